@@ -1,0 +1,41 @@
+// Runs one of the project's commands, on a fresh clone too: installs the packages first when they are missing or outdated.
+import { spawnSync } from "node:child_process";
+import { existsSync, readFileSync, statSync } from "node:fs";
+import { fileURLToPath } from "node:url";
+
+const root = fileURLToPath(new URL("..", import.meta.url));
+
+/** Runs a program to its end and ends this one with its exit code when it failed. */
+function run(program, args) {
+  const { status, signal, error } = spawnSync(program, args, { cwd: root, stdio: "inherit" });
+  if (error) throw error;
+  if (signal) process.kill(process.pid, signal);
+  if (status !== 0) process.exit(status ?? 1);
+}
+
+const installed = `${root}node_modules/.package-lock.json`;
+if (!existsSync(installed) || statSync(installed).mtimeMs < statSync(`${root}package-lock.json`).mtimeMs) {
+  run("npm", ["ci", "--no-fund", "--no-audit", "--loglevel=error"]);
+}
+
+/** What each command runs, in order. Words after the command's name are handed to its last program. */
+const commands = {
+  check: [
+    ["tsc", "-b"],
+    ["biome", "check", "--error-on-warnings", "."],
+  ],
+  test: [["tsx", "scripts/test.ts"]],
+  bench: [["tsx", "scripts/bench.ts"]],
+  simulate: [["tsx", "test/simulation/simulate.ts"]],
+};
+
+const [name, ...rest] = process.argv.slice(2);
+const steps = Object.hasOwn(commands, name) ? commands[name] : undefined;
+if (!steps) {
+  const { scripts } = JSON.parse(readFileSync(`${root}package.json`, "utf8"));
+  console.error(`Unknown command "${name}". There are: ${Object.keys(scripts).join(", ")}`);
+  process.exit(2);
+}
+steps.forEach(([program, ...args], i) => {
+  run(`${root}node_modules/.bin/${program}`, i === steps.length - 1 ? [...args, ...rest] : args);
+});

@@ -1,0 +1,32 @@
+// Runs every check and test and ends with the counts.
+import { spawnSync } from "node:child_process";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+
+const bin = (name: string) => join("node_modules", ".bin", name);
+const checked = spawnSync(process.execPath, ["scripts/run.mjs", "check"], { stdio: "inherit" }).status === 0;
+
+const folder = mkdtempSync(join(tmpdir(), "quillomarn-test-"));
+const report = join(folder, "report.json");
+const tested = spawnSync(
+  bin("vitest"),
+  ["run", "--reporter=default", "--reporter=json", `--outputFile.json=${report}`, ...process.argv.slice(2)],
+  { stdio: "inherit" },
+);
+let passed = 0;
+let failed = 0;
+try {
+  const counts: { numPassedTests: number; numFailedTests: number } = JSON.parse(readFileSync(report, "utf8"));
+  passed = counts.numPassedTests;
+  failed = counts.numFailedTests;
+} catch {
+  console.error("The test runner left no report.");
+} finally {
+  rmSync(folder, { recursive: true });
+}
+
+const whole = checked && tested.status === 0 && passed > 0;
+if (!checked) console.error("\nThe checks (types, lint, format) failed: see above.");
+console.log(`\n${passed} passed, ${failed} failed`);
+process.exit(whole ? 0 : 1);

@@ -1,0 +1,56 @@
+// One decoded AIS message, whatever protocol it came by.
+
+/** A field may be absent (the message says nothing of it) or null (it says "not available"): the store keeps the two apart. */
+export interface AisPosition {
+  readonly lat: number;
+  readonly lon: number;
+  /** "" for an aid to navigation. */
+  readonly cls?: "A" | "B" | "";
+  /** Knots. */
+  readonly sog?: number | null;
+  /** Degrees true. */
+  readonly cog?: number | null;
+  /** True heading, whole degrees. */
+  readonly hdg?: number | null;
+  /** Degrees a minute. */
+  readonly rot?: number | null;
+  /** Navigational status, 0 to 14. */
+  readonly status?: number | null;
+  readonly accurate?: boolean;
+}
+
+/** Metres from the position's reference point to bow, stern, port and starboard. */
+export type AisDimensions = readonly [bowM: number, sternM: number, portM: number, starboardM: number];
+
+export interface AisStaticFields {
+  readonly name?: string;
+  readonly callsign?: string;
+  /** ITU ship and cargo type, 1 to 99. */
+  readonly type?: number;
+  readonly dim?: AisDimensions;
+}
+
+/** One radio message as heard. */
+export interface AisRaw {
+  /** The armoured six-bit payload, one character for six bits. */
+  readonly payload: string;
+  /** Bits at the end of the last character that carry no data, 0 to 5. */
+  readonly fill: number;
+  readonly channel: string;
+}
+
+export interface AisMessage {
+  readonly messageType: number;
+  readonly mmsi: number;
+  /** This boat's own transponder. */
+  readonly own: boolean;
+  /** The UTC second in the report, as sent; 60 and above mean not available. */
+  readonly utcSecond?: number;
+  readonly position?: AisPosition;
+  readonly static?: AisStaticFields;
+  readonly raw?: AisRaw;
+  /** GPS time of receipt, ms. */
+  readonly receivedAt?: number;
+  /** GPS time at which the report was made, ms. */
+  readonly observedAt?: number;
+}

@@ -1,0 +1,148 @@
+// The records that every instrument protocol ends in.
+
+/** One sentence. Fields count from 0 after the address field; an empty field is the empty text. */
+export interface NmeaSentence {
+  readonly raw: string;
+  readonly talker: string;
+  readonly type: string;
+  readonly fields: readonly string[];
+}
+
+/** When and by what a value was observed. */
+export interface InstrumentReading {
+  /** The NMEA 0183 sentence type that carries such data, also for NMEA 2000 and Signal K; "BARO" for the device's barometer. */
+  readonly source: string;
+  /** "N2" for NMEA 2000, "SK" for Signal K, empty for the device's own sensors. */
+  readonly talker: string;
+  /** The observation on this device's wall clock, ms. */
+  readonly time: number;
+  /** The observation on GPS time, ms. */
+  readonly observedAt?: number;
+  /** The bound on the error of `observedAt`, ms. */
+  readonly uncertaintyMs?: number;
+  /** "@local" for this device's own readings. */
+  readonly deviceId?: string;
+}
+
+export interface DepthReading extends InstrumentReading {
+  readonly depthBelowTransducerM?: number;
+  readonly reference?: "transducer" | "surface" | "keel";
+  readonly offsetM?: number;
+  /** The sounder finds no bottom: there is no depth. */
+  readonly noBottom?: true;
+}
+
+export interface HeadingReading extends InstrumentReading {
+  readonly magneticDeg?: number;
+  readonly trueDeg?: number;
+  /** East positive. */
+  readonly variationDeg?: number;
+}
+
+export interface WindAngleReading extends InstrumentReading {
+  /** Clockwise from the bow, in [0, 360). */
+  readonly angleDeg?: number;
+  readonly speedKt: number;
+  readonly speedMps: number;
+}
+
+export interface WindDirectionReading extends InstrumentReading {
+  readonly directionTrueDeg?: number;
+  readonly directionMagneticDeg?: number;
+  readonly speedKt: number;
+  readonly speedMps: number;
+}
+
+export interface WaterSpeedReading extends InstrumentReading {
+  readonly speedKt: number;
+  readonly speedMps: number;
+}
+
+export interface WaterTemperatureReading extends InstrumentReading {
+  readonly celsius: number;
+}
+
+export interface PressureReading extends InstrumentReading {
+  readonly hpa: number;
+}
+
+export interface AttitudeReading extends InstrumentReading {
+  readonly heelDeg?: number;
+  readonly trimDeg?: number;
+}
+
+export interface GnssQualityReading extends InstrumentReading {
+  readonly fixType?: number;
+  readonly hdop?: number;
+}
+
+export interface PositionReading extends InstrumentReading {
+  readonly lat: number;
+  readonly lon: number;
+}
+
+export interface MotionReading extends InstrumentReading {
+  readonly sogMps: number;
+  /** Only while the boat makes way. */
+  readonly cogTrueDeg?: number;
+}
+
+export interface GpsErrorReading extends InstrumentReading {
+  readonly horizontalErrorM: number;
+}
+
+/** The value of each kind of reading. */
+export interface InstrumentValues {
+  depth: DepthReading;
+  heading: HeadingReading;
+  apparentWind: WindAngleReading;
+  trueWindAngle: WindAngleReading;
+  trueWindDirection: WindDirectionReading;
+  stw: WaterSpeedReading;
+  waterTemperature: WaterTemperatureReading;
+  pressure: PressureReading;
+  attitude: AttitudeReading;
+  gnssQuality: GnssQualityReading;
+  position: PositionReading;
+  motion: MotionReading;
+  gpsError: GpsErrorReading;
+}
+
+export type InstrumentKey = keyof InstrumentValues;
+
+/** GPS time now, with the bound of its error. */
+export interface ClockReading {
+  readonly gpsTime: number;
+  readonly uncertaintyMs: number;
+}
+
+/** What one sentence, frame or Signal K update yields: at most one value of each kind. */
+export interface SentenceReading extends Readonly<Partial<InstrumentValues>> {
+  readonly sentence: NmeaSentence;
+  /** The receipt on this device's wall clock, ms; never moved. */
+  readonly time: number;
+  /** Absent while no GPS time is known. */
+  readonly clock?: ClockReading;
+}
+
+/** The latest value of each source of one kind, in the order in which the sources were first heard. */
+export type SourceTable<T extends InstrumentReading> = ReadonlyMap<string, T>;
+
+/** The latest readings of one input link. Never changed in place: a new record is a change. */
+export interface InstrumentSnapshot extends Readonly<Partial<Omit<InstrumentValues, "gnssQuality">>> {
+  readonly hdop?: { readonly hdop: number; readonly talker: string; readonly time: number };
+  readonly _positionSources?: SourceTable<PositionReading>;
+  readonly _depthSources?: SourceTable<DepthReading>;
+  readonly _apparentWindSources?: SourceTable<WindAngleReading>;
+  readonly _trueWindAngleSources?: SourceTable<WindAngleReading>;
+  readonly _trueWindDirectionSources?: SourceTable<WindDirectionReading>;
+  readonly _attitudeHistory?: readonly AttitudeReading[];
+}
+
+export function sentenceKey(sentence: Pick<NmeaSentence, "talker" | "type">): string {
+  return sentence.talker + sentence.type;
+}
+
+export function readingKey(reading: Pick<InstrumentReading, "talker" | "source">): string {
+  return reading.talker + reading.source;
+}

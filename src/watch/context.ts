@@ -1,0 +1,33 @@
+// What the parts of the watch core are handed in a step: the clock, the host's store, requests and log rows.
+import type { CoreLogRow, CoreRequest } from "./request.ts";
+
+/** The one object a host gives the core for its whole life. */
+export interface CoreHost {
+  /** The JSON text stored under a key, or nothing. */
+  kvGet(key: string): string | null | undefined;
+  /** Stores a JSON text, or deletes the key when none is given. Answers whether the store kept it. */
+  kvPut(key: string, value?: string | null): boolean;
+  /** That many random bytes. */
+  random(count: number): ArrayLike<number>;
+}
+
+export interface StepClock {
+  /** Wall-clock milliseconds. */
+  readonly t: number;
+  /** Monotonic milliseconds. */
+  readonly m: number;
+}
+
+export interface IoContext {
+  kvGet(key: string): string | null | undefined;
+  kvPut(key: string, value?: string | null): boolean;
+  /** Adds a request to the step's output. */
+  request(request: CoreRequest): void;
+  /** Adds a log row of that kind to the step's output. */
+  log(kind: string, fields?: Omit<CoreLogRow, "kind">): void;
+}
+
+export interface CrewStepContext extends IoContext, StepClock {
+  readonly z?: number;
+  rand(count: number): Uint8Array;
+}
