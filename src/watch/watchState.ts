@@ -1,0 +1,142 @@
+// What the watch core gives its host: the state it presents, the output of a step and the record for a restart.
+import type { InstrumentSnapshot } from "../nmea/reading.ts";
+import type { CoreInput } from "./input.ts";
+import type { CoreLogRow, CoreRequest, Persist } from "./request.ts";
+
+/** The core as a host drives it. Steps never overlap. */
+export interface WatchCore {
+  step(input: CoreInput): CoreOutput;
+  /** The record to keep for a restart. Changes nothing. */
+  snapshot(): CoreSnapshot;
+}
+
+/** What hosts and the state's merging read of the anchor watch's view. */
+export interface DragSection {
+  /** The first monotonic time that the drag judge saw in this run of the core. */
+  readonly boot: number;
+  readonly anchor: { readonly lat: number; readonly lon: number; readonly time: number } | null;
+  /** The whole watch track, sent now and then, as [longitude, latitude]. */
+  readonly track?: readonly (readonly [number, number])[];
+  /** The points since the whole track was last sent. */
+  readonly trackTail?: readonly (readonly [number, number])[];
+  /** The drag events of the step. */
+  readonly events?: readonly unknown[];
+  readonly judged?: number;
+  readonly judgedFixAt?: number;
+  readonly judgedFix?: { readonly lat: number; readonly lon: number; readonly time: number } | null;
+  readonly judgedFixQuiet?: true;
+}
+
+/** What hosts read of the crew's section. */
+export interface CrewSection {
+  readonly call?: CrewCall | null;
+}
+
+export interface CrewCall {
+  readonly id: string;
+  readonly phase: "dialing" | "ringing" | "answered" | "ended";
+}
+
+/** The calls placed through the account's server. */
+export interface CallsSection {
+  readonly ring: { readonly id: string; readonly from: string; readonly name: string; readonly answered?: true } | null;
+  /** The call whose media the page runs. */
+  readonly active?: string;
+}
+
+/**
+ * The state that the core presents, in named sections. A section is absent when its part gave none, or when it did not
+ * change since it was last sent; a section that became empty is null, never undefined, or it would stay on the page.
+ */
+export interface WatchState {
+  readonly observationBoat?: { readonly draft: number; readonly transducerDepth: number };
+  readonly service?: unknown;
+  readonly version: string;
+  /** GPS time at the wall time `at`. */
+  readonly observationClock?: { readonly gpsTime: number; readonly uncertaintyMs: number; readonly at: number };
+  readonly stepCount: number;
+  readonly lastInputKind: string | null;
+  readonly lastMonotonicMs: number;
+  readonly depth?: unknown;
+  /** What each alarm rests on: "gps", "instruments", "boat", "network" or "device:" and a device's id. */
+  readonly alarmSources?: Readonly<Record<"anchor" | "grounding" | "sounder" | "weather", readonly string[]>>;
+  readonly holds?: unknown;
+  readonly anchorAlarmOn?: boolean;
+  readonly armed?: unknown;
+  readonly foreground?: unknown;
+  readonly presentation?: {
+    readonly sourceStatus: unknown;
+    readonly watchLine: string;
+    readonly liveness: Liveness | null;
+  };
+  readonly crew?: CrewSection;
+  readonly crewHistory?: unknown;
+  readonly chat?: unknown;
+  readonly inbox?: unknown;
+  readonly calls?: CallsSection | null;
+  readonly instruments?: InstrumentSnapshot;
+  readonly instrumentSources?: unknown;
+  readonly aboard?: unknown;
+  readonly track?: unknown;
+  readonly swing?: unknown;
+  readonly trackFix?: unknown;
+  /** The state of the Signal K link, or null without one. */
+  readonly instrumentConnection?: unknown;
+  readonly instrumentClockOffMs?: number | null;
+  /** This device's own instruments. */
+  readonly localInstruments?: InstrumentSnapshot;
+  readonly localAis?: unknown;
+  readonly drag?: DragSection;
+  readonly weather?: unknown;
+  readonly hazard?: unknown;
+  readonly collision?: unknown;
+  readonly lowBattery?: unknown;
+  readonly blockAsks?: unknown;
+}
+
+/** Which watches still judge, and what the watch's notification says. */
+export interface Liveness {
+  readonly stall: unknown;
+  readonly watch: unknown;
+  readonly statusLine: unknown;
+}
+
+export interface PresentedSound {
+  readonly priority: number;
+}
+
+/** What one step returns. */
+export interface CoreOutput {
+  readonly state: WatchState;
+  /** What a host plays and says when the core is dead; only when it changed. */
+  readonly deadman?: unknown;
+  readonly sound: PresentedSound | null;
+  readonly alarm: unknown;
+  readonly watchLine: string;
+  readonly liveness: Liveness | null;
+  readonly requests: readonly CoreRequest[];
+  readonly log: readonly CoreLogRow[];
+  readonly persist: Persist;
+  /** When the core wants to be woken, in whole monotonic milliseconds. */
+  readonly wakeAt: number | null;
+  /** Only when bulk work is in hand: the host wakes the core for it behind every other input. */
+  readonly bulk?: true;
+}
+
+/** The record that a restarted core goes on from. The crew's state is not in it: the crew keeps that in the store. */
+export interface CoreSnapshot {
+  readonly version: string;
+  readonly stepCount: number;
+  readonly lastInputKind: string | null;
+  readonly lastMonotonicMs: number;
+  readonly anchor?: unknown;
+  readonly alarms?: unknown;
+  readonly instruments?: unknown;
+  readonly position?: unknown;
+  readonly weather?: unknown;
+  readonly track?: unknown;
+  readonly collision?: unknown;
+  readonly lang: string;
+  readonly voice: string | null;
+  readonly vesselRuns: boolean | null;
+}
