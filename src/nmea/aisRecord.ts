@@ -1,4 +1,4 @@
-// One decoded AIS message, whatever protocol it came by.
+// One decoded AIS message, whatever protocol it came by, and the cleaning rules that all of them share.
 
 /** A field may be absent (the message says nothing of it) or null (it says "not available"): the store keeps the two apart. */
 export interface AisPosition {
@@ -53,4 +53,32 @@ export interface AisMessage {
   readonly receivedAt?: number;
   /** GPS time at which the report was made, ms. */
   readonly observedAt?: number;
+}
+
+export const MMSI_MAX = 999_999_999;
+
+/** Whether a value is an MMSI: a whole number of at most nine digits, above 0. */
+export function mmsiOf(value: unknown): value is number {
+  return Number.isInteger(value) && (value as number) >= 1 && (value as number) <= MMSI_MAX;
+}
+
+/** The text of a fixed-length character field without its filler ("@" and blanks), or nothing when only that was there. */
+export function cleanAisText(text: string): string | undefined {
+  return text.replace(/[@\s]+/g, " ").trim() || undefined;
+}
+
+/** What a static report truly says of the vessel: types outside 1 to 99 and all-zero dimensions mean "not given". */
+export function cleanStatic(fields: {
+  readonly name?: string | undefined;
+  readonly callsign?: string | undefined;
+  readonly type?: number | undefined;
+  readonly dim?: AisDimensions | undefined;
+}): AisStaticFields | undefined {
+  const { name, callsign, type, dim } = fields;
+  const clean: { -readonly [K in keyof AisStaticFields]: AisStaticFields[K] } = {};
+  if (name) clean.name = name;
+  if (callsign) clean.callsign = callsign;
+  if (type !== undefined && type >= 1 && type <= 99) clean.type = type;
+  if (dim?.some((metres) => metres > 0)) clean.dim = dim;
+  return clean.name || clean.callsign || clean.type || clean.dim ? clean : undefined;
 }
