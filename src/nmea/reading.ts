@@ -51,6 +51,10 @@ export interface WindDirectionReading extends InstrumentReading {
   readonly directionMagneticDeg?: number;
   readonly speedKt: number;
   readonly speedMps: number;
+  /** What gave the bow's heading to a wind computed from the GPS's motion. */
+  readonly headingReference?: "compass" | "cog";
+  /** Whose motion such a wind was computed from. */
+  readonly gpsReference?: "boat" | "device";
 }
 
 export interface WaterSpeedReading extends InstrumentReading {
@@ -79,6 +83,10 @@ export interface GnssQualityReading extends InstrumentReading {
 export interface PositionReading extends InstrumentReading {
   readonly lat: number;
   readonly lon: number;
+  /** Only in a position relayed by another device. */
+  readonly hdop?: number;
+  /** The receiver's own horizontal error, metres. Only in a position relayed by another device. */
+  readonly errorM?: number;
 }
 
 export interface MotionReading extends InstrumentReading {
@@ -137,6 +145,10 @@ export interface InstrumentSnapshot extends Readonly<Partial<Omit<InstrumentValu
   readonly _trueWindAngleSources?: SourceTable<WindAngleReading>;
   readonly _trueWindDirectionSources?: SourceTable<WindDirectionReading>;
   readonly _attitudeHistory?: readonly AttitudeReading[];
+  /** The speed log reads nothing while the boat moves. Set by the normaliser. */
+  readonly speedLogNotReading?: true;
+  /** Why there is no true wind computed from the GPS's motion, in the user's words. Set by the normaliser. */
+  readonly trueWindWhy?: string;
 }
 
 export function sentenceKey(sentence: Pick<NmeaSentence, "talker" | "type">): string {
