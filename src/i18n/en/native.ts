@@ -1,0 +1,26 @@
+export const native = {
+  // the lines of the phone's Android settings that hold crew calls and alarms back, opened by a tap, with the tooltip of their button
+  "native.openSettings": "Open Android settings",
+  "native.fullScreenOff":
+    "Calls and alarms can't light the screen when it's locked: tap to allow full-screen notifications.",
+  "native.quietCalls": "Let crew calls ring during Do Not Disturb",
+  // why a spoken word would not be heard, the reason shown by the callouts' switch
+  "native.speech.browserCannotSpeak": "This browser cannot speak",
+  "native.speech.browserNoVolume": "This browser cannot read the volume",
+  "native.speech.engineNotReady": "This device’s speech engine is not ready",
+  "native.speech.mediaVolumeOff": "The media volume is off",
+  "native.speech.couldNotCheck": "This device’s speech could not be checked",
+  // why the anchor alarm cannot run in a browser tab, with its two reasons, and the tab that leaves the watch to another tab
+  "native.core.cannotRun": "The anchor alarm can't run in this browser: {why}",
+  "native.core.noStorage": "it has no private file storage (private browsing, or an old browser)",
+  "native.core.storageFailed": "it could not open its storage ({error})",
+  "native.core.otherTab":
+    "The anchor alarm runs in your other Quillomarn tab. This tab shows the chart only; close that tab and this one takes over",
+  // the one offer to allow location all the time so that the watch goes on after an app update or a restart, with its button
+  "native.restartLocation":
+    "So the anchor alarm keeps watching after an app update or a restart, allow location all the time.",
+  // the instruments on the phone's Android bridge, in lower case after a dash of the instruments' line, and the title of the share sheet that hands on the latest instrument log
+  "native.nmea.needsVessel": "starts once this device is on a vessel",
+  "native.nmea.plotterViaApp": "a plotter connects through the Android app",
+  "native.nmea.exportLog": "Export instrument log",
+} as const;
