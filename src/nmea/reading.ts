@@ -118,6 +118,9 @@ export interface InstrumentValues {
 
 export type InstrumentKey = keyof InstrumentValues;
 
+/** A record while it is being put together. */
+export type Draft<T> = { -readonly [K in keyof T]: T[K] };
+
 /** GPS time now, with the bound of its error. */
 export interface ClockReading {
   readonly gpsTime: number;

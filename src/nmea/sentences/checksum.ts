@@ -1,0 +1,46 @@
+// Tag blocks and checksums of sentences, and which sources send checksums at all.
+
+/** Whether each named source was ever seen to send a checksum: from then on a sentence of it without one is damaged. */
+export const checksumSources = new Map<string, boolean>();
+
+/** The exclusive-or of the text's character codes. */
+export function nmeaChecksum(body: string): number {
+  let sum = 0;
+  for (let i = 0; i < body.length; i++) sum ^= body.charCodeAt(i);
+  return sum;
+}
+
+/** The line without the blocks between backslashes that a gateway puts before the sentence. */
+export function stripTagBlocks(line: string): string {
+  while (line.startsWith("\\")) {
+    const end = line.indexOf("\\", 1);
+    if (end < 0) break;
+    line = line.slice(end + 1).trimStart();
+  }
+  return line;
+}
+
+/** The checksum written behind the star at that index; not a number when there is none to read. */
+export function writtenChecksum(line: string, star: number): number {
+  const first = hexDigit(line.charCodeAt(star + 1));
+  const second = hexDigit(line.charCodeAt(star + 2));
+  if (first >= 0) return second >= 0 ? first * 16 + second : first;
+  const lead = line.charAt(star + 1);
+  if (second < 0 || !(lead === "+" || lead === "-" || lead.trim() === "")) return Number.NaN;
+  return lead === "-" ? -second : second;
+}
+
+/** The parts between the commas of a "$" line whose checksum holds, the address field first; otherwise nothing. */
+export function verifyNmeaChecksum(line: string): string[] | undefined {
+  const text = line.trim();
+  const star = text.lastIndexOf("*");
+  if (!text.startsWith("$") || star < 0 || star + 2 >= text.length) return undefined;
+  const body = text.slice(1, star);
+  return writtenChecksum(text, star) === nmeaChecksum(body) ? body.split(",") : undefined;
+}
+
+function hexDigit(code: number): number {
+  if (code >= 48 && code <= 57) return code - 48;
+  const letter = code | 32;
+  return letter >= 97 && letter <= 102 ? letter - 87 : -1;
+}
