@@ -1,0 +1,214 @@
+// The inputs that wait for a step: a live lane in the order of arrival, and a lane for bulk work behind it.
+import { utf8Length } from "../../crew/bytes.ts";
+import type { CoreInput, InputClass } from "../../input.ts";
+import type { HostClock } from "./hostClock.ts";
+import { classifyHostInput, HOST_INPUT_MAX_BYTES } from "./inputClass.ts";
+import { KindNumbers } from "./kindNumbers.ts";
+
+export const HOST_INPUT_QUEUE_MAX = 512;
+export const HOST_QUEUE_MAX_BYTES = 8 * HOST_INPUT_MAX_BYTES;
+/** The most bytes that a waiting batch of sentences may grow to when others join it. */
+export const NMEA_JOIN_MAX_BYTES = HOST_INPUT_MAX_BYTES / 8;
+/** The longest that bulk work waits behind a busy live lane. */
+export const BULK_STARVE_MS = 15_000;
+export const BULK_WAKE_KEY = "wake.bulk";
+
+/** One waiting input. */
+export interface HostQueueEntry {
+  /** Nothing once the entry was shed or replaced; it then stays in its lane until it comes to the front. */
+  input: CoreInput | undefined;
+  bytes: number;
+  readonly kind: string;
+  readonly inputClass: InputClass;
+  readonly coalesceKey: string | undefined;
+  readonly receiptWallMs: number;
+  readonly receiptMonotonicMs: number;
+}
+
+/** An entry taken for its step. */
+export type TakenEntry = HostQueueEntry & { readonly input: CoreInput };
+
+/** A waiting input as it is carried over to the next script engine: input, receipt on both clocks, bytes. */
+export type CarriedEntry = readonly [input: CoreInput, wallMs: number, monotonicMs: number, bytes: number];
+
+/** How many waiting entries a lane holds, and its list with the cancelled ones between them. */
+interface Lane {
+  list: HostQueueEntry[];
+  waiting: number;
+  /** A list shorter than this is never cleared of cancelled entries. */
+  readonly compactFrom: number;
+}
+
+const isBulkWake = (entry: HostQueueEntry) => entry.coalesceKey === BULK_WAKE_KEY;
+
+export class InputQueue {
+  /** Wakes that entered since the host last asked. */
+  wakes = 0;
+  bytes = 0;
+  dropped = new KindNumbers();
+  coalesced = new KindNumbers();
+  private readonly live: Lane = { list: [], waiting: 0, compactFrom: 1024 };
+  private readonly bulk: Lane = { list: [], waiting: 0, compactFrom: 64 };
+  private readonly byKey = new Map<string, HostQueueEntry>();
+  private lastBulkM = Number.NEGATIVE_INFINITY;
+  private readonly clock: HostClock;
+  private readonly queued: () => void;
+
+  constructor(clock: HostClock, queued: () => void) {
+    this.clock = clock;
+    this.queued = queued;
+  }
+
+  get depth(): number {
+    return this.live.waiting + this.bulk.waiting;
+  }
+
+  get liveDepth(): number {
+    return this.live.waiting;
+  }
+
+  get bulkDepth(): number {
+    return this.bulk.waiting;
+  }
+
+  holds(key: string): boolean {
+    return this.byKey.has(key);
+  }
+
+  enqueue(input: CoreInput, bytes: number = utf8Length(JSON.stringify(input))): void {
+    const kept = this.joinLastBatch(input, bytes) ?? this.admit(input, bytes);
+    this.bound(kept);
+    this.compact(this.live);
+    this.compact(this.bulk);
+    this.queued();
+  }
+
+  /** The entry to step next. Bulk work goes when nothing else waits, and now and then when that never happens. */
+  head(): HostQueueEntry | undefined {
+    const live = firstWaiting(this.live.list);
+    const bulk = firstWaiting(this.bulk.list);
+    if (live === undefined || bulk === undefined) return live ?? bulk;
+    const waitsSince = Math.max(this.lastBulkM, bulk.receiptMonotonicMs);
+    return this.clock.mono() - waitsSince >= BULK_STARVE_MS ? bulk : live;
+  }
+
+  /** Takes the entry that `head` gave out of its lane. */
+  take(entry: HostQueueEntry): TakenEntry | undefined {
+    const { input } = entry;
+    const lane = this.laneOf(entry);
+    if (input === undefined || lane.list[0] !== entry) return undefined;
+    lane.list.shift();
+    this.leave(entry);
+    if (lane === this.bulk) this.lastBulkM = this.clock.mono();
+    return { ...entry, input };
+  }
+
+  /** Without the bulk answers: they answer what a dead core asked, and the next one asks anew. */
+  carry(): CarriedEntry[] {
+    const carried: CarriedEntry[] = [];
+    for (const entry of [...this.live.list, ...this.bulk.list]) {
+      if (entry.input === undefined || (entry.inputClass === "bulk" && !isBulkWake(entry))) continue;
+      carried.push([entry.input, entry.receiptWallMs, entry.receiptMonotonicMs, entry.bytes]);
+    }
+    return carried;
+  }
+
+  restore(carried: readonly CarriedEntry[]): void {
+    for (const [input, wallMs, monotonicMs, bytes] of carried) this.push(input, bytes, wallMs, monotonicMs);
+  }
+
+  /** Under pressure a batch of sentences joins the last one that waits. */
+  private joinLastBatch(input: CoreInput, bytes: number): HostQueueEntry | undefined {
+    if (input.kind !== "nmea-batch" || this.depth < HOST_INPUT_QUEUE_MAX) return undefined;
+    const last = this.live.list.at(-1);
+    if (last?.input?.kind !== "nmea-batch" || last.bytes + bytes > NMEA_JOIN_MAX_BYTES) return undefined;
+    const [lines, more] = [last.input.lines, input.lines];
+    if (!Array.isArray(lines) || !Array.isArray(more)) return undefined;
+    last.input = { ...last.input, lines: [...lines, ...more] };
+    last.bytes += bytes;
+    this.bytes += bytes;
+    return last;
+  }
+
+  private admit(input: CoreInput, bytes: number): HostQueueEntry {
+    const { coalesceKey } = classifyHostInput(input);
+    const held = coalesceKey === undefined ? undefined : this.byKey.get(coalesceKey);
+    if (held !== undefined) {
+      this.coalesced.add(held.kind);
+      if (held.inputClass === "bulk") {
+        this.bytes += bytes - held.bytes;
+        held.input = input;
+        held.bytes = bytes;
+        return held;
+      }
+      this.cancel(held);
+    }
+    if (input.kind === "wake") this.wakes += 1;
+    return this.push(input, bytes, this.clock.now(), this.clock.mono());
+  }
+
+  private push(input: CoreInput, bytes: number, receiptWallMs: number, receiptMonotonicMs: number): HostQueueEntry {
+    const { kind, inputClass, coalesceKey } = classifyHostInput(input);
+    const entry = { input, bytes, kind, inputClass, coalesceKey, receiptWallMs, receiptMonotonicMs };
+    const lane = this.laneOf(entry);
+    lane.list.push(entry);
+    lane.waiting += 1;
+    this.bytes += bytes;
+    if (coalesceKey !== undefined) this.byKey.set(coalesceKey, entry);
+    return entry;
+  }
+
+  private laneOf(entry: HostQueueEntry): Lane {
+    return entry.inputClass === "bulk" ? this.bulk : this.live;
+  }
+
+  private cancel(entry: HostQueueEntry): void {
+    this.leave(entry);
+    entry.input = undefined;
+  }
+
+  private leave(entry: HostQueueEntry): void {
+    this.laneOf(entry).waiting -= 1;
+    this.bytes -= entry.bytes;
+    if (entry.coalesceKey !== undefined && this.byKey.get(entry.coalesceKey) === entry) {
+      this.byKey.delete(entry.coalesceKey);
+    }
+  }
+
+  /** Sheds entries while there are too many or too large ones and one of them may go. */
+  private bound(keep: HostQueueEntry): void {
+    while (this.depth > HOST_INPUT_QUEUE_MAX || this.bytes > HOST_QUEUE_MAX_BYTES) {
+      const entries = [...this.live.list, ...this.bulk.list];
+      const classes = entries.map((entry) =>
+        entry.input === undefined || isBulkWake(entry) ? undefined : entry.inputClass,
+      );
+      const shed = entries[shedIndex(classes, this.bytes > HOST_QUEUE_MAX_BYTES, entries.indexOf(keep))];
+      if (shed === undefined) return;
+      this.cancel(shed);
+      this.dropped.add(shed.kind);
+    }
+  }
+
+  private compact(lane: Lane): void {
+    if (lane.list.length <= Math.max(lane.compactFrom, 3 * lane.waiting)) return;
+    lane.list = lane.list.filter((entry) => entry.input !== undefined);
+  }
+}
+
+/**
+ * Which of the waiting classes (live lane first) is shed at the bounds, or -1: the oldest low one; and when there are
+ * too many bytes, else the newest bulk one, else the oldest reading. The entry at `keep` has just come.
+ */
+export function shedIndex(classes: readonly (InputClass | undefined)[], bytesOver: boolean, keep: number): number {
+  const oldest = (wanted: InputClass) => classes.findIndex((inputClass, i) => inputClass === wanted && i !== keep);
+  const low = oldest("low");
+  if (low >= 0 || !bytesOver) return low;
+  const bulk = classes.lastIndexOf("bulk");
+  return bulk >= 0 ? bulk : oldest("reading");
+}
+
+/** The lane's first waiting entry; cancelled ones before it leave the list. */
+function firstWaiting(list: HostQueueEntry[]): HostQueueEntry | undefined {
+  while (list[0] !== undefined && list[0].input === undefined) list.shift();
+  return list[0];
+}
