@@ -10,12 +10,14 @@ export const boatPage = {
   // section titles on a boat's card: who is on board a public boat, the crew of a friend's boat, and the About text
   "boatPage.aboard": "Aboard",
   "boatPage.crew": "Crew",
+  "boatPage.about": "About",
   // the {label} of the report dialog's title, for a photo and for a log entry
   "boatPage.thisPhoto": "this photo",
   "boatPage.thisEntry": "this log entry",
   // plain buttons of the boat's card and page
   "boatPage.retry": "Retry",
   "boatPage.delete": "Delete",
+  "boatPage.ok": "OK",
   // the boat's own page: the caption of its cover photo, the journey with its loading, empty and hidden states, the link to report the boat, and an entry on its way to the server
   "boatPage.photos": "{name} photos",
   "boatPage.journey": "Journey",
@@ -81,6 +83,7 @@ export const boatPage = {
   "boatPage.log.kindRemoved": "Log entry · Removed",
   "boatPage.log.noSpot": "No spot.",
   "boatPage.log.spotFrom": "Its spot shows to others on {day}.",
+  "boatPage.log.edit": "Edit",
   "boatPage.log.report": "Report log entry",
   "boatPage.log.deleteTitle": "Delete this log entry?",
   "boatPage.log.deleteLead": "It and its photos and comments are deleted for everyone.",

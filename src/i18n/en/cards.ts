@@ -1,4 +1,5 @@
 export const cards = {
+  "cards.menu.chart": "Chart",
   "cards.wind.history": "Wind history",
   "cards.wind.range": "Range",
   "cards.wind.trueSpeed": "True wind speed",

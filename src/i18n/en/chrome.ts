@@ -1,9 +1,14 @@
 export const chrome = {
   // head buttons of a task panel: back, back with the name of the page it returns to, close, cancel, delete, fill the screen and its opposite, and the rail's zoom buttons
+  "chrome.back": "Back",
   "chrome.backTo": "Back to {name}",
+  "chrome.close": "Close",
   "chrome.cancel": "Cancel",
+  "chrome.delete": "Delete",
   "chrome.fullscreen": "Fullscreen",
   "chrome.backToChart": "Back to chart",
+  "chrome.zoomIn": "Zoom in",
+  "chrome.zoomOut": "Zoom out",
   // the rail's view-mode button: its tooltip and its label by mode: moved by hand, north up, course over ground up, and ashore this device with the boat or this device alone
   "chrome.view.title": "Map orientation: North-up / COG-up (drag the map for Free)",
   "chrome.view.free": "Free",
@@ -21,7 +26,10 @@ export const chrome = {
   // the search task: its title and field, clearing the typed words, the list of results opened last and forgetting it, the strip between the result list and the map, the hint for typing a position, and the lines for no result, no internet and results on the map
   "chrome.search.title": "Search",
   "chrome.search.placeholder": "Place, mark, boat or position",
+  "chrome.search.clearField": "Clear",
   "chrome.search.recent": "Recent",
+  "chrome.search.clearRecent": "Clear",
+  "chrome.search.list": "List",
   "chrome.search.showOnMap": "Show on map",
   "chrome.search.positionHint": "To find a position, type it like {example}",
   "chrome.search.nothingFound": "Nothing found for {query}.",

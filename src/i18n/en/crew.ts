@@ -3,8 +3,12 @@ export const crew = {
   "crew.title": "Crew",
   "crew.invite": "Invite",
   "crew.joinTitle": "Join crew",
+  "crew.back": "Back",
+  "crew.close": "Close",
+  "crew.done": "Done",
   "crew.save": "Save",
   "crew.skip": "Skip",
+  "crew.dismiss": "Dismiss",
   "crew.connecting": "Connecting…",
   "crew.captain": "Captain",
   "crew.notSignedIn": "Not signed in",
@@ -38,6 +42,7 @@ export const crew = {
   "crew.noPositionLabel": "{name}: no position yet",
   "crew.notHeardFor": "Not heard for {age}",
   "crew.moreFor": "More for {name}",
+  "crew.more": "More",
   "crew.otherFormat": "{name} runs a different version: getting its format",
   "crew.alone": "Nobody else in the crew right now. Invite someone below.",
   "crew.membersLabel": "Crew members",
@@ -63,6 +68,7 @@ export const crew = {
   // this device's row and the person's own line: editing the device's and the person's names, leaving and disbanding, the Sharing sheet's entry, the second answer of the Disembark question, and the device that the screen just paired with, which an inviter can take back at once
   "crew.deviceNameEditLabel": "This device's name: {name}. Edit",
   "crew.deviceNameLabel": "This device's name",
+  "crew.saveName": "Save the name",
   "crew.disembark": "Disembark",
   "crew.you": "You",
   "crew.yourNameEditLabel": "Your name: {name}. Edit",
@@ -75,6 +81,8 @@ export const crew = {
   "crew.notThem": "Not them? Remove",
   // the empty screen of a device aboard no boat: its title and its lead, which tells what the devices of a crew do for each other
   "crew.empty.title": "Not aboard a boat",
+  "crew.empty.lead":
+    "A crew’s devices share their positions, ring together when an anchor alarm goes off, and can call and message each other.",
   // the empty screen's two ways in: boarding a boat and joining by invite
   "crew.chooseBoat": "Choose a boat",
   "crew.chooseBoatSub": "One of yours, or one your devices are aboard",
@@ -99,6 +107,7 @@ export const crew = {
   "crew.makeCaptainLead": "{name} becomes the crew’s captain. You stay in the crew.",
   "crew.removeTitle": "Remove {name}?",
   "crew.removeLead": "{name} and this device forget each other. To link again, invite it.",
+  "crew.remove": "Remove",
   // the notes of the pairing screens: a device already in the crew, clocks far apart, and replacing a crew device by the device that just scanned
   "crew.alreadyInCrew": "That device is already in your crew.",
   "crew.replaceIt": "Replace it",
@@ -110,6 +119,7 @@ export const crew = {
   "crew.replaceLead": "The device that just scanned takes {name}’s place in the crew when it scans this code again.",
   "crew.replaceLeadUnnamed":
     "The device that just scanned takes that device’s place in the crew when it scans this code again.",
+  "crew.replace": "Replace",
   // the Sharing sheet's lead on contact details, signed in or not
   "crew.contacts.signedIn":
     "Your numbers and emergency contact are on your account, for your crew. Without a number, they call you on Quillomarn.",

@@ -38,6 +38,7 @@ export const messages = {
   "messages.fromName": "{name}: {text}",
   "messages.field": "Message",
   "messages.addMedia": "Add photos or videos",
+  "messages.send": "Send",
   "messages.back": "Back to Messages",
   "messages.profileOf": "{name}'s profile",
   // the state under this account's last message, and why it was not sent

@@ -19,6 +19,7 @@ export const native = {
   // the one offer to allow location all the time so that the watch goes on after an app update or a restart, with its button
   "native.restartLocation":
     "So the anchor alarm keeps watching after an app update or a restart, allow location all the time.",
+  "native.allow": "Allow",
   // the instruments on the phone's Android bridge, in lower case after a dash of the instruments' line, and the title of the share sheet that hands on the latest instrument log
   "native.nmea.needsVessel": "starts once this device is on a vessel",
   "native.nmea.plotterViaApp": "a plotter connects through the Android app",

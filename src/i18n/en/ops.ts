@@ -3,6 +3,7 @@ export const ops = {
   "ops.issues.filterOpen": "Open",
   "ops.issues.filterFixed": "Fixed",
   "ops.issues.filterAll": "All",
+  "ops.issues.show": "Show reports",
   "ops.issues.newIssue": "New issue",
   "ops.issues.crashDiary": "Send diagnostics after a crash",
   "ops.issues.crashDiaryHint":
@@ -12,6 +13,7 @@ export const ops = {
   "ops.issues.loading": "Loading...",
   "ops.issues.noReports": "No reports yet.",
   "ops.issues.nothingHere": "Nothing here.",
+  "ops.issues.retry": "Retry",
   "ops.issues.sending": "Sending…",
   "ops.issues.readSavedFailed": "Could not read saved reports: {error}",
   "ops.issues.serverFailed":
@@ -39,6 +41,8 @@ export const ops = {
   "ops.issues.replyWaiting": "Waiting to send; it will send when online",
   "ops.issues.authorYou": "You",
   "ops.issues.authorDeveloper": "Developer",
+  "ops.issues.replyPlaceholder": "Reply",
+  "ops.issues.send": "Send",
   "ops.issues.loadingShot": "Loading the screenshot...",
   "ops.issues.shotFailed": "Could not load the screenshot.",
   "ops.issues.noShot": "No screenshot.",
@@ -80,6 +84,7 @@ export const ops = {
   "ops.record.alwaysHint": "Only while this device is aboard a vessel. Uses more battery.",
   "ops.record.offer": "Record audio while anchoring? Recording people without their consent is illegal in some places.",
   "ops.record.turnOn": "Not now",
+  "ops.record.notNow": "Not now",
   // this device's location in a browser: refused on an iPhone's browser and elsewhere, missing, waiting, unavailable
   "ops.geo.blockedIos":
     "Location blocked: this device gives no position to the chart, the track or the anchor alarm. Allow it in Safari’s Website Settings for this site, and for Safari Websites in Settings › Privacy & Security › Location Services",
@@ -133,5 +138,6 @@ export const ops = {
   "ops.startFail.send": "Send a problem report",
   "ops.startFail.saving": "Saving the report…",
   "ops.startFail.notSaved": "The report could not be saved: {why}",
+  "ops.startFail.retry": "Try again",
   "ops.startFail.diagnostics": "The report includes the app’s recent log and why it last closed, when available.",
 } as const;

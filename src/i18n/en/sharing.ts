@@ -2,6 +2,7 @@ export const sharing = {
   // words shared by the sharing screens: the line for a request that found no connection to the server, the name of a boat that has none yet, and the retry button
   "sharing.offline": "No connection right now.",
   "sharing.boat": "Boat",
+  "sharing.retry": "Retry",
   // the live link of the Sharing page's boat: its sub-heading, the switch that shares it and its hint, the refusal for crew who may not share it, the choice of where its track starts, and the line saying where it starts
   "sharing.link.heading": "Live link",
   "sharing.link.title": "Share a live link",
@@ -36,6 +37,8 @@ export const sharing = {
   "sharing.link.field": "Live link",
   "sharing.link.copied": "Link copied.",
   "sharing.link.copyByHand": "Copy the link above to send it.",
+  "sharing.link.copy": "Copy",
+  "sharing.link.share": "Share",
   "sharing.link.shareTitle": "{name} live",
   "sharing.link.shareText": "{boat} live on Quillomarn:",
   // the Social page's Nearby list: the label of its range choice, and the mark that begins a boat row's second line: a friend aboard, someone the account follows aboard, or a boat of one of the user's flotillas with no friend aboard

@@ -6,6 +6,7 @@ export const social = {
   "social.news.empty": "No news yet. Friend requests, tags, and answers about places you suggested show here.",
   "social.news.reading": "Reading your news…",
   "social.news.failed": "Could not read your news.",
+  "social.news.retry": "Retry",
   "social.news.all": "All news",
   "social.news.aSailor": "A sailor",
   "social.news.aPlace": "A place",
@@ -42,6 +43,8 @@ export const social = {
   "social.news.flag.gone": "gone",
   "social.news.flag.other": "something else",
   // the buttons that answer a friend request or a photo tag in News, and the answer that takes their place once given
+  "social.news.accept": "Accept",
+  "social.news.decline": "Decline",
   "social.news.showProfile": "Show on my profile",
   "social.news.showBoat": "Show on {boat}’s card",
   "social.news.dontShow": "Don’t show",
@@ -114,6 +117,7 @@ export const social = {
   // words shared by the social screens, and the failures of blocking, unblocking, reading the blocked list, sending a report and changing a setting
   "social.signIn": "Sign in",
   "social.cancel": "Cancel",
+  "social.close": "Close",
   "social.done": "Done",
   "social.signInFirst": "Sign in first.",
   "social.block.failed": "Could not block. Try again.",
@@ -268,6 +272,8 @@ export const social = {
     "{boat} is shown only to its crew now, so {name} will not see it. You can change that in Sharing.",
   "social.prompt.crewOnlyUnnamed":
     "{boat} is shown only to its crew now, so they will not see it. You can change that in Sharing.",
+  "social.prompt.decline": "Decline",
+  "social.prompt.accept": "Accept",
   // the dialog's end states, each a title and its line, or a line alone
   "social.prompt.friendsTitle": "Friends",
   "social.prompt.nowFriends": "You and <b>{name}</b> are friends now.",

@@ -16,9 +16,11 @@ export const web = {
   "web.person.tripLine": "{boat} · {dates} · {distance}",
   "web.person.boatsSailed": "Boats sailed on",
   "web.person.log": "Log",
+  "web.person.more": "More",
   "web.person.entryPhoto": "A photo from this log entry",
   "web.person.photosOf": "Photos of {name}",
   "web.person.follow": "Follow {name} on Quillomarn",
+  "web.person.close": "Close",
   "web.person.blurb": "Quillomarn is a chart and anchor alarm app for sailors.",
   "web.person.aboutLink": "About Quillomarn",
 } as const;
