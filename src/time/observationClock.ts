@@ -1,0 +1,105 @@
+// This device's estimate of GPS time: anchored by fixes, carried on by the monotonic clock, with an honest error bound.
+import { isFiniteNumber } from "../numbers.ts";
+import { type ClockReading, DEVICE_CLOCK_MS, observationAge, type Stamp } from "./freshness.ts";
+import { SentenceTiming } from "./sentenceTiming.ts";
+
+/** How fast a monotonic clock may go wrong: 180 ms an hour. */
+const DRIFT = 50 / 1_000_000;
+const FIX_UNCERTAINTY_MS = 1000;
+/** A receiver's own UTC says when it measured, to the millisecond. */
+const LABEL_UNCERTAINTY_MS = 1;
+
+interface Anchor extends ClockReading {
+  readonly m: number;
+}
+
+/** Both clocks of this device, read at one moment. */
+export interface DeviceClocks {
+  readonly wall: number;
+  readonly m: number;
+}
+
+export class ObservationClock {
+  /** The timing of the sentences that are stamped on this clock. */
+  readonly sentences = new SentenceTiming();
+  private anchor: Anchor | undefined;
+  private readClocks: (() => DeviceClocks) | undefined;
+
+  /** GPS time at a monotonic time from the last anchor on: the only reading that is this device's clock to others. */
+  now(m: number): ClockReading | undefined {
+    return this.anchor && m >= this.anchor.m ? this.at(m) : undefined;
+  }
+
+  /** GPS time on either side of the anchor, for a receipt that waited behind a later fix. */
+  at(m: number): ClockReading | undefined {
+    const anchor = this.anchor;
+    if (!anchor) return undefined;
+    const sinceMs = m - anchor.m;
+    return { gpsTime: anchor.gpsTime + sinceMs, uncertaintyMs: anchor.uncertaintyMs + Math.abs(sinceMs) * DRIFT };
+  }
+
+  /** Offers a new anchor. It is taken unless the clock is more certain by itself. */
+  discipline(gpsTime: number, m: number, uncertaintyMs: number): void {
+    if (!isFiniteNumber(gpsTime) || !isFiniteNumber(m) || !isFiniteNumber(uncertaintyMs) || uncertaintyMs < 0) return;
+    if (this.anchor && m < this.anchor.m) return;
+    const now = this.now(m);
+    if (now && now.uncertaintyMs < uncertaintyMs) return;
+    this.anchor = { gpsTime, m, uncertaintyMs };
+  }
+
+  /** Offers a GPS fix, carried on from its time to its receipt, both on the wall clock. */
+  disciplineFix(fix: {
+    readonly gpsTime: number;
+    readonly fixTime: number;
+    readonly wall: number;
+    readonly m: number;
+    readonly uncertaintyMs?: number;
+  }): void {
+    const waitedMs = Math.max(0, fix.wall - fix.fixTime);
+    this.discipline(fix.gpsTime + waitedMs, fix.m, fix.uncertaintyMs ?? FIX_UNCERTAINTY_MS);
+  }
+
+  /** The stamp of a reading received at `time` and seen at `wall`, with its own GPS time where it has one. */
+  stamp(receipt: {
+    readonly time: number;
+    readonly wall: number;
+    readonly m: number;
+    readonly observedAt?: number;
+  }): Stamp {
+    const { time, observedAt } = receipt;
+    if (observedAt !== undefined) return { time, observedAt, uncertaintyMs: LABEL_UNCERTAINTY_MS };
+    const now = this.now(receipt.m);
+    if (!now) return { time };
+    return { time, observedAt: now.gpsTime - (receipt.wall - time), uncertaintyMs: now.uncertaintyMs };
+  }
+
+  age(reading: Partial<Stamp>, m: number): number | undefined {
+    const now = this.now(m);
+    return now && observationAge(reading, now);
+  }
+
+  /** GPS time, or the device's own clock with the error that it may have. */
+  nowOrDevice(wall: number, m: number): ClockReading {
+    return this.now(m) ?? { gpsTime: wall, uncertaintyMs: DEVICE_CLOCK_MS };
+  }
+
+  /** The reading with its `time` moved back by its age, or nothing when it can be given none. */
+  project<R extends Stamp>(reading: R, wall: number, m: number): R | undefined {
+    const age = observationAge(reading, this.nowOrDevice(wall, m));
+    return age === undefined ? undefined : { ...reading, time: wall - age };
+  }
+
+  /** The monotonic time of a wall time; without a reader the two count as one. */
+  monotonicAt(wall: number): number {
+    const clocks = this.readClocks?.();
+    return clocks ? clocks.m - (clocks.wall - wall) : wall;
+  }
+
+  /** Gives the clock a reader of this device's clocks, for callers that know only a wall time. */
+  setMonotonic(read: () => DeviceClocks): void {
+    this.readClocks = read;
+  }
+}
+
+/** For callers that have no clock of their own: one for each page, worker or process. */
+export const pageObservationClock = new ObservationClock();
