@@ -1,0 +1,82 @@
+// The watch state as changes and back: a bulky section travels only when it changed.
+import type { DragSection, WatchState } from "./watchState.ts";
+
+/** The sections sent only when they changed. Every other one is in every output in which the core has it. */
+export const DELTA_SECTIONS = [
+  "armed",
+  "instruments",
+  "instrumentSources",
+  "localInstruments",
+  "localAis",
+  "crew",
+  "crewHistory",
+  "chat",
+  "calls",
+  "inbox",
+  "service",
+  "depth",
+  "aboard",
+  "presentation",
+  "track",
+  "swing",
+  "lowBattery",
+  "collision",
+  "alarmSources",
+  "weather",
+] as const satisfies readonly (keyof WatchState)[];
+
+type DeltaSection = (typeof DELTA_SECTIONS)[number];
+
+/** A state of which sections may still be taken away. */
+export type OpenState = { -readonly [Section in keyof WatchState]: WatchState[Section] };
+
+export class WatchStateChanges {
+  private readonly sent = new Map<DeltaSection, { readonly view: unknown; readonly text: string }>();
+
+  /**
+   * The state without the sections that did not change. A part hands out another object when its view changes, and the
+   * same one may be handed out until then: it costs one comparison.
+   */
+  take(state: WatchState): WatchState {
+    const delta: OpenState = { ...state };
+    for (const section of DELTA_SECTIONS) {
+      const view = state[section];
+      if (view === undefined) continue;
+      const before = this.sent.get(section);
+      if (before !== undefined && before.view === view) {
+        delete delta[section];
+        continue;
+      }
+      const text = JSON.stringify(view);
+      if (before?.text === text) delete delta[section];
+      this.sent.set(section, { view, text });
+    }
+    return delta;
+  }
+}
+
+/** One delta that stands for two that wait to be sent together. */
+export function coalesceWatchState(pending: WatchState | undefined, newer: WatchState): WatchState {
+  if (pending === undefined) return newer;
+  const drag = newer.drag === undefined ? pending.drag : coalesceDrag(pending.drag, newer.drag);
+  return { ...pending, ...newer, ...(drag !== undefined && { drag }) };
+}
+
+/** The whole state after a delta. */
+export function mergeWatchState(full: WatchState | undefined, delta: WatchState): WatchState {
+  return { ...full, ...delta };
+}
+
+/** The newer view, with the track that the older one brought while it is still the same watch, and all events. */
+function coalesceDrag(older: DragSection | undefined, newer: DragSection): DragSection {
+  if (older === undefined) return newer;
+  const sameWatch = older.boot === newer.boot && older.anchor?.time === newer.anchor?.time;
+  const keepsTrack = sameWatch && newer.anchor !== null && newer.track === undefined;
+  const events = [...(older.events ?? []), ...(newer.events ?? [])];
+  return {
+    ...newer,
+    ...(keepsTrack && older.track !== undefined && { track: older.track }),
+    ...(keepsTrack && newer.trackTail === undefined && older.trackTail && { trackTail: older.trackTail }),
+    ...(events.length > 0 && { events }),
+  };
+}
