@@ -4,8 +4,8 @@
 export interface AisPosition {
   readonly lat: number;
   readonly lon: number;
-  /** "" for an aid to navigation. */
-  readonly cls?: "A" | "B" | "";
+  /** Null for an aid to navigation, and where the source does not tell. */
+  readonly cls: "A" | "B" | null;
   /** Knots. */
   readonly sog?: number | null;
   /** Degrees true. */
