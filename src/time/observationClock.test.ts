@@ -1,0 +1,76 @@
+import { expect, test } from "vitest";
+import { ObservationClock } from "./observationClock.ts";
+
+const G = Date.UTC(2026, 5, 1, 12);
+
+function anchored(uncertaintyMs = 50): ObservationClock {
+  const clock = new ObservationClock();
+  clock.discipline(G, 1000, uncertaintyMs);
+  return clock;
+}
+
+test("without a fix the device's own clock stands in, and only where it is asked for", () => {
+  const clock = new ObservationClock();
+  expect(clock.now(5)).toBeUndefined();
+  expect(clock.nowOrDevice(77, 5)).toEqual({ gpsTime: 77, uncertaintyMs: 1000 });
+  expect(clock.stamp({ time: 77, wall: 77, m: 5 })).toEqual({ time: 77 });
+  expect(clock.stamp({ time: 77, wall: 77, m: 5, observedAt: 70 })).toEqual({
+    time: 77,
+    observedAt: 70,
+    uncertaintyMs: 1,
+  });
+});
+
+test("GPS time runs on with a growing error, and back only for receipts that waited", () => {
+  const clock = anchored();
+  expect(clock.now(61_000)).toEqual({ gpsTime: G + 60_000, uncertaintyMs: 53 });
+  expect(clock.now(999)).toBeUndefined();
+  expect(clock.at(999)?.gpsTime).toBe(G - 1);
+  expect(clock.at(999)?.uncertaintyMs).toBeGreaterThan(50);
+  expect(clock.stamp({ time: 500, wall: 700, m: 61_000 })).toEqual({
+    time: 500,
+    observedAt: G + 59_800,
+    uncertaintyMs: 53,
+  });
+});
+
+test("a coarse offer waits until the anchor has aged past it", () => {
+  const clock = anchored(100);
+  const hours5 = 18_000_000;
+  clock.discipline(0, 999 + hours5, 1000);
+  expect(clock.now(1000 + hours5)?.gpsTime).toBe(G + hours5);
+  clock.discipline(0, 1000 + hours5, 1000);
+  expect(clock.now(1000 + hours5)).toEqual({ gpsTime: 0, uncertaintyMs: 1000 });
+});
+
+test.each([
+  [0, 2000, -1],
+  [Number.NaN, 2000, 1],
+  [0, 999, 1],
+])("the offer %d at %d with an error of %d is ignored", (gpsTime, m, uncertaintyMs) => {
+  const clock = anchored();
+  clock.discipline(gpsTime, m, uncertaintyMs);
+  expect(clock.now(1000)?.gpsTime).toBe(G);
+});
+
+test("a fix is carried on to its receipt, never back", () => {
+  const clock = new ObservationClock();
+  clock.disciplineFix({ gpsTime: G, fixTime: 5200, wall: 5000, m: 10 });
+  expect(clock.now(10)).toEqual({ gpsTime: G, uncertaintyMs: 1000 });
+  clock.disciplineFix({ gpsTime: G + 1000, fixTime: 6000, wall: 6300, m: 1010, uncertaintyMs: 100 });
+  expect(clock.now(1010)).toEqual({ gpsTime: G + 1300, uncertaintyMs: 100 });
+});
+
+test("a reading moves back by its age, and one from the future has none", () => {
+  const clock = anchored(1000);
+  const reading = { time: 0, observedAt: G + 1500, uncertaintyMs: 1000, depthM: 4 };
+  expect(clock.project(reading, 9000, 1000)).toEqual({ ...reading, time: 8500 });
+  expect(clock.project({ ...reading, observedAt: G + 3000 }, 9000, 1000)).toBeUndefined();
+});
+
+test("a wall time is found on the monotonic clock once there is a reader", () => {
+  const clock = new ObservationClock();
+  expect(clock.monotonicAt(5000)).toBe(5000);
+  clock.setMonotonic(() => ({ wall: 9000, m: 400 }));
+  expect(clock.monotonicAt(8900)).toBe(300);
+});
