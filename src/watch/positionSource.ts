@@ -1,0 +1,231 @@
+// The core's one answer to where the boat is, and which fix the track records.
+import { validLatLon } from "../geo.ts";
+import { isRecord } from "../json.ts";
+import type { InstrumentSnapshot } from "../nmea/reading.ts";
+import { finiteOrNull, isFiniteNumber, isPositiveNumber } from "../numbers.ts";
+import { AboardRule } from "../ops/aboard/aboardRule.ts";
+import { type AnchorPlace, BOAT_GPS, type OwnPlace, type PositionSourceFix } from "../ops/aboard/aboardStep.ts";
+import { GroundAnswers, type LandGround } from "../ops/aboard/groundAnswers.ts";
+import type { GroundWindow } from "../ops/aboard/groundAround.ts";
+import { type BoatGpsFix, boatGpsFix, GPS_UERE_M } from "../ops/boatGpsFix.ts";
+import {
+  type BoatPosition,
+  boatLivePosition,
+  type CrewPosition,
+  type OwnFix,
+  type PositionCrew,
+} from "../ops/boatPosition.ts";
+import { crewFixLive, fixLive } from "../ops/quietFix.ts";
+import { FRESHNESS_MS, observationFresh } from "../time/freshness.ts";
+import type { CoreCommand, CoreInput } from "./input.ts";
+import type { Persist } from "./request.ts";
+
+export interface PositionFacts {
+  /** The screen has been on long enough for the crew to send every fix. */
+  readonly fixesFlowing: boolean;
+  readonly window: GroundWindow | null;
+  /** This device's own link to the boat's instruments is heard. */
+  readonly instruments: boolean;
+  readonly anchor: AnchorPlace | null;
+  readonly land: LandGround | null;
+}
+
+export interface Positions {
+  readonly boatPosition: BoatPosition | null;
+  readonly trackFix: OwnFix | BoatGpsFix | null;
+}
+
+/** The developer's simulated boat position. */
+export type SimPosition = "gps" | "display";
+
+const parseSim = (value: unknown): SimPosition | null => (value === "gps" || value === "display" ? value : null);
+
+const fresh = (fix: OwnFix | BoatGpsFix | null, now: number) => observationFresh(fix, now, FRESHNESS_MS.position);
+
+export class PositionSource {
+  readonly aboard: AboardRule;
+  private readonly ground = new GroundAnswers();
+  /** This device's GPS: the fix that came last, and the one observed last. */
+  private own: OwnFix | null = null;
+  private ownNewest: OwnFix | null = null;
+  /** Stands in for the boat's GPS, as far as the aboard rule goes, while fixes do not flow. */
+  private heldBoat: BoatGpsFix | null = null;
+  private trackSource: "self" | "boat" = "self";
+  private loa = 12;
+  private simPosition: SimPosition | null = null;
+  /** The vessel that the page keeps its own positions for; undefined until it has said. */
+  private vesselScope: string | null | undefined;
+  /** Undefined until it has been told. */
+  private crew: string | null | undefined;
+  private dirty = false;
+
+  constructor(saved?: unknown) {
+    const record = isRecord(saved) ? saved : {};
+    this.aboard = new AboardRule(record.aboard);
+    if (record.trackSource === "boat") this.trackSource = "boat";
+    if (isFiniteNumber(record.loa)) this.loa = record.loa;
+    this.simPosition = parseSim(record.sim);
+    if ("historyVesselId" in record) this.vesselScope = textOrNull(record.historyVesselId);
+    if (typeof record.crew === "string" || record.crew === null) this.crew = record.crew;
+  }
+
+  snapshot(): unknown {
+    const { trackSource, loa, simPosition, vesselScope, crew } = this;
+    return {
+      trackSource,
+      loa,
+      ...(simPosition && { sim: simPosition }),
+      ...(vesselScope !== undefined && { historyVesselId: vesselScope }),
+      aboard: this.aboard.snapshot(),
+      ...(crew !== undefined && { crew }),
+    };
+  }
+
+  step(
+    input: CoreInput,
+    instruments: InstrumentSnapshot,
+    crew: PositionCrew | null,
+    /** The crew device whose positions the anchor watch judges. */
+    deviceId: string | null,
+    facts: PositionFacts,
+  ): Positions {
+    // A step without a clock knows no age: nothing is fresh in it.
+    const now = input.t ?? Number.NaN;
+    this.takeFix(input, now);
+    if (input.cmd?.type === "position.settings") this.takeSettings(input.cmd);
+    const own = this.own && fresh(this.own, now) ? placeOf(this.own) : null;
+    const clocked = !Number.isNaN(now);
+    if (clocked && input.cmd?.type === "aboard.tap" && typeof input.cmd.aboard === "boolean") {
+      this.aboard.tapped(now, input.cmd.aboard, own);
+    }
+
+    const boatFix = boatGpsFix(instruments, now, FRESHNESS_MS.position);
+    if (boatFix) this.heldBoat = boatFix;
+    const live = crew && { members: crew.members.filter(({ fix }) => crewFixLive(fix, now, facts.fixesFlowing)) };
+    if (clocked) this.judgeAboard(now, own, boatFix, crew, live, facts);
+
+    const boatPosition = boatLivePosition({
+      instruments,
+      crew: live,
+      deviceId,
+      own: this.trackFromBoat ? null : this.ownNewest,
+      aboard: this.aboard.view,
+      now,
+    });
+    const trackFix = this.trackFromBoat ? boatFix : this.own;
+    return { boatPosition, trackFix: fresh(trackFix, now) ? trackFix : null };
+  }
+
+  private takeFix(input: CoreInput, now: number): void {
+    const fix = parseOwnFix(input, now);
+    if (!fix) return;
+    this.own = fix;
+    const newest = this.ownNewest;
+    // One stamped in the future would hold back every later fix until the clock had passed it.
+    if (!newest || fix.time >= newest.time || newest.time > now) this.ownNewest = fix;
+  }
+
+  private takeSettings(settings: CoreCommand): void {
+    const trackSource = settings.trackSource === "boat" ? "boat" : "self";
+    const loa = isPositiveNumber(settings.loa) ? settings.loa : this.loa;
+    const sim = parseSim(settings.sim);
+    if (trackSource !== this.trackSource || loa !== this.loa || sim !== this.simPosition) this.dirty = true;
+    this.trackSource = trackSource;
+    this.loa = loa;
+    this.simPosition = sim;
+
+    if (settings.historyVesselId === undefined) return;
+    const scope = textOrNull(settings.historyVesselId);
+    if (scope === this.vesselScope) return;
+    if (this.vesselScope !== undefined) this.aboard.reset();
+    this.vesselScope = scope;
+    this.dirty = true;
+  }
+
+  private judgeAboard(
+    t: number,
+    own: OwnPlace | null,
+    boatFix: BoatGpsFix | null,
+    crew: PositionCrew | null,
+    live: PositionCrew | null,
+    facts: PositionFacts,
+  ): void {
+    const { anchor, instruments, fixesFlowing } = facts;
+    const held = this.heldBoat;
+    const boat = boatFix ?? (held && !fixesFlowing && fixLive(held.time, held.speed, t, false) ? held : null);
+    const others: PositionSourceFix[] = boat ? [{ id: BOAT_GPS, ...placeOf(boat) }] : [];
+    for (const member of live?.members ?? []) if (!member.aboard?.ashore) others.push(...crewPlace(member));
+    const steppedOff = (crew?.members ?? []).flatMap(({ id, aboard }) =>
+      aboard?.ashore ? [{ id, spot: aboard.spot }] : [],
+    );
+    const readers = this.ground.readers(facts.window, facts.land);
+    this.aboard.step({ t, own, loa: this.loa, instruments, anchor, ...readers, others, steppedOff });
+    this.ground.endStep();
+  }
+
+  /** Another crew is another boat: the verdict and her spot start afresh. */
+  crewIs(crewId: string | null): void {
+    if (crewId === this.crew) return;
+    if (this.crew !== undefined) {
+      this.aboard.reset();
+      this.vesselScope = null;
+    }
+    this.crew = crewId;
+    this.dirty = true;
+  }
+
+  takeDirty(): Persist {
+    // The rule is asked first and always, so that it notes what is being kept.
+    const aboard = this.aboard.takeDirty();
+    const { dirty } = this;
+    this.dirty = false;
+    return dirty ? "durable" : aboard;
+  }
+
+  get loaM(): number {
+    return this.loa;
+  }
+
+  get sim(): SimPosition | null {
+    return this.simPosition;
+  }
+
+  get ownFix(): OwnFix | null {
+    return this.own;
+  }
+
+  ownFixFresh(t: number): boolean {
+    return fresh(this.own, t);
+  }
+
+  get trackFromBoat(): boolean {
+    return this.trackSource === "boat";
+  }
+
+  get historyVesselId(): string | null {
+    return this.vesselScope ?? null;
+  }
+}
+
+const textOrNull = (value: unknown) => (typeof value === "string" && value !== "" ? value : null);
+
+function parseOwnFix(input: CoreInput, now: number): OwnFix | null {
+  const { lat, lon } = input;
+  if (input.kind !== "fix" || input.source !== "gps") return null;
+  if (!isFiniteNumber(lat) || !isFiniteNumber(lon) || !validLatLon(lat, lon)) return null;
+  return {
+    lat,
+    lon,
+    time: finiteOrNull(input.fixTime) ?? now,
+    accuracy: finiteOrNull(input.acc) ?? GPS_UERE_M,
+    speed: finiteOrNull(input.sog),
+    heading: finiteOrNull(input.cog),
+  };
+}
+
+const placeOf = ({ lat, lon, accuracy: acc, time }: OwnFix | BoatGpsFix): OwnPlace => ({ lat, lon, acc, time });
+
+function crewPlace({ id, fix, aboard }: CrewPosition): PositionSourceFix[] {
+  if (!fix) return [];
+  return [{ id, lat: fix.lat, lon: fix.lon, acc: fix.acc, time: fix.fixAt, judged: aboard !== undefined }];
+}
