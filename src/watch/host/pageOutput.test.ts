@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { MadeClock } from "../../../test/madeClock.ts";
+import { MadeClock } from "../../../test/made/madeClock.ts";
 import type { CoreOutput, DragSection } from "../watchState.ts";
 import { WatchPageOutput } from "./pageOutput.ts";
 import { ServiceNews } from "./serviceNews.ts";

@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { MadeClock } from "../../../../test/madeClock.ts";
+import { MadeClock } from "../../../../test/made/madeClock.ts";
 import type { CoreInput } from "../../input.ts";
 import type { CoreOutput, WatchCore } from "../../watchState.ts";
 import { HostShell, type HostShellOptions } from "./hostShell.ts";

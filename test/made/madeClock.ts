@@ -1,5 +1,5 @@
 // A clock with timers on which tests decide how time passes.
-import type { HostClock, HostTimers } from "../src/watch/host/shell/hostClock.ts";
+import type { HostClock, HostTimers } from "../../src/watch/host/shell/hostClock.ts";
 
 export class MadeClock implements HostClock, HostTimers {
   /** Monotonic milliseconds. */
