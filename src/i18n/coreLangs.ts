@@ -1,10 +1,10 @@
-// The core's words in the other languages, and its switch between languages and voices.
+// The watch core's switch between languages and between voices.
 import type { Table } from "./catalogue.ts";
+import { CORE } from "./coreTables.ts";
 import { lang, setLang, setVoice, voiceLang } from "./index.ts";
 import { type Lang, langOf, primarySubtag } from "./languages.ts";
 
-/** The watch core's words by language; where a language or a key is missing the words are English. */
-export const CORE: { readonly [L in Lang]?: Table } = {};
+const tableOf = (lang: Lang): Table | undefined => (lang === "en" || lang === "xx" ? undefined : CORE[lang]);
 
 /** The device's speech voice: its language, and the tag to ask for it by. */
 let deviceVoice: Lang | null = null;
@@ -14,7 +14,7 @@ let deviceTag: string | null = null;
 export function useCoreLang(tag: string | null | undefined): boolean {
   const next = langOf(tag) ?? "en";
   if (next === lang()) return false;
-  setLang(next, CORE[next]);
+  setLang(next, tableOf(next));
   speakIn(deviceVoice);
   return true;
 }
@@ -32,7 +32,7 @@ export function useVoiceLang(tag: string | null | undefined): boolean {
 /** Speaks in that language; where it is the shown one, spoken words are the shown ones in the device's voice. */
 export function speakIn(voice: Lang | null): void {
   if (voice === null) setVoice(null);
-  else setVoice(voice === lang() ? null : voice, CORE[voice], deviceTag ?? voice);
+  else setVoice(voice === lang() ? null : voice, tableOf(voice), deviceTag ?? voice);
 }
 
 /** The tag that the core's snapshot keeps for the device's voice. */

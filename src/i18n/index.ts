@@ -80,14 +80,14 @@ export function andList(items: readonly string[]): string {
   return items.length < 2 ? last : t("core.list.and", { rest: items.slice(0, -1).join(", "), last });
 }
 
-export function setLang(next: Lang, table?: Table): void {
+export function setLang(next: Lang, table?: Table | undefined): void {
   shown = { lang: next, table: next === "en" ? null : next === "xx" ? pseudoTable(english) : (table ?? null) };
 }
 
 export const lang = (): Lang => shown.lang;
 
 /** The language that words are spoken in where it differs from the shown one, and the tag to name the voice by. */
-export function setVoice(next: Lang | null, table?: Table, tag?: string): void {
+export function setVoice(next: Lang | null, table?: Table | undefined, tag?: string): void {
   voice = next === null ? null : { lang: next, table: table ?? null };
   voiceTagged = tag ?? null;
 }

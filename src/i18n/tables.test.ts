@@ -1,0 +1,40 @@
+// What the types cannot see in the tables.
+import { expect, test } from "vitest";
+import type { Message, Table } from "./catalogue.ts";
+import { CORE } from "./coreTables.ts";
+import { NAMESPACES } from "./en/index.ts";
+
+const ENGLISH: Table = Object.assign({}, ...Object.values(NAMESPACES));
+const textsOf = (message: Message) => (typeof message === "string" ? [message] : Object.values(message));
+const placeholders = (text: string) => text.match(/\{[^}]*\}?/g) ?? [];
+
+/** What is wrong with one text, whatever its language. */
+function faults(key: string, text: string): string[] {
+  const english = ENGLISH[key] ?? "";
+  const known = [...textsOf(english).flatMap(placeholders), "{n}"];
+  return [
+    text.trim() === "" && "is empty",
+    /^\s|\s$/.test(text) && !textsOf(english).some((t) => /^\s|\s$/.test(t)) && "begins or ends with white space",
+    text.replace(/\{\w+\}/g, "").match(/[{}]/) && "has a broken placeholder",
+    placeholders(text).some((name) => !known.includes(name)) && "has a placeholder that English lacks",
+    key.startsWith("crewCore.notice.") && text.length > 80 && "is longer than the 80 characters of a notice",
+    key === "crewCore.weather.points" && text.split(" ").length !== 16 && "has not sixteen points",
+  ].filter((fault) => typeof fault === "string");
+}
+
+const faultsOf = (table: Table) =>
+  Object.entries(table).flatMap(([key, message]) =>
+    textsOf(message).flatMap((text) => faults(key, text).map((fault) => `${key} ${fault}: "${text}"`)),
+  );
+
+test("English keys begin with their table's name, and no text is faulty", () => {
+  for (const [namespace, table] of Object.entries(NAMESPACES)) {
+    expect(Object.keys(table).filter((key) => !key.startsWith(`${namespace}.`))).toEqual([]);
+    expect(faultsOf(table)).toEqual([]);
+  }
+});
+
+test.each(Object.entries(CORE))("%s: no text is faulty, and the order is the English one", (_lang, table) => {
+  expect(faultsOf(table)).toEqual([]);
+  expect(Object.keys(table)).toEqual(Object.keys(ENGLISH).filter((key) => Object.hasOwn(table, key)));
+});
