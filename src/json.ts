@@ -6,6 +6,9 @@ export function isRecord(value: unknown): value is JsonRecord {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
+/** The value if it is a text. */
+export const asText = (value: unknown): string | null => (typeof value === "string" ? value : null);
+
 /** The value of a JSON text, or nothing when the text is missing or is no JSON. */
 export function parseJson(text: string | null | undefined): unknown {
   if (typeof text !== "string") return undefined;

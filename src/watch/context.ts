@@ -16,6 +16,8 @@ export interface StepClock {
   readonly t: number;
   /** Monotonic milliseconds. */
   readonly m: number;
+  /** The local time's offset from UTC in minutes, east positive; absent where the host gives none. */
+  readonly z?: number;
 }
 
 export interface IoContext {
@@ -28,6 +30,5 @@ export interface IoContext {
 }
 
 export interface CrewStepContext extends IoContext, StepClock {
-  readonly z?: number;
   rand(count: number): Uint8Array;
 }

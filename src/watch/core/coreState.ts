@@ -1,0 +1,104 @@
+// What the core itself keeps from step to step; everything else is kept by its parts.
+import { asText, type JsonRecord } from "../../json.ts";
+import { isFiniteNumber } from "../../numbers.ts";
+import type { CoreHost } from "../context.ts";
+import type { HostPower } from "../input.ts";
+import { WatchStateChanges } from "../state.ts";
+import type { BoatWatchSpan } from "./boatWatch.ts";
+import type { BatteryFact, CrewDemand, CrewLinkPart, ServiceHolds } from "./partContracts.ts";
+
+export interface CoreConfig {
+  /** Written into every restart record; without one it is the script's own version. */
+  readonly version?: string;
+  /** False: the page refreshes the account's session. */
+  readonly sessionRefresh?: boolean;
+}
+
+export interface CoreState {
+  readonly host: CoreHost;
+  readonly sessionRefresh: boolean;
+  readonly changes: WatchStateChanges;
+
+  stepCount: number;
+  lastInputKind: string | null;
+  lastMonotonicMs: number;
+  lastWallMs: number;
+
+  /** Made on its first use and kept for good. */
+  crew: CrewLinkPart | null;
+  crewError: string | null;
+  /** The store was asked once whether this device ever had a crew. */
+  crewKvChecked: boolean;
+  /** The last network fact that came before there was a crew link to hear it. */
+  pendingCrewNetwork: { readonly online: unknown } | null;
+  /** What the armed alarms ask of the crew, as worked out at the end of the last step. */
+  demand: CrewDemand;
+
+  /** No word from the host counts as on. */
+  screenOn: boolean;
+  screenOnAtM: number;
+  swingWatchedM: number;
+
+  battery: BatteryFact | null;
+  hostPower: HostPower;
+  /** The running record's text as last written. */
+  runningKey: string | null;
+
+  wifi: string | null;
+  cpu: boolean;
+  fullTracking: string | null;
+  service: ServiceHolds | null;
+  restSinceM: number | null;
+  /** The service's last word on whether it runs for a vessel. */
+  vesselRuns: boolean | null;
+
+  langDirty: boolean;
+  vesselDirty: boolean;
+
+  boatPublishWake: number | null;
+  trackFixKey: string;
+  /** The saved areas' block asks last sent. */
+  asksSaid: object | null;
+  deadmanKey: string;
+  /** The track's section as last shown, and what it was made of. */
+  trackShown: { readonly view: object; readonly watch: readonly BoatWatchSpan[]; readonly section: object } | null;
+  /** The first output tells which parts this core lacks. */
+  lackSaid: boolean;
+}
+
+export function newCoreState(config: CoreConfig, saved: JsonRecord, host: CoreHost): CoreState {
+  return {
+    host,
+    sessionRefresh: config.sessionRefresh !== false,
+    changes: new WatchStateChanges(),
+    stepCount: isFiniteNumber(saved.stepCount) ? saved.stepCount : 0,
+    lastInputKind: asText(saved.lastInputKind),
+    lastMonotonicMs: isFiniteNumber(saved.lastMonotonicMs) ? saved.lastMonotonicMs : 0,
+    lastWallMs: 0,
+    crew: null,
+    crewError: null,
+    crewKvChecked: false,
+    pendingCrewNetwork: null,
+    demand: { live: true, groups: 0, fixFrom: [], standby: 0, standbyFix: false },
+    screenOn: true,
+    screenOnAtM: Number.NEGATIVE_INFINITY,
+    swingWatchedM: Number.NEGATIVE_INFINITY,
+    battery: null,
+    hostPower: {},
+    runningKey: null,
+    wifi: null,
+    cpu: false,
+    fullTracking: null,
+    service: null,
+    restSinceM: null,
+    vesselRuns: typeof saved.vesselRuns === "boolean" ? saved.vesselRuns : null,
+    langDirty: false,
+    vesselDirty: false,
+    boatPublishWake: null,
+    trackFixKey: "",
+    asksSaid: null,
+    deadmanKey: "",
+    trackShown: null,
+    lackSaid: false,
+  };
+}

@@ -1,0 +1,162 @@
+// The stages of the judges beside the anchor watch: depth and tide, other vessels, weather, hazards, batteries.
+
+import { crewDeviceNames } from "../../deviceNames.ts";
+import { t } from "../../i18n/index.ts";
+import type { CoreInput } from "../input.ts";
+import { commandOf, debugCrew } from "./inputFacts.ts";
+import type { BatteryDevice, CrewDocument, CrewRules, HazardWindow } from "./partContracts.ts";
+import { always, clocked, type Stage } from "./stage.ts";
+import type { StepFrame } from "./stepFrame.ts";
+
+const NO_HAZARDS: HazardWindow = { hazards: [], complete: false };
+
+export const judgeStages = {
+  armed: clocked(["alarms"], ({ alarms, anchor, anchorSources, position, track }, step, { crew }, c) => {
+    const { snapshot } = step.selection;
+    const source = anchor?.source ?? { kind: "self" };
+    step.armed = alarms.armed(c, {
+      anchor: (anchor?.circle ?? null) !== null,
+      source: source.kind === "self" ? null : step.sourceName,
+      sourceKey: anchorSources?.sourceKey(source) ?? null,
+      tracking: track?.hosted(crew?.doc ?? null) ?? false,
+      sim: position?.sim ?? null,
+      position: snapshot.position !== undefined || (position?.ownFixFresh(c.t) ?? false) || step.judged !== null,
+      depth: snapshot.depth !== undefined,
+    });
+  }),
+
+  anchorInstruments: clocked(["anchor"], ({ anchor }, { selection }, _, c) => {
+    anchor.instruments(c, selection.snapshot, selection.sources);
+  }),
+
+  depthInstruments: clocked(["alarms"], ({ alarms, position }, { selection, judged, crewView }, _, c) => {
+    const { ashore, boat } = position?.aboard.view ?? { ashore: false, boat: null };
+    const isBoatUnknown = ashore && boat === null && judged === null;
+    const crewId = crewView?.crew?.crewId ?? null;
+    alarms.instruments(c, selection.snapshot, selection.sources, judged, crewId, isBoatUnknown);
+  }),
+
+  tide: clocked(
+    ["tide"],
+    ({ tide, alarms }, { coreInput, positions }, _, c) => {
+      if (tide.step(c, coreInput, positions.boatPosition)) alarms?.tideResolved(c);
+    },
+    { kind: "tide-error" },
+  ),
+
+  depthWindow: clocked(
+    ["depthWindow", "alarms"],
+    ({ depthWindow, alarms }, { coreInput }, _, c) => {
+      alarms.depthWindowRead(c, depthWindow.step(c, coreInput, alarms.depthNeed(c)));
+    },
+    { kind: "depth-read-error", withStack: true },
+  ),
+
+  collision: clocked(["collision"], ({ collision, clock, ...parts }, step, _, c) => {
+    const { input, requests, logs } = step;
+    if (input.kind === "command" && input.cmd) collision.command(input.cmd);
+    const now = clock.nowOrDevice(c.t, c.m);
+    const judged = collision.step(c, {
+      clock: now,
+      fix: step.positions.boatPosition,
+      motion: parts.alarms?.collisionMotion ?? null,
+      anchored: (parts.anchor?.circle ?? null) !== null,
+      loaM: parts.position?.loaM ?? 0,
+      local: parts.instruments?.aisView(now.gpsTime + now.uncertaintyMs) ?? null,
+      crew: step.crewView?.ais ?? [],
+      fresh: bringsAis(input) || bringsAis(step.localInput),
+    });
+    requests.push(...judged.requests);
+    logs.push(...judged.logs);
+    step.collisionView = judged.view;
+  }),
+
+  weather: clocked(["weather"], ({ weather, alarms }, step, _, c) => {
+    const { requests, logs, dragFacts } = step;
+    const isLouder = alarms?.louderThanWeather(dragFacts) ?? false;
+    const facts = [...requests, ...debugCrew(step.input)];
+    weather.step(c, step.coreInput, isLouder, facts, step.selection.snapshot, step.positions.boatPosition);
+    requests.push(...weather.takeRequests());
+    logs.push(...weather.takeLogs());
+    alarms?.step(c, { kind: "weather", ...weather.presentation(c), t: c.t, m: c.m });
+  }),
+
+  hazardBasis: clocked(["alarms"], ({ alarms }, step, _, c) => {
+    step.hazardBasis = alarms.hazardBasis(c);
+  }),
+
+  hazards: clocked(
+    ["hazards", "alarms"],
+    ({ hazards, alarms }, { coreInput, hazardBasis }, _, c) => {
+      const fix = alarms.hazardNotices ? hazardBasis?.fix : null;
+      const speedMps = hazardBasis?.motion.speedMps ?? null;
+      hazards.step(c, coreInput, fix ? { lon: fix.lon, lat: fix.lat, speedMps } : null);
+    },
+    { kind: "hazard-read-error", withStack: true },
+  ),
+
+  /** Every reader of the release has said by now what it needs. */
+  releaseSend: clocked(["release"], ({ release }, _step, _core, c) => {
+    release.send(c);
+  }),
+
+  hazardNotices: clocked(["hazardWatch", "alarms"], ({ hazardWatch, alarms, anchor, hazards }, step, _, c) => {
+    const { hazardBasis, requests, logs } = step;
+    if (hazardBasis === null) return;
+    const enabled = alarms.hazardNotices && hazardBasis.fix !== null;
+    hazardWatch.window({ ...(hazards?.window ?? NO_HAZARDS), enabled });
+    hazardWatch.step(c, hazardBasis, { hullM: anchor?.hull ?? 0 }, requests, logs);
+    step.hazardView = hazardWatch.view();
+  }),
+
+  alarmSources: always(["alarms", "anchor"], ({ alarms, anchor, weather }, step) => {
+    const { snapshot, sources } = step.selection;
+    step.alarmSources = {
+      ...alarms.sources(anchor.view(null), snapshot, sources),
+      weather: weather?.sources ?? [],
+    };
+  }),
+
+  lowBattery: clocked(
+    ["lowBattery", "battery", "crewRules"],
+    ({ lowBattery, battery, crewRules }, step, core, c) => {
+      const selfId = core.crew?.doc ? core.crew.selfId : "";
+      const members = otherAlarms(core.crew?.doc ?? null, selfId, crewRules);
+      const needs = battery.batteryNeeds([{ id: selfId, anchor: step.alarmSources.anchor }, ...members]);
+      const devices: BatteryDevice[] = [];
+      for (const device of [{ id: selfId, battery: core.battery }, ...members]) {
+        const need = needs.get(device.id);
+        if (need) devices.push({ id: device.id, need, name: "", battery: battery.parseBattery(device.battery) });
+      }
+      const isAnyLow = devices.some((device) => battery.lowLevel(device.battery) > 0);
+      step.lowBattery = lowBattery.step(c, isAnyLow ? named(devices, selfId, step) : devices);
+    },
+    { kind: "low-battery-error" },
+  ),
+
+  weatherView: always(["weather"], ({ weather }, step, { lastWallMs, lastMonotonicMs }) => {
+    step.weatherView = weather.view({ t: lastWallMs, m: lastMonotonicMs });
+  }),
+} satisfies Record<string, Stage>;
+
+function bringsAis(input: CoreInput): boolean {
+  if (input.kind === "instruments") return Array.isArray(input.ais) && input.ais.length > 0;
+  return input.kind === "ais" || commandOf(input, "ais.picture") !== null;
+}
+
+/** The other members' anchor alarms, each with its device's battery as the crew's document holds it. */
+function otherAlarms(doc: CrewDocument | null, selfId: string, { activeMembers }: CrewRules) {
+  if (doc === null) return [];
+  return activeMembers(doc)
+    .filter(({ id }) => id !== selfId)
+    .map(({ id, alarmSources, battery }) => ({ id, anchor: alarmSources?.v.anchor ?? [], battery: battery?.v }));
+}
+
+/** Names are worded only when one is about to be shown. */
+function named(devices: readonly BatteryDevice[], selfId: string, { crewView }: StepFrame): BatteryDevice[] {
+  const names = crewDeviceNames(crewView?.members ?? [], selfId);
+  return devices.map((device) => ({
+    ...device,
+    name: device.id === selfId ? t("core.source.self") : names.get(device.id) || t("core.source.crew"),
+  }));
+}

@@ -1,0 +1,108 @@
+// The stages in which the core reads an input for itself: budgets, the clock, its counters, its own commands.
+import { useCoreLang, useVoiceLang } from "../../i18n/coreLangs.ts";
+import { asText, isRecord } from "../../json.ts";
+import { isFiniteNumber } from "../../numbers.ts";
+import type { CoreInput, HostPower } from "../input.ts";
+import type { CoreLogRow } from "../request.ts";
+import type { CoreState } from "./coreState.ts";
+import { guarded } from "./guarded.ts";
+import { commandOf, hostLog, inputKind } from "./inputFacts.ts";
+import { always, clocked, type Stage } from "./stage.ts";
+
+/** What a wake for bulk work may read of the blocks on this device; every other step leaves them alone. */
+const BULK_SLICE_BYTES = 48 * 1024;
+
+const RUNNING_KEY = "service.running";
+
+const IGNORED_INPUT = { kind: "ignored-input" };
+
+export const ownStages = {
+  budget: always(["release"], ({ release }, { input }) => {
+    release.budget = input.kind === "wake" && input.bulk === true ? BULK_SLICE_BYTES : 0;
+  }),
+
+  discipline: always([], ({ clock }, { input }) => {
+    if (input.kind !== "fix" || input.source !== "gps") return;
+    const { fixTime, gpsTime = fixTime, clockUncertaintyMs, t: wall, m } = input;
+    if (!isFiniteNumber(fixTime) || !isFiniteNumber(gpsTime) || wall === undefined || m === undefined) return;
+    const uncertaintyMs = isFiniteNumber(clockUncertaintyMs) ? { uncertaintyMs: clockUncertaintyMs } : {};
+    clock.disciplineFix({ gpsTime, fixTime, wall, m, ...uncertaintyMs });
+  }),
+
+  notifyPrefs: always(
+    ["notifyRule"],
+    ({ notifyRule }, { input }, { host }) => {
+      const command = commandOf(input, "notify.prefs");
+      if (command) notifyRule.command(host, command);
+    },
+    IGNORED_INPUT,
+  ),
+
+  count: always(
+    [],
+    (_, { input, logs }, core) => {
+      core.stepCount += 1;
+      core.lastInputKind = inputKind(input);
+      if (isFiniteNumber(input.m)) core.lastMonotonicMs = input.m;
+      if (isFiniteNumber(input.t)) core.lastWallMs = input.t;
+      logs.push(...hostLog(input));
+    },
+    IGNORED_INPUT,
+  ),
+
+  swingWatch: always([], (_, { input }, core) => {
+    const command = commandOf(input, "swing.watch");
+    if (command && isFiniteNumber(input.m)) {
+      core.swingWatchedM = command.on === true ? input.m : Number.NEGATIVE_INFINITY;
+    }
+  }),
+
+  language: always([], (_, { input }, core) => {
+    const command = commandOf(input, "i18n.lang");
+    if (!command) return;
+    const shown = useCoreLang(asText(command.lang));
+    const spoken = useVoiceLang(asText(command.voice));
+    if (shown || spoken) core.langDirty = true;
+  }),
+
+  screen: always([], (_, { input }, core) => {
+    if (input.kind !== "screen") return;
+    const on = input.on !== false;
+    if (on && !core.screenOn && isFiniteNumber(input.m)) core.screenOnAtM = input.m;
+    core.screenOn = on;
+  }),
+
+  ownBattery: always(["battery"], ({ battery }, { input }, core) => {
+    if (input.kind === "battery") core.battery = battery.batteryFact(input.pct, battery.batteryCharging(input));
+  }),
+
+  hostPower: always([], ({ battery }, { input, logs }, core) => {
+    if (input.kind !== "power") return;
+    const power = powerRecord(input);
+    const charging = battery && isRecord(power.battery) ? { charging: battery.batteryCharging(power.battery) } : {};
+    core.hostPower = { ...power, ...charging };
+    keepRunning(core, power.running, logs);
+  }),
+
+  alarmTestCommand: clocked(["alarmTest"], ({ alarmTest }, { input }, _, c) => {
+    if (input.kind === "command" && input.cmd) alarmTest.command(c, input.cmd);
+  }),
+} satisfies Record<string, Stage>;
+
+function powerRecord({ kind: _kind, t: _t, m: _m, z: _z, host: _host, ...power }: CoreInput): HostPower {
+  return power;
+}
+
+/**
+ * Keeps what the host says it runs, for the host's own restart: it reads the record before any core is there. A refused
+ * write is tried again at the next power record.
+ */
+export function keepRunning(core: CoreState, running: unknown, logs: CoreLogRow[]): void {
+  if (!isRecord(running)) return;
+  const text = JSON.stringify(running);
+  if (text === core.runningKey) return;
+  guarded(logs, "running-record-failed", () => {
+    if (core.host.kvPut(RUNNING_KEY, text)) core.runningKey = text;
+    else logs.push({ kind: "running-record-refused" });
+  });
+}

@@ -1,0 +1,671 @@
+// What the stages of a core step ask of the parts they run. "Nothing" is null, in arguments and in answers.
+import type { DepthNeed, DepthWindow, DepthWindowFact } from "../../compute/depthWindowFact.ts";
+import type { CrewInstrumentsView, CrewSources, InstrumentSelection } from "../../crew/crewInstrumentStore.ts";
+import type { LatLon } from "../../geo.ts";
+import type { ClockReading, InstrumentSnapshot } from "../../nmea/reading.ts";
+import type { AboardRule } from "../../ops/aboard/aboardRule.ts";
+import type { AboardView, CrewAboard } from "../../ops/aboard/crewAboard.ts";
+import type { BoatPosition, CrewFix, CrewPosition, OwnFix } from "../../ops/boatPosition.ts";
+import type { ObservationClock } from "../../time/observationClock.ts";
+import type { CoreHost, CrewStepContext, IoContext, StepClock } from "../context.ts";
+import type { CoreCommand, CoreInput, HostPower } from "../input.ts";
+import type { CoreLogRow, CoreRequest, Persist } from "../request.ts";
+import type { CallsSection, CrewSection, DragSection, Liveness, PresentedSound } from "../watchState.ts";
+
+/** The clock, the store, requests and log rows of a step that has both times. */
+export type PartContext = IoContext & StepClock;
+
+// ---- the crew's records, as far as the core itself reads them
+
+export interface Cell<T> {
+  readonly v: T;
+  readonly at: { readonly wall: number };
+}
+
+export interface CrewDocument {
+  readonly crewId: string;
+  readonly members: Readonly<Record<string, CrewDocumentMember>>;
+  /** Null inside the cell: the anchor was raised. */
+  readonly anchor?: Cell<SharedAnchor | null>;
+}
+
+export interface CrewDocumentMember {
+  readonly id: string;
+  readonly status: Cell<"active" | "left" | "removed">;
+  readonly watch?: Cell<readonly WatchSpan[]>;
+  readonly aboard?: Cell<CrewAboard | null>;
+  readonly alarmSources?: Cell<AlarmSources>;
+  readonly battery?: Cell<BatteryFact>;
+}
+
+export interface CrewView extends CrewSection, CrewInstrumentsView {
+  readonly self: { readonly id: string; readonly trackShare: boolean };
+  readonly crew: { readonly crewId: string } | null;
+  readonly members: readonly CrewViewMember[];
+  readonly ais: readonly unknown[];
+}
+
+export interface CrewViewMember extends CrewPosition {
+  readonly trackShare: boolean;
+  readonly fix: (CrewFix & { readonly ageMs: number }) | null;
+}
+
+/** What this device's watches want of the crew. */
+export interface CrewDemand {
+  readonly live: boolean;
+  readonly groups: number;
+  readonly fixFrom: readonly string[];
+  readonly standby: number;
+  readonly standbyFix: boolean;
+}
+
+export interface DemandFacts {
+  readonly tracking: boolean;
+  readonly ashore: boolean;
+  readonly trackFromBoat: boolean;
+  readonly boatFrom: string | null;
+  readonly live: boolean;
+  readonly speech: number;
+  readonly weather: boolean;
+  readonly notices: boolean;
+}
+
+/** The account's session, its server, and whether the internet is there. */
+export interface ServerFacts {
+  readonly session: object | null;
+  readonly backend: object | null;
+  readonly online: boolean | null;
+}
+
+export interface CrewLinkPart {
+  /** The boat publisher's control. */
+  service: PublishControl | null;
+  appOpen: boolean;
+  readonly crewId: string | null;
+  readonly selfId: string;
+  readonly doc: CrewDocument | null;
+  readonly server: ServerFacts;
+  readonly relaying: boolean;
+  readonly cameraNeedsApp: boolean;
+  /** The next deadline, worked out when the view was last taken. */
+  readonly viewedDue: number | null;
+  setDemand(context: CrewStepContext, demand: CrewDemand): void;
+  hostPower(power: HostPower): void;
+  step(context: CrewStepContext, input: CoreInput): void;
+  takeSessionChange(context: CrewStepContext): void;
+  syncAnchor(
+    context: CrewStepContext,
+    anchor: SharedAnchor | null,
+    changed: boolean,
+    alarmOn: boolean,
+  ): {
+    readonly anchor: SharedAnchor | null;
+    readonly accepted: boolean;
+    readonly changedAt: number;
+    readonly by: string;
+  } | null;
+  view(context: CrewStepContext): CrewView;
+  keepOwnHistory(context: CrewStepContext, fix: CoreInput, vesselId: string | null, tag: boolean | null): void;
+  publishAlarm(
+    context: CrewStepContext,
+    alarm: { readonly off?: true } | null,
+    sources: AlarmSources,
+    aboard: CrewAboard | null,
+    watch: readonly WatchSpan[],
+    swing: readonly unknown[],
+    battery: BatteryFact | null,
+  ): void;
+  keepBoatTrack(context: CrewStepContext, position: boolean): void;
+  controlFacts(): unknown;
+  applyControl(context: CrewStepContext): void;
+  chatView(context: CrewStepContext): object | null;
+  callsView(): CallsSection;
+  takeInboxView(): object | null;
+  history(): unknown;
+  historyScope(vesselId: string | null): string | null;
+  hearsAnyone(m: number): boolean;
+  boatTake(): readonly unknown[];
+  boatWant(context: CrewStepContext, vessel: string | null): void;
+  boatSend(context: CrewStepContext, beat: object): boolean;
+  setListening(context: CrewStepContext, presence: object | null): void;
+  liveWant(context: CrewStepContext, hashes: readonly string[]): void;
+  liveSend(context: CrewStepContext, message: object): void;
+}
+
+/** Makes the crew link on its first use. */
+export type MakeCrewLink = (
+  context: CrewStepContext,
+  /** Whether a live alarm of this device rests on positions or depths that this crew feeds. */
+  watchFromCrew: (crewId: string) => boolean,
+  clock: ObservationClock,
+  sessionRefresh: boolean,
+  /** When this device was last tagged aboard during the open track. */
+  trackAboardAt: () => unknown,
+) => CrewLinkPart;
+
+/** What is read off a crew's document, and what the watches want of the crew. */
+export interface CrewRules {
+  activeMembers(doc: CrewDocument): readonly CrewDocumentMember[];
+  crewVessel(doc: CrewDocument): { readonly edit: { readonly id: string; readonly name: string } } | null;
+  demandOf(sources: AlarmSources, facts: DemandFacts): CrewDemand;
+}
+
+// ---- the anchor watch
+
+export type AnchorSource =
+  { readonly kind: "self" } | { readonly kind: "boat" } | { readonly kind: "device"; readonly id: string };
+
+export interface SharedAnchor extends LatLon {
+  readonly radiusM: number;
+  readonly setAt: number;
+}
+
+export interface WatchSpan {
+  readonly from: number;
+  /** Null while the span is open. */
+  readonly to: number | null;
+  readonly src: string;
+}
+
+export interface AnchorCircle extends LatLon {
+  readonly radiusM: number;
+  /** "self", "boat-gps" or a crew device's id. */
+  readonly judges: string;
+}
+
+/** What the alarms make the drag alarm and the watch's line of. */
+export interface DragFacts {
+  readonly sounding: boolean;
+  readonly title: string;
+  readonly body: string;
+  readonly level: number;
+  readonly line: string;
+  readonly judged: number;
+  readonly judgedFixAt: number;
+  readonly boatProblem: "unreachable" | "refused" | null;
+}
+
+export interface DragView extends DragSection {
+  readonly source: AnchorSource;
+  readonly alarmOff?: true;
+  /** The anchor watch stalls: the distance shown is no longer judged. */
+  readonly distanceStale?: true;
+}
+
+export interface AnchorWatchPart {
+  readonly source: AnchorSource;
+  readonly circle: AnchorCircle | null;
+  readonly insideRing: boolean;
+  readonly alarmOn: boolean;
+  /** The vessel's length overall in metres. */
+  readonly hull: number;
+  readonly sharedAnchor: SharedAnchor | null;
+  /** A local edit waits to be written to the crew. */
+  readonly anchorChanged: boolean;
+  readonly watchSpans: readonly WatchSpan[];
+  /** Wall times of the Raises heard in this crew. */
+  readonly heardRaises: readonly number[];
+  instrumentProblem(problem: DragFacts["boatProblem"]): void;
+  /** Answers the crew commands that the input pressed. */
+  step(c: StepClock, input: CoreInput): readonly CoreCommand[];
+  crewIs(c: StepClock, crewId: string | null): void;
+  sharedWritten(): void;
+  receiveAnchor(c: StepClock, anchor: SharedAnchor | null, by: string, changedAt: number): void;
+  watchFromCrew(boatFromCrew: boolean): boolean;
+  crewFacts(c: StepClock, facts: readonly CoreRequest[]): void;
+  instruments(c: StepClock, snapshot: InstrumentSnapshot, sources: CrewSources): void;
+  dragFacts(t: number | null, sourceName: string): DragFacts;
+  noteWatch(t: number, selfId: string): boolean;
+  view(c: StepClock | null): DragView;
+  /** The view for an output: each event only once in a run of the core. */
+  outputView(c: StepClock | null): DragView;
+  alarmStatus(): { readonly off?: true } | null;
+  due(c: StepClock): number | null;
+  logRows(): readonly CoreLogRow[];
+  takePersist(): boolean;
+  snapshot(): unknown;
+}
+
+export interface AnchorSourceRules {
+  parseAnchorSource(value: unknown): AnchorSource | null;
+  sameSource(a: AnchorSource, b: AnchorSource): boolean;
+  sourceKey(source: AnchorSource): string | null;
+  sourceLabel(source: AnchorSource, nameOf: (id: string) => string | undefined): string;
+}
+
+/** Where the boat lay about her anchor, of this device and of the crew's. */
+export interface SwingPart {
+  readonly grids: readonly unknown[];
+  binSwing(context: PartContext, input: CoreInput, anchor: AnchorWatchPart): void;
+  swingView(doc: CrewDocument | null, selfId: string, anchor: SharedAnchor | null): object | null;
+}
+
+// ---- instruments, position and track
+
+export interface InstrumentSourcePart {
+  /** A setting that belongs to the restart record changed; the core clears it. */
+  dirty: boolean;
+  /** The developer's switch: this device behaves as if it had no instruments. */
+  readonly pretendNone: boolean;
+  readonly signalK: {
+    readonly current: object | null;
+    readonly state: string;
+    readonly linkProblem: DragFacts["boatProblem"];
+    clockOffMs(t: number): number | null;
+  };
+  readonly ais: { takeStaticsDirty(): boolean };
+  readonly configured: { readonly any: boolean; readonly network: boolean };
+  readonly view: InstrumentSnapshot;
+  /** Answers the input that the crew link shares. */
+  ingest(input: CoreInput, requests: CoreRequest[]): CoreInput;
+  step(input: CoreInput, crew: CrewView | null, logs: CoreLogRow[]): InstrumentSelection;
+  consumerCrew(crew: CrewView): CrewView;
+  takesFact(fact: CoreRequest): boolean;
+  /** Whether this device's own link brought readings lately. */
+  heard(t: number): boolean;
+  aisView(gpsTime: number): object | null;
+  due(c: StepClock): number | null;
+  snapshot(): unknown;
+}
+
+export interface BarometerPart {
+  answered(none: boolean): void;
+  step(c: StepClock, wanted: boolean, requests: CoreRequest[]): void;
+  due(): number | null;
+}
+
+export interface TrackPart {
+  readonly hostRecording: boolean | null;
+  readonly aboardAt: unknown;
+  step(input: CoreInput, doc: CrewDocument | null): void;
+  /** Whether this device's latest fix was aboard; null without a fix. */
+  observe(aboard: AboardRule, stopped: boolean): boolean | null;
+  taggedAboard(t: unknown, doc: CrewDocument | null): void;
+  onBoat(doc: CrewDocument | null): boolean;
+  recording(doc: CrewDocument | null): boolean;
+  hosted(doc: CrewDocument | null): boolean;
+  /** The line of the watch's notification; null while this device records nothing. */
+  recordingLine(doc: CrewDocument | null, boatName: string | null): string | null;
+  view(
+    doc: CrewDocument | null,
+    vesselId: string | null,
+    scope: string | null,
+    watching: boolean,
+    line: string | null,
+  ): object;
+  due(c: StepClock): number | null;
+  takeDirty(): Persist;
+  snapshot(): unknown;
+}
+
+// ---- chart data about the boat
+
+export interface ReleaseReadPart {
+  /** Bytes of block data that this step may take. */
+  budget: number;
+  readonly bulk: boolean;
+  step(context: PartContext, input: CoreInput): void;
+  send(context: PartContext): void;
+}
+
+export interface LandMapPart {
+  /** Changes whenever what the map holds changes. */
+  readonly version: number;
+  step(context: PartContext, input: CoreInput, focus: readonly LatLon[]): void;
+  ground(lat: number, lon: number, marginM: number): "land" | "water" | "coast" | null;
+  coarse(lat: number, lon: number, radiusM: number): boolean;
+}
+
+export interface HazardWindow {
+  readonly hazards: readonly unknown[];
+  readonly complete: boolean;
+}
+
+export interface HazardReadPart {
+  readonly window: HazardWindow | null;
+  step(context: PartContext, input: CoreInput, boat: (LatLon & { readonly speedMps: number | null }) | null): void;
+}
+
+export interface DepthWindowPart {
+  /** The saved areas' blocks that the core asks its page for: a new object when they change. */
+  readonly asks: object | null;
+  readonly bulk: boolean;
+  step(context: PartContext, input: CoreInput, need: DepthNeed | "hold" | null): DepthWindowFact | null;
+  due(m: number): number | null;
+}
+
+export interface TidePart {
+  /** Whether the tide that it answers may have changed. */
+  step(context: PartContext, input: CoreInput, boat: LatLon | null): boolean;
+}
+
+// ---- the alarms and the other judges
+
+/** What each alarm rests on: "gps", "instruments", "boat", "network" or "device:" and a device's id. */
+export type AlarmSources = Readonly<Record<"anchor" | "grounding" | "sounder" | "weather", readonly string[]>>;
+
+export interface WatchFacts {
+  readonly anchor: boolean;
+  /** Null for this device's own GPS. */
+  readonly source: string | null;
+  readonly sourceKey: string | null;
+  readonly tracking: boolean;
+  readonly sim: "gps" | "display" | null;
+  readonly position: boolean;
+  readonly depth: boolean;
+}
+
+export interface OwnMotion {
+  readonly ve: number;
+  readonly vn: number;
+  /** A course is shown. */
+  readonly shown: boolean;
+}
+
+export interface HazardBasis {
+  readonly fix: (LatLon & { readonly accuracy: number | null }) | null;
+  readonly motion: { readonly speedMps: number | null };
+}
+
+export interface Evaluation {
+  readonly presented: {
+    readonly sourceStatus: object | null;
+    readonly alarm: object | null;
+    readonly sound: PresentedSound | null;
+    readonly watchLine: string;
+    readonly liveness: WatchLiveness | null;
+  };
+  readonly logs: readonly CoreLogRow[];
+  readonly requests: readonly CoreRequest[];
+  readonly due: number | null;
+  /** Something is watched: the core wakes regularly. */
+  readonly ticking: boolean;
+}
+
+export interface WatchLiveness extends Liveness {
+  readonly stall: "NONE" | "GPS_OFF" | "NO_GPS" | "APP_NOT_CHECKING";
+  readonly watch: "grounding" | "anchor" | null;
+  readonly statusLine: string | null;
+}
+
+export interface AlarmsPart {
+  readonly heldDepthWindow: DepthWindow | null;
+  readonly hazardNotices: boolean;
+  readonly collisionMotion: OwnMotion | null;
+  readonly deadmanState: { readonly watching: boolean; readonly armed: boolean };
+  anchorRing(inside: boolean): void;
+  step(c: StepClock, input: CoreInput): void;
+  anchorAlarm(c: StepClock, on: boolean): void;
+  raisedHere(): void;
+  crewBoatSource(crewId: string): boolean;
+  watchFromCrew(crewId: string): boolean;
+  crewFacts(c: StepClock, facts: readonly CoreRequest[]): void;
+  armed(c: StepClock, facts: WatchFacts): object;
+  instruments(
+    c: StepClock,
+    snapshot: InstrumentSnapshot,
+    sources: CrewSources,
+    judged: BoatPosition | null,
+    crewId: string | null,
+    noBoat: boolean,
+  ): void;
+  tideResolved(c: StepClock): void;
+  /** "hold" in a GPS gap: the window in hand stays. */
+  depthNeed(c: StepClock): DepthNeed | "hold" | null;
+  depthWindowRead(c: StepClock, fact: DepthWindowFact | null): void;
+  louderThanWeather(drag: DragFacts): boolean;
+  hazardBasis(c: StepClock): HazardBasis;
+  sources(drag: DragView, snapshot: InstrumentSnapshot, sources: CrewSources): AlarmSources;
+  recording(line: string | null): void;
+  evaluate(c: StepClock, drag: DragFacts): Evaluation;
+  depthView(c: StepClock): object;
+  takeDirty(): boolean;
+  snapshot(c: StepClock): unknown;
+}
+
+export interface AlarmTestPart {
+  command(c: StepClock, command: CoreCommand): void;
+  step(
+    c: StepClock,
+    real: boolean,
+  ): {
+    readonly alarm: object | null;
+    readonly sound: PresentedSound | null;
+    readonly requests: readonly CoreRequest[];
+    readonly due: number | null;
+  };
+}
+
+export interface SpeechPart {
+  /** The groups of readings that the callouts take from the crew. */
+  readonly demandGroups: number;
+  readonly boat: { readonly draft: number; readonly transducerDepth: number };
+  step(
+    input: CoreInput,
+    depth: InstrumentSnapshot["depth"] | null,
+    sound: PresentedSound | null,
+    requests: CoreRequest[],
+  ): void;
+  due(): number | null;
+}
+
+export interface WeatherPart {
+  readonly armed: boolean;
+  readonly sources: readonly string[];
+  /** Adds this device's own silences to an "anchor.silence" command. */
+  augmentSilence(c: StepClock, input: CoreInput): CoreInput;
+  endByRaise(c: StepClock, at: number | null, reason: "raise" | "crew-raise"): void;
+  step(
+    c: StepClock,
+    input: CoreInput,
+    louder: boolean,
+    facts: readonly CoreRequest[],
+    instruments: InstrumentSnapshot,
+    boat: BoatPosition | null,
+  ): void;
+  takeRequests(): readonly CoreRequest[];
+  takeLogs(): readonly CoreLogRow[];
+  presentation(c: StepClock): { readonly sounding: boolean; readonly text: string; readonly status: string | null };
+  view(c: StepClock): object;
+  due(c: StepClock): number | null;
+  takeDirty(): boolean;
+  snapshot(): unknown;
+}
+
+export interface CollisionFacts {
+  readonly clock: ClockReading;
+  readonly fix: BoatPosition | null;
+  readonly motion: OwnMotion | null;
+  readonly anchored: boolean;
+  readonly loaM: number;
+  readonly local: object | null;
+  readonly crew: readonly unknown[];
+  /** This input brought AIS. */
+  readonly fresh: boolean;
+}
+
+export interface CollisionPart {
+  readonly armed: boolean;
+  /** The restart record changed; the core clears it. */
+  dirty: boolean;
+  command(command: CoreCommand): void;
+  step(
+    c: StepClock,
+    facts: CollisionFacts,
+  ): {
+    readonly requests: readonly CoreRequest[];
+    readonly logs: readonly CoreLogRow[];
+    readonly view: object | null;
+  };
+  due(c: StepClock): number | null;
+  snapshot(): unknown;
+}
+
+export interface HazardWatchPart {
+  readonly armed: boolean;
+  window(next: HazardWindow & { readonly enabled: boolean }): void;
+  step(
+    c: StepClock,
+    basis: HazardBasis,
+    settings: { readonly hullM: number },
+    requests: CoreRequest[],
+    logs: CoreLogRow[],
+  ): void;
+  /** Null while nothing changed since it was last asked. */
+  view(): object | null;
+  due(c: StepClock): number | null;
+}
+
+// ---- batteries and power
+
+export interface BatteryFact {
+  readonly pct: number;
+  readonly charging: boolean;
+}
+
+export type BatteryNeed = "gps" | "position" | "runs";
+
+export interface BatteryDevice {
+  readonly id: string;
+  readonly need: BatteryNeed;
+  readonly name: string;
+  readonly battery: BatteryFact | null;
+}
+
+export interface LowBatteryPart {
+  step(context: IoContext, devices: readonly BatteryDevice[]): { readonly lines: readonly string[] };
+}
+
+export interface BatteryRules {
+  batteryCharging(battery: object): boolean;
+  batteryFact(pct: unknown, charging: boolean): BatteryFact | null;
+  parseBattery(value: unknown): BatteryFact | null;
+  /** 0, or the level at or below which the battery is. */
+  lowLevel(battery: BatteryFact | null): number;
+  batteryNeeds(
+    alarms: readonly { readonly id: string; readonly anchor: readonly string[] }[],
+  ): ReadonlyMap<string, BatteryNeed>;
+}
+
+export interface ServiceHolds {
+  readonly vessel: boolean;
+}
+
+/** What a phone must keep on for the watches. */
+export interface PowerRules {
+  gpsHold(power: HostPower): "watch" | "crew" | null;
+  resting(power: HostPower, onVessel: boolean, watching: boolean): boolean;
+  wifiHold(facts: {
+    readonly networkInstruments: boolean;
+    readonly localInstruments: boolean;
+    readonly relaying: boolean;
+    readonly sources: AlarmSources;
+    readonly crew: CrewView | null;
+  }): string | null;
+  cpuHold(facts: {
+    readonly alarm: boolean;
+    readonly tracking: boolean;
+    readonly gps: boolean;
+    readonly audio: boolean;
+    readonly call: boolean;
+    readonly speech: boolean;
+    readonly sound: boolean;
+  }): boolean;
+  fullTrackingReason(sources: AlarmSources): string | null;
+  serviceHolds(
+    power: HostPower,
+    watchLine: string,
+    watching: boolean,
+    m: number,
+    restSinceM: number | null,
+    onVessel: boolean,
+  ): ServiceHolds;
+}
+
+// ---- what hosts present
+
+export interface PresentationRules {
+  /** What a host plays and says when the core is dead, worded when it is read. */
+  readonly DEADMAN: object;
+  /** Makes the rings of calls silent while an alarm sounds. */
+  holdRingsUnderAlarm(requests: readonly CoreRequest[], sound: PresentedSound | null): readonly CoreRequest[];
+}
+
+// ---- social duties
+
+export interface NotifyRulePart {
+  command(host: CoreHost, command: CoreCommand): void;
+  on(host: CoreHost, kind: "nearYou" | "postsNearby"): boolean;
+  /** The request as it may go, or null: dropped. */
+  apply(host: CoreHost, request: CoreRequest): CoreRequest | null;
+}
+
+export interface FollowNoticesPart {
+  step(context: PartContext & { readonly on: boolean }, command: CoreCommand): void;
+}
+
+export interface PostsNearbyPart {
+  command(command: CoreCommand): void;
+  step(
+    context: PartContext,
+    facts: ServerFacts & {
+      readonly on: boolean;
+      readonly onVessel: boolean;
+      readonly ashore: boolean;
+      readonly boat: AboardView["boat"];
+    },
+    fetched: CoreInput | null,
+  ): void;
+  due(): number | null;
+}
+
+export interface PublishControl {
+  view(m: number): object;
+}
+
+export interface PublishContext extends PartContext {
+  boatWant(vessel: string | null): void;
+  boatSend(beat: object): boolean;
+  boatPresence(presence: object | null): void;
+  liveWant(hashes: readonly string[]): void;
+  liveSend(message: object): void;
+}
+
+export interface PublisherFacts extends ServerFacts {
+  readonly tracking: boolean;
+  readonly ashore: boolean;
+  readonly tagged: boolean | null;
+  /** Nobody else can hear this device. */
+  readonly alone: boolean;
+  readonly aboard: readonly string[];
+  readonly device: string | null;
+  readonly control: unknown;
+  readonly beats: readonly unknown[];
+  readonly own: OwnFix | null;
+  readonly instruments: InstrumentSnapshot;
+}
+
+export interface BoatPublisherPart {
+  readonly control: PublishControl;
+  command(context: PublishContext, command: CoreCommand): void;
+  step(context: PublishContext, facts: PublisherFacts, fetched: CoreInput | null): void;
+  due(): number | null;
+}
+
+export interface LogUploadPart {
+  step(context: PartContext, input: CoreInput, power: HostPower, session: object | null): void;
+}
+
+export interface SocialRules {
+  /** Who of the crew is aboard with a fresh fix and shares the track. */
+  aboardIds(
+    self: {
+      readonly id: string;
+      readonly ashore: boolean;
+      readonly trackShare: boolean;
+      readonly fixAgeMs: number | null;
+    },
+    members: readonly CrewViewMember[],
+  ): readonly string[];
+  newsPushed(context: PartContext, command: CoreCommand): void;
+}

@@ -1,0 +1,113 @@
+// The parts of the watch core: made once from the last restart record, in the order in which they build on each other.
+import type { JsonRecord } from "../../json.ts";
+import { ObservationClock } from "../../time/observationClock.ts";
+import type { CoreHost } from "../context.ts";
+import { PositionSource } from "../positionSource.ts";
+import type {
+  AlarmsPart,
+  AlarmTestPart,
+  AnchorSourceRules,
+  AnchorWatchPart,
+  BarometerPart,
+  BatteryRules,
+  BoatPublisherPart,
+  CollisionPart,
+  CrewRules,
+  DepthWindowPart,
+  FollowNoticesPart,
+  HazardReadPart,
+  HazardWatchPart,
+  InstrumentSourcePart,
+  LandMapPart,
+  LogUploadPart,
+  LowBatteryPart,
+  MakeCrewLink,
+  NotifyRulePart,
+  PostsNearbyPart,
+  PowerRules,
+  PresentationRules,
+  ReleaseReadPart,
+  SocialRules,
+  SpeechPart,
+  SwingPart,
+  TidePart,
+  TrackPart,
+  WeatherPart,
+} from "./partContracts.ts";
+
+/** Null: this core lacks the part. Its stages are passed over and its sections stay out of the state. */
+export interface CoreParts {
+  readonly clock: ObservationClock;
+  readonly release: ReleaseReadPart | null;
+  readonly barometer: BarometerPart | null;
+  readonly alarmTest: AlarmTestPart | null;
+  readonly hazardWatch: HazardWatchPart | null;
+  readonly notifyRule: NotifyRulePart | null;
+  readonly followNotices: FollowNoticesPart | null;
+  readonly postsNearby: PostsNearbyPart | null;
+  readonly lowBattery: LowBatteryPart | null;
+  readonly boatPublisher: BoatPublisherPart | null;
+  readonly logUpload: LogUploadPart | null;
+  readonly instruments: InstrumentSourcePart | null;
+  readonly position: PositionSource;
+  readonly anchor: AnchorWatchPart | null;
+  readonly land: LandMapPart | null;
+  readonly tide: TidePart | null;
+  readonly hazards: HazardReadPart | null;
+  readonly depthWindow: DepthWindowPart | null;
+  readonly speech: SpeechPart | null;
+  readonly alarms: AlarmsPart | null;
+  readonly weather: WeatherPart | null;
+  readonly track: TrackPart | null;
+  readonly swing: SwingPart | null;
+  readonly collision: CollisionPart | null;
+  readonly makeCrewLink: MakeCrewLink | null;
+
+  readonly anchorSources: AnchorSourceRules | null;
+  readonly battery: BatteryRules | null;
+  readonly crewRules: CrewRules | null;
+  readonly power: PowerRules | null;
+  readonly presentation: PresentationRules | null;
+  readonly social: SocialRules | null;
+}
+
+export function makeParts(saved: JsonRecord, _host: CoreHost): CoreParts {
+  const clock = new ObservationClock();
+  return {
+    clock,
+    release: null,
+    barometer: null,
+    alarmTest: null,
+    hazardWatch: null,
+    notifyRule: null,
+    followNotices: null,
+    postsNearby: null,
+    lowBattery: null,
+    boatPublisher: null,
+    logUpload: null,
+    instruments: null,
+    position: new PositionSource(saved.position),
+    anchor: null,
+    land: null,
+    tide: null,
+    hazards: null,
+    depthWindow: null,
+    speech: null,
+    alarms: null,
+    weather: null,
+    track: null,
+    swing: null,
+    collision: null,
+    makeCrewLink: null,
+    anchorSources: null,
+    battery: null,
+    crewRules: null,
+    power: null,
+    presentation: null,
+    social: null,
+  };
+}
+
+/** The names of the parts that this core lacks. */
+export const missingParts = (parts: CoreParts): string[] =>
+  Object.entries(parts).flatMap(([name, part]) => (part === null ? [name] : []));

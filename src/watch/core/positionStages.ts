@@ -1,0 +1,107 @@
+// The stages that find out where the boat is: instruments, land, the position of all sources, the track's tag.
+import { crewDeviceNames } from "../../deviceNames.ts";
+import type { LatLon } from "../../geo.ts";
+import { isFiniteNumber } from "../../numbers.ts";
+import { UNLOCK_HOLD_MS } from "../../ops/quietFix.ts";
+import type { CoreInput } from "../input.ts";
+import type { CrewView } from "./partContracts.ts";
+import { always, clocked, type Stage } from "./stage.ts";
+
+export const positionStages = {
+  track: clocked(["track"], ({ track }, { input }, { crew }) => {
+    track.step(input, crew?.doc ?? null);
+  }),
+
+  crewForConsumers: always(["instruments"], ({ instruments }, step) => {
+    if (step.crewView) step.crewView = instruments.consumerCrew(step.crewView);
+  }),
+
+  select: clocked(["instruments"], ({ instruments }, step) => {
+    step.selection = instruments.step(step.coreInput, step.crewView, step.logs);
+  }),
+
+  barometerAnswer: always(["barometer"], ({ barometer }, { input }) => {
+    if (input.kind === "barometer") barometer.answered(input.none === true);
+  }),
+
+  barometer: clocked(["barometer"], ({ barometer, track }, { selection, requests }, { crew }, c) => {
+    const { pressure } = selection.snapshot;
+    const isOwnToGive = pressure === undefined || pressure.source === "BARO";
+    barometer.step(c, isOwnToGive && (track?.recording(crew?.doc ?? null) ?? false), requests);
+  }),
+
+  land: clocked(
+    ["release"],
+    ({ release, land, position }, { coreInput, crewView }, _, c) => {
+      release.step(c, coreInput);
+      const own = gpsFix(coreInput) ?? position?.ownFix ?? null;
+      land?.step(c, coreInput, landFocus(own, crewView, position?.aboard.view.boat ?? null));
+    },
+    { kind: "land-error" },
+  ),
+
+  position: always(["position"], ({ position, alarms, anchor, instruments, land }, step, core, c) => {
+    const source = anchor?.source;
+    step.positions = position.step(
+      step.coreInput,
+      step.selection.snapshot,
+      step.crewView,
+      source?.kind === "device" ? source.id : null,
+      {
+        fixesFlowing: core.screenOn && c !== null && c.m - core.screenOnAtM >= UNLOCK_HOLD_MS,
+        window: alarms?.heldDepthWindow ?? null,
+        instruments: c !== null && (instruments?.heard(c.t) ?? false),
+        anchor: anchor?.circle ?? null,
+        land,
+      },
+    );
+  }),
+
+  tag: always(["track", "position"], ({ track, position }, step, { crew }, c) => {
+    const { aboard } = position;
+    step.aboardTag = track.observe(aboard, aboard.view.boat?.stopped === true);
+    if (c !== null && step.aboardTag === true && step.coreInput.kind === "fix") {
+      track.taggedAboard(step.coreInput.fixTime, crew?.doc ?? null);
+    }
+  }),
+
+  sourceName: always(["anchor", "anchorSources"], ({ anchor, anchorSources }, step, { crew }) => {
+    const members = step.crewView?.members ?? [];
+    const nameOf = (id: string) => crewDeviceNames(members, crew?.selfId ?? null).get(id) ?? "";
+    step.sourceName = anchorSources.sourceLabel(anchor.source, nameOf);
+  }),
+
+  /** Where the boat was last known to lie is judged only by a device that left her there. */
+  judged: always(["position"], ({ position }, step) => {
+    const { boatPosition } = step.positions;
+    const isWithheld = boatPosition?.kind === "last-known" && !position.aboard.view.ashore;
+    step.judged = isWithheld ? null : boatPosition;
+  }),
+
+  swing: clocked(
+    ["swing", "anchor"],
+    ({ swing, anchor }, { coreInput }, _, c) => {
+      swing.binSwing(c, coreInput, anchor);
+    },
+    { kind: "swing-error" },
+  ),
+
+  trackFix: always(["position"], (_, step, core) => {
+    const { trackFix } = step.positions;
+    // The same observation may be given another wall time in each step.
+    const observedAt = trackFix && "observedAt" in trackFix ? trackFix.observedAt : undefined;
+    const key = JSON.stringify(observedAt === undefined ? trackFix : { ...trackFix, time: observedAt });
+    step.trackFixChanged = key !== core.trackFixKey;
+    core.trackFixKey = key;
+  }),
+} satisfies Record<string, Stage>;
+
+function gpsFix({ kind, source, lat, lon }: CoreInput): LatLon | null {
+  return kind === "fix" && source === "gps" && isFiniteNumber(lat) && isFiniteNumber(lon) ? { lat, lon } : null;
+}
+
+/** The points about which land is read, most important first. */
+function landFocus(own: LatLon | null, crew: CrewView | null, boat: LatLon | null): LatLon[] {
+  const crewFixes = crew?.members.map(({ fix }) => fix) ?? [];
+  return [own, ...crewFixes, boat].filter((point) => point !== null);
+}
