@@ -209,7 +209,7 @@ export class PositionSource {
 
 const textOrNull = (value: unknown) => (typeof value === "string" && value !== "" ? value : null);
 
-function parseOwnFix(input: CoreInput, now: number): OwnFix | null {
+export function parseOwnFix(input: CoreInput, now: number): OwnFix | null {
   const { lat, lon } = input;
   if (input.kind !== "fix" || input.source !== "gps") return null;
   if (!isFiniteNumber(lat) || !isFiniteNumber(lon) || !validLatLon(lat, lon)) return null;
