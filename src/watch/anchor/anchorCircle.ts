@@ -1,0 +1,30 @@
+// The anchor circle: which radius it may have, and how far from its centre the boat is judged to be.
+import { paramMax } from "../../config.ts";
+import { distanceM, type LatLon } from "../../geo.ts";
+import { isFiniteNumber, isPositiveNumber } from "../../numbers.ts";
+
+/** The longest rode, on the longest boat, with the widest margin. */
+export const MAX_ANCHOR_RADIUS_M = paramMax("maxRode") + paramMax("loa") + paramMax("swingBuffer");
+
+/** The radius in half metres below 10 m and in whole ones above; nothing when no circle may have it. */
+export function radiusMeters(radius: unknown): number | undefined {
+  if (!isFiniteNumber(radius)) return undefined;
+  const metres = radius < 10 ? Math.round(radius * 2) / 2 : Math.round(radius);
+  return metres >= 1 && metres <= MAX_ANCHOR_RADIUS_M ? metres : undefined;
+}
+
+export interface JudgedPoint extends LatLon {
+  /** The point to judge lies this far away, metres, on a bearing that nobody can tell. */
+  readonly withinM?: number;
+}
+
+/** How far the point is from the centre, or the least that it can be. */
+export function judgedDistanceM(centre: LatLon, point: JudgedPoint): number {
+  const distance = distanceM(centre, point);
+  return isPositiveNumber(point.withinM) ? Math.abs(distance - point.withinM) : distance;
+}
+
+/** How much further the boat may go before a held drag alarm sounds again. */
+export function dragHoldMargin(radius: number): number {
+  return radius / 2;
+}

@@ -1,0 +1,49 @@
+// When this device's anchor alarm was armed, and on which source.
+import { isRecord } from "../../json.ts";
+import { isFiniteNumber } from "../../numbers.ts";
+import { isSourceKey } from "./anchorSource.ts";
+
+/** Spans never overlap, and only the last of a list may be open. */
+export interface WatchSpan {
+  /** Wall ms. */
+  readonly from: number;
+  /** Null while the span is open. */
+  readonly to: number | null;
+  /** "boat", or "device:" and a member's id. */
+  readonly src: string;
+}
+
+export const WATCH_SPANS_KEPT = 32;
+
+/** One bad span refuses the list. */
+export function parseWatchSpans(value: unknown): WatchSpan[] | undefined {
+  if (!Array.isArray(value) || value.length > WATCH_SPANS_KEPT) return undefined;
+  const spans: WatchSpan[] = [];
+  let free: number | null = Number.NEGATIVE_INFINITY;
+  for (const entry of value) {
+    if (!isRecord(entry)) return undefined;
+    const { from, to, src } = entry;
+    if (!isFiniteNumber(from) || !isSourceKey(src) || free === null || from < free) return undefined;
+    if (to !== null && !(isFiniteNumber(to) && to >= from)) return undefined;
+    spans.push({ from, to, src });
+    free = to;
+  }
+  return spans;
+}
+
+/** The list with what is judged now, or nothing when it says so already. `src`: null while nothing is armed. */
+export function noteWatch(spans: readonly WatchSpan[], t: number, src: string | null): WatchSpan[] | undefined {
+  const last = spans.at(-1);
+  const open = last?.to === null ? last : undefined;
+  if ((open?.src ?? null) === src) return undefined;
+  // The clock may have been set back: a span never begins or ends before the one before it.
+  const at = last ? Math.max(t, last.to ?? last.from) : t;
+  const next = open ? [...spans.slice(0, -1), { ...open, to: at }] : [...spans];
+  if (src !== null) next.push({ from: at, to: null, src });
+  return next.slice(-WATCH_SPANS_KEPT);
+}
+
+/** The list with its open span closed, or nothing when none is open. */
+export function closeWatch(spans: readonly WatchSpan[], t: number): WatchSpan[] | undefined {
+  return noteWatch(spans, t, null);
+}
