@@ -3,10 +3,10 @@
 /** Whether each named source was ever seen to send a checksum: from then on a sentence of it without one is damaged. */
 export const checksumSources = new Map<string, boolean>();
 
-/** The exclusive-or of the text's character codes. */
-export function nmeaChecksum(body: string): number {
+/** The exclusive-or of the text's character codes, or of those in a part of it. */
+export function nmeaChecksum(text: string, start = 0, end = text.length): number {
   let sum = 0;
-  for (let i = 0; i < body.length; i++) sum ^= body.charCodeAt(i);
+  for (let i = start; i < end; i++) sum ^= text.charCodeAt(i);
   return sum;
 }
 
@@ -35,8 +35,7 @@ export function verifyNmeaChecksum(line: string): string[] | undefined {
   const text = line.trim();
   const star = text.lastIndexOf("*");
   if (!text.startsWith("$") || star < 0 || star + 2 >= text.length) return undefined;
-  const body = text.slice(1, star);
-  return writtenChecksum(text, star) === nmeaChecksum(body) ? body.split(",") : undefined;
+  return writtenChecksum(text, star) === nmeaChecksum(text, 1, star) ? text.slice(1, star).split(",") : undefined;
 }
 
 function hexDigit(code: number): number {

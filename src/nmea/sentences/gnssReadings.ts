@@ -83,28 +83,37 @@ export function motionFromVtg(sentence: NmeaSentence, time: number): MotionReadi
 export function qualityFromGga(sentence: NmeaSentence, time: number): GnssQualityReading | undefined | Invalid {
   const { fields } = sentence;
   const fixType = strictNum(fields[5]);
-  if (fixType === INVALID) return INVALID;
-  if (fixType === undefined) {
-    const saysNothing = num(fields[6]) === undefined && num(fields[7]) === undefined;
-    return saysNothing ? undefined : qualityReading(sentence, time, fields[7]);
-  }
-  if (!Number.isInteger(fixType) || fixType < 0 || fixType > 8) return INVALID;
-  return { ...qualityReading(sentence, time, fields[7]), fixType };
+  if (fixType === undefined) return saysNothing(fields) ? undefined : qualityReading(sentence, time, num(fields[7]));
+  if (fixType === INVALID || !Number.isInteger(fixType) || fixType < 0 || fixType > 8) return INVALID;
+  return qualityReading(sentence, time, num(fields[7]), fixType);
 }
 
 export function qualityFromGns(sentence: NmeaSentence, time: number): GnssQualityReading | undefined {
   const { fields } = sentence;
-  const saysNothing = isBlank(fields[5]) && num(fields[6]) === undefined && num(fields[7]) === undefined;
-  return saysNothing ? undefined : qualityReading(sentence, time, fields[7]);
+  if (isBlank(fields[5]) && saysNothing(fields)) return undefined;
+  return qualityReading(sentence, time, num(fields[7]));
+}
+
+/** Neither how many satellites there are nor how well they stand. */
+function saysNothing(fields: readonly string[]): boolean {
+  return num(fields[6]) === undefined && num(fields[7]) === undefined;
 }
 
 export function qualityFromGsa(sentence: NmeaSentence, time: number): GnssQualityReading | undefined {
-  return num(sentence.fields[15]) === undefined ? undefined : qualityReading(sentence, time, sentence.fields[15]);
+  const hdop = num(sentence.fields[15]);
+  return hdop === undefined ? undefined : qualityReading(sentence, time, hdop);
 }
 
-function qualityReading({ type, talker }: NmeaSentence, time: number, hdopField: Field): Draft<GnssQualityReading> {
-  const hdop = num(hdopField);
-  return hdop === undefined ? { source: type, talker, time } : { source: type, talker, time, hdop };
+function qualityReading(
+  { type, talker }: NmeaSentence,
+  time: number,
+  hdop: number | undefined,
+  fixType?: number,
+): GnssQualityReading {
+  const reading: Draft<GnssQualityReading> = { source: type, talker, time };
+  if (fixType !== undefined) reading.fixType = fixType;
+  if (hdop !== undefined) reading.hdop = hdop;
+  return reading;
 }
 
 export function gpsErrorFromPgrme({ type, talker, fields }: NmeaSentence, time: number): GpsErrorReading | undefined {

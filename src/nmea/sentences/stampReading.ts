@@ -1,5 +1,5 @@
 // Puts every value of a sentence on GPS time.
-import { DEVICE_CLOCK_MS, type Stamp } from "../../time/freshness.ts";
+import { DEVICE_CLOCK_MS, observationAge, type Stamp } from "../../time/freshness.ts";
 import { type ObservationClock, pageObservationClock } from "../../time/observationClock.ts";
 import { positionFields, sentenceObservationTime } from "../../time/utcLabel.ts";
 import type { Draft, InstrumentReading, SentenceReading } from "../reading.ts";
@@ -23,11 +23,13 @@ export function stampReading(reading: Draft<SentenceReading>, options: StampOpti
   if (values.length === 0) return reading;
   // Every value of a sentence was received at one moment and gets one stamp.
   const observed = observedStamp(reading, clock, m, options.source ?? "");
-  const stamp = observed.observedAt === undefined ? observed : (clock.project(observed, reading.time, m) ?? observed);
+  const { observedAt, uncertaintyMs } = observed;
+  if (observedAt === undefined || uncertaintyMs === undefined) return reading;
+  const time = reading.time - (observationAge(observed, clock.nowOrDevice(reading.time, m)) ?? 0);
   for (const value of values) {
-    value.time = stamp.time;
-    if (stamp.observedAt !== undefined) value.observedAt = stamp.observedAt;
-    if (stamp.uncertaintyMs !== undefined) value.uncertaintyMs = stamp.uncertaintyMs;
+    value.time = time;
+    value.observedAt = observedAt;
+    value.uncertaintyMs = uncertaintyMs;
   }
   return reading;
 }
