@@ -1,0 +1,192 @@
+// NMEA 2000 messages as the readings and AIS records that the other protocols end in too.
+import { validLatLon, wrap360 } from "../../geo.ts";
+import type { AisMessage } from "../aisRecord.ts";
+import type { InstrumentReading, InstrumentValues, SentenceReading } from "../reading.ts";
+import { type NmeaParseResult, parseNmeaSentence } from "../sentences/parseSentence.ts";
+import { aisPosition, aisStatic } from "./aisRecords.ts";
+import { N2kBits } from "./bits.ts";
+import { KELVIN_TO_C, type N2kFrame, radToDeg, sentenceFor, signedRadToDeg, speeds } from "./frame.ts";
+
+/** A known message whose fields make no reading or record gives null, an unknown one an empty answer. */
+export interface N2kDecoded {
+  readonly reading?: SentenceReading | null;
+  readonly ais?: AisMessage | null;
+}
+
+export type InstrumentFrame =
+  | { readonly kind: "0183"; readonly line: string; readonly t: number; readonly source: string }
+  | ({ readonly kind: "n2k" } & N2kFrame);
+
+export type IngestResult =
+  | NmeaParseResult
+  | { readonly ok: true; readonly ais: AisMessage }
+  | { readonly ok: false; readonly error: { readonly raw: string; readonly reason: "unsupported" } };
+
+/** One instrument message of either bus: what it says, or why it says nothing. */
+export function ingestInstrument(frame: InstrumentFrame): IngestResult {
+  if (frame.kind === "0183") return parseNmeaSentence(frame.line, frame.t, { source: frame.source });
+  const { reading, ais } = decodeN2kFrame(frame);
+  if (reading) return { ok: true, reading };
+  if (ais) return { ok: true, ais };
+  return { ok: false, error: { raw: `n2k:${frame.pgn}`, reason: "unsupported" } };
+}
+
+export function decodeN2kFrame(frame: N2kFrame): N2kDecoded {
+  switch (frame.pgn) {
+    case 129038:
+      return { ais: aisPosition(frame, "A") };
+    case 129039:
+      return { ais: aisPosition(frame, "B") };
+    case 129794:
+    case 129809:
+    case 129810:
+      return { ais: aisStatic(frame, frame.pgn) };
+  }
+  const read = READERS.get(frame.pgn);
+  if (!read) return {};
+  const made = read(new N2kBits(frame.data), (source) => ({ source, talker: "N2", time: frame.t }));
+  if (!made) return { reading: null };
+  const [type, values] = made;
+  return { reading: { sentence: sentenceFor(frame, type), time: frame.t, ...values } };
+}
+
+/** The sentence type that carries such data on the other bus, and its values. */
+type Made = readonly [type: string, values: Partial<InstrumentValues>] | null;
+/** Makes the stamp of a value that stands for that sentence type. */
+type Stamp = (source: string) => InstrumentReading;
+
+const READERS = new Map<number, (bits: N2kBits, stamp: Stamp) => Made>([
+  [127250, vesselHeading],
+  [127257, attitude],
+  [128259, speedThroughWater],
+  [128267, waterDepth],
+  [129025, rapidPosition],
+  [129026, rapidMotion],
+  [129029, gnssPosition],
+  [130306, wind],
+  [130310, (bits, stamp) => seaTemperature(kelvin(bits.u(8, 16), 0.01), stamp)],
+  [130311, (bits, stamp) => (bits.u(8, 6) === SEA ? seaTemperature(kelvin(bits.u(16, 16), 0.01), stamp) : null)],
+  [130312, (bits, stamp) => (bits.u(16, 8) === SEA ? seaTemperature(kelvin(bits.u(24, 16), 0.01), stamp) : null)],
+  [130316, (bits, stamp) => (bits.u(16, 8) === SEA ? seaTemperature(kelvin(bits.u(24, 24), 0.001), stamp) : null)],
+]);
+
+/** Direction references of headings and courses. */
+const TRUE_NORTH = 0;
+const MAGNETIC_NORTH = 1;
+/** Source of a temperature: the sea. */
+const SEA = 0;
+
+function vesselHeading(bits: N2kBits, stamp: Stamp): Made {
+  const headingDeg = radToDeg(scale(bits.u(8, 16), 1e-4));
+  const variationDeg = signedRadToDeg(scale(bits.s(40, 16), 1e-4));
+  const reference = bits.u(56, 2);
+  if (headingDeg === undefined) return null;
+  const variation = variationDeg === undefined ? {} : { variationDeg };
+  if (reference === TRUE_NORTH) return ["HDT", { heading: { ...stamp("HDT"), trueDeg: headingDeg, ...variation } }];
+  if (reference !== MAGNETIC_NORTH) return null;
+  const trueDeg = variationDeg === undefined ? {} : { trueDeg: wrap360(headingDeg + variationDeg) };
+  return ["HDG", { heading: { ...stamp("HDG"), magneticDeg: headingDeg, ...trueDeg, ...variation } }];
+}
+
+function attitude(bits: N2kBits, stamp: Stamp): Made {
+  const trimDeg = signedRadToDeg(scale(bits.s(24, 16), 1e-4));
+  const heelDeg = signedRadToDeg(scale(bits.s(40, 16), 1e-4));
+  if (trimDeg === undefined && heelDeg === undefined) return null;
+  const angles = { ...(heelDeg !== undefined && { heelDeg }), ...(trimDeg !== undefined && { trimDeg }) };
+  return ["XDR", { attitude: { ...stamp("XDR"), ...angles } }];
+}
+
+function speedThroughWater(bits: N2kBits, stamp: Stamp): Made {
+  const speedMps = scale(bits.u(8, 16), 0.01);
+  return speedMps === undefined ? null : ["VHW", { stw: { ...stamp("VHW"), ...speeds(speedMps) } }];
+}
+
+function waterDepth(bits: N2kBits, stamp: Stamp): Made {
+  const depthBelowTransducerM = scale(bits.u(8, 32), 0.01);
+  const offsetM = scale(bits.s(40, 16), 0.001);
+  // A sounder without a bottom sends 0.
+  if (!depthBelowTransducerM) return null;
+  const offset = offsetM === undefined ? {} : { offsetM };
+  return ["DPT", { depth: { ...stamp("DPT"), depthBelowTransducerM, reference: "transducer", ...offset } }];
+}
+
+function rapidPosition(bits: N2kBits, stamp: Stamp): Made {
+  const position = positionOf(scale(bits.s(0, 32), 1e-7), scale(bits.s(32, 32), 1e-7));
+  return position && ["GLL", { position: { ...stamp("GLL"), ...position } }];
+}
+
+function rapidMotion(bits: N2kBits, stamp: Stamp): Made {
+  const reference = bits.u(8, 2);
+  const cogTrueDeg = radToDeg(scale(bits.u(16, 16), 1e-4));
+  const sogMps = scale(bits.u(32, 16), 0.01);
+  if (sogMps === undefined) return null;
+  const course = reference === TRUE_NORTH && sogMps > 0 && cogTrueDeg !== undefined ? { cogTrueDeg } : {};
+  return ["VTG", { motion: { ...stamp("VTG"), sogMps, ...course } }];
+}
+
+/** Methods of a GNSS position, from 1: GNSS fix, differential, precise, RTK fixed, RTK float; the rest is no fix. */
+const LAST_FIX_METHOD = 5;
+const LAST_METHOD = 12;
+
+/** Without a fix it still gives the quality: the reading then withdraws this talker's position. */
+function gnssPosition(bits: N2kBits, stamp: Stamp): Made {
+  const position = positionOf(scaleBig(bits.sBig(56, 64), 1e-16), scaleBig(bits.sBig(120, 64), 1e-16));
+  const method = bits.u(252, 4) ?? 0;
+  const hdop = scale(bits.s(272, 16), 0.01);
+  if (!position) return null;
+  const gnssQuality = {
+    ...stamp("GGA"),
+    ...(method >= 1 && method <= LAST_METHOD && { fixType: method }),
+    ...(hdop !== undefined && { hdop }),
+  };
+  const fixed = method >= 1 && method <= LAST_FIX_METHOD;
+  return ["GGA", fixed ? { gnssQuality, position: { ...stamp("GGA"), ...position } } : { gnssQuality }];
+}
+
+/** References of a wind angle. */
+const WIND = { trueNorth: 0, magneticNorth: 1, apparent: 2, trueToBoat: 3, trueToWater: 4 } as const;
+
+function wind(bits: N2kBits, stamp: Stamp): Made {
+  const speedMps = scale(bits.u(8, 16), 0.01);
+  const angleDeg = radToDeg(scale(bits.u(24, 16), 1e-4));
+  if (speedMps === undefined) return null;
+  const speed = speeds(speedMps);
+  const angle = angleDeg === undefined ? {} : { angleDeg };
+  switch (bits.u(40, 3)) {
+    case WIND.trueNorth: {
+      const direction = angleDeg === undefined ? {} : { directionTrueDeg: angleDeg };
+      return ["MWD", { trueWindDirection: { ...stamp("MWD"), ...direction, ...speed } }];
+    }
+    case WIND.magneticNorth: {
+      const direction = angleDeg === undefined ? {} : { directionMagneticDeg: angleDeg };
+      return ["MWD", { trueWindDirection: { ...stamp("MWD"), ...direction, ...speed } }];
+    }
+    case WIND.apparent:
+      return ["MWV", { apparentWind: { ...stamp("MWV"), ...angle, ...speed } }];
+    case WIND.trueToBoat:
+    case WIND.trueToWater:
+      return ["MWV", { trueWindAngle: { ...stamp("MWV"), ...angle, ...speed } }];
+    default:
+      return null;
+  }
+}
+
+function seaTemperature(celsius: number | undefined, stamp: Stamp): Made {
+  return celsius === undefined ? null : ["MTW", { waterTemperature: { ...stamp("MTW"), celsius } }];
+}
+
+function positionOf(lat: number | undefined, lon: number | undefined): { lat: number; lon: number } | null {
+  return lat !== undefined && lon !== undefined && validLatLon(lat, lon) ? { lat, lon } : null;
+}
+
+function scale(raw: number | undefined, resolution: number): number | undefined {
+  return raw === undefined ? undefined : raw * resolution;
+}
+
+function scaleBig(raw: bigint | undefined, resolution: number): number | undefined {
+  return raw === undefined ? undefined : Number(raw) * resolution;
+}
+
+function kelvin(raw: number | undefined, resolution: number): number | undefined {
+  return raw === undefined ? undefined : raw * resolution + KELVIN_TO_C;
+}

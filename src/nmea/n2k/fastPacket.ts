@@ -1,0 +1,73 @@
+// Joins the CAN frames of a long NMEA 2000 message.
+import type { N2kFrame } from "./frame.ts";
+
+/** The messages that are read and come in several frames; all others are taken as they are. */
+export const FAST_PACKET_PGNS: ReadonlySet<number> = new Set([129029, 129038, 129039, 129794, 129809, 129810]);
+
+/** How long a message may take from its first frame. */
+export const DEFAULT_TIMEOUT_MS = 750;
+
+/** Six bytes in the first frame and seven in each of 31 others. */
+export const MESSAGE_MAX_BYTES = 6 + 31 * 7;
+
+export interface PendingMessage {
+  readonly first: N2kFrame;
+  readonly bytes: Uint8Array;
+  gathered: number;
+  expectedFrame: number;
+}
+
+export class FastPacketReassembler {
+  readonly timeoutMs: number;
+  /** By sender, kind and sequence number: at most one message each. Oldest first frame first. */
+  readonly pending = new Map<string, PendingMessage>();
+
+  constructor(options: { readonly timeoutMs?: number } = {}) {
+    this.timeoutMs = options.timeoutMs ?? DEFAULT_TIMEOUT_MS;
+  }
+
+  /** The frame itself, a whole joined message, or nothing while one is incomplete or when a frame of it was lost. */
+  accept(frame: N2kFrame): N2kFrame | undefined {
+    this.expire(frame.t);
+    if (!FAST_PACKET_PGNS.has(frame.pgn)) return frame;
+    const [control, total] = frame.data;
+    if (control === undefined || total === undefined) return undefined;
+    const key = `${frame.source}:${frame.src}:${frame.pgn}:${control >> 5}`;
+    const counter = control & 0x1f;
+    return counter === 0 ? this.#begin(key, frame, total) : this.#goOn(key, frame, counter);
+  }
+
+  /** Drops every message whose first frame is too old. */
+  expire(t: number): void {
+    for (const [key, { first }] of this.pending) if (t - first.t > this.timeoutMs) this.pending.delete(key);
+  }
+
+  #begin(key: string, first: N2kFrame, total: number): N2kFrame | undefined {
+    this.pending.delete(key);
+    if (total === 0 || total > MESSAGE_MAX_BYTES) return undefined;
+    const start = first.data.subarray(2, Math.min(8, 2 + total));
+    if (start.length === total) return { ...first, data: start.slice() };
+    const bytes = new Uint8Array(total);
+    bytes.set(start);
+    this.pending.set(key, { first, bytes, gathered: start.length, expectedFrame: 1 });
+    return undefined;
+  }
+
+  /** Frames come in order: a lost or repeated one loses the whole message. */
+  #goOn(key: string, frame: N2kFrame, counter: number): N2kFrame | undefined {
+    const message = this.pending.get(key);
+    if (!message) return undefined;
+    if (message.expectedFrame !== counter) {
+      this.pending.delete(key);
+      return undefined;
+    }
+    const { first, bytes, gathered } = message;
+    const more = frame.data.subarray(1, 1 + bytes.length - gathered);
+    bytes.set(more, gathered);
+    message.gathered += more.length;
+    message.expectedFrame += 1;
+    if (message.gathered < bytes.length) return undefined;
+    this.pending.delete(key);
+    return { ...first, t: frame.t, data: bytes };
+  }
+}
