@@ -79,6 +79,14 @@ it("passes over a late fix, unless the held velocity is itself long past", () =>
   expect(afterClockSetBack.velocity.ve).toBe(0);
 });
 
+it("finds the velocity again after the clock was set back in the middle of a gap", () => {
+  const filter = sail([...upTo(8), 11], 2);
+  expect(filter.awaitingChord).toBe(true);
+  for (const s of upTo(30)) filter.update({ ...fixAt(12 + s, 2), time: s * 1000 - 3_600_000 }, 12_000 + s * 1000);
+  expect(filter.awaitingChord).toBe(false);
+  expect(filter.motion(false, 42_000)).toEqual({ v: filter.velocity });
+});
+
 it("keeps the motion through a change of source, whose first velocity must prove itself", () => {
   const filter = sail(upTo(8), 2);
   filter.sourceChanged();

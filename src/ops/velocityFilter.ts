@@ -167,7 +167,9 @@ function stepFilter(
   const ageS = (time: number) => (fix.time - time) / 1000;
   const stands = <T extends { readonly t: number }>(value: T | null) =>
     value && ageS(value.t) <= COG_GAP_S ? value : null;
-  const gapStart = missed ? fix.time : state.since;
+  // A gap that begins long after this fix is one from before the clock was set back.
+  const since = state.since !== null && ageS(state.since) < -COG_GAP_S ? null : state.since;
+  const gapStart = missed ? fix.time : since;
 
   if (velocity === null) {
     const bareSpeed =

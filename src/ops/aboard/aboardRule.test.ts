@@ -69,6 +69,15 @@ describe("goes ashore", () => {
     expect(broken.verdict).toBe("aboard");
   });
 
+  it("also after the clock was set back by an hour", () => {
+    const outing = new Outing().for(100, { own: 300, ground: land });
+    outing.t -= 3_600_000;
+    expect(outing.for(181, { own: 300, ground: land }).verdict).toBe("ashore: land");
+    outing.for(1, {});
+    outing.t -= 3_600_000;
+    expect(outing.for(181, {}).for(1, { instruments: true }).verdict).toBe("aboard: instruments");
+  });
+
   it("not on a coarse outline of land, unless another source lies well apart and not on land", () => {
     const ground = (_lat: number, lon: number): Ground => (lon > eastOf(200).lon ? "land" : "coast");
     const coarse = { own: 300, ground, coarse: () => true };

@@ -130,8 +130,10 @@ export class AboardRule {
     const { t, own, loa } = step;
     const trusted = own && own.acc <= ACCURACY_TRUST_M && observationFresh(own, t, FRESHNESS_MS.position) ? own : null;
     const lastOwnAt = this.ownTrail.lastAt;
-    // Evidence counts only while it is seen without a break.
-    if (!trusted || lastOwnAt === null || trusted.time - lastOwnAt >= FRESHNESS_MS.position) this.since.clear();
+    // Evidence counts only while it is seen without a break, and on one clock.
+    if (!trusted || lastOwnAt === null || Math.abs(trusted.time - lastOwnAt) >= FRESHNESS_MS.position) {
+      this.since.clear();
+    }
     if (own) this.ownTrail.add(own, own.time);
     const moving = (this.ownTrail.speedMps ?? 0) >= MOVING_MPS;
 
@@ -182,7 +184,8 @@ export class AboardRule {
   /** Whether the instrument link is heard again after a long silence. */
   private followLink({ t, instruments }: AboardStep): boolean {
     const back = instruments && this.linkGone !== null && t - this.linkGone >= LINK_GONE_MS;
-    const gone = instruments ? null : (this.linkGone ?? t);
+    // Never later than now, or a clock that is set back would put off the return.
+    const gone = instruments ? null : Math.min(this.linkGone ?? t, t);
     if (gone !== this.linkGone && this.ashore) this.mark();
     this.linkGone = gone;
     return back;

@@ -19,8 +19,9 @@ export class Trail {
 
   add({ lat, lon }: LatLon, t: number): void {
     const last = this.lastAt;
-    if (last !== null && t <= last) return;
-    if (last !== null && t - last > TRAIL_MS) this.points = [];
+    // A position from long before the last one means that the clock was set back.
+    if (last !== null && Math.abs(t - last) > TRAIL_MS) this.points = [];
+    else if (last !== null && t <= last) return;
     this.points.push({ lat, lon, t });
     while (this.points.length > 2 && t - (this.points[1]?.t ?? t) >= TRAIL_MS) this.points.shift();
   }
