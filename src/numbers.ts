@@ -25,9 +25,14 @@ export function round(value: number, decimals: number): number {
   return Math.round(value * scale) / scale;
 }
 
+/** A sorted copy. */
+export function ascending(values: ArrayLike<number>): Float64Array {
+  return new Float64Array(values).sort();
+}
+
 /** The middle value, the mean of the two middle ones for an even count; not a number for an empty list. */
 export function median(values: ArrayLike<number>): number {
-  const sorted = Float64Array.from(values).sort();
+  const sorted = ascending(values);
   const middle = sorted.length >> 1;
   const upper = sorted[middle] ?? Number.NaN;
   return sorted.length % 2 === 1 ? upper : ((sorted[middle - 1] ?? Number.NaN) + upper) / 2;
@@ -35,7 +40,11 @@ export function median(values: ArrayLike<number>): number {
 
 /** The element at that fraction of the ascending list, rounded down: 0.5 gives the lower median. 0 for an empty list. */
 export function quantile(values: ArrayLike<number>, fraction: number): number {
-  const sorted = Float64Array.from(values).sort();
+  return quantileOfSorted(ascending(values), fraction);
+}
+
+/** The same of a list that is ascending already. */
+export function quantileOfSorted(sorted: ArrayLike<number>, fraction: number): number {
   return sorted[Math.floor((sorted.length - 1) * fraction)] ?? 0;
 }
 

@@ -15,6 +15,7 @@ function sentence(label: number, lateMs: number, more: Partial<TimingRequest> = 
     m,
     receipt: T0 + m,
     receiptIsGpsTime: true,
+    position: undefined,
     ...more,
   };
 }
@@ -139,7 +140,6 @@ test("made-up talkers do not pile up", () => {
   for (let i = 0; i < 5000; i += 1) {
     timing.time(sentence(i, 0, { talker: `T${i}`, position: [String(i), "0"] }));
   }
-  const held = timing as unknown as { streams: Map<string, unknown>; talkers: Map<string, unknown> };
-  expect(held.streams.size).toBeLessThanOrEqual(256);
-  expect(held.talkers.size).toBeLessThanOrEqual(256);
+  const held = timing as unknown as { talkers: Map<string, unknown> };
+  expect(held.talkers.size).toBeLessThanOrEqual(64);
 });

@@ -1,5 +1,5 @@
 // Learns for each stream of sentences whether its UTC labels tell when the values were measured.
-import { quantile } from "../numbers.ts";
+import { ascending, quantile, quantileOfSorted } from "../numbers.ts";
 import { DEVICE_CLOCK_MS } from "./freshness.ts";
 import { differ } from "./utcLabel.ts";
 
@@ -25,8 +25,8 @@ const EXCESS_RUN = 3;
 const GAP_RESET_MS = 10_000;
 const CHANGES_KEPT = 32;
 const DEFAULT_PERIOD_MS = 1000;
-/** Streams and talkers are named by the sentences themselves, so garbage could make any number of them. */
-const STREAMS_KEPT = 256;
+/** Talkers are named by the sentences themselves, so garbage could make any number of them. */
+const TALKERS_KEPT = 64;
 /** More labels than a receiver sends in the time they are kept for. */
 const LABELS_KEPT = 256;
 
@@ -42,7 +42,8 @@ export interface TimingRequest {
   /** The receipt on GPS time while that is known, else on this device's clock. */
   readonly receipt: number;
   readonly receiptIsGpsTime: boolean;
-  readonly position?: readonly [lat: string, lon: string];
+  /** The texts of its latitude and longitude. */
+  readonly position: readonly [lat: string, lon: string] | undefined;
 }
 
 /** Stamp at the label, moved by what this device's clock is off; or at the receipt less a delay. */
@@ -57,20 +58,20 @@ export interface TimingChange {
   readonly why: string;
 }
 
+/** One sentence type of one talker. */
 interface Stream {
-  readonly name: Pick<TimingChange, "source" | "sentence">;
   rule: "label" | "send";
   n: number;
   lastM: number;
   lastLabel: number;
   /** Increases of the label from one sentence to the next, and their median. */
-  readonly steps: number[];
+  readonly steps: Recent;
   periodMs: number;
   /** Monotonic receipt less label: only its changes mean anything. */
-  readonly trail: number[];
-  readonly lags: number[];
+  readonly trail: Recent;
+  readonly lags: Recent;
   /** How much later than the quickest of the trail each sentence came, with the median and 95th percentile. */
-  readonly residuals: number[];
+  readonly residuals: Recent;
   queuedMs: number;
   jitterMs: number;
   /** The least lateness of the running block of sentences, and of each completed one. */
@@ -82,15 +83,29 @@ interface Stream {
   excessRun: number;
 }
 
-/** What the positions of one talker say: a held label covers several fixes. */
-interface Evidence {
-  readonly labels: Map<number, Map<string, readonly string[]>>;
-  readonly snapshots: Set<number>;
+interface Talker {
+  readonly source: string;
+  readonly name: string;
+  lastM: number;
+  readonly streams: Map<string, Stream>;
+  evidence: Evidence;
 }
 
+/** What the positions of one talker say: a held label covers several fixes. */
+interface Evidence {
+  /** The positions that each sentence type carried under a label. */
+  readonly labels: Map<number, Map<string, Position>>;
+  /** The labels that covered two different positions. */
+  readonly snapshots: Set<number>;
+  lastLabel: number;
+}
+
+type Position = NonNullable<TimingRequest["position"]>;
+
+const AT_LABEL: TimingAnswer = { at: "label", clockErrorMs: 0 };
+
 export class SentenceTiming {
-  private readonly streams = new Map<string, Stream>();
-  private readonly talkers = new Map<string, Evidence>();
+  private readonly talkers = new Map<string, Talker>();
   private waiting: TimingChange[] = [];
 
   /** What changed since this was last asked. */
@@ -101,33 +116,28 @@ export class SentenceTiming {
   }
 
   time(request: TimingRequest): TimingAnswer {
-    const { source, talker, type, m, label } = request;
-    const key = `${source}\0${talker}${type}`;
-    const talkerKey = `${source}\0${talker}`;
-    const stream = this.streamOf(key, talkerKey, request);
-    const lateness = m - label;
+    const talker = this.talkerOf(request);
+    const stream = this.streamOf(talker, request);
+    const lateness = request.m - request.label;
     follow(stream, request, lateness);
-    const evidence = request.position ? this.countEvidence(talkerKey, type, label, request.position) : 0;
+    const evidence = request.position ? countEvidence(talker.evidence, request, request.position) : 0;
 
     if (stream.rule === "label") {
       const why = whyHeld(stream, evidence);
-      if (why === undefined) return { at: "label", clockErrorMs: clockError(stream, request) };
+      if (why === undefined) return atLabel(stream, request);
       stream.rule = "send";
-      this.record(stream, why);
+      this.record(talker, request.type, "send", why);
     }
 
     const lowest = Math.min(stream.lowestBlock, stream.blockLeast);
     const excess = Math.max(0, lateness - (lowest + stream.periodMs + stream.jitterMs));
     stream.excessRun = excess > 0 ? stream.excessRun + 1 : 0;
     if (stream.excessRun >= EXCESS_RUN) {
-      this.forget(
-        key,
-        talkerKey,
-        `its UTC fell ${Math.round(excess)} ms further behind than a held label does: the receiver may have lost its fix, or the source or link changed`,
-      );
-      return { at: "label", clockErrorMs: 0 };
+      const behind = `its UTC fell ${Math.round(excess)} ms further behind than a held label does`;
+      this.forget(talker, request.type, `${behind}: the receiver may have lost its fix, or the source or link changed`);
+      return AT_LABEL;
     }
-    const learned = stream.residuals.length >= TRAIL;
+    const learned = stream.residuals.count >= TRAIL;
     return {
       at: "receipt",
       delayMs: Math.round((learned ? SOURCE_LATENCY_MS + stream.queuedMs : START_LATENCY_MS) + excess),
@@ -135,90 +145,109 @@ export class SentenceTiming {
     };
   }
 
-  private streamOf(key: string, talkerKey: string, { source, talker, type, m }: TimingRequest): Stream {
-    const known = this.streams.get(key);
-    if (known && m >= known.lastM && m - known.lastM <= GAP_RESET_MS) return known;
-    if (known) {
-      const pause = Math.round((m - known.lastM) / 1000);
-      this.forget(key, talkerKey, `its ${pause} s pause may have been a change of source`);
+  private talkerOf({ source, talker: name, m }: TimingRequest): Talker {
+    const key = `${source}\0${name}`;
+    let talker = this.talkers.get(key);
+    if (!talker) {
+      if (this.talkers.size >= TALKERS_KEPT) this.dropQuietest();
+      talker = { source, name, lastM: m, streams: new Map(), evidence: noEvidence() };
+      this.talkers.set(key, talker);
     }
-    const stream: Stream = {
-      name: { source, sentence: talker + type },
-      rule: "label",
-      n: 0,
-      lastM: m,
-      lastLabel: Number.NEGATIVE_INFINITY,
-      steps: [],
-      periodMs: DEFAULT_PERIOD_MS,
-      trail: [],
-      lags: [],
-      residuals: [],
-      queuedMs: 0,
-      jitterMs: 0,
-      blockLeast: Number.POSITIVE_INFINITY,
-      blockCount: 0,
-      blocks: [],
-      lowestBlock: Number.POSITIVE_INFINITY,
-      highestBlock: Number.NEGATIVE_INFINITY,
-      excessRun: 0,
-    };
-    if (this.streams.size >= STREAMS_KEPT) this.dropQuietest();
-    this.streams.set(key, stream);
-    return stream;
+    talker.lastM = m;
+    return talker;
   }
 
   private dropQuietest(): void {
     let quietest: string | undefined;
     let since = Number.POSITIVE_INFINITY;
-    for (const [key, { lastM }] of this.streams) {
+    for (const [key, { lastM }] of this.talkers) {
       if (lastM >= since) continue;
       quietest = key;
       since = lastM;
     }
-    if (quietest !== undefined) this.streams.delete(quietest);
+    if (quietest !== undefined) this.talkers.delete(quietest);
+  }
+
+  private streamOf(talker: Talker, { type, m }: TimingRequest): Stream {
+    const known = talker.streams.get(type);
+    if (known && m >= known.lastM && m - known.lastM <= GAP_RESET_MS) return known;
+    if (known) {
+      const pause = Math.round((m - known.lastM) / 1000);
+      this.forget(talker, type, `its ${pause} s pause may have been a change of source`);
+    }
+    const stream = newStream(m);
+    talker.streams.set(type, stream);
+    return stream;
   }
 
   /** The stream starts anew with its next sentence, and the talker's positions prove nothing any more. */
-  private forget(key: string, talkerKey: string, why: string): void {
-    const stream = this.streams.get(key);
-    this.streams.delete(key);
-    this.talkers.delete(talkerKey);
-    if (stream?.rule !== "send") return;
-    stream.rule = "label";
-    this.record(stream, `${why}: stamped at its own UTC again until shown otherwise`);
+  private forget(talker: Talker, type: string, why: string): void {
+    const rule = talker.streams.get(type)?.rule;
+    talker.streams.delete(type);
+    talker.evidence = noEvidence();
+    if (rule === "send") {
+      this.record(talker, type, "label", `${why}: stamped at its own UTC again until shown otherwise`);
+    }
   }
 
-  private record(stream: Stream, why: string): void {
-    keepLast(this.waiting, { ...stream.name, rule: stream.rule, why }, CHANGES_KEPT);
+  private record({ source, name }: Talker, type: string, rule: TimingChange["rule"], why: string): void {
+    this.waiting.push({ source, sentence: name + type, rule, why });
+    if (this.waiting.length > CHANGES_KEPT) this.waiting.shift();
   }
+}
 
-  /** How many recent labels covered two different positions, this sentence's own included. */
-  private countEvidence(talkerKey: string, type: string, label: number, position: readonly string[]): number {
-    let evidence = this.talkers.get(talkerKey);
-    if (!evidence) {
-      evidence = { labels: new Map(), snapshots: new Set() };
-      dropOldest(this.talkers, STREAMS_KEPT - 1);
-      this.talkers.set(talkerKey, evidence);
-    }
-    const { labels, snapshots } = evidence;
-    for (const other of labels.keys()) if (Math.abs(other - label) > LABELS_KEPT_MS) labels.delete(other);
-    for (const other of snapshots) if (Math.abs(other - label) > SNAPSHOT_WINDOW_MS) snapshots.delete(other);
-    let seen = labels.get(label);
-    if (!seen) {
-      seen = new Map();
-      dropOldest(labels, LABELS_KEPT - 1);
-      labels.set(label, seen);
-    }
-    if (!snapshots.has(label)) {
-      for (const [otherType, other] of seen) {
-        if (otherType === type || !differ(other, position)) continue;
-        dropOldest(snapshots, LABELS_KEPT - 1);
-        snapshots.add(label);
-        break;
-      }
-    }
-    seen.set(type, position);
-    return snapshots.size;
+function newStream(m: number): Stream {
+  return {
+    rule: "label",
+    n: 0,
+    lastM: m,
+    lastLabel: Number.NEGATIVE_INFINITY,
+    steps: new Recent(BLOCK),
+    periodMs: DEFAULT_PERIOD_MS,
+    trail: new Recent(TRAIL),
+    lags: new Recent(TRAIL),
+    residuals: new Recent(RESIDUALS),
+    queuedMs: 0,
+    jitterMs: 0,
+    blockLeast: Number.POSITIVE_INFINITY,
+    blockCount: 0,
+    blocks: [],
+    lowestBlock: Number.POSITIVE_INFINITY,
+    highestBlock: Number.NEGATIVE_INFINITY,
+    excessRun: 0,
+  };
+}
+
+function noEvidence(): Evidence {
+  return { labels: new Map(), snapshots: new Set(), lastLabel: Number.NEGATIVE_INFINITY };
+}
+
+/** How many recent labels covered two different positions, this sentence's own included. */
+function countEvidence(evidence: Evidence, { type, label }: TimingRequest, position: Position): number {
+  const { labels, snapshots } = evidence;
+  if (label !== evidence.lastLabel) {
+    const forward = label > evidence.lastLabel;
+    forgetFar(labels, label, LABELS_KEPT_MS, forward);
+    forgetFar(snapshots, label, SNAPSHOT_WINDOW_MS, forward);
+    evidence.lastLabel = label;
+  }
+  let seen = labels.get(label);
+  if (!seen) {
+    seen = new Map();
+    labels.set(label, seen);
+  }
+  if (seen.size > 0 && !snapshots.has(label)) {
+    for (const [otherType, other] of seen) if (otherType !== type && differ(other, position)) snapshots.add(label);
+  }
+  seen.set(type, position);
+  return snapshots.size;
+}
+
+/** Drops the labels too far from this one. Labels that only grow stand in order, and the first near one ends the search. */
+function forgetFar(labels: Map<number, unknown> | Set<number>, label: number, limitMs: number, inOrder: boolean): void {
+  for (const other of labels.keys()) {
+    if (Math.abs(other - label) > limitMs || labels.size >= LABELS_KEPT) labels.delete(other);
+    else if (inOrder) return;
   }
 }
 
@@ -227,14 +256,14 @@ function follow(stream: Stream, { label, m, receipt }: TimingRequest, lateness: 
   if (stream.n > 0 && label > stream.lastLabel) {
     const step = label - stream.lastLabel;
     // A steady stream drops the same step that it adds, and its median stands.
-    if (keepLast(stream.steps, step, BLOCK) !== step) stream.periodMs = quantile(stream.steps, 0.5);
+    if (stream.steps.push(step) !== step) stream.periodMs = quantile(stream.steps.values(), 0.5);
   }
   stream.n += 1;
   stream.lastM = m;
   stream.lastLabel = label;
-  keepLast(stream.trail, lateness, TRAIL);
-  keepLast(stream.lags, receipt - label, TRAIL);
-  keepLast(stream.residuals, lateness - Math.min(...stream.trail), RESIDUALS);
+  stream.trail.push(lateness);
+  stream.lags.push(receipt - label);
+  stream.residuals.push(lateness - stream.trail.least());
   stream.blockLeast = Math.min(stream.blockLeast, lateness);
   stream.blockCount += 1;
   if (stream.blockCount === BLOCK) completeBlock(stream, m);
@@ -253,17 +282,18 @@ function completeBlock(stream: Stream, m: number): void {
     stream.lowestBlock = Math.min(stream.lowestBlock, least);
     stream.highestBlock = Math.max(stream.highestBlock, least);
   }
-  stream.queuedMs = quantile(residuals, 0.5);
-  stream.jitterMs = quantile(residuals, 0.95);
+  const sorted = ascending(residuals.values());
+  stream.queuedMs = quantileOfSorted(sorted, 0.5);
+  stream.jitterMs = quantileOfSorted(sorted, 0.95);
 }
 
 /** Why the labels of a stream are held ones, or nothing while they may be the times of its fixes. */
 function whyHeld(stream: Stream, evidence: number): string | undefined {
   if (stream.n < BLOCK) return undefined;
-  const leastLag = Math.min(...stream.lags);
+  const leastLag = stream.lags.least();
   if (leastLag < -DEVICE_CLOCK_MS || leastLag >= HELD_LAG_MAX_MS) return undefined;
   const heldMs = stream.periodMs + stream.jitterMs;
-  if (Math.max(...stream.trail) - Math.min(...stream.trail) > heldMs) return undefined;
+  if (stream.trail.most() - stream.trail.least() > heldMs) return undefined;
   if (evidence >= SNAPSHOT_EVIDENCE) {
     return `${evidence} of its UTC seconds each carried two different positions: each was taken when sent, so it is stamped at its receipt`;
   }
@@ -275,24 +305,49 @@ function whyHeld(stream: Stream, evidence: number): string | undefined {
 }
 
 /**
- * How far this device's clock is off the receiver's, once a stream has shown it. Without it a computer whose clock is
- * some seconds wrong, and that has no GPS time to tell, takes every position of the boat's GPS for an old one.
+ * At the label, moved by what this device's clock is off once the stream has shown it. Otherwise a computer whose clock
+ * is some seconds wrong, and that has no GPS time to tell, takes every position of the boat's GPS for an old one.
  */
-function clockError(stream: Stream, request: TimingRequest): number {
-  if (request.receiptIsGpsTime || stream.n < BLOCK) return 0;
-  const least = Math.min(...stream.lags);
-  return Math.abs(least) > DEVICE_CLOCK_MS ? least : 0;
+function atLabel(stream: Stream, request: TimingRequest): TimingAnswer {
+  if (request.receiptIsGpsTime || stream.n < BLOCK) return AT_LABEL;
+  const least = stream.lags.least();
+  return Math.abs(least) > DEVICE_CLOCK_MS ? { at: "label", clockErrorMs: least } : AT_LABEL;
 }
 
-/** Appends the value. Answers the one that had to go for it. */
-function keepLast<T>(list: T[], value: T, limit: number): T | undefined {
-  list.push(value);
-  return list.length > limit ? list.shift() : undefined;
-}
+/** The newest numbers of a stream, as many as it was made for. */
+class Recent {
+  count = 0;
+  private readonly ring: Float64Array;
+  private next = 0;
 
-function dropOldest(table: Map<unknown, unknown> | Set<unknown>, limit: number): void {
-  for (const key of table.keys()) {
-    if (table.size <= limit) return;
-    table.delete(key);
+  constructor(limit: number) {
+    this.ring = new Float64Array(limit);
+  }
+
+  /** Answers the number that had to go for this one. */
+  push(value: number): number | undefined {
+    const full = this.count === this.ring.length;
+    const dropped = full ? this.ring[this.next] : undefined;
+    this.ring[this.next] = value;
+    this.next = (this.next + 1) % this.ring.length;
+    if (!full) this.count += 1;
+    return dropped;
+  }
+
+  /** In no order. */
+  values(): Float64Array {
+    return this.ring.subarray(0, this.count);
+  }
+
+  least(): number {
+    let least = Number.POSITIVE_INFINITY;
+    for (let i = 0; i < this.count; i += 1) least = Math.min(least, this.ring[i] as number);
+    return least;
+  }
+
+  most(): number {
+    let most = Number.NEGATIVE_INFINITY;
+    for (let i = 0; i < this.count; i += 1) most = Math.max(most, this.ring[i] as number);
+    return most;
   }
 }

@@ -5,6 +5,9 @@ const HALF_DAY_MS = DAY_MS / 2;
 /** The GPS counts its weeks modulo 1024: a receiver past its rollover sends a date that lies this far back. */
 const ROLLOVER_MS = 1024 * 7 * DAY_MS;
 
+/** From the seventh character of a time on. */
+const FRACTION = /^.{6}\.\d+$/;
+
 type Fields = readonly string[];
 
 /** The field that holds the UTC time of day. */
@@ -40,21 +43,30 @@ export function sentenceObservationTime(type: string, fields: Fields, referenceM
   return referenceMs - label > HALF_DAY_MS ? label + DAY_MS : label;
 }
 
+/** hhmmss, with or without a fraction. */
 function timeOfDayMs(text: string): number | undefined {
-  const match = /^(\d\d)(\d\d)(\d\d(?:\.\d+)?)$/.exec(text);
-  if (!match) return undefined;
-  const [hours, minutes, seconds] = [Number(match[1]), Number(match[2]), Number(match[3])];
-  if (hours > 23 || minutes > 59 || seconds >= 60) return undefined;
-  return hours * 3_600_000 + minutes * 60_000 + Math.round(seconds * 1000);
+  const hours = twoDigits(text, 0);
+  const minutes = twoDigits(text, 2);
+  const seconds = twoDigits(text, 4);
+  if (!(hours <= 23 && minutes <= 59 && seconds <= 59)) return undefined;
+  const whole = (hours * 3600 + minutes * 60 + seconds) * 1000;
+  if (text.length === 6) return whole;
+  return FRACTION.test(text) ? whole + Math.round(Number(text.slice(6)) * 1000) : undefined;
+}
+
+function twoDigits(text: string, at: number): number {
+  const tens = text.charCodeAt(at) - 48;
+  const ones = text.charCodeAt(at + 1) - 48;
+  return tens >= 0 && tens <= 9 && ones >= 0 && ones <= 9 ? tens * 10 + ones : Number.NaN;
 }
 
 /** Midnight of the date that the sentence itself gives. A day or month out of range carries over. */
 function ownDay(type: string, fields: Fields): number | undefined {
   if (type === "RMC") {
-    const match = /^(\d\d)(\d\d)(\d\d)$/.exec(fields[8] ?? "");
-    if (!match) return undefined;
-    const year = Number(match[3]);
-    return Date.UTC(year + (year < 80 ? 2000 : 1900), Number(match[2]) - 1, Number(match[1]));
+    const date = fields[8] ?? "";
+    const year = twoDigits(date, 4);
+    const midnight = Date.UTC(year + (year < 80 ? 2000 : 1900), twoDigits(date, 2) - 1, twoDigits(date, 0));
+    return date.length === 6 && Number.isFinite(midnight) ? midnight : undefined;
   }
   const [, day, month, year] = fields;
   return type === "ZDA" && day && month && year ? Date.UTC(Number(year), Number(month) - 1, Number(day)) : undefined;

@@ -22,10 +22,10 @@ export function stampReading(reading: Draft<SentenceReading>, options: StampOpti
   const values = valuesOf(reading);
   if (values.length === 0) return reading;
   // Every value of a sentence was received at one moment and gets one stamp.
-  const observed = observedStamp(reading, clock, m, options.source ?? "");
-  const { observedAt, uncertaintyMs } = observed;
+  const stamp = observedStamp(reading, clock, m, options.source ?? "");
+  const { observedAt, uncertaintyMs } = stamp;
   if (observedAt === undefined || uncertaintyMs === undefined) return reading;
-  const time = reading.time - (observationAge(observed, clock.nowOrDevice(reading.time, m)) ?? 0);
+  const time = reading.time - (observationAge(stamp, now ?? clock.nowOrDevice(reading.time, m)) ?? 0);
   for (const value of values) {
     value.time = time;
     value.observedAt = observedAt;
@@ -43,27 +43,17 @@ function valuesOf(reading: SentenceReading): Draft<InstrumentReading>[] {
 }
 
 /** By the sentence's own UTC, by its receipt less what its receiver takes, or by the clock alone. */
-function observedStamp({ sentence, time }: SentenceReading, clock: ObservationClock, m: number, source: string): Stamp {
-  const { talker, type, fields } = sentence;
-  const receipt = { time, wall: time, m };
-  const label = sentenceObservationTime(type, fields, clock.now(m)?.gpsTime ?? time);
-  if (label === undefined) return clock.stamp(receipt);
-  const gps = clock.at(m);
+function observedStamp(reading: SentenceReading, clock: ObservationClock, m: number, source: string): Stamp {
+  const { time } = reading;
+  const { talker, type, fields } = reading.sentence;
+  const label = sentenceObservationTime(type, fields, reading.clock?.gpsTime ?? time);
+  if (label === undefined) return clock.stamp({ time, wall: time, m });
+  const gps = reading.clock ?? clock.at(m);
+  const receipt = gps?.gpsTime ?? time;
   const position = positionFields(type, fields);
-  const answer = clock.sentences.time({
-    source,
-    talker,
-    type,
-    label,
-    m,
-    receipt: gps?.gpsTime ?? time,
-    receiptIsGpsTime: gps !== undefined,
-    ...(position && { position }),
-  });
-  if (answer.at === "label") return clock.stamp({ ...receipt, observedAt: label + answer.clockErrorMs });
-  return {
-    time,
-    observedAt: (gps?.gpsTime ?? time) - answer.delayMs,
-    uncertaintyMs: (gps?.uncertaintyMs ?? DEVICE_CLOCK_MS) + answer.uncertaintyMs,
-  };
+  const receiptIsGpsTime = gps !== undefined;
+  const answer = clock.sentences.time({ source, talker, type, label, m, receipt, receiptIsGpsTime, position });
+  if (answer.at === "label") return clock.stamp({ time, wall: time, m, observedAt: label + answer.clockErrorMs });
+  const uncertaintyMs = (gps?.uncertaintyMs ?? DEVICE_CLOCK_MS) + answer.uncertaintyMs;
+  return { time, observedAt: receipt - answer.delayMs, uncertaintyMs };
 }
