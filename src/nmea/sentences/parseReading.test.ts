@@ -10,7 +10,7 @@ function valuesOf(body: string): unknown {
   if ("reason" in sentence) throw new Error(sentence.reason);
   const reading = parseReading(sentence, 1000);
   if (!reading) return null;
-  const { sentence: _, time, ...values } = reading;
+  const { sentence: _, clock: _clock, time, ...values } = reading;
   expect(time).toBe(1000);
   return Object.fromEntries(
     Object.entries(values).map(([key, { source, talker, time: at, ...value }]) => {
