@@ -3,25 +3,37 @@ import type { Table } from "./catalogue.ts";
 import { daData } from "./da/dataCore.ts";
 import { daOps } from "./da/opsCore.ts";
 import { daSocial } from "./da/socialCore.ts";
+import { de } from "./de/core.ts";
+import { deCrew } from "./de/crewCore.ts";
 import { deData } from "./de/dataCore.ts";
+import { deInst } from "./de/instruments.ts";
 import { deOps } from "./de/opsCore.ts";
 import { deSocial } from "./de/socialCore.ts";
 import { elData } from "./el/dataCore.ts";
 import { elOps } from "./el/opsCore.ts";
 import { elSocial } from "./el/socialCore.ts";
+import { es } from "./es/core.ts";
+import { esCrew } from "./es/crewCore.ts";
 import { esData } from "./es/dataCore.ts";
+import { esInst } from "./es/instruments.ts";
 import { esOps } from "./es/opsCore.ts";
 import { esSocial } from "./es/socialCore.ts";
 import { fiData } from "./fi/dataCore.ts";
 import { fiOps } from "./fi/opsCore.ts";
 import { fiSocial } from "./fi/socialCore.ts";
+import { fr } from "./fr/core.ts";
+import { frCrew } from "./fr/crewCore.ts";
 import { frData } from "./fr/dataCore.ts";
+import { frInst } from "./fr/instruments.ts";
 import { frOps } from "./fr/opsCore.ts";
 import { frSocial } from "./fr/socialCore.ts";
 import { hrData } from "./hr/dataCore.ts";
 import { hrOps } from "./hr/opsCore.ts";
 import { hrSocial } from "./hr/socialCore.ts";
+import { it } from "./it/core.ts";
+import { itCrew } from "./it/crewCore.ts";
 import { itData } from "./it/dataCore.ts";
+import { itInst } from "./it/instruments.ts";
 import { itOps } from "./it/opsCore.ts";
 import { itSocial } from "./it/socialCore.ts";
 import type { Lang } from "./languages.ts";
@@ -45,10 +57,10 @@ import { trOps } from "./tr/opsCore.ts";
 import { trSocial } from "./tr/socialCore.ts";
 
 export const CORE: Readonly<Record<Exclude<Lang, "en" | "xx">, Table>> = {
-  es: { ...esOps, ...esSocial, ...esData },
-  fr: { ...frOps, ...frSocial, ...frData },
-  de: { ...deOps, ...deSocial, ...deData },
-  it: { ...itOps, ...itSocial, ...itData },
+  es: { ...es, ...esInst, ...esCrew, ...esOps, ...esSocial, ...esData },
+  fr: { ...fr, ...frInst, ...frCrew, ...frOps, ...frSocial, ...frData },
+  de: { ...de, ...deInst, ...deCrew, ...deOps, ...deSocial, ...deData },
+  it: { ...it, ...itInst, ...itCrew, ...itOps, ...itSocial, ...itData },
   pt: { ...ptOps, ...ptSocial, ...ptData },
   nl: { ...nlOps, ...nlSocial, ...nlData },
   el: { ...elOps, ...elSocial, ...elData },
