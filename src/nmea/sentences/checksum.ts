@@ -1,4 +1,5 @@
 // Tag blocks and checksums of sentences, and which sources send checksums at all.
+import { hexDigit } from "../../watch/crew/bytes.ts";
 
 /** Whether each named source was ever seen to send a checksum: from then on a sentence of it without one is damaged. */
 export const checksumSources = new Map<string, boolean>();
@@ -36,10 +37,4 @@ export function verifyNmeaChecksum(line: string): string[] | undefined {
   const star = text.lastIndexOf("*");
   if (!text.startsWith("$") || star < 0 || star + 2 >= text.length) return undefined;
   return writtenChecksum(text, star) === nmeaChecksum(text, 1, star) ? text.slice(1, star).split(",") : undefined;
-}
-
-function hexDigit(code: number): number {
-  if (code >= 48 && code <= 57) return code - 48;
-  const letter = code | 32;
-  return letter >= 97 && letter <= 102 ? letter - 87 : -1;
 }

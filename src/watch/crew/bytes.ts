@@ -77,8 +77,17 @@ export function hex(bytes: Uint8Array): string {
 export function unhex(text: string): Uint8Array<ArrayBuffer> {
   if (text.length % 2 !== 0 || /[^0-9a-f]/i.test(text)) throw new Error("bad hex");
   const bytes = new Uint8Array(text.length / 2);
-  for (let i = 0; i < bytes.length; i += 1) bytes[i] = Number.parseInt(text.slice(i * 2, i * 2 + 2), 16);
+  for (let i = 0; i < bytes.length; i += 1) {
+    bytes[i] = (hexDigit(text.charCodeAt(i * 2)) << 4) | hexDigit(text.charCodeAt(i * 2 + 1));
+  }
   return bytes;
+}
+
+/** The value of a hexadecimal digit's character code, -1 for none. */
+export function hexDigit(code: number): number {
+  if (code >= 48 && code <= 57) return code - 48;
+  const letter = code | 32;
+  return letter >= 97 && letter <= 102 ? letter - 87 : -1;
 }
 
 /** A lone surrogate is written as the three bytes of its own value. */
