@@ -20,6 +20,8 @@ if (!existsSync(installed) || statSync(installed).mtimeMs < statSync(`${root}pac
 
 /** What each command runs, in order. Words after the command's name are handed to its last program. */
 const commands = {
+  start: [["tsx", "scripts/start.ts"]],
+  build: [["vite", "build", "--config", "vite.core.config.ts"]],
   check: [
     ["tsc", "-b"],
     ["biome", "check", "--error-on-warnings", "."],

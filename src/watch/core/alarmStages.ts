@@ -31,8 +31,8 @@ export const alarmStages = {
     core.wifi = isResting
       ? null
       : power.wifiHold({
-          networkInstruments: instruments?.configured.network ?? false,
-          localInstruments: instruments?.configured.any ?? false,
+          networkInstruments: instruments.configured.network,
+          localInstruments: instruments.configured.any,
           relaying: crew?.relaying ?? false,
           sources: step.alarmSources,
           crew: step.crewView,

@@ -1,7 +1,8 @@
 // The stages of the anchor watch: the input is judged, what it pressed goes on, and the watch is shown.
+import { type AnchorSource, parseAnchorSource, sameSource } from "../anchor/anchorSource.ts";
 import type { CoreInput } from "../input.ts";
 import type { CoreLogRow } from "../request.ts";
-import type { AnchorSource, AnchorSourceRules, AnchorWatchPart, CrewDocument } from "./partContracts.ts";
+import type { AnchorWatchPart, CrewDocument } from "./partContracts.ts";
 import { always, clocked, type Stage } from "./stage.ts";
 
 export const anchorStages = {
@@ -10,21 +11,17 @@ export const anchorStages = {
     step.localInput = step.coreInput;
   }),
 
-  ingest: clocked(["instruments"], ({ instruments }, step) => {
+  ingest: clocked([], ({ instruments }, step) => {
     step.localInput = instruments.ingest(step.coreInput, step.requests);
   }),
 
-  linkProblem: always(["anchor", "instruments"], ({ anchor, instruments }) => {
+  linkProblem: always(["anchor"], ({ anchor, instruments }) => {
     anchor.instrumentProblem(instruments.pretendNone ? null : instruments.signalK.linkProblem);
   }),
 
-  ashoreSource: clocked(
-    ["anchor", "anchorSources", "position"],
-    ({ anchor, anchorSources, position }, { coreInput, logs }, { crew }) => {
-      const ashore = position.aboard.view.ashore;
-      noteAshoreSource(coreInput, anchor, anchorSources, ashore, crew?.doc ?? null, logs);
-    },
-  ),
+  ashoreSource: clocked(["anchor"], ({ anchor, position }, { coreInput, logs }, { crew }) => {
+    noteAshoreSource(coreInput, anchor, position.aboard.view.ashore, crew?.doc ?? null, logs);
+  }),
 
   watch: clocked(["anchor"], ({ anchor }, step, _, c) => {
     step.pressed = anchor.step(c, step.coreInput);
@@ -67,7 +64,6 @@ const SETS_A_WATCH = new Set(["anchor.drop", "anchor.restore", "anchor.source", 
 export function noteAshoreSource(
   { kind, cmd }: CoreInput,
   anchor: AnchorWatchPart,
-  rules: AnchorSourceRules,
   ashoreHere: boolean,
   doc: CrewDocument | null,
   logs: CoreLogRow[],
@@ -75,8 +71,8 @@ export function noteAshoreSource(
   if (kind !== "command" || !cmd || !SETS_A_WATCH.has(cmd.type)) return;
   if (cmd.type === "anchor.alarm" && cmd.on !== true) return;
   const namesSource = cmd.type === "anchor.drop" || cmd.type === "anchor.source";
-  const source = (namesSource ? rules.parseAnchorSource(cmd.source) : null) ?? anchor.source;
-  if (anchor.circle !== null && anchor.alarmOn && rules.sameSource(source, anchor.source)) return;
+  const source = (namesSource ? parseAnchorSource(cmd.source) : undefined) ?? anchor.source;
+  if (anchor.circle !== null && anchor.alarmOn && sameSource(source, anchor.source)) return;
   if (!isAshore(source, ashoreHere, doc)) return;
   const named = source.kind === "device" ? source.id : source.kind;
   logs.push({ kind: "anchor-source-ashore", command: cmd.type, source: named });

@@ -1,5 +1,6 @@
 // Every armed anchor watch of the boat with its source, on whichever device it ran.
-import type { AnchorWatchPart, CrewDocument, WatchSpan } from "./partContracts.ts";
+import type { WatchSpan } from "../anchor/watchSpans.ts";
+import type { AnchorWatchPart, CrewDocument } from "./partContracts.ts";
 
 /** A span with the crew member on whose device the watch ran. */
 export interface BoatWatchSpan extends WatchSpan {

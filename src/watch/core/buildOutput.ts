@@ -58,12 +58,13 @@ function fullState(parts: CoreParts, step: StepFrame, core: CoreState, version: 
     ...(step.chat && { chat: step.chat }),
     ...(step.inbox && { inbox: step.inbox }),
     ...(step.calls && { calls: step.calls }),
-    ...(instruments && { instruments: selection.snapshot, instrumentSources: selection.sources }),
+    instruments: selection.snapshot,
+    instrumentSources: selection.sources,
     aboard: position.aboard.view,
     ...(track && { track: trackSection(parts, step, core) }),
     ...(swing && c && c.m - core.swingWatchedM < SWING_WATCH_MS && { swing: swingSection(parts, core) }),
     ...(step.trackFixChanged && { trackFix: step.positions.trackFix }),
-    ...(instruments && instrumentSections(instruments, clock, c)),
+    ...instrumentSections(instruments, clock, c),
     ...(drag && { drag }),
     ...(step.weatherView && { weather: step.weatherView }),
     ...(step.hazardView && { hazard: step.hazardView }),
@@ -84,7 +85,7 @@ function presentation({ evaluation }: StepFrame): NonNullable<WatchState["presen
 }
 
 function instrumentSections(
-  instruments: NonNullable<CoreParts["instruments"]>,
+  instruments: CoreParts["instruments"],
   clock: CoreParts["clock"],
   c: StepFrame["context"],
 ): Partial<WatchState> {
@@ -92,7 +93,7 @@ function instrumentSections(
   const now = c && clock.nowOrDevice(c.t, c.m);
   return {
     instrumentConnection: signalK.current === null || pretendNone ? null : signalK.state,
-    instrumentClockOffMs: c === null || pretendNone ? null : signalK.clockOffMs(c.t),
+    instrumentClockOffMs: c === null || pretendNone ? null : (signalK.clockOffMs(c.t) ?? null),
     localInstruments: instruments.view,
     localAis: now && instruments.aisView(now.gpsTime + now.uncertaintyMs),
   };
@@ -141,17 +142,17 @@ export function takePersist(parts: CoreParts, core: CoreState): Persist {
     durable(anchor?.takePersist()),
     durable(alarms?.takeDirty()),
     durable(weather?.takeDirty()),
-    instruments?.ais.takeStaticsDirty() ? "lazy" : false,
+    instruments.ais.takeStaticsDirty() ? "lazy" : false,
     position.takeDirty(),
     track?.takeDirty() ?? false,
     durable(core.langDirty),
     durable(core.vesselDirty),
-    durable(instruments?.dirty),
+    durable(instruments.dirty),
     durable(collision?.dirty),
   ];
   core.langDirty = false;
   core.vesselDirty = false;
-  if (instruments) instruments.dirty = false;
+  instruments.dirty = false;
   if (collision) collision.dirty = false;
   return told.includes("durable") ? "durable" : told.includes("lazy") && "lazy";
 }
@@ -166,7 +167,7 @@ export function wakeAt(parts: CoreParts, step: StepFrame, core: CoreState): numb
     wakeFromCommand(step.input),
     step.crewWake,
     core.boatPublishWake,
-    parts.barometer?.due(),
+    parts.barometer.due(),
     evaluation?.due,
     step.testDue,
     parts.postsNearby?.due(),
@@ -177,7 +178,7 @@ export function wakeAt(parts: CoreParts, step: StepFrame, core: CoreState): numb
       parts.weather?.due(c),
       parts.hazardWatch?.due(c),
       parts.depthWindow?.due(c.m),
-      parts.instruments?.due(c),
+      parts.instruments.due(c),
       parts.track?.due(c),
       parts.collision?.due(c),
       evaluation?.ticking ? c.m + TICK_MS : null,

@@ -32,7 +32,7 @@ export const crewStages = {
 
   facts: clocked([], ({ instruments, anchor, alarms, weather }, { input, requests }, _, c) => {
     const given = [...requests, ...debugCrew(input)];
-    const facts = instruments ? given.filter((fact) => instruments.takesFact(fact)) : given;
+    const facts = given.filter((fact) => instruments.takesFact(fact));
     anchor?.crewFacts(c, facts);
     alarms?.crewFacts(c, facts);
     for (const fact of facts) {
@@ -40,40 +40,37 @@ export const crewStages = {
     }
   }),
 
-  publish: clocked(
-    ["anchor", "alarms", "position", "crewRules"],
-    ({ anchor, position, swing, ...parts }, step, core) => {
-      const { crew } = core;
-      const { crewContext: context, coreInput, alarmSources, aboardTag } = step;
-      if (crew === null || context === null) return;
-      crewTry(core, step, () => {
-        if (coreInput.kind === "fix") crew.keepOwnHistory(context, coreInput, position.historyVesselId, aboardTag);
-        crew.publishAlarm(
-          context,
-          anchor.alarmStatus(),
-          alarmSources,
-          position.aboard.crewCell ?? null,
-          anchor.watchSpans,
-          swing?.grids ?? [],
-          core.battery,
-        );
-        crew.keepBoatTrack(context, position.ownFix !== null || step.positions.trackFix !== null);
-        core.demand = parts.crewRules.demandOf(alarmSources, {
-          tracking: parts.track?.recording(crew.doc) ?? false,
-          ashore: position.aboard.view.ashore,
-          trackFromBoat: position.trackFromBoat,
-          boatFrom: position.aboard.boatFrom,
-          live: core.screenOn,
-          speech: parts.speech?.demandGroups ?? 0,
-          weather: parts.weather?.armed ?? false,
-          notices: (parts.collision?.armed ?? false) || (parts.hazardWatch?.armed ?? false),
-        });
-        const view = crew.view(context);
-        step.crewView = parts.instruments?.consumerCrew(view) ?? view;
-        step.crewWake = crew.viewedDue;
+  publish: clocked(["anchor", "alarms", "crewRules"], ({ anchor, position, swing, ...parts }, step, core) => {
+    const { crew } = core;
+    const { crewContext: context, coreInput, alarmSources, aboardTag } = step;
+    if (crew === null || context === null) return;
+    crewTry(core, step, () => {
+      if (coreInput.kind === "fix") crew.keepOwnHistory(context, coreInput, position.historyVesselId, aboardTag);
+      crew.publishAlarm(
+        context,
+        anchor.alarmStatus(),
+        alarmSources,
+        position.aboard.crewCell,
+        anchor.watchSpans,
+        swing?.grids ?? [],
+        core.battery,
+      );
+      crew.keepBoatTrack(context, position.ownFix !== null || step.positions.trackFix !== null);
+      core.demand = parts.crewRules.demandOf(alarmSources, {
+        tracking: parts.track?.recording(crew.doc) ?? false,
+        ashore: position.aboard.view.ashore,
+        trackFromBoat: position.trackFromBoat,
+        boatFrom: position.aboard.boatFrom,
+        live: core.screenOn,
+        speech: parts.speech?.demandGroups ?? 0,
+        weather: parts.weather?.armed ?? false,
+        notices: (parts.collision?.armed ?? false) || (parts.hazardWatch?.armed ?? false),
       });
-    },
-  ),
+      const view = crew.view(context);
+      step.crewView = parts.instruments.consumerCrew(view);
+      step.crewWake = crew.viewedDue;
+    });
+  }),
 
   chat: clocked(
     ["makeCrewLink"],
@@ -147,7 +144,7 @@ function hear(crew: CrewLinkPart, step: StepFrame, core: CoreState, c: CrewStepC
 /** The boat has one anchor: the newer of this device's and the crew's. */
 function agreeOnAnchor(crew: CrewLinkPart, { anchor, position }: CoreParts, c: CrewStepContext): void {
   anchor?.crewIs(c, crew.crewId);
-  position?.crewIs(crew.crewId);
+  position.crewIs(crew.crewId);
   if (!anchor) return;
   const agreed = crew.syncAnchor(c, anchor.sharedAnchor, anchor.anchorChanged, anchor.alarmOn);
   if (agreed === null) {

@@ -57,7 +57,7 @@ export class IdleWatchCore implements WatchCore {
       lastMonotonicMs,
       ...(anchor && { anchor: anchor.snapshot() }),
       ...(alarms && { alarms: alarms.snapshot({ t: lastWallMs, m: lastMonotonicMs }) }),
-      ...(instruments && { instruments: instruments.snapshot() }),
+      instruments: instruments.snapshot(),
       position: position.snapshot(),
       ...(weather && { weather: weather.snapshot() }),
       ...(track && { track: track.snapshot() }),

@@ -2,6 +2,7 @@
 
 import { crewDeviceNames } from "../../deviceNames.ts";
 import { t } from "../../i18n/index.ts";
+import { SELF_SOURCE, sourceKey } from "../anchor/anchorSource.ts";
 import type { CoreInput } from "../input.ts";
 import { commandOf, debugCrew } from "./inputFacts.ts";
 import type { BatteryDevice, CrewDocument, CrewRules, HazardWindow } from "./partContracts.ts";
@@ -11,16 +12,16 @@ import type { StepFrame } from "./stepFrame.ts";
 const NO_HAZARDS: HazardWindow = { hazards: [], complete: false };
 
 export const judgeStages = {
-  armed: clocked(["alarms"], ({ alarms, anchor, anchorSources, position, track }, step, { crew }, c) => {
+  armed: clocked(["alarms"], ({ alarms, anchor, position, track }, step, { crew }, c) => {
     const { snapshot } = step.selection;
-    const source = anchor?.source ?? { kind: "self" };
+    const source = anchor?.source ?? SELF_SOURCE;
     step.armed = alarms.armed(c, {
       anchor: (anchor?.circle ?? null) !== null,
       source: source.kind === "self" ? null : step.sourceName,
-      sourceKey: anchorSources?.sourceKey(source) ?? null,
+      sourceKey: sourceKey(source),
       tracking: track?.hosted(crew?.doc ?? null) ?? false,
-      sim: position?.sim ?? null,
-      position: snapshot.position !== undefined || (position?.ownFixFresh(c.t) ?? false) || step.judged !== null,
+      sim: position.sim,
+      position: snapshot.position !== undefined || position.ownFixFresh(c.t) || step.judged !== null,
       depth: snapshot.depth !== undefined,
     });
   }),
@@ -30,7 +31,7 @@ export const judgeStages = {
   }),
 
   depthInstruments: clocked(["alarms"], ({ alarms, position }, { selection, judged, crewView }, _, c) => {
-    const { ashore, boat } = position?.aboard.view ?? { ashore: false, boat: null };
+    const { ashore, boat } = position.aboard.view;
     const isBoatUnknown = ashore && boat === null && judged === null;
     const crewId = crewView?.crew?.crewId ?? null;
     alarms.instruments(c, selection.snapshot, selection.sources, judged, crewId, isBoatUnknown);
@@ -61,8 +62,8 @@ export const judgeStages = {
       fix: step.positions.boatPosition,
       motion: parts.alarms?.collisionMotion ?? null,
       anchored: (parts.anchor?.circle ?? null) !== null,
-      loaM: parts.position?.loaM ?? 0,
-      local: parts.instruments?.aisView(now.gpsTime + now.uncertaintyMs) ?? null,
+      loaM: parts.position.loaM,
+      local: parts.instruments.aisView(now.gpsTime + now.uncertaintyMs),
       crew: step.crewView?.ais ?? [],
       fresh: bringsAis(input) || bringsAis(step.localInput),
     });

@@ -1,12 +1,15 @@
 // What the stages of a core step ask of the parts they run. "Nothing" is null, in arguments and in answers.
 import type { DepthNeed, DepthWindow, DepthWindowFact } from "../../compute/depthWindowFact.ts";
-import type { CrewInstrumentsView, CrewSources, InstrumentSelection } from "../../crew/crewInstrumentStore.ts";
+import type { CrewInstrumentsView, CrewSources } from "../../crew/crewInstrumentStore.ts";
 import type { LatLon } from "../../geo.ts";
 import type { ClockReading, InstrumentSnapshot } from "../../nmea/reading.ts";
 import type { AboardRule } from "../../ops/aboard/aboardRule.ts";
 import type { AboardView, CrewAboard } from "../../ops/aboard/crewAboard.ts";
 import type { BoatPosition, CrewFix, CrewPosition, OwnFix } from "../../ops/boatPosition.ts";
 import type { ObservationClock } from "../../time/observationClock.ts";
+import type { AnchorSource } from "../anchor/anchorSource.ts";
+import type { SharedAnchor } from "../anchor/sharedAnchor.ts";
+import type { WatchSpan } from "../anchor/watchSpans.ts";
 import type { CoreHost, CrewStepContext, IoContext, StepClock } from "../context.ts";
 import type { CoreCommand, CoreInput, HostPower } from "../input.ts";
 import type { CoreLogRow, CoreRequest, Persist } from "../request.ts";
@@ -152,21 +155,6 @@ export interface CrewRules {
 
 // ---- the anchor watch
 
-export type AnchorSource =
-  { readonly kind: "self" } | { readonly kind: "boat" } | { readonly kind: "device"; readonly id: string };
-
-export interface SharedAnchor extends LatLon {
-  readonly radiusM: number;
-  readonly setAt: number;
-}
-
-export interface WatchSpan {
-  readonly from: number;
-  /** Null while the span is open. */
-  readonly to: number | null;
-  readonly src: string;
-}
-
 export interface AnchorCircle extends LatLon {
   readonly radiusM: number;
   /** "self", "boat-gps" or a crew device's id. */
@@ -226,13 +214,6 @@ export interface AnchorWatchPart {
   snapshot(): unknown;
 }
 
-export interface AnchorSourceRules {
-  parseAnchorSource(value: unknown): AnchorSource | null;
-  sameSource(a: AnchorSource, b: AnchorSource): boolean;
-  sourceKey(source: AnchorSource): string | null;
-  sourceLabel(source: AnchorSource, nameOf: (id: string) => string | undefined): string;
-}
-
 /** Where the boat lay about her anchor, of this device and of the crew's. */
 export interface SwingPart {
   readonly grids: readonly unknown[];
@@ -240,39 +221,7 @@ export interface SwingPart {
   swingView(doc: CrewDocument | null, selfId: string, anchor: SharedAnchor | null): object | null;
 }
 
-// ---- instruments, position and track
-
-export interface InstrumentSourcePart {
-  /** A setting that belongs to the restart record changed; the core clears it. */
-  dirty: boolean;
-  /** The developer's switch: this device behaves as if it had no instruments. */
-  readonly pretendNone: boolean;
-  readonly signalK: {
-    readonly current: object | null;
-    readonly state: string;
-    readonly linkProblem: DragFacts["boatProblem"];
-    clockOffMs(t: number): number | null;
-  };
-  readonly ais: { takeStaticsDirty(): boolean };
-  readonly configured: { readonly any: boolean; readonly network: boolean };
-  readonly view: InstrumentSnapshot;
-  /** Answers the input that the crew link shares. */
-  ingest(input: CoreInput, requests: CoreRequest[]): CoreInput;
-  step(input: CoreInput, crew: CrewView | null, logs: CoreLogRow[]): InstrumentSelection;
-  consumerCrew(crew: CrewView): CrewView;
-  takesFact(fact: CoreRequest): boolean;
-  /** Whether this device's own link brought readings lately. */
-  heard(t: number): boolean;
-  aisView(gpsTime: number): object | null;
-  due(c: StepClock): number | null;
-  snapshot(): unknown;
-}
-
-export interface BarometerPart {
-  answered(none: boolean): void;
-  step(c: StepClock, wanted: boolean, requests: CoreRequest[]): void;
-  due(): number | null;
-}
+// ---- the track
 
 export interface TrackPart {
   readonly hostRecording: boolean | null;

@@ -1,23 +1,23 @@
 // The parts of the watch core: made once from the last restart record, in the order in which they build on each other.
 import type { JsonRecord } from "../../json.ts";
 import { ObservationClock } from "../../time/observationClock.ts";
+import { Barometer } from "../barometer.ts";
 import type { CoreHost } from "../context.ts";
+import { InstrumentSource } from "../instrumentSource.ts";
 import { PositionSource } from "../positionSource.ts";
 import type {
   AlarmsPart,
   AlarmTestPart,
-  AnchorSourceRules,
   AnchorWatchPart,
-  BarometerPart,
   BatteryRules,
   BoatPublisherPart,
   CollisionPart,
   CrewRules,
+  CrewView,
   DepthWindowPart,
   FollowNoticesPart,
   HazardReadPart,
   HazardWatchPart,
-  InstrumentSourcePart,
   LandMapPart,
   LogUploadPart,
   LowBatteryPart,
@@ -39,7 +39,7 @@ import type {
 export interface CoreParts {
   readonly clock: ObservationClock;
   readonly release: ReleaseReadPart | null;
-  readonly barometer: BarometerPart | null;
+  readonly barometer: Barometer;
   readonly alarmTest: AlarmTestPart | null;
   readonly hazardWatch: HazardWatchPart | null;
   readonly notifyRule: NotifyRulePart | null;
@@ -48,7 +48,7 @@ export interface CoreParts {
   readonly lowBattery: LowBatteryPart | null;
   readonly boatPublisher: BoatPublisherPart | null;
   readonly logUpload: LogUploadPart | null;
-  readonly instruments: InstrumentSourcePart | null;
+  readonly instruments: InstrumentSource<CrewView>;
   readonly position: PositionSource;
   readonly anchor: AnchorWatchPart | null;
   readonly land: LandMapPart | null;
@@ -63,7 +63,6 @@ export interface CoreParts {
   readonly collision: CollisionPart | null;
   readonly makeCrewLink: MakeCrewLink | null;
 
-  readonly anchorSources: AnchorSourceRules | null;
   readonly battery: BatteryRules | null;
   readonly crewRules: CrewRules | null;
   readonly power: PowerRules | null;
@@ -76,7 +75,7 @@ export function makeParts(saved: JsonRecord, _host: CoreHost): CoreParts {
   return {
     clock,
     release: null,
-    barometer: null,
+    barometer: new Barometer(),
     alarmTest: null,
     hazardWatch: null,
     notifyRule: null,
@@ -85,7 +84,7 @@ export function makeParts(saved: JsonRecord, _host: CoreHost): CoreParts {
     lowBattery: null,
     boatPublisher: null,
     logUpload: null,
-    instruments: null,
+    instruments: new InstrumentSource(clock, saved.instruments),
     position: new PositionSource(saved.position),
     anchor: null,
     land: null,
@@ -99,7 +98,6 @@ export function makeParts(saved: JsonRecord, _host: CoreHost): CoreParts {
     swing: null,
     collision: null,
     makeCrewLink: null,
-    anchorSources: null,
     battery: null,
     crewRules: null,
     power: null,

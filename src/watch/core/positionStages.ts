@@ -3,6 +3,7 @@ import { crewDeviceNames } from "../../deviceNames.ts";
 import type { LatLon } from "../../geo.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import { UNLOCK_HOLD_MS } from "../../ops/quietFix.ts";
+import { sourceLabel } from "../anchor/anchorSource.ts";
 import type { CoreInput } from "../input.ts";
 import type { CrewView } from "./partContracts.ts";
 import { always, clocked, type Stage } from "./stage.ts";
@@ -12,19 +13,19 @@ export const positionStages = {
     track.step(input, crew?.doc ?? null);
   }),
 
-  crewForConsumers: always(["instruments"], ({ instruments }, step) => {
+  crewForConsumers: always([], ({ instruments }, step) => {
     if (step.crewView) step.crewView = instruments.consumerCrew(step.crewView);
   }),
 
-  select: clocked(["instruments"], ({ instruments }, step) => {
+  select: clocked([], ({ instruments }, step) => {
     step.selection = instruments.step(step.coreInput, step.crewView, step.logs);
   }),
 
-  barometerAnswer: always(["barometer"], ({ barometer }, { input }) => {
+  barometerAnswer: always([], ({ barometer }, { input }) => {
     if (input.kind === "barometer") barometer.answered(input.none === true);
   }),
 
-  barometer: clocked(["barometer"], ({ barometer, track }, { selection, requests }, { crew }, c) => {
+  barometer: clocked([], ({ barometer, track }, { selection, requests }, { crew }, c) => {
     const { pressure } = selection.snapshot;
     const isOwnToGive = pressure === undefined || pressure.source === "BARO";
     barometer.step(c, isOwnToGive && (track?.recording(crew?.doc ?? null) ?? false), requests);
@@ -34,13 +35,13 @@ export const positionStages = {
     ["release"],
     ({ release, land, position }, { coreInput, crewView }, _, c) => {
       release.step(c, coreInput);
-      const own = gpsFix(coreInput) ?? position?.ownFix ?? null;
-      land?.step(c, coreInput, landFocus(own, crewView, position?.aboard.view.boat ?? null));
+      const own = gpsFix(coreInput) ?? position.ownFix;
+      land?.step(c, coreInput, landFocus(own, crewView, position.aboard.view.boat));
     },
     { kind: "land-error" },
   ),
 
-  position: always(["position"], ({ position, alarms, anchor, instruments, land }, step, core, c) => {
+  position: always([], ({ position, alarms, anchor, instruments, land }, step, core, c) => {
     const source = anchor?.source;
     step.positions = position.step(
       step.coreInput,
@@ -50,14 +51,14 @@ export const positionStages = {
       {
         fixesFlowing: core.screenOn && c !== null && c.m - core.screenOnAtM >= UNLOCK_HOLD_MS,
         window: alarms?.heldDepthWindow ?? null,
-        instruments: c !== null && (instruments?.heard(c.t) ?? false),
+        instruments: c !== null && instruments.heard(c.t),
         anchor: anchor?.circle ?? null,
         land,
       },
     );
   }),
 
-  tag: always(["track", "position"], ({ track, position }, step, { crew }, c) => {
+  tag: always(["track"], ({ track, position }, step, { crew }, c) => {
     const { aboard } = position;
     step.aboardTag = track.observe(aboard, aboard.view.boat?.stopped === true);
     if (c !== null && step.aboardTag === true && step.coreInput.kind === "fix") {
@@ -65,14 +66,14 @@ export const positionStages = {
     }
   }),
 
-  sourceName: always(["anchor", "anchorSources"], ({ anchor, anchorSources }, step, { crew }) => {
+  sourceName: always(["anchor"], ({ anchor }, step, { crew }) => {
     const members = step.crewView?.members ?? [];
     const nameOf = (id: string) => crewDeviceNames(members, crew?.selfId ?? null).get(id) ?? "";
-    step.sourceName = anchorSources.sourceLabel(anchor.source, nameOf);
+    step.sourceName = sourceLabel(anchor.source, nameOf);
   }),
 
   /** Where the boat was last known to lie is judged only by a device that left her there. */
-  judged: always(["position"], ({ position }, step) => {
+  judged: always([], ({ position }, step) => {
     const { boatPosition } = step.positions;
     const isWithheld = boatPosition?.kind === "last-known" && !position.aboard.view.ashore;
     step.judged = isWithheld ? null : boatPosition;
@@ -86,7 +87,7 @@ export const positionStages = {
     { kind: "swing-error" },
   ),
 
-  trackFix: always(["position"], (_, step, core) => {
+  trackFix: always([], (_, step, core) => {
     const { trackFix } = step.positions;
     // The same observation may be given another wall time in each step.
     const observedAt = trackFix && "observedAt" in trackFix ? trackFix.observedAt : undefined;

@@ -34,7 +34,7 @@ export const socialStages = {
   ),
 
   publishBoat: clocked(
-    ["boatPublisher", "position", "social"],
+    ["boatPublisher", "social"],
     ({ boatPublisher, position, social, track }, step, core, c) => {
       const { crew } = core;
       if (crew === null) return;
@@ -73,7 +73,7 @@ export const socialStages = {
   ),
 
   postsNearby: clocked(
-    ["postsNearby", "notifyRule", "position"],
+    ["postsNearby", "notifyRule"],
     ({ postsNearby, notifyRule, position }, { input }, { host, crew }, c) => {
       const command = commandOf(input, "posts.seen");
       if (command) postsNearby.command(command);

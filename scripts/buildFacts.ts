@@ -1,0 +1,44 @@
+// What every built script is told of its build.
+import { execFileSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { readdirSync, readFileSync } from "node:fs";
+import { fileURLToPath } from "node:url";
+
+const root = fileURLToPath(new URL("..", import.meta.url));
+
+/** The short hash of the sources: ten hexadecimal digits. */
+function sourcesHash(): string {
+  const names = readdirSync(`${root}src`, { recursive: true, encoding: "utf8" })
+    .filter((name) => name.endsWith(".ts") && !/\.(test|bench)\.ts$/.test(name))
+    .map((name) => name.replaceAll("\\", "/"))
+    .sort();
+  const hash = createHash("sha256");
+  for (const name of [...names, "../package-lock.json"])
+    hash.update(`${name}\0`).update(readFileSync(`${root}src/${name}`));
+  return hash.digest("hex").slice(0, 10);
+}
+
+/** It grows from build to build: the number of commits, unless the builder says otherwise. */
+function buildNumber(): string {
+  const given = process.env.QM_BUILD_NUMBER;
+  if (given !== undefined && /^\d+$/.test(given)) return given;
+  try {
+    return execFileSync("git", ["rev-list", "--count", "HEAD"], { cwd: root, encoding: "utf8", stdio: "pipe" }).trim();
+  } catch {
+    return "0";
+  }
+}
+
+/** The constants that the bundler puts in place of their names. Addresses come from the environment where they differ. */
+export function buildConstants(): Record<string, string> {
+  const version = sourcesHash();
+  const constants: Record<string, string | undefined> = {
+    __QM_VERSION__: version,
+    __QM_BUILD_ID__: `${buildNumber()}-${version}`,
+    __QM_RELAY_URL__: process.env.QM_RELAY_URL,
+    __QM_BACKEND_DOMAIN__: process.env.QM_BACKEND_DOMAIN,
+    __QM_FUNCTIONS_DOMAIN__: process.env.QM_FUNCTIONS_DOMAIN,
+  };
+  const given = Object.entries(constants).filter(([, value]) => value !== undefined);
+  return Object.fromEntries(given.map(([name, value]) => [name, JSON.stringify(value)]));
+}

@@ -1,0 +1,71 @@
+import { createContext, runInContext } from "node:vm";
+import { build } from "vite";
+import { beforeAll, expect, test } from "vitest";
+import { gpsSentences, MadeBoat } from "../../test/made/madeBoat.ts";
+import { MadeClock } from "../../test/made/madeClock.ts";
+import type { create } from "./core/idleWatchCore.ts";
+import { HostShell } from "./host/shell/hostShell.ts";
+import { mergeWatchState } from "./state.ts";
+import type { WatchState } from "./watchState.ts";
+
+let script = "";
+
+beforeAll(async () => {
+  const built = await build({ configFile: "vite.core.config.ts", logLevel: "error", build: { write: false } });
+  const files = [built].flat().flatMap((result) => ("output" in result ? result.output : []));
+  script = files.find((file) => file.type === "chunk")?.code ?? "";
+}, 60_000);
+
+/** The script in an engine of its own, which has nothing but the language. */
+function load(): { readonly create: typeof create; readonly version: string } {
+  const engine = createContext(Object.create(null));
+  runInContext("delete globalThis.Intl; delete globalThis.console; delete globalThis.WebAssembly;", engine);
+  runInContext(script, engine);
+  return runInContext("QuillomarnWatchCore", engine);
+}
+
+/** One life of a core: a new engine over the same store and clock. */
+function live(clock: MadeClock, store: Map<string, string>, snapshot: unknown) {
+  const core = load().create({}, snapshot, {
+    kvGet: (key) => store.get(key),
+    kvPut: (key, value) => (typeof value === "string" ? store.set(key, value).has(key) : !store.delete(key) || true),
+    random: (count) => new Uint8Array(count),
+  });
+  const shell = new HostShell({ core, clock, timers: clock });
+  let state: WatchState = shell.start().out.state;
+  shell.settle(0);
+  const pass = (ms: number) => {
+    clock.pass(ms);
+    for (let step = shell.next(); step !== undefined; step = shell.next()) {
+      state = mergeWatchState(state, step.out.state);
+      shell.settle(0);
+    }
+  };
+  return { core, shell, pass, state: () => state };
+}
+
+test("the built script runs in a bare engine and goes on from its restart record", () => {
+  expect(load().version).toMatch(/^[0-9a-f]{10}$/);
+  const clock = new MadeClock(5_000);
+  const store = new Map<string, string>();
+  const boat = new MadeBoat({ lat: 10.5, lon: -60.25 });
+  const sail = ({ shell, pass }: ReturnType<typeof live>, seconds: number) => {
+    for (let i = 0; i < seconds; i += 1) {
+      shell.receive({ kind: "nmea", sentence: gpsSentences.rmc(boat.at(clock.m), clock.now()) });
+      pass(1_000);
+    }
+  };
+
+  const first = live(clock, store, null);
+  sail(first, 60);
+  const before = first.state();
+  expect(before.instruments?.position?.lat).toBeCloseTo(boat.at(clock.m).lat, 4);
+  expect(before.instruments?.position?.lon).toBeCloseTo(boat.at(clock.m).lon, 4);
+  expect(before.aboard).toMatchObject({ boat: { live: true } });
+
+  const second = live(clock, store, JSON.parse(JSON.stringify(first.core.snapshot())));
+  expect(second.state().stepCount).toBe(before.stepCount + 1);
+  expect(second.state().aboard).toMatchObject({ boat: { lat: expect.any(Number), live: false } });
+  sail(second, 2);
+  expect(second.state().instruments?.position?.lat).toBeCloseTo(boat.at(clock.m).lat, 4);
+});
