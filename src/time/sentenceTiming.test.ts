@@ -101,6 +101,15 @@ describe("a receiver whose label covers two fixes", () => {
   });
 });
 
+test("a computer's clock that is set by a day proves nothing about a label without a date", () => {
+  const timing = new SentenceTiming();
+  for (let i = 0; i < 200; i += 1) {
+    const label = T0 + i * 1000 - (i < 40 ? 0 : 86_400_000);
+    const m = i * 1000 + 400;
+    expect(timing.time(sentence(0, 0, { type: "GLL", label, m, receipt: label + 400 }))).toEqual(AT_LABEL);
+  }
+});
+
 test("a label that falls behind and catches up is a held one, too", () => {
   const timing = new SentenceTiming();
   // The receiver sends every 1020 ms and labels with the whole second before: it lags up to a second more, then none.

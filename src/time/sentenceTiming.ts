@@ -23,6 +23,8 @@ const WANDER = 0.6;
 /** So many sentences in a row later than a held label explains end the stamping at receipt. */
 const EXCESS_RUN = 3;
 const GAP_RESET_MS = 10_000;
+/** A label without a date takes the day of the device's clock. When that is set, the label may land on another day. */
+const OTHER_DAY_MS = 43_200_000;
 const CHANGES_KEPT = 32;
 const DEFAULT_PERIOD_MS = 1000;
 /** Talkers are named by the sentences themselves, so garbage could make any number of them. */
@@ -168,12 +170,14 @@ export class SentenceTiming {
     if (quietest !== undefined) this.talkers.delete(quietest);
   }
 
-  private streamOf(talker: Talker, { type, m }: TimingRequest): Stream {
+  private streamOf(talker: Talker, { type, m, label }: TimingRequest): Stream {
     const known = talker.streams.get(type);
-    if (known && m >= known.lastM && m - known.lastM <= GAP_RESET_MS) return known;
+    const otherDay = known && Math.abs(label - known.lastLabel - (m - known.lastM)) >= OTHER_DAY_MS;
+    if (known && !otherDay && m >= known.lastM && m - known.lastM <= GAP_RESET_MS) return known;
     if (known) {
       const pause = Math.round((m - known.lastM) / 1000);
-      this.forget(talker, type, `its ${pause} s pause may have been a change of source`);
+      const why = otherDay ? "its UTC moved to another day" : `its ${pause} s pause may have been a change of source`;
+      this.forget(talker, type, why);
     }
     const stream = newStream(m);
     talker.streams.set(type, stream);
