@@ -1,0 +1,7 @@
+declare module "magvar" {
+  export function calculateMagneticField(
+    decimalYear: number,
+    lat: number,
+    lon: number,
+  ): { readonly declination: number; readonly h: number };
+}
