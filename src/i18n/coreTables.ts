@@ -40,16 +40,25 @@ import type { Lang } from "./languages.ts";
 import { nbData } from "./nb/dataCore.ts";
 import { nbOps } from "./nb/opsCore.ts";
 import { nbSocial } from "./nb/socialCore.ts";
+import { nl } from "./nl/core.ts";
+import { nlCrew } from "./nl/crewCore.ts";
 import { nlData } from "./nl/dataCore.ts";
+import { nlInst } from "./nl/instruments.ts";
 import { nlOps } from "./nl/opsCore.ts";
 import { nlSocial } from "./nl/socialCore.ts";
 import { plData } from "./pl/dataCore.ts";
 import { plOps } from "./pl/opsCore.ts";
 import { plSocial } from "./pl/socialCore.ts";
+import { pt } from "./pt/core.ts";
+import { ptCrew } from "./pt/crewCore.ts";
 import { ptData } from "./pt/dataCore.ts";
+import { ptInst } from "./pt/instruments.ts";
 import { ptOps } from "./pt/opsCore.ts";
 import { ptSocial } from "./pt/socialCore.ts";
+import { sv } from "./sv/core.ts";
+import { svCrew } from "./sv/crewCore.ts";
 import { svData } from "./sv/dataCore.ts";
+import { svInst } from "./sv/instruments.ts";
 import { svOps } from "./sv/opsCore.ts";
 import { svSocial } from "./sv/socialCore.ts";
 import { trData } from "./tr/dataCore.ts";
@@ -61,12 +70,12 @@ export const CORE: Readonly<Record<Exclude<Lang, "en" | "xx">, Table>> = {
   fr: { ...fr, ...frInst, ...frCrew, ...frOps, ...frSocial, ...frData },
   de: { ...de, ...deInst, ...deCrew, ...deOps, ...deSocial, ...deData },
   it: { ...it, ...itInst, ...itCrew, ...itOps, ...itSocial, ...itData },
-  pt: { ...ptOps, ...ptSocial, ...ptData },
-  nl: { ...nlOps, ...nlSocial, ...nlData },
+  pt: { ...pt, ...ptInst, ...ptCrew, ...ptOps, ...ptSocial, ...ptData },
+  nl: { ...nl, ...nlInst, ...nlCrew, ...nlOps, ...nlSocial, ...nlData },
   el: { ...elOps, ...elSocial, ...elData },
   hr: { ...hrOps, ...hrSocial, ...hrData },
   tr: { ...trOps, ...trSocial, ...trData },
-  sv: { ...svOps, ...svSocial, ...svData },
+  sv: { ...sv, ...svInst, ...svCrew, ...svOps, ...svSocial, ...svData },
   nb: { ...nbOps, ...nbSocial, ...nbData },
   da: { ...daOps, ...daSocial, ...daData },
   fi: { ...fiOps, ...fiSocial, ...fiData },
