@@ -155,10 +155,12 @@ export function staticFromType24(bits: MessageBits): AisStaticFields | undefined
   const part = ubits(bits, 38, 2);
   if (part === 0) return cleanStatic({ name: textBits(bits, 40, 20) });
   if (part !== 1) return undefined;
+  // A tender (its number begins with 98) sends its mother ship's number where others send their size.
+  const isTender = Math.floor(ubits(bits, 8, 30) / 10_000_000) === 98;
   return cleanStatic({
     type: ubits(bits, 40, 8),
     callsign: textBits(bits, 90, 7),
-    dim: dim(bits, 132, 141, 150, 156),
+    dim: isTender ? undefined : dim(bits, 132, 141, 150, 156),
   });
 }
 
