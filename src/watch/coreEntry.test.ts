@@ -61,11 +61,12 @@ test("the built script runs in a bare engine and goes on from its restart record
   const before = first.state();
   expect(before.instruments?.position?.lat).toBeCloseTo(boat.at(clock.m).lat, 4);
   expect(before.instruments?.position?.lon).toBeCloseTo(boat.at(clock.m).lon, 4);
-  expect(before.aboard).toMatchObject({ boat: { live: true } });
+  const boatBefore = before.aboard?.boat;
+  expect(boatBefore?.live).toBe(true);
 
   const second = live(clock, store, JSON.parse(JSON.stringify(first.core.snapshot())));
   expect(second.state().stepCount).toBe(before.stepCount + 1);
-  expect(second.state().aboard).toMatchObject({ boat: { lat: expect.any(Number), live: false } });
+  expect(second.state().aboard?.boat).toEqual({ ...boatBefore, live: false });
   sail(second, 2);
   expect(second.state().instruments?.position?.lat).toBeCloseTo(boat.at(clock.m).lat, 4);
 });

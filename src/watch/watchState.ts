@@ -1,5 +1,6 @@
 // What the watch core gives its host: the state it presents, the output of a step and the record for a restart.
 import type { InstrumentSnapshot } from "../nmea/reading.ts";
+import type { AboardView } from "../ops/aboard/crewAboard.ts";
 import type { CoreInput } from "./input.ts";
 import type { CoreLogRow, CoreRequest, Persist } from "./request.ts";
 
@@ -76,7 +77,7 @@ export interface WatchState {
   readonly calls?: CallsSection | null;
   readonly instruments?: InstrumentSnapshot;
   readonly instrumentSources?: unknown;
-  readonly aboard?: unknown;
+  readonly aboard?: AboardView;
   readonly track?: unknown;
   readonly swing?: unknown;
   readonly trackFix?: unknown;

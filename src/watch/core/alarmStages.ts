@@ -5,7 +5,7 @@ import { clocked, type Stage } from "./stage.ts";
 import type { StepFrame } from "./stepFrame.ts";
 
 export const alarmStages = {
-  trackLine: clocked(["track"], ({ track, alarms, crewRules }, step, { crew }) => {
+  trackLine: clocked([], ({ track, alarms, crewRules }, step, { crew }) => {
     const doc = crew?.doc ?? null;
     const boatName = doc && (crewRules?.crewVessel(doc)?.edit.name ?? "");
     step.trackLine = track.recordingLine(doc, boatName);
@@ -23,7 +23,7 @@ export const alarmStages = {
   powerHolds: clocked(["power"], (parts, step, core, c) => {
     const { power, track, instruments, alarms } = parts;
     const { hostPower, crew } = core;
-    const onVessel = track?.onBoat(crew?.doc ?? null) ?? false;
+    const onVessel = track.onBoat(crew?.doc ?? null);
     const watching = alarms?.deadmanState.watching ?? false;
     const isArmed = watching || (step.drag !== null && step.drag.anchor !== null);
 

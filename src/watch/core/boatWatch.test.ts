@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { boatWatch } from "./boatWatch.ts";
 import type { CrewDocument, CrewDocumentMember } from "./partContracts.ts";
 
-const at = (wall: number) => ({ wall });
+const cell = <T>(v: T, wall = 0) => ({ v, at: { wall, logical: 0, actor: "a" }, by: "a" });
 const span = (from: number, to: number | null) => ({ from, to, src: "self" });
 
 function member(
@@ -10,7 +10,7 @@ function member(
   spans: ReturnType<typeof span>[],
   status: "active" | "left" = "active",
 ): CrewDocumentMember {
-  return { id, status: { v: status, at: at(0) }, watch: { v: spans, at: at(0) } };
+  return { id, status: cell(status), watch: cell(spans) };
 }
 
 test("watches of the whole boat, each ended by the first Raise that followed it", () => {
@@ -23,7 +23,7 @@ test("watches of the whole boat, each ended by the first Raise that followed it"
   const doc: CrewDocument = {
     crewId: "crew",
     members: Object.fromEntries(members.map((one) => [one.id, one])),
-    anchor: { v: null, at: at(500) },
+    anchor: cell(null, 500),
   };
   expect(boatWatch({ watchSpans: [span(20, null)], heardRaises: [40] }, doc, "me")).toEqual([
     { ...span(10, 30), by: "a" },

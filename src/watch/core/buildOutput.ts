@@ -35,7 +35,7 @@ export function buildOutput(parts: CoreParts, step: StepFrame, core: CoreState, 
 
 /** The sections of the parts that this core has. What a part has nothing to show for is null. */
 function fullState(parts: CoreParts, step: StepFrame, core: CoreState, version: string): WatchState {
-  const { clock, speech, boatPublisher, alarms, anchor, instruments, position, track, swing, power } = parts;
+  const { clock, speech, boatPublisher, alarms, anchor, instruments, position, swing, power } = parts;
   const { context: c, selection, drag, crewView } = step;
   const { crew } = core;
   const gpsNow = c && clock.now(c.m);
@@ -61,7 +61,7 @@ function fullState(parts: CoreParts, step: StepFrame, core: CoreState, version: 
     instruments: selection.snapshot,
     instrumentSources: selection.sources,
     aboard: position.aboard.view,
-    ...(track && { track: trackSection(parts, step, core) }),
+    track: trackSection(parts, step, core),
     ...(swing && c && c.m - core.swingWatchedM < SWING_WATCH_MS && { swing: swingSection(parts, core) }),
     ...(step.trackFixChanged && { trackFix: step.positions.trackFix }),
     ...instrumentSections(instruments, clock, c),
@@ -100,15 +100,14 @@ function instrumentSections(
 }
 
 /** The same object while neither the track nor the watches changed, so that it is not made into text again. */
-function trackSection(parts: CoreParts & Pick<CoreParts, "track">, step: StepFrame, core: CoreState): object | null {
+function trackSection(parts: CoreParts, step: StepFrame, core: CoreState): object {
   const { track, position, anchor, alarms, crewRules } = parts;
   const { crew, trackShown } = core;
   const doc = crew?.doc ?? null;
   const vesselId = (doc && crewRules?.crewVessel(doc)?.edit.id) ?? null;
   const scope = crew?.historyScope(position.historyVesselId) ?? null;
   const watching = alarms?.deadmanState.watching ?? false;
-  const view = track?.view(doc, vesselId, scope, watching, step.trackLine) ?? null;
-  if (view === null) return null;
+  const view = track.view(doc, vesselId, scope, watching, step.trackLine);
   const watch = anchor ? boatWatch(anchor, doc, crew?.selfId ?? "") : [];
   if (trackShown?.view === view && sameWatch(trackShown.watch, watch)) return trackShown.section;
   const section = { ...view, watch };
@@ -144,7 +143,7 @@ export function takePersist(parts: CoreParts, core: CoreState): Persist {
     durable(weather?.takeDirty()),
     instruments.ais.takeStaticsDirty() ? "lazy" : false,
     position.takeDirty(),
-    track?.takeDirty() ?? false,
+    track.takeDirty(),
     durable(core.langDirty),
     durable(core.vesselDirty),
     durable(instruments.dirty),
@@ -179,7 +178,7 @@ export function wakeAt(parts: CoreParts, step: StepFrame, core: CoreState): numb
       parts.hazardWatch?.due(c),
       parts.depthWindow?.due(c.m),
       parts.instruments.due(c),
-      parts.track?.due(c),
+      parts.track.due(c),
       parts.collision?.due(c),
       evaluation?.ticking ? c.m + TICK_MS : null,
     );

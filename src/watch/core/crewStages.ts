@@ -57,7 +57,7 @@ export const crewStages = {
       );
       crew.keepBoatTrack(context, position.ownFix !== null || step.positions.trackFix !== null);
       core.demand = parts.crewRules.demandOf(alarmSources, {
-        tracking: parts.track?.recording(crew.doc) ?? false,
+        tracking: parts.track.recording(crew.doc),
         ashore: position.aboard.view.ashore,
         trackFromBoat: position.trackFromBoat,
         boatFrom: position.aboard.boatFrom,
@@ -123,7 +123,7 @@ function startLink(
   const watchFromCrew = (crewId: string) =>
     (anchor?.watchFromCrew(alarms?.crewBoatSource(crewId) ?? false) ?? false) ||
     (alarms?.watchFromCrew(crewId) ?? false);
-  const crew = makeCrewLink(c, watchFromCrew, clock, core.sessionRefresh, () => track?.aboardAt ?? null);
+  const crew = makeCrewLink(c, watchFromCrew, clock, core.sessionRefresh, () => track.aboardAt);
   core.crew = crew;
   crew.service = boatPublisher?.control ?? null;
   const network = core.pendingCrewNetwork;

@@ -60,7 +60,7 @@ export class IdleWatchCore implements WatchCore {
       instruments: instruments.snapshot(),
       position: position.snapshot(),
       ...(weather && { weather: weather.snapshot() }),
-      ...(track && { track: track.snapshot() }),
+      track: track.snapshot(),
       ...(collision && { collision: collision.snapshot() }),
       lang: lang(),
       voice: savedVoice(),

@@ -19,7 +19,7 @@ export const judgeStages = {
       anchor: (anchor?.circle ?? null) !== null,
       source: source.kind === "self" ? null : step.sourceName,
       sourceKey: sourceKey(source),
-      tracking: track?.hosted(crew?.doc ?? null) ?? false,
+      tracking: track.hosted(crew?.doc ?? null),
       sim: position.sim,
       position: snapshot.position !== undefined || position.ownFixFresh(c.t) || step.judged !== null,
       depth: snapshot.depth !== undefined,

@@ -3,7 +3,6 @@ import type { DepthNeed, DepthWindow, DepthWindowFact } from "../../compute/dept
 import type { CrewInstrumentsView, CrewSources } from "../../crew/crewInstrumentStore.ts";
 import type { LatLon } from "../../geo.ts";
 import type { ClockReading, InstrumentSnapshot } from "../../nmea/reading.ts";
-import type { AboardRule } from "../../ops/aboard/aboardRule.ts";
 import type { AboardView, CrewAboard } from "../../ops/aboard/crewAboard.ts";
 import type { BoatPosition, CrewFix, CrewPosition, OwnFix } from "../../ops/boatPosition.ts";
 import type { ObservationClock } from "../../time/observationClock.ts";
@@ -11,8 +10,10 @@ import type { AnchorSource } from "../anchor/anchorSource.ts";
 import type { SharedAnchor } from "../anchor/sharedAnchor.ts";
 import type { WatchSpan } from "../anchor/watchSpans.ts";
 import type { CoreHost, CrewStepContext, IoContext, StepClock } from "../context.ts";
+import type { DocCell } from "../crew/document/cell.ts";
 import type { CoreCommand, CoreInput, HostPower } from "../input.ts";
-import type { CoreLogRow, CoreRequest, Persist } from "../request.ts";
+import type { CoreLogRow, CoreRequest } from "../request.ts";
+import type { TrackAboard, TrackDocument } from "../track.ts";
 import type { CallsSection, CrewSection, DragSection, Liveness, PresentedSound } from "../watchState.ts";
 
 /** The clock, the store, requests and log rows of a step that has both times. */
@@ -20,25 +21,19 @@ export type PartContext = IoContext & StepClock;
 
 // ---- the crew's records, as far as the core itself reads them
 
-export interface Cell<T> {
-  readonly v: T;
-  readonly at: { readonly wall: number };
-}
-
-export interface CrewDocument {
-  readonly crewId: string;
+export interface CrewDocument extends TrackDocument {
   readonly members: Readonly<Record<string, CrewDocumentMember>>;
   /** Null inside the cell: the anchor was raised. */
-  readonly anchor?: Cell<SharedAnchor | null>;
+  readonly anchor?: DocCell<SharedAnchor | null>;
 }
 
 export interface CrewDocumentMember {
   readonly id: string;
-  readonly status: Cell<"active" | "left" | "removed">;
-  readonly watch?: Cell<readonly WatchSpan[]>;
-  readonly aboard?: Cell<CrewAboard | null>;
-  readonly alarmSources?: Cell<AlarmSources>;
-  readonly battery?: Cell<BatteryFact>;
+  readonly status: DocCell<"active" | "left" | "removed">;
+  readonly watch?: DocCell<readonly WatchSpan[]>;
+  readonly aboard?: DocCell<CrewAboard | null>;
+  readonly alarmSources?: DocCell<AlarmSources>;
+  readonly battery?: DocCell<BatteryFact>;
 }
 
 export interface CrewView extends CrewSection, CrewInstrumentsView {
@@ -143,7 +138,7 @@ export type MakeCrewLink = (
   clock: ObservationClock,
   sessionRefresh: boolean,
   /** When this device was last tagged aboard during the open track. */
-  trackAboardAt: () => unknown,
+  trackAboardAt: () => TrackAboard | null,
 ) => CrewLinkPart;
 
 /** What is read off a crew's document, and what the watches want of the crew. */
@@ -219,32 +214,6 @@ export interface SwingPart {
   readonly grids: readonly unknown[];
   binSwing(context: PartContext, input: CoreInput, anchor: AnchorWatchPart): void;
   swingView(doc: CrewDocument | null, selfId: string, anchor: SharedAnchor | null): object | null;
-}
-
-// ---- the track
-
-export interface TrackPart {
-  readonly hostRecording: boolean | null;
-  readonly aboardAt: unknown;
-  step(input: CoreInput, doc: CrewDocument | null): void;
-  /** Whether this device's latest fix was aboard; null without a fix. */
-  observe(aboard: AboardRule, stopped: boolean): boolean | null;
-  taggedAboard(t: unknown, doc: CrewDocument | null): void;
-  onBoat(doc: CrewDocument | null): boolean;
-  recording(doc: CrewDocument | null): boolean;
-  hosted(doc: CrewDocument | null): boolean;
-  /** The line of the watch's notification; null while this device records nothing. */
-  recordingLine(doc: CrewDocument | null, boatName: string | null): string | null;
-  view(
-    doc: CrewDocument | null,
-    vesselId: string | null,
-    scope: string | null,
-    watching: boolean,
-    line: string | null,
-  ): object;
-  due(c: StepClock): number | null;
-  takeDirty(): Persist;
-  snapshot(): unknown;
 }
 
 // ---- chart data about the boat

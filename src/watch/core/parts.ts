@@ -5,6 +5,7 @@ import { Barometer } from "../barometer.ts";
 import type { CoreHost } from "../context.ts";
 import { InstrumentSource } from "../instrumentSource.ts";
 import { PositionSource } from "../positionSource.ts";
+import { TrackState } from "../track.ts";
 import type {
   AlarmsPart,
   AlarmTestPart,
@@ -31,7 +32,6 @@ import type {
   SpeechPart,
   SwingPart,
   TidePart,
-  TrackPart,
   WeatherPart,
 } from "./partContracts.ts";
 
@@ -58,7 +58,7 @@ export interface CoreParts {
   readonly speech: SpeechPart | null;
   readonly alarms: AlarmsPart | null;
   readonly weather: WeatherPart | null;
-  readonly track: TrackPart | null;
+  readonly track: TrackState;
   readonly swing: SwingPart | null;
   readonly collision: CollisionPart | null;
   readonly makeCrewLink: MakeCrewLink | null;
@@ -94,7 +94,7 @@ export function makeParts(saved: JsonRecord, _host: CoreHost): CoreParts {
     speech: null,
     alarms: null,
     weather: null,
-    track: null,
+    track: new TrackState(saved.track),
     swing: null,
     collision: null,
     makeCrewLink: null,

@@ -9,7 +9,7 @@ import type { CrewView } from "./partContracts.ts";
 import { always, clocked, type Stage } from "./stage.ts";
 
 export const positionStages = {
-  track: clocked(["track"], ({ track }, { input }, { crew }) => {
+  track: clocked([], ({ track }, { input }, { crew }) => {
     track.step(input, crew?.doc ?? null);
   }),
 
@@ -28,7 +28,7 @@ export const positionStages = {
   barometer: clocked([], ({ barometer, track }, { selection, requests }, { crew }, c) => {
     const { pressure } = selection.snapshot;
     const isOwnToGive = pressure === undefined || pressure.source === "BARO";
-    barometer.step(c, isOwnToGive && (track?.recording(crew?.doc ?? null) ?? false), requests);
+    barometer.step(c, isOwnToGive && track.recording(crew?.doc ?? null), requests);
   }),
 
   land: clocked(
@@ -58,7 +58,7 @@ export const positionStages = {
     );
   }),
 
-  tag: always(["track"], ({ track, position }, step, { crew }, c) => {
+  tag: always([], ({ track, position }, step, { crew }, c) => {
     const { aboard } = position;
     step.aboardTag = track.observe(aboard, aboard.view.boat?.stopped === true);
     if (c !== null && step.aboardTag === true && step.coreInput.kind === "fix") {

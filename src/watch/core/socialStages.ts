@@ -52,7 +52,7 @@ export const socialStages = {
         fixAgeMs: own && c.t - own.time,
       };
       const facts = {
-        tracking: track?.recording(crew.doc) ?? false,
+        tracking: track.recording(crew.doc),
         ashore,
         tagged: aboardTag,
         alone: members.length === 0 || !crew.hearsAnyone(c.m),
