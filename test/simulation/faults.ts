@@ -1,0 +1,85 @@
+// What goes wrong in one run of the simulation: some kinds of faults, in bursts, with calm in between.
+import type { MadeClock } from "../made/madeClock.ts";
+import type { SeededRandom } from "../made/seededRandom.ts";
+import type { SimulatedStore } from "./store.ts";
+
+/** The most that each kind happens while a burst lasts: per input, per step or per second. */
+const MOST = {
+  lostInput: 0.5,
+  lateInput: 0.3,
+  doubledInput: 0.3,
+  /** The host does not come to its queue for a while. */
+  busyHost: 0.2,
+  deadProcess: 0.1,
+  /** A phone's script engine is replaced, and the host goes on with what waited. */
+  deadEngine: 0.1,
+  clockJump: 0.1,
+  storeTrouble: 0.1,
+} as const;
+
+type Fault = keyof typeof MOST;
+
+export class Faults {
+  private burst = false;
+  private lastM = 0;
+  private readonly rates = new Map<Fault, number>();
+  private readonly clock: MadeClock;
+  private readonly random: SeededRandom;
+  private readonly store: SimulatedStore;
+
+  constructor(clock: MadeClock, random: SeededRandom, store: SimulatedStore) {
+    this.clock = clock;
+    this.random = random;
+    this.store = store;
+    // Not every run has every fault: a frequent one would hide what a rare one does.
+    for (const [fault, most] of Object.entries(MOST) as [Fault, number][]) {
+      if (random.chance(0.5)) this.rates.set(fault, most * random.next() ** 2);
+    }
+  }
+
+  /** Lets a burst begin and end; `calmMs` passes before the next one. */
+  schedule(calmMs: number, burstMs: number): void {
+    this.clock.set(() => {
+      this.burst = true;
+      this.everySecond();
+      this.clock.set(() => this.endBurst(), burstMs);
+    }, calmMs);
+  }
+
+  /** Whether that fault happens now. */
+  strikes(fault: Fault): boolean {
+    if (!this.burst || !this.random.chance(this.rates.get(fault) ?? 0)) return false;
+    this.note();
+    return true;
+  }
+
+  /** Something is still out of order. */
+  note(): void {
+    this.lastM = this.clock.m;
+  }
+
+  calmMs(): number {
+    return this.burst ? 0 : this.clock.m - this.lastM;
+  }
+
+  private everySecond(): void {
+    if (!this.burst) return;
+    const { random, store } = this;
+    if (this.strikes("clockJump")) {
+      const jumpMs = random.pick([900, 5_000, 60_000, 3_600_000, 86_400_000]);
+      this.clock.wallAheadMs += random.pick([1, -1]) * jumpMs;
+    }
+    if (this.strikes("storeTrouble")) {
+      store.refusing = random.chance(0.5);
+      store.stuck = random.chance(0.5);
+    }
+    this.clock.set(() => this.everySecond(), 1_000);
+  }
+
+  private endBurst(): void {
+    this.burst = false;
+    this.store.refusing = false;
+    this.store.stuck = false;
+    this.note();
+  }
+}

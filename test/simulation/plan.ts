@@ -1,0 +1,11 @@
+// What every run of the simulation has: add a scenario or an invariant here.
+import { create } from "../../src/watch/core/idleWatchCore.ts";
+import { jsonSafe, neverGrows, noErrors, saneWakes } from "./invariants/always.ts";
+import { gpsAboard } from "./scenarios/gpsAboard.ts";
+import type { SimulationPlan } from "./simulation.ts";
+
+export const PLAN: SimulationPlan = {
+  makeCore: create,
+  scenarios: [gpsAboard],
+  invariants: [noErrors, jsonSafe, saneWakes, neverGrows],
+};

@@ -1,0 +1,147 @@
+// A process that hosts the core: it drains the host shell, keeps what must be kept and only then acts on an output.
+import type { CoreHost } from "../../src/watch/context.ts";
+import { HostShell, type HostShellCarry } from "../../src/watch/host/shell/hostShell.ts";
+import { type HostStore, StorageEdges } from "../../src/watch/host/shell/storageEdges.ts";
+import type { CoreInput } from "../../src/watch/input.ts";
+import type { CoreRequest } from "../../src/watch/request.ts";
+import { mergeWatchState } from "../../src/watch/state.ts";
+import type { CoreOutput, WatchCore, WatchState } from "../../src/watch/watchState.ts";
+import type { MadeClock } from "../made/madeClock.ts";
+import type { SeededRandom } from "../made/seededRandom.ts";
+import type { SimulatedStore } from "./store.ts";
+import type { SimulatedStep } from "./world.ts";
+
+export type MakeCore = (config: object, snapshot: unknown, host: CoreHost) => WatchCore;
+
+export interface ProcessSurroundings {
+  readonly makeCore: MakeCore;
+  readonly clock: MadeClock;
+  readonly store: SimulatedStore;
+  readonly random: SeededRandom;
+  /** How long the host does not come to its queue now. */
+  busyMs(): number;
+  /** The core was stepped; nothing was written and nobody told yet. Answers false when the process dies here. */
+  stepped(step: SimulatedStep): boolean;
+  snapshot(snapshot: object): void;
+  released(step: SimulatedStep): void;
+  perform(request: CoreRequest): void;
+}
+
+const SNAPSHOT_KEY = "watch-core.snapshot";
+
+export class SimulatedProcess {
+  private alive = true;
+  private draining = false;
+  private drainTimer: number | undefined;
+  private state: WatchState | undefined;
+  private readonly edges = new StorageEdges();
+  private readonly core: WatchCore;
+  private readonly shell: HostShell;
+  private readonly around: ProcessSurroundings;
+  /** Where the clocks of this process began on the world's monotonic clock. */
+  private readonly bootM: number;
+
+  constructor(around: ProcessSurroundings, bootM: number, carry?: HostShellCarry) {
+    this.around = around;
+    this.bootM = bootM;
+    const { clock, store, random } = around;
+    const snapshot = store.get(SNAPSHOT_KEY);
+    this.core = around.makeCore({ version: "simulated" }, snapshot === null ? null : JSON.parse(snapshot), {
+      kvGet: (key) => store.get(key),
+      kvPut: (key, value) => store.put(key, value),
+      random: (count) => random.bytes(count),
+    });
+    this.shell = new HostShell({
+      core: this.core,
+      clock: { now: clock.now, mono: () => clock.m - bootM, zone: () => 120 },
+      timers: { set: (run, delayMs) => clock.set(() => this.alive && run(), delayMs), clear: clock.clear },
+      queued: () => this.queued(),
+      keepsLive: true,
+    });
+    if (carry !== undefined) this.shell.restore(carry);
+  }
+
+  start(): void {
+    this.draining = true;
+    const goesOn = this.finish(this.shell.start());
+    this.draining = false;
+    if (goesOn) this.drain();
+  }
+
+  receive(input: CoreInput): void {
+    if (!this.alive) return;
+    const bytes = this.shell.accepts(input);
+    if (bytes === undefined) throw new Error(`the host refuses a ${input.kind} input`);
+    this.shell.receive(input, bytes);
+  }
+
+  /** Ends it at once. */
+  kill(): void {
+    this.alive = false;
+  }
+
+  /** Ends it as a phone's host does that puts another script engine in its place. */
+  carryOver(): HostShellCarry {
+    this.alive = false;
+    const { clock } = this.around;
+    const deadline = (id: number) => {
+      const at = clock.deadline(id);
+      return at === null ? null : at - this.bootM;
+    };
+    return JSON.parse(JSON.stringify(this.shell.carry(deadline)));
+  }
+
+  private queued(): void {
+    if (this.draining || this.drainTimer !== undefined) return;
+    const busyMs = this.around.busyMs();
+    if (busyMs === 0) {
+      this.drain();
+      return;
+    }
+    this.drainTimer = this.around.clock.set(() => {
+      this.drainTimer = undefined;
+      this.drain();
+    }, busyMs);
+  }
+
+  private drain(): void {
+    if (this.draining || !this.alive) return;
+    this.draining = true;
+    for (let step = this.shell.next(); step !== undefined; step = this.shell.next()) {
+      if (!this.finish(step)) return;
+    }
+    this.draining = false;
+  }
+
+  /** Answers false when the process died in the step. */
+  private finish({ input, out: stepOut }: { input: CoreInput; out: CoreOutput }): boolean {
+    const { around } = this;
+    const { rows, flush } = this.shell.takeLog();
+    const out = { ...stepOut, log: [...stepOut.log, ...rows, ...flush] };
+    this.state = mergeWatchState(this.state, out.state);
+    const step = { input, out, state: this.state };
+    if (!around.stepped(step)) return false;
+    if (out.persist !== false) this.keepSnapshot();
+    around.store.whenDurable((kept) => this.release(step, kept));
+    this.shell.settle(0);
+    return true;
+  }
+
+  private keepSnapshot(): void {
+    const snapshot = this.core.snapshot();
+    this.around.snapshot(snapshot);
+    this.outcome("snapshot", this.around.store.put(SNAPSHOT_KEY, JSON.stringify(snapshot)));
+  }
+
+  private release(step: SimulatedStep, kept: boolean): void {
+    if (!this.alive) return;
+    this.outcome("kv", kept);
+    this.around.released(step);
+    for (const request of step.out.requests) this.around.perform(request);
+  }
+
+  private outcome(store: HostStore, ok: boolean): void {
+    const outcome = { kind: "storage", store, ok, ...(!ok && { message: "disk full" }) } as const;
+    this.edges.outcome(outcome, (input) => this.shell.receive(input), [], []);
+  }
+}

@@ -1,0 +1,109 @@
+// Runs the simulation: `simulate 10000` tries that many seeds on all cores, `simulate --seed 7` replays one and tells it.
+import { type ChildProcess, fork } from "node:child_process";
+import { availableParallelism } from "node:os";
+import { fileURLToPath } from "node:url";
+import { parseArgs } from "node:util";
+import { PLAN } from "./plan.ts";
+import { type SimulationResult, simulate } from "./simulation.ts";
+
+/** A run takes a fraction of a second: one that is silent for so long hangs. */
+const HANG_MS = 60_000;
+const FAILURES_SHOWN = 5;
+
+interface Outcome {
+  readonly seed: number;
+  readonly result: SimulationResult;
+}
+
+/** The whole story is for who replays a seed. */
+const SHORT = { steps: 5, width: 300 };
+
+function tell({ seed, result }: Outcome, whole = false): void {
+  const { failure, steps, madeUpMs, restarts } = result;
+  const run = `seed ${seed}: ${steps} steps in ${(madeUpMs / 60_000).toFixed(1)} minutes, ${restarts} restarts`;
+  if (failure === undefined) {
+    console.log(`${run}, nothing broke`);
+    return;
+  }
+  const story = whole ? failure.steps : failure.steps.slice(-SHORT.steps).map((step) => step.slice(0, SHORT.width));
+  console.error(`\n${run}\n${story.join("\n")}\n${failure.message}\nAgain: npm run simulate -- --seed ${seed}`);
+}
+
+/** A child gets one seed after the other and answers with what came of each. */
+function serve(): void {
+  process.on("message", (seed: number) => process.send?.({ seed, result: simulate(seed, PLAN) }));
+}
+
+function runAll(first: number, count: number): void {
+  const end = first + count;
+  let next = first;
+  let done = 0;
+  let steps = 0;
+  let restarts = 0;
+  let failures = 0;
+  let running = 0;
+  const startedAt = Date.now();
+
+  const finished = (outcome: Outcome) => {
+    done += 1;
+    steps += outcome.result.steps;
+    restarts += outcome.result.restarts;
+    if (outcome.result.failure === undefined) return;
+    failures += 1;
+    if (failures <= FAILURES_SHOWN) tell(outcome);
+  };
+  const startChild = () => {
+    const child: ChildProcess = fork(fileURLToPath(import.meta.url), ["--child"]);
+    let seed = next;
+    let watchdog: NodeJS.Timeout | undefined;
+    running += 1;
+    const giveNext = () => {
+      clearTimeout(watchdog);
+      if (next >= end || failures >= FAILURES_SHOWN) {
+        child.disconnect();
+        return;
+      }
+      seed = next;
+      next += 1;
+      child.send(seed);
+      watchdog = setTimeout(() => child.kill("SIGKILL"), HANG_MS);
+    };
+    child.on("message", (outcome: Outcome) => {
+      finished(outcome);
+      giveNext();
+    });
+    child.on("exit", (code) => {
+      clearTimeout(watchdog);
+      running -= 1;
+      if (code !== 0) {
+        const message = `the process ended (${code ?? `killed after ${HANG_MS} ms`})`;
+        finished({ seed, result: { steps: 0, madeUpMs: 0, restarts: 0, failure: { message, steps: [] } } });
+        if (next < end && failures < FAILURES_SHOWN) startChild();
+      }
+      if (running > 0) return;
+      const seconds = ((Date.now() - startedAt) / 1_000).toFixed(1);
+      const runs = `${done} seeds from ${first} on, ${steps} steps, ${restarts} restarts in ${seconds} s`;
+      console.log(`${runs}: ${failures} failed`);
+      process.exitCode = failures > 0 ? 1 : 0;
+    });
+    giveNext();
+  };
+  for (let i = 0; i < Math.min(availableParallelism(), count); i += 1) startChild();
+}
+
+const { values, positionals } = parseArgs({
+  allowPositionals: true,
+  options: { seed: { type: "string" }, from: { type: "string" }, child: { type: "boolean" } },
+});
+if (values.child) {
+  serve();
+} else if (values.seed !== undefined) {
+  const seed = Number(values.seed);
+  const result = simulate(seed, PLAN);
+  tell({ seed, result }, true);
+  process.exitCode = result.failure === undefined ? 0 : 1;
+} else {
+  // Each call tries other seeds, unless it is told where to begin.
+  const first = values.from === undefined ? Math.floor(Math.random() * 2 ** 31) : Number(values.from);
+  runAll(first, Number(positionals[0] ?? 1_000));
+}

@@ -1,0 +1,65 @@
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
+import { describe, expect, test } from "vitest";
+import type { CoreOutput } from "../../src/watch/watchState.ts";
+import { PLAN } from "./plan.ts";
+import type { MakeCore } from "./process.ts";
+import { simulate } from "./simulation.ts";
+
+test("some hundred seeds break nothing", { timeout: 240_000 }, async () => {
+  const args = ["--import", "tsx", "test/simulation/simulate.ts", "300", "--from", "1"];
+  const { stdout } = await promisify(execFile)(process.execPath, args).catch((failure) => {
+    throw new Error(failure.stderr + failure.stdout);
+  });
+  expect(stdout).toMatch(/^300 seeds .* 0 failed$/m);
+});
+
+test("a seed gives the same run each time", () => {
+  const run = () => {
+    const outputs: string[] = [];
+    const record = () => ({
+      name: "record",
+      afterStep: ({ out }: { out: object }) => outputs.push(JSON.stringify(out)),
+    });
+    const { steps, restarts } = simulate(6, { ...PLAN, invariants: [record] });
+    return { steps, restarts, outputs };
+  };
+  expect(run()).toEqual(run());
+});
+
+describe("a faulty core is found out", () => {
+  /** The real core, its outputs spoilt. */
+  const spoilt =
+    (spoil: (out: CoreOutput) => CoreOutput): MakeCore =>
+    (...made) => {
+      const core = PLAN.makeCore(...made);
+      return { step: (input) => spoil(core.step(input)), snapshot: () => core.snapshot() };
+    };
+  const late = (out: CoreOutput) => out.state.stepCount > 50;
+
+  test.each<[string, (out: CoreOutput) => CoreOutput, RegExp]>([
+    ["gives what is no JSON", (out) => ({ ...out, alarm: { at: Number.NaN } }), /output\.alarm\.at is NaN/],
+    ["wakes without end", (out) => ({ ...out, wakeAt: 0 }), /wakes in/],
+    ["logs a part that threw", (out) => ({ ...out, log: [{ kind: "tide-error" }] }), /tide-error/],
+    [
+      "grows",
+      (out) => ({ ...out, log: [{ kind: "x", text: "x".repeat(out.state.stepCount * 20_000) }] }),
+      /characters/,
+    ],
+    [
+      "forgets where the boat is",
+      (out) => (late(out) ? { ...out, state: { ...out.state, instruments: {} } } : out),
+      /the boat's position comes back: none/,
+    ],
+    [
+      "throws",
+      (out) => {
+        if (late(out)) throw new Error("broken core");
+        return out;
+      },
+      /broken core/,
+    ],
+  ])("one that %s", (_, spoil, message) => {
+    expect(simulate(2, { ...PLAN, makeCore: spoilt(spoil) }).failure?.message).toMatch(message);
+  });
+});

@@ -1,0 +1,204 @@
+// One run: the real core behind the real host shell, in a made-up world that one seed decides.
+import type { CoreCommand, CoreInput } from "../../src/watch/input.ts";
+import type { CoreRequest } from "../../src/watch/request.ts";
+import { MadeBoat } from "../made/madeBoat.ts";
+import { MadeClock } from "../made/madeClock.ts";
+import { SeededRandom } from "../made/seededRandom.ts";
+import { Faults } from "./faults.ts";
+import { type MakeCore, SimulatedProcess } from "./process.ts";
+import { SimulatedStore } from "./store.ts";
+import type { Invariant, MakeInvariant, Scenario, ScenarioLife, SimulatedStep, World } from "./world.ts";
+
+export interface SimulationPlan {
+  readonly makeCore: MakeCore;
+  readonly scenarios: readonly Scenario[];
+  readonly invariants: readonly MakeInvariant[];
+}
+
+export interface SimulationResult {
+  readonly steps: number;
+  readonly madeUpMs: number;
+  readonly restarts: number;
+  /** What broke, and the last steps before it. */
+  readonly failure?: { readonly message: string; readonly steps: readonly string[] };
+}
+
+/** How many steps before a failure are told. */
+const TOLD_STEPS = 25;
+/** A core that wakes itself without end lets no made-up time pass. */
+const STEPS_MAX = 200_000;
+
+/** The same seed gives the same run. */
+export function simulate(seed: number, plan: SimulationPlan): SimulationResult {
+  const simulation = new Simulation(seed, plan);
+  const { clock } = simulation.world;
+  try {
+    simulation.run();
+    return { steps: simulation.steps, madeUpMs: clock.m, restarts: simulation.restarts };
+  } catch (error) {
+    const text = error instanceof Error ? (error.stack ?? error.message) : String(error);
+    const message = error instanceof BrokenInvariant ? error.message : text;
+    const failure = { message, steps: simulation.lastSteps.map(stepText) };
+    return { steps: simulation.steps, madeUpMs: clock.m, restarts: simulation.restarts, failure };
+  }
+}
+
+class BrokenInvariant extends Error {}
+
+function stepText({ input, out }: SimulatedStep): string {
+  const { host: _host, t, m, z: _z, ...said } = input;
+  const asked = out.requests.map(({ kind }) => kind);
+  const logged = out.log.map(({ kind }) => kind);
+  return `m ${m} t ${t} ${JSON.stringify({ ...said, wakeAt: out.wakeAt, persist: out.persist, asked, logged })}`;
+}
+
+class Simulation {
+  steps = 0;
+  restarts = 0;
+  readonly lastSteps: SimulatedStep[] = [];
+  readonly world: World;
+  private readonly plan: SimulationPlan;
+  private readonly random: SeededRandom;
+  private readonly clock: MadeClock;
+  private readonly store: SimulatedStore;
+  private readonly faults: Faults;
+  private readonly lives: ScenarioLife[];
+  private readonly invariants: readonly Invariant[];
+  private readonly durationMs: number;
+  private process: SimulatedProcess | undefined;
+  private bootM = 0;
+
+  constructor(seed: number, plan: SimulationPlan) {
+    this.plan = plan;
+    const random = new SeededRandom(seed);
+    this.random = random;
+    const gpsStart = Date.UTC(2026, random.whole(0, 11), random.whole(1, 28), random.whole(0, 23));
+    this.clock = new MadeClock(0, gpsStart + random.pick([0, 0, 0, 300, -300, 4_000, -90_000]));
+    this.store = new SimulatedStore(this.clock, random);
+    this.faults = new Faults(this.clock, random, this.store);
+    const calmMs = random.whole(0, 60_000);
+    const burstMs = random.whole(10_000, 60_000);
+    this.faults.schedule(calmMs, burstMs);
+    this.durationMs = calmMs + burstMs + random.whole(60_000, 150_000);
+    const boat = new MadeBoat(
+      { lat: random.between(-70, 70), lon: random.between(-179, 179) },
+      random.pick([0, 10, 30, 60]),
+    );
+    this.world = {
+      clock: this.clock,
+      random,
+      boat,
+      gpsTime: () => gpsStart + this.clock.m,
+      hear: (input) => this.hear(input),
+      command: (cmd) => this.command(cmd),
+      calmMs: () => this.faults.calmMs(),
+    };
+    this.lives = plan.scenarios.map((scenario) => scenario.start(this.world));
+    this.invariants = [
+      ...plan.invariants.map((make) => make(this.world)),
+      ...this.lives.flatMap((life) => life.invariants ?? []),
+    ];
+  }
+
+  run(): void {
+    this.startProcess();
+    this.clock.runTo(this.durationMs);
+    this.look((invariant) => invariant.atEnd?.());
+  }
+
+  private startProcess(carry?: ReturnType<SimulatedProcess["carryOver"]>): void {
+    const { clock, store, random, faults } = this;
+    const around = {
+      makeCore: this.plan.makeCore,
+      clock,
+      store,
+      random,
+      busyMs: () => (faults.strikes("busyHost") ? random.whole(50, 4_000) : 0),
+      stepped: (step: SimulatedStep) => this.stepped(step),
+      snapshot: (snapshot: object) => this.look((invariant) => invariant.snapshot?.(snapshot)),
+      released: (step: SimulatedStep) => this.look((invariant) => invariant.released?.(step)),
+      perform: (request: CoreRequest) => this.perform(request),
+    };
+    this.process = new SimulatedProcess(around, this.bootM, carry);
+    faults.note();
+    this.process.start();
+  }
+
+  private stepped(step: SimulatedStep): boolean {
+    this.steps += 1;
+    if (this.steps > STEPS_MAX) throw new Error("the core asks for steps without end");
+    this.lastSteps.push(step);
+    if (this.lastSteps.length > TOLD_STEPS) this.lastSteps.shift();
+    this.look((invariant) => invariant.afterStep?.(step));
+    if (this.faults.strikes("deadProcess")) return this.restart(false);
+    if (this.faults.strikes("deadEngine")) return this.restart(true);
+    return true;
+  }
+
+  private restart(engineOnly: boolean): false {
+    const { clock, random, store } = this;
+    this.restarts += 1;
+    const { process } = this;
+    this.process = undefined;
+    const carry = engineOnly ? process?.carryOver() : undefined;
+    process?.kill();
+    if (!engineOnly) {
+      store.lose();
+      if (random.chance(0.5)) this.bootM = clock.m;
+    }
+    clock.set(
+      () => {
+        this.look((invariant) => invariant.restarted?.());
+        this.startProcess(carry);
+      },
+      engineOnly ? 20 : random.whole(100, 20_000),
+    );
+    return false;
+  }
+
+  private hear(input: CoreInput): void {
+    const { clock, faults, random } = this;
+    if (faults.strikes("lostInput")) return;
+    if (faults.strikes("doubledInput")) this.process?.receive(input);
+    if (!faults.strikes("lateInput")) {
+      this.process?.receive(input);
+      return;
+    }
+    clock.set(
+      () => {
+        faults.note();
+        this.process?.receive(input);
+      },
+      random.whole(10, 15_000),
+    );
+  }
+
+  private command(cmd: CoreCommand): boolean {
+    this.process?.receive({ kind: "command", cmd });
+    return this.process !== undefined;
+  }
+
+  private perform(request: CoreRequest): void {
+    if (this.lives.some((life) => life.perform?.(request))) return;
+    const answer = withoutNetwork(request);
+    if (answer !== undefined) this.clock.set(() => this.process?.receive(answer), this.random.whole(1, 2_000));
+  }
+
+  private look(at: (invariant: Invariant) => void): void {
+    for (const invariant of this.invariants) {
+      try {
+        at(invariant);
+      } catch (error) {
+        throw new BrokenInvariant(`${invariant.name}: ${error instanceof Error ? error.message : error}`);
+      }
+    }
+  }
+}
+
+/** What a device without a network and without a barometer answers. */
+function withoutNetwork(request: CoreRequest): CoreInput | undefined {
+  const { kind, id } = request;
+  if (kind === "http") return { kind: "fetched", id, ok: false, error: "offline" };
+  if (kind === "socket" && request.op === "open") return { kind: "socket", id, event: "closed" };
+  return kind === "barometer" ? { kind: "barometer", none: true } : undefined;
+}

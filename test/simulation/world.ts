@@ -1,0 +1,57 @@
+// What scenarios and invariants are written against.
+import type { CoreCommand, CoreInput } from "../../src/watch/input.ts";
+import type { CoreRequest } from "../../src/watch/request.ts";
+import type { CoreOutput, WatchState } from "../../src/watch/watchState.ts";
+import type { MadeBoat } from "../made/madeBoat.ts";
+import type { MadeClock } from "../made/madeClock.ts";
+import type { SeededRandom } from "../made/seededRandom.ts";
+
+export interface World {
+  /** Its timers run whatever happens to the core's process, and its monotonic time never jumps. */
+  readonly clock: MadeClock;
+  readonly random: SeededRandom;
+  readonly boat: MadeBoat;
+  /** GPS time, whatever the device's own clock says. */
+  gpsTime(): number;
+  /** An instrument or the network speaks: the input may be lost, late or doubled, and nobody hears it while the process is down. */
+  hear(input: CoreInput): void;
+  /** The page sends a command. It answers whether a process was there to take it. */
+  command(cmd: CoreCommand): boolean;
+  /** How long nothing has gone wrong: no fault, no restart, no jump of the clock. */
+  calmMs(): number;
+}
+
+/** Something that goes on around the core. It sets its timers on the world's clock. */
+export interface Scenario {
+  readonly name: string;
+  start(world: World): ScenarioLife;
+}
+
+export interface ScenarioLife {
+  /** Answers a request of a released output and says whether it was this scenario's. Others fail like without a network. */
+  perform?(request: CoreRequest): boolean;
+  /** What must hold in this scenario, beside what always must. */
+  readonly invariants?: readonly Invariant[];
+}
+
+export interface SimulatedStep {
+  readonly input: CoreInput;
+  readonly out: CoreOutput;
+  /** The whole state of this run of the core, its output laid over. */
+  readonly state: WatchState;
+}
+
+/** Looks on and throws when what it stands for is broken. */
+export interface Invariant {
+  readonly name: string;
+  afterStep?(step: SimulatedStep): void;
+  /** The host acts on the output: everything that was written until its step is on the disk. */
+  released?(step: SimulatedStep): void;
+  /** The record that a restarted core will go on from. */
+  snapshot?(snapshot: object): void;
+  /** Another process goes on, from what was on the disk. */
+  restarted?(): void;
+  atEnd?(): void;
+}
+
+export type MakeInvariant = (world: World) => Invariant;
