@@ -1,6 +1,9 @@
 // The watch core's words in every other language. What a language lacks is English.
 import type { Table } from "./catalogue.ts";
+import { da } from "./da/core.ts";
+import { daCrew } from "./da/crewCore.ts";
 import { daData } from "./da/dataCore.ts";
+import { daInst } from "./da/instruments.ts";
 import { daOps } from "./da/opsCore.ts";
 import { daSocial } from "./da/socialCore.ts";
 import { de } from "./de/core.ts";
@@ -18,7 +21,10 @@ import { esData } from "./es/dataCore.ts";
 import { esInst } from "./es/instruments.ts";
 import { esOps } from "./es/opsCore.ts";
 import { esSocial } from "./es/socialCore.ts";
+import { fi } from "./fi/core.ts";
+import { fiCrew } from "./fi/crewCore.ts";
 import { fiData } from "./fi/dataCore.ts";
+import { fiInst } from "./fi/instruments.ts";
 import { fiOps } from "./fi/opsCore.ts";
 import { fiSocial } from "./fi/socialCore.ts";
 import { fr } from "./fr/core.ts";
@@ -37,7 +43,10 @@ import { itInst } from "./it/instruments.ts";
 import { itOps } from "./it/opsCore.ts";
 import { itSocial } from "./it/socialCore.ts";
 import type { Lang } from "./languages.ts";
+import { nb } from "./nb/core.ts";
+import { nbCrew } from "./nb/crewCore.ts";
 import { nbData } from "./nb/dataCore.ts";
+import { nbInst } from "./nb/instruments.ts";
 import { nbOps } from "./nb/opsCore.ts";
 import { nbSocial } from "./nb/socialCore.ts";
 import { nl } from "./nl/core.ts";
@@ -46,7 +55,10 @@ import { nlData } from "./nl/dataCore.ts";
 import { nlInst } from "./nl/instruments.ts";
 import { nlOps } from "./nl/opsCore.ts";
 import { nlSocial } from "./nl/socialCore.ts";
+import { pl } from "./pl/core.ts";
+import { plCrew } from "./pl/crewCore.ts";
 import { plData } from "./pl/dataCore.ts";
+import { plInst } from "./pl/instruments.ts";
 import { plOps } from "./pl/opsCore.ts";
 import { plSocial } from "./pl/socialCore.ts";
 import { pt } from "./pt/core.ts";
@@ -76,8 +88,8 @@ export const CORE: Readonly<Record<Exclude<Lang, "en" | "xx">, Table>> = {
   hr: { ...hrOps, ...hrSocial, ...hrData },
   tr: { ...trOps, ...trSocial, ...trData },
   sv: { ...sv, ...svInst, ...svCrew, ...svOps, ...svSocial, ...svData },
-  nb: { ...nbOps, ...nbSocial, ...nbData },
-  da: { ...daOps, ...daSocial, ...daData },
-  fi: { ...fiOps, ...fiSocial, ...fiData },
-  pl: { ...plOps, ...plSocial, ...plData },
+  nb: { ...nb, ...nbInst, ...nbCrew, ...nbOps, ...nbSocial, ...nbData },
+  da: { ...da, ...daInst, ...daCrew, ...daOps, ...daSocial, ...daData },
+  fi: { ...fi, ...fiInst, ...fiCrew, ...fiOps, ...fiSocial, ...fiData },
+  pl: { ...pl, ...plInst, ...plCrew, ...plOps, ...plSocial, ...plData },
 };
