@@ -97,7 +97,8 @@ export function parseTiedUp(value: unknown): TiedUp | undefined {
   return hull.every((point) => point !== undefined) && bow && anchor ? { hull, bow, anchor } : undefined;
 }
 
-function parsePlace(value: unknown): LatLon | undefined {
+/** A place on the globe, out of anything. */
+export function parsePlace(value: unknown): LatLon | undefined {
   if (!isRecord(value)) return undefined;
   const { lat, lon } = value;
   return isFiniteNumber(lat) && isFiniteNumber(lon) && validLatLon(lat, lon) ? { lat, lon } : undefined;

@@ -1,0 +1,684 @@
+// Judges position by position whether an anchored boat has left her circle, and runs the drag alarm's whole life.
+import { distanceM, type LatLon, validLatLon } from "../../geo.ts";
+import { isRecord, type JsonRecord } from "../../json.ts";
+import { earliest, finiteOrNull, isFiniteNumber, isPositiveNumber } from "../../numbers.ts";
+import type { StepClock } from "../context.ts";
+import {
+  dragHoldMargin,
+  type JudgedPoint,
+  judgedDistanceM,
+  MAX_ANCHOR_RADIUS_M,
+  radiusMeters,
+} from "./anchorCircle.ts";
+import { type AnchorSource, SELF_SOURCE, sameSource } from "./anchorSource.ts";
+import {
+  type AlarmEvent,
+  type AnchorEvent,
+  type CircleSnapshot,
+  type DragAnchor,
+  type DragEvent,
+  type DragEventRow,
+  DragEvents,
+  type RaiseReason,
+} from "./dragEvents.ts";
+import {
+  type AlarmStart,
+  type DragSnapshot,
+  type DragState,
+  type RestoredDrag,
+  readDragSnapshot,
+  TRACK_MAX,
+  UNWATCHED,
+} from "./dragSnapshot.ts";
+import { parsePlace } from "./sharedAnchor.ts";
+
+/** How long the boat must be judged outside before the siren sounds: no single jump of the GPS wakes anyone. */
+export const DRAG_CONFIRM_MS = 2500;
+/** How long the siren sounds before it stands down. */
+export const DRAG_SOUND_MS = 120_000;
+export const MAX_FIX_AGE_MS = 15_000;
+const MAX_FIX_FUTURE_MS = 30_000;
+/** A Silence pressed on a crew device earlier than this after the boat went outside was meant for an earlier alarm. */
+const SILENCE_EPISODE_MARGIN_MS = 1000;
+/** A boat at rest adds nothing to her track. */
+const TRACK_STEP_M = 1.5;
+/** Positions alone have the judge kept at most this often. */
+const SAVE_EVERY_MS = 5000;
+
+export interface DragFix extends JudgedPoint {
+  /** When it was observed, wall ms; otherwise it counts as observed when it came. */
+  readonly fixTime?: number;
+  /** Metres; logged, and never part of the judgement. */
+  readonly accuracy?: number | null;
+  /** For the log: "own-gps", "boat-gps", or "crew-" and a device's id. */
+  readonly source?: string;
+}
+
+/** A Silence that was pressed on a crew device. */
+export interface CrewSilence {
+  /** The distance at which the drag is held there, metres. */
+  readonly distance: unknown;
+  /** This boat's length, metres: the devices aboard may lie that far apart. */
+  readonly hull: number;
+  /** When it was pressed, wall ms. */
+  readonly at?: number;
+  /** It was heard long after it was pressed. */
+  readonly late?: boolean;
+}
+
+/** Where the boat went outside, by both clocks. */
+interface OutsideRun {
+  readonly m: number;
+  readonly t: number;
+}
+
+/**
+ * Every operation is given the step's clocks and first runs the deadlines that fell due, so a late wake loses nothing.
+ * Operations that can be refused answer whether they were accepted.
+ */
+export class DragWatch {
+  /** Points added to the track, positions judged, and when the last of them was observed, in this run of the core. */
+  trackPushes = 0;
+  judged = 0;
+  judgedFixAt = 0;
+
+  private now: DragState = UNWATCHED;
+  private readonly events = new DragEvents();
+
+  /** Null unless the boat is outside, and her alarm neither held nor already confirmed by an earlier run. */
+  private run: OutsideRun | null = null;
+  /** The two deadlines, monotonic. */
+  private confirmAtM: number | null = null;
+  private standDownAtM: number | null = null;
+  private soundingSinceM = 0;
+  /** As the alarm judges it: also while it is held or switched off. Only a position inside ends it. */
+  private leftRing = false;
+  private alarmStart: AlarmStart | null = null;
+
+  /** Null until a side was logged. */
+  private side: "inside" | "outside" | null = null;
+  /** The distances of the last moments: a hold is measured from the least of them. */
+  private recent: readonly { readonly m: number; readonly distance: number }[] = [];
+  private accuracy: number | null = null;
+  /** The parts of the hold's distance, this device's and the crew's, and when the hold began. */
+  private hold = { own: 0, crew: 0, atM: 0 };
+
+  /** Wall times: since when the host has not observed the boat, and since when no position has been observed. */
+  private pausedAt: number | null = null;
+  private gapSince: number | null = null;
+
+  private savedM = Number.NEGATIVE_INFINITY;
+  private seenAt = 0;
+  private dirty = false;
+  private wall = 0;
+  private bootM: number | null = null;
+  /** A record was loaded, and its times are not yet on this run's clocks. */
+  private loaded = false;
+
+  constructor(saved?: unknown) {
+    if (isRecord(saved)) this.load(readDragSnapshot(saved, this.now));
+  }
+
+  get state(): DragState {
+    return this.now;
+  }
+
+  get armed(): boolean {
+    return this.now.anchor !== null;
+  }
+
+  /** Whether the depth alarms may count on the boat lying in her circle. */
+  get insideRing(): boolean {
+    return this.armed && !this.leftRing;
+  }
+
+  get gapOpen(): boolean {
+    return this.gapSince !== null;
+  }
+
+  /** The first monotonic time seen; 0 before the first call. */
+  get boot(): number {
+    return this.bootM ?? 0;
+  }
+
+  get recentEvents(): readonly DragEventRow[] {
+    return this.events.rows;
+  }
+
+  /** The monotonic time at which the next deadline is due. */
+  due(): number | null {
+    return earliest(this.confirmAtM, this.standDownAtM) ?? null;
+  }
+
+  wake(c: StepClock): void {
+    this.settle(c);
+  }
+
+  // ---- the anchor
+
+  /** A radius that no circle may have leaves the last one. */
+  drop(
+    c: StepClock,
+    { lat, lon }: LatLon,
+    radius: unknown,
+    source: AnchorSource = SELF_SOURCE,
+    alarmOn = true,
+  ): boolean {
+    this.settle(c);
+    if (!validLatLon(lat, lon)) return false;
+    this.arm({ lat, lon, time: c.t }, radiusMeters(radius) ?? this.now.radius, source, alarmOn);
+    this.keep(c);
+    this.tellAnchor("drop", "new-anchor");
+    return true;
+  }
+
+  /** Watches a circle again that was armed earlier. */
+  restore(c: StepClock, anchor: DragAnchor, radius: unknown, source: AnchorSource, alarmOn: boolean): boolean {
+    this.settle(c);
+    const { lat, lon, time } = anchor;
+    const radiusM = radiusMeters(radius);
+    if (!validLatLon(lat, lon) || radiusM === undefined) return false;
+    this.arm({ lat, lon, time: isFiniteNumber(time) ? time : c.t }, radiusM, source, alarmOn);
+    this.pausedAt = null;
+    this.keep(c);
+    this.tellAnchor("restore", "previous-anchor");
+    return true;
+  }
+
+  /** Takes over, once, a watch that the page judged before there was a core. Only an unarmed judge does. */
+  adopt(c: StepClock, watch: unknown): boolean {
+    this.settle(c);
+    if (this.armed || !isRecord(watch) || !parsePlace(watch.anchor)) return false;
+    const { anchor, radius, source, track, distance, maxDistance, dragging, leftRing, pausedAt, silenced } = watch;
+    const monotonic = (wall: unknown) => (isFiniteNumber(wall) ? c.m - Math.max(0, c.t - wall) : null);
+    const record: JsonRecord = {
+      ...{ anchor, radius, source, track, distance, maxDistance, dragging, leftRing, pausedAt, silenced },
+      soundingSinceM: monotonic(watch.soundingSince),
+      seenAt: finiteOrNull(watch.seenAt) ?? c.t,
+      holdAtM: isRecord(silenced) ? monotonic(silenced.at) : null,
+    };
+    const { lastSeq, rows } = this.events;
+    this.load({ ...readDragSnapshot(record, this.now), eventSeq: lastSeq, events: rows });
+    this.settle(c);
+    this.keep(c);
+    this.tellAnchor("restore", "adopted");
+    return true;
+  }
+
+  moveTo(c: StepClock, { lat, lon }: LatLon): boolean {
+    this.settle(c);
+    const { anchor, judgedFix } = this.now;
+    if (anchor === null || !validLatLon(lat, lon)) return false;
+    const moved = { lat, lon, time: anchor.time };
+    this.startAfresh();
+    // The distance shown, and judged by a new radius, is never one from the old centre.
+    this.set({ anchor: moved, distance: judgedFix ? judgedDistanceM(moved, judgedFix) : 0, maxDistance: 0 });
+    this.keep(c);
+    this.tellAnchor("move", "anchor-rebased");
+    return true;
+  }
+
+  raise(c: StepClock, reason: RaiseReason = "watch-stopped", by?: string | null): void {
+    this.settle(c);
+    const snapshot = this.circle();
+    this.startAfresh();
+    this.pausedAt = null;
+    this.set({ anchor: null, alarmOn: false, track: [], distance: 0, maxDistance: 0, judgedFix: null });
+    this.keep(c);
+    this.tell({ type: "anchor", action: "raise", reason, ...snapshot, ...(by && { by }) });
+  }
+
+  setRadius(c: StepClock, radius: unknown): boolean {
+    this.settle(c);
+    const radiusM = radiusMeters(radius);
+    if (radiusM === undefined) {
+      this.tell({ type: "radius-rejected", reason: "invalid", radius, maxRadius: MAX_ANCHOR_RADIUS_M });
+      return false;
+    }
+    this.set({ radius: radiusM });
+    this.keep(c);
+    this.tellAnchor("radius", "radius-set", { radius: radiusM });
+    // Without a judged position the distance says nothing about this source.
+    if (this.now.judgedFix) this.evaluate(c);
+    return true;
+  }
+
+  setSource(c: StepClock, source: AnchorSource): boolean {
+    this.settle(c);
+    if (sameSource(source, this.now.source)) return false;
+    const wasDragging = this.now.dragging;
+    this.startAfresh();
+    this.set({ source, judgedFix: null });
+    if (wasDragging) this.tellAlarm("stop", "source-changed");
+    this.keep(c);
+    this.tellAnchor("source", "source-set", { source });
+    return true;
+  }
+
+  setAlarm(c: StepClock, on: boolean): boolean {
+    this.settle(c);
+    if (!this.armed || on === this.now.alarmOn) return false;
+    const wasDragging = this.now.dragging;
+    this.endEpisode();
+    this.set({ alarmOn: on });
+    if (wasDragging) this.tellAlarm("stop", "alarm-off");
+    this.keep(c);
+    this.tellAnchor("alarm", on ? "alarm-on" : "alarm-off");
+    return true;
+  }
+
+  private arm(anchor: DragAnchor, radius: number, source: AnchorSource, alarmOn: boolean): void {
+    this.startAfresh();
+    const track = [[anchor.lon, anchor.lat]] as const;
+    this.set({ anchor, radius, source, alarmOn, track, distance: 0, maxDistance: 0, judgedFix: null });
+  }
+
+  /** Whatever was judged against another circle, or of another source, says nothing any more. */
+  private startAfresh(): void {
+    this.endEpisode();
+    this.leftRing = false;
+    this.gapSince = null;
+  }
+
+  private endEpisode(): void {
+    this.stopSiren();
+    this.set({ silenced: null });
+    this.alarmStart = null;
+    this.endRun();
+    this.side = null;
+    this.recent = [];
+  }
+
+  // ---- positions
+
+  /** Answers whether the position was judged. */
+  update(c: StepClock, fix: DragFix): boolean {
+    this.settle(c);
+    const { anchor, maxDistance } = this.now;
+    if (anchor === null) return false;
+    const time = isFiniteNumber(fix.fixTime) ? fix.fixTime : c.t;
+    if (this.rejects(c, fix, time)) return false;
+
+    const { lat, lon, withinM } = fix;
+    const point: JudgedPoint = isPositiveNumber(withinM) ? { lat, lon, withinM } : { lat, lon };
+    const distance = judgedDistanceM(anchor, point);
+    this.set({ distance, judgedFix: { ...point, time }, maxDistance: Math.max(maxDistance, distance) });
+    this.noteDistance(c, distance);
+    this.accuracy = isPositiveNumber(fix.accuracy) ? fix.accuracy : null;
+    this.extendTrack(point);
+    this.evaluate(c);
+    if (this.gapSince !== null && time >= this.gapSince) {
+      this.tell({ type: "gap", action: "close", from: this.gapSince, fixTime: time });
+      this.gapSince = null;
+    }
+    this.judged += 1;
+    this.judgedFixAt = time;
+    if (c.m - this.savedM >= SAVE_EVERY_MS) this.keep(c);
+    return true;
+  }
+
+  private rejects(c: StepClock, { lat, lon, source, accuracy }: DragFix, fixTime: number): boolean {
+    const ageMs = c.t - fixTime;
+    const isStale = ageMs > MAX_FIX_AGE_MS;
+    if (validLatLon(lat, lon) && !isStale && ageMs >= -MAX_FIX_FUTURE_MS) return false;
+    this.tell({
+      type: "fix-rejected",
+      reason: validLatLon(lat, lon) ? (isStale ? "stale" : "future") : "invalid",
+      ...(source !== undefined && { source }),
+      ...{ fixTime, receiveTime: c.t, ageMs, accuracy: accuracy ?? null },
+    });
+    return true;
+  }
+
+  private extendTrack(point: LatLon): void {
+    const last = this.now.track.at(-1);
+    if (last && distanceM({ lon: last[0], lat: last[1] }, point) <= TRACK_STEP_M) return;
+    this.set({ track: [...this.now.track, [point.lon, point.lat] as const].slice(-TRACK_MAX) });
+    this.trackPushes += 1;
+  }
+
+  // ---- the judgement
+
+  private evaluate(c: StepClock): void {
+    if (!this.armed) return;
+    const { distance, radius, alarmOn } = this.now;
+    const isOutside = distance > radius;
+    if (!alarmOn) {
+      this.gateRing(c, isOutside);
+      return;
+    }
+    if (this.alarmStart && c.m - this.alarmStart.alarmAtM > DRAG_CONFIRM_MS) this.alarmStart = null;
+    if (isOutside) this.judgeOutside(c);
+    else this.judgeInside(c);
+  }
+
+  private judgeOutside(c: StepClock): void {
+    const { distance, radius, silenced, dragging } = this.now;
+    if (silenced && distance <= silenced.distance + dragHoldMargin(radius)) {
+      this.endRun();
+      this.side = "outside";
+      return;
+    }
+    if (this.run === null) {
+      this.side = "outside";
+      this.tellSide("outside", DRAG_CONFIRM_MS);
+    }
+    this.run ??= { m: c.m, t: c.t };
+    if (dragging) {
+      this.standDown(c);
+      return;
+    }
+    const leftMs = this.run.m + DRAG_CONFIRM_MS - c.m;
+    if (leftMs < 0) this.startAlarm(c);
+    else if (this.confirmAtM === null) {
+      this.tellSide("outside", leftMs);
+      this.confirmAtM = c.m + leftMs + 1;
+    }
+  }
+
+  private judgeInside(c: StepClock): void {
+    this.endAlarmStart(c);
+    this.endRun();
+    this.leftRing = false;
+    if (this.now.silenced) {
+      this.set({ silenced: null });
+      this.keep(c);
+    }
+    if (this.now.dragging) {
+      this.stopSiren();
+      this.tellAlarm("stop", "back-inside");
+    }
+    if (this.side !== "inside") {
+      this.side = "inside";
+      this.tellSide("inside");
+    }
+  }
+
+  /** With the alarm off nothing sounds, but the depth alarms still ask whether the boat lies in her circle. */
+  private gateRing(c: StepClock, isOutside: boolean): void {
+    if (!isOutside) {
+      this.endRun();
+      this.leftRing = false;
+      return;
+    }
+    if (this.leftRing) return;
+    this.run ??= { m: c.m, t: c.t };
+    const confirmedM = this.run.m + DRAG_CONFIRM_MS;
+    if (c.m > confirmedM) {
+      this.confirmAtM = null;
+      this.leftRing = true;
+      this.keep(c);
+    } else this.confirmAtM ??= confirmedM + 1;
+  }
+
+  private endRun(): void {
+    this.run = null;
+    this.confirmAtM = null;
+  }
+
+  // ---- the siren
+
+  private startAlarm(c: StepClock): void {
+    const { distance, radius, silenced } = this.now;
+    this.confirmAtM = null;
+    this.set({ dragging: true, silenced: null });
+    this.leftRing = true;
+    this.soundingSinceM = c.m;
+    this.alarmStart = { alarmAtM: c.m, alarmAt: c.t, distance, radius, accuracy: this.accuracy };
+    this.armStandDown(c);
+    this.tellAlarm("start", silenced ? "drifted-further" : "outside-confirmed");
+    this.keep(c);
+  }
+
+  private stopSiren(): void {
+    this.set({ dragging: false });
+    this.standDownAtM = null;
+  }
+
+  private armStandDown({ m }: StepClock): void {
+    this.standDownAtM = Math.max(m, this.soundingSinceM + DRAG_SOUND_MS) + 1;
+  }
+
+  private standDown(c: StepClock): void {
+    if (c.m - this.soundingSinceM < DRAG_SOUND_MS) return;
+    const holdDistance = this.holdEpisode(c, 0, true);
+    this.tellAlarm("stand-down", "sounded-2-min", { holdDistance });
+  }
+
+  /** Says that an alarm was over almost as soon as it began. */
+  private endAlarmStart(c: StepClock): void {
+    const start = this.alarmStart;
+    this.alarmStart = null;
+    const backInsideMs = start ? c.m - start.alarmAtM : -1;
+    if (start === null || backInsideMs < 0 || backInsideMs > DRAG_CONFIRM_MS) return;
+    const { distance, radius, accuracy, alarmAt } = start;
+    const inside = { insideDistance: this.now.distance, insideAccuracy: this.accuracy };
+    this.tell({
+      type: "brief-excursion",
+      ...{ distance, radius, accuracy, alarmAt, backInsideAt: c.t, backInsideMs, ...inside },
+    });
+  }
+
+  // ---- Silence
+
+  /** A Silence pressed here, or on a crew device. Answers the hold that stands then, for the crew to take over. */
+  acknowledge(c: StepClock, crew?: CrewSilence): { readonly distance: number } | null {
+    this.settle(c);
+    if (crew && this.isForAnotherEpisode(crew)) return null;
+    const { silenced, dragging, alarmOn, distance } = this.now;
+    if (silenced && !silenced.stoodDown) return null;
+    const crewDistance = isDistance(crew?.distance) ? crew.distance : null;
+    const isOutsideHere = this.leftRing || this.run !== null;
+    if (this.armed && alarmOn && !silenced && (dragging || (crewDistance !== null && isOutsideHere))) {
+      const hullM = isDistance(crew?.hull) ? crew.hull : 0;
+      this.holdEpisode(c, crewDistance === null ? 0 : Math.min(crewDistance, distance + hullM), false);
+    }
+    const held = this.now.silenced;
+    this.tellAlarm("stop", "silenced", {
+      ...(held && { holdDistance: held.distance }),
+      ...(crewDistance !== null && { crewDistance }),
+    });
+    return held && { distance: held.distance };
+  }
+
+  private isForAnotherEpisode({ at, late }: CrewSilence): boolean {
+    const isTimed = isFiniteNumber(at);
+    if (isTimed && this.run && at < this.run.t + SILENCE_EPISODE_MARGIN_MS) return true;
+    return late === true && !(this.now.dragging && this.run && isTimed);
+  }
+
+  /** Answers the distance at which the drag is held. */
+  private holdEpisode(c: StepClock, crew: number, stoodDown: boolean): number {
+    this.stopSiren();
+    this.leftRing = true;
+    this.endRun();
+    const recent = this.recent.filter(({ m }) => Math.abs(c.m - m) <= DRAG_CONFIRM_MS);
+    const own = Math.min(this.now.distance, ...recent.map((judged) => judged.distance));
+    this.hold = { own, crew, atM: c.m };
+    const distance = Math.max(own, crew);
+    this.set({ silenced: { distance, at: c.t, ...(stoodDown && { stoodDown }) } });
+    this.keep(c);
+    return distance;
+  }
+
+  /** For a moment after the press a hold still comes down to the least distance judged. */
+  private noteDistance({ m }: StepClock, distance: number): void {
+    this.recent = [...this.recent.filter((judged) => Math.abs(m - judged.m) <= DRAG_CONFIRM_MS), { m, distance }];
+    const { silenced } = this.now;
+    const { own, crew, atM } = this.hold;
+    const isSettling = m >= atM && m - atM < DRAG_CONFIRM_MS;
+    if (!silenced || !isSettling || distance >= own) return;
+    this.hold = { own: distance, crew, atM };
+    this.set({ silenced: { ...silenced, distance: Math.max(distance, crew) } });
+  }
+
+  // ---- gaps
+
+  /** The host stops observing the boat. */
+  pause(c: StepClock): void {
+    this.settle(c);
+    if (!this.armed || this.pausedAt !== null) return;
+    this.pausedAt = c.t;
+    this.keep(c);
+    this.tell({ type: "gap", action: "pause", from: c.t });
+  }
+
+  /** The host observes her again. Nothing in the gap counts as time outside the circle. */
+  resume(c: StepClock): { readonly from: number; readonly to: number } | null {
+    this.settle(c);
+    return this.endPause(c);
+  }
+
+  private endPause(c: StepClock): { readonly from: number; readonly to: number } | null {
+    if (this.pausedAt === null) return null;
+    const from = Math.min(this.pausedAt, c.t);
+    this.pausedAt = null;
+    this.keep(c);
+    if (!this.armed) return null;
+    this.gapSince = Math.min(from, this.gapSince ?? from);
+    this.endRun();
+    this.tell({ type: "gap", action: "resume", from, to: c.t });
+    return { from, to: c.t };
+  }
+
+  // ---- time
+
+  private settle(c: StepClock): void {
+    this.wall = c.t;
+    this.bootM ??= Math.floor(c.m);
+    // After the wall clock was set back a gap would stay open until the clock had passed its start again.
+    if (this.gapSince !== null) this.gapSince = Math.min(this.gapSince, c.t);
+    if (this.loaded) {
+      this.loaded = false;
+      this.bringToClock(c);
+    }
+    this.runDue(c);
+  }
+
+  /** Puts the times of a loaded record on this run's clocks. */
+  private bringToClock(c: StepClock): void {
+    const { anchor, silenced, dragging } = this.now;
+    if (anchor && !isFiniteNumber(anchor.time)) this.set({ anchor: { ...anchor, time: c.t } });
+    this.soundingSinceM = Math.min(this.soundingSinceM, c.m);
+    this.hold.atM = Math.min(this.hold.atM, c.m);
+    if (this.alarmStart) {
+      const { alarmAt } = this.alarmStart;
+      const alarmAtM = c.m - Math.max(0, c.t - alarmAt);
+      this.alarmStart = { ...this.alarmStart, alarmAtM, alarmAt: Math.min(alarmAt, c.t) };
+    }
+    if (silenced) this.set({ silenced: { ...silenced, at: Math.min(silenced.at, c.t) } });
+    if (dragging) this.armStandDown(c);
+    this.endPause(c);
+  }
+
+  private runDue(c: StepClock): void {
+    for (let due = this.due(); due !== null && due <= c.m; due = this.due()) {
+      const { confirmAtM, standDownAtM } = this;
+      if (confirmAtM !== null && (standDownAtM === null || confirmAtM <= standDownAtM)) {
+        this.confirmAtM = null;
+        this.evaluate(c);
+      } else {
+        this.standDownAtM = null;
+        if (this.now.dragging) this.standDown(c);
+      }
+    }
+  }
+
+  // ---- what is told and kept
+
+  private set(changes: Partial<DragState>): void {
+    this.now = { ...this.now, ...changes };
+  }
+
+  private tell(event: DragEvent): void {
+    this.events.tell(event, this.boot, this.wall);
+  }
+
+  private tellAnchor(
+    action: AnchorEvent["action"],
+    reason: AnchorEvent["reason"],
+    fields?: { readonly radius: number } | { readonly source: AnchorSource },
+  ): void {
+    this.tell({ type: "anchor", action, reason, ...fields, ...this.circle() });
+  }
+
+  private tellAlarm(
+    action: AlarmEvent["action"],
+    reason: AlarmEvent["reason"],
+    fields?: { readonly holdDistance?: number; readonly crewDistance?: number },
+  ): void {
+    const { distance, radius } = this.now;
+    this.tell({ type: "alarm", action, reason, distance, radius, ...fields });
+  }
+
+  private tellSide(action: "inside" | "outside", confirmMs?: number): void {
+    const { distance, radius } = this.now;
+    const confirm = confirmMs === undefined ? null : { confirmMs };
+    this.tell({ type: "judge", action, distance, radius, accuracy: this.accuracy, ...confirm });
+  }
+
+  private circle(): { readonly snapshot: CircleSnapshot } | null {
+    const { anchor, radius, source, alarmOn } = this.now;
+    if (anchor === null) return null;
+    return { snapshot: { anchor, radius, source, ...(!alarmOn && { alarmOff: true }), savedAt: this.wall } };
+  }
+
+  takeEvents(): readonly DragEvent[] {
+    return this.events.take();
+  }
+
+  /** Drops the event rows that the page has seen. */
+  ackEvents(seen: unknown): boolean {
+    const dropped = this.events.acknowledge(seen);
+    if (dropped) this.dirty = true;
+    return dropped;
+  }
+
+  private keep(c: StepClock): void {
+    this.savedM = c.m;
+    this.seenAt = c.t;
+    this.dirty = true;
+  }
+
+  /** Whether something changed since the last call that a restart must know. */
+  takeDirty(): boolean {
+    const { dirty } = this;
+    this.dirty = false;
+    return dirty;
+  }
+
+  private load(record: RestoredDrag): void {
+    this.now = record.state;
+    this.leftRing = record.leftRing;
+    this.soundingSinceM = record.soundingSinceM;
+    this.hold = { own: record.state.silenced?.distance ?? 0, crew: 0, atM: record.holdAtM };
+    this.alarmStart = record.alarmStart;
+    this.pausedAt = record.gapFrom;
+    this.seenAt = record.seenAt;
+    this.events.lastSeq = record.eventSeq;
+    this.events.rows = record.events;
+    this.loaded = true;
+  }
+
+  snapshot(): DragSnapshot {
+    const { anchor, radius, source, alarmOn, track, distance, judgedFix, maxDistance, dragging, silenced } = this.now;
+    const { events } = this;
+    return {
+      ...{ anchor, radius, source },
+      ...(!alarmOn && { alarmOff: true }),
+      ...{ track, distance },
+      ...(anchor && judgedFix && { judgedFix }),
+      maxDistance,
+      ...(dragging && { dragging, soundingSinceM: this.soundingSinceM }),
+      ...(this.leftRing && { leftRing: true }),
+      ...(this.pausedAt !== null && { pausedAt: this.pausedAt }),
+      seenAt: this.seenAt,
+      ...(silenced && { silenced, holdAtM: this.hold.atM }),
+      ...(this.alarmStart && { briefExcursion: this.alarmStart }),
+      eventSeq: events.lastSeq,
+      ...(events.rows.length > 0 && { events: events.rows }),
+    };
+  }
+}
+
+const isDistance = (value: unknown): value is number => isFiniteNumber(value) && value >= 0;
