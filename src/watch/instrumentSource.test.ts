@@ -5,6 +5,7 @@ import type { AisObservation } from "../data/ais/aisTarget.ts";
 import type { InstrumentSnapshot } from "../nmea/reading.ts";
 import { nmeaChecksum } from "../nmea/sentences/checksum.ts";
 import { ObservationClock } from "../time/observationClock.ts";
+import { create } from "./core/idleWatchCore.ts";
 import type { CoreInput } from "./input.ts";
 import { type CrewRelayView, InstrumentSource } from "./instrumentSource.ts";
 import type { CoreLogRow, CoreRequest } from "./request.ts";
@@ -226,15 +227,20 @@ describe("a restart", () => {
 });
 
 it("shows the server's access token to nobody who logs or looks", () => {
-  boat.command(0, "instruments.link", { link: LINK });
-  boat.feed(10, { kind: "socket", id: "boat-signalk", event: "open" });
-  boat.delta(20, { "navigation.headingTrue": 1 });
-  boat.feed(30, { kind: "socket", id: "boat-signalk", event: "closed", error: `401 for ${LINK.url}?token=${TOKEN}` });
-  const { source, logs, instruments } = boat;
-  const seen = [logs, instruments, source.view, source.configured, source.signalK.linkProblem, source.signalK.state];
-  expect(source.signalK.linkProblem).toBe("refused");
-  expect(JSON.stringify(seen)).not.toContain(TOKEN);
-  expect(JSON.stringify(source)).not.toContain(TOKEN);
+  const core = create({}, null, { kvGet: () => null, kvPut: () => true, random: (count) => new Uint8Array(count) });
+  const socket = { kind: "socket", id: "boat-signalk" };
+  const timestamp = new Date(T0).toISOString();
+  const delta = { updates: [{ timestamp, values: [{ path: "navigation.headingTrue", value: 1 }] }] };
+  const inputs: CoreInput[] = [
+    { kind: "command", cmd: { type: "instruments.link", link: LINK, transport: "signalk" } },
+    { ...socket, event: "open" },
+    { ...socket, event: "message", data: JSON.stringify(delta) },
+    { ...socket, event: "closed", error: `Unexpected answer 401 from ${LINK.url}?token=${TOKEN}` },
+  ];
+  const outputs = inputs.map((input, m) => core.step({ ...input, t: T0 + m, m }));
+  expect(outputs[2]?.state.instruments).toMatchObject({ heading: { talker: "SK" } });
+  expect(JSON.stringify(outputs[0]?.requests)).toContain(TOKEN);
+  expect(JSON.stringify(outputs.map(({ requests: _, ...shown }) => shown))).not.toContain(TOKEN);
 });
 
 describe("pretending to have no instruments", () => {
