@@ -146,6 +146,21 @@ describe("readings reach every consumer", () => {
   });
 });
 
+it.each([
+  ["right", 0],
+  ["4 s fast", 4000],
+  ["a day and 4 minutes fast", 86_640_000],
+  ["4 minutes slow", -240_000],
+])("finds the boat, her motion and the true wind on a computer whose clock is %s", (_, clockOffMs) => {
+  boat.wallMs += clockOffMs;
+  boat.command(0, "instruments.wind", { from: "gps" });
+  for (let m = 0; m < 20_000; m += 1000) {
+    boat.lines(m + 300, rmc(m, 5), $("HEHDT,90.0,T"), $("WIMWV,0.0,R,15.0,N,A"));
+  }
+  expect(boat.instruments).toMatchObject({ position: { lat: 50 }, motion: { cogTrueDeg: 90 } });
+  expect(boat.instruments.trueWindDirection?.speedKt).toBeCloseTo(10, 1);
+});
+
 it("answers an instruments input only when there is something to share", () => {
   const wake = { kind: "wake", t: T0, m: 0 };
   expect(boat.source.ingest(wake, [])).toBe(wake);
