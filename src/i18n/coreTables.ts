@@ -12,7 +12,10 @@ import { deData } from "./de/dataCore.ts";
 import { deInst } from "./de/instruments.ts";
 import { deOps } from "./de/opsCore.ts";
 import { deSocial } from "./de/socialCore.ts";
+import { el } from "./el/core.ts";
+import { elCrew } from "./el/crewCore.ts";
 import { elData } from "./el/dataCore.ts";
+import { elInst } from "./el/instruments.ts";
 import { elOps } from "./el/opsCore.ts";
 import { elSocial } from "./el/socialCore.ts";
 import { es } from "./es/core.ts";
@@ -33,7 +36,10 @@ import { frData } from "./fr/dataCore.ts";
 import { frInst } from "./fr/instruments.ts";
 import { frOps } from "./fr/opsCore.ts";
 import { frSocial } from "./fr/socialCore.ts";
+import { hr } from "./hr/core.ts";
+import { hrCrew } from "./hr/crewCore.ts";
 import { hrData } from "./hr/dataCore.ts";
+import { hrInst } from "./hr/instruments.ts";
 import { hrOps } from "./hr/opsCore.ts";
 import { hrSocial } from "./hr/socialCore.ts";
 import { it } from "./it/core.ts";
@@ -73,7 +79,10 @@ import { svData } from "./sv/dataCore.ts";
 import { svInst } from "./sv/instruments.ts";
 import { svOps } from "./sv/opsCore.ts";
 import { svSocial } from "./sv/socialCore.ts";
+import { tr } from "./tr/core.ts";
+import { trCrew } from "./tr/crewCore.ts";
 import { trData } from "./tr/dataCore.ts";
+import { trInst } from "./tr/instruments.ts";
 import { trOps } from "./tr/opsCore.ts";
 import { trSocial } from "./tr/socialCore.ts";
 
@@ -84,9 +93,9 @@ export const CORE: Readonly<Record<Exclude<Lang, "en" | "xx">, Table>> = {
   it: { ...it, ...itInst, ...itCrew, ...itOps, ...itSocial, ...itData },
   pt: { ...pt, ...ptInst, ...ptCrew, ...ptOps, ...ptSocial, ...ptData },
   nl: { ...nl, ...nlInst, ...nlCrew, ...nlOps, ...nlSocial, ...nlData },
-  el: { ...elOps, ...elSocial, ...elData },
-  hr: { ...hrOps, ...hrSocial, ...hrData },
-  tr: { ...trOps, ...trSocial, ...trData },
+  el: { ...el, ...elInst, ...elCrew, ...elOps, ...elSocial, ...elData },
+  hr: { ...hr, ...hrInst, ...hrCrew, ...hrOps, ...hrSocial, ...hrData },
+  tr: { ...tr, ...trInst, ...trCrew, ...trOps, ...trSocial, ...trData },
   sv: { ...sv, ...svInst, ...svCrew, ...svOps, ...svSocial, ...svData },
   nb: { ...nb, ...nbInst, ...nbCrew, ...nbOps, ...nbSocial, ...nbData },
   da: { ...da, ...daInst, ...daCrew, ...daOps, ...daSocial, ...daData },

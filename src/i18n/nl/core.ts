@@ -24,7 +24,7 @@ export const nl: Translation<"nl", typeof core> = {
   "core.groundingShallow": "ONDIEP — kaart",
   "core.sounderAground": "AAN DE GROND — dieptemeter",
   "core.sounderShallow": "ONDIEP — dieptemeter",
-  "core.bodyAgroundNow": "De kiel raakt nu de grond.",
+  "core.bodyAgroundNow": "De kiel raakt nu de bodem.",
   "core.bodyAgroundIn": "De kiel raakt naar verwachting over {s} s de bodem.",
   "core.bodyShallowNow": "Er staat nu minder water onder de kiel dan de marge die je hebt ingesteld.",
   "core.bodyShallowIn": "Over {s} s is minder water onder de kiel te verwachten dan de ingestelde marge.",

@@ -13,11 +13,11 @@ export const pl: Translation<"pl", typeof core> = {
   "core.notWatchingOpen": "Nadzór nie działa: otwórz Quillomarn",
   "core.anchorWatchOn": "Nadzór kotwicy włączony",
   "core.trackLine": "Ślad jest włączony ({boat}): to urządzenie go zapisuje. Załoga widzi, gdzie jest.",
-  "core.trackLineAlone": "Quillomarn rejestruje ślad.",
+  "core.trackLineAlone": "Quillomarn zapisuje ślad.",
   "core.recordingTitle": "GPS w tle: Quillomarn",
   "core.trackStarting": "Quillomarn uruchamia ślad.",
   "core.trackNotRecording":
-    "Ślad jest włączony, ale to urządzenie nie może go jeszcze rejestrować. Quillomarn spróbuje ponownie.",
+    "Ślad jest włączony, ale to urządzenie nie może go jeszcze zapisywać. Quillomarn spróbuje ponownie.",
   "core.theBoat": "Jacht",
   "core.depthStoodDown": "{title} · ucichł sam",
   "core.groundingAground": "NA MIELIŹNIE — mapa",

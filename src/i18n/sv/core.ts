@@ -3,7 +3,7 @@ import type { core } from "../en/core.ts";
 
 export const sv: Translation<"sv", typeof core> = {
   "core.dragTitle": "ANKARET SLÄPAR",
-  "core.dragBody": "Båten har lämnat sin svängcirkel.",
+  "core.dragBody": "Båten har lämnat sin svajcirkel.",
   "core.silence": "Tysta",
   "core.weatherTitle": "VÄDERVARNING",
   "core.weatherSilence1h": "Tysta 1 tim",

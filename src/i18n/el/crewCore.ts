@@ -1,0 +1,123 @@
+import type { Translation } from "../catalogue.ts";
+import type { crewCore } from "../en/crewCore.ts";
+
+export const elCrew: Translation<"el", typeof crewCore> = {
+  "crewCore.name.sailor": "Ναυτικός",
+  "crewCore.name.phone": "Τηλέφωνο",
+  "crewCore.name.tablet": "Tablet",
+  "crewCore.name.laptop": "Φορητός υπολογιστής",
+  "crewCore.name.device": "Συσκευή",
+  "crewCore.name.deviceNoun": "συσκευή",
+  "crewCore.name.personsDevice": "{person} ({device})",
+  "crewCore.thatDevice": "Εκείνη η συσκευή",
+  "crewCore.anotherDevice": "άλλη συσκευή",
+  "crewCore.refuse.trackMoved": "Το ίχνος του σκάφους άλλαξε στο μεταξύ: η αρχή του δεν μετακινήθηκε.",
+  "crewCore.refuse.trackNoCrew": "Αυτή η συσκευή δεν είναι τώρα σε κανένα πλήρωμα: ξεκινήστε ίχνος από τη σελίδα Ίχνη.",
+  "crewCore.refuse.trackOn": "Εκείνο το ίχνος δεν μπορεί να συνεχιστεί εδώ: το ίχνος του σκάφους είναι ήδη ενεργό.",
+  "crewCore.refuse.ownersDevice":
+    "{device} είναι συσκευή του ιδιοκτήτη του σκάφους {vessel}: μόνο ο ιδιοκτήτης μπορεί να την αφαιρέσει.",
+  "crewCore.refuse.ownersDeviceNoVessel":
+    "{device} είναι συσκευή του ιδιοκτήτη του σκάφους: μόνο ο ιδιοκτήτης μπορεί να την αφαιρέσει.",
+  "crewCore.refuse.disband":
+    "Μόνο ο ιδιοκτήτης του σκάφους {vessel} διαλύει το πλήρωμά του. Με την Αποβίβαση αποχωρούν οι δικές σας συσκευές.",
+  "crewCore.refuse.disbandNoVessel":
+    "Μόνο ο ιδιοκτήτης του σκάφους διαλύει το πλήρωμά του. Με την Αποβίβαση αποχωρούν οι δικές σας συσκευές.",
+  "crewCore.refuse.gone": "{device} δεν είναι πλέον στο πλήρωμα.",
+  "crewCore.refuse.noCrew.captain":
+    "Αυτή η συσκευή δεν είναι τώρα σε κανένα πλήρωμα: δεν μπορεί να ορίσει άλλη συσκευή ως καπετάνιο.",
+  "crewCore.refuse.noCrew.settings":
+    "Αυτή η συσκευή δεν είναι τώρα σε κανένα πλήρωμα: δεν μπορεί να δώσει τις ρυθμίσεις της στο πλήρωμα.",
+  "crewCore.refuse.notCaptain.captain":
+    "Μόνο ο καπετάνιος μπορεί να ορίσει άλλη συσκευή ως καπετάνιο. Καπετάνιος τώρα: {captain}.",
+  "crewCore.refuse.notCaptain.settings":
+    "Μόνο ο καπετάνιος μπορεί να δώσει τις ρυθμίσεις του στο πλήρωμα. Καπετάνιος τώρα: {captain}.",
+  "crewCore.refuse.vesselNoCrew":
+    "Αυτή η συσκευή δεν είναι τώρα σε κανένα πλήρωμα: η αλλαγή του σκάφους μένει σε αυτή τη συσκευή.",
+  "crewCore.refuse.vesselChanged": "Το σκάφος του πληρώματος άλλαξε: αυτή η αλλαγή μένει σε αυτή τη συσκευή.",
+  "crewCore.refuse.vesselOwner":
+    "Μόνο οι συσκευές του ιδιοκτήτη αλλάζουν το σκάφος για το πλήρωμα: αυτή η αλλαγή μένει σε αυτή τη συσκευή.",
+  "crewCore.refuse.vesselCaptain":
+    "Μόνο ο καπετάνιος αλλάζει το σκάφος του πληρώματος (καπετάνιος τώρα: {captain}): αυτή η αλλαγή μένει σε αυτή τη συσκευή.",
+  "crewCore.refuse.cameraGone": "{device} δεν είναι πλέον στο πλήρωμα: η κάμερα δεν μπορεί να προβληθεί.",
+  "crewCore.refuse.callNoCrew": "Αυτή η συσκευή δεν είναι τώρα σε κανένα πλήρωμα: η κλήση δεν έγινε.",
+  "crewCore.refuse.callBusy": "Υπάρχει ήδη κλήση σε εξέλιξη: τερματίστε την πρώτα.",
+  "crewCore.refuse.callNobody": "Δεν υπάρχει κανείς να κληθεί: εκείνη η συσκευή δεν είναι πλέον στο πλήρωμα.",
+  "crewCore.problem.saveSignIn": "Αυτή η συσκευή δεν μπόρεσε να αποθηκεύσει τα στοιχεία σύνδεσης στον λογαριασμό.",
+  "crewCore.problem.signInAgain": "Συνδεθείτε ξανά στον λογαριασμό σας για επικοινωνία με το πλήρωμα μέσω διαδικτύου.",
+  "crewCore.problem.notSignedIn": "Χωρίς σύνδεση λογαριασμού: επικοινωνία με το πλήρωμα μόνο σε αυτό το Wi-Fi.",
+  "crewCore.problem.saveCrew": "Αυτή η συσκευή δεν μπόρεσε να αποθηκεύσει τα στοιχεία του πληρώματός της.",
+  "crewCore.disband.anchorSelf": "Ο συναγερμός άγκυρας αυτής της συσκευής είναι ενεργός και θα απενεργοποιηθεί.",
+  "crewCore.disband.anchor": "{name}: ο συναγερμός άγκυρας είναι ενεργός και θα απενεργοποιηθεί.",
+  "crewCore.disband.anchorUnnamed":
+    "Ο συναγερμός άγκυρας μιας συσκευής πληρώματος είναι ενεργός και θα απενεργοποιηθεί.",
+  "crewCore.disband.depthSelf":
+    "Ο συναγερμός βυθομέτρου αυτής της συσκευής διαβάζει άλλη συσκευή πληρώματος και θα πάψει να τη λαμβάνει.",
+  "crewCore.disband.depth":
+    "{name}: ο συναγερμός βυθομέτρου διαβάζει άλλη συσκευή πληρώματος και θα πάψει να τη λαμβάνει.",
+  "crewCore.disband.depthUnnamed":
+    "Ο συναγερμός βυθομέτρου μιας συσκευής πληρώματος διαβάζει άλλη συσκευή πληρώματος και θα πάψει να τη λαμβάνει.",
+  "crewCore.camera.back": "Πίσω κάμερα",
+  "crewCore.camera.front": "Μπροστινή κάμερα",
+  "crewCore.camera.numbered": "Κάμερα {n}",
+  "crewCore.call.someone": "Κάποιος",
+  "crewCore.call.ended": "Η κλήση τερματίστηκε.",
+  "crewCore.call.failed": "Η κλήση δεν ολοκληρώθηκε.",
+  "crewCore.chat.photo": "Φωτογραφία",
+  "crewCore.chat.video": "Βίντεο",
+  "crewCore.chat.photos": { one: "{n} φωτογραφία", other: "{n} φωτογραφίες" },
+  "crewCore.chat.videos": { one: "{n} βίντεο", other: "{n} βίντεο" },
+  "crewCore.chat.attachments": { one: "{n} συνημμένο", other: "{n} συνημμένα" },
+  "crewCore.chat.newMessages": { one: "{n} νέο μήνυμα", other: "{n} νέα μηνύματα" },
+  "crewCore.chat.crewOf": "Πλήρωμα {boat}",
+  "crewCore.chat.boatCrew": "Πλήρωμα σκάφους",
+  "crewCore.chat.formerMember": "Πρώην μέλος πληρώματος",
+  "crewCore.chat.member": "Μέλος πληρώματος",
+  "crewCore.chat.post": "Ανάρτηση",
+  "crewCore.chat.flotilla": "Στολίσκος",
+  "crewCore.chat.newMessage": "Νέο μήνυμα",
+  "crewCore.chat.newComment": "Νέο σχόλιο",
+  "crewCore.chat.fromName": "{name}: {text}",
+  "crewCore.battery.title": "{name}: μπαταρία {pct}%",
+  "crewCore.battery.line.gps": "{name}: μπαταρία {pct}%. Ο συναγερμός άγκυρας διαβάζει το GPS της. Συνδέστε φορτιστή.",
+  "crewCore.battery.line.position":
+    "{name}: μπαταρία {pct}%. Ο συναγερμός άγκυρας διαβάζει τη θέση της. Συνδέστε φορτιστή.",
+  "crewCore.battery.line.runs": "{name}: μπαταρία {pct}%. Ο συναγερμός άγκυρας λειτουργεί σε αυτήν. Συνδέστε φορτιστή.",
+  "crewCore.battery.body.gps": "Ο συναγερμός άγκυρας διαβάζει το GPS της. Συνδέστε φορτιστή.",
+  "crewCore.battery.body.position": "Ο συναγερμός άγκυρας διαβάζει τη θέση της. Συνδέστε φορτιστή.",
+  "crewCore.battery.body.runs": "Ο συναγερμός άγκυρας λειτουργεί σε αυτήν. Συνδέστε φορτιστή.",
+  "crewCore.weather.points": "Β ΒΒΑ ΒΑ ΑΒΑ Α ΑΝΑ ΝΑ ΝΝΑ Ν ΝΝΔ ΝΔ ΔΝΔ Δ ΔΒΔ ΒΔ ΒΒΔ",
+  "crewCore.weather.squall": {
+    one: "Γραμμή μπουρινιών {where}, πλησιάζει. Αναμένεται σε περίπου {n} λεπτό.",
+    other: "Γραμμή μπουρινιών {where}, πλησιάζει. Αναμένεται σε περίπου {n} λεπτά.",
+  },
+  "crewCore.weather.squallOverhead": {
+    one: "Γραμμή μπουρινιών πάνω από το σκάφος, πλησιάζει. Αναμένεται σε περίπου {n} λεπτό.",
+    other: "Γραμμή μπουρινιών πάνω από το σκάφος, πλησιάζει. Αναμένεται σε περίπου {n} λεπτά.",
+  },
+  "crewCore.follow.title": "Ο/Η {name} είναι κοντά σας",
+  "crewCore.follow.aSailor": "Ένας ιστιοπλόος",
+  "crewCore.follow.aBoat": "Ένα σκάφος",
+  "crewCore.follow.body": "Στο {boat}, σε απόσταση {distance}.",
+  "crewCore.notice.friendRequest": "Σας έστειλε αίτημα φιλίας.",
+  "crewCore.notice.friendAccepted": "Αποδέχτηκε το αίτημα φιλίας σας.",
+  "crewCore.notice.photoTag": "Σας επισήμανε σε μια φωτογραφία.",
+  "crewCore.notice.photoTagBoat": "Επισήμανε το σκάφος {boat} σε μια φωτογραφία.",
+  "crewCore.notice.placeSuggestion": "Ένας ιστιοπλόος πρότεινε μια αλλαγή.",
+  "crewCore.notice.placeApproved": "Είναι πλέον στον χάρτη.",
+  "crewCore.notice.placeDeclined": "Δεν προστέθηκε στον χάρτη.",
+  "crewCore.notice.placeMerged": "Είναι ήδη στον χάρτη.",
+  "crewCore.notice.changeApproved": "Η αλλαγή σας είναι πλέον στον χάρτη.",
+  "crewCore.notice.changeDeclined": "Η αλλαγή σας δεν έγινε.",
+  "crewCore.notice.suggestionAccepted": "Η αλλαγή που προτείνατε έγινε δεκτή.",
+  "crewCore.notice.suggestionDeclined": "Η αλλαγή που προτείνατε απορρίφθηκε.",
+  "crewCore.post.nearby": "{kind}: ανάρτηση σε απόσταση {distance}",
+  "crewCore.post.nearbyBody": "Ανοίξτε το Quillomarn για να τη διαβάσετε.",
+  "crewCore.power.instrumentsTitle": "Όργανα Quillomarn",
+  "crewCore.power.instrumentsLine": "Ανάγνωση δεδομένων των οργάνων.",
+  "crewCore.power.audioTitle": "Προσωρινή μνήμη ήχου Quillomarn",
+  "crewCore.power.audioLine": "Τα τελευταία 15 λεπτά ήχου αγκυροβολίας κρατιούνται σε αυτή τη συσκευή.",
+  "crewCore.power.crewTitle": "Σύνδεση πληρώματος ενεργή",
+  "crewCore.power.crewLine": "Το Quillomarn μένει σε επαφή με το πλήρωμα όσο η οθόνη είναι κλειδωμένη.",
+  "crewCore.power.onCall": "Σε κλήση πληρώματος.",
+  "crewCore.power.cameraNeedsApp": "Ανοίξτε το Quillomarn για να μοιραστείτε ξανά την κάμερά σας.",
+};
