@@ -294,18 +294,23 @@ function completeBlock(stream: Stream, m: number): void {
 /** Why the labels of a stream are held ones, or nothing while they may be the times of its fixes. */
 function whyHeld(stream: Stream, evidence: number): string | undefined {
   if (stream.n < BLOCK) return undefined;
+  const heldMs = stream.periodMs + stream.jitterMs;
+  const wanderedMs = wander(stream);
+  const wanders = wanderedMs >= WANDER * stream.periodMs && wanderedMs <= heldMs;
+  if (evidence < SNAPSHOT_EVIDENCE && !wanders) return undefined;
   const leastLag = stream.lags.least();
   if (leastLag < -DEVICE_CLOCK_MS || leastLag >= HELD_LAG_MAX_MS) return undefined;
-  const heldMs = stream.periodMs + stream.jitterMs;
   if (stream.trail.most() - stream.trail.least() > heldMs) return undefined;
-  if (evidence >= SNAPSHOT_EVIDENCE) {
-    return `${evidence} of its UTC seconds each carried two different positions: each was taken when sent, so it is stamped at its receipt`;
-  }
-  if (stream.blocks.length < 2) return undefined;
-  const running = stream.blockCount > 0 ? stream.blockLeast : stream.lowestBlock;
-  const spread = Math.max(stream.highestBlock, running) - Math.min(stream.lowestBlock, running);
-  if (spread < WANDER * stream.periodMs || spread > heldMs) return undefined;
-  return `its UTC fell ${Math.round(spread)} ms behind the stream and caught up: a held label, not when the fix was taken, so it is stamped at its receipt`;
+  return evidence >= SNAPSHOT_EVIDENCE
+    ? `${evidence} of its UTC seconds each carried two different positions: each was taken when sent, so it is stamped at its receipt`
+    : `its UTC fell ${Math.round(wanderedMs)} ms behind the stream and caught up: a held label, not when the fix was taken, so it is stamped at its receipt`;
+}
+
+/** How far the least lateness of the blocks spreads; 0 before there are two of them. */
+function wander({ blocks, blockLeast, blockCount, lowestBlock, highestBlock }: Stream): number {
+  if (blocks.length < 2) return 0;
+  if (blockCount === 0) return highestBlock - lowestBlock;
+  return Math.max(highestBlock, blockLeast) - Math.min(lowestBlock, blockLeast);
 }
 
 /**

@@ -93,6 +93,7 @@ export function differ(a: readonly string[], b: readonly string[]): boolean {
 }
 
 function numbersDiffer(a: string, b: string): boolean {
+  if (a === b) return false;
   const distance = Math.abs(Number(a) - Number(b));
   if (a.trim() === "" || b.trim() === "" || !Number.isFinite(distance)) return false;
   const [decimalsA, decimalsB] = [decimals(a), decimals(b)];
