@@ -1,0 +1,220 @@
+// What each command whose type begins with "anchor." does. A malformed command does nothing.
+import type { LatLon } from "../../geo.ts";
+import { isRecord, type JsonRecord } from "../../json.ts";
+import { isFiniteNumber } from "../../numbers.ts";
+import { sirenLevelOf } from "../../ops/alarmSounds.ts";
+import { setUnits, type Units, unitsOf } from "../../units.ts";
+import type { StepClock } from "../context.ts";
+import type { CoreCommand } from "../input.ts";
+import { radiusMeters } from "./anchorCircle.ts";
+import { type AnchorSource, parseAnchorSource } from "./anchorSource.ts";
+import type { AnchorSettings, AnchorState } from "./anchorState.ts";
+import type { Breadcrumb } from "./anchorView.ts";
+import type { BoatAnchor } from "./boatAnchor.ts";
+import { type AntennaPlace, parseAntenna } from "./hullStations.ts";
+import {
+  type AnchorChain,
+  anchorMarkKey,
+  migratedAnchor,
+  parseAnchorChain,
+  parsePlace,
+  parseSharedAnchor,
+  parseTiedUp,
+  type SharedAnchor,
+  type TiedUp,
+} from "./sharedAnchor.ts";
+import type { SourcePositions } from "./sourcePositions.ts";
+
+/** The commands as a page sends them. */
+export type AnchorCommand =
+  | ({
+      readonly type: "anchor.drop";
+      readonly radius?: number;
+      readonly chain?: AnchorChain;
+      readonly tied?: TiedUp;
+      readonly source?: AnchorSource;
+      readonly alarm?: boolean;
+    } & LatLon)
+  /** The snapshot of an anchor event, as the page was given it. */
+  | { readonly type: "anchor.restore"; readonly snapshot: unknown }
+  | ({ readonly type: "anchor.move" | "anchor.re-set" } & LatLon)
+  /** A watch that the page judged before there was a core. */
+  | { readonly type: "anchor.adopt"; readonly watch: unknown }
+  | { readonly type: "anchor.chain"; readonly chain: AnchorChain; readonly radius: number }
+  | {
+      readonly type: "anchor.reset-circle" | "anchor.track" | "anchor.raise" | "anchor.pause" | "anchor.resume";
+    }
+  | { readonly type: "anchor.marks-seen"; readonly keys: readonly string[] }
+  | { readonly type: "anchor.events-seen"; readonly seen: readonly { readonly start: number; readonly seq: number }[] }
+  | { readonly type: "anchor.radius"; readonly radius: number }
+  | { readonly type: "anchor.source"; readonly source: AnchorSource }
+  | { readonly type: "anchor.alarm"; readonly on: boolean }
+  | { readonly type: "anchor.silence"; readonly weather?: readonly unknown[] }
+  | {
+      readonly type: "anchor.settings";
+      readonly hullM: number;
+      readonly units?: Partial<Units>;
+      readonly volume?: number;
+      readonly antenna?: AntennaPlace;
+    };
+
+export interface CommandedWatch {
+  readonly state: AnchorState;
+  readonly positions: SourcePositions;
+  readonly boat: BoatAnchor;
+  readonly breadcrumb: Breadcrumb;
+  /** Tells the crew of what was pressed here. */
+  press(command: CoreCommand): void;
+}
+
+type Effect = (watch: CommandedWatch, c: StepClock, command: JsonRecord) => void;
+
+const EFFECTS: { readonly [Type in AnchorCommand["type"]]: Effect } = {
+  "anchor.drop"({ state: { drag }, positions, boat }, c, command) {
+    const { radius, chain, tied, alarm } = command;
+    const place = parsePlace(command);
+    if (!place) return;
+    const source = parseAnchorSource(command.source);
+    if (source) drag.setSource(c, source);
+    const radiusM = radiusMeters(radius) ?? drag.state.radius;
+    const alarmOn = alarm !== false;
+    const anchor = parseSharedAnchor({ ...place, radiusM, setAt: c.t, chain, tied, hullPoint: "boat-gps-bow" });
+    if (!anchor) return;
+    boat.edit(c, anchor, alarmOn);
+    drag.setAlarm(c, alarmOn);
+    positions.judgeLatest(c, true);
+  },
+
+  "anchor.restore"({ state, positions, boat }, c, { snapshot }) {
+    if (!isRecord(snapshot)) return;
+    const { drag } = state;
+    const { anchor: saved, circle, radius, alarmOff, radiusCustomized } = snapshot;
+    const anchor = parseSharedAnchor(snapshot.sharedAnchor) ?? anchorOfCircle(c, snapshot);
+    if (!anchor) return;
+    const { lat, lon } = parsePlace(circle) ?? anchor;
+    const time = isRecord(saved) && isFiniteNumber(saved.time) ? saved.time : anchor.setAt;
+    if (!drag.restore(c, { lat, lon, time }, radius, drag.state.source, alarmOff !== true)) return;
+    state.followsAnchor = !(isRecord(circle) && circle.followsAnchor === false);
+    state.radiusCustomized = radiusCustomized === true;
+    state.shared = null;
+    boat.edit(c, { ...withoutMigration(anchor), setAt: c.t });
+    positions.judgeLatest(c, true);
+  },
+
+  "anchor.move"({ state, positions }, c, command) {
+    const place = parsePlace(command);
+    if (!place || !state.shared || !state.drag.armed) return;
+    state.followsAnchor = false;
+    state.dirty = true;
+    if (state.drag.moveTo(c, place)) positions.judgeLatest(c, false);
+  },
+
+  "anchor.re-set"({ state, boat }, c, command) {
+    const place = parsePlace(command);
+    if (place && state.shared) boat.edit(c, { ...withoutMigration(state.shared), ...place });
+  },
+
+  "anchor.adopt"({ state, boat }, c, { watch }) {
+    const { drag } = state;
+    if (!isRecord(watch) || !drag.adopt(c, watch)) return;
+    const { anchor, radius } = drag.state;
+    if (!anchor) return;
+    state.followsAnchor = false;
+    state.radiusCustomized = true;
+    boat.adopt(c, migratedAnchor(anchor, radius, parseAnchorChain(watch.chain), parseTiedUp(watch.tied)));
+  },
+
+  "anchor.chain"({ state: { shared }, boat }, c, { chain, radius }) {
+    const radiusM = radiusMeters(radius);
+    if (!shared || !parseAnchorChain(chain) || radiusM === undefined) return;
+    // Read anew, so that the fields stand in their order.
+    const anchor = parseSharedAnchor({ ...withoutMigration(shared), chain, radiusM });
+    if (anchor) boat.edit(c, anchor);
+  },
+
+  "anchor.reset-circle"({ state, boat }, c) {
+    if (!state.shared) return;
+    state.followsAnchor = true;
+    state.dirty = true;
+    boat.centreCircle(c, state.shared);
+  },
+
+  "anchor.track"({ breadcrumb }) {
+    breadcrumb.asked = true;
+  },
+
+  "anchor.marks-seen"({ boat }, _, { keys }) {
+    if (!Array.isArray(keys)) return;
+    const seen = new Set<unknown>(keys);
+    boat.dropMarks((mark) => seen.has(anchorMarkKey(mark)));
+  },
+
+  "anchor.events-seen"({ state }, _, { seen }) {
+    if (state.drag.ackEvents(seen)) state.dirty = true;
+  },
+
+  "anchor.raise"({ state, boat, press }, c) {
+    if (!state.shared && !state.drag.armed) return;
+    boat.edit(c, null);
+    press({ type: "crew.raise" });
+  },
+
+  "anchor.radius"({ state }, c, { radius }) {
+    if (!state.drag.setRadius(c, radius) || state.radiusCustomized) return;
+    state.radiusCustomized = true;
+    state.dirty = true;
+  },
+
+  "anchor.source"({ state, positions }, c, command) {
+    const source = parseAnchorSource(command.source);
+    if (source && state.drag.setSource(c, source)) positions.judgeLatest(c, true);
+  },
+
+  "anchor.alarm"({ state, positions }, c, { on }) {
+    if (typeof on === "boolean" && state.drag.setAlarm(c, on) && on) positions.judgeLatest(c, true);
+  },
+
+  "anchor.silence"({ state: { drag }, press }, c, command) {
+    const hold = drag.acknowledge(c);
+    const held = hold && drag.armed ? { d: hold.distance } : null;
+    const weather: readonly unknown[] = Array.isArray(command.weather) ? command.weather : [];
+    if (held || weather.length > 0) press({ type: "crew.silence", silence: { drag: held, weather } });
+  },
+
+  "anchor.pause"({ state }, c) {
+    state.drag.pause(c);
+  },
+
+  "anchor.resume"({ state }, c) {
+    state.drag.resume(c);
+  },
+
+  "anchor.settings"({ state }, _, { hullM, units, volume, antenna }) {
+    const before = state.settings;
+    const settings: AnchorSettings = {
+      hullM: isFiniteNumber(hullM) && hullM >= 0 ? hullM : before.hullM,
+      units: unitsOf(units),
+      volume: volume === undefined ? before.volume : sirenLevelOf(volume),
+      antenna: parseAntenna(antenna) ?? before.antenna,
+    };
+    if (JSON.stringify(settings) === JSON.stringify(before)) return;
+    state.settings = settings;
+    setUnits(settings.units);
+    state.dirty = true;
+  },
+};
+
+const BY_TYPE = new Map<string, Effect>(Object.entries(EFFECTS));
+
+export function anchorCommand(watch: CommandedWatch, c: StepClock, command: CoreCommand): void {
+  BY_TYPE.get(command.type)?.(watch, c, command);
+}
+
+/** The anchor of an event that was told before anchors were shared. */
+function anchorOfCircle(c: StepClock, { anchor, radius, chain, tied }: JsonRecord): SharedAnchor | undefined {
+  return isRecord(anchor) ? parseSharedAnchor({ ...anchor, radiusM: radius, setAt: c.t, chain, tied }) : undefined;
+}
+
+function withoutMigration({ migrated: _, ...anchor }: SharedAnchor): SharedAnchor {
+  return anchor;
+}

@@ -1,0 +1,119 @@
+// The anchor watch's part of the core's restart record.
+import { isRecord, type JsonRecord } from "../../json.ts";
+import { isFiniteNumber } from "../../numbers.ts";
+import { sirenLevelOf } from "../../ops/alarmSounds.ts";
+import type { PositionRun, SavedOwnRun } from "../../ops/gpsTrust.ts";
+import { type Units, unitsOf } from "../../units.ts";
+import type { AnchorSettings } from "./anchorState.ts";
+import type { DragSnapshot } from "./dragSnapshot.ts";
+import { ANTENNA_UNSET, type AntennaPlace, parseAntenna } from "./hullStations.ts";
+import { type AnchorMark, parseSharedAnchor, type SharedAnchor } from "./sharedAnchor.ts";
+import { parseWatchSpans, type WatchSpan } from "./watchSpans.ts";
+
+/** This device's GPS holds its position. */
+export interface OwnHold extends SavedOwnRun {
+  readonly live: boolean;
+}
+
+/** A crew device's GPS holds its position. */
+export interface CrewHold extends PositionRun {
+  readonly id: string;
+}
+
+/** A Raise that this device heard, wall ms, and the crew it was in then. */
+export interface RaiseRecord {
+  readonly at: number;
+  readonly boat: string | null;
+}
+
+export const RAISES_KEPT = 32;
+
+export interface AnchorSnapshot {
+  readonly drag: DragSnapshot;
+  readonly hullM: number;
+  readonly units: Units;
+  readonly volume: number;
+  readonly antenna: AntennaPlace;
+  /** Oldest first. */
+  readonly marks: readonly AnchorMark[];
+  readonly shared: SharedAnchor | null;
+  readonly followsAnchor: boolean;
+  readonly radiusCustomized: boolean;
+  /** A change made here has not reached the crew. */
+  readonly sharedPending: boolean;
+  /** The crew whose anchor this is. */
+  readonly boat: string | null;
+  readonly ownHold: OwnHold | null;
+  readonly crewHolds?: readonly CrewHold[];
+  readonly watch?: readonly WatchSpan[];
+  readonly raises?: readonly RaiseRecord[];
+}
+
+export interface RestoredAnchor extends Required<Omit<AnchorSnapshot, "drag" | keyof AnchorSettings>> {
+  /** The drag judge reads its own record. */
+  readonly drag: unknown;
+  readonly settings: AnchorSettings;
+}
+
+/** Each field that is malformed takes its default alone. */
+export function readAnchorSnapshot(value: unknown): RestoredAnchor {
+  const saved: JsonRecord = isRecord(value) ? value : {};
+  const { hullM, ownHold, boat } = saved;
+  return {
+    drag: saved.drag,
+    settings: {
+      hullM: isFiniteNumber(hullM) && hullM >= 0 ? hullM : 0,
+      units: unitsOf(saved.units),
+      volume: sirenLevelOf(saved.volume),
+      antenna: parseAntenna(saved.antenna) ?? ANTENNA_UNSET,
+    },
+    marks: listOf(saved.marks, readMark),
+    shared: parseSharedAnchor(saved.shared) ?? null,
+    followsAnchor: saved.followsAnchor !== false,
+    radiusCustomized: saved.radiusCustomized === true,
+    sharedPending: saved.sharedPending === true,
+    boat: typeof boat === "string" ? boat : null,
+    ownHold: readOwnHold(ownHold),
+    crewHolds: listOf(saved.crewHolds, readCrewHold),
+    watch: parseWatchSpans(saved.watch) ?? [],
+    raises: listOf(saved.raises, readRaise).slice(-RAISES_KEPT),
+  };
+}
+
+/** The entries that can be read. */
+function listOf<Entry>(value: unknown, read: (entry: JsonRecord) => Entry | null): Entry[] {
+  if (!Array.isArray(value)) return [];
+  return value
+    .filter(isRecord)
+    .map(read)
+    .filter((entry) => entry !== null);
+}
+
+function readMark({ anchor: saved, raisedAt }: JsonRecord): AnchorMark | null {
+  const anchor = parseSharedAnchor(saved);
+  if (!anchor) return null;
+  return { anchor, ...(isFiniteNumber(raisedAt) && raisedAt >= anchor.setAt && { raisedAt }) };
+}
+
+function readRaise({ at, boat }: JsonRecord): RaiseRecord | null {
+  return isFiniteNumber(at) && (typeof boat === "string" || boat === null) ? { at, boat } : null;
+}
+
+function readRun(value: JsonRecord): PositionRun | null {
+  const { lat, lon, since } = value;
+  return isFiniteNumber(lat) && isFiniteNumber(lon) && isFiniteNumber(since) ? { lat, lon, since } : null;
+}
+
+function readOwnHold(value: unknown): OwnHold | null {
+  const run = isRecord(value) ? readRun(value) : null;
+  if (!isRecord(value) || run === null) return null;
+  const { signal, signalAt, live } = value;
+  return typeof signal === "string" && isFiniteNumber(signalAt)
+    ? { ...run, signal, signalAt, live: live === true }
+    : null;
+}
+
+function readCrewHold(value: JsonRecord): CrewHold | null {
+  const run = readRun(value);
+  return run && typeof value.id === "string" ? { id: value.id, ...run } : null;
+}

@@ -1,0 +1,164 @@
+// What the page is shown of the anchor watch.
+import { isRecord } from "../../json.ts";
+import type { GpsHold } from "../../ops/gpsTrust.ts";
+import type { DragSection } from "../watchState.ts";
+import { type AnchorSource, SOURCE_QUIET_MS } from "./anchorSource.ts";
+import type { AnchorState, CirclePlacing } from "./anchorState.ts";
+import type { BoatAnchor } from "./boatAnchor.ts";
+import type { DragAnchor, DragEventRow, ToldEvent } from "./dragEvents.ts";
+import type { DragWatch } from "./dragJudge.ts";
+import type { DragHold, JudgedFix, TrackPoint } from "./dragSnapshot.ts";
+import { type AnchorChain, type AnchorMark, parsePlace, type SharedAnchor, type TiedUp } from "./sharedAnchor.ts";
+import type { SourcePositions } from "./sourcePositions.ts";
+import type { ShownCircle } from "./watchLine.ts";
+
+/** Why the boat's instruments are not heard. */
+export type BoatLinkProblem = "unreachable" | "refused" | null;
+
+/** Distances in metres, times wall ms. */
+export interface DragView extends DragSection {
+  /** The boat's anchor, with the time at which it was set. */
+  readonly anchor: DragAnchor | null;
+  readonly circle: ShownCircle | null;
+  /** The anchor's own radius; this device's circle may have another. */
+  readonly swingRadius: number;
+  readonly radius: number;
+  readonly distance: number;
+  readonly judgedFix: JudgedFix | null;
+  /** The judged position is old. */
+  readonly judgedFixQuiet?: true;
+  /** It is old because the GPS holds it. */
+  readonly judgedFixHeld?: true;
+  readonly maxDistance: number;
+  readonly dragging: boolean;
+  readonly silenced: DragHold | null;
+  readonly source: AnchorSource;
+  readonly chain: AnchorChain | null;
+  readonly tied: TiedUp | null;
+  readonly alarmOff?: true;
+  readonly insideRing: boolean;
+  /** No position has been observed since the host stopped watching. */
+  readonly gapOpen: boolean;
+  /** Goes on while the watch judges, or its source's GPS is heard and holds its position. */
+  readonly judged: number;
+  /** 0 in a run of the core that has judged nothing. */
+  readonly judgedFixAt: number;
+  readonly ownGpsHold: GpsHold | null;
+  readonly sourceGpsHold: GpsHold | null;
+  readonly boatLinkProblem: BoatLinkProblem;
+  /** The watch was ended by a Raise. */
+  readonly raised?: true;
+  readonly marks?: readonly AnchorMark[];
+  readonly events?: readonly DragEventRow[];
+  /** The anchor watch stalls: the distance shown is no longer judged. */
+  readonly distanceStale?: true;
+}
+
+export interface ShownWatch {
+  readonly state: AnchorState;
+  readonly positions: SourcePositions;
+  readonly boat: BoatAnchor;
+  readonly linkProblem: BoatLinkProblem;
+}
+
+type ShownTrack = Pick<DragSection, "track" | "trackTail">;
+
+export function dragView(
+  { state, positions, boat, linkProblem }: ShownWatch,
+  t: number | null,
+  track: ShownTrack,
+  events: readonly DragEventRow[],
+): DragView {
+  const { drag, shared, followsAnchor } = state;
+  const { anchor: centre, radius, distance, judgedFix, maxDistance, dragging, silenced, source, alarmOn } = drag.state;
+  const { marks } = boat;
+  return {
+    anchor: shared && { lat: shared.lat, lon: shared.lon, time: shared.setAt },
+    circle: centre && { lat: centre.lat, lon: centre.lon, followsAnchor },
+    swingRadius: shared?.radiusM ?? radius,
+    ...{ radius, distance, judgedFix },
+    ...quiet(judgedFix, positions, t),
+    ...{ maxDistance, dragging, silenced },
+    ...track,
+    source,
+    chain: shared?.chain ?? null,
+    tied: shared?.tied ?? null,
+    ...(!alarmOn && { alarmOff: true }),
+    insideRing: drag.insideRing,
+    gapOpen: drag.gapOpen,
+    judged: drag.judged + positions.heldTaken,
+    judgedFixAt: drag.judgedFixAt,
+    ownGpsHold: positions.ownGpsHold,
+    sourceGpsHold: positions.sourceHold(t),
+    boatLinkProblem: linkProblem,
+    boot: drag.boot,
+    ...(boat.raised && !shared && { raised: true }),
+    ...(marks.length > 0 && { marks }),
+    ...(events.length > 0 && { events }),
+  };
+}
+
+function quiet(
+  judgedFix: JudgedFix | null,
+  positions: SourcePositions,
+  t: number | null,
+): Pick<DragView, "judgedFixQuiet" | "judgedFixHeld"> | null {
+  if (judgedFix === null || t === null || t - judgedFix.time < SOURCE_QUIET_MS) return null;
+  const isHeld = positions.sourceHold(t)?.live === true;
+  return { judgedFixQuiet: true, ...(isHeld && { judgedFixHeld: true }) };
+}
+
+/** While the new points would do, the whole track is sent at most this often. */
+const TRACK_EVERY_MS = 30_000;
+const TRACK_TAIL_MAX = 60;
+
+/** Sends the boat's track whole now and then, and only its new points in between. */
+export class Breadcrumb {
+  /** The page wants the whole track. */
+  asked = false;
+  private key = "";
+  /** When the whole track was last sent, monotonic, with its last point and the points counted until then. */
+  private sentM = Number.NEGATIVE_INFINITY;
+  private sentPushes = 0;
+  private sentLast: TrackPoint | undefined;
+
+  take({ state: { track }, trackPushes }: DragWatch, m: number): ShownTrack {
+    const last = track.at(-1);
+    const key = `${track.length} ${track[0]} ${last}`;
+    const isNew = key !== this.key;
+    const tail = isNew && !this.asked ? this.tailOf(track, trackPushes) : null;
+    if (!this.asked && (!isNew || (tail && m - this.sentM < TRACK_EVERY_MS))) return tail ? { trackTail: tail } : {};
+    this.key = key;
+    this.sentM = m;
+    this.sentPushes = trackPushes;
+    this.sentLast = last;
+    this.asked = false;
+    return { track };
+  }
+
+  /** The points since the whole track was sent, if it still goes on from there. */
+  private tailOf(track: readonly TrackPoint[], pushes: number): readonly TrackPoint[] | null {
+    const count = pushes - this.sentPushes;
+    const joint = count > 0 && count <= TRACK_TAIL_MAX ? track[track.length - 1 - count] : undefined;
+    const isJoined = joint && this.sentLast && joint[0] === this.sentLast[0] && joint[1] === this.sentLast[1];
+    return isJoined ? track.slice(-count) : null;
+  }
+}
+
+/** An anchor event with all that a page needs to restore the anchor. Every other event stays as it is. */
+export function eventForPage(
+  event: ToldEvent,
+  anchor: SharedAnchor | null,
+  { followsAnchor, radiusCustomized }: Readonly<CirclePlacing>,
+): ToldEvent {
+  const { type, snapshot } = event;
+  if (type !== "anchor" || !anchor || !isRecord(snapshot) || snapshot.sharedAnchor !== undefined) return event;
+  const centre = parsePlace(snapshot.anchor);
+  if (!centre) return event;
+  const { lat, lon, setAt: time } = anchor;
+  const circle: ShownCircle = { ...centre, followsAnchor };
+  return {
+    ...event,
+    snapshot: { ...snapshot, anchor: { lat, lon, time }, sharedAnchor: anchor, circle, radiusCustomized },
+  };
+}

@@ -1,0 +1,240 @@
+// The boat's anchor on this device: how it changes, here and through the crew, and what then happens to the circle.
+import type { LatLon } from "../../geo.ts";
+import { t } from "../../i18n/index.ts";
+import { isRecord } from "../../json.ts";
+import { isFiniteNumber } from "../../numbers.ts";
+import type { StepClock } from "../context.ts";
+import type { CoreRequest } from "../request.ts";
+import { RAISES_KEPT, type RaiseRecord, type RestoredAnchor } from "./anchorSnapshot.ts";
+import { SELF_SOURCE } from "./anchorSource.ts";
+import type { AnchorState, CirclePlacing } from "./anchorState.ts";
+import type { RaiseReason } from "./dragEvents.ts";
+import { type AnchorMark, anchorIdentity, type SharedAnchor } from "./sharedAnchor.ts";
+import type { SourcePositions } from "./sourcePositions.ts";
+import { closeWatch, noteWatch, type WatchSpan } from "./watchSpans.ts";
+
+/** A change that was made on a crew device. */
+export interface CrewEdit {
+  /** Who made it. */
+  readonly by: string;
+  /** Wall ms. */
+  readonly at: number;
+}
+
+/** The anchor that a watch ended with, and how the circle went with it. */
+export interface EndedWatch extends Readonly<CirclePlacing> {
+  readonly anchor: SharedAnchor | null;
+}
+
+export class BoatAnchor {
+  /** A change made here waits to be written to the crew. */
+  pending: boolean;
+  /** The crew whose boat this is; null in no crew. */
+  crewId: string | null;
+  /** The watch was ended by a Raise in this run of the core, and no anchor has been set since. */
+  raised = false;
+  lastEnded: EndedWatch | null = null;
+  /** When this device's alarm was armed. */
+  spans: readonly WatchSpan[];
+  raises: readonly RaiseRecord[];
+
+  private readonly state: AnchorState;
+  private readonly positions: SourcePositions;
+  /** By the anchor's identity, oldest first. They stay until the page has put them into the track's log. */
+  private readonly marked = new Map<string, AnchorMark>();
+  /** When this device took the anchor it holds. */
+  private takenAt: number | null = null;
+
+  constructor(state: AnchorState, positions: SourcePositions, saved: RestoredAnchor) {
+    this.state = state;
+    this.positions = positions;
+    this.pending = saved.sharedPending;
+    this.crewId = saved.boat;
+    this.spans = saved.watch;
+    this.raises = saved.raises;
+    for (const mark of saved.marks) this.mark(mark);
+    if (saved.shared) this.mark({ anchor: saved.shared });
+  }
+
+  begin({ t: now }: StepClock): void {
+    this.takenAt ??= now;
+  }
+
+  // ---- changes
+
+  /** A change made on this device. `alarmOn` is for a circle that is armed by it. */
+  edit(c: StepClock, anchor: SharedAnchor | null, alarmOn = false): void {
+    this.pending = true;
+    this.change(c, anchor, alarmOn, null);
+  }
+
+  /** The crew's anchor, as its document holds it now. */
+  receive(c: StepClock, anchor: SharedAnchor | null, crew: CrewEdit): void {
+    const { shared } = this.state;
+    if (anchor === shared || JSON.stringify(anchor) === JSON.stringify(shared)) return;
+    this.change(c, anchor, false, crew);
+  }
+
+  /** Takes over a watch that the page had judged; the circle is there already. */
+  adopt(c: StepClock, anchor: SharedAnchor): void {
+    this.change(c, anchor, false, { by: "", at: c.t });
+  }
+
+  private change(c: StepClock, next: SharedAnchor | null, alarmOn: boolean, crew: CrewEdit | null): void {
+    const { state } = this;
+    const before = state.shared;
+    const isNewSet = next !== null && next.setAt !== before?.setAt;
+    if (crew && before && isNewSet && state.drag.armed) this.end(c, before, "crew-raise", byWhom(crew));
+    if (next) this.raised = false;
+    if (isNewSet) this.takenAt = c.t;
+    const at = crew?.at ?? c.t;
+    this.noteChange(before, next, at);
+    state.shared = next;
+    state.dirty = true;
+    if (next) {
+      this.placeCircle(c, next, alarmOn);
+      return;
+    }
+    this.spans = closeWatch(this.spans, Math.min(c.t, at)) ?? this.spans;
+    if (crew) this.end(c, before, "crew-raise", byWhom(crew));
+    else this.end(c, before, "watch-stopped");
+  }
+
+  private noteChange(before: SharedAnchor | null, next: SharedAnchor | null, at: number): void {
+    if (next) {
+      if (!before || anchorIdentity(next) !== anchorIdentity(before)) this.mark({ anchor: next });
+    } else if (before) {
+      this.mark({ anchor: before, raisedAt: at });
+      this.raises = [...this.raises, { at, boat: this.crewId }].slice(-RAISES_KEPT);
+    }
+  }
+
+  /** Arms this device's circle at the anchor, or lets it follow. One that was placed elsewhere stays where it is. */
+  private placeCircle(c: StepClock, anchor: SharedAnchor, alarmOn: boolean): void {
+    const { state } = this;
+    const { drag } = state;
+    if (!drag.armed) {
+      state.followsAnchor = true;
+      state.radiusCustomized = false;
+      drag.drop(c, anchor, anchor.radiusM, drag.state.source, alarmOn);
+      this.positions.judgeLatest(c, true);
+      return;
+    }
+    if (!state.followsAnchor) return;
+    this.centreCircle(c, anchor);
+    if (!state.radiusCustomized && drag.state.radius !== anchor.radiusM) drag.setRadius(c, anchor.radiusM);
+  }
+
+  /** Moves the circle's centre, unless it is there. */
+  centreCircle(c: StepClock, { lat, lon }: LatLon): void {
+    const { drag } = this.state;
+    const centre = drag.state.anchor;
+    if (centre?.lat === lat && centre.lon === lon) return;
+    if (drag.moveTo(c, { lat, lon })) this.positions.judgeLatest(c, false);
+  }
+
+  /** Ends this device's watch with the anchor that it watched. */
+  private end(c: StepClock, anchor: SharedAnchor | null, reason: RaiseReason, by?: string): void {
+    const { state } = this;
+    const { followsAnchor, radiusCustomized } = state;
+    this.lastEnded = { anchor, followsAnchor, radiusCustomized };
+    if (state.drag.armed) {
+      state.drag.raise(c, reason, by);
+      this.raised = true;
+    }
+    state.followsAnchor = true;
+    state.radiusCustomized = false;
+  }
+
+  // ---- the crew
+
+  /** The change made here reached the crew, or there is nobody to reach. */
+  written(): void {
+    if (!this.pending) return;
+    this.pending = false;
+    this.state.dirty = true;
+  }
+
+  /**
+   * Which crew this device is in now. From no crew an anchor goes along into the new one; the anchor of a crew that
+   * was left is the crew's, and so this device's watch on it ends.
+   */
+  crewIs(c: StepClock, crewId: string | null): void {
+    const before = this.crewId;
+    if (crewId === before) return;
+    this.crewId = crewId;
+    const { state } = this;
+    state.dirty = true;
+    if (before === null) return;
+    // A Raise that the old crew never heard is not the next one's.
+    this.pending = false;
+    const anchor = state.shared;
+    state.shared = null;
+    if (anchor) this.end(c, anchor, "left-crew");
+    if (state.drag.state.source.kind === "device") state.drag.setSource(c, SELF_SOURCE);
+  }
+
+  /** A Raise on a crew device silences the siren here at once; the anchor itself follows with the crew's document. */
+  heardRaise(c: StepClock, { at }: CoreRequest): void {
+    const { shared, drag } = this.state;
+    if (shared && isFiniteNumber(at) && at >= shared.setAt && drag.state.dragging) drag.acknowledge(c);
+  }
+
+  heardSilence(c: StepClock, { silence, at, late }: CoreRequest): void {
+    const pressed = isRecord(silence) ? silence.drag : null;
+    if (!isRecord(pressed)) return;
+    const isLate = late === true;
+    const pressedAt = isFiniteNumber(at) ? { at } : null;
+    if (pressedAt && !isLate && this.isBeforeSet(c, pressedAt.at)) return;
+    const { drag, settings } = this.state;
+    drag.acknowledge(c, { distance: pressed.d, hull: settings.hullM, ...pressedAt, late: isLate });
+  }
+
+  private isBeforeSet(c: StepClock, at: number): boolean {
+    const { shared } = this.state;
+    return shared !== null && shared.setAt > at && (this.takenAt ?? c.t) > at;
+  }
+
+  /** Wall times of the Raises heard in this crew. */
+  get heardRaises(): readonly number[] {
+    return this.raises.filter(({ boat }) => boat === this.crewId).map(({ at }) => at);
+  }
+
+  // ---- marks and spans
+
+  get marks(): readonly AnchorMark[] {
+    return [...this.marked.values()];
+  }
+
+  /** The newest mark comes last; the first time of a Raise stands. */
+  private mark({ anchor, raisedAt }: AnchorMark): void {
+    const key = anchorIdentity(anchor);
+    const before = this.marked.get(key);
+    const raised = before?.raisedAt ?? raisedAt;
+    const mark: AnchorMark = { anchor, ...(raised !== undefined && { raisedAt: raised }) };
+    if (before && JSON.stringify(before) === JSON.stringify(mark) && [...this.marked.keys()].at(-1) === key) return;
+    this.marked.delete(key);
+    this.marked.set(key, mark);
+    this.state.dirty = true;
+  }
+
+  /** The page has put these marks into its log. */
+  dropMarks(isSeen: (mark: AnchorMark) => boolean): void {
+    for (const [key, mark] of this.marked) {
+      if (!isSeen(mark)) continue;
+      this.marked.delete(key);
+      this.state.dirty = true;
+    }
+  }
+
+  /** Notes which source the armed alarm judges; null while none is armed. Answers whether that changed. */
+  noteSpan(t: number, source: string | null): boolean {
+    const spans = noteWatch(this.spans, t, source);
+    if (!spans) return false;
+    this.spans = spans;
+    this.state.dirty = true;
+    return true;
+  }
+}
+
+const byWhom = ({ by }: CrewEdit): string => by || t("core.anotherCrewDevice");

@@ -1,0 +1,297 @@
+// The latest position of each source, and which of them reach the drag judge.
+import { type LatLon, validLatLon } from "../../geo.ts";
+import { HeadingSources } from "../../nmea/heading.ts";
+import type { AttitudeReading, InstrumentSnapshot } from "../../nmea/reading.ts";
+import { earliest, finiteOrNull, isFiniteNumber } from "../../numbers.ts";
+import { instrumentPositionAccuracy } from "../../ops/boatGpsFix.ts";
+import { BoatGpsTrust, type GpsHold, HeldPosition, OwnGpsTrack } from "../../ops/gpsTrust.ts";
+import { FRESHNESS_MS } from "../../time/freshness.ts";
+import type { StepClock } from "../context.ts";
+import type { CoreInput } from "../input.ts";
+import type { CoreLogRow, CoreRequest } from "../request.ts";
+import type { JudgedPoint } from "./anchorCircle.ts";
+import type { CrewHold, OwnHold } from "./anchorSnapshot.ts";
+import { SOURCE_QUIET_MS } from "./anchorSource.ts";
+import type { AnchorState } from "./anchorState.ts";
+import { type DragFix, MAX_FIX_AGE_MS } from "./dragJudge.ts";
+import { freshInstrumentAttitude, judgedBoatGps } from "./hullStations.ts";
+import { tiedAxisDeg } from "./sharedAnchor.ts";
+
+interface SourceFix extends DragFix {
+  readonly fixTime: number;
+  /** On GPS time, where that is known. */
+  readonly observedAt?: number;
+  readonly accuracy: number | null;
+  readonly source: string;
+}
+
+interface BoatFix extends SourceFix {
+  readonly attitude: AttitudeReading | null;
+}
+
+interface DeviceFix {
+  /** Null after a restart, until the device is heard again. */
+  fix: SourceFix | null;
+  readonly run: HeldPosition;
+  held: boolean;
+}
+
+/** A position of the boat's bow, for the map of where she lay. */
+export interface BowFix extends LatLon {
+  readonly t: number;
+  readonly acc: number | null;
+}
+
+const CREW_GPS_FROZEN_MS = 60_000;
+
+export class SourcePositions {
+  /** Positions of the watched source that were not judged because its GPS held them. */
+  heldTaken = 0;
+  /** A GPS began or ended to hold its position, and a restart must know. */
+  dirty = false;
+  private rows: CoreLogRow[] = [];
+  private readonly state: AnchorState;
+
+  private own: SourceFix | null = null;
+  private readonly ownTrack: OwnGpsTrack;
+  private ownHold: GpsHold | null;
+
+  private boat: BoatFix | null = null;
+  private readonly headings = new HeadingSources();
+  private readonly boatTrust = new BoatGpsTrust();
+
+  private readonly devices = new Map<string, DeviceFix>();
+
+  /** The observation time of the last position judged that came from elsewhere, and when it was judged, monotonic. */
+  private remoteAt = 0;
+  private remoteJudgedM = Number.NEGATIVE_INFINITY;
+
+  constructor(state: AnchorState, ownHold: OwnHold | null, crewHolds: readonly CrewHold[]) {
+    this.state = state;
+    this.ownTrack = new OwnGpsTrack(ownHold);
+    this.ownHold = ownHold && { since: ownHold.since, live: ownHold.live };
+    for (const { id, lat, lon, since } of crewHolds) {
+      this.devices.set(id, { fix: null, run: new HeldPosition({ lat, lon, since }), held: true });
+    }
+  }
+
+  // ---- the sources
+
+  /** This device's GPS is watched for holds whatever the source is. */
+  takeOwn(c: StepClock, input: CoreInput): void {
+    const { lat, lon, acc, sAcc, sats, cn0 } = input;
+    const fixTime = finiteOrNull(input.fixTime) ?? c.t;
+    const point = { lat: finiteOrNull(lat) ?? Number.NaN, lon: finiteOrNull(lon) ?? Number.NaN };
+    const fix: SourceFix = { ...point, fixTime, accuracy: finiteOrNull(acc), source: "own-gps" };
+    if (validLatLon(point.lat, point.lon)) {
+      this.own = fix;
+      this.noteOwnHold(this.ownTrack.see({ ...point, time: fixTime }, { acc, sAcc, sats, cn0 }), point);
+    }
+    if (this.source.kind !== "self") return;
+    if (this.ownHold === null) this.judge(c, fix);
+    else if (this.armed) this.heldTaken += 1;
+  }
+
+  private noteOwnHold(hold: GpsHold | null, at: LatLon): void {
+    const before = this.ownHold;
+    this.ownHold = hold;
+    if (before?.since === hold?.since && before?.live === hold?.live) return;
+    const kindOf = ({ live }: GpsHold) => (live ? "own-gps-held" : "own-gps-frozen");
+    if (before) this.log(kindOf(before), { action: "end", since: before.since }, at);
+    if (hold) this.log(kindOf(hold), { action: "start", since: hold.since }, at);
+    this.dirty = true;
+  }
+
+  /** The same reading is offered in every step, and judged once. */
+  takeBoat(c: StepClock, instruments: InstrumentSnapshot, relayedBy: string | undefined): void {
+    const { heading, position, motion } = instruments;
+    this.headings.note(heading);
+    if (!position || !this.boatTrust.accept(position, motion?.sogMps)) {
+      this.boat = null;
+      return;
+    }
+    const { lat, lon, time, observedAt } = position;
+    this.boat = {
+      ...{ lat, lon, fixTime: time },
+      ...(observedAt !== undefined && { observedAt }),
+      accuracy: instrumentPositionAccuracy(instruments, c.t, FRESHNESS_MS.position)?.m ?? null,
+      source: relayedBy === undefined ? "boat-gps" : `crew-${relayedBy}`,
+      attitude: freshInstrumentAttitude(instruments, position),
+    };
+    if (this.source.kind === "boat") this.judgeRemote(c, this.boat);
+  }
+
+  /** A crew device's own GPS. The boat's GPS that a mate relays comes with the instruments. */
+  takeCrew(c: StepClock, { from, source, lat, lon, ageMs, acc, observedAt }: CoreRequest): void {
+    if (source !== "device" || typeof from !== "string") return;
+    if (!isFiniteNumber(lat) || !isFiniteNumber(lon) || !isFiniteNumber(ageMs)) return;
+    const fix: SourceFix = {
+      ...{ lat, lon, fixTime: c.t - ageMs },
+      ...(isFiniteNumber(observedAt) && { observedAt }),
+      ...{ accuracy: finiteOrNull(acc), source: `crew-${from}` },
+    };
+    const device = this.devices.get(from) ?? { fix, run: new HeldPosition(), held: false };
+    this.devices.set(from, device);
+    this.noteCrewHold(from, device, fix);
+    if (!this.armed || this.source.kind !== "device" || this.source.id !== from) return;
+    if (device.held) this.heldTaken += 1;
+    else this.judgeRemote(c, fix);
+  }
+
+  /** Held positions are noted without an anchor too: a ring set later is not judged against one. */
+  private noteCrewHold(from: string, device: DeviceFix, fix: SourceFix): void {
+    const before = heldSince(device);
+    device.fix = fix;
+    device.held = device.run.see({ ...fix, time: observedMs(fix) }) >= CREW_GPS_FROZEN_MS;
+    const since = heldSince(device);
+    if (since === before) return;
+    if (before !== null) this.log("crew-gps-held", { action: "end", from, since: before }, fix);
+    if (since !== null) this.log("crew-gps-held", { action: "start", from, since }, fix);
+    this.dirty = true;
+  }
+
+  // ---- what is judged
+
+  /** A position from elsewhere is judged once, and never after a later one. */
+  private judgeRemote(c: StepClock, fix: SourceFix): void {
+    // Stamps fall back when a clock is set or GPS time becomes known. What was judged this long ago is too old to
+    // come again, so its stamp must not hold back the new ones.
+    if (c.m - this.remoteJudgedM > MAX_FIX_AGE_MS) this.remoteAt = 0;
+    const at = observedMs(fix);
+    if (at <= this.remoteAt) return;
+    this.remoteAt = at;
+    this.remoteJudgedM = c.m;
+    this.judge(c, fix);
+  }
+
+  /**
+   * Judges what is known already, so that a new ring shows at once where the boat lies. `anew`: what the last anchor,
+   * source or alarm judged does not count.
+   */
+  judgeLatest(c: StepClock, anew: boolean): void {
+    if (anew) this.remoteAt = 0;
+    const fix = this.latest();
+    if (fix === null) return;
+    if (this.source.kind !== "self") {
+      this.remoteAt = Math.max(this.remoteAt, observedMs(fix));
+      this.remoteJudgedM = c.m;
+    }
+    this.judge(c, fix);
+  }
+
+  private latest(): SourceFix | null {
+    const { source } = this;
+    if (source.kind === "self") return this.ownHold ? null : this.own;
+    if (source.kind === "boat") return this.boat;
+    const device = this.devices.get(source.id);
+    return device && !device.held ? device.fix : null;
+  }
+
+  private judge(c: StepClock, fix: SourceFix): void {
+    const { fixTime, accuracy, source } = fix;
+    const isBoat = this.source.kind === "boat" && this.state.shared?.hullPoint === "boat-gps-bow";
+    const { lat, lon, withinM } = isBoat ? this.bowOf(fix) : fix;
+    const within = withinM === undefined ? null : { withinM };
+    this.state.drag.update(c, { lat, lon, ...within, fixTime, accuracy, source });
+  }
+
+  private bowOf(fix: SourceFix & { readonly attitude?: AttitudeReading | null }): JudgedPoint {
+    const { hullM, antenna } = this.state.settings;
+    return judgedBoatGps(fix, this.headingAt(fix), { loa: hullM, ...antenna }, fix.attitude ?? null);
+  }
+
+  private headingAt(fix: SourceFix): number | null {
+    const { fixTime: time, observedAt } = fix;
+    const heading = this.headings.heading(fix, { time, ...(observedAt !== undefined && { observedAt }) });
+    const tied = this.state.shared?.tied;
+    return heading ?? (tied ? tiedAxisDeg(tied) : null);
+  }
+
+  /** The bow by this device's own instruments; null without a heading to place it by. */
+  get boatBow(): BowFix | null {
+    if (this.boat?.source !== "boat-gps") return null;
+    const { lat, lon, withinM } = this.bowOf(this.boat);
+    return withinM === undefined ? { t: this.boat.fixTime, lat, lon, acc: this.boat.accuracy } : null;
+  }
+
+  /** Whether the positions that a live alarm judges come through the crew. */
+  comesFromCrew(boatFromCrew: boolean): boolean {
+    if (!this.armed || !this.state.drag.state.alarmOn) return false;
+    const { kind } = this.source;
+    if (kind !== "boat") return kind === "device";
+    return this.boat ? this.boat.source.startsWith("crew-") : boatFromCrew;
+  }
+
+  // ---- held and quiet sources
+
+  /** The watched crew device, while its GPS holds its position and it is still heard. */
+  heldDevice(t: number | null): { readonly since: number; readonly fixTime: number } | null {
+    const device = this.source.kind === "device" ? this.devices.get(this.source.id) : undefined;
+    const since = device ? heldSince(device) : null;
+    if (!device?.fix || since === null || t === null) return null;
+    const { fixTime } = device.fix;
+    return t - fixTime < SOURCE_QUIET_MS ? { since, fixTime } : null;
+  }
+
+  /** Since when the watched source's GPS holds its position. */
+  sourceHold(t: number | null): GpsHold | null {
+    if (this.source.kind === "self") return this.ownHold;
+    const device = this.heldDevice(t);
+    return device && { since: device.since, live: true };
+  }
+
+  get ownGpsHold(): GpsHold | null {
+    return this.ownHold;
+  }
+
+  /** When the judged position turns quiet, or a held device no longer counts as heard. */
+  due({ t, m }: StepClock): number | null {
+    const quietM = (fixTime: number | undefined) => {
+      const leftMs = fixTime === undefined ? 0 : fixTime + SOURCE_QUIET_MS - t;
+      return leftMs > 0 ? m + leftMs : null;
+    };
+    const judged = this.state.drag.state.judgedFix;
+    return earliest(quietM(judged?.time), quietM(this.heldDevice(t)?.fixTime)) ?? null;
+  }
+
+  // ---- what is logged and kept
+
+  private log(kind: string, fields: { readonly [field: string]: unknown }, { lat, lon }: LatLon): void {
+    this.rows.push({ kind, ...fields, lat, lon, armed: this.armed });
+  }
+
+  takeRows(): readonly CoreLogRow[] {
+    const { rows } = this;
+    this.rows = [];
+    return rows;
+  }
+
+  keptOwnHold(): OwnHold | null {
+    const { run } = this.ownTrack;
+    return run && this.ownHold && { ...run, live: this.ownHold.live };
+  }
+
+  keptCrewHolds(): CrewHold[] {
+    return [...this.devices].flatMap(
+      ([
+        id,
+        {
+          held,
+          run: { run },
+        },
+      ]) => (held && run ? [{ id, ...run }] : []),
+    );
+  }
+
+  private get source() {
+    return this.state.drag.state.source;
+  }
+
+  private get armed(): boolean {
+    return this.state.drag.armed;
+  }
+}
+
+const observedMs = ({ observedAt, fixTime }: SourceFix): number => observedAt ?? fixTime;
+
+const heldSince = ({ held, run }: DeviceFix): number | null => (held ? (run.run?.since ?? null) : null);

@@ -1,0 +1,58 @@
+// The lines about the anchor watch, in the user's words.
+import { distanceM, type LatLon } from "../../geo.ts";
+import { t } from "../../i18n/index.ts";
+import { gpsHoldLine } from "../../ops/gpsTrust.ts";
+import { fmtLen0 } from "../../units.ts";
+import { sourceLabel } from "./anchorSource.ts";
+import type { AnchorState } from "./anchorState.ts";
+import type { DragHold } from "./dragSnapshot.ts";
+import type { TiedUp } from "./sharedAnchor.ts";
+import type { SourcePositions } from "./sourcePositions.ts";
+
+/** The circle's centre. */
+export interface ShownCircle extends LatLon {
+  readonly followsAnchor: boolean;
+}
+
+export interface HeldDrag {
+  readonly distance: number;
+  readonly silenced: DragHold | null;
+  readonly circle: ShownCircle | null;
+  readonly tied: TiedUp | null;
+}
+
+/** Closer than this the centre is the berth's anchor. */
+const SAME_PLACE_M = 0.5;
+
+/** About a drag that is held, and does not sound. */
+export function dragHeldText(drag: HeldDrag): string {
+  const words = { distance: fmtLen0(drag.distance), from: fromCentreWords(drag) };
+  return t(drag.silenced?.stoodDown ? "core.dragStoodDown" : "core.dragSilenced", words);
+}
+
+/** What the distance shown is measured from. */
+export function fromCentreWords({ circle, tied }: Pick<HeldDrag, "circle" | "tied">): string {
+  if (circle?.followsAnchor === false) return t("core.fromCircleCentre");
+  const isOnAnchor = tied === null || (circle !== null && distanceM(circle, tied.anchor) < SAME_PLACE_M);
+  return t(isOnAnchor ? "core.fromAnchor" : "core.fromBerth");
+}
+
+/** Empty while there is nothing to say. `sourceName` names the position source as the page does. */
+export function anchorWatchLine(
+  { drag, shared, followsAnchor }: AnchorState,
+  positions: SourcePositions,
+  now: number | null,
+  sourceName: string,
+): string {
+  const { anchor, alarmOn, source, silenced, dragging, distance } = drag.state;
+  if (anchor === null) return "";
+  if (!alarmOn) return t("core.anchoredAlarmOff");
+  const lines: string[] = [];
+  const hold = now === null ? null : positions.sourceHold(now);
+  if (hold && now !== null) lines.push(gpsHoldLine(hold, now, sourceName || sourceLabel(source, () => null)));
+  if (silenced && !dragging) {
+    const circle = { lat: anchor.lat, lon: anchor.lon, followsAnchor };
+    lines.push(dragHeldText({ distance, silenced, circle, tied: shared?.tied ?? null }));
+  }
+  return lines.join("\n");
+}
