@@ -90,6 +90,22 @@ test("the pseudo-language keeps placeholders and grows by the text's length", ()
   expect(voiceTag()).toBe("en");
 });
 
+test("a tag's language words the alarm, the lines around a value, and counts", () => {
+  const cases = [
+    ["nn-NO", "ANKERET SLEPER", "ingen vind fra Mast på 42 s", "21 nye meldinger"],
+    ["pt-BR", "ÂNCORA A GARRAR", "sem vento de Mast há 42 s", "21 mensagens novas"],
+    ["de-AT", "ANKER SLIPPT", "seit 42 s kein Wind von Mast", "21 neue Nachrichten"],
+    ["hr", "SIDRO NE DRŽI", "nema vjetra s izvora Mast već 42 s", "21 nova poruka"],
+    ["ja", "DRAGGING ANCHOR", "no wind from Mast for 42 s", "21 new messages"],
+  ] as const;
+  for (const [tag, title, wind, messages] of cases) {
+    useCoreLang(tag);
+    expect(t("core.dragTitle")).toBe(title);
+    expect(t("instruments.windNoneFrom", { name: "Mast", s: 42 })).toBe(wind);
+    expect(t("crewCore.chat.newMessages", { n: 21 })).toBe(messages);
+  }
+});
+
 test("spoken words follow the device's voice while it differs from the shown language", () => {
   expect(useVoiceLang("fr-CA")).toBe(true);
   expect(useCoreLang("de-AT")).toBe(true);

@@ -34,7 +34,14 @@ test("English keys begin with their table's name, and no text is faulty", () => 
   }
 });
 
-test.each(Object.entries(CORE))("%s: no text is faulty, and the order is the English one", (_lang, table) => {
-  expect(faultsOf(table)).toEqual([]);
-  expect(Object.keys(table)).toEqual(Object.keys(ENGLISH).filter((key) => Object.hasOwn(table, key)));
-});
+test.each(Object.entries(CORE))(
+  "%s: the core's tables are whole, in the English order, and no text is faulty",
+  (_lang, table) => {
+    const { core, instruments, crewCore, opsCore, socialCore, dataCore } = NAMESPACES;
+    const keys = [core, instruments, crewCore, opsCore, socialCore, dataCore].flatMap((english) =>
+      Object.keys(english),
+    );
+    expect(Object.keys(table)).toEqual(keys);
+    expect(faultsOf(table)).toEqual([]);
+  },
+);
