@@ -1,5 +1,5 @@
 // Dates, clock times, ages and lengths of time in the shown language, from its own table of names.
-import { t, textOf } from "./index.ts";
+import { t, wordsOf } from "./index.ts";
 
 const DAY_MS = 86_400_000;
 const WEEKDAYS = ["sun", "mon", "tue", "wed", "thu", "fri", "sat"];
@@ -34,8 +34,8 @@ export function localTime(timeMs: number, aheadOfUtcMin: number): LocalTime {
   };
 }
 
-export const monthName = ({ month }: LocalTime): string => textOf(`format.${MONTHS[month]}`);
-export const weekdayName = ({ weekday }: LocalTime): string => textOf(`format.${WEEKDAYS[weekday]}`);
+export const monthName = ({ month }: LocalTime): string => wordsOf(`format.${MONTHS[month]}`);
+export const weekdayName = ({ weekday }: LocalTime): string => wordsOf(`format.${WEEKDAYS[weekday]}`);
 
 /** "07:05" */
 export const clockText = ({ hours, minutes }: LocalTime): string =>

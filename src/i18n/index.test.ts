@@ -10,10 +10,10 @@ import {
   setLang,
   setVoice,
   t,
-  textOf,
   unfilled,
   voiceLang,
   voiceTag,
+  wordsOf,
 } from "./index.ts";
 import { langOf } from "./languages.ts";
 import { pluralForm } from "./plural.ts";
@@ -67,8 +67,8 @@ test("values fill placeholders once, and as they stand", () => {
 });
 
 test("a key without a text is shown itself, also one that every object has", () => {
-  expect(textOf("core.nowhere")).toBe("core.nowhere");
-  expect(textOf("toString")).toBe("toString");
+  expect(wordsOf("core.nowhere")).toBe("core.nowhere");
+  expect(wordsOf("toString")).toBe("toString");
 });
 
 test("the shown language gives the words, the plural form and the decimal mark", () => {

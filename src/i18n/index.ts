@@ -47,7 +47,7 @@ export function say<Key extends MessageKey>(key: Key, ...[values]: Given<Key>): 
 }
 
 /** The text of a key that is known only when the program runs, such as one from a record; the key itself if it has none. */
-export function textOf(key: string, values?: Values): string {
+export function wordsOf(key: string, values?: Values): string {
   return read(shown, key, values);
 }
 
