@@ -2,6 +2,7 @@
 import { t as words } from "../../i18n/index.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
 import { earliest } from "../../numbers.ts";
+import { type AnchorPlace, BOAT_GPS } from "../../ops/aboard/aboardStep.ts";
 import { setUnits } from "../../units.ts";
 import type { StepClock } from "../context.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
@@ -30,14 +31,6 @@ export interface DragFacts {
   readonly judged: number;
   readonly judgedFixAt: number;
   readonly boatProblem: BoatLinkProblem;
-}
-
-export interface AnchorCircle {
-  readonly lat: number;
-  readonly lon: number;
-  readonly radiusM: number;
-  /** "self", "boat-gps" or a crew device's id. */
-  readonly judges: string;
 }
 
 export class AnchorAlarm {
@@ -174,12 +167,12 @@ export class AnchorAlarm {
     return this.positions.boatBow;
   }
 
-  get circle(): AnchorCircle | null {
+  get circle(): AnchorPlace | null {
     const { shared, drag } = this.state;
     if (shared === null) return null;
     const { lat, lon } = drag.state.anchor ?? shared;
     const { source } = this;
-    const judges = source.kind === "device" ? source.id : source.kind === "boat" ? "boat-gps" : "self";
+    const judges = source.kind === "device" ? source.id : source.kind === "boat" ? BOAT_GPS : "self";
     return { lat, lon, radiusM: drag.state.radius, judges };
   }
 

@@ -1,8 +1,9 @@
 // The stages of the anchor watch: the input is judged, what it pressed goes on, and the watch is shown.
 import { type AnchorSource, parseAnchorSource, sameSource } from "../anchor/anchorSource.ts";
+import type { AnchorAlarm } from "../anchor/anchorWatch.ts";
 import type { CoreInput } from "../input.ts";
 import type { CoreLogRow } from "../request.ts";
-import type { AnchorWatchPart, CrewDocument } from "./partContracts.ts";
+import type { CrewDocument } from "./partContracts.ts";
 import { always, clocked, type Stage } from "./stage.ts";
 
 export const anchorStages = {
@@ -15,22 +16,22 @@ export const anchorStages = {
     step.localInput = instruments.ingest(step.coreInput, step.requests);
   }),
 
-  linkProblem: always(["anchor"], ({ anchor, instruments }) => {
+  linkProblem: always([], ({ anchor, instruments }) => {
     anchor.instrumentProblem(instruments.pretendNone ? null : instruments.signalK.linkProblem);
   }),
 
-  ashoreSource: clocked(["anchor"], ({ anchor, position }, { coreInput, logs }, { crew }) => {
+  ashoreSource: clocked([], ({ anchor, position }, { coreInput, logs }, { crew }) => {
     noteAshoreSource(coreInput, anchor, position.aboard.view.ashore, crew?.doc ?? null, logs);
   }),
 
-  watch: clocked(["anchor"], ({ anchor }, step, _, c) => {
+  watch: clocked([], ({ anchor }, step, _, c) => {
     step.pressed = anchor.step(c, step.coreInput);
   }),
 
   alarmInput: clocked(["alarms"], ({ alarms, anchor }, { coreInput }, _, c) => {
-    if (anchor) alarms.anchorRing(anchor.insideRing);
+    alarms.anchorRing(anchor.insideRing);
     alarms.step(c, coreInput);
-    if (anchor) alarms.anchorAlarm(c, anchor.alarmOn);
+    alarms.anchorAlarm(c, anchor.alarmOn);
   }),
 
   raise: clocked([], ({ alarms, weather }, { pressed }, _, c) => {
@@ -39,15 +40,15 @@ export const anchorStages = {
     weather?.endByRaise(c, null, "raise");
   }),
 
-  dragFacts: always(["anchor"], ({ anchor }, step, _, c) => {
+  dragFacts: always([], ({ anchor }, step, _, c) => {
     step.dragFacts = anchor.dragFacts(c?.t ?? null, step.sourceName);
   }),
 
-  watchSpans: clocked(["anchor"], ({ anchor }, _step, { crew }, { t }) => {
+  watchSpans: clocked([], ({ anchor }, _step, { crew }, { t }) => {
     anchor.noteWatch(t, crew?.selfId ?? "");
   }),
 
-  dragView: always(["anchor"], ({ anchor }, step, _, c) => {
+  dragView: always([], ({ anchor }, step, _, c) => {
     const view = anchor.outputView(c);
     const { watch, stall } = step.evaluation?.presented.liveness ?? { watch: null, stall: "NONE" };
     const isStale = view.anchor !== null && watch === "anchor" && stall !== "NONE";
@@ -63,7 +64,7 @@ const SETS_A_WATCH = new Set(["anchor.drop", "anchor.restore", "anchor.source", 
  */
 export function noteAshoreSource(
   { kind, cmd }: CoreInput,
-  anchor: AnchorWatchPart,
+  anchor: AnchorAlarm,
   ashoreHere: boolean,
   doc: CrewDocument | null,
   logs: CoreLogRow[],

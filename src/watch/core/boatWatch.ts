@@ -1,6 +1,7 @@
 // Every armed anchor watch of the boat with its source, on whichever device it ran.
+import type { AnchorAlarm } from "../anchor/anchorWatch.ts";
 import type { WatchSpan } from "../anchor/watchSpans.ts";
-import type { AnchorWatchPart, CrewDocument } from "./partContracts.ts";
+import type { CrewDocument } from "./partContracts.ts";
 
 /** A span with the crew member on whose device the watch ran. */
 export interface BoatWatchSpan extends WatchSpan {
@@ -8,7 +9,7 @@ export interface BoatWatchSpan extends WatchSpan {
 }
 
 export function boatWatch(
-  { watchSpans, heardRaises }: Pick<AnchorWatchPart, "watchSpans" | "heardRaises">,
+  { watchSpans, heardRaises }: Pick<AnchorAlarm, "watchSpans" | "heardRaises">,
   doc: CrewDocument | null,
   selfId: string,
 ): BoatWatchSpan[] {

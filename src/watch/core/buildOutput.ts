@@ -26,7 +26,7 @@ export function buildOutput(parts: CoreParts, step: StepFrame, core: CoreState, 
     watchLine: evaluation?.presented.watchLine ?? "",
     liveness: evaluation?.presented.liveness ?? null,
     requests: step.requests.map(networkRequest),
-    log: [...step.logs, ...(evaluation?.logs ?? []), ...(parts.anchor?.logRows() ?? [])],
+    log: [...step.logs, ...(evaluation?.logs ?? []), ...parts.anchor.logRows()],
     persist: takePersist(parts, core),
     wakeAt: wakeAt(parts, step, core),
     ...((parts.release?.bulk || parts.depthWindow?.bulk) && { bulk: true }),
@@ -50,7 +50,7 @@ function fullState(parts: CoreParts, step: StepFrame, core: CoreState, version: 
     ...(alarms && c && { depth: alarms.depthView(c) }),
     ...(alarms && { alarmSources: step.alarmSources }),
     ...(power && { holds: holds(core, power.gpsHold(core.hostPower)) }),
-    ...(anchor && drag?.anchor && { anchorAlarmOn: anchor.alarmOn }),
+    ...(drag?.anchor && { anchorAlarmOn: anchor.alarmOn }),
     ...(step.armed && { armed: step.armed }),
     ...(core.service && { foreground: core.service }),
     ...(alarms && { presentation: presentation(step) }),
@@ -108,7 +108,7 @@ function trackSection(parts: CoreParts, step: StepFrame, core: CoreState): objec
   const scope = crew?.historyScope(position.historyVesselId) ?? null;
   const watching = alarms?.deadmanState.watching ?? false;
   const view = track.view(doc, vesselId, scope, watching, step.trackLine);
-  const watch = anchor ? boatWatch(anchor, doc, crew?.selfId ?? "") : [];
+  const watch = boatWatch(anchor, doc, crew?.selfId ?? "");
   if (trackShown?.view === view && sameWatch(trackShown.watch, watch)) return trackShown.section;
   const section = { ...view, watch };
   core.trackShown = { view, watch, section };
@@ -116,7 +116,7 @@ function trackSection(parts: CoreParts, step: StepFrame, core: CoreState): objec
 }
 
 const swingSection = ({ swing, anchor }: CoreParts, { crew }: CoreState): object | null =>
-  swing?.swingView(crew?.doc ?? null, crew?.selfId ?? "", anchor?.sharedAnchor ?? null) ?? null;
+  swing?.swingView(crew?.doc ?? null, crew?.selfId ?? "", anchor.sharedAnchor) ?? null;
 
 function takeBlockAsks({ depthWindow }: CoreParts, core: CoreState): Partial<WatchState> {
   if (!depthWindow || depthWindow.asks === core.asksSaid) return {};
@@ -138,7 +138,7 @@ function takeDeadman({ alarms, presentation }: CoreParts, core: CoreState): obje
 export function takePersist(parts: CoreParts, core: CoreState): Persist {
   const { anchor, alarms, weather, instruments, position, track, collision } = parts;
   const told: readonly Persist[] = [
-    durable(anchor?.takePersist()),
+    durable(anchor.takePersist()),
     durable(alarms?.takeDirty()),
     durable(weather?.takeDirty()),
     instruments.ais.takeStaticsDirty() ? "lazy" : false,
@@ -173,7 +173,7 @@ export function wakeAt(parts: CoreParts, step: StepFrame, core: CoreState): numb
   ];
   if (c !== null) {
     deadlines.push(
-      parts.anchor?.due(c),
+      parts.anchor.due(c),
       parts.weather?.due(c),
       parts.hazardWatch?.due(c),
       parts.depthWindow?.due(c.m),

@@ -21,11 +21,12 @@ function open(kvGet: CoreHost["kvGet"] = () => undefined, step: (input: CoreInpu
       heard.push(input);
       step(input);
     },
+    syncAnchor: () => null,
     view: () => ({ at: 0, self: { id: "me", trackShare: true }, crew: null, members: [], instruments: [], ais: [] }),
   };
   const host: CoreHost = { kvGet, kvPut: () => true, random: (count) => new Uint8Array(count) };
   const core = newCoreState({}, {}, host);
-  const parts: CoreParts = { ...makeParts({}, host), anchor: null, makeCrewLink: () => link as CrewLinkPart };
+  const parts: CoreParts = { ...makeParts({}, host), makeCrewLink: () => link as CrewLinkPart };
   const run = (input: CoreInput) => {
     const frame = newFrame({ t: 1000, m: 10, ...input }, parts, core);
     runStages([crewStages.link], parts, frame, core);

@@ -20,27 +20,27 @@ export const crewStages = {
       hear(crew, step, core, c);
       agreeOnAnchor(crew, parts, c);
       step.crewView = crew.view(c);
-      if (parts.anchor) parts.alarms?.anchorAlarm(c, parts.anchor.alarmOn);
+      parts.alarms?.anchorAlarm(c, parts.anchor.alarmOn);
       step.crewWake = crew.viewedDue;
       step.crewContext = c;
     });
   }),
 
-  nobodyToShareWith: always(["anchor"], ({ anchor }, _, { crew }) => {
+  nobodyToShareWith: always([], ({ anchor }, _, { crew }) => {
     if (crew === null) anchor.sharedWritten();
   }),
 
   facts: clocked([], ({ instruments, anchor, alarms, weather }, { input, requests }, _, c) => {
     const given = [...requests, ...debugCrew(input)];
     const facts = given.filter((fact) => instruments.takesFact(fact));
-    anchor?.crewFacts(c, facts);
+    anchor.crewFacts(c, facts);
     alarms?.crewFacts(c, facts);
     for (const fact of facts) {
       if (fact.kind === "crew-raise" && Number.isFinite(fact.at)) weather?.endByRaise(c, Number(fact.at), "crew-raise");
     }
   }),
 
-  publish: clocked(["anchor", "alarms", "crewRules"], ({ anchor, position, swing, ...parts }, step, core) => {
+  publish: clocked(["alarms", "crewRules"], ({ anchor, position, swing, ...parts }, step, core) => {
     const { crew } = core;
     const { crewContext: context, coreInput, alarmSources, aboardTag } = step;
     if (crew === null || context === null) return;
@@ -121,8 +121,7 @@ function startLink(
   input: CoreInput,
 ): CrewLinkPart {
   const watchFromCrew = (crewId: string) =>
-    (anchor?.watchFromCrew(alarms?.crewBoatSource(crewId) ?? false) ?? false) ||
-    (alarms?.watchFromCrew(crewId) ?? false);
+    anchor.watchFromCrew(alarms?.crewBoatSource(crewId) ?? false) || (alarms?.watchFromCrew(crewId) ?? false);
   const crew = makeCrewLink(c, watchFromCrew, clock, core.sessionRefresh, () => track.aboardAt);
   core.crew = crew;
   crew.service = boatPublisher?.control ?? null;
@@ -143,9 +142,8 @@ function hear(crew: CrewLinkPart, step: StepFrame, core: CoreState, c: CrewStepC
 
 /** The boat has one anchor: the newer of this device's and the crew's. */
 function agreeOnAnchor(crew: CrewLinkPart, { anchor, position }: CoreParts, c: CrewStepContext): void {
-  anchor?.crewIs(c, crew.crewId);
+  anchor.crewIs(c, crew.crewId);
   position.crewIs(crew.crewId);
-  if (!anchor) return;
   const agreed = crew.syncAnchor(c, anchor.sharedAnchor, anchor.anchorChanged, anchor.alarmOn);
   if (agreed === null) {
     anchor.sharedWritten();

@@ -55,7 +55,7 @@ export class IdleWatchCore implements WatchCore {
       stepCount,
       lastInputKind,
       lastMonotonicMs,
-      ...(anchor && { anchor: anchor.snapshot() }),
+      anchor: anchor.snapshot(),
       ...(alarms && { alarms: alarms.snapshot({ t: lastWallMs, m: lastMonotonicMs }) }),
       instruments: instruments.snapshot(),
       position: position.snapshot(),

@@ -2,7 +2,7 @@
 
 import { crewDeviceNames } from "../../deviceNames.ts";
 import { t } from "../../i18n/index.ts";
-import { SELF_SOURCE, sourceKey } from "../anchor/anchorSource.ts";
+import { sourceKey } from "../anchor/anchorSource.ts";
 import type { CoreInput } from "../input.ts";
 import { commandOf, debugCrew } from "./inputFacts.ts";
 import type { BatteryDevice, CrewDocument, CrewRules, HazardWindow } from "./partContracts.ts";
@@ -14,9 +14,9 @@ const NO_HAZARDS: HazardWindow = { hazards: [], complete: false };
 export const judgeStages = {
   armed: clocked(["alarms"], ({ alarms, anchor, position, track }, step, { crew }, c) => {
     const { snapshot } = step.selection;
-    const source = anchor?.source ?? SELF_SOURCE;
+    const { source } = anchor;
     step.armed = alarms.armed(c, {
-      anchor: (anchor?.circle ?? null) !== null,
+      anchor: anchor.circle !== null,
       source: source.kind === "self" ? null : step.sourceName,
       sourceKey: sourceKey(source),
       tracking: track.hosted(crew?.doc ?? null),
@@ -26,7 +26,7 @@ export const judgeStages = {
     });
   }),
 
-  anchorInstruments: clocked(["anchor"], ({ anchor }, { selection }, _, c) => {
+  anchorInstruments: clocked([], ({ anchor }, { selection }, _, c) => {
     anchor.instruments(c, selection.snapshot, selection.sources);
   }),
 
@@ -61,7 +61,7 @@ export const judgeStages = {
       clock: now,
       fix: step.positions.boatPosition,
       motion: parts.alarms?.collisionMotion ?? null,
-      anchored: (parts.anchor?.circle ?? null) !== null,
+      anchored: parts.anchor.circle !== null,
       loaM: parts.position.loaM,
       local: parts.instruments.aisView(now.gpsTime + now.uncertaintyMs),
       crew: step.crewView?.ais ?? [],
@@ -106,11 +106,11 @@ export const judgeStages = {
     if (hazardBasis === null) return;
     const enabled = alarms.hazardNotices && hazardBasis.fix !== null;
     hazardWatch.window({ ...(hazards?.window ?? NO_HAZARDS), enabled });
-    hazardWatch.step(c, hazardBasis, { hullM: anchor?.hull ?? 0 }, requests, logs);
+    hazardWatch.step(c, hazardBasis, { hullM: anchor.hull }, requests, logs);
     step.hazardView = hazardWatch.view();
   }),
 
-  alarmSources: always(["alarms", "anchor"], ({ alarms, anchor, weather }, step) => {
+  alarmSources: always(["alarms"], ({ alarms, anchor, weather }, step) => {
     const { snapshot, sources } = step.selection;
     step.alarmSources = {
       ...alarms.sources(anchor.view(null), snapshot, sources),

@@ -6,7 +6,8 @@ import type { ClockReading, InstrumentSnapshot } from "../../nmea/reading.ts";
 import type { AboardView, CrewAboard } from "../../ops/aboard/crewAboard.ts";
 import type { BoatPosition, CrewFix, CrewPosition, OwnFix } from "../../ops/boatPosition.ts";
 import type { ObservationClock } from "../../time/observationClock.ts";
-import type { AnchorSource } from "../anchor/anchorSource.ts";
+import type { DragView } from "../anchor/anchorView.ts";
+import type { AnchorAlarm, DragFacts } from "../anchor/anchorWatch.ts";
 import type { SharedAnchor } from "../anchor/sharedAnchor.ts";
 import type { WatchSpan } from "../anchor/watchSpans.ts";
 import type { CoreHost, CrewStepContext, IoContext, StepClock } from "../context.ts";
@@ -14,7 +15,7 @@ import type { DocCell } from "../crew/document/cell.ts";
 import type { CoreCommand, CoreInput, HostPower } from "../input.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
 import type { TrackAboard, TrackDocument } from "../track.ts";
-import type { CallsSection, CrewSection, DragSection, Liveness, PresentedSound } from "../watchState.ts";
+import type { CallsSection, CrewSection, Liveness, PresentedSound } from "../watchState.ts";
 
 /** The clock, the store, requests and log rows of a step that has both times. */
 export type PartContext = IoContext & StepClock;
@@ -148,71 +149,12 @@ export interface CrewRules {
   demandOf(sources: AlarmSources, facts: DemandFacts): CrewDemand;
 }
 
-// ---- the anchor watch
-
-export interface AnchorCircle extends LatLon {
-  readonly radiusM: number;
-  /** "self", "boat-gps" or a crew device's id. */
-  readonly judges: string;
-}
-
-/** What the alarms make the drag alarm and the watch's line of. */
-export interface DragFacts {
-  readonly sounding: boolean;
-  readonly title: string;
-  readonly body: string;
-  readonly level: number;
-  readonly line: string;
-  readonly judged: number;
-  readonly judgedFixAt: number;
-  readonly boatProblem: "unreachable" | "refused" | null;
-}
-
-export interface DragView extends DragSection {
-  readonly source: AnchorSource;
-  readonly alarmOff?: true;
-  /** The anchor watch stalls: the distance shown is no longer judged. */
-  readonly distanceStale?: true;
-}
-
-export interface AnchorWatchPart {
-  readonly source: AnchorSource;
-  readonly circle: AnchorCircle | null;
-  readonly insideRing: boolean;
-  readonly alarmOn: boolean;
-  /** The vessel's length overall in metres. */
-  readonly hull: number;
-  readonly sharedAnchor: SharedAnchor | null;
-  /** A local edit waits to be written to the crew. */
-  readonly anchorChanged: boolean;
-  readonly watchSpans: readonly WatchSpan[];
-  /** Wall times of the Raises heard in this crew. */
-  readonly heardRaises: readonly number[];
-  instrumentProblem(problem: DragFacts["boatProblem"]): void;
-  /** Answers the crew commands that the input pressed. */
-  step(c: StepClock, input: CoreInput): readonly CoreCommand[];
-  crewIs(c: StepClock, crewId: string | null): void;
-  sharedWritten(): void;
-  receiveAnchor(c: StepClock, anchor: SharedAnchor | null, by: string, changedAt: number): void;
-  watchFromCrew(boatFromCrew: boolean): boolean;
-  crewFacts(c: StepClock, facts: readonly CoreRequest[]): void;
-  instruments(c: StepClock, snapshot: InstrumentSnapshot, sources: CrewSources): void;
-  dragFacts(t: number | null, sourceName: string): DragFacts;
-  noteWatch(t: number, selfId: string): boolean;
-  view(c: StepClock | null): DragView;
-  /** The view for an output: each event only once in a run of the core. */
-  outputView(c: StepClock | null): DragView;
-  alarmStatus(): { readonly off?: true } | null;
-  due(c: StepClock): number | null;
-  logRows(): readonly CoreLogRow[];
-  takePersist(): boolean;
-  snapshot(): unknown;
-}
+// ---- the anchor watch's neighbours
 
 /** Where the boat lay about her anchor, of this device and of the crew's. */
 export interface SwingPart {
   readonly grids: readonly unknown[];
-  binSwing(context: PartContext, input: CoreInput, anchor: AnchorWatchPart): void;
+  binSwing(context: PartContext, input: CoreInput, anchor: AnchorAlarm): void;
   swingView(doc: CrewDocument | null, selfId: string, anchor: SharedAnchor | null): object | null;
 }
 

@@ -1,6 +1,7 @@
 // The parts of the watch core: made once from the last restart record, in the order in which they build on each other.
 import type { JsonRecord } from "../../json.ts";
 import { ObservationClock } from "../../time/observationClock.ts";
+import { AnchorAlarm } from "../anchor/anchorWatch.ts";
 import { Barometer } from "../barometer.ts";
 import type { CoreHost } from "../context.ts";
 import { InstrumentSource } from "../instrumentSource.ts";
@@ -9,7 +10,6 @@ import { TrackState } from "../track.ts";
 import type {
   AlarmsPart,
   AlarmTestPart,
-  AnchorWatchPart,
   BatteryRules,
   BoatPublisherPart,
   CollisionPart,
@@ -50,7 +50,7 @@ export interface CoreParts {
   readonly logUpload: LogUploadPart | null;
   readonly instruments: InstrumentSource<CrewView>;
   readonly position: PositionSource;
-  readonly anchor: AnchorWatchPart | null;
+  readonly anchor: AnchorAlarm;
   readonly land: LandMapPart | null;
   readonly tide: TidePart | null;
   readonly hazards: HazardReadPart | null;
@@ -86,7 +86,7 @@ export function makeParts(saved: JsonRecord, _host: CoreHost): CoreParts {
     logUpload: null,
     instruments: new InstrumentSource(clock, saved.instruments),
     position: new PositionSource(saved.position),
-    anchor: null,
+    anchor: new AnchorAlarm(saved.anchor),
     land: null,
     tide: null,
     hazards: null,

@@ -42,17 +42,17 @@ export const positionStages = {
   ),
 
   position: always([], ({ position, alarms, anchor, instruments, land }, step, core, c) => {
-    const source = anchor?.source;
+    const { source } = anchor;
     step.positions = position.step(
       step.coreInput,
       step.selection.snapshot,
       step.crewView,
-      source?.kind === "device" ? source.id : null,
+      source.kind === "device" ? source.id : null,
       {
         fixesFlowing: core.screenOn && c !== null && c.m - core.screenOnAtM >= UNLOCK_HOLD_MS,
         window: alarms?.heldDepthWindow ?? null,
         instruments: c !== null && instruments.heard(c.t),
-        anchor: anchor?.circle ?? null,
+        anchor: anchor.circle,
         land,
       },
     );
@@ -66,7 +66,7 @@ export const positionStages = {
     }
   }),
 
-  sourceName: always(["anchor"], ({ anchor }, step, { crew }) => {
+  sourceName: always([], ({ anchor }, step, { crew }) => {
     const members = step.crewView?.members ?? [];
     const nameOf = (id: string) => crewDeviceNames(members, crew?.selfId ?? null).get(id) ?? "";
     step.sourceName = sourceLabel(anchor.source, nameOf);
@@ -80,7 +80,7 @@ export const positionStages = {
   }),
 
   swing: clocked(
-    ["swing", "anchor"],
+    ["swing"],
     ({ swing, anchor }, { coreInput }, _, c) => {
       swing.binSwing(c, coreInput, anchor);
     },

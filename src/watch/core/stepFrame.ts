@@ -1,6 +1,8 @@
 // What the stages of one step leave for the later ones. It begins with "nothing", so that no stage asks who ran before.
 import type { InstrumentSelection } from "../../crew/crewInstrumentStore.ts";
 import type { BoatPosition } from "../../ops/boatPosition.ts";
+import type { DragView } from "../anchor/anchorView.ts";
+import type { DragFacts } from "../anchor/anchorWatch.ts";
 import type { CrewStepContext, IoContext } from "../context.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
 import type { Positions } from "../positionSource.ts";
@@ -8,7 +10,7 @@ import type { CoreLogRow, CoreRequest } from "../request.ts";
 import type { CallsSection, PresentedSound } from "../watchState.ts";
 import type { CoreState } from "./coreState.ts";
 import { clockOf } from "./inputFacts.ts";
-import type { AlarmSources, CrewView, DragFacts, DragView, Evaluation, HazardBasis } from "./partContracts.ts";
+import type { AlarmSources, CrewView, Evaluation, HazardBasis } from "./partContracts.ts";
 import type { CoreParts } from "./parts.ts";
 
 export interface StepFrame {
