@@ -78,6 +78,11 @@ test("the shown language gives the words, the plural form and the decimal mark",
   expect([num(-2.5), fixed(1, 2)]).toEqual(["-2,5", "1,00"]);
 });
 
+test("an English text among translated ones takes the English plural form", () => {
+  setLang("hr", {});
+  expect(t("chart.signOut.unsentLost", { n: 21 })).toBe("21 messages not sent yet will be lost.");
+});
+
 test("lists are joined as a sentence has them", () => {
   expect([[], ["a"], ["a", "b"], ["a", "b", "c"]].map(andList)).toEqual(["", "a", "a and b", "a, b and c"]);
 });

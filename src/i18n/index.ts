@@ -27,10 +27,15 @@ const own = (table: Table | null, key: string): Message | undefined =>
   table !== null && Object.hasOwn(table, key) ? table[key] : undefined;
 
 function read({ lang, table }: Words, key: string, values: Values | undefined): string {
-  const message = own(table, key) ?? own(english, key) ?? key;
+  const translated = own(table, key);
+  const message = translated ?? own(english, key) ?? key;
   if (typeof message === "string") return fill(message, values, lang);
-  const n = values?.n;
-  return fill(message[pluralForm(lang, typeof n === "number" ? n : Number.NaN)] ?? message.other, values, lang);
+  // An English text takes the English form: its "1 message" must not stand for 21 where 21 counts as "one".
+  const form = pluralForm(
+    translated === undefined ? "en" : lang,
+    typeof values?.n === "number" ? values.n : Number.NaN,
+  );
+  return fill(message[form] ?? message.other, values, lang);
 }
 
 /** No second argument where the message has no placeholder. */
