@@ -180,6 +180,8 @@ export function cellIndexAt(grid: Grid, lon: number, lat: number): number {
 
 /** Folded into [0, 360), never a negative zero. */
 export function wrap360(degrees: number): number {
+  // The remainder of a division is slow, and most angles need none.
+  if (degrees >= 0 && degrees < 360) return degrees + 0;
   const rest = degrees % 360;
   const folded = rest < 0 ? rest + 360 : rest;
   return folded === 360 ? 0 : folded + 0;
