@@ -10,7 +10,8 @@ function member(
   spans: ReturnType<typeof span>[],
   status: "active" | "left" = "active",
 ): CrewDocumentMember {
-  return { id, status: cell(status), watch: cell(spans) };
+  const { at: joinedAt } = cell(null);
+  return { id, joinedAt, name: cell(id), status: cell(status), watch: cell(spans) };
 }
 
 test("watches of the whole boat, each ended by the first Raise that followed it", () => {

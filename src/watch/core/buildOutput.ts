@@ -35,7 +35,7 @@ export function buildOutput(parts: CoreParts, step: StepFrame, core: CoreState, 
 
 /** The sections of the parts that this core has. What a part has nothing to show for is null. */
 function fullState(parts: CoreParts, step: StepFrame, core: CoreState, version: string): WatchState {
-  const { clock, speech, boatPublisher, alarms, anchor, instruments, position, swing, power } = parts;
+  const { clock, speech, boatPublisher, alarms, anchor, instruments, position, power } = parts;
   const { context: c, selection, drag, crewView } = step;
   const { crew } = core;
   const gpsNow = c && clock.now(c.m);
@@ -62,7 +62,7 @@ function fullState(parts: CoreParts, step: StepFrame, core: CoreState, version: 
     instrumentSources: selection.sources,
     aboard: position.aboard.view,
     track: trackSection(parts, step, core),
-    ...(swing && c && c.m - core.swingWatchedM < SWING_WATCH_MS && { swing: swingSection(parts, core) }),
+    ...(c && c.m - core.swingWatchedM < SWING_WATCH_MS && { swing: swingSection(parts, core) }),
     ...(step.trackFixChanged && { trackFix: step.positions.trackFix }),
     ...instrumentSections(instruments, clock, c),
     ...(drag && { drag }),
@@ -116,7 +116,7 @@ function trackSection(parts: CoreParts, step: StepFrame, core: CoreState): objec
 }
 
 const swingSection = ({ swing, anchor }: CoreParts, { crew }: CoreState): object | null =>
-  swing?.swingView(crew?.doc ?? null, crew?.selfId ?? "", anchor.sharedAnchor) ?? null;
+  swing.swingView(crew?.doc ?? null, crew?.selfId ?? "", anchor.sharedAnchor);
 
 function takeBlockAsks({ depthWindow }: CoreParts, core: CoreState): Partial<WatchState> {
   if (!depthWindow || depthWindow.asks === core.asksSaid) return {};

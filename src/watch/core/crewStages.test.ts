@@ -39,8 +39,8 @@ const START: CoreInput = { kind: "command", cmd: { type: "crew.start" } };
 
 test("the link waits for a crew command, and then hears of the network first", () => {
   let asked = 0;
-  const { heard, core, run } = open(() => {
-    asked += 1;
+  const { heard, core, run } = open((key) => {
+    if (key.startsWith("crew.")) asked += 1;
     return undefined;
   });
   run({ kind: "net", online: true });

@@ -52,7 +52,7 @@ export const crewStages = {
         alarmSources,
         position.aboard.crewCell,
         anchor.watchSpans,
-        swing?.grids ?? [],
+        swing.grids,
         core.battery,
       );
       crew.keepBoatTrack(context, position.ownFix !== null || step.positions.trackFix !== null);

@@ -7,13 +7,15 @@ import type { AboardView, CrewAboard } from "../../ops/aboard/crewAboard.ts";
 import type { BoatPosition, CrewFix, CrewPosition, OwnFix } from "../../ops/boatPosition.ts";
 import type { ObservationClock } from "../../time/observationClock.ts";
 import type { DragView } from "../anchor/anchorView.ts";
-import type { AnchorAlarm, DragFacts } from "../anchor/anchorWatch.ts";
+import type { DragFacts } from "../anchor/anchorWatch.ts";
 import type { SharedAnchor } from "../anchor/sharedAnchor.ts";
 import type { WatchSpan } from "../anchor/watchSpans.ts";
 import type { CoreHost, CrewStepContext, IoContext, StepClock } from "../context.ts";
 import type { DocCell } from "../crew/document/cell.ts";
 import type { CoreCommand, CoreInput, HostPower } from "../input.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
+import type { SwingDocumentMember } from "../swing/coreSwing.ts";
+import type { SwingGrid } from "../swing/swingGrids.ts";
 import type { TrackAboard, TrackDocument } from "../track.ts";
 import type { CallsSection, CrewSection, Liveness, PresentedSound } from "../watchState.ts";
 
@@ -28,8 +30,7 @@ export interface CrewDocument extends TrackDocument {
   readonly anchor?: DocCell<SharedAnchor | null>;
 }
 
-export interface CrewDocumentMember {
-  readonly id: string;
+export interface CrewDocumentMember extends SwingDocumentMember {
   readonly status: DocCell<"active" | "left" | "removed">;
   readonly watch?: DocCell<readonly WatchSpan[]>;
   readonly aboard?: DocCell<CrewAboard | null>;
@@ -111,7 +112,7 @@ export interface CrewLinkPart {
     sources: AlarmSources,
     aboard: CrewAboard | null,
     watch: readonly WatchSpan[],
-    swing: readonly unknown[],
+    swing: readonly SwingGrid[],
     battery: BatteryFact | null,
   ): void;
   keepBoatTrack(context: CrewStepContext, position: boolean): void;
@@ -147,15 +148,6 @@ export interface CrewRules {
   activeMembers(doc: CrewDocument): readonly CrewDocumentMember[];
   crewVessel(doc: CrewDocument): { readonly edit: { readonly id: string; readonly name: string } } | null;
   demandOf(sources: AlarmSources, facts: DemandFacts): CrewDemand;
-}
-
-// ---- the anchor watch's neighbours
-
-/** Where the boat lay about her anchor, of this device and of the crew's. */
-export interface SwingPart {
-  readonly grids: readonly unknown[];
-  binSwing(context: PartContext, input: CoreInput, anchor: AnchorAlarm): void;
-  swingView(doc: CrewDocument | null, selfId: string, anchor: SharedAnchor | null): object | null;
 }
 
 // ---- chart data about the boat

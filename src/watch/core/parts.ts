@@ -6,6 +6,7 @@ import { Barometer } from "../barometer.ts";
 import type { CoreHost } from "../context.ts";
 import { InstrumentSource } from "../instrumentSource.ts";
 import { PositionSource } from "../positionSource.ts";
+import { CoreSwing } from "../swing/coreSwing.ts";
 import { TrackState } from "../track.ts";
 import type {
   AlarmsPart,
@@ -30,7 +31,6 @@ import type {
   ReleaseReadPart,
   SocialRules,
   SpeechPart,
-  SwingPart,
   TidePart,
   WeatherPart,
 } from "./partContracts.ts";
@@ -59,7 +59,7 @@ export interface CoreParts {
   readonly alarms: AlarmsPart | null;
   readonly weather: WeatherPart | null;
   readonly track: TrackState;
-  readonly swing: SwingPart | null;
+  readonly swing: CoreSwing;
   readonly collision: CollisionPart | null;
   readonly makeCrewLink: MakeCrewLink | null;
 
@@ -70,7 +70,7 @@ export interface CoreParts {
   readonly social: SocialRules | null;
 }
 
-export function makeParts(saved: JsonRecord, _host: CoreHost): CoreParts {
+export function makeParts(saved: JsonRecord, host: CoreHost): CoreParts {
   const clock = new ObservationClock();
   return {
     clock,
@@ -95,7 +95,7 @@ export function makeParts(saved: JsonRecord, _host: CoreHost): CoreParts {
     alarms: null,
     weather: null,
     track: new TrackState(saved.track),
-    swing: null,
+    swing: new CoreSwing(host),
     collision: null,
     makeCrewLink: null,
     battery: null,

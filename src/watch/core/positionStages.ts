@@ -80,7 +80,7 @@ export const positionStages = {
   }),
 
   swing: clocked(
-    ["swing"],
+    [],
     ({ swing, anchor }, { coreInput }, _, c) => {
       swing.binSwing(c, coreInput, anchor);
     },
