@@ -13,11 +13,10 @@ const OWN_LAST = 4;
 export function aisPosition(frame: N2kFrame, cls: "A" | "B"): AisMessage | null {
   const bits = new N2kBits(frame.data);
   const sender = senderOf(bits);
-  const lon = bits.s(40, 32);
-  const lat = bits.s(72, 32);
-  if (!sender || lat === undefined || lon === undefined) return null;
-  const position = { lat: round(lat * 1e-7, 7), lon: round(lon * 1e-7, 7) };
-  if (!validLatLon(position.lat, position.lon)) return null;
+  // Whole units of 1e-7 degree: the quotient is the nearest number with seven decimals.
+  const lon = (bits.s(40, 32) ?? Number.NaN) / 1e7;
+  const lat = (bits.s(72, 32) ?? Number.NaN) / 1e7;
+  if (!sender || !validLatLon(lat, lon)) return null;
 
   const utcSecond = bits.u(106, 6);
   const course = radToDeg(scaled(bits.u(112, 16), 1e-4));
@@ -25,17 +24,18 @@ export function aisPosition(frame: N2kFrame, cls: "A" | "B"): AisMessage | null 
   const transceiver = bits.u(163, 5) ?? 0;
   const heading = radToDeg(scaled(bits.u(168, 16), 1e-4));
   return {
-    ...sender,
     own: transceiver >= OWN_FIRST && transceiver <= OWN_LAST,
-    ...(utcSecond !== undefined && { utcSecond }),
     position: {
-      ...position,
+      lat,
+      lon,
       cls,
       accurate: bits.u(104, 1) === 1,
       sog: speed === undefined ? null : round(speed * 0.01 * MPS_TO_KT, 1),
       cog: course === undefined ? null : wrap360(round(course, 1)),
       hdg: heading === undefined ? null : wrap360(round(heading, 0)),
     },
+    ...(utcSecond !== undefined && { utcSecond }),
+    ...sender,
   };
 }
 
@@ -58,7 +58,7 @@ export function aisStatic(frame: N2kFrame, pgn: keyof typeof STATIC_FIELDS): Ais
     type: at.type === undefined ? undefined : bits.u(at.type, 8),
     dim: at.length === undefined ? undefined : dimensions(bits, at.length),
   });
-  return fields ? { ...sender, own: false, static: fields } : null;
+  return fields ? { own: false, static: fields, ...sender } : null;
 }
 
 function senderOf(bits: N2kBits): Pick<AisMessage, "messageType" | "mmsi"> | undefined {

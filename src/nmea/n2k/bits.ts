@@ -9,6 +9,9 @@ const TOP_VALUES = 3;
 /** Unsigned fields below this length use all their values. */
 const SHORTEST_WITH_TOP_VALUES = 3;
 
+/** How many values a field of each narrow length has. */
+const SPAN = Array.from({ length: NARROW_BITS + 1 }, (_, bits) => 2 ** bits);
+
 /**
  * Offsets and lengths are in bits, counted from the least significant bit of the first byte; fields are little-endian.
  * A field that is not available, or does not lie wholly inside the data, reads as nothing.
@@ -37,7 +40,7 @@ export class N2kBits {
     }
     const value = this.#narrow(offset, length);
     if (value === undefined || length < SHORTEST_WITH_TOP_VALUES) return value;
-    return value >= 2 ** length - TOP_VALUES ? undefined : value;
+    return value >= (SPAN[length] as number) - TOP_VALUES ? undefined : value;
   }
 
   s(offset: number, length: number): number | undefined {
@@ -47,7 +50,7 @@ export class N2kBits {
     }
     const value = this.#narrow(offset, length);
     if (value === undefined) return undefined;
-    const half = 2 ** (length - 1);
+    const half = SPAN[length - 1] as number;
     if (value >= half) return value - 2 * half;
     return value >= half - TOP_VALUES ? undefined : value;
   }
@@ -80,12 +83,17 @@ export class N2kBits {
     return length > 0 && offset >= 0 && offset + length <= this.#data.length * 8;
   }
 
-  /** At most 32 bits and the 7 before them: five bytes, which a plain number holds exactly. */
+  /** At most 32 bits: whole-number arithmetic, where a fifth byte holds the bits that the offset pushes out. */
   #narrow(offset: number, length: number): number | undefined {
     if (!this.#holds(offset, length)) return undefined;
+    const first = offset >> 3;
+    const shift = offset & 7;
+    const count = (shift + length + 7) >> 3;
     let value = 0;
-    for (let i = (offset + length - 1) >> 3; i >= offset >> 3; i -= 1) value = value * 256 + (this.#data[i] as number);
-    return Math.floor(value / 2 ** (offset & 7)) % 2 ** length;
+    for (let i = Math.min(count, 4) - 1; i >= 0; i -= 1) value = (value << 8) | (this.#data[first + i] as number);
+    value >>>= shift;
+    if (count === 5) value |= (this.#data[first + 4] as number) << (32 - shift);
+    return (length < 32 ? value & ((1 << length) - 1) : value) >>> 0;
   }
 }
 

@@ -1,11 +1,11 @@
 // NMEA 2000 messages as the readings and AIS records that the other protocols end in too.
 import { validLatLon, wrap360 } from "../../geo.ts";
 import type { AisMessage } from "../aisRecord.ts";
-import type { InstrumentReading, InstrumentValues, SentenceReading } from "../reading.ts";
+import type { Draft, GnssQualityReading, InstrumentReading, InstrumentValues, SentenceReading } from "../reading.ts";
 import { type NmeaParseResult, parseNmeaSentence } from "../sentences/parseSentence.ts";
 import { aisPosition, aisStatic } from "./aisRecords.ts";
 import { N2kBits } from "./bits.ts";
-import { KELVIN_TO_C, type N2kFrame, radToDeg, sentenceFor, signedRadToDeg, speeds } from "./frame.ts";
+import { KELVIN_TO_C, MPS_TO_KT, type N2kFrame, radToDeg, sentenceFor, signedRadToDeg } from "./frame.ts";
 
 /** A known message whose fields make no reading or record gives null, an unknown one an empty answer. */
 export interface N2kDecoded {
@@ -76,29 +76,33 @@ const MAGNETIC_NORTH = 1;
 /** Source of a temperature: the sea. */
 const SEA = 0;
 
+// Literals below begin with a value of their own and end with the stamp: an object that begins with a spread and then
+// gets new fields is made a hundred times more slowly.
+
 function vesselHeading(bits: N2kBits, stamp: Stamp): Made {
   const headingDeg = radToDeg(scale(bits.u(8, 16), 1e-4));
   const variationDeg = signedRadToDeg(scale(bits.s(40, 16), 1e-4));
   const reference = bits.u(56, 2);
   if (headingDeg === undefined) return null;
-  const variation = variationDeg === undefined ? {} : { variationDeg };
-  if (reference === TRUE_NORTH) return ["HDT", { heading: { ...stamp("HDT"), trueDeg: headingDeg, ...variation } }];
+  const variation = variationDeg === undefined ? undefined : { variationDeg };
+  if (reference === TRUE_NORTH) return ["HDT", { heading: { trueDeg: headingDeg, ...variation, ...stamp("HDT") } }];
   if (reference !== MAGNETIC_NORTH) return null;
-  const trueDeg = variationDeg === undefined ? {} : { trueDeg: wrap360(headingDeg + variationDeg) };
-  return ["HDG", { heading: { ...stamp("HDG"), magneticDeg: headingDeg, ...trueDeg, ...variation } }];
+  const trueDeg = variationDeg === undefined ? undefined : { trueDeg: wrap360(headingDeg + variationDeg) };
+  return ["HDG", { heading: { magneticDeg: headingDeg, ...trueDeg, ...variation, ...stamp("HDG") } }];
 }
 
 function attitude(bits: N2kBits, stamp: Stamp): Made {
   const trimDeg = signedRadToDeg(scale(bits.s(24, 16), 1e-4));
   const heelDeg = signedRadToDeg(scale(bits.s(40, 16), 1e-4));
-  if (trimDeg === undefined && heelDeg === undefined) return null;
-  const angles = { ...(heelDeg !== undefined && { heelDeg }), ...(trimDeg !== undefined && { trimDeg }) };
-  return ["XDR", { attitude: { ...stamp("XDR"), ...angles } }];
+  const trim = trimDeg === undefined ? undefined : { trimDeg };
+  if (heelDeg !== undefined) return ["XDR", { attitude: { heelDeg, ...trim, ...stamp("XDR") } }];
+  return trimDeg === undefined ? null : ["XDR", { attitude: { trimDeg, ...stamp("XDR") } }];
 }
 
 function speedThroughWater(bits: N2kBits, stamp: Stamp): Made {
   const speedMps = scale(bits.u(8, 16), 0.01);
-  return speedMps === undefined ? null : ["VHW", { stw: { ...stamp("VHW"), ...speeds(speedMps) } }];
+  if (speedMps === undefined) return null;
+  return ["VHW", { stw: { speedMps, speedKt: speedMps * MPS_TO_KT, ...stamp("VHW") } }];
 }
 
 function waterDepth(bits: N2kBits, stamp: Stamp): Made {
@@ -106,13 +110,15 @@ function waterDepth(bits: N2kBits, stamp: Stamp): Made {
   const offsetM = scale(bits.s(40, 16), 0.001);
   // A sounder without a bottom sends 0.
   if (!depthBelowTransducerM) return null;
-  const offset = offsetM === undefined ? {} : { offsetM };
-  return ["DPT", { depth: { ...stamp("DPT"), depthBelowTransducerM, reference: "transducer", ...offset } }];
+  const offset = offsetM === undefined ? undefined : { offsetM };
+  return ["DPT", { depth: { depthBelowTransducerM, reference: "transducer", ...offset, ...stamp("DPT") } }];
 }
 
 function rapidPosition(bits: N2kBits, stamp: Stamp): Made {
-  const position = positionOf(scale(bits.s(0, 32), 1e-7), scale(bits.s(32, 32), 1e-7));
-  return position && ["GLL", { position: { ...stamp("GLL"), ...position } }];
+  const lat = scale(bits.s(0, 32), 1e-7);
+  const lon = scale(bits.s(32, 32), 1e-7);
+  if (lat === undefined || lon === undefined || !validLatLon(lat, lon)) return null;
+  return ["GLL", { position: { lat, lon, ...stamp("GLL") } }];
 }
 
 function rapidMotion(bits: N2kBits, stamp: Stamp): Made {
@@ -120,8 +126,8 @@ function rapidMotion(bits: N2kBits, stamp: Stamp): Made {
   const cogTrueDeg = radToDeg(scale(bits.u(16, 16), 1e-4));
   const sogMps = scale(bits.u(32, 16), 0.01);
   if (sogMps === undefined) return null;
-  const course = reference === TRUE_NORTH && sogMps > 0 && cogTrueDeg !== undefined ? { cogTrueDeg } : {};
-  return ["VTG", { motion: { ...stamp("VTG"), sogMps, ...course } }];
+  const course = reference === TRUE_NORTH && sogMps > 0 && cogTrueDeg !== undefined ? { cogTrueDeg } : undefined;
+  return ["VTG", { motion: { sogMps, ...course, ...stamp("VTG") } }];
 }
 
 /** Methods of a GNSS position, from 1: GNSS fix, differential, precise, RTK fixed, RTK float; the rest is no fix. */
@@ -130,17 +136,16 @@ const LAST_METHOD = 12;
 
 /** Without a fix it still gives the quality: the reading then withdraws this talker's position. */
 function gnssPosition(bits: N2kBits, stamp: Stamp): Made {
-  const position = positionOf(scaleBig(bits.sBig(56, 64), 1e-16), scaleBig(bits.sBig(120, 64), 1e-16));
+  const lat = scaleBig(bits.sBig(56, 64), 1e-16);
+  const lon = scaleBig(bits.sBig(120, 64), 1e-16);
   const method = bits.u(252, 4) ?? 0;
   const hdop = scale(bits.s(272, 16), 0.01);
-  if (!position) return null;
-  const gnssQuality = {
-    ...stamp("GGA"),
-    ...(method >= 1 && method <= LAST_METHOD && { fixType: method }),
-    ...(hdop !== undefined && { hdop }),
-  };
+  if (lat === undefined || lon === undefined || !validLatLon(lat, lon)) return null;
+  const gnssQuality: Draft<GnssQualityReading> = stamp("GGA");
+  if (method >= 1 && method <= LAST_METHOD) gnssQuality.fixType = method;
+  if (hdop !== undefined) gnssQuality.hdop = hdop;
   const fixed = method >= 1 && method <= LAST_FIX_METHOD;
-  return ["GGA", fixed ? { gnssQuality, position: { ...stamp("GGA"), ...position } } : { gnssQuality }];
+  return ["GGA", fixed ? { gnssQuality, position: { lat, lon, ...stamp("GGA") } } : { gnssQuality }];
 }
 
 /** References of a wind angle. */
@@ -150,33 +155,29 @@ function wind(bits: N2kBits, stamp: Stamp): Made {
   const speedMps = scale(bits.u(8, 16), 0.01);
   const angleDeg = radToDeg(scale(bits.u(24, 16), 1e-4));
   if (speedMps === undefined) return null;
-  const speed = speeds(speedMps);
-  const angle = angleDeg === undefined ? {} : { angleDeg };
+  const speedKt = speedMps * MPS_TO_KT;
+  const angle = angleDeg === undefined ? undefined : { angleDeg };
   switch (bits.u(40, 3)) {
     case WIND.trueNorth: {
-      const direction = angleDeg === undefined ? {} : { directionTrueDeg: angleDeg };
-      return ["MWD", { trueWindDirection: { ...stamp("MWD"), ...direction, ...speed } }];
+      const direction = angleDeg === undefined ? undefined : { directionTrueDeg: angleDeg };
+      return ["MWD", { trueWindDirection: { speedMps, speedKt, ...direction, ...stamp("MWD") } }];
     }
     case WIND.magneticNorth: {
-      const direction = angleDeg === undefined ? {} : { directionMagneticDeg: angleDeg };
-      return ["MWD", { trueWindDirection: { ...stamp("MWD"), ...direction, ...speed } }];
+      const direction = angleDeg === undefined ? undefined : { directionMagneticDeg: angleDeg };
+      return ["MWD", { trueWindDirection: { speedMps, speedKt, ...direction, ...stamp("MWD") } }];
     }
     case WIND.apparent:
-      return ["MWV", { apparentWind: { ...stamp("MWV"), ...angle, ...speed } }];
+      return ["MWV", { apparentWind: { speedMps, speedKt, ...angle, ...stamp("MWV") } }];
     case WIND.trueToBoat:
     case WIND.trueToWater:
-      return ["MWV", { trueWindAngle: { ...stamp("MWV"), ...angle, ...speed } }];
+      return ["MWV", { trueWindAngle: { speedMps, speedKt, ...angle, ...stamp("MWV") } }];
     default:
       return null;
   }
 }
 
 function seaTemperature(celsius: number | undefined, stamp: Stamp): Made {
-  return celsius === undefined ? null : ["MTW", { waterTemperature: { ...stamp("MTW"), celsius } }];
-}
-
-function positionOf(lat: number | undefined, lon: number | undefined): { lat: number; lon: number } | null {
-  return lat !== undefined && lon !== undefined && validLatLon(lat, lon) ? { lat, lon } : null;
+  return celsius === undefined ? null : ["MTW", { waterTemperature: { celsius, ...stamp("MTW") } }];
 }
 
 function scale(raw: number | undefined, resolution: number): number | undefined {

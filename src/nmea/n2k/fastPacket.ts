@@ -45,11 +45,10 @@ export class FastPacketReassembler {
   #begin(key: string, first: N2kFrame, total: number): N2kFrame | undefined {
     this.pending.delete(key);
     if (total === 0 || total > MESSAGE_MAX_BYTES) return undefined;
-    const start = first.data.subarray(2, Math.min(8, 2 + total));
-    if (start.length === total) return { ...first, data: start.slice() };
-    const bytes = new Uint8Array(total);
-    bytes.set(start);
-    this.pending.set(key, { first, bytes, gathered: start.length, expectedFrame: 1 });
+    const message = { first, bytes: new Uint8Array(total), gathered: 0, expectedFrame: 1 };
+    gather(message, first.data, 2, 8);
+    if (message.gathered === total) return { ...first, data: message.bytes };
+    this.pending.set(key, message);
     return undefined;
   }
 
@@ -61,13 +60,19 @@ export class FastPacketReassembler {
       this.pending.delete(key);
       return undefined;
     }
-    const { first, bytes, gathered } = message;
-    const more = frame.data.subarray(1, 1 + bytes.length - gathered);
-    bytes.set(more, gathered);
-    message.gathered += more.length;
+    gather(message, frame.data, 1, frame.data.length);
     message.expectedFrame += 1;
-    if (message.gathered < bytes.length) return undefined;
+    const { first, bytes, gathered } = message;
+    if (gathered < bytes.length) return undefined;
     this.pending.delete(key);
     return { ...first, t: frame.t, data: bytes };
+  }
+}
+
+/** Byte by byte: a view of a small array costs more than the copy. What goes beyond the message is filler. */
+function gather(message: PendingMessage, data: Uint8Array, from: number, to: number): void {
+  for (let i = from; i < to && i < data.length && message.gathered < message.bytes.length; i += 1) {
+    message.bytes[message.gathered] = data[i] as number;
+    message.gathered += 1;
   }
 }

@@ -1,6 +1,6 @@
 // One NMEA 2000 message, and the units that its fields come in.
 import { DEG, wrap360 } from "../../geo.ts";
-import { hex, unhex } from "../../watch/crew/bytes.ts";
+import { hex, hexDigit } from "../../watch/crew/bytes.ts";
 import type { NmeaSentence } from "../reading.ts";
 
 export type N2kFormat = "yd-raw" | "actisense-ascii" | "pcdin" | "mxpgn" | "actisense-ngt";
@@ -42,9 +42,20 @@ export function frameFromCanId(
 
 /** The bytes of a hexadecimal text with or without blanks, or nothing when it is none. */
 export function parseHexBytes(text: string, reversePairs = false): Uint8Array | undefined {
-  const digits = text.replace(/\s+/g, "");
-  if (digits === "" || digits.length % 2 !== 0 || /[^0-9a-f]/i.test(digits)) return undefined;
-  const bytes = unhex(digits);
+  let digits = 0;
+  for (let i = 0; i < text.length; i += 1) {
+    if (hexDigit(text.charCodeAt(i)) >= 0) digits += 1;
+    else if (text.charAt(i).trim() !== "") return undefined;
+  }
+  if (digits === 0 || digits % 2 !== 0) return undefined;
+  const bytes = new Uint8Array(digits / 2);
+  let at = 0;
+  for (let i = 0; i < text.length; i += 1) {
+    const digit = hexDigit(text.charCodeAt(i));
+    if (digit < 0) continue;
+    bytes[at >> 1] = ((bytes[at >> 1] as number) << 4) | digit;
+    at += 1;
+  }
   return reversePairs ? bytes.reverse() : bytes;
 }
 
@@ -63,9 +74,4 @@ export function radToDeg(radians: number | undefined): number | undefined {
 
 export function signedRadToDeg(radians: number | undefined): number | undefined {
   return radians === undefined ? undefined : radians / DEG;
-}
-
-/** A speed as every reading carries it. */
-export function speeds(speedMps: number): { readonly speedKt: number; readonly speedMps: number } {
-  return { speedKt: speedMps * MPS_TO_KT, speedMps };
 }
