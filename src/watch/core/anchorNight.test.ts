@@ -1,0 +1,154 @@
+import { pgnToYdgwRawFormat } from "@canboat/canboatjs";
+import { beforeEach, describe, expect, it } from "vitest";
+import { gpsSentences } from "../../../test/made/madeBoat.ts";
+import { MadeClock } from "../../../test/made/madeClock.ts";
+import { DEG, type LatLon, localDestination } from "../../geo.ts";
+import { HostShell } from "../host/shell/hostShell.ts";
+import type { CoreInput } from "../input.ts";
+import type { CoreLogRow } from "../request.ts";
+import { mergeWatchState } from "../state.ts";
+import type { WatchState } from "../watchState.ts";
+import { create } from "./idleWatchCore.ts";
+
+const ANCHOR = { lat: 43.5, lon: 16.25 };
+const SECOND = 1000;
+
+/** A device that runs the whole core. What it stores survives it. */
+class Device {
+  readonly log: CoreLogRow[] = [];
+  state: WatchState | undefined;
+  private readonly clock: MadeClock;
+  private readonly core: ReturnType<typeof create>;
+  private readonly shell: HostShell;
+
+  constructor(clock: MadeClock, saved: unknown = null) {
+    this.clock = clock;
+    this.core = create({}, saved, { kvGet: () => undefined, kvPut: () => true, random: (n) => new Uint8Array(n) });
+    this.shell = new HostShell({ core: this.core, clock, timers: clock, queued: () => this.drain() });
+    this.settle(this.shell.start());
+  }
+
+  receive(input: CoreInput): void {
+    this.shell.receive(input);
+  }
+
+  command(type: string, fields: object): void {
+    this.receive({ kind: "command", cmd: { type, ...fields } });
+  }
+
+  restart(): Device {
+    return new Device(this.clock, JSON.parse(JSON.stringify(this.core.snapshot())));
+  }
+
+  private drain(): void {
+    for (let step = this.shell.next(); step !== undefined; step = this.shell.next()) this.settle(step);
+  }
+
+  private settle({ out }: ReturnType<HostShell["start"]>): void {
+    this.state = mergeWatchState(this.state, out.state);
+    this.log.push(...out.log);
+    this.shell.settle(0);
+  }
+
+  /** The time of the last step, monotonic, while the siren sounds. */
+  get sirenM(): number | undefined {
+    const { drag, lastMonotonicMs } = this.state ?? {};
+    return drag && "dragging" in drag && drag.dragging === true ? lastMonotonicMs : undefined;
+  }
+}
+
+const still = (at: LatLon) => ({ ...at, speedMps: 0.1, courseDeg: 90, headingDeg: 0 });
+
+/** How each source tells the boat's position. */
+const SOURCES: Readonly<Record<string, (device: Device, at: LatLon, now: number) => void>> = {
+  "NMEA 0183": (device, at, now) => {
+    const boat = still(at);
+    for (const sentence of [gpsSentences.gga(boat, now), gpsSentences.vtg(boat)])
+      device.receive({ kind: "nmea", sentence });
+  },
+  "NMEA 2000": (device, { lat, lon }) => {
+    const position = { pgn: 129025, prio: 2, src: 3, dst: 255, fields: { Latitude: lat, Longitude: lon } };
+    for (const frame of [pgnToYdgwRawFormat(position as never)].flat()) {
+      device.receive({ kind: "nmea", sentence: `12:00:00.000 R ${frame}` });
+    }
+  },
+  "Signal K": (device, { lat, lon }, now) => {
+    const values = [{ path: "navigation.position", value: { latitude: lat, longitude: lon } }];
+    const updates = [{ $source: "gps.1", timestamp: new Date(now).toISOString(), values }];
+    const data = JSON.stringify({ context: "vessels.self", updates });
+    device.receive({ kind: "socket", id: "boat-signalk", event: "message", data });
+  },
+  "the device's own GPS": (device, at, now) => {
+    device.receive({ kind: "fix", source: "gps", ...at, fixTime: now, acc: 4 });
+  },
+};
+
+describe.each(Object.keys(SOURCES))("a night at anchor, watched by %s", (name) => {
+  let clock: MadeClock;
+  let device: Device;
+  const speak = SOURCES[name] ?? (() => {});
+  /** Seconds pass, the boat that far from her anchor; swinging a little, or her GPS would seem stuck. */
+  const lie = (seconds: number, distanceM: number) => {
+    for (let i = 0; i < seconds; i += 1) {
+      speak(device, localDestination(ANCHOR.lat, ANCHOR.lon, distanceM, 90 + Math.sin(clock.m) * 3), clock.now());
+      clock.pass(SECOND);
+    }
+  };
+
+  beforeEach(() => {
+    clock = new MadeClock(5000);
+    device = new Device(clock);
+    if (name === "Signal K") {
+      device.command("instruments.link", { link: { url: "ws://10.0.0.5:3000/signalk/v1/stream", selfContext: null } });
+      device.receive({ kind: "socket", id: "boat-signalk", event: "open" });
+    }
+    const source = { kind: name === "the device's own GPS" ? "self" : "boat" };
+    device.command("anchor.drop", { ...ANCHOR, radius: 35, source });
+    lie(60, 20);
+  });
+
+  it("wakes the crew within 2.6 s of the first position outside", () => {
+    const outsideM = clock.m;
+    speak(device, localDestination(ANCHOR.lat, ANCHOR.lon, 50, 90), clock.now());
+    while (device.sirenM === undefined && clock.m < outsideM + 5000) clock.pass(10);
+    expect(device.sirenM).toBeLessThanOrEqual(outsideM + 2600);
+    expect(device.state?.drag).toMatchObject({ insideRing: false });
+  });
+
+  it("lets them sleep when a position inside comes in between", () => {
+    for (let i = 0; i < 10; i += 1) {
+      lie(2, 50);
+      lie(1, 30);
+    }
+    expect(device.log.filter(({ type }) => type === "alarm")).toEqual([]);
+  });
+
+  it("goes on after the core was killed: same anchor, same drag, rung once", () => {
+    lie(5, 50);
+    expect(device.sirenM).toBeDefined();
+    const anchor = device.state?.drag?.anchor;
+    device = device.restart();
+    lie(5, 50);
+    expect(device.state?.drag).toMatchObject({ anchor, dragging: true });
+    expect(device.log.filter(({ type }) => type === "alarm")).toEqual([]);
+    device.command("anchor.silence", {});
+    lie(5, 51);
+    expect(device.state?.drag).toMatchObject({ dragging: false });
+  });
+});
+
+it("a boat that drags while nobody hears her is told once she is heard again", () => {
+  const clock = new MadeClock(5000);
+  const device = new Device(clock);
+  const fix = (metres: number) => {
+    const at = { lat: ANCHOR.lat + metres / (6_371_000 * DEG), lon: ANCHOR.lon };
+    device.receive({ kind: "fix", source: "gps", ...at, fixTime: clock.now(), acc: 4 });
+  };
+  device.command("anchor.drop", { ...ANCHOR, radius: 35 });
+  fix(10);
+  clock.pass(50 * SECOND);
+  expect(device.state?.drag).toMatchObject({ judgedFixQuiet: true });
+  fix(200);
+  clock.pass(2600);
+  expect(device.sirenM).toBeDefined();
+});
