@@ -49,7 +49,12 @@ export interface GroundFacts {
 
 /** `failedSince`: wall ms since when the depths could not be read. */
 export type GroundVerdict =
-  | { readonly ground: GroundFacts; readonly groundGap?: never; readonly failedSince?: number }
+  | {
+      readonly ground: GroundFacts;
+      readonly groundGap?: never;
+      readonly failedSince?: number;
+      readonly groundAfloatNow?: never;
+    }
   | {
       readonly ground?: never;
       readonly groundGap: GroundGap;

@@ -1,5 +1,5 @@
 // Tide levels, elevations and depths on one datum.
-import type { TideLevels, TideState } from "../tide/tideModel.ts";
+import type { TideLevels, TideState, TideStatus } from "../tide/tideModel.ts";
 
 export const NO_TIDE: TideLevels = { low: 0, high: 0, now: 0, rate: 0, z0: 0, datum: null };
 
@@ -25,4 +25,15 @@ export function onDatum(tide: TideLevels, z0: number): TideLevels {
   const up = z0 - tide.z0;
   if (up === 0) return tide;
   return { ...tide, low: tide.low + up, high: tide.high + up, now: tide.now + up, z0 };
+}
+
+/** The tide when it is known and can be computed with. */
+export function tideKnown(tide: TideState | null): TideLevels | null {
+  return tide?.state === "known" && [tide.now, tide.rate, tide.z0].every(Number.isFinite) ? tide : null;
+}
+
+export function tideStatusOf(tide: TideState): TideStatus {
+  if (tide.state === "unknown") return tide.why;
+  if (tide.state === "none") return "none";
+  return tideKnown(tide) ? "known" : "failed";
 }

@@ -1,13 +1,36 @@
 // Feeds both depth judges from the boat's fix, the echo sounder, the tide and the charted depth window.
-import type { DepthParams, GroundAlarmMode } from "../../compute/depthAlarmSettings.ts";
+import {
+  DEFAULT_DEPTH_PARAMS,
+  type DepthParams,
+  depthParamsFrom,
+  type GroundAlarmMode,
+  isGroundAlarmMode,
+} from "../../compute/depthAlarmSettings.ts";
 import type { DepthNeed, DepthWindow, DepthWindowFact } from "../../compute/depthWindowFact.ts";
 import type { GroundVerdict } from "../../compute/groundingWindow.ts";
-import type { InstrumentSnapshot } from "../../nmea/reading.ts";
+import { NO_TIDE, onDatum, tideKnown, tideLevels, tideStatusOf } from "../../compute/tideDatum.ts";
+import type { JsonRecord } from "../../json.ts";
+import type { DepthReading, InstrumentSnapshot, MotionReading } from "../../nmea/reading.ts";
+import { earliest, finiteOrNull } from "../../numbers.ts";
 import type { BoatPosition } from "../../ops/boatPosition.ts";
-import type { TideState } from "../../tide/tideModel.ts";
+import { CourseFilter, courseOf } from "../../ops/courseFilter.ts";
+import { nextCountChangeMs } from "../../ops/depthTouch.ts";
+import type { Velocity } from "../../ops/velocityFilter.ts";
+import type { TideState, TideStatus } from "../../tide/tideModel.ts";
+import { FRESHNESS_MS, GPS_TIMEOUT_MS, observationFresh } from "../../time/freshness.ts";
 import type { StepClock } from "../context.ts";
 import type { CoreCommand } from "../input.ts";
-import type { DepthEpisode, DepthEpisodeSnapshot, DepthEpisodeView } from "./depthEpisode.ts";
+import { coerceDepth, DepthEpisode, type DepthEpisodeSnapshot, type DepthEpisodeView } from "./depthEpisode.ts";
+import { groundingVerdict, groundResult, judgeSounderSample } from "./depthJudgement.ts";
+import {
+  type DepthFix,
+  type DepthSample,
+  fixKey,
+  fixSourceOf,
+  isBoatGps,
+  nextFix,
+  nextSample,
+} from "./depthReadings.ts";
 
 /** The core's tide. */
 export interface TideAt {
@@ -70,43 +93,380 @@ export interface DepthFeedView {
   readonly sounderGap: SounderGap | null;
 }
 
-export interface DepthFeed {
-  readonly grounding: DepthEpisode;
-  readonly sounder: DepthEpisode;
-  readonly params: DepthParams;
+/** A resting boat is judged again once the tide has moved by so many metres, or metres an hour. */
+const TIDE_REJUDGE_M = 0.005;
+
+export class DepthFeed {
+  readonly grounding = new DepthEpisode();
+  readonly sounder = new DepthEpisode();
+  params: DepthParams = DEFAULT_DEPTH_PARAMS;
   /** Null until a page has said one. */
-  readonly groundAlarmMode: GroundAlarmMode | null;
-  /** Whether a page switched them on. */
-  readonly hazardNotices: boolean;
-  readonly groundVerdict: GroundVerdict;
+  groundAlarmMode: GroundAlarmMode | null = null;
+  groundVerdict: GroundVerdict = { groundGap: "depth-loading" };
+  sounderGap: SounderGap | null = "no-depth";
   /** Ashore with no boat known: there is nothing to judge. */
-  readonly noBoat: boolean;
+  noBoat = false;
   /** "self", "last-known", "boat-gps:…" or a crew device's id. */
-  readonly fixSource: string;
-  readonly heldDepthWindow: DepthWindow | null;
-  readonly collisionMotion: { readonly ve: number; readonly vn: number; readonly shown: boolean } | null;
+  fixSource = "self";
+
+  private readonly tide: TideAt;
+  private readonly hub: DepthFeedHub;
+  private hazardNoticesOn: boolean | null = null;
+  private insideRing = false;
+  private readonly course = new CourseFilter();
+  private courseSource: string | null = null;
+  private fix: DepthFix | null = null;
+  /** The fix's own time on the monotonic clock, kept when it is gone; null until one was taken. */
+  private fixAt: number | null = null;
+  private fixKey = "";
+  private boatLost = false;
+  private motionKnown = false;
+  /** The watch beat already on a fix whose velocity is still unproven. */
+  private beatUnproven = false;
+  private sample: DepthSample | null = null;
+  private sampleAt = 0;
+  private depthKey = "";
+  private window: DepthWindowFact | null = null;
+  /** The tide that the ground was last judged on. */
+  private judgedTide: { readonly status: TideStatus; readonly now: number; readonly rate: number } | null = null;
+
+  constructor(tide: TideAt, hub: DepthFeedHub) {
+    this.tide = tide;
+    this.hub = hub;
+  }
+
+  /** Whether a page switched them on. */
+  get hazardNotices(): boolean {
+    return this.hazardNoticesOn === true;
+  }
+
+  get heldDepthWindow(): DepthWindow | null {
+    return this.window?.data?.win ?? null;
+  }
+
+  /** The boat's velocity over ground in metres per second, and whether a course is shown. */
+  get collisionMotion(): (Velocity & { readonly shown: boolean }) | null {
+    if (!this.liveFix) return null;
+    this.course.course();
+    return { ...this.course.velocity, shown: this.course.shown };
+  }
+
+  private get liveFix(): DepthFix | null {
+    return this.fix && !this.fix.resting ? this.fix : null;
+  }
 
   /** Whether the boat is inside the anchor's ring: told before everything else of a step. */
-  anchorRing(inside: boolean): void;
+  anchorRing(inside: boolean): void {
+    this.insideRing = inside;
+  }
+
+  private motion(c: StepClock): { readonly speed: number | null; readonly heading: number | null } {
+    return courseOf(this.course.motion(this.insideRing, c.m));
+  }
+
+  // ---- what grows old
+
   /** Early in every step: drops what grew too old, and judges that. */
-  lapse(c: StepClock): void;
-  /** The command "anchor.settings". */
-  depthSettings(c: StepClock, command: CoreCommand): void;
-  /** The core's tide answers otherwise than before. */
-  tideResolved(c: StepClock): void;
-  /** The next fix counts as new: the grounding watch was just armed. */
-  forgetFixKey(): void;
-  instruments(c: StepClock, snapshot: InstrumentSnapshot, judged: BoatPosition | null, noBoat: boolean): void;
-  depthNeed(c: StepClock): DepthNeed | "hold" | null;
-  depthWindowRead(c: StepClock, fact: DepthWindowFact | null): void;
-  hazardBasis(c: StepClock): HazardBasis;
-  view(c: StepClock): DepthFeedView;
+  lapse(c: StepClock): void {
+    if (this.sample && c.m - this.sampleAt >= FRESHNESS_MS.depth) {
+      this.sample = null;
+      this.sounderGap = "no-depth";
+      if (this.sounder.judge(c, null)) this.hub.changed();
+    }
+    const fixAge = c.m - (this.fixAt ?? c.m);
+    if (this.liveFix && fixAge >= FRESHNESS_MS.position) {
+      this.fix = null;
+      this.groundVerdict = { groundGap: "course-unknown" };
+      this.judgeSounder(c);
+      this.hub.changed();
+    }
+    if (!this.fix && !this.boatLost && fixAge >= GPS_TIMEOUT_MS) {
+      this.boatLost = true;
+      this.grounding.loseSight();
+      this.hub.changed();
+    }
+    if (this.liveFix && this.motionKnown && this.motion(c).speed === null) {
+      this.judgeBoth(c);
+      this.hub.changed();
+    }
+  }
+
   /**
    * The next monotonic time at which a judgement, an episode or the seconds shown change by themselves, or null. The
    * stall's chimes and the drag line are the hub's.
    */
-  due(m: number): number | null;
-  snapshot(): DepthFeedSnapshot;
-  /** From the snapshot's record, unread. `sameBoot`: its monotonic times are still on this clock. */
-  restore(c: StepClock, stored: unknown, sameBoot: boolean): void;
+  due(m: number): number | null {
+    const { grounding: groundArmed, sounder: sounderArmed } = this.hub.watch;
+    const times: (number | null)[] = [];
+    const isLive = this.liveFix !== null && (groundArmed || sounderArmed);
+    if (this.fixAt !== null && isLive) times.push(this.fixAt + FRESHNESS_MS.position);
+    if (this.fixAt !== null && groundArmed && !this.fix && !this.boatLost) times.push(this.fixAt + GPS_TIMEOUT_MS);
+    if (isLive && this.motionKnown) times.push(this.course.motionUntil);
+    if (sounderArmed && this.sample) times.push(this.sampleAt + FRESHNESS_MS.depth);
+    for (const episode of [this.grounding, this.sounder]) {
+      const remaining = episode.remaining(m);
+      if (remaining >= 0) times.push(m + remaining + 1);
+      if (!episode.touch || !episode.sounding()) continue;
+      const { sec, bareSec, at } = episode.touch;
+      for (const count of [sec, bareSec]) {
+        const change = nextCountChangeMs(count, m - at);
+        if (change >= 0) times.push(m + change);
+      }
+    }
+    return earliest(...times) ?? null;
+  }
+
+  // ---- the step's instruments
+
+  /** The next fix counts as new: the grounding watch was just armed. */
+  forgetFixKey(): void {
+    this.fixKey = "";
+  }
+
+  instruments(c: StepClock, snapshot: InstrumentSnapshot, judged: BoatPosition | null, noBoat: boolean): void {
+    if (noBoat !== this.noBoat) {
+      this.noBoat = noBoat;
+      if (!noBoat) this.hub.boatKnown(c.m);
+    }
+    this.takeDepth(c, snapshot.depth);
+    if (judged) this.takePosition(c, judged, snapshot.motion ?? null);
+    else if (this.fix) {
+      this.fixKey = "";
+      this.fix = null;
+      this.judgeBoth(c);
+    }
+  }
+
+  private takeDepth(c: StepClock, reading: DepthReading | undefined): void {
+    const key = JSON.stringify(reading ?? null);
+    if (key === this.depthKey) return;
+    this.depthKey = key;
+    if (!reading) {
+      this.sample = null;
+      this.judgeBoth(c);
+      return;
+    }
+    const sample = nextSample(reading, c.t, this.sample);
+    if (!sample) return;
+    this.sample = sample;
+    this.sampleAt = c.m - (c.t - sample.time);
+    if (this.hub.watch.sounder) this.hub.sounderBeat(this.sampleAt, sample.time);
+    this.judgeSounder(c);
+  }
+
+  private takePosition(c: StepClock, position: BoatPosition, motion: MotionReading | null): void {
+    const source = fixSourceOf(position);
+    const isResting = position.kind === "last-known";
+    const boatMotion = isBoatGps(source) ? motion : null;
+    const key = fixKey(position, boatMotion);
+    const isNew = key !== this.fixKey;
+    if (this.hub.watch.grounding && (isNew || source !== "self")) {
+      this.hub.groundFix(isResting ? c.m : Math.min(c.m, c.m - (c.t - position.time)));
+    }
+    if (isNew || !this.fix) {
+      if (isNew && isBoatGps(source)) this.hub.boatGpsHeard(c, position.time);
+      this.fixKey = key;
+      this.takeFix(c, position, boatMotion?.time ?? position.time);
+    } else if (isResting) {
+      this.judgeResting(c);
+    }
+  }
+
+  private takeFix(c: StepClock, position: BoatPosition, motionTime: number): void {
+    const fix = nextFix(position, c.t, this.fix);
+    if (!fix) return;
+    this.fixAt = c.m - (c.t - fix.time);
+    this.boatLost = false;
+    if (this.courseSource !== null && this.courseSource !== fix.source) this.course.sourceChanged();
+    this.fix = fix;
+    this.fixSource = fix.source;
+    if (!fix.resting) {
+      this.courseSource = fix.source;
+      const isMoving = observationFresh({ time: motionTime }, c.t, FRESHNESS_MS.motion);
+      const speed = isMoving ? finiteOrNull(position.speed) : null;
+      const heading = isMoving ? finiteOrNull(position.heading) : null;
+      const { lon, lat, accuracy, observedAt = fix.time } = fix;
+      this.course.update({ lon, lat, time: observedAt, accuracy, speed, heading }, c.m);
+    }
+    this.judgeBoth(c);
+  }
+
+  /** The same spot again: only the tide can have changed anything, yet the watch is alive. */
+  private judgeResting(c: StepClock): void {
+    const isMoved = this.tideMoved(c, TIDE_REJUDGE_M);
+    this.judgeSounder(c);
+    if (isMoved) this.judgeGround(c);
+    else this.feedGrounding(c);
+  }
+
+  // ---- judging
+
+  private judgeBoth(c: StepClock): void {
+    this.judgeGround(c);
+    this.judgeSounder(c);
+  }
+
+  private judgeGround(c: StepClock): void {
+    const tide = this.applyTide(c);
+    const { speed, heading } = this.judgedMotion(c);
+    if (!this.hub.watch.grounding) return;
+    if (tide) {
+      const { now, rate } = tideKnown(tide) ?? NO_TIDE;
+      this.judgedTide = { status: tideStatusOf(tide), now, rate };
+    }
+    const fix = this.fix && {
+      lat: this.fix.lat,
+      lon: this.fix.lon,
+      ...(this.fix.accuracy !== null && { acc: this.fix.accuracy }),
+      ...(speed !== null && { sog: speed }),
+      ...(heading !== null && { cog: heading }),
+    };
+    this.groundVerdict = groundingVerdict(this.window, fix, this.params, tide && tideStatusOf(tide));
+    this.feedGrounding(c);
+  }
+
+  private judgedMotion(c: StepClock): { readonly speed: number | null; readonly heading: number | null } {
+    const motion = this.fix?.resting ? { speed: 0, heading: null } : this.motion(c);
+    this.motionKnown = motion.speed !== null;
+    return motion;
+  }
+
+  private feedGrounding(c: StepClock): void {
+    if (!this.hub.watch.grounding) return;
+    const { groundGap, groundAfloatNow } = this.groundVerdict;
+    const result = groundResult(this.groundVerdict, (this.liveFix && this.fixAt) ?? c.m);
+    const isUnproven = groundGap === "course-unknown" && this.course.awaitingChord;
+    if (result || (isUnproven && !this.beatUnproven)) this.hub.groundBeat(c.m);
+    this.beatUnproven = result === null && (isUnproven || this.beatUnproven);
+    if (this.grounding.judge(c, result, groundAfloatNow === true)) this.hub.changed();
+  }
+
+  private judgeSounder(c: StepClock): void {
+    const { speed } = this.judgedMotion(c);
+    if (!this.hub.watch.sounder) return;
+    const known = this.fix ? speed : null;
+    const { result, afloatNow } = judgeSounderSample(this.sample, known, this.params, this.sampleAt);
+    if (!this.sample) this.sounderGap = "no-depth";
+    else if (this.sample.noBottom) this.sounderGap = "no-bottom";
+    else this.sounderGap = result ? null : "no-speed";
+    if (this.sounder.judge(c, result, afloatNow)) this.hub.changed();
+  }
+
+  // ---- the tide
+
+  private tideAtFix(c: StepClock): TideState | null {
+    return this.fix && this.tide.at(this.fix.lon, this.fix.lat, this.fix.resting ? c.t : this.fix.time);
+  }
+
+  /** Restates the tide on the datum that the held window was built on, so that depth and level stay the true depth. */
+  private applyTide(c: StepClock): TideState | null {
+    const tide = this.tideAtFix(c);
+    const data = this.window?.data;
+    if (!tide || !data) return tide;
+    if (tide.state === "none" || tideKnown(tide)) data.win.tide = onDatum(tideLevels(tide), data.win.tide.z0);
+    data.tideStatus = tideStatusOf(tide);
+    return tide;
+  }
+
+  private tideMoved(c: StepClock, byM: number): boolean {
+    const tide = this.tideAtFix(c);
+    if (!tide) return false;
+    const judged = this.judgedTide;
+    if (!judged || judged.status !== tideStatusOf(tide)) return true;
+    const levels = tideKnown(tide);
+    return levels !== null && (Math.abs(levels.now - judged.now) > byM || Math.abs(levels.rate - judged.rate) > byM);
+  }
+
+  /** The core's tide may answer otherwise than before. */
+  tideResolved(c: StepClock): void {
+    if (this.tideMoved(c, 0)) this.judgeGround(c);
+  }
+
+  // ---- the depth window
+
+  /** "hold" in a GPS gap: the first fix back is judged at once on the window in hand. */
+  depthNeed(c: StepClock): DepthNeed | "hold" | null {
+    if (!this.fix) return this.fixAt !== null && !this.boatLost ? "hold" : null;
+    const { lon, lat } = this.fix;
+    // Only the grounding alarm looks ahead.
+    const isAhead = this.hub.watch.grounding && this.liveFix !== null;
+    return {
+      fix: { lon, lat, ...(isAhead ? this.motion(c) : { speed: 0, heading: null }) },
+      tide: this.tideAtFix(c) ?? { state: "unknown", why: "pending" },
+      offset: this.params.waterLevel,
+      groundAlarmSec: this.params.groundAlarmSec,
+    };
+  }
+
+  depthWindowRead(c: StepClock, fact: DepthWindowFact | null): void {
+    if (fact === this.window) return;
+    this.window = fact;
+    if (fact) this.judgeGround(c);
+  }
+
+  // ---- settings, and what others read
+
+  /** The command "anchor.settings". */
+  depthSettings(c: StepClock, command: CoreCommand): void {
+    const { hazardNotices, groundAlarmMode } = command;
+    if (typeof hazardNotices === "boolean" && hazardNotices !== this.hazardNoticesOn) {
+      this.hazardNoticesOn = hazardNotices;
+      this.hub.changed();
+    }
+    if (isGroundAlarmMode(groundAlarmMode) && groundAlarmMode !== this.groundAlarmMode) {
+      this.groundAlarmMode = groundAlarmMode;
+      this.hub.changed();
+    }
+    const params = depthParamsFrom(command, this.params);
+    if (JSON.stringify(params) === JSON.stringify(this.params)) return;
+    this.params = params;
+    this.hub.changed();
+    this.judgeBoth(c);
+  }
+
+  hazardBasis(c: StepClock): HazardBasis {
+    const fix = this.boatLost ? null : this.liveFix;
+    const isMotionKnown = this.motion(c).speed !== null;
+    const { cog, sog } = isMotionKnown ? this.course.course() : { cog: null, sog: null };
+    const tide = fix && tideKnown(this.tideAtFix(c));
+    const { draft, alarmUkc, groundAlarmSec } = this.params;
+    return {
+      fix: fix && { lon: fix.lon, lat: fix.lat, accuracy: fix.accuracy },
+      fixKey: fix,
+      motion: { speedMps: sog, headingDeg: cog, anchored: this.insideRing, underway: cog !== null },
+      boat: { draft, alarmUkc, groundAlarmSec, tideNowM: tide?.now ?? null, tideDatum: tide?.datum ?? null },
+    };
+  }
+
+  view(c: StepClock): DepthFeedView {
+    const { grounding, sounder, groundVerdict: ground, sounderGap } = this;
+    return { grounding: grounding.view(c.m), sounder: sounder.view(c.m), ground, sounderGap };
+  }
+
+  // ---- a restart
+
+  snapshot(): DepthFeedSnapshot {
+    return {
+      depthGrounding: this.grounding.snapshot(),
+      depthSounder: this.sounder.snapshot(),
+      depthParams: this.params,
+      groundAlarmMode: this.groundAlarmMode,
+      hazardNotices: this.hazardNoticesOn,
+    };
+  }
+
+  /** From the alarms' stored record, unread. `sameBoot`: its monotonic times are still on this clock. */
+  restore(c: StepClock, stored: JsonRecord, sameBoot: boolean): void {
+    const { groundAlarmMode, hazardNotices } = stored;
+    this.grounding.restore(coerceDepth(stored.depthGrounding), c.m);
+    this.sounder.restore(coerceDepth(stored.depthSounder), c.m);
+    this.params = depthParamsFrom(stored.depthParams, this.params);
+    this.groundAlarmMode = isGroundAlarmMode(groundAlarmMode) ? groundAlarmMode : null;
+    this.hazardNoticesOn = typeof hazardNotices === "boolean" ? hazardNotices : null;
+    this.sample = null;
+    this.fix = null;
+    if (sameBoot) return;
+    this.grounding.rebase(c.m, c.t);
+    this.sounder.rebase(c.m, c.t);
+  }
 }
