@@ -1,0 +1,138 @@
+import { beforeEach, describe, expect, test } from "vitest";
+import { coerceDepth, DepthEpisode } from "./depthEpisode.ts";
+import type { DepthJudgement } from "./depthJudgement.ts";
+
+const NEVER = Number.POSITIVE_INFINITY;
+const WALL = 1_700_000_000_000;
+const at = (seconds: number) => ({ t: WALL + seconds * 1000, m: seconds * 1000 });
+
+function judgement(seconds: number, touchSec: number, bareSec = NEVER, clearM = Number.NaN): DepthJudgement {
+  return {
+    clear: touchSec === NEVER,
+    ashoreSec: bareSec,
+    bareNow: bareSec <= 0,
+    shallow: { shallow: clearM > 0, clearM, sigmaM: 0.4 },
+    touch: { sec: touchSec, bareSec, horizonSec: 10, at: seconds * 1000, afloat: false },
+  };
+}
+
+let episode: DepthEpisode;
+const judge = (seconds: number, ...touch: [touchSec: number, bareSec?: number, clearM?: number]) =>
+  episode.judge(at(seconds), judgement(seconds, ...touch));
+
+/** Sounds from second 1 on. */
+beforeEach(() => {
+  episode = new DepthEpisode();
+  judge(0, NEVER);
+  judge(1, 8);
+});
+
+test("only clear water arms it, and its start is told by the wall's clock", () => {
+  const fresh = new DepthEpisode();
+  expect(fresh.judge(at(0), judgement(0, 8))).toBe(false);
+  expect([fresh.arm, fresh.sounding()]).toEqual(["pending", false]);
+  expect([episode.sounding(), episode.since()]).toEqual([true, WALL + 1000]);
+  expect(judge(2, NEVER)).toBe(true);
+  expect([episode.arm, episode.sounding()]).toEqual(["armed", false]);
+});
+
+test("aground it stands down after a minute, and needs clear water again", () => {
+  judge(2, 0, 0);
+  judge(30, 0, 5);
+  judge(31, 0, 0);
+  expect(episode.remaining(81_000)).toBe(10_000);
+  expect([episode.standDown(90_999), episode.standDown(91_000)]).toEqual([false, true]);
+  expect([episode.arm, episode.stoodDown()]).toEqual(["pending", true]);
+  judge(92, 3);
+  expect(episode.sounding()).toBe(false);
+});
+
+test("without news it is held for a minute from its last judgement", () => {
+  expect(episode.judge(at(5), null, true)).toBe(true);
+  expect(episode.view(5000)).toMatchObject({ alarm: true, held: true, afloatNow: true, shownSec: 4 });
+  expect(episode.view(12_000).shownSec).toBeNull();
+  expect(episode.standDown(60_999)).toBe(false);
+  expect(episode.standDown(61_000)).toBe(true);
+});
+
+test("lost from sight, only a running alarm is held", () => {
+  episode.loseSight();
+  expect([episode.arm, episode.held]).toEqual(["episode", true]);
+  judge(2, NEVER);
+  episode.loseSight();
+  expect(episode.arm).toBe("pending");
+});
+
+test("a Silence holds two minutes, then clear water must come first", () => {
+  episode.mute(at(10));
+  expect(episode.view(10_500)).toMatchObject({ muted: true, alarm: false, lockRemainingSec: 120 });
+  expect(episode.remaining(10_500)).toBe(1000);
+  judge(129, 0);
+  expect(episode.arm).toBe("locked");
+  judge(130, 0);
+  expect([episode.arm, episode.sounding()]).toEqual(["pending", false]);
+  episode.mute(at(131));
+  expect(episode.arm).toBe("pending");
+});
+
+describe("merely shallow water", () => {
+  test("sounds a minute at a time, again only for clearly less water", () => {
+    judge(2, 0, NEVER, 1);
+    expect(episode.remaining(2000)).toBe(59_000);
+    judge(60, 0, NEVER, 1.2);
+    expect(episode.sounding()).toBe(true);
+    judge(61, 0, NEVER, 1.2);
+    expect([episode.sounding(), episode.stoodDown(), episode.arm]).toEqual([false, true, "episode"]);
+    judge(63, 0, NEVER, 0.6);
+    expect(episode.sounding()).toBe(false);
+    judge(64, 0, NEVER, 0.4);
+    expect(episode.sounding()).toBe(true);
+  });
+
+  test("sounds on once the bare keel is to touch", () => {
+    judge(2, 0, NEVER, 1);
+    judge(62, 0, NEVER, 1);
+    judge(63, 0, 6);
+    judge(150, 0, 6);
+    expect(episode.sounding()).toBe(true);
+  });
+});
+
+describe("after a restart", () => {
+  const restart = (seconds: number) => {
+    const next = new DepthEpisode();
+    next.restore(coerceDepth(JSON.parse(JSON.stringify(episode.snapshot()))), seconds * 1000);
+    return next;
+  };
+
+  test("an alarm sounds on, as one without news", () => {
+    judge(2, 0, NEVER, 1);
+    const next = restart(20);
+    expect(next.view(20_000)).toMatchObject({ alarm: true, held: true, touchSec: 0, bareTouchSec: null });
+    expect(next.snapshot()).toEqual({ ...episode.snapshot(), held: true });
+    expect(next.standDown(62_000)).toBe(true);
+  });
+
+  test("on another boot a Silence lasts as long as the wall's clock leaves it", () => {
+    episode.mute(at(10));
+    for (const [wall, left] of [
+      [80, 50],
+      [300, 0],
+    ] as const) {
+      const next = restart(3);
+      next.rebase(3000, at(wall).t);
+      expect(next.view(3000).lockRemainingSec).toBe(left);
+    }
+  });
+
+  test("a record that is no episode is dropped, and odd values in one are harmless", () => {
+    for (const value of [null, "episode", { arm: "sounding" }, {}]) expect(coerceDepth(value)).toBeNull();
+    const odd = coerceDepth({
+      arm: "episode",
+      touch: { sec: null, at: 5 },
+      burst: { kind: "loud" },
+      shallow: { shallow: true },
+    });
+    expect(odd).toMatchObject({ touch: { sec: NEVER, bareSec: NEVER }, burst: null, shallow: { shallow: false } });
+  });
+});
