@@ -32,3 +32,6 @@ export interface IoContext {
 export interface CrewStepContext extends IoContext, StepClock {
   rand(count: number): Uint8Array;
 }
+
+/** What a part gets that reads, fetches and keeps by the clock. */
+export type PartContext = IoContext & StepClock;
