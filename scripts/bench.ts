@@ -2,9 +2,14 @@
 import { spawnSync } from "node:child_process";
 import { join } from "node:path";
 
+// The modules run as Node loads them, as in the product: the test runner's own loader would make every call between
+// two of them slower, and only ours go through it.
+const native = ["--experimental.viteModuleRunner=false", "--experimental.nodeLoader=false"];
+const env = { ...process.env, NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ""} --import tsx` };
+
 const result = spawnSync(
   join("node_modules", ".bin", "vitest"),
-  ["bench", "--run", "--no-file-parallelism", ...process.argv.slice(2)],
-  { stdio: "inherit" },
+  ["bench", "--run", "--no-file-parallelism", ...native, ...process.argv.slice(2)],
+  { stdio: "inherit", env },
 );
 process.exit(result.status ?? 1);

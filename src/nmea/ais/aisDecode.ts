@@ -75,7 +75,7 @@ function aidToNavigation(bits: MessageBits): Content | undefined {
 export function positionReport(bits: MessageBits, cls: "A" | "B"): AisPosition | undefined {
   // Both classes send the same row of fields; class A has its status and rate of turn before it.
   const at = cls === "A" ? 50 : 46;
-  const report = {
+  return cleanPosition({
     cls,
     sogRaw: ubits(bits, at, 10),
     accurate: ubits(bits, at + 10, 1) === 1,
@@ -83,9 +83,9 @@ export function positionReport(bits: MessageBits, cls: "A" | "B"): AisPosition |
     latRaw: sbits(bits, at + 39, 27),
     cogRaw: ubits(bits, at + 66, 12),
     hdgRaw: ubits(bits, at + 78, 9),
-  };
-  if (cls === "B") return cleanPosition(report);
-  return cleanPosition({ ...report, statusRaw: ubits(bits, 38, 4), rotRaw: sbits(bits, 42, 8) });
+    statusRaw: cls === "A" ? ubits(bits, 38, 4) : undefined,
+    rotRaw: cls === "A" ? sbits(bits, 42, 8) : undefined,
+  });
 }
 
 export function atonPosition(bits: MessageBits): AisPosition | undefined {
@@ -101,8 +101,8 @@ export interface RawPosition {
   readonly sogRaw: number;
   readonly cogRaw: number;
   readonly hdgRaw: number;
-  readonly rotRaw?: number;
-  readonly statusRaw?: number;
+  readonly rotRaw?: number | undefined;
+  readonly statusRaw?: number | undefined;
   readonly accurate?: boolean;
 }
 
@@ -115,8 +115,8 @@ export function cleanPosition(raw: RawPosition): AisPosition | undefined {
     lat: round(lat, 6),
     lon: round(lon, 6),
     cls: raw.cls,
-    sog: raw.sogRaw === 1023 ? null : round(raw.sogRaw / 10, 1),
-    cog: raw.cogRaw >= 3600 ? null : round(raw.cogRaw / 10, 1),
+    sog: raw.sogRaw === 1023 ? null : raw.sogRaw / 10,
+    cog: raw.cogRaw >= 3600 ? null : raw.cogRaw / 10,
     hdg: raw.hdgRaw >= 360 ? null : raw.hdgRaw,
   };
   if (raw.rotRaw !== undefined) position.rot = rateOfTurn(raw.rotRaw);

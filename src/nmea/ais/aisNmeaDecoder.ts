@@ -22,7 +22,8 @@ interface Incomplete {
 }
 
 interface Fragment {
-  readonly key: string;
+  /** The message that it belongs to, among those of its kind and channel. */
+  readonly id: string;
   readonly count: number;
   readonly number: number;
   readonly raw: AisRaw;
@@ -54,7 +55,8 @@ export class AisNmeaDecoder {
     }
   }
 
-  #join({ key, count, number, raw }: Fragment, time: number): { raw: AisRaw; firstAt: number } | undefined {
+  #join({ id, count, number, raw, own }: Fragment, time: number): { raw: AisRaw; firstAt: number } | undefined {
+    const key = `${own},${id},${raw.channel},${count}`;
     const known = number === 1 ? undefined : this.#incomplete.get(key);
     const message = known ?? { firstAt: time, payloads: new Array<string>(count).fill(""), fill: 0 };
     if (!known) this.#open(key, message);
@@ -84,8 +86,7 @@ function fragmentOf(line: string): Fragment | undefined {
   const number = intField(numberText) ?? 0;
   const fill = intField(fillText) ?? 6;
   if (count < 1 || count > 9 || number < 1 || number > count || fill > 5 || payload === "") return undefined;
-  const key = `${sentence.type},${id},${channel},${count}`;
-  return { key, count, number, raw: { payload, fill, channel }, own: sentence.type === "VDO" };
+  return { id, count, number, raw: { payload, fill, channel }, own: sentence.type === "VDO" };
 }
 
 /** The message of a payload, with the payload itself and its times. */

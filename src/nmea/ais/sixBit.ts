@@ -7,48 +7,48 @@ export const AIS_TEXT = "@ABCDEFGHIJKLMNOPQRSTUVWXYZ[\\]^_ !\"#$%&'()*+,-./01234
 /** The longest message there is fills 178 characters. */
 const PAYLOAD_MAX = 1024;
 
-/** A message's bits, still six to a value. */
+const PAYLOAD = /^[0-W`-w]*$/;
+
+/** A message's bits, left in the payload text: most messages need only a few of them. */
 export interface MessageBits {
-  readonly symbols: Uint8Array;
-  /** The bits that count: the last value may be filled up. */
+  readonly payload: string;
+  /** The bits that count: the last character may be filled up. */
   readonly length: number;
 }
 
 /** The six-bit value of each character, or nothing when one of them is no payload character. */
-export function aisPayloadSymbols(payload: string): Uint8Array | undefined {
-  if (payload.length > PAYLOAD_MAX) return undefined;
-  const symbols = new Uint8Array(payload.length);
-  for (let i = 0; i < payload.length; i++) {
-    const code = payload.charCodeAt(i);
-    if (code >= 48 && code <= 87) symbols[i] = code - 48;
-    else if (code >= 96 && code <= 119) symbols[i] = code - 56;
-    else return undefined;
-  }
-  return symbols;
+export function aisPayloadSymbols(payload: string): number[] | undefined {
+  if (payload.length > PAYLOAD_MAX || !PAYLOAD.test(payload)) return undefined;
+  return Array.from(payload, (_, i) => symbolAt(payload, i));
+}
+
+function symbolAt(payload: string, index: number): number {
+  const code = payload.charCodeAt(index);
+  return code < 88 ? code - 48 : code - 56;
 }
 
 /** The payload text of six-bit values. */
-export function aisPayloadOf(symbols: ArrayLike<number>): string {
-  const codes = Array.from(symbols, (value) => (value < 40 ? value + 48 : value + 56));
-  return String.fromCharCode(...codes);
+export function aisPayloadOf(symbols: readonly number[]): string {
+  return String.fromCharCode(...symbols.map((value) => (value < 40 ? value + 48 : value + 56)));
 }
 
 /** A payload's bits without the fill bits at its end, or nothing when it is not valid. */
 export function sixBitBits(payload: string, fill: number): MessageBits | undefined {
-  const symbols = aisPayloadSymbols(payload);
-  return symbols && { symbols, length: symbols.length * 6 - fill };
+  if (payload.length > PAYLOAD_MAX || !PAYLOAD.test(payload)) return undefined;
+  return { payload, length: payload.length * 6 - fill };
 }
 
 /** An unsigned field of at most 31 bits, most significant first; 0 when the message does not hold all of it. */
-export function ubits({ symbols, length }: MessageBits, start: number, width: number): number {
+export function ubits({ payload, length }: MessageBits, start: number, width: number): number {
   if (start + width > length) return 0;
   let index = Math.floor(start / 6);
-  let left = 6 - (start - index * 6);
-  let value = 0;
-  for (let missing = width; missing > 0; left = 6) {
-    const taken = Math.min(left, missing);
-    const part = ((symbols[index++] as number) >> (left - taken)) & ((1 << taken) - 1);
-    value = (value << taken) | part;
+  const skipped = start - index * 6;
+  let value = symbolAt(payload, index) & (63 >> skipped);
+  let missing = width - 6 + skipped;
+  if (missing < 0) return value >> -missing;
+  while (missing > 0) {
+    const taken = Math.min(missing, 6);
+    value = (value << taken) | (symbolAt(payload, ++index) >> (6 - taken));
     missing -= taken;
   }
   return value;

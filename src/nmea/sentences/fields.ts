@@ -25,9 +25,32 @@ export function num(field: Field): number | undefined {
 /** The field's number, nothing when it is blank, or `INVALID`. */
 export function strictNum(field: Field): number | undefined | Invalid {
   if (field === undefined || field === "") return undefined;
+  const plain = plainDecimal(field);
+  if (!Number.isNaN(plain)) return plain;
   const value = Number(field);
   if (value === 0 && isBlank(field)) return undefined;
   return Number.isFinite(value) ? value : INVALID;
+}
+
+const POWERS_OF_TEN = Float64Array.from({ length: 16 }, (_, exponent) => 10 ** exponent);
+
+/**
+ * The number of up to 15 characters, digits and at most one point behind the first; not a number for any other text.
+ * Most fields are such, and this takes a fraction of the time of `Number`. The result is the same to the last bit:
+ * both sides of the division are whole numbers that a double holds exactly.
+ */
+function plainDecimal(text: string): number {
+  const { length } = text;
+  if (length > 15) return Number.NaN;
+  let digits = 0;
+  let point = length;
+  for (let i = 0; i < length; i++) {
+    const digit = text.charCodeAt(i) - 48;
+    if (digit >= 0 && digit <= 9) digits = digits * 10 + digit;
+    else if (digit === -2 && point === length && i > 0) point = i;
+    else return Number.NaN;
+  }
+  return point === length ? digits : digits / (POWERS_OF_TEN[length - 1 - point] as number);
 }
 
 /** Whether the field is that one capital letter, in either case. */
@@ -73,7 +96,7 @@ export function speeds(speedKt: number): { speedKt: number; speedMps: number } {
   return { speedKt, speedMps: speedKt * KNOT_MPS };
 }
 
-const UNSIGNED_DECIMAL = /^\d+(?:\.\d*)?$/;
+const LONG_DECIMAL = /^\d+(?:\.\d*)?$/;
 
 /** Degrees out of digits that hold whole degrees times 100 plus minutes. */
 export function degreesMinutes(
@@ -83,8 +106,10 @@ export function degreesMinutes(
   negative: string,
   maximum: number,
 ): number | undefined {
-  if (text === undefined || !UNSIGNED_DECIMAL.test(text)) return undefined;
-  const value = Number(text);
+  if (!text) return undefined;
+  const plain = plainDecimal(text);
+  const value = Number.isNaN(plain) && LONG_DECIMAL.test(text) ? Number(text) : plain;
+  if (Number.isNaN(value)) return undefined;
   const whole = Math.floor(value / 100);
   const minutes = value - whole * 100;
   const degrees = whole + minutes / 60;

@@ -34,10 +34,14 @@ export function stampReading(reading: Draft<SentenceReading>, options: StampOpti
   return reading;
 }
 
-function valuesOf(reading: SentenceReading): Draft<InstrumentReading>[] {
+/** A loop over the names is several times faster here than a list of the values. */
+function valuesOf(reading: Draft<SentenceReading>): Draft<InstrumentReading>[] {
   const values: Draft<InstrumentReading>[] = [];
-  for (const value of Object.values(reading)) {
-    if (typeof value === "object" && "source" in value) values.push(value);
+  for (const name in reading) {
+    const key = name as keyof SentenceReading;
+    if (key === "sentence" || key === "time" || key === "clock") continue;
+    const value = reading[key];
+    if (value) values.push(value);
   }
   return values;
 }
