@@ -34,14 +34,14 @@ test.each([
 });
 
 test("a core without an anchor watch has no drag section, and a delta leaves the others in place", () => {
-  expect(coalesceWatchState({ ...base, armed: 1 }, { ...base, stepCount: 2 })).toEqual({
+  expect(coalesceWatchState({ ...base, holds: 1 }, { ...base, stepCount: 2 })).toEqual({
     ...base,
-    armed: 1,
+    holds: 1,
     stepCount: 2,
   });
-  expect(mergeWatchState({ ...base, armed: 1, depth: 2 }, { ...base, depth: null })).toEqual({
+  expect(mergeWatchState({ ...base, holds: 1, depth: 2 }, { ...base, depth: null })).toEqual({
     ...base,
-    armed: 1,
+    holds: 1,
     depth: null,
   });
 });

@@ -1,7 +1,13 @@
 // What the watch core gives its host: the state it presents, the output of a step and the record for a restart.
 import type { InstrumentSnapshot } from "../nmea/reading.ts";
 import type { AboardView } from "../ops/aboard/crewAboard.ts";
+import type { ArmedSection } from "./alarms/armedWatch.ts";
+import type { AlarmSources } from "./alarms/crewFeeds.ts";
+import type { LivenessVerdict } from "./alarms/liveness.ts";
 import type { CoreInput } from "./input.ts";
+import type { PresentedAlarm } from "./present/alarmKinds.ts";
+import type { AlarmSound } from "./present/alarmSound.ts";
+import type { DeadmanRecord } from "./present/deadman.ts";
 import type { CoreLogRow, CoreRequest, Persist } from "./request.ts";
 
 /** The core as a host drives it. Steps never overlap. */
@@ -59,16 +65,15 @@ export interface WatchState {
   readonly lastInputKind: string | null;
   readonly lastMonotonicMs: number;
   readonly depth?: unknown;
-  /** What each alarm rests on: "gps", "instruments", "boat", "network" or "device:" and a device's id. */
-  readonly alarmSources?: Readonly<Record<"anchor" | "grounding" | "sounder" | "weather", readonly string[]>>;
+  readonly alarmSources?: AlarmSources;
   readonly holds?: unknown;
   readonly anchorAlarmOn?: boolean;
-  readonly armed?: unknown;
+  readonly armed?: ArmedSection;
   readonly foreground?: unknown;
   readonly presentation?: {
     readonly sourceStatus: unknown;
     readonly watchLine: string;
-    readonly liveness: Liveness | null;
+    readonly liveness: Pick<LivenessVerdict, "stall" | "watch" | "statusLine"> | null;
   };
   readonly crew?: CrewSection;
   readonly crewHistory?: unknown;
@@ -95,26 +100,15 @@ export interface WatchState {
   readonly blockAsks?: unknown;
 }
 
-/** Which watches still judge, and what the watch's notification says. */
-export interface Liveness {
-  readonly stall: unknown;
-  readonly watch: unknown;
-  readonly statusLine: unknown;
-}
-
-export interface PresentedSound {
-  readonly priority: number;
-}
-
 /** What one step returns. */
 export interface CoreOutput {
   readonly state: WatchState;
   /** What a host plays and says when the core is dead; only when it changed. */
-  readonly deadman?: unknown;
-  readonly sound: PresentedSound | null;
-  readonly alarm: unknown;
+  readonly deadman?: DeadmanRecord;
+  readonly sound: AlarmSound | null;
+  readonly alarm: PresentedAlarm | null;
   readonly watchLine: string;
-  readonly liveness: Liveness | null;
+  readonly liveness: LivenessVerdict | null;
   readonly requests: readonly CoreRequest[];
   readonly log: readonly CoreLogRow[];
   readonly persist: Persist;

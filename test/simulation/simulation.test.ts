@@ -38,7 +38,11 @@ describe("a faulty core is found out", () => {
   const late = (out: CoreOutput) => out.state.stepCount > 50;
 
   test.each<[string, (out: CoreOutput) => CoreOutput, RegExp]>([
-    ["gives what is no JSON", (out) => ({ ...out, alarm: { at: Number.NaN } }), /output\.alarm\.at is NaN/],
+    [
+      "gives what is no JSON",
+      (out) => ({ ...out, state: { ...out.state, holds: { at: Number.NaN } } }),
+      /output\.state\.holds\.at is NaN/,
+    ],
     ["wakes without end", (out) => ({ ...out, wakeAt: 0 }), /wakes in/],
     ["logs a part that threw", (out) => ({ ...out, log: [{ kind: "tide-error" }] }), /tide-error/],
     [

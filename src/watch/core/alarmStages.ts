@@ -1,5 +1,7 @@
 // The stages that decide what sounds, once every judge has been fed, and what the host must hold for the watches.
 
+import { cpuHold, fullTrackingReason, resting, serviceHolds, wifiHold } from "../power/powerHolds.ts";
+import { holdRingsUnderAlarm } from "../present/alarmSound.ts";
 import type { CoreState } from "./coreState.ts";
 import { clocked, type Stage } from "./stage.ts";
 import type { StepFrame } from "./stepFrame.ts";
@@ -9,10 +11,10 @@ export const alarmStages = {
     const doc = crew?.doc ?? null;
     const boatName = doc && (crewRules?.crewVessel(doc)?.edit.name ?? "");
     step.trackLine = track.recordingLine(doc, boatName);
-    alarms?.recording(step.trackLine);
+    alarms.recording(step.trackLine);
   }),
 
-  evaluate: clocked(["alarms"], ({ alarms }, step, _, c) => {
+  evaluate: clocked([], ({ alarms }, step, _, c) => {
     const evaluation = alarms.evaluate(c, step.dragFacts);
     step.requests.push(...evaluation.requests);
     step.evaluation = evaluation;
@@ -20,47 +22,36 @@ export const alarmStages = {
     step.alarm = evaluation.presented.alarm;
   }),
 
-  powerHolds: clocked(["power"], (parts, step, core, c) => {
-    const { power, track, instruments, alarms } = parts;
+  powerHolds: clocked([], ({ track, instruments, alarms }, step, core, c) => {
     const { hostPower, crew } = core;
     const onVessel = track.onBoat(crew?.doc ?? null);
-    const watching = alarms?.deadmanState.watching ?? false;
-    const isArmed = watching || (step.drag !== null && step.drag.anchor !== null);
+    const { watching } = alarms.deadmanState;
+    const coreAnchor = watching || (step.drag !== null && step.drag.anchor !== null);
 
-    const isResting = rest(power.resting(hostPower, onVessel, isArmed), step, core, c.m);
+    const isResting = rest(resting(hostPower, onVessel, coreAnchor), step, core, c.m);
     core.wifi = isResting
       ? null
-      : power.wifiHold({
+      : wifiHold({
           networkInstruments: instruments.configured.network,
           localInstruments: instruments.configured.any,
           relaying: crew?.relaying ?? false,
           sources: step.alarmSources,
           crew: step.crewView,
         });
-    const says = (field: string) => hostPower[field] === true;
-    core.cpu =
-      !isResting &&
-      power.cpuHold({
-        alarm: watching,
-        tracking: says("tracking"),
-        gps: says("gps"),
-        audio: says("audio"),
-        call: says("call"),
-        speech: says("speech"),
-        sound: says("sound"),
-      });
-    core.fullTracking = power.fullTrackingReason(step.alarmSources);
+    core.cpu = !isResting && cpuHold(hostPower, watching);
+    core.fullTracking = fullTrackingReason(step.alarmSources);
 
     const held = { ...hostPower, cameraNeedsApp: crew?.cameraNeedsApp ?? false };
     const watchLine = step.evaluation?.presented.watchLine ?? "";
-    const service = power.serviceHolds(held, watchLine, isArmed, c.m, core.restSinceM, onVessel);
+    const { restSinceM } = core;
+    const service = serviceHolds(held, { watchLine, coreAnchor, m: c.m, restSinceM, onVessel });
     core.service = service;
     if (core.vesselRuns !== null && core.vesselRuns !== service.vessel) core.vesselDirty = true;
     core.vesselRuns = service.vessel;
   }),
 
   /** A test is heard only while nothing real sounds. */
-  alarmTest: clocked(["alarmTest"], ({ alarmTest }, step, _, c) => {
+  alarmTest: clocked([], ({ alarmTest }, step, _, c) => {
     const test = alarmTest.step(c, step.sound !== null || step.alarm !== null);
     step.requests.push(...test.requests);
     step.sound ??= test.sound;
@@ -68,12 +59,12 @@ export const alarmStages = {
     step.testDue = test.due;
   }),
 
-  speech: clocked(["speech"], ({ speech }, { input, selection, sound, requests }) => {
+  speech: clocked([], ({ speech }, { input, selection, sound, requests }) => {
     speech.step(input, selection.snapshot.depth ?? null, sound, requests);
   }),
 
-  rings: clocked(["presentation"], ({ presentation }, step) => {
-    step.requests = [...presentation.holdRingsUnderAlarm(step.requests, step.sound)];
+  rings: clocked([], (_, { requests, sound }) => {
+    holdRingsUnderAlarm(requests, sound);
   }),
 } satisfies Record<string, Stage>;
 

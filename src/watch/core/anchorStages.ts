@@ -28,7 +28,7 @@ export const anchorStages = {
     step.pressed = anchor.step(c, step.coreInput);
   }),
 
-  alarmInput: clocked(["alarms"], ({ alarms, anchor }, { coreInput }, _, c) => {
+  alarmInput: clocked([], ({ alarms, anchor }, { coreInput }, _, c) => {
     alarms.anchorRing(anchor.insideRing);
     alarms.step(c, coreInput);
     alarms.anchorAlarm(c, anchor.alarmOn);
@@ -36,7 +36,7 @@ export const anchorStages = {
 
   raise: clocked([], ({ alarms, weather }, { pressed }, _, c) => {
     if (!pressed.some(({ type }) => type === "crew.raise")) return;
-    alarms?.raisedHere();
+    alarms.raisedHere();
     weather?.endByRaise(c, null, "raise");
   }),
 

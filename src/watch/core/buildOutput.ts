@@ -2,6 +2,8 @@
 import { lang } from "../../i18n/index.ts";
 import { earliest } from "../../numbers.ts";
 import { networkRequest } from "../host/net.ts";
+import { gpsHold } from "../power/powerHolds.ts";
+import { DEADMAN, type DeadmanRecord } from "../present/deadman.ts";
 import type { Persist } from "../request.ts";
 import type { CoreOutput, WatchState } from "../watchState.ts";
 import { boatWatch, sameWatch } from "./boatWatch.ts";
@@ -35,25 +37,25 @@ export function buildOutput(parts: CoreParts, step: StepFrame, core: CoreState, 
 
 /** The sections of the parts that this core has. What a part has nothing to show for is null. */
 function fullState(parts: CoreParts, step: StepFrame, core: CoreState, version: string): WatchState {
-  const { clock, speech, boatPublisher, alarms, anchor, instruments, position, power } = parts;
+  const { clock, speech, boatPublisher, alarms, anchor, instruments, position } = parts;
   const { context: c, selection, drag, crewView } = step;
   const { crew } = core;
   const gpsNow = c && clock.now(c.m);
   return {
-    ...(speech && { observationBoat: speech.boat }),
+    observationBoat: speech.boat,
     ...(boatPublisher && { service: boatPublisher.control.view(core.lastMonotonicMs) }),
     version,
     ...(gpsNow && { observationClock: { ...gpsNow, at: c.t } }),
     stepCount: core.stepCount,
     lastInputKind: core.lastInputKind,
     lastMonotonicMs: core.lastMonotonicMs,
-    ...(alarms && c && { depth: alarms.depthView(c) }),
-    ...(alarms && { alarmSources: step.alarmSources }),
-    ...(power && { holds: holds(core, power.gpsHold(core.hostPower)) }),
+    ...(c && { depth: alarms.depthView(c) }),
+    alarmSources: step.alarmSources,
+    holds: holds(core, gpsHold(core.hostPower)),
     ...(drag?.anchor && { anchorAlarmOn: anchor.alarmOn }),
     ...(step.armed && { armed: step.armed }),
     ...(core.service && { foreground: core.service }),
-    ...(alarms && { presentation: presentation(step) }),
+    presentation: presentation(step),
     ...(crew && crewView && { crew: crewView, crewHistory: crew.history() }),
     ...(step.chat && { chat: step.chat }),
     ...(step.inbox && { inbox: step.inbox }),
@@ -106,7 +108,7 @@ function trackSection(parts: CoreParts, step: StepFrame, core: CoreState): objec
   const doc = crew?.doc ?? null;
   const vesselId = (doc && crewRules?.crewVessel(doc)?.edit.id) ?? null;
   const scope = crew?.historyScope(position.historyVesselId) ?? null;
-  const watching = alarms?.deadmanState.watching ?? false;
+  const watching = alarms.deadmanState.watching;
   const view = track.view(doc, vesselId, scope, watching, step.trackLine);
   const watch = boatWatch(anchor, doc, crew?.selfId ?? "");
   if (trackShown?.view === view && sameWatch(trackShown.watch, watch)) return trackShown.section;
@@ -125,13 +127,12 @@ function takeBlockAsks({ depthWindow }: CoreParts, core: CoreState): Partial<Wat
 }
 
 /** What a host plays and says once the core is dead, in the core's language; only when it changed. */
-function takeDeadman({ alarms, presentation }: CoreParts, core: CoreState): object | null {
-  if (!alarms || !presentation) return null;
+function takeDeadman({ alarms }: CoreParts, core: CoreState): DeadmanRecord | null {
   const { watching, armed } = alarms.deadmanState;
   const key = `${watching} ${armed} ${lang()}`;
   if (key === core.deadmanKey) return null;
   core.deadmanKey = key;
-  return { ...presentation.DEADMAN, watching, armed };
+  return { ...DEADMAN, watching, armed };
 }
 
 /** Every holder is asked in every step, and thereby cleared: a change told now is not told again. */
@@ -139,7 +140,7 @@ export function takePersist(parts: CoreParts, core: CoreState): Persist {
   const { anchor, alarms, weather, instruments, position, track, collision } = parts;
   const told: readonly Persist[] = [
     durable(anchor.takePersist()),
-    durable(alarms?.takeDirty()),
+    durable(alarms.takeDirty()),
     durable(weather?.takeDirty()),
     instruments.ais.takeStaticsDirty() ? "lazy" : false,
     position.takeDirty(),
@@ -162,7 +163,7 @@ const durable = (changed: boolean | undefined): Persist => (changed ? "durable" 
 export function wakeAt(parts: CoreParts, step: StepFrame, core: CoreState): number | null {
   const { context: c, evaluation } = step;
   const deadlines: unknown[] = [
-    parts.speech?.due(),
+    parts.speech.due(),
     wakeFromCommand(step.input),
     step.crewWake,
     core.boatPublishWake,

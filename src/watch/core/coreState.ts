@@ -3,9 +3,11 @@ import { asText, type JsonRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { CoreHost } from "../context.ts";
 import type { HostPower } from "../input.ts";
+import type { BatteryFact } from "../power/battery.ts";
+import type { ServiceHolds } from "../power/powerHolds.ts";
 import { WatchStateChanges } from "../state.ts";
 import type { BoatWatchSpan } from "./boatWatch.ts";
-import type { BatteryFact, CrewDemand, CrewLinkPart, ServiceHolds } from "./partContracts.ts";
+import type { CrewDemand, CrewLinkPart } from "./partContracts.ts";
 
 export interface CoreConfig {
   /** Written into every restart record; without one it is the script's own version. */

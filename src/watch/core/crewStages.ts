@@ -20,7 +20,7 @@ export const crewStages = {
       hear(crew, step, core, c);
       agreeOnAnchor(crew, parts, c);
       step.crewView = crew.view(c);
-      parts.alarms?.anchorAlarm(c, parts.anchor.alarmOn);
+      parts.alarms.anchorAlarm(c, parts.anchor.alarmOn);
       step.crewWake = crew.viewedDue;
       step.crewContext = c;
     });
@@ -34,13 +34,13 @@ export const crewStages = {
     const given = [...requests, ...debugCrew(input)];
     const facts = given.filter((fact) => instruments.takesFact(fact));
     anchor.crewFacts(c, facts);
-    alarms?.crewFacts(c, facts);
+    alarms.crewFacts(c, facts);
     for (const fact of facts) {
       if (fact.kind === "crew-raise" && Number.isFinite(fact.at)) weather?.endByRaise(c, Number(fact.at), "crew-raise");
     }
   }),
 
-  publish: clocked(["alarms", "crewRules"], ({ anchor, position, swing, ...parts }, step, core) => {
+  publish: clocked(["crewRules"], ({ anchor, position, swing, ...parts }, step, core) => {
     const { crew } = core;
     const { crewContext: context, coreInput, alarmSources, aboardTag } = step;
     if (crew === null || context === null) return;
@@ -62,7 +62,7 @@ export const crewStages = {
         trackFromBoat: position.trackFromBoat,
         boatFrom: position.aboard.boatFrom,
         live: core.screenOn,
-        speech: parts.speech?.demandGroups ?? 0,
+        speech: parts.speech.demandGroups,
         weather: parts.weather?.armed ?? false,
         notices: (parts.collision?.armed ?? false) || (parts.hazardWatch?.armed ?? false),
       });
@@ -121,7 +121,7 @@ function startLink(
   input: CoreInput,
 ): CrewLinkPart {
   const watchFromCrew = (crewId: string) =>
-    anchor.watchFromCrew(alarms?.crewBoatSource(crewId) ?? false) || (alarms?.watchFromCrew(crewId) ?? false);
+    anchor.watchFromCrew(alarms.crewBoatSource(crewId)) || alarms.watchFromCrew(crewId);
   const crew = makeCrewLink(c, watchFromCrew, clock, core.sessionRefresh, () => track.aboardAt);
   core.crew = crew;
   crew.service = boatPublisher?.control ?? null;

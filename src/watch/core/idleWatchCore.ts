@@ -56,7 +56,7 @@ export class IdleWatchCore implements WatchCore {
       lastInputKind,
       lastMonotonicMs,
       anchor: anchor.snapshot(),
-      ...(alarms && { alarms: alarms.snapshot({ t: lastWallMs, m: lastMonotonicMs }) }),
+      alarms: alarms.snapshot({ t: lastWallMs, m: lastMonotonicMs }),
       instruments: instruments.snapshot(),
       position: position.snapshot(),
       ...(weather && { weather: weather.snapshot() }),

@@ -4,15 +4,17 @@ import { crewDeviceNames } from "../../deviceNames.ts";
 import { t } from "../../i18n/index.ts";
 import { sourceKey } from "../anchor/anchorSource.ts";
 import type { CoreInput } from "../input.ts";
+import { isLow, parseBattery } from "../power/battery.ts";
+import { type BatteryDevice, batteryNeeds } from "../power/lowBattery.ts";
 import { commandOf, debugCrew } from "./inputFacts.ts";
-import type { BatteryDevice, CrewDocument, CrewRules, HazardWindow } from "./partContracts.ts";
+import type { CrewDocument, CrewRules, HazardWindow } from "./partContracts.ts";
 import { always, clocked, type Stage } from "./stage.ts";
 import type { StepFrame } from "./stepFrame.ts";
 
 const NO_HAZARDS: HazardWindow = { hazards: [], complete: false };
 
 export const judgeStages = {
-  armed: clocked(["alarms"], ({ alarms, anchor, position, track }, step, { crew }, c) => {
+  armed: clocked([], ({ alarms, anchor, position, track }, step, { crew }, c) => {
     const { snapshot } = step.selection;
     const { source } = anchor;
     step.armed = alarms.armed(c, {
@@ -30,7 +32,7 @@ export const judgeStages = {
     anchor.instruments(c, selection.snapshot, selection.sources);
   }),
 
-  depthInstruments: clocked(["alarms"], ({ alarms, position }, { selection, judged, crewView }, _, c) => {
+  depthInstruments: clocked([], ({ alarms, position }, { selection, judged, crewView }, _, c) => {
     const { ashore, boat } = position.aboard.view;
     const isBoatUnknown = ashore && boat === null && judged === null;
     const crewId = crewView?.crew?.crewId ?? null;
@@ -40,13 +42,13 @@ export const judgeStages = {
   tide: clocked(
     ["tide"],
     ({ tide, alarms }, { coreInput, positions }, _, c) => {
-      if (tide.step(c, coreInput, positions.boatPosition)) alarms?.tideResolved(c);
+      if (tide.step(c, coreInput, positions.boatPosition)) alarms.tideResolved(c);
     },
     { kind: "tide-error" },
   ),
 
   depthWindow: clocked(
-    ["depthWindow", "alarms"],
+    ["depthWindow"],
     ({ depthWindow, alarms }, { coreInput }, _, c) => {
       alarms.depthWindowRead(c, depthWindow.step(c, coreInput, alarms.depthNeed(c)));
     },
@@ -60,7 +62,7 @@ export const judgeStages = {
     const judged = collision.step(c, {
       clock: now,
       fix: step.positions.boatPosition,
-      motion: parts.alarms?.collisionMotion ?? null,
+      motion: parts.alarms.collisionMotion,
       anchored: parts.anchor.circle !== null,
       loaM: parts.position.loaM,
       local: parts.instruments.aisView(now.gpsTime + now.uncertaintyMs),
@@ -74,20 +76,20 @@ export const judgeStages = {
 
   weather: clocked(["weather"], ({ weather, alarms }, step, _, c) => {
     const { requests, logs, dragFacts } = step;
-    const isLouder = alarms?.louderThanWeather(dragFacts) ?? false;
+    const isLouder = alarms.louderThanWeather(dragFacts);
     const facts = [...requests, ...debugCrew(step.input)];
     weather.step(c, step.coreInput, isLouder, facts, step.selection.snapshot, step.positions.boatPosition);
     requests.push(...weather.takeRequests());
     logs.push(...weather.takeLogs());
-    alarms?.step(c, { kind: "weather", ...weather.presentation(c), t: c.t, m: c.m });
+    alarms.step(c, { kind: "weather", ...weather.presentation(c), t: c.t, m: c.m });
   }),
 
-  hazardBasis: clocked(["alarms"], ({ alarms }, step, _, c) => {
+  hazardBasis: clocked([], ({ alarms }, step, _, c) => {
     step.hazardBasis = alarms.hazardBasis(c);
   }),
 
   hazards: clocked(
-    ["hazards", "alarms"],
+    ["hazards"],
     ({ hazards, alarms }, { coreInput, hazardBasis }, _, c) => {
       const fix = alarms.hazardNotices ? hazardBasis?.fix : null;
       const speedMps = hazardBasis?.motion.speedMps ?? null;
@@ -101,7 +103,7 @@ export const judgeStages = {
     release.send(c);
   }),
 
-  hazardNotices: clocked(["hazardWatch", "alarms"], ({ hazardWatch, alarms, anchor, hazards }, step, _, c) => {
+  hazardNotices: clocked(["hazardWatch"], ({ hazardWatch, alarms, anchor, hazards }, step, _, c) => {
     const { hazardBasis, requests, logs } = step;
     if (hazardBasis === null) return;
     const enabled = alarms.hazardNotices && hazardBasis.fix !== null;
@@ -110,7 +112,7 @@ export const judgeStages = {
     step.hazardView = hazardWatch.view();
   }),
 
-  alarmSources: always(["alarms"], ({ alarms, anchor, weather }, step) => {
+  alarmSources: always([], ({ alarms, anchor, weather }, step) => {
     const { snapshot, sources } = step.selection;
     step.alarmSources = {
       ...alarms.sources(anchor.view(null), snapshot, sources),
@@ -119,17 +121,17 @@ export const judgeStages = {
   }),
 
   lowBattery: clocked(
-    ["lowBattery", "battery", "crewRules"],
-    ({ lowBattery, battery, crewRules }, step, core, c) => {
+    [],
+    ({ lowBattery, crewRules }, step, core, c) => {
       const selfId = core.crew?.doc ? core.crew.selfId : "";
       const members = otherAlarms(core.crew?.doc ?? null, selfId, crewRules);
-      const needs = battery.batteryNeeds([{ id: selfId, anchor: step.alarmSources.anchor }, ...members]);
+      const needs = batteryNeeds([{ id: selfId, anchor: step.alarmSources.anchor }, ...members]);
       const devices: BatteryDevice[] = [];
       for (const device of [{ id: selfId, battery: core.battery }, ...members]) {
         const need = needs.get(device.id);
-        if (need) devices.push({ id: device.id, need, name: "", battery: battery.parseBattery(device.battery) });
+        if (need) devices.push({ id: device.id, need, name: "", battery: parseBattery(device.battery) });
       }
-      const isAnyLow = devices.some((device) => battery.lowLevel(device.battery) > 0);
+      const isAnyLow = devices.some((device) => isLow(device.battery));
       step.lowBattery = lowBattery.step(c, isAnyLow ? named(devices, selfId, step) : devices);
     },
     { kind: "low-battery-error" },
@@ -146,9 +148,10 @@ function bringsAis(input: CoreInput): boolean {
 }
 
 /** The other members' anchor alarms, each with its device's battery as the crew's document holds it. */
-function otherAlarms(doc: CrewDocument | null, selfId: string, { activeMembers }: CrewRules) {
-  if (doc === null) return [];
-  return activeMembers(doc)
+function otherAlarms(doc: CrewDocument | null, selfId: string, rules: CrewRules | null) {
+  if (doc === null || rules === null) return [];
+  return rules
+    .activeMembers(doc)
     .filter(({ id }) => id !== selfId)
     .map(({ id, alarmSources, battery }) => ({ id, anchor: alarmSources?.v.anchor ?? [], battery: battery?.v }));
 }

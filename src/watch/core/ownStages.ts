@@ -3,6 +3,7 @@ import { useCoreLang, useVoiceLang } from "../../i18n/coreLangs.ts";
 import { asText, isRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { CoreInput, HostPower } from "../input.ts";
+import { batteryCharging, batteryFact } from "../power/battery.ts";
 import type { CoreLogRow } from "../request.ts";
 import type { CoreState } from "./coreState.ts";
 import { guarded } from "./guarded.ts";
@@ -72,19 +73,19 @@ export const ownStages = {
     core.screenOn = on;
   }),
 
-  ownBattery: always(["battery"], ({ battery }, { input }, core) => {
-    if (input.kind === "battery") core.battery = battery.batteryFact(input.pct, battery.batteryCharging(input));
+  ownBattery: always([], (_, { input }, core) => {
+    if (input.kind === "battery") core.battery = batteryFact(input.pct, batteryCharging(input));
   }),
 
-  hostPower: always([], ({ battery }, { input, logs }, core) => {
+  hostPower: always([], (_, { input, logs }, core) => {
     if (input.kind !== "power") return;
     const power = powerRecord(input);
-    const charging = battery && isRecord(power.battery) ? { charging: battery.batteryCharging(power.battery) } : {};
+    const charging = isRecord(power.battery) ? { charging: batteryCharging(power.battery) } : {};
     core.hostPower = { ...power, ...charging };
     keepRunning(core, power.running, logs);
   }),
 
-  alarmTestCommand: clocked(["alarmTest"], ({ alarmTest }, { input }, _, c) => {
+  alarmTestCommand: clocked([], ({ alarmTest }, { input }, _, c) => {
     if (input.kind === "command" && input.cmd) alarmTest.command(c, input.cmd);
   }),
 } satisfies Record<string, Stage>;

@@ -1,23 +1,25 @@
 // What the stages of a core step ask of the parts they run. "Nothing" is null, in arguments and in answers.
-import type { DepthNeed, DepthWindow, DepthWindowFact } from "../../compute/depthWindowFact.ts";
-import type { CrewInstrumentsView, CrewSources } from "../../crew/crewInstrumentStore.ts";
+import type { DepthNeed, DepthWindowFact } from "../../compute/depthWindowFact.ts";
+import type { CrewInstrumentsView } from "../../crew/crewInstrumentStore.ts";
 import type { LatLon } from "../../geo.ts";
 import type { ClockReading, InstrumentSnapshot } from "../../nmea/reading.ts";
 import type { AboardView, CrewAboard } from "../../ops/aboard/crewAboard.ts";
 import type { BoatPosition, CrewFix, CrewPosition, OwnFix } from "../../ops/boatPosition.ts";
 import type { ObservationClock } from "../../time/observationClock.ts";
-import type { DragView } from "../anchor/anchorView.ts";
-import type { DragFacts } from "../anchor/anchorWatch.ts";
+import type { AlarmTide } from "../alarms/alarmHub.ts";
+import type { AlarmSources } from "../alarms/crewFeeds.ts";
 import type { SharedAnchor } from "../anchor/sharedAnchor.ts";
 import type { WatchSpan } from "../anchor/watchSpans.ts";
 import type { CoreHost, CrewStepContext, IoContext, StepClock } from "../context.ts";
 import type { DocCell } from "../crew/document/cell.ts";
+import type { DepthFeed, HazardBasis } from "../depth/depthFeed.ts";
 import type { CoreCommand, CoreInput, HostPower } from "../input.ts";
+import type { BatteryFact } from "../power/battery.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
 import type { SwingDocumentMember } from "../swing/coreSwing.ts";
 import type { SwingGrid } from "../swing/swingGrids.ts";
 import type { TrackAboard, TrackDocument } from "../track.ts";
-import type { CallsSection, CrewSection, Liveness, PresentedSound } from "../watchState.ts";
+import type { CallsSection, CrewSection } from "../watchState.ts";
 
 /** The clock, the store, requests and log rows of a step that has both times. */
 export type PartContext = IoContext & StepClock;
@@ -46,6 +48,7 @@ export interface CrewView extends CrewSection, CrewInstrumentsView {
 }
 
 export interface CrewViewMember extends CrewPosition {
+  readonly alarmSources?: AlarmSources;
   readonly trackShare: boolean;
   readonly fix: (CrewFix & { readonly ageMs: number }) | null;
 }
@@ -186,120 +189,12 @@ export interface DepthWindowPart {
   due(m: number): number | null;
 }
 
-export interface TidePart {
+export interface TidePart extends AlarmTide {
   /** Whether the tide that it answers may have changed. */
   step(context: PartContext, input: CoreInput, boat: LatLon | null): boolean;
 }
 
 // ---- the alarms and the other judges
-
-/** What each alarm rests on: "gps", "instruments", "boat", "network" or "device:" and a device's id. */
-export type AlarmSources = Readonly<Record<"anchor" | "grounding" | "sounder" | "weather", readonly string[]>>;
-
-export interface WatchFacts {
-  readonly anchor: boolean;
-  /** Null for this device's own GPS. */
-  readonly source: string | null;
-  readonly sourceKey: string | null;
-  readonly tracking: boolean;
-  readonly sim: "gps" | "display" | null;
-  readonly position: boolean;
-  readonly depth: boolean;
-}
-
-export interface OwnMotion {
-  readonly ve: number;
-  readonly vn: number;
-  /** A course is shown. */
-  readonly shown: boolean;
-}
-
-export interface HazardBasis {
-  readonly fix: (LatLon & { readonly accuracy: number | null }) | null;
-  readonly motion: { readonly speedMps: number | null };
-}
-
-export interface Evaluation {
-  readonly presented: {
-    readonly sourceStatus: object | null;
-    readonly alarm: object | null;
-    readonly sound: PresentedSound | null;
-    readonly watchLine: string;
-    readonly liveness: WatchLiveness | null;
-  };
-  readonly logs: readonly CoreLogRow[];
-  readonly requests: readonly CoreRequest[];
-  readonly due: number | null;
-  /** Something is watched: the core wakes regularly. */
-  readonly ticking: boolean;
-}
-
-export interface WatchLiveness extends Liveness {
-  readonly stall: "NONE" | "GPS_OFF" | "NO_GPS" | "APP_NOT_CHECKING";
-  readonly watch: "grounding" | "anchor" | null;
-  readonly statusLine: string | null;
-}
-
-export interface AlarmsPart {
-  readonly heldDepthWindow: DepthWindow | null;
-  readonly hazardNotices: boolean;
-  readonly collisionMotion: OwnMotion | null;
-  readonly deadmanState: { readonly watching: boolean; readonly armed: boolean };
-  anchorRing(inside: boolean): void;
-  step(c: StepClock, input: CoreInput): void;
-  anchorAlarm(c: StepClock, on: boolean): void;
-  raisedHere(): void;
-  crewBoatSource(crewId: string): boolean;
-  watchFromCrew(crewId: string): boolean;
-  crewFacts(c: StepClock, facts: readonly CoreRequest[]): void;
-  armed(c: StepClock, facts: WatchFacts): object;
-  instruments(
-    c: StepClock,
-    snapshot: InstrumentSnapshot,
-    sources: CrewSources,
-    judged: BoatPosition | null,
-    crewId: string | null,
-    noBoat: boolean,
-  ): void;
-  tideResolved(c: StepClock): void;
-  /** "hold" in a GPS gap: the window in hand stays. */
-  depthNeed(c: StepClock): DepthNeed | "hold" | null;
-  depthWindowRead(c: StepClock, fact: DepthWindowFact | null): void;
-  louderThanWeather(drag: DragFacts): boolean;
-  hazardBasis(c: StepClock): HazardBasis;
-  sources(drag: DragView, snapshot: InstrumentSnapshot, sources: CrewSources): AlarmSources;
-  recording(line: string | null): void;
-  evaluate(c: StepClock, drag: DragFacts): Evaluation;
-  depthView(c: StepClock): object;
-  takeDirty(): boolean;
-  snapshot(c: StepClock): unknown;
-}
-
-export interface AlarmTestPart {
-  command(c: StepClock, command: CoreCommand): void;
-  step(
-    c: StepClock,
-    real: boolean,
-  ): {
-    readonly alarm: object | null;
-    readonly sound: PresentedSound | null;
-    readonly requests: readonly CoreRequest[];
-    readonly due: number | null;
-  };
-}
-
-export interface SpeechPart {
-  /** The groups of readings that the callouts take from the crew. */
-  readonly demandGroups: number;
-  readonly boat: { readonly draft: number; readonly transducerDepth: number };
-  step(
-    input: CoreInput,
-    depth: InstrumentSnapshot["depth"] | null,
-    sound: PresentedSound | null,
-    requests: CoreRequest[],
-  ): void;
-  due(): number | null;
-}
 
 export interface WeatherPart {
   readonly armed: boolean;
@@ -327,7 +222,7 @@ export interface WeatherPart {
 export interface CollisionFacts {
   readonly clock: ClockReading;
   readonly fix: BoatPosition | null;
-  readonly motion: OwnMotion | null;
+  readonly motion: DepthFeed["collisionMotion"];
   readonly anchored: boolean;
   readonly loaM: number;
   readonly local: object | null;
@@ -366,81 +261,6 @@ export interface HazardWatchPart {
   /** Null while nothing changed since it was last asked. */
   view(): object | null;
   due(c: StepClock): number | null;
-}
-
-// ---- batteries and power
-
-export interface BatteryFact {
-  readonly pct: number;
-  readonly charging: boolean;
-}
-
-export type BatteryNeed = "gps" | "position" | "runs";
-
-export interface BatteryDevice {
-  readonly id: string;
-  readonly need: BatteryNeed;
-  readonly name: string;
-  readonly battery: BatteryFact | null;
-}
-
-export interface LowBatteryPart {
-  step(context: IoContext, devices: readonly BatteryDevice[]): { readonly lines: readonly string[] };
-}
-
-export interface BatteryRules {
-  batteryCharging(battery: object): boolean;
-  batteryFact(pct: unknown, charging: boolean): BatteryFact | null;
-  parseBattery(value: unknown): BatteryFact | null;
-  /** 0, or the level at or below which the battery is. */
-  lowLevel(battery: BatteryFact | null): number;
-  batteryNeeds(
-    alarms: readonly { readonly id: string; readonly anchor: readonly string[] }[],
-  ): ReadonlyMap<string, BatteryNeed>;
-}
-
-export interface ServiceHolds {
-  readonly vessel: boolean;
-}
-
-/** What a phone must keep on for the watches. */
-export interface PowerRules {
-  gpsHold(power: HostPower): "watch" | "crew" | null;
-  resting(power: HostPower, onVessel: boolean, watching: boolean): boolean;
-  wifiHold(facts: {
-    readonly networkInstruments: boolean;
-    readonly localInstruments: boolean;
-    readonly relaying: boolean;
-    readonly sources: AlarmSources;
-    readonly crew: CrewView | null;
-  }): string | null;
-  cpuHold(facts: {
-    readonly alarm: boolean;
-    readonly tracking: boolean;
-    readonly gps: boolean;
-    readonly audio: boolean;
-    readonly call: boolean;
-    readonly speech: boolean;
-    readonly sound: boolean;
-  }): boolean;
-  fullTrackingReason(sources: AlarmSources): string | null;
-  serviceHolds(
-    power: HostPower,
-    watchLine: string,
-    watching: boolean,
-    m: number,
-    restSinceM: number | null,
-    onVessel: boolean,
-  ): ServiceHolds;
-}
-
-// ---- what hosts present
-
-export interface PresentationRules {
-  /** What a host plays and says when the core is dead, worded when it is read. */
-  readonly DEADMAN: object;
-  /** Makes the rings of calls silent while an alarm sounds. */
-  holdRingsUnderAlarm(requests: readonly CoreRequest[], sound: PresentedSound | null): readonly CoreRequest[];
 }
 
 // ---- social duties

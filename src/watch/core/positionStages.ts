@@ -50,7 +50,7 @@ export const positionStages = {
       source.kind === "device" ? source.id : null,
       {
         fixesFlowing: core.screenOn && c !== null && c.m - core.screenOnAtM >= UNLOCK_HOLD_MS,
-        window: alarms?.heldDepthWindow ?? null,
+        window: alarms.heldDepthWindow,
         instruments: c !== null && instruments.heard(c.t),
         anchor: anchor.circle,
         land,

@@ -102,7 +102,9 @@ function judges(calls: string[]): Partial<CoreParts> {
       due: null,
     },
   );
-  const tide = {
+  const tide: CoreParts["tide"] = {
+    at: () => ({ state: "none" }),
+    take: () => false,
     step: () => {
       calls.push("tide.step");
       throw new Error("no grid");

@@ -1,16 +1,22 @@
 // What the stages of one step leave for the later ones. It begins with "nothing", so that no stage asks who ran before.
 import type { InstrumentSelection } from "../../crew/crewInstrumentStore.ts";
 import type { BoatPosition } from "../../ops/boatPosition.ts";
+import type { Evaluation } from "../alarms/alarmEvaluation.ts";
+import type { ArmedSection } from "../alarms/armedWatch.ts";
+import type { AlarmSources } from "../alarms/crewFeeds.ts";
 import type { DragView } from "../anchor/anchorView.ts";
 import type { DragFacts } from "../anchor/anchorWatch.ts";
 import type { CrewStepContext, IoContext } from "../context.ts";
+import type { HazardBasis } from "../depth/depthFeed.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
 import type { Positions } from "../positionSource.ts";
+import type { PresentedAlarm } from "../present/alarmKinds.ts";
+import type { AlarmSound } from "../present/alarmSound.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
-import type { CallsSection, PresentedSound } from "../watchState.ts";
+import type { CallsSection } from "../watchState.ts";
 import type { CoreState } from "./coreState.ts";
 import { clockOf } from "./inputFacts.ts";
-import type { AlarmSources, CrewView, Evaluation, HazardBasis } from "./partContracts.ts";
+import type { CrewView } from "./partContracts.ts";
 import type { CoreParts } from "./parts.ts";
 
 export interface StepFrame {
@@ -40,7 +46,7 @@ export interface StepFrame {
   sourceName: string;
   /** The boat position that the depth alarms judge. */
   judged: BoatPosition | null;
-  armed: object | null;
+  armed: ArmedSection | null;
   dragFacts: DragFacts;
 
   hazardBasis: HazardBasis | null;
@@ -58,8 +64,8 @@ export interface StepFrame {
   evaluation: Evaluation | null;
   drag: DragView | null;
   trackFixChanged: boolean;
-  sound: PresentedSound | null;
-  alarm: object | null;
+  sound: AlarmSound | null;
+  alarm: PresentedAlarm | null;
   /** The alarm test's next deadline. */
   testDue: number | null;
 }

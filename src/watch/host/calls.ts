@@ -4,10 +4,13 @@ import { isRecord } from "../../json.ts";
 import { SOUND_PRIORITY } from "../../ops/alarmSounds.ts";
 import { callerName } from "../calls/callIdentity.ts";
 import type { CoreCommand, CoreInput, HostPower } from "../input.ts";
+import type { AlarmSound } from "../present/alarmSound.ts";
 import type { CoreRequest } from "../request.ts";
-import type { CallsSection, CrewCall, PresentedSound } from "../watchState.ts";
+import type { CallsSection, CrewCall } from "../watchState.ts";
 
 /** A call that the system's call service should know. */
+type PlayedSound = Pick<AlarmSound, "priority">;
+
 interface HostCall {
   readonly id: string;
   readonly from: string;
@@ -193,7 +196,7 @@ export class HostCalls {
    */
   present(
     requests: readonly CoreRequest[],
-    sound: PresentedSound | null,
+    sound: PlayedSound | null,
     crewCall: CrewCall | null | undefined,
     serverCalls: CallsSection | null | undefined,
   ): CoreRequest[] {
@@ -388,7 +391,7 @@ export class HostCalls {
   }
 
   /** Completes the step's "ring" requests, or repeats the last one when a louder sound came or went. */
-  private ring(out: CoreRequest[], rings: boolean, sound: PresentedSound | null): void {
+  private ring(out: CoreRequest[], rings: boolean, sound: PlayedSound | null): void {
     const { s } = this;
     const silent = Math.max(sound?.priority ?? -1, s.playbackPriority) > SOUND_PRIORITY.ring;
     out.forEach((request, i) => {

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
 import { MadeClock } from "../../../test/made/madeClock.ts";
+import { made } from "../present/alarmKinds.ts";
+import { DEADMAN } from "../present/deadman.ts";
 import type { CoreOutput, DragSection } from "../watchState.ts";
 import { WatchPageOutput } from "./pageOutput.ts";
 import { ServiceNews } from "./serviceNews.ts";
@@ -12,6 +14,8 @@ const fix = (time: number, more: Partial<DragSection> = {}): DragSection => ({
   judgedFix: { lat: 1, lon: 2, time },
   ...more,
 });
+
+const DRAG = made("drag", "", "");
 
 let steps = 0;
 function output(fields: Partial<CoreOutput> = {}, state: object = {}): CoreOutput {
@@ -39,16 +43,17 @@ function page(stateOnly = false) {
 
 test("the first output goes at once, the next ones together when 250 ms have passed", () => {
   const { clock, sent, out } = page();
+  const deadman = { ...DEADMAN, watching: true, armed: false };
   out.push(output({}, { armed: 1 }));
   clock.pass(10);
-  out.push(output({ log: [{ kind: "a" }], deadman: "words" }, { depth: 2 }));
+  out.push(output({ log: [{ kind: "a" }], deadman }, { depth: 2 }));
   clock.pass(90);
   out.push(output({ log: [{ kind: "b" }], watchLine: "now" }, { crew: {} }));
   clock.pass(1_000);
   expect(sent.map(({ at }) => at)).toEqual([0, 250]);
   expect(sent[1]?.output).toMatchObject({
     log: [{ kind: "a" }, { kind: "b" }],
-    deadman: "words",
+    deadman,
     watchLine: "now",
     state: { depth: 2, crew: {} },
   });
@@ -59,8 +64,8 @@ test("another alarm or a ring does not wait and takes along what did", () => {
   out.push(output());
   clock.pass(10);
   out.push(output({}, { depth: 1 }));
-  out.push(output({ alarm: "drag" }));
-  out.push(output({ alarm: "drag", requests: [{ kind: "ring", call: null }] }));
+  out.push(output({ alarm: DRAG }));
+  out.push(output({ alarm: DRAG, requests: [{ kind: "ring", call: null }] }));
   expect(sent).toHaveLength(3);
   expect(sent[1]?.output.state.depth).toBe(1);
   expect(clock.waiting).toBe(0);

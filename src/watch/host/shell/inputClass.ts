@@ -2,9 +2,10 @@
 import { isRecord } from "../../../json.ts";
 import { transportInputQueue } from "../../crew/transport/transportInput.ts";
 import type { CoreInput, InputClass } from "../../input.ts";
+import { GUARDS } from "../guardTimings.ts";
 
 /** The most UTF-8 bytes of JSON text that one input may be. */
-export const HOST_INPUT_MAX_BYTES = 512 * 1024;
+export const HOST_INPUT_MAX_BYTES = GUARDS.inputMaxBytes;
 
 export interface HostInputClass {
   readonly kind: string;

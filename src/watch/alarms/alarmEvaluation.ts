@@ -1,0 +1,303 @@
+// Says at the end of a step what sounds, what the watch's notification reads, and when that changes by itself.
+import { t as words } from "../../i18n/index.ts";
+import { earliest } from "../../numbers.ts";
+import type { DepthTouch } from "../../ops/depthTouch.ts";
+import type { DragFacts } from "../anchor/anchorWatch.ts";
+import type { StepClock } from "../context.ts";
+import type { DepthFeed } from "../depth/depthFeed.ts";
+import type { PresentedAlarm } from "../present/alarmKinds.ts";
+import type { AlarmSound } from "../present/alarmSound.ts";
+import { type AlarmFacts, arbitrate, depthTitle, type HeardWarning, stallText } from "../present/arbitrate.ts";
+import type { CoreLogRow, CoreRequest } from "../request.ts";
+import { type AlarmState, anchorOn, groundWatched, sourceHeard } from "./alarmState.ts";
+import { dataLossKey } from "./dataLoss.ts";
+import type { LivenessVerdict, StallKind } from "./liveness.ts";
+import {
+  DragLine,
+  gpsLiveness,
+  type QuietLines,
+  sounderLine,
+  sourceLine,
+  stalledText,
+  watchText,
+} from "./watchText.ts";
+
+export interface Evaluation {
+  readonly presented: {
+    /** The anchor alarm's silent source; the sound where its warning is the one presented. */
+    readonly sourceStatus: { readonly line: string; readonly warning: AlarmSound | null } | null;
+    readonly alarm: PresentedAlarm | null;
+    readonly sound: AlarmSound | null;
+    readonly watchLine: string;
+    readonly liveness: LivenessVerdict;
+  };
+  readonly logs: readonly CoreLogRow[];
+  readonly requests: readonly CoreRequest[];
+  /** The next monotonic time at which the presentation changes by itself. */
+  readonly due: number | null;
+  /** Something is watched: the core wakes regularly. */
+  readonly ticking: boolean;
+}
+
+interface Stall extends Pick<LivenessVerdict, "stall" | "watch" | "statusLine"> {
+  readonly due: boolean;
+  readonly facts: AlarmFacts["stall"];
+}
+
+type SilentSource = AlarmFacts["source"];
+
+const DEPTH_JUDGES = ["grounding", "sounder"] as const;
+type DepthJudge = (typeof DEPTH_JUDGES)[number];
+
+/** A depth alarm as the last evaluation left it: a judgement may let it stand down before the next one. */
+interface SeenDepthAlarm {
+  touch: DepthTouch | null;
+  isDown: boolean;
+  /** The touch that it last stood down with, and when. */
+  stoodDown: { readonly touch: DepthTouch; readonly m: number } | null;
+}
+
+export class AlarmEvaluation {
+  private readonly state: AlarmState;
+  private readonly depth: DepthFeed;
+  /** The drag judge's count and last fix, as last seen; -1: not seen yet. */
+  private judged = -1;
+  private judgedFixAt = -1;
+  private readonly dragLine = new DragLine();
+  private isSourceQuiet = false;
+  private isSounderQuiet = false;
+  private readonly seen: { readonly [Judge in DepthJudge]: SeenDepthAlarm } = {
+    grounding: { touch: null, isDown: false, stoodDown: null },
+    sounder: { touch: null, isDown: false, stoodDown: null },
+  };
+
+  constructor(state: AlarmState, depth: DepthFeed) {
+    this.state = state;
+    this.depth = depth;
+  }
+
+  evaluate(c: StepClock, drag: DragFacts): Evaluation {
+    const { state, depth } = this;
+    const { logs, requests } = state;
+    state.logs = [];
+    state.requests = [];
+
+    this.hearDragJudge(c, drag);
+    this.dragLine.take(c.m, drag.line || null);
+    for (const judge of DEPTH_JUDGES) this.standDown(judge, c.m, logs);
+    const stall = this.judgeStall(c, logs, requests);
+    const quiet = this.quietLines(c, drag, logs);
+    const silent = this.owedSilence(c.m, quiet);
+    state.loss.take(state.watch.grounding ? dataLossKey(depth.groundVerdict, depth.grounding.arm) : null);
+
+    const facts = this.facts(c.m, drag, stall, quiet, silent);
+    const decision = arbitrate(facts);
+    const { sound, changed } = state.voice.voice(c.t, facts, decision);
+    if (changed) state.dirty = true;
+    if (decision.heard) this.hear(decision.heard, c.m, silent, logs);
+
+    const warning = decision.heard === "source" && silent?.kind === "anchor-stall" ? sound : null;
+    const gps = gpsLiveness(state, depth);
+    return {
+      presented: {
+        sourceStatus: quiet.source === null ? null : { line: quiet.source, warning },
+        alarm: decision.alarm,
+        sound,
+        watchLine: this.watchLine(c.m, stall, quiet),
+        liveness: {
+          stall: stall.stall,
+          watch: stall.watch,
+          statusLine: stall.statusLine,
+          chimed: decision.heard === "stall",
+          gps: gps && { ageMs: gps.fixAgeMs(c.m), off: gps.gpsOff(), lastFixM: gps.lastFixM },
+        },
+      },
+      logs,
+      requests,
+      due: this.due(c.m, stall.due && decision.heard !== "stall"),
+      ticking: isWatching(state),
+    };
+  }
+
+  /** The drag judge's beat, and the last position that it judged. */
+  private hearDragJudge(c: StepClock, { judged, judgedFixAt }: DragFacts): void {
+    const { state } = this;
+    if (this.judged >= 0 && judged !== this.judged && anchorOn(state)) {
+      state.anchorLive.onBeat(c.m);
+      state.stall.beat();
+    }
+    if (this.judgedFixAt >= 0 && judgedFixAt > this.judgedFixAt) sourceHeard(state, c, judgedFixAt);
+    this.judged = judged;
+    this.judgedFixAt = judgedFixAt;
+  }
+
+  private standDown(judge: DepthJudge, m: number, logs: CoreLogRow[]): void {
+    const episode = this.depth[judge];
+    const seen = this.seen[judge];
+    const { arm, burst } = episode;
+    episode.standDown(m);
+    if (arm !== episode.arm || burst !== episode.burst) this.state.dirty = true;
+    const isDown = episode.stoodDown();
+    if (isDown && !seen.isDown && seen.touch) {
+      seen.stoodDown = { touch: seen.touch, m };
+      logs.push({ kind: "stand-down", alarm: judge, reason: "burst-ended", title: depthTitle(judge, seen.touch, m) });
+    }
+    seen.isDown = isDown;
+    seen.touch = episode.touch;
+  }
+
+  /** The grounding watch's stall is told before the anchor watch's. */
+  private judgeStall({ t, m }: StepClock, logs: CoreLogRow[], requests: CoreRequest[]): Stall {
+    const { state } = this;
+    const { groundLive, anchorLive } = state;
+    const ground = groundWatched(state, this.depth) ? groundLive.evaluate(m) : "NONE";
+    const anchor = anchorOn(state) ? anchorLive.evaluate(m) : "NONE";
+    const stall = ground === "NONE" ? anchor : ground;
+    const watch = ground !== "NONE" ? "grounding" : anchor !== "NONE" ? "anchor" : null;
+    if (stall !== state.loggedStall) this.logStall(m, stall, watch, logs, requests);
+
+    const began = state.stall.startedAt();
+    const due = state.stall.observe(m, stall, anchor !== "NONE");
+    if (state.stall.startedAt() !== began && stall !== "NONE") {
+      state.stallSinceWall = t;
+      state.dirty = true;
+    }
+    const statusLine = watch && this.stallLine(watch, stall, m);
+    // An anchor watch that stopped after the grounding watch has a chime about itself.
+    const told = due && state.stall.anchorLeads && anchor !== "NONE" ? "anchor" : watch;
+    return {
+      stall,
+      watch,
+      statusLine,
+      due,
+      facts: told && this.stallFacts(told, told === "anchor" ? anchor : ground, m, due),
+    };
+  }
+
+  private stallFacts(watch: "grounding" | "anchor", kind: StallKind, m: number, due: boolean): AlarmFacts["stall"] {
+    const { fullTracking, body } = this.state.watch;
+    return {
+      due,
+      kind,
+      grounding: watch === "grounding",
+      fullTracking,
+      plain: body,
+      line: this.stallLine(watch, kind, m),
+    };
+  }
+
+  private stallLine(watch: "grounding" | "anchor", kind: StallKind, m: number): string {
+    const { groundLive, anchorLive } = this.state;
+    const { fullTracking, body: plain, anchorNoFixAction } = this.state.watch;
+    const grounding = watch === "grounding";
+    const fixAgeMs = (grounding ? groundLive : anchorLive).fixAgeMs(m);
+    return stallText({ kind, grounding, fullTracking, plain }, { anchorNoFixAction, fixAgeMs });
+  }
+
+  private logStall(
+    m: number,
+    stall: StallKind,
+    watch: "grounding" | "anchor" | null,
+    logs: CoreLogRow[],
+    requests: CoreRequest[],
+  ): void {
+    const { state } = this;
+    state.loggedStall = stall;
+    const anchor = state.anchorLive.detail(m);
+    const grounding = state.groundLive.detail(m);
+    const reason = watch ? `${watch}:${stall} ${watch === "grounding" ? grounding : anchor}` : "ok";
+    const verdict = stall === "NONE" ? "ok" : stall === "APP_NOT_CHECKING" ? "stall" : "NO_GPS";
+    const groundingStalled = watch === "grounding";
+    logs.push({ kind: "liveness", verdict, stall, reason, anchor, grounding, groundingStalled });
+    requests.push({ kind: "event", name: "native-liveness", reason });
+  }
+
+  private quietLines(c: StepClock, drag: DragFacts, logs: CoreLogRow[]): QuietLines {
+    const { state } = this;
+    const source = sourceLine(state, c, drag.boatProblem);
+    const sounder = sounderLine(state, c);
+    const log = (name: string | null, line: string | null) => {
+      logs.push({ kind: "source-silent", action: line === null ? "end" : "line", source: name, line });
+      state.dirty = true;
+    };
+    if ((source !== null) !== this.isSourceQuiet) log(state.watch.source, source);
+    if ((sounder !== null) !== this.isSounderQuiet) log("sounder", sounder);
+    this.isSourceQuiet = source !== null;
+    this.isSounderQuiet = sounder !== null;
+    return { source, sounder };
+  }
+
+  private owedSilence(m: number, quiet: QuietLines): SilentSource {
+    const { source, sounderSilence } = this.state;
+    if (quiet.source !== null && source.warnDue(m)) {
+      return { kind: "anchor-stall", title: words("core.sourceSilentTitle"), line: quiet.source };
+    }
+    if (quiet.sounder !== null && sounderSilence.warnDue(m)) {
+      return { kind: "sounder-stall", title: words("core.sounderSilentTitle"), line: quiet.sounder };
+    }
+    return null;
+  }
+
+  private facts(m: number, drag: DragFacts, stall: Stall, quiet: QuietLines, source: SilentSource): AlarmFacts {
+    const { state, depth } = this;
+    const { watch, weather, loss, lag } = state;
+    const { title, body, level } = drag;
+    const lagLine = lag.level === "loud" ? lag.line() : null;
+    const isLagDue = lag.owed && (anchorOn(state) || watch.grounding || watch.sounder);
+    return {
+      m,
+      drag: drag.sounding && anchorOn(state) ? { title, body, level } : null,
+      grounding: depth.grounding.sounding() ? depth.grounding.touch : null,
+      sounder: depth.sounder.sounding() ? depth.sounder.touch : null,
+      weather: weather.sounding && !weather.ended ? { text: weather.text } : null,
+      stall: stall.facts,
+      source,
+      dataLoss: loss.key === null ? null : { due: loss.owed, line: words("core.dataLossLine") },
+      coreLag: lagLine === null ? null : { due: isLagDue, line: lagLine },
+      silent: { anchor: quiet.source !== null, sounder: quiet.sounder !== null },
+    };
+  }
+
+  /** Whoever owed the warning that was chosen is told that it sounds. */
+  private hear(heard: HeardWarning, m: number, silent: SilentSource, logs: CoreLogRow[]): void {
+    const { state } = this;
+    const log = (alarm: string, fields: object) => {
+      logs.push({ kind: "alarm-decision", alarm, decision: "warn", ...fields });
+    };
+    if (heard === "stall") {
+      state.stall.heard(m);
+      // Or a restart would chime again.
+      state.dirty = true;
+    } else if (heard === "dataLoss") {
+      state.loss.heard();
+      log("grounding-data-loss", { loss: state.loss.key });
+    } else if (heard === "coreLag") {
+      state.lag.hold();
+      log("core-lag", state.lag.logFields());
+    } else if (silent) {
+      const isSounder = silent.kind === "sounder-stall";
+      (isSounder ? state.sounderSilence : state.source).heard();
+      state.dirty = true;
+      log("source-silent", { source: isSounder ? "sounder" : state.watch.source, line: silent.line });
+    }
+  }
+
+  private watchLine(m: number, { stall, statusLine }: Stall, quiet: QuietLines): string {
+    if (stall !== "NONE") return stalledText(this.state, statusLine, quiet);
+    const stoodDown: string[] = [];
+    for (const judge of DEPTH_JUDGES) {
+      const last = this.seen[judge];
+      if (last.isDown && last.stoodDown) stoodDown.push(depthTitle(judge, last.stoodDown.touch, last.stoodDown.m));
+    }
+    return watchText(this.state, this.depth, m, { dragLine: this.dragLine.shown, quiet, stoodDown });
+  }
+
+  /** A chime that a louder alarm masks sets no time: it is judged again when that alarm ends. */
+  private due(m: number, isStallMasked: boolean): number | null {
+    const chimeInMs = isStallMasked ? -1 : this.state.stall.remaining(m);
+    return earliest(this.depth.due(m), chimeInMs < 0 ? null : m + chimeInMs + 1, this.dragLine.due) ?? null;
+  }
+}
+
+export const isWatching = ({ watch }: AlarmState): boolean =>
+  watch.anchor || watch.tracking || watch.grounding || watch.sounder;

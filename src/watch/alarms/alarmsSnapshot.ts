@@ -1,0 +1,79 @@
+// What the alarms keep for a restart.
+import { isRecord, type JsonRecord } from "../../json.ts";
+import { isFiniteNumber } from "../../numbers.ts";
+import type { StepClock } from "../context.ts";
+import type { DepthFeedSnapshot } from "../depth/depthFeed.ts";
+import { type AlarmState, readWeatherAlarm, type WeatherAlarm } from "./alarmState.ts";
+import { type ArmedWatch, readArmedWatch } from "./armedWatch.ts";
+import { feedsSnapshot, readFeeds } from "./crewFeeds.ts";
+import type { LivenessSnapshot, SilenceSnapshot, StallSnapshot } from "./liveness.ts";
+import type { VoiceSnapshot } from "./voiceLockout.ts";
+
+export interface AlarmsSnapshot extends DepthFeedSnapshot {
+  readonly watch: ArmedWatch;
+  readonly instrumentSources: ReturnType<typeof feedsSnapshot>;
+  readonly anchor: LivenessSnapshot;
+  readonly grounding: LivenessSnapshot;
+  readonly sounderSilence: SilenceSnapshot;
+  readonly stall: StallSnapshot;
+  readonly source: SilenceSnapshot;
+  readonly weather: WeatherAlarm;
+  readonly stallSinceWall: number;
+  readonly spoken: VoiceSnapshot;
+  /** The wall time at which the monotonic clock began. */
+  readonly bootAt: number;
+  readonly savedM: number;
+}
+
+export const alarmsSnapshot = (state: AlarmState, depth: DepthFeedSnapshot, { t, m }: StepClock): AlarmsSnapshot => ({
+  ...depth,
+  watch: state.watch,
+  instrumentSources: feedsSnapshot(state.feeds),
+  anchor: state.anchorLive.snapshot(),
+  grounding: state.groundLive.snapshot(),
+  sounderSilence: state.sounderSilence.snapshot(),
+  stall: state.stall.snapshot(),
+  source: state.source.snapshot(),
+  weather: state.weather,
+  stallSinceWall: state.stallSinceWall,
+  spoken: state.voice.snapshot(),
+  bootAt: t - m,
+  savedM: m,
+});
+
+/** How far the wall clock may have moved against the monotonic one within one boot. */
+export const BOOT_TOLERANCE_MS = 10_000;
+
+/** Whether the stored monotonic times are still on this clock. */
+export function sameBoot({ savedM, bootAt }: JsonRecord, { t, m }: StepClock): boolean {
+  if (isFiniteNumber(savedM) && savedM > m) return false;
+  return isFiniteNumber(bootAt) && Math.abs(t - m - bootAt) <= BOOT_TOLERANCE_MS;
+}
+
+/** Everything but the depth judges' own. Answers whether the stored monotonic times are still on this clock. */
+export function restoreAlarms(state: AlarmState, stored: JsonRecord, c: StepClock): boolean {
+  const { anchorLive, groundLive, stall, source, sounderSilence } = state;
+  const { savedM, stallSinceWall } = stored;
+  const { m } = c;
+  state.feeds = readFeeds(stored.instrumentSources);
+  state.watch = readArmedWatch(stored.watch);
+  anchorLive.restore(stored.anchor, m);
+  groundLive.restore(stored.grounding, m);
+  stall.restore(stored.stall, m);
+  source.restore(stored.source, m, savedM);
+  sounderSilence.restore(stored.sounderSilence, m, savedM);
+  state.weather = readWeatherAlarm(stored.weather);
+  state.stallSinceWall = isFiniteNumber(stallSinceWall) ? stallSinceWall : 0;
+  state.voice.restore(stored.spoken);
+  if (state.watch.grounding) {
+    // The depth window is not kept: it must be read and judged again.
+    groundLive.owe(m);
+    state.dirty = true;
+  }
+  const isSameBoot = sameBoot(stored, c);
+  if (!isSameBoot) for (const clock of [anchorLive, groundLive, stall]) clock.rebase(m);
+  return isSameBoot;
+}
+
+/** The stored record, unread; null without one. */
+export const readAlarmsSnapshot = (stored: unknown): JsonRecord | null => (isRecord(stored) ? stored : null);

@@ -1,0 +1,338 @@
+// Notices watches that stopped judging, and remote sources that fell silent. Times are monotonic where nothing else is said.
+import { isRecord } from "../../json.ts";
+import { isFiniteNumber } from "../../numbers.ts";
+import { SOURCE_QUIET_MS, SOURCE_SILENT_WARN_MS } from "../anchor/anchorSource.ts";
+import { STALL_MS, STALL_REMINDER_MS } from "../host/guardTimings.ts";
+
+const STALL_KINDS = ["NONE", "GPS_OFF", "NO_GPS", "APP_NOT_CHECKING"] as const;
+
+/**
+ * None: the watch judges. GPS off: this device's location is switched off. No GPS: no fix comes. App not checking: fixes
+ * come, and nothing judges them.
+ */
+export type StallKind = (typeof STALL_KINDS)[number];
+
+/** Which watch has stopped, and why. */
+export interface LivenessVerdict {
+  readonly stall: StallKind;
+  readonly watch: "grounding" | "anchor" | null;
+  readonly statusLine: string | null;
+  /** Its chime is the alarm presented now. */
+  readonly chimed: boolean;
+  /** The GPS that the watch's line speaks of. */
+  readonly gps: { readonly ageMs: number; readonly off: boolean; readonly lastFixM: number } | null;
+}
+
+const numberOr = (value: unknown, otherwise: number) => (isFiniteNumber(value) ? value : otherwise);
+
+export interface LivenessSnapshot {
+  readonly fix: number;
+  readonly beat: number;
+  readonly interval: number;
+  readonly gpsOff: boolean;
+  readonly owed: number;
+  readonly remote: boolean;
+}
+
+/** When a watch last had a fix, and when it was last judged. */
+export class WatchLiveness {
+  private lastFixAt = 0;
+  private lastBeatAt = 0;
+  private lastBeatIntervalMs = 0;
+  private gpsOffNow = false;
+  /** Since when an input that the judge needs has been missing; -1 when none is. */
+  private owedSince = -1;
+  /** The fixes are a remote source's, not this device's. */
+  private remote = false;
+
+  /** A watch was set, or set again. */
+  arm(m: number): void {
+    this.startAt(m);
+    this.owedSince = -1;
+  }
+
+  private startAt(m: number): void {
+    this.lastFixAt = m;
+    this.lastBeatAt = m;
+    this.lastBeatIntervalMs = 0;
+    this.gpsOffNow = false;
+  }
+
+  /** The judge lost an input that it must read again; the first loss counts. */
+  owe(m: number): void {
+    if (this.owedSince < 0) this.owedSince = m;
+  }
+
+  onFix(m: number): void {
+    // The silence of a source that is heard again was not the core's.
+    if (this.remote && m - this.lastFixAt >= SOURCE_QUIET_MS) this.lastBeatAt = Math.max(this.lastBeatAt, m);
+    this.lastFixAt = m;
+    this.gpsOffNow = false;
+  }
+
+  /** Where the fixes come from changed. */
+  remoteSource(remote: boolean, m: number): void {
+    this.remote = remote;
+    this.startAt(m);
+  }
+
+  /** The watch judged. */
+  onBeat(m: number): void {
+    this.lastBeatIntervalMs = Math.max(0, m - this.lastBeatAt);
+    this.lastBeatAt = m;
+    this.owedSince = -1;
+  }
+
+  onGpsDisabled(): void {
+    this.gpsOffNow = true;
+  }
+
+  onGpsEnabled(): void {
+    this.gpsOffNow = false;
+  }
+
+  gpsOff(): boolean {
+    return this.gpsOffNow;
+  }
+
+  get lastFixM(): number {
+    return this.lastFixAt;
+  }
+
+  evaluate(m: number): StallKind {
+    const isJudging = this.beatAgeMs(m) <= STALL_MS;
+    // A silent remote source is told by its own line and warning.
+    if (this.remote) return isJudging || m - this.lastFixAt >= SOURCE_QUIET_MS ? "NONE" : "APP_NOT_CHECKING";
+    if (this.gpsOffNow) return "GPS_OFF";
+    if (isJudging) return "NONE";
+    return this.fixAgeMs(m) > STALL_MS ? "NO_GPS" : "APP_NOT_CHECKING";
+  }
+
+  fixAgeMs(m: number): number {
+    return Math.max(0, m - this.lastFixAt);
+  }
+
+  /** For how long the watch has gone unjudged. */
+  beatAgeMs(m: number): number {
+    return Math.max(0, m - this.lastBeatAt, this.owedSince < 0 ? 0 : m - this.owedSince);
+  }
+
+  /** For the log. */
+  detail(m: number): string {
+    const owed = this.owedSince < 0 ? "" : ` owedMs=${m - this.owedSince}`;
+    const { lastBeatIntervalMs } = this;
+    return `beatAgeMs=${this.beatAgeMs(m)}${owed} fixAgeMs=${this.fixAgeMs(m)} lastBeatIntervalMs=${lastBeatIntervalMs}`;
+  }
+
+  snapshot(): LivenessSnapshot {
+    return {
+      fix: this.lastFixAt,
+      beat: this.lastBeatAt,
+      interval: this.lastBeatIntervalMs,
+      gpsOff: this.gpsOffNow,
+      owed: this.owedSince,
+      remote: this.remote,
+    };
+  }
+
+  restore(stored: unknown, m: number): void {
+    if (!isRecord(stored)) return;
+    const { fix, beat, interval, gpsOff, owed, remote } = stored;
+    this.lastFixAt = Math.min(numberOr(fix, m), m);
+    this.lastBeatAt = Math.min(numberOr(beat, m), m);
+    this.lastBeatIntervalMs = numberOr(interval, 0);
+    this.gpsOffNow = gpsOff === true;
+    this.owedSince = isFiniteNumber(owed) && owed >= 0 ? Math.min(owed, m) : -1;
+    this.remote = remote === true;
+  }
+
+  /** The monotonic clock began anew: everything counts from now. */
+  rebase(m: number): void {
+    this.lastFixAt = m;
+    this.lastBeatAt = m;
+    this.lastBeatIntervalMs = 0;
+    if (this.owedSince >= 0) this.owedSince = m;
+  }
+}
+
+export interface SilenceSnapshot {
+  readonly on: boolean;
+  readonly lastAt: number;
+  readonly since: number;
+  readonly heard: boolean;
+}
+
+/** How long a remote source has been silent. */
+export class SourceSilence {
+  private on = false;
+  /** Its last word, or the start of counting. */
+  private lastAt = 0;
+  /** The wall time that the quiet line names. */
+  private sinceWall = 0;
+  /** This silence's warning has sounded. */
+  private heardNow = false;
+
+  arm(m: number, sinceWall: number): void {
+    this.on = true;
+    this.lastAt = m;
+    this.sinceWall = sinceWall;
+    this.heardNow = false;
+  }
+
+  off(): void {
+    this.on = false;
+    this.heardNow = false;
+  }
+
+  /** The source spoke, and observed that at a wall time. */
+  onFix(m: number, sinceWall: number): void {
+    if (this.on) this.arm(m, sinceWall);
+  }
+
+  /** The wall time since when the source is quiet, or -1 while no line is due. */
+  lineSince(m: number): number {
+    return this.on && m - this.lastAt >= SOURCE_QUIET_MS ? this.sinceWall : -1;
+  }
+
+  warnDue(m: number): boolean {
+    return this.on && !this.heardNow && m - this.lastAt >= SOURCE_SILENT_WARN_MS;
+  }
+
+  heard(): void {
+    this.heardNow = true;
+  }
+
+  snapshot(): SilenceSnapshot {
+    return { on: this.on, lastAt: this.lastAt, since: this.sinceWall, heard: this.heardNow };
+  }
+
+  /** The time between the save and the restart is no silence: nobody listened. */
+  restore(stored: unknown, m: number, savedM: unknown): void {
+    if (!isRecord(stored)) return;
+    const { on, lastAt, since, heard } = stored;
+    this.on = on === true;
+    this.lastAt = isFiniteNumber(savedM) ? m - Math.max(0, savedM - numberOr(lastAt, savedM)) : m;
+    this.sinceWall = numberOr(since, 0);
+    this.heardNow = heard === true;
+  }
+}
+
+export interface StallSnapshot {
+  readonly kind: StallKind;
+  readonly since: number;
+  readonly first: boolean;
+  readonly reminder: boolean;
+  readonly beaten: boolean;
+  readonly active: boolean;
+  readonly anchor: boolean;
+  readonly anchorLeads: boolean;
+}
+
+/** A stop of the watches, with a chime at once and one reminder. */
+export class StallEpisode {
+  /** "NONE": no episode. */
+  private kind: StallKind = "NONE";
+  private since = 0;
+  private firstHeard = false;
+  /** Also when it was given up. */
+  private reminderHeard = false;
+  /** A watch was judged again since the episode began. */
+  private beaten = false;
+  /** The last stall observed was one. */
+  private active = false;
+  /** The anchor watch is among those that the episode is about. */
+  private anchor = false;
+  /** The anchor watch stopped while the grounding watch had already: the chime is about the anchor watch. */
+  anchorLeads = false;
+
+  /**
+   * Whether a chime is due. `anchorStopped`: the anchor watch is stopped, alone or with the grounding watch. One that
+   * stops in an episode about the grounding watch alone begins another, or the chimes already heard would leave it silent.
+   */
+  observe(m: number, stall: StallKind, anchorStopped: boolean): boolean {
+    this.active = stall !== "NONE";
+    if (!this.active) {
+      if (this.beaten) this.reset();
+      return false;
+    }
+    if (this.beaten && !anchorStopped) this.anchor = false;
+    const joins = anchorStopped && !this.anchor && this.kind !== "NONE";
+    if (stall !== this.kind || joins) {
+      this.reset();
+      this.active = true;
+      this.kind = stall;
+      this.since = m;
+      this.anchor = anchorStopped;
+      this.anchorLeads = joins;
+    }
+    return !this.firstHeard || (!this.reminderHeard && this.isReminderDue(m));
+  }
+
+  private isReminderDue(m: number): boolean {
+    return m - this.since >= STALL_REMINDER_MS;
+  }
+
+  heard(m: number): void {
+    if (this.kind === "NONE") return;
+    this.firstHeard = true;
+    if (this.isReminderDue(m)) this.reminderHeard = true;
+  }
+
+  /** A watch judged. */
+  beat(): void {
+    if (this.kind !== "NONE") this.beaten = true;
+  }
+
+  /**
+   * Silence was pressed: what was heard has no reminder, and what a louder alarm masked stays owed. A Raise gives minus
+   * infinity, and so also ends a reminder that is due.
+   */
+  silence(m: number): void {
+    if (this.kind === "NONE" || !this.firstHeard) return;
+    if (!this.reminderHeard && this.isReminderDue(m)) return;
+    this.reminderHeard = true;
+  }
+
+  startedAt(): number | null {
+    return this.kind === "NONE" ? null : this.since;
+  }
+
+  /** What is armed changed, or the episode is over. */
+  reset(): void {
+    this.kind = "NONE";
+    this.since = 0;
+    this.firstHeard = false;
+    this.reminderHeard = false;
+    this.beaten = false;
+    this.active = false;
+    this.anchor = false;
+    this.anchorLeads = false;
+  }
+
+  /** Milliseconds until the next chime is owed, or -1. */
+  remaining(m: number): number {
+    if (this.kind === "NONE" || !this.active || this.reminderHeard) return -1;
+    return this.firstHeard ? Math.max(0, this.since + STALL_REMINDER_MS - m) : 0;
+  }
+
+  snapshot(): StallSnapshot {
+    const { kind, since, firstHeard: first, reminderHeard: reminder, beaten, active, anchor, anchorLeads } = this;
+    return { kind, since, first, reminder, beaten, active, anchor, anchorLeads };
+  }
+
+  restore(stored: unknown, m: number): void {
+    if (!isRecord(stored)) return;
+    this.kind = STALL_KINDS.find((kind) => kind === stored.kind) ?? "NONE";
+    this.since = Math.min(numberOr(stored.since, m), m);
+    this.firstHeard = stored.first === true;
+    this.reminderHeard = stored.reminder === true;
+    this.beaten = stored.beaten === true;
+    this.active = stored.active === true;
+    this.anchor = stored.anchor === true;
+    this.anchorLeads = stored.anchorLeads === true;
+  }
+
+  rebase(m: number): void {
+    this.since = m;
+  }
+}

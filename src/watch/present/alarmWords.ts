@@ -1,0 +1,55 @@
+// The words that go with the alarms beside their titles: spoken ones, and those a host keeps for when the core is gone.
+import { say, t, unfilled } from "../../i18n/index.ts";
+
+/** The alarms' spoken words, by what is wrong. */
+export const SPOKEN_KEYS = [
+  "drag",
+  "shallow",
+  "weather",
+  "lag",
+  "anchorStopped",
+  "groundingStopped",
+  "noPosition",
+  "noDepth",
+  "dataLoss",
+] as const;
+
+export type SpokenKey = (typeof SPOKEN_KEYS)[number];
+
+export type NoticeTone = "hazard" | "vessel";
+
+/** The words in the voice's language. */
+export const spoken = (key: SpokenKey | NoticeTone): string => say(`core.spoken.${key}`);
+
+/** The rate and pitch at which hosts speak them. */
+export const VOICE = { rate: 1, pitch: 1 } as const;
+
+/** The notification channels of a phone. */
+const CHANNELS = ["watch", "alarm", "lost", "rearm", "call", "messages", "battery"] as const;
+
+export const channelWords = () =>
+  CHANNELS.map((channel) => ({ name: t(`core.channel.${channel}.name`), desc: t(`core.channel.${channel}.desc`) }));
+
+/** What a host shows when the core is gone, in the language of the moment. The host fills in `{app}`. */
+export const LOST = {
+  get open() {
+    return unfilled("core.lost.open");
+  },
+  get anchor() {
+    return { title: t("core.anchorStoppedTitle"), body: unfilled("core.lost.anchorBody") };
+  },
+  get grounding() {
+    return { title: t("core.groundingStoppedTitle"), body: unfilled("core.lost.groundingBody") };
+  },
+  get undecided() {
+    return unfilled("core.lost.undecided");
+  },
+};
+
+const two = (value: number) => String(value).padStart(2, "0");
+
+/** A wall time as hours and minutes, so many minutes east of UTC. */
+export function hhmm(wallMs: number, offsetMin: number): string {
+  const there = new Date(wallMs + offsetMin * 60_000);
+  return `${two(there.getUTCHours())}:${two(there.getUTCMinutes())}`;
+}
