@@ -139,13 +139,14 @@ export class BoatSignalK {
     if (this.#moved) {
       this.#moved = false;
       this.#close(requests);
-      this.#forget();
     }
     if (this.#socket && m > deadline(this.#socket)) {
       this.#close(requests);
       this.#fail(m, "unreachable");
     }
     if (this.#socket || m < this.#retryM) return;
+    // After a close by the host they were still there: a server that starts again may come with another clock.
+    this.#forget();
     this.#mapper.setSelfContext(this.#link.selfContext);
     this.#socket = { open: false, askedM: m, heardM: m, heard: false };
     requests.push({ ...request("open"), url: streamUrl(this.#link) });

@@ -1,0 +1,73 @@
+// A real Signal K server with its sample data, in a process of its own that only this computer can reach.
+import { type ChildProcess, execFile, spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { promisify } from "node:util";
+
+const HOME = fileURLToPath(new URL("server/", import.meta.url));
+const INSTALL_MAX_MS = 240_000;
+
+/** Everything off but the stream: the server otherwise looks for updates, plugins and neighbours. */
+const OFF = ["appstore", "applicationData", "logfiles", "mfd_webapp", "nmea-tcp", "playground", "plugins", "providers"];
+const SETTINGS = {
+  mdns: false,
+  interfaces: Object.fromEntries(
+    [...OFF, "rest", "tcp", "unitpreferences-api", "wasm", "webapps"].map((name) => [name, false]),
+  ),
+  pipedProviders: [],
+};
+
+/** Installs the server's packages when they are missing or outdated. They stay beside it. */
+export async function installServer(): Promise<void> {
+  const installed = join(HOME, "node_modules/.package-lock.json");
+  if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(join(HOME, "package-lock.json")).mtimeMs) return;
+  const quietly = ["--omit=optional", "--ignore-scripts", "--no-audit", "--no-fund", "--loglevel=error"];
+  await promisify(execFile)("npm", ["ci", ...quietly], { cwd: HOME, timeout: INSTALL_MAX_MS });
+}
+
+export async function freePort(): Promise<number> {
+  const probe = createServer().listen(0, "127.0.0.1");
+  await once(probe, "listening");
+  const address = probe.address();
+  probe.close();
+  await once(probe, "close");
+  if (typeof address !== "object" || !address) throw new Error("no port");
+  return address.port;
+}
+
+export class SignalKServer {
+  readonly #settings = mkdtempSync(join(tmpdir(), "quillomarn-signalk-"));
+  readonly #process: ChildProcess;
+  readonly #ended: Promise<unknown>;
+
+  constructor(port: number) {
+    writeFileSync(join(this.#settings, "settings.json"), JSON.stringify(SETTINGS));
+    this.#process = spawn(
+      process.execPath,
+      [
+        "--require",
+        "./loopback.cjs",
+        "node_modules/signalk-server/bin/signalk-server",
+        "-c",
+        this.#settings,
+        "--sample-n2k-data",
+      ],
+      {
+        cwd: HOME,
+        env: { ...process.env, PORT: `${port}`, SIGNALK_DISABLE_SERVER_UPDATES: "1", SKIP_ADMINUI_VERSION_CHECK: "1" },
+        stdio: "ignore",
+      },
+    );
+    this.#ended = once(this.#process, "exit");
+  }
+
+  async kill(): Promise<void> {
+    this.#process.kill("SIGKILL");
+    await this.#ended;
+    rmSync(this.#settings, { recursive: true, force: true });
+  }
+}
