@@ -1,11 +1,12 @@
 // What every run of the simulation has: add a scenario or an invariant here.
 import { create } from "../../src/watch/core/idleWatchCore.ts";
 import { jsonSafe, neverGrows, noErrors, saneWakes } from "./invariants/always.ts";
+import { anchorWatch } from "./scenarios/anchorWatch.ts";
 import { gpsAboard } from "./scenarios/gpsAboard.ts";
 import type { SimulationPlan } from "./simulation.ts";
 
 export const PLAN: SimulationPlan = {
   makeCore: create,
-  scenarios: [gpsAboard],
+  scenarios: [gpsAboard, anchorWatch],
   invariants: [noErrors, jsonSafe, saneWakes, neverGrows],
 };

@@ -1,0 +1,117 @@
+// A night at anchor, watched by the boat's GPS: the boat may drag, and someone presses buttons.
+import { distanceM } from "../../../src/geo.ts";
+import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
+import type { Invariant, Scenario, SimulatedStep, World } from "../world.ts";
+
+/** Positions come once a second, may be as late as a sentence's delay, and a fast boat moves on meanwhile. */
+const EDGE_M = 10;
+/** A position may reach the core this long after it was observed, or after a process was down. */
+const LATE_MS = 40_000;
+/** After faults the boat's position must be back by then. */
+const BACK_MS = 45_000;
+/** The confirm time, two readings and their delay. */
+const TOLD_MS = 6_000;
+
+const dragOf = ({ state }: SimulatedStep) => state.drag as DragView | undefined;
+
+export const anchorWatch: Scenario = {
+  name: "anchor watch",
+  start(world) {
+    const { clock, random, boat } = world;
+    const watch = new WatchedBoat(world);
+    const drop = () => {
+      const { lat, lon } = boat.at(clock.m);
+      const radius = random.pick([15, 35, 80, 140]);
+      const command = { type: "anchor.drop", lat, lon, radius, source: { kind: "boat" } };
+      if (!world.command(command)) clock.set(drop, 1000);
+    };
+    const press = () => {
+      const type = random.pick(["anchor.silence", "anchor.silence", "anchor.silence", "anchor.raise"]);
+      if (world.command({ type }) && type === "anchor.raise") clock.set(drop, random.whole(0, 20_000));
+      clock.set(press, random.whole(5000, 300_000));
+    };
+    clock.set(drop, random.whole(0, 20_000));
+    clock.set(press, random.whole(5000, 300_000));
+    return { invariants: [watch.toldOfADrag(), watch.neverToldForNothing(), watch.outlivesRestarts()] };
+  },
+};
+
+/** The truth about the boat and the circle that the core shows, second by second. */
+class WatchedBoat {
+  private drag: DragView | undefined;
+  /** Since when she has lain clearly outside, and when she was last near the edge or beyond it. */
+  private outsideSinceM: number | null = null;
+  private lastOutsideM = Number.NEGATIVE_INFINITY;
+  /** The anchor that the page was told of, and that nobody has changed since. */
+  private acknowledged: DragView["anchor"] = null;
+  private readonly world: World;
+
+  constructor(world: World) {
+    this.world = world;
+    const look = () => {
+      this.look();
+      world.clock.set(look, 500);
+    };
+    look();
+  }
+
+  private look(): void {
+    const { clock, boat } = this.world;
+    const circle = this.drag?.circle;
+    const beyondM = circle && this.drag ? distanceM(circle, boat.at(clock.m)) - this.drag.radius : -EDGE_M;
+    if (beyondM > -EDGE_M) this.lastOutsideM = clock.m;
+    this.outsideSinceM = beyondM > EDGE_M ? (this.outsideSinceM ?? clock.m) : null;
+  }
+
+  toldOfADrag(): Invariant {
+    const { clock, calmMs } = this.world;
+    return {
+      name: "a boat that drags is told",
+      afterStep: (step) => {
+        const before = this.drag?.circle;
+        this.drag = dragOf(step);
+        const circle = this.drag?.circle;
+        if (before?.lat !== circle?.lat || before?.lon !== circle?.lon) this.outsideSinceM = null;
+        if (this.outsideSinceM === null || calmMs() < BACK_MS || !this.drag || this.drag.alarmOff) return;
+        const outsideMs = clock.m - this.outsideSinceM;
+        if (outsideMs > TOLD_MS && !this.drag.dragging && !this.drag.silenced) {
+          throw new Error(`she has been outside for ${outsideMs} ms, judged ${this.drag.distance.toFixed(0)} m`);
+        }
+      },
+    };
+  }
+
+  neverToldForNothing(): Invariant {
+    const { clock } = this.world;
+    let sounded: boolean | undefined;
+    return {
+      name: "a boat in her circle is left in peace",
+      afterStep: (step) => {
+        const sounds = dragOf(step)?.dragging ?? false;
+        this.look();
+        const insideMs = clock.m - this.lastOutsideM;
+        if (sounds && sounded === false && insideMs > LATE_MS) throw new Error("the siren sounds");
+        sounded = sounds;
+      },
+      restarted: () => {
+        sounded = undefined;
+      },
+    };
+  }
+
+  outlivesRestarts(): Invariant {
+    return {
+      name: "an anchor that was acknowledged outlives the process",
+      released: (step) => {
+        if (this.world.calmMs() > 1000) this.acknowledged = dragOf(step)?.anchor ?? null;
+      },
+      afterStep: (step) => {
+        const type = step.input.cmd?.type;
+        if (type === "anchor.drop" || type === "anchor.raise") this.acknowledged = null;
+        const { acknowledged } = this;
+        const anchor = dragOf(step)?.anchor ?? null;
+        if (acknowledged && anchor?.time !== acknowledged.time) throw new Error(`it is ${JSON.stringify(anchor)}`);
+      },
+    };
+  }
+}
