@@ -2,17 +2,9 @@
 import type { Bbox } from "../../geo.ts";
 import { isRecord, type JsonRecord } from "../../json.ts";
 import { isPositiveNumber } from "../../numbers.ts";
+import { isTileTemplate, isZoom } from "../blocks/tileKey.ts";
 import { skipRow } from "../skippedRows.ts";
-import {
-  type BathyRow,
-  isTemplate,
-  isText,
-  isWorded,
-  isZoom,
-  type LayerTemplates,
-  readRow,
-  templatesOf,
-} from "./registryRow.ts";
+import { type BathyRow, isText, isWorded, type LayerTemplates, readRow, templatesOf } from "./registryRow.ts";
 
 export interface RefusedRow {
   readonly id: string;
@@ -112,13 +104,13 @@ function documentProblems(document: JsonRecord, base: JsonRecord): string[] {
     [!isZoom(maxzoom), "maxzoom missing or invalid"],
     [isZoom(minzoom) && isZoom(maxzoom) && minzoom > maxzoom, "minzoom > maxzoom"],
     [!isRecord(document.layers), "layers missing"],
-    [!isTemplate(layers.depth), "layers.depth missing or invalid"],
-    [!isTemplate(layers.uncertainty), "layers.uncertainty missing or invalid"],
+    [!isTileTemplate(layers.depth), "layers.depth missing or invalid"],
+    [!isTileTemplate(layers.uncertainty), "layers.uncertainty missing or invalid"],
     [!isRecord(document.global_base), "global_base missing"],
     [!isZoom(base.maxzoom), "global_base.maxzoom missing or invalid"],
     [!isPositiveNumber(base.interval), "global_base.interval missing or invalid"],
-    [!isTemplate(baseLayers.depth), "global_base.layers.depth missing or invalid"],
-    [!isTemplate(baseLayers.uncertainty), "global_base.layers.uncertainty missing or invalid"],
+    [!isTileTemplate(baseLayers.depth), "global_base.layers.depth missing or invalid"],
+    [!isTileTemplate(baseLayers.uncertainty), "global_base.layers.uncertainty missing or invalid"],
     [base.partial !== undefined && typeof base.partial !== "boolean", "global_base.partial invalid"],
     [base.version !== undefined && !isText(base.version), "global_base.version invalid"],
     [!isWorded(document.datum), "datum missing"],

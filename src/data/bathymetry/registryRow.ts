@@ -2,13 +2,13 @@
 import type { Bbox } from "../../geo.ts";
 import { isRecord, type JsonRecord } from "../../json.ts";
 import { isFiniteNumber, isPositiveNumber } from "../../numbers.ts";
+import { isTileTemplate, isZoom } from "../blocks/tileKey.ts";
 import type { AreaGeometry } from "../geojson.ts";
 
 /** The labels of an official row's two sources: the chart itself and the survey under it. */
 export const ENC_LABEL = "ENC";
 export const SURVEY_LABEL = "BlueTopo";
 const FOOTPRINT_FILE = /^footprints\/[0-9a-f]{16}\.json$/;
-const MAX_ZOOM = 24;
 
 /** Tile addresses under the bathymetry root, with {z}, {x} and {y} for the place. */
 export interface LayerTemplates {
@@ -49,10 +49,6 @@ export interface BathyRow {
 
 export const isText = (value: unknown): value is string => typeof value === "string" && value !== "";
 export const isWorded = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";
-export const isZoom = (value: unknown): value is number =>
-  Number.isInteger(value) && Number(value) >= 0 && Number(value) <= MAX_ZOOM;
-export const isTemplate = (value: unknown): value is string =>
-  typeof value === "string" && ["{z}", "{x}", "{y}"].every((part) => value.includes(part));
 
 function isBounds(value: unknown): value is Bbox {
   if (!Array.isArray(value) || value.length !== 4 || !value.every(isFiniteNumber)) return false;
@@ -92,8 +88,8 @@ export function readRow(json: JsonRecord, place: RowPlace): ReadRow {
 function rowProblems(json: JsonRecord, baseMaxzoom: number): string[] {
   const { source_type: type, maxzoom, interval, layers: given, complete } = json;
   const layers = isRecord(given) ? given : {};
-  const lacks = (layer: string) => given !== undefined && !isTemplate(layers[layer]);
-  const wrong = (layer: string) => layers[layer] !== undefined && !isTemplate(layers[layer]);
+  const lacks = (layer: string) => given !== undefined && !isTileTemplate(layers[layer]);
+  const wrong = (layer: string) => layers[layer] !== undefined && !isTileTemplate(layers[layer]);
   const official = type === "enc";
   const problems: readonly (readonly [refused: boolean, problem: string])[] = [
     [!isText(json.id), ".id missing"],
@@ -108,9 +104,12 @@ function rowProblems(json: JsonRecord, baseMaxzoom: number): string[] {
     [complete !== undefined && typeof complete !== "boolean", ".complete invalid"],
     [official && !isWorded(json.sounding_datum), ".sounding_datum missing"],
     [official && json.datum_mode !== "cd", '.datum_mode must be "cd" (depths below the sounding datum)'],
-    [official && !isTemplate(layers.depth), ".layers.depth required for ENC"],
-    [official && !isTemplate(layers.coverage), ".layers.coverage required for ENC"],
-    [official && !isTemplate(layers.uncertainty), ".layers.uncertainty required for ENC (the chart's survey quality)"],
+    [official && !isTileTemplate(layers.depth), ".layers.depth required for ENC"],
+    [official && !isTileTemplate(layers.coverage), ".layers.coverage required for ENC"],
+    [
+      official && !isTileTemplate(layers.uncertainty),
+      ".layers.uncertainty required for ENC (the chart's survey quality)",
+    ],
     [!official && layers.coverage !== undefined, ".layers.coverage is valid only on ENC rows"],
   ];
   return problems.filter(([refused]) => refused).map(([, problem]) => problem);
@@ -147,12 +146,12 @@ function rowOf(
 export function templatesOf(layers: unknown): LayerTemplates | undefined {
   if (!isRecord(layers)) return undefined;
   const { depth, uncertainty, coverage, contour } = layers;
-  if (!isTemplate(depth) || !isTemplate(uncertainty)) return undefined;
+  if (!isTileTemplate(depth) || !isTileTemplate(uncertainty)) return undefined;
   return {
     depth,
     uncertainty,
-    ...(isTemplate(coverage) ? { coverage } : {}),
-    ...(isTemplate(contour) ? { contour } : {}),
+    ...(isTileTemplate(coverage) ? { coverage } : {}),
+    ...(isTileTemplate(contour) ? { contour } : {}),
   };
 }
 

@@ -1,7 +1,7 @@
 // The manifest of a data release: its index tiers, its root index files and its documents.
 import { isRecord, type JsonRecord } from "../../json.ts";
 import { FetchFailed } from "./fetchFailed.ts";
-import type { TilePlace } from "./tileKey.ts";
+import { isZoom, type TilePlace } from "./tileKey.ts";
 
 /** Kinds of data, each published on its own. */
 export const CADENCES = ["water", "contour", "chart", "ground", "osm", "land", "coast", "art", "tide"] as const;
@@ -12,7 +12,6 @@ export const MANIFEST_FORMAT = "quillomarn-blocks";
 export const BLOCK_READER = 2;
 /** The zoom of the root index files below the world file. */
 export const ROOT_Z = 4;
-const MAX_EXTENT = 24;
 
 /** One file of a release. */
 export interface FileRef {
@@ -106,8 +105,6 @@ export function indexChain(tiers: readonly IndexTier[], tile: TilePlace): TilePl
 // Parsing
 
 const isCount = (value: unknown): value is number => Number.isInteger(value) && Number(value) >= 1;
-const isZoom = (value: unknown, max: number): value is number =>
-  Number.isInteger(value) && Number(value) >= 0 && Number(value) <= max;
 
 /** A hash of 64 lowercase hexadecimal digits, or its first 16. */
 export function isHash(value: unknown): value is string {
@@ -161,7 +158,7 @@ export function parseBlockManifest(json: unknown, url: string): BlockManifest {
 
 function parseTiers(list: readonly unknown[]): IndexTier[] {
   const tiers = list.map((tier, n) => {
-    if (!isRecord(tier) || !isZoom(tier.extentFrom, MAX_EXTENT) || !isZoom(tier.z, tier.extentFrom)) {
+    if (!isRecord(tier) || !isZoom(tier.extentFrom) || !isZoom(tier.z, tier.extentFrom)) {
       throw invalid(`index tier ${n}`);
     }
     return { extentFrom: tier.extentFrom, z: tier.z };

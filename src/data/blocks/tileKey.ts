@@ -12,6 +12,17 @@ export interface TileKey {
 }
 
 const MAX_ZOOM = 30;
+/** No data of the product lies deeper. */
+const DEEPEST_DATA = 24;
+
+export function isZoom(value: unknown, deepest = DEEPEST_DATA): value is number {
+  return Number.isInteger(value) && Number(value) >= 0 && Number(value) <= deepest;
+}
+
+/** A tile's address with places to fill in. */
+export function isTileTemplate(value: unknown): value is string {
+  return typeof value === "string" && ["{z}", "{x}", "{y}"].every((part) => value.includes(part));
+}
 
 export function isTilePlace(value: unknown): value is TilePlace {
   if (!Array.isArray(value) || value.length !== 3 || !value.every(Number.isInteger)) return false;
