@@ -38,6 +38,8 @@ export function buildConstants(): Record<string, string> {
     __QM_RELAY_URL__: process.env.QM_RELAY_URL,
     __QM_BACKEND_DOMAIN__: process.env.QM_BACKEND_DOMAIN,
     __QM_FUNCTIONS_DOMAIN__: process.env.QM_FUNCTIONS_DOMAIN,
+    __QM_DATA_ROOT__: process.env.QM_DATA_ROOT,
+    __QM_BATHY_ROOT__: process.env.QM_BATHY_ROOT,
   };
   const given = Object.entries(constants).filter(([, value]) => value !== undefined);
   return Object.fromEntries(given.map(([name, value]) => [name, JSON.stringify(value)]));
