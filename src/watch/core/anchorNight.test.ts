@@ -2,65 +2,16 @@ import { pgnToYdgwRawFormat } from "@canboat/canboatjs";
 import { beforeEach, describe, expect, it } from "vitest";
 import { gpsSentences } from "../../../test/made/madeBoat.ts";
 import { MadeClock } from "../../../test/made/madeClock.ts";
+import { MadeDevice } from "../../../test/made/madeDevice.ts";
 import { DEG, type LatLon, localDestination } from "../../geo.ts";
-import { HostShell } from "../host/shell/hostShell.ts";
-import type { CoreInput } from "../input.ts";
-import type { CoreLogRow } from "../request.ts";
-import { mergeWatchState } from "../state.ts";
-import type { WatchState } from "../watchState.ts";
-import { create } from "./idleWatchCore.ts";
 
 const ANCHOR = { lat: 43.5, lon: 16.25 };
 const SECOND = 1000;
 
-/** A device that runs the whole core. What it stores survives it. */
-class Device {
-  readonly log: CoreLogRow[] = [];
-  state: WatchState | undefined;
-  private readonly clock: MadeClock;
-  private readonly core: ReturnType<typeof create>;
-  private readonly shell: HostShell;
-
-  constructor(clock: MadeClock, saved: unknown = null) {
-    this.clock = clock;
-    this.core = create({}, saved, { kvGet: () => undefined, kvPut: () => true, random: (n) => new Uint8Array(n) });
-    this.shell = new HostShell({ core: this.core, clock, timers: clock, queued: () => this.drain() });
-    this.settle(this.shell.start());
-  }
-
-  receive(input: CoreInput): void {
-    this.shell.receive(input);
-  }
-
-  command(type: string, fields: object): void {
-    this.receive({ kind: "command", cmd: { type, ...fields } });
-  }
-
-  restart(): Device {
-    return new Device(this.clock, JSON.parse(JSON.stringify(this.core.snapshot())));
-  }
-
-  private drain(): void {
-    for (let step = this.shell.next(); step !== undefined; step = this.shell.next()) this.settle(step);
-  }
-
-  private settle({ out }: ReturnType<HostShell["start"]>): void {
-    this.state = mergeWatchState(this.state, out.state);
-    this.log.push(...out.log);
-    this.shell.settle(0);
-  }
-
-  /** The time of the last step, monotonic, while the siren sounds. */
-  get sirenM(): number | undefined {
-    const { drag, lastMonotonicMs } = this.state ?? {};
-    return drag && "dragging" in drag && drag.dragging === true ? lastMonotonicMs : undefined;
-  }
-}
-
 const still = (at: LatLon) => ({ ...at, speedMps: 0.1, courseDeg: 90, headingDeg: 0 });
 
 /** How each source tells the boat's position. */
-const SOURCES: Readonly<Record<string, (device: Device, at: LatLon, now: number) => void>> = {
+const SOURCES: Readonly<Record<string, (device: MadeDevice, at: LatLon, now: number) => void>> = {
   "NMEA 0183": (device, at, now) => {
     const boat = still(at);
     for (const sentence of [gpsSentences.gga(boat, now), gpsSentences.vtg(boat)])
@@ -85,7 +36,7 @@ const SOURCES: Readonly<Record<string, (device: Device, at: LatLon, now: number)
 
 describe.each(Object.keys(SOURCES))("a night at anchor, watched by %s", (name) => {
   let clock: MadeClock;
-  let device: Device;
+  let device: MadeDevice;
   const speak = SOURCES[name] ?? (() => {});
   /** Seconds pass, the boat that far from her anchor; swinging a little, or her GPS would seem stuck. */
   const lie = (seconds: number, distanceM: number) => {
@@ -97,7 +48,7 @@ describe.each(Object.keys(SOURCES))("a night at anchor, watched by %s", (name) =
 
   beforeEach(() => {
     clock = new MadeClock(5000);
-    device = new Device(clock);
+    device = new MadeDevice(clock);
     if (name === "Signal K") {
       device.command("instruments.link", { link: { url: "ws://10.0.0.5:3000/signalk/v1/stream", selfContext: null } });
       device.receive({ kind: "socket", id: "boat-signalk", event: "open" });
@@ -139,7 +90,7 @@ describe.each(Object.keys(SOURCES))("a night at anchor, watched by %s", (name) =
 
 it("a boat that drags while nobody hears her is told once she is heard again", () => {
   const clock = new MadeClock(5000);
-  const device = new Device(clock);
+  const device = new MadeDevice(clock);
   const fix = (metres: number) => {
     const at = { lat: ANCHOR.lat + metres / (6_371_000 * DEG), lon: ANCHOR.lon };
     device.receive({ kind: "fix", source: "gps", ...at, fixTime: clock.now(), acc: 4 });

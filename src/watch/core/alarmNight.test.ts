@@ -1,0 +1,150 @@
+import { beforeEach, expect, it } from "vitest";
+import { busSentences, gpsSentences } from "../../../test/made/madeBoat.ts";
+import { MadeClock } from "../../../test/made/madeClock.ts";
+import { MadeDevice } from "../../../test/made/madeDevice.ts";
+import { localDestination } from "../../geo.ts";
+import { DeadCoreGuard } from "../host/guards.ts";
+import type { CoreOutput } from "../watchState.ts";
+
+const ANCHOR = { lat: 43.5, lon: 16.25 };
+const MINUTE = 60_000;
+
+let clock: MadeClock;
+let device: MadeDevice;
+
+beforeEach(() => {
+  clock = new MadeClock(5000);
+  device = new MadeDevice(clock);
+});
+
+const placed = (distanceM: number) => localDestination(ANCHOR.lat, ANCHOR.lon, distanceM, 90 + Math.sin(clock.m) * 3);
+
+/** Seconds pass on this device's own GPS. */
+function lie(seconds: number, distanceM = 20): void {
+  for (let i = 0; i < seconds; i += 1) {
+    device.receive({ kind: "fix", source: "gps", ...placed(distanceM), fixTime: clock.now(), acc: 4, speed: 0 });
+    clock.pass(1000);
+  }
+}
+
+/** Seconds pass on the boat's instruments. */
+function sound(seconds: number, depthM: number): void {
+  for (let i = 0; i < seconds; i += 1) {
+    const boat = { ...placed(20), speedMps: 0, courseDeg: 0, headingDeg: 0 };
+    for (const sentence of [gpsSentences.rmc(boat, clock.now()), busSentences.dpt(depthM)]) {
+      device.receive({ kind: "nmea", sentence });
+    }
+    clock.pass(1000);
+  }
+}
+
+const drop = (source = "self") => device.command("anchor.drop", { ...ANCHOR, radius: 35, source: { kind: source } });
+
+it("a dragging boat sounds the siren with its words, until a Silence, and a Raise ends the watch", () => {
+  drop();
+  lie(10);
+  expect(device.out).toMatchObject({ alarm: null, sound: null, liveness: { stall: "NONE" } });
+  lie(5, 60);
+  expect(device.out.alarm).toMatchObject({ kind: "drag", title: "DRAGGING ANCHOR", silenceable: true });
+  const cycle = { words: "Anchor. Anchor.", lang: "en" };
+  expect(device.out.sound).toMatchObject({ tone: "siren", level: 1, priority: 4, cycle });
+  device.command("anchor.silence");
+  lie(2, 61);
+  expect(device.out).toMatchObject({ alarm: null, sound: null });
+  expect(device.out.watchLine).toMatch(/^Drag alarm silenced · 61 m/);
+  device.command("anchor.raise");
+  expect(device.state?.armed).toMatchObject({ anchor: false });
+  expect(device.log).toContainEqual({ kind: "alarm-ended", reason: "raise", at: null, ended: "" });
+});
+
+it("a falling echo sounder wakes the crew, masks the siren, and one Silence quiets both", () => {
+  device.command("anchor.settings", { hullM: 12, groundAlarmMode: "sounder", draft: 2, alarmUkc: 1 });
+  drop("boat");
+  sound(20, 9);
+  expect(device.state?.armed).toMatchObject({ anchor: true, sounder: true, grounding: false, source: "Boat GPS" });
+  sound(3, 1);
+  expect(device.out.alarm).toMatchObject({ kind: "sounder", title: "AGROUND — sounder" });
+  expect(device.out.sound).toMatchObject({ tone: "depth", urgency: 1, intervalMs: 90, touches: [{ sec: 0 }] });
+  device.command("anchor.silence");
+  sound(2, 1);
+  expect(device.out).toMatchObject({ alarm: null, sound: null });
+  // It keeps beeping until then; the words were said once.
+  expect(device.alarms).toEqual(["sounder: AGROUND — sounder"]);
+});
+
+it("a watch without GPS chimes once, again after fifteen minutes, and not anew after a restart", () => {
+  drop();
+  lie(10);
+  clock.pass(110 * 1000);
+  expect(device.out.watchLine).toMatch(/^No GPS position for \d+ s$/);
+  clock.pass(15_000);
+  expect(device.alarms).toEqual(["anchor-stall: ANCHOR WATCH STOPPED"]);
+  expect(device.out.watchLine).toMatch(/^Not watching: open Quillomarn\nNo GPS position for over two minutes/);
+  expect(device.state?.drag).toMatchObject({ distanceStale: true });
+  device = device.restart();
+  clock.pass(14 * MINUTE);
+  expect(device.alarms).toEqual([]);
+  clock.pass(MINUTE);
+  expect(device.alarms).toEqual(["anchor-stall: ANCHOR WATCH STOPPED"]);
+  clock.pass(30 * MINUTE);
+  expect(device.alarms).toHaveLength(1);
+  lie(3);
+  expect(device.out).toMatchObject({ liveness: { stall: "NONE" }, watchLine: "" });
+});
+
+it("the boat's GPS that falls silent is told by a line, and after three minutes by one warning", () => {
+  drop("boat");
+  sound(20, 9);
+  clock.pass(50_000);
+  expect(device.out.watchLine).toMatch(/^No position from Boat GPS since \d\d:\d\d$/);
+  expect(device.alarms).toEqual([]);
+  clock.pass(135_000);
+  expect(device.alarms).toEqual(["anchor-stall: ANCHOR WATCH: NO POSITION"]);
+  clock.pass(30 * MINUTE);
+  expect(device.alarms).toHaveLength(1);
+  sound(3, 9);
+  expect(device.out.watchLine).toBe("");
+});
+
+it("an anchor watch that stops after the grounding watch has a chime of its own", () => {
+  device.command("anchor.settings", { hullM: 12, groundAlarmMode: "chart" });
+  drop();
+  // There is no chart here, so the grounding watch judges nothing.
+  lie(130);
+  expect(device.alarms).toEqual(["grounding-stall: GROUNDING WATCH STOPPED"]);
+  clock.pass(125_000);
+  expect(device.alarms).toEqual(["grounding-stall: GROUNDING WATCH STOPPED", "anchor-stall: ANCHOR WATCH STOPPED"]);
+});
+
+it("a test of the chime is heard until a real alarm sounds", () => {
+  drop();
+  lie(10);
+  device.command("alarm.test", { sound: "chime" });
+  expect(device.out.alarm).toMatchObject({ title: "TEST: ANCHOR WATCH STOPPED", actions: [], silenceable: false });
+  expect(device.out.sound).toMatchObject({ test: "test@15000", speech: { text: "Anchor watch stopped." } });
+  clock.pass(4000);
+  expect(device.out).toMatchObject({ alarm: null, sound: null });
+  device.command("alarm.test", { sound: "siren", level: 0.05 });
+  expect(device.out.sound).toMatchObject({ level: 0.2 });
+  lie(5, 60);
+  expect(device.out.alarm).toMatchObject({ title: "DRAGGING ANCHOR" });
+});
+
+it("a host's guard takes over from a core that died with a watch set", () => {
+  drop();
+  lie(10, 60);
+  device = device.restart();
+  expect(device.out.alarm?.kind).toBe("drag");
+  const guard = new DeadCoreGuard<CoreOutput>();
+  guard.answered(device.out, 0);
+  expect(guard.poll(30_000)).toBeNull();
+  expect(guard.poll(30_001)).toMatchObject({
+    alarm: null,
+    sound: null,
+    watchLine: expect.stringMatching(/^Not watching: open Quillomarn\n/),
+  });
+  expect(guard.poll(120_000)).toMatchObject({
+    alarm: { title: "ANCHOR WATCH STOPPED" },
+    sound: { tone: "chime", once: true, priority: 2 ** 31 - 1 },
+  });
+});

@@ -1,0 +1,71 @@
+// A device that runs the whole core behind the host shell on a made-up clock. What it stores survives it.
+import { create } from "../../src/watch/core/idleWatchCore.ts";
+import { HostShell } from "../../src/watch/host/shell/hostShell.ts";
+import type { CoreInput } from "../../src/watch/input.ts";
+import type { CoreLogRow, CoreRequest } from "../../src/watch/request.ts";
+import { mergeWatchState } from "../../src/watch/state.ts";
+import type { CoreOutput, WatchState } from "../../src/watch/watchState.ts";
+import type { MadeClock } from "./madeClock.ts";
+
+export class MadeDevice {
+  readonly log: CoreLogRow[] = [];
+  readonly requests: CoreRequest[] = [];
+  /** Every alarm that began to be presented, by kind and title. */
+  readonly alarms: string[] = [];
+  state: WatchState | undefined;
+  out: CoreOutput;
+  private readonly clock: MadeClock;
+  private readonly store: Map<string, string>;
+  private readonly core: ReturnType<typeof create>;
+  private readonly shell: HostShell;
+
+  constructor(clock: MadeClock, saved: unknown = null, store = new Map<string, string>()) {
+    this.clock = clock;
+    this.store = store;
+    this.core = create({}, saved, {
+      kvGet: (key) => store.get(key),
+      kvPut: (key, value) => {
+        if (typeof value === "string") store.set(key, value);
+        else store.delete(key);
+        return true;
+      },
+      random: (count) => new Uint8Array(count),
+    });
+    this.shell = new HostShell({ core: this.core, clock, timers: clock, queued: () => this.drain() });
+    const { out } = this.shell.start();
+    this.out = out;
+    this.settle(out);
+  }
+
+  receive(input: CoreInput): void {
+    this.shell.receive(input);
+  }
+
+  command(type: string, fields: object = {}): void {
+    this.receive({ kind: "command", cmd: { type, ...fields } });
+  }
+
+  restart(): MadeDevice {
+    return new MadeDevice(this.clock, JSON.parse(JSON.stringify(this.core.snapshot())), this.store);
+  }
+
+  private drain(): void {
+    for (let step = this.shell.next(); step !== undefined; step = this.shell.next()) this.settle(step.out);
+  }
+
+  private settle(out: CoreOutput): void {
+    const { alarm } = out;
+    if (alarm && alarm.title !== this.out.alarm?.title) this.alarms.push(`${alarm.kind}: ${alarm.title}`);
+    this.out = out;
+    this.state = mergeWatchState(this.state, out.state);
+    this.log.push(...out.log);
+    this.requests.push(...out.requests);
+    this.shell.settle(0);
+  }
+
+  /** The time of the last step, monotonic, while the boat drags. */
+  get sirenM(): number | undefined {
+    const { drag, lastMonotonicMs } = this.state ?? {};
+    return drag && "dragging" in drag && drag.dragging === true ? lastMonotonicMs : undefined;
+  }
+}
