@@ -105,3 +105,26 @@ export function madeTerrain(w: number, h: number, cells: readonly (number | null
   }
   return Uint8Array.from([mask | (planar ? FLAG_PLANAR : 0), ...varint(w), ...varint(h), ...encoder.finish()]);
 }
+
+/** Red lowest, alpha highest. `cells` are indices of the palette. */
+export function madePalette(w: number, h: number, cells: readonly number[], palette: readonly number[]): Uint8Array {
+  const encoder = new RangeEncoder();
+  const flags = new Freq(3, 6);
+  const indices = palette.length <= 256 ? new Freq(palette.length, 1) : undefined;
+  let flag = 0;
+  for (const [i, cell] of cells.entries()) {
+    const top = cells[i >= w ? i - w : i - 1] ?? 0;
+    const left = i % w > 0 ? cells[i - 1] : top;
+    const same = left === top;
+    const next = cell === left ? 0 : cell === top ? 1 : 2;
+    encoder.sym(flags, (same ? 0 : 3) + flag, next);
+    if (next === 2 && indices) encoder.sym(indices, 0, cell);
+    else if (next === 2) encoder.bits(cell, 32 - Math.clz32(palette.length - 1));
+    flag = next;
+  }
+  const colours = new Uint8Array(palette.length * 4);
+  const view = new DataView(colours.buffer);
+  for (const [i, colour] of palette.entries()) view.setUint32(4 * i, colour, true);
+  const stream = palette.length > 1 ? encoder.finish() : [];
+  return Uint8Array.from([...varint(w), ...varint(h), ...varint(palette.length), ...colours, ...stream]);
+}
