@@ -1,0 +1,61 @@
+// An hour aboard a boat with fast instruments in a busy fairway, the same for the same seed.
+import { localDestination } from "../../src/geo.ts";
+import { encodeAisMessage } from "../../src/nmea/ais/aisEncode.ts";
+import { KNOT_MPS } from "../../src/units.ts";
+import type { CoreInput } from "../../src/watch/input.ts";
+import { aisSentences, busSentences, gpsSentences, MadeBoat } from "../made/madeBoat.ts";
+import { SeededRandom } from "../made/seededRandom.ts";
+
+/** Ten times a second. */
+const TICK_MS = 100;
+const SHIPS = 60;
+
+export interface TimedInput {
+  /** Since the beginning. */
+  readonly atMs: number;
+  readonly input: CoreInput;
+}
+
+/** Everything that the host hears, in order. `gpsStart` is GPS time at the beginning. */
+export function* busyBoat(seed: number, durationMs: number, gpsStart: number): Generator<TimedInput> {
+  const random = new SeededRandom(seed);
+  const home = { lat: 54.32, lon: 10.17 };
+  const boat = new MadeBoat(home, 0);
+  boat.sail(0, 3.2, 40);
+  const ships = Array.from({ length: SHIPS }, (_, i) => {
+    const at = localDestination(home.lat, home.lon, random.between(300, 15_000), random.between(0, 360));
+    const ship = new MadeBoat(at, 0);
+    ship.sail(0, random.between(0, 8), random.between(0, 360));
+    return { ship, mmsi: 211_000_000 + i, name: `SHIP ${i}` };
+  });
+  for (let atMs = 0; atMs < durationMs; atMs += TICK_MS) {
+    const state = boat.at(atMs);
+    const gpsTime = gpsStart + atMs;
+    const tick = atMs / TICK_MS;
+    const lines = [
+      busSentences.hdt(state),
+      busSentences.mwv(40 + random.between(-8, 8), 7 + random.between(-2, 2)),
+      busSentences.xdr(random.between(3, 12), random.between(-2, 2)),
+      gpsSentences.rmc(state, gpsTime),
+    ];
+    if (tick % 10 === 0) {
+      lines.push(gpsSentences.gga(state, gpsTime), gpsSentences.vtg(state), busSentences.vhw(state));
+      lines.push(busSentences.dpt(11 + random.between(-1, 1)));
+    }
+    // Each ship reports every ten seconds, and says who she is every six minutes.
+    const { ship, mmsi, name } = ships[tick % 100] ?? {};
+    if (ship !== undefined && mmsi !== undefined && name !== undefined) {
+      const { lat, lon, speedMps, courseDeg } = ship.at(atMs);
+      const position = { cls: "A" as const, lat, lon, sog: speedMps / KNOT_MPS, cog: courseDeg };
+      const says = Math.floor(tick / 100) % 36 === 0 ? { static: { name, type: 70 } } : {};
+      for (const raw of encodeAisMessage({ messageType: 1, mmsi, own: false, position, ...says })) {
+        lines.push(...aisSentences(raw.payload, raw.fill, tick % 10));
+      }
+    }
+    for (const sentence of lines) yield { atMs, input: { kind: "nmea", sentence, source: "tcp" } };
+    if (tick % 10 === 5) {
+      const { lat, lon, speedMps: sog, courseDeg: cog } = state;
+      yield { atMs, input: { kind: "fix", source: "gps", lat, lon, acc: 4, sog, cog, fixTime: gpsTime } };
+    }
+  }
+}

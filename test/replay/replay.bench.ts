@@ -1,0 +1,17 @@
+import { execFile } from "node:child_process";
+import { fileURLToPath } from "node:url";
+import { promisify } from "node:util";
+import { bench } from "vitest";
+
+const script = fileURLToPath(new URL("replay.ts", import.meta.url));
+const RUNS = "2";
+
+// In a process of its own: the heap is measured, and nothing else may run in it.
+bench(
+  "an hour of a busy boat through the whole core, after one to warm up, twice",
+  async () => {
+    const args = ["--expose-gc", "--import", "tsx", script, RUNS];
+    console.log((await promisify(execFile)(process.execPath, args)).stdout);
+  },
+  { iterations: 1, time: 0, warmupIterations: 0, warmupTime: 0 },
+);
