@@ -239,7 +239,8 @@ export class Speech {
 
   private isTrue({ observation, callout, text }: Utterance, m: number, reading: CalloutReading | null): boolean {
     if (observation && this.ageMs(observation, m) > CALLOUT_FRESH_MS) return false;
-    return !callout || (reading?.text === text && reading.observation.observedAt === observation?.observedAt);
+    // A newer reading of the same figure bears it out: a fast sounder has one before any voice begins.
+    return !callout || reading?.text === text;
   }
 
   private send(utterance: Utterance, m: number, requests: CoreRequest[]): void {

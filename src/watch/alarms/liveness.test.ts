@@ -1,0 +1,134 @@
+import { beforeEach, describe, expect, test } from "vitest";
+import { SourceSilence, StallEpisode, WatchLiveness } from "./liveness.ts";
+
+const MINUTE = 60_000;
+
+describe("a watch", () => {
+  let watch: WatchLiveness;
+  beforeEach(() => {
+    watch = new WatchLiveness();
+    watch.arm(0);
+  });
+
+  test.each([
+    [120_000, 0, "NONE"],
+    [120_001, 1, "APP_NOT_CHECKING"],
+    [120_001, 0, "NO_GPS"],
+  ])("judged %i ms ago, its fix at %i: %s", (m, fixAt, stall) => {
+    watch.onFix(fixAt);
+    expect(watch.evaluate(m)).toBe(stall);
+  });
+
+  test("location off counts at once, but not on a remote source", () => {
+    watch.onGpsDisabled();
+    expect(watch.evaluate(1)).toBe("GPS_OFF");
+    watch.remoteSource(true, 1);
+    watch.onGpsDisabled();
+    expect(watch.evaluate(2)).toBe("NONE");
+  });
+
+  test("a remote source's silence is not the core's", () => {
+    watch.remoteSource(true, 0);
+    expect(watch.evaluate(10 * MINUTE)).toBe("NONE");
+    watch.onFix(10 * MINUTE);
+    expect([watch.beatAgeMs(10 * MINUTE), watch.evaluate(10 * MINUTE)]).toEqual([0, "NONE"]);
+    for (let m = 10 * MINUTE; m <= 12 * MINUTE + 1; m += 30_000) watch.onFix(m);
+    expect(watch.evaluate(12 * MINUTE + 1)).toBe("APP_NOT_CHECKING");
+  });
+
+  test("an input that is owed counts until the next judgement, whatever the source", () => {
+    watch.owe(1000);
+    watch.owe(5000);
+    watch.remoteSource(false, 90_000);
+    expect(watch.detail(100_000)).toBe("beatAgeMs=99000 owedMs=99000 fixAgeMs=10000 lastBeatIntervalMs=0");
+    watch.onBeat(100_000);
+    expect(watch.detail(100_000)).toBe("beatAgeMs=0 fixAgeMs=10000 lastBeatIntervalMs=10000");
+  });
+
+  test("goes on after a restart, and on a clock that began anew from its start", () => {
+    watch.onBeat(50_000);
+    const stored = JSON.parse(JSON.stringify(watch.snapshot()));
+    const next = new WatchLiveness();
+    next.restore(stored, 60_000);
+    expect([next.beatAgeMs(60_000), next.fixAgeMs(60_000)]).toEqual([10_000, 60_000]);
+    next.restore(stored, 2000);
+    next.rebase(2000);
+    expect([next.beatAgeMs(3000), next.fixAgeMs(3000)]).toEqual([1000, 1000]);
+  });
+});
+
+test("a silent source has a line from 45 s on and one warning, and only heard silence counts", () => {
+  const source = new SourceSilence();
+  source.arm(0, 777);
+  expect([source.lineSince(44_999), source.lineSince(45_000)]).toEqual([-1, 777]);
+  const next = new SourceSilence();
+  next.restore(source.snapshot(), 5_000_000, 100_000);
+  expect([next.lineSince(5_000_000), next.warnDue(5_079_999), next.warnDue(5_080_000)]).toEqual([777, false, true]);
+  next.heard();
+  expect(next.warnDue(6_000_000)).toBe(false);
+  next.onFix(6_000_000, 888);
+  expect([next.lineSince(6_045_000), next.warnDue(6_180_000)]).toEqual([888, true]);
+});
+
+/** One evaluation of the episode: whether a chime is due, and heard unless something louder sounds. */
+function observe(stall: StallEpisode, minute: number, kind: Parameters<StallEpisode["observe"]>[1], more = {}) {
+  const { anchor = kind !== "NONE", masked = false } = more as { anchor?: boolean; masked?: boolean };
+  const due = stall.observe(minute * MINUTE, kind, anchor);
+  if (due && !masked) stall.heard(minute * MINUTE);
+  return due;
+}
+
+describe("the chimes of a stopped watch", () => {
+  let stall: StallEpisode;
+  beforeEach(() => {
+    stall = new StallEpisode();
+  });
+
+  test("one at once, one after a quarter of an hour, and one for each other reason", () => {
+    const due = [0, 1, 14.9, 15, 16, 60].map((minute) => observe(stall, minute, "NO_GPS"));
+    expect(due).toEqual([true, false, false, true, false, false]);
+    expect(observe(stall, 61, "GPS_OFF")).toBe(true);
+  });
+
+  test("a stop that goes without a judgement and comes back is the same", () => {
+    observe(stall, 0, "NO_GPS");
+    expect([observe(stall, 1, "NONE"), observe(stall, 2, "NO_GPS")]).toEqual([false, false]);
+    stall.beat();
+    expect([observe(stall, 3, "NONE"), observe(stall, 4, "NO_GPS")]).toEqual([false, true]);
+  });
+
+  test("what a louder alarm masks stays owed, through a Silence too", () => {
+    observe(stall, 0, "NO_GPS", { masked: true });
+    stall.silence(1);
+    expect([observe(stall, 1, "NO_GPS", { masked: true }), stall.remaining(MINUTE)]).toEqual([true, 0]);
+    observe(stall, 2, "NO_GPS");
+    expect(stall.remaining(2 * MINUTE)).toBe(13 * MINUTE);
+    observe(stall, 15, "NO_GPS", { masked: true });
+    stall.silence(16 * MINUTE);
+    expect(observe(stall, 16, "NO_GPS", { masked: true })).toBe(true);
+    stall.silence(Number.NEGATIVE_INFINITY);
+    expect(observe(stall, 17, "NO_GPS")).toBe(false);
+  });
+
+  test("a Silence after the first chime gives up the reminder", () => {
+    observe(stall, 0, "NO_GPS");
+    stall.silence(10 * MINUTE);
+    expect([observe(stall, 20, "NO_GPS"), stall.remaining(20 * MINUTE)]).toEqual([false, -1]);
+  });
+
+  test("an anchor watch that joins a stopped grounding watch chimes anew, each time it stops", () => {
+    const chart = { anchor: false };
+    const due = [0, 20].map((minute) => observe(stall, minute, "APP_NOT_CHECKING", chart));
+    expect([...due, stall.anchorLeads]).toEqual([true, true, false]);
+    expect([observe(stall, 21, "APP_NOT_CHECKING"), stall.anchorLeads]).toEqual([true, true]);
+    expect(observe(stall, 22, "APP_NOT_CHECKING")).toBe(false);
+    const next = new StallEpisode();
+    next.restore(JSON.parse(JSON.stringify(stall.snapshot())), 23 * MINUTE);
+    expect([observe(next, 23, "APP_NOT_CHECKING"), observe(next, 36, "APP_NOT_CHECKING")]).toEqual([false, true]);
+    next.beat();
+    expect([observe(next, 37, "APP_NOT_CHECKING", chart), observe(next, 38, "APP_NOT_CHECKING")]).toEqual([
+      false,
+      true,
+    ]);
+  });
+});
