@@ -1,0 +1,21 @@
+// The tide away from the tide stations.
+import type { Eot20Sample } from "./eot20.ts";
+import type { TideModel } from "./tideModel.ts";
+import { datumOffsetAt } from "./ukPorts.ts";
+
+export const GLOBAL_TIDE_LABEL = "global tide model";
+
+/** Null: the place has no tide model. `envelopeLabel` is the label of a model that only bounds the water. */
+export function globalModel(
+  lon: number,
+  lat: number,
+  sample: Eot20Sample | null,
+  envelopeLabel: string,
+): TideModel | null {
+  const portZ0 = datumOffsetAt(lon, lat);
+  if (sample && sample.cons.length > 0) {
+    const z0 = portZ0 ?? sample.z0est;
+    return { kind: "harmonic", cons: sample.cons, z0, datum: "LAT", label: GLOBAL_TIDE_LABEL, obtainedAt: null };
+  }
+  return portZ0 === null ? null : { kind: "uk-envelope", z0: portZ0, label: envelopeLabel };
+}

@@ -1,0 +1,90 @@
+// Waters that locks or a dam hold at a level of their own, though the models of the sea's tide answer there.
+import { haversine, wrapLon } from "../geo.ts";
+import { type PolygonSet, polysHold, type Ring } from "../rings.ts";
+
+interface HeldWaterArea {
+  readonly name: string;
+  readonly ring: Ring;
+}
+
+export const HELD_WATER: readonly HeldWaterArea[] = [
+  {
+    name: "Dismal Swamp Canal with Lake Drummond, from lock to lock",
+    ring: [
+      [-76.5, 36.744],
+      [-76.344, 36.744],
+      [-76.3428, 36.7455],
+      [-76.341, 36.7466],
+      [-76.3402102, 36.7460588],
+      [-76.3402019, 36.7460554],
+      [-76.3401097, 36.7460214],
+      [-76.3400808, 36.745969],
+      [-76.340075, 36.7459586],
+      [-76.3395, 36.7455],
+      [-76.336, 36.744],
+      [-76.37, 36.6],
+      [-76.37, 36.575],
+      [-76.335, 36.495],
+      [-76.315, 36.45],
+      [-76.315, 36.442],
+      [-76.3243095, 36.4400424],
+      [-76.32441, 36.4400398],
+      [-76.3244781, 36.4399918],
+      [-76.325113, 36.4402639],
+      [-76.3251091, 36.4403085],
+      [-76.3250929, 36.4404904],
+      [-76.3250929, 36.4408],
+      [-76.5, 36.4408],
+    ],
+  },
+  {
+    name: "Lake Okeechobee with the Okeechobee Waterway, from lock to lock",
+    ring: [
+      [-81.6933027, 26.6],
+      [-81.6933027, 26.7209769],
+      [-81.6932023, 26.7215533],
+      [-81.6931615, 26.7217646],
+      [-81.6928759, 26.7234272],
+      [-81.6928759, 27.3],
+      [-80.7, 27.3],
+      [-80.3, 27.12482],
+      [-80.2856931, 27.1120895],
+      [-80.2856807, 27.1120792],
+      [-80.2855007, 27.1119295],
+      [-80.2854775, 27.1119102],
+      [-80.2853194, 27.1117631],
+      [-80.2851571, 27.1116122],
+      [-80.27, 27.09812],
+      [-80.27, 26.6],
+    ],
+  },
+  {
+    name: "Chickahominy Lake, above its dam",
+    ring: [
+      [-76.942, 37.40458],
+      [-76.939501, 37.4058746],
+      [-76.9376545, 37.4068342],
+      [-76.9376096, 37.4068576],
+      [-76.9370977, 37.4071236],
+      [-76.934, 37.40873],
+      [-76.934, 37.47],
+      [-77.08, 37.47],
+      [-77.08, 37.43],
+    ],
+  },
+];
+
+const POLYS: PolygonSet = HELD_WATER.map(({ ring }) => [ring]);
+
+export const MODEL_REACH_M = 2000;
+
+export function heldWaterAt(lon: number, lat: number): boolean {
+  return polysHold(POLYS, wrapLon(lon), lat);
+}
+
+/** Whether a tide model made for one place answers for another: near enough, and on the same side of every lock. */
+export function modelReaches(made: { readonly lon: number; readonly lat: number }, lon: number, lat: number): boolean {
+  return (
+    haversine(made.lat, made.lon, lat, lon) < MODEL_REACH_M && heldWaterAt(made.lon, made.lat) === heldWaterAt(lon, lat)
+  );
+}

@@ -1,0 +1,52 @@
+// Which tide stations lie about a place.
+import { DEG, EARTH_RADIUS_M, haversine } from "../../geo.ts";
+import { type StationRow, stations } from "./stationTable.ts";
+
+/** How far a station's tide is believed. */
+export const MAX_STATION_KM = 120;
+/** A little less than a degree of latitude, so that no station within reach is passed over. */
+const KM_PER_DEG = 110;
+const EXACT_KM_PER_DEG = (EARTH_RADIUS_M * DEG) / 1000;
+
+export function noaaCovers(lon: number, lat: number, table: readonly StationRow[] = stations()): boolean {
+  return table.some(
+    ([, stationLat, stationLon]) =>
+      Math.abs(stationLat - lat) <= MAX_STATION_KM / KM_PER_DEG &&
+      haversine(lat, lon, stationLat, stationLon) <= MAX_STATION_KM * 1000,
+  );
+}
+
+export interface NearStation {
+  readonly row: StationRow;
+  /** The great-circle distance. */
+  readonly km: number;
+}
+
+/** The nearest stations, nearest first; of equally near ones the first of the table comes first. */
+export function nearestStations(
+  lon: number,
+  lat: number,
+  count: number,
+  table: readonly StationRow[] = stations(),
+): readonly NearStation[] {
+  const near: NearStation[] = [];
+  let reach = Number.POSITIVE_INFINITY;
+  for (const row of table) {
+    // No station is nearer than its latitude.
+    if (Math.abs(row[1] - lat) * EXACT_KM_PER_DEG > reach) continue;
+    const km = haversine(lat, lon, row[1], row[2]) / 1000;
+    if (km >= reach) continue;
+    insertInOrder(near, { row, km }, (station) => station.km, count);
+    if (near.length === count) reach = near.at(-1)?.km ?? reach;
+  }
+  return near;
+}
+
+/** Puts an item behind every one that is not greater, and drops what is too many. */
+export function insertInOrder<Item>(list: Item[], item: Item, sizeOf: (item: Item) => number, most: number): void {
+  let at = list.length;
+  const size = sizeOf(item);
+  while (at > 0 && sizeOf(list[at - 1] as Item) > size) at -= 1;
+  list.splice(at, 0, item);
+  if (list.length > most) list.pop();
+}
