@@ -184,9 +184,12 @@ class FeaturesReader {
   }
 }
 
+const NON_ASCII = /[\u0080-\uffff]/;
+
+/** The text of bytes that are UTF-8. Read leniently, others would give a text that is written in other bytes. */
 function strictText(bytes: Uint8Array): string {
   const text = fromUtf8(bytes);
-  if (text.length === bytes.length) return text;
+  if (!NON_ASCII.test(text)) return text;
   const again = utf8(text);
   if (/\p{Surrogate}/u.test(text) || again.length !== bytes.length || again.some((byte, i) => byte !== bytes[i])) {
     throw new Error("text is not UTF-8");
