@@ -1,7 +1,7 @@
 // The latest position of each source, and which of them reach the drag judge.
 import { type LatLon, validLatLon } from "../../geo.ts";
 import { HeadingSources } from "../../nmea/heading.ts";
-import type { AttitudeReading, InstrumentSnapshot } from "../../nmea/reading.ts";
+import type { AttitudeReading, InstrumentSnapshot, PositionReading } from "../../nmea/reading.ts";
 import { earliest, finiteOrNull, isFiniteNumber } from "../../numbers.ts";
 import { instrumentPositionAccuracy } from "../../ops/boatGpsFix.ts";
 import { BoatGpsTrust, type GpsHold, HeldPosition, OwnGpsTrack } from "../../ops/gpsTrust.ts";
@@ -57,6 +57,9 @@ export class SourcePositions {
   private ownHold: GpsHold | null;
 
   private boat: BoatFix | null = null;
+  private boatReading: PositionReading | undefined;
+  /** The bow at that position, once it could be placed. */
+  private bow: BowFix | null = null;
   private readonly headings = new HeadingSources();
   private readonly boatTrust = new BoatGpsTrust();
 
@@ -102,10 +105,13 @@ export class SourcePositions {
     this.dirty = true;
   }
 
-  /** The same reading is offered in every step, and judged once. */
+  /** The same reading is offered in every step, and counts once. */
   takeBoat(c: StepClock, instruments: InstrumentSnapshot, relayedBy: string | undefined): void {
     const { heading, position, motion } = instruments;
     this.headings.note(heading);
+    if (position && this.boatReading && isSameReading(position, this.boatReading)) return;
+    this.boatReading = position;
+    this.bow = null;
     if (!position || !this.boatTrust.accept(position, motion?.sogMps)) {
       this.boat = null;
       return;
@@ -210,8 +216,10 @@ export class SourcePositions {
   /** The bow by this device's own instruments; null without a heading to place it by. */
   get boatBow(): BowFix | null {
     if (this.boat?.source !== "boat-gps") return null;
+    if (this.bow) return this.bow;
     const { lat, lon, withinM } = this.bowOf(this.boat);
-    return withinM === undefined ? { t: this.boat.fixTime, lat, lon, acc: this.boat.accuracy } : null;
+    if (withinM === undefined) this.bow = { t: this.boat.fixTime, lat, lon, acc: this.boat.accuracy };
+    return this.bow;
   }
 
   /** Whether the positions that a live alarm judges come through the crew. */
@@ -290,6 +298,12 @@ export class SourcePositions {
   private get armed(): boolean {
     return this.state.drag.armed;
   }
+}
+
+/** A reading may be given another wall time in each step; what was observed stays. */
+function isSameReading(a: PositionReading, b: PositionReading): boolean {
+  const isSameTime = a.observedAt === b.observedAt && (a.observedAt !== undefined || a.time === b.time);
+  return isSameTime && a.lat === b.lat && a.lon === b.lon && a.deviceId === b.deviceId;
 }
 
 const observedMs = ({ observedAt, fixTime }: SourceFix): number => observedAt ?? fixTime;
