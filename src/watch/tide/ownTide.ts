@@ -1,0 +1,224 @@
+// The core's own tide model at the boat, resolved from the data release with no page open.
+import { haversine, type LatLon } from "../../geo.ts";
+import { isRecord } from "../../json.ts";
+import {
+  EOT20_DOC,
+  EOT20_GRID_SOURCE,
+  EOT20_SOURCE,
+  type Eot20Tile,
+  eot20Zoom,
+  parseEot20Tile,
+  sampleEot20,
+  tileFor,
+} from "../../tide/eot20.ts";
+import { globalModel } from "../../tide/globalModel.ts";
+import { heldWaterAt, modelReaches } from "../../tide/heldWater.ts";
+import { noaaModel, stationBlend } from "../../tide/stations/stationBlend.ts";
+import { noaaCovers } from "../../tide/stations/stationCover.ts";
+import {
+  NOAA_DOC,
+  NOAA_SOURCE,
+  noaaZoom,
+  parseStations,
+  type StationRecord,
+} from "../../tide/stations/stationTiles.ts";
+import { keepFields } from "../../tide/stations/waterDistance.ts";
+import type { TideModel } from "../../tide/tideModel.ts";
+import type { CoreHost, PartContext } from "../context.ts";
+import type { BlockReader, TextUse } from "../coreBlocks/blockUse.ts";
+import { textOf } from "../coreBlocks/fileText.ts";
+import { b64url, fromB64url } from "../crew/bytes.ts";
+import type { CoreInput } from "../input.ts";
+import { storedJson } from "../storedJson.ts";
+import { latLonOf, placeFrom, sourceFrom, type TidePlace, type TideSource } from "./tideRecords.ts";
+
+export const TIDE_USE: TextUse = {
+  name: "tide",
+  cadences: ["tide"],
+  sources: [EOT20_SOURCE, EOT20_GRID_SOURCE, NOAA_SOURCE],
+  docs: [EOT20_DOC, NOAA_DOC],
+  keepBytes: 1_048_576,
+  pins: true,
+  text: (bytes, source) => (source === EOT20_GRID_SOURCE ? b64url(bytes) : textOf(bytes)),
+};
+
+/** The part of the block reader that the tide needs. */
+export type TideBlocks = Pick<
+  BlockReader,
+  "version" | "plans" | "step" | "want" | "send" | "doc" | "covers" | "locate" | "tile"
+>;
+
+/** A model, and the place and block it was made from. */
+export interface ResolvedTide {
+  readonly place: TidePlace;
+  readonly source: TideSource;
+  /** Empty where no block was read; `FAILED` after a failure. */
+  readonly from: string;
+}
+
+const OWN_KV = "tide.own";
+const FAILED = "!";
+const MINUTE_MS = 60_000;
+/** New water distances that a step may work out. Each is a search of some milliseconds. */
+const BLEND_FIELDS = 2;
+const FIELDS_KEPT = 48;
+/** A boat that has moved so far works out water distances ahead of the next model. */
+const WARM_M = 250;
+
+/** Decoded tiles, named by their block and place: a block may hold several. */
+type Piece =
+  | { readonly id: string; readonly grid: Eot20Tile }
+  | { readonly id: string; readonly stations: ReadonlyMap<string, StationRecord> };
+
+export class OwnTide {
+  /** The same object until another model replaces it. */
+  held: ResolvedTide | null;
+  private readonly blocks: TideBlocks;
+  private piece: Piece | null = null;
+  private stepKey = "";
+  private failLogged = "";
+  private warmed: LatLon | null = null;
+
+  constructor(store: Pick<CoreHost, "kvGet">, blocks: TideBlocks) {
+    this.held = resolvedFrom(storedJson(store, OWN_KV));
+    this.blocks = blocks;
+    keepFields(FIELDS_KEPT);
+  }
+
+  /** Answers whether another model is held now. */
+  step(c: PartContext, input: CoreInput, boat: LatLon | null): boolean {
+    this.blocks.step(c, input);
+    const place = boat && placeFrom([boat.lon, boat.lat]);
+    const { version, plans } = this.blocks;
+    const key = [version, plans, Math.floor(c.m / MINUTE_MS), place ?? ""].join("|");
+    let isNew = false;
+    if (key !== this.stepKey) {
+      this.stepKey = key;
+      isNew = this.resolve(c, place);
+    }
+    this.blocks.send(c);
+    return isNew;
+  }
+
+  private resolve(c: PartContext, place: TidePlace | null): boolean {
+    if (!place || heldWaterAt(...place)) {
+      this.blocks.want(c, []);
+      return place !== null && this.resolved(c, place, { state: "none" }, "");
+    }
+    const hasStations = noaaCovers(...place);
+    const path = hasStations ? NOAA_DOC : EOT20_DOC;
+    const doc = this.blocks.doc(path);
+    if (doc === "not yet") {
+      this.blocks.want(c, [], [path]);
+      return false;
+    }
+    const manifest = doc === "none" ? null : doc.json;
+    try {
+      return hasStations ? this.fromStations(c, place, manifest) : this.fromGrid(c, place, manifest);
+    } catch (error) {
+      const why = error instanceof Error ? error.message : String(error);
+      if (why !== this.failLogged) c.log("tide-resolve-failed", { why });
+      this.failLogged = why;
+      return this.resolved(c, place, { state: "unknown", why: "failed" }, FAILED);
+    }
+  }
+
+  private fromStations(c: PartContext, place: TidePlace, manifest: unknown): boolean {
+    const tile = this.wantTile(c, place, noaaZoom(manifest), [NOAA_SOURCE], NOAA_DOC);
+    if (!tile) return false;
+    const what = `NOAA stations ${tile.name}`;
+    if (this.stands(place, tile.block)) {
+      this.warm(place);
+      return false;
+    }
+    if (tile.block === "") throw new Error(`${what}: no piece in the release under the stations' cover`);
+    const blend = this.blendAt(place);
+    if (blend === "not yet" || !blend) return false;
+    const id = `${tile.block} ${what}`;
+    if (this.piece?.id !== id || !("stations" in this.piece)) {
+      const [text] = tile.texts();
+      if (text === undefined) throw new Error(`${what}: not in its block`);
+      this.piece = { id, stations: parseStations(what, text) };
+    }
+    return this.resolved(c, place, known(noaaModel(blend, this.piece.stations, "")), tile.block);
+  }
+
+  private fromGrid(c: PartContext, place: TidePlace, manifest: unknown): boolean {
+    const tile = this.wantTile(c, place, eot20Zoom(manifest), [EOT20_SOURCE, EOT20_GRID_SOURCE], EOT20_DOC);
+    if (!tile || this.stands(place, tile.block)) return false;
+    const grid = tile.block === "" ? null : this.gridOf(tile);
+    const model = globalModel(...place, grid && sampleEot20(grid, ...place), "");
+    return this.resolved(c, place, model ? known(model) : { state: "none" }, tile.block);
+  }
+
+  private gridOf({ block, name, texts }: WantedTile): Eot20Tile {
+    const id = `${block} EOT20 ${name}`;
+    if (this.piece?.id !== id || !("grid" in this.piece)) {
+      const [header, grid] = texts();
+      if (header === undefined || grid === undefined) throw new Error(`EOT20 ${name}: half a tile in its block`);
+      this.piece = { id, grid: parseEot20Tile(name, header, fromB64url(grid)) };
+    }
+    return this.piece.grid;
+  }
+
+  /** Wants the tile that holds the place. Null while its block is not in hand. */
+  private wantTile(
+    c: PartContext,
+    [lon, lat]: TidePlace,
+    z: number,
+    sources: readonly [string, ...string[]],
+    doc: string,
+  ): WantedTile | null {
+    const { x, y } = tileFor(lon, lat, z);
+    const keys = sources.map((source) => ({ source, z, x, y }));
+    this.blocks.want(c, keys, [doc]);
+    const first = { source: sources[0], z, x, y };
+    const covers = this.blocks.covers(first);
+    const block = covers === "no" ? "" : covers === "yes" ? this.blocks.locate(first) : undefined;
+    if (block === undefined) return null;
+    return { block, name: `${z}/${x}/${y}`, texts: () => keys.map((key) => this.blocks.tile(key)) };
+  }
+
+  /** Whether the model held was made from this block and still answers here. */
+  private stands([lon, lat]: TidePlace, block: string): boolean {
+    return this.held?.from === block && modelReaches(latLonOf(this.held.place), lon, lat);
+  }
+
+  /** Works out water distances ahead, a few a step, so that the next model finds them. */
+  private warm(place: TidePlace): void {
+    const [lon, lat] = place;
+    if (this.warmed && haversine(this.warmed.lat, this.warmed.lon, lat, lon) <= WARM_M) return;
+    if (this.blendAt(place) !== "not yet") this.warmed = { lat, lon };
+  }
+
+  private blendAt([lon, lat]: TidePlace): ReturnType<typeof stationBlend> {
+    const blend = stationBlend(lon, lat, undefined, { fields: BLEND_FIELDS });
+    // The next step goes on where this one stopped.
+    if (blend === "not yet") this.stepKey = "";
+    return blend;
+  }
+
+  /** The same word keeps its first place, so that a boat which drifts off is resolved afresh in time. */
+  private resolved(c: PartContext, place: TidePlace, source: TideSource, from: string): boolean {
+    if (this.stands(place, from) && JSON.stringify(this.held?.source) === JSON.stringify(source)) return false;
+    this.held = { place, source, from };
+    if (source.state !== "unknown" && !c.kvPut(OWN_KV, JSON.stringify(this.held))) c.log("tide-keep-failed");
+    return true;
+  }
+}
+
+interface WantedTile {
+  /** The block it is read from; empty where the release has no such tile. */
+  readonly block: string;
+  readonly name: string;
+  /** What its block holds for each source. */
+  texts(): readonly (string | undefined)[];
+}
+
+const known = (model: TideModel): TideSource => ({ state: "known", model });
+
+function resolvedFrom(value: unknown): ResolvedTide | null {
+  const place = isRecord(value) ? placeFrom(value.place) : null;
+  if (!isRecord(value) || !place) return null;
+  return { place, source: sourceFrom(value.source), from: typeof value.from === "string" ? value.from : "" };
+}
