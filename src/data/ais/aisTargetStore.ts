@@ -279,9 +279,20 @@ function withPosition(
   const t = time / 1000;
   const cls = position.cls ?? last?.cls ?? null;
   const target: Draft<AisTarget> = {
-    ...{ mmsi, lat, lon, t, source: "local", observedAt: time, uncertaintyMs, cls },
-    ...identityOf(identity),
+    mmsi,
+    lat,
+    lon,
+    t,
+    source: "local",
+    observedAt: time,
+    uncertaintyMs,
+    cls,
+    name: identity?.name ?? null,
+    callsign: identity?.callsign ?? null,
+    type: identity?.type ?? null,
+    dim: identity?.dim ?? null,
   };
+  if (identity) target.staticAt = identity.time;
   if (accurate !== undefined) target.accurate = accurate;
   const stands: { [K in MotionField]?: number } = {};
   for (const field of MOTION_FIELDS) {
