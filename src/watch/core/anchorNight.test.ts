@@ -64,6 +64,7 @@ describe.each(Object.keys(SOURCES))("a night at anchor, watched by %s", (name) =
     while (device.sirenM === undefined && clock.m < outsideM + 5000) clock.pass(10);
     expect(device.sirenM).toBeLessThanOrEqual(outsideM + 2600);
     expect(device.state?.drag).toMatchObject({ insideRing: false });
+    expect(device.out).toMatchObject({ alarm: { kind: "drag" }, sound: { tone: "siren" } });
   });
 
   it("lets them sleep when a position inside comes in between", () => {
