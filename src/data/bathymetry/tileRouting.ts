@@ -36,15 +36,17 @@ export const REFUSED_URL = "refused:";
 
 // Rows over a tile
 
-/** Whether the box holds the middle of a tile. */
-function holdsCentre([west, south, east, north]: Bbox, [w, s, e, n]: Bbox): boolean {
-  const lon = (w + e) / 2;
-  const lat = (s + n) / 2;
-  return west <= lon && lon < east && south <= lat && lat < north;
+// Both run over every row for every tile of a composed frame: indices are several times faster than destructuring.
+
+/** Whether the row's bounds hold the middle of a tile. */
+function holdsCentre(row: Bbox, tile: Bbox): boolean {
+  const lon = (tile[0] + tile[2]) / 2;
+  const lat = (tile[1] + tile[3]) / 2;
+  return row[0] <= lon && lon < row[2] && row[1] <= lat && lat < row[3];
 }
 
-function overlaps([west, south, east, north]: Bbox, [w, s, e, n]: Bbox): boolean {
-  return e > west && w < east && n > south && s < north;
+function overlaps(row: Bbox, tile: Bbox): boolean {
+  return tile[2] > row[0] && tile[0] < row[2] && tile[3] > row[1] && tile[1] < row[3];
 }
 
 /** The row that a tile belongs to: the first that holds its middle, else the first that overlaps it. */

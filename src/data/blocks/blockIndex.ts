@@ -8,6 +8,7 @@ import {
   type Cadence,
   type FileRef,
   type IndexFile,
+  type IndexTier,
   indexId,
   isCadence,
   parseArea,
@@ -78,9 +79,12 @@ export class BlockIndex {
   readonly #rootSources = new Map<string, ReadonlySet<string>>();
   readonly #files = new Map<string, IndexFile | ReleaseDoc>();
   readonly #cadences: readonly Cadence[];
+  /** The tiers whose files the root files hold or name. */
+  readonly #tiers: readonly IndexTier[];
 
   constructor(manifest: BlockManifest) {
     this.manifest = manifest;
+    this.#tiers = manifest.index.tiers.filter(({ z }) => z >= ROOT_Z);
     this.#cadences = Object.keys(manifest.index.root).filter(isCadence);
     for (const cadence of this.#cadences) {
       for (const [key, file] of Object.entries(manifest.index.root[cadence] ?? {})) {
@@ -147,7 +151,7 @@ export class BlockIndex {
   /** The cadence's world file, then the root file of the area or, once that is read, the files of deeper tiers. */
   #cadenceFilesFor(cadence: Cadence, { source, z, x, y }: IndexQuery): IndexFile[] {
     const files = this.#unread(cadence, [0, 0, 0]);
-    const tiers = this.manifest.index.tiers.filter((tier) => tier.extentFrom <= z && tier.z >= ROOT_Z);
+    const tiers = this.#tiers.filter(({ extentFrom }) => extentFrom <= z);
     if (tiers.length === 0) return files;
     const root = above([z, x, y], ROOT_Z);
     const rootKey = fileKey(cadence, root);
@@ -176,7 +180,7 @@ export class BlockIndex {
       if (!finest || band[0] > finest.band[0]) finest = block;
     }
     if (finest) return prefer && others ? prefer(others) : finest;
-    return this.filesFor(key).length > 0 ? "not yet" : "none";
+    return this.#cadences.some((cadence) => this.#cadenceFilesFor(cadence, key).length > 0) ? "not yet" : "none";
   }
 
   /** The known index files, not read yet, whose area meets the box. */
