@@ -1,0 +1,141 @@
+// What the desktop's main process asks of the shell that shows the page. Another shell can take this one's place.
+
+export interface Display {
+  readonly x: number;
+  readonly y: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+export interface WindowBounds extends Display {
+  readonly maximised?: boolean;
+}
+
+export interface WindowOptions {
+  readonly title: string;
+  /** Shown before the page's first paint. */
+  readonly background: string;
+  readonly bounds: WindowBounds;
+  readonly minWidth: number;
+  readonly minHeight: number;
+}
+
+export interface OriginRequest {
+  readonly method: string;
+  readonly url: string;
+  readonly headers: Readonly<Record<string, string>>;
+}
+
+/** A body is bytes, or a part of a file that the shell streams itself. */
+export interface OriginAnswer {
+  readonly status: number;
+  readonly headers: Readonly<Record<string, string>>;
+  readonly body: Uint8Array | { readonly file: string; readonly start: number; readonly end: number } | null;
+}
+
+export type AnswerOrigin = (request: OriginRequest) => Promise<OriginAnswer> | OriginAnswer;
+
+export interface Box {
+  readonly type: "warning" | "info" | "question" | "error";
+  readonly title: string;
+  readonly message: string;
+  readonly detail?: string;
+  readonly buttons: readonly string[];
+  /** The answer when nobody can be asked. */
+  readonly defaultId: number;
+  readonly cancelId?: number;
+}
+
+export interface NoteOptions {
+  readonly title: string;
+  readonly body: string;
+  readonly silent: boolean;
+  readonly urgency?: "normal" | "critical" | "low";
+}
+
+export interface Note {
+  close(): void;
+  on(event: "click" | "close", handler: () => void): void;
+}
+
+export interface ShellPort {
+  post(message: unknown, ports?: readonly ShellPort[]): void;
+  on(event: "message", handler: (message: unknown, ports: readonly ShellPort[]) => void): void;
+  on(event: "close", handler: () => void): void;
+  /** Messages are held back until then. */
+  start(): void;
+  close(): void;
+}
+
+export interface ServiceProcess {
+  post(message: unknown, ports?: readonly ShellPort[]): void;
+  on(event: "message", handler: (message: unknown) => void): void;
+  on(event: "output", handler: (text: string) => void): void;
+  on(event: "exit", handler: (code: number | null) => void): void;
+  kill(): void;
+}
+
+export interface UpdateFacility {
+  check(): Promise<void>;
+  download(): Promise<void>;
+  installAtQuit(on: boolean): void;
+  quitAndInstall(): void;
+  on(event: "available" | "downloaded", handler: (version: string) => void): void;
+  on(event: "error", handler: (error: Error) => void): void;
+}
+
+export interface DesktopShell {
+  readonly version: string;
+  readonly packaged: boolean;
+  readonly executable: string;
+  /** The system's own place for this user's data, readable by them alone. */
+  readonly userDataDir: string;
+  identity(name: string, appId: string): void;
+  /** Whether this is the only instance. `onSecond` hears of every later one. */
+  lockInstance(onSecond: () => void): Promise<boolean>;
+  start(switches: readonly string[]): Promise<void>;
+  serveOrigin(host: string, answer: AnswerOrigin): void;
+  /** Every other permission is denied. */
+  lockPermissions(granted: readonly string[]): void;
+  /** False when the system lends no such shortcut, or another program holds it. */
+  registerShortcut(keys: string, press: () => void): boolean;
+  releaseShortcuts(): void;
+  displays(): Promise<readonly Display[]>;
+  openWindow(options: WindowOptions): Promise<ShellWindow>;
+  /** Opens an http or https address in the user's own browser. */
+  openExternal(url: string): void;
+  /** The index of the button pressed. */
+  ask(box: Box): Promise<number>;
+  /** Nothing where the system shows no notifications. */
+  notify(note: NoteOptions): Note | null;
+  /** Keeps the computer awake until the answer is called. */
+  blockSleep(): () => void;
+  beep(): void;
+  forkService(script: string, name: string): ServiceProcess;
+  messageChannel(): [ShellPort, ShellPort];
+  /** Nothing in a build without an update feed and its key. */
+  readonly updates: UpdateFacility | null;
+  quit(): void;
+  exit(code: number): void;
+  on(event: "before-quit" | "windows-closed", handler: () => void): void;
+}
+
+export interface ShellWindow {
+  load(url: string): void;
+  /** Also revives a page that crashed. */
+  reload(): void;
+  show(): void;
+  minimise(): void;
+  maximise(): void;
+  bounds(): Promise<WindowBounds>;
+  keepAbove(on: boolean): void;
+  flash(on: boolean): void;
+  on(event: "loaded" | "gone" | "closed", handler: (why?: string) => void): void;
+  on(event: "unresponsive" | "responsive", handler: () => void): void;
+  /** Asked before the window closes: false keeps it open. */
+  onClosing(ask: () => Promise<boolean>): void;
+  /** A link that leads out of the page's own origin. */
+  onOutward(handler: (url: string) => void): void;
+  /** The page of that frame asks for a port to the background service. */
+  onPortRequest(handler: (frameUrl: string, port: ShellPort) => void): void;
+}
