@@ -29,6 +29,7 @@ const commands = {
   test: [["tsx", "scripts/test.ts"]],
   bench: [["tsx", "scripts/bench.ts"]],
   simulate: [["tsx", "test/simulation/simulate.ts"]],
+  data: [["tsx", "standin/data/main.ts"]],
 };
 
 const [name, ...rest] = process.argv.slice(2);

@@ -5,7 +5,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 
 const bin = (name: string) => join("node_modules", ".bin", name);
-const checked = spawnSync(process.execPath, ["scripts/run.mjs", "check"], { stdio: "inherit" }).status === 0;
+const command = (name: string) =>
+  spawnSync(process.execPath, ["scripts/run.mjs", name], { stdio: "inherit" }).status === 0;
+const checked = command("check");
+// Here and not within the time of the tests that read the data.
+const built = command("data");
 
 const folder = mkdtempSync(join(tmpdir(), "quillomarn-test-"));
 const report = join(folder, "report.json");
@@ -26,7 +30,8 @@ try {
   rmSync(folder, { recursive: true });
 }
 
-const whole = checked && tested.status === 0 && passed > 0;
+const whole = checked && built && tested.status === 0 && passed > 0;
 if (!checked) console.error("\nThe checks (types, lint, format) failed: see above.");
+if (!built) console.error("\nThe sample data could not be built: see above.");
 console.log(`\n${passed} passed, ${failed} failed`);
 process.exit(whole ? 0 : 1);

@@ -1,0 +1,195 @@
+// The imagined cruising area: one function gives its height everywhere, and one list names what lies in it. Depths,
+// land, coast, hazards and relief of the sample release are all cut from these two.
+import { type LatLon, metresPerDegLat, metresPerDegLon, tileBoundsAt } from "../../src/geo.ts";
+import { clamp } from "../../src/numbers.ts";
+
+/** The tile that holds all detail, far from any real land. */
+export const AREA_TILE = [9, 213, 180] as const;
+export const AREA_BOUNDS = tileBoundsAt(...AREA_TILE);
+
+export const CHART_DATUM = "LAT";
+/** The chart datum lies so far below mean water: as deep as the main tides together can fall. */
+export const DATUM_M = 2.26;
+/** The height above mean water of a depth below the chart datum. */
+export const heightOfDepth = (depthM: number): number => -(depthM + DATUM_M);
+export const depthOfHeight = (heightM: number): number => -(heightM + DATUM_M);
+
+export const SEA_BED_M = -45;
+const ROUGHNESS_M = 8;
+/** No slope is steeper, in metres a metre. */
+export const STEEPEST = 0.4;
+
+/** How something shapes the ground about it. */
+interface Ground {
+  readonly form: "island" | "bay" | "bank";
+  /** Half its width from west to east and from south to north: an island's to its shore, others' to the edge of the flat. */
+  readonly radiiM: readonly [east: number, north: number];
+  /** Of its top, or of the bay's floor, above mean water. */
+  readonly heightM: number;
+  /** How steeply a bank falls away, in metres a metre. */
+  readonly slope?: number;
+}
+
+export interface AreaObject extends LatLon {
+  readonly name: string;
+  readonly ground?: Ground;
+}
+
+const round = (radiusM: number): Ground["radiiM"] => [radiusM, radiusM];
+
+export const OBJECTS = {
+  hollinIsland: {
+    name: "Hollin Island",
+    lon: -29.965,
+    lat: 46.832,
+    ground: { form: "island", radiiM: [2250, 3500], heightM: 60 },
+  },
+  pellIsland: {
+    name: "Pell Island",
+    lon: -29.8,
+    lat: 46.76,
+    ground: { form: "island", radiiM: [1500, 1000], heightM: 35 },
+  },
+  skerrow: { name: "Skerrow", lon: -29.905, lat: 46.9, ground: { form: "island", radiiM: round(150), heightM: 12 } },
+  /** Sand, in the west shore of Hollin Island. */
+  westBay: {
+    name: "West Bay",
+    lon: -29.993,
+    lat: 46.83,
+    ground: { form: "bay", radiiM: round(900), heightM: heightOfDepth(8) },
+  },
+  /** In the south shore of Pell Island. */
+  southBay: {
+    name: "South Bay",
+    lon: -29.8,
+    lat: 46.748,
+    ground: { form: "bay", radiiM: round(600), heightM: heightOfDepth(5) },
+  },
+  theLedge: {
+    name: "The Ledge",
+    lon: -30.06,
+    lat: 46.77,
+    ground: { form: "bank", radiiM: round(120), heightM: heightOfDepth(2.1), slope: 0.15 },
+  },
+  middleGround: {
+    name: "Middle Ground",
+    lon: -29.88,
+    lat: 46.8,
+    ground: { form: "bank", radiiM: [400, 250], heightM: heightOfDepth(4.5), slope: 0.08 },
+  },
+  /** Awash at chart datum, in the mouth of West Bay. */
+  tarRock: {
+    name: "Tar Rock",
+    lon: -30.01,
+    lat: 46.8265,
+    ground: { form: "bank", radiiM: round(15), heightM: heightOfDepth(0), slope: 0.25 },
+  },
+  gullRocks: {
+    name: "Gull Rocks",
+    lon: -29.905,
+    lat: 46.893,
+    ground: { form: "bank", radiiM: [250, 100], heightM: heightOfDepth(-1.5), slope: 0.2 },
+  },
+  wreck: {
+    name: "Wreck of the Corrie",
+    lon: -29.95,
+    lat: 46.76,
+    ground: { form: "bank", radiiM: [40, 20], heightM: heightOfDepth(6), slope: 0.25 },
+  },
+  portMark: { name: "West Bay Port", lon: -30.012, lat: 46.8335 },
+  starboardMark: { name: "West Bay Starboard", lon: -30.012, lat: 46.8245 },
+  safeWaterMark: { name: "West Bay Fairway", lon: -30.08, lat: 46.83 },
+  /** South of the shoal, as such a mark tells boats to pass. */
+  ledgeMark: { name: "South Ledge", lon: -30.06, lat: 46.765 },
+} as const satisfies Record<string, AreaObject>;
+
+export type AreaObjects = Readonly<Record<string, AreaObject>>;
+
+/** The same area after a new survey, which found Middle Ground shoaler by a metre. */
+export const RESURVEYED: AreaObjects = {
+  ...OBJECTS,
+  middleGround: {
+    ...OBJECTS.middleGround,
+    ground: { ...OBJECTS.middleGround.ground, heightM: OBJECTS.middleGround.ground.heightM + 1 },
+  },
+};
+
+/** Metres above mean water; depths are negative. */
+export type HeightAt = (lon: number, lat: number) => number;
+
+const MIDDLE: LatLon = { lon: (AREA_BOUNDS[0] + AREA_BOUNDS[2]) / 2, lat: (AREA_BOUNDS[1] + AREA_BOUNDS[3]) / 2 };
+const M_PER_LON = metresPerDegLon(MIDDLE.lat);
+const M_PER_LAT = metresPerDegLat(MIDDLE.lat);
+const eastOf = (lon: number): number => (lon - MIDDLE.lon) * M_PER_LON;
+const northOf = (lat: number): number => (lat - MIDDLE.lat) * M_PER_LAT;
+/** From the middle: up to the first the sea bed is uneven, and from the second on it is flat. */
+const UNEVEN_M = 19_000;
+const FLAT_M = 26_000;
+
+/** From 0 at the first value to 1 at the second, without a corner. */
+function ease(from: number, to: number, value: number): number {
+  const t = clamp((value - from) / (to - from), 0, 1);
+  return t * t * (3 - 2 * t);
+}
+
+/** Between -1 and 1 and back in each whole step, much like a sine but quicker: a release takes millions of them. */
+function wave(t: number): number {
+  const x = t - Math.round(t);
+  return 8 * x * (1 - 2 * Math.abs(x));
+}
+
+function seaBed(x: number, y: number): number {
+  const uneven = 1 - ease(UNEVEN_M, FLAT_M, Math.max(Math.abs(x), Math.abs(y)));
+  if (uneven === 0) return SEA_BED_M;
+  const waves =
+    0.5 * wave(x / 6000 + y / 10700) + 0.3 * wave(x / 8200 - y / 4400 + 0.2) + 0.2 * wave(x / 13000 + y / 3100 + 0.3);
+  return SEA_BED_M + ROUGHNESS_M * uneven * waves;
+}
+
+/** Beyond its flat floor a bay meets the ground about it within this part of its radius. */
+const BAY_EDGE = 0.35;
+
+/** The ground at a distance from an object's middle, counted in its own radii, where it was `height` before. */
+function shaped({ form, heightM }: Ground, fallM: number, height: number, r: number): number {
+  if (form === "bay") return heightM + (height - heightM) * ease(1, 1 + BAY_EDGE, r);
+  if (form === "island") return Math.max(height, r < 1 ? heightM * (1 - r * r) : 2 * heightM * (1 - r));
+  return Math.max(height, r < 1 ? heightM : heightM - (r - 1) * fallM);
+}
+
+/** How far an object reaches, in its own radii. */
+function reachOf({ form, heightM }: Ground, fallM: number): number {
+  if (form === "bay") return 1 + BAY_EDGE;
+  const deepest = SEA_BED_M - ROUGHNESS_M;
+  return form === "island" ? 1 - deepest / (2 * heightM) : 1 + (heightM - deepest) / fallM;
+}
+
+export function heightsOf(objects: AreaObjects): HeightAt {
+  // Islands rise first, then bays are cut into them, then banks rise from both.
+  const shapes = (["island", "bay", "bank"] as const).flatMap((form) =>
+    Object.values(objects).flatMap(({ lon, lat, ground }) => {
+      if (ground?.form !== form) return [];
+      const [east, north] = ground.radiiM;
+      const fallM = Math.min(east, north) * (ground.slope ?? 0);
+      const reach = reachOf(ground, fallM);
+      return [{ ground, numbers: [eastOf(lon), northOf(lat), east, north, reach * east, reach * north, fallM] }];
+    }),
+  );
+  const grounds = shapes.map(({ ground }) => ground);
+  // Side by side, for a release asks for tens of millions of heights.
+  const numbers = Float64Array.from(shapes.flatMap((shape) => shape.numbers));
+  return (lon, lat) => {
+    const x = eastOf(lon);
+    const y = northOf(lat);
+    let height = seaBed(x, y);
+    for (let i = 0, at = 0; i < grounds.length; i += 1, at += 7) {
+      const dx = x - (numbers[at] as number);
+      const dy = y - (numbers[at + 1] as number);
+      if (Math.abs(dx) > (numbers[at + 4] as number) || Math.abs(dy) > (numbers[at + 5] as number)) continue;
+      const r = Math.sqrt((dx / (numbers[at + 2] as number)) ** 2 + (dy / (numbers[at + 3] as number)) ** 2);
+      height = shaped(grounds[i] as Ground, numbers[at + 6] as number, height, r);
+    }
+    return height;
+  };
+}
+
+export const heightAt: HeightAt = heightsOf(OBJECTS);

@@ -1,0 +1,154 @@
+// The depths of a release: the base layer, two surveys, and the official chart of West Bay.
+import { createHash } from "node:crypto";
+import type { TilePlace } from "../../src/data/blocks/tileKey.ts";
+import { areaHolds } from "../../src/data/geojson.ts";
+import { TILE } from "../../src/data/tiles/tileGrid.ts";
+import { type Bbox, tileBoundsAt } from "../../src/geo.ts";
+import { AREA_BOUNDS, AREA_TILE, DATUM_M, type HeightAt, SEA_BED_M } from "./area.ts";
+import { cutTiles, type HeightTile, NO_HEIGHT, plainTile, reduceInto } from "./depthTiles.ts";
+import { colour, encodePalette, plainRaster } from "./encoders/paletteEncoder.ts";
+import { encodeTerrain, NO_VALUE } from "./encoders/terrainEncoder.ts";
+import type { SourceTile, TileSource } from "./tileSource.ts";
+
+const ROOT = "bathymetry/v1";
+/** Centimetres that code 0 stands for. */
+const LOWEST_CM = -1_000_000;
+export const SURVEY_INTERVAL_M = 0.1;
+export const BASE_INTERVAL_M = 1;
+const SIGMA_CM = 50;
+
+export const BAY_TILE = [12, 1706, 1443] as const;
+export const SURVEYS = {
+  /** First, for a tile belongs to the first row that holds its middle. */
+  bay: { bounds: tileBoundsAt(...BAY_TILE), maxzoom: 14 },
+  area: { bounds: AREA_BOUNDS, maxzoom: 13 },
+} as const;
+
+export const OFFICIAL_BOUNDS: Bbox = [-30.02, 46.82, -29.98, 46.845];
+/** The chart's sheet: its box without the corners. */
+export const FOOTPRINT = {
+  type: "Polygon",
+  coordinates: [
+    [
+      [-30.02, 46.824],
+      [-30.014, 46.82],
+      [-29.986, 46.82],
+      [-29.98, 46.824],
+      [-29.98, 46.841],
+      [-29.986, 46.845],
+      [-30.014, 46.845],
+      [-30.02, 46.841],
+      [-30.02, 46.824],
+    ],
+  ],
+} as const;
+const OFFICIAL_MAXZOOM = 14;
+
+const codeOf = (heightCm: number, intervalM: number): number => Math.round((heightCm - LOWEST_CM) / (100 * intervalM));
+
+/** Encodes heights once: most tiles of a later release are those of the one before. */
+export class DepthEncoder {
+  readonly #encoded = new Map<string, Uint8Array>();
+
+  encode(tile: HeightTile, intervalM: number): Uint8Array {
+    const key = createHash("sha1").update(tile).update(`${intervalM}`).digest("hex");
+    let bytes = this.#encoded.get(key);
+    if (!bytes) {
+      const codes = tile.map((heightCm) => (heightCm === NO_HEIGHT ? NO_VALUE : codeOf(heightCm, intervalM)));
+      bytes = encodeTerrain(TILE, TILE, codes, true);
+      this.#encoded.set(key, bytes);
+    }
+    return bytes;
+  }
+}
+
+const sigmaCode = codeOf(SIGMA_CM, SURVEY_INTERVAL_M);
+const SIGMA_TILE = plainRaster(TILE, TILE, colour(sigmaCode >> 16, (sigmaCode >> 8) & 255, sigmaCode & 255));
+
+const water = (name: string, codec: TileSource["codec"], tiles: readonly SourceTile[]): TileSource => ({
+  key: `${ROOT}/${name}`,
+  cadence: "water",
+  codec,
+  type: "rgba",
+  tiles,
+});
+
+/** A survey's depths, and its uncertainty in as many tiles. */
+function withSigma(name: string, tiles: readonly SourceTile[]): TileSource[] {
+  return [
+    water(name, "terrain", tiles),
+    water(
+      `${name}-sigma`,
+      "u32",
+      tiles.map(({ place }) => ({ place, bytes: SIGMA_TILE })),
+    ),
+  ];
+}
+
+/** In the order base, bay, area, official chart. */
+export function depthSources(heightAt: HeightAt, encoder: DepthEncoder): TileSource[] {
+  const cut = (at: HeightAt, place: TilePlace, bounds: Bbox, deepest: number) => {
+    const tiles: { readonly place: TilePlace; readonly heights: HeightTile }[] = [];
+    const take = (of: TilePlace, heights: HeightTile) => tiles.push({ place: of, heights });
+    return { top: cutTiles({ heightAt: at, deepest, bounds, take }, place), tiles };
+  };
+  const encode = (place: TilePlace, heights: HeightTile, intervalM = SURVEY_INTERVAL_M): SourceTile => ({
+    place,
+    bytes: encoder.encode(heights, intervalM),
+  });
+  const { bay, area } = SURVEYS;
+  const areaCut = cut(heightAt, AREA_TILE, area.bounds, area.maxzoom);
+  const bayCut = cut(heightAt, BAY_TILE, bay.bounds, bay.maxzoom);
+  const officialAt: HeightAt = (lon, lat) =>
+    areaHolds(FOOTPRINT, lon, lat) ? heightAt(lon, lat) + DATUM_M : Number.NaN;
+  const official = cut(officialAt, AREA_TILE, OFFICIAL_BOUNDS, OFFICIAL_MAXZOOM).tiles;
+
+  return [
+    water(
+      "base",
+      "terrain",
+      baseTiles(areaCut.top).map(([place, heights]) => encode(place, heights, BASE_INTERVAL_M)),
+    ),
+    ...withSigma(
+      "survey/bay",
+      bayCut.tiles.map(({ place, heights }) => encode(place, heights)),
+    ),
+    ...withSigma(
+      "survey/area",
+      areaCut.tiles.map(({ place, heights }) => encode(place, heights)),
+    ),
+    ...withSigma(
+      "enc/bay",
+      official.map(({ place, heights }) => encode(place, heights)),
+    ),
+    water(
+      "enc/bay-cover",
+      "u32",
+      official.map(({ place, heights }) => ({ place, bytes: coverTile(heights) })),
+    ),
+  ];
+}
+
+/** The tiles above the area, the nearest first. About the area the sea bed is flat. */
+function baseTiles(area: HeightTile): [place: TilePlace, tile: HeightTile][] {
+  const tiles: [TilePlace, HeightTile][] = [];
+  let below: [TilePlace, HeightTile] = [AREA_TILE, area];
+  for (let z = AREA_TILE[0] - 1; z >= 0; z -= 1) {
+    const [[, x, y], heights] = below;
+    const tile = plainTile(100 * SEA_BED_M);
+    reduceInto(tile, heights, below[0]);
+    below = [[z, x >> 1, y >> 1], tile];
+    tiles.push(below);
+  }
+  return tiles;
+}
+
+/** Red is 1 where the chart has a depth. */
+function coverTile(heights: HeightTile): Uint8Array {
+  return encodePalette(
+    TILE,
+    TILE,
+    heights.map((height) => (height === NO_HEIGHT ? 0 : 1)),
+    [0, colour(1, 0, 0)],
+  );
+}

@@ -1,0 +1,100 @@
+// The documents of a release: where depths, features, names and tides stand, and what they are.
+import { BATHY_DOCS, OFFICIAL_DOC, REGISTRY_DOC } from "../../src/data/bathymetry/dataRoots.ts";
+import { FEATURES_DOC } from "../../src/data/features/featuresProduct.ts";
+import { tileBoundsAt } from "../../src/geo.ts";
+import { EOT20_DOC } from "../../src/tide/eot20.ts";
+import { NOAA_DOC, NOAA_FORMAT } from "../../src/tide/stations/stationTiles.ts";
+import { CHART_DATUM } from "./area.ts";
+import { FEATURE_SOURCES, FEATURES_TILE, FEATURES_ZOOM, PIECES_ZOOM } from "./charted.ts";
+import { BASE_INTERVAL_M, FOOTPRINT, OFFICIAL_BOUNDS, SURVEY_INTERVAL_M, SURVEYS } from "./depths.ts";
+import { TIDE_ZOOM } from "./tides.ts";
+import { archiveName, hashOf, type TileSource } from "./tileSource.ts";
+
+/** By their path under the data root. */
+export type Documents = ReadonlyMap<string, unknown>;
+
+export function documentsOf(sources: readonly TileSource[], built: string): Documents {
+  const footprint = `footprints/${hashOf(JSON.stringify(FOOTPRINT))}.json`;
+  return new Map<string, unknown>([
+    [`${BATHY_DOCS}/${footprint}`, FOOTPRINT],
+    ...depthDocuments(sources, footprint, built),
+    [
+      FEATURES_DOC,
+      { ...productDocument("features", { official: "fbin", osm: "fbin", land: "json" }, built), cuts: CUTS },
+    ],
+    ["names/v1/tiles.json", productDocument("names", { names: "json" }, built)],
+    [EOT20_DOC, { format: "quillomarn-eot20-tiles", schema: 1, block_zoom: TIDE_ZOOM }],
+    [NOAA_DOC, { format: NOAA_FORMAT, schema: 1, block_zoom: TIDE_ZOOM }],
+  ]);
+}
+
+const CUTS = { official: PIECES_ZOOM, osm: PIECES_ZOOM };
+
+function depthDocuments(sources: readonly TileSource[], footprint: string, built: string): [string, unknown][] {
+  const archive = (name: string): string => {
+    const source = sources.find(({ key }) => key === `${BATHY_DOCS}/${name}`);
+    if (!source) throw new Error(`no source ${name}`);
+    return `${archiveName(source)}`;
+  };
+  const template = (name: string) => `${archive(name)}/{z}/{x}/{y}.png`;
+  const layers = (name: string) => ({ depth: template(name), uncertainty: template(`${name}-sigma`) });
+  const survey = (id: keyof typeof SURVEYS) => ({
+    id,
+    source_type: "sdb",
+    ...SURVEYS[id],
+    complete: true,
+    built_at: built,
+  });
+  const registry = {
+    interval: SURVEY_INTERVAL_M,
+    minzoom: 0,
+    maxzoom: SURVEYS.bay.maxzoom,
+    // Those of rows without their own.
+    layers: layers("survey/area"),
+    global_base: {
+      maxzoom: FEATURES_ZOOM,
+      interval: BASE_INTERVAL_M,
+      layers: { depth: "base/{z}/{x}/{y}.png", uncertainty: "base-sigma/{z}/{x}/{y}.png" },
+      partial: true,
+      version: archive("base").slice("base-".length, -".pmtiles".length),
+    },
+    datum: "Mean water",
+    attribution: "Imagined survey",
+    regions: [{ ...survey("bay"), layers: layers("survey/bay") }, survey("area")],
+  };
+  const official = {
+    id: "enc-west-bay",
+    source_type: "enc",
+    name: "West Bay",
+    bounds: OFFICIAL_BOUNDS,
+    maxzoom: SURVEYS.bay.maxzoom,
+    interval: SURVEY_INTERVAL_M,
+    sounding_datum: CHART_DATUM,
+    datum_mode: "cd",
+    footprint,
+    complete: true,
+    built_at: built,
+    layers: { ...layers("enc/bay"), coverage: template("enc/bay-cover") },
+  };
+  return [
+    [`${BATHY_DOCS}/${REGISTRY_DOC}`, registry],
+    [`${BATHY_DOCS}/${OFFICIAL_DOC}`, { v: 1, regions: [official] }],
+  ];
+}
+
+/** A product that is published as tiles, each layer in its own form. */
+function productDocument(product: string, forms: Readonly<Record<string, string>>, built: string): object {
+  const each = <Value>(of: (layer: string, form: string) => Value) =>
+    Object.fromEntries(Object.entries(forms).map(([layer, form]) => [layer, of(layer, form)]));
+  const [, x, y] = FEATURES_TILE;
+  return {
+    maxzoom: FEATURES_ZOOM,
+    layers: each((layer, form) => `${product}/${layer}/{z}/{x}/{y}.${form}`),
+    tiles: each(() => [`${x}/${y}`]),
+    content: each((layer, form) => `c/${layer}/{z}/{x}/{y}.${form}`),
+    coverage: "regional",
+    regions: [{ bounds: tileBoundsAt(...FEATURES_TILE) }],
+    sources: FEATURE_SOURCES,
+    built,
+  };
+}

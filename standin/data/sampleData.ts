@@ -1,0 +1,93 @@
+// Both sample releases and the files beside them, built once and kept in the output folder for whoever needs them next.
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { dirname, join, sep } from "node:path";
+import { fileURLToPath } from "node:url";
+import { OBJECTS, RESURVEYED } from "./area.ts";
+import { DepthEncoder } from "./depths.ts";
+import { searchFiles } from "./places.ts";
+import { readBack } from "./readBack.ts";
+import { buildRelease, type Files, type ReleaseFacts } from "./release.ts";
+
+/** The second follows the first; its survey found Middle Ground shoaler by a metre. */
+export const RELEASES = {
+  first: { manifest: "manifest.json", version: "sample-1", built: "2026-01-10T00:00:00Z", objects: OBJECTS },
+  resurveyed: {
+    manifest: "manifest-resurveyed.json",
+    version: "sample-2",
+    built: "2026-02-10T00:00:00Z",
+    objects: RESURVEYED,
+  },
+} as const satisfies Record<string, ReleaseFacts>;
+export type ReleaseName = keyof typeof RELEASES;
+
+const root = fileURLToPath(new URL("../..", import.meta.url));
+const OUTPUT = join(root, "dist", "data");
+const HOUR_MS = 3_600_000;
+/** What the files are made from. */
+const MADE_FROM = ["standin/data", "src/data", "src/tide"];
+
+function filesIn(folder: string): string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name))
+    .sort();
+}
+
+/** Changes with whatever the data is made from. */
+function stamp(): string {
+  const hash = createHash("sha256");
+  const sources = MADE_FROM.flatMap((folder) => filesIn(join(root, folder))).filter(
+    (path) => !path.endsWith(".test.ts"),
+  );
+  for (const path of [...sources, join(root, "package-lock.json")]) hash.update(readFileSync(path));
+  return hash.digest("hex").slice(0, 12);
+}
+
+/** Throws when the product would refuse anything in it. */
+export function buildSampleData(): Files {
+  const encoder = new DepthEncoder();
+  const files: Files = searchFiles(RELEASES.first.built);
+  for (const release of Object.values(RELEASES)) {
+    const built = buildRelease(release, encoder);
+    readBack(built, `blocks/v1/${release.manifest}`);
+    for (const [path, bytes] of built) files.set(path, bytes);
+  }
+  return files;
+}
+
+/** The folder with the data, built if it is missing or outdated. */
+export function sampleDataFolder(): string {
+  const folder = join(OUTPUT, stamp());
+  if (existsSync(folder)) return folder;
+  // Several tests may build at once. Each writes a folder of its own, and the first to be done gives it its name.
+  const making = `${folder}.${process.pid}`;
+  for (const [path, bytes] of buildSampleData()) {
+    mkdirSync(dirname(join(making, path)), { recursive: true });
+    writeFileSync(join(making, path), bytes);
+  }
+  try {
+    renameSync(making, folder);
+  } catch (error) {
+    rmSync(making, { recursive: true });
+    if (!existsSync(folder)) throw error;
+  }
+  sweepOutput(folder);
+  return folder;
+}
+
+/** What earlier sources gave, and builds that were broken off. A young folder may still be in somebody's hands. */
+function sweepOutput(current: string): void {
+  for (const name of readdirSync(OUTPUT)) {
+    const folder = join(OUTPUT, name);
+    if (folder !== current && statSync(folder).mtimeMs < Date.now() - HOUR_MS)
+      rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+/** By path under the data root. */
+export function sampleData(): Files {
+  const folder = sampleDataFolder();
+  const paths = filesIn(folder).map((path) => path.slice(folder.length + 1));
+  return new Map(paths.map((path) => [path.replaceAll(sep, "/"), new Uint8Array(readFileSync(join(folder, path)))]));
+}
