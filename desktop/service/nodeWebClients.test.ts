@@ -1,0 +1,79 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { WebSocketServer } from "ws";
+import { nodeHttpClient, nodeSocketOpener } from "./nodeWebClients.ts";
+
+const server = createServer((request, response) => {
+  if (request.url === "/moved") response.writeHead(302, { location: "/echo" }).end();
+  else if (request.url === "/endless") {
+    const more = () => {
+      while (!response.destroyed && response.write(Buffer.alloc(65_536))) {}
+    };
+    response.on("drain", more);
+    more();
+  } else if (request.url === "/silent") response.writeHead(200).flushHeaders();
+  else {
+    response.statusCode = 201;
+    request.pipe(response);
+  }
+});
+const sockets = new WebSocketServer({ server });
+sockets.on("connection", (socket) => socket.on("message", (data, isBinary) => socket.send(data, { binary: isBinary })));
+let address = "";
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  address = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+});
+afterAll(() => {
+  for (const socket of sockets.clients) socket.terminate();
+  server.closeAllConnections();
+  server.close();
+});
+
+const exchange = (path: string, timeoutMs = 5000) =>
+  nodeHttpClient({
+    url: `http://${address}${path}`,
+    method: "POST",
+    headers: {},
+    body: "héllo",
+    timeoutMs,
+    maxBytes: 10,
+  });
+
+test("an exchange answers the body, counts a long one and ends an endless or silent one", async () => {
+  const { status, body, bytes } = await exchange("/echo");
+  expect([status, new TextDecoder().decode(body), bytes]).toEqual([201, "héllo", 6]);
+  await expect(exchange("/moved")).rejects.toThrow("redirect");
+  for (const path of ["/endless", "/silent"]) await expect(exchange(path, 300)).rejects.toThrow("timeout");
+  const free = createServer().listen(0, "127.0.0.1");
+  await once(free, "listening");
+  const { port } = free.address() as AddressInfo;
+  free.close();
+  const nobody = { url: `http://127.0.0.1:${port}/`, headers: {}, timeoutMs: 1000, maxBytes: 10 };
+  await expect(nodeHttpClient(nobody)).rejects.toThrow("ECONNREFUSED");
+});
+
+test("a socket carries text and bytes both ways, and one that cannot open closes", async () => {
+  const heard: unknown[] = [];
+  await new Promise<void>((closed) => {
+    const line = nodeSocketOpener(`ws://${address}`, {
+      open: () => {
+        line.send("é".repeat(70_000));
+        line.send(Uint8Array.of(1, 2, 255));
+      },
+      message: (data) => {
+        heard.push(typeof data === "string" ? data.length : [...data]);
+        if (heard.length === 2) line.close();
+      },
+      closed,
+    });
+  });
+  expect(heard).toEqual([70_000, [1, 2, 255]]);
+  await new Promise<void>((closed) => {
+    nodeSocketOpener("ws://127.0.0.1:1", { open: () => {}, message: () => {}, closed });
+  });
+  expect(() => nodeSocketOpener("http//no", { open: () => {}, message: () => {}, closed: () => {} })).toThrow();
+});

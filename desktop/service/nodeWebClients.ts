@@ -1,0 +1,34 @@
+// The background service's HTTP and WebSocket clients.
+import { WebSocket } from "ws";
+import { type HttpClient, readBody, type SocketOpener } from "../../src/native/web/webRequestPerformer.ts";
+
+/** Far above what the core takes, so that it hears of a message that is too large; the end of an endless one. */
+const WIRE_MAX_BYTES = 16 * 1024 * 1024;
+
+/** Node's own client has no cache. */
+export const nodeHttpClient: HttpClient = async ({ url, timeoutMs, maxBytes, ...request }) => {
+  try {
+    const signal = AbortSignal.timeout(timeoutMs);
+    const response = await fetch(url, { ...request, signal, redirect: "error" });
+    return { status: response.status, ...(await readBody(response.body?.getReader(), maxBytes)) };
+  } catch (error) {
+    // What went wrong stands in the cause of a bare "fetch failed".
+    throw error instanceof TypeError && error.cause instanceof Error ? error.cause : error;
+  }
+};
+
+export const nodeSocketOpener: SocketOpener = (url, events) => {
+  const socket = new WebSocket(url, { maxPayload: WIRE_MAX_BYTES });
+  socket.on("open", events.open);
+  socket.on("message", (data, isBinary) => {
+    const bytes = data instanceof ArrayBuffer ? new Uint8Array(data) : Array.isArray(data) ? Buffer.concat(data) : data;
+    events.message(isBinary ? bytes : Buffer.from(bytes).toString());
+  });
+  socket.on("close", events.closed);
+  // Its close follows, also when it never opened.
+  socket.on("error", () => {});
+  return {
+    send: (data) => socket.send(data),
+    close: () => socket.close(),
+  };
+};
