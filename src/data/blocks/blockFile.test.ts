@@ -1,8 +1,8 @@
 import { PMTiles, zxyToTileId } from "pmtiles";
 import { describe, expect, test } from "vitest";
+import { encodeTerrain } from "../../../standin/data/encoders/terrainEncoder.ts";
 import { damagedBytes } from "../../../test/made/damagedBytes.ts";
 import { madeArchive, madeEnvelope } from "../../../test/made/madeBlock.ts";
-import { madeTerrain } from "../../../test/made/madeRasters.ts";
 import { SeededRandom } from "../../../test/made/seededRandom.ts";
 import { BlockCorrupt, BlockUnsupported } from "./blockErrors.ts";
 import { archiveTileId, decodeBlock, readDirectory, readEnvelope } from "./blockFile.ts";
@@ -21,7 +21,7 @@ const META = {
   ],
 };
 const WORDS = Uint8Array.from([1, 2, 3]);
-const terrain = madeTerrain(2, 2, [5, 6, 7, 70_000]);
+const terrain = Uint8Array.from(encodeTerrain(2, 2, [5, 6, 7, 70_000]));
 const both = madeEnvelope([
   [0, terrain],
   [1, WORDS],

@@ -1,6 +1,8 @@
 import { describe, expect, test } from "vitest";
+import { encodePalette } from "../../../standin/data/encoders/paletteEncoder.ts";
+import { encodeTerrain, NO_VALUE } from "../../../standin/data/encoders/terrainEncoder.ts";
+import { varint } from "../../../standin/data/encoders/varint.ts";
 import { damagedBytes } from "../../../test/made/damagedBytes.ts";
-import { madePalette, madeTerrain, varint } from "../../../test/made/madeRasters.ts";
 import { SeededRandom } from "../../../test/made/seededRandom.ts";
 import { BlockCorrupt } from "./blockErrors.ts";
 import { decodePayload, rasterSize } from "./rasterPayload.ts";
@@ -9,15 +11,15 @@ import { magnitudeContext, medPredictor, planarPredictor, terrainPayloadParts } 
 const random = new SeededRandom(6);
 const slope = Array.from({ length: 64 * 48 }, (_, i) => 95_000 + (i % 64) * 7 - Math.floor(i / 64) * 11);
 const rough = slope.map((value) => value + random.whole(-300, 300));
-const holed = rough.map((value, i) => (i % 64 > 20 && i % 5 < 3 ? null : value));
+const holed = rough.map((value, i) => (i % 64 > 20 && i % 5 < 3 ? NO_VALUE : value));
 const wild = Array.from({ length: 64 * 48 }, () => random.whole(0, 2 ** 24 - 1));
 
-/** A texel's value, or nothing where it is transparent. */
-function valuesOf(rgba: Uint8Array): (number | null)[] {
+/** The texels' values. */
+function valuesOf(rgba: Uint8Array): number[] {
   const texels = new DataView(rgba.buffer, rgba.byteOffset, rgba.length);
   return Array.from({ length: rgba.length / 4 }, (_, i) => {
     const texel = texels.getUint32(4 * i);
-    return texel === 0 ? null : (texel & 255) === 255 ? texel >>> 8 : Number.NaN;
+    return texel === 0 ? NO_VALUE : (texel & 255) === 255 ? texel >>> 8 : Number.NaN;
   });
 }
 
@@ -30,13 +32,13 @@ describe("terrain", () => {
     ["a bed with holes foretold by its plane", holed, true],
     ["the widest differences", wild, false],
   ])("%s comes back exactly", (_, cells, planar) => {
-    const { width, height, rgba } = decodePayload("terrain", madeTerrain(64, 48, cells, planar));
+    const { width, height, rgba } = decodePayload("terrain", encodeTerrain(64, 48, cells, planar));
     expect([width, height]).toEqual([64, 48]);
     expect(valuesOf(rgba)).toEqual(cells);
   });
 
   test("rows in slices give the same as all at once", () => {
-    const payload = madeTerrain(64, 48, holed);
+    const payload = encodeTerrain(64, 48, holed);
     const parts = terrainPayloadParts(payload);
     expect([parts.rows(20), parts.rows(20), parts.rows(20)]).toEqual([false, false, true]);
     expect(parts.rgba()).toEqual(decodePayload("terrain", payload).rgba);
@@ -64,7 +66,7 @@ describe("terrain", () => {
   });
 
   test("only a flush of four bytes may be missing", () => {
-    const payload = madeTerrain(64, 48, wild);
+    const payload = encodeTerrain(64, 48, wild);
     expect(valuesOf(decodePayload("terrain", payload.slice(0, -1)).rgba)).toHaveLength(64 * 48);
     expect(() => decodePayload("terrain", payload.slice(0, -9))).toThrow(/terrain (payload short|value)/);
   });
@@ -76,7 +78,7 @@ describe("palette", () => {
 
   test.each([1, 2, 256, 300])("a raster of %i colours comes back exactly", (colours) => {
     const drawn = cells(colours);
-    const payload = madePalette(40, 30, drawn, palette.slice(0, colours));
+    const payload = encodePalette(40, 30, drawn, palette.slice(0, colours));
     const { rgba } = decodePayload("u32", payload);
     const view = new DataView(rgba.buffer);
     expect(drawn.map((_, i) => view.getUint32(4 * i, true))).toEqual(drawn.map((cell) => palette[cell]));
@@ -101,10 +103,10 @@ test.each([
 
 test("a damaged payload is refused or gives a raster of its size, and nothing else", () => {
   const payloads = [
-    ["terrain", madeTerrain(64, 48, holed)],
+    ["terrain", encodeTerrain(64, 48, holed)],
     [
       "u32",
-      madePalette(
+      encodePalette(
         40,
         30,
         Array.from({ length: 1200 }, (_, i) => (i * 7) % 300),

@@ -1,7 +1,7 @@
 // A depth tile from its payload to texels, beside the same texels deflated.
 import { deflateSync, inflateSync } from "fflate";
 import { bench, describe } from "vitest";
-import { madeTerrain } from "../../../test/made/madeRasters.ts";
+import { encodeTerrain } from "../../../standin/data/encoders/terrainEncoder.ts";
 import { SeededRandom } from "../../../test/made/seededRandom.ts";
 import { terrainPayloadParts, terrainPixels } from "./terrainPayload.ts";
 
@@ -11,7 +11,7 @@ const bed = Array.from({ length: 65_536 }, (_, i) => {
   const [x, y] = [i % 256, i >> 8];
   return Math.round(95_500 + 80 * Math.sin(x / 40) * Math.cos(y / 33) + random.between(-5, 5));
 });
-const payload = madeTerrain(256, 256, bed);
+const payload = encodeTerrain(256, 256, bed);
 const deflated = deflateSync(terrainPixels(payload).rgba);
 
 describe(`a tile of 256 × 256 depths, ${payload.length} bytes`, () => {

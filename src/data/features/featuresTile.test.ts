@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { encodeFeatures } from "../../../standin/data/encoders/featuresEncoder.ts";
 import { damagedBytes } from "../../../test/made/damagedBytes.ts";
-import { madeFeatures } from "../../../test/made/madeFeatures.ts";
 import { utf8 } from "../../watch/crew/bytes.ts";
 import { FetchFailed } from "../blocks/fetchFailed.ts";
 import type { Geometry } from "../geojson.ts";
@@ -30,7 +30,7 @@ const TILE: readonly Feature[] = [
   feature({ type: "Polygon", coordinates: [ring, ring] }),
   feature({ type: "MultiPolygon", coordinates: [[ring], [ring]] }),
 ];
-const bytes = madeFeatures(TILE);
+const bytes = encodeFeatures(TILE);
 const nest = (depth: number): unknown => (depth === 0 ? null : [nest(depth - 1)]);
 const head = [81, 77, 70, 1];
 
@@ -38,13 +38,13 @@ test("features come back as they were", () => {
   expect(decodeFeatures(bytes)).toEqual(TILE);
   expect(decodeFeatures(Uint8Array.from([...head, 0, 0]))).toEqual([]);
   const deepest = feature({ type: "Point", coordinates: [0, 0] }, { deep: nest(16) });
-  expect(decodeFeatures(madeFeatures([deepest]))).toEqual([deepest]);
+  expect(decodeFeatures(encodeFeatures([deepest]))).toEqual([deepest]);
 });
 
 test("a property may have any name, and none changes the object", () => {
   const named = JSON.parse('{"cls":"rock","src":"osm","__proto__":{"vais":1},"constructor":2}');
   const [read] = decodeFeatures(
-    madeFeatures([{ ...feature({ type: "Point", coordinates: [0, 0] }), properties: named }]),
+    encodeFeatures([{ ...feature({ type: "Point", coordinates: [0, 0] }), properties: named }]),
   );
   expect(Object.keys(read?.properties ?? {})).toEqual(["cls", "src", "__proto__", "constructor"]);
   expect(read?.properties.vais).toBeUndefined();
@@ -63,7 +63,7 @@ test.each([
   ["value tag not known", [...head, 1, 1, 65, 1, 0, 0, 0, 0, 1, 0, 9]],
   [
     "properties nest too deep",
-    [...madeFeatures([feature({ type: "Point", coordinates: [0, 0] }, { deep: nest(17) })])],
+    [...encodeFeatures([feature({ type: "Point", coordinates: [0, 0] }, { deep: nest(17) })])],
   ],
   ["text is not UTF-8", [...head, 1, 1, 200, 0]],
   ["text is not UTF-8", [...head, 1, 3, 237, 160, 128, 0]],
