@@ -1,6 +1,8 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { WebSocketServer } from "ws";
 import { nodeHttpClient, nodeSocketOpener } from "./nodeWebClients.ts";
@@ -33,6 +35,10 @@ afterAll(() => {
   server.close();
 });
 
+/** A time limit must not hang on an object that nobody else holds. */
+setFlagsFromString("--expose-gc");
+const collectGarbage: () => void = runInNewContext("gc");
+
 const exchange = (path: string, timeoutMs = 5000) =>
   nodeHttpClient({
     url: `http://${address}${path}`,
@@ -47,7 +53,9 @@ test("an exchange answers the body, counts a long one and ends an endless or sil
   const { status, body, bytes } = await exchange("/echo");
   expect([status, new TextDecoder().decode(body), bytes]).toEqual([201, "héllo", 6]);
   await expect(exchange("/moved")).rejects.toThrow("redirect");
+  const sweeper = setInterval(collectGarbage, 50);
   for (const path of ["/endless", "/silent"]) await expect(exchange(path, 300)).rejects.toThrow("timeout");
+  clearInterval(sweeper);
   const free = createServer().listen(0, "127.0.0.1");
   await once(free, "listening");
   const { port } = free.address() as AddressInfo;

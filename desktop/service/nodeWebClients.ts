@@ -1,4 +1,5 @@
 // The background service's HTTP and WebSocket clients.
+import type { ReadableStreamDefaultReader } from "node:stream/web";
 import { WebSocket } from "ws";
 import { type HttpClient, readBody, type SocketOpener } from "../../src/native/web/webRequestPerformer.ts";
 
@@ -7,13 +8,25 @@ const WIRE_MAX_BYTES = 16 * 1024 * 1024;
 
 /** Node's own client has no cache. */
 export const nodeHttpClient: HttpClient = async ({ url, timeoutMs, maxBytes, ...request }) => {
+  const late = new AbortController();
+  const { signal } = late;
+  let reader: ReadableStreamDefaultReader<Uint8Array> | undefined;
+  const timer = setTimeout(() => {
+    late.abort(new Error("timeout"));
+    // Once the head has come, the client may have forgotten the signal.
+    reader?.cancel().catch(() => {});
+  }, timeoutMs);
   try {
-    const signal = AbortSignal.timeout(timeoutMs);
     const response = await fetch(url, { ...request, signal, redirect: "error" });
-    return { status: response.status, ...(await readBody(response.body?.getReader(), maxBytes)) };
+    reader = response.body?.getReader();
+    const body = await readBody(reader, maxBytes);
+    signal.throwIfAborted();
+    return { status: response.status, ...body };
   } catch (error) {
     // What went wrong stands in the cause of a bare "fetch failed".
     throw error instanceof TypeError && error.cause instanceof Error ? error.cause : error;
+  } finally {
+    clearTimeout(timer);
   }
 };
 
