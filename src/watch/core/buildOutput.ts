@@ -31,7 +31,7 @@ export function buildOutput(parts: CoreParts, step: StepFrame, core: CoreState, 
     log: [...step.logs, ...(evaluation?.logs ?? []), ...parts.anchor.logRows()],
     persist: takePersist(parts, core),
     wakeAt: wakeAt(parts, step, core),
-    ...((parts.release?.bulk || parts.depthWindow?.bulk) && { bulk: true }),
+    ...((parts.release.bulk || parts.depthWindow?.bulk) && { bulk: true }),
   };
 }
 

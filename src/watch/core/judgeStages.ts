@@ -3,11 +3,12 @@
 import { crewDeviceNames } from "../../deviceNames.ts";
 import { t } from "../../i18n/index.ts";
 import { sourceKey } from "../anchor/anchorSource.ts";
+import type { HazardWindow } from "../hazardRead/coreHazards.ts";
 import type { CoreInput } from "../input.ts";
 import { isLow, parseBattery } from "../power/battery.ts";
 import { type BatteryDevice, batteryNeeds } from "../power/lowBattery.ts";
 import { commandOf, debugCrew } from "./inputFacts.ts";
-import type { CrewDocument, CrewRules, HazardWindow } from "./partContracts.ts";
+import type { CrewDocument, CrewRules } from "./partContracts.ts";
 import { always, clocked, type Stage } from "./stage.ts";
 import type { StepFrame } from "./stepFrame.ts";
 
@@ -89,7 +90,7 @@ export const judgeStages = {
   }),
 
   hazards: clocked(
-    ["hazards"],
+    [],
     ({ hazards, alarms }, { coreInput, hazardBasis }, _, c) => {
       const fix = alarms.hazardNotices ? hazardBasis?.fix : null;
       const speedMps = hazardBasis?.motion.speedMps ?? null;
@@ -99,7 +100,7 @@ export const judgeStages = {
   ),
 
   /** Every reader of the release has said by now what it needs. */
-  releaseSend: clocked(["release"], ({ release }, _step, _core, c) => {
+  releaseSend: clocked([], ({ release }, _step, _core, c) => {
     release.send(c);
   }),
 
@@ -107,7 +108,7 @@ export const judgeStages = {
     const { hazardBasis, requests, logs } = step;
     if (hazardBasis === null) return;
     const enabled = alarms.hazardNotices && hazardBasis.fix !== null;
-    hazardWatch.window({ ...(hazards?.window ?? NO_HAZARDS), enabled });
+    hazardWatch.window({ ...(hazards.window ?? NO_HAZARDS), enabled });
     hazardWatch.step(c, hazardBasis, { hullM: anchor.hull }, requests, logs);
     step.hazardView = hazardWatch.view();
   }),

@@ -2,6 +2,7 @@
 import { useCoreLang, useVoiceLang } from "../../i18n/coreLangs.ts";
 import { asText, isRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
+import { BULK_SLICE_BYTES } from "../coreBlocks/releaseRead.ts";
 import type { CoreInput, HostPower } from "../input.ts";
 import { batteryCharging, batteryFact } from "../power/battery.ts";
 import type { CoreLogRow } from "../request.ts";
@@ -10,15 +11,13 @@ import { guarded } from "./guarded.ts";
 import { commandOf, hostLog, inputKind } from "./inputFacts.ts";
 import { always, clocked, type Stage } from "./stage.ts";
 
-/** What a wake for bulk work may read of the blocks on this device; every other step leaves them alone. */
-const BULK_SLICE_BYTES = 48 * 1024;
-
 const RUNNING_KEY = "service.running";
 
 const IGNORED_INPUT = { kind: "ignored-input" };
 
 export const ownStages = {
-  budget: always(["release"], ({ release }, { input }) => {
+  /** Every step but a wake for bulk work leaves the blocks that came alone. */
+  budget: always([], ({ release }, { input }) => {
     release.budget = input.kind === "wake" && input.bulk === true ? BULK_SLICE_BYTES : 0;
   }),
 

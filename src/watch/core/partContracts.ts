@@ -10,9 +10,10 @@ import type { AlarmTide } from "../alarms/alarmHub.ts";
 import type { AlarmSources } from "../alarms/crewFeeds.ts";
 import type { SharedAnchor } from "../anchor/sharedAnchor.ts";
 import type { WatchSpan } from "../anchor/watchSpans.ts";
-import type { CoreHost, CrewStepContext, IoContext, StepClock } from "../context.ts";
+import type { CoreHost, CrewStepContext, PartContext, StepClock } from "../context.ts";
 import type { DocCell } from "../crew/document/cell.ts";
 import type { DepthFeed, HazardBasis } from "../depth/depthFeed.ts";
+import type { HazardWindow } from "../hazardRead/coreHazards.ts";
 import type { CoreCommand, CoreInput, HostPower } from "../input.ts";
 import type { BatteryFact } from "../power/battery.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
@@ -20,9 +21,6 @@ import type { SwingDocumentMember } from "../swing/coreSwing.ts";
 import type { SwingGrid } from "../swing/swingGrids.ts";
 import type { TrackAboard, TrackDocument } from "../track.ts";
 import type { CallsSection, CrewSection } from "../watchState.ts";
-
-/** The clock, the store, requests and log rows of a step that has both times. */
-export type PartContext = IoContext & StepClock;
 
 // ---- the crew's records, as far as the core itself reads them
 
@@ -154,32 +152,6 @@ export interface CrewRules {
 }
 
 // ---- chart data about the boat
-
-export interface ReleaseReadPart {
-  /** Bytes of block data that this step may take. */
-  budget: number;
-  readonly bulk: boolean;
-  step(context: PartContext, input: CoreInput): void;
-  send(context: PartContext): void;
-}
-
-export interface LandMapPart {
-  /** Changes whenever what the map holds changes. */
-  readonly version: number;
-  step(context: PartContext, input: CoreInput, focus: readonly LatLon[]): void;
-  ground(lat: number, lon: number, marginM: number): "land" | "water" | "coast" | null;
-  coarse(lat: number, lon: number, radiusM: number): boolean;
-}
-
-export interface HazardWindow {
-  readonly hazards: readonly unknown[];
-  readonly complete: boolean;
-}
-
-export interface HazardReadPart {
-  readonly window: HazardWindow | null;
-  step(context: PartContext, input: CoreInput, boat: (LatLon & { readonly speedMps: number | null }) | null): void;
-}
 
 export interface DepthWindowPart {
   /** The saved areas' blocks that the core asks its page for: a new object when they change. */

@@ -7,7 +7,10 @@ import { Speech } from "../alarms/depthCallouts.ts";
 import { AnchorAlarm } from "../anchor/anchorWatch.ts";
 import { Barometer } from "../barometer.ts";
 import type { CoreHost } from "../context.ts";
+import { ReleaseRead } from "../coreBlocks/releaseRead.ts";
+import { CoreHazards } from "../hazardRead/coreHazards.ts";
 import { InstrumentSource } from "../instrumentSource.ts";
+import { LandMap } from "../land/landMap.ts";
 import { PositionSource } from "../positionSource.ts";
 import { LowBattery } from "../power/lowBattery.ts";
 import { CoreSwing } from "../swing/coreSwing.ts";
@@ -19,14 +22,11 @@ import type {
   CrewView,
   DepthWindowPart,
   FollowNoticesPart,
-  HazardReadPart,
   HazardWatchPart,
-  LandMapPart,
   LogUploadPart,
   MakeCrewLink,
   NotifyRulePart,
   PostsNearbyPart,
-  ReleaseReadPart,
   SocialRules,
   TidePart,
   WeatherPart,
@@ -35,7 +35,7 @@ import type {
 /** Null: this core lacks the part. Its stages are passed over and its sections stay out of the state. */
 export interface CoreParts {
   readonly clock: ObservationClock;
-  readonly release: ReleaseReadPart | null;
+  readonly release: ReleaseRead;
   readonly barometer: Barometer;
   readonly alarmTest: AlarmTest;
   readonly hazardWatch: HazardWatchPart | null;
@@ -48,9 +48,9 @@ export interface CoreParts {
   readonly instruments: InstrumentSource<CrewView>;
   readonly position: PositionSource;
   readonly anchor: AnchorAlarm;
-  readonly land: LandMapPart | null;
+  readonly land: LandMap;
   readonly tide: TidePart | null;
-  readonly hazards: HazardReadPart | null;
+  readonly hazards: CoreHazards;
   readonly depthWindow: DepthWindowPart | null;
   readonly speech: Speech;
   readonly alarms: Alarms;
@@ -67,9 +67,10 @@ export interface CoreParts {
 export function makeParts(saved: JsonRecord, host: CoreHost): CoreParts {
   const clock = new ObservationClock();
   const anchor = new AnchorAlarm(saved.anchor);
+  const release = new ReleaseRead();
   return {
     clock,
-    release: null,
+    release,
     barometer: new Barometer(),
     alarmTest: new AlarmTest(),
     hazardWatch: null,
@@ -82,9 +83,9 @@ export function makeParts(saved: JsonRecord, host: CoreHost): CoreParts {
     instruments: new InstrumentSource(clock, saved.instruments),
     position: new PositionSource(saved.position),
     anchor,
-    land: null,
+    land: new LandMap(release),
     tide: null,
-    hazards: null,
+    hazards: new CoreHazards(release, host),
     depthWindow: null,
     speech: new Speech(clock, host),
     alarms: new Alarms(saved.alarms, anchor.alarmOn),

@@ -32,11 +32,11 @@ export const positionStages = {
   }),
 
   land: clocked(
-    ["release"],
+    [],
     ({ release, land, position }, { coreInput, crewView }, _, c) => {
       release.step(c, coreInput);
       const own = gpsFix(coreInput) ?? position.ownFix;
-      land?.step(c, coreInput, landFocus(own, crewView, position.aboard.view.boat));
+      land.step(c, coreInput, landFocus(own, crewView, position.aboard.view.boat));
     },
     { kind: "land-error" },
   ),

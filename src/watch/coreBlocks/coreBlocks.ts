@@ -38,6 +38,7 @@ const READS_CHART = typeof __QM_NO_CHART__ === "undefined" || !__QM_NO_CHART__;
 
 /** While blocks are taken in pieces, the held set is written once for so many. */
 const HELD_BATCH = 8;
+const LOOK_AGAIN_MS = 5_000;
 
 export class CoreBlocks implements BlockReader, ReleaseUse {
   focus: LatLon | null = null;
@@ -57,6 +58,7 @@ export class CoreBlocks implements BlockReader, ReleaseUse {
   readonly #queue: ReadQueue;
   /** The intake's count when the held set was last written. */
   #takenAtWrite = 0;
+  #lookedM = Number.NEGATIVE_INFINITY;
 
   /** With a manifest's address in place of the shared read, the use reads the manifest itself. */
   constructor(use: BlockUse, release: ReleaseRead | string = CORE_MANIFEST_URL, kv?: KeyValueStore) {
@@ -86,13 +88,20 @@ export class CoreBlocks implements BlockReader, ReleaseUse {
 
   step(context: PartContext, input: CoreInput): void {
     this.#at(context);
-    this.#followed.refresh();
-    this.#held.refresh();
-    this.#areas.refresh();
+    this.#lookAgain(context.m);
     if (this.#isLone) this.#release.step(context, input);
     if (input.kind === "fetched") this.#fetched(context, input);
     if (input.kind === "net" && input.online === true) this.#waits.clear();
     if (input.kind === "command" && input.cmd) this.#command(context, input.cmd);
+  }
+
+  /** A store that held nothing may have been filled since. Every step would be too often for a slow one. */
+  #lookAgain(m: number): void {
+    if (m - this.#lookedM < LOOK_AGAIN_MS) return;
+    this.#lookedM = m;
+    this.#followed.refresh();
+    this.#held.refresh();
+    this.#areas.refresh();
   }
 
   #at(context: PartContext): void {

@@ -20,7 +20,7 @@ export interface UnkeptBlock {
 }
 
 /** Puts an item last, and lets the first ones go beyond the limit. */
-export function keepRecent<Item>(map: Map<string, Item>, key: string, item: Item, limit = MEMORY_RECORDS): void {
+export function keepRecent<Key, Item>(map: Map<Key, Item>, key: Key, item: Item, limit = MEMORY_RECORDS): void {
   map.delete(key);
   map.set(key, item);
   for (const oldest of map.keys()) {
