@@ -86,8 +86,7 @@ export function buildRelease({ manifest: name, version, built, objects }: Releas
     ...tideSources(heightAt),
   ];
   const files: Files = new Map();
-  // Plain arrays, for a slice of a Node buffer is no copy.
-  const put = (path: string, bytes: Uint8Array) => files.set(`${ROOT}/${path}`, new Uint8Array(bytes));
+  const put = (path: string, bytes: Uint8Array) => files.set(`${ROOT}/${path}`, bytes);
   const blocks = BANDS.flatMap((each) => blocksOf(each, sources));
   for (const block of blocks) put(block.path, block.bytes);
   const manifest = {

@@ -3,6 +3,7 @@ import { archiveTileId, ENVELOPE_MAGIC, ENVELOPE_VERSION } from "../../../src/da
 import type { TilePlace } from "../../../src/data/blocks/tileKey.ts";
 import { tileBoundsAt } from "../../../src/geo.ts";
 import { utf8 } from "../../../src/watch/crew/bytes.ts";
+import { joined } from "./joined.ts";
 import { varint } from "./varint.ts";
 
 const HEADER_BYTES = 127;
@@ -15,7 +16,7 @@ const DEGREE = 1e7;
 export function envelope(payloads: ReadonlyMap<number, Uint8Array>): Uint8Array {
   const table = [...payloads].flatMap(([index, { length }]) => [...varint(index), ...varint(length)]);
   const head = [...ENVELOPE_MAGIC, ENVELOPE_VERSION, ...varint(payloads.size), ...table];
-  return Buffer.concat([Uint8Array.from(head), ...payloads.values()]);
+  return joined(head, ...payloads.values());
 }
 
 export interface ArchiveTile {
@@ -48,7 +49,7 @@ export function writeArchive(
 ): Uint8Array {
   const entries = tiles.map(({ place, data }): Entry => ({ id: archiveTileId(...place), data }));
   entries.sort((a, b) => a.id - b.id);
-  const data = Buffer.concat(entries.map((entry) => entry.data));
+  const data = joined(...entries.map((entry) => entry.data));
   const header = Buffer.alloc(HEADER_BYTES);
   header.write("PMTiles");
   header[7] = ARCHIVE_VERSION;
@@ -69,5 +70,5 @@ export function writeArchive(
   header[118] = minZoom;
   header.writeInt32LE(Math.round(((west + east) / 2) * DEGREE), 119);
   header.writeInt32LE(Math.round(((south + north) / 2) * DEGREE), 123);
-  return Buffer.concat([header, ...sections]);
+  return joined(header, ...sections);
 }

@@ -13,6 +13,7 @@ import {
   T_NB,
   T_NMASK,
 } from "../../../src/data/blocks/terrainPayload.ts";
+import { joined } from "./joined.ts";
 import { RangeEncoder } from "./rangeEncoder.ts";
 import { varint } from "./varint.ts";
 
@@ -74,7 +75,7 @@ export function encodeTerrain(w: number, h: number, codes: ArrayLike<number>, pl
     }
     [above, row] = [row, above];
   }
-  return Buffer.concat([Uint8Array.from(head), encoder.finish()]);
+  return joined(head, encoder.finish());
 }
 
 /** Whether some cells hold a value, and whether some hold none. */
