@@ -83,10 +83,14 @@ export function boatSafetyReference(from: SafetySources): BoatPosition | null {
 function boatGpsPosition({ instruments, now, sources }: SafetySources): BoatPosition | null {
   const fix = boatGpsFix(instruments, now, FRESHNESS_MS.position);
   if (!fix) return null;
-  const relays = [sources?.position, sources?.motion].map((source) => source?.deviceId ?? "local");
-  const talkers = [instruments.position, instruments.motion].map((reading) => reading?.talker ?? "");
+  // Course and speed may come a moment after their position: until then it stands in, or the source would seem to change.
+  const hasMotion = instruments.motion !== undefined;
+  const relays = [sources?.position, hasMotion ? sources?.motion : sources?.position];
+  const talkers = [instruments.position, instruments.motion ?? instruments.position];
+  const names = [...relays.map((relay) => relay?.deviceId ?? "local"), ...talkers.map((reading) => reading?.talker)];
+  const id = ["boat-gps", ...names].join(":");
   const label = crewInstrumentSourceText(text("core.source.boat"), sources?.position);
-  return { ...fix, id: ["boat-gps", ...relays, ...talkers].join(":"), label };
+  return { ...fix, id, label };
 }
 
 function crewPosition({ crew, deviceId, newest = true }: SafetySources): BoatPosition | null {

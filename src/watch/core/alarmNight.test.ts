@@ -72,6 +72,18 @@ it("a falling echo sounder wakes the crew, masks the siren, and one Silence quie
   expect(device.alarms).toEqual(["sounder: AGROUND — sounder"]);
 });
 
+it("a boat under way is judged although her speed comes a moment after her position", () => {
+  device.command("anchor.settings", { hullM: 12, groundAlarmMode: "sounder", draft: 2 });
+  for (let s = 0; s < 20; s += 1) {
+    const boat = { ...localDestination(43.5, 16.25, 3 * s, 90), speedMps: 3, courseDeg: 90, headingDeg: 90 };
+    for (const sentence of [gpsSentences.gga(boat, clock.now()), gpsSentences.vtg(boat), busSentences.dpt(30)]) {
+      device.receive({ kind: "nmea", sentence });
+    }
+    clock.pass(1010);
+  }
+  expect(device.state?.depth).toMatchObject({ sounderGap: null, sounder: { arm: "armed" } });
+});
+
 it("a watch without GPS chimes once, again after fifteen minutes, and not anew after a restart", () => {
   drop();
   lie(10);
