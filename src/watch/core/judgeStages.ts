@@ -41,7 +41,7 @@ export const judgeStages = {
   }),
 
   tide: clocked(
-    ["tide"],
+    [],
     ({ tide, alarms }, { coreInput, positions }, _, c) => {
       if (tide.step(c, coreInput, positions.boatPosition)) alarms.tideResolved(c);
     },

@@ -7,6 +7,7 @@ import { Speech } from "../alarms/depthCallouts.ts";
 import { AnchorAlarm } from "../anchor/anchorWatch.ts";
 import { Barometer } from "../barometer.ts";
 import type { CoreHost } from "../context.ts";
+import { CoreBlocks } from "../coreBlocks/coreBlocks.ts";
 import { ReleaseRead } from "../coreBlocks/releaseRead.ts";
 import { CoreHazards } from "../hazardRead/coreHazards.ts";
 import { InstrumentSource } from "../instrumentSource.ts";
@@ -14,6 +15,8 @@ import { LandMap } from "../land/landMap.ts";
 import { PositionSource } from "../positionSource.ts";
 import { LowBattery } from "../power/lowBattery.ts";
 import { CoreSwing } from "../swing/coreSwing.ts";
+import { CoreTide } from "../tide/coreTide.ts";
+import { TIDE_USE } from "../tide/ownTide.ts";
 import { TrackState } from "../track.ts";
 import type {
   BoatPublisherPart,
@@ -49,7 +52,7 @@ export interface CoreParts {
   readonly position: PositionSource;
   readonly anchor: AnchorAlarm;
   readonly land: LandMap;
-  readonly tide: TidePart | null;
+  readonly tide: TidePart;
   readonly hazards: CoreHazards;
   readonly depthWindow: DepthWindowPart | null;
   readonly speech: Speech;
@@ -68,6 +71,7 @@ export function makeParts(saved: JsonRecord, host: CoreHost): CoreParts {
   const clock = new ObservationClock();
   const anchor = new AnchorAlarm(saved.anchor);
   const release = new ReleaseRead();
+  const tide = new CoreTide(host, new CoreBlocks(TIDE_USE, release, host));
   return {
     clock,
     release,
@@ -84,11 +88,11 @@ export function makeParts(saved: JsonRecord, host: CoreHost): CoreParts {
     position: new PositionSource(saved.position),
     anchor,
     land: new LandMap(release),
-    tide: null,
+    tide,
     hazards: new CoreHazards(release, host),
     depthWindow: null,
     speech: new Speech(clock, host),
-    alarms: new Alarms(saved.alarms, anchor.alarmOn),
+    alarms: new Alarms(saved.alarms, anchor.alarmOn, tide),
     weather: null,
     track: new TrackState(saved.track),
     swing: new CoreSwing(host),
