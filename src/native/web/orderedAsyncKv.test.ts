@@ -50,8 +50,7 @@ test("a value that was not kept is written before the next one, whoever writes i
   kv.put("other", "3");
   await kv.barrier();
   expect(store.written).toEqual(["session=new token", "doc=2", "other=3"]);
-  kv.retry();
-  expect(kv.barrier()).toBeUndefined();
+  expect(kv.retry()).toBeUndefined();
 });
 
 test("a host can have the unkept values tried again without a new write", async () => {
@@ -61,7 +60,6 @@ test("a host can have the unkept values tried again without a new write", async 
   kv.put("session", "token");
   await expect(kv.barrier()).rejects.toThrow();
   store.isFull = false;
-  kv.retry();
-  await kv.barrier();
+  await kv.retry();
   expect(store.kept.get("session")).toBe("token");
 });

@@ -35,9 +35,11 @@ export class OrderedAsyncKv {
     return true;
   }
 
-  /** Tries once more what could not be kept: for a host that has just seen the store work again. */
-  retry(): void {
-    if (this.unkept.size > 0 && this.writes.size === 0) this.queue(() => this.writeUnkept());
+  /** Tries once more what could not be kept, for a host that has just seen the store work again. As `barrier`. */
+  retry(): Promise<void> | undefined {
+    if (this.unkept.size === 0 || this.writes.size > 0) return undefined;
+    this.queue(() => this.writeUnkept());
+    return this.barrier();
   }
 
   /** A wait until all writes in flight have settled, which fails when one of them did; nothing when there are none. */

@@ -1,0 +1,163 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, expect, test, vi } from "vitest";
+import type { CoreToPage, GuardFrame, WatchStatus } from "../../src/native/web/hostMessages.ts";
+import { SlotFileKv } from "../../src/native/web/slotFileKv.ts";
+import { gpsSentences, MadeBoat } from "../../test/made/madeBoat.ts";
+import { MadeDisk } from "../../test/made/madeDisk.ts";
+import { CoreService, type CoreServiceOptions, type HazardNotice, type NoteMessage } from "./coreService.ts";
+import { openSlotFiles } from "./fdFile.ts";
+import { snapshotFrom } from "./snapshotKeeping.ts";
+
+const cleanUps: (() => void)[] = [];
+afterEach(() => {
+  for (const cleanUp of cleanUps.splice(0).reverse()) cleanUp();
+});
+
+function madeDirectory(): string {
+  const dir = mkdtempSync(join(tmpdir(), "quillomarn-service-"));
+  cleanUps.push(() => rmSync(dir, { recursive: true, force: true }));
+  return join(dir, "watch-core");
+}
+
+function madeService(dir = madeDirectory(), openFiles?: CoreServiceOptions["openFiles"]) {
+  const page: CoreToPage[] = [];
+  const frames: GuardFrame[] = [];
+  const statuses: WatchStatus[] = [];
+  const notes: NoteMessage[] = [];
+  const notices: HazardNotice[] = [];
+  const service = new CoreService({
+    dir,
+    toPage: (message) => page.push(message),
+    guard: (frame) => frames.push(frame),
+    status: (status) => statuses.push(status),
+    beforeListen: () => {},
+    notify: (message) => notes.push(message),
+    notice: (notice) => notices.push(notice),
+    crewLan: () => {
+      throw new Error("no crew here");
+    },
+    isOnline: () => true,
+    ...(openFiles && { openFiles }),
+  });
+  cleanUps.push(() => service.close());
+  return { dir, service, page, frames, statuses, notes, notices };
+}
+
+const settled = () => new Promise((resolve) => setImmediate(resolve));
+const command = (cmd: { type: string; [field: string]: unknown }) => ({ kind: "command", cmd });
+const ANCHOR = { lat: 50.1512, lon: -5.0584 };
+
+function storedSnapshot(dir: string): unknown {
+  const slots = openSlotFiles(dir);
+  try {
+    return snapshotFrom(new SlotFileKv(slots.files));
+  } finally {
+    slots.close();
+  }
+}
+
+test("a watch that is set goes on in the next process, and only its owner can read the store", async () => {
+  const { dir, service, statuses } = madeService();
+  service.start();
+  expect(statuses.at(-1)?.armed).toBe(false);
+  service.input(command({ type: "anchor.drop", ...ANCHOR, radius: 35 }));
+  await settled();
+  expect(statuses.at(-1)?.armed).toBe(true);
+  service.close();
+  service.close();
+  if (process.platform !== "win32") {
+    expect(statSync(dir).mode & 0o777).toBe(0o700);
+    expect(statSync(join(dir, "watch-core-kv-a")).mode & 0o777).toBe(0o600);
+  }
+  const next = madeService(dir);
+  next.service.start();
+  await settled();
+  expect(next.statuses.at(-1)?.armed).toBe(true);
+});
+
+test("an older version's snapshot file is taken over once", async () => {
+  const first = madeService();
+  first.service.start();
+  first.service.input(command({ type: "anchor.drop", ...ANCHOR, radius: 35 }));
+  await settled();
+  first.service.close();
+  const text = JSON.stringify(storedSnapshot(first.dir));
+  for (const name of ["watch-core-kv-a", "watch-core-kv-b"]) truncateSync(join(first.dir, name));
+  const file = join(first.dir, "watch-core-snapshot.json");
+  writeFileSync(file, text);
+  const second = madeService(first.dir);
+  second.service.start();
+  await settled();
+  expect([second.statuses.at(-1)?.armed, existsSync(file)]).toEqual([true, false]);
+  second.service.close();
+  expect(storedSnapshot(first.dir)).toMatchObject({ anchor: expect.anything() });
+  writeFileSync(file, "{}");
+  const third = madeService(first.dir);
+  third.service.start();
+  await settled();
+  expect([third.statuses.at(-1)?.armed, existsSync(file)]).toEqual([true, false]);
+});
+
+test("a page gets the last whole state at once, without its sound, and a pong after what its ping flushed", async () => {
+  const { service, page } = madeService();
+  service.start();
+  await settled();
+  service.attach();
+  expect(page).toMatchObject([{ type: "out", out: { sound: null, requests: [], log: [], persist: false } }]);
+  const boat = new MadeBoat(ANCHOR);
+  const sentence = gpsSentences.vtg(boat.at(0));
+  service.handle({ type: "input", input: { kind: "nmea", sentence } });
+  const before = page.length;
+  service.handle({ type: "ping", id: 7 });
+  expect(page.at(-1)).toEqual({ type: "pong", id: 7 });
+  expect(page.length).toBeGreaterThan(before + 1);
+  const out = page.at(-2);
+  expect(out?.type === "out" && out.out.state.lastInputKind).toBe("nmea-batch");
+  expect(out?.type === "out" && "armed" in out.out.state).toBe(true);
+});
+
+test("a status leaves only when it changed; a guard frame with every output", async () => {
+  const { service, frames, statuses } = madeService();
+  service.start();
+  await settled();
+  const [told, framed] = [statuses.length, frames.length];
+  for (let i = 0; i < 3; i += 1) service.networkChanged();
+  await settled();
+  expect([statuses.length, frames.length]).toEqual([told, framed + 3]);
+});
+
+test("with a full disk the watch goes on and says so, and what was refused is kept once there is room", async () => {
+  const disk = new MadeDisk();
+  const openFiles = () => ({ files: disk.files, close: () => {} });
+  const { service, statuses, frames, dir } = madeService(madeDirectory(), openFiles);
+  const complaints = vi.spyOn(console, "error").mockImplementation(() => {});
+  service.start();
+  await settled();
+  disk.roomBytes = 0;
+  const drop = command({ type: "anchor.drop", ...ANCHOR, radius: 35 });
+  service.input(drop);
+  await settled();
+  expect(statuses.at(-1)?.armed).toBe(true);
+  expect(frames.at(-1)?.watchLine).toContain("could not save");
+  expect(complaints.mock.calls).toEqual([["watch core", "snapshot: private file storage write failed"]]);
+  disk.roomBytes = Number.POSITIVE_INFINITY;
+  vi.spyOn(process.hrtime, "bigint").mockReturnValue(process.hrtime.bigint() + 6_000_000_000n);
+  service.networkChanged();
+  await settled();
+  expect(frames.at(-1)?.watchLine).not.toContain("could not save");
+  service.close();
+  vi.restoreAllMocks();
+  const next = madeService(dir, openFiles);
+  next.service.start();
+  await settled();
+  expect(next.statuses.at(-1)?.armed).toBe(true);
+});
+
+test("a service whose directory cannot be made does not start", () => {
+  const dir = madeDirectory();
+  writeFileSync(dir, "a file");
+  expect(() => madeService(dir).service.start()).toThrow("EEXIST");
+  expect(readFileSync(dir, "utf8")).toBe("a file");
+});

@@ -1,0 +1,259 @@
+// Runs the watch core inside the background service: its store, its requests, and who hears of its outputs.
+import { randomBytes } from "node:crypto";
+import { mkdirSync } from "node:fs";
+import { asText } from "../../src/json.ts";
+import type {
+  CoreToPage,
+  GuardFrame,
+  MessageNote,
+  PageToCore,
+  TimedSound,
+  WatchStatus,
+} from "../../src/native/web/hostMessages.ts";
+import { OrderedAsyncKv } from "../../src/native/web/orderedAsyncKv.ts";
+import { SlotFileKv } from "../../src/native/web/slotFileKv.ts";
+import { WatchCoreHost } from "../../src/native/web/watchCoreHost.ts";
+import { WebRequestPerformer } from "../../src/native/web/webRequestPerformer.ts";
+import { create } from "../../src/watch/coreEntry.ts";
+import { WatchPageOutput } from "../../src/watch/host/pageOutput.ts";
+import type { CoreInput } from "../../src/watch/input.ts";
+import type { CoreRequest } from "../../src/watch/request.ts";
+import { mergeWatchState } from "../../src/watch/state.ts";
+import type { CoreOutput, CoreSnapshot, WatchState } from "../../src/watch/watchState.ts";
+import { CrewLineOfCore, type MakeCrewLan } from "./crewLineOfCore.ts";
+import { openSlotFiles, type SlotFiles } from "./fdFile.ts";
+import { NodeTimers } from "./nodeTimers.ts";
+import { nodeHttpClient, nodeSocketOpener } from "./nodeWebClients.ts";
+import { dropOlderSnapshot, keepSnapshot, olderSnapshot, snapshotFrom } from "./snapshotKeeping.ts";
+import { webMono } from "./webMono.ts";
+
+/** A notice that was released later than this is not spoken any more. */
+const ALERT_SPEECH_FRESH_MS = 4000;
+/** How long a snapshot that could not be written waits for another try when no newer one comes. */
+const SNAPSHOT_RETRY_MS = 5000;
+
+export type NoteMessage = MessageNote | { readonly key: string; readonly clear: true };
+
+export interface HazardNotice {
+  readonly tone: "hazard" | "vessel";
+  readonly words?: string;
+}
+
+export interface CoreServiceOptions {
+  readonly dir: string;
+  readonly toPage: (message: CoreToPage) => void;
+  readonly guard: (frame: GuardFrame) => void;
+  readonly status: (status: WatchStatus) => void;
+  /** Told before the service first listens on the network, and why. */
+  readonly beforeListen: (why: string) => void;
+  readonly notify: (note: NoteMessage) => void;
+  readonly notice: (notice: HazardNotice) => void;
+  readonly crewLan: MakeCrewLan;
+  /** Whether this computer has a network link. */
+  readonly isOnline: () => boolean;
+  readonly openFiles?: (directory: string) => SlotFiles;
+}
+
+export class CoreService {
+  private readonly options: CoreServiceOptions;
+  private readonly timers = new NodeTimers();
+  private readonly pageOutput: WatchPageOutput;
+  private host: WatchCoreHost | undefined;
+  private files: SlotFiles | undefined;
+  private store: SlotFileKv | undefined;
+  private kv: OrderedAsyncKv | undefined;
+  private readonly crewLine: CrewLineOfCore;
+  private page = false;
+  /** With the full state. */
+  private lastOut: CoreOutput | undefined;
+  private statusKey = "";
+  private snapshotProblem: string | undefined;
+  private unkeptSnapshot: CoreSnapshot | undefined;
+  private snapshotTriedM = 0;
+
+  constructor(options: CoreServiceOptions) {
+    this.options = options;
+    this.crewLine = new CrewLineOfCore({
+      make: options.crewLan,
+      beforeListen: options.beforeListen,
+      input: (input) => this.input(input),
+    });
+    this.pageOutput = new WatchPageOutput({
+      timers: this.timers,
+      now: webMono,
+      send: (out) => this.page && options.toPage({ type: "out", out }),
+    });
+  }
+
+  /** Throws when the store cannot be opened or read. */
+  start(): void {
+    const { dir, openFiles = openSlotFiles } = this.options;
+    mkdirSync(dir, { recursive: true, mode: 0o700 });
+    this.files = openFiles(dir);
+    const store = new SlotFileKv(this.files.files);
+    const kv = new OrderedAsyncKv(store);
+    this.store = store;
+    this.kv = kv;
+    const kept = snapshotFrom(store);
+    const older = kept === undefined ? olderSnapshot(dir) : undefined;
+    const core = create({}, kept ?? older, {
+      random: (count) => randomBytes(count),
+      kvGet: (key) => kv.get(key),
+      kvPut: (key, value) => kv.put(key, value ?? null),
+    });
+    const isMoved = older !== undefined && keepSnapshot(store, core.snapshot()) === undefined;
+    if (kept !== undefined || isMoved) dropOlderSnapshot(dir);
+
+    const { timers } = this;
+    const performer = new WebRequestPerformer({
+      http: nodeHttpClient,
+      openSocket: nodeSocketOpener,
+      crewLine: this.crewLine,
+      timers,
+      warn: (text) => console.warn(text),
+    });
+    this.host = new WatchCoreHost({
+      core,
+      clock: { now: Date.now, mono: webMono },
+      timers,
+      durable: () => kv.barrier(),
+      perform: (requests, feed) =>
+        this.host === undefined ? [] : performer.perform(requests, (answer) => this.host && feed(answer)),
+      emit: (output, snapshot) => this.host && this.emit(output, snapshot),
+      complain: (text) => console.error(text),
+    });
+    this.host.start();
+    this.input({ kind: "watch", op: "info", body: "Anchor watch on", fullTracking: true });
+    this.networkChanged();
+  }
+
+  /** Nothing that was not yet written is waited for. */
+  close(): void {
+    this.host = undefined;
+    this.timers.close();
+    this.pageOutput.close();
+    this.crewLine.close();
+    this.files?.close();
+    this.files = undefined;
+  }
+
+  /** A page came, or was loaded anew. */
+  attach(): void {
+    this.page = true;
+    const { lastOut } = this;
+    if (lastOut === undefined) return;
+    const out = { ...lastOut, requests: [], log: [], sound: null, persist: false } as const;
+    this.options.toPage({ type: "out", out });
+  }
+
+  detach(): void {
+    this.page = false;
+  }
+
+  /** What the page sends. */
+  handle(message: PageToCore): void {
+    const { host } = this;
+    if (host === undefined) return;
+    switch (message.type) {
+      case "input":
+        host.input(message.input);
+        break;
+      case "ping":
+        host.flush();
+        this.pageOutput.flush();
+        this.options.toPage({ type: "pong", id: message.id });
+        break;
+      case "init":
+        this.attach();
+    }
+  }
+
+  /** The window that holds the page is there, or gone. */
+  ui(isAttached: boolean): void {
+    this.input({ kind: "ui", state: isAttached ? "attached" : "gone" });
+  }
+
+  /** Silence without any window. */
+  silence(): void {
+    this.input({ kind: "command", cmd: { type: "anchor.silence", weather: [] } });
+  }
+
+  input(input: CoreInput): void {
+    this.host?.input(input);
+  }
+
+  networkChanged(): void {
+    this.crewLine.networkChanged();
+    this.input({ kind: "net", online: this.options.isOnline() });
+  }
+
+  private emit(output: CoreOutput, snapshot: CoreSnapshot | undefined): void {
+    this.keep(snapshot);
+    for (const request of output.requests) this.passOn(request);
+    const { deadman, alarm, sound, watchLine } = output;
+    const state = mergeWatchState(this.lastOut?.state, output.state);
+    const out = { ...output, state };
+    this.lastOut = out;
+    this.options.guard({ ...(deadman !== undefined && { deadman }), alarm, sound, watchLine });
+    this.tellStatus(out);
+    if (this.page) this.pageOutput.push(out);
+  }
+
+  private keep(newer: CoreSnapshot | undefined): void {
+    const m = webMono();
+    const isDue = m - this.snapshotTriedM >= SNAPSHOT_RETRY_MS;
+    const snapshot = newer ?? (isDue ? this.unkeptSnapshot : undefined);
+    if (snapshot === undefined || this.store === undefined) return;
+    const problem = keepSnapshot(this.store, snapshot);
+    this.snapshotTriedM = m;
+    this.unkeptSnapshot = problem === undefined ? undefined : snapshot;
+    this.tellSnapshot(problem);
+    if (problem === undefined) this.retryValues();
+  }
+
+  private tellSnapshot(problem: string | undefined): void {
+    if (problem === this.snapshotProblem) return;
+    this.snapshotProblem = problem;
+    if (problem !== undefined) console.error("watch core", problem);
+    const event = problem === undefined ? { event: "storage-kept" } : { event: "storage-failed", message: problem };
+    queueMicrotask(() => this.input({ kind: "host", store: "snapshot", ...event }));
+  }
+
+  /** The store has just worked: values that it refused before need not wait for the next write of the core. */
+  private retryValues(): void {
+    this.kv?.retry()?.then(
+      () => this.input({ kind: "host", event: "storage-kept", store: "kv" }),
+      () => {},
+    );
+  }
+
+  /** Some requests concern the main process too. They stay in the output. */
+  private passOn(request: CoreRequest): void {
+    const key = asText(request.key);
+    if (request.kind === "notify" && key !== null) {
+      const [title, body] = [asText(request.title) ?? "", asText(request.body) ?? ""];
+      const quiet = request.quiet === true && { quiet: true as const };
+      this.options.notify({ key, title, body, thread: asText(request.thread) ?? key, ...quiet });
+    } else if (request.kind === "notify-clear" && key !== null) {
+      this.options.notify({ key, clear: true });
+    } else if (request.kind === "notice") {
+      const { tone, words, m } = request;
+      const isFresh = typeof m === "number" && webMono() - m <= ALERT_SPEECH_FRESH_MS;
+      if (!isFresh || (tone !== "hazard" && tone !== "vessel")) return;
+      this.options.notice({ tone, ...(typeof words === "string" && { words }) });
+    }
+  }
+
+  private tellStatus({ state, alarm, sound }: CoreOutput): void {
+    const timed: TimedSound | null = sound && { ...sound, outM: state.lastMonotonicMs };
+    const status: WatchStatus = { armed: isArmed(state), alarm, sound: timed };
+    const key = JSON.stringify(status);
+    if (key === this.statusKey) return;
+    this.statusKey = key;
+    this.options.status(status);
+  }
+}
+
+function isArmed({ armed }: WatchState): boolean {
+  return Boolean(armed?.anchor || armed?.grounding || armed?.sounder);
+}

@@ -1,0 +1,170 @@
+// Boots the services of the background process, and routes every message of the main process and of the page.
+import { isRecord } from "../../src/json.ts";
+import type {
+  CoreToPage,
+  MainToService,
+  PageToService,
+  ServiceToMain,
+  ServiceToPage,
+} from "../../src/native/web/hostMessages.ts";
+import { errorMessage } from "../../src/watch/core/guarded.ts";
+import type { CoreInput } from "../../src/watch/input.ts";
+import type { WatchState } from "../../src/watch/watchState.ts";
+import type { ShellPort } from "../shell/desktopShell.ts";
+import { CoreService, type CoreServiceOptions } from "./coreService.ts";
+import { callMethod, type InstrumentMethods } from "./serviceMethods.ts";
+
+export interface InstrumentEvent {
+  readonly name: string;
+  readonly data: Readonly<Record<string, unknown>>;
+}
+
+/** The boat's instruments and this computer's network. */
+export interface Instruments extends InstrumentMethods {
+  coreState(state: WatchState): void;
+  watchNetwork(): void;
+  /** The last network event, or nothing before the first look at the network. */
+  replayNetwork(): InstrumentEvent | undefined;
+  close(): void;
+}
+
+export interface InstrumentOutlets {
+  readonly emit: (event: InstrumentEvent) => void;
+  readonly onInput: (input: CoreInput) => void;
+  readonly onNetworkChanged: () => void;
+  readonly beforeListen: (why: string) => void;
+}
+
+export interface RouterOptions extends Pick<CoreServiceOptions, "crewLan" | "isOnline"> {
+  readonly toMain: (message: ServiceToMain) => void;
+  readonly instruments: (outlets: InstrumentOutlets) => Instruments;
+  /** Ends the process. */
+  readonly exit: () => void;
+}
+
+export class ServiceRouter {
+  private readonly options: RouterOptions;
+  private page: ShellPort | undefined;
+  private core: CoreService | undefined;
+  private instruments: Instruments | undefined;
+
+  constructor(options: RouterOptions) {
+    this.options = options;
+  }
+
+  /** A message of the main process, with the ports that came beside it. */
+  fromMain(message: MainToService, ports: readonly ShellPort[] = []): void {
+    switch (message.type) {
+      case "boot":
+        this.boot(message.dir);
+        break;
+      case "page":
+        if (ports[0] !== undefined) this.takePage(ports[0]);
+        break;
+      case "ui":
+        this.core?.ui(message.state === "attached");
+        break;
+      case "silence":
+        this.core?.silence();
+        break;
+      case "sound-fault":
+        this.event({ name: "sound-fault", data: { on: message.on } });
+        break;
+      case "message-open":
+        this.event({ name: "message-open", data: { thread: message.thread } });
+        break;
+      case "quit":
+        this.instruments?.close();
+        this.core?.close();
+        this.options.exit();
+    }
+  }
+
+  private boot(dir: string): void {
+    // Two cores over the same files would destroy them.
+    if (this.core !== undefined) return;
+    const { toMain, crewLan, isOnline } = this.options;
+    const beforeListen = (why: string) => toMain({ type: "listen", why });
+    try {
+      const core = new CoreService({
+        dir,
+        toPage: (message) => this.coreToPage(message),
+        guard: (frame) => toMain({ type: "guard", frame }),
+        status: (status) => toMain({ type: "status", ...status }),
+        beforeListen,
+        notify: (note) => toMain({ type: "notify", ...note }),
+        notice: (notice) => toMain({ type: "notice", ...notice }),
+        crewLan,
+        isOnline,
+      });
+      this.core = core;
+      this.instruments = this.options.instruments({
+        emit: (event) => this.event(event),
+        onInput: (input) => core.input(input),
+        onNetworkChanged: () => core.networkChanged(),
+        beforeListen,
+      });
+      core.start();
+      this.instruments.watchNetwork();
+      if (this.page !== undefined) core.attach();
+      toMain({ type: "ready" });
+    } catch (error) {
+      toMain({ type: "failed", error: errorMessage(error) });
+    }
+  }
+
+  private takePage(port: ShellPort): void {
+    this.page?.close();
+    this.page = port;
+    port.on("message", (message) => this.fromPage(message));
+    port.on("close", () => {
+      if (this.page !== port) return;
+      this.page = undefined;
+      this.core?.detach();
+    });
+    port.start();
+    const network = this.instruments?.replayNetwork();
+    if (network !== undefined) this.event(network);
+    this.core?.attach();
+  }
+
+  private fromPage(message: unknown): void {
+    if (isCall(message)) this.call(message);
+    else if (isCoreMessage(message)) this.core?.handle(message.msg);
+  }
+
+  private async call({ id, method, args }: PageToService & { k: "rpc" }): Promise<void> {
+    const { instruments, options } = this;
+    try {
+      const value = await callMethod(method, args, { instruments, toMain: options.toMain });
+      this.toPage({ k: "rpc", id, ok: true, value });
+    } catch (error) {
+      const code = isRecord(error) && typeof error.code === "string" && { code: error.code };
+      this.toPage({ k: "rpc", id, ok: false, error: errorMessage(error), ...code });
+    }
+  }
+
+  private event({ name, data }: InstrumentEvent): void {
+    this.toPage({ k: "event", name, data });
+  }
+
+  private coreToPage(msg: CoreToPage): void {
+    if (msg.type === "out") this.instruments?.coreState(msg.out.state);
+    this.toPage({ k: "core", msg });
+  }
+
+  private toPage(message: ServiceToPage): void {
+    this.page?.post(message);
+  }
+}
+
+function isCall(message: unknown): message is PageToService & { k: "rpc" } {
+  return (
+    isRecord(message) && message.k === "rpc" && typeof message.id === "number" && typeof message.method === "string"
+  );
+}
+
+/** The core's host looks at an input itself. */
+function isCoreMessage(message: unknown): message is PageToService & { k: "core" } {
+  return isRecord(message) && message.k === "core" && isRecord(message.msg);
+}
