@@ -21,7 +21,10 @@ if (!existsSync(installed) || statSync(installed).mtimeMs < statSync(`${root}pac
 /** What each command runs, in order. Words after the command's name are handed to its last program. */
 const commands = {
   start: [["tsx", "scripts/start.ts"]],
-  build: [["vite", "build", "--config", "vite.core.config.ts"]],
+  build: [
+    ["vite", "build", "--config", "vite.core.config.ts"],
+    ["vite", "build", "--config", "vite.service.config.ts"],
+  ],
   check: [
     ["tsc", "-b"],
     ["biome", "check", "--error-on-warnings", "."],

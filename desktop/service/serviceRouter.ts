@@ -37,7 +37,7 @@ export interface InstrumentOutlets {
 
 export interface RouterOptions extends Pick<CoreServiceOptions, "crewLan" | "isOnline"> {
   readonly toMain: (message: ServiceToMain) => void;
-  readonly instruments: (outlets: InstrumentOutlets) => Instruments;
+  readonly instruments?: (outlets: InstrumentOutlets) => Instruments;
   /** Ends the process. */
   readonly exit: () => void;
 }
@@ -98,14 +98,14 @@ export class ServiceRouter {
         isOnline,
       });
       this.core = core;
-      this.instruments = this.options.instruments({
+      this.instruments = this.options.instruments?.({
         emit: (event) => this.event(event),
         onInput: (input) => core.input(input),
         onNetworkChanged: () => core.networkChanged(),
         beforeListen,
       });
       core.start();
-      this.instruments.watchNetwork();
+      this.instruments?.watchNetwork();
       if (this.page !== undefined) core.attach();
       toMain({ type: "ready" });
     } catch (error) {
@@ -114,8 +114,9 @@ export class ServiceRouter {
   }
 
   private takePage(port: ShellPort): void {
-    this.page?.close();
+    const replaced = this.page;
     this.page = port;
+    replaced?.close();
     port.on("message", (message) => this.fromPage(message));
     port.on("close", () => {
       if (this.page !== port) return;
