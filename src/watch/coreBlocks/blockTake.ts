@@ -29,7 +29,8 @@ export function workThrough<Result>(work: Work<Result>): Result {
 
 /** How many bytes a base64url text stands for, -1 for a length that no text has. */
 export function bytesIn(bin: string): number {
-  const length = bin.replace(/=+$/, "").length;
+  let { length } = bin;
+  while (bin[length - 1] === "=") length -= 1;
   return length % 4 === 1 ? -1 : Math.floor((length * 3) / 4);
 }
 

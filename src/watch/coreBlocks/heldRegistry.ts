@@ -1,0 +1,35 @@
+// The bathymetry registry of the release that a reader follows, with the official charts in it.
+import { BATHY_DOCS, OFFICIAL_DOC, REGISTRY_DOC } from "../../data/bathymetry/dataRoots.ts";
+import { officialDocRows, withOfficialRows } from "../../data/bathymetry/officialRows.ts";
+import { type BathyRegistry, parseRegistry } from "../../data/bathymetry/registry.ts";
+import type { BlockReader } from "./blockUse.ts";
+import { LastParsed } from "./lastParsed.ts";
+
+export const REGISTRY_PATH = `${BATHY_DOCS}/${REGISTRY_DOC}`;
+export const OFFICIAL_PATH = `${BATHY_DOCS}/${OFFICIAL_DOC}`;
+/** All that a registry names. */
+export const REGISTRY_DOCS = [REGISTRY_PATH, OFFICIAL_PATH, `${BATHY_DOCS}/footprints/`] as const;
+export const REGISTRY_UNREADABLE = "the bathymetry registry is not one this build reads";
+
+export class HeldRegistry {
+  readonly #blocks: Pick<BlockReader, "doc">;
+  readonly #parsed = new LastParsed((doc, official) =>
+    parseRegistry(official === undefined ? doc : withOfficialRows(doc, officialDocRows(official)), BATHY_DOCS),
+  );
+
+  constructor(blocks: Pick<BlockReader, "doc">) {
+    this.#blocks = blocks;
+  }
+
+  /**
+   * "none" where the release has none that this build reads. The same object as long as both documents stand; its
+   * footprints are addressed by their path in the release.
+   */
+  read(): BathyRegistry | "none" | "not yet" {
+    const doc = this.#blocks.doc(REGISTRY_PATH);
+    const official = this.#blocks.doc(OFFICIAL_PATH);
+    if (doc === "not yet" || official === "not yet") return "not yet";
+    if (doc === "none") return "none";
+    return this.#parsed.of(doc.json, official === "none" ? undefined : official.json) ?? "none";
+  }
+}
