@@ -148,12 +148,12 @@ export function takePersist(parts: CoreParts, core: CoreState): Persist {
     durable(core.langDirty),
     durable(core.vesselDirty),
     durable(instruments.dirty),
-    durable(collision?.dirty),
+    durable(collision.dirty),
   ];
   core.langDirty = false;
   core.vesselDirty = false;
   instruments.dirty = false;
-  if (collision) collision.dirty = false;
+  collision.dirty = false;
   return told.includes("durable") ? "durable" : told.includes("lazy") && "lazy";
 }
 
@@ -176,11 +176,11 @@ export function wakeAt(parts: CoreParts, step: StepFrame, core: CoreState): numb
     deadlines.push(
       parts.anchor.due(c),
       parts.weather?.due(c),
-      parts.hazardWatch?.due(c),
+      parts.hazardWatch.due(c),
       parts.depthWindow?.due(c.m),
       parts.instruments.due(c),
       parts.track.due(c),
-      parts.collision?.due(c),
+      parts.collision.due(c),
       evaluation?.ticking ? c.m + TICK_MS : null,
     );
   }

@@ -64,7 +64,7 @@ export const crewStages = {
         live: core.screenOn,
         speech: parts.speech.demandGroups,
         weather: parts.weather?.armed ?? false,
-        notices: (parts.collision?.armed ?? false) || (parts.hazardWatch?.armed ?? false),
+        notices: parts.collision.armed || parts.hazardWatch.armed,
       });
       const view = crew.view(context);
       step.crewView = parts.instruments.consumerCrew(view);

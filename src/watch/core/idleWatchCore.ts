@@ -61,7 +61,7 @@ export class IdleWatchCore implements WatchCore {
       position: position.snapshot(),
       ...(weather && { weather: weather.snapshot() }),
       track: track.snapshot(),
-      ...(collision && { collision: collision.snapshot() }),
+      collision: collision.snapshot(),
       lang: lang(),
       voice: savedVoice(),
       vesselRuns,

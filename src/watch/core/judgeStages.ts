@@ -56,7 +56,7 @@ export const judgeStages = {
     { kind: "depth-read-error", withStack: true },
   ),
 
-  collision: clocked(["collision"], ({ collision, clock, ...parts }, step, _, c) => {
+  collision: clocked([], ({ collision, clock, ...parts }, step, _, c) => {
     const { input, requests, logs } = step;
     if (input.kind === "command" && input.cmd) collision.command(input.cmd);
     const now = clock.nowOrDevice(c.t, c.m);
@@ -104,11 +104,11 @@ export const judgeStages = {
     release.send(c);
   }),
 
-  hazardNotices: clocked(["hazardWatch"], ({ hazardWatch, alarms, anchor, hazards }, step, _, c) => {
+  hazardNotices: clocked([], ({ hazardWatch, alarms, anchor, hazards }, step, _, c) => {
     const { hazardBasis, requests, logs } = step;
     if (hazardBasis === null) return;
     const enabled = alarms.hazardNotices && hazardBasis.fix !== null;
-    hazardWatch.window({ ...(hazards.window ?? NO_HAZARDS), enabled });
+    hazardWatch.window({ enabled, ...(hazards.window ?? NO_HAZARDS) });
     hazardWatch.step(c, hazardBasis, { hullM: anchor.hull }, requests, logs);
     step.hazardView = hazardWatch.view();
   }),

@@ -2,7 +2,7 @@
 import type { DepthNeed, DepthWindowFact } from "../../compute/depthWindowFact.ts";
 import type { CrewInstrumentsView } from "../../crew/crewInstrumentStore.ts";
 import type { LatLon } from "../../geo.ts";
-import type { ClockReading, InstrumentSnapshot } from "../../nmea/reading.ts";
+import type { InstrumentSnapshot } from "../../nmea/reading.ts";
 import type { AboardView, CrewAboard } from "../../ops/aboard/crewAboard.ts";
 import type { BoatPosition, CrewFix, CrewPosition, OwnFix } from "../../ops/boatPosition.ts";
 import type { ObservationClock } from "../../time/observationClock.ts";
@@ -10,10 +10,9 @@ import type { AlarmTide } from "../alarms/alarmHub.ts";
 import type { AlarmSources } from "../alarms/crewFeeds.ts";
 import type { SharedAnchor } from "../anchor/sharedAnchor.ts";
 import type { WatchSpan } from "../anchor/watchSpans.ts";
+import type { CrewAis } from "../collision/coreCollision.ts";
 import type { CoreHost, CrewStepContext, PartContext, StepClock } from "../context.ts";
 import type { DocCell } from "../crew/document/cell.ts";
-import type { DepthFeed, HazardBasis } from "../depth/depthFeed.ts";
-import type { HazardWindow } from "../hazardRead/coreHazards.ts";
 import type { CoreCommand, CoreInput, HostPower } from "../input.ts";
 import type { BatteryFact } from "../power/battery.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
@@ -42,7 +41,7 @@ export interface CrewView extends CrewSection, CrewInstrumentsView {
   readonly self: { readonly id: string; readonly trackShare: boolean };
   readonly crew: { readonly crewId: string } | null;
   readonly members: readonly CrewViewMember[];
-  readonly ais: readonly unknown[];
+  readonly ais: readonly CrewAis[];
 }
 
 export interface CrewViewMember extends CrewPosition {
@@ -189,50 +188,6 @@ export interface WeatherPart {
   due(c: StepClock): number | null;
   takeDirty(): boolean;
   snapshot(): unknown;
-}
-
-export interface CollisionFacts {
-  readonly clock: ClockReading;
-  readonly fix: BoatPosition | null;
-  readonly motion: DepthFeed["collisionMotion"];
-  readonly anchored: boolean;
-  readonly loaM: number;
-  readonly local: object | null;
-  readonly crew: readonly unknown[];
-  /** This input brought AIS. */
-  readonly fresh: boolean;
-}
-
-export interface CollisionPart {
-  readonly armed: boolean;
-  /** The restart record changed; the core clears it. */
-  dirty: boolean;
-  command(command: CoreCommand): void;
-  step(
-    c: StepClock,
-    facts: CollisionFacts,
-  ): {
-    readonly requests: readonly CoreRequest[];
-    readonly logs: readonly CoreLogRow[];
-    readonly view: object | null;
-  };
-  due(c: StepClock): number | null;
-  snapshot(): unknown;
-}
-
-export interface HazardWatchPart {
-  readonly armed: boolean;
-  window(next: HazardWindow & { readonly enabled: boolean }): void;
-  step(
-    c: StepClock,
-    basis: HazardBasis,
-    settings: { readonly hullM: number },
-    requests: CoreRequest[],
-    logs: CoreLogRow[],
-  ): void;
-  /** Null while nothing changed since it was last asked. */
-  view(): object | null;
-  due(c: StepClock): number | null;
 }
 
 // ---- social duties

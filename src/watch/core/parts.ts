@@ -6,9 +6,11 @@ import { AlarmTest } from "../alarms/alarmTest.ts";
 import { Speech } from "../alarms/depthCallouts.ts";
 import { AnchorAlarm } from "../anchor/anchorWatch.ts";
 import { Barometer } from "../barometer.ts";
+import { CoreCollision } from "../collision/coreCollision.ts";
 import type { CoreHost } from "../context.ts";
 import { CoreBlocks } from "../coreBlocks/coreBlocks.ts";
 import { ReleaseRead } from "../coreBlocks/releaseRead.ts";
+import { HazardWatch } from "../hazardNotice/hazardWatch.ts";
 import { CoreHazards } from "../hazardRead/coreHazards.ts";
 import { InstrumentSource } from "../instrumentSource.ts";
 import { LandMap } from "../land/landMap.ts";
@@ -20,12 +22,10 @@ import { TIDE_USE } from "../tide/ownTide.ts";
 import { TrackState } from "../track.ts";
 import type {
   BoatPublisherPart,
-  CollisionPart,
   CrewRules,
   CrewView,
   DepthWindowPart,
   FollowNoticesPart,
-  HazardWatchPart,
   LogUploadPart,
   MakeCrewLink,
   NotifyRulePart,
@@ -41,7 +41,7 @@ export interface CoreParts {
   readonly release: ReleaseRead;
   readonly barometer: Barometer;
   readonly alarmTest: AlarmTest;
-  readonly hazardWatch: HazardWatchPart | null;
+  readonly hazardWatch: HazardWatch;
   readonly notifyRule: NotifyRulePart | null;
   readonly followNotices: FollowNoticesPart | null;
   readonly postsNearby: PostsNearbyPart | null;
@@ -60,7 +60,7 @@ export interface CoreParts {
   readonly weather: WeatherPart | null;
   readonly track: TrackState;
   readonly swing: CoreSwing;
-  readonly collision: CollisionPart | null;
+  readonly collision: CoreCollision;
   readonly makeCrewLink: MakeCrewLink | null;
 
   readonly crewRules: CrewRules | null;
@@ -77,7 +77,7 @@ export function makeParts(saved: JsonRecord, host: CoreHost): CoreParts {
     release,
     barometer: new Barometer(),
     alarmTest: new AlarmTest(),
-    hazardWatch: null,
+    hazardWatch: new HazardWatch(),
     notifyRule: null,
     followNotices: null,
     postsNearby: null,
@@ -96,7 +96,7 @@ export function makeParts(saved: JsonRecord, host: CoreHost): CoreParts {
     weather: null,
     track: new TrackState(saved.track),
     swing: new CoreSwing(host),
-    collision: null,
+    collision: new CoreCollision(saved.collision),
     makeCrewLink: null,
     crewRules: null,
     social: null,

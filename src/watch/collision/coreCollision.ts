@@ -1,0 +1,211 @@
+// The watch core's part that judges the AIS vessels while the page shows them: it joins what was heard, paces the judge,
+// and tells of the vessel that comes too close.
+import { hullBeamM } from "../../boatGeometry.ts";
+import { mergeAisSnapshots } from "../../data/ais/aisMerge.ts";
+import type { AisOwnIdentity, AisSnapshot, AisTarget } from "../../data/ais/aisTarget.ts";
+import type { CollisionAssessment, OwnState } from "../../data/aisCollision/collisionAssessment.ts";
+import { OwnVelocitySpread } from "../../data/aisCollision/ownVelocitySpread.ts";
+import type { LatLon } from "../../geo.ts";
+import { isRecord } from "../../json.ts";
+import type { ClockReading } from "../../nmea/reading.ts";
+import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";
+import { positionSigmaM } from "../../ops/boatGpsFix.ts";
+import type { BoatPosition } from "../../ops/boatPosition.ts";
+import type { Velocity } from "../../ops/velocityFilter.ts";
+import type { StepClock } from "../context.ts";
+import type { CoreCommand } from "../input.ts";
+import { noticeRequest } from "../present/alarmSound.ts";
+import type { CoreLogRow, CoreRequest } from "../request.ts";
+import { CollisionWatch, type JudgedVessel } from "./collisionWatch.ts";
+import { parseInternetPicture } from "./internetPicture.ts";
+
+/** How often vessels are judged by themselves, and at most after new reports. */
+const JUDGE_MS = 1000;
+const REPORT_MS = 250;
+/** A fix dated so much before the last one: the clock was set back. */
+const FIX_BACK_MS = 10_000;
+
+/** What a crew member's receiver hears. */
+export interface CrewAis {
+  readonly from: string;
+  readonly name: string;
+  readonly targets: readonly Omit<AisTarget, "source">[];
+  readonly own: readonly AisOwnIdentity[];
+}
+
+export interface CollisionFacts {
+  readonly clock: ClockReading;
+  readonly fix: BoatPosition | null;
+  /** Null without a live fix. `shown`: she is on a course. */
+  readonly motion: (Velocity & { readonly shown: boolean }) | null;
+  readonly anchored: boolean;
+  readonly loaM: number;
+  /** What the boat's own receiver hears. */
+  readonly local: AisSnapshot | null;
+  readonly crew: readonly CrewAis[];
+  /** This input brought AIS. */
+  readonly fresh: boolean;
+}
+
+type Finite<A extends { readonly cpaM: number }> = Omit<A, "cpaM"> & { readonly cpaM: number | null };
+
+export interface CollisionCard {
+  readonly mmsi: number;
+  /** Null for a vessel that could not be judged. */
+  readonly cpaM: number | null;
+  readonly tcpaS: number;
+  readonly why: string;
+  readonly red: boolean;
+}
+
+export interface CollisionView {
+  readonly on: boolean;
+  /** `top`: drawn above the others. */
+  readonly reds: readonly { readonly mmsi: number; readonly top: boolean }[];
+  readonly judging: readonly number[];
+  /** The vessel that the collision line names. */
+  readonly named: { readonly target: AisTarget; readonly a: Finite<CollisionAssessment> } | null;
+  /** Of the red vessels, and of the one whose card is open. */
+  readonly cards: readonly CollisionCard[];
+  /** What the passes are drawn against. */
+  readonly own: (LatLon & Velocity) | null;
+}
+
+export class CoreCollision {
+  /** The restart record changed; the core clears it. */
+  dirty = false;
+  private readonly watch = new CollisionWatch();
+  private readonly spread = new OwnVelocitySpread();
+  private on: boolean;
+  private internet: AisSnapshot | null = null;
+  /** The last fix whose velocity the spread has. */
+  private fixAt = 0;
+  private judgedAt = Number.NEGATIVE_INFINITY;
+  /** The view must be sent in the next step. */
+  private stale = true;
+  /** New reports came too soon after a judgement. */
+  private owed = false;
+  private own: OwnState | null = null;
+  /** The vessel whose card is open. */
+  private focus: number | null = null;
+
+  constructor(saved?: unknown) {
+    this.on = isRecord(saved) && saved.on === true;
+  }
+
+  snapshot(): { readonly on: boolean } {
+    return { on: this.on };
+  }
+
+  get armed(): boolean {
+    return this.on;
+  }
+
+  command(cmd: CoreCommand): void {
+    if (cmd.type !== "ais.picture") return;
+    if ("focus" in cmd) {
+      const focus = finiteOrNull(cmd.focus);
+      if (focus !== this.focus) this.stale = true;
+      this.focus = focus;
+    }
+    const on = cmd.on === true;
+    if (on !== this.on) {
+      this.on = on;
+      this.dirty = true;
+      this.stale = true;
+      if (!on) this.watch.clear();
+    }
+    if (cmd.internet !== undefined) this.internet = parseInternetPicture(cmd.internet);
+  }
+
+  step(
+    c: StepClock,
+    facts: CollisionFacts,
+  ): { readonly requests: CoreRequest[]; readonly logs: CoreLogRow[]; readonly view: CollisionView | null } {
+    const isDue = c.m - this.judgedAt >= (facts.fresh || this.owed ? REPORT_MS : JUDGE_MS);
+    const alerts = this.on && isDue ? this.judge(c, facts) : [];
+    if (this.on && !isDue && facts.fresh) this.owed = true;
+    const view = this.stale ? this.view() : null;
+    this.stale = false;
+    return { requests: alerts.map(() => noticeRequest("vessel", c.m)), logs: alerts.map(logRow), view };
+  }
+
+  private judge(c: StepClock, facts: CollisionFacts): JudgedVessel[] {
+    this.judgedAt = c.m;
+    this.owed = false;
+    this.stale = true;
+    this.own = this.ownState(facts);
+    const { gpsTime, uncertaintyMs } = facts.clock;
+    const heard = [facts.local, ...crewAisSnapshots(facts.crew, c.t)];
+    const picture = mergeAisSnapshots(this.internet, heard, c.m, { gpsTime, uncertaintyMs, at: c.m });
+    return this.watch.update(picture, this.own, c.m);
+  }
+
+  private ownState({ fix, motion: live, anchored, loaM }: CollisionFacts): OwnState | null {
+    const motion = fix?.kind === "last-known" ? null : live;
+    if (!fix || !isFiniteNumber(fix.speed) || (!motion && fix.speed !== 0)) return null;
+    const { ve, vn } = motion ?? { ve: 0, vn: 0 };
+    if (fix.time > this.fixAt || fix.time < this.fixAt - FIX_BACK_MS) {
+      this.fixAt = fix.time;
+      this.spread.push(fix.time, ve, vn);
+    }
+    const moves = motion?.shown === true && !anchored;
+    return {
+      lon: fix.lon,
+      lat: fix.lat,
+      posSigmaM: positionSigmaM(fix),
+      ve: moves ? ve : 0,
+      vn: moves ? vn : 0,
+      velSigmaMps: moves ? this.spread.sigma() : 0,
+      loaM,
+      beamM: hullBeamM(loaM),
+      underWay: moves,
+    };
+  }
+
+  /** The next monotonic time at which vessels must be judged; null when there is none to judge. */
+  due({ m }: StepClock): number | null {
+    if (!this.on || (!this.owed && this.watch.judging().length === 0)) return null;
+    return Math.max(m, this.judgedAt + (this.owed ? REPORT_MS : JUDGE_MS));
+  }
+
+  view(): CollisionView {
+    const { on, watch, focus, own } = this;
+    const reds = on ? [...watch.reds()].map(([mmsi, { top }]) => ({ mmsi, top })) : [];
+    const wanted = new Set(reds.map(({ mmsi }) => mmsi));
+    if (on && focus !== null) wanted.add(focus);
+    const cards = [...wanted].flatMap((mmsi) => this.card(mmsi) ?? []);
+    const named = on ? watch.named() : null;
+    return {
+      on,
+      reds,
+      judging: on ? watch.judging() : [],
+      named: named && { target: named.target, a: { ...named.a, cpaM: finiteOrNull(named.a.cpaM) } },
+      cards,
+      own: cards.length > 0 && own ? { lon: own.lon, lat: own.lat, ve: own.ve, vn: own.vn } : null,
+    };
+  }
+
+  private card(mmsi: number): CollisionCard | null {
+    const judged = this.watch.assessment(mmsi);
+    if (!judged) return null;
+    const { cpaM, tcpaS, why, red } = judged;
+    return { mmsi, cpaM: finiteOrNull(cpaM), tcpaS, why, red };
+  }
+}
+
+/** What the crew hears, as pictures of receivers aboard. */
+export function crewAisSnapshots(crew: readonly CrewAis[], wallMs: number): AisSnapshot[] {
+  return crew.map(({ name, targets, own }) => ({
+    now: wallMs / 1000,
+    receivedAt: wallMs,
+    targets: targets.map((target) => ({ source: "local", via: name || "crew", ...target })),
+    own: own ?? [],
+  }));
+}
+
+function logRow({ target, a }: JudgedVessel): CoreLogRow {
+  const { mmsi, name, type, cls } = target;
+  const { kind: akind, p, cpaM, tcpaS, horizonS } = a;
+  return { kind: "ais-collision", mmsi, name, type, cls, akind, p, cpaM, tcpaS, horizonS };
+}
