@@ -244,12 +244,23 @@ describe("the page's word", () => {
     expect(at(tide, SEA)).toEqual({ state: "none" });
   });
 
-  it("holds in memory when the store refuses it", () => {
-    const refusing = { ...host, kvPut: () => false };
-    const tide = new CoreTide(refusing, blocks);
-    expect(tide.take(said(SEA), log)).toBe(true);
-    expect(logs).toEqual([{ kind: "tide-keep-failed" }]);
-    expect(at(tide, SEA).state).toBe("known");
+  it.each([
+    ["refuses", () => false],
+    [
+      "throws",
+      () => {
+        throw new Error("disk full");
+      },
+    ],
+  ])("and the own model hold in memory when the store %s", (_, kvPut) => {
+    const kept = host.kvPut;
+    host.kvPut = kvPut;
+    const tide = new CoreTide(host, blocks);
+    blocks.held.set("b1", new Map(gridTile(8, 122, 88, 1.5)));
+    expect([tide.take(said({ ...SEA, lat: 47 }), log), step(tide, SEA)]).toEqual([true, true]);
+    host.kvPut = kept;
+    expect(logs).toEqual([{ kind: "tide-keep-failed" }, { kind: "tide-keep-failed" }]);
+    expect([at(tide, SEA).state, at(tide, { ...SEA, lat: 47 }).state]).toEqual(["known", "known"]);
   });
 
   it.each<[string, unknown, TideFact["source"]["state"]]>([

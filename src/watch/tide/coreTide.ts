@@ -8,7 +8,7 @@ import type { CoreInput } from "../input.ts";
 import type { CoreLogRow } from "../request.ts";
 import { storedJson } from "../storedJson.ts";
 import { OwnTide, type ResolvedTide, type TideBlocks } from "./ownTide.ts";
-import { latLonOf, STAY_DEFAULT_H, type TideFact, type TideSource, tideFactFrom } from "./tideRecords.ts";
+import { keeps, latLonOf, STAY_DEFAULT_H, type TideFact, type TideSource, tideFactFrom } from "./tideRecords.ts";
 
 const TIDE_KV = "tide.fact";
 const PENDING: TideState = { state: "unknown", why: "pending" };
@@ -50,7 +50,8 @@ export class CoreTide {
     }
     if (JSON.stringify(fact) === JSON.stringify(this.fact)) return false;
     this.fact = fact;
-    if (!keeps(this.store, fact)) log({ kind: "tide-keep-failed" });
+    // A look ahead ends with the page.
+    if (!keeps(this.store, TIDE_KV, { ...fact, clockOffsetMs: 0 })) log({ kind: "tide-keep-failed" });
     return true;
   }
 
@@ -77,14 +78,5 @@ export class CoreTide {
     if (source.state !== "known") return source;
     const { stayHours = STAY_DEFAULT_H, clockOffsetMs = 0 } = this.fact ?? {};
     return tideForStay(source.model, ms + clockOffsetMs, stayHours);
-  }
-}
-
-/** A look ahead ends with the page: the kept word has none. */
-function keeps(store: Store, fact: TideFact): boolean {
-  try {
-    return store.kvPut(TIDE_KV, JSON.stringify({ ...fact, clockOffsetMs: 0 }));
-  } catch {
-    return false;
   }
 }

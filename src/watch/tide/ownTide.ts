@@ -30,7 +30,7 @@ import { textOf } from "../coreBlocks/fileText.ts";
 import { b64url, fromB64url } from "../crew/bytes.ts";
 import type { CoreInput } from "../input.ts";
 import { storedJson } from "../storedJson.ts";
-import { latLonOf, placeFrom, sourceFrom, type TidePlace, type TideSource } from "./tideRecords.ts";
+import { keeps, latLonOf, placeFrom, sourceFrom, type TidePlace, type TideSource } from "./tideRecords.ts";
 
 export const TIDE_USE: TextUse = {
   name: "tide",
@@ -202,7 +202,7 @@ export class OwnTide {
   private resolved(c: PartContext, place: TidePlace, source: TideSource, from: string): boolean {
     if (this.stands(place, from) && JSON.stringify(this.held?.source) === JSON.stringify(source)) return false;
     this.held = { place, source, from };
-    if (source.state !== "unknown" && !c.kvPut(OWN_KV, JSON.stringify(this.held))) c.log("tide-keep-failed");
+    if (source.state !== "unknown" && !keeps(c, OWN_KV, this.held)) c.log("tide-keep-failed");
     return true;
   }
 }

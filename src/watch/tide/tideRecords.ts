@@ -3,6 +3,7 @@ import type { LatLon } from "../../geo.ts";
 import { asText, isRecord } from "../../json.ts";
 import { finiteOrNull, isFiniteNumber, isPositiveNumber } from "../../numbers.ts";
 import type { TideConstituent, TideModel } from "../../tide/tideModel.ts";
+import type { CoreHost } from "../context.ts";
 
 export type TideSource =
   | { readonly state: "known"; readonly model: TideModel }
@@ -79,3 +80,12 @@ export function tideFactFrom(value: unknown): TideFact | null {
 }
 
 export const latLonOf = ([lon, lat]: TidePlace): LatLon => ({ lat, lon });
+
+/** Whether the store kept the record. One that throws did not. */
+export function keeps(store: Pick<CoreHost, "kvPut">, key: string, record: object): boolean {
+  try {
+    return store.kvPut(key, JSON.stringify(record));
+  } catch {
+    return false;
+  }
+}
