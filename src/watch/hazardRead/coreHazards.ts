@@ -13,18 +13,11 @@ import { type Bbox, bboxCovers, bboxIntersects, distanceM, type LatLon, padBbox 
 import { hazardNoticeId } from "../../ops/hazardNotice/hazardParts.ts";
 import type { PartContext } from "../context.ts";
 import { CoreBlocks } from "../coreBlocks/coreBlocks.ts";
+import { OFFICIAL_PATH, REGISTRY_PATH } from "../coreBlocks/heldRegistry.ts";
 import type { ReleaseRead } from "../coreBlocks/releaseRead.ts";
 import type { KeyValueStore } from "../coreBlocks/useStore.ts";
 import type { CoreInput } from "../input.ts";
-import {
-  type FeaturesManifest,
-  HAZ_USE,
-  HazardPieces,
-  type MarkLayer,
-  OFFICIAL_PATH,
-  REGISTRY_PATH,
-  SOURCES,
-} from "./hazardPieces.ts";
+import { type FeaturesManifest, HAZ_USE, HazardPieces, type MarkLayer, SOURCES } from "./hazardPieces.ts";
 
 /** The window reaches as far as the boat travels in so many minutes, and at least so far. */
 export const HAZARD_WINDOW_MIN = 10;

@@ -1,8 +1,5 @@
 // What the charted hazards are read from: the features manifest, the bathymetry registry and the pieces of features.
-import { BATHY_DOCS, OFFICIAL_DOC, REGISTRY_DOC } from "../../data/bathymetry/dataRoots.ts";
-import { officialDocRows, withOfficialRows } from "../../data/bathymetry/officialRows.ts";
-import { type BathyRegistry, parseRegistry } from "../../data/bathymetry/registry.ts";
-import type { DocAnswer } from "../../data/blocks/answers.ts";
+import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import type { TileKey } from "../../data/blocks/tileKey.ts";
 import type { ChartFeature } from "../../data/features/feature.ts";
 import {
@@ -17,6 +14,8 @@ import { withLightsOnMarks } from "../../data/features/lightsOnMarks.ts";
 import { decodeTile } from "../../data/features/productTile.ts";
 import { parseTiledManifest, type TiledManifest } from "../../data/features/tiledManifest.ts";
 import { type BlockReader, type BlockUse, tileName } from "../coreBlocks/blockUse.ts";
+import { HeldRegistry, REGISTRY_DOCS, REGISTRY_UNREADABLE } from "../coreBlocks/heldRegistry.ts";
+import { LastParsed } from "../coreBlocks/lastParsed.ts";
 import { b64url, fromB64url } from "../crew/bytes.ts";
 
 export type MarkLayer = (typeof MARK_LAYERS)[number];
@@ -26,9 +25,6 @@ export const SOURCES: Readonly<Record<MarkLayer, string>> = {
   osm: "features/v1/c/osm",
 };
 
-export const REGISTRY_PATH = `${BATHY_DOCS}/${REGISTRY_DOC}`;
-export const OFFICIAL_PATH = `${BATHY_DOCS}/${OFFICIAL_DOC}`;
-
 /** Begins the text kept for a tile in the byte form; any other begins with "j". */
 const BYTE_FORM = "b";
 
@@ -36,7 +32,7 @@ export const HAZ_USE: BlockUse = {
   name: "haz",
   cadences: ["ground", "osm"],
   sources: Object.values(SOURCES),
-  docs: [FEATURES_DOC, REGISTRY_PATH, OFFICIAL_PATH, `${BATHY_DOCS}/footprints/`],
+  docs: [FEATURES_DOC, ...REGISTRY_DOCS],
   keepBytes: 4 * 1024 * 1024,
   pins: true,
   pinZoom: 11,
@@ -59,12 +55,11 @@ export class HazardPieces {
   readonly #blocks: BlockReader;
   #pieces = new Map<string, Piece>();
   readonly #manifest = new LastParsed((doc) => parseTiledManifest(FEATURES_PRODUCT, doc));
-  readonly #registry = new LastParsed((doc, official) =>
-    parseRegistry(official === undefined ? doc : withOfficialRows(doc, officialDocRows(official)), BATHY_DOCS),
-  );
+  readonly #registry: HeldRegistry;
 
   constructor(blocks: BlockReader) {
     this.#blocks = blocks;
+    this.#registry = new HeldRegistry(blocks);
   }
 
   /** How many pieces are in memory. */
@@ -79,19 +74,15 @@ export class HazardPieces {
       problems.push("the release has no features manifest");
       return doc;
     }
-    const manifest = this.#manifest.of(doc.json, undefined);
+    const manifest = this.#manifest.of(doc.json);
     if (!manifest) problems.push("the features manifest is not one this build reads");
     return manifest ?? "none";
   }
 
-  /** The registry with the official rows in it. Its footprints are addressed by their path in the release. */
   registry(problems: string[]): Known<BathyRegistry> {
-    const doc = this.#blocks.doc(REGISTRY_PATH);
-    const official = this.#blocks.doc(OFFICIAL_PATH);
-    if (doc === "not yet" || official === "not yet") return "not yet";
-    const registry = doc === "none" ? undefined : this.#registry.of(doc.json, jsonOf(official));
-    if (!registry) problems.push("the bathymetry registry is not one this build reads");
-    return registry ?? "none";
+    const registry = this.#registry.read();
+    if (registry === "none") problems.push(REGISTRY_UNREADABLE);
+    return registry;
   }
 
   /** The features of a piece, none while it is not held. Throws when it does not decode, and tries again next time. */
@@ -117,32 +108,4 @@ function decoded(text: string | undefined): readonly ChartFeature[] {
   if (text === undefined) return [];
   const { features } = decodeTile(fromB64url(text.slice(1)), validFeature, text.startsWith(BYTE_FORM) ? "bin" : "json");
   return withLightsOnMarks(features);
-}
-
-const jsonOf = (doc: DocAnswer): unknown => (typeof doc === "object" ? doc.json : undefined);
-
-/** Parses a pair of documents once as long as they stand. */
-class LastParsed<Value> {
-  readonly #parse: (doc: unknown, other: unknown) => Value;
-  #last: { readonly doc: unknown; readonly other: unknown; readonly value: Value | undefined } | undefined;
-
-  constructor(parse: (doc: unknown, other: unknown) => Value) {
-    this.#parse = parse;
-  }
-
-  /** Nothing when they do not parse. */
-  of(doc: unknown, other: unknown): Value | undefined {
-    if (!this.#last || this.#last.doc !== doc || this.#last.other !== other) {
-      this.#last = { doc, other, value: this.#try(doc, other) };
-    }
-    return this.#last.value;
-  }
-
-  #try(doc: unknown, other: unknown): Value | undefined {
-    try {
-      return this.#parse(doc, other);
-    } catch {
-      return undefined;
-    }
-  }
 }
