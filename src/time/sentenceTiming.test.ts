@@ -110,6 +110,15 @@ test("a computer's clock that is set by a day proves nothing about a label witho
   }
 });
 
+test("a link that stalls now and then is no held label", () => {
+  const timing = new SentenceTiming();
+  for (let i = 0; i < 300; i += 1) {
+    // Every half minute, eight sentences wait and come at once; the last of them is in time.
+    const stalled = i % 30 >= 22 ? 29 - (i % 30) : 0;
+    expect(timing.time(sentence(i * 1000, 300 + stalled * 1000))).toEqual(AT_LABEL);
+  }
+});
+
 test("a label that falls behind and catches up is a held one, too", () => {
   const timing = new SentenceTiming();
   // The receiver sends every 1020 ms and labels with the whole second before: it lags up to a second more, then none.

@@ -14,6 +14,11 @@ const TRAIL = 32;
 const BLOCK = 16;
 const RESIDUALS = 256;
 const WINDOW_MS = 1_200_000;
+/**
+ * What the link's unsteadiness may be taken for. Sentences that come later than that waited on the way: if they counted,
+ * a link that stalls would pass for a held label, and its positions for too uncertain to use, minutes after it runs again.
+ */
+const JITTER_MAX_MS = 2000;
 /** Labels under which two types carried different positions: as many prove a held label. */
 const SNAPSHOT_EVIDENCE = 2;
 const SNAPSHOT_WINDOW_MS = 600_000;
@@ -287,8 +292,8 @@ function completeBlock(stream: Stream, m: number): void {
     stream.highestBlock = Math.max(stream.highestBlock, least);
   }
   const sorted = ascending(residuals.values());
-  stream.queuedMs = quantileOfSorted(sorted, 0.5);
-  stream.jitterMs = quantileOfSorted(sorted, 0.95);
+  stream.queuedMs = Math.min(quantileOfSorted(sorted, 0.5), JITTER_MAX_MS);
+  stream.jitterMs = Math.min(quantileOfSorted(sorted, 0.95), JITTER_MAX_MS);
 }
 
 /** Why the labels of a stream are held ones, or nothing while they may be the times of its fixes. */
