@@ -2,6 +2,10 @@ import { describe, expect, it, test } from "vitest";
 import { fileAnswer, MadeDataHost } from "../../../test/made/madeDataHost.ts";
 import { CODED, EAST, MadeReader, TEXTS, WEST, wordsBlock, wordsKey } from "../../../test/made/madeReader.ts";
 import { servedRelease } from "../../../test/made/servedRelease.ts";
+import { utf8 } from "../crew/bytes.ts";
+import { CoreBlocks } from "./coreBlocks.ts";
+import { textOf } from "./fileText.ts";
+import { CORE_MANIFEST_URL } from "./releaseRead.ts";
 
 describe.each([
   ["kept as texts", TEXTS],
@@ -84,6 +88,23 @@ test("a coded use knows a tile that could not be made from one that is not there
   ]);
   reader.host.run();
   expect([reader.words(), reader.words(EAST), reader.blocks.has(EAST)]).toEqual(["M", undefined, false]);
+});
+
+test("a use of its own address reads the manifest itself, and takes every file whole when it comes", () => {
+  const host = new MadeDataHost(servedRelease({ version: "1" }, [wordsBlock(10, "deep".repeat(10_000))]));
+  const blocks = new CoreBlocks(TEXTS, CORE_MANIFEST_URL);
+  host.reader = (context, input) => {
+    blocks.step(context, input);
+    blocks.want(context, [WEST]);
+    blocks.send(context);
+  };
+  host.run(5_000);
+  expect([blocks.tile(WEST)?.length, blocks.taking]).toEqual([40_005, false]);
+});
+
+test("a character that straddles two pieces of a file comes whole", () => {
+  const text = `${"a".repeat(8_190)}€ and ${"ö".repeat(9_000)}`;
+  expect(textOf(utf8(text))).toBe(text);
 });
 
 describe("damage on the way", () => {
