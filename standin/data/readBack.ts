@@ -1,5 +1,5 @@
 // Reads a release as the product does, from its manifest on. Whatever the product's own parsers refuse fails it.
-import { BATHY_DOCS, OFFICIAL_DOC, REGISTRY_DOC } from "../../src/data/bathymetry/dataRoots.ts";
+import { API_ROOT, BATHY_DOCS, OFFICIAL_DOC, REGISTRY_DOC } from "../../src/data/bathymetry/dataRoots.ts";
 import { officialDocRows, withOfficialRows } from "../../src/data/bathymetry/officialRows.ts";
 import { parseRegistry } from "../../src/data/bathymetry/registry.ts";
 import { type DecodedTile, decodeBlock, type OpenBlock } from "../../src/data/blocks/blockFile.ts";
@@ -12,12 +12,17 @@ import { decodeTile } from "../../src/data/features/productTile.ts";
 import { parseTiledManifest } from "../../src/data/features/tiledManifest.ts";
 import { parseDetail, parseIndex } from "../../src/data/land/landTile.ts";
 import { onSkippedRow } from "../../src/data/skippedRows.ts";
+import type { LatLon } from "../../src/geo.ts";
 import { isRecord } from "../../src/json.ts";
 import { EOT20_DOC, EOT20_GRID_SOURCE, EOT20_SOURCE, eot20Zoom, parseEot20Tile } from "../../src/tide/eot20.ts";
 import { NOAA_DOC, NOAA_SOURCE, noaaZoom, parseStations } from "../../src/tide/stations/stationTiles.ts";
 import { fromUtf8 } from "../../src/watch/crew/bytes.ts";
+import { parseIndex as parsePointer, radarCovers, tileOf, tileRef } from "../../src/watch/weather/feedPointer.ts";
+import { FEEDS_URL, feedAt, feedUrl, parseFeeds, WEATHER_PATH } from "../../src/watch/weather/weatherFeeds.ts";
+import { parseTile, type WeatherTile } from "../../src/watch/weather/weatherTile.ts";
 import type { Files } from "./release.ts";
 import { hashOf } from "./tileSource.ts";
+import type { MadeSquall } from "./weather.ts";
 
 /** The core takes no longer file, and its store no longer value. */
 const FILE_MAX_BYTES = 387_072;
@@ -177,4 +182,22 @@ function readTile(reader: ReleaseReader, key: TileKey, tile: DecodedTile): void 
   if (read && read(tile.bytes, key, reader) === undefined) {
     throw new Error(`${key.source}/${key.z}/${key.x}/${key.y} is refused`);
   }
+}
+
+/** The weather at a place as the product reads it, one document after the other. Throws where it finds none. */
+export function readWeather(squall: MadeSquall, nowMs: number, place: LatLon): WeatherTile {
+  const read = (path: string): string => {
+    const text = squall.document(path.slice(WEATHER_PATH.length), nowMs);
+    if (text === undefined) throw new Error(`${path} is not there`);
+    return text;
+  };
+  const json = (url: string): unknown => JSON.parse(read(url.slice(API_ROOT.length)));
+  const feed = feedAt(parseFeeds(json(FEEDS_URL)), place);
+  const index = feed === null ? null : parsePointer(json(feedUrl(feed)));
+  const ref = index && tileRef(index, place);
+  if (!index || !ref || !radarCovers(index, place)) throw new Error(`no weather at ${place.lat}, ${place.lon}`);
+  const [from = 0, last = 0] = ref.range.slice("bytes=".length).split("-").map(Number);
+  const tile = parseTile(read(ref.path).slice(from, last + 1));
+  if (tile.tile !== tileOf(index, place) || !tile.alarm) throw new Error(`${ref.key} holds ${tile.tile}`);
+  return tile;
 }

@@ -6,8 +6,9 @@ import { fileURLToPath } from "node:url";
 import { OBJECTS, RESURVEYED } from "./area.ts";
 import { DepthEncoder } from "./depths.ts";
 import { searchFiles } from "./places.ts";
-import { readBack } from "./readBack.ts";
+import { readBack, readWeather } from "./readBack.ts";
 import { buildRelease, type Files, type ReleaseFacts } from "./release.ts";
+import { MadeSquall } from "./weather.ts";
 
 /** The second follows the first; its survey found Middle Ground shoaler by a metre. */
 export const RELEASES = {
@@ -25,7 +26,7 @@ const root = fileURLToPath(new URL("../..", import.meta.url));
 const OUTPUT = join(root, "dist", "data");
 const HOUR_MS = 3_600_000;
 /** What the files are made from. */
-const MADE_FROM = ["standin/data", "src/data", "src/tide"];
+const MADE_FROM = ["standin/data", "src/data", "src/tide", "src/watch/weather"];
 
 function filesIn(folder: string): string[] {
   return readdirSync(folder, { recursive: true, withFileTypes: true })
@@ -53,6 +54,9 @@ export function buildSampleData(): Files {
     readBack(built, `blocks/v1/${release.manifest}`);
     for (const [path, bytes] of built) files.set(path, bytes);
   }
+  // The weather is made when it is asked for, in a tile on each side of the area's middle.
+  const { westBay, theLedge } = OBJECTS;
+  for (const place of [westBay, theLedge]) readWeather(new MadeSquall(0), 0, place);
   return files;
 }
 

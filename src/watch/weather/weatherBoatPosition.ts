@@ -1,0 +1,46 @@
+// The boat's position as the weather judge uses it: a fix of the last minutes, or where she was last known to rest.
+import { type LatLon, validLatLon } from "../../geo.ts";
+import { isRecord } from "../../json.ts";
+import { isFiniteNumber } from "../../numbers.ts";
+import type { BoatPosition } from "../../ops/boatPosition.ts";
+
+/** A squall line is judged by the kilometre: this old a place is near enough. */
+const BOAT_FRESH_MS = 300_000;
+
+interface HeldPosition extends LatLon {
+  /** Of the fix, wall ms. */
+  readonly at: number;
+  readonly kind: "last-known" | null;
+}
+
+export class WeatherBoatPosition {
+  private held: HeldPosition | null;
+
+  constructor(saved?: unknown) {
+    this.held = isRecord(saved) ? heldOf(saved.lat, saved.lon, saved.at, saved.kind) : null;
+  }
+
+  /** Without any position a live one ages out, and a last known one is forgotten. */
+  take(position: BoatPosition | null): void {
+    if (position) this.held = heldOf(position.lat, position.lon, position.time, position.kind) ?? this.held;
+    else if (this.held?.kind === "last-known") this.held = null;
+  }
+
+  /** Where she is, as far as it may be used. */
+  boat(wall: number): LatLon | null {
+    const { held } = this;
+    if (held === null) return null;
+    const isUsable = held.kind === "last-known" || (wall >= held.at && wall - held.at < BOAT_FRESH_MS);
+    return isUsable ? { lat: held.lat, lon: held.lon } : null;
+  }
+
+  snapshot(): HeldPosition | null {
+    return this.held;
+  }
+}
+
+function heldOf(lat: unknown, lon: unknown, at: unknown, kind: unknown): HeldPosition | null {
+  if (!isFiniteNumber(lat) || !isFiniteNumber(lon) || !isFiniteNumber(at)) return null;
+  if (at < 0 || !validLatLon(lat, lon)) return null;
+  return { lat, lon, at, kind: kind === "last-known" ? "last-known" : null };
+}
