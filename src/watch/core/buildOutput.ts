@@ -31,7 +31,7 @@ export function buildOutput(parts: CoreParts, step: StepFrame, core: CoreState, 
     log: [...step.logs, ...(evaluation?.logs ?? []), ...parts.anchor.logRows()],
     persist: takePersist(parts, core),
     wakeAt: wakeAt(parts, step, core),
-    ...((parts.release.bulk || parts.depthWindow?.bulk) && { bulk: true }),
+    ...((parts.release.bulk || parts.depthWindow.bulk) && { bulk: true }),
   };
 }
 
@@ -121,7 +121,7 @@ const swingSection = ({ swing, anchor }: CoreParts, { crew }: CoreState): object
   swing.swingView(crew?.doc ?? null, crew?.selfId ?? "", anchor.sharedAnchor);
 
 function takeBlockAsks({ depthWindow }: CoreParts, core: CoreState): Partial<WatchState> {
-  if (!depthWindow || depthWindow.asks === core.asksSaid) return {};
+  if (depthWindow.asks === core.asksSaid) return {};
   core.asksSaid = depthWindow.asks;
   return { blockAsks: depthWindow.asks };
 }
@@ -177,7 +177,7 @@ export function wakeAt(parts: CoreParts, step: StepFrame, core: CoreState): numb
       parts.anchor.due(c),
       parts.weather?.due(c),
       parts.hazardWatch.due(c),
-      parts.depthWindow?.due(c.m),
+      parts.depthWindow.due(c.m),
       parts.instruments.due(c),
       parts.track.due(c),
       parts.collision.due(c),

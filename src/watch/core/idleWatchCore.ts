@@ -30,7 +30,7 @@ export class IdleWatchCore implements WatchCore {
     useVoiceLang(asText(saved.voice));
     useCoreLang(asText(saved.lang));
     this.parts = makeParts(saved, host);
-    this.core.asksSaid = this.parts.depthWindow?.asks ?? null;
+    this.core.asksSaid = this.parts.depthWindow.asks;
     this.stages = stagesFor(this.parts);
   }
 

@@ -49,7 +49,7 @@ export const judgeStages = {
   ),
 
   depthWindow: clocked(
-    ["depthWindow"],
+    [],
     ({ depthWindow, alarms }, { coreInput }, _, c) => {
       alarms.depthWindowRead(c, depthWindow.step(c, coreInput, alarms.depthNeed(c)));
     },

@@ -1,5 +1,4 @@
 // What the stages of a core step ask of the parts they run. "Nothing" is null, in arguments and in answers.
-import type { DepthNeed, DepthWindowFact } from "../../compute/depthWindowFact.ts";
 import type { CrewInstrumentsView } from "../../crew/crewInstrumentStore.ts";
 import type { LatLon } from "../../geo.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
@@ -151,14 +150,6 @@ export interface CrewRules {
 }
 
 // ---- chart data about the boat
-
-export interface DepthWindowPart {
-  /** The saved areas' blocks that the core asks its page for: a new object when they change. */
-  readonly asks: object | null;
-  readonly bulk: boolean;
-  step(context: PartContext, input: CoreInput, need: DepthNeed | "hold" | null): DepthWindowFact | null;
-  due(m: number): number | null;
-}
 
 export interface TidePart extends AlarmTide {
   /** Whether the tide that it answers may have changed. */

@@ -10,6 +10,7 @@ import { CoreCollision } from "../collision/coreCollision.ts";
 import type { CoreHost } from "../context.ts";
 import { CoreBlocks } from "../coreBlocks/coreBlocks.ts";
 import { ReleaseRead } from "../coreBlocks/releaseRead.ts";
+import { CoreDepth } from "../depthWindow/coreDepth.ts";
 import { HazardWatch } from "../hazardNotice/hazardWatch.ts";
 import { CoreHazards } from "../hazardRead/coreHazards.ts";
 import { InstrumentSource } from "../instrumentSource.ts";
@@ -24,7 +25,6 @@ import type {
   BoatPublisherPart,
   CrewRules,
   CrewView,
-  DepthWindowPart,
   FollowNoticesPart,
   LogUploadPart,
   MakeCrewLink,
@@ -54,7 +54,7 @@ export interface CoreParts {
   readonly land: LandMap;
   readonly tide: TidePart;
   readonly hazards: CoreHazards;
-  readonly depthWindow: DepthWindowPart | null;
+  readonly depthWindow: CoreDepth;
   readonly speech: Speech;
   readonly alarms: Alarms;
   readonly weather: WeatherPart | null;
@@ -90,7 +90,7 @@ export function makeParts(saved: JsonRecord, host: CoreHost): CoreParts {
     land: new LandMap(release),
     tide,
     hazards: new CoreHazards(release, host),
-    depthWindow: null,
+    depthWindow: new CoreDepth(release, host),
     speech: new Speech(clock, host),
     alarms: new Alarms(saved.alarms, anchor.alarmOn, tide),
     weather: null,

@@ -1,0 +1,120 @@
+// Lays official chart depths over the survey depths. Where a chart covers the ground its word holds, also when it has no
+// depth there; where several do, the shoalest.
+import type { EncRoute } from "../../data/bathymetry/officialRouting.ts";
+import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
+import { TILE } from "../../data/tiles/tileGrid.ts";
+import { UNKNOWN } from "../depthCodes.ts";
+import { officialOutlines } from "../frame/frameCores.ts";
+import type { EncFrame, PlannedFrame } from "../frame/framePlan.ts";
+import { forEachEncMosaicTile } from "../frame/mosaicWalk.ts";
+import type { Mosaic } from "../frame/plannedFrame.ts";
+import { clearedTexels } from "./clearedTexels.ts";
+import type { CoarseLevels } from "./coarseCells.ts";
+import type { TexelMask } from "./depthPorts.ts";
+import { routeBytes, sourceOffset, type TilePick, type TilesByUrl, tilePart } from "./routedMosaics.ts";
+import { decodeTileCm, E_MIN, intervalCm, tileWords } from "./terrainTiles.ts";
+
+/** For each texel the source index of the chart, or of the survey under it, that gave the depth; 0 for any other. */
+export type SourceMosaic = Uint16Array;
+
+export interface OfficialTexels {
+  readonly sources: SourceMosaic;
+  /** 1 where some chart covers the ground. */
+  readonly covered: Uint8Array;
+}
+
+export interface OverlayOptions {
+  readonly layer?: "depth" | "uncertainty";
+  readonly standIn?: TilePick | null;
+  /** Ground under a chart whose coverage could not be read counts as covered: a survey may miss what the chart shows. */
+  readonly strict?: boolean;
+  /** Of the survey tiles; official texels get their own. */
+  readonly levels?: readonly CoarseLevels[];
+}
+
+/** Writes into the mosaics. Nothing for a mosaic that no chart meets. */
+export function overlayOfficial(
+  registry: BathyRegistry,
+  frame: PlannedFrame,
+  mosaics: readonly Mosaic[],
+  tiles: TilesByUrl,
+  { layer = "depth", standIn = null, strict = false, levels }: OverlayOptions = {},
+): (OfficialTexels | undefined)[] {
+  return frame.mosaics.map((mosaic, k) => {
+    const out = mosaics[k];
+    let texels: OfficialTexels | undefined;
+    forEachEncMosaicTile(registry, frame, mosaic, (official, tx, ty) => {
+      if (!out) return;
+      const coverage = routeBytes(tiles, official.coverage, standIn);
+      const depth = routeBytes(tiles, official[layer], standIn);
+      const isCovered = !coverage && strict && tiles.get(official.coverage.url) === "failed";
+      if (!coverage && !depth && !isCovered) return;
+      texels ??= { sources: new Uint16Array(out.length), covered: new Uint8Array(out.length) };
+      const { sources, covered } = texels;
+      const coarse = levels?.[k];
+
+      const { i0, i1, j0, j1 } = tilePart(frame, mosaic, tx, ty);
+      const coverAt = sourceOffset(frame, mosaic, coverage?.src.z ?? mosaic.zs, tx, ty);
+      const depthAt = sourceOffset(frame, mosaic, depth?.src.z ?? mosaic.zs, tx, ty);
+      const cover = coverage && tileWords(coverage.bytes);
+      const values = depth && decodeTileCm(depth.bytes, intervalCm(depth.interval), depth.url).values;
+      const lowered = layer === "depth" ? loweringCm(official, frame.encFrame) : 0;
+      for (let j = j0; j < j1; j += 1) {
+        const coverRow = ((coverAt.top + j) >> coverAt.up) * TILE;
+        const depthRow = ((depthAt.top + j) >> depthAt.up) * TILE;
+        for (let i = i0; i < i1; i += 1) {
+          const at = j * mosaic.w + i;
+          const covers = cover
+            ? ((cover[coverRow + ((coverAt.left + i) >> coverAt.up)] as number) & 255) === 1
+            : isCovered;
+          if (covers && covered[at] === 0) {
+            covered[at] = 1;
+            sources[at] = 0;
+            out[at] = UNKNOWN;
+          }
+          const value = values ? (values[depthRow + ((depthAt.left + i) >> depthAt.up)] as number) : UNKNOWN;
+          if (value === UNKNOWN) continue;
+          const height = Math.max(E_MIN, value - lowered);
+          if (sources[at] !== 0 && height <= (out[at] as number)) continue;
+          out[at] = height;
+          sources[at] = covers ? official.sourceIndex : official.surveyIndex;
+          if (coarse) coarse[at] = depthAt.up;
+        }
+      }
+    });
+    return texels;
+  });
+}
+
+/**
+ * Official depths stand below their chart's sounding datum, survey heights above mean water. On another datum than the
+ * tide's they stay as they are, which reads shoaler.
+ */
+export function loweringCm({ row }: EncRoute, encFrame: EncFrame | undefined): number {
+  return encFrame && encFrame.datum !== null && row.enc?.soundingDatum === encFrame.datum
+    ? Math.round(encFrame.z0 * 100)
+    : 0;
+}
+
+/**
+ * The texels inside official charts for which no chart has a word, at this zoom or at all: a display shows free water or
+ * land there, for coarse depths beside charted ones would look as good. Nothing for a mosaic without any.
+ */
+export function gateOfficialHoles(
+  registry: BathyRegistry,
+  frame: PlannedFrame,
+  official: readonly (OfficialTexels | undefined)[],
+): (TexelMask | undefined)[] {
+  const outlines = officialOutlines(registry, frame, true).clears;
+  return frame.mosaics.map((mosaic, k) => {
+    const rects = clearedTexels({ ...frame, clears: outlines }, mosaic, 0);
+    if (rects.length === 0) return undefined;
+    const marks = new Uint8Array(mosaic.w * mosaic.h);
+    for (const [i0, i1, j0, j1] of rects) {
+      for (let j = j0; j < j1; j += 1) marks.fill(1, j * mosaic.w + i0, j * mosaic.w + i1);
+    }
+    const { sources, covered } = official[k] ?? {};
+    for (let at = 0; at < marks.length; at += 1) if (covered?.[at] === 1 || (sources?.[at] ?? 0) > 0) marks[at] = 0;
+    return marks.includes(1) ? marks : undefined;
+  });
+}

@@ -1,0 +1,138 @@
+// Fills a frame's mosaics from the survey and base tiles that are routed to them.
+import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
+import type { BathyLayer, SourceTile, TileRoute } from "../../data/bathymetry/tileRouting.ts";
+import { TILE } from "../../data/tiles/tileGrid.ts";
+import { UNKNOWN } from "../depthCodes.ts";
+import { mosaicOrigin } from "../depthSample.ts";
+import { forEachMosaicTile } from "../frame/mosaicWalk.ts";
+import type { Mosaic, MosaicLayout, SampledFrame } from "../frame/plannedFrame.ts";
+import { clearedTexels, rowSpans } from "./clearedTexels.ts";
+import type { CoarseLevels } from "./coarseCells.ts";
+import { decodeTileCm, intervalCm, type TileBytes } from "./terrainTiles.ts";
+
+/** The tiles at hand, by address. "absent": the release has none there. */
+export type TilesByUrl = ReadonlyMap<string, TileBytes | "absent" | "failed">;
+
+export interface PickedTile {
+  readonly bytes: TileBytes;
+  readonly url: string;
+  readonly src: Pick<SourceTile, "z" | "x" | "y">;
+  readonly interval: number;
+}
+
+/** Gives another tile in place of one that is not read yet. */
+export type TilePick = (route: TileRoute) => PickedTile | null;
+
+/** The tile of a route, the fallback of an absent one, or what stands in for one that is not at hand. */
+export function routeBytes(tiles: TilesByUrl, route: TileRoute, standIn: TilePick | null = null): PickedTile | null {
+  const own = tiles.get(route.url);
+  const read = own === "absent" && route.fallback ? route.fallback : route;
+  const bytes = read === route ? own : tiles.get(read.url);
+  if (bytes === undefined) return standIn?.(route) ?? null;
+  return typeof bytes === "string" ? null : { bytes, url: read.url, src: read.src, interval: read.interval };
+}
+
+/** The part of a mosaic that one tile fills: columns i0 to i1 and rows j0 to j1, the ends left out. */
+export interface TilePart {
+  readonly i0: number;
+  readonly i1: number;
+  readonly j0: number;
+  readonly j1: number;
+}
+
+export function tilePart(frame: SampledFrame, mosaic: MosaicLayout, tx: number, ty: number): TilePart {
+  const { gx0, gy0 } = mosaicOrigin(frame, mosaic);
+  const [left, top] = [tx * TILE - gx0, ty * TILE - gy0];
+  return {
+    i0: Math.max(0, left),
+    i1: Math.min(mosaic.w, left + TILE),
+    j0: Math.max(0, top),
+    j1: Math.min(mosaic.h, top + TILE),
+  };
+}
+
+/** Where a source tile's texels lie under a mosaic's: column i reads column (left + i) >> up, and rows alike. */
+export interface SourceOffset {
+  readonly up: number;
+  readonly left: number;
+  readonly top: number;
+}
+
+export function sourceOffset(frame: SampledFrame, mosaic: MosaicLayout, srcZ: number, tx: number, ty: number) {
+  const up = mosaic.zs - srcZ;
+  const { gx0, gy0 } = mosaicOrigin(frame, mosaic);
+  const within = (tile: number) => (tile & (2 ** up - 1)) * TILE;
+  return { up, left: within(tx) - (tx * TILE - gx0), top: within(ty) - (ty * TILE - gy0) };
+}
+
+export interface RoutedOptions {
+  readonly layer?: Exclude<BathyLayer, "coverage">;
+  readonly standIn?: TilePick | null;
+  /** Filled for each mosaic, where given: whether each of its texels has a depth. */
+  readonly allKnown?: boolean[];
+  /** Filled for each mosaic, where given. */
+  readonly levels?: CoarseLevels[];
+}
+
+export function buildRoutedMosaics(
+  registry: BathyRegistry,
+  frame: SampledFrame,
+  tiles: TilesByUrl,
+  { layer = "depth", standIn = null, allKnown, levels }: RoutedOptions = {},
+): Mosaic[] {
+  return frame.mosaics.map((mosaic) => {
+    const { w, h } = mosaic;
+    const out = new Int32Array(w * h).fill(UNKNOWN);
+    const coarse = levels && new Uint8Array(w * h);
+    const cleared = rowSpans(clearedTexels(frame, mosaic), h);
+    let known = 0;
+    forEachMosaicTile(registry, frame, mosaic, layer, (route, tx, ty) => {
+      const tile = routeBytes(tiles, route, standIn);
+      if (!tile) return;
+      const decoded = decodeTileCm(tile.bytes, intervalCm(tile.interval), tile.url);
+      const part = tilePart(frame, mosaic, tx, ty);
+      const offset = sourceOffset(frame, mosaic, tile.src.z, tx, ty);
+      copyTile(out, w, decoded.values, part, offset, cleared);
+      if (decoded.allKnown) known += (part.i1 - part.i0) * (part.j1 - part.j0);
+      if (coarse && offset.up > 0) {
+        for (let j = part.j0; j < part.j1; j += 1) coarse.fill(offset.up, j * w + part.i0, j * w + part.i1);
+      }
+    });
+    allKnown?.push(known === w * h && frame.clears.length === 0);
+    if (coarse) levels.push(coarse);
+    return out;
+  });
+}
+
+function copyTile(
+  out: Mosaic,
+  w: number,
+  values: Int32Array,
+  { i0, i1, j0, j1 }: TilePart,
+  { up, left, top }: SourceOffset,
+  cleared: readonly (readonly number[])[],
+): void {
+  let copied = -1;
+  for (let j = j0; j < j1; j += 1) {
+    const spans = cleared[j] ?? [];
+    const to = j * w;
+    const row = (top + j) >> up;
+    if (row === copied && spans.length === 0) {
+      out.copyWithin(to + i0, to - w + i0, to - w + i1);
+      continue;
+    }
+    copied = spans.length === 0 ? row : -1;
+    const from = row * TILE;
+    let start = i0;
+    // Up to each cleared span and from the last one on.
+    for (let s = 0; s <= spans.length; s += 2) {
+      const end = Math.min(i1, spans[s] ?? i1);
+      if (up === 0) {
+        if (start < end) out.set(values.subarray(from + left + start, from + left + end), to + start);
+      } else {
+        for (let i = start; i < end; i += 1) out[to + i] = values[from + ((left + i) >> up)] as number;
+      }
+      start = Math.max(start, spans[s + 1] ?? i1);
+    }
+  }
+}
