@@ -72,7 +72,8 @@ export interface ServiceProcess {
   on(event: "message", handler: (message: unknown) => void): void;
   on(event: "output", handler: (text: string) => void): void;
   on(event: "exit", handler: (code: number | null) => void): void;
-  kill(): void;
+  /** Asks it to end, unless told to end it at once. */
+  kill(signal?: "SIGKILL"): void;
 }
 
 export interface UpdateFacility {

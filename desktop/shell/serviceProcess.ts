@@ -29,7 +29,7 @@ export function forkService(script: string, name: string): ServiceProcess {
     post: (message, ports) => streams.main.post(message, ports),
     on: (event: "message" | "output" | "exit", handler: (value: never) => void) =>
       void events.on(event, handler as (value: unknown) => void),
-    kill: () => child.kill(),
+    kill: (signal) => child.kill(signal),
   };
 }
 

@@ -1,0 +1,72 @@
+// The built background service in its own process, with a page that listens.
+import { fileURLToPath } from "node:url";
+import { build } from "vite";
+import type { ServiceProcess } from "../../desktop/shell/desktopShell.ts";
+import { messageChannel } from "../../desktop/shell/messagePorts.ts";
+import { forkService } from "../../desktop/shell/serviceProcess.ts";
+import type { MainToService, ServiceToMain, ServiceToPage } from "../../src/native/web/hostMessages.ts";
+import type { CoreInput } from "../../src/watch/input.ts";
+import type { WatchState } from "../../src/watch/watchState.ts";
+
+const root = fileURLToPath(new URL("../..", import.meta.url));
+
+/** Builds the service's script into a directory. Answers its path. */
+export async function buildService(outDir: string): Promise<string> {
+  await build({ root, configFile: `${root}vite.service.config.ts`, logLevel: "warn", build: { outDir } });
+  return `${outDir}/service.js`;
+}
+
+export class RunningService {
+  /** What the page was last shown. */
+  state: WatchState | undefined;
+  readonly toMain: ServiceToMain[] = [];
+  output = "";
+  readonly exited: Promise<number | null>;
+  private readonly process: ServiceProcess;
+  private readonly page = messageChannel();
+
+  constructor(script: string, dir: string) {
+    this.process = forkService(script, "Quillomarn test service");
+    this.process.on("message", (message) => this.toMain.push(message as ServiceToMain));
+    this.process.on("output", (text) => {
+      this.output += text;
+    });
+    this.exited = new Promise((resolve) => this.process.on("exit", resolve));
+    this.send({ type: "boot", dir });
+    const [port, sent] = this.page;
+    port.on("message", (message) => this.show(message as ServiceToPage));
+    port.start();
+    this.process.post({ type: "page" } satisfies MainToService, [sent]);
+  }
+
+  send(message: MainToService): void {
+    this.process.post(message);
+  }
+
+  input(input: CoreInput): void {
+    this.page[0].post({ k: "core", msg: { type: "input", input } });
+  }
+
+  command(type: string, fields: object): void {
+    this.input({ kind: "command", cmd: { type, ...fields } });
+  }
+
+  /** Ends it as the system does when it has no memory left. */
+  async crash(): Promise<void> {
+    this.process.kill("SIGKILL");
+    await this.exited;
+  }
+
+  private show(message: ServiceToPage): void {
+    if (message.k === "core" && message.msg.type === "out") this.state = message.msg.out.state;
+  }
+}
+
+/** Looks every few milliseconds until it is so. */
+export async function until(isSo: () => boolean, what: string, withinMs = 10_000): Promise<void> {
+  const began = performance.now();
+  while (!isSo()) {
+    if (performance.now() - began > withinMs) throw new Error(`Not within ${withinMs} ms: ${what}`);
+    await new Promise((resolve) => setTimeout(resolve, 5));
+  }
+}

@@ -1,0 +1,61 @@
+// Crashes the built background service while it writes. QM_KILLS says how often.
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { DragView } from "../../src/watch/anchor/anchorView.ts";
+import { SeededRandom } from "../made/seededRandom.ts";
+import { buildService, RunningService, until } from "./runningService.ts";
+
+const KILLS = Number(process.env.QM_KILLS ?? 4);
+/** From the start of the new process to the watch on the page, in the quickest case: other tests run beside this one. */
+const BACK_MS = 2000;
+const ANCHOR = { lat: 50.1512, lon: -5.0584 };
+const FIRST_RADIUS_M = 30;
+
+let folder = "";
+let script = "";
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "quillomarn-crash-"));
+  script = await buildService(folder);
+}, 60_000);
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+const radiusOf = ({ state }: RunningService) => (state?.drag as DragView | undefined)?.radius ?? 0;
+const draftOf = ({ state }: RunningService) => state?.observationBoat?.draft ?? 0;
+const isArmed = ({ state }: RunningService) => state?.armed?.anchor === true;
+
+test(`everything the page was shown outlives ${KILLS} crashes, and the watch is back at once`, {
+  timeout: 60_000 + KILLS * 4000,
+}, async () => {
+  const random = new SeededRandom(KILLS);
+  const dir = join(folder, "watch-core");
+  let service = new RunningService(script, dir);
+  await until(() => service.state !== undefined, "the first start");
+  service.command("anchor.drop", { ...ANCHOR, radius: FIRST_RADIUS_M });
+  let quickestMs = Number.POSITIVE_INFINITY;
+  for (let kill = 0; kill < KILLS; kill += 1) {
+    // One value goes into the core's snapshot, the other into a record of its own.
+    service.command("anchor.radius", { radius: FIRST_RADIUS_M });
+    service.command("speech.configure", { draftM: FIRST_RADIUS_M });
+    await until(() => radiusOf(service) === FIRST_RADIUS_M && draftOf(service) === FIRST_RADIUS_M, "the first values");
+    const killAt = performance.now() + random.between(20, 700);
+    for (let value = FIRST_RADIUS_M + 1; performance.now() < killAt; value += 1) {
+      service.command("speech.configure", { draftM: value });
+      service.command("anchor.radius", { radius: value });
+      await new Promise((resolve) => setTimeout(resolve, random.between(0, 6)));
+    }
+    await service.crash();
+    const shown = { radius: radiusOf(service), draft: draftOf(service) };
+    const began = performance.now();
+    service = new RunningService(script, dir);
+    await until(() => isArmed(service), `the watch after crash ${kill}: ${service.output}`);
+    quickestMs = Math.min(quickestMs, performance.now() - began);
+    expect(radiusOf(service), `radius after crash ${kill}`).toBeGreaterThanOrEqual(shown.radius);
+    expect(draftOf(service), `draft after crash ${kill}`).toBeGreaterThanOrEqual(shown.draft);
+  }
+  expect(quickestMs).toBeLessThan(BACK_MS);
+  service.send({ type: "quit" });
+  expect(await service.exited).toBe(0);
+  expect(service.output).toBe("");
+});
