@@ -1,0 +1,173 @@
+import { beforeEach, describe, expect, it } from "vitest";
+import { OBJECTS } from "../../../standin/data/area.ts";
+import { sampleData } from "../../../standin/data/sampleData.ts";
+import { aisSentences, gpsSentences, MadeBoat } from "../../../test/made/madeBoat.ts";
+import { MadeClock } from "../../../test/made/madeClock.ts";
+import { fileAnswer, type ServedFiles } from "../../../test/made/madeDataHost.ts";
+import { MadeDevice } from "../../../test/made/madeDevice.ts";
+import { SeededRandom } from "../../../test/made/seededRandom.ts";
+import { API_ROOT } from "../../data/bathymetry/dataRoots.ts";
+import { distanceM, type LatLon, localDestination } from "../../geo.ts";
+import { encodeAisMessage } from "../../nmea/ais/aisEncode.ts";
+import type { AisDimensions } from "../../nmea/aisRecord.ts";
+import { KNOT_MPS } from "../../units.ts";
+import type { CollisionView } from "../collision/coreCollision.ts";
+import type { HazardView } from "../hazardNotice/hazardWatch.ts";
+
+const HOME = { lat: 54.32, lon: 10.17 };
+const DIM: AisDimensions = [100, 20, 8, 8];
+
+let clock: MadeClock;
+let device: MadeDevice;
+let boat: MadeBoat;
+
+beforeEach(() => {
+  clock = new MadeClock(5000);
+  device = new MadeDevice(clock);
+  boat = new MadeBoat(HOME, 0);
+});
+
+const notices = (tone: string) =>
+  device.requests.filter((request) => request.kind === "notice" && request.tone === tone);
+const view = () => device.state?.collision as CollisionView;
+
+/** A ship that reports every ten seconds, and now and then says what she is. */
+class Ship {
+  readonly mmsi: number;
+  readonly track: MadeBoat;
+
+  constructor(mmsi: number, from: LatLon, speedMps: number, courseDeg: number) {
+    this.mmsi = mmsi;
+    this.track = new MadeBoat(from, 0);
+    this.track.sail(clock.m, speedMps, courseDeg);
+  }
+
+  report(second: number): void {
+    if (second % 10 !== this.mmsi % 10) return;
+    const { lat, lon, speedMps, courseDeg } = this.track.at(clock.m);
+    const position = { cls: "A" as const, lat, lon, sog: speedMps / KNOT_MPS, cog: courseDeg, hdg: courseDeg };
+    const says = second < 10 ? { static: { name: `SHIP ${this.mmsi}`, type: 70, dim: DIM } } : {};
+    const utcSecond = Math.floor(clock.now() / 1000) % 60;
+    for (const { payload, fill } of encodeAisMessage({
+      messageType: 1,
+      mmsi: this.mmsi,
+      own: false,
+      utcSecond,
+      position,
+      ...says,
+    })) {
+      for (const sentence of aisSentences(payload, fill, 1)) device.receive({ kind: "nmea", sentence });
+    }
+  }
+}
+
+/** Seconds pass; the own GPS and every ship speak. `each` looks on. */
+function sail(seconds: number, ships: readonly Ship[], each: (second: number) => void = () => {}): void {
+  for (let second = 0; second < seconds; second += 1) {
+    device.receive({ kind: "nmea", sentence: gpsSentences.rmc(boat.at(clock.m), clock.now()) });
+    for (const ship of ships) ship.report(second);
+    clock.pass(1000);
+    each(second);
+  }
+}
+
+describe("a ship steered onto the boat", () => {
+  /** They meet after that many seconds. */
+  const meeting = (afterS: number, knots = 10): Ship => {
+    const { lat, lon } = boat.at(clock.m + afterS * 1000);
+    return new Ship(211_000_001, localDestination(lat, lon, knots * KNOT_MPS * afterS, 90), knots * KNOT_MPS, 270);
+  };
+
+  it("is red minutes before they meet; one notice sounds, and one row is logged", () => {
+    device.command("ais.picture", { on: true });
+    boat.sail(clock.m, 6 * KNOT_MPS, 0);
+    let redS = Number.NaN;
+    sail(900, [meeting(600)], (second) => {
+      if (Number.isNaN(redS) && view().reds.length > 0) redS = second;
+    });
+    expect(600 - redS).toBeGreaterThan(240);
+    expect(notices("vessel")).toMatchObject([{ words: "Collision.", refuseMuted: true }]);
+    const rows = device.log.filter(({ kind }) => kind === "ais-collision");
+    expect(rows).toMatchObject([{ mmsi: 211_000_001, name: "SHIP 211000001", akind: "commercial", cls: "A" }]);
+    expect(rows[0]?.tcpaS).toBeGreaterThan(90);
+    expect(view().reds).toEqual([]);
+  });
+
+  it("is red at anchor too, and nobody is woken", () => {
+    device.command("ais.picture", { on: true });
+    device.command("anchor.drop", { ...HOME, radius: 35, source: { kind: "boat" } });
+    let red = false;
+    sail(400, [meeting(400)], () => {
+      red ||= view().reds.length > 0;
+    });
+    expect([red, notices("vessel")]).toEqual([true, []]);
+  });
+});
+
+it("no ship of a crowded strait is red that passes well clear", { timeout: 60_000 }, () => {
+  const random = new SeededRandom(7);
+  boat.sail(clock.m, 5 * KNOT_MPS, 20);
+  const ships = Array.from({ length: 500 }, (_, i) => {
+    const from = localDestination(HOME.lat, HOME.lon, random.between(500, 12_000), random.between(0, 360));
+    return new Ship(211_000_000 + i, from, random.between(2, 9), random.pick([30, 210]) + random.between(-8, 8));
+  });
+  const nearest = new Map(ships.map(({ mmsi }) => [mmsi, Number.POSITIVE_INFINITY]));
+  for (let m = clock.m; m < clock.m + 3_000_000; m += 5000) {
+    const own = boat.at(m);
+    for (const { mmsi, track } of ships) {
+      nearest.set(mmsi, Math.min(nearest.get(mmsi) ?? 0, distanceM(own, track.at(m))));
+    }
+  }
+  device.command("ais.picture", { on: true });
+  const reds = new Set<number>();
+  sail(30, ships, () => {
+    for (const { mmsi } of view().reds) reds.add(mmsi);
+  });
+  expect(view().judging.length).toBe(500);
+  expect(reds.size).toBeGreaterThan(0);
+  // The longest room of these ships reaches some seven lengths ahead.
+  const wrong = [...reds].filter((mmsi) => (nearest.get(mmsi) ?? 0) > 1100);
+  expect(wrong).toEqual([]);
+});
+
+describe("a boat at six knots", () => {
+  const files: ServedFiles = sampleData();
+  const rock = OBJECTS.tarRock;
+
+  /** From a mile south of a place, past it. */
+  const pass = (towards: LatLon) => {
+    const from = localDestination(towards.lat, towards.lon, 1000, 180);
+    boat = new MadeBoat(from, 0);
+    device.command("anchor.settings", { hullM: 12, draft: 1.8, alarmUkc: 0.5, groundAlarmSec: 5, hazardNotices: true });
+    let answered = 0;
+    const toldAtM: number[] = [];
+    const serve = () => {
+      while (answered < device.requests.length) {
+        const { kind, id, url } = device.requests[answered++] ?? {};
+        if (kind !== "http" || !`${url}`.startsWith(`${API_ROOT}/`)) continue;
+        device.receive({ kind: "fetched", id, ...fileAnswer(files.get(`${url}`.slice(API_ROOT.length + 1))) });
+      }
+    };
+    sail(30, [], serve);
+    boat.sail(clock.m, 6 * KNOT_MPS, 0);
+    sail(600, [], () => {
+      serve();
+      if (notices("hazard").length > toldAtM.length) toldAtM.push(distanceM(rock, boat.at(clock.m)));
+    });
+    return toldAtM;
+  };
+
+  it("is told of a charted rock ahead once, in time to turn away", () => {
+    const told = pass(rock);
+    expect(told).toHaveLength(1);
+    expect(told[0]).toBeGreaterThan(110);
+    expect(told[0]).toBeLessThan(150);
+    expect(notices("hazard")).toMatchObject([{ id: "standin-enc:tar-rock", words: "Hazard." }]);
+    expect(device.state?.hazard as HazardView).toEqual({ shown: null, told: null, unchecked: false });
+  });
+
+  it("hears nothing of it when it lies abeam", () => {
+    expect(pass(localDestination(rock.lat, rock.lon, 150, 90))).toEqual([]);
+    expect(device.state?.hazard as HazardView).toMatchObject({ unchecked: false });
+  });
+});
