@@ -40,6 +40,7 @@ export function buildConstants(): Record<string, string> {
     __QM_FUNCTIONS_DOMAIN__: process.env.QM_FUNCTIONS_DOMAIN,
     __QM_DATA_ROOT__: process.env.QM_DATA_ROOT,
     __QM_BATHY_ROOT__: process.env.QM_BATHY_ROOT,
+    __QM_WEATHER__: process.env.QM_WEATHER,
   };
   const given = Object.entries(constants).filter(([, value]) => value !== undefined);
   return Object.fromEntries(given.map(([name, value]) => [name, JSON.stringify(value)]));

@@ -2,8 +2,11 @@
 import { t } from "../i18n/index.ts";
 import { clamp, isFiniteNumber } from "../numbers.ts";
 
-/** The build's switch of the squall warning. */
-export const WEATHER_ENABLED: boolean = false;
+/** Set at build time. */
+declare const __QM_WEATHER__: string | undefined;
+
+/** The build's switch of the squall warning: off unless it says "on". */
+export const WEATHER_ENABLED: boolean = typeof __QM_WEATHER__ === "string" && __QM_WEATHER__ === "on";
 
 /** A sound outranks every sound of a lower number. */
 export const SOUND_PRIORITY = { alarm: 4, speech: 3, ring: 2, notice: 1 } as const;

@@ -7,7 +7,7 @@ import type { CrewDocument } from "./partContracts.ts";
 import { always, clocked, type Stage } from "./stage.ts";
 
 export const anchorStages = {
-  weatherSilence: clocked(["weather"], ({ weather }, step, _, c) => {
+  weatherSilence: clocked([], ({ weather }, step, _, c) => {
     step.coreInput = weather.augmentSilence(c, step.input);
     step.localInput = step.coreInput;
   }),
@@ -37,7 +37,7 @@ export const anchorStages = {
   raise: clocked([], ({ alarms, weather }, { pressed }, _, c) => {
     if (!pressed.some(({ type }) => type === "crew.raise")) return;
     alarms.raisedHere();
-    weather?.endByRaise(c, null, "raise");
+    weather.endByRaise(c, null, "raise");
   }),
 
   dragFacts: always([], ({ anchor }, step, _, c) => {

@@ -141,7 +141,7 @@ export function takePersist(parts: CoreParts, core: CoreState): Persist {
   const told: readonly Persist[] = [
     durable(anchor.takePersist()),
     durable(alarms.takeDirty()),
-    durable(weather?.takeDirty()),
+    durable(weather.takeDirty()),
     instruments.ais.takeStaticsDirty() ? "lazy" : false,
     position.takeDirty(),
     track.takeDirty(),
@@ -175,7 +175,7 @@ export function wakeAt(parts: CoreParts, step: StepFrame, core: CoreState): numb
   if (c !== null) {
     deadlines.push(
       parts.anchor.due(c),
-      parts.weather?.due(c),
+      parts.weather.due(c),
       parts.hazardWatch.due(c),
       parts.depthWindow.due(c.m),
       parts.instruments.due(c),

@@ -36,7 +36,7 @@ export const crewStages = {
     anchor.crewFacts(c, facts);
     alarms.crewFacts(c, facts);
     for (const fact of facts) {
-      if (fact.kind === "crew-raise" && Number.isFinite(fact.at)) weather?.endByRaise(c, Number(fact.at), "crew-raise");
+      if (fact.kind === "crew-raise" && Number.isFinite(fact.at)) weather.endByRaise(c, Number(fact.at), "crew-raise");
     }
   }),
 
@@ -63,7 +63,7 @@ export const crewStages = {
         boatFrom: position.aboard.boatFrom,
         live: core.screenOn,
         speech: parts.speech.demandGroups,
-        weather: parts.weather?.armed ?? false,
+        weather: parts.weather.armed,
         notices: parts.collision.armed || parts.hazardWatch.armed,
       });
       const view = crew.view(context);

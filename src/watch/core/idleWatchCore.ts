@@ -59,7 +59,7 @@ export class IdleWatchCore implements WatchCore {
       alarms: alarms.snapshot({ t: lastWallMs, m: lastMonotonicMs }),
       instruments: instruments.snapshot(),
       position: position.snapshot(),
-      ...(weather && { weather: weather.snapshot() }),
+      weather: weather.snapshot(),
       track: track.snapshot(),
       collision: collision.snapshot(),
       lang: lang(),

@@ -75,7 +75,7 @@ export const judgeStages = {
     step.collisionView = judged.view;
   }),
 
-  weather: clocked(["weather"], ({ weather, alarms }, step, _, c) => {
+  weather: clocked([], ({ weather, alarms }, step, _, c) => {
     const { requests, logs, dragFacts } = step;
     const isLouder = alarms.louderThanWeather(dragFacts);
     const facts = [...requests, ...debugCrew(step.input)];
@@ -117,7 +117,7 @@ export const judgeStages = {
     const { snapshot, sources } = step.selection;
     step.alarmSources = {
       ...alarms.sources(anchor.view(null), snapshot, sources),
-      weather: weather?.sources ?? [],
+      weather: weather.sources,
     };
   }),
 
@@ -138,7 +138,7 @@ export const judgeStages = {
     { kind: "low-battery-error" },
   ),
 
-  weatherView: always(["weather"], ({ weather }, step, { lastWallMs, lastMonotonicMs }) => {
+  weatherView: always([], ({ weather }, step, { lastWallMs, lastMonotonicMs }) => {
     step.weatherView = weather.view({ t: lastWallMs, m: lastMonotonicMs });
   }),
 } satisfies Record<string, Stage>;

@@ -3,18 +3,18 @@ import type { CrewInstrumentsView } from "../../crew/crewInstrumentStore.ts";
 import type { LatLon } from "../../geo.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
 import type { AboardView, CrewAboard } from "../../ops/aboard/crewAboard.ts";
-import type { BoatPosition, CrewFix, CrewPosition, OwnFix } from "../../ops/boatPosition.ts";
+import type { CrewFix, CrewPosition, OwnFix } from "../../ops/boatPosition.ts";
 import type { ObservationClock } from "../../time/observationClock.ts";
 import type { AlarmTide } from "../alarms/alarmHub.ts";
 import type { AlarmSources } from "../alarms/crewFeeds.ts";
 import type { SharedAnchor } from "../anchor/sharedAnchor.ts";
 import type { WatchSpan } from "../anchor/watchSpans.ts";
 import type { CrewAis } from "../collision/coreCollision.ts";
-import type { CoreHost, CrewStepContext, PartContext, StepClock } from "../context.ts";
+import type { CoreHost, CrewStepContext, PartContext } from "../context.ts";
 import type { DocCell } from "../crew/document/cell.ts";
 import type { CoreCommand, CoreInput, HostPower } from "../input.ts";
 import type { BatteryFact } from "../power/battery.ts";
-import type { CoreLogRow, CoreRequest } from "../request.ts";
+import type { CoreRequest } from "../request.ts";
 import type { SwingDocumentMember } from "../swing/coreSwing.ts";
 import type { SwingGrid } from "../swing/swingGrids.ts";
 import type { TrackAboard, TrackDocument } from "../track.ts";
@@ -154,31 +154,6 @@ export interface CrewRules {
 export interface TidePart extends AlarmTide {
   /** Whether the tide that it answers may have changed. */
   step(context: PartContext, input: CoreInput, boat: LatLon | null): boolean;
-}
-
-// ---- the alarms and the other judges
-
-export interface WeatherPart {
-  readonly armed: boolean;
-  readonly sources: readonly string[];
-  /** Adds this device's own silences to an "anchor.silence" command. */
-  augmentSilence(c: StepClock, input: CoreInput): CoreInput;
-  endByRaise(c: StepClock, at: number | null, reason: "raise" | "crew-raise"): void;
-  step(
-    c: StepClock,
-    input: CoreInput,
-    louder: boolean,
-    facts: readonly CoreRequest[],
-    instruments: InstrumentSnapshot,
-    boat: BoatPosition | null,
-  ): void;
-  takeRequests(): readonly CoreRequest[];
-  takeLogs(): readonly CoreLogRow[];
-  presentation(c: StepClock): { readonly sounding: boolean; readonly text: string; readonly status: string | null };
-  view(c: StepClock): object;
-  due(c: StepClock): number | null;
-  takeDirty(): boolean;
-  snapshot(): unknown;
 }
 
 // ---- social duties

@@ -21,6 +21,7 @@ import { CoreSwing } from "../swing/coreSwing.ts";
 import { CoreTide } from "../tide/coreTide.ts";
 import { TIDE_USE } from "../tide/ownTide.ts";
 import { TrackState } from "../track.ts";
+import { WeatherCore } from "../weather/weatherCore.ts";
 import type {
   BoatPublisherPart,
   CrewRules,
@@ -32,7 +33,6 @@ import type {
   PostsNearbyPart,
   SocialRules,
   TidePart,
-  WeatherPart,
 } from "./partContracts.ts";
 
 /** Null: this core lacks the part. Its stages are passed over and its sections stay out of the state. */
@@ -57,7 +57,7 @@ export interface CoreParts {
   readonly depthWindow: CoreDepth;
   readonly speech: Speech;
   readonly alarms: Alarms;
-  readonly weather: WeatherPart | null;
+  readonly weather: WeatherCore;
   readonly track: TrackState;
   readonly swing: CoreSwing;
   readonly collision: CoreCollision;
@@ -93,7 +93,7 @@ export function makeParts(saved: JsonRecord, host: CoreHost): CoreParts {
     depthWindow: new CoreDepth(release, host),
     speech: new Speech(clock, host),
     alarms: new Alarms(saved.alarms, anchor.alarmOn, tide),
-    weather: null,
+    weather: new WeatherCore(saved.weather),
     track: new TrackState(saved.track),
     swing: new CoreSwing(host),
     collision: new CoreCollision(saved.collision),
