@@ -1,7 +1,9 @@
 // The background service's process.
-import { networkInterfaces } from "node:os";
 import type { MainToService } from "../../src/native/web/hostMessages.ts";
 import { servicePort } from "../shell/serviceProcess.ts";
+import { CrewLan } from "./crewLan.ts";
+import { InstrumentService } from "./instrumentService.ts";
+import { lanLinks } from "./lanLinks.ts";
 import { ServiceRouter } from "./serviceRouter.ts";
 
 process.on("uncaughtException", (error) => {
@@ -18,14 +20,11 @@ process.on("SIGINT", () => {});
 const main = servicePort();
 const router = new ServiceRouter({
   toMain: (message) => main.post(message),
-  crewLan: () => {
-    throw new Error("This build has no crew line");
-  },
-  isOnline: () =>
-    Object.values(networkInterfaces()).some((addresses) =>
-      addresses?.some(({ family, internal }) => family === "IPv4" && !internal),
-    ),
-  exit: () => process.exit(0),
+  crewLan: (events) => new CrewLan({ events }),
+  instruments: (outlets) => new InstrumentService(outlets),
+  isOnline: () => lanLinks().length > 0,
+  // The word that this device leaves the crew's network is sent within this turn.
+  exit: () => setImmediate(() => process.exit(0)),
 });
 main.on("message", (message, ports) => router.fromMain(message as MainToService, ports));
 // Without a main process nobody would sound an alarm, and a new one starts its own service over the same files.
