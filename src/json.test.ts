@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isRecord, parseJson } from "./json.ts";
+import { isRecord, parseJson, withoutInfinities } from "./json.ts";
 
 test("only objects with fields are records", () => {
   expect([{}, [], null, "a", 1, undefined].map(isRecord)).toEqual([true, false, false, false, false, false]);
@@ -14,4 +14,9 @@ test("a text that is no JSON gives nothing", () => {
     undefined,
     undefined,
   ]);
+});
+
+test("a record's plain form is the one that its text gives back", () => {
+  const record = { never: Number.POSITIVE_INFINITY, deep: { nan: Number.NaN, zero: 0, none: null }, list: ["a"] };
+  expect(withoutInfinities(record)).toEqual(JSON.parse(JSON.stringify(record)));
 });

@@ -18,3 +18,13 @@ export function parseJson(text: string | null | undefined): unknown {
     return undefined;
   }
 }
+
+/** A record as its JSON text will have it: a number that is not finite is null, at any depth. */
+export function withoutInfinities(record: object): JsonRecord {
+  const plain: Record<string, unknown> = {};
+  for (const [field, value] of Object.entries(record)) {
+    if (typeof value === "number") plain[field] = Number.isFinite(value) ? value : null;
+    else plain[field] = isRecord(value) ? withoutInfinities(value) : value;
+  }
+  return plain;
+}

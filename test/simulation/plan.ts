@@ -3,10 +3,11 @@ import { create } from "../../src/watch/core/idleWatchCore.ts";
 import { jsonSafe, neverGrows, noErrors, saneWakes } from "./invariants/always.ts";
 import { anchorWatch } from "./scenarios/anchorWatch.ts";
 import { gpsAboard } from "./scenarios/gpsAboard.ts";
+import { soundings } from "./scenarios/soundings.ts";
 import type { SimulationPlan } from "./simulation.ts";
 
 export const PLAN: SimulationPlan = {
   makeCore: create,
-  scenarios: [gpsAboard, anchorWatch],
+  scenarios: [gpsAboard, anchorWatch, soundings],
   invariants: [noErrors, jsonSafe, saneWakes, neverGrows],
 };

@@ -1,7 +1,7 @@
 // The alarms of the watch: what is armed, every episode but the drag judge's own, and what sounds.
 import type { DepthNeed, DepthWindow, DepthWindowFact } from "../../compute/depthWindowFact.ts";
 import type { CrewSources } from "../../crew/crewInstrumentStore.ts";
-import { asText, type JsonRecord } from "../../json.ts";
+import { asText, type JsonRecord, withoutInfinities } from "../../json.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { BoatPosition } from "../../ops/boatPosition.ts";
@@ -335,7 +335,7 @@ export class Alarms {
   }
 
   depthView(c: StepClock): object {
-    return { ...this.depth.view(c), ...feedsView(this.state.feeds) };
+    return { ...withoutInfinities(this.depth.view(c)), ...feedsView(this.state.feeds) };
   }
 
   // ---- what sounds

@@ -1,5 +1,5 @@
 // What the alarms keep for a restart.
-import { isRecord, type JsonRecord } from "../../json.ts";
+import { isRecord, type JsonRecord, withoutInfinities } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { StepClock } from "../context.ts";
 import type { DepthFeedSnapshot } from "../depth/depthFeed.ts";
@@ -9,7 +9,8 @@ import { feedsSnapshot, readFeeds } from "./crewFeeds.ts";
 import type { LivenessSnapshot, SilenceSnapshot, StallSnapshot } from "./liveness.ts";
 import type { VoiceSnapshot } from "./voiceLockout.ts";
 
-export interface AlarmsSnapshot extends DepthFeedSnapshot {
+/** Beside what the depth judges keep. */
+export interface AlarmsSnapshot {
   readonly watch: ArmedWatch;
   readonly instrumentSources: ReturnType<typeof feedsSnapshot>;
   readonly anchor: LivenessSnapshot;
@@ -26,7 +27,8 @@ export interface AlarmsSnapshot extends DepthFeedSnapshot {
 }
 
 export const alarmsSnapshot = (state: AlarmState, depth: DepthFeedSnapshot, { t, m }: StepClock): AlarmsSnapshot => ({
-  ...depth,
+  // A touch that never comes is an infinite number of seconds away.
+  ...withoutInfinities(depth),
   watch: state.watch,
   instrumentSources: feedsSnapshot(state.feeds),
   anchor: state.anchorLive.snapshot(),
