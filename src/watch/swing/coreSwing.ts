@@ -1,7 +1,7 @@
 // The core's map of where the boat lay: fed in every step, kept in the host's store, merged with the crew's.
 import { personsDevice } from "../../deviceNames.ts";
 import { t } from "../../i18n/index.ts";
-import { asText, isRecord, parseJson } from "../../json.ts";
+import { asText, isRecord } from "../../json.ts";
 import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";
 import type { SharedAnchor } from "../anchor/sharedAnchor.ts";
 import type { BowFix } from "../anchor/sourcePositions.ts";
@@ -9,6 +9,7 @@ import type { CoreHost, IoContext, StepClock } from "../context.ts";
 import type { DocCell } from "../crew/document/cell.ts";
 import type { Hlc } from "../crew/document/hlc.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
+import { storedJson } from "../storedJson.ts";
 import { type SwingGrid, type SwingMember, type SwingView, swingSources } from "./swingGrids.ts";
 import { type SwingFix, SwingHeat } from "./swingHeat.ts";
 
@@ -44,7 +45,7 @@ export class CoreSwing {
   private madeOf: readonly unknown[] = [];
 
   constructor(host: Pick<CoreHost, "kvGet">) {
-    this.heat = new SwingHeat(stored(host));
+    this.heat = new SwingHeat(storedJson(host, SWING_KV));
   }
 
   /** What this device says to its crew. */
@@ -93,15 +94,6 @@ export class CoreSwing {
     const members = doc ? membersOf(doc) : [{ id: selfId, name: t("core.source.self"), swing: this.grids }];
     this.view = swingSources(set, [...members, ...mates]);
     return this.view;
-  }
-}
-
-/** A store that fails costs the map, and never the watch. */
-function stored(host: Pick<CoreHost, "kvGet">): unknown {
-  try {
-    return parseJson(host.kvGet(SWING_KV));
-  } catch {
-    return undefined;
   }
 }
 
