@@ -6,8 +6,9 @@ import type { CoreToPage, GuardFrame, WatchStatus } from "../../src/native/web/h
 import { SlotFileKv } from "../../src/native/web/slotFileKv.ts";
 import { gpsSentences, MadeBoat } from "../../test/made/madeBoat.ts";
 import { MadeDisk } from "../../test/made/madeDisk.ts";
-import { CoreService, type CoreServiceOptions, type HazardNotice, type NoteMessage } from "./coreService.ts";
+import { CoreService, type CoreServiceOptions } from "./coreService.ts";
 import { openSlotFiles } from "./fdFile.ts";
+import type { HazardNotice, NoteMessage } from "./mainRequests.ts";
 import { snapshotFrom } from "./snapshotKeeping.ts";
 
 const cleanUps: (() => void)[] = [];

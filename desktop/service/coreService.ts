@@ -1,15 +1,7 @@
 // Runs the watch core inside the background service: its store, its requests, and who hears of its outputs.
 import { randomBytes } from "node:crypto";
 import { mkdirSync } from "node:fs";
-import { asText } from "../../src/json.ts";
-import type {
-  CoreToPage,
-  GuardFrame,
-  MessageNote,
-  PageToCore,
-  TimedSound,
-  WatchStatus,
-} from "../../src/native/web/hostMessages.ts";
+import type { CoreToPage, GuardFrame, PageToCore, TimedSound, WatchStatus } from "../../src/native/web/hostMessages.ts";
 import { OrderedAsyncKv } from "../../src/native/web/orderedAsyncKv.ts";
 import { SlotFileKv } from "../../src/native/web/slotFileKv.ts";
 import { WatchCoreHost } from "../../src/native/web/watchCoreHost.ts";
@@ -22,22 +14,14 @@ import { mergeWatchState } from "../../src/watch/state.ts";
 import type { CoreOutput, CoreSnapshot, WatchState } from "../../src/watch/watchState.ts";
 import { CrewLineOfCore, type MakeCrewLan } from "./crewLineOfCore.ts";
 import { openSlotFiles, type SlotFiles } from "./fdFile.ts";
+import { type HazardNotice, type NoteMessage, noteOf, noticeOf } from "./mainRequests.ts";
 import { NodeTimers } from "./nodeTimers.ts";
 import { nodeHttpClient, nodeSocketOpener } from "./nodeWebClients.ts";
 import { dropOlderSnapshot, keepSnapshot, olderSnapshot, snapshotFrom } from "./snapshotKeeping.ts";
 import { webMono } from "./webMono.ts";
 
-/** A notice that was released later than this is not spoken any more. */
-const ALERT_SPEECH_FRESH_MS = 4000;
 /** How long a snapshot that could not be written waits for another try when no newer one comes. */
 const SNAPSHOT_RETRY_MS = 5000;
-
-export type NoteMessage = MessageNote | { readonly key: string; readonly clear: true };
-
-export interface HazardNotice {
-  readonly tone: "hazard" | "vessel";
-  readonly words?: string;
-}
 
 export interface CoreServiceOptions {
   readonly dir: string;
@@ -229,19 +213,10 @@ export class CoreService {
 
   /** Some requests concern the main process too. They stay in the output. */
   private passOn(request: CoreRequest): void {
-    const key = asText(request.key);
-    if (request.kind === "notify" && key !== null) {
-      const [title, body] = [asText(request.title) ?? "", asText(request.body) ?? ""];
-      const quiet = request.quiet === true && { quiet: true as const };
-      this.options.notify({ key, title, body, thread: asText(request.thread) ?? key, ...quiet });
-    } else if (request.kind === "notify-clear" && key !== null) {
-      this.options.notify({ key, clear: true });
-    } else if (request.kind === "notice") {
-      const { tone, words, m } = request;
-      const isFresh = typeof m === "number" && webMono() - m <= ALERT_SPEECH_FRESH_MS;
-      if (!isFresh || (tone !== "hazard" && tone !== "vessel")) return;
-      this.options.notice({ tone, ...(typeof words === "string" && { words }) });
-    }
+    const note = noteOf(request);
+    if (note !== undefined) this.options.notify(note);
+    const notice = noticeOf(request, webMono());
+    if (notice !== undefined) this.options.notice(notice);
   }
 
   private tellStatus({ state, alarm, sound }: CoreOutput): void {
