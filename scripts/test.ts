@@ -3,6 +3,7 @@ import { spawnSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { installChromium } from "./chromium.ts";
 
 const bin = (name: string) => join("node_modules", ".bin", name);
 const command = (name: string) =>
@@ -10,6 +11,8 @@ const command = (name: string) =>
 const checked = command("check");
 // Here and not within the time of the tests that read the data.
 const built = command("data");
+// Tests that find none fail and say so.
+installChromium();
 
 const folder = mkdtempSync(join(tmpdir(), "quillomarn-test-"));
 const report = join(folder, "report.json");
