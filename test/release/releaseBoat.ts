@@ -70,13 +70,10 @@ export class ReleaseBoat {
       clock.set(() => {
         if (device !== this.device) return;
         const fault = service.faultOf(path);
-        if (fault === "off" || fault === "endless") {
-          const error = fault === "off" ? "no network" : "response too large";
-          device.receive({ kind: "fetched", id, ok: false, status: 0, error });
-          return;
-        }
         const { status, body } = service.answer(path, undefined, clock.now());
-        device.receive({ kind: "fetched", id, ok: status === 200, status, bin: b64url(body) });
+        const error = fault === "off" ? "no network" : fault === "endless" ? "response too large" : undefined;
+        const answer = error === undefined ? { status, bin: b64url(body) } : { error };
+        device.receive({ kind: "fetched", id, ok: error === undefined && status === 200, ...answer });
       }, ANSWER_MS);
     }
   }
