@@ -1,0 +1,44 @@
+// The page's one way to the watch, wherever its core runs.
+import type { CoreCommand, CoreInput } from "../../src/watch/input.ts";
+import type { CoreOutput, WatchState } from "../../src/watch/watchState.ts";
+import type { Release } from "./listeners.ts";
+
+/** The desktop's background service, the page's own worker, or the phone's host. */
+export type CorePlace = "service" | "page" | "phone";
+
+/**
+ * Whether the watch core runs: not yet, yes, in another tab of this browser (this one takes over when that closes), or
+ * not at all, with the words to show for it.
+ */
+export type CoreStanding =
+  { readonly state: "starting" | "running" | "other-tab" } | { readonly state: "failed"; readonly words: string };
+
+/** Something that the core raised for its host, such as "native-liveness" or "call-hangup". */
+export interface HostEvent {
+  readonly kind: string;
+  readonly reason: string;
+  /** Wall-clock milliseconds. */
+  readonly time: number;
+}
+
+/** Every `on…` answers how to end it. */
+export interface CoreHandle {
+  readonly where: CorePlace;
+  readonly standing: CoreStanding;
+  /** The whole state as last heard. A section that did not change may still be the same object. */
+  readonly watchState: WatchState | undefined;
+
+  command(command: CoreCommand): void;
+  /** What is sent before the core runs is kept for it; in a tab that leaves the watch to another one it is dropped. */
+  input(input: CoreInput): void;
+
+  /** Hears every new state, and the present one at once where there is one (without the drag events that it brought). */
+  onWatchState(hear: (state: WatchState) => void): Release;
+  /**
+   * Hears every output: the alarm and the sound to present, the watch line, and in `requests` what the page is to
+   * perform. While the core is silent with a watch set, these are the dead-core guard's.
+   */
+  onHost(hear: (output: CoreOutput) => void): Release;
+  onEvent(hear: (event: HostEvent) => void): Release;
+  onStanding(hear: (standing: CoreStanding) => void): Release;
+}
