@@ -33,6 +33,7 @@ const commands = {
   bench: [["tsx", "scripts/bench.ts"]],
   simulate: [["tsx", "test/simulation/simulate.ts"]],
   data: [["tsx", "standin/data/main.ts"]],
+  boat: [["tsx", "standin/boat/main.ts"]],
 };
 
 const [name, ...rest] = process.argv.slice(2);

@@ -7,7 +7,7 @@ import { NOAA_DOC, NOAA_FORMAT } from "../../src/tide/stations/stationTiles.ts";
 import { CHART_DATUM } from "./area.ts";
 import { FEATURE_SOURCES, FEATURES_TILE, FEATURES_ZOOM, PIECES_ZOOM } from "./charted.ts";
 import { BASE_INTERVAL_M, FOOTPRINT, OFFICIAL_BOUNDS, SURVEY_INTERVAL_M, SURVEYS } from "./depths.ts";
-import { TIDE_ZOOM } from "./tides.ts";
+import { TIDE_ZOOM } from "./tideGrid.ts";
 import { archiveName, hashOf, type TileSource } from "./tileSource.ts";
 
 /** By their path under the data root. */
