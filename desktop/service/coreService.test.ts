@@ -4,12 +4,12 @@ import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import type { CoreToPage, GuardFrame, WatchStatus } from "../../src/native/web/hostMessages.ts";
 import { SlotFileKv } from "../../src/native/web/slotFileKv.ts";
+import { snapshotFrom } from "../../src/native/web/snapshotKeeper.ts";
 import { gpsSentences, MadeBoat } from "../../test/made/madeBoat.ts";
 import { MadeDisk } from "../../test/made/madeDisk.ts";
 import { CoreService, type CoreServiceOptions } from "./coreService.ts";
 import { openSlotFiles } from "./fdFile.ts";
 import type { HazardNotice, NoteMessage } from "./mainRequests.ts";
-import { snapshotFrom } from "./snapshotKeeping.ts";
 
 const cleanUps: (() => void)[] = [];
 afterEach(() => {
@@ -142,7 +142,7 @@ test("with a full disk the watch goes on and says so, and what was refused is ke
   await settled();
   expect(statuses.at(-1)?.armed).toBe(true);
   expect(frames.at(-1)?.watchLine).toContain("could not save");
-  expect(complaints.mock.calls).toEqual([["watch core", "snapshot: private file storage write failed"]]);
+  expect(complaints.mock.calls).toEqual([["watch core snapshot: private file storage write failed"]]);
   disk.roomBytes = Number.POSITIVE_INFINITY;
   vi.spyOn(process.hrtime, "bigint").mockReturnValue(process.hrtime.bigint() + 6_000_000_000n);
   service.networkChanged();

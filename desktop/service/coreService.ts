@@ -4,6 +4,7 @@ import { mkdirSync } from "node:fs";
 import type { CoreToPage, GuardFrame, PageToCore, TimedSound, WatchStatus } from "../../src/native/web/hostMessages.ts";
 import { OrderedAsyncKv } from "../../src/native/web/orderedAsyncKv.ts";
 import { SlotFileKv } from "../../src/native/web/slotFileKv.ts";
+import { keepSnapshot, SnapshotKeeper, snapshotFrom } from "../../src/native/web/snapshotKeeper.ts";
 import { WatchCoreHost } from "../../src/native/web/watchCoreHost.ts";
 import { WebRequestPerformer } from "../../src/native/web/webRequestPerformer.ts";
 import { create } from "../../src/watch/coreEntry.ts";
@@ -17,11 +18,8 @@ import { openSlotFiles, type SlotFiles } from "./fdFile.ts";
 import { type HazardNotice, type NoteMessage, noteOf, noticeOf } from "./mainRequests.ts";
 import { NodeTimers } from "./nodeTimers.ts";
 import { nodeHttpClient, nodeSocketOpener } from "./nodeWebClients.ts";
-import { dropOlderSnapshot, keepSnapshot, olderSnapshot, snapshotFrom } from "./snapshotKeeping.ts";
+import { dropOlderSnapshot, olderSnapshot } from "./olderSnapshot.ts";
 import { webMono } from "./webMono.ts";
-
-/** How long a snapshot that could not be written waits for another try when no newer one comes. */
-const SNAPSHOT_RETRY_MS = 5000;
 
 export interface CoreServiceOptions {
   readonly dir: string;
@@ -44,16 +42,13 @@ export class CoreService {
   private readonly pageOutput: WatchPageOutput;
   private host: WatchCoreHost | undefined;
   private files: SlotFiles | undefined;
-  private store: SlotFileKv | undefined;
   private kv: OrderedAsyncKv | undefined;
+  private snapshots: SnapshotKeeper | undefined;
   private readonly crewLine: CrewLineOfCore;
   private page = false;
   /** With the full state. */
   private lastOut: CoreOutput | undefined;
   private statusKey = "";
-  private snapshotProblem: string | undefined;
-  private unkeptSnapshot: CoreSnapshot | undefined;
-  private snapshotTriedM = 0;
 
   constructor(options: CoreServiceOptions) {
     this.options = options;
@@ -76,8 +71,13 @@ export class CoreService {
     this.files = openFiles(dir);
     const store = new SlotFileKv(this.files.files);
     const kv = new OrderedAsyncKv(store);
-    this.store = store;
     this.kv = kv;
+    this.snapshots = new SnapshotKeeper({
+      store,
+      now: webMono,
+      input: (input) => this.input(input),
+      complain: (text) => console.error(text),
+    });
     const kept = snapshotFrom(store);
     const older = kept === undefined ? olderSnapshot(dir) : undefined;
     const core = create({}, kept ?? older, {
@@ -172,7 +172,8 @@ export class CoreService {
   }
 
   private emit(output: CoreOutput, snapshot: CoreSnapshot | undefined): void {
-    this.keep(snapshot);
+    // The store has just worked: values that it refused before need not wait for the next write of the core.
+    if (this.snapshots?.keep(snapshot)) this.retryValues();
     for (const request of output.requests) this.passOn(request);
     const { deadman, alarm, sound, watchLine } = output;
     const state = mergeWatchState(this.lastOut?.state, output.state);
@@ -183,27 +184,6 @@ export class CoreService {
     if (this.page) this.pageOutput.push(out);
   }
 
-  private keep(newer: CoreSnapshot | undefined): void {
-    const m = webMono();
-    const isDue = m - this.snapshotTriedM >= SNAPSHOT_RETRY_MS;
-    const snapshot = newer ?? (isDue ? this.unkeptSnapshot : undefined);
-    if (snapshot === undefined || this.store === undefined) return;
-    const problem = keepSnapshot(this.store, snapshot);
-    this.snapshotTriedM = m;
-    this.unkeptSnapshot = problem === undefined ? undefined : snapshot;
-    this.tellSnapshot(problem);
-    if (problem === undefined) this.retryValues();
-  }
-
-  private tellSnapshot(problem: string | undefined): void {
-    if (problem === this.snapshotProblem) return;
-    this.snapshotProblem = problem;
-    if (problem !== undefined) console.error("watch core", problem);
-    const event = problem === undefined ? { event: "storage-kept" } : { event: "storage-failed", message: problem };
-    queueMicrotask(() => this.input({ kind: "host", store: "snapshot", ...event }));
-  }
-
-  /** The store has just worked: values that it refused before need not wait for the next write of the core. */
   private retryValues(): void {
     this.kv?.retry()?.then(
       () => this.input({ kind: "host", event: "storage-kept", store: "kv" }),
