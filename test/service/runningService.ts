@@ -1,6 +1,7 @@
 // The built background service in its own process, with a page that listens.
 import { fileURLToPath } from "node:url";
 import { build } from "vite";
+import type { InstrumentEvent } from "../../desktop/service/serviceRouter.ts";
 import type { ServiceProcess } from "../../desktop/shell/desktopShell.ts";
 import { messageChannel } from "../../desktop/shell/messagePorts.ts";
 import { forkService } from "../../desktop/shell/serviceProcess.ts";
@@ -21,9 +22,11 @@ export class RunningService {
   state: WatchState | undefined;
   readonly toMain: ServiceToMain[] = [];
   output = "";
+  readonly events: InstrumentEvent[] = [];
   readonly exited: Promise<number | null>;
   private readonly process: ServiceProcess;
   private readonly page = messageChannel();
+  private readonly answers: ((answer: ServiceToPage & { k: "rpc" }) => void)[] = [];
 
   constructor(script: string, dir: string) {
     this.process = forkService(script, "Quillomarn test service");
@@ -51,6 +54,17 @@ export class RunningService {
     this.input({ kind: "command", cmd: { type, ...fields } });
   }
 
+  /** Calls one of the page's remote methods. */
+  async call(method: string, args: object | null = null): Promise<unknown> {
+    const id = this.answers.length;
+    const answer = await new Promise<ServiceToPage & { k: "rpc" }>((resolve) => {
+      this.answers.push(resolve);
+      this.page[0].post({ k: "rpc", id, method, args });
+    });
+    if (!answer.ok) throw new Error(answer.error);
+    return answer.value;
+  }
+
   /** Ends it as the system does when it has no memory left. */
   async crash(): Promise<void> {
     this.process.kill("SIGKILL");
@@ -58,7 +72,9 @@ export class RunningService {
   }
 
   private show(message: ServiceToPage): void {
-    if (message.k === "core" && message.msg.type === "out") this.state = message.msg.out.state;
+    if (message.k === "rpc") this.answers[message.id]?.(message);
+    else if (message.k === "event") this.events.push(message);
+    else if (message.msg.type === "out") this.state = message.msg.out.state;
   }
 }
 

@@ -1,0 +1,57 @@
+// The built background service hears the sample boat, over each way that it can, and finds her on the network.
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { distanceM } from "../../src/geo.ts";
+import { SampleBoat } from "../../standin/boat/sampleBoat.ts";
+import { OBJECTS } from "../../standin/data/area.ts";
+import { buildService, RunningService, until } from "./runningService.ts";
+
+let folder = "";
+let service: RunningService;
+let boat: SampleBoat;
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "quillomarn-instruments-"));
+  service = new RunningService(await buildService(folder), join(folder, "watch-core"));
+  boat = await SampleBoat.start();
+}, 60_000);
+afterAll(async () => {
+  service.send({ type: "quit" });
+  await service.exited;
+  await boat.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const states = () => service.events.filter(({ name }) => name === "state").map(({ data }) => data.state);
+const position = () => service.state?.localInstruments?.position;
+const isHeard = () => {
+  const here = position();
+  return here !== undefined && distanceM(here, OBJECTS.westBay) < 60;
+};
+
+test("sentences over TCP reach the watch", async () => {
+  const { port } = boat.sentences;
+  await service.call("nmea.configure", { enabled: true, mode: "tcp", host: "127.0.0.1", port });
+  await until(isHeard, "her position");
+  expect(states()).toEqual(["connecting", "connected"]);
+  const options = { hosts: ["127.0.0.1"], ports: [port], connectTimeoutMs: 500, readMs: 1500, concurrency: 1 };
+  const found = { host: "127.0.0.1", port, text: expect.stringMatching(/^\$GPRMC/) };
+  expect(await service.call("nmea.sweep", options)).toEqual({ answered: [found] });
+  await service.call("nmea.configure", { enabled: false });
+  expect(states().at(-1)).toBe("off");
+  await until(() => boat.sentences.clientCount === 0, "the end of the connection");
+});
+
+test("her Signal K server reaches the watch, and is found again after it was gone", async () => {
+  const port = boat.signalK.port;
+  const streamUrl = `ws://127.0.0.1:${port}/signalk/v1/stream`;
+  await service.call("nmea.configure", { enabled: true, mode: "signalk", host: "127.0.0.1", port, streamUrl });
+  await until(() => states().at(-1) === "connected", "the server");
+  await until(() => position()?.talker === "SK" && isHeard(), "her position");
+  await boat.close();
+  await until(() => states().at(-1) === "disconnected", "the loss of the server");
+  boat = await SampleBoat.start({ signalK: { port } });
+  await until(() => states().at(-1) === "connected", "the server again", 15_000);
+});
