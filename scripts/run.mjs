@@ -23,7 +23,9 @@ const commands = {
   start: [["tsx", "scripts/start.ts"]],
   build: [
     ["vite", "build", "--config", "vite.core.config.ts"],
+    ["vite", "build", "--config", "vite.policy.config.ts", "--mode", "lan"],
     ["vite", "build", "--config", "vite.service.config.ts"],
+    ["vite", "build", "--config", "vite.page.config.ts"],
   ],
   check: [
     ["tsc", "-b"],

@@ -1,0 +1,47 @@
+// A row of buttons of which one is chosen.
+import { html } from "lit-html";
+
+export interface Segment<Value> {
+  readonly value: Value;
+  readonly words: string;
+  /** Said by a screen reader and shown when pointed at, where the words are short. */
+  readonly title?: string;
+}
+
+const STEPS: Readonly<Record<string, number>> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 };
+
+/** `label` names the group to a screen reader. Nothing is marked while `chosen` is none of the values. */
+export function segments<Value>(
+  label: string,
+  choices: readonly Segment<Value>[],
+  chosen: Value | null,
+  choose: (value: Value) => void,
+): unknown {
+  const at = choices.findIndex((choice) => choice.value === chosen);
+  const buttons = choices.map(
+    ({ value, words, title }, i) => html`<button
+        type="button"
+        class="qm-segment"
+        role="radio"
+        aria-checked=${i === at}
+        aria-label=${title ?? words}
+        title=${title ?? ""}
+        tabindex=${i === Math.max(at, 0) ? 0 : -1}
+        @click=${() => value !== chosen && choose(value)}
+      >${words}</button>`,
+  );
+  return html`<div class="qm-segments" role="radiogroup" aria-label=${label} @keydown=${step}>${buttons}</div>`;
+}
+
+/** The arrow keys choose the next one, as in any group of radio buttons. */
+function step(event: KeyboardEvent): void {
+  const by = STEPS[event.key];
+  const group = event.currentTarget;
+  if (by === undefined || !(group instanceof HTMLElement)) return;
+  const buttons = [...group.querySelectorAll<HTMLElement>("[role=radio]")];
+  const from = buttons.findIndex((button) => button.matches(":focus"));
+  const next = buttons[(from + by + buttons.length) % buttons.length];
+  event.preventDefault();
+  next?.focus();
+  next?.click();
+}

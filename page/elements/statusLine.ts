@@ -1,0 +1,80 @@
+// What a screen says about the action just taken, and the running of such an action: once at a time, its outcome in words.
+import { html } from "lit-html";
+
+export interface StatusAction {
+  readonly words: string;
+  readonly run: () => void;
+}
+
+/** A refusal carries the words to show for it, where there are any. */
+export interface Outcome {
+  readonly ok: boolean;
+  readonly message?: string | undefined;
+}
+
+export class StatusLine {
+  private readonly changed: () => void;
+  private words: unknown = "";
+  private isError = false;
+  private actions: readonly StatusAction[] = [];
+  /** An action runs: its screen disables what would start another. */
+  busy = false;
+
+  /** `changed` draws the screen that holds the line. */
+  constructor(changed: () => void) {
+    this.changed = changed;
+  }
+
+  /** Words may hold nodes, as `richText` gives them. */
+  say(words: unknown, actions: readonly StatusAction[] = []): void {
+    this.show(words, actions, false);
+  }
+
+  fail(words: unknown, actions: readonly StatusAction[] = []): void {
+    this.show(words, actions, true);
+  }
+
+  clear(): void {
+    this.show("", [], false);
+  }
+
+  /** It stands in the page while it is empty too: a screen reader tells only the changes of a region that it knows. */
+  line(): unknown {
+    const buttons = this.actions.map(
+      ({ words, run }) => html` <button type="button" class="qm-link" @click=${run}>${words}</button>`,
+    );
+    return html`<p class="qm-status" role="status" ?data-error=${this.isError}>${this.words}${buttons}</p>`;
+  }
+
+  private show(words: unknown, actions: readonly StatusAction[], isError: boolean): void {
+    this.words = words;
+    this.actions = actions;
+    this.isError = isError;
+    this.changed();
+  }
+}
+
+/**
+ * Runs what a button starts, unless something still runs. `failed` is said when it throws, and when it is refused
+ * without words of its own. Answers whether it went well.
+ */
+export async function runAction(
+  line: StatusLine,
+  { doing = "", failed }: { readonly doing?: string; readonly failed: string },
+  run: () => Promise<Outcome | undefined>,
+): Promise<boolean> {
+  if (line.busy) return false;
+  line.busy = true;
+  line.say(doing);
+  let outcome: Outcome | undefined;
+  try {
+    outcome = await run();
+  } catch (error) {
+    console.warn(`${failed}`, error);
+    outcome = { ok: false };
+  }
+  line.busy = false;
+  if (outcome && !outcome.ok) line.fail(outcome.message ?? failed);
+  else line.say(outcome?.message ?? "");
+  return outcome?.ok ?? true;
+}

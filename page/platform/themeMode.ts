@@ -1,0 +1,90 @@
+// The user's theme, followed through the day.
+import type { ThemeMode as Mode, Theme, ThemeRecord } from "../../src/ui/themeRecord.ts";
+import { Listeners, type Release } from "../core/listeners.ts";
+import {
+  type ChartLook,
+  keepThemeRecord,
+  readChartLook,
+  readThemeRecord,
+  showTheme,
+  themeNow,
+} from "./themeStorage.ts";
+
+/** What each tap on the theme button leads to. */
+const NEXT: Readonly<Record<Mode, Mode>> = { day: "night", night: "auto", auto: "day" };
+
+/** How often the daylight is looked at. */
+const LOOK_MS = 60_000;
+
+/** Daylight changes by a minute over this distance: nearer positions are not worth keeping. */
+const MOVED_DEG = 0.25;
+
+export class ThemeMode {
+  private record = readThemeRecord();
+  private look = readChartLook();
+  private shown = themeNow(this.record);
+  private readonly changes = new Listeners<Theme>();
+  private readonly kept: (record: ThemeRecord) => void;
+
+  /** `kept` hears the record now and whenever it changes: a desktop's window takes its first colour from it. */
+  constructor(kept: (record: ThemeRecord) => void = () => {}) {
+    this.kept = kept;
+    showTheme(this.shown, this.look);
+    kept(this.record);
+    setInterval(() => this.follow(), LOOK_MS);
+    // Timers sleep with the device.
+    document.addEventListener("visibilitychange", () => this.follow());
+  }
+
+  get mode(): Mode {
+    return this.record.mode;
+  }
+
+  get theme(): Theme {
+    return this.shown;
+  }
+
+  /** Hears each change between day and night, and of the mode. */
+  onChange(hear: (theme: Theme) => void): Release {
+    return this.changes.add(hear);
+  }
+
+  setMode(mode: Mode): void {
+    if (mode === this.record.mode) return;
+    this.keep({ ...this.record, mode });
+    this.show();
+  }
+
+  step(): void {
+    this.setMode(NEXT[this.record.mode]);
+  }
+
+  /** Whose daylight the automatic mode follows. */
+  setFix(lat: number, lon: number): void {
+    const { at } = this.record;
+    if (at && Math.abs(at.lat - lat) < MOVED_DEG && Math.abs(at.lon - lon) < MOVED_DEG) return;
+    this.keep({ ...this.record, at: { lat, lon } });
+    this.follow();
+  }
+
+  setLook(look: ChartLook): void {
+    this.look = look;
+    showTheme(this.shown, look);
+  }
+
+  private keep(record: ThemeRecord): void {
+    this.record = record;
+    keepThemeRecord(record);
+    this.kept(record);
+  }
+
+  private follow(): void {
+    if (themeNow(this.record) !== this.shown) this.show();
+  }
+
+  private show(): void {
+    this.shown = themeNow(this.record);
+    showTheme(this.shown, this.look);
+    this.changes.tell(this.shown);
+  }
+}
