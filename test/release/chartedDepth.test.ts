@@ -1,5 +1,7 @@
 // The whole core on the sample release: it finds the depth under the boat, keeps it, and follows a new survey.
-import { beforeAll, expect, it, test } from "vitest";
+import { beforeAll, expect, it, test, vi } from "vitest";
+import { TerrainDecode } from "../../src/data/blocks/terrainPayload.ts";
+import { IdleWatchCore } from "../../src/watch/core/idleWatchCore.ts";
 import { heightAt, heightsOf, OBJECTS, RESURVEYED } from "../../standin/data/area.ts";
 import { DataService } from "../../standin/data/service.ts";
 import { ReleaseBoat, START_MS } from "./releaseBoat.ts";
@@ -55,4 +57,21 @@ it("a new survey that found the bank shoaler takes the old depth's place for goo
   Object.assign(service, { fault: undefined, release: "first" });
   expect([seen, shown()]).toEqual([["before", "after"], "after"]);
   expect(boat.rows(/error|failed|refused/)).toEqual([]);
+});
+
+it("decodes in bulk steps alone, however much arrives", () => {
+  const { step } = IdleWatchCore.prototype;
+  const rows = vi.spyOn(TerrainDecode.prototype, "rows");
+  const decodedInBulk = new Set<boolean>();
+  const steps = vi.spyOn(IdleWatchCore.prototype, "step").mockImplementation(function (this: IdleWatchCore, input) {
+    const before = rows.mock.calls.length;
+    const out = step.call(this, input);
+    if (rows.mock.calls.length > before) decodedInBulk.add(input.bulk === true);
+    return out;
+  });
+  const boat = new ReleaseBoat(service, { lat: 46.8, lon: -30.06 });
+  boat.speed = 10;
+  boat.pass(120);
+  for (const spy of [rows, steps]) spy.mockRestore();
+  expect([...decodedInBulk]).toEqual([true]);
 });

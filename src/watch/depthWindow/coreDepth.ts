@@ -12,7 +12,7 @@ import type { DepthNeed, DepthWindow, DepthWindowFact } from "../../compute/dept
 import { depthBelowDatum, tideLevels, tideStatusOf } from "../../compute/tideDatum.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import { manifestVersion } from "../../data/bathymetry/registryVersion.ts";
-import { distanceM, gridKey, type LatLon, MERC_MAX_LAT } from "../../geo.ts";
+import { distanceM, type LatLon, MERC_MAX_LAT } from "../../geo.ts";
 import type { TideLevels } from "../../tide/tideModel.ts";
 import type { PartContext, StepClock } from "../context.ts";
 import type { BlockAsk, BlockUse } from "../coreBlocks/blockUse.ts";
@@ -62,9 +62,9 @@ export class CoreDepth {
   /** The answer in hand, and what it was made of: while that stays the same, so does the answer. */
   #fact: DepthWindowFact | null = null;
   #factKey = "";
-  /** The chart, tide frame, correction and tide state of the window in hand. */
-  #builtOn = "";
-  #builds = 0;
+  #answers = 0;
+  /** The last window built; `on` tells its chart, tide frame, correction and tide state. */
+  #built: { readonly on: string; readonly key: string; readonly win: DepthWindow } | null = null;
   /** Wall times since when: the window cannot be built, it is built with a failed read, the strip's reads fail. */
   #failingSince: number | null = null;
   #incompleteSince: number | null = null;
@@ -192,38 +192,19 @@ export class CoreDepth {
     const builtOn = [manifestVersion(registry), frameKey(encFrame), need.offset, tide.state].join(" ");
     if (!depth || !sigma) {
       const lateSince = this.#deadlines.windowMissing(context);
-      const win = this.#fact?.data?.win;
-      const serves = win !== undefined && builtOn === this.#builtOn && holdsPlace(win.grid, fix);
+      const serves = this.#fact?.data && this.#built?.on === builtOn && holdsPlace(this.#built.win.grid, fix);
       if (!serves || lateSince !== null) this.#load(context, null);
       return;
     }
     this.#deadlines.windowRead();
     this.#failingSince = null;
     this.#incompleteSince = depth.failed ? (this.#incompleteSince ?? context.t) : null;
-    const made = [
-      gridKey(laid.grid),
-      depth.number,
-      sigma.number,
-      this.#incompleteSince,
-      aheadFailure,
-      strip.state,
-      strip.key,
-    ];
-    const key = [builtOn, ...made].join(" ");
+    const win = this.#window(context, builtOn, laid, depth, sigma, levels, need.offset);
+    const key = [this.#built?.key, aheadFailure, strip.state, strip.key].join(" ");
     if (key === this.#factKey) return;
-    this.#builtOn = builtOn;
-    this.#builds += 1;
-    this.#answer(key, {
-      id: `core:${this.#builds}`,
-      data: {
-        win: this.#windowOf(context, laid, depth, sigma, levels, need.offset),
-        segs: strip.segs,
-        seen: null,
-        aheadFailure,
-        tideStatus: tideStatusOf(tide),
-      },
-      builtAt: context.t,
-    });
+    this.#answers += 1;
+    const data = { win, segs: strip.segs, seen: null, aheadFailure, tideStatus: tideStatusOf(tide) };
+    this.#answer(key, { id: `core:${this.#answers}`, data, builtAt: context.t });
   }
 
   #lay(registry: BathyRegistry, { lon, lat }: LatLon): LaidWindow {
@@ -238,26 +219,31 @@ export class CoreDepth {
     return this.#laid;
   }
 
-  #windowOf(
+  /** The same object while it is made of the same: only the strip ahead changes often. */
+  #window(
     { t }: StepClock,
+    on: string,
     { grid }: LaidWindow,
     depth: ReadLayer,
     sigma: ReadLayer,
     tide: TideLevels,
     offset: number,
   ): DepthWindow {
-    return {
-      grid,
-      sampler: depth.sampler,
-      depthCD: depth.values.map((elevation) => depthBelowDatum(elevation, tide, offset)),
-      known: Uint8Array.from(depth.values, (elevation) => (Number.isNaN(elevation) ? 0 : 1)),
-      offset,
-      tide,
-      lowConf: { sigma: sigma.values },
-      failedAreas: depth.failedAreas,
-      builtAt: t,
-      incompleteSince: this.#incompleteSince,
-    };
+    const incompleteSince = this.#incompleteSince;
+    const key = [on, depth.number, sigma.number, incompleteSince].join(" ");
+    if (this.#built?.key === key) return this.#built.win;
+    const depthCD = new Float32Array(depth.values.length);
+    const known = new Uint8Array(depth.values.length);
+    for (let at = 0; at < depthCD.length; at += 1) {
+      const elevation = depth.values[at] as number;
+      depthCD[at] = depthBelowDatum(elevation, tide, offset);
+      if (!Number.isNaN(elevation)) known[at] = 1;
+    }
+    const { sampler, failedAreas } = depth;
+    const lowConf = { sigma: sigma.values };
+    const win = { grid, sampler, depthCD, known, offset, tide, lowConf, failedAreas, builtAt: t, incompleteSince };
+    this.#built = { on, key, win };
+    return win;
   }
 
   /** Since when the strip ahead has failed or been late, or null. */
@@ -290,6 +276,7 @@ export class CoreDepth {
 
   #drop(): void {
     this.#laid = null;
+    this.#built = null;
     this.#strip.drop();
     this.#forgetFailures();
     this.release();
