@@ -41,6 +41,12 @@ export function buildConstants(): Record<string, string> {
     __QM_DATA_ROOT__: process.env.QM_DATA_ROOT,
     __QM_BATHY_ROOT__: process.env.QM_BATHY_ROOT,
     __QM_WEATHER__: process.env.QM_WEATHER,
+    __QM_RELIEF_ROOT__: process.env.QM_RELIEF_ROOT,
+    __QM_BACKEND_URL__: process.env.QM_BACKEND_URL,
+    __QM_BACKEND_KEY__: process.env.QM_BACKEND_KEY,
+    __QM_SERVICES_ROOT__: process.env.QM_SERVICES_ROOT,
+    __QM_SITE_ROOT__: process.env.QM_SITE_ROOT,
+    __QM_FEATURES_OFF__: process.env.QM_FEATURES_OFF,
   };
   const given = Object.entries(constants).filter(([, value]) => value !== undefined);
   return Object.fromEntries(given.map(([name, value]) => [name, JSON.stringify(value)]));

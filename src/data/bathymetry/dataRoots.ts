@@ -3,13 +3,13 @@
 declare const __QM_DATA_ROOT__: string | undefined;
 declare const __QM_BATHY_ROOT__: string | undefined;
 
-/** A root like "/data" lies on the page's own origin. Without a page it stays as it is. */
-function absolute(root: string): string {
+/** A root like "/data" lies on the page's own origin, and "/" is that origin. Without a page it stays as it is. */
+export function absolute(root: string): string {
   const trimmed = root.replace(/\/+$/, "");
   const location: unknown = Reflect.get(globalThis, "location");
   const origin: unknown =
     typeof location === "object" && location !== null ? Reflect.get(location, "origin") : undefined;
-  return trimmed.startsWith("/") && typeof origin === "string" ? origin + trimmed : trimmed;
+  return root.startsWith("/") && typeof origin === "string" ? origin + trimmed : trimmed;
 }
 
 export const API_ROOT = absolute(
