@@ -1,0 +1,103 @@
+// Runs the watch core in a worker of the page: its store, its requests, and what the page hears of its outputs.
+import type { CoreToPage, PageToCore } from "../../src/native/web/hostMessages.ts";
+import { SlotFileKv } from "../../src/native/web/slotFileKv.ts";
+import type { SlotFile } from "../../src/native/web/slotRecord.ts";
+import { SnapshotKeeper, snapshotFrom } from "../../src/native/web/snapshotKeeper.ts";
+import { WatchCoreHost } from "../../src/native/web/watchCoreHost.ts";
+import { WebRequestPerformer } from "../../src/native/web/webRequestPerformer.ts";
+import { create } from "../../src/watch/coreEntry.ts";
+import { WatchPageOutput } from "../../src/watch/host/pageOutput.ts";
+import type { HostTimers } from "../../src/watch/host/shell/hostClock.ts";
+import type { CoreInput } from "../../src/watch/input.ts";
+import type { CoreOutput, CoreSnapshot } from "../../src/watch/watchState.ts";
+import { browserSocketOpener, fetchHttpClient } from "./fetchClients.ts";
+import { RetryingKv } from "./retryingKv.ts";
+
+/** The page's guard hears at least this often that the core steps, also when it has nothing to tell. */
+const GUARD_MS = 2000;
+
+/** It looks like a wall time, but never jumps when the clock is set. */
+const mono = () => performance.timeOrigin + performance.now();
+
+const timers: HostTimers = {
+  set: (run, delayMs) => setTimeout(run, delayMs),
+  clear: (id) => clearTimeout(id),
+};
+
+export class BrowserCore {
+  private readonly post: (message: CoreToPage) => void;
+  private readonly host: WatchCoreHost;
+  private readonly kv: RetryingKv;
+  private readonly snapshots: SnapshotKeeper;
+  private readonly pageOutput: WatchPageOutput;
+  private toldM = Number.NEGATIVE_INFINITY;
+
+  /** Throws when the store cannot be read. */
+  constructor(files: readonly [SlotFile, SlotFile], post: (message: CoreToPage) => void) {
+    this.post = post;
+    const store = new SlotFileKv(files);
+    this.kv = new RetryingKv(store);
+    const { kv } = this;
+    const complain = (text: string) => console.error(text);
+    this.snapshots = new SnapshotKeeper({ store, now: mono, input: (input) => this.input(input), complain });
+    this.pageOutput = new WatchPageOutput({ timers, now: mono, send: (out) => this.tell({ type: "out", out }) });
+    const performer = new WebRequestPerformer({
+      http: fetchHttpClient,
+      openSocket: browserSocketOpener,
+      timers,
+      warn: (text) => console.warn(text),
+    });
+    this.host = new WatchCoreHost({
+      // The page refreshes the account's session.
+      core: create({ sessionRefresh: false }, snapshotFrom(store), {
+        random: (count) => crypto.getRandomValues(new Uint8Array(count)),
+        kvGet: (key) => kv.get(key),
+        kvPut: (key, value) => kv.put(key, value ?? null),
+      }),
+      clock: { now: Date.now, mono },
+      timers,
+      durable: () => kv.outcome(),
+      perform: (requests, feed) => performer.perform(requests, feed),
+      emit: (output, snapshot) => this.emit(output, snapshot),
+      complain,
+    });
+  }
+
+  start(): void {
+    this.host.start();
+    this.input({ kind: "watch", op: "info", body: "Anchor watch on", fullTracking: true });
+    this.input({ kind: "ui", state: "attached" });
+    this.networkChanged();
+  }
+
+  networkChanged(): void {
+    this.input({ kind: "net", online: navigator.onLine });
+  }
+
+  /** What the page sends. */
+  handle(message: PageToCore): void {
+    if (message.type === "input") this.input(message.input);
+    if (message.type !== "ping") return;
+    this.host.flush();
+    this.pageOutput.flush();
+    this.post({ type: "pong", id: message.id });
+  }
+
+  private input(input: CoreInput): void {
+    this.host.input(input);
+  }
+
+  private emit(output: CoreOutput, snapshot: CoreSnapshot | undefined): void {
+    if (this.snapshots.keep(snapshot)) this.kv.worked();
+    this.pageOutput.push(output);
+    const { deadman, alarm, sound, watchLine } = output;
+    // An output that is no news to the page never reaches it.
+    if (deadman === undefined && mono() - this.toldM < GUARD_MS) return;
+    this.tell({ type: "guard", frame: { ...(deadman !== undefined && { deadman }), alarm, sound, watchLine } });
+  }
+
+  private tell(message: CoreToPage): void {
+    this.toldM = mono();
+    this.post(message);
+  }
+}

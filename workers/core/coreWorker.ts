@@ -1,0 +1,41 @@
+// The page's worker that hosts the watch core where there is no other host.
+import type { CoreToPage, PageToCore } from "../../src/native/web/hostMessages.ts";
+import { errorMessage } from "../../src/watch/core/guarded.ts";
+import { BrowserCore } from "./browserCore.ts";
+import { NoPrivateFiles, openPrivateSlots, type PrivateSlots } from "./privateFiles.ts";
+
+let slots: PrivateSlots | undefined;
+let core: BrowserCore | undefined;
+
+const post = (message: CoreToPage) => postMessage(message);
+
+async function start(): Promise<void> {
+  try {
+    slots = await openPrivateSlots();
+    core = new BrowserCore(slots.files, post);
+  } catch (error) {
+    end();
+    // An empty text: there is no private storage.
+    post({ type: "failed", error: error instanceof NoPrivateFiles ? "" : errorMessage(error) });
+    return;
+  }
+  core.start();
+}
+
+/** After this nothing more is written, and another worker can open the store. */
+function end(): void {
+  core = undefined;
+  slots?.close();
+  slots = undefined;
+}
+
+addEventListener("message", ({ data }: MessageEvent<PageToCore>) => {
+  if (data.type === "init") start();
+  else core?.handle(data);
+});
+for (const change of ["online", "offline"]) addEventListener(change, () => core?.networkChanged());
+
+// A step that threw may have left the core half changed. The page hears the error, and starts another worker that goes
+// on from the store.
+addEventListener("error", end);
+addEventListener("unhandledrejection", ({ reason }: PromiseRejectionEvent) => reportError(reason));

@@ -1,0 +1,71 @@
+// The store's two files in the browser's private storage for this site.
+import type { SlotFile } from "../../src/native/web/slotRecord.ts";
+
+const DIRECTORY = "watch-core";
+const NAMES = ["watch-core-kv-a", "watch-core-kv-b"] as const;
+
+/** A worker that has just ended, of this tab or of another, may hold its files a little longer. */
+const HELD_TRIES = 40;
+const HELD_WAIT_MS = 250;
+
+export interface PrivateSlots {
+  readonly files: readonly [SlotFile, SlotFile];
+  /** Lets others open them. */
+  close(): void;
+}
+
+/** This browser keeps no private files for the page. */
+export class NoPrivateFiles extends Error {}
+
+/** Fails while another worker holds them, and where there is no such storage. */
+export async function openPrivateSlots(): Promise<PrivateSlots> {
+  const directory = await privateDirectory();
+  const handles: FileSystemSyncAccessHandle[] = [];
+  const close = () => {
+    for (const handle of handles) handle.close();
+  };
+  try {
+    for (const name of NAMES) handles.push(await openFile(directory, name));
+  } catch (error) {
+    close();
+    throw error;
+  }
+  const [first, second] = handles.map(slotFile);
+  if (first === undefined || second === undefined) throw new NoPrivateFiles();
+  return { files: [first, second], close };
+}
+
+async function privateDirectory(): Promise<FileSystemDirectoryHandle> {
+  if (typeof FileSystemFileHandle === "undefined" || !("createSyncAccessHandle" in FileSystemFileHandle.prototype)) {
+    throw new NoPrivateFiles("no synchronous files");
+  }
+  let root: FileSystemDirectoryHandle;
+  try {
+    root = await navigator.storage.getDirectory();
+  } catch (error) {
+    // Private browsing refuses it.
+    throw new NoPrivateFiles("no private storage", { cause: error });
+  }
+  return root.getDirectoryHandle(DIRECTORY, { create: true });
+}
+
+async function openFile(directory: FileSystemDirectoryHandle, name: string): Promise<FileSystemSyncAccessHandle> {
+  const file = await directory.getFileHandle(name, { create: true });
+  for (let tries = 1; ; tries += 1) {
+    try {
+      return await file.createSyncAccessHandle();
+    } catch (error) {
+      const isHeld = error instanceof DOMException && error.name === "NoModificationAllowedError";
+      if (!isHeld || tries === HELD_TRIES) throw error;
+      await new Promise((resolve) => setTimeout(resolve, HELD_WAIT_MS));
+    }
+  }
+}
+
+const slotFile = (handle: FileSystemSyncAccessHandle): SlotFile => ({
+  getSize: () => handle.getSize(),
+  read: (buffer, at) => handle.read(buffer as Uint8Array<ArrayBuffer>, { at }),
+  write: (bytes, at) => handle.write(bytes as Uint8Array<ArrayBuffer>, { at }),
+  truncate: (length) => handle.truncate(length),
+  flush: () => handle.flush(),
+});
