@@ -8,10 +8,12 @@ export type CorePlace = "service" | "page" | "phone";
 
 /**
  * Whether the watch core runs: not yet, yes, in another tab of this browser (this one takes over when that closes), or
- * not at all, with the words to show for it.
+ * not at all. `standingWords` says it to the user.
  */
 export type CoreStanding =
-  { readonly state: "starting" | "running" | "other-tab" } | { readonly state: "failed"; readonly words: string };
+  | { readonly state: "starting" | "running" | "other-tab" }
+  /** `error`: null where the browser has no private file storage. */
+  | { readonly state: "failed"; readonly error: string | null };
 
 /** Something that the core raised for its host, such as "native-liveness" or "call-hangup". */
 export interface HostEvent {

@@ -1,0 +1,158 @@
+// The watch core in a worker of this page: started, fed, guarded, and started anew when it died.
+import { backoffMs } from "../../src/backoff.ts";
+import type { CoreToPage, GuardFrame, PageToCore } from "../../src/native/web/hostMessages.ts";
+import { DeadCoreGuard } from "../../src/watch/host/guards.ts";
+import { GUARDS } from "../../src/watch/host/guardTimings.ts";
+import type { CoreOutput } from "../../src/watch/watchState.ts";
+import { LinkedCore } from "./linkedCore.ts";
+
+const RESTART_MS = 1000;
+const RESTART_MAX_MS = 60_000;
+/** A worker that has lived for this long had no trouble of its start. */
+const SOUND_LIFE_MS = 60_000;
+/** A worker without any word for this long hangs: no step takes so long. */
+const HUNG_MS = 60_000;
+/** Timers of a hidden page may rest for a minute. A longer pause was the device's sleep, the worker's too. */
+const ASLEEP_MS = 75_000;
+/** What the page may say before its core runs. */
+const HELD_MAX = 500;
+
+/** What the link uses of a worker. */
+export interface CoreWorker {
+  onmessage: ((event: MessageEvent<CoreToPage>) => void) | null;
+  onerror: ((event: ErrorEvent) => void) | null;
+  postMessage(message: PageToCore): void;
+  terminate(): void;
+}
+
+export interface CoreWorkerOptions {
+  readonly newWorker: () => CoreWorker;
+  /** Resolves when this tab is the one that watches; calls back when another one is. */
+  readonly holdWatch: (others: () => void) => Promise<void>;
+}
+
+export class CoreWorkerLink {
+  readonly core = new LinkedCore("page", (message) => this.send(message));
+  private readonly options: CoreWorkerOptions;
+  private readonly guard = new DeadCoreGuard<CoreOutput>();
+  private worker: CoreWorker | undefined;
+  private startedM = 0;
+  private heardM = 0;
+  private polledM = performance.now();
+  private failures = 0;
+  /** For a core that does not run yet. */
+  private held: PageToCore[] = [];
+  private isRunning = false;
+  /** The core's last word, while the guard speaks in its place. */
+  private replaced: CoreOutput | undefined;
+  private last: CoreOutput | undefined;
+
+  constructor(options: CoreWorkerOptions) {
+    this.options = options;
+    options
+      .holdWatch(() => {
+        this.held = [];
+        this.core.stand({ state: "other-tab" });
+      })
+      .then(
+        () => this.start(),
+        (error) => this.core.stand({ state: "failed", error: String(error) }),
+      );
+    setInterval(() => this.poll(), GUARDS.pollMs);
+  }
+
+  private start(): void {
+    const worker = this.options.newWorker();
+    this.worker = worker;
+    this.startedM = performance.now();
+    this.heardM = this.startedM;
+    worker.onmessage = ({ data }) => this.hear(data);
+    worker.onerror = (event) => {
+      console.error("watch core worker:", event.message);
+      this.restart();
+    };
+    worker.postMessage({ type: "init" });
+    if (this.core.standing.state === "other-tab") this.core.stand({ state: "starting" });
+  }
+
+  /** The next worker goes on from what the last one stored. */
+  private restart(): void {
+    if (this.worker === undefined) return;
+    this.worker.onmessage = null;
+    this.worker.onerror = null;
+    this.worker.terminate();
+    this.worker = undefined;
+    this.isRunning = false;
+    this.failures = performance.now() - this.startedM > SOUND_LIFE_MS ? 1 : this.failures + 1;
+    setTimeout(() => this.start(), backoffMs(this.failures, RESTART_MS, RESTART_MAX_MS));
+  }
+
+  private send(message: PageToCore): void {
+    if (this.isRunning) {
+      this.worker?.postMessage(message);
+      return;
+    }
+    if (this.core.standing.state === "other-tab") return;
+    this.held.push(message);
+    if (this.held.length > HELD_MAX) this.held.shift();
+  }
+
+  private hear(message: CoreToPage): void {
+    this.heardM = performance.now();
+    switch (message.type) {
+      case "out":
+        this.replaced = undefined;
+        this.last = this.core.heard(message.out);
+        this.guard.answered(this.last, this.heardM);
+        if (!this.isRunning) this.running();
+        break;
+      case "guard":
+        this.guard.heard(this.heardM, message.frame.deadman);
+        this.giveBack(message.frame);
+        break;
+      case "failed":
+        this.core.stand({ state: "failed", error: message.error || null });
+        this.restart();
+    }
+  }
+
+  private running(): void {
+    this.isRunning = true;
+    const { held } = this;
+    this.held = [];
+    for (const message of held) this.worker?.postMessage(message);
+  }
+
+  /** The core speaks again, though it has no news. */
+  private giveBack({ alarm, sound, watchLine }: GuardFrame): void {
+    if (this.replaced === undefined) return;
+    this.core.present({ ...this.replaced, alarm, sound, watchLine, requests: [], log: [] });
+    this.replaced = undefined;
+  }
+
+  private poll(): void {
+    const m = performance.now();
+    if (m - this.polledM > ASLEEP_MS) {
+      this.guard.resumed(m);
+      this.heardM = m;
+    }
+    this.polledM = m;
+    const out = this.guard.poll(m);
+    if (out !== null) {
+      this.replaced = this.last;
+      this.core.present(withWatchLine(out));
+    }
+    if (!this.isRunning) return;
+    if (m - this.heardM > HUNG_MS) {
+      console.error("watch core worker: no answer");
+      this.restart();
+    } else this.send({ type: "ping", id: Math.round(m) });
+  }
+}
+
+/** Screens read the line in the state. */
+function withWatchLine(out: CoreOutput): CoreOutput {
+  const { presentation } = out.state;
+  if (presentation === undefined) return out;
+  return { ...out, state: { ...out.state, presentation: { ...presentation, watchLine: out.watchLine } } };
+}

@@ -1,0 +1,89 @@
+// The handle over a link: the link sends what the page says, and tells here what the core's host says.
+import type { PageToCore } from "../../src/native/web/hostMessages.ts";
+import type { CoreCommand, CoreInput } from "../../src/watch/input.ts";
+import { mergeWatchState } from "../../src/watch/state.ts";
+import type { CoreOutput, WatchState } from "../../src/watch/watchState.ts";
+import type { CoreHandle, CorePlace, CoreStanding, HostEvent } from "./coreHandle.ts";
+import { Listeners, type Release } from "./listeners.ts";
+
+export class LinkedCore implements CoreHandle {
+  readonly where: CorePlace;
+  private readonly send: (message: PageToCore) => void;
+  private readonly states = new Listeners<WatchState>();
+  private readonly outputs = new Listeners<CoreOutput>();
+  private readonly events = new Listeners<HostEvent>();
+  private readonly standings = new Listeners<CoreStanding>();
+  private stands: CoreStanding = { state: "starting" };
+  /** The last output, with the whole state. */
+  private last: CoreOutput | undefined;
+
+  constructor(where: CorePlace, send: (message: PageToCore) => void) {
+    this.where = where;
+    this.send = send;
+  }
+
+  get standing(): CoreStanding {
+    return this.stands;
+  }
+
+  get watchState(): WatchState | undefined {
+    return this.last?.state;
+  }
+
+  command(cmd: CoreCommand): void {
+    this.input({ kind: "command", cmd });
+  }
+
+  input(input: CoreInput): void {
+    this.send({ type: "input", input });
+  }
+
+  onWatchState(hear: (state: WatchState) => void): Release {
+    const release = this.states.add(hear);
+    if (this.last !== undefined) hear(withoutEvents(this.last.state));
+    return release;
+  }
+
+  onHost(hear: (output: CoreOutput) => void): Release {
+    return this.outputs.add(hear);
+  }
+
+  onEvent(hear: (event: HostEvent) => void): Release {
+    return this.events.add(hear);
+  }
+
+  onStanding(hear: (standing: CoreStanding) => void): Release {
+    return this.standings.add(hear);
+  }
+
+  /** An output of the core, whose state may hold only what changed. Answers it with the whole state. */
+  heard(output: CoreOutput): CoreOutput {
+    const whole = { ...output, state: mergeWatchState(this.last?.state, output.state) };
+    this.last = whole;
+    this.stand({ state: "running" });
+    this.present(whole);
+    for (const { kind, name, reason } of output.requests) {
+      if (kind !== "event" || typeof name !== "string") continue;
+      this.events.tell({ kind: name, reason: typeof reason === "string" ? reason : "", time: Date.now() });
+    }
+    return whole;
+  }
+
+  /** Shows an output without taking it for the core's last word. */
+  present(output: CoreOutput): void {
+    this.states.tell(output.state);
+    this.outputs.tell(output);
+  }
+
+  stand(standing: CoreStanding): void {
+    if (standing.state === this.stands.state && standing.state !== "failed") return;
+    this.stands = standing;
+    this.standings.tell(standing);
+  }
+}
+
+function withoutEvents(state: WatchState): WatchState {
+  if (state.drag?.events === undefined) return state;
+  const { events: _events, ...drag } = state.drag;
+  return { ...state, drag };
+}
