@@ -1,0 +1,234 @@
+import { beforeEach, describe, expect, test } from "vitest";
+import {
+  colourTile,
+  coverTile,
+  depthTile,
+  madeRegistry,
+  officialRow,
+  surveyRow,
+} from "../../../test/made/madeChart.ts";
+import { type GridPlan, gridElevations, planGrid } from "../../compute/depthWindow/gridPlan.ts";
+import { BATHY_API } from "../../data/bathymetry/dataRoots.ts";
+import type { BathyRow } from "../../data/bathymetry/registryRow.ts";
+import { tileBoundsAt } from "../../geo.ts";
+import type { Ring } from "../../rings.ts";
+import { FREE_LAND, UNKNOWN } from "../depthCodes.ts";
+import { mosaicOrigin } from "../depthSample.ts";
+import type { EncFrame } from "../frame/framePlan.ts";
+import { clearedTexels, rowSpans } from "./clearedTexels.ts";
+import { smoothCoarseCells } from "./coarseCells.ts";
+import { buildDepthMosaics, buildMosaics, depthBuild, finished } from "./depthBuild.ts";
+import { type DepthPorts, installDepthPorts } from "./depthPorts.ts";
+import { buildRoutedMosaics, type PickedTile, routeBytes, type TilesByUrl } from "./routedMosaics.ts";
+
+/** The grid lies on one tile of zoom 11, a texel to a cell. */
+const TILE_11 = [11, 852, 720] as const;
+const grid = { bbox: tileBoundsAt(...TILE_11), width: 256, height: 256 };
+const url = (name: string, place = "11/852/720") => `${BATHY_API}/${name}/${place}.png`;
+const survey = surveyRow([9, 213, 180]);
+
+function read(rows: readonly BathyRow[], tiles: TilesByUrl, encFrame?: EncFrame) {
+  const registry = madeRegistry(rows);
+  const plan = planGrid(registry, grid, encFrame);
+  const built = buildDepthMosaics(registry, plan.data, tiles);
+  const { values } = gridElevations(plan, built.mosaics);
+  return { registry, plan, built, at: (i: number, j: number) => Math.round((values[j * 256 + i] ?? 0) * 100) };
+}
+
+/** Where the first mosaic has a texel of a tile. */
+function texelAt({ data }: GridPlan, [, x, y]: readonly [number, number, number], i: number, j: number): number {
+  const [mosaic = { zs: 0, x0: 0, y0: 0, w: 0, h: 0 }] = data.mosaics;
+  const { gx0, gy0 } = mosaicOrigin(data, mosaic);
+  return (y * 256 + j - gy0) * mosaic.w + x * 256 + i - gx0;
+}
+
+describe("survey tiles", () => {
+  test("are copied texel by texel, and repeated where the source is coarser", () => {
+    const slope = depthTile((i, j) => 10 * (i - 2 * j) - 3000);
+    const { at } = read([survey], new Map([[url("survey"), slope]]));
+    expect([at(1, 1), at(200, 30), at(60, 250)]).toEqual([-3010, -1600, -7400]);
+    const { built, plan } = read(
+      [surveyRow([9, 213, 180], { maxzoom: 10 })],
+      new Map([[url("survey", "10/426/360"), slope]]),
+    );
+    expect([plan.data.mosaics[0]?.zs, built.mosaics[0]?.[texelAt(plan, [10, 426, 360], 9, 7)]]).toEqual([10, -3050]);
+  });
+
+  test("an absent tile gives way to its fallback, one not read to a stand-in, a failed one to nothing", () => {
+    const { registry, plan } = read([{ ...survey, complete: false }], new Map());
+    const [mosaic] = plan.data.mosaics;
+    const route = { url: "own", src: { z: 11, x: 852, y: 720, nativeZ: 11, row: null }, interval: 1, absentOk: true };
+    const routed = { ...route, fallback: { ...route, url: "base", fallback: null } };
+    const bytes = depthTile(() => 0);
+    const standIn: PickedTile = { bytes, url: "stand-in", src: route.src, interval: 1 };
+    const pick = (...tiles: [string, Uint8Array | "absent" | "failed"][]) =>
+      routeBytes(new Map(tiles), routed, () => standIn)?.url;
+    expect(pick(["own", bytes])).toBe("own");
+    expect(pick(["own", "absent"], ["base", bytes])).toBe("base");
+    expect(pick(["own", "absent"])).toBe("stand-in");
+    expect(pick()).toBe("stand-in");
+    expect(pick(["own", "failed"])).toBeUndefined();
+    expect(pick(["own", "absent"], ["base", "absent"])).toBeUndefined();
+    expect([mosaic?.zs, buildRoutedMosaics(registry, plan.data, new Map())[0]?.every((cm) => cm === UNKNOWN)]).toEqual([
+      11,
+      true,
+    ]);
+  });
+});
+
+describe("official charts over a survey of 30 m", () => {
+  const enc = officialRow([9, 213, 180]);
+  const other = officialRow([9, 213, 180], 2);
+  const tiles = (...more: [string, Uint8Array | "failed" | "absent"][]) =>
+    new Map<string, Uint8Array | "failed" | "absent">([[url("survey"), depthTile(() => -3000)], ...more]);
+  const west = coverTile((i) => i < 128);
+
+  test.each([
+    ["the same datum: brought down to mean water", { z0: 2.26, datum: "LAT" }, -726],
+    ["another datum: left as they are", { z0: 2.26, datum: "MLLW" }, -500],
+    ["no tide", { z0: 0, datum: null }, -500],
+  ])("on %s", (_, encFrame, expected) => {
+    const { at, built } = read(
+      [survey, enc],
+      tiles([url("enc1"), depthTile((i) => (i < 128 ? -500 : undefined))], [url("enc1-cover"), west]),
+      encFrame,
+    );
+    expect([at(60, 100), at(200, 100)]).toEqual([expected, -3000]);
+    const [sources] = built.sourceMosaics ?? [];
+    expect(new Set(sources)).toEqual(new Set([0, 1]));
+  });
+
+  test("where two overlap the shoaler depth holds; where a chart has none, nobody has", () => {
+    const blank = depthTile((i) => (i < 128 && i > 20 ? -500 : undefined));
+    const { at } = read(
+      [survey, enc, other],
+      tiles(
+        [url("enc1"), blank],
+        [url("enc1-cover"), west],
+        [url("enc2"), depthTile((i) => (i > 60 ? (i < 90 ? -900 : -100) : undefined))],
+        [url("enc2-cover"), coverTile((i) => i > 60)],
+      ),
+    );
+    expect([at(40, 9), at(80, 9), at(110, 9), at(200, 9)]).toEqual([-500, -500, -100, -100]);
+    expect(at(10, 9)).toBeNaN();
+  });
+
+  test("a chart that cannot be read leaves no depth: the survey may miss what it shows", () => {
+    const depths: [string, Uint8Array] = [url("enc1"), depthTile((i) => (i < 128 ? -500 : undefined))];
+    const { at } = read([survey, enc], tiles(depths, [url("enc1-cover"), "failed"]));
+    expect([at(60, 100), at(200, 100)]).toEqual([-500, Number.NaN]);
+    const lost = read([survey, enc], tiles([url("enc1"), "failed"], [url("enc1-cover"), west]));
+    expect([lost.at(60, 100), lost.at(200, 100)]).toEqual([Number.NaN, -3000]);
+  });
+
+  test("their uncertainty takes the survey's place too", () => {
+    const { registry, plan } = read([survey, enc], new Map());
+    const [mosaic] = buildMosaics(
+      registry,
+      plan.data,
+      new Map([
+        [url("survey-sigma"), depthTile(() => 50)],
+        [url("enc1-sigma"), depthTile(() => 200)],
+        [url("enc1-cover"), west],
+      ]),
+      "uncertainty",
+    );
+    expect(new Set(mosaic)).toEqual(new Set([UNKNOWN, 200]));
+  });
+});
+
+describe("for the chart", () => {
+  const calls: string[] = [];
+  const ports = {
+    coarseCoast: (_d, _m, lines, k, levels) => calls.push(`coast ${k} ${lines !== null} ${Math.max(...levels)}`),
+    freeGate: (_d, _m, k) => calls.push(`gate ${k}`),
+    freeGateWant: (d, k, want, gate) => ({ d, m: d.mosaics[k], want, gate }),
+    freeLand: (_d, mosaics, k, marks) => {
+      calls.push(`land ${k}`);
+      marks.forEach((mark, at) => {
+        const mosaic = mosaics[k];
+        if (mark === 1 && mosaic) mosaic[at] = FREE_LAND;
+      });
+    },
+  } as Partial<DepthPorts> as DepthPorts;
+  beforeEach(() => {
+    calls.length = 0;
+    installDepthPorts(ports);
+  });
+
+  const rows = [survey, officialRow([9, 213, 180])];
+  const tiles: TilesByUrl = new Map([
+    [url("survey"), depthTile(() => -3000)],
+    [url("enc1"), depthTile((i) => (i < 100 ? -1500 : undefined))],
+    [url("enc1-cover"), coverTile((i) => i < 128)],
+    [url("enc1-lines"), colourTile((i) => (i < 50 ? 20 : i < 60 ? 2 ** 24 - 1 : undefined))],
+  ]);
+  const build = (plan: GridPlan["data"]) => depthBuild(madeRegistry(rows), plan, tiles, "chart");
+
+  test("land fills what a chart leaves blank, after a pause that names the distances it needs", () => {
+    const { plan } = read(rows, tiles);
+    const pauses: boolean[][] = [];
+    const running = build(plan.data);
+    for (let step = running.next(); !step.done; step = running.next()) pauses.push(step.value.map(({ gate }) => gate));
+    // Beyond its coverage the chart has holes, which show neither its depths nor the survey's.
+    expect(pauses).toEqual([[], [true, true], [false]]);
+    expect(calls).toEqual(["gate 0", "gate 1", "land 0"]);
+  });
+
+  test("contour lines follow the chart's own contours, in mosaics after those of the depths", () => {
+    const { plan } = read(rows, tiles);
+    const { mosaics, allKnown } = finished(build({ ...plan.data, contourBand: true }));
+    expect([mosaics.length, allKnown]).toEqual([4, [false, false]]);
+    const at = (k: number, i: number) => mosaics[k]?.[texelAt(plan, TILE_11, i, 100)];
+    // Between the 2.0 m and the 2.1 m contour, says the chart; elsewhere its depths say it.
+    expect([at(0, 20), at(2, 20), at(2, 55), at(2, 80)]).toEqual([-1500, -209, -1500, -1500]);
+  });
+});
+
+test("coarse cells are rounded off upwards only", () => {
+  const { plan } = read([survey], new Map());
+  const [mosaic = { zs: 11, x0: 0, y0: 0, w: 1, h: 1 }] = plan.data.mosaics;
+  const { w, h } = mosaic;
+  const from = texelAt(plan, TILE_11, 40, 100);
+  // Cells of four texels, each a metre deeper than the one to its west.
+  const steps = Int32Array.from({ length: w * h }, (_, at) => -100 * Math.floor(((at % w) - (from % w) + 400) / 4));
+  const out = steps.slice();
+  smoothCoarseCells(plan.data, mosaic, out, new Uint8Array(w * h).fill(2));
+  expect([...steps.slice(from, from + 4)]).toEqual([-10_000, -10_000, -10_000, -10_000]);
+  expect([...out.slice(from, from + 4)]).toEqual([-9912, -9937, -9962, -9987]);
+  expect(out.every((cm, at) => cm >= (steps[at] ?? 0))).toBe(true);
+});
+
+test("surveys keep eight texels of the ground that a display leaves to a chart", () => {
+  const { plan } = read([survey], new Map());
+  const [mosaic = { zs: 11, x0: 0, y0: 0, w: 1, h: 1 }] = plan.data.mosaics;
+  const [west, north] = [mosaic.x0 * 4096, mosaic.y0 * 4096];
+  const [east, south] = [west + 100 * 4096, north + 100 * 4096];
+  const ring: Ring = [
+    [west, north],
+    [east, north],
+    [east, south],
+    [west, south],
+  ];
+  const rects = clearedTexels({ ...plan.data, clears: [[[ring]]] }, mosaic);
+  // In blocks of four.
+  const reached = rects.flat();
+  expect([Math.min(...reached), Math.max(...reached)]).toEqual([8, 88]);
+  expect(clearedTexels(plan.data, mosaic)).toEqual([]);
+  const spans = rowSpans(
+    [
+      [4, 8, 1, 2],
+      [0, 4, 0, 2],
+      [10, 12, 1, 3],
+    ],
+    3,
+  );
+  expect([rowSpans([], 5), spans]).toEqual([
+    [],
+    [
+      [0, 4],
+      [0, 8, 10, 12],
+      [10, 12],
+    ],
+  ]);
+});
