@@ -1,0 +1,83 @@
+import { IDBFactory } from "fake-indexeddb";
+import "fake-indexeddb/auto";
+import { expect, test } from "vitest";
+import { openKvStore, openVersionedDb, runOncePerValue } from "./database.ts";
+
+const soon = () => new Promise((resolve) => setTimeout(resolve, 5));
+
+test("one connection for all, until another page needs a newer version", async () => {
+  const versions: number[] = [];
+  let fresh = 0;
+  const open = openVersionedDb(
+    "shared",
+    1,
+    (database, _, old) => {
+      versions.push(old);
+      database.createObjectStore("a");
+    },
+    {
+      onOpen: () => {
+        fresh += 1;
+      },
+    },
+  );
+  const [one, two] = await Promise.all([open(), open()]);
+  expect(one).toBe(two);
+  expect([versions, fresh]).toEqual([[0], 1]);
+
+  const newer = await openVersionedDb("shared", 2, (_, _t, old) => void versions.push(old))();
+  expect(versions).toEqual([0, 1]);
+  newer.close();
+  // The older page asks anew and is told that its version is gone; a later call tries once more.
+  await expect(open()).rejects.toThrow(/version/);
+  await expect(open()).rejects.toThrow(/version/);
+});
+
+test("an upgrade that another page holds up fails with the given words, and works when that page is gone", async () => {
+  const stubborn = await new Promise<IDBDatabase>((resolve) => {
+    const request = indexedDB.open("held", 1);
+    request.onsuccess = () => resolve(request.result);
+  });
+  const open = openVersionedDb("held", 2, () => undefined, { blocked: "held up" });
+  await expect(open()).rejects.toThrow("held up");
+  stubborn.close();
+  await soon();
+  expect((await open()).version).toBe(2);
+});
+
+test("a key-value store keeps pairs and says when a write failed", async () => {
+  const store = openKvStore("pairs", new IDBFactory(), "strict");
+  expect(
+    await store.putAll([
+      ["b", 2],
+      ["a", { deep: [1] }],
+    ]),
+  ).toBe(true);
+  expect(await store.put("c", () => "no data")).toBe(false);
+  expect(await store.entries()).toEqual([
+    ["a", { deep: [1] }],
+    ["b", 2],
+  ]);
+  expect(await store.delete("a", "none")).toBe(true);
+  expect([await store.keys(), await store.values(), await store.get("a")]).toEqual([["b"], [2], undefined]);
+
+  const nowhere = openKvStore("pairs", undefined);
+  expect(await nowhere.put("a", 1)).toBe(false);
+  await expect(nowhere.get("a")).rejects.toThrow("No IndexedDB here");
+});
+
+test("a step runs once for each value, and another one where nobody can tell", async () => {
+  const store = openKvStore("marks", new IDBFactory());
+  const ran: string[] = [];
+  const run = (value: string, from: Pick<typeof store, "get" | "put"> = store) =>
+    runOncePerValue(
+      from,
+      "build",
+      value,
+      () => void ran.push(value),
+      () => void ran.push(`${value}?`),
+    );
+  expect([await run("1"), await run("1"), await run("2")]).toEqual([true, false, true]);
+  expect(await run("2", openKvStore("marks", undefined))).toBe(true);
+  expect(ran).toEqual(["1", "2", "2?"]);
+});

@@ -1,0 +1,104 @@
+// What readers of data blocks and the one host that downloads them say to each other over a broadcast channel.
+import type { Bbox } from "../../geo.ts";
+import type { FailReason } from "./fetchFailed.ts";
+import type { BlockManifest } from "./releaseManifest.ts";
+
+export const BLOCK_CHANNEL = "quillomarn-blocks";
+
+/** What a read is for, the most urgent first. */
+export const READ_CLASSES = ["boat", "own", "view", "relief", "band", "margin", "save", "ahead"] as const;
+/** "surround" is as urgent as "ahead". */
+export type ReadClass = (typeof READ_CLASSES)[number] | "surround";
+
+/** The smaller, the more urgent. Outside words count as the least urgent class. */
+export function classRank(cls: ReadClass): number {
+  const rank = (READ_CLASSES as readonly string[]).indexOf(cls);
+  return rank < 0 ? READ_CLASSES.length - 1 : rank;
+}
+
+/** Blocks that eviction passes over: a saved area's, or a set that some reader keeps. */
+export interface Pin {
+  readonly id: string;
+  readonly blocks: readonly string[];
+  /** Only of a saved area. */
+  readonly bbox?: Bbox;
+}
+
+/** "full": the store has no room. */
+export type BlockFailReason = FailReason | "full";
+
+export interface BlockFailure {
+  readonly reason: BlockFailReason;
+  readonly message: string;
+}
+
+/** How far a saved area is. */
+export interface AreaProgress {
+  /** Blocks of the plan: those held, and all. */
+  readonly held: number;
+  readonly total: number;
+  readonly heldBytes: number;
+  readonly totalBytes: number;
+  /** The deepest zoom planned. */
+  readonly maxzoom: number;
+  readonly failed?: BlockFailure & { readonly full: boolean };
+}
+
+export type ClientMessage =
+  /** `have`: versions of the releases it holds. `reply`: a channel of its own to answer on. */
+  | { readonly t: "hello"; readonly have: readonly string[]; readonly reply?: string }
+  | { readonly t: "want"; readonly client: string; readonly id: string; readonly cls: ReadClass }
+  | { readonly t: "unwant"; readonly client: string; readonly id: string }
+  /** Before heavy work of a class. */
+  | { readonly t: "turn"; readonly client: string; readonly id: number; readonly cls: ReadClass }
+  /** A held block is missing from disk or damaged. */
+  | { readonly t: "corrupt"; readonly id: string }
+  | { readonly t: "used"; readonly ids: readonly string[] }
+  /** The blocks that a boat needs; null lets them go. */
+  | { readonly t: "boat"; readonly who: string; readonly ids: readonly string[] | null }
+  | { readonly t: "focus"; readonly who: string; readonly lon: number; readonly lat: number }
+  | { readonly t: "drawn"; readonly lon: number; readonly lat: number }
+  | { readonly t: "canvasZoom"; readonly z: number; readonly mapZoom: number }
+  | { readonly t: "view"; readonly bbox: Bbox }
+  | { readonly t: "pin-area"; readonly id: string; readonly bbox: Bbox }
+  | { readonly t: "unpin"; readonly id: string }
+  /** Evicts every block that no pin holds. */
+  | { readonly t: "forget" }
+  | { readonly t: "online" };
+
+export type HostMessage =
+  | {
+      readonly t: "host";
+      readonly disk: DiskKind;
+      readonly manifest: BlockManifest | null;
+      readonly prev: readonly BlockManifest[];
+      readonly held: readonly string[];
+      readonly pins: readonly Pin[];
+      readonly update: string | null;
+    }
+  | ({ readonly t: "no-manifest" } & BlockFailure)
+  /** `kept`: versions of older releases that held blocks still belong to. */
+  | { readonly t: "manifest"; readonly manifest: BlockManifest; readonly kept: readonly string[] }
+  /** The release needs a newer app; null when that is over. */
+  | { readonly t: "update"; readonly message: string | null }
+  | { readonly t: "held"; readonly ids: readonly string[]; readonly gone: readonly string[] }
+  | ({ readonly t: "failed"; readonly id: string } & BlockFailure)
+  /** The network is there again for these blocks. */
+  | { readonly t: "linkup"; readonly ids: readonly string[] }
+  | { readonly t: "pins"; readonly pins: readonly Pin[] }
+  | { readonly t: "area"; readonly id: string; readonly progress: AreaProgress }
+  | { readonly t: "turn"; readonly client: string; readonly id: number };
+
+/** Where block bytes lie: private files, a database, or nowhere that lasts. */
+export type DiskKind = "opfs" | "idb" | "memory";
+
+export type BlockChannelMessage = ClientMessage | HostMessage;
+
+/**
+ * A worker named "…;blocks=test" has block stores and channels of its own: their names end in "-test". So profiles of
+ * one origin stay apart.
+ */
+export function blocksName(name: string, workerName: unknown): string {
+  const suffix = typeof workerName === "string" ? /;blocks=([a-z0-9-]+)/.exec(workerName)?.[1] : undefined;
+  return suffix === undefined ? name : `${name}-${suffix}`;
+}
