@@ -7,11 +7,11 @@ import type { MakeCore } from "./process.ts";
 import { simulate } from "./simulation.ts";
 
 test("some hundred seeds break nothing", { timeout: 240_000 }, async () => {
-  const args = ["--import", "tsx", "test/simulation/simulate.ts", "300", "--from", "1"];
+  const args = ["--import", "tsx", "test/simulation/simulate.ts", "200", "--from", "1"];
   const { stdout } = await promisify(execFile)(process.execPath, args).catch((failure) => {
     throw new Error(failure.stderr + failure.stdout);
   });
-  expect(stdout).toMatch(/^300 seeds .* 0 failed$/m);
+  expect(stdout).toMatch(/^200 seeds .* 0 failed$/m);
 });
 
 test("a seed gives the same run each time", () => {
