@@ -1,0 +1,111 @@
+// The watch core in a worker of a real browser's page.
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { type Browser, type BrowserContext, type Page, chromium as playwright } from "playwright-core";
+import { build } from "vite";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { buildConstants } from "../../scripts/buildFacts.ts";
+import { chromium } from "../../scripts/chromium.ts";
+import type { CoreCommand } from "../../src/watch/input.ts";
+import { busSentences, gpsSentences, MadeBoat } from "../made/madeBoat.ts";
+import type {} from "./corePage/main.ts";
+import { ServedFolder } from "./servedFolder.ts";
+
+const ANCHOR = { lat: 50.1512, lon: -5.0584 };
+const SLOW_MS = 60_000;
+
+const folder = mkdtempSync(join(tmpdir(), "quillomarn-core-page-"));
+const served = new ServedFolder(folder);
+let browser: Browser;
+let context: BrowserContext;
+
+beforeAll(async () => {
+  await build({
+    configFile: false,
+    logLevel: "warn",
+    root: fileURLToPath(new URL("corePage", import.meta.url)),
+    define: buildConstants(),
+    worker: { format: "es" },
+    build: { outDir: folder, emptyOutDir: true, target: "es2022", minify: false },
+  });
+  await served.start();
+  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+}, 2 * SLOW_MS);
+
+afterAll(async () => {
+  await browser?.close();
+  await served.stop();
+  rmSync(folder, { recursive: true });
+});
+
+beforeEach(async () => {
+  context = await browser.newContext();
+  context.setDefaultTimeout(SLOW_MS);
+  return () => context.close();
+});
+
+async function opened(): Promise<Page> {
+  const page = await context.newPage();
+  await page.goto(served.address);
+  return page;
+}
+
+const running = (page: Page) => page.waitForFunction(() => window.core.standing.state === "running");
+const command = (page: Page, cmd: CoreCommand) => page.evaluate((given) => window.core.command(given), cmd);
+const drop = (page: Page) => command(page, { type: "anchor.drop", ...ANCHOR, radius: 35 });
+const armed = (page: Page) => page.waitForFunction(() => Boolean(window.core.watchState?.armed?.anchor));
+
+test("it takes sentences and positions, and a page loaded anew goes on with the watch", async () => {
+  const page = await opened();
+  const boat = new MadeBoat(ANCHOR).at(0);
+  const sentences = [gpsSentences.rmc(boat, Date.now()), busSentences.dpt(7.4)];
+  await page.evaluate((all) => {
+    for (const sentence of all) window.core.input({ kind: "nmea", sentence });
+  }, sentences);
+  await page.waitForFunction(() => {
+    const { position, depth } = window.core.watchState?.instruments ?? {};
+    return position !== undefined && depth !== undefined;
+  });
+  await page.evaluate(({ lat, lon }) => {
+    const now = Date.now();
+    const fix = { lat, lon, fixTime: now, gpsTime: now, clockUncertaintyMs: 1000, acc: 4, source: "gps" };
+    window.core.input({ kind: "fix", ...fix });
+  }, ANCHOR);
+  await drop(page);
+  await armed(page);
+  await page.reload();
+  await armed(page);
+});
+
+test("a second tab says that the first one watches, and takes over when that closes", async () => {
+  const first = await opened();
+  await running(first);
+  await drop(first);
+  await armed(first);
+  const second = await opened();
+  await second.waitForFunction(() => window.core.standing.state === "other-tab");
+  expect(await second.evaluate(() => window.core.watchState)).toBeUndefined();
+  await first.close();
+  await armed(second);
+  expect(await second.evaluate(() => window.core.standing.state)).toBe("running");
+});
+
+test("after an error the core starts anew from what it stored", async () => {
+  const page = await opened();
+  await running(page);
+  await drop(page);
+  await armed(page);
+  const [worker] = page.workers();
+  const another = page.waitForEvent("worker");
+  await worker?.evaluate(() => {
+    setTimeout(() => {
+      throw new Error("made to fail");
+    });
+  });
+  await another;
+  // Only a core that knows of the anchor can widen its circle.
+  await command(page, { type: "anchor.radius", radius: 40 });
+  await page.waitForFunction(() => Reflect.get(window.core.watchState?.drag ?? {}, "radius") === 40);
+});

@@ -1,0 +1,55 @@
+// Serves a folder of built files on this computer alone.
+import { readFile } from "node:fs/promises";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { extname, join, normalize } from "node:path";
+
+const TYPES: Readonly<Record<string, string>> = {
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript",
+  ".css": "text/css",
+  ".svg": "image/svg+xml",
+  ".json": "application/json",
+};
+
+export class ServedFolder {
+  private server: Server | undefined;
+  private readonly folder: string;
+  private port = 0;
+
+  constructor(folder: string) {
+    this.folder = folder;
+  }
+
+  get address(): string {
+    return `http://127.0.0.1:${this.port}/`;
+  }
+
+  /** Answers on the same port each time. */
+  async start(): Promise<void> {
+    const server = createServer(async ({ url }, response) => {
+      const { pathname } = new URL(url ?? "/", this.address);
+      const file = join(this.folder, normalize(pathname.endsWith("/") ? `${pathname}index.html` : pathname));
+      try {
+        const body = await readFile(file);
+        const type = TYPES[extname(file)] ?? "application/octet-stream";
+        response.writeHead(200, { "content-type": type, "cache-control": "no-cache" }).end(body);
+      } catch {
+        response.writeHead(404).end();
+      }
+    });
+    this.server = server;
+    await new Promise<void>((resolve, reject) => {
+      server.once("error", reject).listen(this.port, "127.0.0.1", resolve);
+    });
+    this.port = (server.address() as AddressInfo).port;
+  }
+
+  async stop(): Promise<void> {
+    const { server } = this;
+    this.server = undefined;
+    if (server === undefined) return;
+    server.closeAllConnections();
+    await new Promise((resolve) => server.close(resolve));
+  }
+}
