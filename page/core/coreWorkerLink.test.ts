@@ -1,0 +1,137 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { CoreToPage, PageToCore } from "../../src/native/web/hostMessages.ts";
+import { DEADMAN } from "../../src/watch/present/deadman.ts";
+import type { CoreOutput } from "../../src/watch/watchState.ts";
+import { type CoreWorker, CoreWorkerLink } from "./coreWorkerLink.ts";
+
+class MadeWorker implements CoreWorker {
+  onmessage: CoreWorker["onmessage"] = null;
+  onerror: CoreWorker["onerror"] = null;
+  readonly heard: PageToCore[] = [];
+  isEnded = false;
+
+  postMessage(message: PageToCore): void {
+    this.heard.push(message);
+  }
+
+  terminate(): void {
+    this.isEnded = true;
+  }
+
+  says(data: CoreToPage): void {
+    this.onmessage?.({ data } as MessageEvent<CoreToPage>);
+  }
+
+  get inputs(): unknown[] {
+    return this.heard.flatMap((message) => (message.type === "input" ? [message.input.kind] : []));
+  }
+}
+
+const state = (stepCount: number) => ({ version: "made", stepCount, lastInputKind: null, lastMonotonicMs: 0 });
+const output = (more: Partial<CoreOutput> = {}): CoreOutput => ({
+  state: state(1),
+  sound: null,
+  alarm: null,
+  watchLine: "Anchored",
+  liveness: null,
+  requests: [],
+  log: [],
+  persist: false,
+  wakeAt: null,
+  ...more,
+});
+const watching = output({ deadman: { ...DEADMAN, watching: true, armed: true } });
+
+function madeLink(holdWatch = (_others: () => void) => Promise.resolve()) {
+  const workers: MadeWorker[] = [];
+  const newWorker = () => {
+    const worker = new MadeWorker();
+    workers.push(worker);
+    return worker;
+  };
+  const link = new CoreWorkerLink({ newWorker, holdWatch });
+  const presented: CoreOutput[] = [];
+  link.core.onHost((out) => presented.push(out));
+  return { link, workers, presented, worker: () => workers.at(-1) ?? new MadeWorker() };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "error").mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test("what was said early waits for the core; a delta is told as the whole state", async () => {
+  const { link, worker } = madeLink();
+  link.core.input({ kind: "fix" });
+  await vi.advanceTimersByTimeAsync(10);
+  expect(worker().heard).toEqual([{ type: "init" }]);
+  worker().says({ type: "out", out: output({ state: { ...state(1), aboard: undefined, swing: "grid" } as never }) });
+  expect([worker().inputs, link.core.standing.state]).toEqual([["fix"], "running"]);
+  worker().says({ type: "out", out: output({ state: state(2) }) });
+  expect(link.core.watchState).toMatchObject({ stepCount: 2, swing: "grid" });
+});
+
+test("another tab's watch: nothing is kept for it, and this one starts when it ends", async () => {
+  let release = () => {};
+  const { link, workers, worker } = madeLink((others) => {
+    others();
+    return new Promise((resolve) => {
+      release = resolve;
+    });
+  });
+  link.core.command({ type: "anchor.raise" });
+  expect([link.core.standing.state, workers.length]).toEqual(["other-tab", 0]);
+  release();
+  await vi.advanceTimersByTimeAsync(10);
+  worker().says({ type: "out", out: output() });
+  expect([link.core.standing.state, worker().inputs]).toEqual(["running", []]);
+});
+
+test("a core that fell silent: its line after half a minute, a new worker after one, a chime after two", async () => {
+  const { workers, presented, worker } = madeLink();
+  await vi.advanceTimersByTimeAsync(10);
+  worker().says({ type: "out", out: watching });
+  await vi.advanceTimersByTimeAsync(29_000);
+  expect(presented).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(8000);
+  expect(presented.at(-1)).toMatchObject({ watchLine: DEADMAN.watchLine, alarm: null, sound: null });
+  expect(workers).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(40_000);
+  expect([workers.length, workers[0]?.isEnded]).toEqual([2, true]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(presented.filter(({ sound }) => sound !== null)).toHaveLength(1);
+});
+
+test("a core that answers without news gets its own presentation back", async () => {
+  const { presented, worker } = madeLink();
+  await vi.advanceTimersByTimeAsync(10);
+  worker().says({ type: "out", out: watching });
+  await vi.advanceTimersByTimeAsync(40_000);
+  const { alarm, sound } = DEADMAN;
+  worker().says({ type: "guard", frame: { alarm, sound, watchLine: "Anchored" } });
+  expect(presented.at(-1)).toMatchObject({ watchLine: "Anchored", alarm, sound });
+  const told = presented.length;
+  worker().says({ type: "guard", frame: { alarm, sound, watchLine: "Anchored" } });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(presented).toHaveLength(told);
+});
+
+test("a core that cannot start says why, and is tried again ever later", async () => {
+  const { link, workers, worker } = madeLink();
+  for (const waitMs of [1000, 2000, 4000]) {
+    await vi.advanceTimersByTimeAsync(10);
+    const tried = workers.length;
+    worker().says({ type: "failed", error: "" });
+    expect(link.core.standing).toEqual({ state: "failed", error: null });
+    await vi.advanceTimersByTimeAsync(waitMs - 100);
+    expect(workers).toHaveLength(tried);
+    await vi.advanceTimersByTimeAsync(100);
+    expect(workers).toHaveLength(tried + 1);
+  }
+  worker().says({ type: "out", out: output() });
+  expect(link.core.standing.state).toBe("running");
+});

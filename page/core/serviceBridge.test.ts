@@ -1,0 +1,61 @@
+import { expect, test } from "vitest";
+import type { PageToService, ServiceToPage } from "../../src/native/web/hostMessages.ts";
+import { ServiceBridge, ServiceError } from "./serviceBridge.ts";
+
+/** The service's end of a port, which answers a call with what it was given. */
+function madePort(answer: (message: PageToService) => ServiceToPage | undefined = () => undefined) {
+  const { port1, port2 } = new MessageChannel();
+  const heard: PageToService[] = [];
+  const closed = new Promise((resolve) => port2.addEventListener("close", resolve));
+  port2.onmessage = ({ data }: MessageEvent<PageToService>) => {
+    heard.push(data);
+    const message = answer(data);
+    if (message !== undefined) port2.postMessage(message);
+  };
+  return { port: port1, service: port2, heard, closed };
+}
+
+const echo = (message: PageToService): ServiceToPage | undefined =>
+  message.k === "rpc" ? { k: "rpc", id: message.id, ok: true, value: message.args } : undefined;
+
+test("what was said before there was a port is said when it comes, and answers find their calls", async () => {
+  const bridge = new ServiceBridge();
+  const calls = [bridge.call("a", 1), bridge.call("b")];
+  bridge.toCore({ type: "ping", id: 3 });
+  const { port, heard, service } = madePort(echo);
+  bridge.takePort(port);
+  expect(await Promise.all(calls)).toEqual([1, null]);
+  expect(heard.map(({ k }) => k)).toEqual(["rpc", "rpc", "core"]);
+  service.close();
+});
+
+test("a new port fails what the old service owed", async () => {
+  const bridge = new ServiceBridge();
+  const old = madePort();
+  bridge.takePort(old.port);
+  const owed = bridge.call("a");
+  const next = madePort(echo);
+  bridge.takePort(next.port);
+  await expect(owed).rejects.toThrow("the service restarted");
+  await old.closed;
+  expect(await bridge.call("a", 2)).toBe(2);
+  next.service.close();
+});
+
+test("failures carry their code, and events reach those who asked for them by name", async () => {
+  const bridge = new ServiceBridge();
+  const error = { k: "rpc", ok: false, error: "no", code: "UNAVAILABLE" } as const;
+  const { port, service } = madePort((message) => (message.k === "rpc" ? { ...error, id: message.id } : undefined));
+  bridge.takePort(port);
+  await expect(bridge.call("a")).rejects.toEqual(new ServiceError("no", "UNAVAILABLE"));
+  const faults: unknown[] = [];
+  const heard = new Promise((resolve) => {
+    bridge.onEvent("sound-fault", (data) => faults.push(data));
+    bridge.onEvent("network", resolve);
+  });
+  service.postMessage({ k: "event", name: "sound-fault", data: { on: true } });
+  service.postMessage({ k: "event", name: "network", data: {} });
+  await heard;
+  expect(faults).toEqual([{ on: true }]);
+  service.close();
+});
