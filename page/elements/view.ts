@@ -6,6 +6,13 @@ import { dropFrameJob, queueFrameJob } from "../run/frameJobs.ts";
 /** How a piece hears that something it shows has changed. Answers how to end it. */
 export type Follow = (changed: () => void) => () => void;
 
+export interface ViewOptions {
+  /** A plain block unless it is given. */
+  readonly root?: HTMLElement;
+  /** What draws the piece again, while it is open. */
+  readonly follows?: readonly Follow[];
+}
+
 /** Only its view writes into a root. */
 export class View {
   readonly root: HTMLElement;
@@ -15,12 +22,9 @@ export class View {
   private ends: (() => void)[] | null = null;
 
   /** It is open at once and first drawn at the next frame, when whoever makes it has set all its fields. */
-  constructor(
-    template: () => unknown,
-    { root = document.createElement("div"), follows = [] as readonly Follow[] } = {},
-  ) {
+  constructor(template: () => unknown, { root, follows = [] }: ViewOptions = {}) {
     this.template = template;
-    this.root = root;
+    this.root = root ?? document.createElement("div");
     this.follows = follows;
     this.open();
   }

@@ -1,0 +1,160 @@
+// What an arrangement of the page costs: content outside its room, and chart that is covered.
+import {
+  type Box,
+  boxOf,
+  excess,
+  HAIR_PX,
+  heightOf,
+  holds,
+  isShown,
+  sharedHeight,
+  sharedWidth,
+  shownChildren,
+} from "./box.ts";
+import type { BandSide } from "./layoutFit.ts";
+import type { LayoutParts } from "./layoutParts.ts";
+
+/** Within the shell's padding, which keeps clear of a phone's notch and rounded corners. */
+export function innerBox(shell: HTMLElement): Box {
+  const { left, top, right, bottom } = boxOf(shell);
+  const style = getComputedStyle(shell);
+  return {
+    left: left + Number.parseFloat(style.paddingLeft),
+    top: top + Number.parseFloat(style.paddingTop),
+    right: right - Number.parseFloat(style.paddingRight),
+    bottom: bottom - Number.parseFloat(style.paddingBottom),
+  };
+}
+
+const scrolls = (overflow: string) => overflow === "auto" || overflow === "scroll";
+
+/** Content that an element cuts off or lets hang out, unless it can be scrolled to. */
+function hidden(element: HTMLElement): number {
+  const { overflowX, overflowY } = getComputedStyle(element);
+  const across = scrolls(overflowX) ? 0 : Math.max(0, element.scrollWidth - element.clientWidth - 1);
+  if (element.dataset.reach !== undefined) {
+    const { bottom } = boxOf(element);
+    const reach = Math.max(0, ...shownChildren(element).map(({ box }) => box.bottom - bottom));
+    return across + (reach > 1 ? reach : 0);
+  }
+  return across + (scrolls(overflowY) ? 0 : Math.max(0, element.scrollHeight - element.clientHeight - 1));
+}
+
+function regionOver(region: HTMLElement, room: Box): number {
+  const box = boxOf(region);
+  if (!isShown(box)) return 0;
+  let over = excess(box, room);
+  for (const child of shownChildren(region)) over += excess(child.box, room) + hidden(child.element);
+  return over;
+}
+
+/** Readouts beside the chart may neither leave the screen nor reach under the bar at the bottom. */
+function columnOver(band: HTMLElement, room: Box, taskbar: Box): number {
+  let over = 0;
+  for (const { box, element } of shownChildren(band)) {
+    over += excess(box, room) + hidden(element);
+    if (sharedWidth(box, taskbar) > HAIR_PX) over += Math.max(0, box.bottom - taskbar.top);
+  }
+  return over;
+}
+
+/** How far the boxes of one list lie over those of another, by the shorter way out. */
+function clash(some: readonly Box[], others: readonly Box[]): number {
+  let over = 0;
+  for (const a of some) {
+    for (const b of others) {
+      const shared = Math.min(sharedWidth(a, b), sharedHeight(a, b));
+      if (shared > HAIR_PX) over += shared;
+    }
+  }
+  return over;
+}
+
+export interface Shortfalls {
+  /** Height that the foot lacks. */
+  readonly foot: number;
+  /** What open drawers and the open panel lack of the least that makes sense. */
+  readonly drawers: number;
+  readonly sheet: number;
+}
+
+export function overflow(parts: LayoutParts, band: BandSide, short: Shortfalls): { over: number; held: number } {
+  const { regions, shell, stage } = parts;
+  const room = innerBox(shell);
+  const taskbar = boxOf(parts.taskbar);
+  let held = regionOver(regions.alert, room) + short.foot;
+  held += band === "col" ? columnOver(regions.band, room, taskbar) : regionOver(regions.band, room);
+  if (isShown(taskbar)) held += excess(taskbar, room);
+  let over = held + short.drawers + short.sheet;
+
+  const stageBox = boxOf(stage);
+  if (getComputedStyle(stage).display === "none") return { over, held };
+  const boxes = (region: HTMLElement) => shownChildren(region).map(({ box }) => box);
+  const rail = boxes(regions.rail);
+  const cards = boxes(regions.card);
+  const others = [...cards, ...boxes(regions.info)];
+  const floating = [...rail, ...others];
+  over += excess(stageBox, room);
+  for (const box of floating) over += excess(box, stageBox);
+  for (const { element } of shownChildren(regions.card)) over += hidden(element);
+  over += clash(rail, others) + clash(boxes(regions.info), cards) + clash(boxes(regions.band), floating);
+
+  const covered = floating.reduce((sum, box) => {
+    const apart = !isShown(taskbar) || sharedWidth(box, taskbar) <= HAIR_PX;
+    return sum + (apart ? 0 : Math.max(0, sharedHeight(box, taskbar)));
+  }, 0);
+  held += covered;
+  return { over: over + covered, held };
+}
+
+const COLUMNS = 48;
+const MIN_ROWS = 8;
+
+export interface ChartView {
+  /** The part of the window that must stay chart, 0 to 1. */
+  readonly floor: number;
+  readonly width: number;
+  readonly height: number;
+  /** Whether the chart itself is what one touches there. Nothing where there is no chart. */
+  readonly isChart: ((x: number, y: number) => boolean) | null;
+}
+
+/** How many cells of a grid over the window the chart lacks. Touches are only tried where boxes leave it in doubt. */
+export function chartShortfall({ floor, width, height, isChart }: ChartView, covering: readonly Box[]): number {
+  if (floor <= 0 || width <= 0 || height <= 0) return 0;
+  const rows = Math.max(MIN_ROWS, Math.round((COLUMNS * height) / width));
+  const need = Math.ceil(floor * COLUMNS * rows - 1e-9);
+  const free: [number, number][] = [];
+  for (let row = 0; row < rows; row++) {
+    const y = ((row + 0.5) * height) / rows;
+    for (let column = 0; column < COLUMNS; column++) {
+      const x = ((column + 0.5) * width) / COLUMNS;
+      if (!covering.some((box) => holds(box, x, y) || holds(box, Math.round(x), Math.round(y)))) free.push([x, y]);
+    }
+  }
+  if (free.length >= need + COLUMNS) return 0;
+  const seen = isChart ? free.filter(([x, y]) => isChart(x, y)).length : free.length;
+  return Math.max(0, need - seen);
+}
+
+/** Everything that lies over the chart: what the regions hold, and the bar at the bottom. */
+export function coveringBoxes({ regions, taskbar }: LayoutParts): Box[] {
+  const boxes = Object.values(regions).flatMap((region) => shownChildren(region).map(({ box }) => box));
+  const bar = boxOf(taskbar);
+  return isShown(bar) ? [...boxes, bar] : boxes;
+}
+
+/** The width of an open task beside the chart. */
+export const taskPanelWidth = (innerWidth: number): number =>
+  Math.round(Math.min(440, Math.max(300, 0.38 * innerWidth)));
+
+/** A first row that is higher than this may be cut. */
+const LEAST_ROW_PX = 96;
+
+/** The height that an open panel lacks to show the first row of its content. */
+export function sheetShortfall(firstRow: Element | null): number {
+  const body = firstRow?.closest(".qm-task-body");
+  if (!firstRow || !body) return 0;
+  const row = boxOf(firstRow);
+  return isShown(row) ? Math.max(0, Math.min(heightOf(row), LEAST_ROW_PX) - heightOf(boxOf(body))) : 0;
+}

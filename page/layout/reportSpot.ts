@@ -1,0 +1,39 @@
+// Where the floating report button lies while nobody has dragged it: at the corner of the bar at the bottom.
+import { clamp } from "../../src/numbers.ts";
+import { boxOf, heightOf, isShown, sharedWidth, shownChildren, widthOf } from "./box.ts";
+import type { LayoutParts } from "./layoutParts.ts";
+
+const fraction = (at: number, room: number): number => (room > 0 ? clamp(at / room, 0, 1) : 0);
+
+export class ReportSpot {
+  private readonly parts: LayoutParts;
+
+  constructor(parts: LayoutParts) {
+    this.parts = parts;
+  }
+
+  get hasButton(): boolean {
+    return shownChildren(this.parts.regions.report).length > 0;
+  }
+
+  /** As fractions of the room that the button can move in. `lift`: how far the keyboard has raised the bar. */
+  place(lift: number, gap: number, taskOpen: boolean): void {
+    const { regions, shell, taskbar } = this.parts;
+    const [button] = shownChildren(regions.report);
+    if (!button) return;
+    const region = boxOf(regions.report);
+    const bar = boxOf(taskbar);
+    const barTop = isShown(bar) ? bar.top : region.bottom;
+    const height = heightOf(button.box);
+    const x = fraction(bar.left - region.left, widthOf(region) - widthOf(button.box));
+    const y = fraction(barTop - lift - gap - height - region.top, heightOf(region) - height);
+    shell.style.setProperty("--bug-home-x", x.toFixed(4));
+    shell.style.setProperty("--bug-home-y", y.toFixed(4));
+
+    const { placed, drag } = button.element.dataset;
+    const chosen = Number.parseFloat(button.element.style.getPropertyValue("--bug-x"));
+    const left = region.left + chosen * (widthOf(region) - widthOf(button.box));
+    const over = sharedWidth({ ...button.box, left, right: left + widthOf(button.box) }, bar) > 0;
+    button.element.toggleAttribute("data-home", placed !== undefined && drag === undefined && taskOpen && over);
+  }
+}
