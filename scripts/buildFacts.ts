@@ -6,15 +6,17 @@ import { fileURLToPath } from "node:url";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 
-/** The short hash of the sources: ten hexadecimal digits. */
-function sourcesHash(): string {
-  const names = readdirSync(`${root}src`, { recursive: true, encoding: "utf8" })
-    .filter((name) => name.endsWith(".ts") && !/\.(test|bench)\.ts$/.test(name))
-    .map((name) => name.replaceAll("\\", "/"))
-    .sort();
+const SOURCES = ["src", "page", "workers"] as const;
+
+/** The short hash of the sources that browsers and hosts are given: ten hexadecimal digits. */
+export function sourcesHash(): string {
+  const names = SOURCES.flatMap((folder) =>
+    readdirSync(`${root}${folder}`, { recursive: true, encoding: "utf8" })
+      .filter((name) => /\.(ts|css|html|svg)$/.test(name) && !/\.(test|bench)\.ts$/.test(name))
+      .map((name) => `${folder}/${name.replaceAll("\\", "/")}`),
+  ).sort();
   const hash = createHash("sha256");
-  for (const name of [...names, "../package-lock.json"])
-    hash.update(`${name}\0`).update(readFileSync(`${root}src/${name}`));
+  for (const name of [...names, "package-lock.json"]) hash.update(`${name}\0`).update(readFileSync(`${root}${name}`));
   return hash.digest("hex").slice(0, 10);
 }
 
@@ -42,6 +44,7 @@ export function buildConstants(): Record<string, string> {
     __QM_BATHY_ROOT__: process.env.QM_BATHY_ROOT,
     __QM_WEATHER__: process.env.QM_WEATHER,
     __QM_RELIEF_ROOT__: process.env.QM_RELIEF_ROOT,
+    __QM_IMAGERY_ROOT__: process.env.QM_IMAGERY_ROOT,
     __QM_BACKEND_URL__: process.env.QM_BACKEND_URL,
     __QM_BACKEND_KEY__: process.env.QM_BACKEND_KEY,
     __QM_SERVICES_ROOT__: process.env.QM_SERVICES_ROOT,

@@ -26,6 +26,7 @@ const commands = {
     ["vite", "build", "--config", "vite.policy.config.ts", "--mode", "lan"],
     ["vite", "build", "--config", "vite.service.config.ts"],
     ["vite", "build", "--config", "vite.page.config.ts"],
+    ["vite", "build", "--config", "vite.offline.config.ts"],
   ],
   check: [
     ["tsc", "-b"],

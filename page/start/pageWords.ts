@@ -1,17 +1,14 @@
 // The page's texts: English is part of each script, the user's language is fetched table by table.
 import type { Table } from "../../src/i18n/catalogue.ts";
 import { setLang } from "../../src/i18n/index.ts";
-import { type Lang, langOf } from "../../src/i18n/languages.ts";
+import { firstLang, type Lang } from "../../src/i18n/languages.ts";
 
 const TABLES = import.meta.glob<Readonly<Record<string, Table>>>(["../../src/i18n/*/*.ts", "!../../src/i18n/en/*"]);
 
 /** "…/i18n/es/crew.ts" */
 const PLACE = /\/(\w+)\/(\w+)\.ts$/;
 
-const isOurs = (tag: string) => langOf(tag) !== null;
-
-/** The first of the user's languages that has words here. */
-export const pageLang = (): Lang => langOf(navigator.languages.find(isOurs)) ?? "en";
+export const pageLang = (): Lang => firstLang(navigator.languages);
 
 let held: Table = {};
 

@@ -38,6 +38,11 @@ export function langOf(tag: string | null | undefined): Lang | null {
   return LANG_OF.get(primarySubtag(tag ?? "")) ?? null;
 }
 
+/** The first of a user's languages that has words here. */
+export function firstLang(tags: readonly string[]): Lang {
+  return langOf(tags.find((tag) => langOf(tag) !== null)) ?? "en";
+}
+
 export function decimalMark(lang: Lang): "." | "," {
   return lang === "en" || lang === "xx" ? "." : ",";
 }

@@ -1,0 +1,51 @@
+// Keeps the whole page of this build, and clears away what earlier ones kept.
+import { NAMES_FILE, NAMES_INDEX, PAGE_CACHES } from "../../src/data/pageCaches.ts";
+import { firstLang } from "../../src/i18n/languages.ts";
+import { contract, INTERNAL_KEYS, SHELL_CACHE } from "./cacheContract.ts";
+import { noteProblem } from "./problems.ts";
+
+const AT_ONCE = 6;
+/** The page itself; every page of the application is this one. */
+export const ROOT = "./";
+
+const WORDS = /(?:^|\/)assets\/i18n-([a-z]{2})-/;
+
+/** All or nothing: the browser tries a failed install again at the next visit. */
+export async function installShell(): Promise<void> {
+  const cache = await caches.open(SHELL_CACHE);
+  const page = await fetch(ROOT, { cache: "reload" });
+  if (!page.ok) throw new Error(`shell page ${page.status}`);
+  const lang = firstLang(navigator.languages);
+  const assets = contract.shellAssets.filter((path) => (WORDS.exec(path)?.[1] ?? lang) === lang);
+  const next = assets.values();
+  const keep = async () => {
+    for (const path of next) {
+      const url = new URL(path, location.href).href;
+      const response = await fetch(url, { priority: "low" });
+      if (!response.ok) throw new Error(`shell asset ${url} ${response.status}`);
+      await cache.put(url, response);
+    }
+  };
+  await Promise.all(Array.from({ length: AT_ONCE }, keep));
+  await cache.put(ROOT, page);
+}
+
+export async function activateShell(): Promise<void> {
+  const { data, places, photos, trackPages } = PAGE_CACHES;
+  const whole = new Set<string>([SHELL_CACHE, data, places, photos]);
+  const beginnings = [contract.runtimeBasemap, trackPages];
+  for (const name of await caches.keys()) {
+    if (!whole.has(name) && !beginnings.some((beginning) => name.startsWith(beginning))) await caches.delete(name);
+  }
+  await pruneData().catch((error) => noteProblem("data bucket prune", error));
+}
+
+async function pruneData(): Promise<void> {
+  const cache = await caches.open(PAGE_CACHES.data);
+  const kept = new Set<string>([INTERNAL_KEYS.problem, INTERNAL_KEYS.namesBuilt]);
+  for (const request of await cache.keys()) {
+    const { pathname } = new URL(request.url);
+    if (kept.has(request.url) || NAMES_INDEX.test(pathname) || NAMES_FILE.test(pathname)) continue;
+    await cache.delete(request, { ignoreVary: true });
+  }
+}
