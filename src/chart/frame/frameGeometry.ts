@@ -7,6 +7,9 @@ export interface FrameGeometry extends FrameGeo {
   readonly ext: number;
   /** So many pixels about the frame are computed as well; absent where it is `MARGIN`. */
   readonly margin?: number;
+  /** Where the hatching and the ruling begin, so that they keep their place when a frame is moved or cut. */
+  readonly hatch?: number;
+  readonly rule?: number;
 }
 
 /** Every position in a frame lies in 0 to this, so that it fits an integer of 32 bits. */
