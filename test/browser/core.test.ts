@@ -1,54 +1,26 @@
 // The watch core in a worker of a real browser's page.
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { fileURLToPath } from "node:url";
-import { type Browser, type BrowserContext, type Page, chromium as playwright } from "playwright-core";
-import { build } from "vite";
+import type { BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { buildConstants } from "../../scripts/buildFacts.ts";
-import { chromium } from "../../scripts/chromium.ts";
 import type { CoreCommand } from "../../src/watch/input.ts";
 import { busSentences, gpsSentences, MadeBoat } from "../made/madeBoat.ts";
+import { BuiltPage, SLOW_MS } from "./builtPage.ts";
 import type {} from "./corePage/main.ts";
-import { ServedFolder } from "./servedFolder.ts";
 
 const ANCHOR = { lat: 50.1512, lon: -5.0584 };
-const SLOW_MS = 60_000;
 
-const folder = mkdtempSync(join(tmpdir(), "quillomarn-core-page-"));
-const served = new ServedFolder(folder);
-let browser: Browser;
+const built = new BuiltPage();
 let context: BrowserContext;
 
-beforeAll(async () => {
-  await build({
-    configFile: false,
-    logLevel: "warn",
-    root: fileURLToPath(new URL("corePage", import.meta.url)),
-    define: buildConstants(),
-    worker: { format: "es" },
-    build: { outDir: folder, emptyOutDir: true, target: "es2022", minify: false },
-  });
-  await served.start();
-  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
-}, 2 * SLOW_MS);
-
-afterAll(async () => {
-  await browser?.close();
-  await served.stop();
-  rmSync(folder, { recursive: true });
-});
-
+beforeAll(() => built.start("corePage"), 2 * SLOW_MS);
+afterAll(() => built.stop());
 beforeEach(async () => {
-  context = await browser.newContext();
-  context.setDefaultTimeout(SLOW_MS);
+  context = await built.visitor();
   return () => context.close();
 });
 
 async function opened(): Promise<Page> {
   const page = await context.newPage();
-  await page.goto(served.address);
+  await page.goto(built.served.address);
   return page;
 }
 

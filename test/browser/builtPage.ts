@@ -1,0 +1,56 @@
+// A built page of tests, its folder served, and a browser to open it in.
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { type Browser, type BrowserContext, chromium as playwright } from "playwright-core";
+import { build } from "vite";
+import { buildConstants } from "../../scripts/buildFacts.ts";
+import { chromium } from "../../scripts/chromium.ts";
+import { ServedFolder } from "./servedFolder.ts";
+
+/** For whatever a busy machine may keep waiting. */
+export const SLOW_MS = 60_000;
+
+const here = (path: string) => fileURLToPath(new URL(path, import.meta.url));
+
+export class BuiltPage {
+  readonly folder = mkdtempSync(join(tmpdir(), "quillomarn-page-"));
+  readonly served = new ServedFolder(this.folder);
+  private browser: Browser | undefined;
+
+  /** `source`: the page's folder beside this file. */
+  async start(source: string): Promise<void> {
+    await build({
+      configFile: false,
+      logLevel: "warn",
+      root: here(source),
+      base: "./",
+      define: buildConstants(),
+      worker: { format: "es" },
+      build: { outDir: this.folder, emptyOutDir: true, target: "es2022", minify: false },
+    });
+    await this.buildOfflineWorker();
+    await this.served.start();
+    this.browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+  }
+
+  async stop(): Promise<void> {
+    await this.browser?.close();
+    await this.served.stop();
+    rmSync(this.folder, { recursive: true });
+  }
+
+  /** A visitor with empty storage. */
+  async visitor(): Promise<BrowserContext> {
+    if (this.browser === undefined) throw new Error("not started");
+    const context = await this.browser.newContext();
+    context.setDefaultTimeout(SLOW_MS);
+    return context;
+  }
+
+  private async buildOfflineWorker(): Promise<void> {
+    process.env.QM_PAGE_FOLDER = this.folder;
+    await build({ configFile: here("../../vite.offline.config.ts"), logLevel: "warn" });
+  }
+}

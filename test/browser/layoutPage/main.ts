@@ -1,0 +1,149 @@
+// A page with everything that a boat at anchor shows, for the layout to fit into any window.
+import { html, render } from "lit-html";
+import { segments } from "../../../page/elements/segments.ts";
+import { PageLayout } from "../../../page/layout/pageLayout.ts";
+import { TaskPanelFrame } from "../../../page/layout/taskPanel.ts";
+import { chrome } from "../../../src/i18n/en/chrome.ts";
+import { useEnglish } from "../../../src/i18n/index.ts";
+
+useEnglish([chrome]);
+
+const layout = new PageLayout(document.body);
+const taskEvents: string[] = [];
+const task = new TaskPanelFrame({
+  back: () => taskEvents.push("back"),
+  fullscreen: (on) => taskEvents.push(`fullscreen ${on}`),
+  close: () => taskEvents.push("close"),
+});
+
+function piece(className: string, template: unknown): HTMLElement {
+  const element = document.createElement("div");
+  element.className = className;
+  render(template, element);
+  return element;
+}
+
+const cell = (label: string, value: string, unit: string, source: string, goes = "") => html`
+  <div class="qm-hud-cell" data-goes=${goes}>
+    <span class="qm-hud-label">${label}</span>
+    <span class="qm-hud-value">${value}<small>${unit}</small></span>
+    <span class="qm-hud-src">${source}</span>
+  </div>
+`;
+
+const line = (severity: string, words: string) =>
+  html`<p class="qm-sline" data-whole data-sev=${severity}>${words}</p>`;
+
+const tool = (icon: string, label: string, goes = "") => html`
+  <button class="qm-tool" aria-label=${label} data-goes=${goes}>
+    <svg viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round"><path d=${icon} /></svg>
+    <span>${label}</span>
+  </button>
+`;
+
+const stage = {
+  layout,
+  task,
+  taskEvents,
+
+  /** Everything that is there at rest. `warnings`: so many status lines. */
+  fill(warnings: number): void {
+    layout.mount(
+      "band",
+      piece("qm-hud", [
+        cell("Depth", "4.8", "m", "Sounder"),
+        cell("Wind", "18", "kn", "SW · 225°"),
+        cell("SOG", "0.3", "kn", "GPS · COG 041°"),
+        cell("Tide", "2.1", "m", "Falling", "secondary"),
+      ]),
+      "hud",
+    );
+    const lines = Array.from({ length: warnings }, (_, i) =>
+      line(i === 0 ? "error" : "warn", i === 0 ? "No GPS position for 40 s." : `Depth sounder silent for ${i} min.`),
+    );
+    if (warnings > 0) layout.mount("band", piece("qm-status-box", lines), "status");
+    for (const [icon, label, goes] of [
+      ["M12 5v14M5 12h14", "In", "zoom"],
+      ["M5 12h14", "Out", "zoom"],
+      ["M12 3l5 16-5-4-5 4z", "N-up", ""],
+      ["M12 3v3M12 18v3M3 12h3M18 12h3M12 8a4 4 0 100 8 4 4 0 000-8z", "Boat", ""],
+      ["M10 4a6 6 0 100 12 6 6 0 000-12zM15 15l5 5", "Find", "tools"],
+      ["M20 14A8 8 0 1110 4a6 6 0 0010 10z", "Auto", "tools"],
+    ] as const) {
+      layout.mount("rail", piece("", tool(icon, label, goes)));
+    }
+    layout.mount("info", piece("qm-hint", "© chart sources"), "attrib");
+    layout.parts.foot.append(
+      piece("", html`<button class="qm-button primary" style="width:100%">Anchor watch on · 32 m</button>`),
+      piece("", html`<button class="qm-button" style="width:100%">Menu</button>`),
+    );
+  },
+
+  card(): void {
+    const card = html`
+      <h2>Porthallow</h2>
+      <div class="qm-figure"><span>Depth at low water</span><strong>2.9<small>m</small></strong></div>
+      <p class="qm-hint" data-goes="card">Sand and weed. Open to the east.</p>
+      <div class="qm-actions"><button class="qm-button primary">Anchor here</button></div>
+    `;
+    layout.mount("card", piece("qm-card", card), "card");
+  },
+
+  alarm(): void {
+    const strip = html`
+      <strong style="flex:1;font-size:var(--qm-text-large)">Anchor drags: 41 m</strong>
+      <button class="qm-button">Silence</button>
+    `;
+    const alarm = piece("qm-card", strip);
+    alarm.style.cssText =
+      "display:flex;align-items:center;padding:.75rem 1rem;background:var(--qm-alarm);color:var(--qm-on-alarm)";
+    layout.mount("alert", alarm, "alarm");
+    layout.setAlarmFocus(true);
+  },
+
+  openTask(surface: "task" | "sheet", fullscreen = false): void {
+    task.show("Anchor alarm", true);
+    task.setBack(true, "Menu");
+    render(
+      html`
+        <div data-least class="qm-figure"><span>Radius</span><strong>32<small>m</small></strong></div>
+        ${segments(
+          "Sounds on",
+          [
+            { value: 1, words: "This device" },
+            { value: 2, words: "All aboard" },
+          ],
+          1,
+          () => {},
+        )}
+        <label class="qm-field">Name of the place <input class="qm-input" id="field" .defaultValue=${"Porthallow"} /></label>
+        <label class="qm-check"><input type="checkbox" checked /> Wake me when the wind turns</label>
+        <p class="qm-hint">The alarm sounds when the boat leaves the circle, and when her position is lost.</p>
+        <div class="qm-actions"><button class="qm-button danger">Raise anchor</button><button class="qm-button primary">Done</button></div>
+      `,
+      task.body,
+    );
+    layout.setTask({ frame: task, surface, tall: false, fullscreen });
+  },
+
+  dialog(): void {
+    const card = html`
+      <h2>Raise the anchor?</h2>
+      <p>The watch ends, and nobody is woken when the boat moves.</p>
+      <div class="qm-actions"><button class="qm-button">Keep watching</button><button class="qm-button primary">Raise</button></div>
+    `;
+    layout.parts.modalHost.append(piece("qm-card", card));
+  },
+
+  reportButton(): void {
+    layout.mount("report", piece("qm-tool", "!"), "report");
+  },
+};
+
+declare global {
+  interface Window {
+    stage: typeof stage;
+  }
+}
+
+window.stage = stage;

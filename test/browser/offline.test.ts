@@ -1,0 +1,74 @@
+// The page without a network, and as a newer build of it arrives.
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { BrowserContext, Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { BuiltPage, SLOW_MS } from "./builtPage.ts";
+import type {} from "./corePage/main.ts";
+
+const built = new BuiltPage();
+let context: BrowserContext;
+
+beforeAll(async () => {
+  await built.start("corePage");
+  writeFileSync(join(built.folder, "other.html"), "<!doctype html><title>Another page</title>");
+}, 2 * SLOW_MS);
+afterAll(() => built.stop());
+beforeEach(async () => {
+  context = await built.visitor();
+  return () => context.close();
+});
+
+/** The page once its offline worker serves it. */
+async function opened(): Promise<Page> {
+  const page = await context.newPage();
+  await page.goto(built.served.address);
+  await page.waitForFunction(() => navigator.serviceWorker.controller !== null);
+  return page;
+}
+
+const armed = (page: Page) => page.waitForFunction(() => Boolean(window.core.watchState?.armed?.anchor));
+
+test("without a network the page opens again, and the watch goes on", async () => {
+  const page = await opened();
+  await page.evaluate(() => window.core.command({ type: "anchor.drop", lat: 50.15, lon: -5.06, radius: 35 }));
+  await armed(page);
+  // Another page of the same site must not become what opens offline.
+  const other = await context.newPage();
+  await other.goto(`${built.served.address}other.html`);
+  expect(await other.title()).toBe("Another page");
+  await other.close();
+  await built.served.stop();
+  try {
+    await page.reload();
+    await armed(page);
+  } finally {
+    await built.served.start();
+  }
+});
+
+test("a newer build waits until it is asked for; the same build anew takes over by itself", async () => {
+  const page = await opened();
+  const file = join(built.folder, "serviceWorker.js");
+  const worker = readFileSync(file, "utf8");
+  const [, build = ""] = /build: ?["`](\w{10})["`]/.exec(worker) ?? [];
+  const update = () => page.evaluate(async () => (await navigator.serviceWorker.ready).update().then(() => {}));
+  const workerOf = () => page.evaluate(() => navigator.serviceWorker.controller);
+  await page.evaluate(() => {
+    navigator.serviceWorker.addEventListener("controllerchange", () => {
+      document.title = "taken over";
+    });
+  });
+  writeFileSync(file, `${worker}\n// Released again.`);
+  await update();
+  await page.waitForFunction(() => document.title === "taken over");
+  expect(await workerOf()).not.toBeNull();
+  writeFileSync(file, worker.replaceAll(build, "0123456789"));
+  await update();
+  await page.waitForFunction(() => window.updater.waiting === "0123456789");
+  const loaded = page.waitForEvent("load");
+  expect(await page.evaluate(() => window.updater.apply())).toBe(true);
+  await loaded;
+  await page.waitForFunction(async () => (await caches.keys()).includes("quillomarn-shell-0123456789"));
+  writeFileSync(file, worker);
+});
