@@ -7,15 +7,19 @@ export interface Display {
   readonly height: number;
 }
 
+/** As they are, or would be, while the window is not maximised. */
 export interface WindowBounds extends Display {
-  readonly maximised?: boolean;
+  readonly maximised: boolean;
 }
+
+export type WindowPlace = Partial<WindowBounds> & Pick<WindowBounds, "width" | "height">;
 
 export interface WindowOptions {
   readonly title: string;
   /** Shown before the page's first paint. */
   readonly background: string;
-  readonly bounds: WindowBounds;
+  /** Chooses the window's place. Without a position the system finds one. */
+  readonly place: (displays: readonly Display[]) => WindowPlace;
   readonly minWidth: number;
   readonly minHeight: number;
 }
@@ -91,7 +95,6 @@ export interface DesktopShell {
   readonly executable: string;
   /** The system's own place for this user's data, readable by them alone. */
   readonly userDataDir: string;
-  identity(name: string, appId: string): void;
   /** Whether this is the only instance. `onSecond` hears of every later one. */
   lockInstance(onSecond: () => void): Promise<boolean>;
   start(switches: readonly string[]): Promise<void>;
@@ -99,9 +102,8 @@ export interface DesktopShell {
   /** Every other permission is denied. */
   lockPermissions(granted: readonly string[]): void;
   /** False when the system lends no such shortcut, or another program holds it. */
-  registerShortcut(keys: string, press: () => void): boolean;
+  registerShortcut(keys: string, press: () => void): Promise<boolean>;
   releaseShortcuts(): void;
-  displays(): Promise<readonly Display[]>;
   openWindow(options: WindowOptions): Promise<ShellWindow>;
   /** Opens an http or https address in the user's own browser. */
   openExternal(url: string): void;

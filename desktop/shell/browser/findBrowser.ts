@@ -1,6 +1,6 @@
 // Where this computer has a Chromium.
-import { accessSync, constants } from "node:fs";
-import { delimiter, join } from "node:path";
+import { join } from "node:path";
+import { isProgram, programPath } from "../system/programs.ts";
 
 /** Names a browser to use in place of the ones looked for. */
 const SETTING = "QUILLOMARN_BROWSER";
@@ -20,23 +20,13 @@ function usualPlaces(env: NodeJS.ProcessEnv): string[] {
       );
     default: {
       const names = ["chromium", "chromium-browser", "google-chrome-stable", "google-chrome", "microsoft-edge"];
-      const folders = (env.PATH ?? "").split(delimiter).filter((folder) => folder !== "");
       return [
         "/usr/lib/chromium/chromium",
         "/usr/lib64/chromium-browser/chromium-browser",
         "/opt/google/chrome/chrome",
-        ...names.flatMap((name) => folders.map((folder) => join(folder, name))),
+        ...names.flatMap((name) => programPath(name, env.PATH) ?? []),
       ];
     }
-  }
-}
-
-function isProgram(file: string): boolean {
-  try {
-    accessSync(file, constants.X_OK);
-    return true;
-  } catch {
-    return false;
   }
 }
 

@@ -1,0 +1,147 @@
+// The desktop shell over Chromium and the system's own programs.
+import { EventEmitter } from "node:events";
+import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { systemBeep } from "../systemSound.ts";
+import { AppWindow } from "./browser/appWindow.ts";
+import { startBrowser } from "./browser/browserProcess.ts";
+import { findBrowser } from "./browser/findBrowser.ts";
+import { Loopback } from "./browser/loopback.ts";
+import type { PrivateOrigin } from "./browser/originRequests.ts";
+import type { DesktopShell, ServiceProcess } from "./desktopShell.ts";
+import { messageChannel } from "./messagePorts.ts";
+import { forkService } from "./serviceProcess.ts";
+import type { SignedUpdates } from "./signedUpdates.ts";
+import { askUser } from "./system/dialogs.ts";
+import { lockInstance } from "./system/instanceLock.ts";
+import { SystemNotifications, showByCommand } from "./system/notifications.ts";
+import { launch } from "./system/programs.ts";
+import { registerShortcut, releaseShortcuts } from "./system/shortcuts.ts";
+import { blockSleep } from "./system/sleepBlocker.ts";
+import { userDataDirectory } from "./system/userDirectory.ts";
+import { windowHints } from "./system/windowHints.ts";
+import { XDisplay } from "./system/xDisplay.ts";
+
+export interface ChromiumShellOptions {
+  readonly name: string;
+  readonly version: string;
+  /** An installed build, not one run from its sources. */
+  readonly packaged: boolean;
+  /** The file of what runs in the page before its own scripts. */
+  readonly bridgeScript: string;
+  readonly log: (line: string) => void;
+  readonly updates?: SignedUpdates;
+}
+
+/** The permissions that the main process may name, as the browser calls them. What is missing here needs none. */
+const PERMISSIONS: Readonly<Record<string, string>> = {
+  "audio-capture": "audioCapture",
+  "video-capture": "videoCapture",
+  notifications: "notifications",
+  "clipboard-sanitized-write": "clipboardSanitizedWrite",
+  "screen-wake-lock": "wakeLockScreen",
+};
+
+const SERVICE_END_MS = 5000;
+
+export function openChromiumShell(options: ChromiumShellOptions): DesktopShell {
+  const { name, version, packaged, log, updates } = options;
+  const userDataDir = userDataDirectory(name);
+  const executable = findBrowser() ?? "";
+  const events = new EventEmitter();
+  const loopback = new Loopback();
+  const dialogs = new AbortController();
+  const services = new Set<ServiceProcess>();
+  const xDisplay = XDisplay.open();
+  const notifications = notificationServer(name);
+  let switches = [`--class=${name}`, ...(process.getuid?.() === 0 ? ["--no-sandbox"] : [])];
+  let origin: PrivateOrigin = { host: "localhost", answer: () => ({ status: 404, headers: {}, body: null }) };
+  let permissions: readonly string[] = [];
+  let window: AppWindow | undefined;
+  let isQuitting = false;
+
+  async function end(code: number): Promise<void> {
+    dialogs.abort();
+    const served = [...services].map((service) => new Promise((resolve) => service.on("exit", resolve)));
+    await Promise.all([Promise.race([Promise.all(served), sleep(SERVICE_END_MS)]), window?.close()]);
+    for (const service of services) service.kill("SIGKILL");
+    loopback.close();
+    notifications?.close();
+    process.exit(code);
+  }
+  const quit = () => {
+    if (isQuitting) return;
+    isQuitting = true;
+    events.emit("before-quit");
+    updates?.atQuit();
+    end(0);
+  };
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, quit);
+
+  return {
+    version,
+    packaged,
+    executable,
+    userDataDir,
+    lockInstance: (onSecond) => lockInstance(userDataDir, onSecond),
+    start: async (given) => {
+      switches = [...switches, ...given.map((one) => `--${one}`)];
+    },
+    serveOrigin: (host, answer) => {
+      origin = { host, answer };
+    },
+    lockPermissions: (granted) => {
+      permissions = granted.flatMap((permission) => PERMISSIONS[permission] ?? []);
+    },
+    registerShortcut: async (keys, press) => registerShortcut(await xDisplay, keys, press),
+    releaseShortcuts: () => void xDisplay.then(releaseShortcuts).catch(() => {}),
+    openWindow: async (shown) => {
+      if (executable === "") throw new Error("there is no Chromium on this computer");
+      const profile = join(userDataDir, "browser");
+      mkdirSync(profile, { recursive: true, mode: 0o700 });
+      window = await AppWindow.open(shown, {
+        startBrowser: (url) => startBrowser({ program: executable, switches, profile, url }),
+        hints: (pid) => windowHints(xDisplay, pid),
+        origin,
+        permissions,
+        bridgeScript: readFileSync(options.bridgeScript, "utf8"),
+        loopback,
+      });
+      window.on("closed", () => events.emit("windows-closed"));
+      return window;
+    },
+    openExternal: (url) => {
+      if (!/^https?:/i.test(url)) return;
+      if (process.platform === "win32") launch(["rundll32", "url.dll,FileProtocolHandler", url]);
+      else launch([process.platform === "darwin" ? "open" : "xdg-open", url]);
+    },
+    ask: (box) => askUser(box, log, dialogs.signal),
+    notify: (note) => (notifications ? notifications.show(note) : showByCommand(note)),
+    blockSleep: () => blockSleep(log),
+    beep: () => {
+      const command = systemBeep();
+      if (command) launch(command);
+      else xDisplay.then((display) => display?.tell("Bell", 100)).catch(() => {});
+    },
+    forkService: (script, serviceName) => {
+      const service = forkService(script, serviceName);
+      services.add(service);
+      service.on("exit", () => services.delete(service));
+      return service;
+    },
+    messageChannel,
+    updates: updates ?? null,
+    quit,
+    exit: (code) => void end(code),
+    on: (event, handler) => void events.on(event, handler),
+  };
+}
+
+/** The session's notifications on Linux, where something may show them. */
+function notificationServer(name: string): SystemNotifications | undefined {
+  if (process.platform !== "linux") return undefined;
+  const socket = `/run/user/${process.getuid?.()}/bus`;
+  const address = process.env.DBUS_SESSION_BUS_ADDRESS || (existsSync(socket) ? `unix:path=${socket}` : "");
+  return address === "" ? undefined : new SystemNotifications(address, name);
+}

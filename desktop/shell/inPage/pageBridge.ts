@@ -1,0 +1,55 @@
+// Runs in every frame before the page: the desktop's one object, and what keeps the page in its window.
+import { exactJson, parseExactJson } from "../../../src/native/web/exactJson.ts";
+
+declare global {
+  /** The way to the main process, which is there for this script alone. */
+  var quillomarnAsk: ((text: string) => void) | undefined;
+}
+
+const ask = globalThis.quillomarnAsk;
+Reflect.deleteProperty(globalThis, "quillomarnAsk");
+
+/** The system's name takes the place of this one before the script is handed to the browser. */
+const platform = "%platform%";
+
+/** The page asks again for a port that was cut off. */
+const ENDED_IN_ORDER = 1000;
+
+/** Joins a port of the page to the main process. */
+function connect(address: string): void {
+  const { port1: own, port2: pages } = new MessageChannel();
+  const socket = new WebSocket(address);
+  socket.onopen = () => {
+    own.onmessage = ({ data }) => socket.send(exactJson(data));
+    own.addEventListener("close", () => socket.close(ENDED_IN_ORDER));
+    window.postMessage("quillomarn-service-port", "*", [pages]);
+    socket.onclose = ({ code }) => {
+      own.close();
+      if (code !== ENDED_IN_ORDER) ask?.("port");
+    };
+  };
+  socket.onmessage = ({ data }) => own.postMessage(parseExactJson(data));
+}
+
+if (ask && window === window.top) {
+  Object.defineProperty(window, "quillomarnDesktop", {
+    value: Object.freeze({ platform, requestServicePort: () => ask("port") }),
+  });
+  addEventListener("quillomarn-service-address", (event) => connect((event as CustomEvent<string>).detail));
+  // Holds the window until the main process has answered for it.
+  addEventListener("beforeunload", (event) => event.preventDefault());
+  // The window is no browser: these keys would open one.
+  addEventListener("keydown", (event) => {
+    if ((event.ctrlKey || event.metaKey) && ["n", "t"].includes(event.key.toLowerCase())) event.preventDefault();
+  });
+}
+
+// A link to a program other than the browser opens nothing.
+addEventListener(
+  "click",
+  (event) => {
+    const link = event.composedPath().find((element) => element instanceof HTMLAnchorElement);
+    if (link && !["http:", "https:", "blob:", "data:", ""].includes(link.protocol)) event.preventDefault();
+  },
+  { capture: true },
+);

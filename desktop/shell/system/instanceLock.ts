@@ -1,0 +1,66 @@
+// Lets the application run once for each data directory. A second start reaches the first.
+import { createHash } from "node:crypto";
+import { renameSync, rmSync } from "node:fs";
+import { connect, createServer, type Server } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+
+/** The longest address of a socket that every system takes. */
+const ADDRESS_MAX_BYTES = 100;
+const TRIES = 3;
+
+/** Answers whether this is the only instance. */
+export async function lockInstance(dir: string, onSecond: () => void): Promise<boolean> {
+  const address = addressIn(dir);
+  for (let tries = 0; tries < TRIES; tries += 1) {
+    if (await listens(address, onSecond)) return true;
+    if (await reaches(address)) return false;
+    if (!(await removeDead(address))) return false;
+  }
+  return false;
+}
+
+function addressIn(dir: string): string {
+  const inDir = join(dir, "instance.sock");
+  if (process.platform !== "win32" && Buffer.byteLength(inDir) <= ADDRESS_MAX_BYTES) return inDir;
+  const name = `quillomarn-${createHash("sha256").update(dir).digest("hex").slice(0, 32)}`;
+  return process.platform === "win32" ? `\\\\.\\pipe\\${name}` : join(tmpdir(), name);
+}
+
+function listens(address: string, onSecond: () => void): Promise<boolean> {
+  return new Promise((resolve) => {
+    const server: Server = createServer((socket) => {
+      socket.on("error", () => {}).destroy();
+      onSecond();
+    });
+    server.on("error", () => resolve(false));
+    server.listen(address, () => resolve(true));
+    server.unref();
+  });
+}
+
+function reaches(address: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(address, () => {
+      resolve(true);
+      socket.end();
+    });
+    socket.on("error", () => resolve(false));
+  });
+}
+
+/** What a killed instance left behind. Another start may have taken its place just now: that one stays. */
+async function removeDead(address: string): Promise<boolean> {
+  const aside = `${address}.${process.pid}`;
+  try {
+    renameSync(address, aside);
+    if (await reaches(aside)) {
+      renameSync(aside, address);
+      return false;
+    }
+    rmSync(aside);
+  } catch {
+    // Another start was faster, and the next try sees whose it is.
+  }
+  return true;
+}

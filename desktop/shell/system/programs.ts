@@ -1,0 +1,41 @@
+// The system's own programs: which there are, and how they are started.
+import { type ChildProcess, spawn } from "node:child_process";
+import { accessSync, constants } from "node:fs";
+import { delimiter, join } from "node:path";
+
+/** A program's name and its arguments. */
+export type Command = readonly [program: string, ...args: string[]];
+
+/** Looks without starting anything: some ask for it many times a second. */
+export function programPath(name: string, searched = process.env.PATH): string | undefined {
+  const folders = (searched ?? "").split(delimiter).filter((folder) => folder !== "");
+  return folders.map((folder) => join(folder, name)).find(isProgram);
+}
+
+export const hasProgram = (name: string): boolean => programPath(name) !== undefined;
+
+export function isProgram(file: string): boolean {
+  try {
+    accessSync(file, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Runs one whose end nobody waits for. */
+export function launch([program, ...args]: Command): ChildProcess {
+  // What cannot be started is as if it had not been asked for.
+  return spawn(program, args, { stdio: "ignore" }).on("error", () => {});
+}
+
+/** A PowerShell literal: text between single quotes, of which the shell knows five. */
+export const powershellText = (text: string): string => `'${text.replace(/['\u2018-\u201b]/g, "$&$&")}'`;
+
+export const powershell = (script: string): Command => [
+  "powershell.exe",
+  "-NoProfile",
+  "-NonInteractive",
+  "-Command",
+  script,
+];
