@@ -12,12 +12,15 @@ import { BATHY_API } from "../../data/bathymetry/dataRoots.ts";
 import type { BathyRow } from "../../data/bathymetry/registryRow.ts";
 import { tileBoundsAt } from "../../geo.ts";
 import type { Ring } from "../../rings.ts";
-import { FREE_LAND, UNKNOWN } from "../depthCodes.ts";
+import { FREE_E0, FREE_LAND, UNKNOWN } from "../depthCodes.ts";
 import { mosaicOrigin } from "../depthSample.ts";
-import type { EncFrame } from "../frame/framePlan.ts";
+import { type EncFrame, type GeometryAt, type PlannedFrame, planOver } from "../frame/framePlan.ts";
+import { chartReads } from "../frame/frameReads.ts";
+import type { Mosaic } from "../frame/plannedFrame.ts";
+import type { MemoFrom } from "./buildMemo.ts";
 import { clearedTexels, rowSpans } from "./clearedTexels.ts";
 import { smoothCoarseCells } from "./coarseCells.ts";
-import { buildDepthMosaics, buildMosaics, depthBuild, finished } from "./depthBuild.ts";
+import { buildDepthMosaics, buildMosaics, type DepthBuild, depthBuild, finished } from "./depthBuild.ts";
 import { type DepthPorts, installDepthPorts } from "./depthPorts.ts";
 import { buildRoutedMosaics, type PickedTile, routeBytes, type TilesByUrl } from "./routedMosaics.ts";
 
@@ -137,23 +140,35 @@ describe("official charts over a survey of 30 m", () => {
   });
 });
 
+/** What the ports were asked for. Each changes the texels that it is given, and no others. */
+const calls: string[] = [];
+function change(mosaic: Mosaic | undefined, marks: Uint8Array, value: (before: number) => number): void {
+  marks.forEach((mark, at) => {
+    if (mosaic && mark > 0) mosaic[at] = value(mosaic[at] ?? 0);
+  });
+}
+const PORTS = {
+  coarseCoast: (_d, mosaics, lines, k, levels) => {
+    calls.push(`coast ${k}`);
+    for (const set of [mosaics, lines]) change(set?.[k], levels, (before) => before + 3);
+  },
+  freeGate: (_d, mosaics, k, marks) => {
+    calls.push(`gate ${k}`);
+    change(mosaics[k], marks, () => FREE_E0 - 100);
+  },
+  freeGateWant: (d, k, want, gate) => ({ d, m: d.mosaics[k], want, gate }),
+  freeLand: (_d, mosaics, k, marks) => {
+    calls.push(`land ${k}`);
+    change(mosaics[k], marks, () => FREE_LAND);
+  },
+  landKey: () => "land",
+  now: () => 0,
+} as Partial<DepthPorts> as DepthPorts;
+
 describe("for the chart", () => {
-  const calls: string[] = [];
-  const ports = {
-    coarseCoast: (_d, _m, lines, k, levels) => calls.push(`coast ${k} ${lines !== null} ${Math.max(...levels)}`),
-    freeGate: (_d, _m, k) => calls.push(`gate ${k}`),
-    freeGateWant: (d, k, want, gate) => ({ d, m: d.mosaics[k], want, gate }),
-    freeLand: (_d, mosaics, k, marks) => {
-      calls.push(`land ${k}`);
-      marks.forEach((mark, at) => {
-        const mosaic = mosaics[k];
-        if (mark === 1 && mosaic) mosaic[at] = FREE_LAND;
-      });
-    },
-  } as Partial<DepthPorts> as DepthPorts;
   beforeEach(() => {
     calls.length = 0;
-    installDepthPorts(ports);
+    installDepthPorts(PORTS);
   });
 
   const rows = [survey, officialRow([9, 213, 180])];
@@ -183,6 +198,43 @@ describe("for the chart", () => {
     // Between the 2.0 m and the 2.1 m contour, says the chart; elsewhere its depths say it.
     expect([at(0, 20), at(2, 20), at(2, 55), at(2, 80)]).toEqual([-1500, -209, -1500, -1500]);
   });
+});
+
+test("after a pan only the new tiles and those beside them are built, and the picture is the same", () => {
+  const chart = madeRegistry([
+    surveyRow([9, 213, 180], { maxzoom: 10 }),
+    officialRow([12, 1706, 1443], 1, { maxzoom: 12 }),
+  ]);
+  const frameAt = (tile: number) => {
+    const z = 12;
+    const geoAt: GeometryAt = (vx, vy) => {
+      const [cx, cy] = [((1704 + tile) * 256 - vx) * 4096, (1443.5 * 256 - vy) * 4096];
+      return { width: 1500, height: 200, ext: 0, z, hold: 1, cx, cy, a: 4096, b: 0, c: 0, d: 4096 };
+    };
+    return { ...planOver(chart, z, geoAt, 0, 0, 0, true), contourBand: true as const };
+  };
+  const [before, after] = [frameAt(4), frameAt(5)];
+  const all = [...chartReads(chart, before), ...chartReads(chart, after)].map(([url, { z }]) => [url, z] as const);
+  const tiles = new Map(
+    all.map(([url], n) => [
+      url,
+      url.includes("cover")
+        ? coverTile((i) => i % 50 > 9)
+        : depthTile((i, j) => ((i + j) % 40 === 7 ? undefined : -((i * j) % 977) - n)),
+    ]),
+  );
+  const run = (frame: PlannedFrame, from: MemoFrom | null) =>
+    finished(depthBuild(chart, frame, tiles, "chart", null, true, { from, keep: true }));
+  installDepthPorts(PORTS);
+  const first = run(before, null);
+  if (!first.built) throw new Error("nothing kept");
+  const from = { built: first.built, mosaics: first.mosaics, current: () => true };
+  const [panned, whole] = [run(after, from), run(after, null)];
+  const differing = (arrays: keyof Pick<DepthBuild, "mosaics" | "sourceMosaics">) =>
+    panned[arrays]?.map((mosaic, k) => mosaic.findIndex((value, at) => value !== whole[arrays]?.[k]?.[at]));
+  expect([differing("mosaics"), differing("sourceMosaics")]).toEqual([Array(6).fill(-1), Array(3).fill(-1)]);
+  expect(panned.reuse?.taken).toBeGreaterThan(4);
+  expect([panned.reuse?.bandTaken, whole.reuse?.taken]).toEqual([panned.reuse?.taken, 0]);
 });
 
 test("coarse cells are rounded off upwards only", () => {

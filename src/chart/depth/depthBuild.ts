@@ -1,14 +1,13 @@
 // Builds a planned frame's depth mosaics in stages, between which a worker may answer others. The alarms' builds read
 // depths alone; the chart's also draw on the land map.
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
-import { lineDilate } from "../contourBand.ts";
-import { UNKNOWN } from "../depthCodes.ts";
 import type { PlannedFrame } from "../frame/framePlan.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
-import { type CoarseLevels, smoothCoarseCells } from "./coarseCells.ts";
-import { addBands } from "./contourBands.ts";
-import { depthPorts, type FreeGateWant, type TexelMask } from "./depthPorts.ts";
-import { gateOfficialHoles, type OfficialTexels, overlayOfficial, type SourceMosaic } from "./officialOverlay.ts";
+import { BuildMemo, type BuiltTiles, type MemoFrom, type ReuseCounts, type TileTest } from "./buildMemo.ts";
+import { type ChartStages, chartStages } from "./chartStages.ts";
+import type { CoarseLevels } from "./coarseCells.ts";
+import { depthPorts, type FreeGateWant } from "./depthPorts.ts";
+import { type OfficialTexels, overlayOfficial, type SourceMosaic } from "./officialOverlay.ts";
 import { buildRoutedMosaics, type TilePick, type TilesByUrl } from "./routedMosaics.ts";
 
 /** "safety": the alarms and the heat map. */
@@ -25,9 +24,20 @@ export interface DepthBuild {
   readonly sourceMosaics: readonly SourceMosaic[] | null;
   /** For each mosaic whether every texel has a depth. Told for the chart only. */
   readonly allKnown: readonly boolean[];
+  /** With a memo: what the next build may take from this one, and what this one took. */
+  readonly built?: BuiltTiles;
+  readonly reuse?: ReuseCounts;
+  readonly sameAsLast?: TileTest;
 }
 
-type Wants = readonly FreeGateWant[];
+export interface ReuseOptions {
+  readonly from: MemoFrom | null;
+  /** The next build may take from this one. */
+  readonly keep: boolean;
+}
+
+/** Of the last build for the chart, in whole milliseconds. */
+export const stageMs = { routed: 0, overlay: 0, gates: 0, bands: 0 };
 
 /**
  * Each pause gives the distances to land that come next, mostly none. `coastPass`: coarse depths are shaped along the
@@ -40,53 +50,47 @@ export function* depthBuild(
   reader: DepthReader,
   standIn: TilePick | null = null,
   coastPass = standIn === null,
-): Generator<Wants, DepthBuild> {
+  reuse: ReuseOptions | null = null,
+): Generator<readonly FreeGateWant[], DepthBuild> {
   const isChart = reader === "chart";
+  const ports = isChart ? depthPorts() : null;
+  const memo =
+    reuse && ports && frame.contourBand ? new BuildMemo(registry, frame, tiles, standIn, ports, reuse.from) : null;
+  let startedAt = ports?.now() ?? 0;
+  const lap = (stage: keyof typeof stageMs) => {
+    const now = ports?.now() ?? 0;
+    stageMs[stage] = Math.round(now - startedAt);
+    startedAt = now;
+  };
+
   const allKnown: boolean[] = [];
   const levels: CoarseLevels[] = [];
-  const mosaics = buildRoutedMosaics(registry, frame, tiles, { standIn, ...(isChart && { allKnown, levels }) });
+  const mosaics = buildRoutedMosaics(registry, frame, tiles, {
+    standIn,
+    ...(isChart && { allKnown, levels }),
+    ...(memo && { skips: memo.skips }),
+  });
+  if (isChart) lap("routed");
   yield [];
 
+  startedAt = ports?.now() ?? 0;
   const official = overlayOfficial(registry, frame, mosaics, tiles, { standIn, strict: !isChart, levels });
   const sourceMosaics = official.some(Boolean) ? sourcesOf(official, mosaics) : null;
   if (registry.public) sketchPublic(registry.public, frame, mosaics);
-  if (!isChart) return { mosaics, sourceMosaics, allKnown };
-  frame.mosaics.forEach((mosaic, k) => {
-    smoothCoarseCells(frame, mosaic, mosaics[k] as Mosaic, levels[k] as CoarseLevels);
-  });
+  if (!ports) return { mosaics, sourceMosaics, allKnown };
 
-  const holes = gateOfficialHoles(registry, frame, official);
-  yield wantsOf(frame, holes, true);
-  const lines = frame.contourBand ? mosaics.map((mosaic) => mosaic.slice()) : null;
-  if (coastPass) {
-    levels.forEach((coarse, k) => {
-      if (coarse.some((level) => level > 0)) depthPorts().coarseCoast(frame, mosaics, lines, k, coarse, null);
-    });
-  }
-  for (const set of lines ? [mosaics, lines] : [mosaics]) {
-    holes.forEach((marks, k) => {
-      if (marks) depthPorts().freeGate(frame, set, k, marks);
-    });
-  }
-
-  const blanks = official.map((texels, k) => texels && noDepth(texels, mosaics[k] as Mosaic));
-  const wants = wantsOf(frame, blanks, false);
-  if (wants.length > 0) yield wants;
-  blanks.forEach((mask, k) => {
-    if (!mask) return;
-    depthPorts().freeLand(frame, mosaics, k, mask);
-    const line = lines?.[k];
-    if (line) copyKnown(mosaics[k] as Mosaic, line, mask);
-  });
-
-  if (sourceMosaics) allKnown.fill(false);
-  if (!lines) return { mosaics, sourceMosaics, allKnown };
-  addBands(registry, frame, lines, tiles);
-  const dilated = lines.map((line, k) => {
-    const { w = 0, h = 0 } = frame.mosaics[k] ?? {};
-    return lineDilate(line, w, h);
-  });
-  return { mosaics: [...mosaics, ...dilated], sourceMosaics, allKnown };
+  const stages: ChartStages = { registry, frame, tiles, ports, mosaics, levels, official, coastPass, memo, lap };
+  const lines = yield* chartStages(stages);
+  const made = [...mosaics, ...lines];
+  const taken = memo && { reuse: memo.fill(made), sameAsLast: memo.sameAsLast };
+  lap("bands");
+  return {
+    mosaics: made,
+    sourceMosaics,
+    allKnown: sourceMosaics ? allKnown.map(() => false) : allKnown,
+    ...taken,
+    ...(memo && reuse?.keep && { built: memo.built }),
+  };
 }
 
 function sourcesOf(official: readonly (OfficialTexels | undefined)[], mosaics: readonly Mosaic[]): SourceMosaic[] {
@@ -104,24 +108,8 @@ function sketchPublic(
   );
 }
 
-function wantsOf(frame: PlannedFrame, masks: readonly (TexelMask | undefined)[], gate: boolean): FreeGateWant[] {
-  return masks.flatMap((mask, k) => (mask && depthPorts().freeGateWant(frame, k, mask, gate)) ?? []);
-}
-
-/** Where a chart covers the ground and says no depth; nothing where there is no such texel. */
-function noDepth({ covered }: OfficialTexels, mosaic: Mosaic): TexelMask | undefined {
-  const mask = covered.map((isCovered, at) => (isCovered === 1 && mosaic[at] === UNKNOWN ? 1 : 0));
-  return mask.includes(1) ? mask : undefined;
-}
-
-function copyKnown(from: Mosaic, to: Mosaic, mask: TexelMask): void {
-  for (let at = 0; at < mask.length; at += 1) {
-    if (mask[at] === 1 && from[at] !== UNKNOWN) to[at] = from[at] as number;
-  }
-}
-
 /** Runs a build in one piece. Its ports work out by themselves what nobody worked out ahead. */
-export function finished(build: Generator<Wants, DepthBuild>): DepthBuild {
+export function finished(build: Generator<readonly FreeGateWant[], DepthBuild>): DepthBuild {
   for (;;) {
     const { done, value } = build.next();
     if (done) return value;

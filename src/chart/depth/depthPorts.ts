@@ -34,6 +34,8 @@ export interface DepthPorts {
   freeGateWant(d: PlannedFrame, k: number, mask: TexelMask, gate: boolean): FreeGateWant | null;
   /** Fills marked texels that have no depth from the land map. */
   freeLand(d: PlannedFrame, mosaics: readonly Mosaic[], k: number, noDepth: TexelMask): void;
+  /** Changes with what the land map knows of a tile of a mosaic, and of the shores that reach into it. */
+  landKey(d: PlannedFrame, mosaic: MosaicLayout, tx: number, ty: number): string;
   landRaster(d: PlannedFrame, mosaic: MosaicLayout): LandRaster;
   /** Whether land lies within a radius of a place, both in the land map's cells; null where it is not known. */
   landWithin(x: number, y: number, radius: number): boolean | null;
@@ -46,6 +48,8 @@ export interface DepthPorts {
     landFloorCm: number,
     land: (mosaic: MosaicLayout) => LandRaster,
   ): void;
+  /** Milliseconds, for the times of a build's stages. */
+  now(): number;
   /** Runs heavy work under the worker's slow-down measure. */
   slowed<Result>(work: () => Result): Result;
 }

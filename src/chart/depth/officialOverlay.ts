@@ -98,7 +98,7 @@ export function loweringCm({ row }: EncRoute, encFrame: EncFrame | undefined): n
 
 /**
  * The texels inside official charts for which no chart has a word, at this zoom or at all: a display shows free water or
- * land there, for coarse depths beside charted ones would look as good. Nothing for a mosaic without any.
+ * land there, for coarse depths beside charted ones would look as good. Nothing for a mosaic outside them all.
  */
 export function gateOfficialHoles(
   registry: BathyRegistry,
@@ -115,6 +115,6 @@ export function gateOfficialHoles(
     }
     const { sources, covered } = official[k] ?? {};
     for (let at = 0; at < marks.length; at += 1) if (covered?.[at] === 1 || (sources?.[at] ?? 0) > 0) marks[at] = 0;
-    return marks.includes(1) ? marks : undefined;
+    return marks;
   });
 }

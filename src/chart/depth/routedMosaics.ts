@@ -72,15 +72,17 @@ export interface RoutedOptions {
   readonly allKnown?: boolean[];
   /** Filled for each mosaic, where given. */
   readonly levels?: CoarseLevels[];
+  /** Tiles whose texels are not needed. */
+  readonly skips?: (k: number, tx: number, ty: number) => boolean;
 }
 
 export function buildRoutedMosaics(
   registry: BathyRegistry,
   frame: SampledFrame,
   tiles: TilesByUrl,
-  { layer = "depth", standIn = null, allKnown, levels }: RoutedOptions = {},
+  { layer = "depth", standIn = null, allKnown, levels, skips }: RoutedOptions = {},
 ): Mosaic[] {
-  return frame.mosaics.map((mosaic) => {
+  return frame.mosaics.map((mosaic, k) => {
     const { w, h } = mosaic;
     const out = new Int32Array(w * h).fill(UNKNOWN);
     const coarse = levels && new Uint8Array(w * h);
@@ -91,9 +93,10 @@ export function buildRoutedMosaics(
       if (!tile) return;
       const decoded = decodeTileCm(tile.bytes, intervalCm(tile.interval), tile.url);
       const part = tilePart(frame, mosaic, tx, ty);
+      if (decoded.allKnown) known += (part.i1 - part.i0) * (part.j1 - part.j0);
+      if (skips?.(k, tx, ty)) return;
       const offset = sourceOffset(frame, mosaic, tile.src.z, tx, ty);
       copyTile(out, w, decoded.values, part, offset, cleared);
-      if (decoded.allKnown) known += (part.i1 - part.i0) * (part.j1 - part.j0);
       if (coarse && offset.up > 0) {
         for (let j = part.j0; j < part.j1; j += 1) coarse.fill(offset.up, j * w + part.i0, j * w + part.i1);
       }

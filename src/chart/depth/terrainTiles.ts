@@ -60,7 +60,7 @@ function decoded(bytes: TileBytes, k: number): DecodedTile {
 }
 
 interface KeptTile extends DecodedTile {
-  readonly of: object;
+  readonly of: number;
 }
 
 export const decodedTiles = new TileLru<KeptTile>(({ values }) => values.byteLength);
@@ -73,16 +73,18 @@ export function keepDecodedTiles(bytes: number): void {
   decodedTiles.trim(bytes);
 }
 
-/** Stands for a byte array without keeping it in memory. */
-const marks = new WeakMap<TileBytes, object>();
+const numbers = new WeakMap<TileBytes, number>();
+let numbered = 0;
 
-function markOf(bytes: TileBytes): object {
-  let mark = marks.get(bytes);
-  if (!mark) {
-    mark = {};
-    marks.set(bytes, mark);
+/** Stands for a byte array without keeping it in memory. */
+export function tileNumber(bytes: TileBytes): number {
+  let number = numbers.get(bytes);
+  if (number === undefined) {
+    numbered += 1;
+    number = numbered;
+    numbers.set(bytes, number);
   }
-  return mark;
+  return number;
 }
 
 /**
@@ -91,10 +93,10 @@ function markOf(bytes: TileBytes): object {
  */
 export function decodeTileCm(bytes: TileBytes, k: number, key: string): DecodedTile {
   const name = `${key}|${k}`;
-  const mark = markOf(bytes);
+  const of = tileNumber(bytes);
   const kept = decodedTiles.touch(name);
-  if (kept?.of === mark) return kept;
-  const tile = { ...decoded(bytes, k), of: mark };
+  if (kept?.of === of) return kept;
+  const tile = { ...decoded(bytes, k), of };
   decodedTiles.set(name, tile);
   decodedTiles.trim(keptBytes);
   return tile;
