@@ -34,10 +34,12 @@ export async function boundedRead(request: Request, totalMs: number, init: Reque
 
 type BodyReader = ReadableStreamDefaultReader<Uint8Array<ArrayBuffer>>;
 
+type Timer = ReturnType<typeof setTimeout>;
+
 class ReadClocks {
   private readonly abort = new AbortController();
-  private readonly total: number;
-  private idle: number;
+  private readonly total: Timer;
+  private idle: Timer;
 
   constructor(asker: AbortSignal, totalMs: number) {
     this.total = this.timer("took too long", totalMs);
@@ -61,7 +63,7 @@ class ReadClocks {
     clearTimeout(this.idle);
   }
 
-  private timer(why: string, ms: number): number {
+  private timer(why: string, ms: number): Timer {
     return setTimeout(() => this.abort.abort(new Error(`${why}: ${ms} ms`)), ms);
   }
 }

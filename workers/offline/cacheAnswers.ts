@@ -5,6 +5,13 @@ import { type CacheEntry, type CacheStore, CacheWriteQueue } from "./cacheWriteQ
 
 export const writes = new CacheWriteQueue(contract);
 
+/** What the answers use of a fetch event. */
+export interface Asking {
+  readonly request: Request;
+  /** The worker lives until this has settled. */
+  waitUntil(work: Promise<unknown>): void;
+}
+
 /** The copy that any cache holds. */
 export const keptCopy = (url: string): Promise<Response | undefined> =>
   caches.match(bareUrl(url), { ignoreVary: true });
@@ -14,7 +21,7 @@ export async function networkOrCached(
   network: Promise<Response>,
   kept: () => Promise<Response | undefined>,
 ): Promise<Response> {
-  let timer: number | undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
   const late = new Promise<undefined>((resolve) => {
     timer = setTimeout(resolve, contract.cacheAfterMs);
   });
@@ -25,12 +32,7 @@ export async function networkOrCached(
 }
 
 /** The kept copy, or what the network brings, which is then kept. `mayKeep`: a good answer is worth it. */
-export async function cacheFirst(
-  event: FetchEvent,
-  store: CacheStore,
-  totalMs: number,
-  mayKeep = true,
-): Promise<Response> {
+export async function cacheFirst(event: Asking, store: CacheStore, totalMs: number, mayKeep = true): Promise<Response> {
   const { request } = event;
   const copy = writes.held(bareUrl(request.url)) ?? (await keptCopy(request.url));
   if (copy !== undefined) return copy;

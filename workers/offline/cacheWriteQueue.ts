@@ -37,7 +37,7 @@ export class CacheWriteQueue {
   private readonly entries = new Map<string, Queued>();
   private queue: Queued[] = [];
   private bytes = 0;
-  private timer: number | undefined;
+  private timer: ReturnType<typeof setTimeout> | undefined;
   private flushed: Promise<void> = Promise.resolve();
   private askedMs = 0;
 

@@ -3,12 +3,12 @@
 import { KEPT_HEADER, NAMES_FILE, PAGE_CACHES } from "../../src/data/pageCaches.ts";
 import { isRecord, parseJson } from "../../src/json.ts";
 import { joinRead } from "./boundedRead.ts";
-import { keptCopy, networkOrCached } from "./cacheAnswers.ts";
+import { type Asking, keptCopy, networkOrCached } from "./cacheAnswers.ts";
 import { bareUrl, contract, INTERNAL_KEYS } from "./cacheContract.ts";
 import { noteProblem } from "./problems.ts";
 
 /** The index itself: fresh where the network allows, or the kept one at once when the page asks for that first. */
-export async function namesManifest(event: FetchEvent): Promise<Response> {
+export async function namesManifest(event: Asking): Promise<Response> {
   const { request } = event;
   const asksKept = request.cache === "force-cache";
   const copy = asksKept ? await keptCopy(request.url) : undefined;
@@ -23,7 +23,7 @@ function marked(copy: Response): Response {
   return new Response(copy.body, { status: copy.status, statusText: copy.statusText, headers });
 }
 
-async function freshManifest(event: FetchEvent, init: RequestInit): Promise<Response> {
+async function freshManifest(event: Asking, init: RequestInit): Promise<Response> {
   const { url } = event.request;
   // The page may have its answer from the kept copy long before this one comes.
   const joined = joinRead(event.request, contract.totalMs, init);
