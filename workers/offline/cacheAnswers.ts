@@ -23,7 +23,7 @@ export async function networkOrCached(
 ): Promise<Response> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const late = new Promise<undefined>((resolve) => {
-    timer = setTimeout(resolve, contract.cacheAfterMs);
+    timer = setTimeout(() => resolve(undefined), contract.cacheAfterMs);
   });
   const answered = network.catch(() => undefined);
   const first = await Promise.race([answered, late]);
