@@ -240,7 +240,7 @@ export class Accounts {
     this.save();
     const expires_in = this.options.tokenLifeS ?? 3600;
     const iat = Math.floor(now / 1000);
-    const claims = { sub: account.id, session_id: signIn.id, iat, exp: iat + expires_in };
+    const claims = { sub: account.id, session_id: signIn.id, iat, exp: iat + expires_in, jti: newSecret(9) };
     return {
       access_token: accessToken(claims, this.file.kept.secret),
       refresh_token: refreshToken,

@@ -69,6 +69,7 @@ test("both tokens change with a refresh, the sign-in stays the same, and a spent
   const { session: first } = (await signUp()).body;
   const { body: second } = await refresh(first.refresh_token);
   expect(second.refresh_token).not.toBe(first.refresh_token);
+  expect(second.access_token).not.toBe(first.access_token);
   expect(tokenClaims(second.access_token)?.session_id).toBe(tokenClaims(first.access_token)?.session_id);
   now += 9000;
   expect((await refresh(first.refresh_token)).status).toBe(200);

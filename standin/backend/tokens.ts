@@ -10,6 +10,8 @@ export interface Claims {
   /** Seconds since 1970. */
   readonly iat: number;
   readonly exp: number;
+  /** Tells two tokens of one second apart. */
+  readonly jti?: string;
 }
 
 const HEAD = textPart({ alg: "HS256", typ: "JWT" });

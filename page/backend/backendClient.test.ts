@@ -1,0 +1,113 @@
+import "../../test/made/pageGlobals.ts";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { BackendServer } from "../../standin/backend/server.ts";
+import { MadeCookies } from "../../test/made/pageGlobals.ts";
+import { BackendClient, type SessionNews } from "./backendClient.ts";
+import { backendFetch } from "./backendFetch.ts";
+import { CookieSessionStorage } from "./sessionCookies.ts";
+
+const EMAIL = "ann@boats.example";
+const PASSWORD = "correct horse";
+
+let folder: string;
+let aheadMs: number;
+let backend: BackendServer;
+let jar: MadeCookies;
+
+beforeEach(async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  folder = mkdtempSync(join(tmpdir(), "client-"));
+  aheadMs = 0;
+  backend = await BackendServer.start({ folder, now: () => Date.now() + aheadMs });
+  jar = new MadeCookies();
+});
+
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await backend.close();
+  rmSync(folder, { recursive: true });
+});
+
+/** A tab of the browser that holds the cookies. */
+function openTab() {
+  const news: SessionNews["event"][] = [];
+  const settings = { url: backend.origin, key: backend.accounts.key };
+  const client = new BackendClient(settings, new CookieSessionStorage({ jar }), (keeper, url, options) =>
+    backendFetch(keeper, null, url, options),
+  );
+  client.onSession(({ event }) => news.push(event));
+  return { client, news };
+}
+
+const signUp = (client: BackendClient) =>
+  client.signUp(EMAIL, PASSWORD, backend.accounts.inviteKey, `${backend.origin}/`);
+
+test("a sign-in is there after the page was loaded anew, and gone after signing out", async () => {
+  const first = openTab();
+  expect(await signUp(first.client)).toMatchObject({ isNew: true, session: { user: { email: EMAIL } } });
+  expect(await signUp(first.client)).toMatchObject({ isNew: false });
+  const { client, news } = openTab();
+  expect(client.session).toEqual(first.client.session);
+  expect(await client.rpc("notices")).toMatchObject({ data: [], error: null, status: 200 });
+  await client.signOut();
+  expect(news).toEqual(["INITIAL_SESSION", "SIGNED_OUT"]);
+  first.client.rereadSession();
+  expect(first.client.session).toBeNull();
+  expect(openTab().client.session).toBeNull();
+});
+
+test("a request refused for its token is sent again with a new one; several at once refresh once", async () => {
+  const { client, news } = openTab();
+  await signUp(client);
+  const before = client.session?.refresh_token;
+  aheadMs = 3_600_000;
+  const answers = await Promise.all([client.rpc("notices"), client.rpc("my_blocks"), client.rpc("my_lists")]);
+  expect(answers.map(({ status }) => status)).toEqual([200, 200, 200]);
+  expect(news.filter((event) => event === "TOKEN_REFRESHED")).toHaveLength(1);
+  expect(client.storedSession()?.refresh_token).not.toBe(before);
+});
+
+test("a refused refresh signs out; a backend that is away does not", async () => {
+  const { client } = openTab();
+  await signUp(client);
+  const other = openTab().client;
+  const port = Number(new URL(backend.origin).port);
+  await backend.close();
+  await expect(client.refreshSession()).rejects.toMatchObject({ isTransport: true });
+  expect(await client.rpc("notices")).toMatchObject({ status: 0, error: { code: "" } });
+  expect(client.session).not.toBeNull();
+  backend = await BackendServer.start({ folder, port });
+  await client.refreshSession();
+  await other.signOut();
+  client.rereadSession();
+  expect(client.session).toBeNull();
+
+  await client.signIn(EMAIL, PASSWORD);
+  const { session } = backend.accounts.callerOf(client.session?.access_token ?? "");
+  backend.accounts.signOut({ session, account: backend.accounts.all[0] as never });
+  expect((await client.rpc("notices")).status).toBe(401);
+  expect([client.session, client.storedSession()]).toEqual([null, null]);
+});
+
+test("another tab's new tokens are taken instead of refreshing again", async () => {
+  const one = openTab().client;
+  await signUp(one);
+  const two = openTab().client;
+  await one.refreshSession();
+  await two.refreshSession();
+  expect(two.session).toEqual(one.session);
+});
+
+test("a wrong password is told with the backend's words", async () => {
+  const { client } = openTab();
+  await expect(client.signIn(EMAIL, "wrong")).rejects.toMatchObject({
+    message: "Invalid login credentials",
+    status: 400,
+    isTransport: false,
+  });
+  expect(await client.checkInviteKey(backend.accounts.inviteKey)).toBe("valid");
+  expect(await client.checkInviteKey("x")).toBe("invalid");
+});

@@ -1,0 +1,36 @@
+// What the backend refused, or why there was no answer.
+import { asText, isRecord } from "../../src/json.ts";
+
+export class BackendError extends Error {
+  override readonly name = "BackendError";
+  /** 0 when no answer came. */
+  readonly status: number;
+  /** Empty when no answer of the backend's own came. */
+  readonly code: string;
+  /** The short word for what was refused, where there is one. */
+  readonly hint: string | null;
+
+  constructor(message: string, status = 0, code = "", hint: string | null = null) {
+    super(message);
+    this.status = status;
+    this.code = code;
+    this.hint = hint;
+  }
+
+  static of(error: unknown): BackendError {
+    if (error instanceof BackendError) return error;
+    return new BackendError(error instanceof Error ? error.message : String(error));
+  }
+
+  /** Of an answer that was no success; `body` is its JSON where it has any. */
+  static ofAnswer(status: number, body: unknown): BackendError {
+    const { code, error_code, message, msg, hint } = isRecord(body) ? body : {};
+    const words = asText(message) ?? asText(msg) ?? "";
+    return new BackendError(words, status, asText(code) ?? asText(error_code) ?? "", asText(hint));
+  }
+
+  /** The way there failed, not the request: the same may succeed a moment later. */
+  get isTransport(): boolean {
+    return this.status === 0 || this.status === 408 || (this.status >= 502 && this.status <= 504);
+  }
+}
