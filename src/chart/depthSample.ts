@@ -16,7 +16,13 @@ const TILE_BITS = 20;
 const landElevation = (value: number): number => (value >= FREE_LAND ? FREE_LAND_ELEV : value);
 
 /** Whether no texel about this one is higher than the value. */
-export function highPoint(mosaic: Mosaic, { w, h }: MosaicLayout, i: number, j: number, value: number): boolean {
+export function highPoint(
+  mosaic: Mosaic,
+  { w, h }: Pick<MosaicLayout, "w" | "h">,
+  i: number,
+  j: number,
+  value: number,
+): boolean {
   const east = Math.min(i + 1, w - 1);
   const south = Math.min(j + 1, h - 1);
   for (let row = Math.max(j - 1, 0); row <= south; row++) {

@@ -1,4 +1,9 @@
 // Everything of style and camera that changes a pixel of the chart, in whole device pixels and centimetres.
+import { clamp } from "../../numbers.ts";
+import { MARGIN } from "../frame/frameGeometry.ts";
+import type { ChartCamera, ChartStyle, ContourSettings } from "./chartStyle.ts";
+import { type ContourLevel, contourLevels } from "./contourLevels.ts";
+import { ENG_PALETTE, ENGRAVED_RULE_ALPHA, landDay, opaque, standardPalette, themeOf, withAlpha } from "./palettes.ts";
 
 /** Red, green, blue and alpha, 0 to 255. */
 export type Rgba = readonly [red: number, green: number, blue: number, alpha: number];
@@ -72,4 +77,129 @@ export interface EngravedPaint {
   readonly waterPx: readonly number[];
   readonly waterFade: readonly number[];
   readonly hwWater: number;
+}
+
+/** No line is wider, in pixels; over imagery its casing needs room for two more. */
+const MAX_LINE_WIDTH = 12;
+/** Lengths in CSS pixels. */
+const HATCH_PITCH = 10;
+const HATCH_STRIPE = 2.5;
+const RULE_PITCH = 7;
+const CASING = 0.7;
+const SEAM_WIDTH = 1;
+const SEAM_DASH = 7;
+const SEAM_GAP = 5;
+const RING_RADIUS = 4;
+const RING_LIMIT = 11;
+/** The engraver's water lines: distances from the shore, their strengths and their width. */
+const WATER_LINES = [3.5, 8, 13.5, 20, 27.5];
+const WATER_FADES = [0.85, 0.7, 0.55, 0.4, 0.28];
+const WATER_WIDTH = 0.5;
+
+export function paintRecord(cam: ChartCamera, style: ChartStyle): PaintRecord {
+  const { dpr } = cam;
+  const { night, cover, freeShelf } = style;
+  const engraved = style.engraved === true;
+  const everywhere = cover === "all";
+  const maxW = MAX_LINE_WIDTH - (everywhere ? 2 : 0);
+  const ramp = clamp((cam.zoom - 12) / 5, 0, 1);
+  const pixels = (css: number, least: number) => Math.max(least, Math.round(css * dpr));
+  const widths = engraved
+    ? { coast: 0.7, major: 0.9, minor: 0.7 }
+    : { coast: everywhere ? 1.5 : 1, major: 1.2 + ramp, minor: 0.6 + 0.5 * ramp };
+  const whole = (css: number) => clamp(Math.round(css * dpr), 1, maxW);
+  const half = (css: number) => Math.round(clamp(css * dpr, 0.5, maxW) * 128);
+  const hw8 = [half(widths.coast), half(widths.major), half(widths.minor)] as const;
+  const casing8 = everywhere ? Math.min(512, Math.round(CASING * dpr * 256)) : 0;
+
+  const shallow = Math.round(style.shallowM * 100);
+  const standard = standardPalette(night, cover);
+  const { ink, hatch } = ENG_PALETTE[themeOf(night)];
+  const levels = engraved ? [] : contourLevels(style.contours, style.feet === true);
+  return {
+    ...standard,
+    ...(freeShelf !== true && { freeOcean: standard.free }),
+    ...(engraved && {
+      hatchBase: hatch.base,
+      hatchStripe: hatch.stripe,
+      rule: withAlpha(ink, ENGRAVED_RULE_ALPHA),
+    }),
+    shift: Math.round(style.shiftM * 100),
+    shallow,
+    vs: Math.min(Math.round(style.draftM * 100), shallow),
+    lines: levels.map(({ cm }) => cm),
+    linesMajor: majorFlags(levels),
+    cover: cover === "chart" ? 0 : cover === "land" ? 1 : 2,
+    wCoast: whole(widths.coast),
+    wMinor: whole(widths.minor),
+    wMajor: whole(widths.major),
+    // Its cell may lie a pixel's half ramp beyond the line's edge.
+    isoR: Math.ceil((Math.max(...hw8) + casing8 + 128) / 256),
+    casing8,
+    hw8,
+    hatchP: pixels(HATCH_PITCH, 2),
+    hatchS: pixels(HATCH_STRIPE, 1),
+    ruleP: pixels(RULE_PITCH, 3),
+    ruleS: 1,
+    seamR: engraved ? 0 : Math.min(MARGIN, pixels(SEAM_WIDTH, 1)),
+    seamDash: [SEAM_DASH * dpr, SEAM_GAP * dpr],
+    ...(engraved && { eng: engravedOf(cam, style) }),
+  };
+}
+
+const majorFlags = (levels: readonly ContourLevel[]): number[] => levels.map(({ major }) => (major ? 1 : 0));
+
+function engravedOf(cam: ChartCamera, { feet, night, lines, landShade, freeShelf }: ChartStyle): EngravedPaint {
+  const paint = engravedPaint(cam, feet === true, night, lines, landShade);
+  return freeShelf ? { ...paint, freeOcean: ENG_PALETTE[themeOf(night)].freeOcean } : paint;
+}
+
+export function engravedPaint(
+  { dpr }: ChartCamera,
+  feet: boolean,
+  night: boolean,
+  lines: ContourSettings | undefined,
+  landShade = 0,
+): EngravedPaint {
+  const { paper, washVery, washShallow, ink, alpha } = ENG_PALETTE[themeOf(night)];
+  const levels = contourLevels(lines, feet);
+  const half = (css: number) => Math.min(384, Math.round(css * dpr * 128));
+  const radius = Math.min(RING_LIMIT - 1, Math.round(RING_RADIUS * dpr));
+  return {
+    levels: levels.map(({ cm }) => cm),
+    major: majorFlags(levels),
+    hw8: [half(1.1), half(0.9), half(0.6)],
+    ring: Array.from({ length: 12 }, (_, i) => (i * Math.PI) / 6).flatMap((angle) => [
+      Math.round(radius * Math.cos(angle)) + 0,
+      Math.round(radius * Math.sin(angle)) + 0,
+    ]),
+    paper,
+    land: night ? ENG_PALETTE.night.land : landDay(landShade),
+    washVery,
+    washShallow,
+    free: paper,
+    freeOcean: paper,
+    inkCoast: withAlpha(ink, alpha),
+    inkMajor: opaque(ink),
+    inkMinor: opaque(ink),
+    inkWater: withAlpha(ink, alpha),
+    waterPx: WATER_LINES.map((css) => css * dpr),
+    waterFade: WATER_FADES.map((strength) => Math.round(strength * 256)),
+    hwWater: half(WATER_WIDTH),
+  };
+}
+
+/** Pixels about a frame whose depths can change a pixel of it. */
+export function frameMargin({ engraved }: ChartStyle): number {
+  return engraved ? Math.max(MARGIN, RING_LIMIT - 1 + 2) : MARGIN;
+}
+
+const NOTHING: Rgba = [0, 0, 0, 0];
+
+/** The standard look's fills by depth class, and its hatching. */
+export function paintFills(paint: PaintRecord) {
+  const { cover, hatchBase, hatchStripe, hatchP, hatchS } = paint;
+  const water = [paint.very, paint.shallowC, paint.deep, paint.free, paint.freeOcean];
+  const fills = [cover === 0 ? paint.land : NOTHING, ...(cover === 2 ? water.map(() => NOTHING) : water), NOTHING];
+  return { fills, hatchBase, hatchStripe, hatchP, hatchS };
 }

@@ -9,7 +9,7 @@ export const themeOf = (night: boolean): Theme => (night ? "night" : "day");
 
 /** A fraction of full opacity as a byte. */
 const alpha = (fraction: number): number => Math.round(255 * fraction);
-const withAlpha = ([red, green, blue]: Rgb, fraction: number): Rgba => [red, green, blue, alpha(fraction)];
+export const withAlpha = ([red, green, blue]: Rgb, fraction: number): Rgba => [red, green, blue, alpha(fraction)];
 export const opaque = (colour: Rgb): Rgba => withAlpha(colour, 1);
 
 interface Hatching {

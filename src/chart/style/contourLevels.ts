@@ -1,0 +1,39 @@
+// Which depths get a contour line, and which of them a stronger one.
+import { MAX_LEVELS } from "../field/sharedNumbers.ts";
+import type { ContourSettings } from "./chartStyle.ts";
+import type { PaintRecord } from "./paintRecord.ts";
+
+export interface ContourLevel {
+  readonly cm: number;
+  readonly major: boolean;
+}
+
+const FOOT_CM = 30.48;
+const MAJOR_STEP_FT = 30;
+const MAJOR_STEP_CM = 1000;
+
+const gcd = (a: number, b: number): number => (b === 0 ? a : gcd(b, a % b));
+const lcm = (a: number, b: number): number => (a / gcd(a, b)) * b;
+
+/** Levels are whole steps of centimetres, or of feet where depths are shown in feet and the interval is whole feet. */
+export function contourLevels(settings: ContourSettings | undefined, feet: boolean): ContourLevel[] {
+  if (!settings || !(settings.intervalM > 0)) return [];
+  const { intervalM, maxM = 0 } = settings;
+  const limit = maxM > 0 ? Math.round(maxM * 100) : Number.POSITIVE_INFINITY;
+  const wholeFeet = Math.round(intervalM / 0.3048);
+  const inFeet = feet && wholeFeet > 0 && Math.abs(wholeFeet * 0.3048 - intervalM) < 1e-6;
+  const step = inFeet ? wholeFeet : Math.max(1, Math.round(intervalM * 100));
+  const majorStep = lcm(step, inFeet ? MAJOR_STEP_FT : MAJOR_STEP_CM);
+  const levels: ContourLevel[] = [];
+  for (let at = step; levels.length < MAX_LEVELS; at += step) {
+    const cm = Math.round(at * (inFeet ? FOOT_CM : 1));
+    if (cm > limit) break;
+    levels.push({ cm, major: at % majorStep === 0 });
+  }
+  return levels;
+}
+
+/** The depths at which the colour changes or a line is drawn, ascending: about them the field is interpolated in curves. */
+export function fieldLevels({ vs, shallow, lines, eng }: PaintRecord): Int32Array<ArrayBuffer> {
+  return Int32Array.from(new Set([1, vs, shallow, ...(eng?.levels ?? lines)])).sort();
+}
