@@ -4,10 +4,11 @@ import { jsonSafe, neverGrows, noErrors, saneWakes } from "./invariants/always.t
 import { anchorWatch } from "./scenarios/anchorWatch.ts";
 import { gpsAboard } from "./scenarios/gpsAboard.ts";
 import { soundings } from "./scenarios/soundings.ts";
+import { traffic } from "./scenarios/traffic.ts";
 import type { SimulationPlan } from "./simulation.ts";
 
 export const PLAN: SimulationPlan = {
   makeCore: create,
-  scenarios: [gpsAboard, anchorWatch, soundings],
+  scenarios: [gpsAboard, anchorWatch, soundings, traffic],
   invariants: [noErrors, jsonSafe, saneWakes, neverGrows],
 };

@@ -4,6 +4,8 @@ import { describe, expect, test } from "vitest";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
 import { PLAN } from "./plan.ts";
 import type { MakeCore } from "./process.ts";
+import { gpsAboard } from "./scenarios/gpsAboard.ts";
+import { traffic } from "./scenarios/traffic.ts";
 import { simulate } from "./simulation.ts";
 
 test("some hundred seeds break nothing", { timeout: 240_000 }, async () => {
@@ -65,5 +67,13 @@ describe("a faulty core is found out", () => {
     ],
   ])("one that %s", (_, spoil, message) => {
     expect(simulate(2, { ...PLAN, makeCore: spoilt(spoil) }).failure?.message).toMatch(message);
+  });
+
+  test("one that marks no vessel", () => {
+    const blind = spoilt((out) => ({ ...out, state: { ...out.state, collision: { reds: [] } } }));
+    const plan = { makeCore: blind, scenarios: [gpsAboard, traffic], invariants: [] };
+    // Not in every run does a vessel come too close while nothing else is wrong.
+    const seeds = Array.from({ length: 100 }, (_, seed) => seed);
+    expect(seeds.some((seed) => /was not red/.test(simulate(seed, plan).failure?.message ?? ""))).toBe(true);
   });
 });

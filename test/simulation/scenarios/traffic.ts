@@ -11,8 +11,8 @@ import type { Invariant, Scenario, SimulatedStep, World } from "../world.ts";
 
 /** What the collision watch takes the own boat for until a page says otherwise. */
 const OWN_M = [12, 3.75] as const;
-/** After faults the vessel must have reported twice, whatever her class. */
-const KNOWN_MS = 75_000;
+/** After faults the boat's position must be back by then; the vessel reports once more. */
+const BACK_MS = 45_000;
 /** Both boats hold course and speed, or nobody could have known. */
 const STEADY_MS = 45_000;
 /** A vessel that just passed may be white again while she is still near. */
@@ -71,8 +71,10 @@ class PassingVessel {
   /** Steers for where the boat will be, or for somewhere near; later she comes again from elsewhere. */
   private come(): void {
     const { clock, random, boat } = this.world;
-    const meetS = random.whole(90, 200);
     const speedMps = random.between(2.5, 12);
+    // Far enough off at first: a long ship needs room.
+    const [bowM, sternM] = this.kind.dim;
+    const meetS = random.whole(60, 110) + Math.round((8 * (bowM + sternM)) / speedMps);
     const courseDeg = random.between(0, 360);
     const own = boat.at(clock.m + meetS * 1000);
     const aim = localDestination(own.lat, own.lon, random.between(0, 400), random.between(0, 360));
@@ -80,7 +82,7 @@ class PassingVessel {
     this.track = new MadeBoat({ lat, lon }, 0);
     this.track.sail(clock.m, speedMps, courseDeg);
     this.sinceM = clock.m;
-    clock.set(() => this.come(), (meetS + 60) * 1000);
+    clock.set(() => this.come(), (meetS + 20) * 1000);
   }
 
   private report(): void {
@@ -121,7 +123,7 @@ function redBefore(world: World, vessels: readonly PassingVessel[]): Invariant {
       else if (!within.has(mmsi)) {
         within.add(mmsi);
         const knownMs = Math.min(calmMs(), clock.m - sinceM);
-        const couldKnow = knownMs > KNOWN_MS && clock.m - steadySinceM > STEADY_MS;
+        const couldKnow = knownMs > BACK_MS + vessel.kind.everyMs && clock.m - steadySinceM > STEADY_MS;
         const isRed = clock.m - (redAtM.get(mmsi) ?? Number.NEGATIVE_INFINITY) < RED_MS;
         if (couldKnow && !(anchored && own.speedMps > SWING_MPS) && !isRed)
           missed = `${mmsi} came too close, and was not red`;
