@@ -62,6 +62,9 @@ const REFRESH_LOCK = "quillomarn-session-refresh";
 /** A token is renewed this long before its end, and not used any more when it ends sooner than `SPENT_MS`. */
 const AHEAD_MS = 90_000;
 const SPENT_MS = 5000;
+/** Nobody waits longer for an answer about a sign-in, and not as long for the end of one. */
+const AUTH_MS = 30_000;
+const SIGN_OUT_MS = 5000;
 const RETRY_MS = 2000;
 const RETRY_MAX_MS = 60_000;
 
@@ -143,7 +146,7 @@ export class BackendClient implements SessionKeeper {
 
   /** This page is signed out even when the backend can't be told: its tokens are gone then. */
   async signOut(): Promise<void> {
-    if (this.held) await this.auth("sign-out", {}, this.held.access_token).catch(() => {});
+    if (this.held) await this.auth("sign-out", {}, this.held.access_token, SIGN_OUT_MS).catch(() => {});
     this.dropStoredSession();
     this.take("SIGNED_OUT", null);
   }
@@ -189,8 +192,9 @@ export class BackendClient implements SessionKeeper {
     }
   }
 
-  private async auth(path: string, body: object, token?: string): Promise<unknown> {
-    const { ok, status, data } = await this.send("POST", `auth/v1/${path}`, body, token).catch((error) => {
+  private async auth(path: string, body: object, token?: string, deadlineMs = AUTH_MS): Promise<unknown> {
+    const signal = AbortSignal.timeout(deadlineMs);
+    const { ok, status, data } = await this.send("POST", `auth/v1/${path}`, body, token, signal).catch((error) => {
       throw BackendError.of(error);
     });
     if (!ok) throw BackendError.ofAnswer(status, data);

@@ -1,0 +1,100 @@
+import "../../../../test/made/pageGlobals.ts";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { BackendServer } from "../../../../standin/backend/server.ts";
+import { MadeCookies } from "../../../../test/made/pageGlobals.ts";
+import { BackendClient } from "../../../backend/backendClient.ts";
+import { backendFetch } from "../../../backend/backendFetch.ts";
+import { CookieSessionStorage } from "../../../backend/sessionCookies.ts";
+import { AccountStore } from "./accountStore.ts";
+
+let folder: string;
+let backend: BackendServer;
+let jar: MadeCookies;
+let isOffline: boolean;
+
+beforeEach(async () => {
+  for (const method of ["error", "warn"] as const) vi.spyOn(console, method).mockImplementation(() => {});
+  folder = mkdtempSync(join(tmpdir(), "account-"));
+  backend = await BackendServer.start({ folder });
+  await backend.accounts.ensure("ann@boats.example", "correct horse", "Ann");
+  jar = new MadeCookies();
+  isOffline = false;
+});
+
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await backend.close();
+  rmSync(folder, { recursive: true });
+});
+
+function openPage() {
+  const settings = { url: backend.origin, key: backend.accounts.key };
+  const client = new BackendClient(settings, new CookieSessionStorage({ jar }), (keeper, url, options) => {
+    if (isOffline) return Promise.reject(new TypeError("Failed to fetch"));
+    return backendFetch(keeper, null, url, options);
+  });
+  return { client, store: new AccountStore(client) };
+}
+
+const signedIn = async () => {
+  const page = openPage();
+  expect(await page.store.signInWithEmail("ann@boats.example", "correct horse")).toEqual({ ok: true });
+  await vi.waitFor(() => expect(page.store.snapshot.profile?.display_name).toBe("Ann"));
+  return page;
+};
+
+test("a sign-in brings the account's rows; a page without a network knows them at once", async () => {
+  const { store } = await signedIn();
+  expect(store.snapshot).toMatchObject({ signedInHere: true, isAdmin: false, contacts: { methods: [] } });
+  isOffline = true;
+  const later = openPage().store;
+  await later.ready;
+  expect(later.snapshot).toMatchObject({
+    signedInHere: false,
+    user: { email: "ann@boats.example" },
+    profile: { display_name: "Ann" },
+  });
+  expect(later.developerKnown).toBe(true);
+});
+
+test("what was read with trouble is read again when the page comes back", async () => {
+  const { store } = await signedIn();
+  isOffline = true;
+  await store.refreshProfile();
+  backend.accounts.all[0]?.profile && Object.assign(backend.accounts.all[0].profile, { display_name: "Ann B" });
+  isOffline = false;
+  expect(store.snapshot.profile?.display_name).toBe("Ann");
+  store.retryAccountNow();
+  await vi.waitFor(() => expect(store.snapshot.profile?.display_name).toBe("Ann B"));
+});
+
+test("a session that ends elsewhere keeps the profile; signing out here clears all", async () => {
+  const { store, client } = await signedIn();
+  const other = openPage();
+  await other.store.signOut();
+  expect(other.store.snapshot).toMatchObject({ user: null, profile: null, sessionLost: false });
+  store.noticeSessionGone();
+  expect(store.snapshot).toMatchObject({ user: null, sessionLost: true, profile: { display_name: "Ann" } });
+  await client.signIn("ann@boats.example", "correct horse");
+  expect(store.snapshot).toMatchObject({ user: {}, sessionLost: false, signedInHere: true });
+});
+
+test("deleting needs a sign-in, runs the hooks, and ends the account", async () => {
+  const { store } = openPage();
+  const order: string[] = [];
+  store.beforeAccountExit(() => void order.push("before"));
+  store.afterAccountExit(() => void order.push("after"));
+  expect(await store.deleteAccount()).toEqual({ ok: false, message: "Sign in first." });
+  await store.signInWithEmail("ann@boats.example", "correct horse");
+  const logs = vi.spyOn(globalThis, "fetch");
+  logs.mockImplementationOnce(async () => Response.json({ error: "busy" }, { status: 500 }));
+  expect(await store.deleteAccount()).toEqual({ ok: false, message: "busy" });
+  expect(backend.accounts.all).toHaveLength(1);
+  logs.mockImplementationOnce(async () => new Response(null, { status: 204 }));
+  expect(await store.deleteAccount()).toEqual({ ok: true });
+  expect([backend.accounts.all.length, store.snapshot.user]).toEqual([0, null]);
+  expect(order).toEqual(["before", "before", "before", "after"]);
+});
