@@ -1,14 +1,19 @@
 import { IDBFactory } from "fake-indexeddb";
 import "fake-indexeddb/auto";
+import type { DBSchema } from "idb";
 import { expect, test } from "vitest";
 import { openKvStore, openVersionedDb, runOncePerValue } from "./database.ts";
+
+interface Letters extends DBSchema {
+  a: { key: string; value: string };
+}
 
 const soon = () => new Promise((resolve) => setTimeout(resolve, 5));
 
 test("one connection for all, until another page needs a newer version", async () => {
   const versions: number[] = [];
   let fresh = 0;
-  const open = openVersionedDb(
+  const open = openVersionedDb<Letters>(
     "shared",
     1,
     (database, _, old) => {

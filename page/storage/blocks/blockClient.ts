@@ -7,6 +7,7 @@ import {
   type ClientMessage,
   classRank,
   type HostMessage,
+  isOfHost,
   type Pin,
   type ReadClass,
 } from "../../../src/data/blocks/blockChannel.ts";
@@ -401,15 +402,6 @@ export class BlockClient {
       this.hello();
     }
   }
-}
-
-const HOST_WORDS: ReadonlySet<string> = new Set<HostMessage["t"]>([
-  ...(["host", "no-manifest", "manifest", "update", "held", "failed", "linkup", "pins", "area", "turn"] as const),
-]);
-
-/** The channel carries what other clients say as well, and that is no sign of a living host. */
-function isOfHost(message: HostMessage | ClientMessage): message is HostMessage {
-  return HOST_WORDS.has(message.t) && !("cls" in message);
 }
 
 function contextName(): string {

@@ -76,9 +76,20 @@ async function replaceFile(handle: FileSystemFileHandle, bytes: Bytes): Promise<
   await stream.close();
 }
 
+/** Workers alone have it. */
+interface InPlace {
+  createSyncAccessHandle?(): Promise<{
+    truncate(size: number): void;
+    write(bytes: Bytes): number;
+    flush(): void;
+    close(): void;
+  }>;
+}
+
 /** For older browsers. A file cut short by a crash is found out by its hash when it is read. */
-async function writeInPlace(handle: FileSystemFileHandle, bytes: Bytes): Promise<void> {
-  const access = await handle.createSyncAccessHandle();
+async function writeInPlace(handle: FileSystemFileHandle & InPlace, bytes: Bytes): Promise<void> {
+  const access = await handle.createSyncAccessHandle?.();
+  if (!access) throw new Error("private files cannot be written here");
   try {
     access.truncate(0);
     if (access.write(bytes) < bytes.length) throw new DOMException("file cut short", "QuotaExceededError");

@@ -94,6 +94,15 @@ export type DiskKind = "opfs" | "idb" | "memory";
 
 export type BlockChannelMessage = ClientMessage | HostMessage;
 
+const HOST_WORDS: ReadonlySet<string> = new Set<HostMessage["t"]>([
+  ...(["host", "no-manifest", "manifest", "update", "held", "failed", "linkup", "pins", "area"] as const),
+]);
+
+/** All hear all: what a client says is no sign of a living host. */
+export function isOfHost(message: BlockChannelMessage): message is HostMessage {
+  return message.t === "turn" ? !("cls" in message) : HOST_WORDS.has(message.t);
+}
+
 /**
  * A worker named "…;blocks=test" has block stores and channels of its own: their names end in "-test". So profiles of
  * one origin stay apart.

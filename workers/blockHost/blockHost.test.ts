@@ -1,0 +1,255 @@
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { BlockClient } from "../../page/storage/blocks/blockClient.ts";
+import { memoryDisk } from "../../page/storage/blocks/blockDisks.ts";
+import { heldTile, pieceIsCurrent, readReleaseDoc, readText, readTile } from "../../page/storage/blocks/blockReads.ts";
+import type { KvStore } from "../../page/storage/database.ts";
+import {
+  type AreaProgress,
+  BLOCK_CHANNEL,
+  type BlockChannelMessage,
+  blocksName,
+  isOfHost,
+} from "../../src/data/blocks/blockChannel.ts";
+import { decodePayload } from "../../src/data/blocks/rasterPayload.ts";
+import { parseBlockManifest } from "../../src/data/blocks/releaseManifest.ts";
+import type { TileKey } from "../../src/data/blocks/tileKey.ts";
+import type { Bbox } from "../../src/geo.ts";
+import { type DataServer, serveData } from "../../standin/data/server.ts";
+import { BlockHost } from "./blockHost.ts";
+import { isIndexBlock, openBlockStore } from "./blockStore.ts";
+
+const SURVEY: TileKey = { source: "bathymetry/v1/survey/area", z: 11, x: 854, y: 721 };
+const BAY: Bbox = [-30.03, 46.81, -29.97, 46.85];
+const REGISTRY = "bathymetry/v1/tiles.json";
+
+let server: DataServer;
+let asked: string[] = [];
+const open: { close(): void }[] = [];
+
+beforeAll(async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  server = await serveData({ heard: (path) => asked.push(path) });
+});
+afterAll(() => server.close());
+afterEach(() => {
+  for (const one of open.splice(0)) one.close();
+  server.service.fault = undefined;
+  server.service.faulty = /^/;
+  server.service.release = "first";
+  asked = [];
+});
+
+/** Metadata that outlives its host, as the browser's database does. */
+function madeMeta(): KvStore {
+  const kept = new Map<string, unknown>();
+  const putAll: KvStore["putAll"] = async (pairs) => {
+    for (const [key, value] of pairs) kept.set(key, structuredClone(value));
+    return true;
+  };
+  return {
+    get: async (key) => kept.get(key),
+    keys: async () => [...kept.keys()],
+    values: async () => [...kept.values()],
+    entries: async () => [...kept],
+    put: (key, value) => putAll([[key, value]]),
+    putAll,
+    delete: async (...keys) => {
+      for (const key of keys) kept.delete(key);
+      return true;
+    },
+  };
+}
+
+let devices = 0;
+
+/** A device on the sample release: its disk, its reader, and a host that can be started anew. */
+function madeDevice() {
+  devices += 1;
+  const workerName = `test;blocks=t${process.pid}-${devices}`;
+  const disk = memoryDisk(`disk-${workerName}`);
+  const meta = madeMeta();
+  const startHost = async () => {
+    const channel = new BroadcastChannel(blocksName(BLOCK_CHANNEL, workerName));
+    const store = await openBlockStore({
+      disk,
+      meta,
+      changed: (gained, gone) => host.storeChanged(gained, gone),
+      inUse: (id) => host.isInUse(id),
+    });
+    const url = `${server.origin}/blocks/v1/manifest.json`;
+    const host: BlockHost = new BlockHost({
+      store,
+      fetchManifest: async () => {
+        const response = await fetch(url);
+        if (!response.ok) throw new Error(`HTTP ${response.status}`);
+        return parseBlockManifest(await response.json(), url);
+      },
+      say: (message, reply) => {
+        const one = reply === undefined ? channel : new BroadcastChannel(reply);
+        one.postMessage(message);
+        if (one !== channel) one.close();
+      },
+    });
+    channel.onmessage = (event) => {
+      const message = (event as MessageEvent<BlockChannelMessage>).data;
+      if (!isOfHost(message)) host.hear(message);
+    };
+    const stop = async () => {
+      host.stop();
+      channel.close();
+      await store.retire();
+    };
+    open.push({ close: () => void stop() });
+    host.hello();
+    void host.read();
+    return { host, store, stop };
+  };
+  const join = () => {
+    const client = new BlockClient({ workerName, openReader: async () => disk });
+    open.push(client);
+    return client;
+  };
+  return { disk, startHost, join };
+}
+
+test("documents, tiles and texts come out of blocks that are fetched once", async () => {
+  const { startHost, join } = madeDevice();
+  const client = join();
+  const reading = readTile(SURVEY, "view", undefined, client);
+  await startHost();
+  const tile = await reading;
+  if (tile === "absent") throw new Error("no tile");
+  expect(decodePayload(tile.codec, tile.bytes).width).toBe(256);
+  expect(pieceIsCurrent(tile, client)).toBe(true);
+
+  const names = await readText({ source: "names/v1/c/names", z: 8, x: 106, y: 90 }, "view", undefined, client);
+  expect(names.text).toContain("Hollin Island");
+  expect(await readReleaseDoc(REGISTRY, "view", undefined, client)).toMatchObject({ maxzoom: 14 });
+  expect(await readReleaseDoc("none.json", "view", undefined, client)).toBeUndefined();
+  expect(await readTile({ ...SURVEY, x: 5 }, "view", undefined, client)).toBe("absent");
+
+  asked = [];
+  const second = join();
+  const finer = { ...SURVEY, z: 12, x: 2 * SURVEY.x, y: 2 * SURVEY.y };
+  await Promise.all([SURVEY, SURVEY, finer].map((key) => readTile(key, "own", undefined, second)));
+  expect(asked.filter((path) => path.includes("/b/"))).toEqual([]);
+});
+
+test("a damaged block never counts as held; one damaged on the device is fetched again", async () => {
+  const { disk, startHost, join } = madeDevice();
+  const { store } = await startHost();
+  const client = join();
+  await client.release();
+  server.service.faulty = /\/b\/water/;
+  server.service.fault = "damaged";
+  await expect(readTile(SURVEY, "view", undefined, client)).rejects.toMatchObject({ reason: "corrupt" });
+  server.service.fault = undefined;
+
+  const tile = await readTile(SURVEY, "view", undefined, client);
+  if (tile === "absent") throw new Error("no tile");
+  const bytes = await disk.read(tile.block);
+  expect(store.has(tile.block) && bytes).toBeTruthy();
+  await disk.write(tile.block, new Uint8Array(bytes?.length ?? 0));
+  expect(await readTile(SURVEY, "view", undefined, join())).toEqual(tile);
+});
+
+test("while a new release's block cannot be had, the older one serves, and is told apart", async () => {
+  const { startHost, join } = madeDevice();
+  const { host } = await startHost();
+  const client = join();
+  const before = await readTile(SURVEY, "view", undefined, client);
+
+  const adopted = new Promise((resolve) => client.adopted.add(resolve));
+  server.service.release = "resurveyed";
+  await host.read();
+  await adopted;
+  server.service.faulty = /\/b\/water/;
+  server.service.fault = "unavailable";
+  const meanwhile = await readTile(SURVEY, "view", undefined, client);
+  expect(meanwhile).toEqual(before);
+  expect(meanwhile !== "absent" && pieceIsCurrent(meanwhile, client)).toBe(false);
+
+  server.service.fault = undefined;
+  const after = await readTile(SURVEY, "view", undefined, client);
+  expect(after !== "absent" && pieceIsCurrent(after, client)).toBe(true);
+  expect(after).not.toEqual(before);
+});
+
+test("a release whose documents cannot be had is not taken up", async () => {
+  const { startHost, join } = madeDevice();
+  const { host } = await startHost();
+  const client = join();
+  expect((await client.release()).manifest.version).toBe("sample-1");
+  server.service.release = "resurveyed";
+  server.service.faulty = /\/d\//;
+  server.service.fault = "missing";
+  await host.read();
+  expect(host.stats).toMatchObject({ versions: ["sample-1"] });
+  server.service.fault = undefined;
+  await host.read();
+  expect(host.stats).toMatchObject({ versions: expect.arrayContaining(["sample-2"]) });
+});
+
+test("a saved area is fetched whole, outlives a restart without a network, and goes when it is given up", async () => {
+  const { startHost, join } = madeDevice();
+  const first = await startHost();
+  const client = join();
+  await client.release();
+  const progress: AreaProgress[] = [];
+  client.areas.add((area) => progress.push(area.progress));
+  client.send({ t: "pin-area", id: "bay", bbox: BAY });
+  await vi.waitFor(() => expect(progress.at(-1)).toMatchObject({ held: expect.any(Number), maxzoom: 14 }), 10_000);
+  await vi.waitFor(() => expect(progress.at(-1)?.held).toBe(progress.at(-1)?.total), 10_000);
+  expect(progress.at(-1)?.heldBytes).toBe(progress.at(-1)?.totalBytes);
+  client.send({ t: "forget" });
+  await readReleaseDoc(REGISTRY, "save", undefined, client);
+  await first.stop();
+
+  server.service.fault = "off";
+  const { host, store } = await startHost();
+  const later = join();
+  const inBay = { source: "bathymetry/v1/survey/bay", z: 14, x: 6826, y: 5774 };
+  expect(await readTile(inBay, "view", undefined, later)).toMatchObject({ codec: "terrain" });
+  expect(await heldTile({ ...SURVEY, z: 13, x: 3419, y: 2884 }, later)).not.toBe("missing");
+
+  const blocks = () => store.ids.filter((id) => !isIndexBlock(id));
+  expect(blocks().length).toBeGreaterThan(5);
+  host.hear({ t: "unpin", id: "bay" });
+  host.hear({ t: "forget" });
+  await vi.waitFor(() => expect(blocks()).toEqual([]));
+  expect(store.pins).toEqual([]);
+});
+
+test("a dead network fails at once, and readers hear when it is back", async () => {
+  const { startHost, join } = madeDevice();
+  const { host } = await startHost();
+  const client = join();
+  await client.release();
+  await vi.waitFor(() => expect(host.stats).toMatchObject({ busy: 0, queued: 0 }));
+  server.service.fault = "off";
+  await expect(readTile(SURVEY, "view", undefined, client)).rejects.toMatchObject({ reason: "network" });
+  const back = new Promise<readonly string[]>((resolve) => client.reachable.add(resolve));
+  server.service.fault = undefined;
+  client.send({ t: "online" });
+  expect((await back).length).toBeGreaterThan(0);
+  expect(await readTile(SURVEY, "view", undefined, client)).toMatchObject({ codec: "terrain" });
+});
+
+test("a block in no release fails with its name, and a reader that gives up leaves others alone", async () => {
+  const { startHost, join } = madeDevice();
+  await startHost();
+  const client = join();
+  const release = await client.release();
+  const id = "0123456789abcdef";
+  await expect(client.want(id, "view")).rejects.toThrow(`block ${id} is in no release this device reads`);
+
+  const doc = release.manifest.docRefs[REGISTRY]?.id ?? "";
+  const impatient = new AbortController();
+  const givenUp = client.want(doc, "ahead", impatient.signal);
+  const patient = client.want(doc, "view");
+  impatient.abort(new Error("left"));
+  await expect(givenUp).rejects.toThrow("left");
+  await patient;
+  expect(client.has(doc)).toBe(true);
+  await client.turn("ahead");
+});
