@@ -1,0 +1,84 @@
+// What lies under the lines: a fill for each class of depth, hatching where there is no data, and a faint ruling.
+import { inClear } from "../depthSample.ts";
+import { hatchPhase, rulePhase } from "../field/cameraGeometry.ts";
+import type { ChartFrame } from "../field/chartFrame.ts";
+import { CLEAR_MIN, FREE_MIN, FREE_OCEAN_V, FREE_OFF, LOADING, SENTINEL, UNKNOWN } from "../field/fieldCodes.ts";
+import { samplePos } from "../frame/frameGeometry.ts";
+import { type PaintRecord, paintFills, type Rgb, type Rgba } from "../style/paintRecord.ts";
+import { type Packed, packed, strokeOver } from "./strokes.ts";
+
+/** Of a depth field's value that is no code: land, very shallow, shallow, deep, unsurveyed, open ocean, cleared. */
+export type DepthClass = 0 | 1 | 2 | 3 | 4 | 5 | 6;
+
+export function depthClass(value: number, vs: number, shallow: number): DepthClass {
+  if (value <= 0) return 0;
+  if (value >= FREE_MIN) return value >= CLEAR_MIN ? 6 : value - FREE_OFF >= FREE_OCEAN_V ? 5 : 4;
+  return value < vs ? 1 : value < shallow ? 2 : 3;
+}
+
+/** The engraved look's colours in the order of the classes. */
+function engravedFills({ eng, cover }: PaintRecord): readonly (Rgba | Rgb)[] | undefined {
+  const nothing = [0, 0, 0, 0] as const;
+  if (!eng) return undefined;
+  const { land, washVery, washShallow, paper, free, freeOcean } = eng;
+  return [cover === 1 ? nothing : land, washVery, washShallow, paper, free, freeOcean, nothing];
+}
+
+export class GroundFill {
+  readonly #frame: ChartFrame;
+  readonly #fills: Int32Array;
+  readonly #hatchBase: Packed;
+  readonly #hatchStripe: Packed;
+  readonly #hatchPhase: number;
+  readonly #loading: Packed;
+  readonly #rule: Packed;
+  readonly #rulePhase: number;
+
+  constructor(frame: ChartFrame) {
+    const { paint, geo } = frame;
+    this.#frame = frame;
+    this.#fills = Int32Array.from(engravedFills(paint) ?? paintFills(paint).fills, packed);
+    this.#hatchBase = packed(paint.hatchBase);
+    this.#hatchStripe = packed(paint.hatchStripe);
+    this.#hatchPhase = hatchPhase(geo, paint.hatchP);
+    this.#loading = packed(paint.loading);
+    this.#rule = packed(paint.rule);
+    this.#rulePhase = rulePhase(geo, paint.ruleP);
+  }
+
+  /** Paints row `y` of the frame, whose depths begin at `from`, into `out` from `to` on. */
+  row(field: Int32Array, from: number, out: Int32Array, to: number, y: number): void {
+    const fills = this.#fills;
+    const { vs, shallow } = this.#frame.paint;
+    const { width } = this.#frame.geo;
+    for (let x = 0; x < width; x += 1) {
+      const value = field[from + x] as number;
+      out[to + x] = value < SENTINEL ? this.#noDepth(value, x, y) : (fills[depthClass(value, vs, shallow)] as number);
+    }
+    if (this.#rule >>> 24 > 0) this.#ruleRow(field, from, out, to, y);
+  }
+
+  #noDepth(value: number, x: number, y: number): Packed {
+    if (value === UNKNOWN) {
+      const { hatchP, hatchS } = this.#frame.paint;
+      return (hatchP * 65536 + this.#hatchPhase + x - y) % hatchP < hatchS ? this.#hatchStripe : this.#hatchBase;
+    }
+    return value === LOADING ? this.#loading : 0;
+  }
+
+  /** Official charts cover their surveyed water themselves: no ruling where they clear the frame. */
+  #ruleRow(field: Int32Array, from: number, out: Int32Array, to: number, y: number): void {
+    const { geo, data, paint } = this.#frame;
+    const { ruleP, ruleS } = paint;
+    const [x0, y0] = samplePos(geo, 0, y);
+    for (let start = -((y + this.#rulePhase) % ruleP); start < geo.width; start += ruleP) {
+      for (let x = Math.max(0, start); x < Math.min(geo.width, start + ruleS); x += 1) {
+        const value = field[from + x] as number;
+        const ground = out[to + x] as number;
+        if (value <= 0 || value >= CLEAR_MIN || ground >>> 24 !== 255) continue;
+        if (value < FREE_MIN && inClear(data, x0 + geo.a * x, y0 + geo.c * x)) continue;
+        out[to + x] = strokeOver(this.#rule, 256, ground);
+      }
+    }
+  }
+}

@@ -1,0 +1,102 @@
+// Paints some rows of a frame: their depths, their colours, and what the page wants to know of them.
+import type { ChartFrame } from "../field/chartFrame.ts";
+import { depthRows } from "../field/depthField.ts";
+import { SENTINEL, UNKNOWN } from "../field/fieldCodes.ts";
+import { PainterScratch } from "../field/painterScratch.ts";
+import { LAND_BYTE } from "../field/sharedNumbers.ts";
+import { marginOf } from "../frame/frameGeometry.ts";
+import type { Mosaic } from "../frame/plannedFrame.ts";
+import type { PaintedStrip } from "./bandPainter.ts";
+import { engravedPainter } from "./engravedPainter.ts";
+import { standardPainter } from "./standardPainter.ts";
+
+/** Missing depths are told for blocks of so many pixels a side. */
+export const UNKNOWN_BLOCK = 8;
+
+/** Rows `row0` to `row1` - 1 of the picture. */
+export function paintStrip(
+  frame: ChartFrame,
+  texels: readonly Mosaic[],
+  row0: number,
+  row1: number,
+  withField = false,
+): PaintedStrip {
+  const { geo, data, paint } = frame;
+  const margin = marginOf(geo);
+  const across = geo.width + 2 * margin;
+  const field = fieldRows(frame, texels, row0, row1, false);
+  const hasLines = texels.length > data.mosaics.length;
+  const rgba = new Uint8ClampedArray(geo.width * (row1 - row0) * 4);
+  const strip = {
+    frame,
+    field,
+    lineField: hasLines ? fieldRows(frame, texels, row0, row1, true) : field,
+    fieldRow0: row0,
+    out: new Int32Array(rgba.buffer),
+    outRow0: row0,
+  };
+  (paint.eng ? engravedPainter : standardPainter)(strip, row0, row1);
+
+  // Joined strips give each row of the field once: the first and the last have the margins too.
+  const first = row0 === 0 ? 0 : margin;
+  const last = row1 === geo.height ? row1 - row0 + 2 * margin : row1 - row0 + margin;
+  return {
+    rgba,
+    ...unknownBlocks(frame, field, row0, row1),
+    ...(withField && { field: field.slice(first * across, last * across), fieldRow0: row0 + first }),
+    ...(paint.eng && { land: landMask(frame, field, row1 - row0) }),
+  };
+}
+
+/** The field's rows for some of the picture's, with the margin above and below them. */
+function fieldRows(
+  frame: ChartFrame,
+  texels: readonly Mosaic[],
+  row0: number,
+  row1: number,
+  line: boolean,
+): Int32Array<ArrayBuffer> {
+  const { geo } = frame;
+  const margin = marginOf(geo);
+  const end = row1 + 2 * margin;
+  const field = new Int32Array((geo.width + 2 * margin) * (end - row0));
+  depthRows(new PainterScratch(frame, texels, line), field, row0, end, row0);
+  return field;
+}
+
+function landMask({ geo }: ChartFrame, field: Int32Array, rows: number): Uint8Array<ArrayBuffer> {
+  const margin = marginOf(geo);
+  const land = new Uint8Array(geo.width * rows);
+  for (let row = 0; row < rows; row += 1) {
+    const from = (row + margin) * (geo.width + 2 * margin) + margin;
+    for (let x = 0; x < geo.width; x += 1) {
+      const value = field[from + x] as number;
+      if (value >= SENTINEL && value <= 0) land[row * geo.width + x] = LAND_BYTE;
+    }
+  }
+  return land;
+}
+
+function unknownBlocks(
+  { geo }: ChartFrame,
+  field: Int32Array,
+  row0: number,
+  row1: number,
+): Pick<PaintedStrip, "bits" | "hasUnknown"> {
+  const margin = marginOf(geo);
+  const cols = Math.ceil(geo.width / UNKNOWN_BLOCK);
+  const firstBlock = Math.floor(row0 / UNKNOWN_BLOCK);
+  const bits = new Uint8Array(cols * (Math.ceil(row1 / UNKNOWN_BLOCK) - firstBlock));
+  let hasUnknown = false;
+  for (let y = row0; y < row1; y += 1) {
+    const from = (y - row0 + margin) * (geo.width + 2 * margin) + margin;
+    const block = (Math.floor(y / UNKNOWN_BLOCK) - firstBlock) * cols;
+    const inView = y >= geo.ext && y < geo.height - geo.ext;
+    for (let x = 0; x < geo.width; x += 1) {
+      if (field[from + x] !== UNKNOWN) continue;
+      bits[block + Math.floor(x / UNKNOWN_BLOCK)] = 1;
+      hasUnknown ||= inView && x >= geo.ext && x < geo.width - geo.ext;
+    }
+  }
+  return { bits, hasUnknown };
+}
