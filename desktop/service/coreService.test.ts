@@ -5,11 +5,11 @@ import { afterEach, expect, test, vi } from "vitest";
 import type { CoreToPage, GuardFrame, WatchStatus } from "../../src/native/web/hostMessages.ts";
 import { SlotFileKv } from "../../src/native/web/slotFileKv.ts";
 import { snapshotFrom } from "../../src/native/web/snapshotKeeper.ts";
+import type { HazardNotice, NoteMessage } from "../../src/native/web/userRequests.ts";
 import { gpsSentences, MadeBoat } from "../../test/made/madeBoat.ts";
 import { MadeDisk } from "../../test/made/madeDisk.ts";
 import { CoreService, type CoreServiceOptions } from "./coreService.ts";
 import { openSlotFiles } from "./fdFile.ts";
-import type { HazardNotice, NoteMessage } from "./mainRequests.ts";
 
 const cleanUps: (() => void)[] = [];
 afterEach(() => {

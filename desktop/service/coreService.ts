@@ -5,6 +5,7 @@ import type { CoreToPage, GuardFrame, PageToCore, TimedSound, WatchStatus } from
 import { OrderedAsyncKv } from "../../src/native/web/orderedAsyncKv.ts";
 import { SlotFileKv } from "../../src/native/web/slotFileKv.ts";
 import { keepSnapshot, SnapshotKeeper, snapshotFrom } from "../../src/native/web/snapshotKeeper.ts";
+import { type HazardNotice, type NoteMessage, noteOf, noticeOf } from "../../src/native/web/userRequests.ts";
 import { WatchCoreHost } from "../../src/native/web/watchCoreHost.ts";
 import { WebRequestPerformer } from "../../src/native/web/webRequestPerformer.ts";
 import { create } from "../../src/watch/coreEntry.ts";
@@ -15,7 +16,6 @@ import { mergeWatchState } from "../../src/watch/state.ts";
 import type { CoreOutput, CoreSnapshot, WatchState } from "../../src/watch/watchState.ts";
 import { CrewLineOfCore, type MakeCrewLan } from "./crewLineOfCore.ts";
 import { openSlotFiles, type SlotFiles } from "./fdFile.ts";
-import { type HazardNotice, type NoteMessage, noteOf, noticeOf } from "./mainRequests.ts";
 import { NodeTimers } from "./nodeTimers.ts";
 import { nodeHttpClient, nodeSocketOpener } from "./nodeWebClients.ts";
 import { dropOlderSnapshot, olderSnapshot } from "./olderSnapshot.ts";

@@ -114,17 +114,19 @@ test("a failed boot is told once, and the process stays", () => {
   expect(main).toMatchObject([{ type: "failed", error: expect.stringContaining("ENOTDIR") }]);
 });
 
-test("a new page takes the old one's place and first hears of the network, then the core's last output", async () => {
+test("a new page takes the old one's place and first hears what it missed, then the core's last output", async () => {
   const { router, boot } = made();
   const [first, second] = [new MadePort(), new MadePort()];
   boot();
   router.fromMain({ type: "page" }, [first]);
   first.say({ k: "rpc", id: 5, method: "nmea.resolveHost", args: { host: "boat" } });
+  router.fromMain({ type: "sound-fault", on: true });
   router.fromMain({ type: "page" }, [second]);
   first.leave();
   expect(first.isClosed).toBe(true);
   expect(second.take()).toMatchObject([
     { k: "event", ...NETWORK },
+    { k: "event", name: "sound-fault", data: { on: true } },
     { k: "core", msg: { type: "out" } },
   ]);
   await settled();

@@ -47,6 +47,8 @@ export class ServiceRouter {
   private page: ShellPort | undefined;
   private core: CoreService | undefined;
   private instruments: Instruments | undefined;
+  /** The main process cannot sound the alarms: a page that comes later must know too. */
+  private soundFault = false;
 
   constructor(options: RouterOptions) {
     this.options = options;
@@ -68,6 +70,7 @@ export class ServiceRouter {
         this.core?.silence();
         break;
       case "sound-fault":
+        this.soundFault = message.on;
         this.event({ name: "sound-fault", data: { on: message.on } });
         break;
       case "message-open":
@@ -126,6 +129,7 @@ export class ServiceRouter {
     port.start();
     const network = this.instruments?.replayNetwork();
     if (network !== undefined) this.event(network);
+    if (this.soundFault) this.event({ name: "sound-fault", data: { on: true } });
     this.core?.attach();
   }
 

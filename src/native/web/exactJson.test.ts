@@ -11,7 +11,8 @@ test.each([
 });
 
 test("a made-up text changes nothing but the numbers it holds", () => {
-  const text = '{"value":{"a":1,"b":null},"lost":[[["__proto__","polluted"],"NaN"],[["a"],"NaN"],[["b"],"Infinity"],7]}';
+  const text =
+    '{"value":{"a":1,"b":null},"lost":[[["__proto__","polluted"],"NaN"],[["a"],"NaN"],[["b"],"Infinity"],7]}';
   expect(parseExactJson(text)).toEqual({ a: 1, b: Number.POSITIVE_INFINITY });
   expect("polluted" in {}).toBe(false);
   expect(parseExactJson("[]")).toBeUndefined();

@@ -1,7 +1,7 @@
-// What the core's requests ask of the main process: notifications, and notices to be spoken.
-import { asText } from "../../src/json.ts";
-import type { MessageNote } from "../../src/native/web/hostMessages.ts";
-import type { CoreRequest } from "../../src/watch/request.ts";
+// What the core asks to tell the user at once: notifications, and notices to be spoken.
+import { asText } from "../../json.ts";
+import type { CoreRequest } from "../../watch/request.ts";
+import type { MessageNote } from "./hostMessages.ts";
 
 /** An older notice is not spoken any more: it was released late, behind slow writes perhaps. */
 const ALERT_SPEECH_FRESH_MS = 4000;

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import type { CoreRequest } from "../../src/watch/request.ts";
-import { noteOf, noticeOf } from "./mainRequests.ts";
+import type { CoreRequest } from "../../watch/request.ts";
+import { noteOf, noticeOf } from "./userRequests.ts";
 
-test("requests that the main process hears of", () => {
+test("notifications and notices among the requests", () => {
   const now = 100_000;
   const notice = { kind: "notice", tone: "hazard", m: now - 3000 } as const;
   const cases: [request: CoreRequest, note: unknown, notice: unknown][] = [

@@ -1,0 +1,68 @@
+// Who sounds the watch: this page, or the desktop's main process while it can.
+import { noticeOf } from "../../src/native/web/userRequests.ts";
+import type { CoreOutput } from "../../src/watch/watchState.ts";
+import type { AlarmAudio } from "../platform/alarmAudio.ts";
+import type { CoreHandle } from "./coreHandle.ts";
+import type { ServiceBridge } from "./serviceBridge.ts";
+
+export class WatchSound {
+  private readonly audio: AlarmAudio;
+  private readonly service: ServiceBridge | undefined;
+  private last: CoreOutput | undefined;
+  private isOurs: boolean;
+
+  /** A phone's host sounds everything itself. `service`: on a desktop. */
+  constructor(core: Pick<CoreHandle, "where" | "onHost">, audio: AlarmAudio, service: ServiceBridge | undefined) {
+    this.audio = audio;
+    this.service = service;
+    this.isOurs = core.where === "page";
+    core.onHost((output) => {
+      this.last = output;
+      if (this.isOurs) this.sound(output);
+    });
+    service?.onEvent("sound-fault", ({ on }) => this.setSoundFault(on === true));
+  }
+
+  /** This page sounds the sirens. */
+  get pageSounds(): boolean {
+    return this.isOurs;
+  }
+
+  /** The main process cannot sound them, or can again. */
+  setSoundFault(on: boolean): void {
+    if (this.service === undefined || on === this.isOurs) return;
+    this.isOurs = on;
+    if (!on) this.audio.silence();
+    else if (this.last !== undefined) this.present(this.last);
+  }
+
+  /** Lets the user hear a volume of the anchor siren. Answers whether it was played. */
+  async playSirenSample(level: number, ms: number): Promise<boolean> {
+    if (this.service === undefined) {
+      this.audio.playSample(level, ms);
+      return this.audio.running;
+    }
+    if (this.isOurs) return false;
+    try {
+      await this.service.call("alarm.sample", { level, ms });
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  private sound(output: CoreOutput): void {
+    this.present(output);
+    for (const request of output.requests) {
+      const notice = noticeOf(request, output.state.lastMonotonicMs);
+      if (notice === undefined) continue;
+      const { tone, words: text } = notice;
+      const lang = typeof request.lang === "string" ? request.lang : "en";
+      this.audio.playNotice(tone, text === undefined ? null : { text, lang });
+    }
+  }
+
+  private present({ sound, state }: CoreOutput): void {
+    this.audio.playAlarm(sound, state.lastMonotonicMs);
+  }
+}

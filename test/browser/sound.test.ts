@@ -1,0 +1,84 @@
+// What a real browser's audio output gets of the alarms.
+import type { BrowserContext, Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type { AlarmSound } from "../../src/watch/present/alarmSound.ts";
+import { BuiltPage, SLOW_MS } from "./builtPage.ts";
+import type {} from "./corePage/main.ts";
+
+declare global {
+  interface Window {
+    /** The loudest sample since it was last set. */
+    peak: number;
+  }
+}
+
+const built = new BuiltPage();
+let context: BrowserContext;
+let page: Page;
+
+beforeAll(() => built.start("corePage"), 2 * SLOW_MS);
+afterAll(() => built.stop());
+beforeEach(async () => {
+  context = await built.visitor();
+  page = await context.newPage();
+  await page.addInitScript(listen);
+  await page.goto(built.served.address);
+  return () => context.close();
+});
+
+/** Lets everything that goes to the loudspeaker pass an analyser. Runs in the page. */
+function listen(): void {
+  const samples = new Float32Array(32_768);
+  const connect = AudioNode.prototype.connect as (this: AudioNode, to: AudioNode) => AudioNode;
+  window.peak = 0;
+  AudioNode.prototype.connect = function (this: AudioNode, to: AudioNode) {
+    if (to instanceof AudioDestinationNode) {
+      const analyser = to.context.createAnalyser();
+      // It remembers most of a second, so that a busy machine misses nothing.
+      analyser.fftSize = samples.length;
+      connect.call(this, analyser);
+      setInterval(() => {
+        analyser.getFloatTimeDomainData(samples);
+        window.peak = samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), window.peak);
+      }, 100);
+    }
+    return connect.call(this, to);
+  } as AudioNode["connect"];
+}
+
+const play = (sound: AlarmSound | null) => page.evaluate((given) => window.audio.playAlarm(given, 0), sound);
+const loud = (least: number) => page.waitForFunction((wanted) => window.peak > wanted, least);
+
+async function expectSilence(): Promise<void> {
+  // What the analysers remember passes.
+  await page.waitForFunction(
+    () => {
+      const { peak } = window;
+      window.peak = 0;
+      return peak === 0;
+    },
+    undefined,
+    { polling: 300 },
+  );
+}
+
+test("the siren is heard until nothing is wanted", async () => {
+  await play({ tone: "siren", level: 1, vibrate: [0, 700, 300], priority: 4, cycle: { words: null } });
+  await page.waitForFunction(() => window.audio.running && window.audio.primed);
+  await loud(0.4);
+  await play(null);
+  await expectSilence();
+});
+
+test("a chime plays to its end though nothing is wanted any more; the depth beeper beats", async () => {
+  await play({ tone: "chime", level: 1, vibrate: [], priority: 4, once: true });
+  await play(null);
+  await loud(0.1);
+  await expectSilence();
+  const touches = [{ sec: 3, horizonSec: 10, at: 0 }];
+  await play({ tone: "depth", level: 1, vibrate: [], priority: 4, urgency: 0.7, touches });
+  await loud(0.25);
+  await play(null);
+  await expectSilence();
+  expect(await page.evaluate(() => window.audio.running)).toBe(true);
+});
