@@ -121,7 +121,6 @@ export class CoreDepth {
       this.#drop();
       this.#answer("", null);
     }
-    this.#layers.end();
     this.#tiles.end();
     this.#want(context, docs);
     blocks.send(context);
@@ -187,6 +186,7 @@ export class CoreDepth {
     const depth = this.#layers.read(registry, laid.grid, "depth", encFrame);
     const sigma = this.#layers.read(registry, laid.grid, "uncertainty");
     const strip = this.#strip.read(registry, need, laid, this.#layers, encFrame);
+    this.#layers.end();
     const aheadFailure = this.#stripFailure(context, strip);
 
     const builtOn = [manifestVersion(registry), frameKey(encFrame), need.offset, tide.state].join(" ");
