@@ -1,4 +1,4 @@
-// Builds the page for browsers, with its workers: dist/page.
+// Builds the page for browsers, with its workers: dist/page, or the folder in QM_PAGE_FOLDER.
 import { fileURLToPath } from "node:url";
 import { build, defineConfig, type Plugin } from "vite";
 import { buildConstants } from "./scripts/buildFacts.ts";
@@ -48,7 +48,7 @@ export default defineConfig({
   plugins: [firstPaint()],
   worker: { format: "es", rolldownOptions: { output: { chunkFileNames: chunkName } } },
   build: {
-    outDir: at("dist/page"),
+    outDir: process.env.QM_PAGE_FOLDER ?? at("dist/page"),
     emptyOutDir: true,
     target: "es2022",
     sourcemap: true,

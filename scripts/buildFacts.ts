@@ -50,6 +50,7 @@ export function buildConstants(): Record<string, string> {
     __QM_SERVICES_ROOT__: process.env.QM_SERVICES_ROOT,
     __QM_SITE_ROOT__: process.env.QM_SITE_ROOT,
     __QM_FEATURES_OFF__: process.env.QM_FEATURES_OFF,
+    __QM_SAMPLE_BOAT__: process.env.QM_SAMPLE_BOAT,
   };
   const given = Object.entries(constants).filter(([, value]) => value !== undefined);
   return Object.fromEntries(given.map(([name, value]) => [name, JSON.stringify(value)]));

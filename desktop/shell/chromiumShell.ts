@@ -16,7 +16,7 @@ import type { SignedUpdates } from "./signedUpdates.ts";
 import { askUser } from "./system/dialogs.ts";
 import { lockInstance } from "./system/instanceLock.ts";
 import { SystemNotifications, showByCommand } from "./system/notifications.ts";
-import { launch } from "./system/programs.ts";
+import { launch, openExternal } from "./system/programs.ts";
 import { registerShortcut, releaseShortcuts } from "./system/shortcuts.ts";
 import { blockSleep } from "./system/sleepBlocker.ts";
 import { userDataDirectory } from "./system/userDirectory.ts";
@@ -111,11 +111,7 @@ export function openChromiumShell(options: ChromiumShellOptions): DesktopShell {
       window.on("closed", () => events.emit("windows-closed"));
       return window;
     },
-    openExternal: (url) => {
-      if (!/^https?:/i.test(url)) return;
-      if (process.platform === "win32") launch(["rundll32", "url.dll,FileProtocolHandler", url]);
-      else launch([process.platform === "darwin" ? "open" : "xdg-open", url]);
-    },
+    openExternal,
     ask: (box) => askUser(box, log, dialogs.signal),
     notify: (note) => (notifications ? notifications.show(note) : showByCommand(note)),
     blockSleep: () => blockSleep(log),

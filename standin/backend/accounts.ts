@@ -79,6 +79,11 @@ export class Accounts {
     return this.file.kept.inviteKeys[0] ?? "";
   }
 
+  /** Something that only this copy of the project knows, the same at every start. */
+  ownSecret(purpose: string): string {
+    return secretHash(`${this.file.kept.secret} ${purpose}`);
+  }
+
   get all(): readonly Account[] {
     return this.file.kept.accounts;
   }
@@ -183,12 +188,18 @@ export class Accounts {
 
   /** Nobody learns from the answer whether the address has an account. */
   sendMail(kind: MailKind, email: string, redirectTo: string): void {
+    const mail = this.writeMail(kind, email, redirectTo);
+    if (mail) this.options.mail?.(mail);
+  }
+
+  /** Nothing for an address without an account. */
+  writeMail(kind: MailKind, email: string, redirectTo: string): Mail | null {
     const account = this.find(email.trim().toLowerCase());
-    if (!account || (kind === "confirm" && account.isConfirmed)) return;
+    if (!account || (kind === "confirm" && account.isConfirmed)) return null;
     const mail = { kind, to: account.email, token: newSecret(), redirectTo };
     this.mails.set(secretHash(mail.token), { mail, until: this.now() + MAIL_LIFE_MS });
     dropOldest(this.mails, MAILS_MAX);
-    this.options.mail?.(mail);
+    return mail;
   }
 
   /** What a link from a mail stands for. Opening it proves the address. */

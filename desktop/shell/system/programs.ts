@@ -29,6 +29,13 @@ export function launch([program, ...args]: Command): ChildProcess {
   return spawn(program, args, { stdio: "ignore" }).on("error", () => {});
 }
 
+/** Opens a web page in the user's browser; no other address. */
+export function openExternal(url: string): void {
+  if (!/^https?:/i.test(url)) return;
+  if (process.platform === "win32") launch(["rundll32", "url.dll,FileProtocolHandler", url]);
+  else launch([process.platform === "darwin" ? "open" : "xdg-open", url]);
+}
+
 /** A PowerShell literal: text between single quotes, of which the shell knows five. */
 export const powershellText = (text: string): string => `'${text.replace(/['\u2018-\u201b]/g, "$&$&")}'`;
 

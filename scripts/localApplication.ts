@@ -1,0 +1,108 @@
+// The whole application on this computer alone: the stand-ins of its services, a sample boat, and the page built for them.
+import { rmSync } from "node:fs";
+import { fileURLToPath } from "node:url";
+import { build } from "vite";
+import { BackendServer } from "../standin/backend/server.ts";
+import { SampleBoat } from "../standin/boat/sampleBoat.ts";
+import { type DataServer, type DataServerOptions, serveData } from "../standin/data/server.ts";
+
+const at = (path: string) => fileURLToPath(new URL(`../${path}`, import.meta.url));
+
+/** The same ones each time, where they are free: the browser keeps sign-in and settings by address. */
+export interface LocalPorts {
+  readonly page?: number;
+  readonly data?: number;
+  readonly sentences?: number;
+  readonly signalK?: number;
+}
+
+export interface LocalOptions {
+  /** Keeps the accounts. */
+  readonly folder: string;
+  /** Where the page is built to. */
+  readonly pageFolder: string;
+  readonly ports?: LocalPorts;
+  readonly mail?: (words: string, link: string) => void;
+}
+
+const SAMPLE = { email: "skipper@sample.example", name: "Sam Sample" } as const;
+
+export class LocalApplication {
+  readonly backend: BackendServer;
+  readonly data: DataServer;
+  readonly boat: SampleBoat;
+  /** To sign in with. */
+  readonly account: { readonly email: string; readonly password: string };
+
+  private constructor(backend: BackendServer, data: DataServer, boat: SampleBoat) {
+    this.backend = backend;
+    this.data = data;
+    this.boat = boat;
+    const secret = backend.accounts.ownSecret("sample password").toLowerCase();
+    this.account = { email: SAMPLE.email, password: secret.replace(/[^a-z0-9]/g, "").slice(0, 12) };
+  }
+
+  static async start({ folder, pageFolder, ports = {}, mail }: LocalOptions): Promise<LocalApplication> {
+    const { page, data, sentences, signalK } = ports;
+    const backend = await BackendServer.start({
+      folder,
+      ...(page !== undefined && { port: page }),
+      ...(mail && { mail }),
+    });
+    const application = new LocalApplication(
+      backend,
+      await serveOnFree(data),
+      await SampleBoat.start({
+        sentences: sentences === undefined ? {} : { port: sentences },
+        signalK: signalK === undefined ? {} : { port: signalK },
+      }),
+    );
+    const { email, password } = application.account;
+    await backend.accounts.ensure(email, password, SAMPLE.name);
+    await application.buildPage(pageFolder);
+    backend.servePage(pageFolder);
+    return application;
+  }
+
+  get address(): string {
+    return `${this.backend.origin}/`;
+  }
+
+  /** Opens the page signed in to the sample account; good once. */
+  get signedInAddress(): string {
+    const mail = this.backend.accounts.writeMail("sign-in", this.account.email, this.address);
+    return mail ? `${this.address}#sign-in=${mail.token}` : this.address;
+  }
+
+  async close(): Promise<void> {
+    await Promise.all([this.backend.close(), this.data.close(), this.boat.close()]);
+  }
+
+  private async buildPage(folder: string): Promise<void> {
+    const { backend, data, boat } = this;
+    Object.assign(process.env, {
+      QM_PAGE_FOLDER: folder,
+      // The page's own origin, whatever its port.
+      QM_BACKEND_URL: "/",
+      QM_BACKEND_KEY: backend.accounts.key,
+      QM_SERVICES_ROOT: "/services",
+      QM_SITE_ROOT: "/",
+      QM_RELAY_URL: `${backend.origin.replace("http", "ws")}/v1`,
+      QM_DATA_ROOT: data.origin,
+      QM_WEATHER: "on",
+      QM_SAMPLE_BOAT: `ws://${boat.addresses.signalK}/signalk/v1/stream`,
+    });
+    rmSync(folder, { recursive: true, force: true });
+    for (const config of ["vite.page.config.ts", "vite.offline.config.ts"]) {
+      await build({ configFile: at(config), logLevel: "warn" });
+    }
+  }
+}
+
+async function serveOnFree(port: number | undefined): Promise<DataServer> {
+  const options: DataServerOptions = port === undefined ? {} : { port };
+  return serveData(options).catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== "EADDRINUSE") throw error;
+    return serveData();
+  });
+}
