@@ -51,6 +51,18 @@ test("it takes sentences and positions, and a page loaded anew goes on with the 
   await armed(page);
 });
 
+test("the browser's position comes as it is, or as a block", async () => {
+  const page = await opened();
+  await page.evaluate(() => window.position.start());
+  await page.waitForFunction(() => window.blocks.includes(true));
+  await context.grantPermissions(["geolocation"]);
+  await context.setGeolocation({ latitude: ANCHOR.lat, longitude: ANCHOR.lon, accuracy: 7 });
+  await page.evaluate(() => window.position.start());
+  await page.waitForFunction(() => window.fixes.length > 0);
+  const [fix] = await page.evaluate(() => window.fixes);
+  expect(fix).toMatchObject({ ...ANCHOR, accuracy: 7, heading: null, speed: null });
+});
+
 test("a second tab says that the first one watches, and takes over when that closes", async () => {
   const first = await opened();
   await running(first);
