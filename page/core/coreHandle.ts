@@ -34,7 +34,7 @@ export interface CoreHandle {
   /** What is sent before the core runs is kept for it; in a tab that leaves the watch to another one it is dropped. */
   input(input: CoreInput): void;
 
-  /** Hears every new state, and the present one at once where there is one (without the drag events that it brought). */
+  /** Hears every new state, and right after this call the present one, without the drag events that it brought. */
   onWatchState(hear: (state: WatchState) => void): Release;
   /**
    * Hears every output: the alarm and the sound to present, the watch line, and in `requests` what the page is to

@@ -69,6 +69,8 @@ export class CoreWorkerLink {
     worker.onmessage = ({ data }) => this.hear(data);
     worker.onerror = (event) => {
       console.error("watch core worker:", event.message);
+      // A script that did not load has no message.
+      if (!this.isRunning) this.core.stand({ state: "failed", error: event.message || "no script" });
       this.restart();
     };
     worker.postMessage({ type: "init" });

@@ -40,8 +40,15 @@ export class LinkedCore implements CoreHandle {
 
   onWatchState(hear: (state: WatchState) => void): Release {
     const release = this.states.add(hear);
-    if (this.last !== undefined) hear(withoutEvents(this.last.state));
-    return release;
+    let isReleased = false;
+    // Not within this call: whoever wants one state alone has nothing to release yet.
+    queueMicrotask(() => {
+      if (!isReleased && this.last !== undefined) hear(withoutEvents(this.last.state));
+    });
+    return () => {
+      isReleased = true;
+      release();
+    };
   }
 
   onHost(hear: (output: CoreOutput) => void): Release {
