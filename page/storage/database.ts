@@ -19,13 +19,40 @@ export async function transactionDone(transaction: {
   }
 }
 
-export type Upgrade<Schema extends DBSchema> = (
+interface OpenTransaction {
+  readonly done: Promise<void>;
+  readonly error: DOMException | null;
+  abort(): void;
+}
+
+/** The work's result once everything that it wrote stands. If it throws, all of it is taken back. */
+export async function inTransaction<Result>(
+  transaction: OpenTransaction,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const done = transactionDone(transaction);
+  done.catch(() => undefined);
+  try {
+    const result = await work();
+    await done;
+    return result;
+  } catch (error) {
+    try {
+      transaction.abort();
+    } catch {
+      // It ended by itself.
+    }
+    throw error;
+  }
+}
+
+export type Upgrade<Schema extends DBSchema | unknown = unknown> = (
   database: IDBPDatabase<Schema>,
   transaction: IDBPTransaction<Schema, StoreNames<Schema>[], "versionchange">,
   oldVersion: number,
 ) => void | Promise<void>;
 
-export interface OpenOptions<Schema extends DBSchema> {
+export interface OpenOptions<Schema extends DBSchema | unknown = unknown> {
   /** What a failure without words of its own is called. */
   readonly failed?: string;
   /** Fail with these words when another page holds an older version open; without them the opening waits. */
@@ -34,10 +61,10 @@ export interface OpenOptions<Schema extends DBSchema> {
   readonly onOpen?: (database: IDBPDatabase<Schema>) => void | Promise<void>;
 }
 
-export type Opener<Schema extends DBSchema> = () => Promise<IDBPDatabase<Schema>>;
+export type Opener<Schema extends DBSchema | unknown = unknown> = () => Promise<IDBPDatabase<Schema>>;
 
 /** Every caller gets the same connection. It closes for another page's newer version; the next call opens anew. */
-export function openVersionedDb<Schema extends DBSchema>(
+export function openVersionedDb<Schema extends DBSchema | unknown = unknown>(
   name: string,
   version: number,
   upgrade: Upgrade<Schema>,
@@ -54,7 +81,7 @@ export function openVersionedDb<Schema extends DBSchema>(
   };
 }
 
-async function openOnce<Schema extends DBSchema>(
+async function openOnce<Schema extends DBSchema | unknown>(
   name: string,
   version: number,
   upgrade: Upgrade<Schema>,
@@ -124,8 +151,7 @@ export function openKvStore(
     const database = (await wrap(request)) as unknown as IDBPDatabase<KvSchema>;
     try {
       const transaction = database.transaction("kv", mode, { durability });
-      const [result] = await Promise.all([work(transaction), transactionDone(transaction)]);
-      return result;
+      return await inTransaction(transaction, () => work(transaction));
     } finally {
       database.close();
     }
@@ -136,7 +162,7 @@ export function openKvStore(
       () => false,
     );
   const putAll: KvStore["putAll"] = (pairs) =>
-    write(({ store }) => Promise.all(Array.from(pairs, ([key, value]) => store.put(value, key))));
+    write(({ store }) => Promise.all(Array.from(pairs, async ([key, value]) => store.put(value, key))));
   const keys = async () => (await run("readonly", ({ store }) => store.getAllKeys())).map(String);
   const values = () => run("readonly", ({ store }) => store.getAll());
   return {

@@ -11,7 +11,7 @@ import {
 import { emptyObservations } from "../../src/track/observationSeries.ts";
 import { type ObservationSummary, summariseObservations } from "../../src/track/observationSummary.ts";
 import { tenMinuteSlotStart } from "../../src/track/trackFix.ts";
-import { type Opener, STRICT_DURABILITY, transactionDone } from "./database.ts";
+import { inTransaction, type Opener, STRICT_DURABILITY } from "./database.ts";
 import {
   type ChunkRecord,
   type ChunkRecords,
@@ -62,7 +62,7 @@ export class ObservationStore {
         await this.replace(stores, start, merged);
       }
     };
-    await settled(transaction, write());
+    await inTransaction(transaction, write);
   }
 
   /** Writes a chunk with its summary; one that holds nothing any more goes. */
@@ -156,7 +156,7 @@ export class ObservationStore {
       }
       return built;
     };
-    return settled(transaction, build());
+    return inTransaction(transaction, build);
   }
 
   // Chunks as they are
@@ -193,7 +193,7 @@ export class ObservationStore {
         await this.replace(stores, record.start, { ...span, events: events ?? [] });
       }
     };
-    await settled(transaction, remove());
+    await inTransaction(transaction, remove);
   }
 }
 
@@ -206,27 +206,6 @@ const storesOf = (transaction: IDBPTransaction<TrackSchema, typeof STORES, "read
   chunks: transaction.objectStore("observationChunks"),
   summaries: transaction.objectStore("observationSummaries"),
 });
-
-/** The work's result once everything written in the transaction stands. A throw takes all of it back. */
-export async function settled<Result>(
-  transaction: { readonly done: Promise<void>; readonly error: DOMException | null; abort(): void },
-  work: Promise<Result>,
-): Promise<Result> {
-  const done = transactionDone(transaction);
-  try {
-    const result = await work;
-    await done;
-    return result;
-  } catch (error) {
-    done.catch(() => undefined);
-    try {
-      transaction.abort();
-    } catch {
-      // It ended by itself.
-    }
-    throw error;
-  }
-}
 
 /** The keys of chunks that may reach into a time. */
 export function slotsBetween(from: number, to: number): IDBKeyRange {

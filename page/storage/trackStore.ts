@@ -8,9 +8,9 @@ import {
   validTrack,
 } from "../../src/track/trackFix.ts";
 import { readTrackFixChunk, writeTrackFixChunk } from "../../src/track/trackFixChunk.ts";
-import { STRICT_DURABILITY } from "./database.ts";
+import { inTransaction, STRICT_DURABILITY } from "./database.ts";
 import { migrateFixes } from "./fixMigration.ts";
-import { ObservationStore, settled, slotsBetween } from "./observationStore.ts";
+import { ObservationStore, slotsBetween } from "./observationStore.ts";
 import { type ChunkRecord, chunkToReplace, decodeChunk, openTrackDatabase } from "./trackDatabase.ts";
 
 /** A day of chunks: so much is decoded at once. */
@@ -56,7 +56,7 @@ export class TrackStore extends ObservationStore {
         await store.put(encodeFixes(start, oncePerTime([...(before ?? []), ...group])));
       }
     };
-    await settled(transaction, write());
+    await inTransaction(transaction, write);
   }
 
   async fixesBetween(from: number, to: number): Promise<TrackFix[]> {
@@ -119,9 +119,8 @@ export class TrackStore extends ObservationStore {
     if (!put.every(validTrack)) throw new Error("invalid track metadata");
     const transaction = (await this.open()).transaction("tracks", "readwrite", STRICT_DURABILITY);
     const { store } = transaction;
-    await settled(
-      transaction,
-      Promise.all([...gone.map((id) => store.delete(id)), ...put.map((track) => store.put(track))]),
+    await inTransaction(transaction, () =>
+      Promise.all([...gone.map((id) => store.delete(id)), ...put.map(async (track) => store.put(track))]),
     );
   }
 }
