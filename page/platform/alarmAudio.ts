@@ -43,6 +43,8 @@ export class AlarmAudio extends ToneOutput {
   /** Cuts off the words that the tone waits for. */
   private cutWords: (() => void) | undefined;
   private spokenId: string | undefined;
+  /** The alarm test that was begun last. */
+  private tested: string | undefined;
   /** Ends what goes with the tone: words, beats, vibration. */
   private readonly beside = new Set<() => void>();
   /** A notice, a sample or a ring: never over an alarm. */
@@ -61,6 +63,9 @@ export class AlarmAudio extends ToneOutput {
       if (before?.sound.once !== true) this.silence();
       return;
     }
+    // A test goes on saying what it tries; its chime sounds once.
+    if (sound.once && sound.test !== undefined && sound.test === this.tested) return;
+    this.tested = sound.test;
     this.wanted = { sound, sinceMs: performance.now(), outM };
     const hasNewWords = sound.speech !== undefined && sound.speech.id !== this.spokenId;
     const isSame = before?.sound.tone === sound.tone && before.sound.level === sound.level && sound.once !== true;

@@ -5,12 +5,14 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type Browser, type BrowserContext, chromium as playwright } from "playwright-core";
 import { build } from "vite";
+import { vi } from "vitest";
 import { buildConstants } from "../../scripts/buildFacts.ts";
 import { chromium } from "../../scripts/chromium.ts";
 import { ServedFolder } from "./servedFolder.ts";
 
 /** For whatever a busy machine may keep waiting. */
 export const SLOW_MS = 60_000;
+vi.setConfig({ testTimeout: 2 * SLOW_MS, hookTimeout: 2 * SLOW_MS });
 
 const here = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 

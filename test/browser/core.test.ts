@@ -3,7 +3,7 @@ import type { BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { CoreCommand } from "../../src/watch/input.ts";
 import { busSentences, gpsSentences, MadeBoat } from "../made/madeBoat.ts";
-import { BuiltPage, SLOW_MS } from "./builtPage.ts";
+import { BuiltPage } from "./builtPage.ts";
 import type {} from "./corePage/main.ts";
 
 const ANCHOR = { lat: 50.1512, lon: -5.0584 };
@@ -11,7 +11,7 @@ const ANCHOR = { lat: 50.1512, lon: -5.0584 };
 const built = new BuiltPage();
 let context: BrowserContext;
 
-beforeAll(() => built.start("corePage"), 2 * SLOW_MS);
+beforeAll(() => built.start("corePage"));
 afterAll(() => built.stop());
 beforeEach(async () => {
   context = await built.visitor();

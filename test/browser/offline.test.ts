@@ -3,7 +3,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { BuiltPage, SLOW_MS } from "./builtPage.ts";
+import { BuiltPage } from "./builtPage.ts";
 import type {} from "./corePage/main.ts";
 
 const built = new BuiltPage();
@@ -12,7 +12,7 @@ let context: BrowserContext;
 beforeAll(async () => {
   await built.start("corePage");
   writeFileSync(join(built.folder, "other.html"), "<!doctype html><title>Another page</title>");
-}, 2 * SLOW_MS);
+});
 afterAll(() => built.stop());
 beforeEach(async () => {
   context = await built.visitor();

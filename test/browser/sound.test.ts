@@ -2,7 +2,7 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { AlarmSound } from "../../src/watch/present/alarmSound.ts";
-import { BuiltPage, SLOW_MS } from "./builtPage.ts";
+import { BuiltPage } from "./builtPage.ts";
 import type {} from "./corePage/main.ts";
 
 declare global {
@@ -16,7 +16,7 @@ const built = new BuiltPage();
 let context: BrowserContext;
 let page: Page;
 
-beforeAll(() => built.start("corePage"), 2 * SLOW_MS);
+beforeAll(() => built.start("corePage"));
 afterAll(() => built.stop());
 beforeEach(async () => {
   context = await built.visitor();
@@ -62,8 +62,13 @@ async function expectSilence(): Promise<void> {
   );
 }
 
+test("the core's own alarm is heard from its worker to the loudspeaker", async () => {
+  await page.evaluate(() => window.core.command({ type: "alarm.test", sound: "siren", level: 1 }));
+  await loud(0.4);
+});
+
 test("the siren is heard until nothing is wanted", async () => {
-  await play({ tone: "siren", level: 1, vibrate: [0, 700, 300], priority: 4, cycle: { words: null } });
+  await play({ tone: "siren", level: 1, vibrate: [0, 700, 300], priority: 4 });
   await page.waitForFunction(() => window.audio.running && window.audio.primed);
   await loud(0.4);
   await play(null);

@@ -1,10 +1,9 @@
 // A page with the watch core, the offline worker and what it uses of the device, and no screen.
 import type { CoreHandle } from "../../../page/core/coreHandle.ts";
-import { openCore } from "../../../page/core/openCore.ts";
-import { AlarmAudio } from "../../../page/platform/alarmAudio.ts";
+import { openWatch } from "../../../page/core/openWatch.ts";
+import type { AlarmAudio } from "../../../page/platform/alarmAudio.ts";
 import { AppUpdater, registerServiceWorker } from "../../../page/platform/appUpdater.ts";
 import { BrowserPositionWatcher, type DeviceFix } from "../../../page/platform/browserPosition.ts";
-import { Speaker } from "../../../page/platform/speaker.ts";
 
 declare global {
   interface Window {
@@ -17,7 +16,9 @@ declare global {
   }
 }
 
-window.core = openCore().core;
+const { core, audio } = openWatch();
+window.core = core;
+window.audio = audio;
 window.updater = new AppUpdater();
 window.fixes = [];
 window.blocks = [];
@@ -25,5 +26,4 @@ window.position = new BrowserPositionWatcher(
   (fix) => window.fixes.push(fix),
   (_message, isBlock) => window.blocks.push(isBlock),
 );
-window.audio = new AlarmAudio(new Speaker());
 registerServiceWorker(window.updater);
