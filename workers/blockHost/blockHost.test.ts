@@ -1,22 +1,12 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
-import { BlockClient } from "../../page/storage/blocks/blockClient.ts";
-import { memoryDisk } from "../../page/storage/blocks/blockDisks.ts";
 import { heldTile, pieceIsCurrent, readReleaseDoc, readText, readTile } from "../../page/storage/blocks/blockReads.ts";
-import type { KvStore } from "../../page/storage/database.ts";
-import {
-  type AreaProgress,
-  BLOCK_CHANNEL,
-  type BlockChannelMessage,
-  blocksName,
-  isOfHost,
-} from "../../src/data/blocks/blockChannel.ts";
+import type { AreaProgress } from "../../src/data/blocks/blockChannel.ts";
 import { decodePayload } from "../../src/data/blocks/rasterPayload.ts";
-import { parseBlockManifest } from "../../src/data/blocks/releaseManifest.ts";
 import type { TileKey } from "../../src/data/blocks/tileKey.ts";
 import type { Bbox } from "../../src/geo.ts";
 import { type DataServer, serveData } from "../../standin/data/server.ts";
-import { BlockHost } from "./blockHost.ts";
-import { isIndexBlock, openBlockStore } from "./blockStore.ts";
+import { madeBlockDevice } from "../../test/made/madeBlockDevice.ts";
+import { isIndexBlock } from "./blockStore.ts";
 
 const SURVEY: TileKey = { source: "bathymetry/v1/survey/area", z: 11, x: 854, y: 721 };
 const BAY: Bbox = [-30.03, 46.81, -29.97, 46.85];
@@ -39,78 +29,7 @@ afterEach(() => {
   asked = [];
 });
 
-/** Metadata that outlives its host, as the browser's database does. */
-function madeMeta(): KvStore {
-  const kept = new Map<string, unknown>();
-  const putAll: KvStore["putAll"] = async (pairs) => {
-    for (const [key, value] of pairs) kept.set(key, structuredClone(value));
-    return true;
-  };
-  return {
-    get: async (key) => kept.get(key),
-    keys: async () => [...kept.keys()],
-    values: async () => [...kept.values()],
-    entries: async () => [...kept],
-    put: (key, value) => putAll([[key, value]]),
-    putAll,
-    delete: async (...keys) => {
-      for (const key of keys) kept.delete(key);
-      return true;
-    },
-  };
-}
-
-let devices = 0;
-
-/** A device on the sample release: its disk, its reader, and a host that can be started anew. */
-function madeDevice() {
-  devices += 1;
-  const workerName = `test;blocks=t${process.pid}-${devices}`;
-  const disk = memoryDisk(`disk-${workerName}`);
-  const meta = madeMeta();
-  const startHost = async () => {
-    const channel = new BroadcastChannel(blocksName(BLOCK_CHANNEL, workerName));
-    const store = await openBlockStore({
-      disk,
-      meta,
-      changed: (gained, gone) => host.storeChanged(gained, gone),
-      inUse: (id) => host.isInUse(id),
-    });
-    const url = `${server.origin}/blocks/v1/manifest.json`;
-    const host: BlockHost = new BlockHost({
-      store,
-      fetchManifest: async () => {
-        const response = await fetch(url);
-        if (!response.ok) throw new Error(`HTTP ${response.status}`);
-        return parseBlockManifest(await response.json(), url);
-      },
-      say: (message, reply) => {
-        const one = reply === undefined ? channel : new BroadcastChannel(reply);
-        one.postMessage(message);
-        if (one !== channel) one.close();
-      },
-    });
-    channel.onmessage = (event) => {
-      const message = (event as MessageEvent<BlockChannelMessage>).data;
-      if (!isOfHost(message)) host.hear(message);
-    };
-    const stop = async () => {
-      host.stop();
-      channel.close();
-      await store.retire();
-    };
-    open.push({ close: () => void stop() });
-    host.hello();
-    void host.read();
-    return { host, store, stop };
-  };
-  const join = () => {
-    const client = new BlockClient({ workerName, openReader: async () => disk });
-    open.push(client);
-    return client;
-  };
-  return { disk, startHost, join };
-}
+const madeDevice = () => madeBlockDevice(server.origin, open);
 
 test("documents, tiles and texts come out of blocks that are fetched once", async () => {
   const { startHost, join } = madeDevice();
