@@ -21,7 +21,8 @@ export function courseOf(motion: {
 }): HazardCourse | null {
   const { speedMps, headingDeg, courseSpreadDeg = 0 } = motion;
   if (!isPositiveNumber(speedMps) || !isFiniteNumber(headingDeg)) return null;
-  return { ...unitVector(headingDeg), speedMps, spreadDeg: courseSpreadDeg };
+  const { ux, uy } = unitVector(headingDeg);
+  return { ux, uy, speedMps, spreadDeg: courseSpreadDeg };
 }
 
 const unitVector = (deg: number) => ({ ux: Math.sin(deg * DEG), uy: Math.cos(deg * DEG) });

@@ -33,75 +33,106 @@ interface Drawing {
   /** Like the shape's, in degrees, the longitudes as they lie from the first one. */
   readonly segs: Float64Array;
   readonly rings: readonly AreaRing[];
-  readonly extent: HazardExtent;
 }
 
-const drawings = new WeakMap<ChartedHazard, Drawing>();
+// Most hazards never come near enough to be drawn: their box is made without it. Each read of the chart makes new records
+// of the same lines and areas, so both are kept by these.
+const extents = new WeakMap<object, HazardExtent>();
+const drawings = new WeakMap<object, Drawing>();
+
+const keyOf = (hazard: ChartedHazard): object => hazard.geometry?.coordinates ?? hazard;
+
+export function hazardExtent(hazard: ChartedHazard): HazardExtent {
+  const key = keyOf(hazard);
+  let extent = extents.get(key);
+  if (!extent) {
+    extent = measure(hazard);
+    extents.set(key, extent);
+  }
+  return extent;
+}
 
 function drawingOf(hazard: ChartedHazard): Drawing {
-  let drawing = drawings.get(hazard);
+  const key = keyOf(hazard);
+  let drawing = drawings.get(key);
   if (!drawing) {
     drawing = draw(hazard);
-    drawings.set(hazard, drawing);
+    drawings.set(key, drawing);
   }
   return drawing;
 }
 
-function draw(hazard: ChartedHazard): Drawing {
-  const segs: number[] = [];
-  const rings: AreaRing[] = [];
-  const { lines, areas } = strokesOf(hazard);
-  const firstLon = (lines[0] ?? areas[0]?.[0])?.[0]?.[0] ?? hazard.lon;
-  const unwrapped = (lon: number) => firstLon + deltaLon(firstLon, lon);
-  const add = (line: Ring) => {
-    for (let i = 1; i < line.length; i++) {
-      const [from, to] = [line[i - 1], line[i]];
-      if (from && to) segs.push(unwrapped(from[0]), from[1], unwrapped(to[0]), to[1]);
-    }
-  };
-  for (const line of lines) add(line);
-  for (const area of areas) {
-    for (const [i, ring] of area.entries()) {
-      const from = segs.length;
-      add([...ring, ...ring.slice(0, 1)]);
-      rings.push({ from, to: segs.length, outline: i === 0 });
-    }
-  }
-  if (segs.length === 0) segs.push(hazard.lon, hazard.lat, hazard.lon, hazard.lat);
-  return { segs: Float64Array.from(segs), rings, extent: extentOf(segs) };
+interface Stroke {
+  readonly points: Ring;
+  /** Of an area: it runs back to its first point. */
+  readonly ring: "outline" | "hole" | null;
 }
 
-function strokesOf({ geometry }: ChartedHazard): { lines: readonly Ring[]; areas: readonly (readonly Ring[])[] } {
-  const drawn = (rings: readonly Ring[]) => rings.filter((ring) => ring.length > 0);
+function strokesOf({ geometry }: ChartedHazard): Stroke[] {
+  const line = (points: Ring): Stroke => ({ points, ring: null });
+  const area = (rings: readonly Ring[]): Stroke[] =>
+    rings.filter(({ length }) => length > 0).map((points, i) => ({ points, ring: i === 0 ? "outline" : "hole" }));
   switch (geometry?.type) {
     case "LineString":
-      return { lines: drawn([geometry.coordinates]), areas: [] };
+      return [line(geometry.coordinates)];
     case "MultiLineString":
-      return { lines: drawn(geometry.coordinates), areas: [] };
+      return geometry.coordinates.map(line);
     case "Polygon":
-      return { lines: [], areas: [drawn(geometry.coordinates)] };
+      return area(geometry.coordinates);
     case "MultiPolygon":
-      return { lines: [], areas: geometry.coordinates.map(drawn) };
+      return geometry.coordinates.flatMap(area);
     default:
-      return { lines: [], areas: [] };
+      return [];
   }
 }
 
-function extentOf(segs: readonly number[]): HazardExtent {
+/** The longitude that the others are unwrapped about. */
+function firstLonOf(strokes: readonly Stroke[], { lon }: ChartedHazard): number {
+  return strokes.find(({ points }) => points.length > 0)?.points[0]?.[0] ?? lon;
+}
+
+function measure(hazard: ChartedHazard): HazardExtent {
+  const strokes = strokesOf(hazard);
+  const firstLon = firstLonOf(strokes, hazard);
   let [west, south, east, north] = [Infinity, Infinity, -Infinity, -Infinity];
-  for (let i = 0; i < segs.length; i += 2) {
-    const lon = segs[i] as number;
-    const lat = segs[i + 1] as number;
-    west = Math.min(west, lon);
-    east = Math.max(east, lon);
-    south = Math.min(south, lat);
-    north = Math.max(north, lat);
+  for (const { points } of strokes) {
+    for (const point of points) {
+      const lon = firstLon + deltaLon(firstLon, point[0]);
+      const lat = point[1];
+      if (lon < west) west = lon;
+      if (lon > east) east = lon;
+      if (lat < south) south = lat;
+      if (lat > north) north = lat;
+    }
   }
+  if (west > east) return { west: hazard.lon, south: hazard.lat, east: hazard.lon, north: hazard.lat };
   return { west, south, east, north };
 }
 
-export function hazardExtent(hazard: ChartedHazard): HazardExtent {
-  return drawingOf(hazard).extent;
+function draw(hazard: ChartedHazard): Drawing {
+  const strokes = strokesOf(hazard);
+  const firstLon = firstLonOf(strokes, hazard);
+  const count = strokes.reduce((sum, { points, ring }) => sum + Math.max(0, points.length - (ring ? 0 : 1)), 0);
+  if (count === 0) return { segs: Float64Array.of(hazard.lon, hazard.lat, hazard.lon, hazard.lat), rings: [] };
+  const segs = new Float64Array(4 * count);
+  const rings: AreaRing[] = [];
+  let at = 0;
+  for (const { points, ring } of strokes) {
+    const from = at;
+    let before = ring ? points[points.length - 1] : undefined;
+    for (const point of points) {
+      if (before) {
+        segs[at] = firstLon + deltaLon(firstLon, before[0]);
+        segs[at + 1] = before[1];
+        segs[at + 2] = firstLon + deltaLon(firstLon, point[0]);
+        segs[at + 3] = point[1];
+        at += 4;
+      }
+      before = point;
+    }
+    if (ring) rings.push({ from, to: at, outline: ring === "outline" });
+  }
+  return { segs, rings };
 }
 
 /** The scale of a degree changes with the latitude: the bound must stay one. */
