@@ -4,7 +4,7 @@ import { type BandSide, type Cost, FIT_STEPS, type FitStep, type FitSurface, typ
 import { type ChartView, chartShortfall, coveringBoxes, overflow, type Shortfalls } from "./layoutMeasure.ts";
 import type { LayoutParts } from "./layoutParts.ts";
 
-/** Below this width status lines stand beside the tools, over the chart. */
+/** A stage that is narrower has its status lines beside the tools, over the chart. */
 export const WIDE_PX = 700;
 
 /** A status line that is narrower than this is hard to read. */
@@ -132,7 +132,8 @@ export class PageFitSurface implements FitSurface {
     if (step === "fit-linesrow") return lines.every((line) => widthOf(boxOf(line)) >= READABLE_PX - HAIR_PX);
     const hudWidth = shownChildren(regions.band).find(({ element }) => element === this.hud);
     const beside = widthOf(boxOf(regions.band)) - (hudWidth ? widthOf(hudWidth.box) : 0);
-    return lines.length === 0 || this.side === "col" || innerWidth < WIDE_PX || beside >= READABLE_PX;
+    const isBeside = this.side === "row" && this.parts.shell.classList.contains("status-wide");
+    return lines.length === 0 || !isBeside || beside >= READABLE_PX;
   }
 
   note(words: string): void {

@@ -1,7 +1,7 @@
 // Keeps everything on the screen: measures the page after each change and picks the arrangement that shows the most.
 import "./layout.css";
 import { queueFrameJob } from "../run/frameJobs.ts";
-import { boxOf, heightOf, isShown, shownChildren } from "./box.ts";
+import { boxOf, heightOf, isShown, shownChildren, widthOf } from "./box.ts";
 import {
   chartInsets,
   type Insets,
@@ -96,6 +96,7 @@ export class PageLayout {
   private readonly sizes: ResizeObserver;
   /** The sizes that the last fit left: an observer that hears of the fit's own changes must not start another. */
   private readonly left = new Map<Element, string>();
+  private readonly openSpots = new Map<number, boolean>();
   private readonly fitJob = () => this.runFit();
 
   constructor(host: HTMLElement) {
@@ -323,6 +324,7 @@ export class PageLayout {
     if (this.frozen) return;
     const started = performance.now();
     this.reasons.clear();
+    this.openSpots.clear();
     const keepScroll = scrollOffsets(this.parts.shell);
     const isStill = this.gestures.size === 0;
 
@@ -343,7 +345,7 @@ export class PageLayout {
     style.setProperty("--modal-top", `${area.top}px`);
     style.setProperty("--modal-left", `${area.left}px`);
     const lift = this.keyboard.sync(area.top);
-    if (isStill) this.reportSpot.place(lift, this.gap(), this.taskOpen);
+    if (isStill) this.placeReport(lift);
     this.modal.markReport();
 
     keepScroll();
@@ -358,15 +360,22 @@ export class PageLayout {
   private walk(): Fit {
     const { shell } = this.parts;
     const inner = innerBox(shell);
-    const columnWorthTrying = heightOf(inner) < COLUMN.maxHeight && inner.right - inner.left >= COLUMN.minWidth;
+    const columnWorthTrying = heightOf(inner) < COLUMN.maxHeight && widthOf(inner) >= COLUMN.minWidth;
     shell.removeAttribute("data-report");
     const plain = walkLayout(this.surface, columnWorthTrying);
-    if (plain.cost.over === 0 || !this.reportSpot.hasButton) return plain;
+    if (!this.reportSpot.hasButton) return plain;
+    this.placeReport(0);
+    const isOnCard = this.reportSpot.isOnCard;
+    if (plain.cost.over === 0 && !isOnCard) return plain;
     shell.dataset.report = "aside";
     const aside = walkLayout(this.surface, columnWorthTrying);
-    if (better(aside.cost, plain.cost)) return aside;
+    if (better(aside.cost, plain.cost) || (isOnCard && !better(plain.cost, aside.cost))) return aside;
     shell.removeAttribute("data-report");
     return walkLayout(this.surface, columnWorthTrying);
+  }
+
+  private placeReport(lift: number): void {
+    this.reportSpot.place(lift, this.gap(), this.taskOpen);
   }
 
   /** Where sheets and tasks stand, and what of the rest shows beside them. */
@@ -396,8 +405,10 @@ export class PageLayout {
     set("taskhud", hud);
     regions.band.querySelector(".qm-hud")?.toggleAttribute("data-covered", hud === "covered");
     shell.classList.toggle("band-empty", shownChildren(regions.band).length === 0);
-    shell.classList.toggle("status-wide", innerWidth >= WIDE_PX);
-    shell.classList.toggle("status-rail-side", innerWidth < WIDE_PX);
+    const inner = widthOf(innerBox(shell));
+    const isWide = (task && !isFull && this.pos === "side" ? inner - taskPanelWidth(inner) : inner) >= WIDE_PX;
+    shell.classList.toggle("status-wide", isWide);
+    shell.classList.toggle("status-rail-side", !isWide);
   }
 
   /** The height that the bar at the bottom may take, so that the tools and an open card keep theirs. */
@@ -406,7 +417,7 @@ export class PageLayout {
     const { style } = shell;
     style.removeProperty("--task-room");
     const inner = innerBox(shell);
-    style.setProperty("--task-panel-w", `${taskPanelWidth(inner.right - inner.left)}px`);
+    style.setProperty("--task-panel-w", `${taskPanelWidth(widthOf(inner))}px`);
     style.setProperty("--mapbar-h", `${mapbar.offsetHeight}px`);
     style.setProperty("--foot-min", `${foot.offsetHeight}px`);
     style.setProperty("--rail-w", `${regions.rail.offsetWidth}px`);
@@ -433,8 +444,23 @@ export class PageLayout {
       floor: covered ? 0 : floor,
       width: innerWidth,
       height: innerHeight,
-      isChart: chart && ((x, y) => chart.contains(document.elementFromPoint(x, y))),
+      isChart: chart && ((x, y) => this.isOpenAt(chart, x, y)),
     };
+  }
+
+  /**
+   * Whether nothing foreign lies over the chart there. The shell's own pieces are measured as boxes, and what lies outside
+   * the shell stays where it is through a fit: one try for each spot is enough.
+   */
+  private isOpenAt(chart: Element, x: number, y: number): boolean {
+    const spot = Math.round(y) * 65_536 + Math.round(x);
+    let open = this.openSpots.get(spot);
+    if (open === undefined) {
+      const top = document.elementFromPoint(x, y);
+      open = chart.contains(top) || this.parts.shell.contains(top);
+      this.openSpots.set(spot, open);
+    }
+    return open;
   }
 
   private shortfalls(): Shortfalls {

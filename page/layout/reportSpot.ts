@@ -1,6 +1,6 @@
 // Where the floating report button lies while nobody has dragged it: at the corner of the bar at the bottom.
 import { clamp } from "../../src/numbers.ts";
-import { boxOf, heightOf, isShown, sharedWidth, shownChildren, widthOf } from "./box.ts";
+import { boxOf, heightOf, isShown, overlaps, sharedWidth, shownChildren, widthOf } from "./box.ts";
 import type { LayoutParts } from "./layoutParts.ts";
 
 const fraction = (at: number, room: number): number => (room > 0 ? clamp(at / room, 0, 1) : 0);
@@ -14,6 +14,13 @@ export class ReportSpot {
 
   get hasButton(): boolean {
     return shownChildren(this.parts.regions.report).length > 0;
+  }
+
+  /** Whether it lies on an open card. */
+  get isOnCard(): boolean {
+    const { card, report } = this.parts.regions;
+    const cards = shownChildren(card);
+    return shownChildren(report).some(({ box }) => cards.some((other) => overlaps(box, other.box)));
   }
 
   /** As fractions of the room that the button can move in. `lift`: how far the keyboard has raised the bar. */

@@ -92,7 +92,7 @@ export class TaskPanelFrame {
           title=${fill}
           aria-pressed=${this.fills}
           @click=${() => owner.fullscreen(!this.fills)}
-        >${this.fills ? "⤡" : "⛶"}</button>
+        >⛶</button>
         <button type="button" class="qm-sheet-close" aria-label=${close} title=${close} @click=${() => owner.close()}>✕</button>
       </div>
     `;

@@ -70,7 +70,8 @@ const stage = {
       ["M10 4a6 6 0 100 12 6 6 0 000-12zM15 15l5 5", "Find", "tools"],
       ["M20 14A8 8 0 1110 4a6 6 0 0010 10z", "Auto", "tools"],
     ] as const) {
-      layout.mount("rail", piece("", tool(icon, label, goes)));
+      const button = piece("", tool(icon, label, goes)).firstElementChild;
+      if (button instanceof HTMLElement) layout.mount("rail", button);
     }
     layout.mount("info", piece("qm-hint", "© chart sources"), "attrib");
     layout.parts.foot.append(

@@ -1,0 +1,210 @@
+// The page's layout in a real browser, from a small phone to a wide screen.
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { type Browser, type Page, chromium as playwright } from "playwright-core";
+import { build } from "vite";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { chromium } from "../../scripts/chromium.ts";
+import type {} from "./layoutPage/main.ts";
+import { ServedFolder } from "./servedFolder.ts";
+
+const SLOW_MS = 60_000;
+const folder = mkdtempSync(join(tmpdir(), "quillomarn-layout-page-"));
+const served = new ServedFolder(folder);
+let browser: Browser;
+
+beforeAll(async () => {
+  await build({
+    configFile: false,
+    logLevel: "warn",
+    root: fileURLToPath(new URL("layoutPage", import.meta.url)),
+    build: { outDir: folder, emptyOutDir: true, target: "es2022", minify: false },
+  });
+  await served.start();
+  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+}, 2 * SLOW_MS);
+
+afterAll(async () => {
+  await browser?.close();
+  await served.stop();
+  rmSync(folder, { recursive: true });
+});
+
+async function opened([width, height]: readonly [number, number]): Promise<Page> {
+  const page = await browser.newPage({ viewport: { width, height } });
+  page.setDefaultTimeout(SLOW_MS);
+  await page.goto(served.address);
+  await page.waitForFunction(() => window.stage);
+  return page;
+}
+
+const settled = (page: Page) => page.evaluate(() => window.stage.layout.settle());
+
+/** Controls and readouts that a user can't reach: outside the window, or under something else. */
+const unreachable = (page: Page) =>
+  page.evaluate(() => {
+    const wanted = document.querySelectorAll(".qm-alert *, .qm-hud-value, .qm-tool, .qm-foot button, .qm-card button");
+    return [...wanted].flatMap((element) => {
+      element.scrollIntoView({ block: "nearest" });
+      const { left, top, right, bottom } = element.getBoundingClientRect();
+      if (right <= left || bottom <= top) return [];
+      const over = document.elementFromPoint((left + right) / 2, (top + bottom) / 2);
+      const inside = left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight;
+      return inside && (element.contains(over) || over?.contains(element)) ? [] : [element.textContent?.trim()];
+    });
+  });
+
+const SIZES = [
+  [360, 560],
+  [360, 740],
+  [740, 360],
+  [768, 1024],
+  [1024, 600],
+  [1440, 900],
+  [2560, 1300],
+] as const;
+
+test.each(SIZES)("at %d by %d everything is on the screen and can be touched", async (...size) => {
+  const page = await opened(size);
+  await page.evaluate(() => {
+    window.stage.fill(3);
+    window.stage.card();
+    window.stage.reportButton();
+  });
+  expect(await settled(page)).toMatchObject({ cost: { over: 0, held: 0, chart: 0 } });
+  expect(await unreachable(page)).toEqual([]);
+
+  await page.evaluate(() => window.stage.alarm());
+  expect(await settled(page)).toMatchObject({ cost: { over: 0, held: 0 } });
+  expect(await unreachable(page)).toEqual([]);
+
+  await page.evaluate(() => window.stage.openTask("task"));
+  expect(await settled(page)).toMatchObject({ task: true, cost: { held: 0 } });
+  const least = await page.locator("[data-least]").boundingBox();
+  expect(least && least.y + least.height <= size[1]).toBe(true);
+  await page.close();
+});
+
+test("a page with room takes no step, and one that fits is left alone", async () => {
+  const page = await opened([1440, 900]);
+  await page.evaluate(() => window.stage.fill(2));
+  expect(await settled(page)).toMatchObject({ fitLevel: 0, steps: [] });
+  const fits = await page.evaluate(async () => {
+    let count = 0;
+    window.stage.layout.onFitted(() => count++);
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    return count;
+  });
+  expect(fits).toBe(0);
+  await page.close();
+});
+
+test("a layout that never rests says so", async () => {
+  const page = await opened([800, 600]);
+  const failure = await page.evaluate(() => {
+    const { layout } = window.stage;
+    let odd = false;
+    layout.onFitted(() => {
+      odd = !odd;
+      layout.parts.shell.classList.toggle("odd", odd);
+    });
+    return layout.settle(3).catch((error: Error) => error.message);
+  });
+  expect(failure).toBe("layout did not settle in 3 passes");
+  await page.close();
+});
+
+test("the field that is typed into stays above the keyboard, in a task and in a dialog", async () => {
+  const page = await opened([360, 740]);
+  await page.evaluate(() => {
+    window.stage.fill(1);
+    window.stage.openTask("task");
+  });
+  await settled(page);
+  await page.focus("#field");
+  const bottomOf = (selector: string) => page.locator(selector).evaluate((e) => e.getBoundingClientRect().bottom);
+  const type = (height: number) => page.evaluate((px) => window.stage.layout.keyboard.setNative(px), height);
+  await type(300);
+  await settled(page);
+  expect(await bottomOf("#field")).toBeLessThanOrEqual(440);
+  expect(await unreachableReadouts(page)).toEqual([]);
+  await type(0);
+  await settled(page);
+  expect(await bottomOf(".qm-foot")).toBeGreaterThan(700);
+  await page.close();
+});
+
+const unreachableReadouts = async (page: Page) => {
+  const hidden = await page.locator(".qm-hud-value").evaluateAll((values) =>
+    values.filter((value) => {
+      const { left, top, right, bottom } = value.getBoundingClientRect();
+      return bottom > top && !value.contains(document.elementFromPoint((left + right) / 2, (top + bottom) / 2));
+    }),
+  );
+  return hidden.map(String);
+};
+
+test("a dialog covers neither an alarm nor the readouts, and yields to an alarm until it is asked for again", async () => {
+  const page = await opened([360, 740]);
+  await page.evaluate(() => {
+    window.stage.fill(0);
+    window.stage.alarm();
+    window.stage.dialog();
+  });
+  expect(await settled(page)).toMatchObject({ modal: true });
+  const dialog = page.locator(".qm-modal-host > .qm-card");
+  const [hud, card] = [await page.locator(".qm-hud").boundingBox(), await dialog.boundingBox()];
+  expect(hud && card && card.y >= hud.y + hud.height).toBe(true);
+
+  await page.evaluate(() => window.stage.layout.modal.yield());
+  expect(await settled(page)).toMatchObject({ modal: false });
+  expect(await dialog.isVisible()).toBe(false);
+  // Nobody touched the page: a dialog that opens by itself waits too.
+  await page.evaluate(() => window.stage.dialog());
+  expect(await settled(page)).toMatchObject({ modal: false });
+  await page.mouse.click(180, 400);
+  await page.evaluate(() => window.stage.dialog());
+  expect(await settled(page)).toMatchObject({ modal: true });
+  await page.close();
+});
+
+test("a task's head names its buttons and tells its owner of them, by keyboard too", async () => {
+  const page = await opened([1024, 700]);
+  await page.evaluate(() => {
+    window.stage.fill(0);
+    window.stage.openTask("task");
+  });
+  expect(await settled(page)).toMatchObject({ pos: "side", taskHud: "beside" });
+  await page.getByRole("button", { name: "Back to Menu" }).focus();
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  await page.getByRole("region", { name: "Anchor alarm" }).getByRole("button", { name: "Close" }).click();
+  expect(await page.evaluate(() => window.stage.taskEvents)).toEqual(["back", "fullscreen true", "close"]);
+  await page.close();
+});
+
+test("the camera is told of the chart that is free", async () => {
+  const page = await opened([360, 740]);
+  await page.evaluate(() => {
+    window.stage.fill(0);
+    window.stage.card();
+  });
+  await settled(page);
+  const free = await page.evaluate(() => {
+    const { top, right, bottom, left } = window.stage.layout.openChartPadding();
+    const covered: string[] = [];
+    for (let x = left + 1; x < innerWidth - right; x += 10) {
+      for (let y = top + 1; y < innerHeight - bottom; y += 10) {
+        const over = document.elementFromPoint(x, y);
+        if (over?.id !== "map" && !over?.closest(".qm-info")) covered.push(`${x},${y} ${over?.className}`);
+      }
+    }
+    return { covered, area: (innerWidth - left - right) * (innerHeight - top - bottom) };
+  });
+  expect(free.covered).toEqual([]);
+  expect(free.area).toBeGreaterThan(0.3 * 360 * 740);
+  await page.close();
+});
