@@ -206,6 +206,16 @@ describe("AIS", () => {
     expect(targets(1200)).toEqual([338087471]);
   });
 
+  it("goes to the page as a new picture at most once a second, and the first one at once", () => {
+    const shown = (m: number) => boat.source.aisShown(T0 + m);
+    expect(shown(0)).toBeNull();
+    boat.lines(100, AIVDM);
+    const first = shown(100);
+    expect(first?.targets).toHaveLength(1);
+    boat.lines(600, AIVDM);
+    expect([shown(600) === first, shown(1099) === first, shown(1100) === first]).toEqual([true, true, false]);
+  });
+
   it("takes reports of the page only as far as they make sense", () => {
     const observation = (mmsi: unknown, lat: unknown) => ({
       time: T0,

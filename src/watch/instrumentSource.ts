@@ -30,6 +30,7 @@ import type { CoreLogRow, CoreRequest } from "./request.ts";
 
 /** The link counts as heard for this long after it brought readings. */
 const HEARD_MS = FRESHNESS_MS.position;
+const AIS_SHOWN_MS = 1000;
 const HPA_MIN = 850;
 const HPA_MAX = 1100;
 /** Byte streams come with names from outside; no device reads this many gateways. */
@@ -77,6 +78,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
   /** How the host is connected to the instruments, as it last said. */
   private transport: string | null = null;
   private heardAt = Number.NEGATIVE_INFINITY;
+  private shownAis: { readonly gpsTime: number; readonly picture: AisSnapshot | null } = { gpsTime: 0, picture: null };
   private own: OwnFix | null = null;
   private selected: InstrumentSelection = { snapshot: {}, sources: {} };
   private crewView: View | null = null;
@@ -366,6 +368,14 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
 
   aisView(gpsTime: number): AisSnapshot | null {
     return this.pretendNone ? null : this.ais.snapshot(gpsTime);
+  }
+
+  /** The picture that the page gets: it travels whole, so in a busy strait it is a new one only once a second. */
+  aisShown(gpsTime: number): AisSnapshot | null {
+    const ageMs = gpsTime - this.shownAis.gpsTime;
+    const stands = this.shownAis.picture !== null && !this.pretendNone && ageMs >= 0 && ageMs < AIS_SHOWN_MS;
+    if (!stands) this.shownAis = { gpsTime, picture: this.aisView(gpsTime) };
+    return this.shownAis.picture;
   }
 
   /** The crew's view as this device's consumers see it. */

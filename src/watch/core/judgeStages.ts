@@ -66,7 +66,10 @@ export const judgeStages = {
       motion: parts.alarms.collisionMotion,
       anchored: parts.anchor.circle !== null,
       loaM: parts.position.loaM,
-      local: parts.instruments.aisView(now.gpsTime + now.uncertaintyMs),
+      // Read only where vessels are judged: not every step makes a picture of what was heard.
+      get local() {
+        return parts.instruments.aisView(now.gpsTime + now.uncertaintyMs);
+      },
       crew: step.crewView?.ais ?? [],
       fresh: bringsAis(input) || bringsAis(step.localInput),
     });
