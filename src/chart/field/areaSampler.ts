@@ -1,10 +1,12 @@
 // The depth that one mosaic gives at a point: for the colours, the coast and whoever asks for depths. All in integers
 // of 32 bits, and every value by one rule, for the GPU gives the same.
+
+import { clamp } from "../../numbers.ts";
 import { BIAS, UNKNOWN } from "../depthCodes.ts";
-import { highPoint } from "../depthSample.ts";
 import type { MosaicEntry, PainterScratch } from "./painterScratch.ts";
 import { NO_S, shoreRamp, shoreZone, smoothedShoreSign } from "./shoreShape.ts";
 import {
+  bilinear,
   CODED,
   CURVED,
   EMPTY,
@@ -15,51 +17,97 @@ import {
   HIGH_SE,
   HIGH_SW,
   isPlain,
-  SEEN,
   SHAPED,
   tagged,
+  UNSETTLED,
 } from "./texelCells.ts";
 import { CR_W } from "./weightTables.ts";
 
-/** A value of the depth field; `scratch.held` tells whether it is a held high point's. */
-export function sampleArea(scratch: PainterScratch, mosaic: MosaicEntry, x: number, y: number): number {
-  const { texels, w, dz } = mosaic;
-  scratch.held = 0;
-  // Half a texel back: the centres of texels now lie on whole texels.
-  const px = (x >> dz) - 2048;
-  const py = (y >> dz) - 2048;
-  const i = (px >> 12) - mosaic.x0;
-  const j = (py >> 12) - mosaic.y0;
-  if (i < 0 || j < 0 || i + 1 >= w || j + 1 >= mosaic.h) return UNKNOWN;
-  const at = j * w + i;
-  const cell = (mosaic.cells[at] as number) || lookAt(scratch, mosaic, i, j);
-  if ((cell & EMPTY) !== 0) return UNKNOWN;
+/** How a row of pixels runs over a mosaic: their places are `x`, `y` and so many steps on. */
+export interface PixelRun {
+  x: number;
+  y: number;
+  stepX: number;
+  stepY: number;
+}
 
+/**
+ * Writes a value of the depth field for each pixel of a run, the first into `out[from]`, the last before `out[to]`;
+ * into `held` 1 where it is a high point's, held against interpolation.
+ */
+export function sampleArea(
+  scratch: PainterScratch,
+  mosaic: MosaicEntry,
+  run: PixelRun,
+  out: Int32Array,
+  from: number,
+  to: number,
+  held: Uint8Array | null,
+): void {
+  const { texels, cells, w, h, x0, y0, dz } = mosaic;
+  const { shift } = scratch;
+  const { stepX, stepY } = run;
+  let { x, y } = run;
+  for (let n = from; n < to; n += 1) {
+    // Half a texel back: the centres of texels now lie on whole texels.
+    const px = (x >> dz) - 2048;
+    const py = (y >> dz) - 2048;
+    x += stepX;
+    y += stepY;
+    const i = (px >> 12) - x0;
+    const j = (py >> 12) - y0;
+    if (i < 0 || j < 0 || i + 1 >= w || j + 1 >= h) {
+      out[n] = UNKNOWN;
+    } else {
+      const at = j * w + i;
+      const cell = cells[at] as number;
+      if (cell === 0) {
+        out[n] = shift - bilinear(texels, at, w, (px >> 4) & 255, (py >> 4) & 255);
+      } else if ((cell & EMPTY) !== 0) {
+        out[n] = UNKNOWN;
+      } else {
+        out[n] = sampleCell(scratch, mosaic, settled(scratch, mosaic, cell, i, j), i, j, px, py);
+        if (held) held[n] = scratch.held;
+        continue;
+      }
+    }
+    if (held) held[n] = 0;
+  }
+}
+
+/** The value in a cell of which there is more to know than its four elevations. */
+function sampleCell(
+  scratch: PainterScratch,
+  mosaic: MosaicEntry,
+  cell: number,
+  i: number,
+  j: number,
+  px: number,
+  py: number,
+): number {
+  const { shift, corners } = scratch;
+  const { texels, w } = mosaic;
+  const at = j * w + i;
+  const fx = (px >> 4) & 255;
+  const fy = (py >> 4) & 255;
+  scratch.held = 0;
+  const isCoded = (cell & CODED) !== 0;
   let nw = texels[at] as number;
   let ne = texels[at + 1] as number;
   let sw = texels[at + w] as number;
   let se = texels[at + w + 1] as number;
-  let lowest = 0;
-  if ((cell & CODED) !== 0) {
-    lowest = Math.min(nw, ne, sw, se);
-    nw = elevationOf(nw, scratch.shift);
-    ne = elevationOf(ne, scratch.shift);
-    sw = elevationOf(sw, scratch.shift);
-    se = elevationOf(se, scratch.shift);
-  }
-
-  const fx = (px >> 4) & 255;
-  const fy = (py >> 4) & 255;
+  const lowest = Math.min(nw, ne, sw, se);
   let elevation: number;
-  if ((cell & CURVED) !== 0) {
-    elevation = curved(texels, w, at, fx, fy);
-    const least = Math.min(nw, ne, sw, se);
-    const greatest = Math.max(nw, ne, sw, se);
-    elevation = elevation < least ? least : Math.min(elevation, greatest);
+  if (isCoded) {
+    nw = corners[0] = elevationOf(nw, shift);
+    ne = corners[1] = elevationOf(ne, shift);
+    sw = corners[2] = elevationOf(sw, shift);
+    se = corners[3] = elevationOf(se, shift);
+    elevation = bilinear(corners, 0, 2, fx, fy);
+  } else if ((cell & CURVED) !== 0) {
+    elevation = clamp(curved(texels, w, at, fx, fy), lowest, Math.max(nw, ne, sw, se));
   } else {
-    const top = ((nw + BIAS) * (256 - fx) + (ne + BIAS) * fx + 128) >> 8;
-    const bottom = ((sw + BIAS) * (256 - fx) + (se + BIAS) * fx + 128) >> 8;
-    elevation = ((top * (256 - fy) + bottom * fy + 128) >> 8) - BIAS;
+    elevation = bilinear(texels, at, w, fx, fy);
   }
 
   if ((cell & HIGH_ANY) !== 0) {
@@ -81,7 +129,7 @@ export function sampleArea(scratch: PainterScratch, mosaic: MosaicEntry, x: numb
     }
   }
 
-  let depth = scratch.shift - elevation;
+  let depth = shift - elevation;
   if ((cell & SHAPED) !== 0) {
     const s = smoothedShoreSign(mosaic, i, j, fx, fy);
     if (s !== NO_S) {
@@ -90,36 +138,18 @@ export function sampleArea(scratch: PainterScratch, mosaic: MosaicEntry, x: numb
       if (scratch.held === 0 || depth >= shaped) depth = shaped;
     }
   }
-  return (cell & CODED) !== 0 ? tagged(depth, lowest) : depth;
+  return isCoded ? tagged(depth, lowest) : depth;
 }
 
-/** Finds out what a cell's texels are, once for each paint. */
-function lookAt(scratch: PainterScratch, mosaic: MosaicEntry, i: number, j: number): number {
-  const { texels, w } = mosaic;
-  const at = j * w + i;
-  const nw = texels[at] as number;
-  const ne = texels[at + 1] as number;
-  const sw = texels[at + w] as number;
-  const se = texels[at + w + 1] as number;
-  let cell = SEEN;
-  if (nw === UNKNOWN || ne === UNKNOWN || sw === UNKNOWN || se === UNKNOWN) {
-    cell |= EMPTY;
-  } else {
-    const { shift } = scratch;
-    if (!(isPlain(nw) && isPlain(ne) && isPlain(sw) && isPlain(se))) cell |= CODED;
-    else if (mosaic.cubic && cubicAllowed(scratch, mosaic, i, j)) cell |= CURVED;
-    if (isHigh(mosaic, i, j, nw)) cell |= HIGH_NW;
-    if (isHigh(mosaic, i + 1, j, ne)) cell |= HIGH_NE;
-    if (isHigh(mosaic, i, j + 1, sw)) cell |= HIGH_SW;
-    if (isHigh(mosaic, i + 1, j + 1, se)) cell |= HIGH_SE;
-    if (shoreZone(mosaic, shift, i, j)) cell |= SHAPED;
-  }
-  mosaic.cells[at] = cell;
+/** The cell's flags, once it is found out how its depths are interpolated and whether the shore shapes them. */
+export function settled(scratch: PainterScratch, mosaic: MosaicEntry, flags: number, i: number, j: number): number {
+  if ((flags & UNSETTLED) === 0) return flags;
+  let cell = flags & ~UNSETTLED;
+  if (mosaic.cubic && cubicAllowed(scratch, mosaic, i, j)) cell |= CURVED;
+  if (shoreZone(mosaic, scratch.shift, i, j)) cell |= SHAPED;
+  mosaic.cells[j * mosaic.w + i] = cell;
   return cell;
 }
-
-const isHigh = (mosaic: MosaicEntry, i: number, j: number, texel: number): boolean =>
-  isPlain(texel) && highPoint(mosaic.texels, mosaic, i, j, texel);
 
 /**
  * Whether a cell is interpolated in curves: all sixteen texels about it are plain, and a level at which the picture

@@ -3,49 +3,22 @@ import { inClear, inCore, inRects } from "../depthSample.ts";
 import { marginOf, samplePos } from "../frame/frameGeometry.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
 import { work } from "../work.ts";
-import { sampleArea } from "./areaSampler.ts";
+import { type PixelRun, sampleArea } from "./areaSampler.ts";
 import type { ChartFrame } from "./chartFrame.ts";
 import { FREE_MIN, LOADING, OUTSIDE, SENTINEL, UNKNOWN } from "./fieldCodes.ts";
 import { sampleLine } from "./lineSampler.ts";
-import { CORE_NOWHERE, CORE_SOMEWHERE, type MosaicEntry, PainterScratch } from "./painterScratch.ts";
+import { CORE_EVERYWHERE, CORE_NOWHERE, CORE_SOMEWHERE, type MosaicEntry, PainterScratch } from "./painterScratch.ts";
 
 /** Positions are in quanta; a frame tile has so many bits of them. */
 const TILE_BITS = 20;
+const TILE_QUANTA = 2 ** TILE_BITS;
 
-/** The value at a place of the frame; `scratch.held` is 1 where a high point is held there. */
+const one = new Int32Array(1);
+
+/** The value at a place of the frame. */
 export function fieldAt(scratch: PainterScratch, x: number, y: number): number {
-  const { data } = scratch.frame;
-  if (y < data.worldY[0] || y >= data.worldY[1]) {
-    scratch.held = 0;
-    return OUTSIDE;
-  }
-  const col = (x >> TILE_BITS) - data.ftx0;
-  const row = (y >> TILE_BITS) - data.fty0;
-  let value = UNKNOWN;
-  let core = CORE_SOMEWHERE;
-  if (col >= 0 && col < data.ftw && row >= 0 && row < data.fth) {
-    const tile = row * data.ftw + col;
-    value = sampleMosaic(scratch, data.tileMosaic[tile] as number, x, y);
-    core = scratch.tileCores[tile] as number;
-  }
-  if (value === UNKNOWN && (core === CORE_NOWHERE || (core === CORE_SOMEWHERE && !inCore(data, x, y)))) {
-    value = sampleMosaic(scratch, data.base, x, y);
-  }
-  if (scratch.hasHoles && (value === UNKNOWN || value >= FREE_MIN)) value = holeRule(scratch, value, x, y);
-  if (value < SENTINEL) scratch.held = 0;
-  return value;
-}
-
-function sampleMosaic(scratch: PainterScratch, k: number, x: number, y: number): number {
-  const mosaic = scratch.entries[k] as MosaicEntry;
-  return scratch.line ? sampleLine(scratch, mosaic, x, y) : sampleArea(scratch, mosaic, x, y);
-}
-
-/** What becomes of missing depths and of unsurveyed water where tiles are loading, failed, or left to official charts. */
-function holeRule({ frame: { data } }: PainterScratch, value: number, x: number, y: number): number {
-  if (inRects(data.loading, x, y)) return LOADING;
-  if (inRects(data.failed, x, y)) return UNKNOWN;
-  return value === UNKNOWN && inClear(data, x, y) ? OUTSIDE : value;
+  fillRun(scratch, { x, y, stepX: 0, stepY: 0 }, one, 0, 1, null);
+  return one[0] as number;
 }
 
 /**
@@ -58,29 +31,131 @@ export function depthRows(
   row0: number,
   row1: number,
   firstRow = 0,
-  held?: Uint8Array,
+  held: Uint8Array | null = null,
 ): void {
   const { geo } = scratch.frame;
   const margin = marginOf(geo);
   const across = geo.width + 2 * margin;
+  const run = { x: 0, y: 0, stepX: geo.a, stepY: geo.c };
   for (let row = row0; row < row1; row += 1) {
     // Whole quanta a pixel: steps from the row's first pixel meet each pixel's own place exactly.
-    let [x, y] = samplePos(geo, -margin, row - margin);
+    [run.x, run.y] = samplePos(geo, -margin, row - margin);
     const start = (row - firstRow) * across;
-    for (let at = start; at < start + across; at += 1) {
-      out[at] = fieldAt(scratch, x, y);
-      if (held) held[at] = scratch.held;
-      x += geo.a;
-      y += geo.c;
-    }
+    fillRun(scratch, run, out, start, start + across, held);
   }
+}
+
+/** Fills the pixels of a run, one frame tile after the other: within a tile one mosaic serves them all. */
+function fillRun(
+  scratch: PainterScratch,
+  run: PixelRun,
+  out: Int32Array,
+  from: number,
+  to: number,
+  held: Uint8Array | null,
+): void {
+  const { data } = scratch.frame;
+  const [north, south] = data.worldY;
+  const { stepX, stepY } = run;
+  for (let at = from; at < to; ) {
+    const { x, y } = run;
+    const left = x & -TILE_QUANTA;
+    const top = y & -TILE_QUANTA;
+    if (y < north || y >= south) {
+      const end = Math.min(to, at + stepsWithin(y, stepY, y < north ? -Infinity : south, y < north ? north : Infinity));
+      out.fill(OUTSIDE, at, end);
+      held?.fill(0, at, end);
+      run.x += (end - at) * stepX;
+      run.y += (end - at) * stepY;
+      at = end;
+      continue;
+    }
+    const end = Math.min(
+      to,
+      at + stepsWithin(x, stepX, left, left + TILE_QUANTA),
+      at + stepsWithin(y, stepY, Math.max(north, top), Math.min(south, top + TILE_QUANTA)),
+    );
+    fillTile(scratch, run, out, at, end, held);
+    run.x = x + (end - at) * stepX;
+    run.y = y + (end - at) * stepY;
+    at = end;
+  }
+}
+
+/** How many steps stay from `low` to below `high`, the place itself counted. */
+function stepsWithin(place: number, step: number, low: number, high: number): number {
+  if (step === 0) return Infinity;
+  return 1 + Math.floor(step > 0 ? (high - 1 - place) / step : (place - low) / -step);
+}
+
+function fillTile(
+  scratch: PainterScratch,
+  run: PixelRun,
+  out: Int32Array,
+  from: number,
+  to: number,
+  held: Uint8Array | null,
+): void {
+  const { data } = scratch.frame;
+  const col = (run.x >> TILE_BITS) - data.ftx0;
+  const row = (run.y >> TILE_BITS) - data.fty0;
+  let core = CORE_SOMEWHERE;
+  if (col >= 0 && col < data.ftw && row >= 0 && row < data.fth) {
+    const tile = row * data.ftw + col;
+    core = scratch.tileCores[tile] as number;
+    sample(scratch, data.tileMosaic[tile] as number, run, out, from, to, held);
+  } else {
+    out.fill(UNKNOWN, from, to);
+    held?.fill(0, from, to);
+  }
+  const needsBase = core !== CORE_EVERYWHERE;
+  if (!needsBase && !scratch.hasHoles) return;
+  const place = { x: 0, y: 0, stepX: 0, stepY: 0 };
+  for (let at = from; at < to; at += 1) {
+    const value = out[at] as number;
+    if (value !== UNKNOWN && value < FREE_MIN) continue;
+    place.x = run.x + (at - from) * run.stepX;
+    place.y = run.y + (at - from) * run.stepY;
+    if (value === UNKNOWN && needsBase && (core === CORE_NOWHERE || !inCore(data, place.x, place.y))) {
+      sample(scratch, data.base, place, out, at, at + 1, held);
+    }
+    if (!scratch.hasHoles) continue;
+    out[at] = holeRule(scratch, out[at] as number, place.x, place.y);
+    if (held && (out[at] as number) < SENTINEL) held[at] = 0;
+  }
+}
+
+function sample(
+  scratch: PainterScratch,
+  k: number,
+  run: PixelRun,
+  out: Int32Array,
+  from: number,
+  to: number,
+  held: Uint8Array | null,
+): void {
+  const mosaic = scratch.entries[k] as MosaicEntry;
+  if (scratch.line) {
+    sampleLine(scratch, mosaic, run, out, from, to);
+    held?.fill(0, from, to);
+  } else {
+    sampleArea(scratch, mosaic, run, out, from, to, held);
+  }
+}
+
+/** What becomes of missing depths and of unsurveyed water where tiles are loading, failed, or left to official charts. */
+function holeRule({ frame: { data } }: PainterScratch, value: number, x: number, y: number): number {
+  if (value !== UNKNOWN && value < FREE_MIN) return value;
+  if (inRects(data.loading, x, y)) return LOADING;
+  if (inRects(data.failed, x, y)) return UNKNOWN;
+  return value === UNKNOWN && inClear(data, x, y) ? OUTSIDE : value;
 }
 
 /** The whole field. `line`: the one that contour lines are drawn from. */
 export function referenceField(
   frame: ChartFrame,
   texels: readonly Mosaic[],
-  held?: Uint8Array,
+  held: Uint8Array | null = null,
   line = false,
 ): Int32Array<ArrayBuffer> {
   work.depthFields += 1;

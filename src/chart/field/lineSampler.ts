@@ -1,65 +1,55 @@
 // The depth that one mosaic gives at a point for contour lines: smoother than the depths themselves, and never deeper.
 import { BIAS, UNKNOWN } from "../depthCodes.ts";
+import { type PixelRun, settled } from "./areaSampler.ts";
 import type { MosaicEntry, PainterScratch } from "./painterScratch.ts";
-import { lineRamp, NO_S, shoreZone, smoothedShoreSign } from "./shoreShape.ts";
-import { CODED, EMPTY, elevationOf, isPlain, SEEN, SHAPED, tagged } from "./texelCells.ts";
+import { LINE_HOLD } from "./sharedNumbers.ts";
+import { lineRamp, NO_S, smoothedShoreSign } from "./shoreShape.ts";
+import { bilinear, CODED, EMPTY, elevationOf, isPlain, SHAPED, tagged } from "./texelCells.ts";
 import { QB_W } from "./weightTables.ts";
 
-export function sampleLine(scratch: PainterScratch, mosaic: MosaicEntry, x: number, y: number): number {
-  const { texels, w, dz } = mosaic;
-  const { shift } = scratch;
-  scratch.held = 0;
-  const px = (x >> dz) - 2048;
-  const py = (y >> dz) - 2048;
-  const i = (px >> 12) - mosaic.x0;
-  const j = (py >> 12) - mosaic.y0;
-  if (i < 0 || j < 0 || i + 1 >= w || j + 1 >= mosaic.h) return UNKNOWN;
-  const at = j * w + i;
-  const cell = (mosaic.cells[at] as number) || lookAt(mosaic, shift, i, j);
-  if ((cell & EMPTY) !== 0) return UNKNOWN;
-
-  const fx = (px >> 4) & 255;
-  const fy = (py >> 4) & 255;
-  const nw = texels[at] as number;
-  const ne = texels[at + 1] as number;
-  const sw = texels[at + w] as number;
-  const se = texels[at + w + 1] as number;
-  if ((cell & CODED) !== 0) {
-    const between = bilinear(
-      elevationOf(nw, shift),
-      elevationOf(ne, shift),
-      elevationOf(sw, shift),
-      elevationOf(se, shift),
-      fx,
-      fy,
-    );
-    return tagged(shift - between, Math.min(nw, ne, sw, se));
+/** Writes a value of the line field for each pixel of a run. */
+export function sampleLine(
+  scratch: PainterScratch,
+  mosaic: MosaicEntry,
+  run: PixelRun,
+  out: Int32Array,
+  from: number,
+  to: number,
+): void {
+  const { texels, cells, w, h, x0, y0, dz } = mosaic;
+  const { shift, corners } = scratch;
+  const { stepX, stepY } = run;
+  let { x, y } = run;
+  for (let n = from; n < to; n += 1) {
+    const px = (x >> dz) - 2048;
+    const py = (y >> dz) - 2048;
+    x += stepX;
+    y += stepY;
+    const i = (px >> 12) - x0;
+    const j = (py >> 12) - y0;
+    out[n] = UNKNOWN;
+    if (i < 0 || j < 0 || i + 1 >= w || j + 1 >= h) continue;
+    const at = j * w + i;
+    const cell = cells[at] as number;
+    if ((cell & EMPTY) !== 0) continue;
+    const fx = (px >> 4) & 255;
+    const fy = (py >> 4) & 255;
+    if ((cell & CODED) !== 0) {
+      let lowest = 0;
+      for (let k = 0; k < 4; k += 1) {
+        const texel = texels[at + (k & 1) + (k >> 1) * w] as number;
+        if (texel < lowest) lowest = texel;
+        corners[k] = elevationOf(texel, shift);
+      }
+      out[n] = tagged(shift - bilinear(corners, 0, 2, fx, fy), lowest);
+      continue;
+    }
+    const smooth = mosaic.hold <= LINE_HOLD ? smoothed(mosaic, i, j, fx, fy) : UNKNOWN;
+    const depth = shift - (smooth === UNKNOWN ? bilinear(texels, at, w, fx, fy) : smooth);
+    const isShaped = (settled(scratch, mosaic, cell, i, j) & SHAPED) !== 0;
+    const s = isShaped ? smoothedShoreSign(mosaic, i, j, fx, fy) : NO_S;
+    out[n] = s === NO_S ? depth : lineRamp(depth, s);
   }
-  const smooth = mosaic.smoothLines ? smoothed(mosaic, i, j, fx, fy) : UNKNOWN;
-  const depth = shift - (smooth === UNKNOWN ? bilinear(nw, ne, sw, se, fx, fy) : smooth);
-  if ((cell & SHAPED) === 0) return depth;
-  const s = smoothedShoreSign(mosaic, i, j, fx, fy);
-  return s === NO_S ? depth : lineRamp(depth, s);
-}
-
-function lookAt(mosaic: MosaicEntry, shift: number, i: number, j: number): number {
-  const { texels, w } = mosaic;
-  const at = j * w + i;
-  let cell = SEEN;
-  for (const corner of [at, at + 1, at + w, at + w + 1]) {
-    const texel = texels[corner] as number;
-    if (texel === UNKNOWN) cell |= EMPTY;
-    else if (!isPlain(texel)) cell |= CODED;
-  }
-  if ((cell & EMPTY) === 0 && shoreZone(mosaic, shift, i, j)) cell |= SHAPED;
-  mosaic.cells[at] = cell;
-  return cell;
-}
-
-function bilinear(nw: number, ne: number, sw: number, se: number, fx: number, fy: number): number {
-  const top = ((nw + BIAS) * (256 - fx) + (ne + BIAS) * fx + 128) >> 8;
-  const bottom = ((sw + BIAS) * (256 - fx) + (se + BIAS) * fx + 128) >> 8;
-  return ((top * (256 - fy) + bottom * fy + 128) >> 8) - BIAS;
 }
 
 /**

@@ -2,8 +2,8 @@
 // between texels, is 0 along the shore, and depths are kept in a band that closes there.
 import { UNKNOWN } from "../depthCodes.ts";
 import type { MosaicEntry } from "./painterScratch.ts";
-import { blocksAcross, HAS_LAND, HAS_WATER } from "./painterScratch.ts";
 import { NO_DATA_SIGN, NOT_SIGNED, S_ONE, SHORE_WEIGHTS } from "./sharedNumbers.ts";
+import { blocksAcross, HAS_SHORE } from "./texelCells.ts";
 import { BS_W, RAMP_L, RAMP_W } from "./weightTables.ts";
 
 /** The smoothed sign of a place that lies fully on one side. */
@@ -66,7 +66,7 @@ export function shoreZone(mosaic: MosaicEntry, shift: number, i: number, j: numb
   const { w, h } = mosaic;
   if (i < 1 || j < 1 || i + 2 >= w || j + 2 >= h) return false;
   const near = mosaic.blocks[(j >> 2) * blocksAcross(w) + (i >> 2)] as number;
-  if ((near & (HAS_WATER | HAS_LAND)) !== (HAS_WATER | HAS_LAND)) return false;
+  if ((near & HAS_SHORE) !== HAS_SHORE) return false;
   let least = 256;
   let greatest = -256;
   for (let r = j - 1; r <= j + 2; r += 1) {

@@ -1,24 +1,30 @@
-// A cell is the square between four texels. What both samplers ask of its texels: codes, elevations and the mark of
-// unsurveyed water.
-import { FREE_E0, FREE_LAND, FREE_LAND_ELEV, isClearFree } from "../depthCodes.ts";
+// A cell is the square between four texels. Most cells are nothing but four elevations; flags tell the others, so that
+// whoever reads a million places asks each only once.
+import { BIAS, FREE_E0, FREE_LAND, FREE_LAND_ELEV, isClearFree, UNKNOWN } from "../depthCodes.ts";
+import { highPoint } from "../depthSample.ts";
 import { CLEAR_OFF, FREE_OFF } from "./fieldCodes.ts";
 
-/** Flags of a cell. */
-export const SEEN = 1;
 /** One corner has no data, so no place within the cell has. */
-export const EMPTY = 2;
+export const EMPTY = 1;
 /** One corner is unsurveyed water or land without a height. */
-export const CODED = 4;
-/** The shore passes near. */
-export const SHAPED = 8;
-/** Depths are interpolated in curves. */
-export const CURVED = 16;
+export const CODED = 2;
 /** Corners that no texel about them overtops. */
-export const HIGH_NW = 32;
-export const HIGH_NE = 64;
-export const HIGH_SW = 128;
-export const HIGH_SE = 256;
+export const HIGH_NW = 4;
+export const HIGH_NE = 8;
+export const HIGH_SW = 16;
+export const HIGH_SE = 32;
 export const HIGH_ANY = HIGH_NW | HIGH_NE | HIGH_SW | HIGH_SE;
+/** Whether one of the two below holds is yet to be found out. */
+export const UNSETTLED = 64;
+/** The shore passes near. */
+export const SHAPED = 128;
+/** Depths are interpolated in curves. */
+export const CURVED = 256;
+
+/** What a block of four by four texels holds, and the blocks about it. */
+export const HAS_WATER = 1;
+export const HAS_LAND = 2;
+export const HAS_SHORE = HAS_WATER | HAS_LAND;
 
 export const isPlain = (texel: number): boolean => texel > FREE_E0 && texel < FREE_LAND;
 
@@ -32,4 +38,112 @@ export function elevationOf(texel: number, shift: number): number {
 export function tagged(depth: number, lowest: number): number {
   if (depth <= 0) return depth;
   return isClearFree(lowest) ? depth + FREE_OFF + CLEAR_OFF : depth + FREE_OFF;
+}
+
+/** The elevation between four texels, `at` the north-western one; `fx` and `fy` are 256ths of the way. */
+export function bilinear(texels: Int32Array, at: number, w: number, fx: number, fy: number): number {
+  const top = (((texels[at] as number) + BIAS) * (256 - fx) + ((texels[at + 1] as number) + BIAS) * fx + 128) >> 8;
+  const bottom =
+    (((texels[at + w] as number) + BIAS) * (256 - fx) + ((texels[at + w + 1] as number) + BIAS) * fx + 128) >> 8;
+  return ((top * (256 - fy) + bottom * fy + 128) >> 8) - BIAS;
+}
+
+/** The cells of a mosaic: what their corners are, and `UNSETTLED` where `isCurved` or where the shore may be near. */
+export function flagCells(
+  texels: Int32Array,
+  size: { readonly w: number; readonly h: number },
+  blocks: Uint8Array,
+  isCurved: boolean,
+): Uint16Array {
+  const { w, h } = size;
+  const cells = new Uint16Array(w * h);
+  if (isCurved) cells.fill(UNSETTLED);
+  for (let j = 0; j < h; j += 1) {
+    let west = UNKNOWN;
+    let here = texels[j * w] as number;
+    for (let i = 0; i < w; i += 1) {
+      const at = j * w + i;
+      const east = i + 1 < w ? (texels[at + 1] as number) : UNKNOWN;
+      if (!isPlain(here)) {
+        const flag = here === UNKNOWN ? EMPTY : CODED;
+        flagCorner(cells, at, w, flag, flag, flag, flag);
+      } else if (
+        // On a slope one of the two is higher, and no other needs to be asked.
+        (here >= west || west >= FREE_LAND) &&
+        (here >= east || east >= FREE_LAND) &&
+        highPoint(texels, size, i, j, here)
+      ) {
+        flagCorner(cells, at, w, HIGH_NW, HIGH_NE, HIGH_SW, HIGH_SE);
+      }
+      west = here;
+      here = east;
+    }
+  }
+  if (!isCurved) unsettleShores(cells, size, blocks);
+  return cells;
+}
+
+/** A texel is the north-western corner of its own cell, and another one of three more. */
+function flagCorner(cells: Uint16Array, at: number, w: number, nw: number, ne: number, sw: number, se: number): void {
+  cells[at] = (cells[at] as number) | nw;
+  if (at >= 1) cells[at - 1] = (cells[at - 1] as number) | ne;
+  if (at >= w) cells[at - w] = (cells[at - w] as number) | sw;
+  if (at > w) cells[at - w - 1] = (cells[at - w - 1] as number) | se;
+}
+
+export const blocksAcross = (texels: number): number => (texels + 3) >> 2;
+
+function unsettleShores(cells: Uint16Array, { w, h }: { w: number; h: number }, blocks: Uint8Array): void {
+  const across = blocksAcross(w);
+  blocks.forEach((held, block) => {
+    if ((held & HAS_SHORE) !== HAS_SHORE) return;
+    const left = 4 * (block % across);
+    const top = 4 * Math.floor(block / across);
+    for (let j = top; j < Math.min(h, top + 4); j += 1) {
+      for (let at = j * w + left; at < j * w + Math.min(w, left + 4); at += 1) {
+        cells[at] = (cells[at] as number) | UNSETTLED;
+      }
+    }
+  });
+}
+
+/**
+ * For each block of four by four texels whether it or its neighbours hold water and land: one block before, two after
+ * it, each way. Texels less than `shift` are water.
+ */
+export function blocksAround(texels: Int32Array, w: number, h: number, shift: number): Uint8Array {
+  const bw = blocksAcross(w);
+  const bh = blocksAcross(h);
+  const own = new Uint8Array(bw * bh);
+  for (let j = 0; j < h; j += 1) {
+    const row = (j >> 2) * bw;
+    for (let block = 0; block < bw; block += 1) {
+      let held = own[row + block] as number;
+      if (held === HAS_SHORE) continue;
+      const end = Math.min(w, 4 * block + 4) + j * w;
+      for (let at = 4 * block + j * w; at < end; at += 1) {
+        const texel = texels[at] as number;
+        held |= texel >= shift ? HAS_LAND : texel === UNKNOWN ? 0 : HAS_WATER;
+      }
+      own[row + block] = held;
+    }
+  }
+  return spread(spread(own, bw, bh, 1, bw), bh, bw, bw, 1);
+}
+
+/** Joins each block with the one before and the two after it, along lines of `length` blocks. */
+function spread(from: Uint8Array, length: number, lines: number, step: number, next: number): Uint8Array {
+  const to = new Uint8Array(from.length);
+  for (let line = 0; line < lines; line += 1) {
+    const start = line * next;
+    const end = start + (length - 1) * step;
+    for (let at = start; at <= end; at += step) {
+      let held = from[at] as number;
+      if (at > start) held |= from[at - step] as number;
+      if (at + step <= end) held |= from[at + step] as number;
+      if (at + 2 * step <= end) held |= from[at + 2 * step] as number;
+      to[at] = held;
+    }
+  }
+  return to;
 }
