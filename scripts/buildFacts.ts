@@ -47,6 +47,7 @@ export function buildConstants(): Record<string, string> {
     __QM_IMAGERY_ROOT__: process.env.QM_IMAGERY_ROOT,
     __QM_BACKEND_URL__: process.env.QM_BACKEND_URL,
     __QM_BACKEND_KEY__: process.env.QM_BACKEND_KEY,
+    __QM_PUSH_KEY__: process.env.QM_PUSH_KEY,
     __QM_SERVICES_ROOT__: process.env.QM_SERVICES_ROOT,
     __QM_SITE_ROOT__: process.env.QM_SITE_ROOT,
     __QM_FEATURES_OFF__: process.env.QM_FEATURES_OFF,

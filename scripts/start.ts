@@ -5,16 +5,11 @@ import { LocalApplication } from "./localApplication.ts";
 
 const at = (path: string) => fileURLToPath(new URL(`../${path}`, import.meta.url));
 
-/** Whoever started this may be gone without a word. */
-const PARENT_EVERY_MS = 2000;
-
 function hasScreen(): boolean {
   if (process.env.CI || process.env.SSH_CONNECTION) return false;
   return process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
 
-const { ppid } = process;
-setInterval(() => process.ppid === ppid || process.exit(), PARENT_EVERY_MS).unref();
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => process.exit());
 
 console.log("Building the page and its sample waters …");

@@ -6,6 +6,7 @@ import { BUILD_ID } from "../../src/watch/host/net.ts";
 declare const __QM_RELIEF_ROOT__: string | undefined;
 declare const __QM_BACKEND_URL__: string | undefined;
 declare const __QM_BACKEND_KEY__: string | undefined;
+declare const __QM_PUSH_KEY__: string | undefined;
 declare const __QM_SERVICES_ROOT__: string | undefined;
 declare const __QM_SITE_ROOT__: string | undefined;
 declare const __QM_FEATURES_OFF__: string | undefined;
@@ -32,6 +33,8 @@ export const backendSettings = {
   ),
   /** Names the application to the backend. It is no secret: every copy of the page holds it. */
   key: typeof __QM_BACKEND_KEY__ === "string" ? __QM_BACKEND_KEY__ : "",
+  /** The public key of whoever sends pushes, as base64url text. Without one nobody does. */
+  pushKey: typeof __QM_PUSH_KEY__ === "string" ? __QM_PUSH_KEY__ : "",
 } as const;
 
 const SERVICES_ROOT = absolute(

@@ -1,0 +1,112 @@
+// Rows of news as the page and the card show them, with the buttons that answer one.
+import { html, nothing } from "lit-html";
+import { durationText } from "../../src/i18n/dateWords.ts";
+import { t } from "../../src/i18n/index.ts";
+import type { Outcome } from "../elements/statusLine.ts";
+import { type NewsPicture, type NewsTargets, newsRow, openNews } from "./newsRows.ts";
+import type { NoticeItem, NoticeKind } from "./notice.ts";
+import type { NoticesReader } from "./noticesReader.ts";
+import "./news.css";
+
+/** Sends the answer to what a notice is about. A refusal carries its words. */
+export type NoticeAnswer = (item: NoticeItem, yes: boolean) => Promise<Outcome>;
+
+export interface NewsParts {
+  readonly reader: NoticesReader;
+  readonly answers: ReadonlyMap<NoticeKind, NoticeAnswer>;
+  readonly targets: NewsTargets;
+}
+
+const YES = "accepted";
+const NO = "declined";
+
+export class NewsList {
+  private readonly parts: NewsParts;
+  private readonly changed: () => void;
+  private readonly sending = new Set<string>();
+  private readonly problems = new Map<string, string>();
+
+  constructor(parts: NewsParts, changed: () => void) {
+    this.parts = parts;
+    this.changed = changed;
+  }
+
+  row(item: NoticeItem, isBold: boolean): unknown {
+    const { text, sub, note, picture } = newsRow(item);
+    const open = openNews(item, this.parts.targets);
+    const words = html`
+      ${pictureNode(picture)}
+      <span class="qm-news-words">
+        <span>${text}</span>
+        ${sub ? html`<small>${sub}</small>` : nothing}
+        ${note ? html`<q>${note}</q>` : nothing}
+        ${item.at > 0 ? html`<small>${ageText(item.at)}</small>` : nothing}
+      </span>
+    `;
+    return html`<li class="qm-news" ?data-new=${isBold}>
+      ${open ? html`<button type="button" class="qm-row" @click=${open}>${words}</button>` : html`<div class="qm-row">${words}</div>`}
+      ${this.answerLine(item)}
+    </li>`;
+  }
+
+  private answerLine(item: NoticeItem): unknown {
+    const { id, kind, boat, state } = item;
+    if (!this.parts.reader.isWaiting(item))
+      return state ? html`<p class="qm-hint">${answeredWords(item)}</p>` : nothing;
+    const isTag = kind === "photo_tag";
+    const yes = isTag
+      ? boat
+        ? t("social.news.showBoat", { boat: boatName(item) })
+        : t("social.news.showProfile")
+      : t("social.news.accept");
+    const no = isTag ? t("social.news.dontShow") : t("social.news.decline");
+    const isBusy = this.sending.has(id);
+    const button = (words: string, answer: boolean) => html`<button type="button"
+      class=${answer ? "qm-button primary" : "qm-button"} ?disabled=${isBusy} @click=${() => this.answer(item, answer)}
+    >${words}</button>`;
+    const problem = this.problems.get(id);
+    return html`
+      <div class="qm-actions">${button(no, false)}${button(yes, true)}</div>
+      <p class="qm-status" role="status" data-error>${problem}</p>
+    `;
+  }
+
+  private async answer(item: NoticeItem, yes: boolean): Promise<void> {
+    const send = this.parts.answers.get(item.kind);
+    if (!send || this.sending.has(item.id)) return;
+    this.sending.add(item.id);
+    this.problems.delete(item.id);
+    this.changed();
+    const outcome = await send(item, yes).catch((error): Outcome => {
+      console.warn("news: not answered", error);
+      return { ok: false };
+    });
+    this.sending.delete(item.id);
+    if (outcome.ok) this.parts.reader.answered(item.id, yes ? YES : NO);
+    else this.problems.set(item.id, outcome.message ?? t("social.news.notAnswered"));
+    this.changed();
+  }
+}
+
+const boatName = ({ boat }: NoticeItem): string => boat?.name || t("social.news.aBoat");
+
+/** Only for kinds that are answered at all. */
+function answeredWords(item: NoticeItem): unknown {
+  const { kind, state, boat } = item;
+  if (state === "waiting" || (kind !== "photo_tag" && kind !== "friend_request")) return nothing;
+  const isYes = state === YES || state === "shown";
+  if (kind === "friend_request") return t(isYes ? "social.news.accepted" : "social.news.declined");
+  if (!isYes) return t("social.news.notShown");
+  return boat ? t("social.news.shownBoat", { boat: boatName(item) }) : t("social.news.shownProfile");
+}
+
+function ageText(at: number): string {
+  const seconds = (Date.now() - at) / 1000;
+  return seconds < 60 ? t("format.justNow") : t("format.ago", { time: durationText(seconds) });
+}
+
+/** Photos come with the store that fetches them; until then a person is shown by the first letter. */
+function pictureNode(picture: NewsPicture): unknown {
+  const letter = picture.is === "person" ? (Array.from(picture.name)[0] ?? "") : "";
+  return html`<span class="qm-news-picture" data-is=${picture.is} aria-hidden="true">${letter}</span>`;
+}

@@ -1,0 +1,82 @@
+// Asks within the page whether this device may notify, until that is answered once.
+import { html, nothing } from "lit-html";
+import { t } from "../../src/i18n/index.ts";
+import { Listeners, type Release } from "../core/listeners.ts";
+import { followed } from "../elements/view.ts";
+import type { DeviceTexts } from "../platform/deviceTexts.ts";
+import type { PushRegistration } from "./pushRegistration.ts";
+
+const ANSWER_KEY = "quillomarn:notify-answer";
+/** Where earlier builds kept the answer. */
+const OLDER_KEY = "quillomarn:notify-asked";
+
+const QUESTIONS = {
+  boat: "menu.notify.ask.boat",
+  messages: "menu.notify.ask.messages",
+} as const;
+
+export interface NotifyQuestionOptions {
+  /** Nothing where this device takes no pushes: then the page's own permission is asked for. */
+  readonly push: PushRegistration | null;
+  readonly asker: () => (() => Promise<void>) | null;
+  readonly texts: DeviceTexts;
+  /** Something about notifications is different now. */
+  readonly changed: () => void;
+}
+
+export class NotifyQuestion {
+  private readonly options: NotifyQuestionOptions;
+  private readonly listeners = new Listeners<void>();
+  private canAsk = false;
+
+  constructor(options: NotifyQuestionOptions) {
+    this.options = options;
+    document.addEventListener("visibilitychange", () => {
+      if (document.visibilityState === "visible") void this.check();
+    });
+    void this.check();
+  }
+
+  /** To be put into a screen's template. It draws by itself, and is nothing once there is nothing to ask. */
+  line(place: keyof typeof QUESTIONS): unknown {
+    return followed(this.follow, () => {
+      if (!this.canAsk) return nothing;
+      return html`<div class="qm-card" role="group" aria-label=${t(QUESTIONS[place])}>
+        <p>${t(QUESTIONS[place])}</p>
+        <div class="qm-actions">
+          <button type="button" class="qm-button" @click=${() => this.answer("not-now")}>
+            ${t("menu.notify.ask.notNow")}
+          </button>
+          <button type="button" class="qm-button primary" @click=${() => this.answer("allow")}>
+            ${t("menu.notify.ask.allow")}
+          </button>
+        </div>
+      </div>`;
+    });
+  }
+
+  /** Also after a sign-in. */
+  async check(): Promise<void> {
+    const { push, asker, texts } = this.options;
+    const isOpen = texts.getItem(ANSWER_KEY) === null && texts.getItem(OLDER_KEY) === null;
+    const canAsk = isOpen && (push ? await push.canAsk() : asker() !== null);
+    if (canAsk === this.canAsk) return;
+    this.canAsk = canAsk;
+    this.listeners.tell();
+  }
+
+  private readonly follow = (changed: () => void): Release => this.listeners.add(changed);
+
+  private async answer(answer: "allow" | "not-now"): Promise<void> {
+    const { push, asker, texts, changed } = this.options;
+    texts.setItem(ANSWER_KEY, answer);
+    this.canAsk = false;
+    this.listeners.tell();
+    try {
+      if (answer === "allow") await (push ? push.enable() : asker()?.());
+    } catch (error) {
+      console.warn("notifications not turned on", error);
+    }
+    changed();
+  }
+}

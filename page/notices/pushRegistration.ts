@@ -1,0 +1,191 @@
+// Registers this device with the account for pushed notices, and keeps the account's notification switches.
+import { isRecord } from "../../src/json.ts";
+import type { CoreCommand } from "../../src/watch/input.ts";
+import type { BackendAnswer } from "../backend/backendClient.ts";
+import type { DeviceTexts } from "../platform/deviceTexts.ts";
+import { noticeTitles } from "./noticeTitles.ts";
+import type { PushDevice } from "./pushDevice.ts";
+
+/** The backend's column for each switch. */
+const COLUMNS = {
+  messages: "messages",
+  crew: "crew",
+  comments: "comments",
+  flotillas: "flotillas",
+  requests: "requests",
+  places: "places",
+  postsNearby: "posts_nearby",
+  nearYou: "near_you",
+} as const;
+
+export type PushSwitch = keyof typeof COLUMNS;
+export type PushPrefs = Readonly<Record<PushSwitch, boolean>>;
+export type PushState = "unsupported" | "signed-out" | "denied" | "on" | "off";
+
+const SWITCHES = Object.keys(COLUMNS) as PushSwitch[];
+
+const DEVICE_KEY = "quillomarn:push-device";
+/** Each holds the account that it is true of. */
+const REGISTERED_KEY = "quillomarn:push-registered";
+const TURNED_OFF_KEY = "quillomarn:push-off";
+
+export interface PushRegistrationOptions {
+  readonly device: PushDevice | null;
+  readonly account: () => string | null;
+  readonly call: (name: string, args: object) => Promise<BackendAnswer>;
+  readonly command: (command: CoreCommand) => void;
+  readonly texts: DeviceTexts;
+}
+
+export class PushRegistration {
+  private readonly options: PushRegistrationOptions;
+  private last: PushPrefs = prefsOf(null);
+  private permission: "granted" | "denied" | "default" = "default";
+
+  constructor(options: PushRegistrationOptions) {
+    this.options = options;
+  }
+
+  /** Pushes of the signed-in account come to this device. */
+  get isRegistered(): boolean {
+    return this.permission === "granted" && this.isOf(REGISTERED_KEY);
+  }
+
+  async state(): Promise<PushState> {
+    const { device, account } = this.options;
+    if (!device) return "unsupported";
+    if (account() === null) return "signed-out";
+    await this.allowed(device, false);
+    if (this.permission === "denied") return "denied";
+    return this.isRegistered ? "on" : "off";
+  }
+
+  async canAsk(): Promise<boolean> {
+    const { device, account } = this.options;
+    if (!device || account() === null || this.isOf(TURNED_OFF_KEY)) return false;
+    return (await this.allowed(device, false)) === "default";
+  }
+
+  async enable(): Promise<PushState> {
+    const { device, texts } = this.options;
+    texts.removeItem(TURNED_OFF_KEY);
+    this.tellCore();
+    if (device && (await this.allowed(device, true)) === "granted") await this.register();
+    return this.state();
+  }
+
+  async disable(): Promise<PushState> {
+    const { account, texts } = this.options;
+    const id = account();
+    if (id !== null) texts.setItem(TURNED_OFF_KEY, id);
+    this.tellCore();
+    await this.unregister();
+    return this.state();
+  }
+
+  /** At the start, and whenever another account signed in. */
+  async refresh(): Promise<void> {
+    const { device, account } = this.options;
+    if (account() === null) return;
+    await this.readPrefs();
+    if (device && !this.isOf(TURNED_OFF_KEY) && (await this.allowed(device, false)) === "granted")
+      await this.register();
+  }
+
+  /** While the account can still say so. A device that stays registered would go on showing its messages. */
+  async unregister(): Promise<void> {
+    const { device, texts } = this.options;
+    if (texts.getItem(REGISTERED_KEY) === null) return;
+    texts.removeItem(REGISTERED_KEY);
+    if (await this.ask("push_unregister", { p_device: this.deviceId() }, "this device was not unregistered")) return;
+    await device?.end().catch((error) => console.warn("push: the address was not ended", error));
+  }
+
+  get prefs(): PushPrefs {
+    return this.last;
+  }
+
+  async readPrefs(): Promise<PushPrefs> {
+    const answer = await this.ask("push_prefs", {}, "the notification switches were not read");
+    return this.take(prefsOf(answer?.data));
+  }
+
+  /** Nothing when there was nothing to change, or it was not kept. */
+  async setPrefs(changes: Partial<PushPrefs>): Promise<PushPrefs | null> {
+    const given = SWITCHES.filter((name) => typeof changes[name] === "boolean");
+    if (given.length === 0) return null;
+    const p_prefs = Object.fromEntries(given.map((name) => [COLUMNS[name], changes[name]]));
+    const answer = await this.ask("push_prefs_set", { p_prefs }, "the notification switches were not saved");
+    return answer && this.take(prefsOf(answer.data));
+  }
+
+  private async register(): Promise<void> {
+    const { device, account, texts } = this.options;
+    const id = account();
+    try {
+      const address = await device?.address();
+      if (!device || !address || id === null) return;
+      const { endpoint, p256dh, auth } = address;
+      const args = {
+        p_device: this.deviceId(),
+        p_platform: device.platform,
+        p_endpoint: endpoint,
+        p_words: noticeTitles(),
+      };
+      const failure = "this device was not registered";
+      const answer = await this.ask("push_register", { ...args, p_p256dh: p256dh, p_auth: auth }, failure);
+      if (answer && account() === id) texts.setItem(REGISTERED_KEY, id);
+    } catch (error) {
+      console.warn("push: this device was not registered", error);
+    }
+  }
+
+  /** An answer for an account that has left is none. */
+  private async ask(name: string, args: object, failure: string): Promise<BackendAnswer | null> {
+    const { account, call } = this.options;
+    const id = account();
+    try {
+      const answer = await call(name, args);
+      if (answer.error) throw answer.error;
+      return account() === id ? answer : null;
+    } catch (error) {
+      console.warn(`push: ${failure}`, error);
+      return null;
+    }
+  }
+
+  private async allowed(device: PushDevice, ask: boolean) {
+    this.permission = await device.permission(ask).catch(() => "default" as const);
+    return this.permission;
+  }
+
+  private take(prefs: PushPrefs): PushPrefs {
+    this.last = prefs;
+    this.tellCore();
+    return prefs;
+  }
+
+  private tellCore(): void {
+    this.options.command({ type: "notify.prefs", ...this.last, device: !this.isOf(TURNED_OFF_KEY) });
+  }
+
+  private isOf(key: string): boolean {
+    const id = this.options.account();
+    return id !== null && this.options.texts.getItem(key) === id;
+  }
+
+  private deviceId(): string {
+    const { texts } = this.options;
+    const kept = texts.getItem(DEVICE_KEY);
+    if (kept !== null) return kept;
+    const made = crypto.randomUUID();
+    texts.setItem(DEVICE_KEY, made);
+    return made;
+  }
+}
+
+/** Only what the backend holds as false is off. */
+function prefsOf(row: unknown): PushPrefs {
+  const columns = isRecord(row) ? row : {};
+  return Object.fromEntries(SWITCHES.map((name) => [name, columns[COLUMNS[name]] !== false])) as PushPrefs;
+}

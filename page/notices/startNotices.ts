@@ -1,0 +1,83 @@
+// Puts the page's notices together: messages as notifications, pushes, the question about them, and the account's news.
+import { callWithDeadline } from "../backend/backendCall.ts";
+import { featureOn } from "../backend/buildSettings.ts";
+import type { CoreHandle } from "../core/coreHandle.ts";
+import type { ServiceBridge } from "../core/serviceBridge.ts";
+import { deviceTexts } from "../platform/deviceTexts.ts";
+import { nativeHost } from "../platform/nativeHost.ts";
+import { MessageNotifications } from "./messageNotifications.ts";
+import { onMessageOpen } from "./messageOpen.ts";
+import type { NoticeAnswer } from "./newsList.ts";
+import { NOTICE_KINDS, type NoticeKind } from "./notice.ts";
+import { NoticesReader } from "./noticesReader.ts";
+import { NotifyQuestion } from "./notifyQuestion.ts";
+import { nativePushDevice, webPushDevice } from "./pushDevice.ts";
+import { PushRegistration } from "./pushRegistration.ts";
+
+export interface NoticesAccount {
+  readonly snapshot: { readonly user: { readonly id: string } | null };
+  subscribe(changed: () => void): unknown;
+  beforeAccountExit(hook: () => unknown): void;
+}
+
+export interface Notices {
+  readonly push: PushRegistration;
+  readonly question: NotifyQuestion;
+  readonly reader: NoticesReader;
+  /** A screen that can answer a kind of notice registers how. */
+  readonly answers: Map<NoticeKind, NoticeAnswer>;
+}
+
+export interface NoticesOptions {
+  readonly core: CoreHandle;
+  readonly service?: ServiceBridge | undefined;
+  readonly account: NoticesAccount;
+  readonly openThread: (thread: string) => void;
+  /** The screens that show whether notifications are on draw again. */
+  readonly changed?: () => void;
+}
+
+/** Signing out does not wait longer for the backend. */
+const LEAVE_MS = 5000;
+
+export function startNotices({ core, service, account, openThread, changed = () => {} }: NoticesOptions): Notices {
+  const accountId = () => account.snapshot.user?.id ?? null;
+  const device = nativeHost ? nativePushDevice(nativeHost) : webPushDevice();
+  const push = new PushRegistration({
+    device,
+    account: accountId,
+    call: (name, args) => callWithDeadline(name, args, name === "push_unregister" ? LEAVE_MS : undefined),
+    command: (command) => core.command(command),
+    texts: deviceTexts,
+  });
+  const notifications = new MessageNotifications({ openThread, receivesPushes: () => push.isRegistered });
+  notifications.follow(core);
+  onMessageOpen(openThread, service);
+
+  const answers = new Map<NoticeKind, NoticeAnswer>();
+  const reader = new NoticesReader({
+    account: accountId,
+    call: callWithDeadline,
+    shows: NOTICE_KINDS.filter(isOffered),
+    canAnswer: (kind) => answers.has(kind),
+  });
+  const asker = () => notifications.asker();
+  const question = new NotifyQuestion({ push: device && push, asker, texts: deviceTexts, changed });
+
+  device?.onPushed(() => void reader.refresh());
+  account.beforeAccountExit(() => push.unregister());
+  let known: string | null = null;
+  const accountChanged = () => {
+    if (accountId() === known) return;
+    known = accountId();
+    void push.refresh().then(() => question.check());
+  };
+  account.subscribe(accountChanged);
+  accountChanged();
+  return { push, question, reader, answers };
+}
+
+function isOffered(kind: NoticeKind): boolean {
+  if (kind === "friend_request" || kind === "friend_accepted") return featureOn("friends");
+  return featureOn(kind === "photo_tag" ? "photoTags" : "placeContributions");
+}
