@@ -16,7 +16,7 @@ export interface FreeGateWant {
   readonly gate: boolean;
 }
 
-/** 2 for land, 1 for water and 0 where it is not known, for each texel; nothing without any. */
+/** 1 for each texel that is land; null where none is. */
 export type LandRaster = Uint8Array | null;
 
 export interface DepthPorts {
