@@ -10,6 +10,7 @@ import {
 } from "../../../src/track/sourceHistory.ts";
 import { CHUNK_MS, tenMinuteSlotStart } from "../../../src/track/trackFix.ts";
 import { inTransaction, openKvStore, openVersionedDb, STRICT_DURABILITY } from "../database.ts";
+import { Listeners } from "../listeners.ts";
 
 const HISTORY = "quillomarn-source-history";
 const INVENTORIES = "quillomarn-history-inventories";
@@ -50,7 +51,9 @@ export class SourceHistoryDb {
   private readonly channelName: string;
   private folds: BroadcastChannel | undefined;
   /** Counts folds here and elsewhere: digests read across one do not count. */
-  private folded = 0;
+  private foldCount = 0;
+  /** Another context changed chunks. */
+  readonly folded = new Listeners<void>();
   private known: Map<string, ChunkDigest> | undefined;
 
   constructor(name = HISTORY, inventories = INVENTORIES) {
@@ -135,7 +138,7 @@ export class SourceHistoryDb {
       if (isLost) return false;
       throw error;
     }
-    this.folded += 1;
+    this.foldCount += 1;
     for (const { chunk } of folds) this.known?.set(...digestEntry(chunk));
     if (folds.length > 0) this.foldChannel()?.postMessage(0);
     return true;
@@ -151,23 +154,29 @@ export class SourceHistoryDb {
   }
 
   private async readDigests(): Promise<Map<string, ChunkDigest>> {
-    const { folded } = this;
+    const { foldCount } = this;
     const digests = new Map<string, ChunkDigest>();
     let cursor = await (await this.open()).transaction("chunks").store.openCursor();
     while (cursor) {
       digests.set(...digestEntry(cursor.value));
       cursor = await cursor.continue();
     }
-    if (folded === this.folded) this.known = digests;
+    if (foldCount === this.foldCount) this.known = digests;
     return digests;
+  }
+
+  /** Opened by whoever first needs to know. */
+  followFolds(): void {
+    this.foldChannel();
   }
 
   private foldChannel(): BroadcastChannel | undefined {
     if (this.folds || typeof BroadcastChannel === "undefined") return this.folds;
     this.folds = new BroadcastChannel(this.channelName);
     this.folds.onmessage = () => {
-      this.folded += 1;
+      this.foldCount += 1;
       this.known = undefined;
+      this.folded.tell();
     };
     return this.folds;
   }

@@ -1,0 +1,97 @@
+import "fake-indexeddb/auto";
+import { expect, test } from "vitest";
+import { SourceHistoryDb } from "../../page/storage/history/sourceHistoryDb.ts";
+import { SourceHistoryStore } from "../../page/storage/history/sourceHistoryStore.ts";
+import { openTrackDatabase } from "../../page/storage/trackDatabase.ts";
+import { TrackStore } from "../../page/storage/trackStore.ts";
+import { TrailClient, type TrailDrawing, type TrailPort, type TrailRequest } from "../../page/storage/trailClient.ts";
+import { buffersOf, TrailAnswers } from "./trailAnswers.ts";
+
+const START = 1_767_225_600_000;
+const MINUTE = 60_000;
+const END = START + 48 * 60 * MINUTE;
+const NOW = END + 60 * MINUTE;
+let names = 0;
+
+function madeTrail() {
+  names += 1;
+  const track = new TrackStore(openTrackDatabase(`trail-${names}`));
+  const database = new SourceHistoryDb(`trail-history-${names}`, `trail-peers-${names}`);
+  const answers = new TrailAnswers({ track, history: database });
+  let hear: Parameters<TrailPort["addEventListener"]>[1] = () => undefined;
+  const client = new TrailClient({
+    addEventListener: (_, listener) => {
+      hear = listener;
+    },
+    postMessage: (request: TrailRequest) => {
+      const { id } = request;
+      answers.answer(request).then(
+        (value) => hear(new MessageEvent("message", { data: { id, value } })),
+        (error: Error) => hear(new MessageEvent("message", { data: { id, error: error.message } })),
+      );
+    },
+  });
+  return { track, history: new SourceHistoryStore(database), answers, client };
+}
+const points = ({ xyt }: TrailDrawing) =>
+  Array.from({ length: xyt.length / 3 }, (_, i) => ((xyt[3 * i + 2] ?? 0) - START) / MINUTE);
+const fix = (minute: number, more = {}) => ({
+  t: START + minute * MINUTE,
+  lat: 46.8 + minute / 1e4,
+  lon: -30,
+  ...more,
+});
+
+test("a straight way is its ends, a corner stays, and a silence breaks the line", async () => {
+  const { track, client } = madeTrail();
+  const straight = Array.from({ length: 20 }, (_, i) => fix(i));
+  const corner = fix(20, { lon: -29.99 });
+  await track.putFixes([...straight, corner, fix(60), fix(61)]);
+  const draw = (from = START, to = END) => client.ask("draw", { ctx: {}, from, to, o: { now: NOW } });
+  const line = await draw();
+  expect(points(line)).toEqual([0, 19, 20, 60, 61]);
+  expect([...line.breaks]).toEqual([0, 3]);
+  expect([...line.xyt.slice(6, 8)]).toEqual([-29.99, corner.lat]);
+  expect(buffersOf(line)).toHaveLength(2);
+  expect(points(await draw(START + 20 * MINUTE, START + 60 * MINUTE))).toEqual([20, 60]);
+  const part = await draw(START + 4.5 * MINUTE, START + 10 * MINUTE);
+  expect([points(part), [...part.breaks]]).toEqual([[4.5, 10], [0]]);
+  expect(part.xyt[1]).toBeCloseTo(46.80045, 9);
+
+  await track.putFixes([fix(62), fix(63), fix(100)]);
+  const after = { ctx: {}, to: END, now: NOW, line: "own" };
+  const more = await client.ask("extend", { ...after, after: START + 61 * MINUTE });
+  expect([points(more), [...more.breaks]]).toEqual([[63, 100], [1]]);
+  expect(points(await client.ask("draw", { ctx: { version: 1 }, from: START, to: END, o: { now: NOW } }))).toContain(
+    100,
+  );
+});
+
+test("the crew's line is the boat's own receiver, filled in by those aboard her", async () => {
+  const { history, client } = madeTrail();
+  const hers = { vesselId: "skerry", aboard: true };
+  await history.append({ kind: "boat", id: "a", name: "" }, [fix(0, hers), fix(1, hers), fix(9, hers)]);
+  await history.append({ kind: "device", id: "b", name: "" }, [fix(1.2, hers), fix(5, { ...hers, lon: -29.9 })]);
+  await history.append({ kind: "device", id: "a", name: "" }, [fix(4, { vesselId: "skerry", aboard: false }), fix(6)]);
+  const ctx = { vessel: "skerry" };
+  const crew = await client.ask("drawCrew", { ctx, from: START, to: END, o: { now: NOW } });
+  expect(points(crew.line)).toEqual([0, 1, 5, 9]);
+  expect(crew.own.map(({ id, draw }) => [id, points(draw)])).toEqual([
+    ["a", [4, 6]],
+    ["b", [1.2, 5]],
+  ]);
+  const aboard = (src: string) => client.ask("aboard", { src, vessel: "skerry", from: START, now: NOW });
+  expect(await aboard("device:a")).toEqual({ t: START + 4 * MINUTE, aboard: false });
+  expect(await aboard("device:c")).toBeNull();
+});
+
+test("all positions come in batches, and slots tell where there are any", async () => {
+  const { track, client } = madeTrail();
+  await track.putFixes([fix(0), fix(1), fix(20 * 60), fix(47 * 60)]);
+  const batches: number[] = [];
+  for await (const batch of client.fixes({}, START, END, NOW)) batches.push(batch.length);
+  expect(batches).toEqual([2, 1, 1]);
+  const slots = await client.ask("slots", { ctx: {}, from: START, to: END, slotMs: 60 * MINUTE, now: NOW });
+  expect(slots.map((slot) => (slot - START) / MINUTE / 60)).toEqual([0, 20, 47]);
+  expect(await client.ask("next", { stream: 99 })).toBeNull();
+});

@@ -1,0 +1,22 @@
+// The page's worker for the lines of recorded ways.
+import { SourceHistoryDb } from "../../page/storage/history/sourceHistoryDb.ts";
+import { TrackStore } from "../../page/storage/trackStore.ts";
+import type { TrailAnswer, TrailRequest } from "../../page/storage/trailClient.ts";
+import { errorMessage } from "../../src/watch/core/guarded.ts";
+import { buffersOf, TrailAnswers } from "./trailAnswers.ts";
+
+const history = new SourceHistoryDb();
+const answers = new TrailAnswers({ track: new TrackStore(), history });
+history.followFolds();
+history.folded.add(() => answers.pieces.forget());
+
+addEventListener("message", async ({ data }: MessageEvent<TrailRequest>) => {
+  const { id } = data;
+  try {
+    const value = await answers.answer(data);
+    const isDrawing = data.op === "draw" || data.op === "drawCrew" || data.op === "extend";
+    postMessage({ id, value } satisfies TrailAnswer, isDrawing ? buffersOf(value) : []);
+  } catch (error) {
+    postMessage({ id, error: errorMessage(error) } satisfies TrailAnswer);
+  }
+});
