@@ -1,5 +1,6 @@
 // The whole application on this computer alone: the stand-ins of its services, a sample boat, and the page built for them.
 import { rmSync } from "node:fs";
+import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "vite";
 import { BackendServer } from "../standin/backend/server.ts";
@@ -17,10 +18,8 @@ export interface LocalPorts {
 }
 
 export interface LocalOptions {
-  /** Keeps the accounts. */
+  /** Keeps the accounts and the built page. */
   readonly folder: string;
-  /** Where the page is built to. */
-  readonly pageFolder: string;
   readonly ports?: LocalPorts;
   readonly mail?: (words: string, link: string) => void;
 }
@@ -42,7 +41,7 @@ export class LocalApplication {
     this.account = { email: SAMPLE.email, password: secret.replace(/[^a-z0-9]/g, "").slice(0, 12) };
   }
 
-  static async start({ folder, pageFolder, ports = {}, mail }: LocalOptions): Promise<LocalApplication> {
+  static async start({ folder, ports = {}, mail }: LocalOptions): Promise<LocalApplication> {
     const { page, data, sentences, signalK } = ports;
     const backend = await BackendServer.start({
       folder,
@@ -59,6 +58,7 @@ export class LocalApplication {
     );
     const { email, password } = application.account;
     await backend.accounts.ensure(email, password, SAMPLE.name);
+    const pageFolder = join(folder, "page");
     await application.buildPage(pageFolder);
     backend.servePage(pageFolder);
     return application;

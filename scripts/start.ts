@@ -3,8 +3,6 @@ import { fileURLToPath } from "node:url";
 import { openExternal } from "../desktop/shell/system/programs.ts";
 import { LocalApplication } from "./localApplication.ts";
 
-const at = (path: string) => fileURLToPath(new URL(`../${path}`, import.meta.url));
-
 function hasScreen(): boolean {
   if (process.env.CI || process.env.SSH_CONNECTION) return false;
   return process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
@@ -14,8 +12,7 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal
 
 console.log("Building the page and its sample waters …");
 const application = await LocalApplication.start({
-  folder: at(".data/backend"),
-  pageFolder: at("dist/local"),
+  folder: process.env.QM_LOCAL_FOLDER ?? fileURLToPath(new URL("../.data/local", import.meta.url)),
   ports: { page: 8420, data: 8421, sentences: 10110, signalK: 3000 },
   mail: (words, link) => console.log(`\n${words}: ${link}`),
 });

@@ -19,6 +19,8 @@ export interface Answer {
 }
 
 const MANIFEST = "blocks/v1/manifest.json";
+/** Every build may still use the services. */
+const VERSION = { path: "version.json", text: '{"minBuild":0}' };
 const TYPES: Readonly<Record<string, string>> = { json: "application/json", png: "image/png", gz: "application/gzip" };
 /** Names that tell the content: another content has another name. */
 const FIXED = /-[0-9a-f]{12,16}\.(?:json|pmtiles|tsv\.gz)$/;
@@ -60,6 +62,7 @@ export class DataService {
 
   #find(path: string, nowMs: number): Uint8Array | undefined {
     if (path === MANIFEST) return this.#files.get(`blocks/v1/${RELEASES[this.release].manifest}`);
+    if (path === VERSION.path) return utf8(VERSION.text);
     if (path.startsWith(`${WEATHER_ROOT}/`)) {
       const text = this.#weather.document(path.slice(WEATHER_ROOT.length + 1), nowMs);
       return text === undefined ? undefined : utf8(text);

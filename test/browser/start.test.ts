@@ -1,0 +1,157 @@
+// `npm start` as a newcomer meets it: what it prints opens the application, and Ctrl+C leaves nothing behind.
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { type Browser, type BrowserContext, type Page, chromium as playwright } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { chromium } from "../../scripts/chromium.ts";
+import { SLOW_MS } from "./builtPage.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "quillomarn-start-"));
+let started: ChildProcess;
+let printed = "";
+let browser: Browser;
+
+/** What was printed after these words. */
+function after(words: string): string {
+  return new RegExp(`${words}\\s+(\\S+)`).exec(printed)?.[1] ?? "";
+}
+
+beforeAll(async () => {
+  started = spawn("npm", ["start"], {
+    cwd: fileURLToPath(new URL("../..", import.meta.url)),
+    // Its own group, as in a terminal.
+    detached: true,
+    env: { ...process.env, CI: "true", QM_LOCAL_FOLDER: folder },
+    stdio: ["ignore", "pipe", "pipe"],
+  });
+  const ready = new Promise<void>((resolve, reject) => {
+    const hear = (chunk: Buffer) => {
+      printed += chunk;
+      if (printed.includes("Ctrl+C ends it all.")) resolve();
+    };
+    started.stdout?.on("data", hear);
+    started.stderr?.on("data", hear);
+    started.on("exit", () => reject(new Error(printed)));
+  });
+  await ready;
+  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+}, 3 * SLOW_MS);
+
+afterAll(async () => {
+  await browser?.close();
+  try {
+    process.kill(-(started.pid ?? 0), "SIGKILL");
+  } catch {
+    // It has ended.
+  }
+  rmSync(folder, { recursive: true, force: true });
+});
+
+async function open(address = after("runs at")): Promise<{ context: BrowserContext; page: Page }> {
+  const context = await browser.newContext({ viewport: { width: 390, height: 780 } });
+  context.setDefaultTimeout(SLOW_MS);
+  const page = await context.newPage();
+  await page.goto(address);
+  return { context, page };
+}
+
+const signIn = async (page: Page, password: string) => {
+  await page.getByLabel("Email").fill(after("Sign in as"));
+  await page.getByLabel("Password").fill(password);
+  await page.getByRole("button", { name: "Sign in", exact: true }).click();
+};
+
+/** The sample boat's latitude, out of her own instruments. */
+const seesTheBoat = (page: Page) => page.getByText(/46° 49\.\d{3}′ N/).waitFor();
+
+test(
+  "the printed account opens the application, which hears the sample boat and stays signed in",
+  async () => {
+    const { context, page } = await open();
+    await signIn(page, "a wrong one");
+    await page.getByText("Wrong email or password.").waitFor();
+    await signIn(page, after("Password"));
+    await seesTheBoat(page);
+    await page.reload();
+    await seesTheBoat(page);
+    expect(await page.getByLabel("Password").count()).toBe(0);
+    await context.close();
+  },
+  3 * SLOW_MS,
+);
+
+test(
+  "a newcomer's form helps with the address and the key, keeps what was typed, and opens the application",
+  async () => {
+    const { context, page } = await open();
+    const status = page.getByRole("status");
+    const create = page.getByRole("button", { name: "Create account" });
+    await page.getByRole("radio", { name: "Create account" }).click();
+    await page.getByLabel("Email").fill("newcomer@gmial.com");
+    await page.getByLabel("Password").fill("short");
+    await page.getByRole("button", { name: "Did you mean newcomer@gmail.com?" }).click();
+    await create.click();
+    await status.getByText("Enter your invite key").waitFor();
+    const key = after("invite key");
+    await page.getByLabel("Invite key").fill(`Welcome! ${key.slice(0, 20)} ${key.slice(20)}`);
+    await page.getByText("Invite key accepted.").waitFor();
+    await create.click();
+    await status.getByText("Accept the Terms").waitFor();
+    await page.getByRole("checkbox").check();
+    await create.click();
+    await status.getByText("at least 8 characters").waitFor();
+    expect(await page.getByLabel("Email").inputValue()).toBe("newcomer@gmail.com");
+    await page.getByLabel("Password").fill("long enough");
+    await create.click();
+    await seesTheBoat(page);
+    await context.close();
+  },
+  3 * SLOW_MS,
+);
+
+test(
+  "a mailed link signs in",
+  async () => {
+    const { context, page } = await open();
+    await page.getByLabel("Email").fill(after("Sign in as"));
+    await page.getByRole("button", { name: "Email me a sign-in link instead" }).click();
+    await page.getByText("Check your email for the sign-in link.").waitFor();
+    const link = /Sign in: (\S+#sign-in=\S+)/.exec(printed)?.[1] ?? "";
+    const other = await open(link);
+    await seesTheBoat(other.page);
+    expect(other.page.url()).not.toContain("sign-in");
+    await context.close();
+    await other.context.close();
+  },
+  3 * SLOW_MS,
+);
+
+test(
+  "Ctrl+C ends it all",
+  async () => {
+    const address = after("runs at");
+    expect((await fetch(address)).status).toBe(200);
+    const ended = once(started, "exit");
+    process.kill(-(started.pid ?? 0), "SIGINT");
+    await ended;
+    await expect.poll(() => fetch(address).catch(() => "away"), { timeout: SLOW_MS }).toBe("away");
+    const group = () => process.kill(-(started.pid ?? 0), 0);
+    await expect
+      .poll(
+        () => {
+          try {
+            return group();
+          } catch {
+            return "gone";
+          }
+        },
+        { timeout: SLOW_MS },
+      )
+      .toBe("gone");
+  },
+  3 * SLOW_MS,
+);
