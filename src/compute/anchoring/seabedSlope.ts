@@ -35,7 +35,10 @@ function slopeRow(
     const depth = depths[at] as number;
     if (known[at] !== 1 || !(depth > thresholdM)) continue;
     // A neighbour that takes no part is replaced by the cell itself, which halves the distance.
-    let [left, right, up, down] = [depth, depth, depth, depth];
+    let left = depth;
+    let right = depth;
+    let up = depth;
+    let down = depth;
     let across = 0;
     let along = 0;
     if (col > 0 && known[at - 1] === 1 && (depths[at - 1] as number) > thresholdM) {

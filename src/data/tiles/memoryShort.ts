@@ -17,7 +17,16 @@ export function whenMemoryShort(action: () => void, atWork = false): () => void 
   };
 }
 
-/** Runs every action, or only those that may run while the data is at work. */
+/** Runs every action, or only those that may run while the data is at work. One that throws does not stop the others. */
 export function letGo(atWorkOnly = false): void {
-  for (const { action, atWork } of [...registry]) if (atWork || !atWorkOnly) action();
+  const errors: unknown[] = [];
+  for (const { action, atWork } of [...registry]) {
+    if (atWorkOnly && !atWork) continue;
+    try {
+      action();
+    } catch (error) {
+      errors.push(error);
+    }
+  }
+  if (errors.length > 0) throw errors[0];
 }

@@ -1,0 +1,48 @@
+// How many milliseconds a worker spent in each stage of its work.
+import type { StageSnapshot } from "../../src/compute/computeMessages.ts";
+import type { StageClock } from "../../src/compute/steps.ts";
+
+export class StageTimes implements StageClock {
+  private readonly stages = new Map<string, number>();
+
+  now(): number {
+    return performance.now();
+  }
+
+  add(stage: string, ms: number): void {
+    this.stages.set(stage, (this.stages.get(stage) ?? 0) + ms);
+  }
+
+  timed<Result>(stage: string, work: () => Result): Result {
+    const startedAt = this.now();
+    try {
+      return work();
+    } finally {
+      this.add(stage, this.now() - startedAt);
+    }
+  }
+
+  async timedRead<Result>(stage: string, work: () => Promise<Result>): Promise<Result> {
+    const startedAt = this.now();
+    try {
+      return await work();
+    } finally {
+      this.add(stage, this.now() - startedAt);
+    }
+  }
+
+  reset(): void {
+    this.stages.clear();
+  }
+
+  snapshot(): StageSnapshot {
+    return { stages: Object.fromEntries(this.stages), tiles: [], boat: [], resources: [] };
+  }
+
+  counts(): { readonly tiles: number; readonly resources: number } {
+    return { tiles: 0, resources: performance.getEntriesByType("resource").length };
+  }
+}
+
+/** The worker's own. */
+export const stageTimes = new StageTimes();
