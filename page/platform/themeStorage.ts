@@ -1,6 +1,7 @@
 // The theme as the device keeps it between visits, and its way onto the page. The first-paint script uses it too.
 import { isRecord, parseJson } from "../../src/json.ts";
 import { parseThemeRecord, resolveTheme, THEME_BG, type Theme, type ThemeRecord } from "../../src/ui/themeRecord.ts";
+import { deviceTexts } from "./deviceTexts.ts";
 
 const MODE_KEY = "quillomarn:theme";
 const AT_KEY = "quillomarn:theme-at";
@@ -9,31 +10,18 @@ const PREFS_KEY = "quillomarn:v1";
 
 export type ChartLook = keyof typeof THEME_BG;
 
-/** A browser that keeps nothing for this page reads as an empty one. */
-function kept(key: string): string | null {
-  try {
-    return localStorage.getItem(key);
-  } catch {
-    return null;
-  }
-}
-
 export function readThemeRecord(): ThemeRecord {
-  return parseThemeRecord({ mode: kept(MODE_KEY), at: parseJson(kept(AT_KEY)) });
+  return parseThemeRecord({ mode: deviceTexts.getItem(MODE_KEY), at: parseJson(deviceTexts.getItem(AT_KEY)) });
 }
 
 export function keepThemeRecord({ mode, at }: ThemeRecord): void {
-  try {
-    localStorage.setItem(MODE_KEY, mode);
-    if (at) localStorage.setItem(AT_KEY, JSON.stringify(at));
-    else localStorage.removeItem(AT_KEY);
-  } catch {
-    // It holds until the page closes.
-  }
+  deviceTexts.setItem(MODE_KEY, mode);
+  if (at) deviceTexts.setItem(AT_KEY, JSON.stringify(at));
+  else deviceTexts.removeItem(AT_KEY);
 }
 
 export function readChartLook(): ChartLook {
-  const prefs = parseJson(kept(PREFS_KEY));
+  const prefs = parseJson(deviceTexts.getItem(PREFS_KEY));
   return isRecord(prefs) && prefs.chartLook === "standard" ? "standard" : "traditional";
 }
 

@@ -3,6 +3,7 @@
 import { html, nothing } from "lit-html";
 import { t } from "../../src/i18n/index.ts";
 import { View } from "../elements/view.ts";
+import "./gate.css";
 
 /**
  * What the gate does: mount or show the application, get out of a running watch's way, leave everything as it is, ask

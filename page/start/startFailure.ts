@@ -2,6 +2,7 @@
 import { html, nothing } from "lit-html";
 import { t } from "../../src/i18n/index.ts";
 import { View } from "../elements/view.ts";
+import "./gate.css";
 
 /** Saves a problem report about the error, and answers the words for its delivery. */
 export type SaveReport = (error: unknown) => Promise<string>;

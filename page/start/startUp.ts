@@ -1,2 +1,80 @@
-// The page's start.
-document.body.append("…");
+// The page's start, step by step. The application itself is a script of its own, fetched once somebody is signed in.
+
+import { account } from "../../src/i18n/en/account.ts";
+import { chrome } from "../../src/i18n/en/chrome.ts";
+import { ops } from "../../src/i18n/en/ops.ts";
+import { social } from "../../src/i18n/en/social.ts";
+import { t, useEnglish } from "../../src/i18n/index.ts";
+import { isRecord } from "../../src/json.ts";
+import { isFiniteNumber } from "../../src/numbers.ts";
+import { rpc } from "../backend/backendClient.ts";
+import { readVersionGate } from "../backend/versionGate.ts";
+import { watchPageErrors } from "../diagnostics/pageErrors.ts";
+import { readLinkFragment } from "../elements/productLinks.ts";
+import { nativeHost } from "../platform/nativeHost.ts";
+import { accountStore } from "../screens/account/session/accountStore.ts";
+import { SignInForm } from "../screens/account/signIn/signInForm.ts";
+import { loadPageWords } from "./pageWords.ts";
+import { type AppWatch, SignInGate } from "./signInGate.ts";
+import { showStartFailure } from "./startFailure.ts";
+
+const NATIVE_WATCH_MS = 3000;
+
+/** The tables that the gate words itself with. */
+const GATE_WORDS = { account, chrome, ops, social };
+
+/** Part of the page lies under the keyboard; the gate scrolls above it. */
+async function followKeyboard(): Promise<void> {
+  await nativeHost?.on("keyboard", ({ height }) => {
+    if (isFiniteNumber(height)) document.documentElement.style.setProperty("--kbd-page", `${height}px`);
+  });
+}
+
+/** Whether the phone's host watches by itself: its watch must be seen and silenced without a sign-in. */
+async function nativeWatchRuns(): Promise<boolean> {
+  if (!nativeHost) return false;
+  const late = new Promise<null>((resolve) => setTimeout(resolve, NATIVE_WATCH_MS, null));
+  const state = await Promise.race([nativeHost.call("watch.state"), late]);
+  if (!isRecord(state)) return false;
+  const { drag, armed } = state;
+  const isArmed = isRecord(armed) && Boolean(armed.grounding || armed.sounder);
+  return isArmed || (isRecord(drag) && Boolean(drag.anchor));
+}
+
+/** Who sent the friend link that the page was opened with. */
+function friendName(): (() => Promise<string | null>) | null {
+  const link = readLinkFragment(location.hash);
+  if (link?.kind !== "friend") return null;
+  return async () => {
+    const { data } = await rpc("preview_friend_invite", { invite_token: link.code });
+    const row: unknown = Array.isArray(data) ? data[0] : data;
+    return isRecord(row) && typeof row.name === "string" ? row.name.trim() : null;
+  };
+}
+
+async function mountApp(): Promise<AppWatch> {
+  const { authGateWatch } = await import("./mainApp.ts");
+  return authGateWatch();
+}
+
+async function start(): Promise<void> {
+  watchPageErrors();
+  useEnglish(Object.values(GATE_WORDS));
+  void readVersionGate();
+  followKeyboard().catch(() => {});
+  await loadPageWords(Object.keys(GATE_WORDS)).catch((error) => {
+    console.warn("language words did not load:", error);
+  });
+  document.title = t("chrome.pageTitle");
+  const gate = new SignInGate({
+    account: accountStore,
+    mountApp,
+    nativeWatchRuns,
+    signInForm: () => new SignInForm().root,
+    startFailed: showStartFailure,
+    friendName: friendName(),
+  });
+  document.body.append(gate.root);
+}
+
+start().catch(showStartFailure);

@@ -1,0 +1,38 @@
+// The application: its words, the watch, and the screens on the page's layout.
+import { NAMESPACES } from "../../src/i18n/en/index.ts";
+import { useEnglish } from "../../src/i18n/index.ts";
+import { letCoreRefresh } from "../backend/backendClient.ts";
+import type { CoreHandle } from "../core/coreHandle.ts";
+import { openWatch } from "../core/openWatch.ts";
+import { hearSampleBoat } from "../core/sampleBoat.ts";
+import { PageLayout } from "../layout/pageLayout.ts";
+import { AppUpdater, registerServiceWorker } from "../platform/appUpdater.ts";
+import { ThemeMode } from "../platform/themeMode.ts";
+import { loadPageWords } from "./pageWords.ts";
+import { PlainScreen } from "./plainScreen.ts";
+import type { AppWatch } from "./signInGate.ts";
+
+const isWatching = ({ watchState }: CoreHandle): boolean => {
+  const armed = watchState?.armed;
+  return armed !== undefined && (armed.anchor || armed.grounding || armed.sounder);
+};
+
+/** Puts the application into the page. Answers its watch, which the sign-in gate leaves in sight. */
+export async function authGateWatch(): Promise<AppWatch> {
+  useEnglish(Object.values(NAMESPACES));
+  await loadPageWords().catch((error) => {
+    console.warn("language words did not load:", error);
+  });
+  const watch = openWatch();
+  const { core, service } = watch;
+  letCoreRefresh(core);
+  hearSampleBoat(core);
+  const theme = new ThemeMode((record) => {
+    service?.call("theme.set", record).catch(() => {});
+  });
+  const layout = new PageLayout(document.body);
+  new PlainScreen(layout, watch, theme);
+  await layout.settle().catch((error) => console.warn(error));
+  void registerServiceWorker(new AppUpdater());
+  return { active: () => isWatching(core), subscribe: (changed) => core.onWatchState(changed) };
+}

@@ -1,0 +1,180 @@
+// The watch in figures and words, on a page without a chart: where the boat is, what the watch says, and the alarm.
+import { html, nothing } from "lit-html";
+import { DEFAULT_PARAMS, hullLoaM } from "../../src/config.ts";
+import { fixed, t } from "../../src/i18n/index.ts";
+import { compassPoint, KNOT_MPS } from "../../src/units.ts";
+import type { AlarmAction, PresentedAlarm } from "../../src/watch/present/alarmKinds.ts";
+import type { CoreHandle } from "../core/coreHandle.ts";
+import type { PageWatch } from "../core/openWatch.ts";
+import { standingWords } from "../core/standingWords.ts";
+import { View } from "../elements/view.ts";
+import type { PageLayout } from "../layout/pageLayout.ts";
+import type { ThemeMode } from "../platform/themeMode.ts";
+import "./plainScreen.css";
+
+/** How long the button that ends the watch waits for its second tap. */
+const CONFIRM_MS = 4000;
+
+const figure = (label: string, value: string, unit: string, source: string) => html`
+  <div class="qm-hud-cell">
+    <span class="qm-hud-label">${label}</span>
+    <span class="qm-hud-value">${value}<small>${unit}</small></span>
+    <span class="qm-hud-src">${source}</span>
+  </div>
+`;
+
+/** Degrees and minutes, to two metres. */
+function angle(degrees: number, positive: string, negative: string): string {
+  const thousandths = Math.round(Math.abs(degrees) * 60_000);
+  const minutes = fixed((thousandths % 60_000) / 1000, 3).padStart(6, "0");
+  return `${Math.floor(thousandths / 60_000)}° ${minutes}′ ${degrees < 0 ? negative : positive}`;
+}
+
+export class PlainScreen {
+  private readonly core: CoreHandle;
+  private readonly watch: PageWatch;
+  private readonly theme: ThemeMode;
+  private alarm: PresentedAlarm | null = null;
+  private watchLine = "";
+  private raising = false;
+  private readonly views: readonly View[];
+
+  constructor(layout: PageLayout, watch: PageWatch, theme: ThemeMode) {
+    this.watch = watch;
+    this.core = watch.core;
+    this.theme = theme;
+    const view = (className: string, template: () => unknown) => {
+      const made = new View(template);
+      made.root.className = className;
+      return made;
+    };
+    const alarm = view("qm-plain-alarm", () => this.alarmStrip());
+    const hud = view("qm-hud", () => this.figures());
+    const status = view("qm-status-box", () => this.statusLines());
+    const place = view("qm-plain-place", () => this.place());
+    const foot = view("qm-plain-foot", () => this.footButtons());
+    const tools = view("qm-plain-tools", () => this.tools());
+    this.views = [alarm, hud, status, place, foot, tools];
+    layout.mount("alert", alarm.root, "alarm");
+    layout.mount("band", hud.root, "hud");
+    layout.mount("band", status.root, "status");
+    layout.mount("card", place.root, "place");
+    layout.mount("rail", tools.root, "tools");
+    layout.parts.foot.append(foot.root);
+
+    this.core.onHost((output) => {
+      this.alarm = output.alarm;
+      this.watchLine = output.watchLine;
+      layout.setAlarmFocus(output.alarm !== null);
+      this.draw();
+    });
+    this.core.onWatchState(({ instruments }) => {
+      const position = instruments?.position;
+      if (position) theme.setFix(position.lat, position.lon);
+      this.draw();
+    });
+    this.core.onStanding(() => this.draw());
+    theme.onChange(() => this.draw());
+  }
+
+  private draw(): void {
+    for (const view of this.views) view.draw();
+  }
+
+  private alarmStrip(): unknown {
+    const { alarm } = this;
+    if (!alarm) return nothing;
+    const buttons = alarm.actions.map(
+      (action) => html`<button class="qm-button" @click=${() => this.answer(action)}>${action.label}</button>`,
+    );
+    return html`<div class="qm-plain-alarm-words" role="alert"><strong>${alarm.title}</strong> <span>${alarm.body}</span></div>${buttons}`;
+  }
+
+  private answer({ id, op }: AlarmAction): void {
+    this.core.command(op === "silence" ? { type: "anchor.silence" } : { type: "weather.action", action: id });
+  }
+
+  private figures(): unknown {
+    const { depth, trueWindDirection, motion } = this.core.watchState?.instruments ?? {};
+    const metres = depth?.depthBelowTransducerM;
+    const from = trueWindDirection?.directionTrueDeg;
+    return [
+      figure(t("ops.history.depth"), metres === undefined ? "—" : fixed(metres, 1), "m", ""),
+      figure(
+        t("cards.wind.trueSpeed"),
+        trueWindDirection ? fixed(trueWindDirection.speedKt, 0) : "—",
+        "kn",
+        from === undefined ? "" : compassPoint(from),
+      ),
+      figure(t("chrome.hud.sog"), motion ? fixed(motion.sogMps / KNOT_MPS, 1) : "—", "kn", "GPS"),
+    ];
+  }
+
+  private statusLines(): unknown {
+    const words = standingWords(this.core.standing);
+    const stall = this.core.watchState?.presentation?.liveness?.statusLine;
+    const line = (severity: string, text: string) =>
+      html`<p class="qm-sline qm-status-safety" data-whole data-sev=${severity} role="status">${text}</p>`;
+    return [words ? line("error", words) : nothing, typeof stall === "string" ? line("warn", stall) : nothing];
+  }
+
+  private place(): unknown {
+    const { instruments, armed } = this.core.watchState ?? {};
+    const position = instruments?.position;
+    const isArmed = armed?.anchor || armed?.grounding || armed?.sounder;
+    return html`<div class="qm-card">
+      <p class="qm-plain-position">
+        ${position ? html`<span>${angle(position.lat, "N", "S")}</span> <span>${angle(position.lon, "E", "W")}</span>` : t("account.gate.acquiring")}
+      </p>
+      ${isArmed ? html`<p role="status">${this.watchLine}</p>` : nothing}
+    </div>`;
+  }
+
+  private footButtons(): unknown {
+    const isAnchored = this.core.watchState?.armed?.anchor ?? false;
+    const position = this.core.watchState?.instruments?.position;
+    if (!isAnchored) {
+      return html`<button class="qm-button primary" ?disabled=${!position} @click=${() => this.drop()}>
+        ${t("anchorConsole.startAnchor")}
+      </button>`;
+    }
+    return html`<button class="qm-button" title=${t("anchorConsole.raiseConfirmTip")} @click=${() => this.raise()}>
+      ${t(this.raising ? "anchorConsole.raiseConfirmTip" : "anchorConsole.raise")}
+    </button>`;
+  }
+
+  /** The circle that the usual scope gives in the depth there is: chain, boat and margin. */
+  private drop(): void {
+    const { position, depth } = this.core.watchState?.instruments ?? {};
+    if (!position) return;
+    const { scope, rollerHeight, maxRode, swingBuffer } = DEFAULT_PARAMS;
+    const rode = Math.min(maxRode, scope * ((depth?.depthBelowTransducerM ?? 5) + rollerHeight));
+    const radius = Math.round(rode + hullLoaM(DEFAULT_PARAMS) + swingBuffer);
+    this.core.command({ type: "anchor.drop", lat: position.lat, lon: position.lon, radius });
+    this.watch.audio.confirm();
+  }
+
+  /** Ends the watch at the second tap. */
+  private raise(): void {
+    if (this.raising) this.core.command({ type: "anchor.raise" });
+    else setTimeout(() => this.settleRaise(), CONFIRM_MS);
+    this.raising = !this.raising;
+    this.draw();
+  }
+
+  private settleRaise(): void {
+    this.raising = false;
+    this.draw();
+  }
+
+  private tools(): unknown {
+    const mode = t(`chrome.theme.${this.theme.mode}`);
+    const title = t("chrome.theme.titleMode", { mode });
+    return html`<button class="qm-tool" aria-label=${title} title=${title} @click=${() => this.theme.step()}>
+      <svg viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" aria-hidden="true">
+        <circle cx="12" cy="12" r="8" /><path d="M12 4a8 8 0 010 16z" fill="currentColor" />
+      </svg>
+      <span>${mode}</span>
+    </button>`;
+  }
+}
