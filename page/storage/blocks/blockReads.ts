@@ -111,6 +111,12 @@ async function openBlock(reading: Reading, entry: BlockEntry): Promise<OpenBlock
   });
 }
 
+/** A tile of a whole block does not decode: the block is fetched anew at the next read. */
+export function dropDamaged(block: string, client = blockClient()): void {
+  readOf(client).opened.delete(block);
+  client.corrupt(block);
+}
+
 // Where a tile lies
 
 /** Reads index files until the block of a tile is known. "not yet": one of them is not held. */
