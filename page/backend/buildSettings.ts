@@ -3,7 +3,6 @@
 import { API_ROOT, absolute } from "../../src/data/bathymetry/dataRoots.ts";
 import { BUILD_ID } from "../../src/watch/host/net.ts";
 
-declare const __QM_RELIEF_ROOT__: string | undefined;
 declare const __QM_BACKEND_URL__: string | undefined;
 declare const __QM_BACKEND_KEY__: string | undefined;
 declare const __QM_PUSH_KEY__: string | undefined;
@@ -18,9 +17,7 @@ export const buildId = BUILD_ID ?? "dev";
 export const dataRoot = API_ROOT;
 
 /** Land relief tiles. */
-export const reliefRoot = absolute(
-  typeof __QM_RELIEF_ROOT__ === "string" ? __QM_RELIEF_ROOT__ : `${API_ROOT}/relief/terrarium`,
-);
+export { RELIEF_ROOT as reliefRoot } from "../../src/data/reliefRoot.ts";
 
 /** The public pages that the product's links open. */
 export const siteRoot = absolute(

@@ -96,7 +96,8 @@ export interface ChartDataFailure {
 }
 
 export type ChartDataNotice =
-  | { readonly t: "release"; readonly manifest: BathyRegistry }
+  /** Null: the one known until now is no longer valid. */
+  | { readonly t: "release"; readonly manifest: BathyRegistry | null }
   /** A tile of an older release was dropped, for the followed release's is on the device. */
   | { readonly t: "replaced"; readonly url: string }
   | { readonly t: "landed"; readonly url: string }

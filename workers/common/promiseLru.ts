@@ -1,0 +1,40 @@
+// A few results, running or finished, by key. Those not used for longest go first; one that failed is tried again.
+
+export class PromiseLru<Value> {
+  private readonly limit: number;
+  private readonly keep: (value: Value) => boolean;
+  private readonly held = new Map<string, Promise<Value>>();
+
+  constructor(limit: number, keep: (value: Value) => boolean = () => true) {
+    this.limit = limit;
+    this.keep = keep;
+  }
+
+  get(key: string, make: () => Promise<Value>): Promise<Value> {
+    const value = this.held.get(key) ?? this.start(key, make);
+    this.held.delete(key);
+    this.held.set(key, value);
+    for (const oldest of this.held.keys()) {
+      if (this.held.size <= this.limit) break;
+      this.held.delete(oldest);
+    }
+    return value;
+  }
+
+  has(key: string): boolean {
+    return this.held.has(key);
+  }
+
+  clear(): void {
+    this.held.clear();
+  }
+
+  private start(key: string, make: () => Promise<Value>): Promise<Value> {
+    const value = make();
+    const drop = () => {
+      if (this.held.get(key) === value) this.held.delete(key);
+    };
+    value.then((result) => this.keep(result) || drop(), drop);
+    return value;
+  }
+}
