@@ -2,6 +2,7 @@
 import type { SourceMosaic } from "../../chart/depth/officialOverlay.ts";
 import type { Mosaic } from "../../chart/frame/plannedFrame.ts";
 import { keelDraftM } from "../../config.ts";
+import { type LatLon, metresFrom } from "../../geo.ts";
 import { round } from "../../numbers.ts";
 import type { TideLevels, TideStatus } from "../../tide/tideModel.ts";
 import type { GridPlan } from "../depthWindow/gridPlan.ts";
@@ -85,6 +86,16 @@ export interface BoatWindowState {
   readonly building: boolean;
   readonly failed: WindowFailure | null;
 }
+
+/** How far from it a failed build speaks for other places. */
+const FAILURE_REACH_M = 1024;
+
+/** Whether a centre lies no farther from the fix, east or west nor north or south, than so many metres. */
+export const isWithin = (fix: LatLon, centre: LatLon, reachM: number): boolean =>
+  metresFrom(fix, centre).every((metres) => Math.abs(metres) <= reachM);
+
+export const isNear = ({ cLon, cLat }: WindowFailure, place: LatLon): boolean =>
+  isWithin(place, { lon: cLon, lat: cLat }, FAILURE_REACH_M);
 
 const rounded = (value: number): string => String(round(value, 4));
 

@@ -10,7 +10,11 @@ const TIDE = { low: 0.5, high: 3, now: 1, rate: 0, z0: 2, datum: "LAT" };
 const SIDE = 64;
 
 /** A flat sea, 10 m below the datum, about a place. */
-function inputs(cellSize: number, made: Partial<HeatInputs> = {}, [lon, lat] = [-30, 46.8] as const): HeatInputs {
+function inputs(
+  cellSize: number,
+  made: Partial<HeatInputs> = {},
+  [lon, lat]: readonly [number, number] = [-30, 46.8],
+): HeatInputs {
   const half = (SIDE / 2) * cellSize;
   const [dLon, dLat] = [half / metresPerDegLon(lat), half / metresPerDegLat(lat)];
   const bbox: Bbox = normalizeBbox([lon - dLon, lat - dLat, lon + dLon, lat + dLat]);
@@ -76,7 +80,7 @@ describe("charted obstacles", () => {
   });
   const across = line([-31, 46.8], [-29, 46.8]);
 
-  test.each([
+  test.each<[string, number, HeatInputs["hazards"], number]>([
     ["a deep wreck takes its place alone", 4, [{ lon: -30, lat: 46.8, depth: 8, geometry: across }], 24],
     ["a wreck of unknown depth takes its whole shape", 4, [{ lon: -30, lat: 46.8, geometry: across }], 6 * SIDE],
     ["a rock takes a cell at least", 20, [{ lon: -30, lat: 46.8 }], 12],

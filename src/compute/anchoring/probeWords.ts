@@ -9,7 +9,7 @@ export const tideWords = (why: UnknownTide): string =>
   t(why === "pending" ? "compute.tide.loading" : "compute.tide.unavailable");
 
 /** The anchor is "here", any other boat "the boat". */
-export const isHere = (boat: string | undefined): boolean => boat === undefined || boat === "anchor";
+const isHere = (boat: string | undefined): boolean => boat === undefined || boat === "anchor";
 
 /** Why a boat has no window to answer from; nothing when none of these is the reason. */
 export interface MissingWindow {
@@ -30,6 +30,10 @@ export function missingWindowWords({ boat, failed, chartUpdated, newParams }: Mi
   if (boat === undefined) return t("compute.depth.noAnalysis");
   return t(here ? "compute.depth.loadingHere" : "compute.depth.loadingBoat");
 }
+
+/** The warning beside them, while the read is tried again. */
+export const retryingWords = (boat: string, { message: why }: WindowFailure): string =>
+  t(isHere(boat) ? "compute.depth.retryingHere" : "compute.depth.retryingBoat", { why });
 
 /** Nothing when the window lacks nothing that is not on its way. */
 export function boatWindowWarning(win: BoatWindow): string | undefined {
