@@ -11,6 +11,8 @@ export interface Account {
   passwordSalt: string;
   passwordHash: string;
   isConfirmed: boolean;
+  /** What an account that waits for its confirmation was opened with: it is spent only then. */
+  inviteKey?: string;
   readonly admin: boolean;
   readonly developer: boolean;
   readonly profile: { username: string | null; display_name: string; bio: string; contributor_since: string | null };

@@ -118,10 +118,11 @@ export class Accounts {
     // Another request may have come first while the password was hashed.
     if (this.find(address) || !this.isInvited(inviteKey)) throw new Refusal(409, "conflict", "Try again");
     const { kept } = this.file;
-    account.isConfirmed = !this.options.confirmsMail;
-    kept.inviteKeys = kept.inviteKeys.filter((key) => key !== inviteKey);
-    if (kept.inviteKeys.length === 0) kept.inviteKeys.push(newInviteKey());
+    // Whoever mistyped the address opens the account again with the same key.
+    kept.accounts = kept.accounts.filter((other) => other.inviteKey !== inviteKey);
     kept.accounts.push(account);
+    account.inviteKey = inviteKey;
+    if (!this.options.confirmsMail) this.confirm(account);
     this.save();
     if (!account.isConfirmed) this.sendMail("confirm", address, redirectTo);
     const session = account.isConfirmed ? this.begin(account) : null;
@@ -211,7 +212,7 @@ export class Accounts {
       throw new Refusal(400, "otp_expired", "This link is not valid any more");
     }
     this.mails.delete(hash);
-    account.isConfirmed = true;
+    this.confirm(account);
     this.save();
     return { account, redirectTo: sent.mail.redirectTo };
   }
@@ -234,6 +235,14 @@ export class Accounts {
 
   private find(email: string): Account | undefined {
     return this.all.find((account) => account.email === email);
+  }
+
+  private confirm(account: Account): void {
+    account.isConfirmed = true;
+    const { kept } = this.file;
+    kept.inviteKeys = kept.inviteKeys.filter((key) => key !== account.inviteKey);
+    if (kept.inviteKeys.length === 0) kept.inviteKeys.push(newInviteKey());
+    delete account.inviteKey;
   }
 
   private begin(account: Account): SessionAnswer {

@@ -116,13 +116,18 @@ test("a wrong password says what the page reads, and ten of them close the door 
 test("a new account waits for its mail's link, which leads home alone and works once", async () => {
   await backend.close();
   backend = await start({ confirmsMail: true });
-  expect((await signUp()).body.session).toBeNull();
+  const invite = backend.accounts.inviteKey;
+  expect((await signUp("mistyped@boats.example", invite)).body.session).toBeNull();
+  mails = [];
+  expect((await signUp(EMAIL, invite)).body.session).toBeNull();
   expect((await signIn()).body.message).toBe("Email not confirmed");
   const opened = () => fetch(mails[0]?.link ?? "", { redirect: "manual" });
   const first = await opened();
   expect([first.status, first.headers.get("location")]).toEqual([303, backend.origin]);
   expect((await signIn()).status).toBe(200);
   expect((await opened()).status).toBe(400);
+  expect(backend.accounts.all.map(({ email }) => email)).toEqual([EMAIL]);
+  expect(backend.accounts.isInvited(invite)).toBe(false);
 });
 
 test("mailed links sign in and set a new password, which ends the older sign-ins", async () => {
@@ -176,6 +181,9 @@ test("what is not built does not exist", async () => {
     expect(await ask(`rest/v1/rpc/${name}`, {}, token)).toMatchObject({ status: 404, body: { code: "42883" } });
   }
   expect((await ask("rest/v1/problem_reports", {}, token)).status).toBe(404);
+  expect((await ask("services/ais", undefined, token)).status).toBe(404);
+  expect((await ask("services/logs", undefined, token, "DELETE")).status).toBe(200);
+  expect((await ask("services/logs", undefined, "", "DELETE")).status).toBe(401);
 });
 
 test("an account hears its own topics alone, until its token ends", async () => {

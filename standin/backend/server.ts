@@ -8,7 +8,7 @@ import { answerAuth, badLinkPage, newPasswordPage } from "./authEndpoints.ts";
 import { PageFiles } from "./pageFiles.ts";
 import { callProcedure } from "./procedures.ts";
 import { Realtime } from "./realtime.ts";
-import { Refusal } from "./refusal.ts";
+import { notThere, Refusal } from "./refusal.ts";
 import { Tables } from "./tables.ts";
 
 export interface BackendOptions extends Omit<AccountsOptions, "mail"> {
@@ -85,6 +85,7 @@ export class BackendServer {
       const { pathname } = addressOf(request);
       if (request.method === "OPTIONS") response.writeHead(204, OPEN_TO_ALL).end();
       else if (/^\/(?:auth|rest)\/v1\//.test(pathname)) await this.answer(request, response);
+      else if (pathname.startsWith("/services/")) this.answerService(request, response);
       else this.sendFile(request, response, pathname);
     } catch (error) {
       // A fault of ours must never read as a refused sign-in.
@@ -112,7 +113,7 @@ export class BackendServer {
     if (request.headers.apikey !== this.accounts.key) throw new Refusal(412, "bad_api_key", "Invalid API key");
     const body = text === "" ? {} : parseJson(text);
     if (body === undefined) throw new Refusal(422, "PGRST102", "The body is no JSON");
-    const token = request.headers.authorization?.replace(/^Bearer /, "") ?? "";
+    const token = bearerOf(request);
     if (service === "auth") {
       const homes = [this.origin, DESKTOP_ORIGIN];
       const answer = await answerAuth(this.accounts, { path, query: searchParams, body, token, homes });
@@ -124,6 +125,14 @@ export class BackendServer {
     if (request.method === "GET") return sendJson(response, 200, this.tables.read(path, query, caller));
     if (request.method !== "PATCH") throw new Refusal(404, "42883", `${request.method} ${path} does not exist`);
     this.tables.change(path, query, body, caller);
+    sendJson(response, 200, null);
+  }
+
+  /** Of the smaller services there is only the deletion of uploaded logs: none are taken, so there are none. */
+  private answerService(request: IncomingMessage, response: ServerResponse): void {
+    const { pathname } = addressOf(request);
+    if (request.method !== "DELETE" || pathname !== "/services/logs") throw notThere(pathname);
+    this.accounts.callerOf(bearerOf(request));
     sendJson(response, 200, null);
   }
 
@@ -162,6 +171,8 @@ export class BackendServer {
     response.end(method === "HEAD" ? undefined : file.body);
   }
 }
+
+const bearerOf = ({ headers }: IncomingMessage): string => headers.authorization?.replace(/^Bearer /, "") ?? "";
 
 function sendJson(response: ServerResponse, status: number, body: unknown): void {
   const text = JSON.stringify(body ?? null);

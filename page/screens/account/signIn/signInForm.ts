@@ -164,10 +164,18 @@ export class SignInForm {
     const key = parseInviteKey(typed);
     if (!INVITE_KEY.test(key)) return;
     const answer = await backendClient.checkInviteKey(key);
-    if (answer === "unknown" || this.valueOf("inviteKey") !== typed) return;
-    this.keyMark = answer === "valid" ? "accepted" : "refused";
+    if (answer === "unknown" || this.status.busy || this.valueOf("inviteKey") !== typed) return;
+    if (answer === "invalid") this.refuseKey();
+    else this.keyMark = "accepted";
     this.view.draw();
   }
+
+  private refuseKey(): void {
+    this.keyMark = "refused";
+    this.status.fail(t("account.signup.keyBad"), [this.toSignIn]);
+  }
+
+  private readonly toSignIn = { words: t("account.signIn"), run: () => this.setMode("in") };
 
   /** Says what is missing, and leads there. */
   private refuse(words: string, field: Field): void {
@@ -216,7 +224,6 @@ export class SignInForm {
   }
 
   private created(kind: CreateOutcome["kind"], email: string): void {
-    const signIn = { words: t("account.signIn"), run: () => this.setMode("in") };
     switch (kind) {
       case "pending":
         this.pending = email;
@@ -225,13 +232,12 @@ export class SignInForm {
       case "exists":
         this.keyMark = null;
         this.status.say(t("account.signup.exists", { email }), [
-          signIn,
+          this.toSignIn,
           { words: t("account.login.resetPassword"), run: () => this.reset() },
         ]);
         break;
       case "bad-key":
-        this.keyMark = "refused";
-        this.status.fail(t("account.signup.keyBad"), [signIn]);
+        this.refuseKey();
         this.field("inviteKey")?.focus();
     }
   }
