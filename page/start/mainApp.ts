@@ -6,8 +6,10 @@ import type { CoreHandle } from "../core/coreHandle.ts";
 import { openWatch } from "../core/openWatch.ts";
 import { hearSampleBoat } from "../core/sampleBoat.ts";
 import { PageLayout } from "../layout/pageLayout.ts";
+import { startNotices } from "../notices/startNotices.ts";
 import { AppUpdater, registerServiceWorker } from "../platform/appUpdater.ts";
 import { ThemeMode } from "../platform/themeMode.ts";
+import { accountStore } from "../screens/account/session/accountStore.ts";
 import { loadPageWords } from "./pageWords.ts";
 import { PlainScreen } from "./plainScreen.ts";
 import type { AppWatch } from "./signInGate.ts";
@@ -27,6 +29,8 @@ export async function authGateWatch(): Promise<AppWatch> {
   const { core, service } = watch;
   letCoreRefresh(core);
   hearSampleBoat(core);
+  // A tapped message brings the page forward; there is no screen of messages yet.
+  startNotices({ core, service, account: accountStore, openThread: () => window.focus() });
   const theme = new ThemeMode((record) => {
     service?.call("theme.set", record).catch(() => {});
   });

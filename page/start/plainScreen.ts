@@ -95,14 +95,15 @@ export class PlainScreen {
   }
 
   private figures(): unknown {
-    const { depth, trueWindDirection, motion } = this.core.watchState?.instruments ?? {};
+    const { depth, trueWindDirection, apparentWind, motion } = this.core.watchState?.instruments ?? {};
     const metres = depth?.depthBelowTransducerM;
     const from = trueWindDirection?.directionTrueDeg;
+    const wind = trueWindDirection ?? apparentWind;
     return [
       figure(t("ops.history.depth"), metres === undefined ? "—" : fixed(metres, 1), "m", ""),
       figure(
-        t("cards.wind.trueSpeed"),
-        trueWindDirection ? fixed(trueWindDirection.speedKt, 0) : "—",
+        t(trueWindDirection || !apparentWind ? "cards.wind.trueSpeed" : "ops.history.apparentWindSpeed"),
+        wind ? fixed(wind.speedKt, 0) : "—",
         "kn",
         from === undefined ? "" : compassPoint(from),
       ),

@@ -14,11 +14,10 @@ import { readLinkFragment } from "../elements/productLinks.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
 import { accountStore } from "../screens/account/session/accountStore.ts";
 import { SignInForm } from "../screens/account/signIn/signInForm.ts";
+import { nativeWatchRuns } from "./nativeWatch.ts";
 import { loadPageWords } from "./pageWords.ts";
 import { type AppWatch, SignInGate } from "./signInGate.ts";
 import { showStartFailure } from "./startFailure.ts";
-
-const NATIVE_WATCH_MS = 3000;
 
 /** The tables that the gate words itself with. */
 const GATE_WORDS = { account, chrome, ops, social };
@@ -28,17 +27,6 @@ async function followKeyboard(): Promise<void> {
   await nativeHost?.on("keyboard", ({ height }) => {
     if (isFiniteNumber(height)) document.documentElement.style.setProperty("--kbd-page", `${height}px`);
   });
-}
-
-/** Whether the phone's host watches by itself: its watch must be seen and silenced without a sign-in. */
-async function nativeWatchRuns(): Promise<boolean> {
-  if (!nativeHost) return false;
-  const late = new Promise<null>((resolve) => setTimeout(resolve, NATIVE_WATCH_MS, null));
-  const state = await Promise.race([nativeHost.call("watch.state"), late]);
-  if (!isRecord(state)) return false;
-  const { drag, armed } = state;
-  const isArmed = isRecord(armed) && Boolean(armed.grounding || armed.sounder);
-  return isArmed || (isRecord(drag) && Boolean(drag.anchor));
 }
 
 /** Who sent the friend link that the page was opened with. */
@@ -69,7 +57,7 @@ async function start(): Promise<void> {
   const gate = new SignInGate({
     account: accountStore,
     mountApp,
-    nativeWatchRuns,
+    nativeWatchRuns: () => nativeWatchRuns(nativeHost),
     signInForm: () => new SignInForm().root,
     startFailed: showStartFailure,
     friendName: friendName(),
