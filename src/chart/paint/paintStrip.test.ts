@@ -1,0 +1,196 @@
+import { contours } from "d3-contour";
+import { expect, test } from "vitest";
+import { madeCamera, madeFrame, madeStyle } from "../../../test/made/madeFrame.ts";
+import { FREE_CLEAR_Q, FREE_E0, FREE_OCEAN_Q, FREE_Q_MAX, UNKNOWN } from "../depthCodes.ts";
+import { subFrame } from "../field/cameraGeometry.ts";
+import type { ChartFrame } from "../field/chartFrame.ts";
+import { referenceField } from "../field/depthField.ts";
+import { marginOf } from "../frame/frameGeometry.ts";
+import type { Mosaic } from "../frame/plannedFrame.ts";
+import type { ChartStyle } from "../style/chartStyle.ts";
+import type { PaintRecord, Rgb, Rgba } from "../style/paintRecord.ts";
+import { paintStrip } from "./paintStrip.ts";
+import { packed } from "./strokes.ts";
+
+const ENGRAVED: Partial<ChartStyle> = { engraved: true, lines: { intervalM: 5 } };
+const NO_RULING = { rule: [0, 0, 0, 0] } as const;
+
+function pixelsOf(frame: ChartFrame, mosaics: readonly Mosaic[], paint: Partial<PaintRecord> = {}): Int32Array {
+  const strip = paintStrip({ ...frame, paint: { ...frame.paint, ...paint } }, mosaics, 0, frame.geo.height);
+  return new Int32Array(strip.rgba.buffer);
+}
+
+const swells = (lon: number, lat: number): number =>
+  -1400 + 1900 * Math.sin((lon + 29.993) * 700) * Math.cos((lat - 46.83) * 900 + 0.4);
+
+/** The lines of a level as an independent tracer finds them, in pixels. */
+function traced(frame: ChartFrame, field: Int32Array, level: number): (readonly [number, number])[] {
+  const margin = marginOf(frame.geo);
+  const size: [number, number] = [frame.geo.width + 2 * margin, frame.geo.height + 2 * margin];
+  const { coordinates } = contours()
+    .size(size)
+    .contour([...field], level);
+  return coordinates.flat(2).map(([x = 0, y = 0]) => [x - 0.5 - margin, y - 0.5 - margin] as const);
+}
+
+const NEAR = 3;
+
+test.each<[string, Partial<ChartStyle>, number]>([
+  ["the coast", {}, 1],
+  ["a contour", {}, 500],
+  ["a major contour", {}, 2000],
+  ["the engraved coast", ENGRAVED, 1],
+  ["an engraved contour", ENGRAVED, 1500],
+])("%s runs where a tracer finds it, and nowhere else", (_, style, level) => {
+  const { frame, mosaics } = madeFrame(madeCamera({ bearing: 20 }), madeStyle(style), swells);
+  const { width, height } = frame.geo;
+  const lines = { levels: level === 1 ? [] : [level], major: [level === 2000 ? 1 : 0] };
+  const paint = { ...frame.paint, ...NO_RULING, lines: lines.levels, linesMajor: lines.major };
+  const nothing: Rgba = [0, 0, 0, 0];
+  const coast = level === 1 ? frame.paint.coast : nothing;
+  const inkCoast = level === 1 ? ([0, 0, 0, 255] as const) : nothing;
+  const drawn = { ...paint, coast, ...(paint.eng && { eng: { ...paint.eng, ...lines, inkCoast } }) };
+  const bare = {
+    ...paint,
+    lines: [],
+    coast: nothing,
+    ...(paint.eng && { eng: { ...paint.eng, levels: [], inkCoast: nothing } }),
+  };
+  const ground = pixelsOf(frame, mosaics, bare);
+  const isInked = pixelsOf(frame, mosaics, drawn).map((pixel, at) => (pixel === ground[at] ? 0 : 1));
+
+  const line = traced(frame, referenceField(frame, mosaics), level);
+  const isNearLine = new Uint8Array(width * height);
+  let missing = 0;
+  for (const [x, y] of line) {
+    let hasInk = false;
+    for (let py = Math.max(0, Math.ceil(y - NEAR)); py <= Math.min(height - 1, y + NEAR); py += 1) {
+      for (let px = Math.max(0, Math.ceil(x - NEAR)); px <= Math.min(width - 1, x + NEAR); px += 1) {
+        isNearLine[py * width + px] = 1;
+        hasInk ||= isInked[py * width + px] === 1;
+      }
+    }
+    const isInside = x > NEAR && y > NEAR && x < width - NEAR && y < height - NEAR;
+    if (isInside && !hasInk) missing += 1;
+  }
+  const stray = isInked.filter((inked, at) => inked === 1 && isNearLine[at] === 0).length;
+  expect(line.length).toBeGreaterThan(200);
+  expect({ missing, stray }).toEqual({ missing: 0, stray: 0 });
+});
+
+test.each<[string, Partial<ChartStyle>]>([
+  ["standard", {}],
+  ["engraved", ENGRAVED],
+])("strips and parts join to the whole picture: %s", (_, style) => {
+  const ground = (lon: number, lat: number) => {
+    const cm = swells(lon, lat);
+    if (lat < 46.8295 && lon < -29.9935) return UNKNOWN;
+    return lat > 46.8305 && cm < 0 ? FREE_E0 + Math.round(3 * cm) : cm;
+  };
+  const made = madeFrame(
+    madeCamera({ width: 150, height: 100 }),
+    madeStyle({ ...style, contours: { intervalM: 2 } }),
+    ground,
+  );
+  const frame = { ...made.frame, geo: { ...made.frame.geo, ext: 3, hatch: 4, rule: 5 } };
+  const whole = paintStrip(frame, made.mosaics, 0, 100, true);
+  const colours = new Int32Array(whole.rgba.buffer);
+  expect(new Set(colours).size).toBeGreaterThan(20);
+  expect(whole.field).toEqual(referenceField(frame, made.mosaics));
+  const strips = [
+    [0, 40],
+    [40, 48],
+    [48, 100],
+  ].map(([row0 = 0, row1 = 0]) => paintStrip(frame, made.mosaics, row0, row1, true));
+  for (const key of ["rgba", "bits", "field", "land"] as const) {
+    expect(strips.flatMap((strip) => [...(strip[key] ?? [])])).toEqual([...(whole[key] ?? [])]);
+  }
+  const part = subFrame(frame, 31, 97, 20, 61);
+  const { width, height } = part.frame.geo;
+  const cut = new Int32Array(paintStrip(part.frame, made.mosaics, 0, height).rgba.buffer);
+  const expected = cut.map(
+    (_pixel, at) => colours[(part.y + Math.floor(at / width)) * 150 + part.x + (at % width)] ?? 0,
+  );
+  expect(cut).toEqual(expected);
+});
+
+type Colour = (paint: PaintRecord) => Rgba | Rgb | undefined;
+
+test.each<[string, number, Colour, Colour]>([
+  ["land", 300, ({ land }) => land, ({ eng }) => eng?.land],
+  ["very shallow water", -199, ({ very }) => very, ({ eng }) => eng?.washVery],
+  ["shallow water", -200, ({ shallowC }) => shallowC, ({ eng }) => eng?.washShallow],
+  ["deep water", -500, ({ deep }) => deep, ({ eng }) => eng?.paper],
+  ["unsurveyed water", FREE_E0 - FREE_Q_MAX, ({ free }) => free, ({ eng }) => eng?.free],
+  ["open ocean", FREE_E0 - FREE_Q_MAX - FREE_OCEAN_Q, ({ freeOcean }) => freeOcean, ({ eng }) => eng?.freeOcean],
+  ["cleared water", FREE_E0 - FREE_Q_MAX - FREE_CLEAR_Q, () => [0, 0, 0, 0], () => [0, 0, 0, 0]],
+])("%s has its colour in both looks", (_, texel, standard, engraved) => {
+  for (const [style, colour] of [
+    [{ freeShelf: true }, standard],
+    [{ ...ENGRAVED, freeShelf: true }, engraved],
+  ] as const) {
+    const { frame, mosaics } = madeFrame(madeCamera({ width: 16, height: 16 }), madeStyle(style), () => texel);
+    const pixels = new Set(pixelsOf(frame, mosaics, NO_RULING));
+    expect([...pixels]).toEqual([packed(colour(frame.paint) ?? [])]);
+  }
+});
+
+/** Surveyed water of one depth, and beside it another texel. */
+function border(style: Partial<ChartStyle>, beside: number, depth = -3000) {
+  const isWest = (lon: number) => lon < -29.993;
+  return madeFrame(madeCamera({ width: 96, height: 64 }), madeStyle(style), (lon) => (isWest(lon) ? depth : beside));
+}
+
+test("surveyed water ends in a dashed seam, and its contours end before it", () => {
+  const { frame, mosaics } = border({}, FREE_E0 - 400);
+  const pixels = pixelsOf(frame, mosaics, NO_RULING);
+  const { deep, free } = frame.paint;
+  const others = [...pixels.keys()].filter((at) => ![packed(deep), packed(free)].includes(pixels[at] ?? 0));
+  expect(new Set(others.map((at) => at % 96)).size).toBe(1);
+  expect(new Set(others.map((at) => pixels[at])).size).toBe(1);
+  // Dashes of 7 pixels and gaps of 5.
+  expect(others.length).toBeGreaterThan(64 / 2);
+  expect(others.length).toBeLessThan(64 * 0.7);
+  expect(new Set(pixelsOf(frame, mosaics, { ...NO_RULING, seamR: 0 })).size).toBe(2);
+});
+
+test("missing data is hatched, and takes no line", () => {
+  const { frame, mosaics } = border({}, UNKNOWN);
+  const strip = paintStrip(frame, mosaics, 0, 64);
+  const pixels = new Int32Array(strip.rgba.buffer);
+  const stripe = (x: number, y: number) => pixels[y * 96 + x] === packed(frame.paint.hatchStripe);
+  expect([60, 61, 62, 63, 64, 65, 66, 67, 68, 69].filter((x) => stripe(x, 9))).toHaveLength(frame.paint.hatchS);
+  for (const x of [60, 65, 69]) expect(stripe(x + 1, 10)).toBe(stripe(x, 9));
+  expect([...strip.bits.subarray(0, 12)]).toEqual([0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1, 1]);
+  expect(strip.hasUnknown).toBe(true);
+});
+
+test("engraved contours run on to where the data ends, and leave out what is smaller than a pencil's point", () => {
+  const cases = [
+    ["a shoal within the ring", 1.2, false],
+    ["a larger one", 12, true],
+  ] as const;
+  for (const [name, radius, isDrawn] of cases) {
+    const { frame, mosaics } = madeFrame(madeCamera({ width: 64, height: 64 }), madeStyle(ENGRAVED), () => -1200);
+    const { w = 0, h = 0 } = frame.data.mosaics[0] ?? {};
+    for (let at = 0; at < w * h; at += 1) {
+      const distance = Math.hypot((at % w) - w / 2, Math.floor(at / w) - h / 2);
+      if (distance < radius && mosaics[0]) mosaics[0][at] = -900;
+    }
+    const colours = new Set(pixelsOf(frame, mosaics, NO_RULING));
+    expect([name, colours.size > 1]).toEqual([name, isDrawn]);
+  }
+});
+
+test("the engraver's lines follow the shore of unsurveyed water at their distances", () => {
+  const metres = (lon: number) => ((lon + 29.993) * 2 ** 14 * 256) / 360;
+  const ground = (lon: number) =>
+    metres(lon) > 0 ? 300 : FREE_E0 - Math.min(FREE_Q_MAX, Math.round(-64 * metres(lon)));
+  const { frame, mosaics } = madeFrame(madeCamera({ width: 128, height: 40 }), madeStyle(ENGRAVED), ground);
+  const row = pixelsOf(frame, mosaics, NO_RULING).subarray(20 * 128, 21 * 128);
+  const paper = packed(frame.paint.eng?.paper ?? []);
+  const inked = [...row.keys()].filter((x) => x <= 60 && row[x] !== paper).map((x) => 63.5 - x);
+  const { waterPx = [] } = frame.paint.eng ?? {};
+  for (const distance of waterPx) expect(inked.some((at) => Math.abs(at - distance) <= 1)).toBe(true);
+  for (const at of inked) expect(waterPx.some((distance) => Math.abs(at - distance) <= 2)).toBe(true);
+});
