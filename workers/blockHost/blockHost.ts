@@ -44,6 +44,9 @@ export class BlockHost {
   /** What saved areas fetch now. */
   private readonly saving = new Map<string, AbortController>();
   private reading: Promise<void> | undefined;
+  /** Resolves once a release is in hand, or cannot be had. Clients resend their wants to a host that just began. */
+  private readonly begun: Promise<void>;
+  private begin: () => void = () => undefined;
   private readFailures = 0;
   private readAgain: ReturnType<typeof setTimeout> | undefined;
   private noManifest: BlockFailure | undefined;
@@ -58,6 +61,9 @@ export class BlockHost {
     this.say = say;
     this.readable = readable;
     this.sparing = sparing;
+    this.begun = new Promise((resolve) => {
+      this.begin = resolve;
+    });
     this.fetcher = new BlockFetcher({
       store,
       fetched: ({ id }, bytes) => this.releases.learn(id, bytes),
@@ -143,6 +149,7 @@ export class BlockHost {
       this.carryOn();
     } catch (error) {
       this.noManifest = failureOf(error);
+      this.begin();
       this.say({ t: "no-manifest", ...this.noManifest });
       this.readFailures += 1;
       if (this.stopped) return;
@@ -153,6 +160,7 @@ export class BlockHost {
 
   private adopted({ manifest }: HeldRelease, kept: readonly string[]): void {
     this.noManifest = undefined;
+    this.begin();
     this.aheadFailed.clear();
     this.say({ t: "manifest", manifest, kept });
     this.areas.planAll();
@@ -248,6 +256,8 @@ export class BlockHost {
     const handle = new AbortController();
     this.wants.set(pair, handle);
     const isWanted = () => this.wants.get(pair) === handle;
+    await this.begun;
+    if (!isWanted()) return;
     let file = this.releases.find(id);
     if (!file && !this.store.has(id)) {
       // An index file on the device may list it that nobody has read yet.
@@ -261,7 +271,8 @@ export class BlockHost {
       // Once it is held, the store's change tells everyone.
       await this.fetch(file, cls, handle.signal);
     } else {
-      this.say({ t: "failed", id, reason: "http", message: `block ${id} is in no release this device reads` });
+      const unknown = { reason: "http", message: `block ${id} is in no release this device reads` } as const;
+      this.say({ t: "failed", id, ...(this.noManifest ?? unknown) });
     }
     if (isWanted()) this.wants.delete(pair);
   }

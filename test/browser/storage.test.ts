@@ -1,0 +1,79 @@
+// What the page keeps on a real browser's disk, and who of several tabs writes there.
+import type { BrowserContext, Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { type DataServer, serveData } from "../../standin/data/server.ts";
+import { BuiltPage } from "./builtPage.ts";
+import type {} from "./storagePage/main.ts";
+
+const SURVEY = { source: "bathymetry/v1/survey/area", z: 11, x: 854, y: 721 };
+const NEXT = { ...SURVEY, x: 853 };
+
+const built = new BuiltPage();
+let server: DataServer;
+let asked: string[] = [];
+let context: BrowserContext;
+
+beforeAll(async () => {
+  server = await serveData({ heard: (path) => asked.push(path) });
+  await built.start("storagePage");
+});
+afterAll(async () => {
+  await built.stop();
+  await server.close();
+});
+beforeEach(async () => {
+  context = await built.visitor();
+  asked = [];
+});
+afterEach(async () => {
+  server.service.fault = undefined;
+  await context.close();
+});
+
+async function opened(): Promise<Page> {
+  const page = await context.newPage();
+  await page.goto(built.served.address);
+  await page.evaluate((url) => window.storage.startHost(url), `${server.origin}/blocks/v1/manifest.json`);
+  return page;
+}
+const tile = (page: Page, key: typeof SURVEY) => page.evaluate((given) => window.storage.tile(given), key);
+
+test("two tabs share one host and its files; when its tab closes, the other's goes on", async () => {
+  const first = await opened();
+  const read = await tile(first, SURVEY);
+  expect(read).toMatch(/^terrain \d+ /);
+  const second = await opened();
+  asked = [];
+  expect(await tile(second, SURVEY)).toBe(read);
+  expect(asked).toEqual([]);
+
+  const files = await second.evaluate(async () => {
+    const root = await navigator.storage.getDirectory();
+    const names: string[] = [];
+    for await (const name of (await root.getDirectoryHandle("quillomarn-blocks")).keys()) names.push(name);
+    return names;
+  });
+  expect(files).toContain(read.split(" ")[2]);
+  await first.close();
+  expect(await tile(second, NEXT)).toMatch(/^terrain/);
+});
+
+test("a reload without a network finds everything that was read before", async () => {
+  const page = await opened();
+  const read = await tile(page, SURVEY);
+  // The metadata is written behind the blocks.
+  await page.waitForTimeout(1000);
+  server.service.fault = "off";
+  await page.close();
+  expect(await tile(await opened(), SURVEY)).toBe(read);
+});
+
+test("a worker draws what the page recorded", async () => {
+  const page = await opened();
+  const line = await page.evaluate(async () => {
+    const t = Date.UTC(2026, 0, 1);
+    await window.storage.track.putFixes([0, 1, 2].map((i) => ({ t: t + i * 1000, lat: 46 + i / 1000, lon: -30 })));
+    return window.storage.trail(t, t + 5000);
+  });
+  expect(line.filter((_, i) => i % 3 === 1)).toEqual([46, 46.002]);
+});

@@ -1,0 +1,34 @@
+// A page with the stores of the product, and no screen.
+import { BlockClient } from "../../../page/storage/blocks/blockClient.ts";
+import { readTile } from "../../../page/storage/blocks/blockReads.ts";
+import { TrackStore } from "../../../page/storage/trackStore.ts";
+import { TrailClient } from "../../../page/storage/trailClient.ts";
+import type { TileKey } from "../../../src/data/blocks/tileKey.ts";
+
+const storage = {
+  host: undefined as Worker | undefined,
+  client: undefined as BlockClient | undefined,
+  track: new TrackStore(),
+  startHost(manifestUrl: string): void {
+    this.host = new Worker(new URL("./hostWorker.ts", import.meta.url), { type: "module" });
+    this.host.postMessage(manifestUrl);
+  },
+  async tile(key: TileKey): Promise<string> {
+    this.client ??= new BlockClient();
+    const tile = await readTile(key, "view", undefined, this.client);
+    return tile === "absent" ? tile : `${tile.codec} ${tile.bytes.length} ${tile.block}`;
+  },
+  async trail(from: number, to: number): Promise<number[]> {
+    const worker = new Worker(new URL("../../../workers/trail/trailWorker.ts", import.meta.url), { type: "module" });
+    const { xyt } = await new TrailClient(worker).ask("draw", { ctx: {}, from, to, o: { now: to } });
+    worker.terminate();
+    return [...xyt];
+  },
+};
+
+declare global {
+  interface Window {
+    storage: typeof storage;
+  }
+}
+window.storage = storage;
