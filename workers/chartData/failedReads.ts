@@ -51,13 +51,22 @@ export class FailedReads {
     throw new FetchFailed(failure.reason, "this tile could not be read a moment ago");
   }
 
+  /** Whether none of the tiles that failed is worth another try. */
+  isFinal(urls: Iterable<string>): boolean {
+    for (const url of urls) {
+      const failure = this.failures.get(url);
+      if (failure && !LASTING.has(failure.reason)) return false;
+    }
+    return true;
+  }
+
   /** `then`: what the chart does without these tiles. */
   warning(urls: Iterable<string>, then: string): string {
     const layers = new Set<string>();
     const reasons = new Set<FailReason>();
     const others: string[] = [];
-    let retrying = false;
-    for (const url of urls) {
+    const failed = [...urls];
+    for (const url of failed) {
       const failure = this.failures.get(url);
       if (!failure) {
         others.push(url);
@@ -65,11 +74,10 @@ export class FailedReads {
       }
       layers.add(failure.layer);
       reasons.add(failure.reason);
-      retrying ||= !LASTING.has(failure.reason);
     }
     const [first] = layers;
     const line = first === undefined ? [] : [failureLine(layers.has("depth") ? "depth" : first, reasons)];
     const what = [...line, ...others].join("; ");
-    return t(retrying ? "data.warningRetrying" : "data.warning", { what, then });
+    return t(this.isFinal(failed) ? "data.warning" : "data.warningRetrying", { what, then });
   }
 }

@@ -1,0 +1,101 @@
+// The charted hazards about the chart's view, read again until nothing is missing.
+import { backoffMs } from "../../src/backoff.ts";
+import type { ComputeWorkerAnswer } from "../../src/compute/computeMessages.ts";
+import { type Bbox, bboxCovers, padBbox } from "../../src/geo.ts";
+import type { ChartedHazards, ReadHazards } from "./chartHazards.ts";
+
+const PAD_M = 3000;
+const RETRY_MS = 10_000;
+const RETRY_CAP_MS = 5 * 60_000;
+
+interface Kept extends ChartedHazards {
+  readonly bbox: Bbox;
+  readonly at: number;
+}
+
+export interface HeldHazards
+  extends Pick<ChartedHazards, "hazards" | "noAnchor" | "structures" | "complete" | "failures"> {
+  /** Nothing is missing, and it is this view's. */
+  readonly ready: boolean;
+  /** The view's are being read. */
+  readonly pending: boolean;
+}
+
+export interface ViewHazardsOptions {
+  readonly read: ReadHazards;
+  readonly tell: (message: ComputeWorkerAnswer) => void;
+  /** What was worked out from the hazards before no longer holds. */
+  readonly changed: () => void;
+}
+
+export class ViewHazards {
+  /** Grows with every read. */
+  version = 0;
+
+  private readonly options: ViewHazardsOptions;
+  private kept: Kept | null = null;
+  private view: Bbox | null = null;
+  private reading: { readonly bbox: Bbox; readonly stop: AbortController } | null = null;
+  private incomplete = 0;
+  private retry: ReturnType<typeof setTimeout> | undefined;
+  private owed = false;
+
+  constructor(options: ViewHazardsOptions) {
+    this.options = options;
+  }
+
+  viewHazardsFor(box: Bbox): HeldHazards {
+    this.view = box;
+    const { kept } = this;
+    const isCovered = kept !== null && bboxCovers(kept.bbox, box);
+    const isDue = kept !== null && !kept.complete && performance.now() >= kept.at + this.retryMs();
+    const isBeingRead = this.reading !== null && bboxCovers(this.reading.bbox, box);
+    if (!isBeingRead && (!isCovered || isDue)) void this.read(box);
+    const { hazards = [], noAnchor = [], structures = [] } = kept ?? {};
+    const lists = { hazards, noAnchor, structures };
+    if (!isCovered) return { ...lists, complete: false, failures: [], ready: false, pending: true };
+    return { ...lists, complete: kept.complete, failures: kept.failures, ready: kept.complete, pending: false };
+  }
+
+  /** Whether the view's heat map waits for hazards. */
+  setOwed(owed: boolean): void {
+    if (owed === this.owed) return;
+    this.owed = owed;
+    this.options.tell({ type: "view-hazards", owed });
+  }
+
+  private retryMs(): number {
+    return backoffMs(this.incomplete, RETRY_MS, RETRY_CAP_MS);
+  }
+
+  private async read(view: Bbox): Promise<void> {
+    this.reading?.stop.abort();
+    const reading = { bbox: padBbox(view, PAD_M), stop: new AbortController() };
+    this.reading = reading;
+    try {
+      const read = await this.options.read(reading.bbox, { signal: reading.stop.signal, cls: "own" });
+      if (this.reading === reading) this.take({ ...read, bbox: reading.bbox, at: performance.now() });
+    } catch (error) {
+      if (!reading.stop.signal.aborted) console.warn("charted hazards not read", error);
+    } finally {
+      if (this.reading === reading) this.reading = null;
+    }
+  }
+
+  private take(kept: Kept): void {
+    this.kept = kept;
+    this.incomplete = kept.complete ? 0 : this.incomplete + 1;
+    const isPaid = kept.complete && this.view !== null && bboxCovers(kept.bbox, this.view);
+    this.setOwed(this.owed && !isPaid);
+    this.version += 1;
+    this.options.changed();
+    const { hazards, complete } = kept;
+    this.options.tell({ type: "hazards-updated", count: hazards.length, complete, hazards });
+    clearTimeout(this.retry);
+    if (!complete) this.retry = setTimeout(() => this.readAgain(), this.retryMs());
+  }
+
+  private readAgain(): void {
+    if (this.reading === null && this.kept?.complete === false && this.view) void this.read(this.view);
+  }
+}
