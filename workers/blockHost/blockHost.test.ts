@@ -1,5 +1,14 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import {
+  archiveChain,
+  chainIsMissing,
+  fetchChain,
+  heldArchiveTile,
+  readArchiveTile,
+} from "../../page/storage/blocks/archiveWalk.ts";
 import { heldTile, pieceIsCurrent, readReleaseDoc, readText, readTile } from "../../page/storage/blocks/blockReads.ts";
+import { boatTiles } from "../../page/storage/blocks/keepSets.ts";
+import { API_ROOT } from "../../src/data/bathymetry/dataRoots.ts";
 import type { AreaProgress } from "../../src/data/blocks/blockChannel.ts";
 import { decodePayload } from "../../src/data/blocks/rasterPayload.ts";
 import type { TileKey } from "../../src/data/blocks/tileKey.ts";
@@ -171,4 +180,42 @@ test("a block in no release fails with its name, and a reader that gives up leav
   await patient;
   expect(client.has(doc)).toBe(true);
   await client.turn("ahead");
+});
+
+test("an archive's missing tile is stood for by the nearest one above", async () => {
+  const { startHost, join } = madeDevice();
+  await startHost();
+  const client = join();
+  const urlOf = (place: string) => `${API_ROOT}/bathymetry/v1/survey/area-0123456789ab.pmtiles/${place}.png`;
+  const deep = urlOf(`14/${8 * SURVEY.x + 5}/${8 * SURVEY.y + 2}`);
+  expect(chainIsMissing(archiveChain(deep), client)).toBe(true);
+  expect(await heldArchiveTile(deep, client)).toBeUndefined();
+  const up = { k: 1, x: 8 * SURVEY.x + 5, y: 8 * SURVEY.y + 2, of: expect.stringContaining("survey/area/13/") };
+  const body = await readArchiveTile(deep, undefined, "view", client);
+  expect(body).toMatchObject({ coded: "terrain", up });
+  expect(await heldArchiveTile(deep, client)).toEqual(body);
+  expect(await readArchiveTile(urlOf("10/1/1"), undefined, "view", client)).toBeNull();
+  await expect(readArchiveTile(`${API_ROOT}/a/1/0/0.png`, undefined, "view", client)).rejects.toThrow(
+    "not an archive tile",
+  );
+  await fetchChain(archiveChain(deep), "view", undefined, client);
+  expect(chainIsMissing(archiveChain(deep), client)).toBe(false);
+});
+
+test("blocks that a boat needs are kept, under whichever release holds her tiles", async () => {
+  const { startHost, join } = madeDevice();
+  const { host } = await startHost();
+  const client = join();
+  boatTiles("boat:1", [SURVEY], client);
+  const before = await readTile(SURVEY, "boat", undefined, client);
+  if (before === "absent") throw new Error("no tile");
+  await vi.waitFor(() => expect(host.isInUse(before.block)).toBe(true));
+  server.service.release = "resurveyed";
+  await host.read();
+  await vi.waitFor(() => expect(client.known[0]?.manifest.version).toBe("sample-2"));
+  const after = await readTile(SURVEY, "boat", undefined, client);
+  if (after === "absent") throw new Error("no tile");
+  await vi.waitFor(() => expect([host.isInUse(after.block), host.isInUse(before.block)]).toEqual([true, false]));
+  boatTiles("boat:1", null, client);
+  await vi.waitFor(() => expect(host.isInUse(after.block)).toBe(false));
 });
