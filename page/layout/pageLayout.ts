@@ -1,4 +1,5 @@
 // Keeps everything on the screen: measures the page after each change and picks the arrangement that shows the most.
+import { setDialogLayer } from "../elements/dialogs.ts";
 import "./layout.css";
 import { queueFrameJob } from "../run/frameJobs.ts";
 import { boxOf, heightOf, isShown, shownChildren, widthOf } from "./box.ts";
@@ -101,6 +102,7 @@ export class PageLayout {
 
   constructor(host: HTMLElement) {
     this.parts = buildParts(host);
+    setDialogLayer(this.parts.modalHost);
     const { shell, stage, taskbar, regions } = this.parts;
     this.mapWork = new MapWork(this.parts, () => this.queueFit("map work"));
     this.keyboard = new KeyboardInset(this.parts, () => this.queueFit("keyboard"));

@@ -9,6 +9,7 @@ import type { PageWatch } from "../core/openWatch.ts";
 import { standingWords } from "../core/standingWords.ts";
 import { View } from "../elements/view.ts";
 import type { PageLayout } from "../layout/pageLayout.ts";
+import { StatusStack } from "../layout/statusStack.ts";
 import type { ThemeMode } from "../platform/themeMode.ts";
 import "./plainScreen.css";
 
@@ -37,6 +38,7 @@ export class PlainScreen {
   private alarm: PresentedAlarm | null = null;
   private watchLine = "";
   private raising = false;
+  private readonly status: StatusStack;
   private readonly views: readonly View[];
 
   constructor(layout: PageLayout, watch: PageWatch, theme: ThemeMode) {
@@ -50,14 +52,13 @@ export class PlainScreen {
     };
     const alarm = view("qm-plain-alarm", () => this.alarmStrip());
     const hud = view("qm-hud", () => this.figures());
-    const status = view("qm-status-box", () => this.statusLines());
     const place = view("qm-plain-place", () => this.place());
     const foot = view("qm-plain-foot", () => this.footButtons());
     const tools = view("qm-plain-tools", () => this.tools());
-    this.views = [alarm, hud, status, place, foot, tools];
+    this.views = [alarm, hud, place, foot, tools];
     layout.mount("alert", alarm.root, "alarm");
     layout.mount("band", hud.root, "hud");
-    layout.mount("band", status.root, "status");
+    this.status = new StatusStack(layout);
     layout.mount("card", place.root, "place");
     layout.mount("rail", tools.root, "tools");
     layout.parts.foot.append(foot.root);
@@ -78,6 +79,7 @@ export class PlainScreen {
   }
 
   private draw(): void {
+    this.showStatus();
     for (const view of this.views) view.draw();
   }
 
@@ -111,12 +113,9 @@ export class PlainScreen {
     ];
   }
 
-  private statusLines(): unknown {
-    const words = standingWords(this.core.standing);
-    const stall = this.core.watchState?.presentation?.liveness?.statusLine;
-    const line = (severity: string, text: string) =>
-      html`<p class="qm-sline qm-status-safety" data-whole data-sev=${severity} role="status">${text}</p>`;
-    return [words ? line("error", words) : nothing, typeof stall === "string" ? line("warn", stall) : nothing];
+  private showStatus(): void {
+    this.status.show("core", standingWords(this.core.standing), "error");
+    this.status.show("watch", this.core.watchState?.presentation?.liveness?.statusLine ?? null);
   }
 
   private place(): unknown {

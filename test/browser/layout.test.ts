@@ -1,41 +1,23 @@
 // The page's layout in a real browser, from a small phone to a wide screen.
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { fileURLToPath } from "node:url";
-import { type Browser, type Page, chromium as playwright } from "playwright-core";
-import { build } from "vite";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { chromium } from "../../scripts/chromium.ts";
+import type { BrowserContext, Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { BuiltPage } from "./builtPage.ts";
 import type {} from "./layoutPage/main.ts";
-import { ServedFolder } from "./servedFolder.ts";
 
-const SLOW_MS = 60_000;
-const folder = mkdtempSync(join(tmpdir(), "quillomarn-layout-page-"));
-const served = new ServedFolder(folder);
-let browser: Browser;
+const built = new BuiltPage();
+let context: BrowserContext;
 
-beforeAll(async () => {
-  await build({
-    configFile: false,
-    logLevel: "warn",
-    root: fileURLToPath(new URL("layoutPage", import.meta.url)),
-    build: { outDir: folder, emptyOutDir: true, target: "es2022", minify: false },
-  });
-  await served.start();
-  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
-}, 2 * SLOW_MS);
-
-afterAll(async () => {
-  await browser?.close();
-  await served.stop();
-  rmSync(folder, { recursive: true });
+beforeAll(() => built.start("layoutPage"));
+afterAll(() => built.stop());
+beforeEach(async () => {
+  context = await built.visitor();
+  return () => context.close();
 });
 
 async function opened([width, height]: readonly [number, number]): Promise<Page> {
-  const page = await browser.newPage({ viewport: { width, height } });
-  page.setDefaultTimeout(SLOW_MS);
-  await page.goto(served.address);
+  const page = await context.newPage();
+  await page.setViewportSize({ width, height });
+  await page.goto(built.served.address);
   await page.waitForFunction(() => window.stage);
   return page;
 }
@@ -84,7 +66,6 @@ test.each(SIZES)("at %d by %d everything is on the screen and can be touched", a
   expect(await settled(page)).toMatchObject({ task: true, cost: { held: 0 } });
   const least = await page.locator("[data-least]").boundingBox();
   expect(least && least.y + least.height <= size[1]).toBe(true);
-  await page.close();
 });
 
 test("a page with room takes no step, and one that fits is left alone", async () => {
@@ -98,7 +79,6 @@ test("a page with room takes no step, and one that fits is left alone", async ()
     return count;
   });
   expect(fits).toBe(0);
-  await page.close();
 });
 
 test("a layout that never rests says so", async () => {
@@ -113,7 +93,6 @@ test("a layout that never rests says so", async () => {
     return layout.settle(3).catch((error: Error) => error.message);
   });
   expect(failure).toBe("layout did not settle in 3 passes");
-  await page.close();
 });
 
 test("the field that is typed into stays above the keyboard, in a task and in a dialog", async () => {
@@ -133,7 +112,6 @@ test("the field that is typed into stays above the keyboard, in a task and in a 
   await type(0);
   await settled(page);
   expect(await bottomOf(".qm-foot")).toBeGreaterThan(700);
-  await page.close();
 });
 
 const unreachableReadouts = async (page: Page) => {
@@ -167,7 +145,6 @@ test("a dialog covers neither an alarm nor the readouts, and yields to an alarm 
   await page.mouse.click(180, 400);
   await page.evaluate(() => window.stage.dialog());
   expect(await settled(page)).toMatchObject({ modal: true });
-  await page.close();
 });
 
 test("a task's head names its buttons and tells its owner of them, by keyboard too", async () => {
@@ -183,7 +160,6 @@ test("a task's head names its buttons and tells its owner of them, by keyboard t
   await page.keyboard.press("Enter");
   await page.getByRole("region", { name: "Anchor alarm" }).getByRole("button", { name: "Close" }).click();
   expect(await page.evaluate(() => window.stage.taskEvents)).toEqual(["back", "fullscreen true", "close"]);
-  await page.close();
 });
 
 test("the camera is told of the chart that is free", async () => {
@@ -206,5 +182,57 @@ test("the camera is told of the chart that is free", async () => {
   });
   expect(free.covered).toEqual([]);
   expect(free.area).toBeGreaterThan(0.3 * 360 * 740);
-  await page.close();
+});
+
+test("tasks open one after another, and Back leads out of each", async () => {
+  const page = await opened([360, 740]);
+  const heard = await page.evaluate(async () => {
+    const { tasks, layout } = window.stage;
+    const heard: string[] = [];
+    for (const name of ["search", "menu"]) tasks.onClose(name, () => heard.push(name));
+    const body = () => document.createElement("p");
+    tasks.open("search", "Search", [body()], { tall: true });
+    tasks.open("menu", "Menu", [body()], {
+      surface: "sheet",
+      backFrom: "Search",
+      back: () => tasks.open("search", "Search", [body()]),
+    });
+    await layout.settle();
+    return [...heard, layout.sheetOpen, layout.taskOpen];
+  });
+  expect(heard).toEqual(["search", true, false]);
+  const title = () => page.evaluate(() => window.stage.tasks.current);
+  await page.keyboard.press("Escape");
+  expect(await title()).toBe("search");
+  await page.goBack();
+  await expect.poll(title).toBeNull();
+  expect(await page.evaluate(() => window.stage.layout.settle())).toMatchObject({ sheet: "closed", task: false });
+});
+
+test("a question holds the focus, answers no when it is left, and gives the focus back", async () => {
+  const page = await opened([360, 740]);
+  await page.evaluate(() => window.stage.fill(0));
+  const menu = page.getByRole("button", { name: "Menu" });
+  const ask = async () => {
+    await menu.focus();
+    await page.evaluate(() => {
+      window.stage.ask();
+    });
+    await page.getByRole("dialog", { name: "Raise the anchor?" }).waitFor();
+  };
+  const answers = () => page.evaluate(() => window.stage.answers);
+  await ask();
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Tab");
+  expect(await page.evaluate(() => document.activeElement?.textContent?.trim())).toBe("Keep watching");
+  await page.keyboard.press("Escape");
+  await expect.poll(answers).toEqual([false]);
+  expect(await menu.evaluate((button) => button === document.activeElement)).toBe(true);
+  await ask();
+  await page.getByRole("button", { name: "Raise", exact: true }).click();
+  await expect.poll(answers).toEqual([false, true]);
+  await ask();
+  await page.mouse.click(10, 700);
+  await expect.poll(answers).toEqual([false, true, false]);
 });

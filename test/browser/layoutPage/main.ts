@@ -1,8 +1,10 @@
 // A page with everything that a boat at anchor shows, for the layout to fit into any window.
 import { html, render } from "lit-html";
+import { confirmDialog } from "../../../page/elements/dialogs.ts";
 import { segments } from "../../../page/elements/segments.ts";
 import { PageLayout } from "../../../page/layout/pageLayout.ts";
 import { TaskPanelFrame } from "../../../page/layout/taskPanel.ts";
+import { TaskPanel } from "../../../page/layout/tasks.ts";
 import { chrome } from "../../../src/i18n/en/chrome.ts";
 import { useEnglish } from "../../../src/i18n/index.ts";
 
@@ -41,8 +43,12 @@ const tool = (icon: string, label: string, goes = "") => html`
   </button>
 `;
 
+const answers: boolean[] = [];
+
 const stage = {
   layout,
+  tasks: new TaskPanel(layout),
+  answers,
   task,
   taskEvents,
 
@@ -134,6 +140,11 @@ const stage = {
       <div class="qm-actions"><button class="qm-button">Keep watching</button><button class="qm-button primary">Raise</button></div>
     `;
     layout.parts.modalHost.append(piece("qm-card", card));
+  },
+
+  ask(): void {
+    const words = { title: "Raise the anchor?", lead: "The watch ends.", yes: "Raise", no: "Keep watching" };
+    void confirmDialog(words).then((answer) => answers.push(answer));
   },
 
   reportButton(): void {

@@ -1,0 +1,51 @@
+// The status lines under the readouts: one for each thing that is wrong, the worst first.
+import { html } from "lit-html";
+import { repeat } from "lit-html/directives/repeat.js";
+import { View } from "../elements/view.ts";
+import type { PageLayout } from "./pageLayout.ts";
+
+export type StatusLevel = "error" | "warn";
+
+interface Line {
+  readonly text: string;
+  readonly level: StatusLevel;
+}
+
+export class StatusStack {
+  private readonly lines = new Map<string, Line>();
+  private readonly layout: PageLayout;
+  private readonly view = new View(() => this.template());
+
+  constructor(layout: PageLayout) {
+    this.layout = layout;
+    this.view.root.className = "qm-status-box";
+    layout.mount("band", this.view.root, "status");
+  }
+
+  /** One line for each `source`; no text takes it away. */
+  show(source: string, text: string | null, level: StatusLevel = "warn"): void {
+    const line = this.lines.get(source);
+    if (line?.text === text && line?.level === level) return;
+    if (!text) {
+      if (!this.lines.delete(source)) return;
+    } else this.lines.set(source, { text, level });
+    this.view.drawNow();
+    this.layout.queueFit("status lines");
+  }
+
+  text(source: string): string | null {
+    return this.lines.get(source)?.text ?? null;
+  }
+
+  private template(): unknown {
+    const isError = ([, { level }]: readonly [string, Line]) => level === "error";
+    const lines = [...this.lines];
+    const ordered = [...lines.filter(isError), ...lines.filter((line) => !isError(line))];
+    return repeat(
+      ordered,
+      ([source]) => source,
+      ([, { text, level }]) =>
+        html`<p class=${level === "error" ? "qm-sline qm-status-safety" : "qm-sline"} data-whole data-sev=${level} role="status">${text}</p>`,
+    );
+  }
+}
