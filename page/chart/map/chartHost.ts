@@ -1,0 +1,86 @@
+// What the chart map gives to everything that draws on it, and what it asks of each group of layers.
+import type { GeoJSON } from "geojson";
+import type { CustomLayerInterface, LayerSpecification, Map as MapRenderer } from "maplibre-gl";
+import type { Theme } from "../../../src/chart/style/palettes.ts";
+import type { Bbox } from "../../../src/geo.ts";
+
+/** A point of the map's container, in CSS pixels. */
+export interface ScreenPoint {
+  readonly x: number;
+  readonly y: number;
+}
+
+/** How far aerial imagery lies under the chart. */
+export type ImageryCover = "none" | "land" | "all";
+
+/** The own vessel's colours. */
+export interface VesselPalette {
+  readonly core: string;
+  readonly casing: string;
+  readonly fill: string;
+}
+
+/** What every layer is painted for. */
+export interface ChartLook {
+  readonly theme: Theme;
+  /** The look of an engraved paper chart. */
+  readonly traditional: boolean;
+  readonly cover: ImageryCover;
+  readonly vessel: VesselPalette;
+}
+
+/** What the anchor is shown by: other layers are quieted for it. */
+export type AnchorFocus = "circle" | "heat";
+
+/** What an overlay that draws into the map's own sources needs. */
+export interface OverlayHost {
+  readonly map: MapRenderer;
+  /**
+   * Sets a source's data. While the camera moves it is held until the move ends, unless it fills an empty source.
+   * `then` runs once the data has landed, and never when it equals what is shown. With `append`, features are added to
+   * what the source holds. Without such a source nothing happens.
+   */
+  put(sourceId: string, data: GeoJSON, then?: () => void, append?: boolean): void;
+  /** To be called after adding layers or sources: from then on they follow the rules of visibility. */
+  layersAdded(): void;
+  /** Where the own vessel and this device are drawn: labels keep clear of them. */
+  labelObstacles(): readonly ScreenPoint[];
+  focus(focus: AnchorFocus | null): void;
+}
+
+/** The map as its groups of layers see it. */
+export interface ChartHost extends OverlayHost {
+  readonly look: ChartLook;
+  /** The first load has finished. Before, operations act only on what exists. */
+  readonly ready: boolean;
+  /** Once the first load has finished; at once when it has. */
+  onReady(run: () => void): void;
+
+  /** An empty GeoJSON source, unless it exists. */
+  addSource(sourceId: string): void;
+  /** At its place of `LAYER_ORDER`, unless it exists. */
+  addLayer(layer: LayerSpecification | CustomLayerInterface): void;
+  /** Whether a layer is wanted. It shows while its source holds something and nothing else hides it. */
+  setVis(layerId: string, on: boolean): void;
+
+  viewBbox(): Bbox;
+  /** At the middle of the view, or at a latitude. */
+  metresPerPx(lat?: number): number;
+  /** A test for positions in the view grown by `margin`, a fraction of its size. */
+  inView(margin: number): (lon: number, lat: number) => boolean;
+  /** The true bearing that points up the screen. */
+  upScreenDeg(): number;
+}
+
+/**
+ * One kind of thing on the chart, with its sources and layers. Given to `ChartMap.add`, which runs `addLayers` once when
+ * the map has loaded and `recolour` right after it and with every new look. A group that throws is named in the console;
+ * the others go on.
+ */
+export interface ChartGroup {
+  readonly name: string;
+  addLayers?(host: ChartHost): void;
+  recolour?(look: ChartLook): void;
+  /** Takes away all that it draws, keeping its layers. */
+  clear?(): void;
+}

@@ -1,0 +1,128 @@
+// The one order of everything drawn on the chart, bottom up, whenever a layer is added.
+import type { CustomLayerInterface, LayerSpecification, Map as MapRenderer } from "maplibre-gl";
+
+/**
+ * Layer ids from the bottom to the top. `*` stands for any ending: of the layers that such an entry takes, one added
+ * later draws above one added earlier.
+ */
+export const LAYER_ORDER: readonly string[] = [
+  // The ground.
+  "bg",
+  "land",
+  "imagery",
+  "heat",
+  "depth-chart",
+  // Official charts and soundings.
+  "official-*",
+  "charted-*",
+  "soundings",
+  // The engraved look.
+  "rhumb-lines",
+  "relief",
+  "paper",
+  "ornament-*",
+  // What is charted on land and in the water.
+  "land-*",
+  "feat-osm-area-fill",
+  "feat-area-fill",
+  "feat-osm-area-line",
+  "feat-area-line",
+  "limit-*",
+  "feat-osm-struct-*",
+  "feat-struct-*",
+  "feat-osm-*",
+  "feat-*",
+  "aid-dot",
+  "hazard-*",
+  "names-r3",
+  "names-r2",
+  "names-r1",
+  "names-r0",
+  "lettering",
+  "radar-img-*",
+  "radar-core-line",
+  "radar-path",
+  "radar-flash",
+  "radar-window",
+  "current-*",
+  // Ways sailed.
+  "social-track-case",
+  "social-track",
+  "viewed-track-case",
+  "viewed-track",
+  "viewed-track-*",
+  "track-anchor",
+  "crew-trail-case",
+  "crew-trail",
+  "vessel-trail-case",
+  "vessel-trail",
+  "vessel-trail-tail-case",
+  "vessel-trail-tail",
+  // A spot that is looked at.
+  "probe-fill",
+  "probe-line-case",
+  "probe-line",
+  "probe-ghost-*",
+  "probe-rode-case",
+  "probe-rode",
+  "probe-anchor",
+  "probe-point",
+  "tap-pin-*",
+  // Anchoring.
+  "swing-heat*",
+  "ops-*",
+  "move-*",
+  "marks-*",
+  "stern-*",
+  "measure-line-case",
+  "measure-line",
+  "measure-leader",
+  // Places.
+  "destination-*",
+  "posts",
+  "user-mark-*",
+  "save-area-*",
+  // Vessels, the own one above all others.
+  "ais-sel",
+  "ais-pass",
+  "ais-marks",
+  "ais-names",
+  "ais-red",
+  "peer-*",
+  "social-cog-line",
+  "social-boat",
+  "social-*",
+  "anchor-dot",
+  "anchor-pin",
+  "phone-cog-line",
+  "vessel-predictor",
+  "vessel-awa",
+  "boat-fill",
+  "boat-outline-case",
+  "boat-outline",
+  "vessel-boat",
+  "vessel-dot",
+  "search-*",
+];
+
+/** Above every layer of the table. */
+const TOP = LAYER_ORDER.length;
+
+const EXACT = new Map(LAYER_ORDER.flatMap((id, rank) => (id.endsWith("*") ? [] : [[id, rank] as const])));
+/** The longest beginning first: it says most about the layer. */
+const BEGINNINGS = LAYER_ORDER.flatMap((id, rank) => (id.endsWith("*") ? [{ start: id.slice(0, -1), rank }] : [])).sort(
+  (a, b) => b.start.length - a.start.length,
+);
+
+export function rankOf(layerId: string): number {
+  return EXACT.get(layerId) ?? BEGINNINGS.find(({ start }) => layerId.startsWith(start))?.rank ?? TOP;
+}
+
+/** Adds a layer beneath the first one that ranks above it. */
+export function addInOrder(map: MapRenderer, layer: LayerSpecification | CustomLayerInterface): void {
+  const rank = rankOf(layer.id);
+  map.addLayer(
+    layer,
+    map.getLayersOrder().find((id) => rankOf(id) > rank),
+  );
+}
