@@ -27,12 +27,12 @@ function open(kvGet: CoreHost["kvGet"] = () => undefined, step: (input: CoreInpu
   const host: CoreHost = { kvGet, kvPut: () => true, random: (count) => new Uint8Array(count) };
   const core = newCoreState({}, {}, host);
   const parts: CoreParts = { ...makeParts({}, host), makeCrewLink: () => link as CrewLinkPart };
-  const run = (input: CoreInput) => {
+  const run = (input: CoreInput, given: Partial<CoreParts> = {}) => {
     const frame = newFrame({ t: 1000, m: 10, ...input }, parts, core);
-    runStages([crewStages.link], parts, frame, core);
+    runStages([crewStages.link, crewStages.nobodyToShareWith], { ...parts, ...given }, frame, core);
     return frame;
   };
-  return { heard, core, run };
+  return { heard, core, run, anchor: parts.anchor };
 }
 
 const START: CoreInput = { kind: "command", cmd: { type: "crew.start" } };
@@ -75,4 +75,22 @@ test("a link that fails the same way in every step says so once, and leaves no c
   const frames = [run(START), run({ kind: "wake" })];
   expect(frames.map(({ logs }) => logs.map(({ kind }) => kind))).toEqual([["crew-error"], []]);
   expect(frames[1]?.crewContext).toBeNull();
+});
+
+test("an anchor set while the link cannot start waits for it; without a crew nothing waits", () => {
+  const { run, anchor } = open();
+  const drop = () => {
+    const cmd = { type: "anchor.drop", lat: 43.5, lon: 16.25, radius: 35, source: { kind: "self" } };
+    anchor.step({ t: 1000, m: 10 }, { kind: "command", cmd });
+  };
+  drop();
+  run({ kind: "wake" });
+  expect(anchor.anchorChanged).toBe(false);
+  drop();
+  const makeCrewLink = () => {
+    throw new Error("no key");
+  };
+  run(START, { makeCrewLink });
+  run({ kind: "wake" });
+  expect(anchor.anchorChanged).toBe(true);
 });

@@ -26,8 +26,9 @@ export const crewStages = {
     });
   }),
 
-  nobodyToShareWith: always([], ({ anchor }, _, { crew }) => {
-    if (crew === null) anchor.sharedWritten();
+  /** A link that failed to start may do so later, and then has the anchor's change to write. */
+  nobodyToShareWith: clocked([], ({ anchor }, _, { crew, crewError }) => {
+    if (crew === null && crewError === null) anchor.sharedWritten();
   }),
 
   facts: clocked([], ({ instruments, anchor, alarms, weather }, { input, requests }, _, c) => {
