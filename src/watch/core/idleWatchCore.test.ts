@@ -72,6 +72,13 @@ test("a change of language is kept durably, once", () => {
   expect(core.snapshot()).toMatchObject({ lang: "de", voice: "fr-CA" });
 });
 
+test("a fix without a satellite time sets the clock by its own", () => {
+  const core = create({}, null, host().made);
+  const { t } = at(1);
+  const { state } = core.step({ kind: "fix", source: "gps", fixTime: t - 300, gpsTime: null, ...at(1) });
+  expect(state.observationClock).toEqual({ gpsTime: t, uncertaintyMs: 1000, at: t });
+});
+
 test("a wake that a debugging page asks for is rounded up", () => {
   const core = create({}, null, host().made);
   expect(core.step(command("watch-core.debug-wake", { wakeAt: 1000.2 })).wakeAt).toBe(1001);

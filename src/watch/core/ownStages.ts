@@ -23,8 +23,9 @@ export const ownStages = {
 
   discipline: always([], ({ clock }, { input }) => {
     if (input.kind !== "fix" || input.source !== "gps") return;
-    const { fixTime, gpsTime = fixTime, clockUncertaintyMs, t: wall, m } = input;
-    if (!isFiniteNumber(fixTime) || !isFiniteNumber(gpsTime) || wall === undefined || m === undefined) return;
+    const { fixTime, clockUncertaintyMs, t: wall, m } = input;
+    if (!isFiniteNumber(fixTime) || wall === undefined || m === undefined) return;
+    const gpsTime = isFiniteNumber(input.gpsTime) ? input.gpsTime : fixTime;
     const uncertaintyMs = isFiniteNumber(clockUncertaintyMs) ? { uncertaintyMs: clockUncertaintyMs } : {};
     clock.disciplineFix({ gpsTime, fixTime, wall, m, ...uncertaintyMs });
   }),
