@@ -97,7 +97,7 @@ function instrumentSections(
     instrumentConnection: signalK.current === null || pretendNone ? null : signalK.state,
     instrumentClockOffMs: c === null || pretendNone ? null : (signalK.clockOffMs(c.t) ?? null),
     localInstruments: instruments.view,
-    localAis: now && instruments.aisShown(now.gpsTime + now.uncertaintyMs),
+    ...(now && { localAis: instruments.aisShown(now.gpsTime + now.uncertaintyMs) }),
   };
 }
 
