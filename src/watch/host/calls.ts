@@ -8,9 +8,9 @@ import type { AlarmSound } from "../present/alarmSound.ts";
 import type { CoreRequest } from "../request.ts";
 import type { CallsSection, CrewCall } from "../watchState.ts";
 
-/** A call that the system's call service should know. */
 type PlayedSound = Pick<AlarmSound, "priority">;
 
+/** A call that the system's call service should know. */
 interface HostCall {
   readonly id: string;
   readonly from: string;
