@@ -18,6 +18,7 @@ export class MadeDevice {
   private readonly store: Map<string, string>;
   private readonly core: ReturnType<typeof create>;
   private readonly shell: HostShell;
+  private draining = false;
 
   constructor(clock: MadeClock, saved: unknown = null, store = new Map<string, string>()) {
     this.clock = clock;
@@ -50,7 +51,10 @@ export class MadeDevice {
   }
 
   private drain(): void {
+    if (this.draining) return;
+    this.draining = true;
     for (let step = this.shell.next(); step !== undefined; step = this.shell.next()) this.settle(step.out);
+    this.draining = false;
   }
 
   private settle(out: CoreOutput): void {
