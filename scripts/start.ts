@@ -12,7 +12,7 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal
 
 console.log("Building the page and its sample waters …");
 const application = await LocalApplication.start({
-  folder: process.env.QM_LOCAL_FOLDER ?? fileURLToPath(new URL("../.data/local", import.meta.url)),
+  folder: process.env.QM_LOCAL_FOLDER || fileURLToPath(new URL("../.data/local", import.meta.url)),
   ports: { page: 8420, data: 8421, sentences: 10110, signalK: 3000 },
   mail: (words, link) => console.log(`\n${words}: ${link}`),
 });
