@@ -16,6 +16,7 @@ import {
   HIGH_NW,
   HIGH_SE,
   HIGH_SW,
+  highCorners,
   isPlain,
   SHAPED,
   tagged,
@@ -46,8 +47,11 @@ export function sampleArea(
 ): void {
   const { texels, cells, w, h, x0, y0, dz } = mosaic;
   const { shift } = scratch;
-  const { stepX, stepY } = run;
-  let { x, y } = run;
+  // As integers: an object's field may be read as a floating number, and all after it would be one.
+  const stepX = run.stepX | 0;
+  const stepY = run.stepY | 0;
+  let x = run.x | 0;
+  let y = run.y | 0;
   for (let n = from; n < to; n += 1) {
     // Half a texel back: the centres of texels now lie on whole texels.
     const px = (x >> dz) - 2048;
@@ -56,23 +60,56 @@ export function sampleArea(
     y += stepY;
     const i = (px >> 12) - x0;
     const j = (py >> 12) - y0;
+    if (held) held[n] = 0;
     if (i < 0 || j < 0 || i + 1 >= w || j + 1 >= h) {
       out[n] = UNKNOWN;
     } else {
       const at = j * w + i;
-      const cell = cells[at] as number;
-      if (cell === 0) {
-        out[n] = shift - bilinear(texels, at, w, (px >> 4) & 255, (py >> 4) & 255);
+      let cell = cells[at] as number;
+      // Whoever asks is told of level ground too.
+      if (held && (cell & EMPTY) === 0) cell |= highCorners(texels, mosaic, i, j);
+      if ((cell & ~HIGH_ANY) === 0) {
+        let elevation = bilinear(texels, at, w, (px >> 4) & 255, (py >> 4) & 255);
+        if (cell !== 0) {
+          const peak = peakNear(cell, px & 4095, py & 4095, mosaic.hold, texels, at, w);
+          if (peak >= elevation) {
+            elevation = peak;
+            if (held) held[n] = 1;
+          }
+        }
+        out[n] = shift - elevation;
       } else if ((cell & EMPTY) !== 0) {
         out[n] = UNKNOWN;
       } else {
         out[n] = sampleCell(scratch, mosaic, settled(scratch, mosaic, cell, i, j), i, j, px, py);
         if (held) held[n] = scratch.held;
-        continue;
       }
     }
-    if (held) held[n] = 0;
   }
+}
+
+/** The elevation of the highest high corner that the pixel about a place holds; `UNKNOWN` where it holds none. */
+function peakNear(
+  cell: number,
+  ox: number,
+  oy: number,
+  hold: number,
+  texels: Int32Array,
+  at: number,
+  w: number,
+): number {
+  const west = ox <= hold;
+  const east = 4096 - ox <= hold;
+  let peak = UNKNOWN;
+  if (oy <= hold) {
+    if (west && (cell & HIGH_NW) !== 0) peak = texels[at] as number;
+    if (east && (cell & HIGH_NE) !== 0) peak = Math.max(peak, texels[at + 1] as number);
+  }
+  if (4096 - oy <= hold) {
+    if (west && (cell & HIGH_SW) !== 0) peak = Math.max(peak, texels[at + w] as number);
+    if (east && (cell & HIGH_SE) !== 0) peak = Math.max(peak, texels[at + w + 1] as number);
+  }
+  return peak;
 }
 
 /** The value in a cell of which there is more to know than its four elevations. */
@@ -92,17 +129,17 @@ function sampleCell(
   const fy = (py >> 4) & 255;
   scratch.held = 0;
   const isCoded = (cell & CODED) !== 0;
-  let nw = texels[at] as number;
-  let ne = texels[at + 1] as number;
-  let sw = texels[at + w] as number;
-  let se = texels[at + w + 1] as number;
+  const nw = texels[at] as number;
+  const ne = texels[at + 1] as number;
+  const sw = texels[at + w] as number;
+  const se = texels[at + w + 1] as number;
   const lowest = Math.min(nw, ne, sw, se);
   let elevation: number;
   if (isCoded) {
-    nw = corners[0] = elevationOf(nw, shift);
-    ne = corners[1] = elevationOf(ne, shift);
-    sw = corners[2] = elevationOf(sw, shift);
-    se = corners[3] = elevationOf(se, shift);
+    corners[0] = elevationOf(nw, shift);
+    corners[1] = elevationOf(ne, shift);
+    corners[2] = elevationOf(sw, shift);
+    corners[3] = elevationOf(se, shift);
     elevation = bilinear(corners, 0, 2, fx, fy);
   } else if ((cell & CURVED) !== 0) {
     elevation = clamp(curved(texels, w, at, fx, fy), lowest, Math.max(nw, ne, sw, se));
@@ -110,23 +147,10 @@ function sampleCell(
     elevation = bilinear(texels, at, w, fx, fy);
   }
 
-  if ((cell & HIGH_ANY) !== 0) {
-    const { hold } = mosaic;
-    const ox = px & 4095;
-    const oy = py & 4095;
-    const west = ox <= hold;
-    const east = 4096 - ox <= hold;
-    const north = oy <= hold;
-    const south = 4096 - oy <= hold;
-    let peak = UNKNOWN;
-    if (west && north && (cell & HIGH_NW) !== 0) peak = nw;
-    if (east && north && (cell & HIGH_NE) !== 0 && ne > peak) peak = ne;
-    if (west && south && (cell & HIGH_SW) !== 0 && sw > peak) peak = sw;
-    if (east && south && (cell & HIGH_SE) !== 0 && se > peak) peak = se;
-    if (peak >= elevation) {
-      elevation = peak;
-      scratch.held = 1;
-    }
+  const peak = peakNear(cell, px & 4095, py & 4095, mosaic.hold, texels, at, w);
+  if (peak >= elevation) {
+    elevation = peak;
+    scratch.held = 1;
   }
 
   let depth = shift - elevation;
@@ -146,7 +170,8 @@ export function settled(scratch: PainterScratch, mosaic: MosaicEntry, flags: num
   if ((flags & UNSETTLED) === 0) return flags;
   let cell = flags & ~UNSETTLED;
   if (mosaic.cubic && cubicAllowed(scratch, mosaic, i, j)) cell |= CURVED;
-  if (shoreZone(mosaic, scratch.shift, i, j)) cell |= SHAPED;
+  // Even level ground is held against the shore's ramp.
+  if (shoreZone(mosaic, scratch.shift, i, j)) cell |= SHAPED | highCorners(mosaic.texels, mosaic, i, j);
   mosaic.cells[j * mosaic.w + i] = cell;
   return cell;
 }

@@ -18,8 +18,10 @@ export function sampleLine(
 ): void {
   const { texels, cells, w, h, x0, y0, dz } = mosaic;
   const { shift, corners } = scratch;
-  const { stepX, stepY } = run;
-  let { x, y } = run;
+  const stepX = run.stepX | 0;
+  const stepY = run.stepY | 0;
+  let x = run.x | 0;
+  let y = run.y | 0;
   for (let n = from; n < to; n += 1) {
     const px = (x >> dz) - 2048;
     const py = (y >> dz) - 2048;

@@ -26,8 +26,8 @@ export class MosaicEntry {
 
   constructor(texels: Mosaic, { zs, x0, y0, w, h }: MosaicLayout, { geo, data, paint }: ChartFrame, line: boolean) {
     this.texels = texels;
-    this.x0 = x0;
-    this.y0 = y0;
+    this.x0 = x0 | 0;
+    this.y0 = y0 | 0;
     this.w = w;
     this.h = h;
     this.dz = data.z - zs;

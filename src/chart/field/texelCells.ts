@@ -48,7 +48,10 @@ export function bilinear(texels: Int32Array, at: number, w: number, fx: number, 
   return ((top * (256 - fy) + bottom * fy + 128) >> 8) - BIAS;
 }
 
-/** The cells of a mosaic: what their corners are, and `UNSETTLED` where `isCurved` or where the shore may be near. */
+/**
+ * The cells of a mosaic: what their corners are, and `UNSETTLED` where `isCurved` or where the shore may be near. Level
+ * ground has no high corners here: holding one there changes no depth.
+ */
 export function flagCells(
   texels: Int32Array,
   size: { readonly w: number; readonly h: number },
@@ -58,29 +61,61 @@ export function flagCells(
   const { w, h } = size;
   const cells = new Uint16Array(w * h);
   if (isCurved) cells.fill(UNSETTLED);
+  else unsettleShores(cells, size, blocks);
   for (let j = 0; j < h; j += 1) {
-    let west = UNKNOWN;
-    let here = texels[j * w] as number;
+    const isEdgeRow = j === 0 || j === h - 1;
     for (let i = 0; i < w; i += 1) {
       const at = j * w + i;
-      const east = i + 1 < w ? (texels[at + 1] as number) : UNKNOWN;
+      const here = texels[at] as number;
       if (!isPlain(here)) {
         const flag = here === UNKNOWN ? EMPTY : CODED;
         flagCorner(cells, at, w, flag, flag, flag, flag);
-      } else if (
-        // On a slope one of the two is higher, and no other needs to be asked.
-        (here >= west || west >= FREE_LAND) &&
-        (here >= east || east >= FREE_LAND) &&
-        highPoint(texels, size, i, j, here)
-      ) {
+      } else if (isEdgeRow || i === 0 || i === w - 1 ? highPoint(texels, size, i, j, here) : standsOut(texels, at, w)) {
         flagCorner(cells, at, w, HIGH_NW, HIGH_NE, HIGH_SW, HIGH_SE);
       }
-      west = here;
-      here = east;
     }
   }
-  if (!isCurved) unsettleShores(cells, size, blocks);
   return cells;
+}
+
+/** Land without a height of its own overtops what lies below the height it counts as. */
+const overtops = (other: number, here: number): boolean => other > here && (other < FREE_LAND || here < FREE_LAND_ELEV);
+
+/** Whether an inner texel is a high point, and not just a part of level ground. */
+function standsOut(texels: Int32Array, at: number, w: number): boolean {
+  const here = texels[at] as number;
+  const west = texels[at - 1] as number;
+  const east = texels[at + 1] as number;
+  // On a slope one of the two is higher, and no other needs to be asked.
+  if (overtops(west, here) || overtops(east, here)) return false;
+  const north = texels[at - w] as number;
+  const south = texels[at + w] as number;
+  if (overtops(north, here) || overtops(south, here)) return false;
+  const nw = texels[at - w - 1] as number;
+  const ne = texels[at - w + 1] as number;
+  const sw = texels[at + w - 1] as number;
+  const se = texels[at + w + 1] as number;
+  if (overtops(nw, here) || overtops(ne, here) || overtops(sw, here) || overtops(se, here)) return false;
+  return Math.min(west, east, north, south, nw, ne, sw, se) < here;
+}
+
+/** The high corners of a cell, level ground included. */
+export function highCorners(
+  texels: Int32Array,
+  size: { readonly w: number; readonly h: number },
+  i: number,
+  j: number,
+): number {
+  const isHigh = (col: number, row: number) => {
+    const texel = texels[row * size.w + col] as number;
+    return isPlain(texel) && highPoint(texels, size, col, row, texel);
+  };
+  return (
+    (isHigh(i, j) ? HIGH_NW : 0) |
+    (isHigh(i + 1, j) ? HIGH_NE : 0) |
+    (isHigh(i, j + 1) ? HIGH_SW : 0) |
+    (isHigh(i + 1, j + 1) ? HIGH_SE : 0)
+  );
 }
 
 /** A texel is the north-western corner of its own cell, and another one of three more. */
