@@ -75,6 +75,16 @@ test("what was said early waits for the core; a delta is told as the whole state
   expect(link.core.watchState).toMatchObject({ stepCount: 2, swing: "grid" });
 });
 
+test("an anchor dropped early still waits after many positions", async () => {
+  const { link, worker } = madeLink();
+  link.core.command({ type: "anchor.drop" });
+  for (let i = 0; i < 600; i += 1) link.core.input({ kind: "fix" });
+  await vi.advanceTimersByTimeAsync(10);
+  worker().says({ type: "out", out: output() });
+  expect(worker().inputs.slice(0, 2)).toEqual(["command", "fix"]);
+  expect(worker().inputs).toHaveLength(500);
+});
+
 test("another tab's watch: nothing is kept for it, and this one starts when it ends", async () => {
   let release = () => {};
   const { link, workers, worker } = madeLink((others) => {

@@ -3,6 +3,8 @@ import { backoffMs } from "../../src/backoff.ts";
 import type { CoreToPage, GuardFrame, PageToCore } from "../../src/native/web/hostMessages.ts";
 import { DeadCoreGuard } from "../../src/watch/host/guards.ts";
 import { GUARDS } from "../../src/watch/host/guardTimings.ts";
+import { classifyHostInput } from "../../src/watch/host/shell/inputClass.ts";
+import { shedIndex } from "../../src/watch/host/shell/inputQueue.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
 import { LinkedCore } from "./linkedCore.ts";
 
@@ -96,7 +98,15 @@ export class CoreWorkerLink {
     }
     if (this.core.standing.state === "other-tab") return;
     this.held.push(message);
-    if (this.held.length > HELD_MAX) this.held.shift();
+    if (this.held.length > HELD_MAX) this.held.splice(this.leastWanted(), 1);
+  }
+
+  /** Readings give way, a dropped anchor does not: as in the core's own queue. */
+  private leastWanted(): number {
+    const classes = this.held.map((held) =>
+      held.type === "input" ? classifyHostInput(held.input).inputClass : undefined,
+    );
+    return Math.max(0, shedIndex(classes, true, -1));
   }
 
   private hear(message: CoreToPage): void {
