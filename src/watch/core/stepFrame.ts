@@ -23,7 +23,7 @@ export interface StepFrame {
   readonly input: CoreInput;
   /** The clock with the store, requests, rows and random bytes; null when the input lacks one of its times. */
   readonly context: CrewStepContext | null;
-  requests: CoreRequest[];
+  readonly requests: CoreRequest[];
   readonly logs: CoreLogRow[];
 
   /** The input with this device's own weather silences in an "anchor.silence" command. */
