@@ -33,7 +33,10 @@ export class LocalApplication {
   /** To sign in with. */
   readonly account: { readonly email: string; readonly password: string };
 
-  private constructor(backend: BackendServer, data: DataServer, boat: SampleBoat) {
+  readonly pageFolder: string;
+
+  private constructor(folder: string, backend: BackendServer, data: DataServer, boat: SampleBoat) {
+    this.pageFolder = join(folder, "page");
     this.backend = backend;
     this.data = data;
     this.boat = boat;
@@ -49,6 +52,7 @@ export class LocalApplication {
       ...(mail && { mail }),
     });
     const application = new LocalApplication(
+      folder,
       backend,
       await serveOnFree(data),
       await SampleBoat.start({
@@ -58,9 +62,7 @@ export class LocalApplication {
     );
     const { email, password } = application.account;
     await backend.accounts.ensure(email, password, SAMPLE.name);
-    const pageFolder = join(folder, "page");
-    await application.buildPage(pageFolder);
-    backend.servePage(pageFolder);
+    await application.buildPage();
     return application;
   }
 
@@ -78,24 +80,31 @@ export class LocalApplication {
     await Promise.all([this.backend.close(), this.data.close(), this.boat.close()]);
   }
 
-  private async buildPage(folder: string): Promise<void> {
+  /**
+   * What a build is told, so that it finds everything here: the page in a browser and in the desktop's window, and the
+   * desktop's background service. Whole addresses, because the desktop's page has an origin of its own.
+   */
+  get buildSettings(): Readonly<Record<string, string>> {
     const { backend, data, boat } = this;
-    Object.assign(process.env, {
-      QM_PAGE_FOLDER: folder,
-      // The page's own origin, whatever its port.
-      QM_BACKEND_URL: "/",
+    return {
+      QM_BACKEND_URL: backend.origin,
       QM_BACKEND_KEY: backend.accounts.key,
-      QM_SERVICES_ROOT: "/services",
-      QM_SITE_ROOT: "/",
+      QM_SERVICES_ROOT: `${backend.origin}/services`,
+      QM_SITE_ROOT: backend.origin,
       QM_RELAY_URL: `${backend.origin.replace("http", "ws")}/v1`,
       QM_DATA_ROOT: data.origin,
       QM_WEATHER: "on",
       QM_SAMPLE_BOAT: `ws://${boat.addresses.signalK}/signalk/v1/stream`,
-    });
-    rmSync(folder, { recursive: true, force: true });
+    };
+  }
+
+  private async buildPage(): Promise<void> {
+    Object.assign(process.env, this.buildSettings, { QM_PAGE_FOLDER: this.pageFolder });
+    rmSync(this.pageFolder, { recursive: true, force: true });
     for (const config of ["vite.page.config.ts", "vite.offline.config.ts"]) {
       await build({ configFile: at(config), logLevel: "warn" });
     }
+    this.backend.servePage(this.pageFolder);
   }
 }
 
