@@ -1,0 +1,146 @@
+// Land and water for every texel of a box. The land map is exact only to its error: where that is large, the shore is
+// smoothed, slivers of land go, and what is left is roughened, everywhere in the same way.
+import { squaredDistance } from "../../src/compute/squaredDistance.ts";
+import { landPatches } from "./landPatches.ts";
+import { coastRaster, type HeldLand, LAND_CLASS, landClassRaster, WATER_CLASS } from "./landRaster.ts";
+import { LAND_GATE_Z } from "./landTiles.ts";
+import { type TexelBox, texelM } from "./texelBox.ts";
+import { valueNoise } from "./valueNoise.ts";
+
+/** Stands for "none" in squared distances. */
+export const NONE = 1e18;
+
+/** A shore that may be off by so many metres has slivers, and too smooth a line. */
+const ROUGH_ERR_M = 30;
+const ROUGHNESS_M = 10;
+const NOISE_Z = 17;
+
+export interface CoastPlanes {
+  readonly classes: Uint8Array;
+  /** Metres that the shore may be off. */
+  readonly errors: Uint8Array;
+  /** 1 where the land map answered itself. */
+  readonly held: Uint8Array;
+}
+
+/** `z`: of the frame that is built. */
+export function coastClasses(land: HeldLand, z: number, box: TexelBox): CoastPlanes {
+  const length = box.w * box.h;
+  const classes = new Uint8Array(length);
+  const errors = new Uint8Array(length);
+  if (z >= LAND_GATE_Z) landClassRaster(land.tiles, box, classes, errors);
+  const held = Uint8Array.from(classes, (code) => (code === 0 ? 0 : 1));
+  if (held.includes(0)) fillFromCoast(land, box, classes);
+
+  let worst = 0;
+  for (let at = 0; at < length; at += 1) if ((errors[at] as number) > worst) worst = errors[at] as number;
+  if (worst >= 1) smoothByMajority(box, classes, errors);
+  if (worst >= ROUGH_ERR_M) {
+    dropSlivers(box, classes, errors);
+    roughen(box, classes, errors);
+  }
+  return { classes, errors, held };
+}
+
+function fillFromCoast({ coast }: HeldLand, box: TexelBox, classes: Uint8Array): void {
+  const raster = coastRaster(coast, box);
+  for (let at = 0; at < classes.length; at += 1) {
+    if (classes[at] === 0) classes[at] = raster?.[at] === 1 ? LAND_CLASS : WATER_CLASS;
+  }
+}
+
+/** Each texel takes the class that most texels have as far round it as the shore may be off. */
+function smoothByMajority({ zs, y0, w, h }: TexelBox, classes: Uint8Array, errors: Uint8Array): void {
+  const side = w + 1;
+  // Land texels above and to the left of each corner.
+  const sums = new Int32Array(side * (h + 1));
+  for (let j = 0; j < h; j += 1) {
+    let row = 0;
+    for (let i = 0; i < w; i += 1) {
+      row += (classes[j * w + i] as number) >> 1;
+      sums[(j + 1) * side + i + 1] = (sums[j * side + i + 1] as number) + row;
+    }
+  }
+  for (let j = 0; j < h; j += 1) {
+    const perM = 0.7 / texelM(zs, y0 + j + 0.5);
+    for (let i = 0; i < w; i += 1) {
+      const at = j * w + i;
+      const reach = Math.round((errors[at] as number) * perM);
+      if (reach === 0) continue;
+      const left = Math.max(0, i - reach);
+      const right = Math.min(w, i + reach + 1);
+      const top = Math.max(0, j - reach) * side;
+      const bottom = Math.min(h, j + reach + 1) * side;
+      const land =
+        (sums[bottom + right] as number) -
+        (sums[bottom + left] as number) -
+        (sums[top + right] as number) +
+        (sums[top + left] as number);
+      classes[at] = 2 * land * side > (right - left) * (bottom - top) ? LAND_CLASS : WATER_CLASS;
+    }
+  }
+}
+
+/** Land so narrow that the error may have made it becomes water, but never the heart of a patch. */
+function dropSlivers({ zs, y0, w, h }: TexelBox, classes: Uint8Array, errors: Uint8Array): void {
+  const inland = squaredDistance(classes, w, h, WATER_CLASS, NONE);
+  const { runs, patchOf, count, onEdge } = landPatches(classes, w, h);
+  const widest = new Float64Array(count);
+  for (let run = 0; run < patchOf.length; run += 1) {
+    const patch = patchOf[run] as number;
+    const row = (runs[3 * run] as number) * w;
+    for (let i = runs[3 * run + 1] as number; i < (runs[3 * run + 2] as number); i += 1) {
+      if ((inland[row + i] as number) > (widest[patch] as number)) widest[patch] = inland[row + i] as number;
+    }
+  }
+  for (let run = 0; run < patchOf.length; run += 1) {
+    const patch = patchOf[run] as number;
+    const row = runs[3 * run] as number;
+    const perM = 0.5 / texelM(zs, y0 + row + 0.5);
+    const limit = onEdge[patch] === 1 ? Number.POSITIVE_INFINITY : Math.sqrt(widest[patch] as number) / 2;
+    for (let i = runs[3 * run + 1] as number; i < (runs[3 * run + 2] as number); i += 1) {
+      const at = row * w + i;
+      const error = errors[at] as number;
+      const distance = inland[at] as number;
+      if (error < ROUGH_ERR_M || distance === NONE) continue;
+      if (Math.sqrt(distance) - 0.5 < Math.min(error * perM, limit)) classes[at] = WATER_CLASS;
+    }
+  }
+}
+
+function roughen({ zs, x0, y0, w, h }: TexelBox, classes: Uint8Array, errors: Uint8Array): void {
+  if (ROUGHNESS_M / texelM(zs, y0 + h / 2) < 1) return;
+  const before = classes.slice();
+  const toWater = squaredDistance(before, w, h, WATER_CLASS, NONE);
+  const toLand = squaredDistance(before, w, h, LAND_CLASS, NONE);
+  const toNoise = 2 ** (NOISE_Z - zs);
+  for (let j = 0; j < h; j += 1) {
+    const reach = ROUGHNESS_M / texelM(zs, y0 + j + 0.5);
+    for (let i = 0; i < w; i += 1) {
+      const at = j * w + i;
+      if ((errors[at] as number) < ROUGH_ERR_M) continue;
+      const isLand = before[at] === LAND_CLASS;
+      const squared = (isLand ? toWater[at] : toLand[at]) as number;
+      const distance = Math.sqrt(squared) - 0.5;
+      if (distance >= reach || (isLand && isRidge(toWater, w, h, i, j))) continue;
+      const [x, y] = [(x0 + i + 0.5) * toNoise, (y0 + j + 0.5) * toNoise];
+      const noise = 0.65 * valueNoise(x / 40, y / 40, 40503) + 0.35 * valueNoise(x / 17.2, y / 17.2, 34283);
+      const shift = reach * Math.min(1, Math.max(-1, 2.2 * noise));
+      const inland = isLand ? distance + 0.5 : -(distance + 0.5);
+      classes[at] = inland + shift > 0 ? LAND_CLASS : WATER_CLASS;
+    }
+  }
+}
+
+/** Land that may not go: on the edge of what is seen, or as far from water as its neighbours. */
+function isRidge(toWater: Float64Array, w: number, h: number, i: number, j: number): boolean {
+  if (i === 0 || j === 0 || i === w - 1 || j === h - 1) return true;
+  const at = j * w + i;
+  const own = toWater[at] as number;
+  return (
+    own >= (toWater[at - 1] as number) &&
+    own >= (toWater[at + 1] as number) &&
+    own >= (toWater[at - w] as number) &&
+    own >= (toWater[at + w] as number)
+  );
+}

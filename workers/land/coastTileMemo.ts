@@ -1,0 +1,316 @@
+// Keeps what was worked out along the coast in squares of texels that lie still in the world, so that a panned chart finds
+// most of it done.
+import { whenMemoryShort } from "../../src/data/tiles/memoryShort.ts";
+import { TileLru } from "../../src/data/tiles/tileLru.ts";
+import { type CoastPlanes, coastClasses } from "./coastClasses.ts";
+import { isStaleBox, landAndCoastKey } from "./landQueries.ts";
+import type { HeldLand } from "./landRaster.ts";
+import { grown, type TexelBox, texelM } from "./texelBox.ts";
+
+const KEPT_BYTES = 128 * 2 ** 20;
+/** How far beyond a square its classes depend on the land. */
+const MARGIN = 97;
+/** Shores are not worked on where texels are coarser. */
+const COARSE_M = 1.4 * 30;
+
+/** The side of a square, in texels. */
+export const landTileSize = (zs: number): number => (zs <= 10 ? 32 : 128);
+
+// The memo
+
+type Planes = Uint8Array | Uint16Array;
+
+interface KeptField<Values extends Planes = Planes> {
+  readonly values: Values;
+  /** What it was made from; empty when that cannot change before the next release. */
+  readonly held: string;
+  /** When that was last found true. */
+  epoch: number;
+}
+
+export class FieldTileMemo {
+  made = 0;
+  stale = 0;
+  let = 0;
+  private readonly kept = new TileLru<KeptField>(({ values }) => values.byteLength);
+
+  constructor() {
+    whenMemoryShort(() => this.kept.clear());
+  }
+
+  /** `held` tells what it would be made from now. It is asked only when something changed since the last time. */
+  get<Values extends Planes>(key: string, epoch: number, held: () => string): KeptField<Values> | undefined {
+    const field = this.kept.touch(key);
+    if (!field) return undefined;
+    if (field.held !== "" && field.epoch !== epoch) {
+      if (field.held !== held()) {
+        this.stale += 1;
+        return undefined;
+      }
+      field.epoch = epoch;
+    }
+    return field as KeptField<Values>;
+  }
+
+  set(key: string, epoch: number, held: string, values: Planes): void {
+    this.made += 1;
+    this.kept.set(key, { values, held, epoch });
+    const before = this.kept.size;
+    this.kept.trim(KEPT_BYTES);
+    this.let += before - this.kept.size;
+  }
+
+  /** What could not change can, now that there is another release. */
+  forgetLasting(): void {
+    for (const key of [...this.kept.keys()]) if (this.kept.get(key)?.held === "") this.kept.delete(key);
+  }
+
+  stats(): Readonly<Record<string, number>> {
+    const { made, stale, let: gone } = this;
+    return {
+      "fields.tiles": this.kept.size,
+      "fields.bytes": this.kept.bytes,
+      "fields.made": made,
+      "fields.stale": stale,
+      "fields.let": gone,
+    };
+  }
+
+  /** How many squares of each kind are kept, and where they lie. */
+  summary(): string {
+    const kinds = new Map<string, { count: number; box: [number, number, number, number] }>();
+    for (const key of this.kept.keys()) {
+      const [, kind = "", column = "0", row = "0"] = /^(.*)\/(-?\d+)\/(-?\d+)$/.exec(key) ?? [];
+      const [x, y] = [Number(column), Number(row)];
+      const known = kinds.get(kind) ?? { count: 0, box: [x, x, y, y] };
+      const [x0, x1, y0, y1] = known.box;
+      kinds.set(kind, {
+        count: known.count + 1,
+        box: [Math.min(x0, x), Math.max(x1, x), Math.min(y0, y), Math.max(y1, y)],
+      });
+    }
+    return [...kinds]
+      .map(
+        ([
+          kind,
+          {
+            count,
+            box: [x0, x1, y0, y1],
+          },
+        ]) => `${kind}:${count}@${x0}-${x1},${y0}-${y1}`,
+      )
+      .join(" ");
+  }
+}
+
+/** The land that a worker holds, with what it made of it. */
+export interface WorkedLand extends HeldLand {
+  readonly memo: FieldTileMemo;
+}
+
+export const epochOf = ({ tiles, coast }: HeldLand): number => tiles.epoch + coast.epoch;
+
+// Squares over a box
+
+/** The squares that a box touches, column by column of each row. */
+export interface SquareGrid {
+  readonly side: number;
+  /** The first square, counted from the world's corner. */
+  readonly column0: number;
+  readonly row0: number;
+  readonly columns: number;
+  readonly rows: number;
+}
+
+export function squaresOver({ zs, x0, y0, w, h }: TexelBox): SquareGrid {
+  const side = landTileSize(zs);
+  const [column0, row0] = [Math.floor(x0 / side), Math.floor(y0 / side)];
+  return {
+    side,
+    column0,
+    row0,
+    columns: Math.floor((x0 + w - 1) / side) - column0 + 1,
+    rows: Math.floor((y0 + h - 1) / side) - row0 + 1,
+  };
+}
+
+/** The squares in which some marked texel lies; nothing where none is marked. */
+export function markedSquares(
+  box: TexelBox,
+  marks: (at: number) => boolean,
+  { side, column0, row0, columns, rows } = squaresOver(box),
+): Uint8Array | undefined {
+  const wanted = new Uint8Array(columns * rows);
+  let some = false;
+  for (let j = 0; j < box.h; j += 1) {
+    const squares = (Math.floor((box.y0 + j) / side) - row0) * columns - column0;
+    for (let i = 0; i < box.w; i += 1) {
+      if (!marks(j * box.w + i)) continue;
+      wanted[squares + Math.floor((box.x0 + i) / side)] = 1;
+      some = true;
+    }
+  }
+  return some ? wanted : undefined;
+}
+
+/** Missing squares are worked out together where they lie together: one margin instead of many. */
+export function rectanglesOf(missing: Uint8Array, { columns, rows }: SquareGrid): SquareRect[] {
+  const rects: SquareRect[] = [];
+  let above: SquareRect[] = [];
+  for (let row = 0; row < rows; row += 1) {
+    const runs: SquareRect[] = [];
+    for (let column = 0; column < columns; column += 1) {
+      if (missing[row * columns + column] !== 1) continue;
+      const start = column;
+      while (column < columns && missing[row * columns + column] === 1) column += 1;
+      const same = above.find((rect) => rect.column === start && rect.columns === column - start);
+      if (same) same.rows += 1;
+      const rect = same ?? { column: start, row, columns: column - start, rows: 1 };
+      if (!same) rects.push(rect);
+      runs.push(rect);
+    }
+    above = runs;
+  }
+  return rects;
+}
+
+export interface SquareRect {
+  readonly column: number;
+  readonly row: number;
+  readonly columns: number;
+  rows: number;
+}
+
+/** The texels of some squares of a grid. */
+export function squareBox(zs: number, grid: SquareGrid, { column, row, columns, rows }: SquareRect): TexelBox {
+  const { side } = grid;
+  return {
+    zs,
+    x0: (grid.column0 + column) * side,
+    y0: (grid.row0 + row) * side,
+    w: columns * side,
+    h: rows * side,
+  };
+}
+
+/** Copies the part that two boxes share. */
+export function copyTexels<Values extends Planes>(from: Values, source: TexelBox, to: Values, target: TexelBox): void {
+  const left = Math.max(source.x0, target.x0);
+  const right = Math.min(source.x0 + source.w, target.x0 + target.w);
+  const top = Math.max(source.y0, target.y0);
+  const bottom = Math.min(source.y0 + source.h, target.y0 + target.h);
+  if (left >= right) return;
+  for (let y = top; y < bottom; y += 1) {
+    const start = (y - source.y0) * source.w + left - source.x0;
+    to.set(from.subarray(start, start + right - left), (y - target.y0) * target.w + left - target.x0);
+  }
+}
+
+// Classes
+
+/** So many texels about a square its classes depend on. */
+export function coastMargin({ zs, y0, h }: TexelBox): number {
+  return [y0 - MARGIN - 0.5, y0 + h + MARGIN - 0.5].every((row) => texelM(zs, row) > COARSE_M) ? 0 : MARGIN;
+}
+
+export interface CoastRead extends CoastPlanes {
+  /** The land map answered every texel that this was made from. */
+  readonly whole: boolean;
+}
+
+/** The classes of a box, or only of the squares in `wanted`. `z`: of the frame that is built. */
+export function coastClassTiles(land: WorkedLand, z: number, box: TexelBox, wanted?: Uint8Array): CoastRead {
+  const length = box.w * box.h;
+  const out = { classes: new Uint8Array(length), errors: new Uint8Array(length), held: new Uint8Array(length) };
+  let whole = true;
+  const take = (values: Uint8Array, square: TexelBox) => {
+    const size = square.w * square.h;
+    copyTexels(values.subarray(0, size), square, out.classes, box);
+    copyTexels(values.subarray(size, 2 * size), square, out.errors, box);
+    if (values.length > 2 * size) {
+      copyTexels(values.subarray(2 * size), square, out.held, box);
+      whole = false;
+    } else {
+      copyTexels(new Uint8Array(size).fill(1), square, out.held, box);
+    }
+  };
+  throughMemo<Uint8Array>(land, `c${z < 9 ? "~" : ""}${box.zs}`, z, box, wanted, 0, take, (rect) => {
+    const margin = coastMargin(rect);
+    const around = grown(rect, margin);
+    const planes = coastClasses(land, z, around);
+    const unheld = countUnheld(planes.held, around);
+    return (square) => {
+      const isWhole = unheld(grown(square, margin)) === 0;
+      const size = square.w * square.h;
+      const values = new Uint8Array((isWhole ? 2 : 3) * size);
+      copyTexels(planes.classes, around, values.subarray(0, size), square);
+      copyTexels(planes.errors, around, values.subarray(size, 2 * size), square);
+      if (!isWhole) copyTexels(planes.held, around, values.subarray(2 * size), square);
+      return { values, isWhole };
+    };
+  });
+  return { ...out, whole };
+}
+
+/** Counts the texels within a part of the box that the land map does not answer. */
+function countUnheld(held: Uint8Array, box: TexelBox): (part: TexelBox) => number {
+  if (!held.includes(0)) return () => 0;
+  const side = box.w + 1;
+  const sums = new Int32Array(side * (box.h + 1));
+  for (let j = 0; j < box.h; j += 1) {
+    let row = 0;
+    for (let i = 0; i < box.w; i += 1) {
+      row += 1 - (held[j * box.w + i] as number);
+      sums[(j + 1) * side + i + 1] = (sums[j * side + i + 1] as number) + row;
+    }
+  }
+  const sumAt = (x: number, y: number) => sums[(y - box.y0) * side + x - box.x0] as number;
+  return ({ x0, y0, w, h }) => sumAt(x0 + w, y0 + h) - sumAt(x0, y0 + h) - sumAt(x0 + w, y0) + sumAt(x0, y0);
+}
+
+/** What is worked out for a rectangle, square by square, and whether it can change before the next release. */
+type SquareValues<Values> = (square: TexelBox) => { readonly values: Values; readonly isWhole: boolean };
+
+/** Takes each square from the memo, and works out together what is missing. `reach`: of the work beyond its classes. */
+export function throughMemo<Values extends Planes>(
+  land: WorkedLand,
+  kind: string,
+  z: number,
+  box: TexelBox,
+  wanted: Uint8Array | undefined,
+  reach: number,
+  take: (values: Values, square: TexelBox) => void,
+  workOut: (rect: TexelBox) => SquareValues<Values>,
+): void {
+  const grid = squaresOver(box);
+  const epoch = epochOf(land);
+  const one = (column: number, row: number) => squareBox(box.zs, grid, { column, row, columns: 1, rows: 1 });
+  const keyOf = ({ x0, y0 }: TexelBox) => `${kind}/${x0 / grid.side}/${y0 / grid.side}`;
+  /** All that a square's values depend on. */
+  const around = (square: TexelBox) => grown(square, reach + coastMargin(square));
+
+  const missing = new Uint8Array(grid.columns * grid.rows);
+  for (let row = 0; row < grid.rows; row += 1) {
+    for (let column = 0; column < grid.columns; column += 1) {
+      const at = row * grid.columns + column;
+      if (wanted && wanted[at] !== 1) continue;
+      const square = one(column, row);
+      const kept = land.memo.get<Values>(keyOf(square), epoch, () => landAndCoastKey(land, { z }, around(square)));
+      if (kept) take(kept.values, square);
+      else missing[at] = 1;
+    }
+  }
+  for (const rect of rectanglesOf(missing, grid)) {
+    const valuesOf = workOut(squareBox(box.zs, grid, rect));
+    for (let row = rect.row; row < rect.row + rect.rows; row += 1) {
+      for (let column = rect.column; column < rect.column + rect.columns; column += 1) {
+        const square = one(column, row);
+        const { values, isWhole } = valuesOf(square);
+        const lasts = isWhole && !isStaleBox(land, around(square));
+        const held = lasts ? "" : landAndCoastKey(land, { z }, around(square));
+        land.memo.set(keyOf(square), epoch, held, values);
+        take(values, square);
+      }
+    }
+  }
+}

@@ -1,0 +1,132 @@
+// Writes free water and land into depth mosaics where no depth is known.
+
+import type { FreeGateWant, TexelMask } from "../../src/chart/depth/depthPorts.ts";
+import {
+  FREE_CLEAR_Q,
+  FREE_E0,
+  FREE_LAND,
+  FREE_LAND_ELEV,
+  FREE_OCEAN_Q,
+  FREE_Q_MAX,
+  UNKNOWN,
+} from "../../src/chart/depthCodes.ts";
+import type { PlannedFrame } from "../../src/chart/frame/framePlan.ts";
+import type { Mosaic, MosaicLayout } from "../../src/chart/frame/plannedFrame.ts";
+import {
+  coastClassTiles,
+  markedSquares,
+  type SquareRect,
+  squareBox,
+  squaresOver,
+  type WorkedLand,
+} from "./coastTileMemo.ts";
+import { DROPPED_LAND, freeWaterField } from "./freeWaterField.ts";
+import { failedCoastMask, failedLandMask } from "./landQueries.ts";
+import { LAND_CLASS, WATER_CLASS } from "./landRaster.ts";
+import { LAND_GATE_Z } from "./landTiles.ts";
+import { mosaicBox } from "./texelBox.ts";
+
+/** Water this deep is open ocean. */
+const OCEAN_CM = -20_000;
+const OCEAN_Z = 10;
+/** Squares to a side of the groups that are worked out ahead. */
+const GROUP = 4;
+
+/** Frame pixels to a texel. */
+export const frameScale = ({ z }: Pick<PlannedFrame, "z">, { zs }: Pick<MosaicLayout, "zs">): number =>
+  2 ** Math.max(0, z - zs);
+
+export function freeGateWant(d: PlannedFrame, k: number, mask: TexelMask, gate: boolean): FreeGateWant | null {
+  const m = d.mosaics[k];
+  if (!m || (!gate && d.z < LAND_GATE_Z)) return null;
+  const want = markedSquares(mosaicBox(d, m), (at) => mask[at] === 1);
+  return want ? { d, m, want, gate } : null;
+}
+
+/** Turns marked texels into free water or land. What could not be read of the land stays unknown. */
+export function freeGate(
+  land: WorkedLand,
+  d: PlannedFrame,
+  mosaics: readonly Mosaic[],
+  k: number,
+  marks: TexelMask,
+): void {
+  const [m, values] = [d.mosaics[k], mosaics[k]];
+  if (!m || !values) return;
+  const box = mosaicBox(d, m);
+  const wanted = markedSquares(box, (at) => marks[at] === 1);
+  if (!wanted) return;
+  const { classes } = coastClassTiles(land, d.z, box, wanted);
+  const isWater = classes.some((code, at) => code === WATER_CLASS && marks[at] === 1);
+  const field = isWater ? freeWaterField(land, d.z, box, wanted, frameScale(d, m), true) : undefined;
+  for (let at = 0; at < marks.length; at += 1) {
+    if (marks[at] !== 1) continue;
+    const coded = field?.[at] ?? 0;
+    const value = values[at] as number;
+    if (classes[at] === LAND_CLASS) {
+      values[at] = coded >= DROPPED_LAND ? Math.max(value, FREE_LAND_ELEV) : FREE_LAND;
+      continue;
+    }
+    const distance = coded % DROPPED_LAND;
+    const isOcean = d.z <= OCEAN_Z && distance === FREE_Q_MAX && value > FREE_E0 && value <= OCEAN_CM;
+    values[at] = FREE_E0 - distance - (isOcean ? FREE_OCEAN_Q : 0);
+  }
+  const failed = [d.z >= LAND_GATE_Z ? failedLandMask(land.tiles, box) : undefined, failedCoastMask(land, d, box)];
+  for (const mask of failed) {
+    if (!mask) continue;
+    for (let at = 0; at < marks.length; at += 1) if (mask[at] === 1 && marks[at] === 1) values[at] = UNKNOWN;
+  }
+}
+
+/** Fills marked texels without a depth where the land map answers. */
+export function freeLand(
+  land: WorkedLand,
+  d: PlannedFrame,
+  mosaics: readonly Mosaic[],
+  k: number,
+  noDepth: TexelMask,
+): void {
+  const [m, values] = [d.mosaics[k], mosaics[k]];
+  if (!m || !values || d.z < LAND_GATE_Z) return;
+  const box = mosaicBox(d, m);
+  const isOpen = (at: number) => noDepth[at] === 1 && values[at] === UNKNOWN;
+  const wanted = markedSquares(box, isOpen);
+  if (!wanted) return;
+  const { classes, held } = coastClassTiles(land, d.z, box, wanted);
+  const water = markedSquares(box, (at) => isOpen(at) && held[at] === 1 && classes[at] === WATER_CLASS);
+  const field = water && freeWaterField(land, d.z, box, water, frameScale(d, m), false);
+  for (let at = 0; at < noDepth.length; at += 1) {
+    if (!isOpen(at) || held[at] !== 1) continue;
+    values[at] = classes[at] === LAND_CLASS ? FREE_LAND : FREE_E0 - FREE_CLEAR_Q - (field?.[at] ?? 0);
+  }
+}
+
+/** Works out distances that a build is about to need, the middle first. It ends when `goOn` answers false. */
+export async function runFreeGates(
+  land: WorkedLand,
+  wants: readonly FreeGateWant[],
+  goOn: () => boolean | Promise<boolean>,
+): Promise<void> {
+  for (const { d, m, want, gate } of wants) {
+    const grid = squaresOver(mosaicBox(d, m));
+    const far = ({ column, row, columns, rows }: SquareRect) =>
+      Math.hypot(column + columns / 2 - grid.columns / 2, row + rows / 2 - grid.rows / 2);
+    const groups: SquareRect[] = [];
+    for (let row = 0; row < grid.rows; row += GROUP) {
+      for (let column = 0; column < grid.columns; column += GROUP) {
+        const [columns, rows] = [Math.min(GROUP, grid.columns - column), Math.min(GROUP, grid.rows - row)];
+        groups.push({ column, row, columns, rows });
+      }
+    }
+    for (const group of groups.sort((a, b) => far(a) - far(b))) {
+      const own = new Uint8Array(group.columns * group.rows);
+      for (let row = 0; row < group.rows; row += 1) {
+        const start = (group.row + row) * grid.columns + group.column;
+        own.set(want.subarray(start, start + group.columns), row * group.columns);
+      }
+      if (!own.includes(1)) continue;
+      freeWaterField(land, d.z, squareBox(m.zs, grid, group), own, frameScale(d, m), gate);
+      if (!(await goOn())) return;
+    }
+  }
+}
