@@ -1,4 +1,6 @@
 // The charted hazards, areas and structures of a box, out of the release's chart features.
+import type { BlockClient } from "../../page/storage/blocks/blockClient.ts";
+import { TiledProductReader } from "../../page/storage/products/tiledProductReader.ts";
 import { type AreaObstacle, noAnchorAreas, structuresAndLanes } from "../../src/compute/anchoring/areaObstacles.ts";
 import type { ChartedObstacles } from "../../src/compute/anchoring/heatGrid.ts";
 import type { ReadClass } from "../../src/data/blocks/blockChannel.ts";
@@ -6,7 +8,12 @@ import type { TileKey } from "../../src/data/blocks/tileKey.ts";
 import { countReason, type ReasonCounts } from "../../src/data/failureWords.ts";
 import { type ChartedHazard, featureBbox, pointHazards } from "../../src/data/features/chartedHazards.ts";
 import type { ChartFeature } from "../../src/data/features/feature.ts";
-import { type FeaturesLayer, type FeaturesMeta, MARK_LAYERS } from "../../src/data/features/featuresProduct.ts";
+import {
+  FEATURES_PRODUCT,
+  type FeaturesLayer,
+  type FeaturesMeta,
+  MARK_LAYERS,
+} from "../../src/data/features/featuresProduct.ts";
 import type { TiledManifest } from "../../src/data/features/tiledManifest.ts";
 import { type Bbox, bboxCovers, bboxIntersects } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
@@ -29,6 +36,19 @@ export interface FeatureSource {
     readonly failures: readonly string[];
     readonly failureReasons: ReasonCounts;
   }>;
+}
+
+/** The release's chart features. Those whose source is no official chart are marked as such. */
+export function chartHazardReader(client?: BlockClient): FeatureSource {
+  const description = {
+    ...FEATURES_PRODUCT,
+    label: "charted-hazard",
+    held: (features: readonly ChartFeature[], { enc }: FeaturesMeta) =>
+      FEATURES_PRODUCT.held(features).map((feature) =>
+        enc.has(feature.properties.src) ? feature : { ...feature, properties: { ...feature.properties, _ne: 1 } },
+      ),
+  };
+  return new TiledProductReader(description, client);
 }
 
 export interface HazardSweep {
@@ -62,7 +82,8 @@ export async function sweepHazards(
     if (manifest.layers[layer] === "") lacks(t("data.layerNotPublished", { layer }));
     const byId = new Map<string | number, ChartFeature>();
     for (const feature of (tiles[layer] ?? []).flat()) {
-      if (!byId.has(feature.id) && (wholeTiles || meetsBox(feature, box))) byId.set(feature.id, feature);
+      if (!byId.has(feature.id) && (wholeTiles || bboxIntersects(box, featureBbox(feature))))
+        byId.set(feature.id, feature);
     }
     return [...byId.values()];
   };
@@ -71,13 +92,6 @@ export async function sweepHazards(
   const { global, regions, srcNames } = manifest.meta;
   if (!global && !regions.some((region) => bboxCovers(region, box))) lacks(t("data.hazardsNotPublishedHere"));
   return { official, osm, covered: failures.length === 0, failures, failureReasons, srcNames };
-}
-
-/** A point on the box's edge, or a line along a parallel, has no area to share with it. */
-function meetsBox(feature: ChartFeature, box: Bbox): boolean {
-  const [west, south, east, north] = featureBbox(feature);
-  const least = 1e-9;
-  return bboxIntersects([west - least, south - least, east + least, north + least], box);
 }
 
 export interface ChartedHazards extends ChartedObstacles {

@@ -24,8 +24,6 @@ export interface HeldHazards
 export interface ViewHazardsOptions {
   readonly read: ReadHazards;
   readonly tell: (message: ComputeWorkerAnswer) => void;
-  /** What was worked out from the hazards before no longer holds. */
-  readonly changed: () => void;
 }
 
 export class ViewHazards {
@@ -88,7 +86,6 @@ export class ViewHazards {
     const isPaid = kept.complete && this.view !== null && bboxCovers(kept.bbox, this.view);
     this.setOwed(this.owed && !isPaid);
     this.version += 1;
-    this.options.changed();
     const { hazards, complete } = kept;
     this.options.tell({ type: "hazards-updated", count: hazards.length, complete, hazards });
     clearTimeout(this.retry);

@@ -9,7 +9,7 @@ import type { TideState, TideStatus } from "../../tide/tideModel.ts";
 import type { LowConfidenceAnswer, LowConfidenceRequest } from "../computeMessages.ts";
 import { sourceLabelAt } from "../depthWindow/depthSource.ts";
 import { inGrid } from "../groundingWindow.ts";
-import { depthBelowDatum, onDatum, tideLevels } from "../tideDatum.ts";
+import { depthBelowDatum, onDatum, tideLevels, tideStatusOf } from "../tideDatum.ts";
 import type { AnchoringParams } from "./anchoringGeometry.ts";
 import { type AreaObstacle, structureDistanceM } from "./areaObstacles.ts";
 import {
@@ -77,8 +77,8 @@ export interface ProbeContext {
   readonly view: WaterAnalysis | null;
 }
 
-export const statusOf = (tide: TideState | undefined): TideStatus =>
-  tide?.state === "unknown" ? tide.why : (tide?.state ?? "none");
+/** Of a request that may have no tide. */
+export const statusOf = (tide: TideState = { state: "none" }): TideStatus => tideStatusOf(tide);
 
 /** The answer where nothing can be judged. */
 export function emptyProbeResult(
@@ -137,9 +137,8 @@ export function probeCell(request: ProbeRequest, context: ProbeContext): ProbeAn
   const isInGrid = inGrid(analysis.grid, cell);
   const why = unknownTide(analysis.tideStatus);
   if (why) return emptyProbeResult(request, tideWords(why), why, isInGrid);
-  if (boat === undefined && request.tide?.state === "unknown") {
-    return emptyProbeResult(request, tideWords(request.tide.why), request.tide.why);
-  }
+  const ownWhy = boat === undefined ? unknownTide(statusOf(request.tide)) : null;
+  if (ownWhy) return emptyProbeResult(request, tideWords(ownWhy), ownWhy);
   if (!isInGrid) return emptyProbeResult(request, t("compute.outsideArea"), statusOf(request.tide));
   const tide = boat === undefined && request.tide ? onDatum(tideLevels(request.tide), analysis.tide.z0) : analysis.tide;
   return judgePoint(request, context, { ...analysis, tide }, cell, win);
@@ -155,20 +154,22 @@ function viewAnalysis(request: ProbeRequest, { view, version }: ProbeContext): F
 
 function boatAnalysis(request: ProbeRequest, boat: string, context: ProbeContext): Found {
   const { lon, lat, tide = { state: "unknown", why: "pending" } } = request;
-  if (tide.state === "unknown") return { answer: emptyProbeResult(request, tideWords(tide.why), tide.why) };
+  const tideStatus = tideStatusOf(tide);
+  const why = unknownTide(tideStatus);
+  if (why) return { answer: emptyProbeResult(request, tideWords(why), why) };
   const params = request.params ?? context.view?.params;
-  if (params) context.keep(boat, lon, lat, { params, tide: tideLevels(tide), tideStatus: tide.state });
+  if (params) context.keep(boat, lon, lat, { params, tide: tideLevels(tide), tideStatus });
 
   const { win, failed } = context.fix(boat);
   const isHeld = !!win && !!params && cellIndexAt(win.grid, lon, lat) >= 0;
   if (isHeld && win.maskKey === maskKey(params)) {
-    const own = { ...win, params, tide: onDatum(tideLevels(tide), win.tide.z0), tideStatus: tide.state };
+    const own = { ...win, params, tide: onDatum(tideLevels(tide), win.tide.z0), tideStatus };
     return { analysis: own, win: own };
   }
   const failure = failed && isNear(failed, { lon, lat }) ? failed : null;
   const reason = missingWindowWords({ boat, failed: failure, newParams: isHeld });
   return {
-    answer: emptyProbeResult(request, reason, tide.state, false, {
+    answer: emptyProbeResult(request, reason, tideStatus, false, {
       winState: failure ? "failed" : "loading",
       ...(failure && { warning: retryingWords(boat, failure) }),
     }),

@@ -1,6 +1,5 @@
 import { describe, expect, test } from "vitest";
 import { DEFAULT_PARAMS } from "../../config.ts";
-import type { Geometry } from "../../data/geojson.ts";
 import { type Bbox, metresPerDegLat, metresPerDegLon, normalizeBbox, wrapLon } from "../../geo.ts";
 import { finish } from "../steps.ts";
 import { type HeatInputs, heatGridSteps } from "./heatGrid.ts";
@@ -74,11 +73,13 @@ test("the slope is that of the sea bed where it is wet, one-sided beside dry gro
 });
 
 describe("charted obstacles", () => {
-  const line = (from: readonly [number, number], to: readonly [number, number]): Geometry => ({
+  const across: NonNullable<HeatInputs["hazards"][number]["geometry"]> = {
     type: "LineString",
-    coordinates: [from, to],
-  });
-  const across = line([-31, 46.8], [-29, 46.8]);
+    coordinates: [
+      [-31, 46.8],
+      [-29, 46.8],
+    ],
+  };
 
   test.each<[string, number, HeatInputs["hazards"], number]>([
     ["a deep wreck takes its place alone", 4, [{ lon: -30, lat: 46.8, depth: 8, geometry: across }], 24],

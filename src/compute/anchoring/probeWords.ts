@@ -9,7 +9,7 @@ export const tideWords = (why: UnknownTide): string =>
   t(why === "pending" ? "compute.tide.loading" : "compute.tide.unavailable");
 
 /** The anchor is "here", any other boat "the boat". */
-const isHere = (boat: string | undefined): boolean => boat === undefined || boat === "anchor";
+export const isHere = (boat: string | undefined): boolean => boat === undefined || boat === "anchor";
 
 /** Why a boat has no window to answer from; nothing when none of these is the reason. */
 export interface MissingWindow {

@@ -1,0 +1,24 @@
+// The page's compute worker.
+import type { ComputeWorkerAnswer, ComputeWorkerMessage } from "../../src/compute/computeMessages.ts";
+import { compute } from "../../src/i18n/en/compute.ts";
+import { data } from "../../src/i18n/en/data.ts";
+import { map } from "../../src/i18n/en/map.ts";
+import { useEnglish } from "../../src/i18n/index.ts";
+import { openChartData } from "../chartData/chartData.ts";
+import { installErrorHooks } from "../common/workerErrors.ts";
+import { chartHazardReader } from "../hazards/chartHazards.ts";
+import { ComputeService } from "./computeService.ts";
+
+installErrorHooks("compute worker");
+useEnglish([compute, data, map]);
+
+const chartData = openChartData();
+const service = new ComputeService(
+  chartData,
+  chartHazardReader(chartData.blocks),
+  (message: ComputeWorkerAnswer, transfer: Transferable[] = []) => postMessage(message, transfer),
+);
+
+addEventListener("message", ({ data: request }: MessageEvent<ComputeWorkerMessage<MessagePort>>) => {
+  service.take(request).catch(reportError);
+});

@@ -1,0 +1,35 @@
+// The heat map as a PNG.
+import type { AnchoringParams } from "../../src/compute/anchoring/anchoringGeometry.ts";
+import { confidentRoomPixels } from "../../src/compute/anchoring/confidentRoom.ts";
+import type { HeatGrid, MapGrid } from "../../src/compute/anchoring/heatGrid.ts";
+import { finishWithPauses, type Pause } from "../../src/compute/steps.ts";
+
+export type EncodeImage = (
+  pixels: Uint8ClampedArray<ArrayBuffer>,
+  width: number,
+  height: number,
+) => Promise<Uint8Array<ArrayBuffer>>;
+
+export const encodePng: EncodeImage = async (pixels, width, height) => {
+  const canvas = new OffscreenCanvas(width, height);
+  const context = canvas.getContext("2d");
+  if (!context) throw new Error("no 2d context for the chart raster");
+  context.putImageData(new ImageData(pixels, width, height), 0, 0);
+  const blob = await canvas.convertToBlob({ type: "image/png" });
+  return new Uint8Array(await blob.arrayBuffer());
+};
+
+export async function confidentRoomRaster(
+  grid: MapGrid,
+  heat: HeatGrid,
+  params: AnchoringParams,
+  sigma: Float32Array | null,
+  pause: Pause,
+  encode: EncodeImage = encodePng,
+): Promise<Uint8Array<ArrayBuffer>> {
+  await pause();
+  const record = await heat.distAsync(pause);
+  const pixels = await finishWithPauses(confidentRoomPixels(grid, heat, record, params, sigma), pause);
+  await pause();
+  return encode(pixels, grid.width, grid.height);
+}
