@@ -39,9 +39,6 @@ export function grown({ left, top, right, bottom }: Box, by: number): Box {
   return { left: left - by, top: top - by, right: right + by, bottom: bottom + by };
 }
 
-export const holds = (box: Box, x: number, y: number): boolean =>
-  x >= box.left && x < box.right && y >= box.top && y < box.bottom;
-
 export function boxOf(element: Element): Box {
   const { left, top, right, bottom } = element.getBoundingClientRect();
   return { left, top, right, bottom };

@@ -15,6 +15,7 @@ const isTyped = (element: Element | null): element is HTMLElement =>
 
 export class KeyboardInset {
   private readonly parts: LayoutParts;
+  private readonly changed: () => void;
   private lifted: HTMLElement | null = null;
   /** The field and the keyboard's top for which the field was brought into view. */
   private revealed: { readonly field: Element; readonly top: number } | null = null;
@@ -34,6 +35,7 @@ export class KeyboardInset {
 
   constructor(parts: LayoutParts, changed: () => void) {
     this.parts = parts;
+    this.changed = changed;
     window.visualViewport?.addEventListener("resize", changed);
     window.visualViewport?.addEventListener("scroll", changed);
     window.addEventListener("resize", () => {
@@ -52,6 +54,7 @@ export class KeyboardInset {
     if (height > 0 && this.native === 0) this.roseAt = innerHeight;
     if (height === 0 && this.native > 0 && innerHeight === this.roseAt) this.putAway = true;
     this.native = height;
+    this.changed();
   }
 
   /** The field that is being typed into. */

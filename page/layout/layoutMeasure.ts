@@ -5,7 +5,6 @@ import {
   excess,
   HAIR_PX,
   heightOf,
-  holds,
   isShown,
   sharedHeight,
   sharedWidth,
@@ -119,21 +118,45 @@ export interface ChartView {
   readonly isChart: ((x: number, y: number) => boolean) | null;
 }
 
+/** The cells whose centre, whole or rounded to a pixel, lies between two edges: from the first to before the last. */
+function cellsBetween(from: number, to: number, size: number, cells: number): readonly [number, number] {
+  const inside = (cell: number) => {
+    const centre = ((cell + 0.5) * size) / cells;
+    const pixel = Math.round(centre);
+    return (centre >= from && centre < to) || (pixel >= from && pixel < to);
+  };
+  let first = Math.max(0, Math.floor((from * cells) / size) - 1);
+  while (first < cells && !inside(first)) {
+    if ((first * size) / cells >= to) return [0, 0];
+    first++;
+  }
+  let last = first;
+  while (last < cells && inside(last)) last++;
+  return [first, last];
+}
+
 /** How many cells of a grid over the window the chart lacks. Touches are only tried where boxes leave it in doubt. */
 export function chartShortfall({ floor, width, height, isChart }: ChartView, covering: readonly Box[]): number {
   if (floor <= 0 || width <= 0 || height <= 0) return 0;
   const rows = Math.max(MIN_ROWS, Math.round((COLUMNS * height) / width));
-  const need = Math.ceil(floor * COLUMNS * rows - 1e-9);
-  const free: [number, number][] = [];
-  for (let row = 0; row < rows; row++) {
-    const y = ((row + 0.5) * height) / rows;
-    for (let column = 0; column < COLUMNS; column++) {
-      const x = ((column + 0.5) * width) / COLUMNS;
-      if (!covering.some((box) => holds(box, x, y) || holds(box, Math.round(x), Math.round(y)))) free.push([x, y]);
-    }
+  const cells = COLUMNS * rows;
+  const need = Math.ceil(floor * cells - 1e-9);
+  const covered = new Uint8Array(cells);
+  for (const { left, top, right, bottom } of covering) {
+    const [fromColumn, toColumn] = cellsBetween(left, right, width, COLUMNS);
+    const [fromRow, toRow] = cellsBetween(top, bottom, height, rows);
+    for (let row = fromRow; row < toRow; row++) covered.fill(1, row * COLUMNS + fromColumn, row * COLUMNS + toColumn);
   }
-  if (free.length >= need + COLUMNS) return 0;
-  const seen = isChart ? free.filter(([x, y]) => isChart(x, y)).length : free.length;
+  const free = covered.reduce((count, cell) => count - cell, cells);
+  if (free >= need + COLUMNS) return 0;
+  if (!isChart) return Math.max(0, need - free);
+  let seen = 0;
+  covered.forEach((cell, i) => {
+    if (cell) return;
+    const x = (((i % COLUMNS) + 0.5) * width) / COLUMNS;
+    const y = ((Math.floor(i / COLUMNS) + 0.5) * height) / rows;
+    if (isChart(x, y)) seen++;
+  });
   return Math.max(0, need - seen);
 }
 

@@ -1,13 +1,16 @@
 // The application: its words, the watch, and the screens on the page's layout.
 import { NAMESPACES } from "../../src/i18n/en/index.ts";
 import { useEnglish } from "../../src/i18n/index.ts";
+import { isFiniteNumber } from "../../src/numbers.ts";
 import { letCoreRefresh } from "../backend/backendClient.ts";
+import { mountChartScreen } from "../chartScreen.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 import { openWatch } from "../core/openWatch.ts";
 import { hearSampleBoat } from "../core/sampleBoat.ts";
 import { PageLayout } from "../layout/pageLayout.ts";
 import { startNotices } from "../notices/startNotices.ts";
 import { AppUpdater, registerServiceWorker } from "../platform/appUpdater.ts";
+import { nativeHost } from "../platform/nativeHost.ts";
 import { ThemeMode } from "../platform/themeMode.ts";
 import { accountStore } from "../screens/account/session/accountStore.ts";
 import { loadPageWords } from "./pageWords.ts";
@@ -35,6 +38,11 @@ export async function authGateWatch(): Promise<AppWatch> {
     service?.call("theme.set", record).catch(() => {});
   });
   const layout = new PageLayout(document.body);
+  const keyboard = nativeHost?.on("keyboard", ({ height }) => {
+    if (isFiniteNumber(height)) layout.keyboard.setNative(height);
+  });
+  keyboard?.catch(() => {});
+  mountChartScreen(layout, watch, theme);
   new PlainScreen(layout, watch, theme);
   await layout.settle().catch((error) => console.warn(error));
   void registerServiceWorker(new AppUpdater());
