@@ -36,7 +36,8 @@ function filled(piece: string, given: ReadonlyMap<string, unknown>): unknown {
 
 /** A link to another site, in a window of its own. An address that is no web address is only its words. */
 export function outsideLink(address: string, words: string): unknown {
-  const url = URL.parse(address);
-  if (url?.protocol !== "https:" && url?.protocol !== "http:") return words;
-  return html`<a class="qm-link" href=${url.href} target="_blank" rel="noopener noreferrer">${words}</a>`;
+  if (!URL.canParse(address)) return words;
+  const { protocol, href } = new URL(address);
+  if (protocol !== "https:" && protocol !== "http:") return words;
+  return html`<a class="qm-link" href=${href} target="_blank" rel="noopener noreferrer">${words}</a>`;
 }
