@@ -1,0 +1,147 @@
+// Which pixels of a frame, and of the margin about it, lie inside official charts and inside cleared areas.
+import { scanlineFill } from "../../compute/anchoring/scanlineFill.ts";
+import { clamp } from "../../numbers.ts";
+import { type PolygonSet, type PreparedPolygon, polysHold, prepared, type Ring } from "../../rings.ts";
+import { subFrame } from "../field/cameraGeometry.ts";
+import type { ChartFrame } from "../field/chartFrame.ts";
+import { type FrameGeometry, marginOf, sampleBox, samplePos } from "../frame/frameGeometry.ts";
+import type { SampledFrame } from "../frame/plannedFrame.ts";
+
+export const IN_OFFICIAL = 1;
+export const IN_CLEAR = 2;
+
+/** A byte for each pixel, the margin's included. */
+export function areaMask(
+  { official, clears }: Pick<SampledFrame, "official" | "clears">,
+  geo: FrameGeometry,
+): Uint8Array<ArrayBuffer> {
+  const margin = marginOf(geo);
+  const field: Field = { geo, margin, w: geo.width + 2 * margin, h: geo.height + 2 * margin };
+  const mask = new Uint8Array(field.w * field.h);
+  const range = sampleBox(geo, -margin, geo.width + margin - 1, -margin, geo.height + margin - 1);
+  const isNorthUp = geo.b === 0 && geo.c === 0 && geo.a > 0 && geo.d > 0;
+  const inside = new Uint8Array(mask.length);
+  const mark = (sets: readonly PolygonSet[], bit: number) => {
+    for (const polygon of sets.flatMap(prepared)) {
+      if (polygon.e < range[0] || polygon.w > range[1] || polygon.n < range[2] || polygon.s > range[3]) continue;
+      if (isNorthUp) markRows(mask, inside, field, polygon, bit);
+      else markTurned(mask, inside, field, polygon, bit);
+    }
+  };
+  mark(official, IN_OFFICIAL);
+  mark(clears, IN_CLEAR);
+  return mask;
+}
+
+interface Field {
+  readonly geo: FrameGeometry;
+  readonly margin: number;
+  readonly w: number;
+  readonly h: number;
+}
+
+/** Columns and rows of the field, the ends left out. */
+interface Box {
+  readonly x0: number;
+  readonly x1: number;
+  readonly y0: number;
+  readonly y1: number;
+}
+
+/** A ring flips what it holds, so that the holes of a polygon stay out. */
+function flip(inside: Uint8Array, across: number): (row: number, start: number, end: number) => void {
+  return (row, start, end) => {
+    for (let at = row * across + start; at < row * across + end; at += 1) inside[at] = 1 - (inside[at] as number);
+  };
+}
+
+/** Moves what was found into the mask, and leaves `inside` empty for the next polygon. */
+function merge(mask: Uint8Array, inside: Uint8Array, { w }: Field, { x0, x1, y0, y1 }: Box, bit: number): void {
+  for (let y = y0; y < y1; y += 1) {
+    for (let at = y * w + x0; at < y * w + x1; at += 1) if (inside[at] === 1) mask[at] = (mask[at] as number) | bit;
+    inside.fill(0, y * w + x0, y * w + x1);
+  }
+}
+
+function markRows(mask: Uint8Array, inside: Uint8Array, field: Field, { rings }: PreparedPolygon, bit: number): void {
+  const { geo, margin, w, h } = field;
+  const [originX, originY] = samplePos(geo, -margin, -margin);
+  const lattice = { originX, originY, stepX: geo.a, stepY: geo.d, columnMin: 0, columnMax: w, rowMin: 0, rowMax: h };
+  for (const ring of rings) scanlineFill(Float64Array.from(ring.flat()), lattice, flip(inside, w));
+  merge(mask, inside, field, { x0: 0, x1: w, y0: 0, y1: h }, bit);
+}
+
+/** The rings are turned instead of the frame, and pixels so near an edge that this may err are asked for themselves. */
+function markTurned(mask: Uint8Array, inside: Uint8Array, field: Field, polygon: PreparedPolygon, bit: number): void {
+  const { geo, margin, w, h } = field;
+  const turned = polygon.rings.map((ring) => inPixels(ring, geo, margin));
+  const box = boxAbout(turned[0] ?? new Float64Array(), field);
+  if (box.x0 >= box.x1 || box.y0 >= box.y1) return;
+  const lattice = { originX: 0, originY: 0, stepX: 1, stepY: 1, columnMin: 0, columnMax: w, rowMin: 0, rowMax: h };
+  for (const ring of turned) scanlineFill(ring, lattice, flip(inside, w));
+
+  const own = [polygon.rings];
+  const uncertain = new Set<number>();
+  const isIn = (x: number, y: number) => x >= box.x0 && x < box.x1 && y >= box.y0 && y < box.y1;
+  for (const ring of turned) {
+    for (let i = 0; i + 1 < ring.length; i += 2) {
+      const [x, y] = [Math.round(ring[i] as number), Math.round(ring[i + 1] as number)];
+      for (let dy = -1; dy <= 1; dy += 1) {
+        for (let dx = -1; dx <= 1; dx += 1) if (isIn(x + dx, y + dy)) uncertain.add((y + dy) * w + x + dx);
+      }
+    }
+  }
+  for (let y = box.y0; y < box.y1; y += 1) {
+    for (let x = box.x0; x < box.x1; x += 1) {
+      const at = y * w + x;
+      if (x + 1 < box.x1 && inside[at] !== inside[at + 1]) uncertain.add(at).add(at + 1);
+      if (y + 1 < box.y1 && inside[at] !== inside[at + w]) uncertain.add(at).add(at + w);
+    }
+  }
+  for (const at of uncertain) {
+    inside[at] = polysHold(own, ...samplePos(geo, (at % w) - margin, Math.floor(at / w) - margin)) ? 1 : 0;
+  }
+  merge(mask, inside, field, box, bit);
+}
+
+/** Corners as columns and rows of the field. */
+function inPixels(ring: Ring, { a, b, c, d, cx, cy, width, height }: FrameGeometry, margin: number): Float64Array {
+  const determinant = a * d - b * c;
+  const corners = new Float64Array(2 * ring.length);
+  ring.forEach(([x, y], i) => {
+    corners[2 * i] = (d * (x - cx) - b * (y - cy)) / determinant + (width - 1) / 2 + margin;
+    corners[2 * i + 1] = (a * (y - cy) - c * (x - cx)) / determinant + (height - 1) / 2 + margin;
+  });
+  return corners;
+}
+
+function boxAbout(corners: Float64Array, { w, h }: Field): Box {
+  let [x0, x1, y0, y1] = [Infinity, -Infinity, Infinity, -Infinity];
+  for (let i = 0; i + 1 < corners.length; i += 2) {
+    const [x, y] = [corners[i] as number, corners[i + 1] as number];
+    x0 = Math.min(x0, x);
+    x1 = Math.max(x1, x);
+    y0 = Math.min(y0, y);
+    y1 = Math.max(y1, y);
+  }
+  const from = (value: number, size: number) => clamp(Math.floor(value) - 3, 0, size);
+  const to = (value: number, size: number) => clamp(Math.ceil(value) + 4, 0, size);
+  return { x0: from(x0, w), x1: to(x1, w), y0: from(y0, h), y1: to(y1, h) };
+}
+
+/** A byte for each pixel of some rows, without a margin: not 0 in cleared areas. Null where there are none. */
+export function clearedRowsMask(frame: ChartFrame, row0: number, row1: number): Uint8Array<ArrayBuffer> | null {
+  const { clears } = frame.data;
+  if (clears.length === 0) return null;
+  const part = subFrame(frame, 0, frame.geo.width, row0, row1);
+  const margin = marginOf(part.frame.geo);
+  const across = part.frame.geo.width + 2 * margin;
+  const mask = areaMask({ official: [], clears }, part.frame.geo);
+  const { width } = frame.geo;
+  const rows = new Uint8Array(width * (row1 - row0));
+  for (let row = row0; row < row1; row += 1) {
+    const from = (row - part.y + margin) * across + margin;
+    rows.set(mask.subarray(from, from + width), (row - row0) * width);
+  }
+  return rows;
+}

@@ -1,0 +1,30 @@
+// Decodes the tile bodies that the chart worker sends, one after the other.
+import { type DecodeRequest, decodeHere } from "../chartData/tileBodies.ts";
+import type { DecodedImage } from "../common/decodeImage.ts";
+import { collectGarbage } from "../common/releaseMemory.ts";
+import { slowed } from "../common/slowed.ts";
+import type { COLLECT_GARBAGE } from "./workerPool.ts";
+
+/** `reason`: the bytes themselves are bad. */
+export type DecodeAnswer = DecodedImage | { readonly error: string; readonly reason?: "corrupt" };
+
+let last = Promise.resolve();
+
+addEventListener("message", ({ data }: MessageEvent<DecodeRequest | typeof COLLECT_GARBAGE>) => {
+  if ("type" in data) return collectGarbage();
+  // Answers go out in the order of the requests.
+  const decoding = answerOf(data);
+  last = last.then(async () => {
+    const answer = await decoding;
+    postMessage(answer, "rgba" in answer ? [answer.rgba.buffer] : []);
+  });
+});
+
+async function answerOf(request: DecodeRequest): Promise<DecodeAnswer> {
+  try {
+    return await slowed(() => decodeHere(request));
+  } catch (error) {
+    const isCorrupt = "png" in request || (error instanceof Error && Reflect.get(error, "reason") === "corrupt");
+    return { error: error instanceof Error ? error.message : String(error), ...(isCorrupt && { reason: "corrupt" }) };
+  }
+}

@@ -1,0 +1,84 @@
+// Cuts a frame into bands of rows that can be painted apart, and joins what was painted.
+import type { ChartFrame } from "../../src/chart/field/chartFrame.ts";
+import { marginOf } from "../../src/chart/frame/frameGeometry.ts";
+import type { BandPainter, PaintedFrame, PaintedStrip } from "../../src/chart/paint/bandPainter.ts";
+import { paintStrip, UNKNOWN_BLOCK } from "../../src/chart/paint/paintStrip.ts";
+import { yieldTurn } from "../common/pause.ts";
+import { slowed } from "../common/slowed.ts";
+
+const LEAST_ROWS = 64;
+const BANDS_EACH = 3;
+
+/** Rows `y0` to `y1` - 1 of a frame. */
+export interface Band {
+  readonly y0: number;
+  readonly y1: number;
+}
+
+export interface PaintedBand extends PaintedStrip {
+  readonly ms: number;
+}
+
+/** Three for each of so many painters. Each begins with a row of the blocks that tell where data lacks. */
+export function bandRows(height: number, painters = 1): Band[] {
+  const rows = Math.max(LEAST_ROWS, Math.ceil(height / (painters * BANDS_EACH) / UNKNOWN_BLOCK) * UNKNOWN_BLOCK);
+  return Array.from({ length: Math.ceil(height / rows) }, (_, i) => ({
+    y0: i * rows,
+    y1: Math.min(height, (i + 1) * rows),
+  }));
+}
+
+export function paintBand(
+  frame: ChartFrame,
+  mosaics: readonly Int32Array[],
+  { y0, y1 }: Band,
+  withField: boolean,
+): PaintedBand {
+  const startedAt = performance.now();
+  const strip = slowed(() => paintStrip(frame, mosaics, y0, y1, withField));
+  return { ...strip, ms: performance.now() - startedAt };
+}
+
+/** The bands in the order in which they were cut. */
+export function assembleBands(
+  { geo }: ChartFrame,
+  bands: readonly Band[],
+  painted: readonly PaintedBand[],
+): PaintedFrame {
+  const { width, height } = geo;
+  const margin = marginOf(geo);
+  const across = width + 2 * margin;
+  const cols = Math.ceil(width / UNKNOWN_BLOCK);
+  const rows = Math.ceil(height / UNKNOWN_BLOCK);
+  const rgba = new Uint8ClampedArray(width * height * 4);
+  const bits = new Uint8Array(cols * rows);
+  const field = painted[0]?.field && new Int32Array(across * (height + 2 * margin));
+  const land = painted[0]?.land && new Uint8Array(width * height);
+  painted.forEach((band, i) => {
+    const y0 = bands[i]?.y0 ?? 0;
+    rgba.set(band.rgba, y0 * width * 4);
+    bits.set(band.bits, (y0 / UNKNOWN_BLOCK) * cols);
+    if (band.field) field?.set(band.field, (band.fieldRow0 ?? 0) * across);
+    if (band.land) land?.set(band.land, y0 * width);
+  });
+  return {
+    rgba,
+    mask: { block: UNKNOWN_BLOCK, cols, rows, bits },
+    hasUnknown: painted.some(({ hasUnknown }) => hasUnknown),
+    ...(field && { field }),
+    ...(land && { land }),
+    cpuMs: painted.reduce((sum, { ms }) => sum + ms, 0),
+  };
+}
+
+/** Paints in this worker, where there can be no others. */
+export const paintHere: BandPainter = async (frame, mosaics, withField, wanted) => {
+  const bands = bandRows(frame.geo.height);
+  const painted: PaintedBand[] = [];
+  for (const band of bands) {
+    if (painted.length > 0) await yieldTurn();
+    if (!wanted(painted.length > 0)) return null;
+    painted.push(paintBand(frame, mosaics, band, withField));
+  }
+  return slowed(() => assembleBands(frame, bands, painted));
+};

@@ -1,0 +1,95 @@
+// Workers that are started when there is work for them, each with the jobs that it was sent and has not answered.
+import { whenMemoryShort } from "../../src/data/tiles/memoryShort.ts";
+import { whenCollecting } from "../common/releaseMemory.ts";
+
+/** As much of a worker as a pool needs. */
+export type PoolWorker = Pick<Worker, "postMessage" | "onmessage" | "onerror" | "onmessageerror" | "terminate">;
+
+export interface PoolJob<Answer> {
+  /** The message, made when a worker is free for it, and the buffers that go with it. */
+  ask(): { readonly message: unknown; readonly transfer: Transferable[] };
+  answer(answer: Answer): void;
+  fail(error: Error): void;
+  /** Comes last, after either. */
+  ended?(): void;
+}
+
+export interface PoolOptions<Answer> {
+  readonly start: () => PoolWorker;
+  readonly most: number;
+  readonly next: () => PoolJob<Answer> | undefined;
+  /** Errors begin with it. */
+  readonly label: string;
+  /** Jobs that one worker may have at a time. */
+  readonly jobsEach?: number;
+}
+
+/** To every worker of a pool, which does not answer it. */
+export const COLLECT_GARBAGE = { type: "collect-garbage" } as const;
+
+/** How many processors the platform tells of. */
+export const cores = (): number => navigator.hardwareConcurrency || 4;
+
+/** Gives a function that starts as many jobs as there is room for. */
+export function workerPool<Answer>({ start, most, next, label, jobsEach = 1 }: PoolOptions<Answer>): () => void {
+  const pool = new Map<PoolWorker, PoolJob<Answer>[]>();
+
+  const begin = (): [PoolWorker, PoolJob<Answer>[]] => {
+    const worker = start();
+    const jobs: PoolJob<Answer>[] = [];
+    pool.set(worker, jobs);
+    worker.onmessage = ({ data }: MessageEvent<Answer>) => {
+      const job = jobs.shift();
+      job?.answer(data);
+      pump();
+      job?.ended?.();
+    };
+    worker.onerror = (event) => {
+      event.preventDefault();
+      lose(worker, event.message || "its worker did not start");
+    };
+    worker.onmessageerror = () => lose(worker, "its answer could not be read");
+    return [worker, jobs];
+  };
+
+  const lose = (worker: PoolWorker, reason: string) => {
+    const jobs = pool.get(worker) ?? [];
+    pool.delete(worker);
+    worker.terminate();
+    for (const job of jobs) job.fail(new Error(`${label}: ${reason}`));
+    pump();
+    for (const job of jobs) job.ended?.();
+  };
+
+  const pump = () => {
+    for (;;) {
+      let least: [PoolWorker, PoolJob<Answer>[]] | undefined;
+      for (const entry of pool) if (!least || entry[1].length < least[1].length) least = entry;
+      const mayStart = pool.size < most && least?.[1].length !== 0;
+      if (!mayStart && (least?.[1].length ?? 0) >= jobsEach) return;
+      const job = next();
+      if (!job) return;
+      try {
+        const [worker, jobs] = mayStart || !least ? begin() : least;
+        const { message, transfer } = job.ask();
+        jobs.push(job);
+        worker.postMessage(message, transfer);
+      } catch (error) {
+        job.fail(error instanceof Error ? error : new Error(`${label}: ${error}`));
+        job.ended?.();
+      }
+    }
+  };
+
+  whenMemoryShort(() => {
+    for (const [worker, jobs] of [...pool]) {
+      if (jobs.length > 0) continue;
+      pool.delete(worker);
+      worker.terminate();
+    }
+  });
+  whenCollecting(() => {
+    for (const worker of pool.keys()) worker.postMessage(COLLECT_GARBAGE);
+  });
+  return pump;
+}
