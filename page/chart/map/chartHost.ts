@@ -3,6 +3,7 @@ import type { GeoJSON } from "geojson";
 import type { CustomLayerInterface, LayerSpecification, Map as MapRenderer } from "maplibre-gl";
 import type { Theme } from "../../../src/chart/style/palettes.ts";
 import type { Bbox } from "../../../src/geo.ts";
+import type { Release } from "../../core/listeners.ts";
 
 /** A point of the map's container, in CSS pixels. */
 export interface ScreenPoint {
@@ -55,6 +56,9 @@ export interface ChartHost extends OverlayHost {
   readonly ready: boolean;
   /** Once the first load has finished; at once when it has. */
   onReady(run: () => void): void;
+
+  /** Hears which focus the anchor takes or leaves. */
+  onFocus(hear: (focus: AnchorFocus | null) => void): Release;
 
   /** An empty GeoJSON source, unless it exists. */
   addSource(sourceId: string): void;

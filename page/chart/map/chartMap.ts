@@ -1,0 +1,319 @@
+// The chart map: it makes the renderer, holds the groups of layers, and answers questions about the view.
+import type { GeoJSON } from "geojson";
+import type { CustomLayerInterface, LayerSpecification, Map as MapRenderer } from "maplibre-gl";
+import type { ChartStyle } from "../../../src/chart/style/chartStyle.ts";
+import type { Theme } from "../../../src/chart/style/palettes.ts";
+import { type Bbox, DEG } from "../../../src/geo.ts";
+import { buildId } from "../../backend/buildSettings.ts";
+import { Listeners, type Release } from "../../core/listeners.ts";
+import type { DepthLayer } from "../depth/depthLayer.ts";
+import { baseStyle } from "../renderer/baseStyle.ts";
+import { createChartMap, readSavedView, type SavedView, saveView } from "../renderer/createChartMap.ts";
+import { DoubleTapGuard } from "../renderer/doubleTapGuard.ts";
+import { recoverGpuContext } from "../renderer/gpuRecovery.ts";
+import { PressHandler } from "../renderer/pressHandler.ts";
+import { TileRetry } from "../renderer/tileRetry.ts";
+import { installWheelZoom } from "../renderer/wheelZoom.ts";
+import { attributionCredits } from "./chartCredits.ts";
+import type { AnchorFocus, ChartGroup, ChartHost, ChartLook, ImageryCover, ScreenPoint } from "./chartHost.ts";
+import { applyChartPalette, VESSEL_PALETTE } from "./chartPalette.ts";
+import { type ChartWater, chartStyleOf, imageryCoverOf } from "./chartStyle.ts";
+import { mountDebugChip, publishDebugObject } from "./debugChip.ts";
+import { HeatRaster } from "./heatRaster.ts";
+import { addInOrder } from "./layerOrder.ts";
+import { type LayerGroup, LayerVisibility } from "./layerVisibility.ts";
+import { EMPTY, OverlaySources } from "./overlaySources.ts";
+
+export interface ChartMapOptions {
+  readonly look?: "standard" | "traditional";
+  readonly basemap?: ImageryCover;
+  readonly contours?: boolean;
+  /** Draws the depths. Without one the chart shows land alone. */
+  readonly depth?: DepthLayer & CustomLayerInterface;
+  /** Where to start. A map that is given a place neither reads nor keeps the page's own. */
+  readonly view?: SavedView;
+}
+
+/** A pixel spans 360 / 2^(zoom + 9) degrees of longitude: the camera's zoom counts tiles of 512 pixels. */
+const EQUATOR_M_PER_PX = 40_075_016.686 / 512;
+/** A following camera comes to rest many times a minute. */
+const KEEP_VIEW_MS = 1000;
+const NO_WATER: ChartWater = {
+  shiftM: 0,
+  shallowM: 5,
+  draftM: 1.8,
+  contours: { intervalM: 5 },
+  lines: { intervalM: 5 },
+  charted: { intervalM: 5 },
+  tide: { state: "pending", at: null },
+  cd: { m: 0, datum: null },
+};
+
+export class ChartMap implements ChartHost {
+  readonly map: MapRenderer;
+  readonly press: PressHandler;
+  readonly taps: DoubleTapGuard;
+  readonly depth: DepthLayer | null;
+  readonly visibility: LayerVisibility;
+  readonly sources: OverlaySources;
+  readonly heat = new HeatRaster();
+  /** Where the own vessel and this device are drawn; whoever draws them says so. */
+  ownMarks: () => readonly ScreenPoint[] = () => [];
+  water: ChartWater = NO_WATER;
+  landShade = 0;
+  /** The user's depth unit is feet. */
+  feet = false;
+  depthCredit: string | null = null;
+
+  private theme: Theme;
+  private basemap: ImageryCover;
+  private contoursShown: boolean;
+  private heatShown = false;
+  private isReady = false;
+  private readonly groups: ChartGroup[] = [];
+  private readonly readyJobs: (() => void)[] = [];
+  private readonly looks = new Listeners<ChartLook>();
+  private readonly focuses = new Listeners<AnchorFocus | null>();
+
+  constructor(container: HTMLElement, theme: Theme, options: ChartMapOptions = {}) {
+    this.theme = theme;
+    this.basemap = options.basemap ?? "none";
+    this.contoursShown = options.contours ?? true;
+    this.depth = options.depth ?? null;
+    this.map = createChartMap(container, baseStyle(theme), options.view ?? readSavedView());
+    const { map } = this;
+    this.visibility = new LayerVisibility(map);
+    this.sources = new OverlaySources(map, this.visibility);
+    if (!options.view) this.keepView();
+    publishDebugObject(map, buildId);
+    mountDebugChip(map, buildId);
+    installWheelZoom(map, container);
+    this.press = new PressHandler(map);
+    this.taps = new DoubleTapGuard(map);
+    new TileRetry(map, () => this.ready);
+    recoverGpuContext(map, () => {});
+    // Not "load", which waits for every tile: the own ship is drawn whatever the land does.
+    map.once("style.load", () => this.firstLoad(options.depth));
+  }
+
+  private keepView(): void {
+    const { map } = this;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const keep = () => saveView(map);
+    map.on("moveend", () => {
+      clearTimeout(timer);
+      timer = setTimeout(keep, KEEP_VIEW_MS);
+    });
+    const leave = () => {
+      clearTimeout(timer);
+      keep();
+    };
+    window.addEventListener("pagehide", leave);
+    map.on("remove", () => {
+      clearTimeout(timer);
+      window.removeEventListener("pagehide", leave);
+    });
+  }
+
+  private firstLoad(depth: CustomLayerInterface | undefined): void {
+    if (depth) this.addLayer(depth);
+    this.groups.unshift(this.heat);
+    this.isReady = true;
+    for (const group of this.groups) this.addGroup(group);
+    this.applyChartPalette();
+    for (const job of this.readyJobs.splice(0)) guarded("chart ready", job);
+  }
+
+  // Groups of layers -------------------------------------------------------------------------------------------------
+
+  /** Adds a group's layers as soon as the map has loaded. */
+  add<Group extends ChartGroup>(group: Group): Group {
+    this.groups.push(group);
+    if (this.isReady) {
+      this.addGroup(group);
+      guarded(group.name, () => group.recolour?.(this.look));
+    }
+    return group;
+  }
+
+  private addGroup(group: ChartGroup): void {
+    guarded(group.name, () => group.addLayers?.(this));
+    this.layersAdded();
+  }
+
+  addSource(sourceId: string): void {
+    if (!this.map.getSource(sourceId)) this.map.addSource(sourceId, { type: "geojson", data: EMPTY });
+  }
+
+  addLayer(layer: LayerSpecification | CustomLayerInterface): void {
+    if (!this.map.getLayer(layer.id)) addInOrder(this.map, layer);
+  }
+
+  // Data and visibility ----------------------------------------------------------------------------------------------
+
+  put(sourceId: string, data: GeoJSON, then?: () => void, append = false): void {
+    this.sources.put(sourceId, data, then, append);
+  }
+
+  layersAdded(): void {
+    this.visibility.index((sourceId) => this.sources.holds(sourceId));
+  }
+
+  setVis(layerId: string, on: boolean): void {
+    this.visibility.setVis(layerId, on);
+  }
+
+  setLayerVisible(name: LayerGroup | "contours" | "heat", on: boolean): void {
+    if (name === "contours") {
+      if (on === this.contoursShown) return;
+      this.contoursShown = on;
+      this.styleDepths();
+    } else if (name === "heat") {
+      const before = this.cover;
+      this.heatShown = on;
+      this.setVis("heat", on);
+      if (this.cover !== before) this.applyChartPalette();
+    } else {
+      this.visibility.setGroup(name, on);
+    }
+  }
+
+  focus(focus: AnchorFocus | null): void {
+    this.visibility.setFocus(focus);
+    this.focuses.tell(focus);
+  }
+
+  onFocus(hear: (focus: AnchorFocus | null) => void): Release {
+    return this.focuses.add(hear);
+  }
+
+  labelObstacles(): readonly ScreenPoint[] {
+    return this.ownMarks();
+  }
+
+  /** Hides the chart's markings. Answers how to bring them back. */
+  hideMarkings(): () => void {
+    return this.visibility.hideMarkings();
+  }
+
+  // Look -------------------------------------------------------------------------------------------------------------
+
+  get ready(): boolean {
+    return this.isReady;
+  }
+
+  onReady(run: () => void): void {
+    if (this.isReady) run();
+    else this.readyJobs.push(run);
+  }
+
+  private get cover(): ImageryCover {
+    return imageryCoverOf(this.basemap, this.heatShown);
+  }
+
+  get look(): ChartLook {
+    // The layers of the engraved look are not there yet, whatever look is chosen.
+    return { theme: this.theme, traditional: false, cover: this.cover, vessel: VESSEL_PALETTE[this.theme] };
+  }
+
+  /** Hears each new look after every layer was painted for it. */
+  onLook(hear: (look: ChartLook) => void): Release {
+    return this.looks.add(hear);
+  }
+
+  setTheme(theme: Theme): void {
+    if (theme === this.theme) return;
+    this.theme = theme;
+    this.applyChartPalette();
+  }
+
+  get basemapChoice(): ImageryCover {
+    return this.basemap;
+  }
+
+  setBasemap(choice: ImageryCover): void {
+    if (choice === this.basemap) return;
+    this.basemap = choice;
+    this.applyChartPalette();
+  }
+
+  setChartWater(water: ChartWater): void {
+    this.water = water;
+    this.styleDepths();
+  }
+
+  setLandShade(level: number): void {
+    if (level === this.landShade) return;
+    this.landShade = level;
+    this.applyChartPalette();
+  }
+
+  get chartStyle(): ChartStyle {
+    const { theme, cover, traditional } = this.look;
+    const { contoursShown, feet, landShade, water } = this;
+    const official = { officialShown: false, officialKnown: false, freeShelf: false };
+    return chartStyleOf({ theme, cover, traditional, contoursShown, feet, landShade, water, ...official });
+  }
+
+  private styleDepths(): void {
+    this.depth?.setStyle(this.chartStyle);
+  }
+
+  applyChartPalette(): void {
+    if (!this.isReady) {
+      // The style may not have loaded yet: the first load paints.
+      return;
+    }
+    const { look, map } = this;
+    this.styleDepths();
+    applyChartPalette(map, look, this.landShade);
+    // The depth chart draws the land itself; imagery covers it.
+    this.visibility.setVis("land", this.depth === null && look.cover === "none");
+    this.visibility.setVis("imagery", look.cover !== "none");
+    for (const group of this.groups) guarded(group.name, () => group.recolour?.(look));
+    this.looks.tell(look);
+  }
+
+  get attributionCredits(): string[] {
+    return attributionCredits(this.map, this.depthCredit);
+  }
+
+  // The view ---------------------------------------------------------------------------------------------------------
+
+  viewBbox(): Bbox {
+    const bounds = this.map.getBounds();
+    return [bounds.getWest(), bounds.getSouth(), bounds.getEast(), bounds.getNorth()];
+  }
+
+  metresPerPx(lat = this.map.getCenter().lat): number {
+    return (EQUATOR_M_PER_PX * Math.cos(lat * DEG)) / 2 ** this.map.getZoom();
+  }
+
+  inView(margin: number): (lon: number, lat: number) => boolean {
+    const [west, south, east, north] = this.viewBbox();
+    const beyondX = (east - west) * margin;
+    const beyondY = (north - south) * margin;
+    const width = east - west + 2 * beyondX;
+    return (lon, lat) => {
+      const fromWest = (((lon - west + beyondX) % 360) + 360) % 360;
+      return fromWest <= width && lat >= south - beyondY && lat <= north + beyondY;
+    };
+  }
+
+  upScreenDeg(): number {
+    return (this.map.getBearing() + 360) % 360;
+  }
+
+  /** Takes the map out of the page. */
+  close(): void {
+    this.map.remove();
+  }
+}
+
+function guarded(name: string, step: () => void): void {
+  try {
+    step();
+  } catch (error) {
+    console.error(`${name}:`, error);
+  }
+}

@@ -1,0 +1,27 @@
+// What whoever looks into a running chart is given: an object for the console, and a chip with zoom and scale.
+import type { Map as MapRenderer } from "maplibre-gl";
+import { DEG } from "../../../src/geo.ts";
+import { fixed } from "../../../src/i18n/index.ts";
+
+export function publishDebugObject(map: MapRenderer, build: string): void {
+  Reflect.set(globalThis, "__quillomarn", { map, build });
+  console.info(`Quillomarn build ${build}`);
+}
+
+const EQUATOR_M_PER_PX = 156543.03;
+
+/** Only with `debug` in the page's address. */
+export function mountDebugChip(map: MapRenderer, build: string): HTMLElement | null {
+  if (!new URLSearchParams(location.search).has("debug")) return null;
+  const chip = document.createElement("div");
+  chip.className = "qm-debugchip";
+  chip.dataset.tech = "";
+  const show = () => {
+    const scale = (EQUATOR_M_PER_PX * Math.cos(map.getCenter().lat * DEG)) / 2 ** map.getZoom();
+    chip.textContent = `z${fixed(map.getZoom(), 2)} · ${fixed(scale, 1)} m/px · ${build}`;
+  };
+  map.on("move", show);
+  show();
+  map.getContainer().append(chip);
+  return chip;
+}

@@ -1,0 +1,47 @@
+// The heat map's picture, laid over the box that it was worked out for.
+import type { ImageSource } from "maplibre-gl";
+import type { Bbox } from "../../../src/geo.ts";
+import { RASTER_PAINT } from "../renderer/baseStyle.ts";
+import type { ChartGroup, ChartHost } from "./chartHost.ts";
+
+const SOURCE = "heat-src";
+const OPACITY = 0.55;
+/** One pixel that shows nothing. */
+const BLANK =
+  "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==";
+
+type Corners = Parameters<ImageSource["setCoordinates"]>[0];
+
+const cornersOf = ([west, south, east, north]: Bbox): Corners => [
+  [west, north],
+  [east, north],
+  [east, south],
+  [west, south],
+];
+
+export class HeatRaster implements ChartGroup {
+  readonly name = "heat map";
+  private host: ChartHost | null = null;
+  private url: string | null = null;
+
+  addLayers(host: ChartHost): void {
+    this.host = host;
+    host.map.addSource(SOURCE, { type: "image", url: BLANK, coordinates: cornersOf([0, 0, 0.001, 0.001]) });
+    host.addLayer({
+      id: "heat",
+      type: "raster",
+      source: SOURCE,
+      layout: { visibility: "none" },
+      paint: { ...RASTER_PAINT, "raster-opacity": OPACITY, "raster-resampling": "nearest" },
+    });
+  }
+
+  /** `image`: a PNG. */
+  updateHeat(bbox: Bbox, image: Uint8Array<ArrayBuffer>): void {
+    const before = this.url;
+    this.url = URL.createObjectURL(new Blob([image], { type: "image/png" }));
+    this.host?.map.getSource<ImageSource>(SOURCE)?.updateImage({ url: this.url, coordinates: cornersOf(bbox) });
+    // The picture before may still be on its way into the map.
+    if (before) setTimeout(() => URL.revokeObjectURL(before), 10_000);
+  }
+}

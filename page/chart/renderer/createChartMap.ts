@@ -1,0 +1,106 @@
+// Makes the map renderer on the view that the chart last came to rest at, adjusted to what the chart needs.
+import { Map as MapRenderer, type PaddingOptions, type StyleSpecification } from "maplibre-gl";
+import "maplibre-gl/dist/maplibre-gl.css";
+import { t } from "../../../src/i18n/index.ts";
+import { isRecord } from "../../../src/json.ts";
+import { isFiniteNumber } from "../../../src/numbers.ts";
+import { rememberCoveringTiles } from "./coveringTiles.ts";
+import { continueEases } from "./easeOnResize.ts";
+import { serveImagery } from "./imageryWalkUp.ts";
+import { deferLabelPlacement } from "./labelPlacement.ts";
+import { serveLandTiles } from "./landTiles.ts";
+import { drawUnderStrips } from "./uncoveredLayers.ts";
+
+export interface SavedView {
+  readonly lon: number;
+  readonly lat: number;
+  readonly zoom: number;
+  readonly padding?: PaddingOptions;
+}
+
+const FIRST_VIEW: SavedView = { lon: -64.6177, lat: 18.3155, zoom: 14 };
+const MAX_ZOOM = 19;
+const VIEW_KEY = "quillomarn:view";
+
+/** Each wraps an inner step of the renderer. Where that step is not found the renderer's own stays. */
+const ADJUSTMENTS: Readonly<Record<string, (map: MapRenderer) => boolean>> = {
+  labels: deferLabelPlacement,
+  strips: drawUnderStrips,
+  tiles: rememberCoveringTiles,
+  eases: continueEases,
+};
+
+/** The container names in `data-adjusted` which adjustments are in force. */
+export function createChartMap(
+  container: HTMLElement,
+  style: StyleSpecification,
+  view: SavedView | null = readSavedView(),
+): MapRenderer {
+  serveLandTiles();
+  serveImagery();
+  const { lon, lat, zoom, padding } = view ?? FIRST_VIEW;
+  const map = new MapRenderer({
+    container,
+    style,
+    center: [lon, lat],
+    zoom,
+    maxZoom: MAX_ZOOM,
+    attributionControl: false,
+    dragRotate: false,
+    pitchWithRotate: false,
+    touchPitch: false,
+    maxPitch: 0,
+    maxTileCacheSize: null,
+    maxTileCacheZoomLevels: 5,
+    cancelPendingTileRequestsWhileZooming: false,
+    fadeDuration: 0,
+    validateStyle: false,
+    locale: { "Map.Title": t("chrome.mapCanvas"), "Marker.Title": t("chrome.mapMarker") },
+  });
+  if (padding) map.setPadding(padding);
+  adjust(map, container);
+  return map;
+}
+
+function adjust(map: MapRenderer, { dataset }: HTMLElement): void {
+  const waiting = new Map(Object.entries(ADJUSTMENTS));
+  const apply = () => {
+    for (const [name, wrap] of waiting) if (wrap(map)) waiting.delete(name);
+    const active = Object.keys(ADJUSTMENTS).filter((name) => !waiting.has(name));
+    dataset.adjusted = active.join(" ");
+  };
+  apply();
+  // Sources come with the style.
+  map.once("styledata", apply);
+}
+
+export function saveView(map: MapRenderer): void {
+  const { lng, lat } = map.getCenter().wrap();
+  const view: SavedView = { lon: lng, lat, zoom: map.getZoom(), padding: map.getPadding() };
+  try {
+    localStorage.setItem(VIEW_KEY, JSON.stringify(view));
+  } catch {
+    // Without room the chart starts where it started last.
+  }
+}
+
+export function readSavedView(): SavedView | null {
+  try {
+    return parseView(JSON.parse(localStorage.getItem(VIEW_KEY) ?? "null"));
+  } catch {
+    return null;
+  }
+}
+
+export function parseView(json: unknown): SavedView | null {
+  if (!isRecord(json)) return null;
+  const { lon, lat, zoom, padding } = json;
+  if (!isFiniteNumber(lon) || !isFiniteNumber(lat) || !isFiniteNumber(zoom) || Math.abs(lat) > 90) return null;
+  return { lon, lat, zoom, ...(isPadding(padding) && { padding }) };
+}
+
+const SIDES = ["top", "right", "bottom", "left"] as const;
+
+function isPadding(value: unknown): value is PaddingOptions {
+  return isRecord(value) && SIDES.every((side) => isFiniteNumber(value[side]) && Number(value[side]) >= 0);
+}

@@ -1,0 +1,54 @@
+// The chart comes back by itself when the graphics processor took its memory away.
+import type { Map as MapRenderer } from "maplibre-gl";
+import { type InnerLayer, type InnerStyle, insideOf } from "./rendererInside.ts";
+
+/**
+ * The renderer's own way throws the style away and cannot bring custom layers back: the own ship would be gone. Here
+ * the style stays, and only what lay in the lost memory is made anew. `onLost` runs when the context is lost.
+ */
+export function recoverGpuContext(map: MapRenderer, onLost: () => void): void {
+  const inside = insideOf(map);
+  const canvas = map.getCanvas();
+  const { _render: render } = inside;
+  canvas.removeEventListener("webglcontextlost", inside._contextLost);
+  canvas.removeEventListener("webglcontextrestored", inside._contextRestored);
+  let maxCanvasSize: [number, number] | null = null;
+
+  const lost = (event: Event) => {
+    event.preventDefault();
+    // A lost context has no size, and the renderer would take that for its limit.
+    maxCanvasSize ??= inside._maxCanvasSize;
+    inside._render = () => map;
+    onLost();
+  };
+  const restored = () => {
+    if (maxCanvasSize) inside._maxCanvasSize = maxCanvasSize;
+    maxCanvasSize = null;
+    inside._setupPainter();
+    if (inside.style) forgetTextures(inside.style);
+    inside._render = render;
+    for (const layer of customLayers(inside.style)) layer.onAdd?.(map);
+    map.resize();
+    inside._update(true);
+  };
+  canvas.addEventListener("webglcontextlost", lost);
+  canvas.addEventListener("webglcontextrestored", restored);
+  map.on("remove", () => {
+    canvas.removeEventListener("webglcontextlost", lost);
+    canvas.removeEventListener("webglcontextrestored", restored);
+  });
+}
+
+function forgetTextures({ imageManager, lineAtlas, projection, tileManagers }: InnerStyle): void {
+  imageManager.atlasTexture = null;
+  lineAtlas.texture = null;
+  if (projection?._cachedMesh) projection._cachedMesh = null;
+  for (const tiles of Object.values(tileManagers)) {
+    const source = tiles._source;
+    if (source.texture) Object.assign(source, { texture: null, boundsBuffer: null });
+    tiles.clearTiles();
+  }
+}
+
+const customLayers = (style: InnerStyle | undefined): InnerLayer[] =>
+  Object.values(style?._layers ?? {}).filter(({ type }) => type === "custom");

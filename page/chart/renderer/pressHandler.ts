@@ -1,0 +1,122 @@
+// Long presses on the chart, and the context menu of mouse and keyboard.
+import type { Map as MapRenderer } from "maplibre-gl";
+import type { LatLon } from "../../../src/geo.ts";
+import type { ScreenPoint } from "../map/chartHost.ts";
+
+const HOLD_MS = 600;
+const MOVED_PX = 10;
+const MARKER = ".maplibregl-marker";
+
+type LongPress = (at: LatLon, point: ScreenPoint, event: PointerEvent) => void;
+/** Answers whether the hold is taken. */
+type Hold = (point: ScreenPoint, isTouch: boolean) => boolean;
+/** `client`: in the window. */
+type ContextMenu = (at: LatLon, client: ScreenPoint) => void;
+
+const isOnMarker = ({ target }: Event): boolean => target instanceof Element && target.closest(MARKER) !== null;
+
+export class PressHandler {
+  onLongPress: LongPress = () => {};
+  onHold: Hold = () => false;
+  onContextMenu: ContextMenu = () => {};
+  private readonly map: MapRenderer;
+  private longPressed = false;
+  private lastPointerType = "";
+  private down = 0;
+  private start: ScreenPoint = { x: 0, y: 0 };
+  private timer: ReturnType<typeof setTimeout> | null = null;
+
+  constructor(map: MapRenderer) {
+    this.map = map;
+    const element = map.getCanvasContainer();
+    element.addEventListener("pointerdown", (event) => this.pressed(event));
+    element.addEventListener("contextmenu", (event) => this.menu(event));
+    const moved = ({ clientX, clientY }: PointerEvent) => {
+      if (this.timer !== null && Math.hypot(clientX - this.start.x, clientY - this.start.y) > MOVED_PX) this.cancel();
+    };
+    const released = () => {
+      this.down = Math.max(0, this.down - 1);
+      this.cancel();
+    };
+    window.addEventListener("pointermove", moved);
+    window.addEventListener("pointerup", released);
+    window.addEventListener("pointercancel", released);
+    map.on("move", () => this.cancel());
+    map.on("remove", () => {
+      this.cancel();
+      window.removeEventListener("pointermove", moved);
+      window.removeEventListener("pointerup", released);
+      window.removeEventListener("pointercancel", released);
+    });
+  }
+
+  /** Whether the last press was a long one: then the click that ends it means nothing. Asked once for each. */
+  consumeLongPressClick(): boolean {
+    const { longPressed } = this;
+    this.longPressed = false;
+    return longPressed;
+  }
+
+  private pressed(event: PointerEvent): void {
+    this.down += 1;
+    this.cancel();
+    if (event.pointerType === "mouse") {
+      this.longPressed = false;
+      this.lastPointerType = "mouse";
+      if (event.button === 0) this.hold(event);
+    } else if (this.down <= 1 && event.isPrimary) {
+      this.hold(event);
+    }
+  }
+
+  private hold(event: PointerEvent): void {
+    this.longPressed = false;
+    this.lastPointerType = event.pointerType;
+    if (isOnMarker(event)) return;
+    this.start = { x: event.clientX, y: event.clientY };
+    this.timer = setTimeout(() => {
+      this.timer = null;
+      this.held(event);
+    }, HOLD_MS);
+  }
+
+  private held(event: PointerEvent): void {
+    const isTouch = event.pointerType !== "mouse";
+    const point = this.inMap(this.start);
+    if (this.onHold(point, isTouch)) {
+      this.longPressed = true;
+    } else if (isTouch) {
+      this.longPressed = true;
+      this.onLongPress(this.placeOf(point), point, event);
+    }
+  }
+
+  private menu(event: MouseEvent): void {
+    event.preventDefault();
+    // A long touch raises one too.
+    if ((this.lastPointerType !== "" && this.lastPointerType !== "mouse") || isOnMarker(event)) return;
+    const isOfKeyboard = event.clientX === 0 && event.clientY === 0;
+    const client = isOfKeyboard ? this.middle() : { x: event.clientX, y: event.clientY };
+    this.onContextMenu(this.placeOf(this.inMap(client)), client);
+  }
+
+  private cancel(): void {
+    if (this.timer !== null) clearTimeout(this.timer);
+    this.timer = null;
+  }
+
+  private middle(): ScreenPoint {
+    const { left, top, width, height } = this.map.getContainer().getBoundingClientRect();
+    return { x: left + width / 2, y: top + height / 2 };
+  }
+
+  private inMap({ x, y }: ScreenPoint): ScreenPoint {
+    const { left, top } = this.map.getContainer().getBoundingClientRect();
+    return { x: x - left, y: y - top };
+  }
+
+  private placeOf({ x, y }: ScreenPoint): LatLon {
+    const { lng, lat } = this.map.unproject([x, y]).wrap();
+    return { lon: lng, lat };
+  }
+}

@@ -1,0 +1,119 @@
+// The inner parts of the map renderer that the chart's adjustments reach into. Each may be missing in another version.
+import type { Map as MapRenderer } from "maplibre-gl";
+
+export interface InnerTile {
+  readonly state: string;
+  readonly timeAdded: number;
+}
+
+export interface InnerSource {
+  readonly type: string;
+  readonly tileSize: number;
+  readonly minzoom?: number;
+  readonly maxzoom?: number;
+  readonly roundZoom?: boolean;
+  readonly reparseOverscaled?: boolean;
+  readonly calculateTileZoom?: unknown;
+  hasTile?(tile: object): boolean;
+  /** Only of pictures. */
+  tileID?: object | undefined;
+  texture?: object | null;
+  boundsBuffer?: object | null;
+}
+
+export interface TileManager {
+  readonly used: boolean;
+  readonly usedForTerrain: boolean;
+  readonly map: MapRenderer & { readonly transform?: InnerCamera };
+  readonly _source: InnerSource;
+  getRenderableIds(symbols: boolean): string[];
+  getTileByID(key: string): InnerTile | undefined;
+  update(camera: InnerCamera, terrain?: object): void;
+  clearTiles(): void;
+  _removeTile(key: string): void;
+}
+
+export interface InnerLayer {
+  readonly id: string;
+  readonly type: string;
+  readonly source?: string;
+  readonly visibility?: string;
+  readonly implementation?: object;
+  isHidden(zoom: number): boolean;
+  onAdd?(map: MapRenderer): void;
+}
+
+export interface InnerStyle {
+  readonly _order: readonly string[];
+  readonly _layers: Readonly<Record<string, InnerLayer>>;
+  readonly _layerOrderChanged: boolean;
+  readonly tileManagers: Readonly<Record<string, TileManager>>;
+  readonly imageManager: { atlasTexture: object | null };
+  readonly lineAtlas: { texture: object | null; dirty: boolean };
+  readonly projection?: { _cachedMesh?: object | null };
+  _updatePlacement(camera: InnerCamera, ...rest: readonly unknown[]): boolean;
+  queryRenderedFeatures(...args: readonly unknown[]): unknown;
+}
+
+export interface InnerCamera {
+  readonly zoom: number;
+  readonly bearing: number;
+  readonly pitch: number;
+  readonly width: number;
+  readonly height: number;
+  readonly worldSize: number;
+  readonly tileSize: number;
+  readonly renderWorldCopies: boolean;
+  readonly center: { readonly lng: number; readonly lat: number };
+  readonly centerOffset: { readonly x: number; readonly y: number };
+  readonly padding: { readonly top?: number };
+  readonly inverseProjectionMatrix?: object;
+  getVisibleUnwrappedCoordinates(tile: object): unknown;
+}
+
+export interface InnerPainter {
+  readonly context: { readonly gl: WebGL2RenderingContext };
+  readonly transform: InnerCamera;
+  readonly currentLayer: number;
+  readonly renderPass: string;
+  render(style: InnerStyle, options: object): void;
+  renderLayer(painter: InnerPainter, tiles: unknown, layer: InnerLayer, ...rest: readonly unknown[]): void;
+  _renderTileClippingMasks(layer: InnerLayer, ...rest: readonly unknown[]): void;
+}
+
+interface RunningEase {
+  readonly duration?: number;
+}
+
+export interface InnerMap {
+  readonly style?: InnerStyle;
+  readonly painter: InnerPainter;
+  readonly transform: InnerCamera;
+  _easeStart?: number;
+  _easeOptions?: RunningEase;
+  _maxCanvasSize: [number, number];
+  _contextLost: EventListener;
+  _contextRestored: EventListener;
+  _setupPainter(): void;
+  _render(time: number): unknown;
+  _update(style?: boolean): unknown;
+}
+
+export const insideOf = (map: MapRenderer): InnerMap => map as unknown as InnerMap;
+
+/** The shared methods of an object's class, when every one that is named is there. */
+export function classOf<Inner extends object>(instance: Inner | undefined, ...names: (keyof Inner)[]): Inner | null {
+  const shared: unknown = instance && Object.getPrototypeOf(instance);
+  if (typeof shared !== "object" || shared === null) return null;
+  return names.every((name) => typeof Reflect.get(shared, name) === "function") ? (shared as Inner) : null;
+}
+
+const WRAPPED = Symbol("wrapped by the chart");
+
+/** Marks a class as wrapped. Answers whether it was not yet: a step is wrapped once for the whole page. */
+export function wrapOnce(shared: object, name: string): boolean {
+  const wrapped: Set<string> = Reflect.get(shared, WRAPPED) ?? new Set();
+  if (wrapped.has(name)) return false;
+  Reflect.set(shared, WRAPPED, wrapped.add(name));
+  return true;
+}
