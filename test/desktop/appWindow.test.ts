@@ -4,14 +4,19 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "vite";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { AppWindow } from "../../desktop/shell/browser/appWindow.ts";
-import { startBrowser } from "../../desktop/shell/browser/browserProcess.ts";
+import { type RunningBrowser, startBrowser } from "../../desktop/shell/browser/browserProcess.ts";
 import { Loopback } from "../../desktop/shell/browser/loopback.ts";
 import type { OriginAnswer, OriginRequest, ShellPort } from "../../desktop/shell/desktopShell.ts";
 import { windowHints } from "../../desktop/shell/system/windowHints.ts";
 import { chromium } from "../../scripts/chromium.ts";
+import { Happened } from "./happened.ts";
 import { type MadeScreen, madeScreen } from "./madeScreen.ts";
+import { crashPage, inPage, openPages, pressClose } from "./shownPage.ts";
+
+// A busy machine takes its time.
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 90_000 });
 
 const root = fileURLToPath(new URL("../..", import.meta.url));
 const BIG_BYTES = 3_000_000;
@@ -36,7 +41,10 @@ const FILES: Readonly<Record<string, readonly [type: string, text: string]>> = {
     "<script>parent.told.push('quillomarnDesktop' in window, 'quillomarnAsk' in window)</script>",
   ],
   "/worker.js": ["text/javascript", "fetch('/word').then((word) => word.text()).then(postMessage)"],
-  "/sw.js": ["text/javascript", "onfetch = (e) => e.request.url.endsWith('/kept') && e.respondWith(fetch('/word'))"],
+  "/sw.js": [
+    "text/javascript",
+    "onfetch = (e) => { if (e.request.url.endsWith('/kept')) e.respondWith(fetch('/word')); }",
+  ],
   "/word": ["text/plain", "anchor"],
 };
 
@@ -54,27 +62,16 @@ function answer({ method, url }: OriginRequest): OriginAnswer {
   return { status: pathname in FILES ? 200 : 404, headers, body: new TextEncoder().encode(text) };
 }
 
-/** Keeps what happened, until a test has waited for it. */
-class Happened {
-  readonly all: unknown[] = [];
-  readonly tell = (what: unknown) => void this.all.push(what);
-
-  async first<What>(wanted: (what: unknown) => boolean = () => true): Promise<What> {
-    for (;;) {
-      const at = this.all.findIndex(wanted);
-      if (at >= 0) return this.all.splice(at, 1)[0] as What;
-      await new Promise((resolve) => setTimeout(resolve, 20));
-    }
-  }
-}
-
-const events = new Happened();
-const ports = new Happened();
-const outward = new Happened();
+const events = new Happened<string>();
+const ports = new Happened<{ frameUrl: string; port: ShellPort }>();
+const outward = new Happened<string>();
 let screen: MadeScreen;
 let window: AppWindow;
 const loopback = new Loopback();
-const mayClose = false;
+let mayClose = false;
+let browser: RunningBrowser;
+
+const page = (expression: string) => inPage(browser, expression);
 
 beforeAll(async () => {
   writeFileSync(bigFile, new Uint8Array(BIG_BYTES).fill(7));
@@ -90,7 +87,10 @@ beforeAll(async () => {
       place: ([display]) => ({ x: 50, y: 60, width: (display?.width ?? 0) / 2, height: 500 }),
     },
     {
-      startBrowser: (url) => startBrowser({ program, switches: ["--no-sandbox"], profile: join(dir, "profile"), url }),
+      startBrowser: async (url) => {
+        browser = await startBrowser({ program, switches: ["--no-sandbox"], profile: join(dir, "profile"), url });
+        return browser;
+      },
       hints: (pid) => windowHints(Promise.resolve(undefined), pid),
       origin: { host: "localhost", answer },
       permissions: ["notifications"],
@@ -106,23 +106,96 @@ beforeAll(async () => {
     return mayClose;
   });
   window.load("https://localhost/");
-}, 60_000);
+});
 
 afterAll(async () => {
   await window?.close();
   loopback.close();
   await screen?.close();
   rmSync(dir, { recursive: true, force: true });
-}, 30_000);
+});
 
-test("the page", async () => {
-  await events.first((event) => event === "loaded");
+test("the page has a secure origin, and a port that keeps numbers which are not finite", async () => {
+  expect(await events.next()).toBe("loaded");
   expect(await window.bounds()).toEqual({ x: 50, y: 60, width: 700, height: 500, maximised: false });
-  const { frameUrl, port } = await ports.first<{ frameUrl: string; port: ShellPort }>();
+  const { frameUrl, port } = await ports.next();
   expect(frameUrl).toBe("https://localhost/");
   const heard = new Happened();
   port.on("message", heard.tell);
+  port.on("close", () => heard.tell("closed"));
   port.post({ touchSec: Number.POSITIVE_INFINITY });
   port.start();
-  expect(await heard.first()).toEqual({ heard: { touchSec: Number.POSITIVE_INFINITY } });
-}, 60_000);
+  expect(await heard.next()).toEqual({ heard: { touchSec: Number.POSITIVE_INFINITY } });
+  expect(await page("[isSecureContext, Boolean(document.createElement('canvas').getContext('webgl2'))]")).toEqual([
+    true,
+    true,
+  ]);
+  expect(await page("quillomarnDesktop.platform")).toBe(process.platform);
+  expect(await page("told")).toEqual([false, false]);
+  window.reload();
+  expect(await events.next()).toBe("loaded");
+  expect(await heard.next()).toBe("closed");
+});
+
+test("workers, the service worker, another port and large files are answered too", async () => {
+  const word = "(answer) => answer.text()";
+  expect(await page("new Promise((told) => { new Worker('/worker.js').onmessage = ({ data }) => told(data); })")).toBe(
+    "anchor",
+  );
+  await page("navigator.serviceWorker.register('/sw.js').then(() => navigator.serviceWorker.ready).then(() => 0)");
+  window.reload();
+  expect(await events.next()).toBe("loaded");
+  expect(await page(`fetch("/kept").then(${word})`)).toBe("anchor");
+  expect(await page(`fetch("https://localhost:8443/word").then(${word})`)).toBe("anchor");
+  const measured =
+    "async (answer) => [answer.status, answer.url, new Uint8Array(await answer.arrayBuffer()).lastIndexOf(7)]";
+  expect(await page(`fetch("/big").then(${measured})`)).toEqual([200, "https://localhost/big", BIG_BYTES - 1]);
+  expect(await page("fetch('/word', { method: 'HEAD' }).then(({ headers }) => headers.get('X-Method'))")).toBe("HEAD");
+  expect(await page("navigator.permissions.query({ name: 'notifications' }).then(({ state }) => state)")).toBe(
+    "granted",
+  );
+  expect(await page("navigator.permissions.query({ name: 'geolocation' }).then(({ state }) => state)")).toBe("denied");
+});
+
+test("links that lead out are handed over, and the page stays", async () => {
+  for (const [act, url] of [
+    ["document.querySelector('#out').click()", "https://example.com/out"],
+    ["document.querySelector('#blank').click()", "https://example.com/blank"],
+    ["void open('https://example.com/opened')", "https://example.com/opened"],
+  ] as const) {
+    await page(act);
+    expect(await outward.next()).toBe(url);
+  }
+  expect(await page("location.href")).toBe("https://localhost/");
+  await expect.poll(async () => (await openPages(browser)).length).toBe(1);
+  expect(outward.all).toEqual([]);
+});
+
+test("a page that crashed, or whose browser did, comes back", async () => {
+  await crashPage(browser);
+  expect(await events.next()).toBe("gone");
+  window.reload();
+  expect(await events.next()).toBe("loaded");
+  process.kill(browser.pid, "SIGKILL");
+  expect(await events.next()).toBe("gone");
+  window.reload();
+  expect(await events.next()).toBe("loaded");
+  expect(await page("location.href")).toBe("https://localhost/");
+});
+
+test("only a window that is closed asks first", async () => {
+  await page("void setTimeout(() => location.reload())");
+  expect(await events.next()).toBe("loaded");
+  await pressClose();
+  expect(await events.next()).toBe("asked");
+  expect(await page("1")).toBe(1);
+  // A page that hangs cannot hold its window: that one is opened again.
+  await page("void setTimeout(() => { for (;;); })");
+  await pressClose();
+  expect(await events.next()).toBe("asked");
+  expect(await events.next()).toBe("loaded");
+  mayClose = true;
+  await pressClose();
+  expect(await events.next()).toBe("asked");
+  expect(await events.next()).toBe("closed");
+});

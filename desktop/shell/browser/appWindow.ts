@@ -48,6 +48,7 @@ export class AppWindow implements ShellWindow {
   private mayClose: () => Promise<boolean> = async () => true;
   private portAsked: (frameUrl: string, port: ShellPort) => void = (_url, port) => port.close();
   private outward: (url: string) => void = () => {};
+  private readonly refusedFrames = new Set<string>();
   private isAsking = false;
   private isClosed = false;
   /** When the page last began to leave for another one, or for itself. */
@@ -76,7 +77,7 @@ export class AppWindow implements ShellWindow {
 
   reload(): void {
     if (this.opened) this.opened.page.tell("Page.reload");
-    else this.openAgain().catch((error) => this.events.emit("gone", String(error)));
+    else this.openAgain();
   }
 
   show(): void {
@@ -153,7 +154,9 @@ export class AppWindow implements ShellWindow {
       onPortRequest: (url, port) => this.portAsked(url, port),
     });
     await page.send("Runtime.enable");
-    await serveOrigin(root, origin, { loopback, mainFrame: targetId, onOutward: (url) => this.outward(url) });
+    const { refusedFrames } = this;
+    const onOutward = (url: string) => this.outward(url);
+    await serveOrigin(root, origin, { loopback, mainFrame: targetId, refusedFrames, onOutward });
     await root.send("Browser.grantPermissions", { origin: `https://${origin.host}`, permissions });
     const { windowId } = await root.send("Browser.getWindowForTarget", { targetId });
     const hints = around.hints(browser.pid);
@@ -167,19 +170,26 @@ export class AppWindow implements ShellWindow {
   private attach({ pipe }: RunningBrowser): Promise<{ page: DevToolsSession; targetId: string }> {
     return new Promise((resolve, reject) => {
       let own: string | undefined;
+      let ownSession: unknown;
       pipe.browser.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
         const targetId = String(isRecord(targetInfo) ? targetInfo.targetId : "");
         const page = pipe.session(String(sessionId));
         if (own === undefined) {
           own = targetId;
+          ownSession = sessionId;
           resolve({ page, targetId });
         } else if (targetId !== own) {
+          // A window's main frame bears its name.
+          this.refusedFrames.add(targetId);
           pipe.browser.tell("Target.closeTarget", { targetId });
         }
         // Else the page that opened it would wait for ever.
         page.tell("Runtime.runIfWaitingForDebugger");
       });
-      pipe.browser.on("Target.detachedFromTarget", ({ targetId }) => targetId === own && this.pageClosed());
+      pipe.browser.on("Target.detachedFromTarget", ({ sessionId, targetId }) => {
+        this.refusedFrames.delete(String(targetId));
+        if (sessionId === ownSession) this.pageClosed();
+      });
       const filter = [{ type: "page" }];
       pipe.browser
         .send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter })
@@ -203,11 +213,15 @@ export class AppWindow implements ShellWindow {
     page.on("Page.javascriptDialogOpening", ({ type }) => {
       if (type === "beforeunload") this.leaving(page);
     });
+    let shown = "";
+    page.on("Page.frameNavigated", ({ frame }) => {
+      if (isRecord(frame) && frame.id === mainFrame) shown = String(frame.url);
+    });
     page.on("Page.loadEventFired", () => {
       // The browser holds no window whose page was never touched.
       page.tell("Runtime.evaluate", { expression: "0", userGesture: true });
       this.unanswered = 0;
-      if (this.url !== "") this.events.emit("loaded");
+      if (shown.startsWith(`https://${this.around.origin.host}/`)) this.events.emit("loaded");
     });
   }
 
@@ -251,8 +265,12 @@ export class AppWindow implements ShellWindow {
   }
 
   private async openAgain(): Promise<void> {
-    await this.openBrowser();
-    this.load(this.url);
+    try {
+      await this.openBrowser();
+      this.load(this.url);
+    } catch (error) {
+      this.events.emit("gone", error instanceof Error ? error.message : String(error));
+    }
   }
 
   private async place({ browser, page, windowId }: Opened): Promise<void> {

@@ -40,6 +40,8 @@ const OWN_SWITCHES = [
   // The boat's Signal K server speaks plain HTTP on the local network, and the page's port comes over the loopback.
   "--allow-running-insecure-content",
   "--disable-features=LocalNetworkAccessChecks",
+  // With it a page never loads whose service worker was asleep: its early request is not answered by us.
+  "--disable-features=ServiceWorkerAutoPreload",
   // The chart needs WebGL on computers without a usable graphics card too.
   "--enable-unsafe-swiftshader",
 ];

@@ -14,6 +14,8 @@ export interface OriginSurroundings {
   readonly loopback: Loopback;
   /** The window's main frame, which stays at the origin. */
   readonly mainFrame: string;
+  /** Those of windows that the page tried to open. */
+  readonly refusedFrames: ReadonlySet<string>;
   readonly onOutward: (url: string) => void;
 }
 
@@ -24,14 +26,16 @@ const PIPED_MAX_BYTES = 1_000_000;
 export async function serveOrigin(
   browser: DevToolsSession,
   { host, answer }: PrivateOrigin,
-  { loopback, mainFrame, onOutward }: OriginSurroundings,
+  { loopback, mainFrame, refusedFrames, onOutward }: OriginSurroundings,
 ): Promise<void> {
   const origin = `https://${host}`;
   browser.on("Fetch.requestPaused", ({ requestId, request, resourceType, frameId }) => {
     const asked = originRequest(request);
     const url = new URL(asked.url);
     const isMain = resourceType === "Document" && frameId === mainFrame;
-    if (isMain && url.origin !== origin) {
+    if (refusedFrames.has(String(frameId))) {
+      browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    } else if (isMain && url.origin !== origin) {
       browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
       onOutward(asked.url);
     } else if (url.protocol === "https:" && url.hostname === host) {

@@ -1,4 +1,5 @@
 // A connection to the X11 server, for what the browser does not do for its window.
+/// <reference path="./x11.d.ts" />
 import x11, { type XClient, type XScreenInfo } from "x11";
 
 type Request = (...args: unknown[]) => void;
