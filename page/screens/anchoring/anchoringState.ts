@@ -1,0 +1,304 @@
+// What the pieces of the anchoring flow share: its state, what it uses of the page, and what its screens ask of it.
+import type { BoatParams } from "../../../src/config.ts";
+import type { LatLon } from "../../../src/geo.ts";
+import type { TimedFix } from "../../../src/ops/anchoring/anchorLanding.ts";
+import type { DropDepth, SetAnchor, SetRecord } from "../../../src/ops/anchoring/anchorPlacement.ts";
+import type { ReachedAnchor } from "../../../src/ops/anchoring/chainReach.ts";
+import type { AnchorSource } from "../../../src/watch/anchor/anchorSource.ts";
+import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
+import type { AnchorChain } from "../../../src/watch/anchor/sharedAnchor.ts";
+import type { FollowMode } from "../../chart/follow/followMode.ts";
+import type { Insets } from "../../layout/chartRoom.ts";
+import type { PageLayout } from "../../layout/pageLayout.ts";
+import type { TaskPanel } from "../../layout/tasks.ts";
+import type { Arming, PageAnchorWatch } from "./pageAnchorWatch.ts";
+
+/**
+ * No anchor; on the way to the spot (the next press is Drop); the anchor is down and the boat backs down on it (the next
+ * press is Set); the watch is armed (the next press is Raise).
+ */
+export type AnchoringMode = "chart" | "anchoring" | "setting" | "anchored";
+
+export type MeasureStep = "drop" | "set" | "mark";
+
+/** How far this device is from the bow at the drop and when backed down, metres; null while nobody said. */
+export interface FromBow {
+  readonly drop: number | null;
+  readonly set: number | null;
+}
+
+// Positions ----------------------------------------------------------------------------------------------------------
+
+export interface AnchoringFix extends LatLon {
+  /** When it was observed, wall ms. */
+  readonly time: number;
+  /** Metres; null when the source tells none. */
+  readonly accuracy: number | null;
+  readonly accuracyFrom?: "reported" | "hdop-estimate";
+  readonly hdop?: number;
+}
+
+/** A position that may be measured from now, or why there is none, in words. */
+export type FixAnswer =
+  { readonly ok: true; readonly fix: AnchoringFix } | { readonly ok: false; readonly error: string };
+
+/** Where Drop was pressed. */
+export interface DropPoint extends LatLon {
+  readonly acc: number | null;
+  /** Wall ms. */
+  readonly t: number;
+  readonly depth: DropDepth | null;
+}
+
+/** What a set anchor was placed from: with it, it can be placed again for another chain or drop time. */
+export interface ArmedFrom {
+  readonly set: SetRecord;
+  readonly fixes: readonly TimedFix[];
+  /** The greatest time between fixes that may be bridged. */
+  readonly gapMs: number;
+  readonly anchor: LatLon;
+  readonly measure: AnchorSource;
+}
+
+/** An anchor as another chain would have it. Waits for the user's yes where the boat lies outside its circle. */
+export interface ChainTarget {
+  readonly anchor: LatLon;
+  readonly radius: number;
+  readonly chain: AnchorChain;
+  /** How far the anchor dragged while it was set. */
+  readonly draggedM: number;
+  readonly boatM: number;
+}
+
+/** Where Set would put the anchor now, or why it can't be told, in words. */
+export type SetPlacement =
+  ReachedAnchor<SetAnchor> | { readonly ok: false; readonly backed: number | null; readonly reason: string };
+
+export interface ChartCircle {
+  readonly centre: LatLon;
+  readonly radius: number;
+}
+
+// What the flow uses of the chart and of its panels -------------------------------------------------------------------
+
+/** A candidate for the anchor or its circle, as the chart shows it while it is moved. */
+export interface MovePicture {
+  readonly candidate: LatLon | null;
+  readonly radiusM: number;
+  /** Where it was. */
+  readonly origin: LatLon | null;
+  readonly boat: LatLon | null;
+  readonly beyondRode: boolean;
+  /** Where the boat was at a picked time. */
+  readonly at?: LatLon | null;
+}
+
+/** The anchor overlay of the chart map, as far as the flow draws with it. */
+export interface AnchoringOverlay {
+  setAnchorMoving(on: boolean, mode?: "anchor" | "circle"): void;
+  setAnchorMoveViz(picture: MovePicture | null): void;
+  setMoveTrack(track: readonly (readonly [lon: number, lat: number])[] | null): void;
+  setRadiusHandle(at: LatLon | null, words?: string, onLeft?: boolean): void;
+  hideRadiusHandle(): void;
+  setMarkViz(
+    marks: {
+      readonly marks: readonly (readonly [lon: number, lat: number])[];
+      readonly circle: (LatLon & { readonly radiusM: number }) | null;
+    } | null,
+  ): void;
+}
+
+/** The chart's camera, as far as the flow places it. Insets in CSS pixels. */
+export interface AnchoringCamera {
+  readonly zoom: number;
+  readonly centre: LatLon;
+  /** CSS pixels of the window. */
+  project(at: LatLon): { readonly x: number; readonly y: number };
+  fit(
+    points: readonly LatLon[],
+    padding: Insets,
+    options: { readonly maxZoom: number; readonly ms: number; readonly leastZoom?: number },
+  ): boolean;
+  easeTo(to: { readonly centre?: LatLon; readonly zoom?: number }, ms: number): void;
+  panBy(x: number, y: number): void;
+  metresPerPx(lat: number): number;
+}
+
+/** The anchor console, as far as the flow tells it. */
+export interface AnchoringConsole {
+  /** What the task panel shows for the flow and for a set anchor. */
+  readonly taskRoot: HTMLElement;
+  setAnchorMode(mode: AnchoringMode): void;
+  setArming(arming: Arming): void;
+  /** How far the boat has backed down, and why Set was refused. Both null outside the Set step. */
+  setSettingInfo(backedM: number | null, refused: string | null): void;
+  /** Another answer than that of the Drop step's place is no longer meant. */
+  setAnchorPreview(preview: null): void;
+  setReview(on: boolean): void;
+  /** The sliders for this device's distance from the bow: in the review, and in the Drop and Set steps. */
+  setReviewOffsets(on: boolean): void;
+  setOffsetsShown(on: boolean): void;
+  /** A placing screen is open in the task. */
+  setMoving(on: boolean): void;
+  setSetupSource(chip: HTMLElement | null): void;
+  /** `plain`: no placing screen is open. */
+  setTask(kind: "console" | "flow" | null, plain: boolean): void;
+  /** The step that was folded away and may go on, and whether there is an anchoring to cancel. */
+  setContinue(step: string | null, canCancel: boolean): void;
+}
+
+export interface SourceOption {
+  readonly source: AnchorSource;
+  readonly label: string;
+  readonly detail?: string;
+  readonly group?: string;
+  /** Why it can't be chosen now. */
+  readonly off?: string;
+}
+
+/** A chip that shows a position source and lets the user choose another one. */
+export interface SourceChip {
+  readonly root: HTMLElement;
+  set(options: readonly SourceOption[], current: AnchorSource, note?: string | null): void;
+  setReadOnly(words: string, show?: boolean): void;
+}
+
+/**
+ * A screen on which the anchor or its circle is placed by hand: at most one is open. It joins the flow with `addScreen`
+ * and calls `openScreen` when it opens.
+ */
+export interface PlacingScreen {
+  readonly name: "set" | "marks" | "bearing" | "move" | "drop-time" | "already-set";
+  readonly isOpen: boolean;
+  /** Of the task panel, while it is open. */
+  readonly title: string;
+  /** Ends it without setting anything. Does nothing when it is not open. */
+  close(): void;
+  /** Takes the chip of the anchor's position source into its bar; null takes it out. */
+  setSource?(chip: HTMLElement | null): void;
+  /** The circle that the chart shows for it. */
+  circle?(): ChartCircle | null;
+  /** A new view of the watch, after the flow has taken it. */
+  watchChanged?(state: DragView): void;
+  /** A new position, or other settings: what it measures may have changed. */
+  refresh?(): void;
+}
+
+/** Keeps the sound, the fixes and the set of one anchoring. */
+export interface AnchoringRecorder {
+  start(): void;
+  end(): void;
+  setMeasure(source: AnchorSource): void;
+  noteTap(t: number): void;
+  noteSet(set: SetRecord): void;
+}
+
+/** What the page gives the flow. */
+export interface AnchoringHost {
+  /** With the vessel's own settings in use. */
+  params(): BoatParams;
+  fromBow(): FromBow;
+  /** Keeps it and tells the crew. */
+  setFromBow(kind: keyof FromBow, metres: number): void;
+  inCrew(): boolean;
+  /** This device's last GPS fix. */
+  lastFix(): AnchoringFix | null;
+  say(words: string): void;
+  modeChanged(mode: AnchoringMode): void;
+  taskChanged(): void;
+  /** Ends what else the page has open on the chart: a tapped spot, a measure tool. */
+  endHostTask(): void;
+  /** The depth where the anchor went down. */
+  dropDepth(at: LatLon): DropDepth | null;
+  /** The radius that the boat would swing on at her place now, where the chart can tell. */
+  stayRadius(): number | null;
+  /** The boat's GPS and the crew's devices. */
+  readonly remote: {
+    position(source: AnchorSource, now: number): AnchoringFix | null;
+    /** How old its position may be. */
+    freshMs(source: AnchorSource): number;
+    name(source: AnchorSource): string;
+    /** How far aft of the bow its position is taken; null when nobody said. */
+    fromBowM(source: AnchorSource, step: "drop" | "set"): number | null;
+    /** What the picker offers, the best first. */
+    options(preferred: AnchorSource, forMeasuring: boolean): readonly SourceOption[];
+  };
+  /** The boat's GPS position carried to her bow, with whatever stands in its way. */
+  boatGps(now: number): FixAnswer;
+  /** Notes it along the track. */
+  observe(kind: "anchor-start" | "anchor-drop", data?: { readonly t: number; readonly anchor: LatLon }): void;
+}
+
+/** What the flow is built with. */
+export interface AnchoringParts {
+  readonly watch: PageAnchorWatch;
+  readonly console: AnchoringConsole;
+  readonly overlay: AnchoringOverlay;
+  readonly camera: AnchoringCamera;
+  readonly layout: PageLayout;
+  readonly follow: FollowMode;
+  readonly tasks: TaskPanel;
+  readonly audio: { confirm(): void; reject(): void };
+  /** Draws the chain stepper anew from the flow's state. */
+  readonly chainOut: { refresh(): void };
+  readonly sourceChip: SourceChip;
+  readonly measureChip: SourceChip;
+  readonly recorder?: AnchoringRecorder;
+  readonly host: AnchoringHost;
+}
+
+// The flow -----------------------------------------------------------------------------------------------------------
+
+/** Lost with the page: the anchor itself is the core's. */
+export interface FlowState {
+  readonly mode: AnchoringMode;
+  /** Which GPS the anchor is to be judged by. */
+  source: AnchorSource;
+  /** Which position the drop was measured with. */
+  dropMeasure: AnchorSource;
+  dropPoint: DropPoint | null;
+  /** The chain let out as the user says, while setting; null to work it out. */
+  chainSet: number | null;
+  /** A chain that waits for the user's yes. */
+  chainAsk: ChainTarget | null;
+  armedFrom: ArmedFrom | null;
+  /** A fresh anchor is shown with all that can be corrected about it. */
+  readonly review: boolean;
+}
+
+/** The flow as its screens and its panels see it. */
+export interface FlowContext extends FlowState, AnchoringParts {
+  setMode(mode: AnchoringMode): void;
+
+  /** The present position of a source, by default the anchor's. */
+  fix(source?: AnchorSource, now?: number): FixAnswer;
+  /** Writes the position that a step used to the alarm log. */
+  logFix(step: MeasureStep, source: AnchorSource, fix: AnchoringFix): void;
+  /** How far aft of the bow a source's position is taken: half the hull's length while nobody said. */
+  fromBowM(source: AnchorSource, step: "drop" | "set"): number;
+  /** Where the boat is by the anchor's source, else by this device's last fix. */
+  boatPlace(): LatLon | null;
+
+  /** Only while setting. */
+  placeAnchor(): SetPlacement | null;
+  /** An anchor was sent to the watch from here: enters the review, with the circle in view. */
+  anchorWasSet(): void;
+  enterReview(frame: boolean): void;
+  /** The user is busy with the review. */
+  touchReview(): void;
+
+  addScreen(screen: PlacingScreen): void;
+  /** Closes every other screen, and what else the page has open. The one that opens then shows itself and calls `syncScreens`. */
+  openScreen(screen: PlacingScreen): void;
+  /** To be called after a screen opened or closed: title, chips and console follow. */
+  syncScreens(): void;
+  /** Shows the flow's task in the panel. */
+  openTask(): void;
+  /** Puts a step that was folded away aside for good. */
+  discardFolded(): void;
+
+  /** Pans the least that brings a point, and a second one if both fit, into the open chart. */
+  keepInOpenChart(point: LatLon, other?: LatLon | null): void;
+  /** Brings the watch's circle and the boat into the open chart. */
+  frameCircle(): void;
+}
