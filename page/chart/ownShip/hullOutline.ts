@@ -1,0 +1,83 @@
+// A boat's outline seen from above: the bow, the two sides and the two corners of the stern.
+import type { Map as MapRenderer } from "maplibre-gl";
+import { hullBeamM } from "../../../src/boatGeometry.ts";
+import { DEG, EARTH_RADIUS_M, type LatLon, offsetMetres } from "../../../src/geo.ts";
+import { project } from "./glOverlayLayer.ts";
+
+/** Metres. `fromBow`: where the boat's position is taken, back from the bow. */
+export interface Hull {
+  readonly loa: number;
+  readonly beam: number;
+  readonly fromBow: number;
+}
+
+export interface PlacedBoat extends LatLon {
+  /** Degrees true. */
+  readonly heading: number;
+  readonly hull?: Hull | undefined;
+}
+
+export type OutlinePoint = readonly [x: number, y: number];
+
+/** To starboard in half beams, and back from the bow in lengths. */
+const SHAPE = [
+  [0, 0],
+  [1, 0.42],
+  [0.78, 1],
+  [-0.78, 1],
+  [-1, 0.42],
+] as const;
+
+/** Of a boat whose size nobody told. */
+const LOA_M = 12;
+/** A boat keeps this length on the screen, however far out the chart is. */
+const LEAST_PX = 26;
+const ASSUMED: Hull = { loa: LOA_M, beam: hullBeamM(LOA_M), fromBow: LOA_M / 2 };
+
+/** Points to starboard and forward of the boat's position, metres. */
+function bodyPoints({ loa, beam, fromBow }: Hull): OutlinePoint[] {
+  return SHAPE.map(([side, back]) => [(side * beam) / 2, fromBow - back * loa]);
+}
+
+/** Pixels of the map's container. A boat too small to see is drawn larger, about her position. */
+export function hullOutline(map: MapRenderer, { lon, lat, heading, hull = ASSUMED }: PlacedBoat): OutlinePoint[] {
+  const at = project(map, lon, lat);
+  const pxPerM = (512 * 2 ** map.getZoom()) / (2 * Math.PI * EARTH_RADIUS_M * Math.cos(lat * DEG));
+  const scale = Math.max(pxPerM, LEAST_PX / hull.loa);
+  const angle = (heading - map.getBearing()) * DEG;
+  const [sin, cos] = [Math.sin(angle), Math.cos(angle)];
+  return bodyPoints(hull).map(([side, ahead]) => [
+    at.x + scale * (side * cos + ahead * sin),
+    at.y + scale * (side * sin - ahead * cos),
+  ]);
+}
+
+/** A closed ring of longitudes and latitudes about the boat's middle. */
+export function hullPolygon(middle: LatLon, heading: number, loa: number): [lon: number, lat: number][] {
+  const [sin, cos] = [Math.sin(heading * DEG), Math.cos(heading * DEG)];
+  const ring = bodyPoints({ loa, beam: hullBeamM(loa), fromBow: loa / 2 }).map(([side, ahead]): [number, number] => {
+    const { lon, lat } = offsetMetres(middle, side * cos + ahead * sin, ahead * cos - side * sin);
+    return [lon, lat];
+  });
+  const [first] = ring;
+  return first ? [...ring, first] : ring;
+}
+
+/** How far a point lies from a closed outline; 0 inside. */
+export function outlineDistance(outline: readonly OutlinePoint[], x: number, y: number): number {
+  let isInside = false;
+  let least = Number.POSITIVE_INFINITY;
+  let before = outline.at(-1);
+  for (const point of outline) {
+    if (before) {
+      const [ax, ay] = before;
+      const [bx, by] = point;
+      if (ay > y !== by > y && x < ((bx - ax) * (y - ay)) / (by - ay) + ax) isInside = !isInside;
+      const length2 = (bx - ax) ** 2 + (by - ay) ** 2;
+      const part = length2 > 0 ? Math.min(1, Math.max(0, ((x - ax) * (bx - ax) + (y - ay) * (by - ay)) / length2)) : 0;
+      least = Math.min(least, Math.hypot(ax + part * (bx - ax) - x, ay + part * (by - ay) - y));
+    }
+    before = point;
+  }
+  return isInside ? 0 : least;
+}
