@@ -29,17 +29,22 @@ export function coastClasses(land: HeldLand, z: number, box: TexelBox): CoastPla
   const classes = new Uint8Array(length);
   const errors = new Uint8Array(length);
   if (z >= LAND_GATE_Z) landClassRaster(land.tiles, box, classes, errors);
-  const held = Uint8Array.from(classes, (code) => (code === 0 ? 0 : 1));
+  const held = new Uint8Array(length);
+  for (let at = 0; at < length; at += 1) held[at] = classes[at] === 0 ? 0 : 1;
   if (held.includes(0)) fillFromCoast(land, box, classes);
+  shapeShore(box, classes, errors);
+  return { classes, errors, held };
+}
 
+/** Draws the shore as sure as it is. */
+export function shapeShore(box: TexelBox, classes: Uint8Array, errors: Uint8Array): void {
   let worst = 0;
-  for (let at = 0; at < length; at += 1) if ((errors[at] as number) > worst) worst = errors[at] as number;
+  for (let at = 0; at < errors.length; at += 1) if ((errors[at] as number) > worst) worst = errors[at] as number;
   if (worst >= 1) smoothByMajority(box, classes, errors);
   if (worst >= ROUGH_ERR_M) {
     dropSlivers(box, classes, errors);
     roughen(box, classes, errors);
   }
-  return { classes, errors, held };
 }
 
 function fillFromCoast({ coast }: HeldLand, box: TexelBox, classes: Uint8Array): void {

@@ -17,7 +17,8 @@ export interface LandPatches {
 export function landPatches(classes: Uint8Array, w: number, h: number): LandPatches {
   const runs = runsOf(classes, w, h);
   const total = runs.length / 3;
-  const parents = Int32Array.from({ length: total }, (_, run) => run);
+  const parents = new Int32Array(total);
+  for (let run = 0; run < total; run += 1) parents[run] = run;
   joinRows(runs, parents);
 
   const patchOf = new Int32Array(total);

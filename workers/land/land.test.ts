@@ -1,0 +1,224 @@
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from "vitest";
+import type { BlockClient } from "../../page/storage/blocks/blockClient.ts";
+import {
+  FREE_CLEAR_Q,
+  FREE_E0,
+  FREE_LAND,
+  FREE_LAND_ELEV,
+  FREE_OCEAN_Q,
+  FREE_Q_MAX,
+  UNKNOWN,
+} from "../../src/chart/depthCodes.ts";
+import { mosaicOrigin } from "../../src/chart/depthSample.ts";
+import { planGrid } from "../../src/compute/depthWindow/gridPlan.ts";
+import { cellM, cellOf } from "../../src/data/land/landDisc.ts";
+import { DETAIL_Z } from "../../src/data/land/landTile.ts";
+import { TILE, wrapTileX } from "../../src/data/tiles/tileGrid.ts";
+import { type Bbox, type LatLon, latOfMercY, lonOfMercX, mercX, mercY } from "../../src/geo.ts";
+import { AREA_BOUNDS, heightAt, OBJECTS } from "../../standin/data/area.ts";
+import { type DataServer, serveData } from "../../standin/data/server.ts";
+import { madeBlockDevice } from "../../test/made/madeBlockDevice.ts";
+import { madeRegistry, surveyRow } from "../../test/made/madeChart.ts";
+import { coarseCoast } from "./coarseCoast.ts";
+import { coastClassTiles, type WorkedLand } from "./coastTileMemo.ts";
+import { coastLevel } from "./coastTiles.ts";
+import { openLand } from "./depthBuildPorts.ts";
+import { freeGate, freeGateWant, freeLand, runFreeGates } from "./freeWater.ts";
+import { freeWaterField } from "./freeWaterField.ts";
+import { landWithin } from "./landQueries.ts";
+import { coastRaster, LAND_CLASS, landClassRaster } from "./landRaster.ts";
+import { grown, type TexelBox, tilesOverBox } from "./texelBox.ts";
+
+let server: DataServer;
+const asked: string[] = [];
+const open: { close(): void }[] = [];
+
+beforeAll(async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  server = await serveData({ heard: (path) => asked.push(path) });
+}, 120_000);
+afterAll(() => server.close());
+afterEach(() => {
+  for (const one of open.splice(0)) one.close();
+  server.service.fault = undefined;
+  server.service.faulty = /^/;
+  server.service.release = "first";
+});
+
+/** About Hollin Island and the sea west of it. */
+function boxAt(zs: number, [west, south, east, north]: Bbox = [-30.06, 46.78, -29.92, 46.87]): TexelBox {
+  const side = TILE * 2 ** zs;
+  const [x0, y0] = [Math.floor(mercX(west) * side), Math.floor(mercY(north) * side)];
+  return { zs, x0, y0, w: Math.ceil(mercX(east) * side) - x0, h: Math.ceil(mercY(south) * side) - y0 };
+}
+
+async function heldLand(client: BlockClient, box: TexelBox): Promise<WorkedLand> {
+  const land = openLand(client);
+  await read(land, box);
+  return land;
+}
+
+async function read(land: WorkedLand, box: TexelBox): Promise<void> {
+  const placesOf = (level: number) => {
+    const { x0, x1, y0, y1 } = tilesOverBox(box, level);
+    return Array.from({ length: (x1 - x0 + 1) * (y1 - y0 + 1) }, (_, i) => {
+      const column = x0 + (i % (x1 - x0 + 1));
+      return [wrapTileX(column, level), y0 + Math.floor(i / (x1 - x0 + 1))] as const;
+    });
+  };
+  const level = coastLevel(box.zs);
+  await land.tiles.loadLandView(placesOf(DETAIL_Z));
+  await land.coast.readCoastTiles(placesOf(level).map(([x, y]) => ({ level, x, y })));
+}
+
+async function madeClient() {
+  const device = madeBlockDevice(server.origin, open);
+  const { host } = await device.startHost();
+  const client = device.join();
+  await client.release();
+  return { host, client };
+}
+
+async function madeLand(box = boxAt(13)) {
+  const made = await madeClient();
+  return { ...made, land: await heldLand(made.client, box) };
+}
+
+/** The part of the texels whose class is not the ground's. */
+function wrongPart(classes: ArrayLike<number>, land: number, { zs, x0, y0, w, h }: TexelBox): number {
+  const side = TILE * 2 ** zs;
+  let wrong = 0;
+  for (let at = 0; at < w * h; at += 1) {
+    const lon = lonOfMercX((x0 + (at % w) + 0.5) / side);
+    const lat = latOfMercY((y0 + Math.floor(at / w) + 0.5) / side);
+    if ((classes[at] === land) !== heightAt(lon, lat) > 0) wrong += 1;
+  }
+  return wrong / (w * h);
+}
+
+test("land and water of the land map, of the coast polygons and smoothed are those of the ground", async () => {
+  const box = boxAt(13);
+  const { land } = await madeLand(box);
+  const classes = new Uint8Array(box.w * box.h);
+  landClassRaster(land.tiles, box, classes);
+  expect(classes.includes(0)).toBe(false);
+  expect(wrongPart(classes, LAND_CLASS, box)).toBeLessThan(0.001);
+  expect(wrongPart(coastRaster(land.coast, box) ?? [], 1, box)).toBeLessThan(0.01);
+  const read = coastClassTiles(land, 13, box);
+  expect([read.whole, wrongPart(read.classes, LAND_CLASS, box) < 0.005]).toEqual([true, true]);
+});
+
+test("a new release leaves no old shore: what its tiles are not read for yet is worked out again", async () => {
+  const box = boxAt(13);
+  const around = grown(box, 400);
+  const { host, client, land } = await madeLand(around);
+  const made = () => {
+    const before = land.memo.made;
+    freeWaterField(land, 13, box, undefined, 1, true);
+    return land.memo.made - before;
+  };
+  expect([made() > 0, made()]).toEqual([true, 0]);
+  server.service.release = "resurveyed";
+  const adopted = new Promise((resolve) => client.adopted.add(resolve));
+  await host.read();
+  await adopted;
+  // The old tiles serve, and what is made from them does not last.
+  expect([made() > 0, made()]).toEqual([true, 0]);
+  await read(land, around);
+  expect([made() > 0, made()]).toEqual([true, 0]);
+});
+
+test("whether land lies within a distance is told, or that it is not known", async () => {
+  const { land } = await madeLand();
+  const { lat, lon } = OBJECTS.westBay;
+  const [cx, cy] = cellOf(lat, lon);
+  const within = (metres: number) => landWithin(land.tiles, cx, cy, metres / cellM(lat));
+  expect([within(100), within(3000), within(60_000)]).toEqual([false, true, true]);
+  const [far, north] = cellOf(46.7, -30.2);
+  expect(landWithin(land.tiles, far, north, 5000 / cellM(46.7))).toBe(false);
+  expect(landWithin(land.tiles, ...cellOf(10, 10), 50)).toBeNull();
+});
+
+describe("in a mosaic", () => {
+  /** The whole frame is one mosaic, a texel to a cell, with one value. */
+  async function filled(zoom: number, value: number) {
+    const { land } = await madeLand(boxAt(zoom, AREA_BOUNDS));
+    const row = surveyRow([9, 213, 180], { maxzoom: zoom });
+    const width = TILE * 2 ** (zoom - 9);
+    const { data } = planGrid(madeRegistry([row]), { bbox: AREA_BOUNDS, width, height: width });
+    const [layout] = data.mosaics;
+    if (!layout) throw new Error("no mosaic");
+    const values = new Int32Array(layout.w * layout.h).fill(value);
+    const all = new Uint8Array(values.length).fill(1);
+    const { gx0, gy0 } = mosaicOrigin(data, layout);
+    const at = ({ lat, lon }: LatLon) => {
+      const side = TILE * 2 ** layout.zs;
+      return (Math.floor(mercY(lat) * side) - gy0) * layout.w + Math.floor(mercX(lon) * side) - gx0;
+    };
+    return { land, data, values, all, at, zs: layout.zs };
+  }
+  const SEA = { lat: 46.6, lon: -30.2 };
+  const { hollinIsland: ISLAND, westBay: BAY } = OBJECTS;
+
+  test.each([
+    [10, FREE_E0 - FREE_Q_MAX - FREE_OCEAN_Q],
+    [11, FREE_E0 - FREE_Q_MAX],
+  ])("a gate makes free water and land of what it marks, at zoom %i", async (zoom, sea) => {
+    const { land, data, values, all, at, zs } = await filled(zoom, -25_000);
+    expect([data.z, zs]).toEqual([zoom, zoom]);
+    const want = freeGateWant(data, 0, all, true);
+    if (!want) throw new Error("nothing wanted");
+    let groups = 0;
+    await runFreeGates(land, [want], () => {
+      groups += 1;
+      return true;
+    });
+    const { made } = land.memo;
+    freeGate(land, data, [values], 0, all);
+    // All was worked out ahead.
+    expect([groups > 1, land.memo.made]).toEqual([true, made]);
+    expect([values[at(SEA)], values[at(ISLAND)]]).toEqual([sea, FREE_LAND]);
+    expect(values[at(BAY)]).toBeGreaterThan(FREE_E0 - FREE_Q_MAX);
+  });
+
+  test("blanks are filled where the land map answers, and only there", async () => {
+    const { land, data, values, all, at } = await filled(11, UNKNOWN);
+    values[at(BAY)] = -800;
+    freeLand(land, data, [values], 0, all);
+    expect([SEA, ISLAND, BAY].map((place) => values[at(place)])).toEqual([
+      FREE_E0 - FREE_CLEAR_Q - FREE_Q_MAX,
+      FREE_LAND,
+      -800,
+    ]);
+    const { client } = await madeClient();
+    values.fill(UNKNOWN);
+    freeLand(openLand(client), data, [values], 0, all);
+    expect(values.every((value) => value === UNKNOWN)).toBe(true);
+  });
+
+  test("land that could not be read stays unknown", async () => {
+    const { data, values, all, at } = await filled(11, -500);
+    const { client } = await madeClient();
+    server.service.fault = "missing";
+    server.service.faulty = /\/b\/(land|coast)/;
+    const land = await heldLand(client, boxAt(11, AREA_BOUNDS));
+    freeGate(land, data, [values], 0, all);
+    expect(values[at(ISLAND)]).toBe(UNKNOWN);
+  });
+
+  test("coarse depths keep to the shore: none on land, and none dry at sea", async () => {
+    const { land, data, values, at } = await filled(11, -300);
+    const levels = new Uint8Array(values.length).fill(3);
+    values[at(BAY)] = 40;
+    const lines = values.slice();
+    coarseCoast(land, data, [values], [lines], 0, levels, null);
+    expect([ISLAND, BAY, SEA].map((place) => values[at(place)])).toEqual([FREE_LAND_ELEV, -1, -300]);
+    expect([ISLAND, BAY, SEA].map((place) => lines[at(place)])).toEqual([FREE_LAND_ELEV, UNKNOWN, -300]);
+
+    const deepening = new Int32Array(values.length).fill(-5);
+    coarseCoast(land, data, [deepening], null, 0, levels, () => -4000);
+    expect(deepening[at(SEA)]).toBe(-4000);
+    const nearShore = deepening.filter((value) => value < -5 && value > -4000);
+    expect(nearShore.length).toBeGreaterThan(100);
+  });
+});
