@@ -1,0 +1,33 @@
+// Pictures for the map's symbols, drawn finely enough for any screen.
+import type { Map as MapRenderer } from "maplibre-gl";
+
+export const IMAGE_RATIO = 2;
+
+/** Draws in CSS pixels, with round joins and caps. */
+export function drawImage(
+  width: number,
+  height: number,
+  draw: (canvas: OffscreenCanvasRenderingContext2D) => void,
+): ImageData {
+  const canvas = new OffscreenCanvas(Math.ceil(width * IMAGE_RATIO), Math.ceil(height * IMAGE_RATIO));
+  const context = canvas.getContext("2d");
+  if (!context) throw new Error("no canvas to draw on");
+  context.scale(IMAGE_RATIO, IMAGE_RATIO);
+  context.lineJoin = "round";
+  context.lineCap = "round";
+  draw(context);
+  return context.getImageData(0, 0, canvas.width, canvas.height);
+}
+
+/** Adds a drawing under an id, or puts it in the place of an equally large one. */
+export function drawnImage(
+  map: MapRenderer,
+  id: string,
+  width: number,
+  height: number,
+  draw: (canvas: OffscreenCanvasRenderingContext2D) => void,
+): void {
+  const image = drawImage(width, height, draw);
+  if (map.hasImage(id)) map.updateImage(id, image);
+  else map.addImage(id, image, { pixelRatio: IMAGE_RATIO });
+}

@@ -1,0 +1,171 @@
+// A spot that is looked at: its swing circle, how the boat would lie there, and a dot.
+import type { Feature } from "geojson";
+import { distanceM, type LatLon, localDestination } from "../../../src/geo.ts";
+import { casedLine } from "../map/casedLine.ts";
+import type { ChartHost, OverlayHost } from "../map/chartHost.ts";
+import { VESSEL_PALETTE } from "../map/chartPalette.ts";
+import { circleFeature, lineFeature, pointFeature, polygonFeature } from "../map/features.ts";
+import { hullPolygon } from "../ownShip/hullOutline.ts";
+import { ANCHOR_ICON, addAnchorIcon } from "./anchorIcon.ts";
+
+export const PROBE_SOURCE = "probe-src";
+
+const kindIs = (kind: string): ["==", ["get", "kind"], string] => ["==", ["get", "kind"], kind];
+
+export function addProbeLayers(host: ChartHost): void {
+  const { core, casing } = VESSEL_PALETTE.day;
+  const source = PROBE_SOURCE;
+  host.addSource(source);
+  addAnchorIcon(host.map);
+  const dashes = [2, 1.5];
+  host.addLayer({
+    id: "probe-fill",
+    type: "fill",
+    source,
+    filter: kindIs("circle"),
+    paint: { "fill-color": ["get", "color"], "fill-opacity": 0.16 },
+  });
+  const lines = [
+    ...casedLine({
+      id: "probe-line",
+      source,
+      filter: kindIs("circle"),
+      casing: { "line-color": casing, "line-width": 5.5, "line-opacity": 0.95, "line-dasharray": [...dashes] },
+      core: { "line-color": ["get", "color"], "line-width": 2.3, "line-opacity": 0.95, "line-dasharray": [...dashes] },
+    }),
+    ...casedLine({
+      id: "probe-rode",
+      source,
+      filter: kindIs("rode"),
+      casing: { "line-color": casing, "line-width": 3, "line-opacity": 0.7 },
+      core: { "line-color": core, "line-width": 1, "line-opacity": 0.85 },
+    }),
+  ];
+  host.addLayer({
+    id: "probe-ghost-fill",
+    type: "fill",
+    source,
+    filter: kindIs("ghost"),
+    paint: { "fill-color": core, "fill-opacity": 0.12 },
+  });
+  for (const [id, paint] of [
+    ["probe-ghost-case", { "line-color": casing, "line-width": 3.4, "line-opacity": 0.7 }],
+    ["probe-ghost-line", { "line-color": core, "line-width": 1.2, "line-opacity": 0.8 }],
+  ] as const) {
+    host.addLayer({ id, type: "line", source, filter: kindIs("ghost"), layout: { "line-join": "round" }, paint });
+  }
+  for (const line of lines) host.addLayer(line);
+  host.addLayer({
+    id: "probe-anchor",
+    type: "symbol",
+    source,
+    filter: kindIs("anchor"),
+    layout: {
+      "icon-image": ANCHOR_ICON,
+      "icon-size": 0.8,
+      "icon-allow-overlap": true,
+      "icon-ignore-placement": true,
+    },
+  });
+  host.addLayer({
+    id: "probe-point",
+    type: "circle",
+    source,
+    filter: kindIs("spot"),
+    paint: {
+      "circle-radius": 6,
+      "circle-color": ["get", "color"],
+      "circle-stroke-width": 2,
+      "circle-stroke-color": "#fff",
+    },
+  });
+  host.layersAdded();
+}
+
+/** How the boat would lie: from the spot to her stern, her length, and where the wind blows her, degrees true. */
+export interface ProbeGhost {
+  readonly sternM: number;
+  readonly loa: number;
+  readonly downwindDeg: number;
+}
+
+interface DrawnProbe extends LatLon {
+  readonly r: number | null;
+  readonly color: string;
+  readonly point: boolean;
+  readonly ghost: ProbeGhost | null;
+}
+
+const equalGhosts = (a: ProbeGhost | null, b: ProbeGhost | null): boolean =>
+  a === b || (a?.sternM === b?.sternM && a?.loa === b?.loa && a?.downwindDeg === b?.downwindDeg);
+
+function ghostFeatures(spot: LatLon, { sternM, loa, downwindDeg }: ProbeGhost): Feature[] {
+  const downwind = (distance: number) => localDestination(spot.lat, spot.lon, distance, downwindDeg);
+  const bow = downwind(Math.max(0, sternM - loa));
+  return [
+    polygonFeature(hullPolygon(downwind(sternM - loa / 2), downwindDeg + 180, loa), { kind: "ghost" }),
+    lineFeature(
+      [
+        [spot.lon, spot.lat],
+        [bow.lon, bow.lat],
+      ],
+      { kind: "rode" },
+    ),
+    pointFeature(spot, { kind: "anchor" }),
+  ];
+}
+
+export class ProbeVisual {
+  private readonly host: OverlayHost & Pick<ChartHost, "metresPerPx">;
+  private drawn: DrawnProbe | null = null;
+
+  constructor(host: OverlayHost & Pick<ChartHost, "metresPerPx">) {
+    this.host = host;
+  }
+
+  /** `r`: the swing circle's radius, or none. `point`: with a dot at the spot. Answers whether anything changed. */
+  set(
+    lon: number,
+    lat: number,
+    r: number | null,
+    color: string,
+    point: boolean,
+    ghost: ProbeGhost | null = null,
+  ): boolean {
+    if (!this.host.map.getSource(PROBE_SOURCE)) return false;
+    if (r === null && !point) return this.clear();
+    const probe: DrawnProbe = { lon, lat, r, color, point, ghost: r === null ? null : ghost };
+    if (this.drawn && this.looksAs(this.drawn, probe)) return false;
+    const features: Feature[] = [];
+    if (r !== null) features.push(circleFeature(probe, r, { kind: "circle", color }));
+    if (probe.ghost) features.push(...ghostFeatures(probe, probe.ghost));
+    if (point) features.push(pointFeature(probe, { kind: "spot", color }));
+    this.host.put(PROBE_SOURCE, { type: "FeatureCollection", features });
+    this.drawn = probe;
+    return true;
+  }
+
+  get ghosted(): boolean {
+    return this.drawn?.ghost !== null && this.drawn?.ghost !== undefined;
+  }
+
+  clear(): boolean {
+    if (!this.drawn) return false;
+    this.drawn = null;
+    this.host.put(PROBE_SOURCE, { type: "FeatureCollection", features: [] });
+    return true;
+  }
+
+  /** Differences under a pixel do not show. */
+  private looksAs(a: DrawnProbe, b: DrawnProbe): boolean {
+    const pixel = this.host.metresPerPx(b.lat);
+    const isSameSize = a.r === null || b.r === null ? a.r === b.r : Math.abs(a.r - b.r) < pixel;
+    return (
+      a.color === b.color &&
+      a.point === b.point &&
+      isSameSize &&
+      equalGhosts(a.ghost, b.ghost) &&
+      distanceM(a, b) < pixel
+    );
+  }
+}
