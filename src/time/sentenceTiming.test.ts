@@ -119,6 +119,19 @@ test("a link that stalls now and then is no held label", () => {
   }
 });
 
+test("on a link that stalls, a position stamped at its receipt is good until the next one comes", () => {
+  const timing = heldStream(40);
+  for (let i = 40; i < 300; i += 1) {
+    const left = 20 - (i % 20);
+    const stalledMs = left <= 3 ? left * 1000 : 0;
+    const [answer] = second(timing, i, 400 + stalledMs);
+    if (stalledMs > 0 || answer?.at !== "receipt") continue;
+    // Of the five seconds two go for what this device's own clock may be off, and one until the next position.
+    expect(answer.delayMs + answer.uncertaintyMs).toBeLessThan(2000);
+  }
+  expect(timing.changes()).toHaveLength(2);
+});
+
 test("a label that falls behind and catches up is a held one, too", () => {
   const timing = new SentenceTiming();
   // The receiver sends every 1020 ms and labels with the whole second before: it lags up to a second more, then none.

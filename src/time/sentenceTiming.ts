@@ -17,8 +17,9 @@ const WINDOW_MS = 1_200_000;
 /**
  * What the link's unsteadiness may be taken for. Sentences that come later than that waited on the way: if they counted,
  * a link that stalls would pass for a held label, and its positions for too uncertain to use, minutes after it runs again.
+ * With more than this a position may count as too old before the next one comes.
  */
-const JITTER_MAX_MS = 2000;
+const JITTER_MAX_MS = 1000;
 /** Labels under which two types carried different positions: as many prove a held label. */
 const SNAPSHOT_EVIDENCE = 2;
 const SNAPSHOT_WINDOW_MS = 600_000;
