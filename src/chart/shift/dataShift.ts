@@ -62,6 +62,7 @@ export interface ShiftedBuild {
 export class DataShiftMemo {
   private held: readonly PlacedMosaic[] = [];
   private built: BuiltTiles | undefined;
+  private readonly lent = new Set<MemoFrom>();
   private generation = 0;
   private seq: number;
   private hasAnswered = false;
@@ -71,12 +72,18 @@ export class DataShiftMemo {
     this.seq = firstSeq;
   }
 
-  /** What the next build may take tiles from. */
-  get from(): MemoFrom | null {
+  /** What the next build may take tiles from. Until it is given back nothing is written over it. */
+  lend(): MemoFrom | null {
     const { built, generation } = this;
-    return built
-      ? { built, mosaics: this.held.map(({ texels }) => texels), current: () => this.generation === generation }
-      : null;
+    if (!built) return null;
+    const mosaics = this.held.map(({ texels }) => texels);
+    const from = { built, mosaics, current: () => this.generation === generation };
+    this.lent.add(from);
+    return from;
+  }
+
+  giveBack(from: MemoFrom | null): void {
+    if (from) this.lent.delete(from);
   }
 
   /** Compares a build with the last one, and keeps a copy for the next. `from`: what the build could take tiles from. */
@@ -97,6 +104,7 @@ export class DataShiftMemo {
       const plan = k % frame.mosaics.length;
       return diffMosaic(now, before, sameTile && ((tx, ty) => sameTile(plan, tx, ty)));
     });
+    this.giveBack(from);
     this.keep(placed, built);
     return { base, seq: this.seq, mosaics: shifts };
   }
@@ -112,7 +120,8 @@ export class DataShiftMemo {
   private keep(placed: readonly PlacedMosaic[], built: BuiltTiles | undefined): void {
     this.generation += 1;
     this.built = built;
-    const spare = this.held.map(({ texels }) => texels);
+    const isLent = [...this.lent].some(({ mosaics }) => mosaics[0] === this.held[0]?.texels);
+    const spare = isLent ? [] : this.held.map(({ texels }) => texels);
     this.held = placed.map((mosaic) => {
       const at = spare.findIndex(({ length }) => length === mosaic.texels.length);
       const [own = new Int32Array(mosaic.texels.length)] = at < 0 ? [] : spare.splice(at, 1);

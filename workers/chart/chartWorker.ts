@@ -1,0 +1,41 @@
+// The page's chart worker. The page starts it beside the compute worker and joins both by a "chart-data-port".
+import type { ChartWorkerAnswer, ChartWorkerMessage } from "../../src/chart/chartMessages.ts";
+import { chartDataPortClient } from "../chartData/portClient.ts";
+import { slowFactor } from "../common/slowed.ts";
+import { installErrorHooks } from "../common/workerErrors.ts";
+import { installWorkerPorts } from "../land/depthBuildPorts.ts";
+import { decodePool } from "../pool/decodePool.ts";
+import { paintHere } from "../pool/frameBands.ts";
+import { renderPool } from "../pool/renderPool.ts";
+import { ChartService } from "./chartService.ts";
+import { ChartGates } from "./gateHold.ts";
+
+const post = (message: ChartWorkerAnswer, transfer: Transferable[] = []) => postMessage(message, transfer);
+
+/** Workers of a pool are as slow as this one. */
+const named = (name: string): string => (slowFactor() > 1 ? `${name};workerSlow=${slowFactor()}` : name);
+const startRender = () =>
+  new Worker(new URL("../pool/renderWorker.ts", import.meta.url), { type: "module", name: named("render") });
+const startDecode = () =>
+  new Worker(new URL("../pool/decodeWorker.ts", import.meta.url), { type: "module", name: named("decode") });
+
+const gates = new ChartGates();
+const hasWorkers = typeof Worker === "function";
+const render = hasWorkers ? renderPool({ start: startRender, pace: (busy) => gates.cores.hold(busy) }) : paintHere;
+const decode = hasWorkers ? decodePool(startDecode) : undefined;
+
+installErrorHooks("chart worker", () => post({ type: "chart-request-lost" }));
+
+const service = new ChartService({
+  post,
+  land: installWorkerPorts(),
+  gates,
+  render,
+  openClient: (port, cacheBytes) => chartDataPortClient(port, cacheBytes, decode),
+  onOnline: (watcher) => {
+    addEventListener("online", watcher);
+    return () => removeEventListener("online", watcher);
+  },
+});
+
+addEventListener("message", ({ data }: MessageEvent<ChartWorkerMessage<MessagePort>>) => service.take(data));
