@@ -13,25 +13,29 @@ interface Followed {
   release?: string;
 }
 
+/** So long after an older tile came in, the followed release's is tried again. */
+const AGAIN_MS = 15_000;
+
 export class ReleaseFollow {
   private readonly sources: TileSources;
   private readonly replace: (url: string) => void;
   private readonly followed = new Map<string, Followed>();
   private readonly fetching = new Set<string>();
+  private again: ReturnType<typeof setTimeout> | undefined;
 
   /** `replace` is told of a tile that can be had from the followed release now. */
   constructor(sources: TileSources, replace: (url: string) => void) {
     this.sources = sources;
     this.replace = replace;
-    sources.blocks.gained.add(() => {
-      for (const url of this.followed.keys()) this.follow(url);
-    });
+    sources.blocks.gained.add(() => this.followAll());
+    sources.blocks.reachable.add(() => this.followAll("view"));
   }
 
   /** A body came in. */
   note(url: string, body: TileBody | Absent): void {
     if (typeof body === "object" && body.block !== undefined && !pieceIsCurrent(body, this.sources.blocks)) {
       this.followed.set(url, { block: body.block });
+      this.tryLater();
     } else {
       this.followed.delete(url);
     }
@@ -44,6 +48,19 @@ export class ReleaseFollow {
   isOlder(url: string): boolean {
     const followed = this.followed.get(url);
     return followed !== undefined && !pieceIsCurrent(followed, this.sources.blocks);
+  }
+
+  private followAll(cls?: ReadClass): void {
+    for (const url of [...this.followed.keys()]) this.follow(url, cls);
+  }
+
+  /** Whoever shows these tiles keeps them, and will not ask. */
+  private tryLater(): void {
+    this.again ??= setTimeout(() => {
+      this.again = undefined;
+      this.followAll("view");
+      if ([...this.followed.values()].some(({ release }) => release === undefined)) this.tryLater();
+    }, AGAIN_MS);
   }
 
   /** Compares a tile with the followed release. With a class, what is missing for that is fetched. */
