@@ -1,0 +1,179 @@
+// Keeps the vessel of the crew that this device belongs to in step with the crew, both ways.
+import { boatNameOf, differences, editedValue, sameValues, type Vessel, withFields, withValues } from "./vessel.ts";
+import { type CrewFacts, isLater, timeOf, type VesselsState } from "./vesselsState.ts";
+
+/** A crew whose boat is known. */
+type CrewBoat = CrewFacts & Required<Pick<CrewFacts, "vessel">> & { readonly vesselId: string };
+
+const hasBoat = (facts: CrewFacts | null): facts is CrewBoat =>
+  facts !== null && facts.vesselId !== null && facts.vessel !== undefined;
+
+const keyOf = ({ crewId, vesselId }: CrewFacts): string => `${crewId}|${vesselId}`;
+
+/** Takes what the crew says of its boat now; null without a crew. The caller sends the edits that this answers. */
+export function followCrew(state: VesselsState, facts: CrewFacts | null, mayChangeActive: boolean): void {
+  const before = state.crew;
+  const vessels = state.vessels;
+  state.crew = facts;
+  state.crewKnown = true;
+  state.waits = null;
+  const member = facts !== null && !facts.isCaptain ? facts : null;
+  const key = member && keyOf(member);
+  if (state.answer && state.answer.key !== key) state.answer = null;
+  if (state.ask && state.ask.key !== key) state.ask = null;
+  if (!member) state.followed = null;
+  leaveOtherCrews(state, member?.crewId ?? null, before);
+  if (!facts || !state.crewHolds(state.lockId ?? "")) state.lockId = null;
+
+  let sendBack: Vessel | undefined;
+  if (hasBoat(facts)) {
+    if (member && !state.get(facts.vesselId)) joinVessel(state, facts, mayChangeActive);
+    const vessel = state.get(facts.vesselId);
+    if (vessel) sendBack = takeCrewValues(state, vessel, facts, mayChangeActive);
+    if (vessel && member) follow(state, facts, mayChangeActive);
+  }
+  tellSync(state, vessels);
+  afterCrewView(state, facts, sendBack);
+}
+
+function leaveOtherCrews(state: VesselsState, crewId: string | null, before: CrewFacts | null): void {
+  for (const vessel of state.vessels) {
+    const { crew } = vessel;
+    if (crew && crew.crewId !== crewId) {
+      // Somebody else's boat whose crew has been left: her settings stay to be read.
+      const isOthers = before?.vesselId === vessel.id && before.owned && !before.mayEdit;
+      state.put(withFields(vessel, { crew: undefined, ...(isOthers && { readOnly: true }) }));
+    }
+  }
+  const own = state.crew?.mayEdit && state.crew.vesselId ? state.get(state.crew.vesselId) : undefined;
+  if (own?.readOnly) state.put(withFields(own, { readOnly: undefined }));
+}
+
+/** Another vessel of the user's may be the crew's boat: the same name, and nobody has said that she is another. */
+function sameBoatHere(state: VesselsState, { name }: CrewFacts): Vessel | undefined {
+  const called = boatNameOf(name).toLowerCase();
+  return state.vessels.find(
+    (vessel) =>
+      called !== "" &&
+      vessel.name.toLowerCase() === called &&
+      !vessel.crew &&
+      !vessel.readOnly &&
+      !vessel.archived &&
+      vessel.id !== state.generatedId,
+  );
+}
+
+function joinVessel(state: VesselsState, facts: CrewBoat, mayChangeActive: boolean): void {
+  if (!mayChangeActive) {
+    state.waits = "join";
+    return;
+  }
+  const { vesselId: id, vessel: settings } = facts;
+  const key = keyOf(facts);
+  const name = boatNameOf(facts.name);
+  const mine = sameBoatHere(state, facts);
+  if (mine && !state.answer) {
+    state.ask = { key, mine: mine.id, name, changes: differences(mine, { name, settings }) };
+    return;
+  }
+  state.ask = null;
+  if (mine && state.answer?.yes) {
+    state.vessels = state.vessels.map((vessel) => (vessel === mine ? { ...mine, id } : vessel));
+    if (state.activeId === mine.id) state.activeId = id;
+  } else {
+    state.put({ id, name, settings, nmea: state.active?.nmea ?? state.options.defaultNmea });
+  }
+}
+
+/** Answers the vessel when her values here are the newer ones, which the crew is to get. */
+function takeCrewValues(
+  state: VesselsState,
+  vessel: Vessel,
+  facts: CrewBoat,
+  mayChangeActive: boolean,
+): Vessel | undefined {
+  const { crewId, captain, isCaptain, mayEdit, vessel: settings } = facts;
+  state.lockId = mayEdit ? null : vessel.id;
+  const edit = `${keyOf(facts)}|${facts.edit}`;
+  const values = { name: boatNameOf(facts.name), settings };
+  const joins = !isCaptain && vessel.crew?.crewId !== crewId;
+  const tagged = withFields(
+    vessel,
+    isCaptain ? { crew: undefined } : { crew: { crewId, captain }, archived: undefined },
+  );
+  const changes = differences(vessel, values);
+  if (changes.length === 0 || (mayEdit && edit === state.editSeen)) {
+    state.editSeen = edit;
+    if (joins || vessel.archived || (isCaptain && vessel.crew) || vessel.crew?.captain !== tagged.crew?.captain)
+      state.put(tagged);
+    return undefined;
+  }
+  if (mayEdit && isLater(state.rows.get(vessel.id)?.at, facts.at)) {
+    state.editSeen = edit;
+    state.put(tagged);
+    return tagged;
+  }
+  if (vessel.id === state.activeId && !mayChangeActive) {
+    state.waits = "change";
+    return undefined;
+  }
+  state.editSeen = edit;
+  state.put({ ...tagged, ...values, ...(joins && { replaced: changes }) });
+  return undefined;
+}
+
+function follow(state: VesselsState, facts: CrewBoat, mayChangeActive: boolean): void {
+  const key = keyOf(facts);
+  if (state.followed === key) return;
+  if (state.activeId !== facts.vesselId && !mayChangeActive) {
+    state.waits = "join";
+    return;
+  }
+  state.followed = key;
+  state.activeId = facts.vesselId;
+}
+
+/** What the account's other devices are to hear of. */
+function tellSync(state: VesselsState, before: readonly Vessel[]): void {
+  for (const old of before) {
+    const now = state.get(old.id);
+    if (!now && !old.crew) state.markChanged(old.id, true);
+    else if (now && ((old.crew && !now.crew) || (old.archived && !now.archived))) state.markChanged(old.id);
+  }
+  if (state.generatedId !== null && state.crewHolds(state.generatedId)) state.generatedId = null;
+}
+
+function afterCrewView(state: VesselsState, facts: CrewFacts | null, sendBack: Vessel | undefined): void {
+  if (!facts?.vesselId) return;
+  const { vesselId: id, at } = facts;
+  const vessel = state.get(id);
+  if (!vessel) return;
+  const { name, settings } = vessel;
+  const row = state.rows.get(id);
+  if (!facts.vessel) {
+    // The crew knows nothing of its boat yet.
+    if (state.offered === keyOf(facts) || !(facts.mayEdit || facts.isCaptain)) return;
+    state.offered = keyOf(facts);
+    state.options.crewEdit({ id, name, settings, ...(row?.at !== undefined && { at: row.at }) });
+  } else if (sendBack) {
+    state.options.crewEdit({ id, name, settings, ...(row?.at !== undefined && { at: row.at }) });
+  } else if (row && at !== null && timeOf(at) > timeOf(row.at) && state.waits === null) {
+    state.setRow(id, { at });
+  }
+}
+
+/** The user edited the crew's vessel here. */
+export function sendCrewEdit(state: VesselsState, before: Vessel, after: Vessel): void {
+  const { crew, options } = state;
+  if (!crew || crew.vesselId !== after.id || sameValues(before, after)) return;
+  const { id } = after;
+  if (!crew.vessel) {
+    if (crew.mayEdit || crew.isCaptain) options.crewEdit({ id, name: after.name, settings: after.settings });
+    return;
+  }
+  if (!crew.mayEdit) return;
+  // Only what was edited here: the crew may hold newer values of the rest.
+  const edited = differences(before, after).map(({ key }) => [key, editedValue(after, key)] as const);
+  const theirs = { name: boatNameOf(crew.name), settings: crew.vessel };
+  options.crewEdit({ id, ...withValues(theirs, Object.fromEntries(edited)) });
+}

@@ -1,0 +1,78 @@
+// The vessels as the sync engine sees them: which exist, and which are archived or removed. Their settings go their own way.
+import type { SyncedRecord } from "../../sync/recordMerge.ts";
+import { withFields } from "./vessel.ts";
+import { timeOf, type VesselsState } from "./vesselsState.ts";
+
+export interface VesselRow extends SyncedRecord {
+  readonly createdAt: 0;
+  readonly archived: boolean;
+  /** She is no longer one of the account's. */
+  readonly removed: boolean;
+  readonly deleted: false;
+}
+
+export interface VesselRowUpdate<Result> {
+  readonly put?: readonly VesselRow[];
+  readonly drop?: readonly string[];
+  readonly meta?: Readonly<Record<string, string>>;
+  readonly result: Result;
+}
+
+export function keptRows(state: VesselsState): ReadonlyMap<string, VesselRow> {
+  const ids = new Set([...state.vessels.map(({ id }) => id), ...state.rows.keys()]);
+  const rows = new Map<string, VesselRow>();
+  for (const id of ids) {
+    const vessel = state.get(id);
+    if (vessel && (id === state.generatedId || state.crewForbids(id))) continue;
+    const row = state.rows.get(id);
+    const dirty = row ? row.held === undefined && row.dirty : true;
+    const updatedAt = row ? timeOf(row.held ?? row.updatedAt) : state.options.now();
+    rows.set(id, {
+      id,
+      createdAt: 0,
+      updatedAt,
+      archived: (vessel ? vessel.archived : row?.archived) ?? false,
+      removed: vessel ? row?.held !== undefined : (row?.deleted ?? false),
+      deleted: false,
+      dirty,
+      owner: row?.owner ?? null,
+      base: dirty ? null : updatedAt,
+    });
+  }
+  return rows;
+}
+
+export function applyRows<Result>(state: VesselsState, { put, drop, meta, result }: VesselRowUpdate<Result>): Result {
+  for (const row of put ?? []) applyRow(state, row);
+  if (drop?.length) {
+    const gone = new Set(drop);
+    state.rows = new Map([...state.rows].filter(([id]) => !gone.has(id)));
+  }
+  if (meta) state.cursors = new Map([...state.cursors, ...Object.entries(meta)]);
+  return result;
+}
+
+function applyRow(state: VesselsState, { id, updatedAt: ms, archived, removed, dirty, owner }: VesselRow): void {
+  if (state.generatedId === id) state.generatedId = null;
+  const updatedAt = new Date(ms).toISOString();
+  const vessel = state.get(id);
+  if (removed && !dirty && vessel) {
+    if (id === state.activeId || vessel.crew || state.crewHolds(id)) {
+      // She is in use: she goes when she no longer is.
+      state.setRow(id, { owner, held: updatedAt });
+      return;
+    }
+    state.remove(id);
+  } else if (vessel && !vessel.crew && archived !== (vessel.archived ?? false)) {
+    state.put(withFields(vessel, { archived: archived || undefined }));
+  }
+  const isListed = state.get(id) !== undefined;
+  state.setRow(id, {
+    owner,
+    updatedAt,
+    dirty,
+    deleted: removed,
+    held: undefined,
+    archived: !isListed && archived ? true : undefined,
+  });
+}
