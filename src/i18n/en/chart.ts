@@ -15,6 +15,8 @@ export const chart = {
   "chart.distance.noShore": "No shore within {dist}",
   "chart.distance.shoreUnavailable": "Shore distance unavailable",
   "chart.tool.anchorCircle": "Anchor circle",
+  "chart.tool.follow": "Boat",
+  "chart.tool.followTip": "Keep the boat in the middle of the chart",
   "chart.marks.loading": "Loading marks…",
   "chart.marks.none": "No marks saved.",
   "chart.plan.named": "Plan: {name}",
