@@ -18,16 +18,21 @@ if (!existsSync(installed) || statSync(installed).mtimeMs < statSync(`${root}pac
   run("npm", ["ci", "--no-fund", "--no-audit", "--loglevel=error"]);
 }
 
+const build = [
+  ["vite", "build", "--config", "vite.core.config.ts"],
+  ["vite", "build", "--config", "vite.policy.config.ts", "--mode", "lan"],
+  ["vite", "build", "--config", "vite.service.config.ts"],
+  ["vite", "build", "--config", "vite.bridge.config.ts"],
+  ["vite", "build", "--config", "vite.main.config.ts"],
+  ["vite", "build", "--config", "vite.page.config.ts"],
+  ["vite", "build", "--config", "vite.offline.config.ts"],
+];
+
 /** What each command runs, in order. Words after the command's name are handed to its last program. */
 const commands = {
   start: [["tsx", "scripts/start.ts"]],
-  build: [
-    ["vite", "build", "--config", "vite.core.config.ts"],
-    ["vite", "build", "--config", "vite.policy.config.ts", "--mode", "lan"],
-    ["vite", "build", "--config", "vite.service.config.ts"],
-    ["vite", "build", "--config", "vite.page.config.ts"],
-    ["vite", "build", "--config", "vite.offline.config.ts"],
-  ],
+  build,
+  desktop: [...build, ["node", "dist/desktop/main.js"]],
   check: [
     ["tsc", "-b"],
     ["biome", "check", "--error-on-warnings", "."],
@@ -47,5 +52,8 @@ if (!steps) {
   process.exit(2);
 }
 steps.forEach(([program, ...args], i) => {
-  run(`${root}node_modules/.bin/${program}`, i === steps.length - 1 ? [...args, ...rest] : args);
+  run(
+    program === "node" ? process.execPath : `${root}node_modules/.bin/${program}`,
+    i === steps.length - 1 ? [...args, ...rest] : args,
+  );
 });

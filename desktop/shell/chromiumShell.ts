@@ -10,7 +10,6 @@ import { findBrowser } from "./browser/findBrowser.ts";
 import { Loopback } from "./browser/loopback.ts";
 import type { PrivateOrigin } from "./browser/originRequests.ts";
 import type { DesktopShell, ServiceProcess } from "./desktopShell.ts";
-import { messageChannel } from "./messagePorts.ts";
 import { forkService } from "./serviceProcess.ts";
 import type { SignedUpdates } from "./signedUpdates.ts";
 import { askUser } from "./system/dialogs.ts";
@@ -19,7 +18,6 @@ import { SystemNotifications, showByCommand } from "./system/notifications.ts";
 import { launch, openExternal } from "./system/programs.ts";
 import { registerShortcut, releaseShortcuts } from "./system/shortcuts.ts";
 import { blockSleep } from "./system/sleepBlocker.ts";
-import { userDataDirectory } from "./system/userDirectory.ts";
 import { windowHints } from "./system/windowHints.ts";
 import { XDisplay } from "./system/xDisplay.ts";
 
@@ -31,7 +29,8 @@ export interface ChromiumShellOptions {
   /** The file of what runs in the page before its own scripts. */
   readonly bridgeScript: string;
   readonly log: (line: string) => void;
-  readonly updates?: SignedUpdates;
+  readonly userDataDir: string;
+  readonly updates: SignedUpdates | null;
 }
 
 /** The permissions that the main process may name, as the browser calls them. What is missing here needs none. */
@@ -46,8 +45,7 @@ const PERMISSIONS: Readonly<Record<string, string>> = {
 const SERVICE_END_MS = 5000;
 
 export function openChromiumShell(options: ChromiumShellOptions): DesktopShell {
-  const { name, version, packaged, log, updates } = options;
-  const userDataDir = userDataDirectory(name);
+  const { name, version, packaged, userDataDir, log, updates } = options;
   const executable = findBrowser() ?? "";
   const events = new EventEmitter();
   const loopback = new Loopback();
@@ -77,6 +75,7 @@ export function openChromiumShell(options: ChromiumShellOptions): DesktopShell {
     updates?.atQuit();
     end(0);
   };
+  updates?.onQuit(quit);
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, quit);
 
   return {
@@ -126,8 +125,7 @@ export function openChromiumShell(options: ChromiumShellOptions): DesktopShell {
       service.on("exit", () => services.delete(service));
       return service;
     },
-    messageChannel,
-    updates: updates ?? null,
+    updates,
     quit,
     exit: (code) => void end(code),
     on: (event, handler) => void events.on(event, handler),

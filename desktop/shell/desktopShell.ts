@@ -115,7 +115,6 @@ export interface DesktopShell {
   blockSleep(): () => void;
   beep(): void;
   forkService(script: string, name: string): ServiceProcess;
-  messageChannel(): [ShellPort, ShellPort];
   /** Nothing in a build without an update feed and its key. */
   readonly updates: UpdateFacility | null;
   quit(): void;

@@ -16,8 +16,6 @@ export interface SignedUpdatesOptions {
   readonly dir: string;
   /** Starts the installer of a checked package. It goes on when this process has ended. */
   readonly install: (file: string, restart: boolean) => void;
-  /** Ends the application. */
-  readonly quit: () => void;
 }
 
 interface Offer {
@@ -32,18 +30,22 @@ const PACKAGE_MAX_BYTES = 1024 ** 3;
 const FEED_TIMEOUT_MS = 30_000;
 const PACKAGE_TIMEOUT_MS = 3_600_000;
 
+/** The shell's own part in it. */
 export interface SignedUpdates extends UpdateFacility {
+  /** How the application is ended. */
+  onQuit(quit: () => void): void;
   /** The application ends now. */
   atQuit(): void;
 }
 
 export function signedUpdates(options: SignedUpdatesOptions): SignedUpdates {
-  const { feed, dir, version, install, quit } = options;
+  const { feed, dir, version, install } = options;
   const key = createPublicKey({ key: Buffer.from(options.key, "base64"), format: "der", type: "spki" });
   const events = new EventEmitter();
   let offered: Offer | undefined;
   let ready: string | undefined;
   let installsAtQuit = false;
+  let quit = () => {};
 
   async function check(): Promise<void> {
     const response = await fetch(feed, { signal: AbortSignal.timeout(FEED_TIMEOUT_MS) });
@@ -98,6 +100,9 @@ export function signedUpdates(options: SignedUpdatesOptions): SignedUpdates {
     quitAndInstall: () => {
       installed(true);
       quit();
+    },
+    onQuit: (given) => {
+      quit = given;
     },
     atQuit: () => {
       if (installsAtQuit) installed(false);

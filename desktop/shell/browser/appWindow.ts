@@ -246,7 +246,7 @@ export class AppWindow implements ShellWindow {
     return { targetId: this.opened?.targetId };
   }
 
-  /** The page closed: with leave, or because it hung and could not hold its window. */
+  /** The page closed: with leave, or because it had crashed and could not hold its window. */
   private pageClosed(): void {
     this.opened = undefined;
     const closed = () => {

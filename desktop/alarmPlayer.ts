@@ -1,0 +1,389 @@
+// Sounds what the watch core presents, with the system's own audio player and speech programs.
+import { type ChildProcess, spawn } from "node:child_process";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { TimedSound } from "../src/native/web/hostMessages.ts";
+import { clamp } from "../src/numbers.ts";
+import { sirenLevelOf } from "../src/ops/alarmSounds.ts";
+import { urgency } from "../src/ops/depthTouch.ts";
+import { type SirenWords, SMOKE_CYCLE } from "../src/watch/present/alarmSound.ts";
+import type { NoticeTone } from "../src/watch/present/alarmWords.ts";
+import {
+  cycleWav,
+  SAMPLE_RATE,
+  sirenSampleWav,
+  type Tone,
+  type ToneFile,
+  toneWav,
+  WAV_HEADER_BYTES,
+} from "./alarmTones.ts";
+import { webMono } from "./service/webMono.ts";
+import type { Command } from "./shell/system/programs.ts";
+
+export interface AlarmPlayerOptions {
+  /** Of the tone files. */
+  readonly dir: string;
+  readonly command: (file: string) => Command | undefined;
+  readonly say: (text: string) => Command | undefined;
+  /** Told once in a run of failures. */
+  readonly fault: (why: string) => void;
+  /** Told while someone else must sound the alarm. */
+  readonly fallback: (on: boolean) => void;
+  readonly beep: () => void;
+  readonly spawn?: (command: Command) => ChildProcess;
+  /** The clock of the sounds' own times. */
+  readonly now?: () => number;
+}
+
+/** What a player may take beyond its file's length. */
+const PLAYER_SLACK_MS = 3000;
+const RETRY_MS = 500;
+const RETRY_MAX_MS = 8000;
+const RETRY_DOUBLINGS = 4;
+const URGENCY_STEPS = 50;
+const SAMPLE_MAX_MS = 10_000;
+/** Whoever ends so has played nothing. */
+const CRASHES: readonly unknown[] = ["SIGSEGV", "SIGABRT", "SIGBUS", "SIGILL", "SIGFPE", "SIGKILL"];
+
+type Timer = NodeJS.Timeout;
+
+interface Written {
+  readonly file: string;
+  readonly ms: number;
+  readonly loops: boolean;
+}
+
+export class AlarmPlayer {
+  private readonly options: Required<AlarmPlayerOptions>;
+  private want: TimedSound | undefined;
+  private wantSince = 0;
+  private playing: Tone | undefined;
+  /** Of the current pass or sample. */
+  private child: ChildProcess | undefined;
+  private guard: Timer | undefined;
+  private retry: Timer | undefined;
+  private failures = 0;
+  /** Nothing can be played here. */
+  private silent = false;
+  /** The tone waits for its words until then. */
+  private words: Timer | undefined;
+  private speaking: ChildProcess | undefined;
+  private spokenId: string | undefined;
+  private cycleTimers: Timer[] = [];
+  private cycleSpeaking: ChildProcess | undefined;
+  private noticing: ChildProcess | undefined;
+  private readonly cache = new Map<string, Written>();
+
+  constructor(options: AlarmPlayerOptions) {
+    this.options = { spawn: start, now: webMono, ...options };
+  }
+
+  /** What is to sound from now on. */
+  present(sound: TimedSound | null): void {
+    const earlier = this.want;
+    if (sound === null) {
+      // A chime plays out.
+      if (earlier?.once && (this.playing === "chime" || this.words)) return;
+      this.stop();
+      return;
+    }
+    const isSame = earlier?.tone === sound.tone && Boolean(this.playing || this.silent || this.words);
+    this.want = sound;
+    this.wantSince = this.options.now();
+    const speaksAgain = isSame && !this.words && this.hasNewWords(sound);
+    const goesOn = sound.tone !== "chime" && (sound.level === earlier?.level || this.silent);
+    if (isSame && !speaksAgain && (this.words || goesOn)) return;
+    this.endNotice();
+    this.stopChild();
+    this.endWords();
+    this.failures = 0;
+    if (!this.speakFirst(sound)) this.next();
+  }
+
+  stop(): void {
+    this.want = undefined;
+    this.playing = undefined;
+    this.stopChild();
+    this.endWords();
+    this.heard();
+  }
+
+  /** Lets the user hear the siren's level. */
+  sample(level: number, ms: number): void {
+    if (this.want) return;
+    this.stopChild();
+    const loudness = sirenLevelOf(level);
+    const length = clamp(Math.round(ms) || 0, 0, SAMPLE_MAX_MS);
+    const key = `siren-sample-${percent(loudness)}-${length}`;
+    const child = this.playQuietly(key, () => sirenSampleWav(loudness, length));
+    if (!child) return;
+    this.child = child;
+    this.guard = setTimeout(() => this.stopChild(), length + PLAYER_SLACK_MS);
+    onEnd(child, () => {
+      if (this.child === child) this.forgetChild();
+    });
+  }
+
+  /** Plays once, with its words after it, and never over an alarm. */
+  notice(tone: NoticeTone, words?: string): void {
+    if (this.want) return;
+    this.endNotice();
+    const child = this.playQuietly(`${tone}-100-0`, () => toneWav(tone, 1));
+    if (!child) return;
+    this.noticing = child;
+    onEnd(child, (code) => {
+      if (this.noticing !== child) return;
+      this.noticing = undefined;
+      const said = code === 0 && words ? this.speak(words) : undefined;
+      if (!said) return;
+      this.noticing = said;
+      onEnd(said, () => {
+        if (this.noticing === said) this.noticing = undefined;
+      });
+    });
+  }
+
+  /** Answers whether the tone waits for words. */
+  private speakFirst(sound: TimedSound): boolean {
+    const { speech } = sound;
+    if (!speech || !this.hasNewWords(sound)) return false;
+    this.spokenId = speech.id;
+    const speaking = this.speak(speech.text);
+    if (!speaking) return false;
+    const goOn = () => {
+      this.endWords();
+      this.next();
+    };
+    this.speaking = speaking;
+    this.words = setTimeout(goOn, speech.maxMs);
+    onEnd(speaking, () => this.speaking === speaking && goOn());
+    return true;
+  }
+
+  private hasNewWords({ speech }: TimedSound): boolean {
+    return speech !== undefined && speech.id !== this.spokenId;
+  }
+
+  /** One pass of the tone. */
+  private next(): void {
+    const { want } = this;
+    if (!want) return;
+    this.playing = want.tone;
+    let written: Written;
+    try {
+      written = this.passFile(want);
+    } catch (error) {
+      this.fail(`could not write the alarm tone: ${messageOf(error)}`);
+      return;
+    }
+    const command = this.options.command(written.file);
+    if (!command) {
+      this.fail("no audio player found");
+      return;
+    }
+    let child: ChildProcess;
+    try {
+      child = this.options.spawn(command);
+    } catch (error) {
+      this.fail(`could not start the audio player: ${messageOf(error)}`);
+      return;
+    }
+    this.child = child;
+    if (want.tone === "siren" && want.cycle) this.cycleWords(want.cycle);
+    const limitMs = written.ms + PLAYER_SLACK_MS;
+    this.guard = setTimeout(() => {
+      this.child = undefined;
+      child.kill("SIGKILL");
+      this.fail(`the audio player did not finish in ${limitMs} ms`);
+    }, limitMs);
+    onEnd(child, (code, signal) => {
+      if (this.child !== child) return;
+      this.forgetChild();
+      const why = code ?? (CRASHES.includes(signal) ? signal : 0);
+      if (why === 0) this.finished(want.tone, written.loops);
+      else this.fail(`the audio player exited with ${why}`);
+    });
+  }
+
+  private passFile({ tone, level, cycle }: TimedSound): Written {
+    // Its level may be another one at each pass.
+    if (tone === "siren" && cycle) return this.write("cycle-siren", cycleWav(level));
+    const near = tone === "depth" ? Math.round(this.urgencyNow() * URGENCY_STEPS) / URGENCY_STEPS : 0;
+    return this.cached(`${tone}-${percent(level)}-${near}`, () => toneWav(tone, level, near));
+  }
+
+  private finished(tone: Tone, loops: boolean): void {
+    if (this.want?.tone !== tone) return;
+    this.failures = 0;
+    this.heard();
+    if (loops) this.next();
+    else {
+      this.want = undefined;
+      this.playing = undefined;
+    }
+  }
+
+  private fail(why: string): void {
+    if (this.failures === 0) this.options.fault(why);
+    this.failures += 1;
+    // A file may have been removed meanwhile.
+    this.cache.clear();
+    if (!this.silent) {
+      this.silent = true;
+      this.options.fallback(true);
+    }
+    this.options.beep();
+    if (!this.want || this.retry) return;
+    const waitMs = Math.min(RETRY_MAX_MS, RETRY_MS * 2 ** Math.min(this.failures, RETRY_DOUBLINGS));
+    this.retry = setTimeout(() => {
+      this.retry = undefined;
+      this.next();
+    }, waitMs);
+  }
+
+  private heard(): void {
+    if (!this.silent) return;
+    this.silent = false;
+    this.options.fallback(false);
+  }
+
+  /** How near the touch is by now: the core's last word may be some time ago. */
+  private urgencyNow(): number {
+    const { want } = this;
+    if (!want?.touches) return want?.urgency ?? 0;
+    const elapsedMs = this.options.now() - this.wantSince;
+    const near = want.touches.map(({ sec, horizonSec, at }) =>
+      urgency(sec ?? Number.NaN, horizonSec ?? Number.NaN, elapsedMs + (want.outM - at)),
+    );
+    return Math.max(0, ...near);
+  }
+
+  private cycleWords(cycle: SirenWords): void {
+    this.endCycleWords();
+    const { words } = cycle;
+    if (words === null) return;
+    for (const { kind, at } of cycleSteps(cycle)) {
+      if (kind === "words") this.cycleTimers.push(setTimeout(() => this.sayCycle(words), at));
+      if (kind === "cut") this.cycleTimers.push(setTimeout(() => this.killCycleSpeech(), at));
+    }
+  }
+
+  private sayCycle(text: string): void {
+    this.killCycleSpeech();
+    const said = this.speak(text);
+    this.cycleSpeaking = said;
+    if (said) {
+      onEnd(said, () => {
+        if (this.cycleSpeaking === said) this.cycleSpeaking = undefined;
+      });
+    }
+  }
+
+  private killCycleSpeech(): void {
+    this.cycleSpeaking?.kill();
+    this.cycleSpeaking = undefined;
+  }
+
+  private endCycleWords(): void {
+    for (const timer of this.cycleTimers) clearTimeout(timer);
+    this.cycleTimers = [];
+    this.killCycleSpeech();
+  }
+
+  private stopChild(): void {
+    clearTimeout(this.retry);
+    this.retry = undefined;
+    const { child } = this;
+    this.forgetChild();
+    child?.kill();
+    this.endCycleWords();
+  }
+
+  private forgetChild(): void {
+    this.child = undefined;
+    clearTimeout(this.guard);
+  }
+
+  private endWords(): void {
+    clearTimeout(this.words);
+    this.words = undefined;
+    const { speaking } = this;
+    this.speaking = undefined;
+    speaking?.kill();
+  }
+
+  private endNotice(): void {
+    const { noticing } = this;
+    this.noticing = undefined;
+    noticing?.kill();
+  }
+
+  /** Nothing where nothing speaks. */
+  private speak(text: string): ChildProcess | undefined {
+    const command = this.options.say(text);
+    return command && this.tried(() => this.options.spawn(command));
+  }
+
+  /** What is no alarm fails silently. */
+  private playQuietly(key: string, make: () => ToneFile): ChildProcess | undefined {
+    return this.tried(() => {
+      const command = this.options.command(this.cached(key, make).file);
+      return command && this.options.spawn(command);
+    });
+  }
+
+  private tried<Answer>(act: () => Answer): Answer | undefined {
+    try {
+      return act();
+    } catch {
+      return undefined;
+    }
+  }
+
+  private cached(key: string, make: () => ToneFile): Written {
+    const written = this.cache.get(key) ?? this.write(key, make());
+    this.cache.set(key, written);
+    return written;
+  }
+
+  private write(key: string, { bytes, loops }: ToneFile): Written {
+    const { dir } = this.options;
+    mkdirSync(dir, { recursive: true });
+    const file = join(dir, `alarm-${key}.wav`);
+    writeFileSync(file, bytes);
+    return { file, loops, ms: Math.ceil(((bytes.length - WAV_HEADER_BYTES) / 2 / SAMPLE_RATE) * 1000) };
+  }
+}
+
+export interface CycleStep {
+  readonly kind: "beep" | "words" | "cut";
+  readonly at: number;
+  readonly beep?: number;
+}
+
+/** What happens in one period of the siren that started at `top`. */
+export function cycleSteps(cycle: SirenWords, top = 0): CycleStep[] {
+  const { beeps, wordsAtMs, wordsMs } = SMOKE_CYCLE;
+  const steps: CycleStep[] = beeps.map((startMs, beep) => ({ kind: "beep", at: top + startMs, beep }));
+  if (cycle.words !== null) {
+    steps.push({ kind: "words", at: top + wordsAtMs }, { kind: "cut", at: top + wordsAtMs + wordsMs });
+  }
+  return steps.sort((a, b) => a.at - b.at);
+}
+
+const percent = (level: number) => Math.round(level * 100);
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+const start = ([program, ...args]: Command) => spawn(program, args, { stdio: "ignore" });
+
+/** A process that could not start ends with -1. */
+function onEnd(child: ChildProcess, ended: (code: number | null, signal: unknown) => void): void {
+  let isOver = false;
+  const once = (code: number | null, signal: unknown) => {
+    if (isOver) return;
+    isOver = true;
+    ended(code, signal);
+  };
+  child.on("exit", once);
+  child.on("error", () => once(-1, null));
+}

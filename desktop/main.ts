@@ -1,0 +1,152 @@
+// The desktop application's main process: its start-up, its parts joined, and its end.
+import { resolve } from "node:path";
+import type { ServiceToMain } from "../src/native/web/hostMessages.ts";
+import { AlarmPlayer } from "./alarmPlayer.ts";
+import { bundleResponse } from "./bundleOrigin.ts";
+import type { MainLog } from "./mainLog.ts";
+import { APP_NAME, createWindow, GRANTED, ORIGIN, ORIGIN_HOST } from "./mainWindow.ts";
+import { sandboxUnusable } from "./sandboxProbe.ts";
+import { webMono } from "./service/webMono.ts";
+import { ServiceSupervisor } from "./serviceSupervisor.ts";
+import type { DesktopShell, ShellWindow } from "./shell/desktopShell.ts";
+import { systemPlayer, systemSpeech } from "./systemSound.ts";
+import { keepTheme } from "./themeFile.ts";
+import { Updates } from "./updates.ts";
+import { UserNotes } from "./userNotes.ts";
+import { WatchState } from "./watchState.ts";
+
+export interface MainPaths {
+  readonly bundle: string;
+  readonly serviceScript: string;
+}
+
+/** What the service says, and what is done about it. */
+type Handlers = { [Type in ServiceToMain["type"]]?: (message: Extract<ServiceToMain, { type: Type }>) => void };
+
+const SILENCE_KEY = "CommandOrControl+Alt+S";
+
+/** A hidden, minimised or covered window goes on at full speed, and sounds without being touched first. */
+const ENGINE_SWITCHES = [
+  "disable-renderer-backgrounding",
+  "disable-background-timer-throttling",
+  "disable-backgrounding-occluded-windows",
+  "disable-features=CalculateNativeWinOcclusion",
+  "autoplay-policy=no-user-gesture-required",
+];
+
+export async function start(shell: DesktopShell, { writeLog, log }: MainLog, paths: MainPaths): Promise<void> {
+  const inUserData = (name: string) => resolve(shell.userDataDir, name);
+  let window: ShellWindow | undefined;
+  let updates: Updates | undefined;
+  const showWindow = () => window?.show();
+
+  const notes = new UserNotes({
+    shell,
+    firewallNoted: inUserData("firewall-noted"),
+    showWindow,
+    openThread: (thread) => service.send({ type: "message-open", thread }),
+  });
+  const player = new AlarmPlayer({
+    dir: inUserData("alarm-tones"),
+    command: systemPlayer,
+    say: systemSpeech,
+    fault: (why) => {
+      log(`alarm sound: ${why}`);
+      notes.soundFailed(why);
+    },
+    fallback: (on) => service.send({ type: "sound-fault", on }),
+    beep: () => shell.beep(),
+  });
+  const watch = new WatchState({
+    shell,
+    player,
+    window: () => window,
+    silenceCore: () => service.send({ type: "silence" }),
+    busyChanged: () => updates?.busyChanged(),
+    log,
+    now: webMono,
+  });
+  const service = new ServiceSupervisor({
+    shell,
+    script: paths.serviceScript,
+    dir: inUserData("watch-core"),
+    origin: ORIGIN,
+    hear: (message) => (handlers[message.type] as ((message: ServiceToMain) => void) | undefined)?.(message),
+    restarted: () => window?.reload(),
+    writeLog,
+    log,
+  });
+
+  const handlers: Handlers = {
+    failed: ({ error }) =>
+      cannotStart(
+        `Quillomarn could not start its background service: ${error}\n\nIs Quillomarn already open on this computer?`,
+      ),
+    guard: ({ frame }) => watch.heardFromCore(frame),
+    status: (status) => watch.setWatch(status),
+    sample: ({ level, ms }) => player.sample(level, ms),
+    notice: ({ tone, words }) => player.notice(tone, words),
+    theme: ({ theme }) => keepTheme(inUserData("theme.json"), theme),
+    listen: ({ why }) => notes.noteFirewall(why),
+    notify: (message) => notes.messageNote(message),
+  };
+
+  function cannotStart(message: string): void {
+    service.ending();
+    log(message);
+    shell.ask({ type: "error", title: APP_NAME, message, buttons: ["OK"], defaultId: 0 }).finally(() => shell.exit(1));
+  }
+
+  process.on("uncaughtException", (error) => log(`uncaught: ${error?.stack ?? error}`));
+  process.on("unhandledRejection", (error) => log(`unhandled rejection: ${(error as Error | null)?.stack ?? error}`));
+  watch.startGuard();
+  if (!(await shell.lockInstance(showWindow))) return shell.quit();
+  shell.on("before-quit", () => {
+    service.ending();
+    player.stop();
+    shell.releaseShortcuts();
+    service.send({ type: "quit" });
+  });
+  shell.on("windows-closed", () => shell.quit());
+  await shell.start([...ENGINE_SWITCHES, ...(sandboxUnusable(shell.executable) ? ["no-sandbox"] : [])]);
+
+  log(`started ${shell.version} on ${process.platform}`);
+  shell.serveOrigin(ORIGIN_HOST, (request) => bundleResponse(paths.bundle, request));
+  shell.lockPermissions(GRANTED);
+  if (!(await shell.registerShortcut(SILENCE_KEY, () => watch.silenceAlarm()))) {
+    log(`${SILENCE_KEY} is taken: Silence is the window's alone`);
+  }
+  service.start();
+  try {
+    window = await createWindow({
+      shell,
+      windowIs: (state) => service.windowIs(state),
+      portAsked: (frameUrl, port) => service.handServicePort(frameUrl, port),
+      isWatchArmed: () => watch.isArmed,
+      log,
+    });
+  } catch (error) {
+    const why = error instanceof Error ? error.message : error;
+    return cannotStart(`Quillomarn cannot show its window on this computer: ${why}.`);
+  }
+  if (!shell.packaged || !shell.updates || process.env.QUILLOMARN_NO_UPDATE) return;
+  updates = new Updates(shell.updates, {
+    busy: () => watch.busy,
+    log,
+    offer: (version) => offerRestart(shell, version),
+  });
+  updates.start();
+}
+
+async function offerRestart(shell: DesktopShell, version: string): Promise<boolean> {
+  const pressed = await shell.ask({
+    type: "question",
+    title: APP_NAME,
+    message: `Quillomarn ${version} is ready.`,
+    detail: "Restart to install it. This restarts the app, so it is only offered when no anchor watch is set.",
+    buttons: ["Restart now", "Later"],
+    defaultId: 1,
+    cancelId: 1,
+  });
+  return pressed === 0;
+}

@@ -1,0 +1,42 @@
+// The main process's log: a file, one older generation of it, and the standard output.
+import { appendFileSync, mkdirSync, renameSync, statSync } from "node:fs";
+import { join } from "node:path";
+
+export interface MainLog {
+  /** Never fails. */
+  readonly writeLog: (line: string) => void;
+  /** A line of the main process itself. */
+  readonly log: (message: string) => void;
+  /** Nothing when its directory cannot be made. */
+  readonly logFile: () => string | undefined;
+}
+
+const MAX_BYTES = 1_000_000;
+
+export function openMainLog(dir: string): MainLog {
+  const logFile = () => {
+    try {
+      mkdirSync(dir, { recursive: true });
+      return join(dir, "desktop.log");
+    } catch {
+      return undefined;
+    }
+  };
+  const writeLog = (line: string) => {
+    const file = logFile();
+    if (file !== undefined) append(file, `${new Date().toISOString()} ${line}\n`);
+    process.stdout.write(`${line}\n`);
+  };
+  return { writeLog, logFile, log: (message) => writeLog(`[quillomarn] ${message}`) };
+}
+
+/** A full disk costs the line, not the watch. */
+function append(file: string, line: string): void {
+  try {
+    const size = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
+    if (size > MAX_BYTES) renameSync(file, `${file}.old`);
+  } catch {}
+  try {
+    appendFileSync(file, line);
+  } catch {}
+}

@@ -1,0 +1,76 @@
+// Runs the background service, starts it again when it exits, and joins the page to it.
+import type { MainToService, ServiceToMain } from "../src/native/web/hostMessages.ts";
+import type { DesktopShell, ServiceProcess, ShellPort } from "./shell/desktopShell.ts";
+
+export interface SupervisorOptions {
+  readonly shell: Pick<DesktopShell, "forkService">;
+  readonly script: string;
+  /** The service's own data directory. */
+  readonly dir: string;
+  /** The page's origin, whose frames alone may speak with the service. */
+  readonly origin: string;
+  readonly hear: (message: ServiceToMain) => void;
+  /** A new service took the place of one that exited: the page must ask it for a port. */
+  readonly restarted: () => void;
+  readonly writeLog: (line: string) => void;
+  readonly log: (message: string) => void;
+}
+
+const SERVICE_NAME = "Quillomarn service";
+const RESTART_MS = 1000;
+
+export class ServiceSupervisor {
+  private readonly options: SupervisorOptions;
+  private service: ServiceProcess | undefined;
+  private windowState: "attached" | "gone" | undefined;
+  private isEnding = false;
+
+  constructor(options: SupervisorOptions) {
+    this.options = options;
+  }
+
+  start(): void {
+    const { shell, script, dir, hear, restarted, writeLog, log } = this.options;
+    const service = shell.forkService(script, SERVICE_NAME);
+    this.service = service;
+    service.on("output", (text) => writeLog(`[service] ${text.trimEnd()}`));
+    service.on("message", (message) => hear(message as ServiceToMain));
+    service.on("exit", (code) => {
+      if (this.service !== service) return;
+      this.service = undefined;
+      if (this.isEnding) return;
+      log(`service exited (${code}); restarting`);
+      setTimeout(() => {
+        if (this.isEnding) return;
+        this.start();
+        restarted();
+      }, RESTART_MS);
+    });
+    this.send({ type: "boot", dir });
+    if (this.windowState) this.send({ type: "ui", state: this.windowState });
+  }
+
+  send(message: MainToService): void {
+    this.service?.post(message);
+  }
+
+  /** Tells the service whether somebody can look at its watch. */
+  windowIs(state: "attached" | "gone"): void {
+    if (state === this.windowState) return;
+    this.windowState = state;
+    this.options.log(`window ${state}`);
+    this.send({ type: "ui", state });
+  }
+
+  /** A frame of the page asks for a port. */
+  handServicePort(frameUrl: string, port: ShellPort): void {
+    if (this.service && frameUrl.startsWith(`${this.options.origin}/`)) {
+      this.service.post({ type: "page" } satisfies MainToService, [port]);
+    } else port.close();
+  }
+
+  /** From now on its exit is expected. */
+  ending(): void {
+    this.isEnding = true;
+  }
+}

@@ -1,0 +1,126 @@
+// Applies what the service reports of the watch: sound, window, notification and sleep. Sounds for a service that is dead.
+import type { GuardFrame, WatchStatus } from "../src/native/web/hostMessages.ts";
+import { DeadCoreGuard } from "../src/watch/host/guards.ts";
+import { GUARDS } from "../src/watch/host/guardTimings.ts";
+import type { AlarmKind, PresentedAlarm } from "../src/watch/present/alarmKinds.ts";
+import type { AlarmPlayer } from "./alarmPlayer.ts";
+import type { DesktopShell, Note, ShellWindow } from "./shell/desktopShell.ts";
+
+export interface WatchOptions {
+  readonly shell: Pick<DesktopShell, "notify" | "blockSleep">;
+  readonly player: Pick<AlarmPlayer, "present" | "stop">;
+  /** Nothing while there is none. */
+  readonly window: () => Pick<ShellWindow, "show" | "keepAbove" | "flash"> | undefined;
+  readonly silenceCore: () => void;
+  readonly busyChanged: () => void;
+  readonly log: (message: string) => void;
+  /** The service's monotonic clock. */
+  readonly now: () => number;
+}
+
+const SHORTCUT_SHOWN = process.platform === "darwin" ? "⌘⌥S" : "Ctrl+Alt+S";
+
+export class WatchState {
+  isArmed = false;
+  isAlarming = false;
+  private readonly options: WatchOptions;
+  private alarmKind: AlarmKind | undefined;
+  /** The kind of alarm that was silenced here. It stays silent while it is up. */
+  private cut: AlarmKind | undefined;
+  private allowSleep: (() => void) | undefined;
+  private alarmNote: Note | null = null;
+  private readonly guard = new DeadCoreGuard<GuardFrame>();
+  private isGuardPresenting = false;
+  private isWatching = false;
+  private polledAt: number;
+
+  constructor(options: WatchOptions) {
+    this.options = options;
+    this.polledAt = options.now();
+  }
+
+  get busy(): boolean {
+    return this.isArmed || this.isAlarming;
+  }
+
+  setWatch({ armed, alarm, sound }: WatchStatus): void {
+    const { player, busyChanged, log } = this.options;
+    this.holdAwake(armed);
+    this.isArmed = armed;
+    if (alarm?.kind !== this.cut) this.cut = undefined;
+    this.alarmKind = alarm?.kind;
+    player.present(this.cut ? null : sound);
+    if (alarm && !this.isAlarming) {
+      log(`alarm sounding: ${alarm.title}`);
+      this.bringForward(alarm);
+    }
+    if (!alarm && this.isAlarming) this.release();
+    this.isAlarming = alarm !== null;
+    busyChanged();
+  }
+
+  /** Whatever window has the keyboard. */
+  silenceAlarm(): void {
+    this.options.log("silence pressed in the shell");
+    this.cut = this.alarmKind;
+    this.options.player.stop();
+    this.options.silenceCore();
+  }
+
+  heardFromCore(frame: GuardFrame): void {
+    this.guard.answered(frame, this.options.now());
+    this.isWatching = frame.deadman?.watching ?? this.isWatching;
+    if (!this.isGuardPresenting) return;
+    this.isGuardPresenting = false;
+    this.present(frame);
+  }
+
+  startGuard(): void {
+    setInterval(() => this.pollCoreGuard(), GUARDS.pollMs).unref();
+  }
+
+  pollCoreGuard(): void {
+    const now = this.options.now();
+    // A process that was frozen itself has not read yet what the service said meanwhile.
+    if (now - this.polledAt > 2 * GUARDS.pollMs) this.guard.resumed(now);
+    this.polledAt = now;
+    const frame = this.guard.poll(now);
+    if (!frame) return;
+    this.isGuardPresenting = true;
+    this.present(frame);
+  }
+
+  private present({ alarm, sound }: GuardFrame): void {
+    const timed = sound && { ...sound, outM: this.options.now() };
+    this.setWatch({ armed: this.isWatching, alarm, sound: timed });
+  }
+
+  private holdAwake(armed: boolean): void {
+    const { shell, log } = this.options;
+    if (armed && !this.allowSleep) {
+      this.allowSleep = shell.blockSleep();
+      log("anchor watch set: keeping the computer awake");
+    } else if (!armed && this.allowSleep) {
+      this.allowSleep();
+      this.allowSleep = undefined;
+      log("anchor watch ended: the computer may sleep");
+    }
+  }
+
+  private bringForward({ title, body }: PresentedAlarm): void {
+    const { shell, window } = this.options;
+    const text = `${body}\nSilence: ${SHORTCUT_SHOWN}`;
+    this.alarmNote = shell.notify({ title, body: text, urgency: "critical", silent: true });
+    this.alarmNote?.on("click", () => window()?.show());
+    window()?.show();
+    window()?.keepAbove(true);
+    window()?.flash(true);
+  }
+
+  private release(): void {
+    this.alarmNote?.close();
+    this.alarmNote = null;
+    this.options.window()?.flash(false);
+    this.options.window()?.keepAbove(false);
+  }
+}
