@@ -1,0 +1,89 @@
+// Tells the watch core every setting that it judges, words and speaks by.
+import { type BoatParams, hullLoaM, keelDraftM } from "../../../src/config.ts";
+import { lang, voiceLang } from "../../../src/i18n/index.ts";
+import { alarmParams } from "../../../src/ui/settingsRecord.ts";
+import { lengthUnit } from "../../../src/units.ts";
+import type { AnchorCommand } from "../../../src/watch/anchor/anchorCommands.ts";
+import type { CoreCommand } from "../../../src/watch/input.ts";
+import type { CoreHandle } from "../../core/coreHandle.ts";
+import type { PageSettings } from "./pageSettings.ts";
+
+type Settings = Pick<PageSettings, "params" | "prefs" | "onChange">;
+
+export class CoreSettings {
+  private readonly core: Pick<CoreHandle, "command" | "onStanding">;
+  private readonly settings: Settings;
+  /** The last command of each type, as text. */
+  private readonly sent = new Map<string, string>();
+  private calloutsOn = false;
+  private squallAlarm: BoatParams["squallAlarm"] | null = null;
+  private squallByUser = false;
+
+  constructor(core: Pick<CoreHandle, "command" | "onStanding">, settings: Settings) {
+    this.core = core;
+    this.settings = settings;
+    settings.onChange(() => this.send());
+    // A core that was started anew goes on from its own record: it may have missed the last change.
+    core.onStanding(({ state }) => {
+      if (state !== "running") return;
+      this.sent.clear();
+      this.send();
+    });
+    this.send();
+  }
+
+  /** Depths under the boat are said aloud. */
+  setCallouts(on: boolean): void {
+    this.calloutsOn = on;
+    this.send();
+  }
+
+  private send(): void {
+    this.tell(this.anchor());
+    this.tell(this.speech());
+    this.tell(this.weather());
+    this.tell({ type: "i18n.lang", lang: lang(), voice: voiceLang() });
+  }
+
+  private anchor(): CoreCommand {
+    const { params, prefs } = this.settings;
+    const { gpsAntennaFromBow, gpsAntennaStarboard, gpsAntennaHeight, ...depths } = alarmParams(params);
+    const anchor: AnchorCommand = {
+      type: "anchor.settings",
+      hullM: hullLoaM(params),
+      units: prefs.units,
+      volume: prefs.alarmVolume,
+      antenna: { gpsAntennaFromBow, gpsAntennaStarboard, gpsAntennaHeight },
+    };
+    // Without a draft the core would go on with the last one it had.
+    return { ...depths, ...anchor, draft: keelDraftM(params) };
+  }
+
+  private speech(): CoreCommand {
+    const { params } = this.settings;
+    return {
+      type: "speech.configure",
+      source: this.calloutsOn ? "depth" : "none",
+      lengthUnit: lengthUnit(),
+      draftM: keelDraftM(params),
+      transducerDepthM: params.transducerDepth,
+    };
+  }
+
+  private weather(): CoreCommand {
+    const { params, prefs } = this.settings;
+    const { squallAlarm: mode } = params;
+    // The user's own choice also undoes that it was switched off at the alarm; a page that only opens does not.
+    if (mode !== this.squallAlarm) this.squallByUser = this.squallAlarm !== null;
+    this.squallAlarm = mode;
+    const user = this.squallByUser && { user: true };
+    return { type: "weather.settings", mode, distance: prefs.units.distance, ...user };
+  }
+
+  private tell(command: CoreCommand): void {
+    const text = JSON.stringify(command);
+    if (this.sent.get(command.type) === text) return;
+    this.sent.set(command.type, text);
+    this.core.command(command);
+  }
+}

@@ -1,0 +1,91 @@
+import { expect, test } from "vitest";
+import { busSentences } from "../../../test/made/madeBoat.ts";
+import { MadeClock } from "../../../test/made/madeClock.ts";
+import { MadeDevice } from "../../../test/made/madeDevice.ts";
+import type { CoreStanding } from "../../core/coreHandle.ts";
+import { AisPicture } from "../ais/aisPicture.ts";
+import { CoreSettings } from "./coreSettings.ts";
+import { PageSettings } from "./pageSettings.ts";
+
+function madeTexts(kept: Record<string, string> = {}) {
+  const texts = new Map(Object.entries(kept));
+  return {
+    getItem: (key: string) => texts.get(key) ?? null,
+    setItem: (key: string, text: string) => void texts.set(key, text),
+  };
+}
+
+test("each setting is kept where it belongs, and found again after a reload", () => {
+  const texts = madeTexts();
+  const settings = new PageSettings({ texts });
+  settings.setParams({ draft: 2.4, groundAlarmMode: "chart", waterLevel: 0.3, scope: 99 });
+  const expected = { draft: 2.4, groundAlarmMode: "chart", waterLevel: 0.3, scope: 10 };
+  expect(settings.params).toMatchObject(expected);
+  expect(settings.vessels.active?.settings).toMatchObject({ draft: 2.4, groundAlarmMode: "chart" });
+  expect(new PageSettings({ texts }).params).toMatchObject(expected);
+});
+
+test("an older record's boat, alarms and wind source go to the first vessel", () => {
+  const old = {
+    params: { draft: 1.1, groundAlarmMode: "both" },
+    trueWindFrom: "gps",
+    nmea: { enabled: true, host: "b" },
+  };
+  const texts = madeTexts({ "quillomarn:v1": JSON.stringify(old) });
+  const settings = new PageSettings({ texts });
+  expect(settings.params).toMatchObject({ draft: 1.1, groundAlarmMode: "both", trueWindFrom: "gps" });
+  expect(settings.nmea).toMatchObject({ enabled: true, host: "b" });
+  expect(texts.getItem("quillomarn:v1")).not.toContain("trueWindFrom");
+});
+
+test("another vessel brings her own figures and alarms", () => {
+  const settings = new PageSettings({ texts: madeTexts() });
+  settings.setParams({ draft: 2.4, groundAlarmMode: "both" });
+  const { vessels } = settings;
+  const first = vessels.active?.id ?? "";
+  vessels.use(vessels.add("Dinghy"), true);
+  expect(settings.params).toMatchObject({ draft: null, groundAlarmMode: "off" });
+  vessels.use(first, true);
+  expect(settings.params).toMatchObject({ draft: 2.4, groundAlarmMode: "both" });
+});
+
+test("the core arms its alarms by the settings, and again after it was started anew", () => {
+  const clock = new MadeClock();
+  const device = new MadeDevice(clock);
+  const reading = () => {
+    device.receive({ kind: "fix", source: "gps", lat: 43, lon: 15, fixTime: clock.now(), acc: 4 });
+    device.receive({ kind: "nmea", sentence: busSentences.dpt(9) });
+    clock.pass(1000);
+    return device.state?.armed;
+  };
+  const hearers: ((standing: CoreStanding) => void)[] = [];
+  const sent: string[] = [];
+  const core = {
+    command: ({ type, ...fields }: { readonly type: string }) => {
+      sent.push(type);
+      device.command(type, fields);
+    },
+    onStanding: (hear: (standing: CoreStanding) => void) => {
+      hearers.push(hear);
+      return () => {};
+    },
+  };
+  const settings = new PageSettings({ texts: madeTexts() });
+  new CoreSettings(core, settings);
+  new AisPicture(core, settings);
+  expect(reading()).toMatchObject({ grounding: false, sounder: false });
+  sent.length = 0;
+  settings.setParams({ groundAlarmMode: "both" });
+  expect(reading()).toMatchObject({ grounding: true, sounder: true });
+  expect(sent).toEqual(["anchor.settings"]);
+  settings.setPrefs({ layers: { ais: false } });
+  expect(sent).toEqual(["anchor.settings", "ais.picture"]);
+  for (const hear of hearers) hear({ state: "running" });
+  expect(sent.slice(2)).toEqual([
+    "anchor.settings",
+    "speech.configure",
+    "weather.settings",
+    "i18n.lang",
+    "ais.picture",
+  ]);
+});

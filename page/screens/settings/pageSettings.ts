@@ -1,0 +1,106 @@
+// The settings in use on this page: the device's own, and those of the vessel that it is on.
+import { type BoatParams, DEFAULT_PARAMS, OFFERED_SETTING_KEYS, VESSEL_SETTING_KEYS } from "../../../src/config.ts";
+import type { NmeaSettings } from "../../../src/nmea/connectionSettings.ts";
+import { keepPrefs, loadPrefs, type PagePrefs } from "../../../src/ui/pagePrefs.ts";
+import { normaliseParams, syncedParams } from "../../../src/ui/settingsRecord.ts";
+import { type ChangeSummary, type CrewEdit, VesselStore } from "../../../src/ui/vessels/vesselStore.ts";
+import { setUnits } from "../../../src/units.ts";
+import { Listeners, type Release } from "../../core/listeners.ts";
+import { type DeviceTexts, deviceTexts } from "../../platform/deviceTexts.ts";
+import { timeId } from "../../run/timeId.ts";
+
+export interface PageSettingsOptions {
+  readonly crewEdit?: (edit: CrewEdit) => void;
+  readonly texts?: Pick<DeviceTexts, "getItem" | "setItem">;
+}
+
+export type ParamChanges = Partial<BoatParams>;
+
+export class PageSettings {
+  readonly vessels: VesselStore;
+  prefs: PagePrefs;
+  private readonly texts: Pick<DeviceTexts, "getItem" | "setItem">;
+  private readonly changes = new Listeners<PageSettings>();
+  private inUse: BoatParams | null = null;
+
+  constructor({ crewEdit, texts = deviceTexts }: PageSettingsOptions = {}) {
+    this.texts = texts;
+    const { prefs, vessel1, deviceWind } = loadPrefs(texts);
+    this.prefs = prefs;
+    const first = () => ({ settings: syncedParams({ ...prefs.params, ...vessel1.settings }), nmea: vessel1.nmea });
+    this.vessels = new VesselStore({ texts, first, newId: timeId, ...(crewEdit && { crewEdit }) });
+    if (deviceWind !== null) this.takeDeviceWind(deviceWind);
+    setUnits(prefs.units);
+    this.vessels.onListChange((change) => this.vesselChanged(change));
+  }
+
+  /** An older record names the wind's source for the device; it is the vessel's now. */
+  private takeDeviceWind(fromGps: boolean): void {
+    const { active } = this.vessels;
+    if (fromGps && active && !active.crew && active.settings.trueWindFrom !== "gps") {
+      this.vessels.update(active.id, { values: { trueWindFrom: "gps" } });
+    }
+    // Written anew, so that the older fields are gone.
+    keepPrefs(this.texts, this.prefs);
+  }
+
+  /** What the boat's geometry, the alarms and the anchoring go by. */
+  get params(): BoatParams {
+    this.inUse ??= this.joined();
+    return this.inUse;
+  }
+
+  get nmea(): NmeaSettings | null {
+    return this.vessels.active?.nmea ?? null;
+  }
+
+  /** Hears every change of a setting. */
+  onChange(hear: (settings: PageSettings) => void): Release {
+    return this.changes.add(hear);
+  }
+
+  setPrefs(changes: Partial<PagePrefs>): void {
+    this.prefs = { ...this.prefs, ...changes };
+    keepPrefs(this.texts, this.prefs);
+    if (changes.units) setUnits(changes.units);
+    this.changed();
+  }
+
+  /** Each value goes where it is kept. What this device may not edit of a crew's vessel stays as it is. */
+  setParams(changes: ParamChanges): void {
+    const params = normaliseParams({ ...this.params, ...changes });
+    const own = Object.keys(this.prefs.params).filter((key) => key in changes);
+    if (own.length > 0)
+      this.setPrefs({ params: { ...this.prefs.params, ...picked(params, own as (keyof BoatParams)[]) } });
+    const { active } = this.vessels;
+    const shared = [...VESSEL_SETTING_KEYS, ...OFFERED_SETTING_KEYS].filter((key) => key in changes);
+    if (active && shared.length > 0) this.vessels.update(active.id, { values: picked(params, shared) });
+  }
+
+  setNmea(nmea: NmeaSettings): void {
+    const { active } = this.vessels;
+    if (active) this.vessels.update(active.id, { nmea });
+  }
+
+  private joined(): BoatParams {
+    const { active } = this.vessels;
+    return { ...DEFAULT_PARAMS, ...this.prefs.params, ...(active && picked(active.settings, VESSEL_SETTING_KEYS)) };
+  }
+
+  /** The alarms of an own vessel go with her; a captain's are offered, and nobody's alarm changes by itself. */
+  private vesselChanged({ active: isOther, settings }: ChangeSummary): void {
+    const { active } = this.vessels;
+    if (active && !active.crew && (isOther || settings)) {
+      this.setPrefs({ params: { ...this.prefs.params, ...picked(active.settings, OFFERED_SETTING_KEYS) } });
+    } else this.changed();
+  }
+
+  private changed(): void {
+    this.inUse = null;
+    this.changes.tell(this);
+  }
+}
+
+function picked<Row extends object, Key extends keyof Row>(row: Row, keys: readonly Key[]): Pick<Row, Key> {
+  return Object.fromEntries(keys.map((key) => [key, row[key]])) as Pick<Row, Key>;
+}
