@@ -13,7 +13,7 @@ export function finish<Result>(steps: Steps<Result>): Result {
   }
 }
 
-export async function finishWithPauses<Result>(steps: Steps<Result>, pause: Pause): Promise<Result> {
+export async function finishWithPauses<Result>(steps: Generator<unknown, Result>, pause: Pause): Promise<Result> {
   for (;;) {
     const step = steps.next();
     if (step.done) return step.value;

@@ -33,3 +33,14 @@ export function timeSlice(signal?: AbortSignal): Pause {
     signal?.throwIfAborted();
   };
 }
+
+/** Runs one piece of work after the other, with turns for others between them. */
+export function oneByOne(): <Result>(work: () => Promise<Result>) => Promise<Result> {
+  const pause = timeSlice();
+  let last: Promise<unknown> = Promise.resolve();
+  return (work) => {
+    const result = last.then(pause).then(work);
+    last = result.catch(() => undefined);
+    return result;
+  };
+}

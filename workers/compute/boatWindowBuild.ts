@@ -50,7 +50,8 @@ export async function buildBoatWindow(
   void boatHazards.readBoatHazards(boat, grid.bbox);
 
   const { params, tide, tideStatus } = fp;
-  const options = { signal, cls: "boat", clock } as const;
+  const pause = timeSlice(signal);
+  const options = { signal, cls: "boat", clock, pause } as const;
   const [read, uncertainty] = await Promise.all([
     reads.elevation(registry, grid, { ...options, encFrame: tide }),
     reads.uncertainty(registry, grid, options).catch((error: unknown): Partial<UncertaintyRead> => {
@@ -75,7 +76,7 @@ export async function buildBoatWindow(
       tide,
       ...(clock && { clock }),
     },
-    timeSlice(signal),
+    pause,
     true,
   );
   const hazardNote = charted?.complete

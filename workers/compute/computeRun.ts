@@ -98,7 +98,7 @@ export class ComputeRuns {
     const stage = (name: string) => tell({ type: "status", id, stage: name });
 
     stage("depths");
-    const frame = await this.depths(request, signal);
+    const frame = await this.depths(request, signal, pause);
     signal.throwIfAborted();
     this.frame = frame;
 
@@ -139,14 +139,14 @@ export class ComputeRuns {
     if (this.last?.key === key) this.last = { ...record, heatDone: true };
   }
 
-  private async depths({ grid, tide }: ComputeRequest, signal: AbortSignal): Promise<DepthFrame> {
+  private async depths({ grid, tide }: ComputeRequest, signal: AbortSignal, pause: Pause): Promise<DepthFrame> {
     const { reads, times: clock } = this.options;
     const registry = await reads.manifest();
     signal.throwIfAborted();
     const encFrame = tideLevels(tide);
     const key = `${gridKey(grid)}|${manifestVersion(registry)}|z${encFrame.z0}${encFrame.datum ?? ""}`;
     if (this.frame?.key === key && this.isWhole(this.frame)) return this.frame;
-    const options = { signal, clock };
+    const options = { signal, clock, pause };
     const [read, uncertainty] = await Promise.all([
       reads.elevation(registry, grid, { ...options, encFrame }),
       reads.uncertainty(registry, grid, options).catch((error: unknown): Partial<UncertaintyRead> => {

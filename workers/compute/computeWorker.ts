@@ -5,6 +5,8 @@ import { data } from "../../src/i18n/en/data.ts";
 import { map } from "../../src/i18n/en/map.ts";
 import { useEnglish } from "../../src/i18n/index.ts";
 import { openChartData } from "../chartData/chartData.ts";
+import { decodeHere } from "../chartData/tileBodies.ts";
+import { oneByOne } from "../common/pause.ts";
 import { installErrorHooks } from "../common/workerErrors.ts";
 import { chartHazardReader } from "../hazards/chartHazards.ts";
 import { ComputeService } from "./computeService.ts";
@@ -12,7 +14,9 @@ import { ComputeService } from "./computeService.ts";
 installErrorHooks("compute worker");
 useEnglish([compute, data, map]);
 
-const chartData = openChartData();
+// A view's tiles come all at once, and other workers wait for theirs meanwhile.
+const inTurn = oneByOne();
+const chartData = openChartData({ decode: (request) => inTurn(() => decodeHere(request)) });
 const service = new ComputeService(
   chartData,
   chartHazardReader(chartData.blocks),

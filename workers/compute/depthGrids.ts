@@ -6,7 +6,7 @@ import type { DepthSampler } from "../../src/compute/anchoring/boatWindow.ts";
 import { sourceIndexAt } from "../../src/compute/depthWindow/depthSource.ts";
 import { planGrid } from "../../src/compute/depthWindow/gridPlan.ts";
 import { officialCells } from "../../src/compute/depthWindow/officialCells.ts";
-import type { StageClock } from "../../src/compute/steps.ts";
+import type { Pause, StageClock } from "../../src/compute/steps.ts";
 import { officialAreasOf } from "../../src/data/bathymetry/officialRows.ts";
 import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
 import { manifestVersion } from "../../src/data/bathymetry/registryVersion.ts";
@@ -39,6 +39,7 @@ export interface GridReadOptions {
   readonly signal?: AbortSignal | undefined;
   readonly cls?: ReadClass;
   readonly clock?: StageClock | undefined;
+  readonly pause?: Pause | undefined;
   /** The datum that official depths are brought from. */
   readonly encFrame?: EncFrame | undefined;
 }
@@ -113,12 +114,13 @@ async function readLayer(
   registry: BathyRegistry,
   grid: Grid,
   layer: GridLayerName,
-  { signal, cls = "view", clock, encFrame }: GridReadOptions,
+  { signal, cls = "view", clock, pause, encFrame }: GridReadOptions,
 ): Promise<GridLayer> {
   const startedAt = clock?.now() ?? 0;
   const read = await readGridLayer(registry, planGrid(registry, grid, encFrame), layer, tilesOf(memo, cls), {
     signal,
     clock,
+    pause,
     failed: (url, error) => memo.failures.note(url, error, layer),
   });
   clock?.add(`${layer}.read`, clock.now() - startedAt);

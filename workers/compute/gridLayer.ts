@@ -1,12 +1,12 @@
 // Reads one layer of the charts over a regular grid.
-import { buildDepthMosaics, buildMosaics } from "../../src/chart/depth/depthBuild.ts";
+import { depthBuild, mosaicSteps } from "../../src/chart/depth/depthBuild.ts";
 import type { SourceMosaic } from "../../src/chart/depth/officialOverlay.ts";
 import type { TilesByUrl } from "../../src/chart/depth/routedMosaics.ts";
 import { withFailedCores } from "../../src/chart/frame/frameCores.ts";
 import { chartReads, readRects } from "../../src/chart/frame/frameReads.ts";
 import type { Mosaic } from "../../src/chart/frame/plannedFrame.ts";
-import { type GridPlan, gridElevations, planGrid } from "../../src/compute/depthWindow/gridPlan.ts";
-import type { StageClock } from "../../src/compute/steps.ts";
+import { elevationSteps, type GridPlan, planGrid } from "../../src/compute/depthWindow/gridPlan.ts";
+import { finishWithPauses, type Pause, type StageClock } from "../../src/compute/steps.ts";
 import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
 import { countReason, type ReasonCounts, reasonOf } from "../../src/data/failureWords.ts";
 import { type Bbox, type Grid, tileBoundsAt } from "../../src/geo.ts";
@@ -38,9 +38,13 @@ export interface GridLayerOptions {
   readonly signal?: AbortSignal | undefined;
   readonly sample?: boolean;
   readonly clock?: StageClock | undefined;
+  /** Lets others have their turn between tiles, and while the cells are read. */
+  readonly pause?: Pause | undefined;
   /** Is told of each tile that could not be read. */
   readonly failed?: (url: string, error: unknown) => void;
 }
+
+const noPause: Pause = async () => undefined;
 
 /** A failed tile leaves a hole. Only being called off fails the whole. */
 export async function readGridLayer(
@@ -48,26 +52,25 @@ export async function readGridLayer(
   plan: GridPlan,
   layer: GridLayerName,
   readTile: ReadTilePixels,
-  { signal, sample = true, clock, failed }: GridLayerOptions = {},
+  { signal, sample = true, clock, pause = noPause, failed }: GridLayerOptions = {},
 ): Promise<GridLayer> {
   const { tiles, failureReasons } = await readTiles(registry, plan, layer, readTile, signal, failed);
-  const timed = <Result>(stage: string, work: () => Result): Result => {
+  const timed = async <Result>(stage: string, steps: Generator<unknown, Result>): Promise<Result> => {
     const startedAt = clock?.now() ?? 0;
-    const result = work();
+    const result = await finishWithPauses(steps, pause);
     clock?.add(`${layer}.${stage}`, clock.now() - startedAt);
     return result;
   };
-  const built = timed("mosaics", () =>
+  const built =
     layer === "depth"
-      ? buildDepthMosaics(registry, plan.data, tiles)
-      : { mosaics: buildMosaics(registry, plan.data, tiles, layer), sourceMosaics: null },
-  );
+      ? await timed("mosaics", depthBuild(registry, plan.data, tiles, "safety"))
+      : { mosaics: await timed("mosaics", mosaicSteps(registry, plan.data, tiles, layer)), sourceMosaics: null };
   const { mosaics, sourceMosaics } = built;
   const is = (state: string) => (url: string) => tiles.get(url) === state;
   const rects = readRects(registry, plan.data, layer, is("failed"), is("absent"));
   const frame: GridPlan = { geo: plan.geo, data: withFailedCores(plan.data, rects) };
   const sampled = sample
-    ? timed("sample", () => gridElevations(frame, mosaics))
+    ? await timed("sample", elevationSteps(frame, mosaics))
     : { values: new Float32Array(), baseFilled: false };
   const failedTiles = [...tiles.values()].filter((tile) => tile === "failed").length;
   return { ...sampled, mosaics, sourceMosaics, tiles, failedTiles, failureReasons, frame };

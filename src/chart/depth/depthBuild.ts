@@ -1,5 +1,6 @@
 // Builds a planned frame's depth mosaics in stages, between which a worker may answer others. The alarms' builds read
 // depths alone; the chart's also draw on the land map.
+import { finish, type Steps } from "../../compute/steps.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import type { PlannedFrame } from "../frame/framePlan.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
@@ -7,8 +8,8 @@ import { BuildMemo, type BuiltTiles, type MemoFrom, type ReuseCounts, type TileT
 import { type ChartStages, chartStages } from "./chartStages.ts";
 import type { CoarseLevels } from "./coarseCells.ts";
 import { depthPorts, type FreeGateWant } from "./depthPorts.ts";
-import { type OfficialTexels, overlayOfficial, type SourceMosaic } from "./officialOverlay.ts";
-import { buildRoutedMosaics, type TilePick, type TilesByUrl } from "./routedMosaics.ts";
+import { type OfficialTexels, overlaySteps, type SourceMosaic } from "./officialOverlay.ts";
+import { routedMosaicSteps, type TilePick, type TilesByUrl } from "./routedMosaics.ts";
 
 /** "safety": the alarms and the heat map. */
 export type DepthReader = "chart" | "safety";
@@ -65,16 +66,18 @@ export function* depthBuild(
 
   const allKnown: boolean[] = [];
   const levels: CoarseLevels[] = [];
-  const mosaics = buildRoutedMosaics(registry, frame, tiles, {
+  const routed = routedMosaicSteps(registry, frame, tiles, {
     standIn,
     ...(isChart && { allKnown, levels }),
     ...(memo && { skips: memo.skips }),
   });
+  const mosaics = yield* withoutWants(routed);
   if (isChart) lap("routed");
   yield [];
 
   startedAt = ports?.now() ?? 0;
-  const official = overlayOfficial(registry, frame, mosaics, tiles, { standIn, strict: !isChart, levels });
+  const overlay = overlaySteps(registry, frame, mosaics, tiles, { standIn, strict: !isChart, levels });
+  const official = yield* withoutWants(overlay);
   const sourceMosaics = official.some(Boolean) ? sourcesOf(official, mosaics) : null;
   if (registry.public) sketchPublic(registry.public, frame, mosaics);
   if (!ports) return { mosaics, sourceMosaics, allKnown };
@@ -91,6 +94,16 @@ export function* depthBuild(
     ...taken,
     ...(memo && reuse?.keep && { built: memo.built }),
   };
+}
+
+const NO_WANTS: readonly FreeGateWant[] = [];
+
+function* withoutWants<Result>(steps: Steps<Result>): Generator<readonly FreeGateWant[], Result> {
+  for (;;) {
+    const step = steps.next();
+    if (step.done) return step.value;
+    yield NO_WANTS;
+  }
 }
 
 function sourcesOf(official: readonly (OfficialTexels | undefined)[], mosaics: readonly Mosaic[]): SourceMosaic[] {
@@ -128,7 +141,16 @@ export function buildMosaics(
   tiles: TilesByUrl,
   layer: "uncertainty",
 ): Mosaic[] {
-  const mosaics = buildRoutedMosaics(registry, frame, tiles, { layer });
-  overlayOfficial(registry, frame, mosaics, tiles, { layer, strict: true });
+  return finish(mosaicSteps(registry, frame, tiles, layer));
+}
+
+export function* mosaicSteps(
+  registry: BathyRegistry,
+  frame: PlannedFrame,
+  tiles: TilesByUrl,
+  layer: "uncertainty",
+): Steps<Mosaic[]> {
+  const mosaics = yield* routedMosaicSteps(registry, frame, tiles, { layer });
+  yield* overlaySteps(registry, frame, mosaics, tiles, { layer, strict: true });
   return mosaics;
 }

@@ -1,5 +1,6 @@
 // Lays official chart depths over the survey depths. Where a chart covers the ground its word holds, also when it has no
 // depth there; where several do, the shoalest.
+import { finish, type Steps } from "../../compute/steps.ts";
 import type { EncRoute } from "../../data/bathymetry/officialRouting.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import { TILE } from "../../data/tiles/tileGrid.ts";
@@ -38,17 +39,31 @@ export function overlayOfficial(
   frame: PlannedFrame,
   mosaics: readonly Mosaic[],
   tiles: TilesByUrl,
-  { layer = "depth", standIn = null, strict = false, levels }: OverlayOptions = {},
+  options: OverlayOptions = {},
 ): (OfficialTexels | undefined)[] {
-  return frame.mosaics.map((mosaic, k) => {
+  return finish(overlaySteps(registry, frame, mosaics, tiles, options));
+}
+
+/** Pauses after every tile. */
+export function* overlaySteps(
+  registry: BathyRegistry,
+  frame: PlannedFrame,
+  mosaics: readonly Mosaic[],
+  tiles: TilesByUrl,
+  { layer = "depth", standIn = null, strict = false, levels }: OverlayOptions = {},
+): Steps<(OfficialTexels | undefined)[]> {
+  const overlaid: (OfficialTexels | undefined)[] = [];
+  for (const [k, mosaic] of frame.mosaics.entries()) {
     const out = mosaics[k];
     let texels: OfficialTexels | undefined;
-    forEachEncMosaicTile(registry, frame, mosaic, (official, tx, ty) => {
-      if (!out) return;
+    const routed: (readonly [EncRoute, tx: number, ty: number])[] = [];
+    forEachEncMosaicTile(registry, frame, mosaic, (...tile) => routed.push(tile));
+    for (const [official, tx, ty] of routed) {
+      if (!out) break;
       const coverage = routeBytes(tiles, official.coverage, standIn);
       const depth = routeBytes(tiles, official[layer], standIn);
       const isCovered = !coverage && strict && tiles.get(official.coverage.url) === "failed";
-      if (!coverage && !depth && !isCovered) return;
+      if (!coverage && !depth && !isCovered) continue;
       texels ??= { sources: new Uint16Array(out.length), covered: new Uint8Array(out.length) };
       const { sources, covered } = texels;
       const coarse = levels?.[k];
@@ -81,9 +96,11 @@ export function overlayOfficial(
           if (coarse) coarse[at] = depthAt.up;
         }
       }
-    });
-    return texels;
-  });
+      yield;
+    }
+    overlaid.push(texels);
+  }
+  return overlaid;
 }
 
 /**

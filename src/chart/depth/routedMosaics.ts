@@ -1,4 +1,5 @@
 // Fills a frame's mosaics from the survey and base tiles that are routed to them.
+import { finish, type Steps } from "../../compute/steps.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import type { BathyLayer, SourceTile, TileRoute } from "../../data/bathymetry/tileRouting.ts";
 import { TILE } from "../../data/tiles/tileGrid.ts";
@@ -80,31 +81,46 @@ export function buildRoutedMosaics(
   registry: BathyRegistry,
   frame: SampledFrame,
   tiles: TilesByUrl,
-  { layer = "depth", standIn = null, allKnown, levels, skips }: RoutedOptions = {},
+  options: RoutedOptions = {},
 ): Mosaic[] {
-  return frame.mosaics.map((mosaic, k) => {
+  return finish(routedMosaicSteps(registry, frame, tiles, options));
+}
+
+/** Pauses after every tile. */
+export function* routedMosaicSteps(
+  registry: BathyRegistry,
+  frame: SampledFrame,
+  tiles: TilesByUrl,
+  { layer = "depth", standIn = null, allKnown, levels, skips }: RoutedOptions = {},
+): Steps<Mosaic[]> {
+  const mosaics: Mosaic[] = [];
+  for (const [k, mosaic] of frame.mosaics.entries()) {
     const { w, h } = mosaic;
     const out = new Int32Array(w * h).fill(UNKNOWN);
     const coarse = levels && new Uint8Array(w * h);
     const cleared = rowSpans(clearedTexels(frame, mosaic), h);
     let known = 0;
-    forEachMosaicTile(registry, frame, mosaic, layer, (route, tx, ty) => {
+    const routed: (readonly [TileRoute, tx: number, ty: number])[] = [];
+    forEachMosaicTile(registry, frame, mosaic, layer, (...tile) => routed.push(tile));
+    for (const [route, tx, ty] of routed) {
       const tile = routeBytes(tiles, route, standIn);
-      if (!tile) return;
+      if (!tile) continue;
       const decoded = decodeTileCm(tile.bytes, intervalCm(tile.interval), tile.url);
       const part = tilePart(frame, mosaic, tx, ty);
       if (decoded.allKnown) known += (part.i1 - part.i0) * (part.j1 - part.j0);
-      if (skips?.(k, tx, ty)) return;
+      if (skips?.(k, tx, ty)) continue;
       const offset = sourceOffset(frame, mosaic, tile.src.z, tx, ty);
       copyTile(out, w, decoded.values, part, offset, cleared);
       if (coarse && offset.up > 0) {
         for (let j = part.j0; j < part.j1; j += 1) coarse.fill(offset.up, j * w + part.i0, j * w + part.i1);
       }
-    });
+      yield;
+    }
     allKnown?.push(known === w * h && frame.clears.length === 0);
     if (coarse) levels.push(coarse);
-    return out;
-  });
+    mosaics.push(out);
+  }
+  return mosaics;
 }
 
 function copyTile(

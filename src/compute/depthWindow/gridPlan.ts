@@ -9,6 +9,7 @@ import { maxzoomInBbox } from "../../data/bathymetry/officialRouting.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import { coverRange, TILE } from "../../data/tiles/tileGrid.ts";
 import { type Grid, mercX, mercY } from "../../geo.ts";
+import { finish, type Steps } from "../steps.ts";
 
 /** At its zoom a grid covers no more tiles. */
 export const MAX_GRID_TILES = 256;
@@ -72,11 +73,21 @@ export interface GridElevations {
   readonly baseFilled: boolean;
 }
 
-export function gridElevations({ geo, data }: GridSampler["frame"], mosaics: readonly Mosaic[]): GridElevations {
+const ROWS_PER_PAUSE = 32;
+
+export function gridElevations(frame: GridSampler["frame"], mosaics: readonly Mosaic[]): GridElevations {
+  return finish(elevationSteps(frame, mosaics));
+}
+
+export function* elevationSteps(
+  { geo, data }: GridSampler["frame"],
+  mosaics: readonly Mosaic[],
+): Steps<GridElevations> {
   const { width, height, cx, cy, a, d, hold } = geo;
   const values = new Float32Array(width * height);
   const fill = { base: false };
   for (let row = 0, at = 0; row < height; row += 1) {
+    if (row > 0 && row % ROWS_PER_PAUSE === 0) yield;
     const y = cy + ((d * (2 * row + 1 - height)) >> 1);
     for (let col = 0; col < width; col += 1, at += 1) {
       const value = elevationAt(data, hold, mosaics, cx + ((a * (2 * col + 1 - width)) >> 1), y, fill);
