@@ -13,6 +13,9 @@ import { readSavedView } from "./chart/renderer/createChartMap.ts";
 import type { PageWatch } from "./core/openWatch.ts";
 import type { PageLayout } from "./layout/pageLayout.ts";
 import type { ThemeMode } from "./platform/themeMode.ts";
+import { AisPicture } from "./screens/ais/aisPicture.ts";
+import { CoreSettings } from "./screens/settings/coreSettings.ts";
+import { PageSettings } from "./screens/settings/pageSettings.ts";
 import { startDataBlocks } from "./start/dataBlocks.ts";
 
 /** What the steps find, and what they add to. */
@@ -20,6 +23,7 @@ export interface ChartScreen {
   readonly layout: PageLayout;
   readonly watch: PageWatch;
   readonly theme: ThemeMode;
+  readonly settings: PageSettings;
   readonly chart: ChartMap;
   readonly follow: FollowMode;
   readonly frames: FrameScheduler;
@@ -34,12 +38,18 @@ export interface ChartScreen {
 type JoinStep = readonly [name: string, join: (screen: ChartScreen) => void];
 
 const STEPS: readonly JoinStep[] = [
+  ["settings of the watch", joinSettings],
   ["theme", ({ chart, theme }) => theme.onChange(() => chart.setTheme(theme.theme))],
   ["own ship", joinOwnShip],
   ["camera", ({ layout, follow }) => layout.onFitted(() => follow.fitted())],
   ["menu", joinMenu],
   ["frames", ({ frames, watch }) => watch.core.onWatchState(() => frames.wake())],
 ];
+
+function joinSettings({ settings, watch }: ChartScreen): void {
+  new CoreSettings(watch.core, settings);
+  new AisPicture(watch.core, settings);
+}
 
 function joinOwnShip({ chart, watch, follow, frameSteps }: ChartScreen): void {
   const ship = chart.add(new OwnShipMark());
@@ -93,7 +103,10 @@ export function mountChartScreen(layout: PageLayout, watch: PageWatch, theme: Th
     },
     polled: () => false,
   });
-  const screen = { layout, watch, theme, chart, follow, frames, frameSteps, nextChanges, menuEntries: [] };
+  const settings = new PageSettings({
+    crewEdit: ({ settings: values, ...edit }) => watch.core.command({ type: "crew.vessel", ...edit, values }),
+  });
+  const screen = { layout, watch, theme, settings, chart, follow, frames, frameSteps, nextChanges, menuEntries: [] };
   for (const [name, join] of STEPS) {
     try {
       join(screen);
