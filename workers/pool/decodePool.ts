@@ -2,8 +2,10 @@
 import { FetchFailed } from "../../src/data/blocks/fetchFailed.ts";
 import type { TileDecoder } from "../chartData/tileBodies.ts";
 import type { DecodedImage } from "../common/decodeImage.ts";
-import type { DecodeAnswer } from "./decodeWorker.ts";
 import { cores, type PoolJob, type PoolWorker, workerPool } from "./workerPool.ts";
+
+/** Of a decode worker. `reason`: the bytes themselves are bad. */
+export type DecodeAnswer = DecodedImage | { readonly error: string; readonly reason?: "corrupt" };
 
 export const decodePoolSize = (): number => Math.max(1, Math.min(3, cores() - 2));
 

@@ -1,12 +1,9 @@
 // Decodes the tile bodies that the chart worker sends, one after the other.
 import { type DecodeRequest, decodeHere } from "../chartData/tileBodies.ts";
-import type { DecodedImage } from "../common/decodeImage.ts";
 import { collectGarbage } from "../common/releaseMemory.ts";
 import { slowed } from "../common/slowed.ts";
+import type { DecodeAnswer } from "./decodePool.ts";
 import type { COLLECT_GARBAGE } from "./workerPool.ts";
-
-/** `reason`: the bytes themselves are bad. */
-export type DecodeAnswer = DecodedImage | { readonly error: string; readonly reason?: "corrupt" };
 
 let last = Promise.resolve();
 

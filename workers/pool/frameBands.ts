@@ -15,6 +15,14 @@ export interface Band {
   readonly y1: number;
 }
 
+/** What a render worker is asked for: the frame with as much of its mosaics as the band needs. */
+export interface BandRequest extends Band {
+  readonly frame: ChartFrame;
+  readonly mosaics: readonly Int32Array<ArrayBuffer>[];
+  readonly withField: boolean;
+  readonly type?: never;
+}
+
 export interface PaintedBand extends PaintedStrip {
   readonly ms: number;
 }

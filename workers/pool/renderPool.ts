@@ -2,8 +2,7 @@
 import { cropMosaicRows } from "../../src/chart/field/cropMosaics.ts";
 import type { BandPainter } from "../../src/chart/paint/bandPainter.ts";
 import { slowed } from "../common/slowed.ts";
-import { assembleBands, type Band, bandRows, type PaintedBand } from "./frameBands.ts";
-import type { BandRequest } from "./renderWorker.ts";
+import { assembleBands, type Band, type BandRequest, bandRows, type PaintedBand } from "./frameBands.ts";
 import { cores, type PoolJob, type PoolWorker, workerPool } from "./workerPool.ts";
 
 /** Frames whose cost tells how much may be painted at once after a rest. */

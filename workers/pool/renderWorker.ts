@@ -1,16 +1,7 @@
 // Paints bands of chart frames for the chart worker.
-import type { ChartFrame } from "../../src/chart/field/chartFrame.ts";
 import { collectGarbage } from "../common/releaseMemory.ts";
-import { type Band, paintBand } from "./frameBands.ts";
+import { type BandRequest, paintBand } from "./frameBands.ts";
 import type { COLLECT_GARBAGE } from "./workerPool.ts";
-
-/** The frame with as much of its mosaics as the band needs. */
-export interface BandRequest extends Band {
-  readonly frame: ChartFrame;
-  readonly mosaics: readonly Int32Array<ArrayBuffer>[];
-  readonly withField: boolean;
-  readonly type?: never;
-}
 
 addEventListener("message", ({ data }: MessageEvent<BandRequest | typeof COLLECT_GARBAGE>) => {
   if (data.type) return collectGarbage();
