@@ -97,8 +97,6 @@ export async function start(shell: DesktopShell, { writeLog, log }: MainLog, pat
     shell.ask({ type: "error", title: APP_NAME, message, buttons: ["OK"], defaultId: 0 }).finally(() => shell.exit(1));
   }
 
-  process.on("uncaughtException", (error) => log(`uncaught: ${error?.stack ?? error}`));
-  process.on("unhandledRejection", (error) => log(`unhandled rejection: ${(error as Error | null)?.stack ?? error}`));
   watch.startGuard();
   if (!(await shell.lockInstance(showWindow))) return shell.quit();
   shell.on("before-quit", () => {

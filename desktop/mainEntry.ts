@@ -24,6 +24,8 @@ const { version, packaged, updateFeed, updateKey } = __QM_DESKTOP__;
 const here = fileURLToPath(new URL(".", import.meta.url));
 const userDataDir = userDataDirectory(APP_NAME);
 const log = openMainLog(join(userDataDir, "logs"));
+process.on("uncaughtException", (error) => log.log(`uncaught: ${error?.stack ?? error}`));
+process.on("unhandledRejection", (error) => log.log(`unhandled rejection: ${(error as Error | null)?.stack ?? error}`));
 
 const updates =
   updateFeed && updateKey

@@ -189,8 +189,9 @@ test("only a window that is closed asks first", async () => {
   await pressClose();
   expect(await events.next()).toBe("asked");
   expect(await page("1")).toBe(1);
-  // A page that hangs cannot hold its window: that one is opened again.
-  await page("void setTimeout(() => { for (;;); })");
+  // A page that crashed cannot hold its window: that one is opened again.
+  await crashPage(browser);
+  expect(await events.next()).toBe("gone");
   await pressClose();
   expect(await events.next()).toBe("asked");
   expect(await events.next()).toBe("loaded");

@@ -1,0 +1,120 @@
+import { beforeEach, expect, test } from "vitest";
+import type { GuardFrame, TimedSound, WatchStatus } from "../src/native/web/hostMessages.ts";
+import { GUARDS } from "../src/watch/host/guardTimings.ts";
+import { type AlarmKind, made } from "../src/watch/present/alarmKinds.ts";
+import { DEADMAN } from "../src/watch/present/deadman.ts";
+import { WatchState } from "./watchState.ts";
+
+/** All that was done, in words. */
+let done: string[];
+let now: number;
+let watch: WatchState;
+
+beforeEach(() => {
+  done = [];
+  now = 1_000_000;
+  const does = (what: string) => () => void done.push(what);
+  watch = new WatchState({
+    shell: {
+      notify: ({ title }) => {
+        done.push(`note ${title}`);
+        return { close: does("note closed"), on: () => {} };
+      },
+      blockSleep: () => {
+        done.push("awake");
+        return does("may sleep");
+      },
+    },
+    player: { present: (sound) => done.push(sound ? sound.tone : "silent"), stop: does("stop") },
+    window: () => ({
+      show: does("show"),
+      keepAbove: (on) => done.push(`above ${on}`),
+      flash: (on) => done.push(`flash ${on}`),
+    }),
+    silenceCore: does("core silenced"),
+    busyChanged: () => {},
+    log: () => {},
+    now: () => now,
+  });
+});
+
+const siren: TimedSound = { tone: "siren", level: 1, vibrate: [], priority: 4, outM: 0 };
+const status = (kind: AlarmKind | null, title = "Dragging"): WatchStatus => ({
+  armed: true,
+  alarm: kind && made(kind, title, "40 m"),
+  sound: kind && siren,
+});
+
+function did(): string[] {
+  const all = done;
+  done = [];
+  return all;
+}
+
+test("an alarm brings the window forward once, until it is over", () => {
+  watch.setWatch(status("drag"));
+  expect(did()).toEqual(["awake", "siren", "note Dragging", "show", "above true", "flash true"]);
+  watch.setWatch(status("drag", "Still dragging"));
+  watch.setWatch(status("grounding", "Shallow"));
+  expect(did()).toEqual(["siren", "siren"]);
+  watch.setWatch(status(null));
+  expect(did()).toEqual(["silent", "note closed", "flash false", "above false"]);
+  watch.setWatch({ armed: false, alarm: null, sound: null });
+  expect(did()).toEqual(["may sleep", "silent"]);
+});
+
+test("an alarm silenced in the shell stays silent until it is over or another one comes", () => {
+  watch.setWatch(status("drag"));
+  did();
+  watch.silenceAlarm();
+  expect(did()).toEqual(["stop", "core silenced"]);
+  for (const kind of ["drag", "grounding", "drag"] as const) watch.setWatch(status(kind));
+  expect(did()).toEqual(["silent", "siren", "siren"]);
+});
+
+const frame = (fields: Partial<GuardFrame>): GuardFrame => ({
+  deadman: { ...DEADMAN, watching: true, armed: true },
+  alarm: null,
+  sound: null,
+  watchLine: "",
+  ...fields,
+});
+
+/** Polls as the process does. Answers the minute of each thing that was done. */
+function pollFor(minutes: number): string[] {
+  const seen: string[] = [];
+  for (const start = now; now < start + minutes * 60_000; ) {
+    now += GUARDS.pollMs;
+    watch.pollCoreGuard();
+    for (const what of did()) if (what !== "silent") seen.push(`${((now - start) / 60_000).toFixed(1)} ${what}`);
+  }
+  return seen;
+}
+
+test("a core that fell silent loses its siren, and the prepared chime sounds twice", () => {
+  const alarm = made("drag", "Dragging", "40 m");
+  watch.heardFromCore(frame({ alarm, sound: siren }));
+  watch.setWatch(status("drag"));
+  did();
+  const raised = [`note ${DEADMAN.alarm.title}`, "show", "above true", "flash true"];
+  const released = ["note closed", "flash false", "above false"];
+  expect(pollFor(20)).toEqual([
+    ...released.map((what) => `0.6 ${what}`),
+    ...["chime", ...raised].map((what) => `2.0 ${what}`),
+    ...released.map((what) => `2.1 ${what}`),
+    ...["chime", ...raised].map((what) => `17.0 ${what}`),
+    ...released.map((what) => `17.1 ${what}`),
+  ]);
+  // The core's next word counts at once.
+  watch.heardFromCore(frame({ alarm, sound: siren }));
+  expect(did()).toEqual(["siren", "note Dragging", "show", "above true", "flash true"]);
+  watch.heardFromCore(frame({ alarm, sound: siren }));
+  expect(did()).toEqual([]);
+});
+
+test("a main process that was frozen itself does not blame the core", () => {
+  watch.heardFromCore(frame({}));
+  now += 300_000;
+  watch.pollCoreGuard();
+  expect(did()).toEqual([]);
+});
