@@ -237,3 +237,13 @@ test("the own boat's window comes with her fixes, and again with the hazards abo
     reason: "Loading depth at the boat — recomputing for the new boat settings…",
   });
 });
+
+test("a request that fails is answered with words; one of another build is passed over", async () => {
+  const { id } = await compute(gridAbout({ lon: 10, lat: -50 }, 1000));
+  expect(last("error")).toEqual({ type: "error", id, ok: false, message: "No depth data available for this area" });
+  const count = heard.length;
+  await service.take({ type: "from-tomorrow" } as never);
+  expect(heard.length).toBe(count);
+  await service.take({ type: "debug-mem", id: 5 });
+  expect(last("debug-mem")).toMatchObject({ id: 5, stats: { boatWindows: 1, "tiles.failed": 0 } });
+});

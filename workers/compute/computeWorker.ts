@@ -9,6 +9,7 @@ import { decodeHere } from "../chartData/tileBodies.ts";
 import { oneByOne } from "../common/pause.ts";
 import { installErrorHooks } from "../common/workerErrors.ts";
 import { chartHazardReader } from "../hazards/chartHazards.ts";
+import { installWorkerPorts } from "../land/depthBuildPorts.ts";
 import { ComputeService } from "./computeService.ts";
 
 installErrorHooks("compute worker");
@@ -17,6 +18,7 @@ useEnglish([compute, data, map]);
 // A view's tiles come all at once, and other workers wait for theirs meanwhile.
 const inTurn = oneByOne();
 const chartData = openChartData({ decode: (request) => inTurn(() => decodeHere(request)) });
+installWorkerPorts(chartData.blocks);
 const service = new ComputeService(
   chartData,
   chartHazardReader(chartData.blocks),
