@@ -21,16 +21,28 @@ export async function decodeImage(bytes: Uint8Array<ArrayBuffer>): Promise<Decod
   try {
     const { image } = await decoder.decode();
     try {
-      const { displayWidth: width, displayHeight: height } = image;
-      const rgba = new Uint8Array(width * height * 4);
-      await image.copyTo(rgba, { format: "RGBA" });
-      return { width, height, rgba };
+      return { width: image.displayWidth, height: image.displayHeight, rgba: await pixelsOf(image) };
     } finally {
       image.close();
     }
   } finally {
     decoder.close();
   }
+}
+
+/** Asked for another order of colours than its own, the browser premultiplies on the way. */
+async function pixelsOf(image: VideoFrame): Promise<Uint8Array<ArrayBuffer>> {
+  const rgba = new Uint8Array(image.displayWidth * image.displayHeight * 4);
+  const isTurned = image.format === "BGRA" || image.format === "BGRX";
+  await image.copyTo(rgba, isTurned ? {} : { format: "RGBA" });
+  if (!isTurned) return rgba;
+  const words = new Uint32Array(rgba.buffer);
+  const opaque = image.format === "BGRX" ? 0xff000000 : 0;
+  for (let i = 0; i < words.length; i += 1) {
+    const word = words[i] as number;
+    words[i] = opaque | (word & 0xff00ff00) | ((word >>> 16) & 255) | ((word & 255) << 16);
+  }
+  return rgba;
 }
 
 /** Only where the platform has no decoder: a canvas premultiplies, and changes the colours of pale pixels. */

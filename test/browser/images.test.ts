@@ -1,0 +1,48 @@
+// Tiles carry numbers in their colours: a real browser must give them back as they were stored.
+import { crc32, deflateSync } from "node:zlib";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { BuiltPage } from "./builtPage.ts";
+import type {} from "./imagePage/main.ts";
+
+const built = new BuiltPage();
+let page: Page;
+
+beforeAll(async () => {
+  await built.start("imagePage");
+  page = await (await built.visitor()).newPage();
+  await page.goto(built.served.address);
+});
+afterAll(() => built.stop());
+
+/** With transparency, each row unfiltered. */
+function png(width: number, rgba: readonly number[]): number[] {
+  const height = rgba.length / 4 / width;
+  const chunk = (type: string, data: Uint8Array) => {
+    const body = Buffer.concat([Buffer.from(type, "latin1"), data]);
+    const ends = Buffer.alloc(8);
+    ends.writeUInt32BE(data.length, 0);
+    ends.writeUInt32BE(crc32(body), 4);
+    return [...ends.subarray(0, 4), ...body, ...ends.subarray(4)];
+  };
+  const head = Buffer.alloc(13);
+  head.writeUInt32BE(width, 0);
+  head.writeUInt32BE(height, 4);
+  head.set([8, 6], 8);
+  const rows = Array.from({ length: height }, (_, y) => [0, ...rgba.slice(4 * width * y, 4 * width * (y + 1))]);
+  return [
+    ...[0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a],
+    ...chunk("IHDR", head),
+    ...chunk("IDAT", deflateSync(Buffer.from(rows.flat()))),
+    ...chunk("IEND", new Uint8Array()),
+  ];
+}
+
+test("colours keep their numbers, however pale the texel", async () => {
+  const rgba = [1, 2, 3, 0, 200, 13, 77, 1, 255, 128, 3, 100, 0, 255, 9, 247, 12, 34, 56, 255, 7, 7, 7, 128];
+  const decode = (bytes: readonly number[]) => page.evaluate((given) => window.images.decode(given), bytes);
+  expect(await decode(png(3, rgba))).toEqual([3, 2, ...rgba]);
+  const webp = await page.evaluate(() => window.images.webp("#0c2238"));
+  expect(await decode(webp)).toEqual([3, 2, ...Array.from({ length: 6 }, () => [12, 34, 56, 255]).flat()]);
+  await expect(decode([1, 2, 3])).rejects.toThrow();
+});
