@@ -1,0 +1,69 @@
+import { beforeEach, expect, test, vi } from "vitest";
+
+/** Header and grid of one constituent, the same everywhere. */
+function madeEot20Tile(z: number, x: number, y: number, H: number): [string, Uint8Array<ArrayBuffer>][] {
+  const side = 40;
+  const header = { lon0: -10, lat0: 50, dlon: 0.125, dlat: 0.125, nlon: side, nlat: side, constituents: ["M2"] };
+  const floats = new Float32Array(side * side * 2).map((_, i) => (i % 2 === 0 ? H : 30));
+  return [
+    [`tide/v1/eot20/${z}/${x}/${y}`, new TextEncoder().encode(JSON.stringify(header))],
+    [`tide/v1/eot20/bin/${z}/${x}/${y}`, new Uint8Array(floats.buffer)],
+  ];
+}
+
+const TILES = new Map<string, Uint8Array<ArrayBuffer>>();
+let reads = 0;
+let release = "r1";
+
+vi.mock("../../storage/blocks/blockReads.ts", () => ({
+  followedReleaseId: () => release,
+  pieceIsCurrent: () => true,
+  readReleaseDoc: async (path: string) => ({
+    format: path.includes("noaa") ? "quillomarn-noaa-stations" : "quillomarn-eot20-tiles",
+    schema: 1,
+    block_zoom: 8,
+  }),
+  readBlockPiece: async ({ source, z, x, y }: { source: string; z: number; x: number; y: number }) => {
+    reads += 1;
+    const bytes = TILES.get(`${source}/${z}/${x}/${y}`);
+    return bytes ? { bytes, codec: "bytes", type: "txt", block: "b" } : "absent";
+  },
+}));
+vi.mock("../../storage/blocks/keepSets.ts", () => ({ keepSet: () => ({ add: () => {} }) }));
+
+const { tideModelAt } = await import("./tideModelAt.ts");
+
+beforeEach(() => {
+  TILES.clear();
+  reads = 0;
+  release = `${release}+`;
+});
+
+test("all who ask for a tile at once share one read, and it serves until another release", async () => {
+  for (const [name, bytes] of madeEot20Tile(8, 122, 88, 1.5)) TILES.set(name, bytes);
+  const models = await Promise.all([tideModelAt(-8, 48), tideModelAt(-8.01, 48)]);
+  expect(models).toMatchObject([{ datum: "LAT", cons: [{ name: "M2", H: 1.5 }] }, { label: "global tide model" }]);
+  await tideModelAt(-8, 48);
+  expect(reads).toBe(2);
+  release = "another";
+  await tideModelAt(-8, 48);
+  expect(reads).toBe(4);
+});
+
+test("a place without data has no tide, near a port its range, and a damaged release says so", async () => {
+  expect(await tideModelAt(-30, 48)).toBeNull();
+  expect(await tideModelAt(-5.05, 50.15)).toMatchObject({ kind: "uk-envelope" });
+  const [header] = madeEot20Tile(8, 122, 88, 1.5);
+  if (header) TILES.set(...header);
+  await expect(tideModelAt(-8, 48)).rejects.toThrow("EOT20 tide model: EOT20 8/122/88: half a tile in its block");
+  await expect(tideModelAt(-122.45, 37.82)).rejects.toThrow(/^NOAA station .+: NOAA stations 8\/40\/98: no piece/);
+});
+
+test("a cancelled call fails with the cancellation itself, and others go on", async () => {
+  for (const [name, bytes] of madeEot20Tile(8, 122, 88, 1.5)) TILES.set(name, bytes);
+  const abort = new AbortController();
+  const [cancelled, other] = [tideModelAt(-8, 48, abort.signal), tideModelAt(-8, 48)];
+  abort.abort(new Error("gone"));
+  await expect(cancelled).rejects.toThrow(/^gone$/);
+  expect(await other).toMatchObject({ datum: "LAT" });
+});

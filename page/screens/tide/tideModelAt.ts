@@ -1,0 +1,179 @@
+// The tide model of a place, with the pieces of the chart release that it is made from.
+import type { ReadClass } from "../../../src/data/blocks/blockChannel.ts";
+import { t } from "../../../src/i18n/index.ts";
+import {
+  EOT20_DOC,
+  EOT20_GRID_SOURCE,
+  EOT20_SOURCE,
+  Eot20Error,
+  type Eot20Tile,
+  eot20Zoom,
+  parseEot20Tile,
+  sampleEot20,
+  tileFor,
+} from "../../../src/tide/eot20.ts";
+import { globalModel } from "../../../src/tide/globalModel.ts";
+import { heldWaterAt } from "../../../src/tide/heldWater.ts";
+import { noaaModel, type StationBlendPart, stationBlend } from "../../../src/tide/stations/stationBlend.ts";
+import type { StationRow } from "../../../src/tide/stations/stationTable.ts";
+import {
+  NOAA_DOC,
+  NOAA_SOURCE,
+  noaaZoom,
+  parseStations,
+  type StationRecord,
+  StationsError,
+} from "../../../src/tide/stations/stationTiles.ts";
+import type { TideModel } from "../../../src/tide/tideModel.ts";
+import { fmtRange } from "../../../src/units.ts";
+import { errorMessage } from "../../../src/watch/core/guarded.ts";
+import {
+  type BlockTile,
+  followedReleaseId,
+  pieceIsCurrent,
+  readBlockPiece,
+  readReleaseDoc,
+} from "../../storage/blocks/blockReads.ts";
+import { keepSet } from "../../storage/blocks/keepSets.ts";
+import { ReleaseCache } from "../../storage/blocks/releaseCache.ts";
+import { type LoadTable, sharedLoad } from "../../storage/blocks/sharedLoad.ts";
+
+/** A nearest station so far off may have its tide at other times. */
+const FAR_STATION_KM = 30;
+
+export interface TideModelOptions {
+  readonly stations?: readonly StationRow[];
+  readonly cls?: ReadClass;
+  /** Keeps the blocks that the model came from under this name. */
+  readonly keep?: string;
+}
+
+/** Null where no tide applies. */
+export async function tideModelAt(
+  lon: number,
+  lat: number,
+  signal?: AbortSignal,
+  { stations, cls = "view", keep }: TideModelOptions = {},
+): Promise<TideModel | null> {
+  if (heldWaterAt(lon, lat)) return null;
+  const blend = stationBlend(lon, lat, stations);
+  const [nearest] = blend ?? [];
+  if (blend && nearest) {
+    return named(`NOAA station ${nearest.name}`, signal, async () =>
+      noaaModel(blend, await loadNoaaStationsTile(lon, lat, cls, signal, keep), labelOf(nearest)),
+    );
+  }
+  const sample = await named("EOT20 tide model", signal, async () => {
+    const tile = await loadEot20Tile(lon, lat, cls, signal, keep);
+    return tile && sampleEot20(tile, lon, lat);
+  });
+  return globalModel(lon, lat, sample, t("data.tide.ukEnvelope"));
+}
+
+function labelOf({ name, km }: StationBlendPart): string {
+  const dist = fmtRange(km * 1000);
+  return km > FAR_STATION_KM ? t("data.tide.farStation", { name, dist }) : `${name} · ${dist}`;
+}
+
+async function named<Result>(
+  what: string,
+  signal: AbortSignal | undefined,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  try {
+    return await work();
+  } catch (cause) {
+    if (signal?.aborted) throw cause;
+    throw new Error(`${what}: ${errorMessage(cause)}`, { cause });
+  }
+}
+
+// Tiles --------------------------------------------------------------------------------------------------------------
+
+interface TileKind<Tile> {
+  readonly doc: string;
+  readonly zoom: (manifest: unknown) => number;
+  readonly sources: readonly string[];
+  readonly parse: (name: string, pieces: readonly (BlockTile | "absent")[]) => Tile;
+  readonly cache: ReleaseCache<Tile>;
+  readonly loads: LoadTable<Tile>;
+}
+
+const textOf = (piece: BlockTile): string => new TextDecoder().decode(piece.bytes);
+
+const EOT20: TileKind<Eot20Tile | null> = {
+  doc: EOT20_DOC,
+  zoom: eot20Zoom,
+  sources: [EOT20_SOURCE, EOT20_GRID_SOURCE],
+  parse: (name, [header, grid]) => {
+    if (header === "absent" && grid === "absent") return null;
+    if (!header || !grid || header === "absent" || grid === "absent") {
+      throw new Eot20Error(`EOT20 ${name}: half a tile in its block`);
+    }
+    return parseEot20Tile(name, textOf(header), grid.bytes);
+  },
+  cache: new ReleaseCache(),
+  loads: new Map(),
+};
+
+const STATIONS: TileKind<ReadonlyMap<string, StationRecord>> = {
+  doc: NOAA_DOC,
+  zoom: noaaZoom,
+  sources: [NOAA_SOURCE],
+  parse: (name, [piece]) => {
+    if (!piece || piece === "absent") {
+      throw new StationsError(`NOAA stations ${name}: no piece in the release under the stations' cover`);
+    }
+    return parseStations(`NOAA stations ${name}`, textOf(piece));
+  },
+  cache: new ReleaseCache(),
+  loads: new Map(),
+};
+
+async function loadTile<Tile>(
+  { doc, zoom, sources, parse, cache, loads }: TileKind<Tile>,
+  lon: number,
+  lat: number,
+  cls: ReadClass,
+  signal?: AbortSignal,
+  keep?: string,
+): Promise<Tile> {
+  const z = zoom(await readReleaseDoc(doc, cls, signal));
+  const { x, y } = tileFor(lon, lat, z);
+  const keys = sources.map((source) => ({ source, z, x, y }));
+  if (keep !== undefined && !signal?.aborted) keepSet(keep).add(keys);
+  const release = followedReleaseId();
+  const name = `${z}/${x}/${y}`;
+  const id = `${release ?? ""}|${name}`;
+  const held = cache.get(id);
+  if (held !== undefined) return held;
+  return sharedLoad(
+    loads,
+    id,
+    async (ended) => {
+      const pieces = await Promise.all(keys.map((key) => readBlockPiece(key, cls, ended)));
+      const tile = parse(name, pieces);
+      // A piece may have come from an older release, while the followed one's could not be had.
+      const isCurrent = pieces.every((piece) => piece === "absent" || pieceIsCurrent(piece));
+      return isCurrent ? cache.hold(release, id, tile) : tile;
+    },
+    signal,
+  );
+}
+
+/** Null where the release has no such tile. */
+export const loadEot20Tile = (
+  lon: number,
+  lat: number,
+  cls: ReadClass,
+  signal?: AbortSignal,
+  keep?: string,
+): Promise<Eot20Tile | null> => loadTile(EOT20, lon, lat, cls, signal, keep);
+
+export const loadNoaaStationsTile = (
+  lon: number,
+  lat: number,
+  cls: ReadClass,
+  signal?: AbortSignal,
+  keep?: string,
+): Promise<ReadonlyMap<string, StationRecord>> => loadTile(STATIONS, lon, lat, cls, signal, keep);
