@@ -9,7 +9,7 @@ export interface MadeScreen {
 
 /** From then on windows of this process open on it. */
 export async function madeScreen(): Promise<MadeScreen> {
-  const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1400x900x24", "-nolisten", "tcp"], {
+  const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1400x900x24", "-nolisten", "tcp", "-noreset"], {
     stdio: ["ignore", "ignore", "ignore", "pipe"],
   });
   const [number] = await once(server.stdio[3] as Readable, "data");

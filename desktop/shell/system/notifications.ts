@@ -5,7 +5,17 @@ import type { Note, NoteOptions } from "../desktopShell.ts";
 import { launch, powershell, powershellText } from "./programs.ts";
 
 declare module "@homebridge/dbus-native" {
-  export function createClient(options: { busAddress?: string }): MessageBus;
+  export function createClient(options: { busAddress: string }): MessageBus;
+  interface MessageBus {
+    requestName(name: string, flags: number, done: () => void): void;
+    setMethodCallHandler(
+      path: string,
+      to: string,
+      name: string,
+      handler: readonly [answer: unknown, type: string],
+    ): void;
+    sendSignal(path: string, from: string, name: string, signature: string, body: readonly unknown[]): void;
+  }
 }
 
 const NAME = "org.freedesktop.Notifications";

@@ -4,6 +4,8 @@ declare module "x11" {
 
   export interface XClient extends EventEmitter {
     terminate(): void;
+    AllocID(): number;
+    require(extension: string, ready: (error: unknown, extension: unknown) => void): void;
   }
 
   export interface XScreenInfo {

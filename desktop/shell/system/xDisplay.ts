@@ -12,7 +12,7 @@ export interface KeyEvent {
 export class XDisplay {
   readonly root: number;
   readonly keycodes: readonly [first: number, last: number];
-  private readonly client: XClient;
+  readonly client: XClient;
 
   private constructor({ client, screen, min_keycode, max_keycode }: XScreenInfo) {
     this.client = client;
