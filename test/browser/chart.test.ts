@@ -1,0 +1,223 @@
+// The chart's map in a real browser: its adjusted steps, its gestures, and how it comes back from a lost context.
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { BuiltPage } from "./builtPage.ts";
+import type {} from "./chartPage/main.ts";
+
+const built = new BuiltPage();
+let page: Page;
+
+beforeAll(async () => {
+  await built.start("chartPage");
+  page = await (await built.visitor()).newPage();
+  await page.goto(built.served.address);
+  await page.waitForFunction(() => window.chartStage);
+});
+afterAll(() => built.stop());
+beforeEach(async () => {
+  await page.setViewportSize({ width: 800, height: 600 });
+  await page.evaluate(async () => {
+    const { map, boat } = window.chartStage;
+    map.stop();
+    map.jumpTo({ center: boat, zoom: 14 });
+    await new Promise((resolve) => {
+      map.once("idle", resolve);
+      map.triggerRepaint();
+    });
+  });
+});
+
+const WATER = [214, 228, 233, 255];
+const HULL = [20, 34, 43, 255];
+const colourAt = (x: number, y: number) =>
+  page.evaluate(([x = 0, y = 0]) => window.chartStage.colourAt(x, y), [x, y] as const);
+
+test("every adjustment of the renderer is in force, and the own ship lies in the middle", async () => {
+  expect(await page.locator(".qm-chart").getAttribute("data-adjusted")).toBe("labels strips tiles eases");
+  expect(await colourAt(400, 305)).toEqual(HULL);
+  expect(await colourAt(200, 100)).toEqual(WATER);
+});
+
+test("layers beneath a covering one draw only where it leaves gaps", async () => {
+  await page.evaluate(() => window.chartStage.coverBut([]));
+  expect(await colourAt(200, 100)).toEqual([0, 0, 0, 0]);
+  await page.evaluate(() => window.chartStage.coverBut([[0, 0, 400, 600]]));
+  expect(await colourAt(200, 100)).toEqual(WATER);
+  expect(await colourAt(600, 100)).toEqual([0, 0, 0, 0]);
+  // What lies above draws everywhere.
+  expect(await colourAt(400, 305)).toEqual(HULL);
+  await page.evaluate(() => window.chartStage.coverBut(null));
+  expect(await colourAt(600, 100)).toEqual(WATER);
+});
+
+test("covering tiles are worked out once for a camera and are those of the plain step", async () => {
+  const seen = await page.evaluate(async () => {
+    const { map } = window.chartStage;
+    const plain = map.coveringTiles.bind(map);
+    let asked = 0;
+    map.coveringTiles = (options) => {
+      asked += 1;
+      return plain(options);
+    };
+    const views = [];
+    for (const [lon, lat, zoom] of [
+      [-29.9, 46.8, 11.3],
+      [179.98, 10, 9.7],
+      [0, 0, 1],
+    ] as const) {
+      asked = 0;
+      map.jumpTo({ center: [lon, lat], zoom });
+      map.redraw();
+      const tiles = Reflect.get(map.style, "tileManagers") as Record<string, { getIds(): string[] }>;
+      const options = { tileSize: 512, minzoom: 0, maxzoom: 18, reparseOverscaled: true };
+      views.push({
+        asked,
+        shown: tiles["names-b"]?.getIds().map(String).sort(),
+        plain: plain(options)
+          .map(({ key }) => String(key))
+          .sort(),
+      });
+    }
+    return views;
+  });
+  for (const { asked, shown, plain } of seen) {
+    // Some of the view before are kept until these have landed.
+    expect(shown).toEqual(expect.arrayContaining(plain));
+    expect(asked).toBeLessThanOrEqual(2);
+  }
+});
+
+test("labels stay while the chart is panned a little, and are placed anew when it rests", async () => {
+  const placements = await page.evaluate(async () => {
+    const { map } = window.chartStage;
+    const placement = () => Reflect.get(map.style, "placement");
+    const settled = new Promise((resolve) => map.once("moveend", resolve));
+    map.redraw();
+    const before = placement();
+    map.panBy([40, 0], { duration: 300 });
+    await new Promise((resolve) => map.once("move", resolve));
+    map.redraw();
+    const during = placement() === before;
+    const names = map.queryRenderedFeatures({ layers: ["names-r0"] }).map(({ properties }) => properties.name);
+    const asked = placement() === before;
+    await settled;
+    map.redraw();
+    const after = placement();
+    map.redraw();
+    return { during, asked, names: names.sort(), rests: placement() === after };
+  });
+  expect(placements).toEqual({ during: true, asked: false, names: ["Hollin", "Skerrow"], rests: true });
+});
+
+test("a camera movement ends at its place though the window changes its size", async () => {
+  await page.evaluate(() => window.chartStage.map.easeTo({ center: [-29.8, 46.76], zoom: 12, duration: 800 }));
+  await page.setViewportSize({ width: 500, height: 700 });
+  await page.waitForFunction(() => !window.chartStage.map.isMoving());
+  const { lng, lat, zoom } = await page.evaluate(() => {
+    const { map } = window.chartStage;
+    return { ...map.getCenter(), zoom: map.getZoom() };
+  });
+  expect(lng).toBeCloseTo(-29.8, 5);
+  expect(lat).toBeCloseTo(46.76, 5);
+  expect(zoom).toBe(12);
+});
+
+test("the whole chart comes back after a lost context, the own ship too", async () => {
+  await page.evaluate(async () => {
+    const { map } = window.chartStage;
+    const losing = map.painter.context.gl.getExtension("WEBGL_lose_context");
+    const heard = (event: string) => new Promise((resolve) => map.getCanvas().addEventListener(event, resolve));
+    const lost = heard("webglcontextlost");
+    losing?.loseContext();
+    await lost;
+    map.triggerRepaint();
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    const restored = heard("webglcontextrestored");
+    losing?.restoreContext();
+    await restored;
+    await new Promise((resolve) => map.once("idle", resolve));
+  });
+  expect(await colourAt(400, 305)).toEqual(HULL);
+  expect(await colourAt(200, 100)).toEqual(WATER);
+  const names = await page.evaluate(() => window.chartStage.map.queryRenderedFeatures({ layers: ["names-r0"] }).length);
+  expect(names).toBe(2);
+});
+
+test("a burst of the wheel zooms by half a step about the pointer", async () => {
+  const zoomed = await page.evaluate(() => {
+    const { map } = window.chartStage;
+    const before = map.unproject([600, 200]);
+    const turn = (deltaX: number, deltaY: number) =>
+      map
+        .getCanvas()
+        .dispatchEvent(
+          new WheelEvent("wheel", { deltaX, deltaY, clientX: 600, clientY: 200, bubbles: true, cancelable: true }),
+        );
+    turn(50, 0);
+    const sideways = map.getZoom();
+    for (let i = 0; i < 10; i++) turn(0, -20);
+    const after = map.unproject([600, 200]);
+    return { sideways, zoom: map.getZoom(), moved: Math.hypot(after.lng - before.lng, after.lat - before.lat) };
+  });
+  expect(zoomed).toMatchObject({ sideways: 14, zoom: 14.5 });
+  expect(zoomed.moved).toBeLessThan(1e-9);
+});
+
+test("a held finger is a long press unless it moves, a right click asks for the menu", async () => {
+  const heard = await page.evaluate(async () => {
+    const { chart, map } = window.chartStage;
+    const heard: string[] = [];
+    chart.press.onLongPress = (_at, { x, y }) => heard.push(`long ${x},${y}`);
+    chart.press.onContextMenu = (_at, { x, y }) => heard.push(`menu ${x},${y}`);
+    const canvas = map.getCanvas();
+    const pointer = (type: string, clientX: number, pointerType = "touch") =>
+      canvas.dispatchEvent(
+        new PointerEvent(type, {
+          clientX,
+          clientY: 100,
+          pointerType,
+          isPrimary: true,
+          bubbles: true,
+          cancelable: true,
+        }),
+      );
+    const wait = () => new Promise((resolve) => setTimeout(resolve, 700));
+    const menu = (clientX: number, clientY: number) =>
+      canvas.dispatchEvent(new MouseEvent("contextmenu", { clientX, clientY, bubbles: true, cancelable: true }));
+    pointer("pointerdown", 100);
+    pointer("pointermove", 109);
+    await wait();
+    menu(100, 100);
+    heard.push(`click ${chart.press.consumeLongPressClick()} ${chart.press.consumeLongPressClick()}`);
+    pointer("pointerup", 100);
+    pointer("pointerdown", 200);
+    pointer("pointermove", 211);
+    await wait();
+    pointer("pointerup", 211);
+    pointer("pointerdown", 300, "mouse");
+    await wait();
+    pointer("pointerup", 300, "mouse");
+    menu(300, 100);
+    menu(0, 0);
+    return heard;
+  });
+  expect(heard).toEqual(["long 100,100", "click true false", "menu 300,100", "menu 400,300"]);
+});
+
+test("a double tap zooms and runs no action of a single one", async () => {
+  await page.evaluate(() => {
+    const { chart, map } = window.chartStage;
+    Reflect.set(window, "taps", []);
+    map.on("click", ({ originalEvent, point }) =>
+      chart.taps.after(originalEvent, () => Reflect.get(window, "taps").push(point.x)),
+    );
+  });
+  await page.mouse.click(300, 200);
+  await page.mouse.click(500, 200);
+  const taps = () => page.evaluate(() => Reflect.get(window, "taps"));
+  expect(await taps()).toEqual([300]);
+  await page.waitForFunction(() => Reflect.get(window, "taps").length === 2);
+  await page.mouse.dblclick(400, 100);
+  await page.waitForFunction(() => window.chartStage.map.getZoom() > 14.9);
+  expect(await taps()).toEqual([300, 500]);
+});
