@@ -1,7 +1,7 @@
 // Updates from a feed. Only what carries a valid signature for the built-in key is ever installed.
 import { createHash, createPublicKey, type KeyObject, verify } from "node:crypto";
-import { EventEmitter, once } from "node:events";
-import { createWriteStream, mkdirSync, renameSync, rmSync } from "node:fs";
+import { EventEmitter } from "node:events";
+import { mkdir, open, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { isRecord, parseJson } from "../../src/json.ts";
 import type { UpdateFacility } from "./desktopShell.ts";
@@ -61,25 +61,24 @@ export function signedUpdates(options: SignedUpdatesOptions): SignedUpdates {
   async function download(): Promise<void> {
     if (!offered) return;
     const { url, bytes, sha256, version: name } = offered;
-    mkdirSync(dir, { recursive: true, mode: 0o700 });
+    await mkdir(dir, { recursive: true, mode: 0o700 });
     const file = join(dir, `quillomarn-${name}`);
     const partial = `${file}.part`;
     const response = await fetch(url, { signal: AbortSignal.timeout(PACKAGE_TIMEOUT_MS) });
     if (!response.ok) throw new Error(`the package's server answered ${response.status}`);
-    const written = createWriteStream(partial, { mode: 0o700 });
     const hash = createHash("sha256");
+    const handle = await open(partial, "w", 0o700);
     try {
       const got = await read(response, Math.min(bytes, PACKAGE_MAX_BYTES), async (chunk) => {
         hash.update(chunk);
-        if (!written.write(chunk)) await once(written, "drain");
+        await handle.writeFile(chunk);
       });
-      written.end();
-      await once(written, "finish");
       if (got !== bytes || hash.digest("hex") !== sha256) throw new Error("the package is not the one that was signed");
-      renameSync(partial, file);
+      await handle.close();
+      await rename(partial, file);
     } catch (error) {
-      written.destroy();
-      rmSync(partial, { force: true });
+      await handle.close();
+      await rm(partial, { force: true });
       throw error;
     }
     ready = file;

@@ -1,0 +1,81 @@
+import { createHash, generateKeyPairSync, type KeyObject, sign } from "node:crypto";
+import { once } from "node:events";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { type SignedUpdates, signedUpdates } from "./signedUpdates.ts";
+
+const dir = mkdtempSync(join(tmpdir(), "quillomarn-updates-"));
+const { publicKey, privateKey } = generateKeyPairSync("ed25519");
+const installer = Buffer.from("an installer");
+const served: Record<string, Buffer> = {};
+const server = createServer(({ url = "" }, response) => response.end(served[url]));
+let address: string;
+let installed: [text: string, restart: boolean][];
+let heard: string[];
+let updates: SignedUpdates;
+
+beforeAll(async () => {
+  server.listen(0, "127.0.0.1");
+  await once(server, "listening");
+  address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+});
+afterAll(() => {
+  server.close();
+  rmSync(dir, { recursive: true });
+});
+beforeEach(() => {
+  [installed, heard] = [[], []];
+  served["/package"] = installer;
+  updates = signedUpdates({
+    feed: `${address}/feed`,
+    key: publicKey.export({ type: "spki", format: "der" }).toString("base64"),
+    version: "1.9.0",
+    dir,
+    install: (file, restart) => installed.push([readFileSync(file, "utf8"), restart]),
+  });
+  updates.on("available", (version) => heard.push(`available ${version}`));
+  updates.on("downloaded", (version) => heard.push(`downloaded ${version}`));
+});
+
+function feed(version: string, key: KeyObject = privateKey): void {
+  const sha256 = createHash("sha256").update(installer).digest("hex");
+  const offer = { version, url: `${address}/package`, bytes: installer.length, sha256 };
+  const text = JSON.stringify({ [`${process.platform}-${process.arch}`]: offer });
+  served["/feed"] = Buffer.from(`${text}\n${sign(null, Buffer.from(text), key).toString("base64")}`);
+}
+
+test("a newer signed package is installed, once, and only when it may be", async () => {
+  feed("1.10.0");
+  await updates.check();
+  await updates.download();
+  expect(heard).toEqual(["available 1.10.0", "downloaded 1.10.0"]);
+  updates.atQuit();
+  expect(installed).toEqual([]);
+  updates.installAtQuit(true);
+  updates.onQuit(() => updates.atQuit());
+  updates.quitAndInstall();
+  expect(installed).toEqual([["an installer", true]]);
+});
+
+test.each(["1.9.0", "1.8.12"])("version %s is no news", async (version) => {
+  feed(version);
+  await updates.check();
+  expect(heard).toEqual([]);
+});
+
+test("what the key's owner has not signed is refused", async () => {
+  feed("2.0.0", generateKeyPairSync("ed25519").privateKey);
+  await expect(updates.check()).rejects.toThrow("not signed");
+  feed("2.0.0");
+  await updates.check();
+  for (const other of ["an Installer", "an installer that is longer"]) {
+    served["/package"] = Buffer.from(other);
+    await expect(updates.download()).rejects.toThrow();
+  }
+  updates.quitAndInstall();
+  expect(installed).toEqual([]);
+});
