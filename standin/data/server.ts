@@ -41,6 +41,8 @@ export async function serveData({
       response.destroy(error instanceof Error ? error : undefined),
     );
   });
+  // Closing an idle connection may cross the next request on it, which then fails.
+  server.keepAliveTimeout = 0;
   await new Promise<void>((resolve, reject) => {
     server.once("error", reject).listen(port, "127.0.0.1", resolve);
   });
