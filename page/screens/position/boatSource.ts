@@ -1,0 +1,146 @@
+// The one position that the page draws as the boat and measures depths at. The watch core chooses its own for the alarms.
+import { hullLoaM } from "../../../src/config.ts";
+import { type LatLon, offsetMetres, wrapLon } from "../../../src/geo.ts";
+import { t } from "../../../src/i18n/index.ts";
+import { instrumentPositionAccuracy } from "../../../src/ops/boatGpsFix.ts";
+import { boatSafetyReference } from "../../../src/ops/boatPosition.ts";
+import type { CourseFilter } from "../../../src/ops/courseFilter.ts";
+import { FRESHNESS_MS, observationAge } from "../../../src/time/freshness.ts";
+import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
+import type { Circle, FixCandidate } from "./fixCandidates.ts";
+import { PositionSourceChooser } from "./positionSourceChooser.ts";
+import { SourceMotionFilters } from "./sourceMotionFilters.ts";
+import { crewFixes, crewOf, type PositionSources } from "./sourcePositions.ts";
+
+/** What the boat's own instruments say of her: see the frame step that works it out. */
+export interface BoatGeometry {
+  readonly boat: LatLon | null;
+  /** From her position to her bow. */
+  readonly bowOffsetM: number;
+  readonly watch: LatLon | null;
+}
+
+export interface BoatPlace extends LatLon {
+  readonly bowOffsetM: number;
+  readonly watch: LatLon | null;
+}
+
+export interface BoatSourceOptions extends PositionSources {
+  /** This device's own velocity filter. */
+  readonly ownFilter: CourseFilter;
+  readonly drag: () => DragView;
+  readonly hasVessel: () => boolean;
+  readonly loa: () => number | null;
+  /** How far aft of the bow this device is. */
+  readonly ownFromBowM: () => number;
+}
+
+export class BoatSource {
+  readonly motion = new SourceMotionFilters();
+  pick: FixCandidate | null = null;
+  /** Where the position comes from, in words. */
+  label = t("chart.boatFrom.thisDevice");
+  private readonly options: BoatSourceOptions;
+  private readonly chooser = new PositionSourceChooser();
+
+  constructor(options: BoatSourceOptions) {
+    this.options = options;
+  }
+
+  /** To be called before each drawing of the boat. */
+  choose(now: number): FixCandidate | null {
+    const candidates = [this.ownCandidate(now), this.boatCandidate(now), ...this.crewCandidates(now)].filter(
+      (candidate) => candidate !== null,
+    );
+    const grounds = this.options.state()?.aboard?.grounds ?? {};
+    const pick = this.chooser.choose(now, this.pool(candidates, now), this.circles(), ({ id }) => grounds[id] ?? null);
+    this.pick = pick;
+    if (pick) this.motion.step(pick.ref, now, this.options.ownFilter);
+    this.label = pick?.ref.label ?? t("chart.boatFrom.lastKnown");
+    return pick;
+  }
+
+  reset(): void {
+    this.chooser.reset();
+    this.motion.reset();
+    this.pick = null;
+    this.label = t("chart.boatFrom.thisDevice");
+  }
+
+  /** @param ownNow this device's position carried on to now */
+  boatFromForHud(geometry: BoatGeometry, ownNow: LatLon | null, now: number): BoatPlace | null {
+    const { watch } = geometry;
+    const middleM = hullLoaM({ loa: this.options.loa() }) / 2;
+    const { pick } = this;
+    if (!pick) {
+      const spot = this.options.state()?.aboard?.boat;
+      return spot ? { lat: spot.lat, lon: spot.lon, bowOffsetM: middleM, watch } : null;
+    }
+    const place = (at: LatLon, bowOffsetM: number) => ({ lat: at.lat, lon: at.lon, bowOffsetM, watch });
+    if (pick.kind === "self") return place(ownNow ?? pick, this.options.ownFromBowM());
+    if (pick.kind === "boat-gps") return place(this.carriedOn(geometry.boat ?? pick, now), geometry.bowOffsetM);
+    return place(this.carriedOn(pick, now), middleM);
+  }
+
+  /** Between two of its fixes a source goes on as it went. */
+  private carriedOn(at: LatLon, now: number): LatLon {
+    const ref = this.pick?.ref;
+    if (!ref || this.motion.reference?.id !== ref.id) return at;
+    const seconds = Math.min(Math.max(0, now - ref.time), FRESHNESS_MS.position) / 1000;
+    const { ve, vn } = this.motion.filter.velocity;
+    const { lat, lon } = offsetMetres(at, ve * seconds, vn * seconds);
+    return { lat, lon: wrapLon(lon) };
+  }
+
+  private circles(): Circle[] {
+    const { anchor, swingRadius, radius } = this.options.drag();
+    return anchor ? [{ lat: anchor.lat, lon: anchor.lon, radiusM: swingRadius || radius }] : [];
+  }
+
+  /** Those whose motion is known; until any is, a fix of this device that tells none will do. */
+  private pool(candidates: readonly FixCandidate[], now: number): readonly FixCandidate[] {
+    const ready = candidates.filter(({ ref }) => this.motion.ready(ref, now, this.options.ownFilter));
+    if (ready.length > 0) return ready;
+    const isAwaited = candidates.some(
+      ({ kind, ref, ageMs }) =>
+        kind !== "self" && ageMs < FRESHNESS_MS.position && (kind === "boat-gps" || ref.speed !== null),
+    );
+    return isAwaited ? [] : candidates.filter(({ kind, ref }) => kind === "self" && ref.speed === null);
+  }
+
+  private ownCandidate(now: number): FixCandidate | null {
+    const own = this.options.own();
+    const ageMs = own && observationAge(own, now);
+    const isAshore = this.options.hasVessel() && (this.options.state()?.aboard?.ashore ?? false);
+    if (!own || own.origin === "boat" || ageMs === undefined || ageMs === null || isAshore) return null;
+    const { lat, lon, accuracy } = own;
+    const ref = { ...own, id: "self", label: t("chart.boatFrom.thisDevice") };
+    return { id: "self", kind: "self", lat, lon, accuracyM: accuracy || null, ageMs, instrumentLink: false, ref };
+  }
+
+  private boatCandidate(now: number): FixCandidate | null {
+    const state = this.options.state();
+    const instruments = state?.instruments;
+    if (!instruments || !this.options.hasVessel()) return null;
+    const fix = boatSafetyReference({ instruments, now });
+    if (!fix) return null;
+    const { lat, lon, time } = fix;
+    const accuracyM = instrumentPositionAccuracy(instruments, now, FRESHNESS_MS.position)?.m ?? null;
+    const ref = { ...fix, id: fix.id ?? "boat-gps", label: t("core.source.boat") };
+    return { id: "boat-gps", kind: "boat-gps", lat, lon, accuracyM, ageMs: now - time, instrumentLink: true, ref };
+  }
+
+  private crewCandidates(now: number): FixCandidate[] {
+    const state = this.options.state();
+    const crew = crewOf(state);
+    const linked = new Set(crew?.instruments?.map(({ from }) => from));
+    return crewFixes(this.options, now).flatMap((fix): FixCandidate[] => {
+      const { id, name, lat, lon, acc, ageMs, fixAt: time } = fix;
+      const isAshore = crew?.members.some((member) => member.id === id && member.aboard?.ashore);
+      if (isAshore || !state?.aboard?.eligible.includes(id)) return [];
+      const via = { deviceId: id, name: name || t("chart.anotherCrewDevice") };
+      const ref = { id, label: "GPS", lat, lon, accuracy: acc, speed: fix.spd, heading: fix.hdg, time, via };
+      return [{ id, kind: "crew", name, lat, lon, accuracyM: acc, ageMs, instrumentLink: linked.has(id), ref }];
+    });
+  }
+}

@@ -1,0 +1,35 @@
+// Tells the watch core which position the track follows, and how long the boat is.
+import { hullLoaM } from "../../../src/config.ts";
+import type { CoreHandle } from "../../core/coreHandle.ts";
+
+export interface PositionSettingsFacts {
+  readonly loa: number | null;
+  /** This device has no GPS that can be used. */
+  readonly ownGpsNone: boolean;
+  readonly crewId: string | null;
+  /** The vessel that positions are kept for; undefined while the page does not know. */
+  readonly historyVesselId?: string | null | undefined;
+}
+
+export class PositionSettings {
+  private readonly core: Pick<CoreHandle, "command">;
+  private sent = "";
+
+  constructor(core: Pick<CoreHandle, "command">) {
+    this.core = core;
+  }
+
+  /** Sends what changed. Another crew hears it again. */
+  send({ loa, ownGpsNone, crewId, historyVesselId }: PositionSettingsFacts): void {
+    const command = {
+      type: "position.settings",
+      trackSource: ownGpsNone ? "boat" : "self",
+      loa: hullLoaM({ loa }),
+      ...(historyVesselId !== undefined && { historyVesselId }),
+    };
+    const text = `${JSON.stringify(command)} ${crewId}`;
+    if (text === this.sent) return;
+    this.sent = text;
+    this.core.command(command);
+  }
+}

@@ -1,0 +1,80 @@
+// Follows the core's word on the boat's open track: this page's store lists it, and the chart shows it.
+import type { TrackMeta } from "../../../src/track/trackFix.ts";
+import { sessionStart } from "../../../src/watch/crew/document/boatTrack.ts";
+import type { TrackView } from "../../../src/watch/track.ts";
+import type { TrackMirror } from "../../storage/trackMirror.ts";
+
+export type FollowedTrack = Pick<TrackView, "crew" | "vessel" | "cell" | "start" | "list">;
+
+/** The open track on the chart. */
+export interface LiveTrackView {
+  /** The track shown. */
+  readonly id: string | null;
+  show(id: string, start: number): void;
+  stop(): void;
+  /** Another of the crew ended it; null takes the notice away. */
+  endedBy(by: string | null, at?: number): void;
+}
+
+type Store = Pick<TrackMirror, "metas" | "replaceTracks" | "endPersonalTracks" | "mirrorTrack">;
+
+export class TrackFollow {
+  private readonly store: Store;
+  private readonly view: LiveTrackView | null;
+  private readonly selfId: () => string | null;
+  private readonly crewsSeen = new Set<string>();
+  private crew: string | null = null;
+  private work: Promise<void> = Promise.resolve();
+
+  constructor(store: Store, selfId: () => string | null = () => null, view: LiveTrackView | null = null) {
+    this.store = store;
+    this.view = view;
+    this.selfId = selfId;
+  }
+
+  /** Resolves when the store has it. States that come meanwhile wait their turn. */
+  follow(track: FollowedTrack, now = Date.now()): Promise<void> {
+    this.show(track);
+    this.work = this.work
+      .then(() => this.keep(track, now))
+      .catch((error: unknown) => console.warn("the boat's tracks were not stored:", error));
+    return this.work;
+  }
+
+  private async keep(track: FollowedTrack, now: number): Promise<void> {
+    const { crew, vessel, cell, list } = track;
+    const known = new Set([...list.map(({ id }) => id), cell?.v.id]);
+    const isOthers = (row: TrackMeta) =>
+      row.by !== undefined &&
+      ((vessel !== null && row.vessel !== undefined && row.vessel !== vessel) || !known.has(row.id));
+    const left = this.store.metas.filter((row) => row.end === null && isOthers(row));
+    if (left.length > 0) {
+      const closed = left.map((row) => ({ ...row, end: Math.max(row.start, now) }));
+      await this.store.replaceTracks(closed, []);
+    }
+    if (crew === null) return;
+    if (!this.crewsSeen.has(crew)) {
+      this.crewsSeen.add(crew);
+      await this.store.endPersonalTracks(now);
+    }
+    await this.store.mirrorTrack(track);
+  }
+
+  private show({ crew, cell, start, list }: FollowedTrack): void {
+    const { view } = this;
+    if (!view) return;
+    if (crew !== this.crew && view.id !== null) view.stop();
+    this.crew = crew;
+    if (crew === null) return;
+    const track = cell?.v;
+    if (track === undefined || track.end !== undefined) {
+      if (view.id === null) return;
+      const by = track?.id === view.id ? (track.endBy ?? null) : null;
+      if (by !== null && by !== this.selfId()) view.endedBy(by, track?.end);
+      view.stop();
+      return;
+    }
+    view.endedBy(null);
+    view.show(track.id, sessionStart(track, start, list));
+  }
+}
