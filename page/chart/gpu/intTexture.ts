@@ -1,0 +1,100 @@
+// Textures of whole numbers. The chart's pixels are exact, so none of them is ever filtered.
+
+export interface IntTexture {
+  readonly texture: WebGLTexture;
+  readonly width: number;
+  readonly height: number;
+}
+
+/** Formats by what a texel holds, with how its numbers are handed over. */
+const FORMATS = {
+  /** Red, green, blue and alpha of a picture. */
+  RGBA8UI: { format: "RGBA_INTEGER", type: "UNSIGNED_BYTE", channels: 4 },
+  R8UI: { format: "RED_INTEGER", type: "UNSIGNED_BYTE", channels: 1 },
+  R32I: { format: "RED_INTEGER", type: "INT", channels: 1 },
+  RG32I: { format: "RG_INTEGER", type: "INT", channels: 2 },
+  RGBA32I: { format: "RGBA_INTEGER", type: "INT", channels: 4 },
+} as const;
+
+export type IntFormat = keyof typeof FORMATS;
+
+/** One transfer moves no more, so that none holds up a frame's drawing for long. */
+const UPLOAD_BYTES = 4 * 2 ** 20;
+
+/** A texture of this size, bound to unit 0: the old one where it fits. An old one that does not is deleted. */
+export function intTexture(
+  gl: WebGL2RenderingContext,
+  old: IntTexture | null,
+  width: number,
+  height: number,
+  format: IntFormat,
+): IntTexture {
+  gl.activeTexture(gl.TEXTURE0);
+  if (old?.width === width && old.height === height) {
+    gl.bindTexture(gl.TEXTURE_2D, old.texture);
+    return old;
+  }
+  if (old) gl.deleteTexture(old.texture);
+  const texture = gl.createTexture();
+  gl.bindTexture(gl.TEXTURE_2D, texture);
+  gl.texStorage2D(gl.TEXTURE_2D, 1, gl[format], width, height);
+  for (const side of [gl.TEXTURE_MIN_FILTER, gl.TEXTURE_MAG_FILTER]) gl.texParameteri(gl.TEXTURE_2D, side, gl.NEAREST);
+  for (const side of [gl.TEXTURE_WRAP_S, gl.TEXTURE_WRAP_T]) gl.texParameteri(gl.TEXTURE_2D, side, gl.CLAMP_TO_EDGE);
+  return { texture, width, height };
+}
+
+/** Columns and rows of a texture, x right and y down as the picture's rows are sent. */
+export interface TexelRect {
+  readonly x: number;
+  readonly y: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+/** Fills a rectangle. `texels` hold its rows one after the other. */
+export function uploadTexels(
+  gl: WebGL2RenderingContext,
+  { texture }: IntTexture,
+  format: IntFormat,
+  { x, y, width, height }: TexelRect,
+  texels: Uint8Array | Uint8ClampedArray | Int32Array,
+): void {
+  const { format: order, type, channels } = FORMATS[format];
+  const rowBytes = width * channels * texels.BYTES_PER_ELEMENT;
+  gl.activeTexture(gl.TEXTURE0);
+  gl.bindTexture(gl.TEXTURE_2D, texture);
+  gl.pixelStorei(gl.UNPACK_ALIGNMENT, rowBytes % 4 === 0 ? 4 : 1);
+  for (const setting of [gl.UNPACK_ROW_LENGTH, gl.UNPACK_SKIP_ROWS, gl.UNPACK_SKIP_PIXELS]) gl.pixelStorei(setting, 0);
+  gl.pixelStorei(gl.UNPACK_FLIP_Y_WEBGL, false);
+  gl.pixelStorei(gl.UNPACK_PREMULTIPLY_ALPHA_WEBGL, false);
+  const rows = Math.max(1, Math.floor(UPLOAD_BYTES / rowBytes));
+  for (let row = 0; row < height; row += rows) {
+    const count = Math.min(rows, height - row);
+    const from = row * width * channels;
+    gl.texSubImage2D(gl.TEXTURE_2D, 0, x, y + row, width, count, gl[order], gl[type], texels, from);
+  }
+  gl.pixelStorei(gl.UNPACK_ALIGNMENT, 4);
+}
+
+/** Copies texel (x + dx, y + dy) of one texture to (x, y) of another of the same format, where both exist. */
+export function copyMoved(
+  gl: WebGL2RenderingContext,
+  framebuffer: WebGLFramebuffer,
+  from: IntTexture,
+  into: IntTexture,
+  dx: number,
+  dy: number,
+): void {
+  const x0 = Math.max(0, -dx);
+  const y0 = Math.max(0, -dy);
+  const width = Math.min(into.width, from.width - dx) - x0;
+  const height = Math.min(into.height, from.height - dy) - y0;
+  if (width <= 0 || height <= 0) return;
+  gl.bindFramebuffer(gl.READ_FRAMEBUFFER, framebuffer);
+  gl.framebufferTexture2D(gl.READ_FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, from.texture, 0);
+  gl.activeTexture(gl.TEXTURE0);
+  gl.bindTexture(gl.TEXTURE_2D, into.texture);
+  gl.copyTexSubImage2D(gl.TEXTURE_2D, 0, x0, y0, x0 + dx, y0 + dy, width, height);
+  gl.framebufferTexture2D(gl.READ_FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, null, 0);
+  gl.bindFramebuffer(gl.READ_FRAMEBUFFER, null);
+}
