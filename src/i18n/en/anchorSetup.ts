@@ -2,12 +2,20 @@ export const anchorSetup = {
   "anchorSetup.marksFound": "Anchor found: Place anchor puts it on the chart",
   "anchorSetup.marksNoAccuracy": "A point has no GPS accuracy — Undo it and Mark again.",
   "anchorSetup.marksNeed3": "Need at least 3 points, as far round the swing as you can.",
+  "anchorSetup.marksUncertain":
+    "The anchor is only known to ±{uncertainty}, and ±{limit} is the most. Your points cover {arc}° of the swing: mark from further round.",
+  "anchorSetup.marksLine": "The points lie in a line. Mark again when the boat lies to another side.",
+  "anchorSetup.marksSmall":
+    "The points lie only {radius} from their centre, and this position is taken {fromBow} from the bow. Let the boat lie back first.",
   "anchorSetup.ownNoFix": "No GPS fix on this device yet — can’t place the anchor from here.",
   "anchorSetup.ownFixOld": "This device’s GPS fix is {sec} s old — wait for a current fix.",
   "anchorSetup.ownGpsHeldWait": "This device’s GPS is holding one position, not measuring it — wait until it moves.",
   "anchorSetup.noPositionFrom": "No position from {source}",
   "anchorSetup.previousLost": "The previous anchor could not be brought back. Set a new one.",
   "anchorSetup.previousTooFar": "The boat is too far from the previous anchor to bring it back. Set a new one.",
+  "anchorSetup.notBackedDown":
+    "Only {backed} back from the drop. Back down at least {needed}, so that the anchor can be placed.",
+  "anchorSetup.watchRefused": "The anchor watch did not take this anchor.",
   "anchorSetup.titleDropTiming": "Drop timing",
   "anchorSetup.chainOutsideAsk":
     "The boat is {dist} from the anchor, outside a {radius} circle: the drag alarm sounds if it stays outside.",

@@ -1,0 +1,43 @@
+// The signs on buttons: thin lines on a grid of 24, in the colour of the words beside them.
+import { html, svg } from "lit-html";
+
+const PATHS = {
+  anchor:
+    "M12 7.5V21M12 3a2.2 2.2 0 110 4.5A2.2 2.2 0 0112 3zM8 10.5h8M4 13.5c.4 4.6 3.6 7.5 8 7.5s7.6-2.9 8-7.5M4 13.5l-1.5 2.5M4 13.5l3 1.5M20 13.5l1.5 2.5M20 13.5l-3 1.5",
+  boat: "M3 16.5h18c-.8 2.6-2.5 4-4.5 4h-9c-2 0-3.7-1.4-4.5-4zM11 14V3.5M11 3.5c4.5 2.5 7 6 7.5 10.5H11M8.5 7.5C6.5 9.5 5.5 11.5 5 14h3.5z",
+  ashore:
+    "M2.5 15.5c3.5-6.5 6.5-9 9-9s4 3 5.5 3 3 2 4.5 6M2.5 19.5c1.6-1.3 3.1-1.3 4.7 0s3.2 1.3 4.8 0 3.2-1.3 4.8 0 3.1 1.3 4.7 0",
+  person: "M12 4a4 4 0 110 8 4 4 0 010-8zM4.5 20.5c.6-4 3.6-6 7.5-6s6.9 2 7.5 6",
+  people:
+    "M9 5a3.5 3.5 0 110 7 3.5 3.5 0 010-7zM2.5 19.5c.5-3.5 3-5 6.5-5s6 1.5 6.5 5M15.5 5.3a3.5 3.5 0 010 6.4M17.5 14.8c2.2.5 3.6 2 4 4.7",
+  search: "M10.5 4a6.5 6.5 0 110 13 6.5 6.5 0 010-13zM15.5 15.5l5 5",
+  menu: "M4 6.5h16M4 12h16M4 17.5h16",
+  play: "M7 4.5l12 7.5-12 7.5z",
+  clock: "M12 3.5a8.5 8.5 0 110 17 8.5 8.5 0 010-17zM12 7.5V12l3 2.5",
+  again: "M4.5 12a7.5 7.5 0 107.5-7.5c-2.5 0-4.5 1-6 2.7M5.5 3v4.5H10",
+  cross: "M6 6l12 12M18 6L6 18",
+  stern: "M8 3.5c-2 4-2 8 0 11.5h8c2-3.5 2-7.5 0-11.5M9 15l-3 5M15 15l3 5M3 20.5h18",
+  leave: "M13 4.5H5.5v15H13M10 12h10.5M17 8.5l3.5 3.5-3.5 3.5",
+  ring: "M12 3.5a8.5 8.5 0 110 17 8.5 8.5 0 010-17zM12 11a1 1 0 110 2 1 1 0 010-2z",
+  move: "M12 3v18M3 12h18M9.5 5.5L12 3l2.5 2.5M9.5 18.5L12 21l2.5-2.5M5.5 9.5L3 12l2.5 2.5M18.5 9.5L21 12l-2.5 2.5",
+  code: "M4 4h6v6H4zM14 4h6v6h-6zM4 14h6v6H4zM14 14h2.5v2.5M20 14v6h-6M17.5 17.5h.1",
+  heat: "M12 3.5l4 2.3v4.6l-4 2.3-4-2.3V5.8zM8 12.7l4 2.3v4.3L8 21.5l-4-2.2V15zM16 12.7l4 2.3v4.3l-4 2.2-4-2.2V15z",
+  help: "M12 3.5a8.5 8.5 0 110 17 8.5 8.5 0 010-17zM9.5 9.7c.2-1.4 1.2-2.2 2.6-2.2 1.5 0 2.5.9 2.5 2.2 0 1.9-2.6 2-2.6 4M12 16.7v.1",
+  check: "M5 12.5l4.5 4.5L19 7",
+  down: "M6 9.5l6 6 6-6",
+  up: "M6 14.5l6-6 6 6",
+} as const;
+
+export type IconName = keyof typeof PATHS;
+
+/** Says nothing to a screen reader: the button's words do. */
+export const icon = (name: IconName): unknown => html`<svg
+  class="qm-icon"
+  viewBox="0 0 24 24"
+  fill="none"
+  stroke="currentColor"
+  stroke-width="1.8"
+  stroke-linecap="round"
+  stroke-linejoin="round"
+  aria-hidden="true"
+>${svg`<path d=${PATHS[name]} />`}</svg>`;

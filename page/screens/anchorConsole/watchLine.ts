@@ -1,0 +1,129 @@
+// The anchor watch in one line, and the banner of a drag alarm that sounds or is held.
+import { html, nothing } from "lit-html";
+import { t } from "../../../src/i18n/index.ts";
+import { fmtLen0 } from "../../../src/units.ts";
+import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
+import { dragHeldText, fromCentreWords } from "../../../src/watch/anchor/watchLine.ts";
+import { View } from "../../elements/view.ts";
+import type { Arming } from "../anchoring/pageAnchorWatch.ts";
+import type { ConfirmPress } from "./confirmPress.ts";
+import { radiusWords } from "./radiusControl.ts";
+
+export interface LineFacts {
+  readonly state: DragView;
+  readonly arming: Arming;
+  /** The drag alarm sounds. */
+  readonly alarm: boolean;
+  readonly taskOpen: boolean;
+}
+
+export interface WatchLine {
+  readonly tone: "danger" | "stale" | "off" | "";
+  /** How far the boat lies from the centre; empty where the line says something else. */
+  readonly distance: string;
+  readonly words: string;
+  /** A press on the line opens the controls. */
+  readonly opens: boolean;
+}
+
+/** Nothing where there is no anchor to tell of. */
+export function syncLine({ state, arming, alarm, taskOpen }: LineFacts): WatchLine | null {
+  if (arming !== null) {
+    if (taskOpen) return null;
+    const words = t(arming === "late" ? "anchorConsole.armLateTitle" : "anchorConsole.armingTitle");
+    return { tone: arming === "late" ? "danger" : "", distance: "", words, opens: true };
+  }
+  if (state.anchor === null) return null;
+  const { dragging, distanceStale = false, alarmOff = false, silenced, radius } = state;
+  const tone = dragging ? "danger" : distanceStale ? "stale" : alarmOff ? "off" : "";
+  const opens = !taskOpen;
+  if (alarm || (silenced !== null && !dragging)) {
+    return { tone, distance: "", words: t("anchorConsole.dragAlarm"), opens };
+  }
+  const length = fmtLen0(state.distance);
+  const from = fromCentreWords(state);
+  const words = taskOpen
+    ? t("anchorConsole.lineFrom", { from })
+    : t("anchorConsole.lineFromCircle", { from, radius: radiusWords(radius) });
+  return {
+    tone,
+    distance: distanceStale ? t("anchorConsole.distStale", { distance: length }) : length,
+    words: alarmOff ? words + t("anchorConsole.lineAlarmOff") : words,
+    opens,
+  };
+}
+
+export interface AlarmBannerCallbacks {
+  readonly onSilence: () => void;
+  readonly onRaise: () => void;
+  readonly onMoveToBoat: () => void;
+}
+
+/** Stands across the top of the page. */
+export class AlarmBanner {
+  private readonly callbacks: AlarmBannerCallbacks;
+  private readonly raising: ConfirmPress;
+  private readonly view = new View(() => this.template());
+  readonly root = this.view.root;
+  private sounds = false;
+  private state: DragView | null = null;
+
+  constructor(callbacks: AlarmBannerCallbacks, raising: ConfirmPress) {
+    this.callbacks = callbacks;
+    this.raising = raising;
+    this.root.className = "qm-drag-slot";
+  }
+
+  get shape(): "alarm" | "held" | null {
+    if (this.sounds) return "alarm";
+    const { state } = this;
+    return state?.anchor && state.silenced && !state.dragging ? "held" : null;
+  }
+
+  setAlarm(on: boolean): void {
+    this.sounds = on;
+    this.draw();
+  }
+
+  setState(state: DragView): void {
+    this.state = state;
+    this.draw();
+  }
+
+  draw(): void {
+    this.root.hidden = this.shape === null;
+    this.view.draw();
+  }
+
+  private template(): unknown {
+    const { state } = this;
+    if (state === null || this.shape === null) return this.sounds ? this.alarm("") : nothing;
+    return this.shape === "alarm" ? this.alarm(alarmLine(state)) : this.held(state);
+  }
+
+  private alarm(line: string): unknown {
+    return html`<div class="qm-drag" role="alert">
+      <div class="qm-drag-words"><strong>${t("anchorConsole.dragStrip")}</strong><span>${line}</span></div>
+      <button type="button" class="qm-button qm-drag-silence" @click=${this.callbacks.onSilence}>${t("core.silence")}</button>
+    </div>`;
+  }
+
+  private held(state: DragView): unknown {
+    const { isAsking } = this.raising;
+    return html`<div class="qm-drag" data-held role="status">
+      <p class="qm-drag-words">${dragHeldText(state)}</p>
+      <button
+        type="button"
+        class=${isAsking ? "qm-button confirm" : "qm-button"}
+        title=${isAsking ? t("anchorConsole.raiseConfirmTip") : ""}
+        @click=${this.callbacks.onRaise}
+      >${t(isAsking ? "anchorConsole.confirm" : "anchorConsole.raise")}</button>
+      <button type="button" class="qm-button" @click=${this.callbacks.onMoveToBoat}>${t("anchorConsole.moveCircle")}</button>
+    </div>`;
+  }
+}
+
+function alarmLine(state: DragView): string {
+  const words = { distance: fmtLen0(state.distance), from: fromCentreWords(state), radius: radiusWords(state.radius) };
+  return t(state.distanceStale ? "anchorConsole.alarmLineStale" : "anchorConsole.alarmLine", words);
+}
