@@ -130,7 +130,7 @@ export function imageAnswer(
     ? picture.delta.strips.flatMap(({ rgba, land }) => [rgba, land])
     : [picture.rgba, picture.land];
   if (want === "surround") {
-    const message: SurroundImageAnswer = { ...shared, want, cam: recentred(header.cam, frame) };
+    const message: SurroundImageAnswer = { ...shared, want, cam: painted ? header.cam : recentred(header.cam, frame) };
     return { message, transfer: buffersOf([lacks.unknownMask.bits, ...pixels]) };
   }
   const sources = sourceMosaics ?? [];
