@@ -1,4 +1,5 @@
 // The page's texts: English is part of each script, the user's language is fetched table by table.
+import type { LanguageMessage } from "../../src/compute/computeMessages.ts";
 import type { Table } from "../../src/i18n/catalogue.ts";
 import { setLang } from "../../src/i18n/index.ts";
 import { firstLang, type Lang } from "../../src/i18n/languages.ts";
@@ -31,3 +32,6 @@ export async function loadPageWords(namespaces?: readonly string[]): Promise<voi
   const failed = loaded.find((result) => result.status === "rejected");
   if (failed) throw failed.reason;
 }
+
+/** The page's language and words, as its workers take them. */
+export const wordsForWorkers = (): LanguageMessage => ({ type: "i18n", lang: pageLang(), table: held });

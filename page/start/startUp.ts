@@ -14,6 +14,7 @@ import { readLinkFragment } from "../elements/productLinks.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
 import { accountStore } from "../screens/account/session/accountStore.ts";
 import { SignInForm } from "../screens/account/signIn/signInForm.ts";
+import { startEarlyChart } from "./earlyChart.ts";
 import { nativeWatchRuns } from "./nativeWatch.ts";
 import { loadPageWords } from "./pageWords.ts";
 import { type AppWatch, SignInGate } from "./signInGate.ts";
@@ -50,6 +51,7 @@ async function start(): Promise<void> {
   useEnglish(Object.values(GATE_WORDS));
   void readVersionGate();
   followKeyboard().catch(() => {});
+  startEarlyChart();
   await loadPageWords(Object.keys(GATE_WORDS)).catch((error) => {
     console.warn("language words did not load:", error);
   });

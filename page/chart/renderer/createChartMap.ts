@@ -1,26 +1,19 @@
 // Makes the map renderer on the view that the chart last came to rest at, adjusted to what the chart needs.
-import { Map as MapRenderer, type PaddingOptions, type StyleSpecification } from "maplibre-gl";
+import { Map as MapRenderer, type StyleSpecification } from "maplibre-gl";
 import "maplibre-gl/dist/maplibre-gl.css";
 import { t } from "../../../src/i18n/index.ts";
-import { isRecord } from "../../../src/json.ts";
-import { isFiniteNumber } from "../../../src/numbers.ts";
 import { rememberCoveringTiles } from "./coveringTiles.ts";
 import { continueEases } from "./easeOnResize.ts";
 import { serveImagery } from "./imageryWalkUp.ts";
 import { deferLabelPlacement } from "./labelPlacement.ts";
 import { serveLandTiles } from "./landTiles.ts";
+import { keepView, readSavedView, type SavedView } from "./savedView.ts";
 import { drawUnderStrips } from "./uncoveredLayers.ts";
 
-export interface SavedView {
-  readonly lon: number;
-  readonly lat: number;
-  readonly zoom: number;
-  readonly padding?: PaddingOptions;
-}
+export { readSavedView, type SavedView } from "./savedView.ts";
 
 const FIRST_VIEW: SavedView = { lon: -64.6177, lat: 18.3155, zoom: 14 };
 const MAX_ZOOM = 19;
-const VIEW_KEY = "quillomarn:view";
 
 /** Each wraps an inner step of the renderer. Where that step is not found the renderer's own stays. */
 const ADJUSTMENTS: Readonly<Record<string, (map: MapRenderer) => boolean>> = {
@@ -76,31 +69,5 @@ function adjust(map: MapRenderer, { dataset }: HTMLElement): void {
 
 export function saveView(map: MapRenderer): void {
   const { lng, lat } = map.getCenter().wrap();
-  const view: SavedView = { lon: lng, lat, zoom: map.getZoom(), padding: map.getPadding() };
-  try {
-    localStorage.setItem(VIEW_KEY, JSON.stringify(view));
-  } catch {
-    // Without room the chart starts where it started last.
-  }
-}
-
-export function readSavedView(): SavedView | null {
-  try {
-    return parseView(JSON.parse(localStorage.getItem(VIEW_KEY) ?? "null"));
-  } catch {
-    return null;
-  }
-}
-
-export function parseView(json: unknown): SavedView | null {
-  if (!isRecord(json)) return null;
-  const { lon, lat, zoom, padding } = json;
-  if (!isFiniteNumber(lon) || !isFiniteNumber(lat) || !isFiniteNumber(zoom) || Math.abs(lat) > 90) return null;
-  return { lon, lat, zoom, ...(isPadding(padding) && { padding }) };
-}
-
-const SIDES = ["top", "right", "bottom", "left"] as const;
-
-function isPadding(value: unknown): value is PaddingOptions {
-  return isRecord(value) && SIDES.every((side) => isFiniteNumber(value[side]) && Number(value[side]) >= 0);
+  keepView({ lon: lng, lat, zoom: map.getZoom(), padding: map.getPadding() });
 }

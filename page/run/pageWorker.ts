@@ -1,0 +1,67 @@
+// One of the page's workers: what it says before anybody listens is kept, and it can be started anew.
+import { backoffMs } from "../../src/backoff.ts";
+import { Listeners, type Release } from "../core/listeners.ts";
+
+const RETRY_MS = { first: 2000, cap: 60_000 } as const;
+/** Whoever listens comes soon: more than this can only be a fault. */
+const KEPT_MAX = 1000;
+
+export class PageWorker<Message, Answer> {
+  private readonly start: () => Worker;
+  private worker: Worker;
+  private kept: Answer[] | null = [];
+  private readonly hearers = new Listeners<Answer>();
+  private readonly restarts = new Listeners<void>();
+  /** In a row: the worker's script could not be fetched. */
+  private failures = 0;
+
+  constructor(start: () => Worker) {
+    this.start = start;
+    this.worker = this.open();
+  }
+
+  post(message: Message, transfer: Transferable[] = []): void {
+    this.worker.postMessage(message, transfer);
+  }
+
+  /** The first to listen hears what was kept, right away. */
+  onMessage(hear: (answer: Answer) => void): Release {
+    const release = this.hearers.add(hear);
+    const { kept } = this;
+    this.kept = null;
+    for (const answer of kept ?? []) hear(answer);
+    return release;
+  }
+
+  /** The worker before took everything with it that was asked and told. */
+  onRestart(hear: () => void): Release {
+    return this.restarts.add(hear);
+  }
+
+  restart(): void {
+    this.worker.terminate();
+    this.worker = this.open();
+    this.restarts.tell();
+  }
+
+  private open(): Worker {
+    const worker = this.start();
+    worker.onmessage = ({ data }: MessageEvent<Answer>) => {
+      this.failures = 0;
+      if (!this.kept) this.hearers.tell(data);
+      else if (this.kept.length < KEPT_MAX) this.kept.push(data);
+    };
+    worker.onerror = (event) => {
+      // What a running worker throws has a message; a script that could not be fetched has none.
+      if (event instanceof ErrorEvent && event.message) return;
+      this.failures += 1;
+      setTimeout(
+        () => {
+          if (this.worker === worker) this.restart();
+        },
+        backoffMs(this.failures, RETRY_MS.first, RETRY_MS.cap),
+      );
+    };
+    return worker;
+  }
+}

@@ -1,0 +1,95 @@
+// Starts the workers of the chart's data before the application itself is fetched: they read meanwhile.
+import type { ChartWorkerAnswer, ChartWorkerMessage } from "../../src/chart/chartMessages.ts";
+import type { ChartCamera } from "../../src/chart/style/chartStyle.ts";
+import type { ComputeWorkerAnswer, ComputeWorkerMessage } from "../../src/compute/computeMessages.ts";
+import { type Bbox, DEG } from "../../src/geo.ts";
+import { readSavedView, type SavedView } from "../chart/renderer/savedView.ts";
+import { PageWorker } from "../run/pageWorker.ts";
+import { wordsForWorkers } from "./pageWords.ts";
+
+export type ComputeWorker = PageWorker<ComputeWorkerMessage<MessagePort>, ComputeWorkerAnswer>;
+export type ChartWorker = PageWorker<ChartWorkerMessage<MessagePort>, ChartWorkerAnswer>;
+
+export interface ChartWorkers {
+  /** Judges depths and anchorages, and reads the chart's tiles for all. */
+  readonly compute: ComputeWorker;
+  /** Paints the depth chart. */
+  readonly chart: ChartWorker;
+}
+
+let started: ChartWorkers | undefined;
+
+/** Once for each page. The first tab's worker for data blocks serves every tab. */
+export function startEarlyChart(): ChartWorkers {
+  if (started) return started;
+  new PageWorker(
+    () => new Worker(new URL("../../workers/blockHost/blockHostWorker.ts", import.meta.url), { type: "module" }),
+  );
+  const compute: ComputeWorker = new PageWorker(
+    () =>
+      new Worker(new URL("../../workers/compute/computeWorker.ts", import.meta.url), {
+        type: "module",
+        name: named("compute"),
+      }),
+  );
+  const chart: ChartWorker = new PageWorker(
+    () =>
+      new Worker(new URL("../../workers/chart/chartWorker.ts", import.meta.url), {
+        type: "module",
+        name: named("chart"),
+      }),
+  );
+  started = { compute, chart };
+  for (const worker of [compute, chart]) worker.onRestart(() => joinPorts({ compute, chart }));
+  compute.onRestart(() => compute.post(wordsForWorkers()));
+  joinPorts(started);
+  const view = readSavedView();
+  if (view) {
+    const camera = cameraOf(view);
+    chart.post({ type: "chart-early", cam: camera });
+    compute.post({ type: "view-early", bbox: boxOf(camera) });
+  }
+  return started;
+}
+
+/** The application takes over what was started for it, worded in the user's language. */
+export function takeEarlyWorkers(): ChartWorkers {
+  const workers = startEarlyChart();
+  workers.compute.post(wordsForWorkers());
+  return workers;
+}
+
+/** Lets the chart worker read its tiles from the compute worker. New ports take the place of earlier ones. */
+export function joinPorts({ compute, chart }: ChartWorkers): void {
+  const { port1, port2 } = new MessageChannel();
+  // Gigabytes of memory, in coarse steps; not every browser tells.
+  const room: unknown = Reflect.get(navigator, "deviceMemory");
+  compute.post({ type: "chart-data-port", port: port1, client: "chart" }, [port1]);
+  chart.post({ type: "chart-data-port", port: port2, ...(typeof room === "number" && { room }) }, [port2]);
+}
+
+/** "?workerSlow=4" shows the page as a slow device has it. */
+function named(name: string): string {
+  const factor = Number(new URLSearchParams(location.search).get("workerSlow"));
+  return factor > 1 ? `${name};workerSlow=${factor}` : name;
+}
+
+/** The chart lies under the whole window. */
+function cameraOf({ lon, lat, zoom }: SavedView): ChartCamera {
+  const { innerWidth: cssWidth, innerHeight: cssHeight, devicePixelRatio: dpr } = window;
+  const size = { width: Math.round(cssWidth * dpr), height: Math.round(cssHeight * dpr), cssWidth, cssHeight };
+  return { lon, lat, zoom, bearing: 0, ...size, dpr };
+}
+
+export function boxOf({
+  lon,
+  lat,
+  zoom,
+  cssWidth,
+  cssHeight,
+}: Pick<ChartCamera, "lon" | "lat" | "zoom" | "cssWidth" | "cssHeight">): Bbox {
+  const degPerPx = 360 / 2 ** (zoom + 9);
+  const halfWidth = (degPerPx * cssWidth) / 2;
+  const halfHeight = ((degPerPx * cssHeight) / 2) * Math.cos(lat * DEG);
+  return [lon - halfWidth, lat - halfHeight, lon + halfWidth, lat + halfHeight];
+}

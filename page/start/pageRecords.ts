@@ -1,0 +1,48 @@
+// What the page records of the watch: tracks, instrument observations and the alarm log; and the data that it reads for the core.
+import type { JsonRecord } from "../../src/json.ts";
+import type { CoreHandle } from "../core/coreHandle.ts";
+import type { NativeHost } from "../platform/nativeHost.ts";
+import { type FollowedTrack, TrackFollow } from "../screens/position/trackFollow.ts";
+import { AlarmLog, usePageAlarmLog } from "../storage/alarmLog.ts";
+import { CoreBlockAnswers } from "../storage/coreBlockAnswers.ts";
+import type { LogSlice } from "../storage/hostAlarmLog.ts";
+import { TrackMirror } from "../storage/trackMirror.ts";
+import { TrackObservations } from "../storage/trackObservations.ts";
+import { TrackStore } from "../storage/trackStore.ts";
+
+export interface PageRecords {
+  readonly track: TrackMirror;
+  readonly observations: TrackObservations;
+}
+
+/** To be called before anything is logged: a phone's host keeps the log itself, also while the page is closed. */
+export function keepLogWithHost(host: Pick<NativeHost, "call">): void {
+  const log = new AlarmLog({
+    logEvent: (event) => host.call("logEvent", { ...event }),
+    readLog: async (read) => (await host.call("readLog", { ...read })) as LogSlice,
+  });
+  usePageAlarmLog(log);
+}
+
+export function keepRecords(core: CoreHandle): PageRecords {
+  const store = new TrackStore();
+  const track = new TrackMirror(store);
+  const observations = new TrackObservations(store);
+  const follow = new TrackFollow(track);
+  const blocks = new CoreBlockAnswers((command) => core.command(command));
+  let followed: unknown;
+  core.onWatchState(({ blockAsks, track: section, instruments, drag, observationBoat = {} }) => {
+    blocks.answer(blockAsks);
+    // The same object until something about the tracks changes.
+    if (section && section !== followed) void follow.follow(section as FollowedTrack);
+    followed = section;
+    if (instruments) observations.take(instruments as JsonRecord, drag, observationBoat);
+  });
+  document.addEventListener("visibilitychange", () => {
+    if (document.visibilityState !== "hidden") return;
+    // The page may never run again.
+    track.settled().catch(() => undefined);
+    void observations.flush();
+  });
+  return { track, observations };
+}
