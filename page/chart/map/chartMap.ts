@@ -7,6 +7,7 @@ import { type Bbox, DEG, type LatLon } from "../../../src/geo.ts";
 import { buildId } from "../../backend/buildSettings.ts";
 import { Listeners, type Release } from "../../core/listeners.ts";
 import type { DepthLayer } from "../depth/depthLayer.ts";
+import { addTrailLayers, recolourOverlays } from "../ownShip/trailLayers.ts";
 import { baseStyle } from "../renderer/baseStyle.ts";
 import { createChartMap, readSavedView, type SavedView, saveView } from "../renderer/createChartMap.ts";
 import { DoubleTapGuard } from "../renderer/doubleTapGuard.ts";
@@ -23,6 +24,7 @@ import { HeatRaster } from "./heatRaster.ts";
 import { addInOrder } from "./layerOrder.ts";
 import { type LayerGroup, LayerVisibility } from "./layerVisibility.ts";
 import { EMPTY, OverlaySources } from "./overlaySources.ts";
+import { TappedPin } from "./tappedPin.ts";
 
 export interface ChartMapOptions {
   readonly look?: "standard" | "traditional";
@@ -38,6 +40,7 @@ export interface ChartMapOptions {
 const EQUATOR_M_PER_PX = 40_075_016.686 / 512;
 /** A following camera comes to rest many times a minute. */
 const KEEP_VIEW_MS = 1000;
+const TRAILS: ChartGroup = { name: "trails", addLayers: addTrailLayers };
 const NO_WATER: ChartWater = {
   shiftM: 0,
   shallowM: 5,
@@ -56,7 +59,8 @@ export class ChartMap implements ChartHost {
   readonly depth: DepthLayer | null;
   readonly visibility: LayerVisibility;
   readonly sources: OverlaySources;
-  readonly heat = new HeatRaster();
+  readonly heat: HeatRaster;
+  readonly tapped: TappedPin;
   /** Where the own vessel and this device are drawn; whoever draws them says so. */
   ownMarks: () => readonly ScreenPoint[] = () => [];
   water: ChartWater = NO_WATER;
@@ -84,9 +88,14 @@ export class ChartMap implements ChartHost {
     const { map } = this;
     this.visibility = new LayerVisibility(map);
     this.sources = new OverlaySources(map, this.visibility);
-    if (!options.view) this.keepView();
-    publishDebugObject(map, buildId);
-    mountDebugChip(map, buildId);
+    this.heat = this.add(new HeatRaster());
+    this.tapped = this.add(new TappedPin(this));
+    this.add(TRAILS);
+    if (!options.view) {
+      this.keepView();
+      publishDebugObject(map, buildId);
+      mountDebugChip(map, buildId);
+    }
     installWheelZoom(map, container);
     this.press = new PressHandler(map);
     this.taps = new DoubleTapGuard(map);
@@ -117,7 +126,6 @@ export class ChartMap implements ChartHost {
 
   private firstLoad(depth: CustomLayerInterface | undefined): void {
     if (depth) this.addLayer(depth);
-    this.groups.unshift(this.heat);
     this.isReady = true;
     for (const group of this.groups) this.addGroup(group);
     this.applyChartPalette();
@@ -267,6 +275,7 @@ export class ChartMap implements ChartHost {
     const { look, map } = this;
     this.styleDepths();
     applyChartPalette(map, look, this.landShade);
+    recolourOverlays(map, look.vessel);
     // The depth chart draws the land itself; imagery covers it.
     this.visibility.setVis("land", this.depth === null && look.cover === "none");
     this.visibility.setVis("imagery", look.cover !== "none");

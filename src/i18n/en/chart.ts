@@ -14,6 +14,7 @@ export const chart = {
   "chart.distance.toShore": "{dist} to shore",
   "chart.distance.noShore": "No shore within {dist}",
   "chart.distance.shoreUnavailable": "Shore distance unavailable",
+  "chart.noMap": "⚠ This browser can’t draw the chart. The watch goes on.",
   "chart.tool.anchorCircle": "Anchor circle",
   "chart.tool.follow": "Boat",
   "chart.tool.followTip": "Keep the boat in the middle of the chart",

@@ -1,0 +1,94 @@
+// The spot that the user tapped: a pin, and how the boat would swing there.
+
+import type { LatLon } from "../../../src/geo.ts";
+import { ANCHOR_ICON, addAnchorIcon } from "../overlays/anchorIcon.ts";
+import { drawnImage } from "../overlays/drawnImage.ts";
+import { addProbeLayers, type ProbeGhost, ProbeVisual } from "../overlays/probeVisual.ts";
+import type { ChartGroup, ChartHost, ChartLook } from "./chartHost.ts";
+import { setPaint } from "./chartPalette.ts";
+import { pointFeature } from "./features.ts";
+import { EMPTY } from "./overlaySources.ts";
+
+const SOURCE = "tap-pin-src";
+const ICON = "tap-pin";
+const PIN = { width: 26, height: 34 } as const;
+
+export interface TappedSpot extends LatLon {
+  /** The swing circle's; none: only the pin shows. */
+  readonly radiusM: number | null;
+  /** Of the verdict. */
+  readonly color: string;
+  readonly ghost?: ProbeGhost;
+}
+
+/** Draws the spot that is looked at, tapped or not. */
+export class TappedPin implements ChartGroup {
+  readonly name = "tapped spot";
+  private readonly host: ChartHost;
+  /** Without a pin: the anchoring's own preview draws through it too. */
+  readonly probe: ProbeVisual;
+  private shown: LatLon | null = null;
+
+  constructor(host: ChartHost) {
+    this.host = host;
+    this.probe = new ProbeVisual(host);
+  }
+
+  addLayers(host: ChartHost): void {
+    addProbeLayers(host);
+    host.addSource(SOURCE);
+    this.drawPin(host.look);
+    host.addLayer({
+      id: "tap-pin-icon",
+      type: "symbol",
+      source: SOURCE,
+      layout: {
+        "icon-image": ICON,
+        "icon-anchor": "bottom",
+        "icon-allow-overlap": true,
+        "icon-ignore-placement": true,
+      },
+    });
+  }
+
+  recolour(look: ChartLook): void {
+    const { map } = this.host;
+    const { core, casing } = look.vessel;
+    this.drawPin(look);
+    addAnchorIcon(map, ANCHOR_ICON, core, casing);
+    setPaint(map, "probe-ghost-fill", { "fill-color": core });
+    for (const id of ["probe-ghost-line", "probe-rode"]) setPaint(map, id, { "line-color": core });
+    for (const id of ["probe-ghost-case", "probe-rode-case"]) setPaint(map, id, { "line-color": casing });
+  }
+
+  /** Answers whether anything changed. */
+  show({ lon, lat, radiusM, color, ghost }: TappedSpot): boolean {
+    const hasMoved = this.shown?.lon !== lon || this.shown.lat !== lat;
+    if (hasMoved) {
+      this.host.put(SOURCE, { type: "FeatureCollection", features: [pointFeature({ lon, lat })] });
+      this.shown = { lon, lat };
+    }
+    return this.probe.set(lon, lat, radiusM, color, false, ghost) || hasMoved;
+  }
+
+  clear(): void {
+    this.shown = null;
+    this.host.put(SOURCE, EMPTY);
+    this.probe.clear();
+  }
+
+  private drawPin({ vessel }: ChartLook): void {
+    drawnImage(this.host.map, ICON, PIN.width, PIN.height, (canvas) => {
+      const shape = new Path2D("M13 32C9 25 4 20 4 13a9 9 0 0118 0c0 7-5 12-9 19z");
+      canvas.lineWidth = 3;
+      canvas.strokeStyle = vessel.casing;
+      canvas.stroke(shape);
+      canvas.fillStyle = vessel.core;
+      canvas.fill(shape);
+      canvas.beginPath();
+      canvas.arc(13, 13, 3.5, 0, 2 * Math.PI);
+      canvas.fillStyle = vessel.casing;
+      canvas.fill();
+    });
+  }
+}
