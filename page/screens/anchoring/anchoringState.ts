@@ -267,7 +267,7 @@ export interface FlowState {
 }
 
 /** The flow as its screens and its panels see it. */
-export interface FlowContext extends FlowState, AnchoringParts {
+export interface FlowContext extends FlowState, Omit<AnchoringParts, "recorder"> {
   setMode(mode: AnchoringMode): void;
 
   /** The present position of a source, by default the anchor's. */
@@ -297,6 +297,8 @@ export interface FlowContext extends FlowState, AnchoringParts {
   /** Puts a step that was folded away aside for good. */
   discardFolded(): void;
 
+  /** The circle of the open placing screen. */
+  readonly screenCircle: ChartCircle | null;
   /** Pans the least that brings a point, and a second one if both fit, into the open chart. */
   keepInOpenChart(point: LatLon, other?: LatLon | null): void;
   /** Brings the watch's circle and the boat into the open chart. */

@@ -10,6 +10,7 @@ import type { TrackPoint } from "../../../src/watch/anchor/dragSnapshot.ts";
 import { type AnchorChain, parseAnchorChain, parsePlace, type TiedUp } from "../../../src/watch/anchor/sharedAnchor.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 import { Listeners, type Release } from "../../core/listeners.ts";
+import { standingWords } from "../../core/standingWords.ts";
 
 /** An anchor was sent to the core, which does not show it yet; "late" when it should have long since. */
 export type Arming = "pending" | "late" | null;
@@ -84,6 +85,11 @@ export class PageAnchorWatch {
   /** Where the boat was since she lies at this anchor, oldest first. */
   get track(): readonly TrackPoint[] {
     return this.tail.length > 0 ? [...(this.whole ?? []), ...this.tail] : (this.whole ?? []);
+  }
+
+  /** Why no command reaches a watch from here, in words. */
+  get whyRefused(): string | null {
+    return standingWords(this.core.standing);
   }
 
   /** Hears each new view, and every change of `arming`. */
@@ -177,8 +183,14 @@ export class PageAnchorWatch {
   }
 
   private arm(command: AnchorCommand): boolean {
-    if (!this.send(command)) return false;
+    const held = this.sent;
     this.sent = { command, before: this.state.anchor?.time ?? null };
+    if (!this.send(command)) {
+      this.sent = held;
+      return false;
+    }
+    // The core may have shown it already.
+    if (!this.sent) return true;
     clearTimeout(this.lateTimer);
     this.lateTimer = setTimeout(() => this.setArming("late"), LATE_MS);
     this.setArming("pending");

@@ -1,0 +1,144 @@
+// Keeps the circle and the boat in the part of the chart that the panels leave open.
+import { distanceM, type LatLon, localDestination } from "../../../src/geo.ts";
+import { circleRadiusM } from "../../../src/ops/anchoring/rodeReach.ts";
+import type { Insets } from "../../layout/chartRoom.ts";
+import type { ChartCircle, FlowContext } from "./anchoringState.ts";
+
+const SETTLE_PASSES = 8;
+const MOST_ZOOM = 18;
+const FIT_MS = 350;
+/** The smallest radius, in pixels, at which a circle can be read, and what its lower edge needs for its label. */
+const LEAST_CIRCLE_PX = 40;
+const BELOW_PX = 24;
+const FIT_MARGIN_PX = 24;
+const KEEP_MARGIN_PX = 36;
+const LEAST_ROOM_PX = 24;
+const VIEW_MARGIN_PX = 8;
+/** A following camera this near shows the boat where she lies. */
+const FOLLOWS_M = 25;
+
+export class AnchorFraming {
+  private readonly flow: FlowContext;
+  private run = 0;
+
+  constructor(flow: FlowContext) {
+    this.flow = flow;
+  }
+
+  /** Once the panels have come to rest. A newer framing takes its place. */
+  async whenSettled(frame: () => void): Promise<void> {
+    const run = ++this.run;
+    // A layout that does not come to rest is framed as it stands.
+    await this.flow.layout.settle(SETTLE_PASSES).catch(() => undefined);
+    if (run === this.run) frame();
+  }
+
+  /** @param forWatch by what the watch judges, else by where she is now */
+  frameCircleNow(forWatch: boolean): void {
+    const { watch, camera, follow, layout } = this.flow;
+    const { circle, anchor, radius, swingRadius, judgedFix } = watch.state;
+    const centre = circle ?? anchor;
+    if (!centre) return;
+    const boat = (forWatch ? judgedFix : null) ?? this.flow.boatPlace() ?? judgedFix;
+    if (forWatch && boat && follow.mode !== "free" && distanceM(camera.centre, boat) > FOLLOWS_M)
+      follow.setMode("free");
+    const shown = forWatch ? radius : swingRadius || radius;
+    const padding = layout.openChartPadding(FIT_MARGIN_PX);
+    const { width, height } = openSize(layout.openChartPadding());
+    const roomPx = Math.min(width, height) / 2;
+    const points = [...squareOf({ centre, radius: shown }), ...(boat ? [boat] : [])];
+    if (roomPx >= LEAST_CIRCLE_PX + BELOW_PX) {
+      follow.setMode("free");
+      const below = { ...padding, bottom: padding.bottom + BELOW_PX };
+      if (camera.fit(points, below, { maxZoom: MOST_ZOOM, ms: FIT_MS })) follow.placed();
+      return;
+    }
+    // Too little room for all of it: at least its size can be seen.
+    const reach = Math.max(shown, boat ? distanceM(boat, centre) + shown : 0);
+    const zoom = Math.min(MOST_ZOOM, camera.zoom + Math.log2((camera.metresPerPx(centre.lat) * roomPx) / reach));
+    if (!(roomPx > 0) || !Number.isFinite(zoom)) return;
+    camera.easeTo(follow.mode === "free" ? { centre, zoom } : { zoom }, 0);
+    follow.placed();
+  }
+
+  /** Nothing without a circle. */
+  circleInOpenChart(insets: Insets): boolean | null {
+    const { watch, camera } = this.flow;
+    const { circle, anchor, radius } = watch.state;
+    const centre = circle ?? anchor;
+    if (!centre) return null;
+    const { x, y } = camera.project(centre);
+    const px = radius / camera.metresPerPx(centre.lat);
+    const boat = this.flow.boatPlace();
+    const corners = [{ x: x - px, y: y - px }, { x: x + px, y: y + px }, ...(boat ? [camera.project(boat)] : [])];
+    return corners.every((corner) => isInside(corner, insets));
+  }
+
+  /** A task closed: a circle that slid out of sight under it comes back. */
+  frameFolded(): void {
+    void this.whenSettled(() => {
+      const { flow } = this;
+      const { watch, layout, camera } = flow;
+      const centre = watch.state.circle ?? watch.state.anchor;
+      if (flow.review || layout.taskOpen || !centre) return;
+      const isOnScreen = isInside(camera.project(centre), { top: 0, right: 0, bottom: 0, left: 0 });
+      if (isOnScreen && !this.circleInOpenChart(layout.openChartPadding(VIEW_MARGIN_PX))) this.frameCircleNow(false);
+    });
+  }
+
+  keepInOpenChart(point: LatLon, other: LatLon | null = null): void {
+    const { camera, follow, layout } = this.flow;
+    const insets = layout.openChartPadding(KEEP_MARGIN_PX);
+    const { width, height } = openSize(insets);
+    if (width < LEAST_ROOM_PX || height < LEAST_ROOM_PX) return;
+    const p = camera.project(point);
+    const q = other && camera.project(other);
+    const x = overshoot(p.x, q?.x ?? null, insets.left, insets.left + width);
+    const y = overshoot(p.y, q?.y ?? null, insets.top, insets.top + height);
+    if (x === 0 && y === 0) return;
+    follow.setMode("free");
+    camera.panBy(x, y);
+  }
+
+  /** What the open task shows on the chart. `centre`: where the boat is. */
+  taskCircle(centre: LatLon | null): ChartCircle | null {
+    const { mode, host, dropPoint, watch, screenCircle } = this.flow;
+    const stayM = mode === "anchoring" && host.lastFix() ? host.stayRadius() : null;
+    if (stayM !== null && stayM > 0) return centre && { centre, radius: stayM };
+    if (screenCircle && screenCircle.radius > 0) return screenCircle;
+    if (mode === "setting" && dropPoint) return this.backingDownCircle();
+    const { anchor, circle, radius, swingRadius } = watch.state;
+    if (!anchor) return null;
+    const reachM = circle ? distanceM(anchor, circle) + radius : 0;
+    return { centre: anchor, radius: Math.max(swingRadius || radius, reachM) };
+  }
+
+  /** Where Set would put the anchor now; before the boat has backed down enough, about the drop. */
+  backingDownCircle(): ChartCircle | null {
+    const { dropPoint, host } = this.flow;
+    if (!dropPoint) return null;
+    const placed = this.flow.placeAnchor();
+    if (placed?.ok) return { centre: placed.anchor, radius: placed.radius };
+    return { centre: dropPoint, radius: circleRadiusM(placed?.backed ?? 0, host.params()) };
+  }
+}
+
+function squareOf({ centre, radius }: ChartCircle): LatLon[] {
+  return [0, 90, 180, 270].map((bearing) => localDestination(centre.lat, centre.lon, radius, bearing));
+}
+
+function openSize({ top, right, bottom, left }: Insets): { readonly width: number; readonly height: number } {
+  return { width: innerWidth - left - right, height: innerHeight - top - bottom };
+}
+
+function isInside({ x, y }: { readonly x: number; readonly y: number }, { top, right, bottom, left }: Insets): boolean {
+  return x >= left && x <= innerWidth - right && y >= top && y <= innerHeight - bottom;
+}
+
+/** How far the first lies beyond an edge, or both where there is room for both. */
+function overshoot(p: number, q: number | null, low: number, high: number): number {
+  const both = q !== null && Math.abs(p - q) <= high - low ? [p, q] : [p];
+  const [first, last] = [Math.min(...both), Math.max(...both)];
+  if (first < low) return first - low;
+  return last > high ? last - high : 0;
+}

@@ -1,0 +1,341 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { DEFAULT_PARAMS } from "../../../src/config.ts";
+import { distanceM, type LatLon, localDestination } from "../../../src/geo.ts";
+import type { AnchorSource } from "../../../src/watch/anchor/anchorSource.ts";
+import type { WatchState } from "../../../src/watch/watchState.ts";
+import { MadeClock } from "../../../test/made/madeClock.ts";
+import { MadeDevice } from "../../../test/made/madeDevice.ts";
+import type { CoreStanding } from "../../core/coreHandle.ts";
+import { AnchoringFlow, type RaisedAnchor } from "./anchoringFlow.ts";
+import type { AnchoringParts, FixAnswer, PlacingScreen } from "./anchoringState.ts";
+import { PageAnchorWatch } from "./pageAnchorWatch.ts";
+
+vi.mock("../../storage/alarmLog.ts", () => ({ logAlarmRow: () => {} }));
+vi.mock("../../run/backStack.ts", () => ({
+  BackStep: class {
+    set(): void {}
+  },
+}));
+
+const SPOT = { lat: 43, lon: 16 };
+const BOAT: AnchorSource = { kind: "boat" };
+
+/** The page's task panel, without its elements. */
+class MadeTasks {
+  current: string | null = null;
+  base: (() => void) | null = null;
+  title = "";
+  private readonly closers = new Map<string, () => void>();
+  readonly panel = {
+    show: (title: string) => {
+      this.title = title;
+    },
+  };
+  onClose(name: string, hear: () => void): void {
+    this.closers.set(name, hear);
+  }
+  open(name: string, title: string): void {
+    const left = this.current;
+    this.current = name;
+    this.title = title;
+    if (left !== null && left !== name) this.closers.get(left)?.();
+  }
+  close(): void {
+    const left = this.current;
+    this.current = null;
+    if (left !== null) this.closers.get(left)?.();
+    if (this.current === null) this.base?.();
+  }
+}
+
+/** The real core, a boat that the test moves, and whatever the flow told of itself. */
+class MadePage {
+  readonly clock = new MadeClock();
+  readonly device = new MadeDevice(this.clock);
+  readonly tasks = new MadeTasks();
+  readonly said: string[] = [];
+  readonly sounds: string[] = [];
+  readonly shown: Record<string, unknown> = {};
+  place: LatLon = SPOT;
+  /** How many seconds ago this device's GPS was last heard. */
+  ownAgeMs = 0;
+  boatGps: FixAnswer = { ok: false, error: "No position from Boat GPS" };
+  standing: CoreStanding = { state: "running" };
+  params = { ...DEFAULT_PARAMS, loa: 10, gpsAntennaFromBow: 3 as number | null };
+  private readonly hearers: ((state: WatchState) => void)[] = [];
+  readonly watch: PageAnchorWatch;
+  readonly flow: AnchoringFlow;
+
+  constructor() {
+    const page = this;
+    this.watch = new PageAnchorWatch({
+      command: ({ type, ...fields }) => {
+        this.device.command(type, fields);
+        this.tell();
+      },
+      onWatchState: (hear) => {
+        this.hearers.push(hear);
+        return () => {};
+      },
+      get standing() {
+        return page.standing;
+      },
+    });
+    const note = (name: string) => (value: unknown, more?: unknown) => {
+      this.shown[name] = more === undefined ? value : [value, more];
+    };
+    const chip = { root: {}, set: note("sources"), setReadOnly: note("readOnly") };
+    const own = () => ({ ...this.place, time: Date.now() - this.ownAgeMs, accuracy: 3 });
+    this.flow = new AnchoringFlow({
+      watch: this.watch,
+      tasks: this.tasks,
+      console: {
+        taskRoot: {},
+        setAnchorMode: note("mode"),
+        setArming: note("arming"),
+        setSettingInfo: note("setting"),
+        setAnchorPreview: note("preview"),
+        setReview: note("review"),
+        setReviewOffsets: note("reviewOffsets"),
+        setOffsetsShown: note("offsets"),
+        setMoving: note("moving"),
+        setSetupSource: note("setupSource"),
+        setTask: note("task"),
+        setContinue: note("continue"),
+      },
+      overlay: { setAnchorMoveViz: note("circle") },
+      camera: { centre: SPOT, zoom: 15, metresPerPx: () => 1, fit: () => true, project: () => ({ x: 400, y: 300 }) },
+      layout: {
+        settle: async () => {},
+        openChartPadding: (extra = 0) => ({ top: extra, right: extra, bottom: extra, left: extra }),
+        taskOpen: false,
+      },
+      follow: { mode: "free", setMode: () => {}, resume: note("follows"), placed: () => {} },
+      audio: { confirm: () => this.sounds.push("confirm"), reject: () => this.sounds.push("reject") },
+      chainOut: { refresh: () => {} },
+      sourceChip: chip,
+      measureChip: chip,
+      host: {
+        params: () => this.params,
+        fromBow: () => ({ drop: 5, set: 5 }),
+        lastFix: own,
+        say: (words: string) => this.said.push(words),
+        modeChanged: () => {},
+        taskChanged: () => {},
+        endHostTask: () => {},
+        dropDepth: () => ({ depthM: 4, from: "chart" }),
+        stayRadius: () => null,
+        observe: () => {},
+        boatGps: () => this.boatGps,
+        remote: {
+          position: () => (this.boatGps.ok ? this.boatGps.fix : null),
+          freshMs: () => 5000,
+          name: ({ kind }: AnchorSource) => (kind === "boat" ? "Boat GPS" : "this device"),
+          fromBowM: () => null,
+          options: () => [
+            { source: BOAT, label: "Boat GPS" },
+            { source: { kind: "self" }, label: "This device" },
+          ],
+        },
+      },
+    } as unknown as AnchoringParts);
+  }
+
+  private tell(): void {
+    for (const hear of this.hearers) if (this.device.state) hear(this.device.state);
+  }
+
+  /** Seconds pass with the boat so far south of the spot. */
+  lie(seconds: number, southM: number): void {
+    this.place = localDestination(SPOT.lat, SPOT.lon, southM, 180);
+    for (let i = 0; i < seconds; i += 1) {
+      vi.advanceTimersByTime(1000);
+      this.device.receive({ kind: "fix", source: "gps", ...this.place, fixTime: this.clock.now(), acc: 3 });
+      this.clock.pass(1000);
+      this.tell();
+      this.flow.positionsChanged();
+    }
+  }
+
+  /** Seconds pass in which she backs down from the spot. */
+  backDown(metres: number): void {
+    for (let southM = 1; southM <= metres; southM += 1) this.lie(1, southM);
+  }
+
+  press(): void {
+    this.flow.cycle();
+  }
+}
+
+let page: MadePage;
+beforeEach(() => {
+  vi.useFakeTimers();
+  Object.assign(globalThis, { innerWidth: 800, innerHeight: 600 });
+  page = new MadePage();
+});
+afterEach(() => vi.useRealTimers());
+
+describe("from the first press to the raised anchor", () => {
+  test("the core gets the anchor where the bow was when it landed, with its circle and chain", () => {
+    const { flow, tasks, watch } = page;
+    page.lie(3, 0);
+    page.press();
+    expect([flow.mode, tasks.current, tasks.title]).toEqual(["anchoring", "anchor-flow", "Drop"]);
+    page.press();
+    expect([flow.mode, tasks.title, page.sounds]).toEqual(["setting", "Set", ["confirm"]]);
+    page.backDown(30);
+    expect(page.shown.setting).toEqual([expect.closeTo(25, 0), null]);
+    page.press();
+    expect([flow.mode, flow.review, watch.arming, tasks.title]).toEqual(["anchored", true, null, "Anchor"]);
+    const { anchor, radius, chain } = watch.state;
+    if (!anchor) throw new Error("no anchor");
+    // She backed on for the five seconds in which it sank; the device stands 5 m aft of the bow.
+    expect(distanceM(anchor, SPOT)).toBeLessThan(1);
+    expect({ radius, chain }).toMatchObject({
+      radius: 40,
+      chain: { given: false, depthM: 4, m: expect.closeTo(25.5, 0) },
+    });
+    page.lie(3, 30);
+    expect(watch.state).toMatchObject({ dragging: false, distance: expect.closeTo(30, 0) });
+    page.lie(20, 60);
+    expect(watch.state.dragging).toBe(true);
+    page.press();
+    expect([flow.mode, flow.review, tasks.current, watch.armed]).toEqual(["chart", false, null, false]);
+  });
+
+  test("a Set before she has backed down is refused with how far she is, and stays possible", () => {
+    page.press();
+    page.press();
+    page.lie(2, 2);
+    page.press();
+    expect(page.flow.mode).toBe("setting");
+    expect(page.shown.setting).toEqual([
+      expect.closeTo(2, 0),
+      "Only 2 m back from the drop. Back down at least 5 m, so that the anchor can be placed.",
+    ]);
+    expect([page.sounds.at(-1), page.watch.armed]).toEqual(["reject", false]);
+    page.backDown(20);
+    page.press();
+    expect(page.flow.mode).toBe("anchored");
+  });
+
+  test("a Set that no watch takes says so and forgets nothing", () => {
+    page.press();
+    page.press();
+    page.backDown(20);
+    page.standing = { state: "other-tab" };
+    page.press();
+    expect([page.flow.mode, page.flow.armedFrom, page.said.length]).toEqual(["setting", null, 1]);
+    page.standing = { state: "running" };
+    page.press();
+    expect(page.flow.mode).toBe("anchored");
+  });
+});
+
+test.each([
+  ["an old fix", 30_000, "⚠ This device’s GPS fix is 30 s old — wait for a current fix."],
+  ["a current one", 0, null],
+])("Drop with %s", (_, ageMs, said) => {
+  page.press();
+  page.ownAgeMs = ageMs;
+  page.press();
+  expect([page.flow.mode, page.said[0] ?? null]).toEqual([said ? "anchoring" : "setting", said]);
+});
+
+test("a silent boat GPS gives way to this device, with the reason, until it is heard again", () => {
+  page.press();
+  page.flow.measure.choose(BOAT);
+  page.press();
+  expect(page.flow.mode).toBe("anchoring");
+  const offered = () => (page.shown.sources as unknown[]).at(1);
+  expect(offered()).toEqual({ kind: "self" });
+  page.press();
+  expect([page.flow.mode, page.flow.dropMeasure]).toEqual(["setting", { kind: "self" }]);
+});
+
+test("the boat's GPS measures by itself once its place on board is known", () => {
+  const fix = () => ({ ok: true, fix: { ...page.place, time: Date.now(), accuracy: 2 } }) as const;
+  page.boatGps = fix();
+  page.press();
+  page.press();
+  expect(page.flow.dropMeasure).toEqual(BOAT);
+  page = new MadePage();
+  page.params.gpsAntennaFromBow = null;
+  page.boatGps = fix();
+  page.press();
+  page.press();
+  expect(page.flow.dropMeasure).toEqual({ kind: "self" });
+});
+
+test("an anchor that a crew device sets or raises is followed here, without a review", () => {
+  page.lie(1, 0);
+  page.device.command("anchor.drop", { ...SPOT, radius: 30, source: { kind: "self" } });
+  page.lie(1, 0);
+  expect([page.flow.mode, page.flow.review]).toEqual(["anchored", false]);
+  page.device.command("anchor.raise");
+  page.lie(1, 0);
+  expect(page.flow.mode).toBe("chart");
+});
+
+test("a step put aside can go on, and another task gives the panel back", () => {
+  const { tasks, flow } = page;
+  page.press();
+  tasks.open("settings", "Settings");
+  tasks.close();
+  expect(tasks.current).toBe("anchor-flow");
+  tasks.close();
+  expect([tasks.current, page.shown.continue]).toEqual([null, ["Drop", true]]);
+  flow.continueFolded();
+  expect([tasks.current, page.shown.continue]).toEqual(["anchor-flow", [null, true]]);
+  flow.cancel();
+  expect([flow.mode, tasks.current, page.shown.continue]).toEqual(["chart", null, [null, false]]);
+});
+
+test("placing screens close each other, and the next step closes them all", () => {
+  const made = (name: PlacingScreen["name"]) => {
+    const screen = {
+      ...{ name, isOpen: false, title: name },
+      close() {
+        this.isOpen = false;
+      },
+    };
+    page.flow.addScreen(screen);
+    return screen;
+  };
+  const [set, marks] = [made("set"), made("marks")];
+  for (const screen of [set, marks]) {
+    page.flow.openScreen(screen);
+    screen.isOpen = true;
+    page.flow.syncScreens();
+  }
+  expect([set.isOpen, marks.isOpen, page.shown.moving]).toEqual([false, true, true]);
+  page.press();
+  expect([marks.isOpen, page.shown.moving, page.flow.mode]).toEqual([false, false, "anchoring"]);
+});
+
+test.each([
+  ["brings it back", 10, undefined, "anchored", []],
+  [
+    "not from too far",
+    200,
+    undefined,
+    "chart",
+    ["The boat is too far from the previous anchor to bring it back. Set a new one."],
+  ],
+  ["not without a record", 10, null, "chart", ["The previous anchor could not be brought back. Set a new one."]],
+])("Re-anchor at the last spot: %s", (_, awayM, kept, mode, said) => {
+  let raised: unknown = kept;
+  page.watch.onEvent(({ action, snapshot }) => {
+    if (action === "raise" && raised === undefined) raised = snapshot;
+  });
+  page.lie(1, 0);
+  page.watch.drop(SPOT, 33, { kind: "self" });
+  page.lie(1, 0);
+  page.watch.raise();
+  page.lie(1, awayM);
+  const undo: RaisedAnchor = { snapshot: raised, sync: () => {}, clear: () => {} };
+  page.flow.restore(undo);
+  page.lie(1, awayM);
+  expect([page.flow.mode, page.said]).toEqual([mode, said]);
+  if (mode === "anchored") expect(page.watch.state.radius).toBe(33);
+});

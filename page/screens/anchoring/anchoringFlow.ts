@@ -1,0 +1,437 @@
+// The way from "here looks good" to a set anchor: Anchor, Drop, Set, and in the end Raise. The anchor itself, its circle
+// and its alarm are the core's.
+import { distanceM, type LatLon } from "../../../src/geo.ts";
+import { t } from "../../../src/i18n/index.ts";
+import { isRecord } from "../../../src/json.ts";
+import { anchorLanding, FIX_GAP_MS } from "../../../src/ops/anchoring/anchorLanding.ts";
+import { placeFrom, type SetRecord } from "../../../src/ops/anchoring/anchorPlacement.ts";
+import { watchedChain } from "../../../src/ops/anchoring/chainReach.ts";
+import { chainReachM, circleRadiusM } from "../../../src/ops/anchoring/rodeReach.ts";
+import { fmtLen0 } from "../../../src/units.ts";
+import { type AnchorSource, SELF_SOURCE } from "../../../src/watch/anchor/anchorSource.ts";
+import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
+import { parsePlace } from "../../../src/watch/anchor/sharedAnchor.ts";
+import { logAlarmRow } from "../../storage/alarmLog.ts";
+import { AnchorFraming } from "./anchorFraming.ts";
+import type {
+  AnchoringFix,
+  AnchoringMode,
+  AnchoringParts,
+  ArmedFrom,
+  ChainTarget,
+  ChartCircle,
+  DropPoint,
+  FixAnswer,
+  FlowContext,
+  MeasureStep,
+  PlacingScreen,
+  SetPlacement,
+} from "./anchoringState.ts";
+import { AnchorReview } from "./anchorReview.ts";
+import { AnchorTask, CONSOLE_TASK } from "./anchorTask.ts";
+import { MeasureSource, placeOf } from "./measureSource.ts";
+
+/** The last raised anchor, which may be set again. */
+export interface RaisedAnchor {
+  readonly snapshot: unknown;
+  sync(): void;
+  clear(): void;
+}
+
+/** Anchors nearer than this are one. */
+const SAME_PLACE_M = 0.01;
+
+export class AnchoringFlow implements FlowContext {
+  readonly watch: AnchoringParts["watch"];
+  readonly console: AnchoringParts["console"];
+  readonly overlay: AnchoringParts["overlay"];
+  readonly camera: AnchoringParts["camera"];
+  readonly layout: AnchoringParts["layout"];
+  readonly follow: AnchoringParts["follow"];
+  readonly tasks: AnchoringParts["tasks"];
+  readonly audio: AnchoringParts["audio"];
+  readonly chainOut: AnchoringParts["chainOut"];
+  readonly sourceChip: AnchoringParts["sourceChip"];
+  readonly measureChip: AnchoringParts["measureChip"];
+  readonly host: AnchoringParts["host"];
+  private readonly recorder: AnchoringParts["recorder"];
+
+  mode: AnchoringMode = "chart";
+  source: AnchorSource = SELF_SOURCE;
+  dropMeasure: AnchorSource = SELF_SOURCE;
+  dropPoint: DropPoint | null = null;
+  chainSet: number | null = null;
+  chainAsk: ChainTarget | null = null;
+  armedFrom: ArmedFrom | null = null;
+
+  readonly measure: MeasureSource;
+  readonly framing: AnchorFraming;
+  private readonly reviewing: AnchorReview;
+  private readonly task: AnchorTask;
+  private readonly screens: PlacingScreen[] = [];
+  private refused: string | null = null;
+  private isTied = false;
+  private drawn = "";
+
+  constructor(parts: AnchoringParts) {
+    this.watch = parts.watch;
+    this.console = parts.console;
+    this.overlay = parts.overlay;
+    this.camera = parts.camera;
+    this.layout = parts.layout;
+    this.follow = parts.follow;
+    this.tasks = parts.tasks;
+    this.audio = parts.audio;
+    this.chainOut = parts.chainOut;
+    this.sourceChip = parts.sourceChip;
+    this.measureChip = parts.measureChip;
+    this.host = parts.host;
+    this.recorder = parts.recorder;
+    this.measure = new MeasureSource(this);
+    this.framing = new AnchorFraming(this);
+    this.reviewing = new AnchorReview(this, this.framing, () => this.task.close());
+    this.task = new AnchorTask(
+      this,
+      () => this.openedScreen,
+      () => this.taskLeft(),
+    );
+    this.watch.onChange((state) => this.watchChanged(state));
+  }
+
+  // The main button ----------------------------------------------------------------------------------------------------
+
+  /** The next step. Raising is asked twice by the console, which calls this at the second press. */
+  cycle(): void {
+    this.closeScreens();
+    this.task.forgetFolded();
+    if (this.mode === "chart") this.begin();
+    else if (this.mode === "anchoring") this.drop();
+    else if (this.mode === "setting") this.set();
+    else this.watch.raise();
+  }
+
+  private begin(): void {
+    this.source = this.watch.state.source;
+    this.measure.reset();
+    this.setMode("anchoring");
+    this.follow.resume();
+    this.openTask();
+    this.host.observe("anchor-start");
+    this.recorder?.start();
+  }
+
+  private drop(): void {
+    const now = Date.now();
+    const source = this.measure.forTap(now);
+    const answer = this.measure.measure(source, now);
+    if (!answer.ok) {
+      if (source.kind === "boat") this.measure.fallBack(answer.error, now);
+      else this.host.say(t("anchorTools.warnLine", { text: answer.error }));
+      return;
+    }
+    const { fix } = answer;
+    this.measure.follow(now);
+    this.dropPoint = { ...placeOf(fix), acc: fix.accuracy, t: now, depth: this.host.dropDepth(fix) };
+    this.chainSet = null;
+    this.dropMeasure = source;
+    this.recorder?.setMeasure(source);
+    this.recorder?.noteTap(now);
+    this.logFix("drop", source, fix);
+    this.host.observe("anchor-drop", { t: now, anchor: placeOf(fix) });
+    this.audio.confirm();
+    this.setMode("setting");
+    this.follow.resume();
+    this.openTask();
+  }
+
+  private set(): void {
+    const placed = this.placeAnchor();
+    if (!placed?.ok) {
+      this.refused = placed?.reason ?? null;
+      this.console.setSettingInfo(placed?.backed ?? null, this.refused);
+      this.audio.reject();
+      return;
+    }
+    const { anchor, radius, chain, set, backed, rode } = placed;
+    const { dropMeasure: measure } = this;
+    this.logFix("set", measure, { ...set.b, time: Date.now() });
+    logAlarmRow("anchor-chain", "web-ui", { action: "set", chain: { ...chain }, backed, rode, radiusM: radius });
+    const fixes = [...this.measure.track];
+    if (!this.watch.drop(anchor, radius, this.watch.state.source, watchedChain(chain))) {
+      this.watchRefused();
+      return;
+    }
+    this.armedFrom = { set, fixes, gapMs: FIX_GAP_MS, anchor, measure };
+    this.recorder?.noteSet(set);
+    this.anchorWasSet();
+  }
+
+  /** Nobody gets what is sent from here: another tab watches, or no watch runs. */
+  private watchRefused(): void {
+    this.armedFrom = null;
+    this.host.say(this.watch.whyRefused ?? t("anchorSetup.watchRefused"));
+    this.audio.reject();
+  }
+
+  placeAnchor(): SetPlacement | null {
+    const { dropPoint, dropMeasure, mode } = this;
+    if (mode !== "setting" || !dropPoint) return null;
+    const answer = this.measure.measure(dropMeasure, Date.now());
+    if (!answer.ok) return { ok: false, backed: null, reason: answer.error };
+    const params = this.host.params();
+    const { t: tapT, acc, depth } = dropPoint;
+    const dropRateMps = params.anchorDropRate;
+    const { track } = this.measure;
+    const landing = anchorLanding(track, tapT, depth?.depthM ?? null, params.rollerHeight, dropRateMps);
+    const a = landing.ok ? landing.landed : { ...dropPoint, accuracy: acc };
+    const set: SetRecord = {
+      ...{ tapT, dropT: tapT, depth, dropRateMps },
+      a: { ...placeOf(a), accuracy: a.accuracy },
+      b: { ...placeOf(answer.fix), accuracy: answer.fix.accuracy },
+      fromBowA: this.fromBowM(dropMeasure, "drop"),
+      fromBowB: this.fromBowM(dropMeasure, "set"),
+    };
+    const placed = placeFrom(set, params, this.chainSet);
+    if (placed.ok) return placed;
+    const { backed, neededM } = placed;
+    const lengths = { backed: fmtLen0(backed), needed: fmtLen0(Math.ceil(neededM)) };
+    return { ok: false, backed, reason: t("anchorSetup.notBackedDown", lengths) };
+  }
+
+  anchorWasSet(): void {
+    this.refused = null;
+    this.audio.confirm();
+    this.setMode("anchored");
+    this.enterReview(true);
+  }
+
+  /** Ends an anchoring that set nothing. */
+  cancel(): void {
+    this.closeScreens();
+    this.task.forgetFolded();
+    if (this.mode === "anchoring" || this.mode === "setting") this.setMode("chart");
+  }
+
+  /** Sets the last raised anchor again. */
+  restore(undo: RaisedAnchor): void {
+    this.discardFolded();
+    this.closeScreens();
+    const { snapshot } = undo;
+    const say = (words: string) => {
+      undo.sync();
+      this.host.say(words);
+    };
+    if (!isRecord(snapshot)) say(t("anchorSetup.previousLost"));
+    else if (!this.isInReach(snapshot)) say(t("anchorSetup.previousTooFar"));
+    else if (!this.watch.restore(snapshot)) this.host.say(this.watch.whyRefused ?? t("anchorSetup.previousLost"));
+    else {
+      undo.clear();
+      this.anchorWasSet();
+    }
+  }
+
+  /** Whether the boat could lie at that anchor with all her chain out. Where she is not known, the user knows. */
+  isInReach({ anchor, sharedAnchor }: { readonly [field: string]: unknown }): boolean {
+    const place = parsePlace(sharedAnchor) ?? parsePlace(anchor);
+    const boat = this.boatPlace();
+    if (!place) return false;
+    const params = this.host.params();
+    return !boat || distanceM(place, boat) <= circleRadiusM(chainReachM(params.maxRode, 0), params);
+  }
+
+  // Modes --------------------------------------------------------------------------------------------------------------
+
+  setMode(mode: AnchoringMode): void {
+    const before = this.mode;
+    if (before === "anchored" && mode !== "anchored") this.reviewing.end();
+    this.console.setArming(this.watch.arming);
+    if (mode === "chart" || mode === "anchored") this.recorder?.end();
+    this.mode = mode;
+    if (mode !== "setting") {
+      this.refused = null;
+      this.console.setSettingInfo(null, null);
+    }
+    if (mode === "chart") {
+      this.dropPoint = null;
+      this.chainSet = null;
+      this.task.close();
+    }
+    if (mode !== "anchored") this.chainAsk = null;
+    if (mode !== "anchoring") this.console.setAnchorPreview(null);
+    this.console.setAnchorMode(mode);
+    this.host.modeChanged(mode);
+    this.show();
+    this.chainOut.refresh();
+    this.syncScreens();
+  }
+
+  private watchChanged(state: DragView): void {
+    const { arming } = this.watch;
+    const hasAnchor = state.anchor !== null;
+    this.console.setArming(arming);
+    // A crew device may have set or raised it, or the core may have come back with it.
+    if (hasAnchor && this.mode !== "anchored") {
+      this.closeScreens();
+      this.setMode("anchored");
+    } else if (!hasAnchor && this.mode === "anchored" && arming === null) this.setMode("chart");
+    const { armedFrom } = this;
+    const isMoved = !state.anchor || (armedFrom && distanceM(state.anchor, armedFrom.anchor) > SAME_PLACE_M);
+    if (armedFrom && arming === null && isMoved) this.armedFrom = null;
+    if (!hasAnchor) this.chainAsk = null;
+    this.chainOut.refresh();
+    for (const screen of this.screens) screen.watchChanged?.(state);
+    if ((state.tied !== null) !== this.isTied) {
+      this.isTied = state.tied !== null;
+      this.task.sync();
+    }
+    this.reviewing.watchChanged();
+  }
+
+  // Screens and the task panel -----------------------------------------------------------------------------------------
+
+  addScreen(screen: PlacingScreen): void {
+    this.screens.push(screen);
+  }
+
+  private get openedScreen(): PlacingScreen | undefined {
+    return this.screens.find(({ isOpen }) => isOpen);
+  }
+
+  get screenCircle(): ChartCircle | null {
+    return this.openedScreen?.circle?.() ?? null;
+  }
+
+  openScreen(screen: PlacingScreen): void {
+    this.host.endHostTask();
+    this.closeScreens(screen);
+  }
+
+  private closeScreens(but?: PlacingScreen): void {
+    for (const screen of this.screens) if (screen !== but && screen.isOpen) screen.close();
+  }
+
+  syncScreens(): void {
+    const open = this.openedScreen;
+    this.console.setMoving(open !== undefined);
+    this.sourceChip.set(this.host.remote.options(this.source, false), this.source);
+    for (const screen of this.screens) screen.setSource?.(screen === open ? this.sourceChip.root : null);
+    this.measure.sync();
+    this.task.sync();
+  }
+
+  /** The user chose by which GPS the anchor that is being placed shall be judged. */
+  chooseSource(source: AnchorSource): void {
+    this.source = source;
+    this.openedScreen?.refresh?.();
+    this.syncScreens();
+  }
+
+  openTask(): void {
+    this.task.open();
+  }
+
+  /** The Anchor button: the console of a set anchor, or the step that is under way. */
+  toggleTask(): void {
+    if (this.task.isShown) this.tasks.close();
+    else if (this.mode === "anchored" && !this.review) this.task.open(CONSOLE_TASK);
+    else this.openTask();
+  }
+
+  /** Goes on with the step that was put aside. */
+  continueFolded(): void {
+    this.openTask();
+  }
+
+  discardFolded(): void {
+    if (this.task.isFolded) this.cancel();
+  }
+
+  private taskLeft(): void {
+    if (this.review) this.reviewing.end();
+    else this.task.fold();
+    this.framing.frameFolded();
+  }
+
+  // The review ---------------------------------------------------------------------------------------------------------
+
+  get review(): boolean {
+    return this.reviewing.isOn;
+  }
+
+  enterReview(frame: boolean): void {
+    this.reviewing.enter(frame);
+  }
+
+  touchReview(): void {
+    this.reviewing.touch();
+  }
+
+  frameCircle(): void {
+    this.reviewing.frame();
+  }
+
+  keepInOpenChart(point: LatLon, other: LatLon | null = null): void {
+    this.framing.keepInOpenChart(point, other);
+  }
+
+  // Positions ----------------------------------------------------------------------------------------------------------
+
+  fix(source = this.source, now = Date.now()): FixAnswer {
+    return this.measure.fix(source, now);
+  }
+
+  logFix(step: MeasureStep, source: AnchorSource, fix: AnchoringFix): void {
+    this.measure.log(step, source, fix);
+  }
+
+  fromBowM(source: AnchorSource, step: "drop" | "set"): number {
+    return this.measure.fromBowM(source, step);
+  }
+
+  boatPlace(): LatLon | null {
+    const answer = this.fix(this.watch.armed ? this.watch.state.source : this.source);
+    return answer.ok ? placeOf(answer.fix) : this.host.lastFix();
+  }
+
+  /** This device's distance from the bow now. */
+  get phoneFromBowM(): number {
+    return this.fromBowM(SELF_SOURCE, this.mode === "chart" || this.mode === "anchoring" ? "drop" : "set");
+  }
+
+  /** The boat's settings changed. */
+  paramsChanged(): void {
+    this.positionsChanged();
+    this.chainOut.refresh();
+    this.measure.sync();
+  }
+
+  /** To be called with each new position of a source. Answers whether the chart shows something else. */
+  positionsChanged(now = Date.now()): boolean {
+    this.openedScreen?.refresh?.();
+    if (this.mode !== "anchoring" && this.mode !== "setting") return false;
+    this.measure.follow(now);
+    if (this.mode === "anchoring") this.measure.sync(now);
+    return this.show();
+  }
+
+  /** Draws where the boat would swing: about her place before the drop, about the anchor while she backs down. */
+  private show(): boolean {
+    if (this.openedScreen) return false;
+    const isSettingUp = this.mode === "anchoring" || this.mode === "setting";
+    const boat = isSettingUp ? this.boatPlace() : null;
+    const circle = isSettingUp ? this.framing.taskCircle(boat) : null;
+    if (this.mode === "setting") {
+      const placed = this.placeAnchor();
+      if (placed?.ok) this.refused = null;
+      this.console.setSettingInfo(placed?.backed ?? null, this.refused);
+      this.chainOut.refresh();
+    }
+    const drawn = circle ? JSON.stringify([circle, boat]) : "";
+    if (drawn === this.drawn) return false;
+    this.drawn = drawn;
+    this.overlay.setAnchorMoveViz(
+      circle && { candidate: circle.centre, radiusM: circle.radius, origin: null, boat, beyondRode: false },
+    );
+    return true;
+  }
+}
