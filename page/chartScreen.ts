@@ -1,6 +1,7 @@
 // Joins the parts of the chart screen. Each part joins in a step of its own; one that fails leaves the others standing.
 import "./chart/chart.css";
 import type { LatLon } from "../src/geo.ts";
+import { t } from "../src/i18n/index.ts";
 import type { FollowMode } from "./chart/follow/followMode.ts";
 import { followTool } from "./chart/follow/followTool.ts";
 import { NorthUp } from "./chart/follow/northUp.ts";
@@ -9,21 +10,27 @@ import { FrameScheduler } from "./chart/frame/frameScheduler.ts";
 import { type FrameStep, frameTick } from "./chart/frame/frameTick.ts";
 import { ChartMap } from "./chart/map/chartMap.ts";
 import { OwnShipMark } from "./chart/ownShip/ownShipMark.ts";
-import { readSavedView } from "./chart/renderer/createChartMap.ts";
-import type { PageWatch } from "./core/openWatch.ts";
-import type { PageLayout } from "./layout/pageLayout.ts";
-import type { ThemeMode } from "./platform/themeMode.ts";
+import { readSavedView } from "./chart/renderer/savedView.ts";
 import { AisPicture } from "./screens/ais/aisPicture.ts";
 import { CoreSettings } from "./screens/settings/coreSettings.ts";
 import { PageSettings } from "./screens/settings/pageSettings.ts";
-import { startDataBlocks } from "./start/dataBlocks.ts";
+import type { ChartWorkers } from "./start/earlyChart.ts";
+import type { PageRecords } from "./start/pageRecords.ts";
+import type { ScreenParts } from "./start/plainScreen.ts";
 
-/** What the steps find, and what they add to. */
-export interface ChartScreen {
-  readonly layout: PageLayout;
-  readonly watch: PageWatch;
-  readonly theme: ThemeMode;
+/** What the application hands over. */
+export interface GivenParts extends ScreenParts {
+  readonly records: PageRecords;
+  readonly workers: ChartWorkers;
+}
+
+/** What is there on every device, also where no chart can be drawn. */
+export interface PageParts extends GivenParts {
   readonly settings: PageSettings;
+}
+
+/** What the chart's steps find, and what they add to. */
+export interface ChartScreen extends PageParts {
   readonly chart: ChartMap;
   readonly follow: FollowMode;
   readonly frames: FrameScheduler;
@@ -35,10 +42,12 @@ export interface ChartScreen {
   readonly menuEntries: ((at: LatLon) => readonly MenuEntry[])[];
 }
 
-type JoinStep = readonly [name: string, join: (screen: ChartScreen) => void];
+type JoinStep<Parts> = readonly [name: string, join: (parts: Parts) => void];
 
-const STEPS: readonly JoinStep[] = [
-  ["settings of the watch", joinSettings],
+/** The watch depends on these: none of them may need the chart. */
+const PAGE_STEPS: readonly JoinStep<PageParts>[] = [["settings of the watch", joinSettings]];
+
+const CHART_STEPS: readonly JoinStep<ChartScreen>[] = [
   ["theme", ({ chart, theme }) => theme.onChange(() => chart.setTheme(theme.theme))],
   ["own ship", joinOwnShip],
   ["camera", ({ layout, follow }) => layout.onFitted(() => follow.fitted())],
@@ -46,7 +55,7 @@ const STEPS: readonly JoinStep[] = [
   ["frames", ({ frames, watch }) => watch.core.onWatchState(() => frames.wake())],
 ];
 
-function joinSettings({ settings, watch }: ChartScreen): void {
+function joinSettings({ settings, watch }: PageParts): void {
   new CoreSettings(watch.core, settings);
   new AisPicture(watch.core, settings);
 }
@@ -75,8 +84,37 @@ function joinMenu({ chart, menuEntries }: ChartScreen): void {
   menu.onReopen = (x, y) => open(chart.placeAt(x, y), x, y);
 }
 
-export function mountChartScreen(layout: PageLayout, watch: PageWatch, theme: ThemeMode): ChartScreen {
-  startDataBlocks();
+/** Null where the browser can't draw a chart: the rest of the page goes on. */
+export function mountChartScreen(given: GivenParts): ChartScreen | null {
+  const { watch, status } = given;
+  const settings = new PageSettings({
+    crewEdit: ({ settings: values, ...edit }) => watch.core.command({ type: "crew.vessel", ...edit, values }),
+  });
+  const parts = { ...given, settings };
+  joinAll(PAGE_STEPS, parts);
+  try {
+    const screen = makeChart(parts);
+    joinAll(CHART_STEPS, screen);
+    return screen;
+  } catch (error) {
+    console.error("chart:", error);
+    status.show("chart", t("chart.noMap"), "error");
+    return null;
+  }
+}
+
+function joinAll<Parts>(steps: readonly JoinStep<Parts>[], parts: Parts): void {
+  for (const [name, join] of steps) {
+    try {
+      join(parts);
+    } catch (error) {
+      console.error(`chart screen, ${name}:`, error);
+    }
+  }
+}
+
+function makeChart(parts: PageParts): ChartScreen {
+  const { layout, watch, theme } = parts;
   const container = document.createElement("div");
   container.className = "qm-chart";
   container.dataset.ui = "chart";
@@ -103,16 +141,5 @@ export function mountChartScreen(layout: PageLayout, watch: PageWatch, theme: Th
     },
     polled: () => false,
   });
-  const settings = new PageSettings({
-    crewEdit: ({ settings: values, ...edit }) => watch.core.command({ type: "crew.vessel", ...edit, values }),
-  });
-  const screen = { layout, watch, theme, settings, chart, follow, frames, frameSteps, nextChanges, menuEntries: [] };
-  for (const [name, join] of STEPS) {
-    try {
-      join(screen);
-    } catch (error) {
-      console.error(`chart screen, ${name}:`, error);
-    }
-  }
-  return screen;
+  return { ...parts, chart, follow, frames, frameSteps, nextChanges, menuEntries: [] };
 }

@@ -8,11 +8,14 @@ import type { CoreHandle } from "../core/coreHandle.ts";
 import { openWatch } from "../core/openWatch.ts";
 import { hearSampleBoat } from "../core/sampleBoat.ts";
 import { PageLayout } from "../layout/pageLayout.ts";
+import { StatusStack } from "../layout/statusStack.ts";
 import { startNotices } from "../notices/startNotices.ts";
 import { AppUpdater, registerServiceWorker } from "../platform/appUpdater.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
 import { ThemeMode } from "../platform/themeMode.ts";
 import { accountStore } from "../screens/account/session/accountStore.ts";
+import { takeEarlyWorkers } from "./earlyChart.ts";
+import { keepLogWithHost, keepRecords } from "./pageRecords.ts";
 import { loadPageWords } from "./pageWords.ts";
 import { PlainScreen } from "./plainScreen.ts";
 import type { AppWatch } from "./signInGate.ts";
@@ -28,8 +31,10 @@ export async function authGateWatch(): Promise<AppWatch> {
   await loadPageWords().catch((error) => {
     console.warn("language words did not load:", error);
   });
+  if (nativeHost) keepLogWithHost(nativeHost);
   const watch = openWatch();
   const { core, service } = watch;
+  const records = keepRecords(core);
   letCoreRefresh(core);
   hearSampleBoat(core);
   // A tapped message brings the page forward; there is no screen of messages yet.
@@ -42,8 +47,9 @@ export async function authGateWatch(): Promise<AppWatch> {
     if (isFiniteNumber(height)) layout.keyboard.setNative(height);
   });
   keyboard?.catch(() => {});
-  mountChartScreen(layout, watch, theme);
-  new PlainScreen(layout, watch, theme);
+  const status = new StatusStack(layout);
+  new PlainScreen({ layout, watch, theme, status });
+  mountChartScreen({ layout, watch, theme, status, records, workers: takeEarlyWorkers() });
   await layout.settle().catch((error) => console.warn(error));
   void registerServiceWorker(new AppUpdater());
   return { active: () => isWatching(core), subscribe: (changed) => core.onWatchState(changed) };

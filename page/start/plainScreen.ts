@@ -9,7 +9,7 @@ import type { PageWatch } from "../core/openWatch.ts";
 import { standingWords } from "../core/standingWords.ts";
 import { View } from "../elements/view.ts";
 import type { PageLayout } from "../layout/pageLayout.ts";
-import { StatusStack } from "../layout/statusStack.ts";
+import type { StatusStack } from "../layout/statusStack.ts";
 import type { ThemeMode } from "../platform/themeMode.ts";
 import "./plainScreen.css";
 
@@ -31,6 +31,14 @@ function angle(degrees: number, positive: string, negative: string): string {
   return `${Math.floor(thousandths / 60_000)}° ${minutes}′ ${degrees < 0 ? negative : positive}`;
 }
 
+/** What every part of the page's screen stands on. */
+export interface ScreenParts {
+  readonly layout: PageLayout;
+  readonly watch: PageWatch;
+  readonly theme: ThemeMode;
+  readonly status: StatusStack;
+}
+
 export class PlainScreen {
   private readonly core: CoreHandle;
   private readonly watch: PageWatch;
@@ -41,8 +49,9 @@ export class PlainScreen {
   private readonly status: StatusStack;
   private readonly views: readonly View[];
 
-  constructor(layout: PageLayout, watch: PageWatch, theme: ThemeMode) {
+  constructor({ layout, watch, theme, status }: ScreenParts) {
     this.watch = watch;
+    this.status = status;
     this.core = watch.core;
     this.theme = theme;
     const view = (className: string, template: () => unknown) => {
@@ -58,7 +67,6 @@ export class PlainScreen {
     this.views = [alarm, hud, place, foot, tools];
     layout.mount("alert", alarm.root, "alarm");
     layout.mount("band", hud.root, "hud");
-    this.status = new StatusStack(layout);
     layout.mount("card", place.root, "place");
     layout.mount("rail", tools.root, "tools");
     layout.parts.foot.append(foot.root);

@@ -10,8 +10,6 @@ import { serveLandTiles } from "./landTiles.ts";
 import { keepView, readSavedView, type SavedView } from "./savedView.ts";
 import { drawUnderStrips } from "./uncoveredLayers.ts";
 
-export { readSavedView, type SavedView } from "./savedView.ts";
-
 const FIRST_VIEW: SavedView = { lon: -64.6177, lat: 18.3155, zoom: 14 };
 const MAX_ZOOM = 19;
 
