@@ -1,5 +1,5 @@
 // The signs on buttons: thin lines on a grid of 24, in the colour of the words beside them.
-import { html, svg } from "lit-html";
+import { html, render, svg } from "lit-html";
 
 const PATHS = {
   anchor:
@@ -23,6 +23,7 @@ const PATHS = {
   code: "M4 4h6v6H4zM14 4h6v6h-6zM4 14h6v6H4zM14 14h2.5v2.5M20 14v6h-6M17.5 17.5h.1",
   heat: "M12 3.5l4 2.3v4.6l-4 2.3-4-2.3V5.8zM8 12.7l4 2.3v4.3L8 21.5l-4-2.2V15zM16 12.7l4 2.3v4.3l-4 2.2-4-2.2V15z",
   help: "M12 3.5a8.5 8.5 0 110 17 8.5 8.5 0 010-17zM9.5 9.7c.2-1.4 1.2-2.2 2.6-2.2 1.5 0 2.5.9 2.5 2.2 0 1.9-2.6 2-2.6 4M12 16.7v.1",
+  tide: "M3 9c1.5-1.5 3-1.5 4.5 0s3 1.5 4.5 0 3-1.5 4.5 0 3 1.5 4.5 0M3 16c1.5-1.5 3-1.5 4.5 0s3 1.5 4.5 0 3-1.5 4.5 0 3 1.5 4.5 0",
   check: "M5 12.5l4.5 4.5L19 7",
   down: "M6 9.5l6 6 6-6",
   up: "M6 14.5l6-6 6 6",
@@ -41,3 +42,12 @@ export const icon = (name: IconName): unknown => html`<svg
   stroke-linejoin="round"
   aria-hidden="true"
 >${svg`<path d=${PATHS[name]} />`}</svg>`;
+
+/** For one who builds elements. */
+export function iconElement(name: IconName): SVGElement {
+  const holder = document.createElement("div");
+  render(icon(name), holder);
+  const [sign] = holder.getElementsByTagName("svg");
+  if (!sign) throw new Error(`no sign ${name}`);
+  return sign;
+}

@@ -7,8 +7,15 @@ import { sliderRow } from "../../elements/sliderRow.ts";
 import { sliderSpec } from "../../elements/sliderSpec.ts";
 import { View } from "../../elements/view.ts";
 
-const MIN_M = 5;
-const SCALE = sliderSpec({ min: MIN_M, max: MAX_ANCHOR_RADIUS_M, step: 1, scale: "log", snap: (radius) => radius });
+/** A smaller circle would sound with every swing. */
+export const MIN_CIRCLE_M = 5;
+const SCALE = sliderSpec({
+  min: MIN_CIRCLE_M,
+  max: MAX_ANCHOR_RADIUS_M,
+  step: 1,
+  scale: "log",
+  snap: (radius) => radius,
+});
 
 /** How long the watch may take to answer. */
 const ASK_MS = 3000;
@@ -26,8 +33,8 @@ export class RadiusControl {
   readonly root = this.view.root;
   /** The watch's, while an anchor is down. */
   private current: number | null = null;
-  private shown = MIN_M;
-  private position = SCALE.position(MIN_M);
+  private shown = MIN_CIRCLE_M;
+  private position = SCALE.position(MIN_CIRCLE_M);
   private isDragging = false;
   private asked: number | null = null;
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -57,7 +64,7 @@ export class RadiusControl {
 
   /** A radius worth knowing; a line on the slider while it lies on it. */
   setMark(radius: number | null, title: (words: string) => string): void {
-    const isOnScale = isFiniteNumber(radius) && radius >= MIN_M && radius <= MAX_ANCHOR_RADIUS_M;
+    const isOnScale = isFiniteNumber(radius) && radius >= MIN_CIRCLE_M && radius <= MAX_ANCHOR_RADIUS_M;
     this.mark = isOnScale ? { radius, title: title(radiusWords(radius)) } : null;
     this.view.draw();
   }
@@ -99,7 +106,7 @@ export class RadiusControl {
     const step = isFine ? 1 : COARSE_M;
     const steps = from / step;
     const next = step * (direction > 0 ? Math.floor(steps) + 1 : Math.ceil(steps) - 1);
-    const radius = Math.min(Math.max(next, MIN_M), MAX_ANCHOR_RADIUS_M);
+    const radius = Math.min(Math.max(next, MIN_CIRCLE_M), MAX_ANCHOR_RADIUS_M);
     this.show(radius, SCALE.position(radius));
     this.ask(radius);
   }

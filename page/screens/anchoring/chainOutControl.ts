@@ -1,0 +1,184 @@
+// The chain let out: worked out while the boat backs down, said by the user, and corrected on a fresh anchor.
+import type { BoatParams } from "../../../src/config.ts";
+import { hullLoaM } from "../../../src/config.ts";
+import { distanceM } from "../../../src/geo.ts";
+import { num, t } from "../../../src/i18n/index.ts";
+import { round } from "../../../src/numbers.ts";
+import { placeFrom } from "../../../src/ops/anchoring/anchorPlacement.ts";
+import { watchedChain } from "../../../src/ops/anchoring/chainReach.ts";
+import {
+  chainForRodeM,
+  chainReachM,
+  circleRadiusM,
+  nextChainStep,
+  rollerOverGroundM,
+} from "../../../src/ops/anchoring/rodeReach.ts";
+import { fmtLen, fmtLen0 } from "../../../src/units.ts";
+import { judgedDistanceM } from "../../../src/watch/anchor/anchorCircle.ts";
+import type { AnchorChain } from "../../../src/watch/anchor/sharedAnchor.ts";
+import { radiusWords } from "../anchorConsole/radiusControl.ts";
+import type { ChainOutCallbacks, ChainView } from "../anchorPanels/chainOut.ts";
+import type { ChainTarget, FlowContext } from "./anchoringState.ts";
+
+/** Chains that differ by less are one. */
+const SAME_CHAIN_M = 1e-6;
+/** An anchor that would move less stays where it is. */
+const SAME_PLACE_M = 0.01;
+
+interface ShownChain {
+  readonly chain: AnchorChain;
+  readonly draggedM: number;
+}
+
+export function chainView(flow: FlowContext): ChainView | null {
+  const params = flow.host.params();
+  const shown = flow.mode === "setting" ? settingChain(flow, params) : armedChain(flow, params);
+  if (!shown || !(shown.chain.m > 0)) return null;
+  const { m, given } = shown.chain;
+  const { chainAsk: ask } = flow;
+  return {
+    m: given ? m : null,
+    from: m,
+    warn: warnings(shown, params),
+    confirm:
+      ask && flow.mode === "anchored"
+        ? t("anchorSetup.chainOutsideAsk", { dist: fmtLen(ask.boatM), radius: radiusWords(ask.radius) })
+        : null,
+    less: nextChainStep(m, -1, params.maxRode) < m - SAME_CHAIN_M,
+    more: m < params.maxRode - SAME_CHAIN_M,
+    forget: flow.mode === "setting" && given,
+  };
+}
+
+function settingChain(flow: FlowContext, params: BoatParams): ShownChain | null {
+  const { dropPoint, dropMeasure, chainSet } = flow;
+  if (!dropPoint) return null;
+  const placed = flow.placeAnchor();
+  if (placed?.ok) return { chain: placed.chain, draggedM: placed.chain.draggedM };
+  const depthM = dropPoint.depth?.depthM ?? null;
+  const rollerM = params.rollerHeight;
+  const fromBowM = flow.fromBowM(dropMeasure, "drop") - flow.fromBowM(dropMeasure, "set");
+  const rode = Math.max(0, (placed?.backed ?? 0) + fromBowM);
+  const m = chainSet ?? chainForRodeM(rode, rollerOverGroundM(depthM, rollerM));
+  return { chain: { m: Math.min(m, params.maxRode), given: chainSet !== null, depthM, rollerM }, draggedM: 0 };
+}
+
+function armedChain(flow: FlowContext, params: BoatParams): ShownChain | null {
+  const { mode, watch, chainAsk } = flow;
+  if (mode !== "anchored" || !watch.armed || watch.state.tied) return null;
+  if (chainAsk) return chainAsk;
+  const chain = watch.state.chain ?? assumedChain(watch.state.swingRadius, params);
+  return { chain, draggedM: placedAgain(flow, chain)?.chain.draggedM ?? 0 };
+}
+
+/** Of an anchor whose chain nobody told: what its circle would be drawn for. */
+function assumedChain(radius: number, params: BoatParams): AnchorChain {
+  const rollerM = params.rollerHeight;
+  const reach = radius - hullLoaM(params) - params.swingBuffer;
+  const m = reach > 0 ? Math.min(chainForRodeM(reach, rollerM), params.maxRode) : 0;
+  return { m, given: false, depthM: null, rollerM };
+}
+
+/** The fresh anchor as it would have been set with that chain. */
+function placedAgain({ review, armedFrom, host }: FlowContext, { m, given, rollerM }: AnchorChain) {
+  if (!review || !armedFrom) return null;
+  const placed = placeFrom(armedFrom.set, { ...host.params(), rollerHeight: rollerM }, given ? m : null);
+  return placed.ok ? placed : null;
+}
+
+function warnings({ chain, draggedM }: ShownChain, params: BoatParams): string[] {
+  const { m, given, depthM, rollerM } = chain;
+  const lines: string[] = [];
+  if (draggedM > 0) {
+    const dragged = fmtLen0(draggedM);
+    const isAllOut = m >= params.maxRode - SAME_CHAIN_M;
+    lines.push(
+      isAllOut
+        ? t("anchorSetup.draggedCapped", { rode: fmtLen0(params.maxRode), dragged })
+        : t("anchorSetup.dragged", { dragged }),
+    );
+  }
+  const scope = round(m / rollerOverGroundM(depthM, rollerM), 1);
+  if (given && depthM !== null && scope < params.scope) {
+    lines.push(t("anchorSetup.scopeBelowMin", { scope: num(scope), min: num(params.scope) }));
+  }
+  return lines;
+}
+
+/** The user says how much chain is out. */
+export function stepChain(flow: FlowContext, metres: number): void {
+  const params = flow.host.params();
+  const m = Math.min(metres, params.maxRode);
+  if (!(m > 0)) return;
+  if (flow.mode === "setting" && flow.dropPoint) {
+    flow.chainSet = m;
+    flow.chainOut.refresh();
+    return;
+  }
+  const base = armedChain(flow, params);
+  const target = base && chainTarget(flow, { ...base.chain, m, given: true });
+  if (!target) return;
+  if (target.boatM <= target.radius) {
+    applyChain(flow, target);
+    return;
+  }
+  flow.chainAsk = target;
+  flow.touchReview();
+  flow.chainOut.refresh();
+}
+
+/** Where the anchor lies and how wide its circle is, with that chain. */
+export function chainTarget(flow: FlowContext, chain: AnchorChain): ChainTarget | null {
+  const { anchor, judgedFix, distance } = flow.watch.state;
+  if (!anchor) return null;
+  const boatM = (at: typeof anchor | ChainTarget["anchor"]) => (judgedFix ? judgedDistanceM(at, judgedFix) : distance);
+  if (flow.review && flow.armedFrom) {
+    const placed = placedAgain(flow, chain);
+    if (!placed) return null;
+    const { draggedM } = placed.chain;
+    const { radius } = placed;
+    return { anchor: placed.anchor, radius, chain: watchedChain(placed.chain), draggedM, boatM: boatM(placed.anchor) };
+  }
+  const reach = chainReachM(chain.m, rollerOverGroundM(chain.depthM, chain.rollerM));
+  const { lat, lon } = anchor;
+  const radius = circleRadiusM(reach, flow.host.params());
+  return { anchor: { lat, lon }, radius, chain: watchedChain(chain), draggedM: 0, boatM: boatM(anchor) };
+}
+
+export function applyChain(flow: FlowContext, { anchor: to, chain, radius }: ChainTarget): void {
+  const { watch, armedFrom } = flow;
+  const { anchor } = watch.state;
+  flow.chainAsk = null;
+  if (!anchor) return;
+  if (distanceM(to, anchor) > SAME_PLACE_M) {
+    if (!watch.resetAt(to)) {
+      flow.chainOut.refresh();
+      return;
+    }
+    if (armedFrom) flow.armedFrom = { ...armedFrom, anchor: to };
+  }
+  if (watch.setChain(chain, radius)) flow.touchReview();
+  flow.chainOut.refresh();
+}
+
+/** The stepper's presses. `flow`: the stepper is made before it. */
+export function chainOutOf(flow: () => FlowContext | null): ChainOutCallbacks {
+  const withFlow = (run: (flow: FlowContext) => void) => {
+    const now = flow();
+    if (now) run(now);
+  };
+  return {
+    view: () => {
+      const now = flow();
+      return now && chainView(now);
+    },
+    maxRodeM: () => flow()?.host.params().maxRode ?? 0,
+    onStep: (metres) => withFlow((now) => stepChain(now, metres)),
+    onForget: () =>
+      withFlow((now) => {
+        now.chainSet = null;
+        now.chainOut.refresh();
+      }),
+    onConfirm: () => withFlow((now) => now.chainAsk && applyChain(now, now.chainAsk)),
+  };
+}

@@ -1,0 +1,57 @@
+// A screen whose bar stands under the chart, in place of the task and the console, while the user works on the chart.
+import { BackStep } from "../../run/backStack.ts";
+import type { FlowContext, PlacingScreen } from "./anchoringState.ts";
+import { FLOW_TASK } from "./anchorTask.ts";
+
+interface ChartBar {
+  readonly root: HTMLElement;
+  setSource(chip: HTMLElement | null): void;
+}
+
+export abstract class ChartBarScreen implements PlacingScreen {
+  abstract readonly name: PlacingScreen["name"];
+  abstract readonly title: string;
+  isOpen = false;
+  protected readonly flow: FlowContext;
+  private readonly bar: ChartBar;
+  private readonly back = new BackStep(() => this.leave());
+
+  constructor(flow: FlowContext, bar: ChartBar) {
+    this.flow = flow;
+    this.bar = bar;
+    flow.addScreen(this);
+  }
+
+  /** Takes what it drew off the chart. */
+  protected abstract clear(): void;
+
+  /** The user goes back. */
+  leave(): void {
+    this.close();
+  }
+
+  protected open(): void {
+    const { flow, bar } = this;
+    flow.openScreen(this);
+    this.isOpen = true;
+    flow.openTask();
+    flow.layout.mapWork.start(bar.root, () => this.close());
+    this.back.set(true);
+    flow.syncScreens();
+  }
+
+  close(): void {
+    if (!this.isOpen) return;
+    const { flow, bar } = this;
+    this.isOpen = false;
+    this.back.set(false);
+    this.clear();
+    flow.layout.mapWork.end(bar.root);
+    if (flow.mode === "chart" && !flow.review && flow.tasks.current === FLOW_TASK) flow.tasks.close();
+    flow.syncScreens();
+  }
+
+  setSource(chip: HTMLElement | null): void {
+    this.bar.setSource(chip);
+  }
+}
