@@ -2,11 +2,11 @@
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 
 export interface DepthSample {
-  /** Elevation above datum in centimetres, or one of the codes of `depthCodes`. */
+  /** Centimetres below the water of the frame, land 0 and less, or one of the codes of `fieldCodes`. */
   readonly cm: number;
   /** The style that the frame was made for. */
   readonly style: ChartStyle;
-  /** Frames still to come: the sample may change. */
+  /** Tiles still being read: the sample may change. */
   readonly pending: number;
   /** The depths here could not be read. */
   readonly failed?: boolean;
@@ -41,7 +41,7 @@ export interface DepthLayer {
   shownCamera(): ShownCamera | null;
   /** Null outside the shown frame. */
   depthAt(x: number, y: number): DepthSample | null;
-  /** How many frames of the view are still being built. */
+  /** How many tiles of the view are still being read. */
   shownPending(): number;
   fieldNow(): FrameField | null;
   /**
