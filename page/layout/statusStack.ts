@@ -6,9 +6,16 @@ import type { PageLayout } from "./pageLayout.ts";
 
 export type StatusLevel = "error" | "warn";
 
+/** What pressing a line does, and how that is called. */
+export interface StatusPress {
+  readonly title: string;
+  readonly run: () => void;
+}
+
 interface Line {
   readonly text: string;
   readonly level: StatusLevel;
+  readonly press: StatusPress | null;
 }
 
 export class StatusStack {
@@ -23,12 +30,12 @@ export class StatusStack {
   }
 
   /** One line for each `source`; no text takes it away. */
-  show(source: string, text: string | null, level: StatusLevel = "warn"): void {
+  show(source: string, text: string | null, level: StatusLevel = "warn", press: StatusPress | null = null): void {
     const line = this.lines.get(source);
     if (line?.text === text && line?.level === level) return;
     if (!text) {
       if (!this.lines.delete(source)) return;
-    } else this.lines.set(source, { text, level });
+    } else this.lines.set(source, { text, level, press });
     this.view.drawNow();
     this.layout.queueFit("status lines");
   }
