@@ -119,6 +119,7 @@ export const anchorConsole = {
   "anchorConsole.dismissGap": "Dismiss anchor watch pause note",
   "anchorConsole.gpsStuck": "{name} · GPS stuck since {since}",
   "anchorConsole.noPositionSince": "{name} · no position since {since}",
+  "anchorConsole.soundOff": "🔇 ALARM SOUND IS OFF",
   "anchorConsole.soundOffTap": "Tap here to turn it on",
   "anchorConsole.noVessel.label": "Not aboard a boat",
   "anchorConsole.noVessel.notAboard": "Not aboard a boat.",

@@ -1,0 +1,221 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
+import type { PageHost } from "../../platform/pageHost.ts";
+import type { AlarmLogEvent } from "../../storage/alarmLogPages.ts";
+import type { PageAnchorWatch } from "../anchoring/pageAnchorWatch.ts";
+import { fixRow } from "./fixRow.ts";
+import { NativeAnchorAlarm } from "./nativeAnchorAlarm.ts";
+import { RaiseUndo } from "./raiseUndo.ts";
+import { sourceFixMark } from "./sourceFixMark.ts";
+import { WatchGapLine } from "./watchGapLine.ts";
+import { clockAt, gapsFromLogRows, watchGapText } from "./watchGaps.ts";
+
+vi.mock("../../storage/alarmLog.ts", () => ({ logAlarmRow: () => {} }));
+
+const MIN = 60_000;
+const DAY = new Date(2030, 5, 10).getTime();
+const at = (hours: number, minutes = 0) => DAY + (hours * 60 + minutes) * MIN;
+
+test.each([
+  [[], ""],
+  [[[at(10), at(10, 3)]], "Anchor watch paused from 10:00 to 10:03 (3 min)"],
+  [[[at(-1, 50), at(0, 10)]], "Anchor watch paused from 9 Jun, 23:50 to 10 Jun, 00:10 (20 min)"],
+  [
+    [
+      [at(10), at(10, 3)],
+      [at(9), at(9, 1)],
+    ],
+    "Anchor watch paused 2 times, 4 min in all, since 09:00",
+  ],
+])("gaps %j", (gaps, words) => {
+  expect(
+    watchGapText(
+      gaps.map(([from = 0, to = 0]) => ({ from, to })),
+      at(12),
+    ),
+  ).toBe(words);
+});
+
+const row = (minutes: number, kind: string, data: object): AlarmLogEvent => ({
+  t: at(0, minutes),
+  kind,
+  source: "core",
+  data: data as AlarmLogEvent["data"],
+});
+const stall = (minutes: number, unjudgedMin = 1) =>
+  row(minutes, "liveness", { verdict: "stall", reason: `anchor:NO_GPS beatAgeMs=${unjudgedMin * MIN} fixAgeMs=0` });
+const ok = (minutes: number) => row(minutes, "liveness", { verdict: "ok", reason: "ok" });
+
+test.each([
+  ["one with no end", [stall(10)], [[9, 60]]],
+  ["told again in time", [stall(10), stall(11, 1), ok(15)], [[9, 15]]],
+  [
+    "told again long after",
+    [stall(10), stall(30, 1), ok(35)],
+    [
+      [9, 10],
+      [29, 35],
+    ],
+  ],
+  ["ended by a judged position", [stall(10), row(12, "fix", {})], [[9, 12]]],
+  ["an end alone", [ok(5)], []],
+  ["another watch's", [row(5, "liveness", { verdict: "stall", reason: "grounding:NO_GPS" }), ok(9)], []],
+  ["too short to tell", [stall(10, 0.1), ok(10.2)], []],
+  [
+    "the phone's, cut where something was judged",
+    [
+      row(30, "native-service", {
+        kind: "native-gps-gap-end",
+        reason: `startTimeMs=${at(0, 10)} endTimeMs=${at(0, 20)}`,
+      }),
+      row(12, "fix", {}),
+    ],
+    [[10, 20]],
+  ],
+])("pauses in a log: %s", (_, rows, expected) => {
+  const gaps = gapsFromLogRows(rows, at(0, 60)).map(({ from, to }) => [from, to].map((time) => (time - DAY) / MIN));
+  expect(gaps).toEqual(expected);
+});
+
+const VIEW = {
+  anchor: { lat: 43, lon: 16, time: 1 },
+  circle: null,
+  radius: 30,
+  dragging: false,
+  source: { kind: "self" },
+};
+const watchOf = (state: object): PageAnchorWatch => {
+  const hearers: (() => void)[] = [];
+  const watch = {
+    state: { ...VIEW, ...state },
+    armed: true,
+    alarmOn: true,
+    onChange: (hear: () => void) => hearers.push(hear),
+    pause: vi.fn(),
+    resume: vi.fn(),
+    tell: () => {
+      for (const hear of hearers) hear();
+    },
+  };
+  return watch as unknown as PageAnchorWatch;
+};
+
+describe("the line of pauses", () => {
+  let shown: string | null;
+  const made = (host: Partial<PageHost>) =>
+    new WatchGapLine({
+      host: { isBackgroundCapable: false, ownsAnchorWatch: false, onArmConfirmed: () => () => {}, ...host } as PageHost,
+      watch: watchOf({}),
+      status: {
+        show: (_, text) => {
+          shown = text;
+        },
+      },
+    });
+  beforeEach(() => {
+    shown = null;
+    vi.useFakeTimers({ now: at(12) });
+  });
+  afterEach(() => vi.useRealTimers());
+
+  test("keeps the eight newest, each once, for ten minutes", () => {
+    const line = made({});
+    for (let i = 0; i < 9; i += 1) line.add({ from: at(i), to: at(i, 1) });
+    line.add({ from: at(8), to: at(8, 1) });
+    line.add({ from: at(9), to: at(9) });
+    expect(shown).toBe("Anchor watch paused 8 times, 8 min in all, since 01:00");
+    vi.advanceTimersByTime(10 * MIN);
+    expect(shown).toBeNull();
+  });
+
+  test.each([
+    [false, "Anchor watch paused from 10:00 to 10:05 (5 min)"],
+    [true, "Anchor watch paused from 11:00 to 11:10 (10 min)"],
+  ])("hears whoever watches: the host %s", (owns, words) => {
+    const line = made({ isBackgroundCapable: owns, ownsAnchorWatch: owns });
+    line.noteEvent({ type: "gap", action: "resume", from: at(10), to: at(10, 5) });
+    const reason = `startTimeMs=${at(11)} endTimeMs=${at(11, 10)} durationMs=600000`;
+    line.noteNativeEvent({ kind: "native-gps-gap-end", reason, time: at(11, 10) });
+    expect(shown).toBe(words);
+  });
+});
+
+test("a raised anchor can be undone for a moment, and set again until the next one", () => {
+  vi.useFakeTimers();
+  const kept = new Map<string, string>();
+  const texts = {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, text: string) => void kept.set(key, text),
+    removeItem: (key: string) => void kept.delete(key),
+  };
+  const told: unknown[] = [];
+  const undo = new RaiseUndo({ texts, onChange: (...what) => told.push(what) });
+  undo.note({ type: "anchor", action: "raise", snapshot: { anchor: 1 }, by: "Ann" });
+  vi.advanceTimersByTime(30_000);
+  expect(told).toEqual([
+    [true, true, "Ann"],
+    [true, false, "Ann"],
+  ]);
+  expect(new RaiseUndo({ texts, onChange: () => {} }).snapshot).toEqual({ anchor: 1 });
+  undo.note({ type: "anchor", action: "drop" });
+  expect([told.at(-1), kept.size]).toEqual([[false, false, null], 0]);
+  vi.useRealTimers();
+});
+
+const FIX = { lat: 43, lon: 16.0003, time: at(3, 7) };
+test.each([
+  [{ judgedFix: null }, null],
+  [{ judgedFix: FIX }, { label: "", silent: false, device: null }],
+  [
+    { judgedFix: FIX, judgedFixQuiet: true },
+    { label: "GPS · no position since 03:07", silent: true },
+  ],
+  [
+    { judgedFix: FIX, judgedFixQuiet: true, judgedFixHeld: true },
+    { label: "GPS · GPS stuck since 03:07", silent: true },
+  ],
+  [
+    { judgedFix: FIX, source: { kind: "device", id: "d" } },
+    { label: "GPS", device: "d" },
+  ],
+])("the mark of the judged position for %j", (state, expected) => {
+  const mark = sourceFixMark({ ...VIEW, ...state } as unknown as DragView, () => "GPS");
+  if (expected) expect(mark).toMatchObject(expected);
+  else expect(mark).toBeNull();
+  expect(clockAt(FIX.time)).toBe("03:07");
+});
+
+test("the host's alarm is set once for an anchor, and a refused setting is sent again", async () => {
+  const asked: string[] = [];
+  let refuses = true;
+  const host = {
+    start: async () => void asked.push("start"),
+    stop: async () => void asked.push("stop"),
+    setAnchorAlarm: async ({ off }: { off: boolean }) => {
+      asked.push(`alarm ${off ? "off" : "on"}`);
+      if (refuses) throw new Error("not now");
+    },
+  } as unknown as PageHost;
+  const watch = watchOf({}) as unknown as { armed: boolean; tell: () => void };
+  new NativeAnchorAlarm(host, watch as unknown as PageAnchorWatch);
+  const tell = async () => {
+    watch.tell();
+    await Promise.resolve();
+    await Promise.resolve();
+  };
+  await tell();
+  refuses = false;
+  await tell();
+  await tell();
+  watch.armed = false;
+  await tell();
+  expect(asked).toEqual(["alarm on", "start", "alarm on", "stop"]);
+});
+
+test("a position's row says how far it is from the anchor, and how old it was", () => {
+  const fix = { ...FIX, heading: null, course: 90 };
+  expect(fixRow(watchOf({}), fix, FIX.time + 900)).toMatchObject({
+    ...{ ageMs: 900, heading: null, accuracy: null, anchored: true, radiusM: 30 },
+    distanceToAnchorM: expect.closeTo(24.4, 1),
+  });
+});
