@@ -73,6 +73,8 @@ export interface ChartResultStats {
   /** Why there is no heat map, or what it lacks. */
   readonly note?: string;
   readonly sourceWarning?: string;
+  /** The reads that it tells of are tried again. */
+  readonly sourceTrying?: true;
   readonly hazardWarning?: string;
   /** Some depth came from an older edition of the charts. */
   readonly olderChart?: boolean;

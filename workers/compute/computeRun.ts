@@ -187,10 +187,8 @@ export class ComputeRuns {
     const then = t("compute.noDepthThere");
     const warning = isFinal ? "data.warning" : "data.warningRetrying";
     return {
-      ...(all.length > 0 && {
-        sourceWarning: t(warning, { what, then }),
-      }),
-      ...(!isFinal && { retryMs: backoffMs(this.failures, RETRY_MS, RETRY_CAP_MS) }),
+      ...(all.length > 0 && { sourceWarning: t(warning, { what, then }) }),
+      ...(!isFinal && { sourceTrying: true, retryMs: backoffMs(this.failures, RETRY_MS, RETRY_CAP_MS) }),
       ...(olderChart && { olderChart, retryMs: RETRY_CAP_MS }),
     };
   }

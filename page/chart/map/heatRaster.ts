@@ -38,9 +38,17 @@ export class HeatRaster implements ChartGroup {
 
   /** `image`: a PNG. */
   updateHeat(bbox: Bbox, image: Uint8Array<ArrayBuffer>): void {
+    this.show(URL.createObjectURL(new Blob([image], { type: "image/png" })), bbox);
+  }
+
+  clear(): void {
+    if (this.url) this.show(null, [0, 0, 0.001, 0.001]);
+  }
+
+  private show(url: string | null, bbox: Bbox): void {
     const before = this.url;
-    this.url = URL.createObjectURL(new Blob([image], { type: "image/png" }));
-    this.host?.map.getSource<ImageSource>(SOURCE)?.updateImage({ url: this.url, coordinates: cornersOf(bbox) });
+    this.url = url;
+    this.host?.map.getSource<ImageSource>(SOURCE)?.updateImage({ url: url ?? BLANK, coordinates: cornersOf(bbox) });
     // The picture before may still be on its way into the map.
     if (before) setTimeout(() => URL.revokeObjectURL(before), 10_000);
   }

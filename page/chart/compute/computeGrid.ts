@@ -1,0 +1,44 @@
+// Which cells of the sea the anchorages of a view are worked out for.
+import type { MapGrid } from "../../../src/compute/anchoring/heatGrid.ts";
+import { type Bbox, metresPerDegLat, metresPerDegLon, padBbox } from "../../../src/geo.ts";
+
+/** A boat at the view's edge swings beyond it. */
+const MARGIN_M = 150;
+/** While the camera follows the boat, this part of the view's shorter side more: it moves on before the answer comes. */
+const FOLLOW_PART = 0.25;
+const NARROW_PX = 640;
+const LEAST_CELL_M = 2;
+
+export interface ViewSize {
+  readonly windowPx: number;
+  /** The canvas's shorter side. */
+  readonly shorterPx: number;
+  readonly metresPerPx: number;
+  readonly isFollowing: boolean;
+}
+
+const spans = ([west, south, east, north]: Bbox) => ({
+  widthM: (east - west) * metresPerDegLon((south + north) / 2),
+  heightM: (north - south) * metresPerDegLat((south + north) / 2),
+});
+
+const longer = (box: Bbox): number => {
+  const { widthM, heightM } = spans(box);
+  return Math.max(widthM, heightM);
+};
+
+export function computeGridFor(view: Bbox, { windowPx, shorterPx, metresPerPx, isFollowing }: ViewSize): MapGrid {
+  const cells = windowPx < NARROW_PX ? 384 : 512;
+  const base = padBbox(view, MARGIN_M);
+  if (!isFollowing) return gridOf(base, cells, LEAST_CELL_M);
+  const wide = padBbox(base, FOLLOW_PART * shorterPx * metresPerPx);
+  // The cells keep their size.
+  return gridOf(wide, Math.ceil((cells * longer(wide)) / longer(base)), LEAST_CELL_M);
+}
+
+function gridOf(bbox: Bbox, cells: number, leastCellM: number): MapGrid {
+  const { widthM, heightM } = spans(bbox);
+  const cellSize = Math.max(leastCellM, Math.max(widthM, heightM) / cells);
+  const count = (metres: number) => Math.max(1, Math.ceil(metres / cellSize - 1e-9));
+  return { bbox, width: count(widthM), height: count(heightM), cellSize };
+}

@@ -1,0 +1,186 @@
+// Asks the compute worker for the anchorages of the view, and takes only the answers that still hold.
+import type { AnchoringParams } from "../../../src/compute/anchoring/anchoringGeometry.ts";
+import type { ChartResult, ChartResultStats, HeatResult } from "../../../src/compute/computeMessages.ts";
+import { t } from "../../../src/i18n/index.ts";
+import type { TideModel, TideState } from "../../../src/tide/tideModel.ts";
+import { Listeners } from "../../core/listeners.ts";
+import { PENDING_TIDE, type ViewTide } from "../../screens/tide/viewTide.ts";
+import type { ChartHost } from "../map/chartHost.ts";
+import type { HeatRaster } from "../map/heatRaster.ts";
+import { tideStateOf } from "./boatTide.ts";
+import { computeGridFor } from "./computeGrid.ts";
+import type { ComputePort } from "./depthProbes.ts";
+
+/** Farther out no charted hazard is read, and no anchorage told. */
+const HAZARDS_ZOOM = 12;
+const RETRY_MS = 5000;
+/** The last heat map stays while hazards are read for the next one; when none comes it has no ground any more. */
+const OLD_HEAT_MS = 10_000;
+
+export interface ComputeRequestParts {
+  readonly port: Pick<ComputePort, "post">;
+  readonly chart: ChartHost & { readonly heat: Pick<HeatRaster, "updateHeat" | "clear"> };
+  readonly tide: ViewTide;
+  readonly tideModelAt: (lon: number, lat: number, signal: AbortSignal) => Promise<TideModel | null>;
+  readonly tideRetryMs: (failures: number) => number;
+  readonly params: () => AnchoringParams;
+  readonly wantsHeat: () => boolean;
+  readonly isFollowing: () => boolean;
+  /** Of the depth charts in force. */
+  readonly release: () => string | null;
+}
+
+/** Why the view has no depths, in words; null once it has. */
+export type ComputeFailure = string | null;
+
+export class ComputeRequests {
+  /** Depths were read anew: whatever is told of single spots may have changed. */
+  readonly shownChanged = new Listeners<void>();
+  /** `stats` or `failure` is new, or the tide's state. */
+  readonly statsChanged = new Listeners<void>();
+  stats: ChartResultStats | null = null;
+  failure: ComputeFailure = null;
+  private readonly parts: ComputeRequestParts;
+  private id = 0;
+  private shown: string | null = null;
+  private shownHeat: string | null = null;
+  private tideRead: AbortController | null = null;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private heatTimer: ReturnType<typeof setTimeout> | undefined;
+  private timerAt = Number.POSITIVE_INFINITY;
+
+  constructor(parts: ComputeRequestParts) {
+    this.parts = parts;
+  }
+
+  /** The earliest of the times asked for counts. */
+  schedule(delayMs: number): void {
+    const at = performance.now() + delayMs;
+    if (at >= this.timerAt) return;
+    clearTimeout(this.timer);
+    this.timerAt = at;
+    this.timer = setTimeout(() => {
+      this.timerAt = Number.POSITIVE_INFINITY;
+      void this.requestCompute();
+    }, delayMs);
+  }
+
+  /** The end of a movement asks anew. */
+  async requestCompute(): Promise<void> {
+    const { chart, tide, tideModelAt, tideRetryMs } = this.parts;
+    if (!chart.ready || chart.map.isMoving()) return;
+    this.tideRead?.abort();
+    const read = new AbortController();
+    this.tideRead = read;
+    if (chart.map.getZoom() < HAZARDS_ZOOM) {
+      tide.applyTideState({ state: "none" });
+      this.post(tide.state);
+      return;
+    }
+    const { lng: lon, lat } = chart.map.getCenter().wrap();
+    const lookup = tideModelAt(lon, lat, read.signal);
+    // Mostly it is at hand, and one request will do.
+    const isSlow = await Promise.race([
+      lookup.then(
+        () => false,
+        () => false,
+      ),
+      new Promise<true>((resolve) => setTimeout(resolve, 0, true)),
+    ]);
+    if (read.signal.aborted) return;
+    if (isSlow) {
+      if (tide.failures === 0) tide.applyTideState(PENDING_TIDE);
+      this.post(tide.state);
+    }
+    try {
+      const model = await lookup;
+      if (read.signal.aborted) return;
+      const source = model ? ({ state: "known", model } as const) : ({ state: "none" } as const);
+      tide.applyTideState(tideStateOf(source, Date.now()), model);
+    } catch (error) {
+      if (read.signal.aborted) return;
+      console.warn("tide of the view:", error);
+      tide.failed();
+      this.schedule(tideRetryMs(tide.failures));
+    }
+    this.post(tide.state);
+  }
+
+  private post(tide: TideState): void {
+    const { port, params, wantsHeat } = this.parts;
+    this.id += 1;
+    port.post({
+      type: "compute",
+      id: this.id,
+      grid: this.grid(),
+      params: params(),
+      includeHazards: this.parts.chart.map.getZoom() >= HAZARDS_ZOOM,
+      includeHeat: wantsHeat(),
+      tide,
+      shown: this.shown,
+      shownHeat: this.shownHeat,
+      tideAt: null,
+    });
+    this.statsChanged.tell();
+  }
+
+  private grid() {
+    const { chart, isFollowing } = this.parts;
+    const { clientWidth, clientHeight } = chart.map.getCanvas();
+    return computeGridFor(chart.viewBbox(), {
+      windowPx: innerWidth,
+      shorterPx: Math.min(clientWidth, clientHeight),
+      metresPerPx: chart.metresPerPx(),
+      isFollowing: isFollowing(),
+    });
+  }
+
+  takeResult({ id, version, gridKey, willHeat, stats }: ChartResult): void {
+    if (!this.holds(id, version)) return;
+    this.shown = gridKey;
+    if (!willHeat) {
+      this.shownHeat = null;
+      this.heatTimer ??= setTimeout(() => {
+        this.heatTimer = undefined;
+        this.parts.chart.heat.clear();
+      }, OLD_HEAT_MS);
+    }
+    this.answered(stats);
+    if (stats.retryMs !== undefined) this.schedule(stats.retryMs);
+  }
+
+  takeHeat({ id, version, gridKey, bbox, heatImage }: HeatResult): void {
+    if (!this.holds(id, version)) return;
+    clearTimeout(this.heatTimer);
+    this.heatTimer = undefined;
+    this.shownHeat = gridKey;
+    this.parts.chart.heat.updateHeat(bbox, heatImage);
+  }
+
+  /** What is shown answers the request as it is. */
+  takeCurrent(id: number): void {
+    if (id === this.id) this.answered(this.stats);
+  }
+
+  takeError(id: number, message: string): void {
+    if (id !== this.id) return;
+    this.failure = t("chart.depthsFailed", { why: message.replace(/\.$/, "") });
+    this.statsChanged.tell();
+    this.schedule(RETRY_MS);
+  }
+
+  workerRestarted(): void {
+    this.schedule(0);
+  }
+
+  private answered(stats: ChartResultStats | null): void {
+    this.stats = stats;
+    this.failure = null;
+    this.statsChanged.tell();
+    this.shownChanged.tell();
+  }
+
+  private holds(id: number, version: string): boolean {
+    return id === this.id && version === this.parts.release();
+  }
+}

@@ -1,0 +1,50 @@
+// The tide of the chart's view: what the depths are drawn with, and what is to be said where it is not known.
+import { t } from "../../../src/i18n/index.ts";
+import { tideInfoOf } from "../../../src/tide/tideFacts.ts";
+import type { TideInfo, TideModel, TideState } from "../../../src/tide/tideModel.ts";
+import type { StatusLevel } from "../../layout/statusStack.ts";
+
+const STALE_DAYS = 365;
+const MONTH_DAYS = 30;
+
+export interface TideBanner {
+  readonly text: string;
+  readonly level: StatusLevel;
+}
+
+export const PENDING_TIDE: TideState = { state: "unknown", why: "pending" };
+export const FAILED_TIDE: TideState = { state: "unknown", why: "failed" };
+
+export class ViewTide {
+  state: TideState = PENDING_TIDE;
+  info: TideInfo | null = null;
+  banner: TideBanner | null = null;
+  /** In a row. */
+  failures = 0;
+
+  /** `model`: where the tide is known or bounded. */
+  applyTideState(state: TideState, model: TideModel | null = null, ms = Date.now()): void {
+    this.state = state;
+    this.info = model && tideInfoOf(model, ms, ms);
+    if (state.state !== "unknown") this.failures = 0;
+    this.banner = bannerOf(state, this.info);
+  }
+
+  failed(): void {
+    this.failures += 1;
+    this.applyTideState(FAILED_TIDE);
+  }
+}
+
+function bannerOf(tide: TideState, info: TideInfo | null): TideBanner | null {
+  const isEnvelope = info?.source === "uk-envelope";
+  if (tide.state === "unknown") {
+    if (isEnvelope) return { text: t("chart.tide.envelopeNoLive"), level: "warn" };
+    return tide.why === "failed" ? { text: t("chart.tide.failedBanner"), level: "error" } : null;
+  }
+  if (isEnvelope) return { text: t("chart.tide.envelopeAssumes"), level: "warn" };
+  const days = info?.staleDays ?? 0;
+  return days > STALE_DAYS
+    ? { text: t("chart.tide.stale", { n: Math.round(days / MONTH_DAYS) }), level: "warn" }
+    : null;
+}
