@@ -1,85 +1,121 @@
-// A chart with a boat, a few names and a layer that covers what it is told to.
-import type { CustomLayerInterface } from "maplibre-gl";
-import type { Strip } from "../../../page/chart/depth/depthLayer.ts";
-import { ChartMap } from "../../../page/chart/map/chartMap.ts";
-import { pointFeature } from "../../../page/chart/map/features.ts";
-import { OwnShipMark } from "../../../page/chart/ownShip/ownShipMark.ts";
-import { NAMESPACES } from "../../../src/i18n/en/index.ts";
-import { useEnglish } from "../../../src/i18n/index.ts";
+// A page with the product's chart workers, and no screen.
+import type {
+  ChartFrameAnswer,
+  ChartFrameRequest,
+  ChartStages,
+  ChartWorkerAnswer,
+  ChartWorkerMessage,
+} from "../../../src/chart/chartMessages.ts";
+import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
+import type { ComputeWorkerMessage } from "../../../src/compute/computeMessages.ts";
+import { paintHere } from "../../../workers/pool/frameBands.ts";
 
-useEnglish(Object.values(NAMESPACES));
+export interface Timed {
+  /** From the request to the answer with all there is. */
+  readonly ms: number;
+  readonly stages: ChartStages | undefined;
+  readonly failed: number;
+}
 
-const BOAT = { lon: -29.99, lat: 46.83 };
-const container = document.querySelector<HTMLElement>(".qm-chart");
-if (!container) throw new Error("no place for the chart");
-const chart = new ChartMap(container, "day", { view: { ...BOAT, zoom: 14 } });
-const { map } = chart;
-
-/** Covers all but the strips, with nothing to be seen. */
-const cover = {
-  id: "soundings",
-  type: "custom",
-  strips: null as readonly Strip[] | null,
-  asked: 0,
-  render() {},
-} satisfies CustomLayerInterface & { strips: readonly Strip[] | null; asked: number };
-
-const ship = new OwnShipMark();
-chart.add(ship);
-chart.add({
-  name: "names",
-  addLayers(host) {
-    for (const id of ["names-a", "names-b", "names-c"]) host.addSource(id);
-    host.addLayer({
-      id: "names-r0",
-      type: "symbol",
-      source: "names-a",
-      layout: { "text-field": ["get", "name"], "text-font": ["sans-serif"] },
-    });
-    for (const source of ["names-b", "names-c"]) host.addLayer({ id: `feat-${source}`, type: "circle", source });
-  },
-});
-chart.onReady(() => {
-  const at = (name: string, lon: number) => pointFeature({ lon: BOAT.lon + lon, lat: BOAT.lat + 0.003 }, { name });
-  for (const id of ["names-a", "names-b", "names-c"]) {
-    chart.put(id, { type: "FeatureCollection", features: [at("Hollin", 0.01), at("Skerrow", -0.01)] });
-  }
-  const reading = { source: "test", talker: "II", time: 0 };
-  ship.show({ position: { ...reading, ...BOAT }, heading: { ...reading, trueDeg: 0 } });
-});
-
-/** The colour that the map drew at a point of its container. */
-function colourAt(x: number, y: number): Promise<number[]> {
-  return new Promise((resolve) => {
-    map.once("render", () => {
-      const gl = map.painter.context.gl;
-      const ratio = gl.drawingBufferWidth / map.getCanvas().clientWidth;
-      const pixel = new Uint8Array(4);
-      gl.readPixels(x * ratio, gl.drawingBufferHeight - y * ratio, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, pixel);
-      resolve([...pixel]);
-    });
-    map.triggerRepaint();
+class Workers {
+  last: ChartFrameAnswer | undefined;
+  private readonly compute = new Worker(new URL("../../../workers/compute/computeWorker.ts", import.meta.url), {
+    type: "module",
+    name: "compute",
   });
+  private readonly chart = new Worker(new URL("../../../workers/chart/chartWorker.ts", import.meta.url), {
+    type: "module",
+    name: "chart",
+  });
+  private ids = 0;
+
+  constructor() {
+    const { port1, port2 } = new MessageChannel();
+    const serve: ComputeWorkerMessage<MessagePort> = { type: "chart-data-port", port: port1, client: "chart" };
+    this.compute.postMessage(serve, [port1]);
+    this.send({ type: "chart-data-port", port: port2 }, [port2]);
+  }
+
+  end(): void {
+    this.compute.terminate();
+    this.chart.terminate();
+  }
+
+  async ready(): Promise<void> {
+    const answered = this.hear((message) => message.type === "chart-pong" || undefined);
+    this.send({ type: "chart-ping", id: 0 });
+    await answered;
+  }
+
+  async draw(want: ChartFrameRequest["want"], cam: ChartCamera, style: ChartStyle, ext: number): Promise<Timed> {
+    this.ids += 1;
+    const id = this.ids;
+    const startedAt = performance.now();
+    const answered = this.hear((message) => {
+      if (message.type === "chart-frame-error") throw new Error(message.message);
+      return message.type === "chart-frame" && message.id === id && message.pending === 0 ? message : undefined;
+    });
+    this.send({ type: "chart-frame", id, want, cam, style, ext, sentAt: Date.now() });
+    const answer = await answered;
+    this.last = answer;
+    return { ms: performance.now() - startedAt, stages: answer.stages, failed: answer.failed };
+  }
+
+  private send(message: ChartWorkerMessage<MessagePort>, transfer: Transferable[] = []): void {
+    this.chart.postMessage(message, transfer);
+  }
+
+  private hear<Found>(find: (message: ChartWorkerAnswer) => Found | undefined): Promise<Found> {
+    return new Promise((resolve, reject) => {
+      const hear = ({ data }: MessageEvent<ChartWorkerAnswer>) => {
+        try {
+          const found = find(data);
+          if (found === undefined) return;
+          resolve(found);
+        } catch (error) {
+          reject(error);
+        }
+        this.chart.removeEventListener("message", hear);
+      };
+      this.chart.addEventListener("message", hear);
+    });
+  }
 }
 
-/** Lets the covering layer speak of strips, or not. */
-function coverBut(strips: readonly Strip[] | null): void {
-  if (map.getLayer(cover.id)) map.removeLayer(cover.id);
-  if (strips) chart.addLayer({ ...cover, uncoveredStrips: () => strips } as CustomLayerInterface);
-}
-
-const chartStage = { chart, map, boat: BOAT, colourAt, coverBut };
+const charts = {
+  started: [] as Workers[],
+  host: undefined as Worker | undefined,
+  startHost(manifestUrl: string): void {
+    this.host = new Worker(new URL("../storagePage/hostWorker.ts", import.meta.url), { type: "module" });
+    this.host.postMessage(manifestUrl);
+  },
+  /** Gives the number of a new pair of workers. */
+  async open(): Promise<number> {
+    const workers = new Workers();
+    await workers.ready();
+    return this.started.push(workers) - 1;
+  },
+  workers(index: number): Workers {
+    const workers = this.started[index];
+    if (!workers) throw new Error(`no workers ${index}`);
+    return workers;
+  },
+  /** The share of the last picture's pixels that one thread paints in the same colour, and that of the land's colour. */
+  async compare(index: number): Promise<readonly [same: number, land: number]> {
+    const { last } = this.workers(index);
+    if (last?.want !== "image" || !last.rgba) throw new Error("no whole picture");
+    const painted = await paintHere(last.frame, last.mosaics, false, () => true);
+    const [own, other] = [last.rgba, painted?.rgba ?? last.rgba].map((pixels) => new Uint32Array(pixels.buffer));
+    const [land] = new Uint32Array(Uint8Array.from(last.frame.paint.land).buffer);
+    const share = (test: (pixel: number, at: number) => boolean) =>
+      (own?.filter(test).length ?? 0) / (own?.length ?? 1);
+    return [share((pixel, at) => pixel === other?.[at]), share((pixel) => pixel === land)];
+  },
+};
 
 declare global {
   interface Window {
-    chartStage: typeof chartStage;
+    charts: typeof charts;
   }
 }
-map.once("idle", () => {
-  window.chartStage = chartStage;
-});
-chart.onReady(() => {
-  // The land never comes here: there is no release.
-  map.removeLayer("land");
-  map.removeSource("land-tiles");
-});
+window.charts = charts;
