@@ -1,0 +1,288 @@
+// The own vessel on the chart, and this device where it is ashore. What would move by less than a pixel is not redrawn.
+import type { Position } from "geojson";
+import { DEG, distanceM, type LatLon, localDestination, signedDeg, wrap360 } from "../../../src/geo.ts";
+import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
+import { setPaint } from "../map/chartPalette.ts";
+import { lineFeature, pointFeature, polygonFeature } from "../map/features.ts";
+import { EMPTY } from "../map/overlaySources.ts";
+import { CourseLabels } from "./courseLabels.ts";
+import { courseLineSegments } from "./courseLine.ts";
+import { CourseLineLayer } from "./courseLineLayer.ts";
+import { project } from "./glOverlayLayer.ts";
+import { HullLayer } from "./hullLayer.ts";
+import { type Hull, hullPolygon, outlineDistance } from "./hullOutline.ts";
+import { OwnDotLayer } from "./ownDotLayer.ts";
+import { addTrailLayers, CREW_TRAIL, OWN_TRACK_STYLE, OWN_TRAIL, OWN_TRAIL_TAIL } from "./trailLayers.ts";
+import { drawWindMark, WIND_MARK, WIND_MARK_OFFSET_PX, WIND_MARK_REACH_PX } from "./windMark.ts";
+
+/** Degrees true; null: not known. */
+export interface ShownVessel extends LatLon {
+  readonly cogDeg: number | null;
+  readonly sogMps: number;
+  readonly headingDeg: number | null;
+  /** The apparent wind's angle to the bow. */
+  readonly awaDeg: number | null;
+}
+
+/** How this device itself moves. */
+export interface OwnMotion {
+  readonly cogDeg: number;
+  readonly sogMps: number;
+}
+
+const VESSEL = "vessel-src";
+const BOAT = "boat-src";
+/** Of a position that is old. */
+const FADED = 0.45;
+/** Angles count once something at their far end moves by this part of a pixel. */
+const LEAST_PX = 0.25;
+/** The course line shows where she will be in ten minutes. */
+const AHEAD_S = 600;
+const OUTLINE_DEG = 1;
+/** About her outline, for a finger. */
+const REACH_PX = 8;
+
+const turned = (a: number | null, b: number | null): number =>
+  a === null || b === null ? (a === b ? 0 : Number.POSITIVE_INFINITY) : Math.abs(signedDeg(a - b)) * DEG;
+
+export class OwnVessel implements ChartGroup {
+  readonly name = "own vessel";
+  private readonly line = new CourseLineLayer();
+  private readonly phoneLine = new CourseLineLayer("phone-cog-line", [4, 4]);
+  private readonly boat = new HullLayer();
+  private readonly dot = new OwnDotLayer();
+  private labels: CourseLabels | null = null;
+  private phoneLabels: CourseLabels | null = null;
+  private host: ChartHost | null = null;
+  private hull: Hull | null = null;
+  private alpha = 1;
+  private drawn: { readonly vessel: ShownVessel; readonly hull: Hull | null; readonly zoom: number } | null = null;
+  private phone: { readonly at: LatLon; readonly me: OwnMotion | null; readonly zoom: number } | null = null;
+  private outline: (LatLon & { readonly heading: number; readonly loa: number }) | null = null;
+
+  addLayers(host: ChartHost): void {
+    this.host = host;
+    this.labels = new CourseLabels(host.map, undefined, true);
+    this.phoneLabels = new CourseLabels(host.map, undefined, true);
+    addTrailLayers(host);
+    for (const source of [VESSEL, BOAT]) host.addSource(source);
+    drawWindMark(host.map, host.look.vessel);
+    host.addLayer({
+      id: "vessel-awa",
+      type: "symbol",
+      source: VESSEL,
+      layout: {
+        "icon-image": WIND_MARK,
+        "icon-rotate": ["get", "awa"],
+        "icon-rotation-alignment": "map",
+        "icon-offset": [0, -WIND_MARK_OFFSET_PX],
+        "icon-allow-overlap": true,
+        "icon-ignore-placement": true,
+      },
+    });
+    host.addLayer({ id: "boat-outline", type: "line", source: BOAT, paint: { "line-width": 1.5 } });
+    for (const layer of [this.line, this.phoneLine, this.boat, this.dot]) host.addLayer(layer);
+    host.onFocus((focus) => {
+      // The anchor's circle and heat show where she lies: her dot and the minutes of her course would only hide it.
+      this.dot.setOwnHidden(focus !== null);
+      this.labels?.setHidden(focus !== null);
+    });
+    // The lines reach to the view's edge.
+    host.map.on("move", () => this.drawLines());
+    host.map.on("resize", () => this.drawLines());
+  }
+
+  recolour({ vessel }: ChartLook): void {
+    for (const layer of [this.line, this.phoneLine, this.boat, this.dot]) layer.setPalette(vessel);
+    if (!this.host) return;
+    drawWindMark(this.host.map, vessel);
+    setPaint(this.host.map, "boat-outline", { "line-color": vessel.core });
+  }
+
+  setVesselHull(hull: Hull | null): void {
+    const before = this.hull;
+    const isSame =
+      before?.loa === hull?.loa &&
+      before?.beam === hull?.beam &&
+      before?.fromBow === hull?.fromBow &&
+      !before === !hull;
+    if (!isSame) this.hull = hull;
+  }
+
+  /** Answers whether it was redrawn. */
+  setVessel(vessel: ShownVessel): boolean {
+    const { host, hull, drawn } = this;
+    if (!host) return false;
+    if (drawn && this.looksAs(host, drawn.vessel, vessel) && drawn.hull === hull && drawn.zoom === host.map.getZoom()) {
+      return false;
+    }
+    this.drawn = { vessel, hull, zoom: host.map.getZoom() };
+    this.drawBoat();
+    const { headingDeg, awaDeg } = vessel;
+    const marks =
+      headingDeg === null || awaDeg === null
+        ? []
+        : [pointFeature(middleOf(vessel, headingDeg, hull), { awa: wrap360(headingDeg + awaDeg) })];
+    host.put(VESSEL, { type: "FeatureCollection", features: marks });
+    this.drawLine();
+    return true;
+  }
+
+  private looksAs(host: ChartHost, a: ShownVessel, b: ShownVessel): boolean {
+    const pixelM = host.metresPerPx(b.lat);
+    const { clientWidth, clientHeight } = host.map.getCanvas();
+    const { loa, fromBow } = this.hull ?? { loa: 12, fromBow: 6 };
+    const endPx = Math.max(fromBow, loa - fromBow) / pixelM;
+    return (
+      distanceM(a, b) < pixelM &&
+      turned(a.cogDeg, b.cogDeg) < LEAST_PX / Math.hypot(clientWidth, clientHeight) &&
+      turned(a.headingDeg, b.headingDeg) < LEAST_PX / endPx &&
+      turned(a.awaDeg, b.awaDeg) < LEAST_PX / WIND_MARK_REACH_PX &&
+      Math.abs(a.sogMps - b.sogMps) * AHEAD_S < pixelM
+    );
+  }
+
+  private drawBoat(): void {
+    const { drawn, alpha } = this;
+    const { lon = 0, lat = 0, headingDeg: heading = null } = drawn?.vessel ?? {};
+    this.boat.set(heading === null ? null : { lon, lat, heading, ...(drawn?.hull && { hull: drawn.hull }) }, alpha);
+    this.dot.setOwn(drawn && heading === null ? { lon, lat } : null);
+  }
+
+  private drawLines(): void {
+    if (this.drawn) this.drawLine();
+    if (this.phone?.me) this.drawPhoneLine();
+  }
+
+  private drawLine(): void {
+    const { vessel } = this.drawn ?? {};
+    this.drawCourse(this.line, this.labels, vessel ?? null, vessel?.cogDeg ?? null, vessel?.sogMps ?? 0);
+  }
+
+  private drawPhoneLine(): void {
+    const { at, me } = this.phone ?? {};
+    this.drawCourse(this.phoneLine, this.phoneLabels, at ?? null, me?.cogDeg ?? null, me?.sogMps ?? 0);
+  }
+
+  private drawCourse(
+    line: CourseLineLayer,
+    labels: CourseLabels | null,
+    at: LatLon | null,
+    cog: number | null,
+    sog: number,
+  ): void {
+    if (!this.host || !labels) return;
+    const isShown = at !== null && cog !== null;
+    if (isShown) labels.ensure();
+    labels.clearTicks();
+    line.set(isShown ? courseLineSegments(this.host.map, at.lat, at.lon, cog, sog, labels) : []);
+    labels.place();
+  }
+
+  /** Where this device is, while that is not the boat. Answers whether it was redrawn. */
+  setPhoneDot(at: LatLon | null, me: OwnMotion | null = null): boolean {
+    const { host, phone } = this;
+    if (!host) return false;
+    const zoom = host.map.getZoom();
+    if (at === null ? phone === null : phone && phone.zoom === zoom && this.phoneLooksAs(host, phone, at, me)) {
+      return false;
+    }
+    this.phone = at && { at, me, zoom };
+    this.dot.setPhone(at);
+    this.drawPhoneLine();
+    return true;
+  }
+
+  private phoneLooksAs(
+    host: ChartHost,
+    drawn: { readonly at: LatLon; readonly me: OwnMotion | null },
+    at: LatLon,
+    me: OwnMotion | null,
+  ): boolean {
+    const pixelM = host.metresPerPx(at.lat);
+    const { clientWidth, clientHeight } = host.map.getCanvas();
+    return (
+      distanceM(drawn.at, at) < pixelM &&
+      turned(drawn.me?.cogDeg ?? null, me?.cogDeg ?? null) < LEAST_PX / Math.hypot(clientWidth, clientHeight) &&
+      Math.abs((drawn.me?.sogMps ?? 0) - (me?.sogMps ?? 0)) * AHEAD_S < pixelM
+    );
+  }
+
+  /** An old position still says where she was. */
+  fadeVessel(isStale: boolean): void {
+    const alpha = isStale ? FADED : 1;
+    if (alpha === this.alpha || !this.host) return;
+    this.alpha = alpha;
+    this.drawBoat();
+    this.dot.setOwnAlpha(alpha);
+    const { core, casing } = OWN_TRACK_STYLE;
+    for (const id of ["vessel-trail", "vessel-trail-tail"]) {
+      setPaint(this.host.map, id, { "line-opacity": core["line-opacity"] * alpha });
+      setPaint(this.host.map, `${id}-case`, { "line-opacity": casing["line-opacity"] * alpha });
+    }
+  }
+
+  /** The simulated boat: she is drawn to size, her position at the stern. */
+  setBoatOutline({ lon, lat }: LatLon, heading: number, loa: number): boolean {
+    const { host, outline } = this;
+    if (!host) return false;
+    const isSame =
+      outline?.loa === loa &&
+      distanceM(outline, { lon, lat }) < host.metresPerPx(lat) &&
+      turned(outline.heading, heading) < OUTLINE_DEG * DEG;
+    if (isSame) return false;
+    this.outline = { lon, lat, heading, loa };
+    const middle = localDestination(lat, lon, loa / 2, heading);
+    host.put(BOAT, polygonFeature(hullPolygon(middle, heading, loa)));
+    return true;
+  }
+
+  /** The way that she came, and what was added to it since. */
+  setVesselTrack(track: readonly Position[], tail: readonly Position[] = []): void {
+    this.host?.put(OWN_TRAIL, lineOrNothing(track));
+    this.host?.put(OWN_TRAIL_TAIL, lineOrNothing(tail));
+  }
+
+  clear(): void {
+    const { host } = this;
+    if (!host) return;
+    this.drawn = null;
+    this.outline = null;
+    this.drawBoat();
+    this.drawLine();
+    this.setPhoneDot(null);
+    for (const source of [VESSEL, BOAT, OWN_TRAIL, OWN_TRAIL_TAIL, CREW_TRAIL]) host.put(source, EMPTY);
+  }
+
+  /** Where she and this device are on the screen. */
+  marks(): readonly ScreenPoint[] {
+    const { drawn, phone, host } = this;
+    return [drawn?.vessel, phone?.at].flatMap((at) => (at && host ? [project(host.map, at.lon, at.lat)] : []));
+  }
+
+  /** A tap here means the boat, whatever lies under her. */
+  isAt(point: ScreenPoint): boolean {
+    const { outline } = this.boat;
+    return outline.length > 0 ? outlineDistance(outline, point.x, point.y) <= REACH_PX : this.dot.pointAt(point);
+  }
+
+  vesselRenderState() {
+    const { line, ticks, msPerRender: lineMs } = this.line.screenState();
+    const { ownDot, phoneDot, msPerRender: dotMs } = this.dot.screenState();
+    const [bow, , starboard, port] = this.boat.outline;
+    const middle = (a: number, b: number, c: number) => (a + (b + c) / 2) / 2;
+    const boatCenter: ScreenPoint | null =
+      bow && starboard && port
+        ? { x: middle(bow[0], starboard[0], port[0]), y: middle(bow[1], starboard[1], port[1]) }
+        : ownDot;
+    const phoneLine = this.phoneLine.screenState().line;
+    return { line, ticks, phoneLine, boatCenter, ownDot, phoneDot, msPerRender: lineMs + dotMs };
+  }
+}
+
+const lineOrNothing = (points: readonly Position[]) => (points.length > 1 ? lineFeature([...points]) : EMPTY);
+
+/** The position is taken `fromBow` behind the bow. */
+function middleOf(at: LatLon, headingDeg: number, hull: Hull | null): LatLon {
+  return hull ? localDestination(at.lat, at.lon, hull.fromBow - hull.loa / 2, headingDeg) : at;
+}

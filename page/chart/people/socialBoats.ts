@@ -1,0 +1,254 @@
+// Friends' boats, those of a flotilla, and boats that show themselves to everybody.
+import type { Feature, Position } from "geojson";
+import { Marker } from "maplibre-gl";
+import type { LatLon } from "../../../src/geo.ts";
+import { casedLine } from "../map/casedLine.ts";
+import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
+import { setPaint } from "../map/chartPalette.ts";
+import { lineFeature, pointFeature } from "../map/features.ts";
+import { drawnImage } from "../overlays/drawnImage.ts";
+import { CourseLabels } from "../ownShip/courseLabels.ts";
+import { courseLineSegments } from "../ownShip/courseLine.ts";
+import { CourseLineLayer } from "../ownShip/courseLineLayer.ts";
+import type { LinePalette } from "../ownShip/glOverlayLayer.ts";
+import { type HullBoat, HullLayer, type HullSymbol } from "../ownShip/hullLayer.ts";
+import { fadedWhenStale } from "./crewMarks.ts";
+import "./socialBoats.css";
+
+export interface SharedBoat extends LatLon {
+  readonly id: string;
+  readonly kind: string;
+  /** Degrees true. */
+  readonly heading: number | null;
+  /** Her position is of now. */
+  readonly live: boolean;
+  /** Somebody put her there by hand. */
+  readonly placed: boolean;
+  readonly caption: string;
+  readonly track: readonly Position[];
+}
+
+export interface SocialCourse extends LatLon {
+  readonly cog: number | null;
+  readonly sogMps: number;
+}
+
+export interface SocialHit {
+  readonly id: string;
+  readonly at: LatLon | null;
+  /** Her hull, where one is drawn. */
+  readonly icon: HullSymbol | null;
+}
+
+const SOURCE = "social-src";
+const PUBLIC_ICON = "social-public-icon";
+const REACH_PX = 14;
+const CAPTION_REACH_PX = 6;
+const CAPTION_OFFSET_PX = 12;
+const STALE_OPACITY = 0.5;
+
+const PALETTES: Readonly<Record<"day" | "night", Readonly<Record<"friend" | "flotilla", LinePalette>>>> = {
+  day: { friend: { core: "#0a5877", casing: "#ffffff" }, flotilla: { core: "#6a3d8f", casing: "#ffffff" } },
+  night: { friend: { core: "#7fb0bf", casing: "#081019" }, flotilla: { core: "#b39ac9", casing: "#081019" } },
+};
+
+export class SocialBoats implements ChartGroup {
+  readonly name = "friends' boats";
+  private readonly hulls = new HullLayer("social-boat");
+  private readonly line = new CourseLineLayer("social-cog-line");
+  private labels: CourseLabels | null = null;
+  private host: ChartHost | null = null;
+  private boats: readonly SharedBoat[] = [];
+  private selected: string | null = null;
+  private course: SocialCourse | null = null;
+  private readonly captions = new Map<string, Marker>();
+
+  addLayers(host: ChartHost): void {
+    this.host = host;
+    this.labels = new CourseLabels(host.map);
+    host.addSource(SOURCE);
+    const track = casedLine({
+      id: "social-track",
+      source: SOURCE,
+      filter: ["==", ["get", "track"], true],
+      layout: { "line-join": "round", "line-cap": "round" },
+      casing: { "line-width": 4.4, "line-opacity": 0.6 },
+      core: { "line-width": 2, "line-opacity": 0.85 },
+    });
+    for (const layer of [...track, this.line, this.hulls]) host.addLayer(layer);
+    host.addLayer({
+      id: "social-dot",
+      type: "circle",
+      source: SOURCE,
+      filter: ["all", ["==", ["geometry-type"], "Point"], ["!=", ["get", "kind"], "public"], ["!", ["has", "dir"]]],
+      paint: { "circle-radius": 5, "circle-stroke-width": 2, "circle-opacity": fadedWhenStale(1) },
+    });
+    this.drawPublicIcon(host.look);
+    host.addLayer({
+      id: "social-public",
+      type: "symbol",
+      source: SOURCE,
+      filter: ["==", ["get", "kind"], "public"],
+      layout: {
+        "icon-image": PUBLIC_ICON,
+        "icon-rotate": ["coalesce", ["get", "rot"], 0],
+        "icon-rotation-alignment": "map",
+        "icon-allow-overlap": true,
+      },
+      paint: { "icon-opacity": fadedWhenStale(1) },
+    });
+    host.map.on("move", () => {
+      if (this.course) this.drawSocialCourse();
+    });
+  }
+
+  recolour(look: ChartLook): void {
+    const map = this.host?.map;
+    if (!map) return;
+    const { friend } = PALETTES[look.theme];
+    this.line.setPalette(friend);
+    setPaint(map, "social-track", { "line-color": friend.core });
+    setPaint(map, "social-track-case", { "line-color": friend.casing });
+    setPaint(map, "social-dot", { "circle-color": friend.core, "circle-stroke-color": friend.casing });
+    this.drawPublicIcon(look);
+    this.drawHulls();
+  }
+
+  setSocialBoats(boats: readonly SharedBoat[]): void {
+    this.boats = boats;
+    this.draw();
+    this.drawCaptions();
+  }
+
+  /** The boat whose way shows. */
+  setSocialSelected(id: string | null): void {
+    if (id === this.selected) return;
+    this.selected = id;
+    this.draw();
+  }
+
+  setSocialCourse(course: SocialCourse | null): void {
+    this.course = course;
+    this.drawSocialCourse();
+  }
+
+  private draw(): void {
+    const selected = this.boats.find(({ id }) => id === this.selected);
+    const track = selected && selected.track.length > 1 ? [trackFeature(selected)] : [];
+    this.host?.put(SOURCE, { type: "FeatureCollection", features: [...track, ...this.boats.map(boatFeature)] });
+    this.drawHulls();
+  }
+
+  private drawHulls(): void {
+    const palettes = PALETTES[this.host?.look.theme ?? "day"];
+    this.hulls.setBoats(
+      this.boats.flatMap(({ id, lon, lat, heading, kind, live }): HullBoat[] => {
+        if (heading === null || kind === "public") return [];
+        const palette = kind === "flotilla" ? palettes.flotilla : palettes.friend;
+        return [{ id, boat: { lon, lat, heading }, palette, alpha: live ? 1 : STALE_OPACITY }];
+      }),
+    );
+  }
+
+  private drawCaptions(): void {
+    const { host, captions } = this;
+    if (!host) return;
+    const given = new Set(this.boats.map(({ id }) => id));
+    for (const [id, marker] of captions) {
+      if (given.has(id)) continue;
+      marker.remove();
+      captions.delete(id);
+    }
+    for (const { id, lon, lat, caption, kind, live } of this.boats) {
+      const marker = captions.get(id) ?? this.newCaption(host);
+      captions.set(id, marker);
+      const element = marker.setLngLat([lon, lat]).getElement();
+      if (element.textContent !== caption) element.textContent = caption;
+      element.classList.toggle("flotilla", kind === "flotilla");
+      element.classList.toggle("public", kind === "public");
+      element.classList.toggle("stale", !live);
+    }
+  }
+
+  private newCaption({ map }: ChartHost): Marker {
+    const element = document.createElement("div");
+    element.className = "qm-social-label";
+    return new Marker({ element, anchor: "top-left", offset: [CAPTION_OFFSET_PX, 0] })
+      .setLngLat(map.getCenter())
+      .addTo(map);
+  }
+
+  private drawSocialCourse(): void {
+    const { host, labels, course } = this;
+    if (!host || !labels) return;
+    if (course) labels.ensure();
+    labels.clearTicks();
+    const { lat, lon, cog, sogMps } = course ?? { lat: 0, lon: 0, cog: null, sogMps: 0 };
+    this.line.set(cog === null ? [] : courseLineSegments(host.map, lat, lon, cog, sogMps, labels));
+    labels.place();
+  }
+
+  /** The boats whose mark or caption lies under a point. */
+  socialBoatsAt(point: ScreenPoint): SocialHit[] {
+    const { host } = this;
+    if (!host) return [];
+    const { x, y } = point;
+    const hull = this.hulls.boatAt(point, REACH_PX);
+    const marks = host.map.queryRenderedFeatures(
+      [
+        [x - REACH_PX, y - REACH_PX],
+        [x + REACH_PX, y + REACH_PX],
+      ],
+      { layers: ["social-dot", "social-public"] },
+    );
+    const box = host.map.getContainer().getBoundingClientRect();
+    const captions = [...this.captions].filter(([, marker]) => isUnder(marker.getElement(), x + box.x, y + box.y));
+    const ids = [hull, ...marks.map(({ properties }) => String(properties.id)), ...captions.map(([id]) => id)];
+    return [...new Set(ids)].flatMap((id): SocialHit[] => {
+      if (id === null) return [];
+      const boat = this.boats.find((one) => one.id === id);
+      return [{ id, at: boat ? { lon: boat.lon, lat: boat.lat } : null, icon: this.hulls.drawnAs(id) }];
+    });
+  }
+
+  clear(): void {
+    this.setSocialCourse(null);
+    this.setSocialBoats([]);
+  }
+
+  private drawPublicIcon({ theme }: ChartLook): void {
+    if (!this.host) return;
+    const { core, casing } = PALETTES[theme].friend;
+    drawnImage(this.host.map, PUBLIC_ICON, 20, 24, (canvas) => {
+      canvas.beginPath();
+      canvas.moveTo(10, 3);
+      canvas.lineTo(16, 20);
+      canvas.lineTo(10, 16.5);
+      canvas.lineTo(4, 20);
+      canvas.closePath();
+      canvas.lineWidth = 2;
+      canvas.fillStyle = casing;
+      canvas.fill();
+      canvas.strokeStyle = core;
+      canvas.stroke();
+    });
+  }
+}
+
+function boatFeature({ id, kind, lon, lat, heading, live, placed }: SharedBoat): Feature {
+  const direction = heading === null ? {} : kind === "public" ? { rot: heading } : { dir: true };
+  return pointFeature({ lon, lat }, { id, kind, stale: !live, ...(placed && { placed }), ...direction });
+}
+
+const trackFeature = ({ id, kind, live, track }: SharedBoat): Feature =>
+  lineFeature(
+    track.map(([lon = 0, lat = 0]) => [lon, lat]),
+    { id, kind, stale: !live, track: true },
+  );
+
+function isUnder(element: HTMLElement, clientX: number, clientY: number): boolean {
+  const { left, right, top, bottom, width } = element.getBoundingClientRect();
+  if (width === 0 || getComputedStyle(element).visibility === "hidden") return false;
+  const reach = CAPTION_REACH_PX;
+  return clientX >= left - reach && clientX <= right + reach && clientY >= top - reach && clientY <= bottom + reach;
+}
