@@ -24,13 +24,14 @@ export class PageWorker<Message, Answer> {
     this.worker.postMessage(message, transfer);
   }
 
-  /** The first to listen hears what was kept, right away. */
+  /** All who begin to listen with the first hear what was kept. */
   onMessage(hear: (answer: Answer) => void): Release {
-    const release = this.hearers.add(hear);
-    const { kept } = this;
-    this.kept = null;
-    for (const answer of kept ?? []) hear(answer);
-    return release;
+    queueMicrotask(() => {
+      const { kept } = this;
+      this.kept = null;
+      for (const answer of kept ?? []) this.hearers.tell(answer);
+    });
+    return this.hearers.add(hear);
   }
 
   /** The worker before took everything with it that was asked and told. */

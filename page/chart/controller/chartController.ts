@@ -1,0 +1,396 @@
+// The page's client of the chart worker: decides when a picture of the depth chart is asked for, and hands the answers to
+// the layer that draws them.
+import type { Map as MapRenderer } from "maplibre-gl";
+import { backoffMs } from "../../../src/backoff.ts";
+import type {
+  ChartFrameAnswer,
+  ChartFrameError,
+  ChartFrameRequest,
+  ChartWant,
+  ChartWorkerAnswer,
+  ChartWorkerMessage,
+  ImageAnswer,
+  SurroundImageAnswer,
+} from "../../../src/chart/chartMessages.ts";
+import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
+import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
+import { failureLine, type ReasonCounts, reasonsOf } from "../../../src/data/failureWords.ts";
+import { t } from "../../../src/i18n/index.ts";
+import type { DepthChartLayer } from "../depth/depthChartLayer.ts";
+import { imageMargin, SURROUND, surroundCamera } from "../depth/frameReach.ts";
+import { mapCamera } from "../depth/mapCamera.ts";
+import { NoDataMask } from "../depth/noDataMask.ts";
+import { ChartLogs, centreColour, type RequestCause, releaseDigest, type ZoomSharpRow } from "./chartLogs.ts";
+import { FillIndicator } from "./fillIndicator.ts";
+
+export interface ChartHooks {
+  readonly post: (message: ChartWorkerMessage<MessagePort>) => void;
+  /** Whether the surroundings are asked for. */
+  readonly readsAhead: () => boolean;
+  /** `warning` or `noDataShown` changed, or whether the chart is filling. */
+  readonly onWarning: () => void;
+  readonly onZoomSharp?: (row: ZoomSharpRow) => void;
+}
+
+const RETRY_MS = { soon: 300, first: 10_000, cap: 300_000 } as const;
+/** While a long pan leaves all pictures behind, the view is asked for so often. */
+const FOLLOW_MS = 250;
+/** A smaller change of zoom is not timed. */
+const SHARP_ZOOM = 0.25;
+/** So long the surroundings wait for the tide, which would have them painted anew. */
+const TIDE_PATIENCE_MS = 3000;
+
+interface SharpTiming {
+  readonly startedAt: number;
+  readonly from: number;
+  readonly to: number;
+  steps: number;
+}
+
+interface ViewTiming {
+  readonly at: number;
+  readonly answer: ChartFrameAnswer;
+}
+
+export class ChartController {
+  readonly logs = new ChartLogs();
+  readonly fill: FillIndicator;
+  private readonly map: MapRenderer;
+  private readonly layer: DepthChartLayer;
+  private readonly hooks: ChartHooks;
+
+  private seq = 0;
+  /** The newest request of each kind: answers to older ones may still be pictures, but tell nothing of the view. */
+  private readonly latest = new Map<ChartWant, number>();
+  private version: string | null = null;
+  private asked: { readonly key: string; version: string | null } | null = null;
+  private askedAt = Number.NEGATIVE_INFINITY;
+  private cause: RequestCause = "app";
+
+  private surroundKey = "";
+  private surroundFlight = 0;
+  private surroundTimer: ReturnType<typeof setTimeout> | undefined;
+
+  private failures = 0;
+  private retry: ReturnType<typeof setTimeout> | undefined;
+  private frameWarning = "";
+  private failed: ReasonCounts = {};
+  /** The view's last request has all its tiles. */
+  private landed = false;
+  private isLoadingHere = false;
+  private hazardsOwed = false;
+
+  private noData: NoDataMask | null = null;
+  /** The view shows places that have no chart data. */
+  noDataShown = false;
+
+  private settledZoom: number;
+  private sharp: SharpTiming | null = null;
+  private viewTiming: ViewTiming | null = null;
+
+  constructor(map: MapRenderer, layer: DepthChartLayer, hooks: ChartHooks) {
+    this.map = map;
+    this.layer = layer;
+    this.hooks = hooks;
+    this.settledZoom = map.getZoom();
+    this.fill = new FillIndicator(
+      (event) => this.logs.mark(event),
+      () => hooks.onWarning(),
+    );
+    layer.styles.add(() => this.requestFor("style"));
+    layer.engines.add(() => this.requestFor("engine", true));
+    layer.shownImages.add(() => this.shown());
+    this.fill.set(true);
+  }
+
+  /** Once the map has loaded. */
+  attach(): void {
+    const { map } = this;
+    map.on("resize", () => this.requestFor("resize"));
+    map.on("move", () => {
+      this.syncNoData();
+      this.followMove();
+    });
+    map.on("moveend", () => {
+      this.logs.mark("moveend");
+      this.noteZoom();
+      this.requestFor("moveend");
+      this.syncFill();
+    });
+    for (const event of ["sourcedata", "sourcedataabort"]) map.on(event, () => this.syncFill());
+    this.requestFor("attach");
+  }
+
+  // Asking -----------------------------------------------------------------------------------------------------------
+
+  private requestFor(cause: RequestCause, force = false): void {
+    this.cause = cause;
+    this.request(force);
+  }
+
+  /** Asks for what the view needs, unless the same was asked for. */
+  request(force = false): void {
+    const { chartStyle: style, engine } = this.layer;
+    const cam = mapCamera(this.map);
+    if (!style || cam.width <= 0 || cam.height <= 0) return;
+    const key = JSON.stringify([engine, cam, style]);
+    if (!force && this.asked?.key === key && this.asked.version === this.version) return;
+    this.post("image", cam, style, { ext: imageMargin(cam) });
+    this.asked = { key, version: this.version };
+  }
+
+  private post(
+    want: ChartWant,
+    cam: ChartCamera,
+    style: ChartStyle,
+    options: Partial<Pick<ChartFrameRequest, "ext" | "readAhead" | "resync">> = {},
+  ): number {
+    const id = this.nextId();
+    this.latest.set(want, id);
+    const { readAhead = false } = options;
+    if (want === "image") {
+      this.surroundKey = "";
+      this.surroundFlight = 0;
+      this.landed = false;
+      this.askedAt = performance.now();
+      this.syncFill();
+    }
+    this.hooks.post({ type: "chart-frame", id, want, cam, style, sentAt: Date.now(), ext: 0, ...options });
+    this.logs.request({ id, want, cam, readAhead, cause: this.cause });
+    this.cause = "app";
+    return id;
+  }
+
+  private nextId(): number {
+    this.seq += 1;
+    return this.seq;
+  }
+
+  /** A pan that runs beyond everything painted is followed before it ends. */
+  private followMove(): void {
+    const { layer } = this;
+    if (layer.engine === "gpu" || performance.now() - this.askedAt < FOLLOW_MS) return;
+    if (!layer.coversScreen()) this.request();
+  }
+
+  private askSurround(cam: ChartCamera, style: ChartStyle): void {
+    clearTimeout(this.surroundTimer);
+    const { layer, version } = this;
+    if (SURROUND <= 0 || !this.hooks.readsAhead()) return;
+    const key = JSON.stringify([cam, style, version]);
+    if (key === this.surroundKey || this.surroundFlight > 0 || layer.surroundHolds(cam, style, version)) return;
+    this.surroundKey = key;
+    this.surroundFlight = this.post("surround", surroundCamera(cam), style, { readAhead: true });
+  }
+
+  // Answers ----------------------------------------------------------------------------------------------------------
+
+  receive(answer: ChartWorkerAnswer): void {
+    switch (answer.type) {
+      case "chart-frame":
+        this.take(answer);
+        break;
+      case "chart-loading":
+        if (this.isLatest(answer)) this.setLoadingHere(true);
+        break;
+      case "chart-landed":
+        if (this.isLatest(answer)) this.viewLanded(answer.cam);
+        break;
+      case "chart-frame-error":
+        this.onError(answer);
+        break;
+      case "chart-request-lost":
+        this.workerLost();
+        break;
+      // Others ask for pongs and memory.
+    }
+  }
+
+  private isLatest({ id, want }: { readonly id: number; readonly want: ChartWant }): boolean {
+    return this.latest.get(want) === id;
+  }
+
+  private take(answer: ChartFrameAnswer): void {
+    if (answer.want === "image") this.takeView(answer);
+    else if (answer.want === "surround" && answer.frame) this.takeSurround(answer);
+  }
+
+  private takeView(answer: ImageAnswer): void {
+    const { cam, style, ext, rgba } = answer;
+    this.logs.frame(answer, rgba ? centreColour(rgba, cam, ext) : null);
+    this.viewTiming = { at: performance.now(), answer };
+    if (!this.layer.showImage(answer)) {
+      // The picture that it builds on was never taken.
+      if (this.isLatest(answer)) this.post("image", cam, style, { ext, resync: true });
+      return;
+    }
+    if (answer.version !== this.version) return;
+    this.noData = new NoDataMask(answer.unknownMask, cam, answer.maskExt, answer.unknownOnScreen);
+    this.syncNoData();
+    if (!this.isLatest(answer)) return;
+    this.failures = 0;
+    this.frameWarning = "";
+    this.failed = answer.failed > 0 ? answer.failureReasons : {};
+    this.setLoadingHere(answer.loadingOnScreen);
+    if (answer.pending === 0) {
+      this.landed = true;
+      this.syncFill();
+    }
+  }
+
+  private takeSurround(answer: SurroundImageAnswer): void {
+    if (answer.id === this.surroundFlight && answer.pending === 0) this.surroundFlight = 0;
+    if (this.layer.showImage(answer)) return;
+    if (this.isLatest(answer)) this.post("surround", answer.cam, answer.style, { readAhead: true, resync: true });
+  }
+
+  /** Every tile of the view is there. */
+  private viewLanded(cam: ChartCamera): void {
+    const style = this.layer.chartStyle;
+    this.landed = true;
+    this.syncFill();
+    if (!style) return;
+    clearTimeout(this.surroundTimer);
+    if (style.tide?.state === "pending") {
+      this.surroundTimer = setTimeout(() => this.askSurround(cam, style), TIDE_PATIENCE_MS);
+    } else {
+      this.askSurround(cam, style);
+    }
+  }
+
+  private onError({ id, want, readAhead, message }: ChartFrameError): void {
+    if (id === this.surroundFlight) this.surroundFlight = 0;
+    if (!this.isLatest({ id, want }) || readAhead || want === "paper" || want === "relief") return;
+    this.asked = null;
+    console.error(`chart frame failed: ${message}`);
+    this.frameWarning = t("map.chartNotDrawn");
+    this.layer.setNotDrawn();
+    this.fill.set(false);
+    this.hooks.onWarning();
+    this.armRetry();
+  }
+
+  private armRetry(): void {
+    if (this.retry !== undefined) return;
+    const { soon, first, cap } = RETRY_MS;
+    const wait = this.failures === 0 ? soon : backoffMs(this.failures, first, cap);
+    this.failures += 1;
+    this.retry = setTimeout(() => {
+      this.retry = undefined;
+      this.request(true);
+    }, wait);
+  }
+
+  /** A request was lost on its way, or the worker with all that it was asked. */
+  workerLost(): void {
+    this.surroundKey = "";
+    this.surroundFlight = 0;
+    this.request(true);
+  }
+
+  // The release ------------------------------------------------------------------------------------------------------
+
+  /** `first`: nothing was known of the charts before. */
+  setRelease(version: string, manifest: BathyRegistry, first: boolean, why = ""): void {
+    const { regions, ...rest } = manifest;
+    const digests = [`rows=${releaseDigest(regions)}`, `rest=${releaseDigest(rest)}`];
+    this.logs.mark(["release", version, `first=${first}`, `why=${why}`, ...digests].join(" "));
+    this.version = version;
+    this.layer.setDataVersion(version);
+    if (first) {
+      // The request that is under way is answered from this release.
+      if (this.asked) this.asked.version = version;
+      return;
+    }
+    this.surroundFlight = 0;
+    this.requestFor("release", true);
+  }
+
+  // What the page is told --------------------------------------------------------------------------------------------
+
+  /** What is wrong with the chart, or what it still lacks. */
+  get warning(): string {
+    if (this.frameWarning) return this.frameWarning;
+    const reasons = reasonsOf(this.failed);
+    if (reasons.length > 0) {
+      const then = t("map.chartNoDepth");
+      return t("data.warningRetrying", { what: failureLine("depth", reasons), then });
+    }
+    if (!this.fill.said) return "";
+    if (this.isLoadingHere) return t("map.chartLoadingHere");
+    return this.hazardsOwed ? t("map.chartMarksLoadingHere") : "";
+  }
+
+  /** Whether charted hazards of the view are still on their way. */
+  viewHazardsOwed(owed: boolean): void {
+    if (owed === this.hazardsOwed) return;
+    this.hazardsOwed = owed;
+    this.syncFill();
+    this.hooks.onWarning();
+  }
+
+  private setLoadingHere(isLoading: boolean): void {
+    this.isLoadingHere = isLoading;
+    this.hooks.onWarning();
+  }
+
+  private syncFill(): void {
+    this.fill.set(!this.landed || this.hazardsOwed || !this.map.areTilesLoaded());
+  }
+
+  private syncNoData(): void {
+    const cam = mapCamera(this.map);
+    // What the mask cannot tell stays as it was until the next picture.
+    if (!this.noData?.covers(cam)) return;
+    const shown = this.noData.onScreen(cam);
+    if (shown === this.noDataShown) return;
+    this.noDataShown = shown;
+    this.hooks.onWarning();
+  }
+
+  // How long the chart takes to be sharp -------------------------------------------------------------------------------
+
+  private noteZoom(): void {
+    const zoom = this.map.getZoom();
+    if (Math.abs(zoom - this.settledZoom) >= SHARP_ZOOM) {
+      this.sharp = { startedAt: performance.now(), from: this.settledZoom, to: zoom, steps: 0 };
+    }
+    this.settledZoom = zoom;
+  }
+
+  /** A new picture is on the map. */
+  private shown(): void {
+    if (this.sharp) this.sharp.steps += 1;
+    if (this.layer.shownWhole() && this.isSharp()) this.logSharp();
+  }
+
+  private isSharp(): boolean {
+    const image = this.layer.shownCamera();
+    return image !== null && image.cam.zoom === this.map.getZoom();
+  }
+
+  private logSharp(): void {
+    const { sharp, viewTiming } = this;
+    if (!sharp) return;
+    this.sharp = null;
+    const ms = Math.round(performance.now() - sharp.startedAt);
+    const answer = viewTiming && viewTiming.at >= sharp.startedAt ? viewTiming.answer : null;
+    const { readMs = 0, drawMs: computeMs = 0, behindMs = 0, coldReads = 0, tiles = 0, rivals = 0 } = answer ?? {};
+    const drawMs = Math.round(this.layer.drawMs);
+    const row = this.logs.sharp({
+      fromZoom: Math.round(sharp.from * 100) / 100,
+      toZoom: Math.round(sharp.to * 100) / 100,
+      msToSharp: ms,
+      readMs,
+      computeMs,
+      tilesRead: tiles,
+      fromCache: coldReads === 0,
+      behindMs,
+      drawMs,
+      otherMs: Math.max(0, ms - readMs - computeMs - behindMs - drawMs),
+      rivals,
+      steps: sharp.steps - 1,
+    });
+    this.hooks.onZoomSharp?.(row);
+  }
+}

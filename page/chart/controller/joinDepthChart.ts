@@ -1,0 +1,45 @@
+// Joins the depth chart's layer with the workers that read and paint it.
+import type { ChartWorkers } from "../../start/earlyChart.ts";
+import { WorkerPingWatch } from "../compute/workerPingWatch.ts";
+import type { DepthChartLayer } from "../depth/depthChartLayer.ts";
+import type { ChartMap } from "../map/chartMap.ts";
+import { ChartController } from "./chartController.ts";
+
+const PING_MS = 5000;
+
+/** `onWarning`: something that the controller says of the chart has changed. */
+export function joinDepthChart(
+  chart: ChartMap,
+  layer: DepthChartLayer,
+  workers: ChartWorkers,
+  onWarning: () => void,
+): ChartController {
+  const controller = new ChartController(chart.map, layer, {
+    post: (message) => workers.chart.post(message),
+    readsAhead: () => true,
+    onWarning,
+  });
+  // A worker that hangs or was ended by the system never says so.
+  const pings = new WorkerPingWatch(
+    (id) => workers.chart.post({ type: "chart-ping", id }),
+    () => workers.chart.restart(),
+  );
+  setInterval(() => pings.tick(performance.now()), PING_MS);
+  workers.chart.onMessage((answer) => {
+    if (answer.type === "chart-pong") pings.answered(answer.id);
+    else controller.receive(answer);
+  });
+  workers.chart.onRestart(() => {
+    pings.reset();
+    controller.workerLost();
+  });
+  let isFirst = true;
+  workers.compute.onMessage((answer) => {
+    if (answer.type === "view-hazards") controller.viewHazardsOwed(answer.owed);
+    if (answer.type !== "manifest" || answer.version === null || !answer.manifest) return;
+    controller.setRelease(answer.version, answer.manifest, isFirst, answer.why);
+    isFirst = false;
+  });
+  chart.onReady(() => controller.attach());
+  return controller;
+}

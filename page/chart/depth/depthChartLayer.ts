@@ -1,0 +1,314 @@
+// The map's layer that draws the depth chart: the view's picture, its coarser surroundings where that does not reach, and
+// the ground where there is neither. What it holds stays on the map until something better comes, so it never blanks.
+import type { CustomLayerInterface, Map as MapRenderer } from "maplibre-gl";
+import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
+import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
+import { paintRecord } from "../../../src/chart/style/paintRecord.ts";
+import { STANDARD, themeOf } from "../../../src/chart/style/palettes.ts";
+import { Listeners } from "../../core/listeners.ts";
+import { type ChartImage, type Ground, ImagePainter } from "./chartImages.ts";
+import type { DepthLayer, DepthSample, ShownCamera, Strip } from "./depthLayer.ts";
+import { type FieldReader, fieldReader } from "./fieldReader.ts";
+import { sameStyle, surroundServes } from "./frameReach.ts";
+import { imageCovers, sameCamera, uncoveredRects } from "./imagePlacement.ts";
+import { mapCamera } from "./mapCamera.ts";
+import { OpacityProbe } from "./opacityProbe.ts";
+import { ReceivedBuffers } from "./receivedBuffers.ts";
+import { type PictureAnswer, WorkerPicture } from "./workerPicture.ts";
+
+/** Who paints: the chart worker's pictures are drawn, or the page paints the worker's depths itself. */
+export type ChartEngine = "cpu" | "gpu";
+
+const REBUILD_MS = 1000;
+
+/** What lies in the graphics processor's memory, and is lost with it. */
+interface GlParts {
+  readonly painter: ImagePainter;
+  readonly probe: OpacityProbe;
+}
+
+export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
+  readonly id = "depth-chart";
+  readonly type = "custom";
+  readonly renderingMode = "2d";
+  readonly engine: ChartEngine = "cpu";
+  readonly received = new ReceivedBuffers();
+  /** The engine in force is another one, or begins anew: the view is to be asked for. */
+  readonly engines = new Listeners<ChartEngine>();
+  /** A new picture of the view is on the map. */
+  readonly shownImages = new Listeners<void>();
+  readonly styles = new Listeners<ChartStyle>();
+  /** Milliseconds spent drawing the last picture's first frame. */
+  drawMs = 0;
+
+  private map: MapRenderer | null = null;
+  private gl: WebGL2RenderingContext | null = null;
+  private parts: GlParts | null = null;
+  private isLost = false;
+  private rebuild: ReturnType<typeof setTimeout> | undefined;
+
+  private style: ChartStyle | null = null;
+  private dataVersion: string | null = null;
+  private notDrawn = false;
+  private readonly view = new WorkerPicture();
+  private readonly around = new WorkerPicture();
+  private shown: ChartImage | null = null;
+  private surround: ChartImage | null = null;
+
+  // The map's calls --------------------------------------------------------------------------------------------------
+
+  /** Again after a lost context came back. */
+  onAdd(map: MapRenderer, context: WebGLRenderingContext | WebGL2RenderingContext): void {
+    if (!(context instanceof WebGL2RenderingContext)) throw new Error("the depth chart needs WebGL2");
+    const isNew = this.map === null;
+    this.map = map;
+    this.gl = context;
+    if (isNew) map.getCanvas().addEventListener("webglcontextlost", this.lose);
+    if (this.isLost) this.restore();
+    else this.parts = partsOf(context);
+  }
+
+  onRemove(map: MapRenderer): void {
+    map.getCanvas().removeEventListener("webglcontextlost", this.lose);
+    clearTimeout(this.rebuild);
+    const { gl, parts } = this;
+    if (gl && !gl.isContextLost()) {
+      parts?.painter.dispose();
+      parts?.probe.dispose();
+      this.view.dispose(gl);
+      this.around.dispose(gl);
+    }
+    this.forgetGl();
+    this.isLost = false;
+    this.map = null;
+    this.gl = null;
+  }
+
+  /** Lays new pictures into textures, before the map draws. */
+  prerender(): void {
+    const { gl, map } = this;
+    if (this.isLost) this.restore();
+    if (!gl || !map || !this.parts) return;
+    const startedAt = performance.now();
+    const image = this.view.upload(gl);
+    this.surround = this.around.upload(gl) ?? this.surround;
+    if (image) {
+      this.shown = image;
+      this.notDrawn = false;
+      this.drawMs = performance.now() - startedAt;
+      this.shownImages.tell();
+    }
+    this.letGoUnheld();
+  }
+
+  render(): void {
+    const { gl, map, parts, shown, surround, style } = this;
+    if (!gl || !map || !parts || !style || gl.isContextLost()) return;
+    const { painter, probe } = parts;
+    const screen = mapCamera(map);
+    painter.begin();
+    if (!shown || !imageCovers(shown, screen)) {
+      painter.drawGround(this.groundOf(style, screen), screen, shown, surround);
+    }
+    if (surround && !(shown && sameCamera(shown.cam, screen))) this.drawSurround(gl, painter, surround, screen);
+    if (shown) painter.drawImage(shown, screen);
+    painter.end();
+    if (shown) probe.probe(shown);
+  }
+
+  private drawSurround(
+    gl: WebGL2RenderingContext,
+    painter: ImagePainter,
+    surround: ChartImage,
+    screen: ChartCamera,
+  ): void {
+    const rects = this.shown ? uncoveredRects(this.shown, screen) : null;
+    if (!rects) {
+      painter.drawImage(surround, screen, this.shown);
+      return;
+    }
+    gl.enable(gl.SCISSOR_TEST);
+    for (const rect of rects) {
+      gl.scissor(...rect);
+      painter.drawImage(surround, screen);
+    }
+    gl.disable(gl.SCISSOR_TEST);
+  }
+
+  private groundOf(style: ChartStyle, screen: ChartCamera): Ground {
+    if (!this.notDrawn) return { colour: STANDARD[themeOf(style.night)].loading };
+    const { hatchBase: base, hatchStripe: stripe, hatchP: pitch, hatchS: width } = paintRecord(screen, style);
+    return { base, stripe, pitch, width };
+  }
+
+  uncoveredStrips(gl: WebGL2RenderingContext): readonly Strip[] {
+    const { map, parts, shown, surround, style } = this;
+    const all: readonly Strip[] = [[0, 0, gl.drawingBufferWidth, gl.drawingBufferHeight]];
+    if (!map || !parts || !style || this.isLost) return all;
+    // The ground is opaque but for hatching over imagery.
+    const isGroundOpaque = !this.notDrawn || style.cover !== "all";
+    if (!shown) return surround || !isGroundOpaque ? all : [];
+    if (!parts.probe.isOpaque(shown)) return all;
+    const rects = uncoveredRects(shown, mapCamera(map)) ?? all;
+    return surround || !isGroundOpaque ? rects : [];
+  }
+
+  // A lost context ---------------------------------------------------------------------------------------------------
+
+  private readonly lose = (): void => {
+    this.isLost = true;
+    this.forgetGl();
+  };
+
+  private forgetGl(): void {
+    this.parts = null;
+    this.view.forget();
+    this.around.forget();
+    this.shown = null;
+    this.surround = null;
+    this.letGoUnheld();
+  }
+
+  private restore(): void {
+    const { gl, map } = this;
+    if (!gl || !map || gl.isContextLost() || this.rebuild !== undefined) return;
+    try {
+      this.parts = partsOf(gl);
+    } catch (error) {
+      console.error(
+        "depth chart: could not rebuild after the WebGL context was restored (tried again at the next frame):",
+        error,
+      );
+      this.rebuild = setTimeout(() => {
+        this.rebuild = undefined;
+        map.triggerRepaint();
+      }, REBUILD_MS);
+      return;
+    }
+    this.isLost = false;
+    this.engines.tell(this.engine);
+    map.triggerRepaint();
+  }
+
+  // What the controller gives ----------------------------------------------------------------------------------------
+
+  setStyle(style: ChartStyle): void {
+    if (sameStyle(style, this.style)) return;
+    this.style = style;
+    this.map?.triggerRepaint();
+    this.styles.tell(style);
+  }
+
+  get chartStyle(): ChartStyle | null {
+    return this.style;
+  }
+
+  /** The release that pictures must be made of. The shown one stays until another comes. */
+  setDataVersion(version: string): void {
+    if (version === this.dataVersion) return;
+    this.dataVersion = version;
+    if (this.view.pending?.version !== version) this.view.drop();
+    if ((this.around.pending ?? this.surround)?.version !== version) {
+      this.around.drop();
+      this.surround = null;
+    }
+    this.map?.triggerRepaint();
+  }
+
+  /** The view's last request failed: what no picture covers is hatched. */
+  setNotDrawn(): void {
+    this.notDrawn = true;
+    this.map?.triggerRepaint();
+  }
+
+  /** Answers false when the picture builds on one that is not there: it must be asked for whole. */
+  showImage(answer: PictureAnswer): boolean {
+    this.received.take(answer.want === "image" ? [...answer.mosaics, ...answer.sourceMosaics] : []);
+    if (this.isLost || answer.version !== this.dataVersion) return true;
+    const isView = answer.want === "image";
+    if (isView && this.isBetterShown(answer)) return true;
+    if (!(isView ? this.view : this.around).take(answer)) return false;
+    this.map?.triggerRepaint();
+    return true;
+  }
+
+  /** A whole picture of the screen is not replaced by one that lacks parts of it. */
+  private isBetterShown(answer: PictureAnswer): boolean {
+    const { shown, map } = this;
+    if (!shown || !map || !answer.loadingOnScreen) return false;
+    const isOfOneKind = shown.version === answer.version && sameStyle(shown.style, answer.style);
+    return isOfOneKind && !shown.isPartial && shown.failed === 0 && imageCovers(shown, mapCamera(map));
+  }
+
+  /** Whether the surroundings that are here, or on their way to the map, serve a view. */
+  surroundHolds(view: ChartCamera, style: ChartStyle, version: string | null): boolean {
+    const held = this.around.pending ?? this.surround;
+    return held !== null && held.version === version && sameStyle(held.style, style) && surroundServes(held.cam, view);
+  }
+
+  private letGoUnheld(): void {
+    const waiting = this.view.pending;
+    const held = [this.shown, waiting?.want === "image" ? waiting : null];
+    this.received.letGoUnheld(held.flatMap((image) => (image ? [...image.mosaics, ...image.sourceMosaics] : [])));
+  }
+
+  memStats(): Readonly<Record<string, number>> {
+    return {
+      pendingImageBytes: this.view.waitingBytes + this.around.waitingBytes,
+      cpuTexBytes: this.view.textureBytes + this.around.textureBytes,
+    };
+  }
+
+  // What the page reads ----------------------------------------------------------------------------------------------
+
+  /** Of the picture as the map shows it now; to be used at once. */
+  fieldNow(): FieldReader | null {
+    const { shown, map } = this;
+    return shown && map && fieldReader(shown, mapCamera(map));
+  }
+
+  depthAt(x: number, y: number): DepthSample | null {
+    const { shown } = this;
+    const field = this.fieldNow();
+    if (!shown || !field?.toImage(x, y)) return null;
+    const source = field.sourceAt(x, y);
+    return {
+      cm: field.at(x, y),
+      style: shown.style,
+      pending: shown.pending,
+      ...(field.isFailed(x, y) && { failed: true }),
+      ...(source && { source }),
+    };
+  }
+
+  shownCamera(): ShownCamera | null {
+    return this.shown;
+  }
+
+  shownFrame(): ChartFrame | null {
+    return this.shown?.frame ?? null;
+  }
+
+  shownPending(): number {
+    return this.shown?.pending ?? 0;
+  }
+
+  /** Whether the pictures that are here leave nothing of the screen to the ground. */
+  coversScreen(): boolean {
+    const { shown, surround, map } = this;
+    if (!map) return false;
+    const screen = mapCamera(map);
+    return [shown, surround].some((image) => image !== null && imageCovers(image, screen));
+  }
+
+  /** The whole screen shows the chart, and nothing of it is still to come. */
+  shownWhole(): boolean {
+    const { shown, map } = this;
+    return shown !== null && map !== null && shown.pending === 0 && imageCovers(shown, mapCamera(map));
+  }
+}
+
+const partsOf = (gl: WebGL2RenderingContext): GlParts => ({
+  painter: new ImagePainter(gl),
+  probe: new OpacityProbe(gl),
+});

@@ -1,0 +1,27 @@
+// The map's camera as the chart's pictures are made for it.
+import type { Map as MapRenderer } from "maplibre-gl";
+import type { ChartCamera } from "../../../src/chart/style/chartStyle.ts";
+import { DEG, latOfMercY, lonOfMercX, mercX, mercY, wrapLon } from "../../../src/geo.ts";
+import { insideOf } from "../renderer/rendererInside.ts";
+
+/** Panels may push the map's own centre aside; a picture is made about the middle of the canvas. */
+export function mapCamera(map: MapRenderer): ChartCamera {
+  const { lng, lat } = map.getCenter();
+  const canvas = map.getCanvas();
+  const { clientWidth: cssWidth, clientHeight: cssHeight } = map.getContainer();
+  const zoom = map.getZoom();
+  const bearing = map.getBearing();
+  const { x, y } = insideOf(map).transform.centerOffset;
+  const size = { width: canvas.width, height: canvas.height, cssWidth, cssHeight, dpr: map.getPixelRatio() };
+  if (x === 0 && y === 0) return { lon: wrapLon(lng), lat, zoom, bearing, ...size };
+  const world = 512 * 2 ** zoom;
+  const cos = Math.cos(bearing * DEG);
+  const sin = Math.sin(bearing * DEG);
+  return {
+    lon: wrapLon(lonOfMercX(mercX(lng) - (cos * x - sin * y) / world)),
+    lat: latOfMercY(mercY(lat) - (sin * x + cos * y) / world),
+    zoom,
+    bearing,
+    ...size,
+  };
+}

@@ -1,0 +1,22 @@
+// Buffers that workers handed over. They are large: what nothing holds is freed at once, not when garbage is collected.
+
+export class ReceivedBuffers {
+  private readonly received = new Set<ArrayBuffer>();
+  /** Told apart by whoever keeps buffers for later. */
+  keepAlsoFor: (buffer: ArrayBuffer) => boolean = () => false;
+
+  take(arrays: Iterable<ArrayBufferView>): void {
+    for (const { buffer } of arrays) if (buffer instanceof ArrayBuffer) this.received.add(buffer);
+  }
+
+  /** Frees all but what lies under these arrays. */
+  letGoUnheld(held: Iterable<ArrayBufferView>): void {
+    if (this.received.size === 0) return;
+    const kept = new Set<ArrayBufferLike>();
+    for (const { buffer } of held) kept.add(buffer);
+    const free = [...this.received].filter((buffer) => !kept.has(buffer) && !this.keepAlsoFor(buffer));
+    for (const buffer of free) this.received.delete(buffer);
+    // What is handed over leaves its old place empty.
+    if (free.length > 0) structuredClone(null, { transfer: free });
+  }
+}
