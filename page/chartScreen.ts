@@ -2,6 +2,8 @@
 import "./chart/chart.css";
 import type { LatLon } from "../src/geo.ts";
 import { t } from "../src/i18n/index.ts";
+import { joinDepthChart } from "./chart/controller/joinDepthChart.ts";
+import { DepthChartLayer } from "./chart/depth/depthChartLayer.ts";
 import type { FollowMode } from "./chart/follow/followMode.ts";
 import { followTool } from "./chart/follow/followTool.ts";
 import { NorthUp } from "./chart/follow/northUp.ts";
@@ -32,6 +34,7 @@ export interface PageParts extends GivenParts {
 /** What the chart's steps find, and what they add to. */
 export interface ChartScreen extends PageParts {
   readonly chart: ChartMap;
+  readonly depth: DepthChartLayer;
   readonly follow: FollowMode;
   readonly frames: FrameScheduler;
   /** Run on each display frame, in this order. */
@@ -49,6 +52,7 @@ const PAGE_STEPS: readonly JoinStep<PageParts>[] = [["settings of the watch", jo
 
 const CHART_STEPS: readonly JoinStep<ChartScreen>[] = [
   ["theme", ({ chart, theme }) => theme.onChange(() => chart.setTheme(theme.theme))],
+  ["depth chart", joinDepths],
   ["own ship", joinOwnShip],
   ["camera", ({ layout, follow }) => layout.onFitted(() => follow.fitted())],
   ["menu", joinMenu],
@@ -58,6 +62,10 @@ const CHART_STEPS: readonly JoinStep<ChartScreen>[] = [
 function joinSettings({ settings, watch }: PageParts): void {
   new CoreSettings(watch.core, settings);
   new AisPicture(watch.core, settings);
+}
+
+function joinDepths({ chart, depth, workers, status }: ChartScreen): void {
+  const controller = joinDepthChart(chart, depth, workers, () => status.show("depth chart", controller.warning));
 }
 
 function joinOwnShip({ chart, watch, follow, frameSteps }: ChartScreen): void {
@@ -120,7 +128,8 @@ function makeChart(parts: PageParts): ChartScreen {
   container.dataset.ui = "chart";
   document.body.prepend(container);
   const isFirstStart = readSavedView() === null;
-  const chart = new ChartMap(container, theme.theme);
+  const depth = new DepthChartLayer();
+  const chart = new ChartMap(container, theme.theme, { depth });
 
   const tool = followTool(() => follow.cycle(watch.core.watchState?.instruments?.position ?? null));
   layout.mount("rail", tool.root, "follow");
@@ -141,5 +150,5 @@ function makeChart(parts: PageParts): ChartScreen {
     },
     polled: () => false,
   });
-  return { ...parts, chart, follow, frames, frameSteps, nextChanges, menuEntries: [] };
+  return { ...parts, chart, depth, follow, frames, frameSteps, nextChanges, menuEntries: [] };
 }
