@@ -1,0 +1,121 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { localDestination } from "../../../src/geo.ts";
+import { b64url } from "../../../src/watch/crew/bytes.ts";
+import { packHexes } from "../../../src/watch/swing/hexGrid.ts";
+import { watchFeatures } from "./anchorOverlay.ts";
+import { symbolZooms } from "./anchorSymbol.ts";
+import { guardMarkerDrag } from "./markerDrag.ts";
+import { labelCentre } from "./sourceMark.ts";
+import { heatFeatures } from "./swingHeat.ts";
+
+const ANCHOR = { lon: 2, lat: 46 };
+
+describe("the anchor's circle", () => {
+  const picture = { anchor: ANCHOR, radiusM: 40, anchorRadiusM: 40, track: [], dragging: false, alarmOn: true };
+  const kinds = (features: ReturnType<typeof watchFeatures>) => features.map(({ properties }) => properties?.kind);
+
+  it.each([
+    ["together with the alarm's", 0.04, 40, ["alarm"]],
+    ["apart from it", 0.06, 40, ["alarm", "anchor"]],
+    ["smaller than it", 0, 39.9, ["alarm", "anchor"]],
+  ])("%s", (_, offM, anchorRadiusM, expected) => {
+    const centre = localDestination(ANCHOR.lat, ANCHOR.lon, offM, 90);
+    expect(kinds(watchFeatures({ ...picture, centre, anchorRadiusM }))).toEqual(expected);
+  });
+
+  it("has a track from two points on", () => {
+    expect(kinds(watchFeatures({ ...picture, centre: ANCHOR, track: [[2, 46]] }))).toEqual(["alarm"]);
+    const track = [[2, 46] as const, [2.001, 46] as const];
+    expect(kinds(watchFeatures({ ...picture, centre: ANCHOR, track }))).toEqual(["alarm", "track"]);
+  });
+
+  it("spans 9 and 28 pixels at the zooms between which the anchor grows", () => {
+    const [small, large] = symbolZooms(0, 40);
+    const radiusPx = (zoom: number) => (40 * 512 * 2 ** zoom) / (2 * Math.PI * 6371e3);
+    expect([radiusPx(small), radiusPx(large)].map((px) => Math.round(px * 100) / 100)).toEqual([9, 28]);
+  });
+});
+
+describe("the label of the judged position", () => {
+  const label = { width: 60, height: 20 };
+  const map = { width: 400, height: 300 };
+
+  it("stands beyond the position, seen from the anchor", () => {
+    const { x, y } = labelCentre({ x: 100, y: 100 }, { x: 200, y: 100 }, label, map);
+    expect(x).toBeGreaterThan(200 + 30);
+    expect(y).toBe(100);
+  });
+
+  it("stays on the map while the position does", () => {
+    expect(labelCentre({ x: 100, y: 100 }, { x: 398, y: 100 }, label, map).x).toBe(400 - 4 - 30);
+    expect(labelCentre({ x: 100, y: 100 }, { x: 410, y: 100 }, label, map).x).toBeGreaterThan(440);
+  });
+});
+
+it("draws each hexagon of the heat where the boat lay, the longest the strongest", () => {
+  const cells = [
+    { q: 0, r: 0, ms: 60_000 },
+    { q: 2, r: 0, ms: 600_000 },
+  ];
+  const grid = { ...ANCHOR, m: 2, h: b64url(packHexes(cells)) };
+  const features = heatFeatures({ grid: grid as never, scale: "linear" });
+  expect(features.map(({ properties }) => Math.round(properties?.w * 10) / 10)).toEqual([0.1, 1]);
+  const [, far] = features;
+  const east = localDestination(ANCHOR.lat, ANCHOR.lon, 4, 90).lon;
+  const ring = far?.geometry.type === "Polygon" ? (far.geometry.coordinates[0] ?? []) : [];
+  expect(ring).toHaveLength(7);
+  expect((Math.min(...ring.map(([lon = 0]) => lon)) + Math.max(...ring.map(([lon = 0]) => lon))) / 2).toBeCloseTo(
+    east,
+    7,
+  );
+});
+
+describe("a marker's drag", () => {
+  const windowEvents = new EventTarget();
+  beforeEach(() => void vi.stubGlobal("window", windowEvents));
+  afterEach(() => void vi.unstubAllGlobals());
+
+  function dragged() {
+    const element = new EventTarget();
+    const hearers = new Map<string, () => void>();
+    let at = { lng: 1, lat: 1 };
+    const marker = {
+      getElement: () => element,
+      getLngLat: () => ({ ...at, wrap: () => at }),
+      setLngLat: ([lng = 0, lat = 0]: number[]) => {
+        at = { lng, lat };
+      },
+      on: (name: string, hear: () => void) => hearers.set(name, hear),
+    };
+    const told: string[] = [];
+    const tell = (name: string) => (place?: { lon: number }) => void told.push(`${name} ${place?.lon ?? ""}`.trim());
+    guardMarkerDrag(marker as never, { start: tell("start"), drag: tell("drag"), end: tell("end") });
+    const press = () => element.dispatchEvent(Object.assign(new Event("pointerdown"), { isPrimary: true }));
+    const move = (name: string, lng: number) => {
+      at = { lng, lat: 1 };
+      hearers.get(name)?.();
+    };
+    return { told, press, move, place: () => at.lng };
+  }
+
+  it("tells where the marker goes", () => {
+    const { told, press, move } = dragged();
+    press();
+    move("dragstart", 1);
+    move("drag", 2);
+    move("dragend", 3);
+    expect(told).toEqual(["start", "drag 2", "end 3"]);
+  });
+
+  it("ends where it began when it is called off, once", () => {
+    const { told, press, move, place } = dragged();
+    press();
+    move("dragstart", 1);
+    move("drag", 2);
+    windowEvents.dispatchEvent(new Event("blur"));
+    move("drag", 3);
+    move("dragend", 4);
+    expect(told).toEqual(["start", "drag 2", "end 1"]);
+    expect(place()).toBe(1);
+  });
+});

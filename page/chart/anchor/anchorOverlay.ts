@@ -1,0 +1,260 @@
+// Everything about the boat's anchor on the chart. Each call replaces what was shown for its part.
+import type { Feature } from "geojson";
+import { distanceM, type LatLon } from "../../../src/geo.ts";
+import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
+import type { AnchoringOverlay, MovePicture } from "../../screens/anchoring/anchoringState.ts";
+import type { SourceMark as JudgedFixMark } from "../../screens/watchNotes/sourceFixMark.ts";
+import type { AnchorFocus, ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
+import { circleFeature, lineFeature, pointFeature } from "../map/features.ts";
+import { EMPTY } from "../map/overlaySources.ts";
+import { project } from "../ownShip/glOverlayLayer.ts";
+import {
+  addAnchorLayers,
+  MARKS,
+  OPS,
+  PIN,
+  recolourAnchor,
+  STERN,
+  type SternGhost,
+  sternGhostFeatures,
+} from "./anchorLayers.ts";
+import { AnchorMove, type DragHeard, type MoveTrack } from "./anchorMove.ts";
+import { AnchorSymbol, addSymbolLayers, drawSymbols, pinDiameter } from "./anchorSymbol.ts";
+import { type HeatMark, SourceMark } from "./sourceMark.ts";
+import { type SwingHeat, SwingHeatLayer } from "./swingHeat.ts";
+import "./anchorOverlay.css";
+
+/** The anchor as the watch has it. */
+export interface AnchorPicture {
+  readonly anchor: LatLon;
+  /** The alarm's circle: its middle may lie off the anchor. */
+  readonly centre: LatLon;
+  readonly radiusM: number;
+  /** As the chain allows. */
+  readonly anchorRadiusM: number;
+  readonly track: MoveTrack;
+  readonly dragging: boolean;
+  readonly alarmOn: boolean;
+}
+
+export interface PositionMarks {
+  readonly marks: MoveTrack;
+  readonly circle: (LatLon & { readonly radiusM: number }) | null;
+}
+
+export interface SternPicture {
+  readonly taps: readonly LatLon[];
+  readonly line: readonly LatLon[] | null;
+  readonly ghost: SternGhost | null;
+}
+
+/** Circles that differ by less are one. */
+const SAME_M = 0.05;
+
+/** What the core's view of the watch shows on the chart. */
+export function anchorPictureOf(
+  { anchor, circle, radius, swingRadius, dragging, alarmOff }: DragView,
+  track: MoveTrack,
+): AnchorPicture | null {
+  if (!anchor) return null;
+  const alarm = { centre: circle ?? anchor, radiusM: radius, anchorRadiusM: swingRadius };
+  return { anchor, ...alarm, track, dragging, alarmOn: alarmOff !== true };
+}
+
+interface Parts {
+  readonly host: ChartHost;
+  readonly symbol: AnchorSymbol;
+  readonly move: AnchorMove;
+  readonly source: SourceMark;
+  readonly heat: SwingHeatLayer;
+}
+
+export class AnchorOverlay implements ChartGroup, AnchoringOverlay {
+  readonly name = "anchor";
+  /** Hear what the user drags. */
+  onAnchorDrag: DragHeard = () => {};
+  onRadiusDrag: DragHeard = () => {};
+  private readonly isBoatAt: (point: ScreenPoint) => boolean;
+  private parts: Parts | null = null;
+  private shown: AnchorPicture | null = null;
+  private drawn = "";
+  private focus: AnchorFocus | null = null;
+
+  /** `isBoatAt`: a tap there means the boat, though the anchor lies under her. */
+  constructor(isBoatAt: (point: ScreenPoint) => boolean) {
+    this.isBoatAt = isBoatAt;
+  }
+
+  addLayers(host: ChartHost): void {
+    addAnchorLayers(host);
+    addSymbolLayers(host, PIN);
+    const move = new AnchorMove(host, () => this.updateAnchorPin());
+    move.onAnchorDrag = (at, isEnd) => this.onAnchorDrag(at, isEnd);
+    move.onRadiusDrag = (at, isEnd) => this.onRadiusDrag(at, isEnd);
+    const source = new SourceMark(host, () => this.focus);
+    this.parts = { host, move, source, symbol: new AnchorSymbol(host), heat: new SwingHeatLayer(host) };
+    // Before every other tap on the chart.
+    host.map.on("click", (event) => {
+      if (!event.defaultPrevented && this.isAnchorAt(event.point)) event.preventDefault();
+    });
+    const resized = () => {
+      move.resize();
+      this.updateAnchorPin();
+    };
+    new MutationObserver(resized).observe(document.documentElement, { attributeFilter: ["class", "style"] });
+    host.map.on("resize", resized);
+    this.updateAnchorPin();
+  }
+
+  recolour(look: ChartLook): void {
+    const map = this.parts?.host.map;
+    if (!map) return;
+    recolourAnchor(map, look);
+    drawSymbols(map, look);
+  }
+
+  private isAnchorAt(point: ScreenPoint): boolean {
+    const { host, move } = this.parts ?? {};
+    if (!host || !this.shown || move?.mode) return false;
+    const { classList } = host.map.getContainer();
+    if (classList.contains("qm-tap-tool") || classList.contains("qm-spread-open")) return false;
+    const { x, y } = project(host.map, this.shown.anchor.lon, this.shown.anchor.lat);
+    return Math.hypot(x - point.x, y - point.y) <= pinDiameter() / 2 && !this.isBoatAt(point);
+  }
+
+  // The watch --------------------------------------------------------------------------------------------------------
+
+  setAnchorViz(picture: AnchorPicture | null): void {
+    const { host } = this.parts ?? {};
+    if (!host) return;
+    const drawn = picture ? keyOf(picture) : "";
+    if (drawn === this.drawn && !this.shown === !picture) return;
+    const data = picture ? ({ type: "FeatureCollection", features: watchFeatures(picture) } as const) : EMPTY;
+    // Held while the camera moves: until it has landed the same picture is asked for again.
+    host.put(OPS, data, () => {
+      this.drawn = drawn;
+    });
+    this.shown = picture;
+    this.updateAnchorPin();
+    this.syncFocus();
+  }
+
+  setSourceMark(mark: JudgedFixMark | null): void {
+    this.parts?.source.setSourceMark(mark);
+  }
+
+  /** The crew device that is drawn as the judged position. */
+  get sourceMarkDevice(): string | null {
+    return this.parts?.source.device ?? null;
+  }
+
+  /** `mark`: the newest position; without one, where the heat ends. */
+  setSwingHeat(heat: SwingHeat | null, mark?: HeatMark | null): void {
+    const { heat: layer, source } = this.parts ?? {};
+    if (!layer || !source) return;
+    layer.set(heat);
+    const [lat = 0, lon = 0] = heat?.grid.end ?? [];
+    source.setHeatMark(mark ?? (heat && { at: { lat, lon }, silent: false, device: null }));
+    this.syncFocus();
+  }
+
+  setSwingHeatMark(mark: HeatMark | null): void {
+    this.parts?.source.setHeatMark(mark);
+  }
+
+  inSwingHeat(place: LatLon): boolean {
+    return this.parts?.heat.holds(place) ?? false;
+  }
+
+  private updateAnchorPin(): void {
+    const { symbol, move } = this.parts ?? {};
+    if (!symbol || !move) return;
+    const { shown } = this;
+    const { pinAt } = move;
+    const dragging = shown?.dragging ?? false;
+    if (pinAt) {
+      const radiusM = move.picture?.radiusM ?? shown?.anchorRadiusM ?? 0;
+      symbol.updateAnchorPin({ at: pinAt, radiusM, dragging, isMoving: true });
+    } else {
+      symbol.updateAnchorPin(shown && { at: shown.anchor, radiusM: shown.anchorRadiusM, dragging, isMoving: false });
+    }
+  }
+
+  private syncFocus(): void {
+    const { host, heat, move, source } = this.parts ?? {};
+    if (!host) return;
+    const isCircle = move?.mode === "circle" || (!heat?.isShown && this.shown?.alarmOn === true);
+    const focus = isCircle ? "circle" : heat?.isShown ? "heat" : null;
+    if (focus !== this.focus) {
+      this.focus = focus;
+      host.focus(focus);
+    }
+    source?.drawSource();
+  }
+
+  // The anchor placed by hand ----------------------------------------------------------------------------------------
+
+  setAnchorMoving(on: boolean, mode: "anchor" | "circle" = "anchor"): void {
+    this.parts?.move.setAnchorMoving(on, mode, this.shown?.anchor ?? null);
+    this.updateAnchorPin();
+    this.syncFocus();
+  }
+
+  setAnchorMoveViz(picture: MovePicture | null): void {
+    this.parts?.move.setAnchorMoveViz(picture);
+  }
+
+  setMoveTrack(track: MoveTrack | null): void {
+    this.parts?.move.setMoveTrack(track);
+  }
+
+  setRadiusHandle(at: LatLon | null, words = "", isOnLeft = false): void {
+    this.parts?.move.setRadiusHandle(at, words, isOnLeft);
+  }
+
+  hideRadiusHandle(): void {
+    this.setRadiusHandle(null);
+  }
+
+  setMarkViz(picture: PositionMarks | null): void {
+    const features = picture?.marks.map(([lon, lat]) => pointFeature({ lon, lat }, { kind: "mark" })) ?? [];
+    const fit: Feature[] = picture?.circle
+      ? [
+          circleFeature(picture.circle, picture.circle.radiusM, { kind: "fit" }),
+          pointFeature(picture.circle, { kind: "centre" }),
+        ]
+      : [];
+    this.parts?.host.put(MARKS, { type: "FeatureCollection", features: [...fit, ...features] });
+  }
+
+  setSternViz(picture: SternPicture | null): void {
+    const { taps = [], line, ghost } = picture ?? {};
+    const features: Feature[] = taps.map((tap) => pointFeature(tap, { kind: "tap" }));
+    if (line) {
+      features.push(
+        lineFeature(
+          line.map(({ lon, lat }) => [lon, lat]),
+          { kind: "line" },
+        ),
+      );
+    }
+    if (ghost) features.push(...sternGhostFeatures(ghost));
+    this.parts?.host.put(STERN, { type: "FeatureCollection", features });
+  }
+}
+
+function keyOf({ track, ...picture }: AnchorPicture): string {
+  return JSON.stringify([picture, track.length, track.at(-1)]);
+}
+
+export function watchFeatures(picture: AnchorPicture): Feature[] {
+  const { anchor, centre, radiusM, anchorRadiusM, track, dragging, alarmOn } = picture;
+  const features: Feature[] = [circleFeature(centre, radiusM, { kind: "alarm", dragging, off: !alarmOn })];
+  const isApart = distanceM(anchor, centre) > SAME_M || Math.abs(radiusM - anchorRadiusM) > SAME_M;
+  if (isApart) features.push(circleFeature(anchor, anchorRadiusM, { kind: "anchor" }));
+  if (track.length > 1) {
+    const line = track.map(([lon, lat]) => [lon, lat]);
+    features.push(lineFeature(line, { kind: "track" }));
+  }
+  return features;
+}

@@ -1,0 +1,164 @@
+// The position that the watch judges: a ring, a line to it from the circle's middle, and its label.
+import { Marker } from "maplibre-gl";
+import { deltaLon, distanceM, type LatLon } from "../../../src/geo.ts";
+import { clamp } from "../../../src/numbers.ts";
+import type { SourceMark as JudgedFixMark } from "../../screens/watchNotes/sourceFixMark.ts";
+import type { AnchorFocus, ChartHost, ScreenPoint } from "../map/chartHost.ts";
+import { lineFeature, pointFeature } from "../map/features.ts";
+import { EMPTY } from "../map/overlaySources.ts";
+import { project } from "../ownShip/glOverlayLayer.ts";
+import { SOURCE_LINE, SOURCE_MARK, SOURCE_RING } from "./anchorLayers.ts";
+import { pinDiameter } from "./anchorSymbol.ts";
+
+export interface HeatMark {
+  readonly at: LatLon;
+  readonly silent: boolean;
+  readonly device: string | null;
+}
+
+const GAP_PX = 4;
+const EDGE_PX = 4;
+const OUTER_PX = SOURCE_RING.radius + SOURCE_RING.width / 2 + SOURCE_RING.casing + GAP_PX;
+
+export class SourceMark {
+  private readonly host: ChartHost;
+  private readonly focus: () => AnchorFocus | null;
+  private readonly marker: Marker;
+  private readonly element = document.createElement("div");
+  private asked: JudgedFixMark | null = null;
+  private drawn: JudgedFixMark | null = null;
+  private heat: HeatMark | null = null;
+  private heatDrawn: HeatMark | null = null;
+  private size: { readonly text: string; readonly width: number; readonly height: number } | null = null;
+
+  constructor(host: ChartHost, focus: () => AnchorFocus | null) {
+    this.host = host;
+    this.focus = focus;
+    this.element.className = "qm-source-label";
+    this.element.hidden = true;
+    this.marker = new Marker({ element: this.element, anchor: "center" })
+      .setLngLat(host.map.getCenter())
+      .addTo(host.map);
+    host.map.on("move", () => {
+      if (this.drawn) this.placeSourceLabel();
+    });
+  }
+
+  /** The crew device whose position is drawn here: it needs no mark of its own. */
+  get device(): string | null {
+    return this.drawn?.device ?? this.heatDrawn?.device ?? null;
+  }
+
+  setSourceMark(mark: JudgedFixMark | null): void {
+    this.asked = mark;
+    this.drawSource();
+  }
+
+  setHeatMark(mark: HeatMark | null): void {
+    this.heat = mark;
+    this.drawSource();
+  }
+
+  /** Answers whether a line or point was written. */
+  drawSource(): boolean {
+    const focus = this.focus();
+    if (focus === "heat" && this.heat) return this.drawHeatMark(this.heat);
+    const mark = focus === "circle" ? this.asked : null;
+    if (!mark) {
+      const wasDrawn = this.drawn !== null || this.heatDrawn !== null;
+      if (wasDrawn) for (const source of [SOURCE_LINE, SOURCE_MARK]) this.host.put(source, EMPTY);
+      this.drawn = null;
+      this.heatDrawn = null;
+      this.element.hidden = true;
+      return wasDrawn;
+    }
+    if (this.drawn && this.looksAs(this.drawn, mark)) return false;
+    this.heatDrawn = null;
+    this.drawn = mark;
+    const { anchor, at, silent, dragging, label } = mark;
+    this.host.put(SOURCE_MARK, pointFeature(at, { silent }));
+    // Never the long way round the world.
+    const end = [anchor.lon + deltaLon(anchor.lon, at.lon), at.lat];
+    this.host.put(SOURCE_LINE, lineFeature([[anchor.lon, anchor.lat], end], { silent, dragging }));
+    if (this.element.textContent !== label) this.element.textContent = label;
+    this.element.classList.toggle("silent", silent);
+    this.placeSourceLabel();
+    return true;
+  }
+
+  private drawHeatMark(mark: HeatMark): boolean {
+    const { heatDrawn } = this;
+    if (this.drawn) this.host.put(SOURCE_LINE, EMPTY);
+    this.drawn = null;
+    this.element.hidden = true;
+    const isSame =
+      heatDrawn?.silent === mark.silent && heatDrawn.device === mark.device && this.isNear(heatDrawn.at, mark.at);
+    if (isSame) return false;
+    this.heatDrawn = mark;
+    this.host.put(SOURCE_MARK, pointFeature(mark.at, { silent: mark.silent, heat: true }));
+    return true;
+  }
+
+  private looksAs(a: JudgedFixMark, b: JudgedFixMark): boolean {
+    return (
+      a.label === b.label &&
+      a.silent === b.silent &&
+      a.dragging === b.dragging &&
+      a.device === b.device &&
+      this.isNear(a.anchor, b.anchor) &&
+      this.isNear(a.at, b.at)
+    );
+  }
+
+  private isNear(a: LatLon, b: LatLon): boolean {
+    return distanceM(a, b) <= this.host.metresPerPx(b.lat);
+  }
+
+  /** Just beyond the position, on the far side of the anchor, and on the screen. */
+  private placeSourceLabel(): void {
+    const { drawn, element, host } = this;
+    if (!drawn?.label) {
+      element.hidden = true;
+      return;
+    }
+    const { width, height } = this.sizeOf(drawn.label);
+    const anchor = project(host.map, drawn.anchor.lon, drawn.anchor.lat);
+    const fix = project(host.map, drawn.at.lon, drawn.at.lat);
+    const { clientWidth, clientHeight } = host.map.getContainer();
+    const centre = labelCentre(anchor, fix, { width, height }, { width: clientWidth, height: clientHeight });
+    const pin = pinDiameter();
+    const isOverAnchor =
+      Math.abs(centre.x - anchor.x) < (width + pin) / 2 && Math.abs(centre.y - anchor.y) < (height + pin) / 2;
+    element.hidden = isOverAnchor;
+    if (isOverAnchor) return;
+    this.marker.setLngLat([drawn.at.lon, drawn.at.lat]).setOffset([centre.x - fix.x, centre.y - fix.y]);
+  }
+
+  /** Measured once for each text. */
+  private sizeOf(text: string) {
+    if (this.size?.text === text) return this.size;
+    this.element.hidden = false;
+    const { offsetWidth: width, offsetHeight: height } = this.element;
+    const size = { text, width, height };
+    if (width > 0) this.size = size;
+    return size;
+  }
+}
+
+interface Size {
+  readonly width: number;
+  readonly height: number;
+}
+
+/** Where a label stands beside the judged position. All in pixels of the map. */
+export function labelCentre(anchor: ScreenPoint, fix: ScreenPoint, label: Size, map: Size): ScreenPoint {
+  const length = Math.hypot(fix.x - anchor.x, fix.y - anchor.y);
+  const [dx, dy] = length < 0.5 ? [0, 1] : [(fix.x - anchor.x) / length, (fix.y - anchor.y) / length];
+  const away = OUTER_PX + (Math.abs(dx) * label.width + Math.abs(dy) * label.height) / 2;
+  const centre = { x: fix.x + dx * away, y: fix.y + dy * away };
+  const isInside = fix.x >= 0 && fix.y >= 0 && fix.x <= map.width && fix.y <= map.height;
+  if (!isInside) return centre;
+  const within = (value: number, size: number, room: number) =>
+    clamp(value, EDGE_PX + size / 2, Math.max(EDGE_PX + size / 2, room - EDGE_PX - size / 2));
+  return { x: within(centre.x, label.width, map.width), y: within(centre.y, label.height, map.height) };
+}
