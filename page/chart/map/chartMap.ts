@@ -22,6 +22,7 @@ import { applyChartPalette, VESSEL_PALETTE } from "./chartPalette.ts";
 import { type ChartWater, chartStyleOf, imageryCoverOf } from "./chartStyle.ts";
 import { mountDebugChip, publishDebugObject } from "./debugChip.ts";
 import { HeatRaster } from "./heatRaster.ts";
+import { ImageTextures } from "./imageTextures.ts";
 import { addInOrder } from "./layerOrder.ts";
 import { type LayerGroup, LayerVisibility } from "./layerVisibility.ts";
 import { EMPTY, OverlaySources } from "./overlaySources.ts";
@@ -60,6 +61,8 @@ export class ChartMap implements ChartHost {
   readonly depth: DepthLayer | null;
   readonly visibility: LayerVisibility;
   readonly sources: OverlaySources;
+  /** For whoever shows pictures that are replaced. */
+  readonly textures: ImageTextures;
   readonly heat: HeatRaster;
   readonly tapped: TappedPin;
   /** Where the own vessel and this device are drawn; whoever draws them says so. */
@@ -89,7 +92,8 @@ export class ChartMap implements ChartHost {
     const { map } = this;
     this.visibility = new LayerVisibility(map);
     this.sources = new OverlaySources(map, this.visibility);
-    this.heat = this.add(new HeatRaster());
+    this.textures = new ImageTextures(map);
+    this.heat = this.add(new HeatRaster(this.textures));
     this.tapped = this.add(new TappedPin(this));
     this.add(TRAILS);
     if (!options.view) {
@@ -101,7 +105,7 @@ export class ChartMap implements ChartHost {
     this.press = new PressHandler(map);
     this.taps = new DoubleTapGuard(map);
     new TileRetry(map, () => this.ready);
-    recoverGpuContext(map, () => {});
+    recoverGpuContext(map, () => this.textures.forget());
     // Not "load", which waits for every tile: the own ship is drawn whatever the land does.
     map.once("style.load", () => this.firstLoad(options.depth));
   }

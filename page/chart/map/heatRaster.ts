@@ -3,6 +3,7 @@ import type { ImageSource } from "maplibre-gl";
 import type { Bbox } from "../../../src/geo.ts";
 import { RASTER_PAINT } from "../renderer/baseStyle.ts";
 import type { ChartGroup, ChartHost } from "./chartHost.ts";
+import type { ImageTextures } from "./imageTextures.ts";
 
 const SOURCE = "heat-src";
 const OPACITY = 0.55;
@@ -21,12 +22,18 @@ const cornersOf = ([west, south, east, north]: Bbox): Corners => [
 
 export class HeatRaster implements ChartGroup {
   readonly name = "heat map";
+  private readonly textures: ImageTextures;
   private host: ChartHost | null = null;
   private url: string | null = null;
+
+  constructor(textures: ImageTextures) {
+    this.textures = textures;
+  }
 
   addLayers(host: ChartHost): void {
     this.host = host;
     host.map.addSource(SOURCE, { type: "image", url: BLANK, coordinates: cornersOf([0, 0, 0.001, 0.001]) });
+    this.textures.follow(SOURCE);
     host.addLayer({
       id: "heat",
       type: "raster",

@@ -15,6 +15,9 @@ class ReadyTiles {
   }
 }
 
+/** Pictures have a place of their own. */
+const TILED: ReadonlySet<string> = new Set(["vector", "geojson", "raster"]);
+
 /** The renderer makes a new matrix for each state of the camera. */
 const memo = new WeakMap<object, Map<string, readonly object[]>>();
 
@@ -39,11 +42,15 @@ function wrap(shared: TileManager, camera: InnerCamera): void {
   };
   const remembered: TileManager["update"] = function (this: TileManager, view, terrain) {
     const source = this._source;
-    const isPlain =
-      terrain !== undefined && terrain !== null
-        ? true
-        : !this.used || this.usedForTerrain || source.tileID !== undefined || source.calculateTileZoom !== undefined;
-    if (isPlain || !source.tileSize || view !== this.map.transform || !view.inverseProjectionMatrix) {
+    const isTiled = TILED.has(source.type) && source.calculateTileZoom === undefined;
+    if (
+      terrain ||
+      !this.used ||
+      this.usedForTerrain ||
+      !isTiled ||
+      view !== this.map.transform ||
+      !view.inverseProjectionMatrix
+    ) {
       update.call(this, view, terrain);
       return;
     }

@@ -2,13 +2,13 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { BuiltPage } from "./builtPage.ts";
-import type {} from "./chartPage/main.ts";
+import type {} from "./mapPage/main.ts";
 
 const built = new BuiltPage();
 let page: Page;
 
 beforeAll(async () => {
-  await built.start("chartPage");
+  await built.start("mapPage");
   page = await (await built.visitor()).newPage();
   await page.goto(built.served.address);
   await page.waitForFunction(() => window.chartStage);
@@ -91,16 +91,17 @@ test("labels stay while the chart is panned a little, and are placed anew when i
   const placements = await page.evaluate(async () => {
     const { map } = window.chartStage;
     const placement = () => Reflect.get(map.style, "placement");
-    const settled = new Promise((resolve) => map.once("moveend", resolve));
     map.redraw();
     const before = placement();
-    map.panBy([40, 0], { duration: 300 });
-    await new Promise((resolve) => map.once("move", resolve));
+    // Slowly, for a busy machine draws few frames.
+    map.panBy([300, 0], { duration: 20_000 });
+    const start = map.getCenter();
+    while (Math.abs(map.project(start).x - 400) < 2) await new Promise((resolve) => map.once("move", resolve));
     map.redraw();
     const during = placement() === before;
     const names = map.queryRenderedFeatures({ layers: ["names-r0"] }).map(({ properties }) => properties.name);
     const asked = placement() === before;
-    await settled;
+    map.stop();
     map.redraw();
     const after = placement();
     map.redraw();
@@ -141,6 +142,44 @@ test("the whole chart comes back after a lost context, the own ship too", async 
   expect(await colourAt(200, 100)).toEqual(WATER);
   const names = await page.evaluate(() => window.chartStage.map.queryRenderedFeatures({ layers: ["names-r0"] }).length);
   expect(names).toBe(2);
+});
+
+test("the heat map shows its newest picture and keeps no memory of the others", async () => {
+  const kept = await page.evaluate(async () => {
+    const { chart, map } = window.chartStage;
+    const canvas = new OffscreenCanvas(4, 4);
+    const context = canvas.getContext("2d");
+    chart.setLayerVisible("heat", true);
+    const gl = map.painter.context.gl;
+    let textures = 0;
+    const { createTexture, deleteTexture } = gl;
+    gl.createTexture = () => {
+      textures += 1;
+      return createTexture.call(gl);
+    };
+    gl.deleteTexture = (texture) => {
+      textures -= 1;
+      deleteTexture.call(gl, texture);
+    };
+    const counts = [];
+    for (const colour of ["#ff0000", "#00ff00", "#0000ff", "#ff0000"]) {
+      if (!context) throw new Error("no canvas");
+      context.fillStyle = colour;
+      context.fillRect(0, 0, 4, 4);
+      const image = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
+      const idle = new Promise((resolve) => map.once("idle", resolve));
+      chart.heat.updateHeat([-30.1, 46.7, -29.9, 46.9], image);
+      await idle;
+      map.redraw();
+      counts.push(textures);
+    }
+    Object.assign(gl, { createTexture, deleteTexture });
+    return counts;
+  });
+  expect(new Set(kept.slice(1)).size).toBe(1);
+  expect(await colourAt(200, 100)).toEqual([237, 103, 105, 255]);
+  await page.evaluate(() => window.chartStage.chart.setLayerVisible("heat", false));
+  expect(await colourAt(200, 100)).toEqual(WATER);
 });
 
 test("a burst of the wheel zooms by half a step about the pointer", async () => {

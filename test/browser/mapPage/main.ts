@@ -1,0 +1,85 @@
+// A chart with a boat, a few names and a layer that covers what it is told to.
+import type { CustomLayerInterface } from "maplibre-gl";
+import type { Strip } from "../../../page/chart/depth/depthLayer.ts";
+import { ChartMap } from "../../../page/chart/map/chartMap.ts";
+import { pointFeature } from "../../../page/chart/map/features.ts";
+import { OwnShipMark } from "../../../page/chart/ownShip/ownShipMark.ts";
+import { NAMESPACES } from "../../../src/i18n/en/index.ts";
+import { useEnglish } from "../../../src/i18n/index.ts";
+
+useEnglish(Object.values(NAMESPACES));
+
+const BOAT = { lon: -29.99, lat: 46.83 };
+const container = document.querySelector<HTMLElement>(".qm-chart");
+if (!container) throw new Error("no place for the chart");
+const chart = new ChartMap(container, "day", { view: { ...BOAT, zoom: 14 } });
+const { map } = chart;
+
+/** Covers all but the strips, with nothing to be seen. */
+const cover = {
+  id: "soundings",
+  type: "custom",
+  strips: null as readonly Strip[] | null,
+  asked: 0,
+  render() {},
+} satisfies CustomLayerInterface & { strips: readonly Strip[] | null; asked: number };
+
+const ship = new OwnShipMark();
+chart.add(ship);
+chart.add({
+  name: "names",
+  addLayers(host) {
+    for (const id of ["names-a", "names-b", "names-c"]) host.addSource(id);
+    host.addLayer({
+      id: "names-r0",
+      type: "symbol",
+      source: "names-a",
+      layout: { "text-field": ["get", "name"], "text-font": ["sans-serif"] },
+    });
+    for (const source of ["names-b", "names-c"]) host.addLayer({ id: `feat-${source}`, type: "circle", source });
+  },
+});
+chart.onReady(() => {
+  const at = (name: string, lon: number) => pointFeature({ lon: BOAT.lon + lon, lat: BOAT.lat + 0.003 }, { name });
+  for (const id of ["names-a", "names-b", "names-c"]) {
+    chart.put(id, { type: "FeatureCollection", features: [at("Hollin", 0.01), at("Skerrow", -0.01)] });
+  }
+  const reading = { source: "test", talker: "II", time: 0 };
+  ship.show({ position: { ...reading, ...BOAT }, heading: { ...reading, trueDeg: 0 } });
+});
+
+/** The colour that the map drew at a point of its container. */
+function colourAt(x: number, y: number): Promise<number[]> {
+  return new Promise((resolve) => {
+    map.once("render", () => {
+      const gl = map.painter.context.gl;
+      const ratio = gl.drawingBufferWidth / map.getCanvas().clientWidth;
+      const pixel = new Uint8Array(4);
+      gl.readPixels(x * ratio, gl.drawingBufferHeight - y * ratio, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, pixel);
+      resolve([...pixel]);
+    });
+    map.triggerRepaint();
+  });
+}
+
+/** Lets the covering layer speak of strips, or not. */
+function coverBut(strips: readonly Strip[] | null): void {
+  if (map.getLayer(cover.id)) map.removeLayer(cover.id);
+  if (strips) chart.addLayer({ ...cover, uncoveredStrips: () => strips } as CustomLayerInterface);
+}
+
+const chartStage = { chart, map, boat: BOAT, colourAt, coverBut };
+
+declare global {
+  interface Window {
+    chartStage: typeof chartStage;
+  }
+}
+map.once("idle", () => {
+  window.chartStage = chartStage;
+});
+chart.onReady(() => {
+  // The land never comes here: there is no release.
+  map.removeLayer("land");
+  map.removeSource("land-tiles");
+});
