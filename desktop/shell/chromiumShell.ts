@@ -61,19 +61,23 @@ export function openChromiumShell(options: ChromiumShellOptions): DesktopShell {
 
   async function end(code: number): Promise<void> {
     dialogs.abort();
-    const served = [...services].map((service) => new Promise((resolve) => service.on("exit", resolve)));
-    await Promise.all([Promise.race([Promise.all(served), sleep(SERVICE_END_MS)]), window?.close()]);
-    for (const service of services) service.kill("SIGKILL");
+    await window?.close();
     loopback.close();
     notifications?.close();
+    // A service that still runs hears that its main process is gone, and ends by itself.
     process.exit(code);
+  }
+  async function servicesEnd(): Promise<void> {
+    const all = Promise.all([...services].map((service) => new Promise((resolve) => service.on("exit", resolve))));
+    await Promise.race([all, sleep(SERVICE_END_MS)]);
+    for (const service of services) service.kill("SIGKILL");
   }
   const quit = () => {
     if (isQuitting) return;
     isQuitting = true;
     events.emit("before-quit");
     updates?.atQuit();
-    end(0);
+    servicesEnd().then(() => end(0));
   };
   updates?.onQuit(quit);
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, quit);

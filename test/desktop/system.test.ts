@@ -99,7 +99,7 @@ test("the window manager is asked to keep the browser's window above the others"
 
 test("a notification can be clicked, and is closed", async () => {
   const daemon = spawn("dbus-daemon", ["--session", "--nofork", "--print-address", `--address=unix:path=${dir}/bus`], {
-    stdio: ["ignore", "pipe", "inherit"],
+    stdio: ["ignore", "pipe", "ignore"],
   });
   await once(daemon.stdout, "data");
   const busAddress = `unix:path=${dir}/bus`;

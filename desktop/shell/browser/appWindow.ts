@@ -273,7 +273,7 @@ export class AppWindow implements ShellWindow {
     }
   }
 
-  private async place({ browser, page, windowId }: Opened): Promise<void> {
+  private async place({ browser, page, windowId, hints }: Opened): Promise<void> {
     const { screenInfos } = await page.send("Emulation.getScreenInfos");
     const place = this.options.place(Array.isArray(screenInfos) ? screenInfos.map(display) : []);
     const { x, y, maximised } = place;
@@ -285,6 +285,7 @@ export class AppWindow implements ShellWindow {
     await set({ windowState: "normal" });
     await set(bounds);
     await this.readBounds();
+    hints.smallest(this.options.minWidth, this.options.minHeight).catch(() => {});
     if (maximised) await set({ windowState: "maximized" });
   }
 
