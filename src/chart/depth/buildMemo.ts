@@ -7,7 +7,8 @@ import type { PlannedFrame } from "../frame/framePlan.ts";
 import { forEachEncMosaicTile, forEachMosaicTile, walkMosaicTiles } from "../frame/mosaicWalk.ts";
 import type { Mosaic, MosaicLayout } from "../frame/plannedFrame.ts";
 import type { DepthPorts } from "./depthPorts.ts";
-import { routeBytes, type TilePick, type TilesByUrl, tilePart } from "./routedMosaics.ts";
+import type { SourceMosaic } from "./officialOverlay.ts";
+import { routeBytes, type TilePart, type TilePick, type TilesByUrl, tilePart } from "./routedMosaics.ts";
 import { tileNumber } from "./terrainTiles.ts";
 
 interface BuiltMosaic {
@@ -30,6 +31,8 @@ export interface MemoFrom {
   readonly built: BuiltTiles;
   /** What that build gave: depths, then lines. */
   readonly mosaics: readonly Mosaic[];
+  /** Who gave the depths; null where no official chart met that build's frame. */
+  readonly sources: readonly SourceMosaic[] | null;
   /** False once they were let go. */
   current(): boolean;
 }
@@ -121,7 +124,37 @@ export class BuildMemo {
     return counts;
   }
 
-  #copy(to: Mosaic, mosaic: MosaicLayout, from: Mosaic, before: BuiltMosaic, tx: number, ty: number): void {
+  fillSources(sources: readonly SourceMosaic[]): void {
+    const frame = this.#frame;
+    frame.mosaics.forEach((mosaic, k) => {
+      const last = this.#kept[k]?.last ?? -1;
+      const [to, from, before] = [sources[k], this.#from?.sources?.[last], this.#from?.built.mosaics[last]];
+      if (!to || !from || !before) return;
+      walkMosaicTiles(frame, mosaic, (tx, _, ty) => {
+        if (this.skips(k, tx, ty)) this.#copy(to, mosaic, from, before, tx, ty);
+      });
+    });
+  }
+
+  /** The parts of a mosaic that are not taken from the last build. */
+  changed(k: number): TilePart[] {
+    const mosaic = this.#frame.mosaics[k];
+    const parts: TilePart[] = [];
+    if (!mosaic) return parts;
+    walkMosaicTiles(this.#frame, mosaic, (tx, _, ty) => {
+      if (!this.sameAsLast(k, tx, ty)) parts.push(tilePart(this.#frame, mosaic, tx, ty));
+    });
+    return parts;
+  }
+
+  #copy<Texels extends Mosaic | SourceMosaic>(
+    to: Texels,
+    mosaic: MosaicLayout,
+    from: Texels,
+    before: BuiltMosaic,
+    tx: number,
+    ty: number,
+  ): void {
     const { gx0, gy0 } = mosaicOrigin(this.#frame, mosaic);
     const { i0, i1, j0, j1 } = tilePart(this.#frame, mosaic, tx, ty);
     for (let j = j0; j < j1; j += 1) {

@@ -5,7 +5,7 @@ import { UNKNOWN } from "../depthCodes.ts";
 import type { PlannedFrame } from "../frame/framePlan.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
 import type { BuildMemo } from "./buildMemo.ts";
-import { type CoarseLevels, smoothCoarseCells } from "./coarseCells.ts";
+import { type CoarseLevels, coarsest, smoothCoarseCells } from "./coarseCells.ts";
 import { addBands } from "./contourBands.ts";
 import type { DepthPorts, FreeGateWant, TexelMask } from "./depthPorts.ts";
 import { gateOfficialHoles, type OfficialTexels } from "./officialOverlay.ts";
@@ -40,7 +40,7 @@ export function* chartStages(stages: ChartStages): Generator<readonly FreeGateWa
   const lines = frame.contourBand ? mosaics.map((mosaic) => mosaic.slice()) : null;
   if (stages.coastPass) {
     levels.forEach((coarse, k) => {
-      if (coarse.some((level) => level > 0)) ports.coarseCoast(frame, mosaics, lines, k, coarse, null);
+      if (coarsest(coarse) > 0) ports.coarseCoast(frame, mosaics, lines, k, coarse, null);
     });
   }
   for (const set of lines ? [mosaics, lines] : [mosaics]) {
@@ -49,7 +49,10 @@ export function* chartStages(stages: ChartStages): Generator<readonly FreeGateWa
     });
   }
 
-  const blanks = marked(official.map(blanksOf(mosaics)), memo);
+  const blanks = marked(
+    official.map((texels, k) => blanksOf(mosaics[k], texels)),
+    memo,
+  );
   const wants = wantsOf(stages, blanks, false);
   if (wants.length > 0) yield wants;
   blanks.forEach((mask, k) => {
@@ -63,7 +66,7 @@ export function* chartStages(stages: ChartStages): Generator<readonly FreeGateWa
   addBands(registry, frame, lines, tiles);
   return frame.mosaics.flatMap(({ w, h }, k) => {
     const line = lines[k];
-    return line ? [lineDilate(line, w, h)] : [];
+    return line ? [lineDilate(line, w, h, memo?.changed(k))] : [];
   });
 }
 
@@ -84,8 +87,17 @@ function marked(masks: readonly (TexelMask | undefined)[], memo: BuildMemo | nul
 }
 
 /** Where a chart covers the ground and says no depth. */
-const blanksOf = (mosaics: readonly Mosaic[]) => (texels: OfficialTexels | undefined, k: number) =>
-  texels?.covered.map((isCovered, at) => (isCovered === 1 && mosaics[k]?.[at] === UNKNOWN ? 1 : 0));
+function blanksOf(depths: Mosaic | undefined, texels: OfficialTexels | undefined): TexelMask | undefined {
+  if (!depths || !texels) return undefined;
+  const { covered } = texels;
+  let blanks: TexelMask | undefined;
+  for (let at = covered.indexOf(1); at >= 0 && at < covered.length; at += 1) {
+    if (covered[at] !== 1 || depths[at] !== UNKNOWN) continue;
+    blanks ??= new Uint8Array(covered.length);
+    blanks[at] = 1;
+  }
+  return blanks;
+}
 
 function copyKnown(from: Mosaic | undefined, to: Mosaic | undefined, mask: TexelMask): void {
   if (!from || !to) return;

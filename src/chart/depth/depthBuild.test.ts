@@ -228,7 +228,7 @@ test("after a pan only the new tiles and those beside them are built, and the pi
   installDepthPorts(PORTS);
   const first = run(before, null);
   if (!first.built) throw new Error("nothing kept");
-  const from = { built: first.built, mosaics: first.mosaics, current: () => true };
+  const from = { built: first.built, mosaics: first.mosaics, sources: first.sourceMosaics, current: () => true };
   const [panned, whole] = [run(after, from), run(after, null)];
   const differing = (arrays: keyof Pick<DepthBuild, "mosaics" | "sourceMosaics">) =>
     panned[arrays]?.map((mosaic, k) => mosaic.findIndex((value, at) => value !== whole[arrays]?.[k]?.[at]));

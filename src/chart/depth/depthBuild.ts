@@ -64,21 +64,23 @@ export function* depthBuild(
     startedAt = now;
   };
 
+  const skips = memo ? { skips: memo.skips } : {};
   const allKnown: boolean[] = [];
   const levels: CoarseLevels[] = [];
   const routed = routedMosaicSteps(registry, frame, tiles, {
     standIn,
     ...(isChart && { allKnown, levels }),
-    ...(memo && { skips: memo.skips }),
+    ...skips,
   });
   const mosaics = yield* withoutWants(routed);
   if (isChart) lap("routed");
   yield [];
 
   startedAt = ports?.now() ?? 0;
-  const overlay = overlaySteps(registry, frame, mosaics, tiles, { standIn, strict: !isChart, levels });
+  const overlay = overlaySteps(registry, frame, mosaics, tiles, { standIn, strict: !isChart, levels, ...skips });
   const official = yield* withoutWants(overlay);
   const sourceMosaics = official.some(Boolean) ? sourcesOf(official, mosaics) : null;
+  if (sourceMosaics) memo?.fillSources(sourceMosaics);
   if (registry.public) sketchPublic(registry.public, frame, mosaics);
   if (!ports) return { mosaics, sourceMosaics, allKnown };
 

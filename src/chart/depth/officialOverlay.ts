@@ -9,6 +9,7 @@ import { officialOutlines } from "../frame/frameCores.ts";
 import type { EncFrame, PlannedFrame } from "../frame/framePlan.ts";
 import { forEachEncMosaicTile } from "../frame/mosaicWalk.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
+import type { TileTest } from "./buildMemo.ts";
 import { clearedTexels } from "./clearedTexels.ts";
 import type { CoarseLevels } from "./coarseCells.ts";
 import type { TexelMask } from "./depthPorts.ts";
@@ -31,6 +32,8 @@ export interface OverlayOptions {
   readonly strict?: boolean;
   /** Of the survey tiles; official texels get their own. */
   readonly levels?: readonly CoarseLevels[];
+  /** Tiles whose texels are not needed. */
+  readonly skips?: TileTest;
 }
 
 /** Writes into the mosaics. Nothing for a mosaic that no chart meets. */
@@ -50,7 +53,7 @@ export function* overlaySteps(
   frame: PlannedFrame,
   mosaics: readonly Mosaic[],
   tiles: TilesByUrl,
-  { layer = "depth", standIn = null, strict = false, levels }: OverlayOptions = {},
+  { layer = "depth", standIn = null, strict = false, levels, skips }: OverlayOptions = {},
 ): Steps<(OfficialTexels | undefined)[]> {
   const overlaid: (OfficialTexels | undefined)[] = [];
   for (const [k, mosaic] of frame.mosaics.entries()) {
@@ -65,6 +68,7 @@ export function* overlaySteps(
       const isCovered = !coverage && strict && tiles.get(official.coverage.url) === "failed";
       if (!coverage && !depth && !isCovered) continue;
       texels ??= { sources: new Uint16Array(out.length), covered: new Uint8Array(out.length) };
+      if (skips?.(k, tx, ty)) continue;
       const { sources, covered } = texels;
       const coarse = levels?.[k];
 
@@ -127,11 +131,15 @@ export function gateOfficialHoles(
     const rects = clearedTexels({ ...frame, clears: outlines }, mosaic, 0);
     if (rects.length === 0) return undefined;
     const marks = new Uint8Array(mosaic.w * mosaic.h);
-    for (const [i0, i1, j0, j1] of rects) {
-      for (let j = j0; j < j1; j += 1) marks.fill(1, j * mosaic.w + i0, j * mosaic.w + i1);
-    }
     const { sources, covered } = official[k] ?? {};
-    for (let at = 0; at < marks.length; at += 1) if (covered?.[at] === 1 || (sources?.[at] ?? 0) > 0) marks[at] = 0;
+    for (const [i0, i1, j0, j1] of rects) {
+      for (let j = j0; j < j1; j += 1) {
+        const [from, to] = [j * mosaic.w + i0, j * mosaic.w + i1];
+        marks.fill(1, from, to);
+        if (!sources || !covered) continue;
+        for (let at = from; at < to; at += 1) if (covered[at] === 1 || sources[at] !== 0) marks[at] = 0;
+      }
+    }
     return marks;
   });
 }

@@ -1,5 +1,6 @@
 // Tells how the depth mosaics of one answer differ from those of the one before, so that only what changed is uploaded.
 import type { BuiltTiles, MemoFrom, TileTest } from "../depth/buildMemo.ts";
+import type { SourceMosaic } from "../depth/officialOverlay.ts";
 import { mosaicOrigin } from "../depthSample.ts";
 import type { Mosaic, SampledFrame } from "../frame/plannedFrame.ts";
 import { type DataShift, type MosaicShift, SHIFT_BLOCK } from "./shiftRecord.ts";
@@ -55,12 +56,14 @@ function equalBlock(now: PlacedMosaic, before: PlacedMosaic, x0: number, x1: num
 /** The parts of a build that the next one may use. */
 export interface ShiftedBuild {
   readonly mosaics: readonly Mosaic[];
+  readonly sourceMosaics?: readonly SourceMosaic[] | null;
   readonly built?: BuiltTiles;
   readonly sameAsLast?: TileTest;
 }
 
 export class DataShiftMemo {
   private held: readonly PlacedMosaic[] = [];
+  private sources: readonly SourceMosaic[] | null = null;
   private built: BuiltTiles | undefined;
   private readonly lent = new Set<MemoFrom>();
   private generation = 0;
@@ -77,7 +80,7 @@ export class DataShiftMemo {
     const { built, generation } = this;
     if (!built) return null;
     const mosaics = this.held.map(({ texels }) => texels);
-    const from = { built, mosaics, current: () => this.generation === generation };
+    const from = { built, mosaics, sources: this.sources, current: () => this.generation === generation };
     this.lent.add(from);
     return from;
   }
@@ -87,7 +90,8 @@ export class DataShiftMemo {
   }
 
   /** Compares a build with the last one, and keeps a copy for the next. `from`: what the build could take tiles from. */
-  next(frame: SampledFrame, { mosaics, built, sameAsLast }: ShiftedBuild, from: MemoFrom | null): DataShift {
+  next(frame: SampledFrame, build: ShiftedBuild, from: MemoFrom | null): DataShift {
+    const { mosaics, sourceMosaics = null, built, sameAsLast } = build;
     const base = this.hasAnswered ? this.seq : null;
     this.seq += 1;
     this.hasAnswered = true;
@@ -106,6 +110,7 @@ export class DataShiftMemo {
     });
     this.giveBack(from);
     this.keep(placed, built);
+    this.sources = built && sourceMosaics ? sourceMosaics.map((sources) => sources.slice()) : null;
     return { base, seq: this.seq, mosaics: shifts };
   }
 
@@ -113,6 +118,7 @@ export class DataShiftMemo {
   reset(): void {
     this.generation += 1;
     this.held = [];
+    this.sources = null;
     this.built = undefined;
     this.hasAnswered = false;
   }

@@ -65,18 +65,33 @@ export interface PixelRect {
   readonly y1: number;
 }
 
-function coveredRect(width: number, height: number, dx: number, dy: number): PixelRect {
+/** What a picture takes over from an old one, which may have another size. */
+export function coveredRect(
+  width: number,
+  height: number,
+  dx: number,
+  dy: number,
+  oldWidth = width,
+  oldHeight = height,
+): PixelRect {
   return {
     x0: Math.max(0, -dx),
-    x1: Math.min(width, width - dx),
+    x1: Math.min(width, oldWidth - dx),
     y0: Math.max(0, -dy),
-    y1: Math.min(height, height - dy),
+    y1: Math.min(height, oldHeight - dy),
   };
 }
 
 /** What the old picture does not cover: above and below it, then beside it. */
-export function uncoveredStrips(width: number, height: number, dx: number, dy: number): PixelRect[] {
-  const { x0, x1, y0, y1 } = coveredRect(width, height, dx, dy);
+export function uncoveredStrips(
+  width: number,
+  height: number,
+  dx: number,
+  dy: number,
+  oldWidth = width,
+  oldHeight = height,
+): PixelRect[] {
+  const { x0, x1, y0, y1 } = coveredRect(width, height, dx, dy, oldWidth, oldHeight);
   if (x0 >= x1 || y0 >= y1) return [{ x0: 0, x1: width, y0: 0, y1: height }];
   return [
     { x0: 0, x1: width, y0: 0, y1: y0 },
