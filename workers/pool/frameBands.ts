@@ -42,9 +42,10 @@ export function paintBand(
   { y0, y1 }: Band,
   withField: boolean,
 ): PaintedBand {
-  const startedAt = performance.now();
-  const strip = slowed(() => paintStrip(frame, mosaics, y0, y1, withField));
-  return { ...strip, ms: performance.now() - startedAt };
+  return slowed(() => {
+    const startedAt = performance.now();
+    return { ...paintStrip(frame, mosaics, y0, y1, withField), ms: performance.now() - startedAt };
+  });
 }
 
 /** The bands in the order in which they were cut. */

@@ -82,7 +82,8 @@ async function runBuild(build: FrameBuild): Promise<void> {
   const painter = new FramePainter(build);
   const isComplete = await new ProgressivePaints(build, painter).run();
   signal.throwIfAborted();
-  if (!request.debug && !request.readAhead && !tiles.hasFailures) hooks.readsLanded();
+  const hasFailed = tiles.failures.size + tiles.failedContours.size > 0;
+  if (!request.debug && !request.readAhead && !hasFailed) hooks.readsLanded();
   if (!hooks.live()) return;
   if (plan.margin.size > 0) await Promise.race([margin, new Promise((end) => setTimeout(end, MARGIN_PATIENCE_MS))]);
   const hasNews = !plan.onlyAhead || tiles.failures.size > 0 || tiles.marginInHand > 0;

@@ -5,7 +5,7 @@ import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
 import type { ReadClass } from "../../../src/data/blocks/blockChannel.ts";
 import { DETAIL_Z } from "../../../src/data/land/landTile.ts";
 import { wrapTileX } from "../../../src/data/tiles/tileGrid.ts";
-import { coastMargin, epochOf, squareBox, squaresOver, type WorkedLand } from "../../land/coastTileMemo.ts";
+import { coastMargin, squareBox, squaresOver, type WorkedLand } from "../../land/coastTileMemo.ts";
 import { type CoastPlace, coastLevel } from "../../land/coastTiles.ts";
 import { frameScale } from "../../land/freeWater.ts";
 import { fieldReach } from "../../land/freeWaterField.ts";
@@ -57,12 +57,10 @@ function landPlaces(registry: BathyRegistry, frame: PlannedFrame): LandPlaces {
 }
 
 export class LandReadAhead {
-  /** Nothing is being read. */
+  /** Everything was read, or failed. */
   done = false;
-  /** Changes with what the frame is drawn on. */
-  epoch = -1;
-  /** Some of it could not be read. */
-  hasFailed = false;
+  /** So many places could not be read. */
+  failed = 0;
 
   private readonly land: WorkedLand;
   private readonly places: LandPlaces;
@@ -105,10 +103,9 @@ export class LandReadAhead {
     const { land, cls } = this;
     const { details, coasts } = this.places;
     await Promise.all([land.tiles.loadLandView(details, cls), land.coast.readCoastTiles(coasts, cls)]);
-    this.hasFailed =
-      details.some(([x, y]) => land.tiles.failureAt(x, y) !== undefined) ||
-      coasts.some((place) => land.coast.hasFailed(place));
-    this.epoch = epochOf(land);
+    this.failed =
+      details.filter(([x, y]) => land.tiles.failureAt(x, y) !== undefined).length +
+      coasts.filter((place) => land.coast.hasFailed(place)).length;
     this.done = true;
     this.ended();
   }

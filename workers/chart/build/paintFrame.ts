@@ -42,21 +42,24 @@ const LAND_PATIENCE_MS = 120;
 export class FramePainter {
   private readonly build: FrameBuild;
   /** What the last paint was made with. */
-  private painted = { landEpoch: -1, marginInHand: 0 };
+  private painted = "";
 
   constructor(build: FrameBuild) {
     this.build = build;
   }
 
-  /** Whether there is more to draw on than at the last paint. */
+  /** Whether there is other land or more of the margin than at the last paint. */
   get isDue(): boolean {
-    const { land, tiles } = this.build;
-    return land.epoch !== this.painted.landEpoch || tiles.marginInHand !== this.painted.marginInHand;
+    return this.painted !== this.inHand;
   }
 
   notePainted(): void {
+    this.painted = this.inHand;
+  }
+
+  private get inHand(): string {
     const { land, tiles } = this.build;
-    this.painted = { landEpoch: land.epoch, marginInHand: tiles.marginInHand };
+    return `${land.done} ${land.failed} ${tiles.marginInHand}`;
   }
 
   /** Answers whether nothing was on its way any more. */

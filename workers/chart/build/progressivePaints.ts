@@ -19,7 +19,7 @@ export class ProgressivePaints {
 
   /** Resolves when nothing is being read. Answers whether the last paint had all there is. */
   async run(): Promise<boolean> {
-    const { request, plan, tiles, standIns, hooks, signal, wake } = this.build;
+    const { request, plan, tiles, standIns, hooks, signal, wake, stages } = this.build;
     const isSilent = request.debug === true || plan.onlyAhead;
     let isComplete = false;
     while (tiles.inFlight.size > 0 && hooks.live()) {
@@ -32,7 +32,9 @@ export class ProgressivePaints {
         continue;
       }
 
+      const lookedAt = performance.now();
       await standIns.fetch();
+      stages.standIns = Math.round(performance.now() - lookedAt);
       signal.throwIfAborted();
       this.near = undefined;
       if (!hooks.live() || (!isFirst && (await this.hasNear()))) continue;

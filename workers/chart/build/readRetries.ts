@@ -32,10 +32,10 @@ export async function retryReads(build: FrameBuild, painter: FramePainter): Prom
   };
   const retry = async () => {
     const { landed } = tiles;
-    const { epoch } = land;
+    const { failed } = land;
     tiles.retry();
-    await Promise.all([tiles.settled(), land.hasFailed && land.retry()]);
-    if (tiles.landed === landed && land.epoch === epoch) {
+    await Promise.all([tiles.settled(), failed > 0 && land.retry()]);
+    if (tiles.landed === landed && land.failed === failed) {
       fruitless += 1;
       return;
     }
@@ -44,12 +44,12 @@ export async function retryReads(build: FrameBuild, painter: FramePainter): Prom
   };
 
   const isOpen = () =>
-    tiles.hasFailures || land.hasFailed || !land.done || tiles.hasOlder || tiles.marginInHand < plan.margin.size;
+    tiles.hasFailures || land.failed > 0 || !land.done || tiles.hasOlder || tiles.marginInHand < plan.margin.size;
 
   try {
     while (hooks.live()) {
       signal.throwIfAborted();
-      const hasFailures = tiles.hasFailures || land.hasFailed;
+      const hasFailures = tiles.hasFailures || land.failed > 0;
       if (tiles.again.size > 0) {
         tiles.readReplaced();
         await tiles.settled();
