@@ -3,6 +3,7 @@ import type { ChartWorkers } from "../../start/earlyChart.ts";
 import { WorkerPingWatch } from "../compute/workerPingWatch.ts";
 import type { DepthChartLayer } from "../depth/depthChartLayer.ts";
 import type { ChartMap } from "../map/chartMap.ts";
+import { publishForDebugging } from "../map/debugChip.ts";
 import { ChartController } from "./chartController.ts";
 
 const PING_MS = 5000;
@@ -41,5 +42,6 @@ export function joinDepthChart(
     isFirst = false;
   });
   chart.onReady(() => controller.attach());
+  publishForDebugging({ depthChart: layer, chartLogs: controller.logs });
   return controller;
 }

@@ -3,9 +3,15 @@ import type { Map as MapRenderer } from "maplibre-gl";
 import { DEG } from "../../../src/geo.ts";
 import { fixed } from "../../../src/i18n/index.ts";
 
+const debugObject: Record<string, unknown> = {};
+
 export function publishDebugObject(map: MapRenderer, build: string): void {
-  Reflect.set(globalThis, "__quillomarn", { map, build });
+  publishForDebugging({ map, build });
   console.info(`Quillomarn build ${build}`);
+}
+
+export function publishForDebugging(parts: object): void {
+  Reflect.set(globalThis, "__quillomarn", Object.assign(debugObject, parts));
 }
 
 const EQUATOR_M_PER_PX = 156543.03;

@@ -10,8 +10,9 @@ export const LAYER_ORDER: readonly string[] = [
   "bg",
   "land",
   "imagery",
-  "heat",
   "depth-chart",
+  // Lets the depths through.
+  "heat",
   // Official charts and soundings.
   "official-*",
   "charted-*",
