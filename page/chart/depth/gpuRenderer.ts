@@ -37,6 +37,8 @@ export interface GpuRenderer {
   /** The frame made of the view's last picture: its pixel (x, y) was (x + dx, y + dy). */
   renderShifted(frame: ChartFrame, dx: number, dy: number): GpuPicture;
   renderSurround(frame: ChartFrame): GpuPicture;
+  /** The view's picture, four bytes a pixel, its top row first. Waits for the graphics processor. */
+  read(): Uint8ClampedArray<ArrayBuffer>;
   /** Gives back all that can be made anew; the view stays. */
   letGo(): void;
   dispose(): void;

@@ -51,29 +51,53 @@ export interface TexelRect {
   readonly height: number;
 }
 
-/** Fills a rectangle. `texels` hold its rows one after the other. */
+/**
+ * Fills a rectangle. `texels` hold its rows one after the other, or those of a larger one that is `rowLength` wide and has
+ * this one's first texel at `start`.
+ */
 export function uploadTexels(
   gl: WebGL2RenderingContext,
   { texture }: IntTexture,
   format: IntFormat,
   { x, y, width, height }: TexelRect,
   texels: Uint8Array | Uint8ClampedArray | Int32Array,
+  { start = 0, rowLength = width } = {},
 ): void {
   const { format: order, type, channels } = FORMATS[format];
-  const rowBytes = width * channels * texels.BYTES_PER_ELEMENT;
+  const rowBytes = rowLength * channels * texels.BYTES_PER_ELEMENT;
   gl.activeTexture(gl.TEXTURE0);
   gl.bindTexture(gl.TEXTURE_2D, texture);
   gl.pixelStorei(gl.UNPACK_ALIGNMENT, rowBytes % 4 === 0 ? 4 : 1);
-  for (const setting of [gl.UNPACK_ROW_LENGTH, gl.UNPACK_SKIP_ROWS, gl.UNPACK_SKIP_PIXELS]) gl.pixelStorei(setting, 0);
+  gl.pixelStorei(gl.UNPACK_ROW_LENGTH, rowLength);
+  for (const setting of [gl.UNPACK_SKIP_ROWS, gl.UNPACK_SKIP_PIXELS]) gl.pixelStorei(setting, 0);
   gl.pixelStorei(gl.UNPACK_FLIP_Y_WEBGL, false);
   gl.pixelStorei(gl.UNPACK_PREMULTIPLY_ALPHA_WEBGL, false);
   const rows = Math.max(1, Math.floor(UPLOAD_BYTES / rowBytes));
   for (let row = 0; row < height; row += rows) {
     const count = Math.min(rows, height - row);
-    const from = row * width * channels;
+    const from = (start + row * rowLength) * channels;
     gl.texSubImage2D(gl.TEXTURE_2D, 0, x, y + row, width, count, gl[order], gl[type], texels, from);
   }
   gl.pixelStorei(gl.UNPACK_ALIGNMENT, 4);
+  gl.pixelStorei(gl.UNPACK_ROW_LENGTH, 0);
+}
+
+/** The texels of the texture that the framebuffer at hand draws into, four numbers each, its first row first. */
+export function readTexels<Numbers extends Int32Array | Uint8ClampedArray>(
+  gl: WebGL2RenderingContext,
+  { width, height }: Pick<IntTexture, "width" | "height">,
+  into: Numbers,
+): Numbers {
+  // The one way of reading that every driver offers has 32 bits for each number.
+  const rows = Math.min(height, Math.max(1, Math.floor(UPLOAD_BYTES / (width * 16))));
+  const isSigned = into instanceof Int32Array;
+  const part = isSigned ? new Int32Array(rows * width * 4) : new Uint32Array(rows * width * 4);
+  for (let row = 0; row < height; row += rows) {
+    const count = Math.min(rows, height - row);
+    gl.readPixels(0, row, width, count, gl.RGBA_INTEGER, isSigned ? gl.INT : gl.UNSIGNED_INT, part);
+    into.set(part.subarray(0, count * width * 4), row * width * 4);
+  }
+  return into;
 }
 
 /** Copies texel (x + dx, y + dy) of one texture to (x, y) of another of the same format, where both exist. */

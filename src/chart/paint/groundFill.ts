@@ -16,10 +16,11 @@ export function depthClass(value: number, vs: number, shallow: number): DepthCla
   return value < vs ? 1 : value < shallow ? 2 : 3;
 }
 
-/** The engraved look's colours in the order of the classes. */
-function engravedFills({ eng, cover }: PaintRecord): readonly (Rgba | Rgb)[] | undefined {
+/** The colours of either look in the order of the classes. */
+export function groundFills(paint: PaintRecord): readonly (Rgba | Rgb)[] {
+  const { eng, cover } = paint;
+  if (!eng) return paintFills(paint).fills;
   const nothing = [0, 0, 0, 0] as const;
-  if (!eng) return undefined;
   const { land, washVery, washShallow, paper, free, freeOcean } = eng;
   return [cover === 1 ? nothing : land, washVery, washShallow, paper, free, freeOcean, nothing];
 }
@@ -37,7 +38,7 @@ export class GroundFill {
   constructor(frame: ChartFrame) {
     const { paint, geo } = frame;
     this.#frame = frame;
-    this.#fills = Int32Array.from(engravedFills(paint) ?? paintFills(paint).fills, packed);
+    this.#fills = Int32Array.from(groundFills(paint), packed);
     this.#hatchBase = packed(paint.hatchBase);
     this.#hatchStripe = packed(paint.hatchStripe);
     this.#hatchPhase = hatchPhase(geo, paint.hatchP);

@@ -1,0 +1,162 @@
+// Paints chart frames on the graphics processor from the depth mosaics that the chart worker sends, pixel for pixel as the
+// workers' painters would.
+import { subFrame } from "../../../src/chart/field/cameraGeometry.ts";
+import type { ChartFrame, ChartFrameData } from "../../../src/chart/field/chartFrame.ts";
+import type { Mosaic } from "../../../src/chart/frame/plannedFrame.ts";
+import { uncoveredStrips } from "../../../src/chart/shift/frameShift.ts";
+import type { DataShift } from "../../../src/chart/shift/shiftRecord.ts";
+import type { DataSetName, GpuMemory, GpuPicture, GpuRenderer } from "../depth/gpuRenderer.ts";
+import { ChartDataSet } from "./chartDataSet.ts";
+import { ChartPasses } from "./chartPasses.ts";
+import { copyMoved, intTexture, readTexels } from "./intTexture.ts";
+
+/** So many rows are painted at a time, so that a large screen needs no large fields. */
+const BAND_ROWS = 256;
+
+export class GpuChartRenderer implements GpuRenderer {
+  readonly passes: ChartPasses;
+  private readonly gl: WebGL2RenderingContext;
+  private readonly sets: Readonly<Record<DataSetName, ChartDataSet>>;
+  private out: GpuPicture | null = null;
+  private around: GpuPicture | null = null;
+  private readonly moving: WebGLFramebuffer;
+
+  /** Null where the device cannot draw whole numbers. */
+  static create(gl: WebGL2RenderingContext, keepsRaw = false): GpuChartRenderer | null {
+    const renderer = new GpuChartRenderer(gl, keepsRaw);
+    if (renderer.passes.canDraw()) return renderer;
+    renderer.dispose();
+    return null;
+  }
+
+  private constructor(gl: WebGL2RenderingContext, keepsRaw: boolean) {
+    this.gl = gl;
+    this.passes = new ChartPasses(gl, keepsRaw);
+    this.sets = { view: new ChartDataSet(this.passes), surround: new ChartDataSet(this.passes) };
+    this.moving = gl.createFramebuffer();
+  }
+
+  get maxTex(): number {
+    return this.passes.maxTex;
+  }
+
+  setData(
+    data: ChartFrameData,
+    mosaics: readonly Mosaic[],
+    set: DataSetName = "view",
+    shift: DataShift | null = null,
+  ): void {
+    this.passes.begin();
+    this.sets[set].set(data, mosaics, shift);
+    this.passes.end();
+  }
+
+  clearData(set?: DataSetName): void {
+    for (const name of set ? [set] : (["view", "surround"] as const)) this.sets[name].clear();
+  }
+
+  get surroundData(): ChartFrameData | null {
+    return this.sets.surround.data;
+  }
+
+  render(frame: ChartFrame): GpuPicture {
+    this.out = this.pictureFor(frame, this.out);
+    this.paint(frame, this.out);
+    return this.out;
+  }
+
+  renderSurround(frame: ChartFrame): GpuPicture {
+    this.around = this.pictureFor(frame, this.around);
+    this.paint(frame, this.around);
+    return this.around;
+  }
+
+  renderShifted(frame: ChartFrame, dx: number, dy: number): GpuPicture {
+    const { gl, out: old } = this;
+    if (!old || (frame.paint.eng && !old.land)) throw new Error("a shifted chart frame on no image");
+    const next = this.pictureFor(frame, null);
+    copyMoved(gl, this.moving, old.tex, next.tex, dx, dy);
+    if (old.land && next.land) copyMoved(gl, this.moving, old.land, next.land, dx, dy);
+    const { width, height } = frame.geo;
+    for (const { x0, x1, y0, y1 } of uncoveredStrips(width, height, dx, dy, old.tex.width, old.tex.height)) {
+      const part = subFrame(frame, x0, x1, y0, y1);
+      this.paint(part.frame, next, part.x, part.y);
+    }
+    this.drop(old);
+    this.out = next;
+    return next;
+  }
+
+  private pictureFor({ geo: { width, height }, paint }: ChartFrame, old: GpuPicture | null): GpuPicture {
+    const { gl } = this;
+    if (!paint.eng && old?.land) gl.deleteTexture(old.land.texture);
+    return {
+      tex: intTexture(gl, old?.tex ?? null, width, height, "RGBA8UI"),
+      land: paint.eng ? intTexture(gl, old?.land ?? null, width, height, "R8UI") : null,
+    };
+  }
+
+  /** Band by band, into the picture from a pixel of it on. */
+  private paint(frame: ChartFrame, into: GpuPicture, x = 0, y = 0): void {
+    const set = Object.values(this.sets).find(({ data }) => data === frame.data);
+    if (!set) throw new Error("chart frame on data not set on the GPU");
+    const { width, height } = frame.geo;
+    this.passes.begin();
+    set.levelAt(frame.paint.shift);
+    const areas = set.areasFor(frame);
+    for (let row = 0; row < height; row += BAND_ROWS) {
+      const band = subFrame(frame, 0, width, row, Math.min(height, row + BAND_ROWS));
+      this.passes.paint(band.frame, set, { ...areas, uAreasRow: band.y }, into, x, y + band.y);
+    }
+    this.passes.end();
+  }
+
+  /** The view's picture, four bytes a pixel, its top row first. Waits for the graphics processor. */
+  read(): Uint8ClampedArray<ArrayBuffer> {
+    if (!this.out) throw new Error("no chart image rendered");
+    const { tex } = this.out;
+    this.passes.attach(tex);
+    const pixels = readTexels(this.gl, tex, new Uint8ClampedArray(tex.width * tex.height * 4));
+    this.passes.end();
+    return pixels;
+  }
+
+  get memory(): GpuMemory {
+    const { targets, ownTextures } = this.passes;
+    const sets = Object.values(this.sets);
+    const pictures = [this.out, this.around].flatMap((picture) => (picture ? [picture] : []));
+    const masks = pictures.flatMap(({ land }) => (land ? [land] : []));
+    const sizeOf = ({ width, height }: { width: number; height: number }) => width * height;
+    const sum = (counts: readonly number[]) => counts.reduce((total, count) => total + count, 0);
+    return {
+      textures: ownTextures + sum(sets.map((set) => set.textures)) + targets.textures + pictures.length + masks.length,
+      dataBytes: sum(sets.map((set) => set.bytes)),
+      targetBytes:
+        sum(sets.map((set) => set.areaBytes)) +
+        targets.allBytes +
+        sum(pictures.map(({ tex }) => 4 * sizeOf(tex))) +
+        sum(masks.map(sizeOf)),
+      rawBytes: targets.bytes("raw"),
+    };
+  }
+
+  private drop(picture: GpuPicture | null): void {
+    for (const held of [picture?.tex, picture?.land]) if (held) this.gl.deleteTexture(held.texture);
+  }
+
+  letGo(): void {
+    this.clearData("surround");
+    this.drop(this.around);
+    this.around = null;
+    this.passes.targets.letGo();
+  }
+
+  dispose(): void {
+    this.clearData();
+    this.letGo();
+    this.drop(this.out);
+    this.out = null;
+    this.gl.deleteFramebuffer(this.moving);
+    this.passes.dispose();
+  }
+}

@@ -1,0 +1,69 @@
+// Whether this device's graphics processor may paint the chart: found out once for each build, and remembered.
+import { buildId } from "../../../backend/buildSettings.ts";
+import { type DeviceTexts, deviceTexts } from "../../../platform/deviceTexts.ts";
+import type { GpuProof, GpuRenderer } from "../../depth/gpuRenderer.ts";
+import { type SelfTestResult, selfTest } from "./selfTest.ts";
+
+export type Verdict = "passed" | "failed";
+
+const STORED_AS = "qm-gpu-verdicts";
+/** A device may have two graphics processors and change between them. */
+const MOST_KEPT = 4;
+/** The map's frames go on while the test runs. */
+const STEP_MS = 6;
+
+/** What the verdict holds for: this build, browser and graphics processor. */
+export function passKey(gl: WebGL2RenderingContext, keepsRaw: boolean): string {
+  const details = gl.getExtension("WEBGL_debug_renderer_info");
+  const gpu = [gl.VENDOR, gl.RENDERER, gl.VERSION, details?.UNMASKED_VENDOR_WEBGL, details?.UNMASKED_RENDERER_WEBGL]
+    .map((name) => (name === undefined ? "" : String(gl.getParameter(name))))
+    .join("/");
+  return [buildId, navigator.userAgent, gpu, keepsRaw ? "raw" : ""].join("|");
+}
+
+type Kept = readonly (readonly [key: string, verdict: Verdict])[];
+
+function keptVerdicts(texts: Pick<DeviceTexts, "getItem">): Kept {
+  try {
+    const stored: unknown = JSON.parse(texts.getItem(STORED_AS) ?? "[]");
+    if (!Array.isArray(stored)) return [];
+    return stored.flatMap((row: unknown): Kept => {
+      const [key, verdict] = Array.isArray(row) ? row : [];
+      return typeof key === "string" && (verdict === "passed" || verdict === "failed") ? [[key, verdict]] : [];
+    });
+  } catch {
+    return [];
+  }
+}
+
+export function verdictOf(key: string, texts: Pick<DeviceTexts, "getItem"> = deviceTexts): Verdict | null {
+  return keptVerdicts(texts).find(([of]) => of === key)?.[1] ?? null;
+}
+
+export function keepVerdict(key: string, verdict: Verdict, texts: DeviceTexts = deviceTexts): void {
+  const others = keptVerdicts(texts).filter(([of]) => of !== key);
+  texts.setItem(STORED_AS, JSON.stringify([[key, verdict], ...others].slice(0, MOST_KEPT)));
+}
+
+/** Also the type's `OpenGpuProof`. */
+export function openGpuProof(gl: WebGL2RenderingContext, keepsRaw = false): GpuProof {
+  const key = passKey(gl, keepsRaw);
+  let steps: Generator<SelfTestResult, SelfTestResult> | undefined;
+  return {
+    verdict: verdictOf(key),
+    step(renderer: GpuRenderer): Verdict | null {
+      steps ??= selfTest(renderer);
+      const end = performance.now() + STEP_MS;
+      let { done, value } = steps.next();
+      while (!done && value.differing === 0 && performance.now() < end) ({ done, value } = steps.next());
+      if (!done && value.differing === 0) return null;
+      // What a lost context draws is no proof of anything.
+      if (gl.isContextLost()) return null;
+      if (value.first) console.error(`the chart is not painted by the graphics processor: ${value.first}`);
+      if (!done) renderer.clearData();
+      const verdict = value.differing === 0 ? "passed" : "failed";
+      keepVerdict(key, verdict);
+      return verdict;
+    },
+  };
+}
