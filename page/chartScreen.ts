@@ -2,6 +2,8 @@
 import "./chart/chart.css";
 import type { LatLon } from "../src/geo.ts";
 import { t } from "../src/i18n/index.ts";
+import { AnchorOverlay, anchorPictureOf } from "./chart/anchor/anchorOverlay.ts";
+import { type ComputeLink, joinComputeWorker, newTideLookup } from "./chart/compute/joinComputeWorker.ts";
 import { joinDepthChart } from "./chart/controller/joinDepthChart.ts";
 import { DepthChartLayer } from "./chart/depth/depthChartLayer.ts";
 import type { FollowMode } from "./chart/follow/followMode.ts";
@@ -10,13 +12,19 @@ import { NorthUp } from "./chart/follow/northUp.ts";
 import { ChartContextMenu, type MenuEntry } from "./chart/frame/contextMenu.ts";
 import { FrameScheduler } from "./chart/frame/frameScheduler.ts";
 import { type FrameStep, frameTick } from "./chart/frame/frameTick.ts";
+import { ShownBoat } from "./chart/frame/shownBoat.ts";
 import { ChartMap } from "./chart/map/chartMap.ts";
-import { OwnShipMark } from "./chart/ownShip/ownShipMark.ts";
+import { OwnVessel } from "./chart/ownShip/ownVessel.ts";
 import { readSavedView } from "./chart/renderer/savedView.ts";
 import { AisPicture } from "./screens/ais/aisPicture.ts";
+import { PagePositions } from "./screens/position/pagePositions.ts";
+import { sourceName } from "./screens/position/sourcePositions.ts";
 import { CoreSettings } from "./screens/settings/coreSettings.ts";
 import { PageSettings } from "./screens/settings/pageSettings.ts";
+import { sourceFixMark } from "./screens/watchNotes/sourceFixMark.ts";
 import type { ChartWorkers } from "./start/earlyChart.ts";
+import { joinAnchoring } from "./start/joinAnchoring.ts";
+import { joinBoat } from "./start/joinBoat.ts";
 import type { PageRecords } from "./start/pageRecords.ts";
 import type { ScreenParts } from "./start/plainScreen.ts";
 
@@ -29,12 +37,17 @@ export interface GivenParts extends ScreenParts {
 /** What is there on every device, also where no chart can be drawn. */
 export interface PageParts extends GivenParts {
   readonly settings: PageSettings;
+  readonly positions: PagePositions;
 }
 
 /** What the chart's steps find, and what they add to. */
 export interface ChartScreen extends PageParts {
   readonly chart: ChartMap;
   readonly depth: DepthChartLayer;
+  readonly boat: ShownBoat;
+  readonly vessel: OwnVessel;
+  readonly anchor: AnchorOverlay;
+  readonly compute: ComputeLink;
   readonly follow: FollowMode;
   readonly frames: FrameScheduler;
   /** Run on each display frame, in this order. */
@@ -48,13 +61,17 @@ export interface ChartScreen extends PageParts {
 type JoinStep<Parts> = readonly [name: string, join: (parts: Parts) => void];
 
 /** The watch depends on these: none of them may need the chart. */
-const PAGE_STEPS: readonly JoinStep<PageParts>[] = [["settings of the watch", joinSettings]];
+const PAGE_STEPS: readonly JoinStep<PageParts>[] = [
+  ["settings of the watch", joinSettings],
+  ["positions", ({ positions }) => positions.start()],
+];
 
 const CHART_STEPS: readonly JoinStep<ChartScreen>[] = [
   ["theme", ({ chart, theme }) => theme.onChange(() => chart.setTheme(theme.theme))],
   ["depth chart", joinDepths],
-  ["own ship", joinOwnShip],
+  ["boat", joinBoat],
   ["camera", ({ layout, follow }) => layout.onFitted(() => follow.fitted())],
+  ["anchoring", joinAnchor],
   ["menu", joinMenu],
   ["frames", ({ frames, watch }) => watch.core.onWatchState(() => frames.wake())],
 ];
@@ -64,21 +81,34 @@ function joinSettings({ settings, watch }: PageParts): void {
   new AisPicture(watch.core, settings);
 }
 
-function joinDepths({ chart, depth, workers, status }: ChartScreen): void {
-  const controller = joinDepthChart(chart, depth, workers, () => status.show("depth chart", controller.warning));
+function joinDepths({ chart, depth, workers, compute }: ChartScreen): void {
+  const controller = joinDepthChart(chart, depth, workers, () => {
+    const { warning: text, isFailing: isTrying } = controller;
+    compute.setChartWarning(text ? { text, isTrying } : null);
+  });
 }
 
-function joinOwnShip({ chart, watch, follow, frameSteps }: ChartScreen): void {
-  const ship = chart.add(new OwnShipMark());
-  frameSteps.push({
-    name: "own ship",
-    run: ({ input }) => {
-      const instruments = watch.core.watchState?.instruments;
-      if (!input || !instruments) return false;
-      ship.show(instruments);
-      return follow.frame(instruments.position ?? null, instruments.motion?.cogTrueDeg ?? null, null);
+function joinAnchor(screen: ChartScreen): void {
+  const { anchor, boat, compute, positions } = screen;
+  const tide = newTideLookup(() => placing.proposal.requestDepth());
+  const { watch, placing } = joinAnchoring(screen, {
+    overlay: anchor,
+    spot: {
+      tide,
+      probe: (at, state, answer) => compute.probeAnchor(at, state, answer, () => placing.proposal.requestDepth()),
+      cancelProbe: () => compute.cancelAnchorProbe(),
     },
+    stayRadius: () => boat.stayRadiusM,
   });
+  anchor.onAnchorDrag = (at, isEnd) => placing.anchorDragged(at, isEnd);
+  anchor.onRadiusDrag = (at) => placing.radiusDragged(at);
+  const show = () => {
+    anchor.setAnchorViz(anchorPictureOf(watch.state, watch.track));
+    anchor.setSourceMark(sourceFixMark(watch.state, (source) => sourceName(positions, source)));
+  };
+  watch.onChange(show);
+  screen.chart.onReady(show);
+  screen.menuEntries.push((at) => placing.anchorMenuItems(at, false));
 }
 
 function joinMenu({ chart, menuEntries }: ChartScreen): void {
@@ -98,7 +128,8 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
   const settings = new PageSettings({
     crewEdit: ({ settings: values, ...edit }) => watch.core.command({ type: "crew.vessel", ...edit, values }),
   });
-  const parts = { ...given, settings };
+  const positions = new PagePositions({ core: watch.core, settings, theme: given.theme, track: given.records.track });
+  const parts = { ...given, settings, positions };
   joinAll(PAGE_STEPS, parts);
   try {
     const screen = makeChart(parts);
@@ -150,5 +181,16 @@ function makeChart(parts: PageParts): ChartScreen {
     },
     polled: () => false,
   });
-  return { ...parts, chart, depth, follow, frames, frameSteps, nextChanges, menuEntries: [] };
+  const boat = new ShownBoat();
+  const vessel = chart.add(new OwnVessel());
+  const anchor = chart.add(new AnchorOverlay((point) => vessel.isAt(point)));
+  const compute = joinComputeWorker({
+    ...{ chart, boat, settings: parts.settings, status: parts.status },
+    core: watch.core,
+    worker: parts.workers.compute,
+    isFollowing: () => follow.mode !== "free",
+    heard: () => frames.wake(false),
+  });
+  const drawn = { chart, depth, boat, vessel, anchor, compute };
+  return { ...parts, ...drawn, follow, frames, frameSteps, nextChanges, menuEntries: [] };
 }

@@ -48,8 +48,9 @@ export async function authGateWatch(): Promise<AppWatch> {
   });
   keyboard?.catch(() => {});
   const status = new StatusStack(layout);
-  new PlainScreen({ layout, watch, theme, status });
-  mountChartScreen({ layout, watch, theme, status, records, workers: takeEarlyWorkers() });
+  const plain = new PlainScreen({ layout, watch, theme, status });
+  const chart = mountChartScreen({ layout, watch, theme, status, records, workers: takeEarlyWorkers() });
+  if (chart) plain.yieldAnchor();
   await layout.settle().catch((error) => console.warn(error));
   void registerServiceWorker(new AppUpdater());
   return { active: () => isWatching(core), subscribe: (changed) => core.onWatchState(changed) };

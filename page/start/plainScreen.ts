@@ -48,6 +48,9 @@ export class PlainScreen {
   private raising = false;
   private readonly status: StatusStack;
   private readonly views: readonly View[];
+  private readonly foot: View;
+  /** The anchor has a console of its own. */
+  private hasConsole = false;
 
   constructor({ layout, watch, theme, status }: ScreenParts) {
     this.watch = watch;
@@ -65,6 +68,7 @@ export class PlainScreen {
     const foot = view("qm-plain-foot", () => this.footButtons());
     const tools = view("qm-plain-tools", () => this.tools());
     this.views = [alarm, hud, place, foot, tools];
+    this.foot = foot;
     layout.mount("alert", alarm.root, "alarm");
     layout.mount("band", hud.root, "hud");
     layout.mount("card", place.root, "place");
@@ -86,6 +90,13 @@ export class PlainScreen {
     theme.onChange(() => this.draw());
   }
 
+  /** Leaves the anchor and its alarm to the console. */
+  yieldAnchor(): void {
+    this.hasConsole = true;
+    this.foot.root.hidden = true;
+    this.draw();
+  }
+
   private draw(): void {
     this.showStatus();
     for (const view of this.views) view.draw();
@@ -93,7 +104,7 @@ export class PlainScreen {
 
   private alarmStrip(): unknown {
     const { alarm } = this;
-    if (!alarm) return nothing;
+    if (!alarm || (this.hasConsole && alarm.kind === "drag")) return nothing;
     const buttons = alarm.actions.map(
       (action) => html`<button class="qm-button" @click=${() => this.answer(action)}>${action.label}</button>`,
     );

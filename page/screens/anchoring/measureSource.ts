@@ -65,9 +65,10 @@ export class MeasureSource {
   }
 
   fromBowM(source: AnchorSource, step: "drop" | "set"): number {
-    if (source.kind === "boat") return 0;
     const { host } = this.flow;
-    const loa = hullLoaM(host.params());
+    const params = host.params();
+    const loa = hullLoaM(params);
+    if (source.kind === "boat") return gpsAntennaPositionSet(params) ? 0 : loa / 2;
     const given = source.kind === "self" ? host.fromBow()[step] : host.remote.fromBowM(source, step);
     return clamp(given ?? loa / 2, 0, loa);
   }

@@ -7,7 +7,7 @@ import type { PageHost } from "../../platform/pageHost.ts";
 import { logAlarmRow } from "../../storage/alarmLog.ts";
 import type { AlarmLogEvent } from "../../storage/alarmLogPages.ts";
 import type { PageAnchorWatch } from "../anchoring/pageAnchorWatch.ts";
-import { gapsFromLogRows, isGap, JOIN_MS, type WatchGap, watchGapText } from "./watchGaps.ts";
+import { gapsFromLogRows, isGap, JOIN_MS, LEAST_MS, type WatchGap, watchGapText } from "./watchGaps.ts";
 
 const KEPT = 8;
 const SHOWN_MS = 600_000;
@@ -81,7 +81,8 @@ export class WatchGapLine {
 
   noteEvent({ type, action, from, to }: ToldEvent): void {
     if (type !== "gap" || action !== "resume" || this.isHostsTruth) return;
-    if (typeof from === "number" && typeof to === "number") this.add({ from, to });
+    // Opening the page anew is no pause to speak of.
+    if (typeof from === "number" && typeof to === "number" && to - from >= LEAST_MS) this.add({ from, to });
   }
 
   noteNativeEvent({ kind, reason, time }: HostEvent): void {

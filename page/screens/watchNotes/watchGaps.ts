@@ -16,7 +16,7 @@ export type LivenessEdge = { readonly to: number } | { readonly from: number; re
 /** Stalls told again within this time are one pause. */
 export const JOIN_MS = 120_000;
 /** A shorter pause hides nothing. */
-const LEAST_MS = 30_000;
+export const LEAST_MS = 30_000;
 /** Rows that only a watch that judges writes. */
 const ALIVE_KINDS: ReadonlySet<string> = new Set(["anchor-watch", "fix"]);
 

@@ -1,0 +1,97 @@
+// This device's and the boat's positions on the page: where they come from, and who hears of them.
+import { CourseFilter } from "../../../src/ops/courseFilter.ts";
+import type { CoreHandle } from "../../core/coreHandle.ts";
+import { BrowserPositionWatcher } from "../../platform/browserPosition.ts";
+import { GpsAvailability } from "../../platform/gpsAvailability.ts";
+import type { ThemeMode } from "../../platform/themeMode.ts";
+import type { TrackMirror } from "../../storage/trackMirror.ts";
+import type { PageSettings } from "../settings/pageSettings.ts";
+import { BoatFixIntake } from "./boatFixes.ts";
+import { FixIntake, type OwnFix } from "./fixIntake.ts";
+import { PositionSettings } from "./positionSettings.ts";
+import { crewOf, type PositionSources } from "./sourcePositions.ts";
+
+/** A GPS that fell silent is noticed within this time. */
+const CHECK_MS = 15_000;
+
+export interface PagePositionsOptions {
+  readonly core: CoreHandle;
+  readonly settings: PageSettings;
+  readonly theme: Pick<ThemeMode, "setFix">;
+  readonly track: Pick<TrackMirror, "record">;
+}
+
+export class PagePositions implements PositionSources {
+  readonly intake = new FixIntake();
+  readonly boat = new BoatFixIntake();
+  readonly gps = new GpsAvailability();
+  /** How this device moves. */
+  readonly ownFilter = new CourseFilter();
+  private readonly options: PagePositionsOptions;
+  private readonly toldSettings: PositionSettings;
+
+  constructor(options: PagePositionsOptions) {
+    this.options = options;
+    const { core, settings, theme, track } = options;
+    this.toldSettings = new PositionSettings(core);
+    this.intake.steps.push(
+      {
+        name: "track-record",
+        run: ({ time: t, lat, lon, accuracy, speed, heading: course }) => {
+          track.record({ t, lat, lon, accuracy: accuracy || null, speed, course });
+        },
+      },
+      { name: "velocity", run: (fix) => this.ownFilter.update(fix, fix.receivedAt) },
+      { name: "native-location", run: () => this.sendSettings() },
+      { name: "theme", run: ({ lat, lon }) => theme.setFix(lat, lon) },
+      { name: "core", run: (fix) => this.tellCore(fix) },
+    );
+    settings.onChange(() => this.sendSettings());
+    core.onWatchState((state) => {
+      this.boat.take(state);
+      this.sendSettings();
+    });
+    setInterval(() => this.sendSettings(), CHECK_MS);
+    this.sendSettings();
+  }
+
+  readonly state = () => this.options.core.watchState;
+  readonly own = () => this.intake.last;
+  readonly ownGpsNone = (now: number) => this.gps.hasNone(now);
+
+  /** Follows this device's GPS. A phone's host has it already. */
+  start(): void {
+    if (this.options.core.where === "phone") return;
+    const watcher = new BrowserPositionWatcher(
+      (fix) => {
+        const now = Date.now();
+        this.gps.heard(now);
+        this.intake.take(fix, "web", now);
+      },
+      (_, isBlock) => {
+        if (isBlock) this.gps.refuse();
+        this.sendSettings();
+      },
+    );
+    watcher.start();
+  }
+
+  private sendSettings(): void {
+    const { settings } = this.options;
+    this.toldSettings.send({
+      loa: settings.params.loa,
+      ownGpsNone: this.gps.hasNone(Date.now()),
+      crewId: crewOf(this.state())?.crew?.crewId ?? null,
+    });
+  }
+
+  /** Positions that the core's host has itself, or that came from the boat's instruments, are not told twice. */
+  private tellCore({ origin, lat, lon, time, accuracy, speed, heading }: OwnFix): void {
+    if (origin === "native" || origin === "boat") return;
+    this.options.core.input({
+      ...{ kind: "fix", source: "gps", lat, lon, fixTime: time, gpsTime: time, clockUncertaintyMs: 1000 },
+      ...(accuracy > 0 && { acc: accuracy }),
+      ...(speed !== null && heading !== null && { sog: speed, cog: heading }),
+    });
+  }
+}

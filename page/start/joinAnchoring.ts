@@ -1,0 +1,223 @@
+// Joins the anchoring: the flow with its console, its placing screens and the notes about the watch.
+import { hullLoaM } from "../../src/config.ts";
+import type { LatLon } from "../../src/geo.ts";
+import { t } from "../../src/i18n/index.ts";
+import { trueHeading } from "../../src/nmea/heading.ts";
+import { isPositiveNumber } from "../../src/numbers.ts";
+import type { DropDepth } from "../../src/ops/anchoring/anchorPlacement.ts";
+import { FRESHNESS_MS, observationFresh } from "../../src/time/freshness.ts";
+import { freshInstrumentAttitude, judgedBoatGps } from "../../src/watch/anchor/hullStations.ts";
+import type { FollowMode } from "../chart/follow/followMode.ts";
+import type { ChartMap } from "../chart/map/chartMap.ts";
+import { TaskPanel } from "../layout/tasks.ts";
+import { Toaster } from "../layout/toast.ts";
+import { pageHostFor } from "../platform/pageHost.ts";
+import { AnchorConsole } from "../screens/anchorConsole/anchorConsole.ts";
+import { NoAlarmLine } from "../screens/anchorConsole/noAlarmLine.ts";
+import { PositionSourceChip } from "../screens/anchorConsole/sourcePicker.ts";
+import { AnchoringFlow } from "../screens/anchoring/anchoringFlow.ts";
+import type { AnchoringHost, AnchoringOverlay, FixAnswer } from "../screens/anchoring/anchoringState.ts";
+import { chainOutOf } from "../screens/anchoring/chainOutControl.ts";
+import { ChartCamera } from "../screens/anchoring/chartCamera.ts";
+import { PageAnchorWatch } from "../screens/anchoring/pageAnchorWatch.ts";
+import { PlacingByHand } from "../screens/anchoring/placingByHand.ts";
+import type { SpotServices } from "../screens/anchoring/proposalDepth.ts";
+import { ChainOut } from "../screens/anchorPanels/chainOut.ts";
+import type { PagePositions } from "../screens/position/pagePositions.ts";
+import {
+  CREW_FRESH_MS,
+  crewOf,
+  positionOfSource,
+  positionSourceRows,
+  sourceName,
+} from "../screens/position/sourcePositions.ts";
+import type { PageSettings } from "../screens/settings/pageSettings.ts";
+import { logFixRow } from "../screens/watchNotes/fixRow.ts";
+import { NativeAnchorAlarm } from "../screens/watchNotes/nativeAnchorAlarm.ts";
+import { RaiseUndo } from "../screens/watchNotes/raiseUndo.ts";
+import { SoundOffLine } from "../screens/watchNotes/soundOffLine.ts";
+import { WatchGapLine } from "../screens/watchNotes/watchGapLine.ts";
+import { logAlarmRow } from "../storage/alarmLog.ts";
+import type { ScreenParts } from "./plainScreen.ts";
+
+export interface AnchoringScreen extends ScreenParts {
+  readonly settings: PageSettings;
+  readonly positions: PagePositions;
+  readonly chart: ChartMap;
+  readonly follow: FollowMode;
+}
+
+export interface AnchoringServices {
+  readonly overlay: AnchoringOverlay;
+  /** What the chart says of a place that is proposed for the anchor. */
+  readonly spot: SpotServices;
+  /** The radius that the boat would swing on where she is. */
+  readonly stayRadius?: () => number | null;
+  readonly openTide?: (at: LatLon | "boat") => void;
+}
+
+export interface Anchoring {
+  readonly watch: PageAnchorWatch;
+  readonly tasks: TaskPanel;
+  readonly flow: AnchoringFlow;
+  readonly console: AnchorConsole;
+  readonly placing: PlacingByHand;
+}
+
+export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServices): Anchoring {
+  const { layout, chart, follow, positions, watch: pageWatch, settings } = screen;
+  const { core, audio } = pageWatch;
+  const watch = new PageAnchorWatch(core);
+  const tasks = new TaskPanel(layout);
+  const toaster = new Toaster(layout);
+  const host = hostOf(screen, services, watch, (words) => void toaster.show(words, { tone: "warn" }));
+
+  const undo = new RaiseUndo({
+    onChange: (available, _undoable, by) => {
+      console.setPreviousAnchor(available ? { place: null } : null);
+      console.setRaisedBy(by);
+    },
+    reachable: (snapshot) => flow.isInReach(snapshot),
+  });
+  const chainOut = new ChainOut(chainOutOf(() => flow));
+  const console = new AnchorConsole(
+    {
+      onMain: () => flow.cycle(),
+      onAnchorTaskToggle: () => flow.toggleTask(),
+      onAnchorCancel: () => flow.cancel(),
+      onMenu: () => void tasks.openPage("menu"),
+      onSource: (source) => void watch.setSource(source),
+      onRadius: (radius) => void watch.setRadius(radius),
+      onAlarm: (on) => void watch.setAlarm(on),
+      onSilence: () => void watch.silence(),
+      onMoveToBoat: () => placing.move.enter(flow.boatPlace() ?? undefined),
+      onMoveCircle: () => placing.move.enter(),
+      onTryAgain: () => void watch.armAgain(),
+      onActivity: () => flow.touchReview(),
+      onAnchorContinue: () => flow.continueFolded(),
+      onCancelAnchoring: () => flow.cancel(),
+      onReanchor: () => flow.restore(undo),
+      onStartAnchoring: () => flow.cycle(),
+      onAlreadyDown: () => placing.placeOnChart(),
+      onAboard: (ashore) => core.command({ type: "aboard.tap", aboard: ashore }),
+    },
+    {
+      chainOut: chainOut.root,
+      fromBow: { values: host.fromBow, boatLengthM: () => hullLoaM(settings.params), set: host.setFromBow },
+    },
+  );
+  const flow: AnchoringFlow = new AnchoringFlow({
+    ...{ watch, console, layout, follow, tasks, audio, chainOut, host, overlay: services.overlay },
+    camera: new ChartCamera(chart, (insets) => follow.pad(insets)),
+    sourceChip: new PositionSourceChip((source) => flow.chooseSource(source)),
+    measureChip: new PositionSourceChip((source) => flow.measure.choose(source), true),
+  });
+  const placing: PlacingByHand = new PlacingByHand(flow, {
+    ...services.spot,
+    ...(services.openTide && { openTide: services.openTide }),
+  });
+
+  layout.parts.foot.append(console.root);
+  layout.mount("alert", console.banner, "drag");
+  const noAlarm = new NoAlarmLine(() => flow.toggleTask());
+  layout.mount("alert", noAlarm.root, "no-alarm");
+  watch.onChange((state) => {
+    console.setAnchorState(state);
+    console.applyRadius(state.radius);
+    console.setAlarm(state.dragging && state.silenced === null);
+    console.sourceChip.set(host.remote.options(state.source, false), state.source);
+    noAlarm.sync({ anchor: state.anchor, alarmOn: watch.alarmOn, anchorTaskOpen: tasks.current !== null });
+  });
+  watch.onEvent((event) => undo.note(event));
+  undo.sync();
+
+  settings.onChange(() => flow.paramsChanged());
+  positions.intake.steps.push(
+    { name: "anchor-log", run: (fix) => logFixRow(watch, fix.origin, fix, fix.receivedAt) },
+    { name: "anchoring", run: () => void flow.positionsChanged() },
+  );
+  positions.boat.steps.push({
+    name: "anchoring",
+    run: ({ time }) => {
+      flow.measure.boatHeard(time);
+      flow.positionsChanged();
+    },
+  });
+  joinNotes(screen, watch);
+  return { watch, tasks, flow, console, placing };
+}
+
+/** What is said about the watch itself, and who is told of it. */
+function joinNotes({ layout, watch: { core, audio, sound }, status }: AnchoringScreen, watch: PageAnchorWatch): void {
+  const host = pageHostFor(core.where);
+  new WatchGapLine({ host, watch, status }).follow(core);
+  new NativeAnchorAlarm(host, watch);
+  const isArmed = () => {
+    const armed = core.watchState?.armed;
+    return armed !== undefined && (armed.anchor || armed.grounding || armed.sounder);
+  };
+  const soundOff = new SoundOffLine({ audio, needsPageAudio: () => sound.pageSounds && isArmed() });
+  layout.mount("alert", soundOff.root, "sound-off");
+}
+
+function hostOf(
+  { settings, positions, watch: { core } }: AnchoringScreen,
+  { stayRadius }: AnchoringServices,
+  watch: PageAnchorWatch,
+  say: (words: string) => void,
+): AnchoringHost {
+  const crew = () => crewOf(core.watchState);
+  return {
+    say,
+    params: () => settings.params,
+    fromBow: () => settings.prefs.fromBow,
+    setFromBow: (kind, metres) => {
+      const fromBow = { ...settings.prefs.fromBow, [kind]: metres };
+      settings.setPrefs({ fromBow });
+      core.command({ type: "crew.from-bow", fromBow });
+    },
+    inCrew: () => (crew()?.crew ?? null) !== null,
+    lastFix: () => positionOfSource(positions, { kind: "self" }, Date.now()),
+    modeChanged: () => {},
+    taskChanged: () => {},
+    endHostTask: () => {},
+    dropDepth: () => soundedDepth(core.watchState?.instruments, settings.params.transducerDepth),
+    stayRadius: () => stayRadius?.() ?? null,
+    remote: {
+      position: (source, now) => positionOfSource(positions, source, now),
+      freshMs: ({ kind }) => (kind === "boat" ? FRESHNESS_MS.position : CREW_FRESH_MS),
+      name: (source) => sourceName(positions, source),
+      fromBowM: () => null,
+      options: (preferred, forMeasuring) => {
+        const judged = watch.alarmOn ? watch.state.source : null;
+        return positionSourceRows(positions, preferred, judged, forMeasuring);
+      },
+    },
+    boatGps: (now) => boatBow(positions, settings, now),
+    observe: (kind, data) => logAlarmRow(kind, "web-ui", { ...data }),
+  };
+}
+
+type Instruments = NonNullable<ReturnType<PagePositions["state"]>>["instruments"];
+
+/** The depth of the water under the boat, from her sounder. */
+function soundedDepth(instruments: Instruments, transducerM: number): DropDepth | null {
+  const depth = instruments?.depth;
+  const below = depth?.depthBelowTransducerM;
+  if (!isPositiveNumber(below) || !observationFresh(depth, Date.now(), FRESHNESS_MS.depth)) return null;
+  return { depthM: below + transducerM, from: "sounder" };
+}
+
+/** The boat's GPS position, carried from its antenna to her bow. */
+function boatBow(positions: PagePositions, settings: PageSettings, now: number): FixAnswer {
+  const fix = positionOfSource(positions, { kind: "boat" }, now);
+  const instruments = positions.state()?.instruments;
+  const position = instruments?.position;
+  if (!fix || !position) return { ok: false, error: t("anchorSetup.noPositionFromBoatGps") };
+  const { heading } = instruments;
+  const isHeadingFresh = observationFresh(heading, now, FRESHNESS_MS.heading);
+  const headingDeg = heading && isHeadingFresh ? trueHeading(heading, fix, new Date(now)) : null;
+  const bow = judgedBoatGps(fix, headingDeg, settings.params, freshInstrumentAttitude(instruments, position));
+  if (bow.withinM !== undefined) return { ok: false, error: t("anchorSetup.noHeadingNow") };
+  return { ok: true, fix: { ...fix, lat: bow.lat, lon: bow.lon } };
+}
