@@ -3,7 +3,7 @@ import type { CustomLayerInterface } from "maplibre-gl";
 import type { Strip } from "../../../page/chart/depth/depthLayer.ts";
 import { ChartMap } from "../../../page/chart/map/chartMap.ts";
 import { pointFeature } from "../../../page/chart/map/features.ts";
-import { OwnShipMark } from "../../../page/chart/ownShip/ownShipMark.ts";
+import { OwnVessel } from "../../../page/chart/ownShip/ownVessel.ts";
 import { NAMESPACES } from "../../../src/i18n/en/index.ts";
 import { useEnglish } from "../../../src/i18n/index.ts";
 
@@ -24,8 +24,7 @@ const cover = {
   render() {},
 } satisfies CustomLayerInterface & { strips: readonly Strip[] | null; asked: number };
 
-const ship = new OwnShipMark();
-chart.add(ship);
+const ship = chart.add(new OwnVessel());
 chart.add({
   name: "names",
   addLayers(host) {
@@ -44,8 +43,7 @@ chart.onReady(() => {
   for (const id of ["names-a", "names-b", "names-c"]) {
     chart.put(id, { type: "FeatureCollection", features: [at("Hollin", 0.01), at("Skerrow", -0.01)] });
   }
-  const reading = { source: "test", talker: "II", time: 0 };
-  ship.show({ position: { ...reading, ...BOAT }, heading: { ...reading, trueDeg: 0 } });
+  ship.setVessel({ ...BOAT, headingDeg: 0, cogDeg: null, sogMps: 0, awaDeg: null });
 });
 
 /** The colour that the map drew at a point of its container. */
