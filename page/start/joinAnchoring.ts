@@ -134,7 +134,13 @@ export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServic
   settings.onChange(() => flow.paramsChanged());
   positions.intake.steps.push(
     { name: "anchor-log", run: (fix) => logFixRow(watch, fix.origin, fix, fix.receivedAt) },
-    { name: "anchoring", run: () => void flow.positionsChanged() },
+    {
+      name: "anchoring",
+      run: () => {
+        flow.positionsChanged();
+        undo.sync();
+      },
+    },
   );
   positions.boat.steps.push({
     name: "anchoring",

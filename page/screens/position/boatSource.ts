@@ -28,7 +28,7 @@ export interface BoatPlace extends LatLon {
 export interface BoatSourceOptions extends PositionSources {
   /** This device's own velocity filter. */
   readonly ownFilter: CourseFilter;
-  readonly drag: () => DragView;
+  readonly drag: () => Pick<DragView, "anchor" | "swingRadius" | "radius"> | null;
   readonly hasVessel: () => boolean;
   readonly loa: () => number | null;
   /** How far aft of the bow this device is. */
@@ -93,8 +93,10 @@ export class BoatSource {
   }
 
   private circles(): Circle[] {
-    const { anchor, swingRadius, radius } = this.options.drag();
-    return anchor ? [{ lat: anchor.lat, lon: anchor.lon, radiusM: swingRadius || radius }] : [];
+    const drag = this.options.drag();
+    if (!drag?.anchor) return [];
+    const { anchor, swingRadius, radius } = drag;
+    return [{ lat: anchor.lat, lon: anchor.lon, radiusM: swingRadius || radius }];
   }
 
   /** Those whose motion is known; until any is, a fix of this device that tells none will do. */

@@ -25,6 +25,7 @@ export class RaiseUndo {
   private readonly texts: DeviceTexts;
   private undoUntil = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
+  private told = "";
 
   constructor(options: RaiseUndoOptions) {
     this.options = options;
@@ -57,13 +58,16 @@ export class RaiseUndo {
     if (notify) this.sync();
   }
 
+  /** To be called when the boat moved, too: she may have left the anchor's reach. */
   sync(): void {
     clearTimeout(this.timer);
     const { snapshot, options } = this;
     const available = snapshot !== null && (options.reachable?.(snapshot) ?? true);
     const leftMs = this.undoUntil - Date.now();
     const undoable = available && leftMs > 0;
-    options.onChange(available, undoable, this.raisedBy);
+    const told = JSON.stringify([available, undoable, this.raisedBy]);
+    if (told !== this.told) options.onChange(available, undoable, this.raisedBy);
+    this.told = told;
     if (!undoable) return;
     this.timer = setTimeout(() => {
       this.undoUntil = 0;
