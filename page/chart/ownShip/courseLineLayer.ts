@@ -95,17 +95,17 @@ void main() {
     const [on, off] = this.dash ?? [0, 0];
     const coordinates = new Float32Array(MAX_SEGMENTS * 4);
     coordinates.set(ends.flat());
-    gl.uniform4fv(this.u(gl, "uSegments"), coordinates);
-    gl.uniform2f(this.u(gl, "uSize"), width, height);
-    gl.uniform1f(this.u(gl, "uReach"), (CASING_PX / 2) * ratio + 1.5);
-    gl.uniform1f(this.u(gl, "uAlpha"), ALPHA);
-    gl.uniform2f(this.u(gl, "uDash"), on * ratio, off * ratio);
+    gl.uniform4fv(this.u("uSegments"), coordinates);
+    gl.uniform2f(this.u("uSize"), width, height);
+    gl.uniform1f(this.u("uReach"), (CASING_PX / 2) * ratio + 1.5);
+    gl.uniform1f(this.u("uAlpha"), ALPHA);
+    gl.uniform2f(this.u("uDash"), on * ratio, off * ratio);
     for (const [widthPx, colour] of [
       [CASING_PX, this.casing],
       [CORE_PX, this.core],
     ] as const) {
-      gl.uniform1f(this.u(gl, "uHalf"), (widthPx / 2) * ratio);
-      gl.uniform3fv(this.u(gl, "uColour"), colour);
+      gl.uniform1f(this.u("uHalf"), (widthPx / 2) * ratio);
+      gl.uniform3fv(this.u("uColour"), colour);
       gl.drawArraysInstanced(gl.TRIANGLE_STRIP, 0, 4, segments.length);
     }
     this.renders += 1;

@@ -1,25 +1,24 @@
 // The base of the chart's small layers drawn by the graphics processor: a program, two colours and a box to draw in.
-import type { CustomLayerInterface, Map as MapRenderer } from "maplibre-gl";
+import type { Map as MapRenderer } from "maplibre-gl";
 import { deltaLon } from "../../../src/geo.ts";
+import { CustomGlLayer } from "../gpu/customGlLayer.ts";
+import {
+  type Channels,
+  compileProgram,
+  FULL_SCREEN,
+  parseColourText,
+  type UniformLookup,
+  uniformLookup,
+} from "../gpu/glProgram.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
-
-/** Red, green and blue, 0 to 1. */
-export type Channels = readonly [red: number, green: number, blue: number];
 
 export interface LinePalette {
   readonly core: string;
   readonly casing: string;
 }
 
-/** Of "#rrggbb" or "rgb(r, g, b)". */
-export function channelsOf(colour: string): Channels {
-  const hex = /^#(..)(..)(..)$/.exec(colour);
-  const parts = hex
-    ? hex.slice(1).map((pair) => Number.parseInt(pair, 16))
-    : (colour.match(/[\d.]+/g) ?? []).map(Number);
-  const [red = 0, green = 0, blue = 0] = parts;
-  return [red / 255, green / 255, blue / 255];
-}
+/** Black for a text that is no colour. */
+export const channelsOf = (colour: string): Channels => parseColourText(colour) ?? [0, 0, 0];
 
 /** The drawing buffer, and how many of its pixels make a CSS pixel. */
 export interface Surface {
@@ -29,46 +28,34 @@ export interface Surface {
   readonly height: number;
 }
 
-/** Covers everything: the scissor box says what is drawn. */
-const FULL_SCREEN = `#version 300 es
-void main() {
-  gl_Position = vec4(float((gl_VertexID & 1) << 2) - 1.0, float((gl_VertexID & 2) << 1) - 1.0, 0.0, 1.0);
-}`;
-
-export abstract class GlOverlayLayer implements CustomLayerInterface {
-  readonly type = "custom";
-  readonly renderingMode = "2d";
+export abstract class GlOverlayLayer extends CustomGlLayer {
   readonly id: string;
-  protected abstract readonly glName: string;
+  /** Covers everything: the scissor box says what is drawn. */
   protected readonly vertexSource: string = FULL_SCREEN;
   protected abstract readonly fragmentSource: string;
-  protected map: MapRenderer | null = null;
   protected core: Channels = [0, 0, 0];
   protected casing: Channels = [1, 1, 1];
   private prog: WebGLProgram | null = null;
   private vao: WebGLVertexArrayObject | null = null;
-  private readonly locations = new Map<string, WebGLUniformLocation | null>();
+  private uniforms: UniformLookup = () => null;
 
   constructor(id: string) {
+    super();
     this.id = id;
   }
 
-  /** Again after a lost context came back: what lay in the old one is gone. */
-  onAdd(map: MapRenderer, context: WebGLRenderingContext | WebGL2RenderingContext): void {
-    const gl = context as WebGL2RenderingContext;
-    this.map = map;
-    this.locations.clear();
-    this.prog = buildProgram(gl, this.glName, this.vertexSource, this.fragmentSource);
+  protected build(gl: WebGL2RenderingContext): void {
+    this.prog = null;
+    this.prog = compileProgram(gl, this.fragmentSource, this.glName, this.vertexSource);
+    this.uniforms = uniformLookup(gl, this.prog);
     this.vao = gl.createVertexArray();
   }
 
-  onRemove(_map: MapRenderer, context: WebGLRenderingContext | WebGL2RenderingContext): void {
-    const gl = context as WebGL2RenderingContext;
+  protected free(gl: WebGL2RenderingContext): void {
     gl.deleteProgram(this.prog);
     gl.deleteVertexArray(this.vao);
     this.prog = null;
     this.vao = null;
-    this.map = null;
   }
 
   render(context: WebGLRenderingContext | WebGL2RenderingContext): void {
@@ -90,13 +77,8 @@ export abstract class GlOverlayLayer implements CustomLayerInterface {
 
   protected abstract draw(surface: Surface): void;
 
-  protected u(gl: WebGL2RenderingContext, name: string): WebGLUniformLocation | null {
-    let location = this.locations.get(name);
-    if (location === undefined) {
-      location = this.prog && gl.getUniformLocation(this.prog, name);
-      this.locations.set(name, location);
-    }
-    return location;
+  protected u(name: string): WebGLUniformLocation | null {
+    return this.uniforms(name);
   }
 
   setPalette({ core, casing }: LinePalette): void {
@@ -131,26 +113,4 @@ export function scissorAbout(
   // The buffer counts its rows from below.
   gl.scissor(left, height - bottom, right - left, bottom - top);
   return true;
-}
-
-function buildProgram(gl: WebGL2RenderingContext, name: string, vertex: string, fragment: string): WebGLProgram | null {
-  const program = gl.createProgram();
-  if (!program) return null;
-  for (const [type, source] of [
-    [gl.VERTEX_SHADER, vertex],
-    [gl.FRAGMENT_SHADER, fragment],
-  ] as const) {
-    const shader = gl.createShader(type);
-    if (!shader) return null;
-    gl.shaderSource(shader, source);
-    gl.compileShader(shader);
-    gl.attachShader(program, shader);
-    gl.deleteShader(shader);
-  }
-  gl.linkProgram(program);
-  if (gl.getProgramParameter(program, gl.LINK_STATUS) || gl.isContextLost()) return program;
-  const logs = gl.getAttachedShaders(program)?.map((shader) => gl.getShaderInfoLog(shader));
-  console.error(`${name}: ${gl.getProgramInfoLog(program)}`, ...(logs ?? []));
-  gl.deleteProgram(program);
-  return null;
 }

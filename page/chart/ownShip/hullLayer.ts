@@ -1,14 +1,7 @@
 // Boats drawn by their hulls, each on a casing.
+import type { Channels } from "../gpu/glProgram.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
-import {
-  type Channels,
-  channelsOf,
-  GlOverlayLayer,
-  type LinePalette,
-  project,
-  type Surface,
-  scissorAbout,
-} from "./glOverlayLayer.ts";
+import { channelsOf, GlOverlayLayer, type LinePalette, project, type Surface, scissorAbout } from "./glOverlayLayer.ts";
 import { hullOutline, type OutlinePoint, outlineDistance, type PlacedBoat } from "./hullOutline.ts";
 
 export interface HullBoat {
@@ -138,15 +131,15 @@ void main() {
     const { gl, ratio, height } = surface;
     const { map } = this;
     if (!map || this.boats.length === 0) return;
-    gl.uniform1f(this.u(gl, "uHeight"), height);
-    gl.uniform1f(this.u(gl, "uCasing"), CASING_PX * ratio);
+    gl.uniform1f(this.u("uHeight"), height);
+    gl.uniform1f(this.u("uCasing"), CASING_PX * ratio);
     for (const { boat, colours, alpha = 1 } of this.boats) {
       const outline = hullOutline(map, boat).map(([x, y]) => [x * ratio, y * ratio] as const);
       if (!scissorAbout(surface, outline, (CASING_PX + 1) * ratio)) continue;
-      gl.uniform2fv(this.u(gl, "uHull"), outline.flat());
-      gl.uniform3fv(this.u(gl, "uCore"), colours?.core ?? this.core);
-      gl.uniform3fv(this.u(gl, "uCasingColour"), colours?.casing ?? this.casing);
-      gl.uniform1f(this.u(gl, "uAlpha"), alpha);
+      gl.uniform2fv(this.u("uHull"), outline.flat());
+      gl.uniform3fv(this.u("uCore"), colours?.core ?? this.core);
+      gl.uniform3fv(this.u("uCasingColour"), colours?.casing ?? this.casing);
+      gl.uniform1f(this.u("uAlpha"), alpha);
       gl.drawArrays(gl.TRIANGLES, 0, 3);
     }
   }

@@ -101,14 +101,14 @@ void main() {
     const { gl, ratio, height } = surface;
     const at = [x * ratio, y * ratio] as const;
     if (!scissorAbout(surface, [at], (radius + CASING_PX + 1) * ratio)) return;
-    gl.uniform2fv(this.u(gl, "uAt"), at);
-    gl.uniform1f(this.u(gl, "uHeight"), height);
-    gl.uniform1f(this.u(gl, "uRadius"), radius * ratio);
-    gl.uniform1f(this.u(gl, "uHole"), hole * ratio);
-    gl.uniform1f(this.u(gl, "uCasing"), CASING_PX * ratio);
-    gl.uniform1f(this.u(gl, "uAlpha"), alpha);
-    gl.uniform3fv(this.u(gl, "uCore"), this.core);
-    gl.uniform3fv(this.u(gl, "uCasingColour"), this.casing);
+    gl.uniform2fv(this.u("uAt"), at);
+    gl.uniform1f(this.u("uHeight"), height);
+    gl.uniform1f(this.u("uRadius"), radius * ratio);
+    gl.uniform1f(this.u("uHole"), hole * ratio);
+    gl.uniform1f(this.u("uCasing"), CASING_PX * ratio);
+    gl.uniform1f(this.u("uAlpha"), alpha);
+    gl.uniform3fv(this.u("uCore"), this.core);
+    gl.uniform3fv(this.u("uCasingColour"), this.casing);
     gl.drawArrays(gl.TRIANGLES, 0, 3);
   }
 }
