@@ -24,6 +24,11 @@ export class GpsAvailability {
     this.refused = true;
   }
 
+  /** Until the next position. */
+  get isRefused(): boolean {
+    return this.refused;
+  }
+
   hasNone(now: number): boolean {
     if (this.refused) return true;
     return this.lastAt === null ? now - this.startedAt > STARTS_MS : now - this.lastAt > LOST_MS;

@@ -1,6 +1,7 @@
 // Asks the compute worker for the anchorages of the view, and takes only the answers that still hold.
 import type { AnchoringParams } from "../../../src/compute/anchoring/anchoringGeometry.ts";
 import type { ChartResult, ChartResultStats, HeatResult } from "../../../src/compute/computeMessages.ts";
+import { type Bbox, bboxCovers } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import type { TideModel, TideState } from "../../../src/tide/tideModel.ts";
 import { Listeners } from "../../core/listeners.ts";
@@ -42,6 +43,7 @@ export class ComputeRequests {
   failure: ComputeFailure = null;
   private readonly parts: ComputeRequestParts;
   private id = 0;
+  private asked: { readonly bbox: Bbox; readonly zoom: number } | null = null;
   private shown: string | null = null;
   private shownHeat: string | null = null;
   private tideRead: AbortController | null = null;
@@ -65,14 +67,28 @@ export class ComputeRequests {
     }, delayMs);
   }
 
-  /** The end of a movement asks anew. */
+  /** Charted hazards count at the view's zoom. */
+  get withHazards(): boolean {
+    return this.parts.chart.map.getZoom() >= HAZARDS_ZOOM;
+  }
+
+  /** A camera that follows the boat comes to rest every second: it stays within what was asked for. */
+  viewMoved(): void {
+    const { chart, isFollowing } = this.parts;
+    const zoom = chart.map.getZoom();
+    const isCovered =
+      isFollowing() && this.asked !== null && this.asked.zoom === zoom && bboxCovers(this.asked.bbox, chart.viewBbox());
+    if (!isCovered) this.schedule(0);
+  }
+
+  /** Nothing is asked while the chart moves: the end of the movement asks. */
   async requestCompute(): Promise<void> {
     const { chart, tide, tideModelAt, tideRetryMs } = this.parts;
     if (!chart.ready || chart.map.isMoving()) return;
     this.tideRead?.abort();
     const read = new AbortController();
     this.tideRead = read;
-    if (chart.map.getZoom() < HAZARDS_ZOOM) {
+    if (!this.withHazards) {
       tide.applyTideState({ state: "none" });
       this.post(tide.state);
       return;
@@ -108,13 +124,15 @@ export class ComputeRequests {
 
   private post(tide: TideState): void {
     const { port, params, wantsHeat } = this.parts;
+    const grid = this.grid();
     this.id += 1;
+    this.asked = { bbox: grid.bbox, zoom: this.parts.chart.map.getZoom() };
     port.post({
       type: "compute",
       id: this.id,
-      grid: this.grid(),
+      grid,
       params: params(),
-      includeHazards: this.parts.chart.map.getZoom() >= HAZARDS_ZOOM,
+      includeHazards: this.withHazards,
       includeHeat: wantsHeat(),
       tide,
       shown: this.shown,
@@ -167,10 +185,6 @@ export class ComputeRequests {
     this.failure = t("chart.depthsFailed", { why: message.replace(/\.$/, "") });
     this.statsChanged.tell();
     this.schedule(RETRY_MS);
-  }
-
-  workerRestarted(): void {
-    this.schedule(0);
   }
 
   private answered(stats: ChartResultStats | null): void {

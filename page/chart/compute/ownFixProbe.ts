@@ -43,11 +43,6 @@ export class BoatWindowMirror {
   get now(): BoatWindowState {
     return { ...this.state, win: this.window };
   }
-
-  /** A new worker builds its own. */
-  workerRestarted(): void {
-    this.state = { building: true, failed: null };
-  }
 }
 
 export interface ProbedFix extends LatLon {

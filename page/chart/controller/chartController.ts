@@ -321,6 +321,11 @@ export class ChartController {
     return this.hazardsOwed ? t("map.chartMarksLoadingHere") : "";
   }
 
+  /** Something could not be read, and is tried again. */
+  get isFailing(): boolean {
+    return this.frameWarning !== "" || reasonsOf(this.failed).length > 0;
+  }
+
   /** Whether charted hazards of the view are still on their way. */
   viewHazardsOwed(owed: boolean): void {
     if (owed === this.hazardsOwed) return;

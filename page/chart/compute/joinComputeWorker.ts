@@ -1,0 +1,164 @@
+// Joins the page with its compute worker: the anchorages of the view, depths at single points, and what the chart lacks.
+import { backoffMs } from "../../../src/backoff.ts";
+import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
+import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
+import type { LatLon } from "../../../src/geo.ts";
+import type { TideState } from "../../../src/tide/tideModel.ts";
+import type { CoreHandle } from "../../core/coreHandle.ts";
+import type { StatusStack } from "../../layout/statusStack.ts";
+import type { PageSettings } from "../../screens/settings/pageSettings.ts";
+import { TideLookup } from "../../screens/tide/tideLookup.ts";
+import { tideModelAt } from "../../screens/tide/tideModelAt.ts";
+import { ViewTide } from "../../screens/tide/viewTide.ts";
+import type { ComputeWorker } from "../../start/earlyChart.ts";
+import { type ChartWarning, chartWarningLine } from "../frame/chartWarnings.ts";
+import { chartWaterOf } from "../frame/chartWater.ts";
+import type { ShownBoat } from "../frame/shownBoat.ts";
+import { depthOf } from "../hud/depthSection.ts";
+import type { ChartMap } from "../map/chartMap.ts";
+import { BoatFixSender } from "./boatFixSender.ts";
+import { BoatTide } from "./boatTide.ts";
+import { ComputeRequests } from "./computeRequest.ts";
+import { DepthProbes } from "./depthProbes.ts";
+import { BoatWindowMirror, OwnFixProbe } from "./ownFixProbe.ts";
+import { onComputeWorkerMessage } from "./workerRoutes.ts";
+
+const TIDE_RETRY_MS = { first: 5000, cap: 300_000 } as const;
+const PARAMS_MS = 220;
+/** The water rises and falls: so often the view is worked out anew. */
+const TIDE_GOES_ON_MS = 300_000;
+
+const tideRetryMs = (failures: number): number => backoffMs(failures, TIDE_RETRY_MS.first, TIDE_RETRY_MS.cap);
+
+export interface ComputeLinkParts {
+  readonly worker: ComputeWorker;
+  readonly core: CoreHandle;
+  readonly chart: ChartMap;
+  readonly settings: PageSettings;
+  readonly status: StatusStack;
+  readonly isFollowing: () => boolean;
+  readonly boat: ShownBoat;
+  /** Something came that may have to be drawn. */
+  readonly heard: () => void;
+}
+
+export interface ComputeLink {
+  readonly probes: DepthProbes;
+  readonly ownFix: OwnFixProbe;
+  readonly requests: ComputeRequests;
+  /** What the depth chart itself lacks joins the line of warnings. */
+  setChartWarning(warning: ChartWarning | null): void;
+  /** Of a proposed anchor; a newer question takes the place of an older one. */
+  probeAnchor(at: LatLon, tide: TideState, answer: (answer: ProbeAnswer) => void, again: () => void): void;
+  cancelAnchorProbe(): void;
+}
+
+/** One for each place that is asked for regularly. `settled`: another answer can be had. */
+export const newTideLookup = (settled: () => void, keep?: string): TideLookup =>
+  new TideLookup({
+    model: (lon, lat, signal) => tideModelAt(lon, lat, signal, keep === undefined ? {} : { keep }),
+    retryMs: tideRetryMs,
+    settled,
+  });
+
+export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
+  const { worker, core, chart, settings, status } = parts;
+  const params = () => settings.params;
+  let registry: BathyRegistry | null = null;
+  let release: string | null = null;
+
+  const viewTide = new ViewTide();
+  const probes = new DepthProbes(worker);
+  const sender = new BoatFixSender(worker);
+  const mirror = new BoatWindowMirror();
+  const requests = new ComputeRequests({
+    port: worker,
+    chart,
+    tide: viewTide,
+    tideModelAt,
+    tideRetryMs,
+    params,
+    wantsHeat: () => settings.prefs.layers.heat !== false,
+    isFollowing: parts.isFollowing,
+    release: () => release,
+  });
+  const ownFix: OwnFixProbe = new OwnFixProbe({
+    nextId: () => probes.nextId(),
+    ...{ sender, mirror, params },
+    tide: newTideLookup(() => ownFix.probeAgain(), "boat"),
+    boatTide: new BoatTide(core),
+    registry: () => registry,
+    boat: () => parts.boat.place,
+    depth: () => depthOf(core.watchState),
+  });
+
+  let chartWarning: ChartWarning | null = null;
+  const showWarnings = () => {
+    const { stats, failure, withHazards } = requests;
+    const data = failure === null ? null : { text: failure, isTrying: true };
+    const facts = { data, stats, chart: chartWarning, withHazards, tide: viewTide.banner };
+    const { text, level } = chartWarningLine(facts);
+    status.show("chart data", text, level);
+  };
+  requests.statsChanged.add(() => {
+    chart.setChartWater(chartWaterOf(settings.params, settings.prefs, viewTide.state, null));
+    showWarnings();
+  });
+
+  const routes = {
+    "chart-result": (answer) => requests.takeResult(answer),
+    "heat-result": (answer) => requests.takeHeat(answer),
+    "chart-current": ({ id }) => requests.takeCurrent(id),
+    error: ({ id, message }) => requests.takeError(id, message),
+    probeResult: (answer) => probes.take(answer),
+    manifest: ({ version, manifest }) => {
+      const isNew = version !== release;
+      release = version;
+      registry = manifest;
+      if (manifest) chart.depthCredit = manifest.attribution;
+      if (isNew && version !== null) requests.schedule(0);
+    },
+    // Only with all of them is there a heat map: the first request about new waters comes too early for it.
+    "hazards-updated": () => requests.schedule(0),
+    "fix-window": (answer) => {
+      mirror.take(answer);
+      ownFix.probeAgain();
+    },
+    "boat-fix-kept": ({ id, error }) => sender.kept(id, error),
+    "boat-window": ({ id }) => probes.windowChanged(id),
+    "tiles-reachable": () => {
+      probes.tilesReachable();
+      requests.schedule(0);
+    },
+  } satisfies Parameters<typeof onComputeWorkerMessage>[1];
+  onComputeWorkerMessage(worker, routes, parts.heard);
+  worker.onRestart(() => {
+    sender.workerRestarted();
+    probes.workerRestarted();
+    requests.schedule(0);
+  });
+
+  chart.onReady(() => requests.schedule(0));
+  chart.map.on("moveend", () => requests.viewMoved());
+  settings.onChange(() => {
+    requests.schedule(PARAMS_MS);
+    ownFix.probeAgain();
+  });
+  setInterval(() => {
+    if (document.visibilityState === "visible") requests.schedule(0);
+  }, TIDE_GOES_ON_MS);
+
+  return {
+    ...{ probes, ownFix, requests },
+    setChartWarning: (warning) => {
+      chartWarning = warning;
+      showWarnings();
+    },
+    probeAnchor: ({ lon, lat }, tide, answer, again) =>
+      probes.ask("anchor", { lon, lat, boat: "anchor", params: params(), tide }, answer, again),
+    cancelAnchorProbe: () => {
+      probes.drop("anchor");
+      worker.post({ type: "boat-window-release", id: "anchor" });
+    },
+  };
+}

@@ -1,0 +1,132 @@
+// Draws the boat where the page takes her to be, and moves the camera with her.
+import { hullBeamM } from "../../../src/boatGeometry.ts";
+import { hullLoaM } from "../../../src/config.ts";
+import { type LatLon, offsetMetres } from "../../../src/geo.ts";
+import { trueHeading } from "../../../src/nmea/heading.ts";
+import type { InstrumentSnapshot } from "../../../src/nmea/reading.ts";
+import { FRESHNESS_MS, observationFresh } from "../../../src/time/freshness.ts";
+import { antennaLever, freshInstrumentAttitude } from "../../../src/watch/anchor/hullStations.ts";
+import type { BoatGeometry, BoatPlace, BoatSource } from "../../screens/position/boatSource.ts";
+import type { PagePositions } from "../../screens/position/pagePositions.ts";
+import type { PageSettings } from "../../screens/settings/pageSettings.ts";
+import type { FollowMode } from "../follow/followMode.ts";
+import type { OwnMotion, OwnVessel } from "../ownShip/ownVessel.ts";
+import type { FramePass, FrameStep } from "./frameTick.ts";
+import type { ShownBoat } from "./shownBoat.ts";
+
+/** Nobody sees her move more smoothly. */
+const EVERY_MS = 60;
+
+export interface BoatStepParts {
+  readonly boat: ShownBoat;
+  readonly vessel: OwnVessel;
+  readonly source: BoatSource;
+  readonly positions: PagePositions;
+  readonly settings: PageSettings;
+  readonly follow: FollowMode;
+  /** Angle of the apparent wind to the bow. */
+  readonly awaDeg: () => number | null;
+  /** Where this device is drawn otherwise. */
+  readonly isDrawnAlready: (at: LatLon) => boolean;
+  /** Null: it is this device that tells where the boat is. */
+  readonly placedBy: (spot: LatLon | null, now: number) => void;
+}
+
+export class BoatStep implements FrameStep {
+  readonly name = "boat";
+  private readonly parts: BoatStepParts;
+  private drawnMs = Number.NEGATIVE_INFINITY;
+  private isShown = false;
+
+  constructor(parts: BoatStepParts) {
+    this.parts = parts;
+  }
+
+  run({ timeMs }: FramePass): boolean {
+    if (timeMs - this.drawnMs < EVERY_MS) return false;
+    this.drawnMs = timeMs;
+    const { boat, source, positions, settings, placedBy } = this.parts;
+    const now = Date.now();
+    const pick = source.choose(now);
+    const instruments = positions.state()?.instruments ?? {};
+    const headingDeg = boatHeading(instruments, pick, now);
+    const own = this.ownNow(now);
+    boat.place = source.boatFromForHud(this.geometry(instruments, headingDeg, now), own, now);
+    const hasVessel = settings.vessels.active !== null;
+    const isSelf = pick?.kind === "self";
+    placedBy(boat.place && !isSelf ? boat.place : null, now);
+
+    const isAshore = positions.state()?.aboard?.ashore ?? false;
+    const me = isAshore || !hasVessel ? own : null;
+    const isVesselDrawn = this.drawVessel(hasVessel ? boat.place : null, headingDeg, now);
+    const isMeDrawn = this.drawMe(me, now);
+    return isVesselDrawn || isMeDrawn || this.follow(hasVessel ? boat.place : null, me, now);
+  }
+
+  private drawVessel(place: BoatPlace | null, headingDeg: number | null, now: number): boolean {
+    const { vessel, settings, source, awaDeg } = this.parts;
+    if (!place) {
+      if (this.isShown) vessel.clear();
+      const wasShown = this.isShown;
+      this.isShown = false;
+      return wasShown;
+    }
+    this.isShown = true;
+    const loa = hullLoaM(settings.params);
+    const { cog, sog } = source.motion.filter.course();
+    vessel.setVesselHull({ loa, beam: hullBeamM(loa), fromBow: place.bowOffsetM });
+    vessel.fadeVessel(source.pick === null);
+    const isMoving = source.motion.filter.motion(false, now) !== null;
+    return vessel.setVessel({
+      ...{ lon: place.lon, lat: place.lat, headingDeg, awaDeg: awaDeg() },
+      cogDeg: isMoving ? cog : null,
+      sogMps: isMoving ? sog : 0,
+    });
+  }
+
+  private drawMe(me: LatLon | null, now: number): boolean {
+    const { vessel, isDrawnAlready } = this.parts;
+    return vessel.setPhoneDot(me && !isDrawnAlready(me) ? me : null, me && this.ownMotion(now));
+  }
+
+  private follow(place: BoatPlace | null, me: LatLon | null, now: number): boolean {
+    const { follow, source } = this.parts;
+    if (!place) return follow.frame(me, me ? (this.ownMotion(now)?.cogDeg ?? null) : null, me);
+    return follow.frame(place, source.motion.filter.course().cog, me);
+  }
+
+  private ownMotion(now: number): OwnMotion | null {
+    const { ownFilter } = this.parts.positions;
+    const { cog, sog } = ownFilter.course();
+    return cog === null || ownFilter.motion(false, now) === null ? null : { cogDeg: cog, sogMps: sog };
+  }
+
+  /** Between two positions this device goes on as it went. */
+  private ownNow(now: number): LatLon | null {
+    const { positions } = this.parts;
+    const own = positions.own();
+    if (!own || own.origin === "boat" || positions.ownGpsNone(now)) return null;
+    const seconds = Math.min(Math.max(0, now - own.time), FRESHNESS_MS.position) / 1000;
+    const { ve, vn } = positions.ownFilter.velocity;
+    return offsetMetres(own, ve * seconds, vn * seconds);
+  }
+
+  /** The middle of the hull, out of her GPS antenna's place on it. */
+  private geometry(instruments: InstrumentSnapshot, headingDeg: number | null, now: number): BoatGeometry {
+    const { params } = this.parts.settings;
+    const { position } = instruments;
+    const bowOffsetM = hullLoaM(params) / 2;
+    if (!position || !observationFresh(position, now, FRESHNESS_MS.position)) {
+      return { boat: null, bowOffsetM, watch: null };
+    }
+    if (headingDeg === null) return { boat: position, bowOffsetM, watch: null };
+    const lever = antennaLever(params, headingDeg, freshInstrumentAttitude(instruments, position));
+    return { boat: offsetMetres(position, -lever.east, -lever.north), bowOffsetM, watch: null };
+  }
+}
+
+/** Degrees true; null without a compass. */
+function boatHeading({ heading }: InstrumentSnapshot, at: LatLon | null, now: number): number | null {
+  if (!heading || !observationFresh(heading, now, FRESHNESS_MS.heading)) return null;
+  return trueHeading(heading, at, new Date(now));
+}

@@ -1,0 +1,26 @@
+// Where the page draws the boat, and what the chart says of the water there: for whoever measures from her.
+import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
+import { Listeners } from "../../core/listeners.ts";
+import type { BoatPlace } from "../../screens/position/boatSource.ts";
+
+export class ShownBoat {
+  place: BoatPlace | null = null;
+  readonly depthChanged = new Listeners<ProbeAnswer | null>();
+  private answer: ProbeAnswer | null = null;
+
+  /** Null while it is not known. */
+  get depth(): ProbeAnswer | null {
+    return this.answer;
+  }
+
+  setDepth(answer: ProbeAnswer | null): void {
+    this.answer = answer;
+    this.depthChanged.tell(answer);
+  }
+
+  /** The radius that she would swing on where she is; null where she can't lie, or nobody can tell. */
+  get stayRadiusM(): number | null {
+    const { feasible = false, sternRadius = 0 } = this.answer ?? {};
+    return feasible && sternRadius > 0 ? sternRadius : null;
+  }
+}

@@ -1,0 +1,241 @@
+// The readouts over the chart: depth, wind, speed, the depth alarm, and which of its judges run. They keep their places
+// whatever is read.
+import { html, nothing } from "lit-html";
+import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
+import type { BoatParams } from "../../../src/config.ts";
+import { fixed, t } from "../../../src/i18n/index.ts";
+import type { InstrumentSnapshot } from "../../../src/nmea/reading.ts";
+import type { ReadingSources } from "../../../src/ops/wind/windSource.ts";
+import { FRESHNESS_MS } from "../../../src/time/freshness.ts";
+import { LABEL, MPS_PER, units } from "../../../src/units.ts";
+import type { WatchState } from "../../../src/watch/watchState.ts";
+import { View } from "../../elements/view.ts";
+import { DepthAlarmView } from "../../screens/anchorConsole/depthAlarmView.ts";
+import { chartDepth, type DepthRecord, NO_FIGURE, sounderDepth, widestDepth } from "./depthReadout.ts";
+import { depthOf } from "./depthSection.ts";
+import { groundingChip, shownDepthAlarm } from "./groundingChip.ts";
+import {
+  groundingStrip,
+  groundingWatchState,
+  type PositionFacts,
+  type StatusStrip,
+  sounderWatchState,
+} from "./groundingStatus.ts";
+import type { SpeedLog } from "./speedLog.ts";
+import { type ShownWind, WindReadout, windRow } from "./windRows.ts";
+import "./hud.css";
+
+export interface HudParts {
+  readonly state: () => WatchState | undefined;
+  readonly params: () => BoatParams;
+  readonly speed: (now: number) => SpeedLog;
+  readonly position: (now: number) => PositionFacts;
+  readonly silence: () => void;
+  /** The depth alarms that this page sounds itself. */
+  readonly pageSounds: () => boolean;
+  /** What stands in the place of the readouts while this device is aboard no vessel. */
+  readonly board: () => HTMLElement | null;
+  /** An alarm began or ended, or the line of the judges is another one: the page may have to be arranged anew. */
+  readonly resized: () => void;
+}
+
+/** The wind flutters: so long after a change, but no longer than that after the first one, it is written. */
+const WIND_MS = { trailing: 300, burst: 1000 } as const;
+const REDRAW_MS = 1000;
+const AFTER_MS = 50;
+const WIND_KEYS = ["apparentWind", "trueWindAngle", "trueWindDirection"] as const;
+
+export class Hud {
+  readonly chart: DepthAlarmView;
+  readonly sounder: DepthAlarmView;
+  private readonly parts: HudParts;
+  private readonly view = new View(() => this.template());
+  readonly root = this.view.root;
+  private readonly winds = new WindReadout();
+  wind: ShownWind | null = null;
+  private windStamps = "";
+  private burstAt: number | null = null;
+  private windTimer: ReturnType<typeof setTimeout> | undefined;
+  private rowTimer: ReturnType<typeof setTimeout> | undefined;
+  private atBoat: ProbeAnswer | null = null;
+  private hasSpot = false;
+  /** The echo sounder's depth is shown where there is one, unless the user wants the chart's. */
+  private wantsChart = false;
+  private strip = "";
+  private wasAlarming = false;
+
+  constructor(parts: HudParts) {
+    this.parts = parts;
+    this.chart = new DepthAlarmView(parts.pageSounds);
+    this.sounder = new DepthAlarmView(parts.pageSounds);
+    this.root.className = "qm-hud";
+  }
+
+  /** Of a source whose wind no longer counts, or counts again. */
+  get windSource() {
+    return this.winds.source;
+  }
+
+  /** The depth at the boat; null with a spot while it is being asked for. */
+  showHudDepth(answer: ProbeAnswer | null, hasSpot = true): void {
+    this.atBoat = answer;
+    this.hasSpot = hasSpot;
+    this.view.draw();
+  }
+
+  /** A new watch state. */
+  stateChanged(): void {
+    const depth = depthOf(this.parts.state());
+    this.chart.update(depth?.grounding ?? null);
+    this.sounder.update(depth?.sounder ?? null);
+    this.windReadingsChanged();
+    this.view.draw();
+    this.armRedraw();
+  }
+
+  private get instruments(): InstrumentSnapshot {
+    return this.parts.state()?.instruments ?? {};
+  }
+
+  private windReadingsChanged(): void {
+    const { instruments } = this;
+    const stamps = WIND_KEYS.map((key) => {
+      const { deviceId, source, observedAt, time } = instruments[key] ?? {};
+      return [deviceId, source, observedAt ?? time].join();
+    });
+    const text = stamps.join("|");
+    if (text === this.windStamps) {
+      if (this.windTimer === undefined) this.renderWindRows();
+      return;
+    }
+    const isGone = this.windStamps.split("|").some((stamp, i) => stamp !== ",," && stamps[i] === ",,");
+    this.windStamps = text;
+    if (isGone) {
+      this.renderWindRows();
+      return;
+    }
+    const now = performance.now();
+    this.burstAt ??= now;
+    clearTimeout(this.windTimer);
+    const leftMs = Math.max(0, this.burstAt + WIND_MS.burst - now);
+    this.windTimer = setTimeout(() => this.renderWindRows(), Math.min(WIND_MS.trailing, leftMs));
+  }
+
+  private renderWindRows(): void {
+    clearTimeout(this.windTimer);
+    this.windTimer = undefined;
+    this.burstAt = null;
+    const sources = (this.parts.state()?.instrumentSources ?? {}) as ReadingSources;
+    this.wind = this.winds.read(this.instruments, sources, Date.now());
+    this.view.draw();
+  }
+
+  /** When a reading gets too old to be shown, and each second while the words for a silent wind count them. */
+  private armRedraw(): void {
+    clearTimeout(this.rowTimer);
+    const now = Date.now();
+    const { instruments } = this;
+    const ends = (["depth", ...WIND_KEYS] as const).flatMap((key) => {
+      const time = instruments[key]?.time;
+      return time === undefined ? [] : [time + FRESHNESS_MS[key] - now].filter((left) => left > 0);
+    });
+    const next = Math.min(...ends, this.wind?.visible ? REDRAW_MS : Number.POSITIVE_INFINITY);
+    if (next === Number.POSITIVE_INFINITY) return;
+    this.rowTimer = setTimeout(() => {
+      this.renderWindRows();
+      this.armRedraw();
+    }, next + AFTER_MS);
+  }
+
+  // What is shown ----------------------------------------------------------------------------------------------------
+
+  private template(): unknown {
+    const { parts } = this;
+    const now = Date.now();
+    const alarm = shownDepthAlarm(this.chart, this.sounder);
+    const isAlarming = alarm?.warning.alarming ?? false;
+    const strip = this.judges(now, isAlarming);
+    const board = alarm ? null : parts.board();
+    this.tellSize(isAlarming, `${strip.text}|${strip.severity}|${board !== null}`);
+    this.root.dataset.alarming = isAlarming ? "1" : "";
+    this.root.toggleAttribute("data-novessel", board !== null);
+    const chip = groundingChip(alarm, parts.silence);
+    if (board) return [board, stripLine(strip)];
+    return [chip, this.depthCell(now), this.windCell(), this.speedCell(now), stripLine(strip)];
+  }
+
+  /** Whoever arranges the page measures it: after it is drawn. */
+  private tellSize(isAlarming: boolean, strip: string): void {
+    if (isAlarming === this.wasAlarming && strip === this.strip) return;
+    this.wasAlarming = isAlarming;
+    this.strip = strip;
+    queueMicrotask(() => this.parts.resized());
+  }
+
+  private judges(now: number, isAlarming: boolean): StatusStrip {
+    const { state, params, position } = this.parts;
+    const depth = depthOf(state());
+    const settings = params();
+    const chart = groundingWatchState(settings, depth, position(now), now);
+    return groundingStrip(chart, sounderWatchState(settings, depth), isAlarming);
+  }
+
+  private depthCell(now: number): unknown {
+    const sources = (this.parts.state()?.instrumentSources ?? {}) as ReadingSources;
+    const sounder = sounderDepth(this.instruments.depth, this.parts.params(), sources.depth?.name ?? null, now);
+    const isSounder = sounder !== null && !this.wantsChart;
+    const record = isSounder ? sounder : this.chartRecord();
+    const title = sounder ? t(isSounder ? "chart.hud.showingSounder" : "chart.hud.showingChart") : record.title;
+    return html`<button
+      class="qm-hud-cell qm-hud-depth"
+      ?disabled=${sounder === null}
+      aria-pressed=${isSounder}
+      title=${title || t("chart.hud.chartDepth")}
+      @click=${() => {
+        this.wantsChart = !this.wantsChart;
+        this.view.draw();
+      }}
+    >
+      <span class="qm-hud-label">${t("chart.hud.depth")}</span>
+      ${figure(record.value, record.unit, widestDepth())}
+      <span class="qm-hud-src ${record.isWhy ? "qm-hud-src-why" : ""}">${record.source}</span>
+    </button>`;
+  }
+
+  private chartRecord(): DepthRecord {
+    if (this.atBoat || !this.hasSpot) return chartDepth(this.atBoat);
+    return { ...chartDepth(null), source: t("chart.hud.loadingChart") };
+  }
+
+  private windCell(): unknown {
+    const { wind } = this;
+    if (!wind?.visible) return nothing;
+    return html`<div class="qm-hud-cell qm-hud-wind" title=${wind.why}>
+      ${windRow(wind.trueRow)} ${windRow(wind.apparentRow)}
+      <span class="qm-hud-src">${wind.why}</span>
+    </div>`;
+  }
+
+  private speedCell(now: number): unknown {
+    const { sogMps, cogDeg, source, averageS } = this.parts.speed(now);
+    const { speed } = units();
+    const value = sogMps === null ? NO_FIGURE : fixed(sogMps / MPS_PER[speed], 1);
+    const course = cogDeg === null ? null : `${String(Math.round(cogDeg) % 360).padStart(3, "0")}°`;
+    const from = averageS === null ? source : t("chart.hud.speedAverage", { n: averageS });
+    return html`<div class="qm-hud-cell qm-hud-speed" title=${source}>
+      <span class="qm-hud-label">${t("chrome.hud.sog")}</span>
+      ${figure(value, LABEL[speed], `88.8 ${LABEL[speed]}`)}
+      <span class="qm-hud-src">${[course, from].filter(Boolean).join(" · ")}</span>
+    </div>`;
+  }
+}
+
+/** `widest` holds the room, whatever is read. */
+const figure = (value: string, unit: string, widest: string) => html`<span class="qm-hud-value" data-t=${widest}
+  ><span>${value}<small>${unit}</small></span></span
+>`;
+
+const stripLine = ({ text, full, severity, kind }: StatusStrip): unknown =>
+  text
+    ? html`<p class="qm-hud-strip" data-sev=${severity} data-kind=${kind} title=${full} aria-label=${full}>${text}</p>`
+    : nothing;

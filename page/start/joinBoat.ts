@@ -1,0 +1,134 @@
+// Joins everything that shows the boat herself: her shape on the chart, the camera that follows her, and the readouts.
+import { hullLoaM } from "../../src/config.ts";
+import type { DragView } from "../../src/watch/anchor/anchorView.ts";
+import type { AnchorOverlay } from "../chart/anchor/anchorOverlay.ts";
+import { type ComputeLink, newTideLookup } from "../chart/compute/joinComputeWorker.ts";
+import type { FollowMode } from "../chart/follow/followMode.ts";
+import { BoatStep } from "../chart/frame/boatStep.ts";
+import { refreshCrewMarks } from "../chart/frame/crewPlaces.ts";
+import type { FrameScheduler } from "../chart/frame/frameScheduler.ts";
+import type { FrameStep } from "../chart/frame/frameTick.ts";
+import { nextRedrawAt } from "../chart/frame/nextRedraw.ts";
+import type { ShownBoat } from "../chart/frame/shownBoat.ts";
+import { Hud } from "../chart/hud/hud.ts";
+import { HudSpot } from "../chart/hud/hudSpot.ts";
+import { speedLogOf } from "../chart/hud/speedLog.ts";
+import type { ChartMap } from "../chart/map/chartMap.ts";
+import type { OwnVessel } from "../chart/ownShip/ownVessel.ts";
+import { CrewMarks } from "../chart/people/crewMarks.ts";
+import { BoatSource } from "../screens/position/boatSource.ts";
+import type { PagePositions } from "../screens/position/pagePositions.ts";
+import type { PageSettings } from "../screens/settings/pageSettings.ts";
+import { NoVesselBoard } from "../screens/watchNotes/noVesselBoard.ts";
+import type { ScreenParts } from "./plainScreen.ts";
+
+export interface BoatScreen extends ScreenParts {
+  readonly settings: PageSettings;
+  readonly positions: PagePositions;
+  readonly chart: ChartMap;
+  readonly follow: FollowMode;
+  readonly frames: FrameScheduler;
+  readonly frameSteps: FrameStep[];
+  readonly nextChanges: ((nowMs: number) => number)[];
+  readonly boat: ShownBoat;
+  readonly vessel: OwnVessel;
+  readonly anchor: AnchorOverlay;
+  readonly compute: ComputeLink;
+}
+
+const CREW_EVERY_MS = 1000;
+
+export function joinBoat(screen: BoatScreen): void {
+  const { chart, compute, anchor, boat, vessel, positions, settings, follow, watch, layout, frames } = screen;
+  const { core } = watch;
+  const source = new BoatSource({
+    ...{ state: positions.state, own: positions.own, ownGpsNone: positions.ownGpsNone },
+    ownFilter: positions.ownFilter,
+    drag: () => (core.watchState?.drag as DragView | undefined) ?? null,
+    hasVessel: () => settings.vessels.active !== null,
+    loa: () => settings.params.loa,
+    ownFromBowM: () => settings.prefs.fromBow.set ?? hullLoaM(settings.params) / 2,
+  });
+  const spot = new HudSpot({
+    probes: compute.probes,
+    tide: newTideLookup(() => spot.probeHudSpot()),
+    params: () => settings.params,
+    show: (answer) => boat.setDepth(answer),
+  });
+  const step = new BoatStep({
+    ...{ boat, vessel, source, positions, settings, follow },
+    awaDeg: () => hud.wind?.awaDeg ?? null,
+    isDrawnAlready: (at) => anchor.inSwingHeat(at),
+    placedBy: (place, now) => spot.setHudSpot(place, now),
+  });
+  compute.ownFix.onResult((answer) => {
+    if (source.pick?.kind === "self") boat.setDepth(answer);
+  });
+  positions.intake.steps.push({
+    name: "depth",
+    run: (fix) => {
+      if (fix.origin !== "boat") compute.ownFix.probeOwnFix(fix);
+    },
+  });
+
+  const hud = new Hud({
+    state: positions.state,
+    params: () => settings.params,
+    speed: (now) => speedLogOf(source.motion.filter, source.motion.reference, now),
+    position: (now) => ({
+      hasPosition: boat.place !== null,
+      isExpected: core.watchState?.armed?.anchor === true || core.watchState?.armed?.grounding === true,
+      isBlocked: positions.gps.isRefused,
+      hasNone: positions.ownGpsNone(now),
+      lastAt: positions.own()?.time ?? null,
+    }),
+    silence: () => core.command({ type: "depth.silence" }),
+    pageSounds: () => watch.sound.pageSounds,
+    board: boardOf(settings, core),
+    resized: () => layout.queueFit("readouts"),
+  });
+  layout.mount("band", hud.root, "hud");
+  boat.depthChanged.add((answer) => hud.showHudDepth(answer, boat.place !== null));
+  core.onWatchState(() => hud.stateChanged());
+  settings.onChange(() => hud.stateChanged());
+
+  chart.ownMarks = () => vessel.marks();
+  const crew = chart.add(new CrewMarks());
+  let crewMs = Number.NEGATIVE_INFINITY;
+  screen.frameSteps.push(step, {
+    name: "crew",
+    run: ({ timeMs, input }) => {
+      if (!input && timeMs - crewMs < CREW_EVERY_MS) return false;
+      crewMs = timeMs;
+      return refreshCrewMarks(crew, positions, anchor, Date.now());
+    },
+  });
+  screen.nextChanges.push((now) => nextRedrawAt(positions, source, [spot.nextAt], now));
+  positions.intake.steps.push({ name: "draw", run: () => frames.wake() });
+}
+
+/** Shown while this device is aboard no vessel: the readouts would be nobody's. */
+function boardOf({ vessels }: PageSettings, core: BoatScreen["watch"]["core"]): () => HTMLElement | null {
+  let lastId = vessels.active?.id ?? null;
+  // An anchor that is down belongs to the vessel that it was set from.
+  const mayChange = () => core.watchState?.armed?.anchor !== true;
+  const board = new NoVesselBoard({
+    board: (id) => void vessels.use(id, mayChange()),
+    pick: () => void vessels.use(vessels.vessels[0]?.id ?? "", mayChange()),
+  });
+  return () => {
+    const { active } = vessels;
+    if (active) {
+      lastId = active.id;
+      return null;
+    }
+    const last = lastId === null ? undefined : vessels.get(lastId);
+    const armed = core.watchState?.armed;
+    board.set({
+      last: last ? { id: last.id, name: last.name } : null,
+      anchoring: armed?.anchor === true,
+      depthAlarm: armed?.grounding === true || armed?.sounder === true,
+    });
+    return board.root;
+  };
+}
