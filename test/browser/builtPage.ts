@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { type Browser, type BrowserContext, chromium as playwright } from "playwright-core";
+import { type Browser, type BrowserContext, type BrowserContextOptions, chromium as playwright } from "playwright-core";
 import { build } from "vite";
 import { vi } from "vitest";
 import { buildConstants } from "../../scripts/buildFacts.ts";
@@ -44,9 +44,9 @@ export class BuiltPage {
   }
 
   /** A visitor with empty storage. */
-  async visitor(): Promise<BrowserContext> {
+  async visitor(options: BrowserContextOptions = {}): Promise<BrowserContext> {
     if (this.browser === undefined) throw new Error("not started");
-    const context = await this.browser.newContext();
+    const context = await this.browser.newContext(options);
     context.setDefaultTimeout(SLOW_MS);
     return context;
   }

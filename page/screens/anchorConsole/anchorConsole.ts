@@ -382,12 +382,17 @@ export class AnchorConsole implements AnchoringConsole {
     const { mode, offsets, isReview, isPlacing } = this;
     if (isPlacing) return [];
     if (mode === "anchoring" && offsets.steps) return ["drop"];
-    if ((mode === "setting" && offsets.steps) || (isReview && offsets.review)) return ["drop", "set"];
-    return [];
+    if (mode === "setting" && offsets.steps) return ["set"];
+    return isReview && offsets.review ? ["drop", "set"] : [];
   }
 
   private get isStep(): boolean {
     return this.mode === "anchoring" || this.mode === "setting";
+  }
+
+  /** On a small page, what the banner of an alarm says and offers too makes room for it. */
+  private goes(): unknown {
+    return this.alarmBanner.shape === null ? nothing : "console";
   }
 
   private bars(): unknown {
@@ -396,7 +401,7 @@ export class AnchorConsole implements AnchoringConsole {
     const isChipShown = this.arming === "late" || (this.isStep && isOpen);
     return html`
       <div class="qm-console-restore" data-section="restore" ?hidden=${this.raisedBy === null}>${this.restoreLine()}</div>
-      <div data-section="line">${this.watchLine()}</div>
+      <div data-section="line" data-goes=${this.goes()}>${this.watchLine()}</div>
       <div data-section="status" ?hidden=${!isChipShown}>${isChipShown ? chip.template() : nothing}</div>
       <div data-section="source" ?hidden=${!isOpen || setupSource === null}>${setupSource ?? nothing}</div>
       ${this.actionRow(isOpen && this.mode !== "chart")}
@@ -452,7 +457,7 @@ export class AnchorConsole implements AnchoringConsole {
     const { mode } = this;
     const isAsking = this.raising.isAsking && mode === "anchored";
     const look = isAsking ? "confirm" : mode === "anchored" ? "armed" : this.isStep ? "primary active" : "primary";
-    return html`<div class="qm-console-action" ?hidden=${!isShown}>
+    return html`<div class="qm-console-action" ?hidden=${!isShown} data-goes=${this.goes()}>
       <button type="button" class="qm-button" ?hidden=${!this.isStep} @click=${this.callbacks.onAnchorCancel}>
         ${t("anchorConsole.back")}
       </button>

@@ -42,6 +42,7 @@ export class RadiusControl {
 
   constructor(onRadius: (radius: number) => void) {
     this.onRadius = onRadius;
+    this.root.dataset.least = "";
     const released = () => this.isDragging && this.commit();
     window.addEventListener("pointerup", released);
     window.addEventListener("pointercancel", released);

@@ -37,6 +37,7 @@ export class ChainOut {
   constructor(callbacks: ChainOutCallbacks) {
     this.callbacks = callbacks;
     this.root.className = "qm-chain";
+    this.root.dataset.least = "";
     this.root.setAttribute("role", "group");
   }
 

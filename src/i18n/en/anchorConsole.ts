@@ -67,9 +67,9 @@ export const anchorConsole = {
   "anchorConsole.backDown": "Back down gently",
   "anchorConsole.backingDown": "{dist} back from the drop",
   "anchorConsole.setWhenHolds": "Press Set when the anchor holds.",
-  "anchorConsole.fromBowDrop": "This device at the drop, from the bow",
-  "anchorConsole.fromBowSet": "This device when backed down, from the bow",
-  "anchorConsole.fromBowHint": "Where you stood with it on deck.",
+  "anchorConsole.fromBowDrop": "From the bow at the drop",
+  "anchorConsole.fromBowSet": "From the bow, backed down",
+  "anchorConsole.fromBowHint": "How far aft of the bow this device was.",
   "anchorConsole.nearerBow": "Nearer the bow",
   "anchorConsole.furtherFromBow": "Further from the bow",
 
