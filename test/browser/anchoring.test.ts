@@ -88,6 +88,44 @@ test.each(WAYS)("from here to a quiet night and away again: %s", async (_, width
   expect(await watched(page)).toMatchObject({ isDown: false });
 });
 
+test("a radius that is asked for stays on the slider until the watch answers it, or never does", async () => {
+  const page = await opened(360, 740);
+  const [shown, asked] = await page.evaluate(async () => {
+    const asked: number[] = [];
+    const control = new window.anchoring.RadiusControl((radius) => asked.push(radius));
+    document.body.append(control.root);
+    const shown: string[] = [];
+    const look = async () => {
+      await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+      shown.push(control.root.querySelector("output")?.value ?? "");
+    };
+    const larger = () => control.root.querySelectorAll("button")[1]?.click();
+    const is = (radius: number) => {
+      control.setCurrent(radius);
+      control.apply(radius);
+    };
+    await look();
+    larger();
+    is(40);
+    larger();
+    larger();
+    is(25);
+    await look();
+    is(50);
+    is(25);
+    await look();
+    larger();
+    await look();
+    await new Promise((resolve) => setTimeout(resolve, 3100));
+    await look();
+    return [shown, asked];
+  });
+  expect([shown, asked]).toEqual([
+    ["5 m", "50 m", "25 m", "26 m", "25 m"],
+    [45, 50, 26],
+  ]);
+});
+
 describe("nothing moves under the finger", () => {
   const placeOf = (locator: Locator) => locator.boundingBox();
 

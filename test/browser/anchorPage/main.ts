@@ -4,6 +4,7 @@ import { PageLayout } from "../../../page/layout/pageLayout.ts";
 import { TaskPanel } from "../../../page/layout/tasks.ts";
 import { AnchorConsole } from "../../../page/screens/anchorConsole/anchorConsole.ts";
 import { NoAlarmLine } from "../../../page/screens/anchorConsole/noAlarmLine.ts";
+import { RadiusControl } from "../../../page/screens/anchorConsole/radiusControl.ts";
 import { PositionSourceChip } from "../../../page/screens/anchorConsole/sourcePicker.ts";
 import { AnchoringFlow } from "../../../page/screens/anchoring/anchoringFlow.ts";
 import type { AnchoringHost, FromBow } from "../../../page/screens/anchoring/anchoringState.ts";
@@ -167,6 +168,7 @@ watch.onChange((state) => {
 });
 
 const stage = {
+  RadiusControl,
   flow,
   watch,
   placing,
