@@ -50,7 +50,7 @@ export async function authGateWatch(): Promise<AppWatch> {
   const status = new StatusStack(layout);
   const plain = new PlainScreen({ layout, watch, theme, status });
   const chart = mountChartScreen({ layout, watch, theme, status, records, workers: takeEarlyWorkers() });
-  if (chart) plain.yieldAnchor();
+  if (chart) plain.yieldToChart();
   await layout.settle().catch((error) => console.warn(error));
   void registerServiceWorker(new AppUpdater());
   return { active: () => isWatching(core), subscribe: (changed) => core.onWatchState(changed) };

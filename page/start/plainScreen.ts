@@ -1,6 +1,7 @@
 // The watch in figures and words, on a page without a chart: where the boat is, what the watch says, and the alarm.
 import { html, nothing } from "lit-html";
 import { DEFAULT_PARAMS, hullLoaM } from "../../src/config.ts";
+import type { LatLon } from "../../src/geo.ts";
 import { fixed, t } from "../../src/i18n/index.ts";
 import { compassPoint, KNOT_MPS } from "../../src/units.ts";
 import type { AlarmAction, PresentedAlarm } from "../../src/watch/present/alarmKinds.ts";
@@ -31,6 +32,9 @@ function angle(degrees: number, positive: string, negative: string): string {
   return `${Math.floor(thousandths / 60_000)}° ${minutes}′ ${degrees < 0 ? negative : positive}`;
 }
 
+const placeWords = ({ lat, lon }: LatLon) =>
+  html`<span>${angle(lat, "N", "S")}</span> <span>${angle(lon, "E", "W")}</span>`;
+
 /** What every part of the page's screen stands on. */
 export interface ScreenParts {
   readonly layout: PageLayout;
@@ -49,6 +53,9 @@ export class PlainScreen {
   private readonly status: StatusStack;
   private readonly views: readonly View[];
   private readonly foot: View;
+  private readonly hud: View;
+  private readonly placeView: View;
+  private readonly layout: PageLayout;
   /** The anchor has a console of its own. */
   private hasConsole = false;
 
@@ -69,6 +76,9 @@ export class PlainScreen {
     const tools = view("qm-plain-tools", () => this.tools());
     this.views = [alarm, hud, place, foot, tools];
     this.foot = foot;
+    this.hud = hud;
+    this.placeView = place;
+    this.layout = layout;
     layout.mount("alert", alarm.root, "alarm");
     layout.mount("band", hud.root, "hud");
     layout.mount("card", place.root, "place");
@@ -90,10 +100,12 @@ export class PlainScreen {
     theme.onChange(() => this.draw());
   }
 
-  /** Leaves the anchor and its alarm to the console. */
-  yieldAnchor(): void {
+  /** Leaves the readouts to the chart, the anchor and its alarm to the console. The position stays, as a line. */
+  yieldToChart(): void {
     this.hasConsole = true;
-    this.foot.root.hidden = true;
+    for (const { root } of [this.foot, this.hud]) root.remove();
+    this.placeView.root.className = "qm-position";
+    this.layout.mount("info", this.placeView.root, "place");
     this.draw();
   }
 
@@ -141,9 +153,10 @@ export class PlainScreen {
     const { instruments, armed } = this.core.watchState ?? {};
     const position = instruments?.position;
     const isArmed = armed?.anchor || armed?.grounding || armed?.sounder;
+    if (this.hasConsole) return position ? placeWords(position) : nothing;
     return html`<div class="qm-card">
       <p class="qm-plain-position">
-        ${position ? html`<span>${angle(position.lat, "N", "S")}</span> <span>${angle(position.lon, "E", "W")}</span>` : t("account.gate.acquiring")}
+        ${position ? placeWords(position) : t("account.gate.acquiring")}
       </p>
       ${isArmed ? html`<p role="status">${this.watchLine}</p>` : nothing}
     </div>`;

@@ -94,6 +94,11 @@ export class ComputeRequests {
       return;
     }
     const { lng: lon, lat } = chart.map.getCenter().wrap();
+    if (this.asked && !bboxCovers(this.asked.bbox, [lon, lat, lon, lat])) {
+      // What could not be had elsewhere says nothing about this view.
+      this.failure = null;
+      tide.failures = 0;
+    }
     const lookup = tideModelAt(lon, lat, read.signal);
     // Mostly it is at hand, and one request will do.
     const isSlow = await Promise.race([

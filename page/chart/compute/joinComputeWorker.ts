@@ -138,9 +138,21 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     requests.schedule(0);
   });
 
-  chart.onReady(() => requests.schedule(0));
+  const applyPrefs = () => {
+    const { prefs } = settings;
+    chart.feet = prefs.units.length !== "m";
+    chart.setBasemap(prefs.basemap);
+    chart.setLandShade(prefs.landShade);
+    chart.setLayerVisible("heat", prefs.layers.heat !== false);
+    chart.setLayerVisible("contours", prefs.layers.contours !== false);
+  };
+  chart.onReady(() => {
+    applyPrefs();
+    requests.schedule(0);
+  });
   chart.map.on("moveend", () => requests.viewMoved());
   settings.onChange(() => {
+    applyPrefs();
     requests.schedule(PARAMS_MS);
     ownFix.probeAgain();
   });
