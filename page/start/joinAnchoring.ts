@@ -12,7 +12,7 @@ import type { ChartMap } from "../chart/map/chartMap.ts";
 import { TaskPanel } from "../layout/tasks.ts";
 import { Toaster } from "../layout/toast.ts";
 import { pageHostFor } from "../platform/pageHost.ts";
-import { AnchorConsole } from "../screens/anchorConsole/anchorConsole.ts";
+import { AnchorConsole, type AnchorConsoleCallbacks } from "../screens/anchorConsole/anchorConsole.ts";
 import { NoAlarmLine } from "../screens/anchorConsole/noAlarmLine.ts";
 import { PositionSourceChip } from "../screens/anchorConsole/sourcePicker.ts";
 import { AnchoringFlow } from "../screens/anchoring/anchoringFlow.ts";
@@ -54,6 +54,8 @@ export interface AnchoringServices {
   /** The radius that the boat would swing on where she is. */
   readonly stayRadius?: () => number | null;
   readonly openTide?: (at: LatLon | "boat") => void;
+  /** What the user chooses of the heat of past positions. */
+  readonly swingHeat?: Pick<AnchorConsoleCallbacks, "onSwingHeat" | "onSwingHeatSource" | "onSwingHeatScale">;
 }
 
 export interface Anchoring {
@@ -100,6 +102,7 @@ export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServic
       onStartAnchoring: () => flow.cycle(),
       onAlreadyDown: () => placing.placeOnChart(),
       onAboard: (ashore) => core.command({ type: "aboard.tap", aboard: ashore }),
+      ...services.swingHeat,
     },
     {
       chainOut: chainOut.root,

@@ -297,6 +297,11 @@ export class AnchoringFlow implements FlowContext {
     return this.screens.find(({ isOpen }) => isOpen);
   }
 
+  /** The anchor or its circle is being placed by hand. */
+  get isPlacing(): boolean {
+    return this.openedScreen !== undefined;
+  }
+
   get screenCircle(): ChartCircle | null {
     return this.openedScreen?.circle?.() ?? null;
   }

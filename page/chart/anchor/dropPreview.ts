@@ -1,0 +1,85 @@
+// While the boat looks for her place: how she would swing if the anchor went down here, and what the chart says of it.
+
+import type { Theme } from "../../../src/chart/style/palettes.ts";
+import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
+import type { BoatParams } from "../../../src/config.ts";
+import type { AnchorConsole } from "../../screens/anchorConsole/anchorConsole.ts";
+import type { AnchorPreview } from "../../screens/anchorConsole/statusChip.ts";
+import type { FramePass, FrameStep } from "../frame/frameTick.ts";
+import type { ShownBoat } from "../frame/shownBoat.ts";
+import { chartDepth } from "../hud/depthReadout.ts";
+import type { ChartMap } from "../map/chartMap.ts";
+
+type Verdict = "good" | "unsure" | "bad";
+
+const COLOURS: Readonly<Record<Theme, Readonly<Record<Verdict, string>>>> = {
+  day: { good: "#0f6239", unsure: "#9a5b00", bad: "#b21218" },
+  night: { good: "#79b38d", unsure: "#d9a653", bad: "#ea8176" },
+};
+/** All the rode but so much is out: there is no more to give. */
+const RODE_LEFT_M = 0.5;
+
+/** Null where the chart says nothing of the water. */
+export function previewOf(answer: ProbeAnswer | null, { maxRode }: Pick<BoatParams, "maxRode">): AnchorPreview | null {
+  if (!answer?.inGrid || !answer.water || !answer.known) return null;
+  const { sternRadius, feasible, uncertain, currentDepth, unconfirmed, reason, rodeDeployed, flatScope } = answer;
+  const chain = {
+    m: rodeDeployed,
+    scope: flatScope,
+    ...(rodeDeployed >= maxRode - RODE_LEFT_M && { limit: "rode" as const }),
+  };
+  return {
+    ...{ sternRadius, feasible, reason },
+    uncertain: uncertain !== undefined,
+    depth: currentDepth > 0 ? currentDepth : null,
+    unconfirmed: unconfirmed === "depth",
+    chain: rodeDeployed > 0 ? chain : null,
+  };
+}
+
+export interface DropPreviewParts {
+  readonly chart: ChartMap;
+  readonly boat: ShownBoat;
+  readonly console: Pick<AnchorConsole, "setAnchorPreview" | "setAnchorChartAnswer" | "setAutoRadius">;
+  readonly params: () => BoatParams;
+  /** The next press drops the anchor, and no place is being chosen by hand. */
+  readonly isWanted: () => boolean;
+}
+
+export class DropPreview implements FrameStep {
+  readonly name = "drop preview";
+  private readonly parts: DropPreviewParts;
+  private isShown = false;
+  private told: ProbeAnswer | null | undefined;
+
+  constructor(parts: DropPreviewParts) {
+    this.parts = parts;
+  }
+
+  run(_pass: FramePass): boolean {
+    const { chart, boat, console, params, isWanted } = this.parts;
+    if (!isWanted()) {
+      const wasShown = this.isShown && chart.tapped.probe.clear();
+      this.isShown = false;
+      this.told = undefined;
+      return wasShown;
+    }
+    const { place, depth } = boat;
+    const preview = previewOf(depth, params());
+    if (depth !== this.told) {
+      this.told = depth;
+      console.setAutoRadius(boat.stayRadiusM);
+      console.setAnchorPreview(preview);
+      console.setAnchorChartAnswer(preview ? null : chartDepth(depth).source);
+    }
+    if (!place || !preview?.feasible) {
+      const wasShown = this.isShown && chart.tapped.probe.clear();
+      this.isShown = false;
+      return wasShown;
+    }
+    this.isShown = true;
+    const verdict: Verdict = preview.uncertain || preview.unconfirmed ? "unsure" : "good";
+    const colour = COLOURS[chart.look.theme][verdict];
+    return chart.tapped.probe.set(place.lon, place.lat, preview.sternRadius, colour, false);
+  }
+}

@@ -1,0 +1,49 @@
+// Joins the anchoring with the chart: what it draws there, what is dragged there, and what the chart says of the water.
+import type { LatLon } from "../../src/geo.ts";
+import type { SwingView } from "../../src/watch/swing/swingGrids.ts";
+import { anchorPictureOf } from "../chart/anchor/anchorOverlay.ts";
+import { DropPreview } from "../chart/anchor/dropPreview.ts";
+import { SwingHeatChoice } from "../chart/anchor/swingHeatChoice.ts";
+import { newTideLookup } from "../chart/compute/joinComputeWorker.ts";
+import type { MenuEntry } from "../chart/frame/contextMenu.ts";
+import { sourceName } from "../screens/position/sourcePositions.ts";
+import { sourceFixMark } from "../screens/watchNotes/sourceFixMark.ts";
+import { type AnchoringScreen, joinAnchoring } from "./joinAnchoring.ts";
+import type { BoatScreen } from "./joinBoat.ts";
+
+export interface ChartAnchorScreen extends AnchoringScreen, Omit<BoatScreen, keyof AnchoringScreen> {
+  readonly menuEntries: ((at: LatLon) => readonly MenuEntry[])[];
+}
+
+export function joinChartAnchor(screen: ChartAnchorScreen): void {
+  const { anchor, boat, chart, compute, positions, settings } = screen;
+  const { core } = screen.watch;
+  const heat = new SwingHeatChoice(anchor);
+  const tide = newTideLookup(() => placing.proposal.requestDepth());
+  const { watch, placing, flow, console } = joinAnchoring(screen, {
+    overlay: anchor,
+    spot: {
+      tide,
+      probe: (at, state, answer) => compute.probeAnchor(at, state, answer, () => placing.proposal.requestDepth()),
+      cancelProbe: () => compute.cancelAnchorProbe(),
+    },
+    stayRadius: () => boat.stayRadiusM,
+    swingHeat: heat.callbacks,
+  });
+  anchor.onAnchorDrag = (at, isEnd) => placing.anchorDragged(at, isEnd);
+  anchor.onRadiusDrag = (at) => placing.radiusDragged(at);
+
+  const show = () => {
+    anchor.setAnchorViz(anchorPictureOf(watch.state, watch.track));
+    anchor.setSourceMark(sourceFixMark(watch.state, (source) => sourceName(positions, source)));
+  };
+  watch.onChange(show);
+  chart.onReady(show);
+
+  heat.console = console;
+  core.onWatchState(({ swing }) => heat.take((swing as SwingView | undefined) ?? null));
+
+  const isWanted = () => flow.mode === "anchoring" && !flow.isPlacing;
+  screen.frameSteps.push(new DropPreview({ chart, boat, console, params: () => settings.params, isWanted }));
+  screen.menuEntries.push((at) => placing.anchorMenuItems(at, false));
+}
