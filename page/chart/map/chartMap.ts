@@ -7,7 +7,7 @@ import { type Bbox, DEG, type LatLon } from "../../../src/geo.ts";
 import { buildId } from "../../backend/buildSettings.ts";
 import { Listeners, type Release } from "../../core/listeners.ts";
 import type { DepthLayer } from "../depth/depthLayer.ts";
-import { addTrailLayers, recolourOverlays } from "../ownShip/trailLayers.ts";
+import { recolourOverlays } from "../ownShip/trailLayers.ts";
 import { baseStyle } from "../renderer/baseStyle.ts";
 import { createChartMap, saveView } from "../renderer/createChartMap.ts";
 import { DoubleTapGuard } from "../renderer/doubleTapGuard.ts";
@@ -42,7 +42,6 @@ export interface ChartMapOptions {
 const EQUATOR_M_PER_PX = 40_075_016.686 / 512;
 /** A following camera comes to rest many times a minute. */
 const KEEP_VIEW_MS = 1000;
-const TRAILS: ChartGroup = { name: "trails", addLayers: addTrailLayers };
 const NO_WATER: ChartWater = {
   shiftM: 0,
   shallowM: 5,
@@ -95,7 +94,6 @@ export class ChartMap implements ChartHost {
     this.textures = new ImageTextures(map);
     this.heat = this.add(new HeatRaster(this.textures));
     this.tapped = this.add(new TappedPin(this));
-    this.add(TRAILS);
     if (!options.view) {
       this.keepView();
       publishDebugObject(map, buildId);
