@@ -12,7 +12,7 @@ const DOWN = {
   circle: { ...HERE, followsAnchor: true },
   ...{ radius: 32, distance: 14, dragging: false, silenced: null, tied: null },
 } as DragView;
-const held = { stoodDown: false } as DragView["silenced"];
+const held = { distance: 40, at: 1 };
 
 test.each<readonly [string, Partial<LineFacts>, string | null]>([
   ["no anchor", { state: { ...DOWN, anchor: null } }, null],

@@ -2,6 +2,7 @@
 
 import { account } from "./account.ts";
 import { anchorConsole } from "./anchorConsole.ts";
+import { anchorHelp } from "./anchorHelp.ts";
 import { anchorSetup } from "./anchorSetup.ts";
 import { anchorTools } from "./anchorTools.ts";
 import { boatPage } from "./boatPage.ts";
@@ -61,6 +62,7 @@ export const NAMESPACES = {
   placeEdits,
   marks,
   searchRows,
+  anchorHelp,
   opsCore,
   ops,
   plans,
@@ -101,6 +103,7 @@ export type English = typeof core &
   typeof placeEdits &
   typeof marks &
   typeof searchRows &
+  typeof anchorHelp &
   typeof opsCore &
   typeof ops &
   typeof plans &

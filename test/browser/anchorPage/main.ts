@@ -6,6 +6,7 @@ import { AnchorConsole } from "../../../page/screens/anchorConsole/anchorConsole
 import { NoAlarmLine } from "../../../page/screens/anchorConsole/noAlarmLine.ts";
 import { RadiusControl } from "../../../page/screens/anchorConsole/radiusControl.ts";
 import { PositionSourceChip } from "../../../page/screens/anchorConsole/sourcePicker.ts";
+import { openAnchorHelp } from "../../../page/screens/anchorHelp/anchorHelpPage.ts";
 import { AnchoringFlow } from "../../../page/screens/anchoring/anchoringFlow.ts";
 import type { AnchoringHost, FromBow } from "../../../page/screens/anchoring/anchoringState.ts";
 import { chainOutOf } from "../../../page/screens/anchoring/chainOutControl.ts";
@@ -107,6 +108,7 @@ const console_ = new AnchorConsole(
     onReanchor: () => {},
     onStartAnchoring: () => flow.cycle(),
     onAlreadyDown: () => placing.placeOnChart(),
+    onHelp: () => openAnchorHelp(tasks),
     onAboard: () => {},
   },
   {

@@ -1,0 +1,33 @@
+export const anchorHelp = {
+  // each picture of the anchoring's help: its heading, and what it says
+  "anchorHelp.set-start": "Choose your spot",
+  "anchorHelp.set-startText":
+    "Come up to it slowly, bow to the wind, and press Anchor. The chart says whether there is room to swing.",
+  "anchorHelp.set-drop": "Drop",
+  "anchorHelp.set-dropText": "Press Drop as the anchor goes down: the watch takes its place from there.",
+  "anchorHelp.set-set": "Back down, then Set",
+  "anchorHelp.set-setText":
+    "Let out the chain and back down until the anchor holds. Set draws the circle that the boat may swing in.",
+  "anchorHelp.circle": "Inside the circle",
+  "anchorHelp.circleText":
+    "The watch follows how far the boat lies from her anchor. While she stays inside, it is quiet.",
+  "anchorHelp.source": "Whose GPS it is",
+  "anchorHelp.sourceText":
+    "This device, the boat’s instruments or a device of the crew can tell where the boat is. Choose it at “Position from”.",
+  "anchorHelp.sounds": "She drags",
+  "anchorHelp.soundsText": "The alarm sounds when the boat has left the circle, and goes on until somebody answers it.",
+  "anchorHelp.silence": "Silence",
+  "anchorHelp.silenceText":
+    "The siren stops and the watch goes on: it sounds again when the boat moves further out. Raise ends the watch.",
+  "anchorHelp.quiet": "No positions",
+  "anchorHelp.quietText":
+    "Without positions nobody can tell whether she drags. The distance is marked as stale, and after a while you are warned.",
+  "anchorHelp.gps-quiet": "A GPS that stands still",
+  "anchorHelp.gps-quietText":
+    "Some devices hold one position for a long time. A drag shows only when it moves again: the chart says since when it is stuck.",
+  "anchorHelp.boat-quiet": "Silent instruments",
+  "anchorHelp.boat-quietText":
+    "The boat’s GPS is switched off or out of reach. Switch it on again, or choose another position to watch by.",
+  "anchorHelp.remote": "From ashore",
+  "anchorHelp.remoteText": "The devices of a crew share one anchor. Leave one aboard, and take another one with you.",
+} as const;
