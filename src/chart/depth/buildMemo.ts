@@ -56,11 +56,16 @@ interface Kept {
   readonly skipped: ReadonlySet<string>;
 }
 
+type Texels = Mosaic | SourceMosaic;
+
 export class BuildMemo {
   readonly built: BuiltTiles;
+  /** The frame with no more of its mosaics than has to be made. */
+  readonly work: PlannedFrame;
   readonly #frame: PlannedFrame;
   readonly #from: MemoFrom | null;
   readonly #kept: readonly Kept[];
+  #hasOfficial = false;
 
   constructor(
     registry: BathyRegistry,
@@ -86,92 +91,135 @@ export class BuildMemo {
         walkMosaicTiles(frame, mosaic, (tx, _, ty) => add(tx, ty, landKey(frame, mosaic, tx, ty)));
         forEachMosaicTile(registry, frame, mosaic, "depth", (route, tx, ty) => add(tx, ty, read(route)));
         forEachEncMosaicTile(registry, frame, mosaic, ({ row, coverage, depth, contour }, tx, ty) => {
-          add(tx, ty, row.id, read(coverage), read(depth), read(contour));
+          const [covered, charted] = [read(coverage), read(depth)];
+          this.#hasOfficial ||= covered !== "" || charted !== "";
+          add(tx, ty, row.id, covered, charted, read(contour));
         });
         return { zs: mosaic.zs, w: mosaic.w, ...mosaicOrigin(frame, mosaic), madeOf };
       }),
     };
     this.#from = from?.current() && from.built.of === this.built.of ? from : null;
     this.#kept = this.built.mosaics.map((mosaic) => keptOf(mosaic, this.#from?.built.mosaics ?? []));
+    this.work = { ...frame, mosaics: frame.mosaics.map((mosaic, k) => this.#cropped(mosaic, k)) };
   }
 
   readonly sameAsLast: TileTest = (k, tx, ty) => this.#kept[k]?.same.has(`${tx}/${ty}`) === true;
 
   readonly skips: TileTest = (k, tx, ty) => this.#kept[k]?.skipped.has(`${tx}/${ty}`) === true;
 
-  /** Puts the last build's tiles into mosaics, depths and then lines, that were built without them. */
-  fill(mosaics: readonly Mosaic[]): ReuseCounts {
-    const frame = this.#frame;
+  /** The tiles that are not skipped, and what lies between them; nothing where all are. */
+  #cropped(mosaic: MosaicLayout, k: number): MosaicLayout {
+    let [x0, x1, y0, y1] = [mosaic.w, 0, mosaic.h, 0];
+    walkMosaicTiles(this.#frame, mosaic, (tx, _, ty) => {
+      if (this.skips(k, tx, ty)) return;
+      const { i0, i1, j0, j1 } = tilePart(this.#frame, mosaic, tx, ty);
+      [x0, x1, y0, y1] = [Math.min(x0, i0), Math.max(x1, i1), Math.min(y0, j0), Math.max(y1, j1)];
+    });
+    return x0 < x1
+      ? { ...mosaic, x0: mosaic.x0 + x0, y0: mosaic.y0 + y0, w: x1 - x0, h: y1 - y0 }
+      : { ...mosaic, w: 0, h: 0 };
+  }
+
+  /** The frame's own mosaics, depths and then lines, of those that were made and of the last build's tiles. */
+  whole(made: readonly Mosaic[]): { readonly mosaics: Mosaic[]; readonly reuse: ReuseCounts } {
+    const { mosaics: layouts } = this.#frame;
+    const held = this.#from?.mosaics ?? [];
     const counts = { taken: 0, bandTaken: 0, made: 0 };
-    frame.mosaics.forEach((mosaic, k) => {
+    const mosaics = made.map((texels, at) => {
+      const k = at % layouts.length;
       const last = this.#kept[k]?.last ?? -1;
-      const before = this.#from?.built.mosaics[last];
-      walkMosaicTiles(frame, mosaic, (tx, _, ty) => {
-        if (!before || !this.sameAsLast(k, tx, ty)) {
-          counts.made += 1;
-          return;
-        }
-        const copy = (to: Mosaic | undefined, from: Mosaic | undefined) => {
-          if (!to || !from) return 0;
-          this.#copy(to, mosaic, from, before, tx, ty);
-          return 1;
-        };
-        const held = this.#from?.mosaics ?? [];
-        counts.taken += copy(mosaics[k], held[last]);
-        counts.bandTaken += copy(mosaics[k + frame.mosaics.length], held[last + held.length / 2]);
-      });
+      const before = at < layouts.length ? held[last] : held[last + held.length / 2];
+      const taken = this.#fill(k, texels, before, (length) => new Int32Array(length));
+      if (at >= layouts.length) {
+        counts.bandTaken += taken.count;
+        return taken.texels;
+      }
+      counts.taken += taken.count;
+      counts.made += (this.built.mosaics[k]?.madeOf.size ?? 0) - taken.count;
+      return taken.texels;
     });
-    return counts;
+    return { mosaics, reuse: counts };
   }
 
-  fillSources(sources: readonly SourceMosaic[]): void {
-    const frame = this.#frame;
-    frame.mosaics.forEach((mosaic, k) => {
-      const last = this.#kept[k]?.last ?? -1;
-      const [to, from, before] = [sources[k], this.#from?.sources?.[last], this.#from?.built.mosaics[last]];
-      if (!to || !from || !before) return;
-      walkMosaicTiles(frame, mosaic, (tx, _, ty) => {
-        if (this.skips(k, tx, ty)) this.#copy(to, mosaic, from, before, tx, ty);
-      });
+  /** Likewise who gave the depths; null where no official chart meets the frame. */
+  wholeSources(made: readonly SourceMosaic[]): SourceMosaic[] | null {
+    if (!this.#hasOfficial) return null;
+    return made.map((sources, k) => {
+      const before = this.#from?.sources?.[this.#kept[k]?.last ?? -1];
+      return this.#fill(k, sources, before, (length) => new Uint16Array(length)).texels;
     });
   }
 
-  /** The parts of a mosaic that are not taken from the last build. */
+  /** The parts of a mosaic, as it is made, that are not taken from the last build. */
   changed(k: number): TilePart[] {
-    const mosaic = this.#frame.mosaics[k];
+    const mosaic = this.work.mosaics[k];
     const parts: TilePart[] = [];
     if (!mosaic) return parts;
-    walkMosaicTiles(this.#frame, mosaic, (tx, _, ty) => {
-      if (!this.sameAsLast(k, tx, ty)) parts.push(tilePart(this.#frame, mosaic, tx, ty));
+    walkMosaicTiles(this.work, mosaic, (tx, _, ty) => {
+      if (!this.sameAsLast(k, tx, ty)) parts.push(tilePart(this.work, mosaic, tx, ty));
     });
     return parts;
   }
 
-  #copy<Texels extends Mosaic | SourceMosaic>(
-    to: Texels,
-    mosaic: MosaicLayout,
-    from: Texels,
-    before: BuiltMosaic,
-    tx: number,
-    ty: number,
-  ): void {
-    const { gx0, gy0 } = mosaicOrigin(this.#frame, mosaic);
-    const { i0, i1, j0, j1 } = tilePart(this.#frame, mosaic, tx, ty);
-    for (let j = j0; j < j1; j += 1) {
-      const start = (j + gy0 - before.gy0) * before.w + i0 + gx0 - before.gx0;
-      to.set(from.subarray(start, start + i1 - i0), j * mosaic.w + i0);
-    }
-  }
-
   /** Leaves out the texels of tiles that are skipped. */
   unmark(mask: Uint8Array, k: number): void {
-    const mosaic = this.#frame.mosaics[k];
+    const mosaic = this.work.mosaics[k];
     if (!mosaic) return;
-    walkMosaicTiles(this.#frame, mosaic, (tx, _, ty) => {
+    walkMosaicTiles(this.work, mosaic, (tx, _, ty) => {
       if (!this.skips(k, tx, ty)) return;
-      const { i0, i1, j0, j1 } = tilePart(this.#frame, mosaic, tx, ty);
+      const { i0, i1, j0, j1 } = tilePart(this.work, mosaic, tx, ty);
       for (let j = j0; j < j1; j += 1) mask.fill(0, j * mosaic.w + i0, j * mosaic.w + i1);
     });
+  }
+
+  /** Puts one mosaic together, tile by tile. `count`: of tiles that were taken. */
+  #fill<Kind extends Texels>(
+    k: number,
+    made: Kind,
+    before: Kind | undefined,
+    fresh: (length: number) => Kind,
+  ): { readonly texels: Kind; readonly count: number } {
+    const [layout, work] = [this.#frame.mosaics[k], this.work.mosaics[k]];
+    if (!layout || !work) return { texels: made, count: 0 };
+    const isWhole = work.w === layout.w && work.h === layout.h;
+    const texels = isWhole ? made : fresh(layout.w * layout.h);
+    const to = { texels, w: layout.w, ...mosaicOrigin(this.#frame, layout) };
+    const own = isWhole ? undefined : { texels: made, w: work.w, ...mosaicOrigin(this.#frame, work) };
+    const last = this.#from?.built.mosaics[this.#kept[k]?.last ?? -1];
+    const held = last && before && { texels: before, w: last.w, gx0: last.gx0, gy0: last.gy0 };
+    let count = 0;
+    // Tiles side by side that come from the same texels are copied together.
+    let run: { part: TilePart; from: Placed | undefined } | undefined;
+    const copyRun = () => run?.from && copyPart(to, run.part, run.from);
+    walkMosaicTiles(this.#frame, layout, (tx, _, ty) => {
+      const part = tilePart(this.#frame, layout, tx, ty);
+      const isTaken = held !== undefined && this.sameAsLast(k, tx, ty);
+      if (isTaken) count += 1;
+      const from = isTaken ? held : own;
+      if (run?.from === from && run?.part.j0 === part.j0) {
+        run = { part: { ...run.part, i1: part.i1 }, from };
+        return;
+      }
+      copyRun();
+      run = { part, from };
+    });
+    copyRun();
+    return { texels, count };
+  }
+}
+
+/** Texels, the first of which lies there in the world. */
+interface Placed {
+  readonly texels: Texels;
+  readonly w: number;
+  readonly gx0: number;
+  readonly gy0: number;
+}
+
+function copyPart(to: Placed, { i0, i1, j0, j1 }: TilePart, from: Placed): void {
+  for (let j = j0; j < j1; j += 1) {
+    const start = (j + to.gy0 - from.gy0) * from.w + i0 + to.gx0 - from.gx0;
+    to.texels.set(from.texels.subarray(start, start + i1 - i0), j * to.w + i0);
   }
 }
 

@@ -9,7 +9,7 @@ import { type ChartStages, chartStages } from "./chartStages.ts";
 import type { CoarseLevels } from "./coarseCells.ts";
 import { depthPorts, type FreeGateWant } from "./depthPorts.ts";
 import { type OfficialTexels, overlaySteps, type SourceMosaic } from "./officialOverlay.ts";
-import { routedMosaicSteps, type TilePick, type TilesByUrl } from "./routedMosaics.ts";
+import { routedMosaicSteps, type TilePick, type TilesByUrl, wholeMosaics } from "./routedMosaics.ts";
 
 /** "safety": the alarms and the heat map. */
 export type DepthReader = "chart" | "safety";
@@ -56,7 +56,9 @@ export function* depthBuild(
   const isChart = reader === "chart";
   const ports = isChart ? depthPorts() : null;
   const memo =
-    reuse && ports && frame.contourBand ? new BuildMemo(registry, frame, tiles, standIn, ports, reuse.from) : null;
+    reuse && ports && frame.contourBand && !registry.public
+      ? new BuildMemo(registry, frame, tiles, standIn, ports, reuse.from)
+      : null;
   let startedAt = ports?.now() ?? 0;
   const lap = (stage: keyof typeof stageMs) => {
     const now = ports?.now() ?? 0;
@@ -64,38 +66,32 @@ export function* depthBuild(
     startedAt = now;
   };
 
+  // With a memo only some of each mosaic is made.
+  const work = memo?.work ?? frame;
   const skips = memo ? { skips: memo.skips } : {};
-  const allKnown: boolean[] = [];
   const levels: CoarseLevels[] = [];
-  const routed = routedMosaicSteps(registry, frame, tiles, {
-    standIn,
-    ...(isChart && { allKnown, levels }),
-    ...skips,
-  });
+  const routed = routedMosaicSteps(registry, work, tiles, { standIn, ...(isChart && { levels }), ...skips });
   const mosaics = yield* withoutWants(routed);
   if (isChart) lap("routed");
   yield [];
 
   startedAt = ports?.now() ?? 0;
-  const overlay = overlaySteps(registry, frame, mosaics, tiles, { standIn, strict: !isChart, levels, ...skips });
+  const overlay = overlaySteps(registry, work, mosaics, tiles, { standIn, strict: !isChart, levels, ...skips });
   const official = yield* withoutWants(overlay);
-  const sourceMosaics = official.some(Boolean) ? sourcesOf(official, mosaics) : null;
-  if (sourceMosaics) memo?.fillSources(sourceMosaics);
-  if (registry.public) sketchPublic(registry.public, frame, mosaics);
-  if (!ports) return { mosaics, sourceMosaics, allKnown };
+  const hasOfficial = official.some(Boolean);
+  if (registry.public) sketchPublic(registry.public, work, mosaics);
+  if (!ports) return { mosaics, sourceMosaics: hasOfficial ? sourcesOf(official, mosaics) : null, allKnown: [] };
 
-  const stages: ChartStages = { registry, frame, tiles, ports, mosaics, levels, official, coastPass, memo, lap };
+  const stages: ChartStages = { registry, frame: work, tiles, ports, mosaics, levels, official, coastPass, memo, lap };
   const lines = yield* chartStages(stages);
   const made = [...mosaics, ...lines];
-  const taken = memo && { reuse: memo.fill(made), sameAsLast: memo.sameAsLast };
+  const sources = hasOfficial || memo ? sourcesOf(official, mosaics) : null;
+  const sourceMosaics = memo && sources ? memo.wholeSources(sources) : sources;
+  const allKnown = sourceMosaics ? frame.mosaics.map(() => false) : wholeMosaics(registry, frame, tiles, standIn);
+  const build = { mosaics: made, sourceMosaics, allKnown };
+  const whole = memo ? { ...build, ...memo.whole(made), sameAsLast: memo.sameAsLast } : build;
   lap("bands");
-  return {
-    mosaics: made,
-    sourceMosaics,
-    allKnown: sourceMosaics ? allKnown.map(() => false) : allKnown,
-    ...taken,
-    ...(memo && reuse?.keep && { built: memo.built }),
-  };
+  return memo && reuse?.keep ? { ...whole, built: memo.built } : whole;
 }
 
 const NO_WANTS: readonly FreeGateWant[] = [];

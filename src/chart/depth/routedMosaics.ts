@@ -69,8 +69,6 @@ export function sourceOffset(frame: SampledFrame, mosaic: MosaicLayout, srcZ: nu
 export interface RoutedOptions {
   readonly layer?: Exclude<BathyLayer, "coverage">;
   readonly standIn?: TilePick | null;
-  /** Filled for each mosaic, where given: whether each of its texels has a depth. */
-  readonly allKnown?: boolean[];
   /** Filled for each mosaic, where given. */
   readonly levels?: CoarseLevels[];
   /** Tiles whose texels are not needed. */
@@ -91,7 +89,7 @@ export function* routedMosaicSteps(
   registry: BathyRegistry,
   frame: SampledFrame,
   tiles: TilesByUrl,
-  { layer = "depth", standIn = null, allKnown, levels, skips }: RoutedOptions = {},
+  { layer = "depth", standIn = null, levels, skips }: RoutedOptions = {},
 ): Steps<Mosaic[]> {
   const mosaics: Mosaic[] = [];
   for (const [k, mosaic] of frame.mosaics.entries()) {
@@ -99,16 +97,14 @@ export function* routedMosaicSteps(
     const out = new Int32Array(w * h).fill(UNKNOWN);
     const coarse = levels && new Uint8Array(w * h);
     const cleared = rowSpans(clearedTexels(frame, mosaic), h);
-    let known = 0;
     const routed: (readonly [TileRoute, tx: number, ty: number])[] = [];
     forEachMosaicTile(registry, frame, mosaic, layer, (...tile) => routed.push(tile));
     for (const [route, tx, ty] of routed) {
+      if (skips?.(k, tx, ty)) continue;
       const tile = routeBytes(tiles, route, standIn);
       if (!tile) continue;
       const decoded = decodeTileCm(tile.bytes, intervalCm(tile.interval), tile.url);
       const part = tilePart(frame, mosaic, tx, ty);
-      if (decoded.allKnown) known += (part.i1 - part.i0) * (part.j1 - part.j0);
-      if (skips?.(k, tx, ty)) continue;
       const offset = sourceOffset(frame, mosaic, tile.src.z, tx, ty);
       copyTile(out, w, decoded.values, part, offset, cleared);
       if (coarse && offset.up > 0) {
@@ -116,11 +112,29 @@ export function* routedMosaicSteps(
       }
       yield;
     }
-    allKnown?.push(known === w * h && frame.clears.length === 0);
     if (coarse) levels.push(coarse);
     mosaics.push(out);
   }
   return mosaics;
+}
+
+/** For each mosaic whether all of its texels have a depth in their tiles. */
+export function wholeMosaics(
+  registry: BathyRegistry,
+  frame: SampledFrame,
+  tiles: TilesByUrl,
+  standIn: TilePick | null,
+): boolean[] {
+  return frame.mosaics.map((mosaic) => {
+    let known = 0;
+    forEachMosaicTile(registry, frame, mosaic, "depth", (route, tx, ty) => {
+      const tile = routeBytes(tiles, route, standIn);
+      if (!tile || !decodeTileCm(tile.bytes, intervalCm(tile.interval), tile.url).allKnown) return;
+      const { i0, i1, j0, j1 } = tilePart(frame, mosaic, tx, ty);
+      known += (i1 - i0) * (j1 - j0);
+    });
+    return known === mosaic.w * mosaic.h && frame.clears.length === 0;
+  });
 }
 
 function copyTile(
