@@ -5,11 +5,12 @@ import { backoffMs } from "../../../src/backoff.ts";
 import type {
   ChartFrameAnswer,
   ChartFrameError,
-  ChartFrameRequest,
   ChartWant,
   ChartWorkerAnswer,
   ChartWorkerMessage,
+  DataAnswer,
   ImageAnswer,
+  SurroundDataAnswer,
   SurroundImageAnswer,
 } from "../../../src/chart/chartMessages.ts";
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
@@ -21,7 +22,9 @@ import { imageMargin, SURROUND, surroundCamera } from "../depth/frameReach.ts";
 import { mapCamera } from "../depth/mapCamera.ts";
 import { NoDataMask } from "../depth/noDataMask.ts";
 import { ChartLogs, centreColour, type RequestCause, releaseDigest, type ZoomSharpRow } from "./chartLogs.ts";
+import { DataRequests, type RequestOptions } from "./dataRequests.ts";
 import { FillIndicator } from "./fillIndicator.ts";
+import { type KeptDepths, zoomSetBudget } from "./zoomSetKeep.ts";
 
 export interface ChartHooks {
   readonly post: (message: ChartWorkerMessage<MessagePort>) => void;
@@ -67,6 +70,9 @@ export class ChartController {
   private askedAt = Number.NEGATIVE_INFINITY;
   private cause: RequestCause = "app";
 
+  private readonly depths: DataRequests;
+  /** Answers to earlier requests would undo what was put back since. */
+  private staleBefore = 0;
   private surroundKey = "";
   private surroundFlight = 0;
   private surroundTimer: ReturnType<typeof setTimeout> | undefined;
@@ -97,6 +103,20 @@ export class ChartController {
       (event) => this.logs.mark(event),
       () => hooks.onWarning(),
     );
+    this.depths = new DataRequests(
+      {
+        layer,
+        post: (...request) => this.post(...request),
+        knowsNoData: (cam) => this.noData?.covers(cam) === true,
+        isRetrying: () => this.retry !== undefined,
+        swapped: (set) => this.swapped(set),
+      },
+      zoomSetBudget(deviceMemoryGiB()),
+    );
+    layer.needs.add((cam) => {
+      this.cause = "layer";
+      if (layer.chartStyle) this.depths.requestData(cam, layer.chartStyle);
+    });
     layer.styles.add(() => this.requestFor("style"));
     layer.engines.add(() => this.requestFor("engine", true));
     layer.shownImages.add(() => this.shown());
@@ -115,9 +135,7 @@ export class ChartController {
       this.logs.mark("moveend");
       this.noteZoom();
       this.requestFor("moveend");
-      this.syncFill();
     });
-    for (const event of ["sourcedata", "sourcedataabort"]) map.on(event, () => this.syncFill());
     this.requestFor("attach");
   }
 
@@ -131,31 +149,41 @@ export class ChartController {
   /** Asks for what the view needs, unless the same was asked for. */
   request(force = false): void {
     const { chartStyle: style, engine } = this.layer;
+    if (!force && engine === "gpu" && this.map.isMoving()) return;
     const cam = mapCamera(this.map);
     if (!style || cam.width <= 0 || cam.height <= 0) return;
     const key = JSON.stringify([engine, cam, style]);
     if (!force && this.asked?.key === key && this.asked.version === this.version) return;
-    this.post("image", cam, style, { ext: imageMargin(cam) });
+    if (engine === "cpu") this.post("image", cam, style, { ext: imageMargin(cam) });
+    else if (!this.depths.requestView(cam, style)) return;
     this.asked = { key, version: this.version };
   }
 
-  private post(
-    want: ChartWant,
-    cam: ChartCamera,
-    style: ChartStyle,
-    options: Partial<Pick<ChartFrameRequest, "ext" | "readAhead" | "resync">> = {},
-  ): number {
+  private post(want: ChartWant, cam: ChartCamera, style: ChartStyle, options: RequestOptions = {}): number {
     const id = this.nextId();
     this.latest.set(want, id);
-    const { readAhead = false } = options;
-    if (want === "image") {
+    const { readAhead = false, marginOnly = false } = options;
+    if (want === "image" || want === "data") {
       this.surroundKey = "";
       this.surroundFlight = 0;
-      this.landed = false;
       this.askedAt = performance.now();
-      this.syncFill();
+      if (!readAhead && !marginOnly) {
+        this.landed = false;
+        this.syncFill();
+      }
     }
-    this.hooks.post({ type: "chart-frame", id, want, cam, style, sentAt: Date.now(), ext: 0, ...options });
+    const { maxMosaic } = this.layer;
+    const request = {
+      id,
+      want,
+      cam,
+      style,
+      sentAt: Date.now(),
+      ext: 0,
+      ...options,
+      ...(maxMosaic > 0 && { maxMosaic }),
+    };
+    this.hooks.post({ type: "chart-frame", ...request });
     this.logs.request({ id, want, cam, readAhead, cause: this.cause });
     this.cause = "app";
     return id;
@@ -166,11 +194,15 @@ export class ChartController {
     return this.seq;
   }
 
-  /** A pan that runs beyond everything painted is followed before it ends. */
+  /** A long pan is followed before it ends: with pictures, or with the depths that it will be painted from. */
   private followMove(): void {
     const { layer } = this;
-    if (layer.engine === "gpu" || performance.now() - this.askedAt < FOLLOW_MS) return;
-    if (!layer.coversScreen()) this.request();
+    if (performance.now() - this.askedAt < FOLLOW_MS) return;
+    if (layer.engine === "cpu") {
+      if (!layer.coversScreen()) this.request();
+    } else if (layer.chartStyle && this.hooks.readsAhead()) {
+      this.depths.reserveAhead(mapCamera(this.map), layer.chartStyle);
+    }
   }
 
   private askSurround(cam: ChartCamera, style: ChartStyle): void {
@@ -180,7 +212,21 @@ export class ChartController {
     const key = JSON.stringify([cam, style, version]);
     if (key === this.surroundKey || this.surroundFlight > 0 || layer.surroundHolds(cam, style, version)) return;
     this.surroundKey = key;
-    this.surroundFlight = this.post("surround", surroundCamera(cam), style, { readAhead: true });
+    const asData = layer.engine === "gpu";
+    this.surroundFlight = this.post("surround", surroundCamera(cam), style, {
+      readAhead: true,
+      ...(asData && { asData }),
+    });
+  }
+
+  private swapped(set: KeptDepths): void {
+    this.logs.mark("swap");
+    this.staleBefore = this.nextId();
+    this.layer.setData({ ...set, pending: 0, failed: 0, loadingOnScreen: false });
+    this.noData = set.noData;
+    this.syncNoData();
+    this.landed = true;
+    this.syncFill();
   }
 
   // Answers ----------------------------------------------------------------------------------------------------------
@@ -211,22 +257,48 @@ export class ChartController {
   }
 
   private take(answer: ChartFrameAnswer): void {
-    if (answer.want === "image") this.takeView(answer);
-    else if (answer.want === "surround" && answer.frame) this.takeSurround(answer);
+    const isPicture = answer.want === "image" || answer.want === "surround";
+    const { cam, ext } = answer;
+    this.logs.frame(answer, isPicture && "rgba" in answer && answer.rgba ? centreColour(answer.rgba, cam, ext) : null);
+    if (answer.want === "image") this.takeImage(answer);
+    else if (answer.want === "data") this.takeData(answer);
+    else if (answer.want === "surround") this.takeSurround(answer);
+    else if (answer.want === "key") this.takeMask(answer);
   }
 
-  private takeView(answer: ImageAnswer): void {
-    const { cam, style, ext, rgba } = answer;
-    this.logs.frame(answer, rgba ? centreColour(rgba, cam, ext) : null);
-    this.viewTiming = { at: performance.now(), answer };
+  private takeImage(answer: ImageAnswer): void {
+    // The page paints itself by now.
+    if (this.layer.engine !== "cpu") return;
+    const { cam, style, ext } = answer;
     if (!this.layer.showImage(answer)) {
       // The picture that it builds on was never taken.
       if (this.isLatest(answer)) this.post("image", cam, style, { ext, resync: true });
       return;
     }
+    this.takeMask(answer);
+    this.tookView(answer);
+  }
+
+  private takeData(answer: DataAnswer): void {
+    if (answer.id < this.staleBefore || this.layer.engine !== "gpu" || answer.version !== this.version) return;
+    this.depths.take(answer, maskOf(answer));
+    this.layer.setData(answer);
+    this.takeMask(answer);
+    this.tookView(answer);
+    const { chartStyle: style } = this.layer;
+    // The surroundings come after what lies nearer.
+    if (answer.readAhead && answer.pending === 0 && style) this.askSurround(mapCamera(this.map), style);
+  }
+
+  private takeMask(answer: ChartFrameAnswer): void {
     if (answer.version !== this.version) return;
-    this.noData = new NoDataMask(answer.unknownMask, cam, answer.maskExt, answer.unknownOnScreen);
+    this.noData = maskOf(answer);
     this.syncNoData();
+  }
+
+  private tookView(answer: ImageAnswer | DataAnswer): void {
+    if (answer.version !== this.version || answer.readAhead) return;
+    this.viewTiming = { at: performance.now(), answer };
     if (!this.isLatest(answer)) return;
     this.failures = 0;
     this.frameWarning = "";
@@ -238,8 +310,14 @@ export class ChartController {
     }
   }
 
-  private takeSurround(answer: SurroundImageAnswer): void {
+  private takeSurround(answer: SurroundImageAnswer | SurroundDataAnswer): void {
     if (answer.id === this.surroundFlight && answer.pending === 0) this.surroundFlight = 0;
+    const isData = !answer.frame;
+    if (isData !== (this.layer.engine === "gpu")) return;
+    if (isData) {
+      this.layer.setSurroundData(answer);
+      return;
+    }
     if (this.layer.showImage(answer)) return;
     if (this.isLatest(answer)) this.post("surround", answer.cam, answer.style, { readAhead: true, resync: true });
   }
@@ -250,6 +328,7 @@ export class ChartController {
     this.landed = true;
     this.syncFill();
     if (!style) return;
+    if (this.layer.engine === "gpu" && this.hooks.readsAhead() && this.depths.reserveAhead(cam, style)) return;
     clearTimeout(this.surroundTimer);
     if (style.tide?.state === "pending") {
       this.surroundTimer = setTimeout(() => this.askSurround(cam, style), TIDE_PATIENCE_MS);
@@ -259,6 +338,7 @@ export class ChartController {
   }
 
   private onError({ id, want, readAhead, message }: ChartFrameError): void {
+    this.depths.ended(id);
     if (id === this.surroundFlight) this.surroundFlight = 0;
     if (!this.isLatest({ id, want }) || readAhead || want === "paper" || want === "relief") return;
     this.asked = null;
@@ -283,6 +363,7 @@ export class ChartController {
 
   /** A request was lost on its way, or the worker with all that it was asked. */
   workerLost(): void {
+    this.depths.forget();
     this.surroundKey = "";
     this.surroundFlight = 0;
     this.request(true);
@@ -296,6 +377,7 @@ export class ChartController {
     const digests = [`rows=${releaseDigest(regions)}`, `rest=${releaseDigest(rest)}`];
     this.logs.mark(["release", version, `first=${first}`, `why=${why}`, ...digests].join(" "));
     this.version = version;
+    this.depths.setRelease(version, manifest);
     this.layer.setDataVersion(version);
     if (first) {
       // The request that is under way is answered from this release.
@@ -303,6 +385,7 @@ export class ChartController {
       return;
     }
     this.surroundFlight = 0;
+    this.depths.forget();
     this.requestFor("release", true);
   }
 
@@ -340,7 +423,7 @@ export class ChartController {
   }
 
   private syncFill(): void {
-    this.fill.set(!this.landed || this.hazardsOwed || !this.map.areTilesLoaded());
+    this.fill.set(!this.landed || this.hazardsOwed);
   }
 
   private syncNoData(): void {
@@ -398,4 +481,13 @@ export class ChartController {
     });
     this.hooks.onZoomSharp?.(row);
   }
+}
+
+const maskOf = ({ unknownMask, cam, maskExt, unknownOnScreen }: ChartFrameAnswer): NoDataMask =>
+  new NoDataMask(unknownMask, cam, maskExt, unknownOnScreen);
+
+/** Not every browser tells: then it is taken for one of middling size. */
+function deviceMemoryGiB(): number {
+  const memory: unknown = Reflect.get(navigator, "deviceMemory");
+  return typeof memory === "number" ? memory : 4;
 }

@@ -10,8 +10,6 @@ export interface KeptDepths {
   readonly mosaics: readonly Mosaic[];
   readonly sourceMosaics: readonly SourceMosaic[];
   readonly cam: ChartCamera;
-  /** Pixels beyond the camera's view that they reach. */
-  readonly ext: number;
   readonly noData: NoDataMask | null;
   readonly bytes: number;
 }

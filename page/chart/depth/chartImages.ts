@@ -25,6 +25,8 @@ export interface ChartImage extends CameraImage {
   readonly failed: number;
   /** Something that it shows was still to come. */
   readonly isPartial: boolean;
+  /** The page painted it, not a worker. */
+  readonly isOwnPaint: boolean;
 }
 
 /** How the ground is filled where no picture lies. */

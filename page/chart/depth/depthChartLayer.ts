@@ -1,15 +1,20 @@
 // The map's layer that draws the depth chart: the view's picture, its coarser surroundings where that does not reach, and
 // the ground where there is neither. What it holds stays on the map until something better comes, so it never blanks.
 import type { CustomLayerInterface, Map as MapRenderer } from "maplibre-gl";
-import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
+import type { SurroundDataAnswer } from "../../../src/chart/chartMessages.ts";
+import type { ChartFrame, ChartFrameData } from "../../../src/chart/field/chartFrame.ts";
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 import { paintRecord } from "../../../src/chart/style/paintRecord.ts";
 import { STANDARD, themeOf } from "../../../src/chart/style/palettes.ts";
 import { Listeners } from "../../core/listeners.ts";
+import { GpuChartRenderer } from "../gpu/gpuChartRenderer.ts";
+import { openGpuProof } from "../gpu/selfTest/selfTestVerdict.ts";
 import { type ChartImage, type Ground, ImagePainter } from "./chartImages.ts";
 import type { DepthLayer, DepthSample, ShownCamera, Strip } from "./depthLayer.ts";
 import { type FieldReader, fieldReader } from "./fieldReader.ts";
 import { sameStyle, surroundServes } from "./frameReach.ts";
+import { GpuPictures, type ViewDepths } from "./gpuPictures.ts";
+import type { GpuProof } from "./gpuRenderer.ts";
 import { imageCovers, sameCamera, uncoveredRects } from "./imagePlacement.ts";
 import { mapCamera } from "./mapCamera.ts";
 import { OpacityProbe } from "./opacityProbe.ts";
@@ -31,10 +36,11 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
   readonly id = "depth-chart";
   readonly type = "custom";
   readonly renderingMode = "2d";
-  readonly engine: ChartEngine = "cpu";
   readonly received = new ReceivedBuffers();
   /** The engine in force is another one, or begins anew: the view is to be asked for. */
   readonly engines = new Listeners<ChartEngine>();
+  /** The view cannot be painted from the depths that are here. */
+  readonly needs = new Listeners<ChartCamera>();
   /** A new picture of the view is on the map. */
   readonly shownImages = new Listeners<void>();
   readonly styles = new Listeners<ChartStyle>();
@@ -44,6 +50,11 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
   private map: MapRenderer | null = null;
   private gl: WebGL2RenderingContext | null = null;
   private parts: GlParts | null = null;
+  private readonly wanted: ChartEngine | null;
+  private gpu: GpuPictures | null = null;
+  /** While it runs the workers paint. */
+  private proof: GpuProof | null = null;
+  private needed: ChartCamera | null = null;
   private isLost = false;
   private rebuild: ReturnType<typeof setTimeout> | undefined;
 
@@ -55,6 +66,15 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
   private shown: ChartImage | null = null;
   private surround: ChartImage | null = null;
 
+  /** Without a wish the device decides. */
+  constructor(wanted: ChartEngine | null = engineAsked()) {
+    this.wanted = wanted;
+  }
+
+  get engine(): ChartEngine {
+    return this.gpu && !this.proof ? "gpu" : "cpu";
+  }
+
   // The map's calls --------------------------------------------------------------------------------------------------
 
   /** Again after a lost context came back. */
@@ -65,7 +85,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
     this.gl = context;
     if (isNew) map.getCanvas().addEventListener("webglcontextlost", this.lose);
     if (this.isLost) this.restore();
-    else this.parts = partsOf(context);
+    else this.build(context);
   }
 
   onRemove(map: MapRenderer): void {
@@ -77,6 +97,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
       parts?.probe.dispose();
       this.view.dispose(gl);
       this.around.dispose(gl);
+      this.gpu?.renderer.dispose();
     }
     this.forgetGl();
     this.isLost = false;
@@ -84,13 +105,13 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
     this.gl = null;
   }
 
-  /** Lays new pictures into textures, before the map draws. */
+  /** Makes new pictures ready, before the map draws. */
   prerender(): void {
     const { gl, map } = this;
     if (this.isLost) this.restore();
     if (!gl || !map || !this.parts) return;
     const startedAt = performance.now();
-    const image = this.view.upload(gl);
+    const image = this.engine === "gpu" ? this.paint(gl, map) : this.view.upload(gl);
     this.surround = this.around.upload(gl) ?? this.surround;
     if (image) {
       this.shown = image;
@@ -99,6 +120,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
       this.shownImages.tell();
     }
     this.letGoUnheld();
+    if (this.proof && this.shownWhole() && !map.isMoving()) this.prove(map);
   }
 
   render(): void {
@@ -153,6 +175,76 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
     return surround || !isGroundOpaque ? rects : [];
   }
 
+  // The page's own painting ------------------------------------------------------------------------------------------
+
+  private build(gl: WebGL2RenderingContext): void {
+    this.parts = { painter: new ImagePainter(gl), probe: new OpacityProbe(gl) };
+    if (this.wanted === "cpu" || (this.wanted === null && isSoftware(gl))) return;
+    try {
+      const proof = openGpuProof(gl);
+      const renderer = proof.verdict === "failed" ? null : GpuChartRenderer.create(gl);
+      if (!renderer) return;
+      this.gpu = new GpuPictures(renderer);
+      this.proof = proof.verdict === "passed" ? null : proof;
+    } catch (error) {
+      console.warn("depth chart: the workers paint it:", error);
+    }
+  }
+
+  /** The view's new picture, if it needs one. */
+  private paint(gl: WebGL2RenderingContext, map: MapRenderer): ChartImage | null {
+    const { gpu, style } = this;
+    if (!gpu || !style) return null;
+    const cam = mapCamera(map);
+    const isMoving = map.isMoving();
+    try {
+      const image = gpu.paintView(cam, style, this.shown, isMoving);
+      // Those that the workers painted before.
+      if (image) this.view.dispose(gl);
+      const surround = gpu.paintSurround(style, this.surround);
+      if (surround) {
+        this.surround = surround;
+        this.around.dispose(gl);
+      }
+      if (!isMoving && gpu.holdsAhead(cam, style, this.dataVersion, 0) === false) this.need(cam);
+      return image;
+    } catch (error) {
+      console.error("depth chart: the graphics processor could not paint it, the workers do:", error);
+      this.endGpu();
+      return null;
+    }
+  }
+
+  private need(cam: ChartCamera): void {
+    if (this.needed && sameCamera(this.needed, cam)) return;
+    this.needed = cam;
+    this.needs.tell(cam);
+  }
+
+  private prove(map: MapRenderer): void {
+    const { gpu, proof } = this;
+    const verdict = (gpu && proof?.step(gpu.renderer)) ?? null;
+    if (verdict === "failed") {
+      this.endGpu();
+    } else if (verdict === "passed") {
+      this.proof = null;
+      this.engines.tell("gpu");
+    } else {
+      map.triggerRepaint();
+    }
+  }
+
+  private endGpu(): void {
+    const wasInForce = this.engine === "gpu";
+    this.gpu?.renderer.dispose();
+    this.gpu = null;
+    this.proof = null;
+    if (!wasInForce) return;
+    this.shown = null;
+    this.surround = null;
+    this.engines.tell("cpu");
+  }
+
   // A lost context ---------------------------------------------------------------------------------------------------
 
   private readonly lose = (): void => {
@@ -162,6 +254,9 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
 
   private forgetGl(): void {
     this.parts = null;
+    this.gpu = null;
+    this.proof = null;
+    this.needed = null;
     this.view.forget();
     this.around.forget();
     this.shown = null;
@@ -173,7 +268,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
     const { gl, map } = this;
     if (!gl || !map || gl.isContextLost() || this.rebuild !== undefined) return;
     try {
-      this.parts = partsOf(gl);
+      this.build(gl);
     } catch (error) {
       console.error(
         "depth chart: could not rebuild after the WebGL context was restored (tried again at the next frame):",
@@ -212,6 +307,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
       this.around.drop();
       this.surround = null;
     }
+    this.gpu?.dropOther(version);
     this.map?.triggerRepaint();
   }
 
@@ -233,27 +329,77 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
   }
 
   /** A whole picture of the screen is not replaced by one that lacks parts of it. */
-  private isBetterShown(answer: PictureAnswer): boolean {
+  private isBetterShown(answer: {
+    readonly version: string;
+    readonly style: ChartStyle | null;
+    readonly loadingOnScreen: boolean;
+  }): boolean {
     const { shown, map } = this;
     if (!shown || !map || !answer.loadingOnScreen) return false;
     const isOfOneKind = shown.version === answer.version && sameStyle(shown.style, answer.style);
     return isOfOneKind && !shown.isPartial && shown.failed === 0 && imageCovers(shown, mapCamera(map));
   }
 
+  /** Takes depths of the view, to paint them at the next frame. */
+  setData(depths: ViewDepths): void {
+    this.received.take([...depths.mosaics, ...depths.sourceMosaics]);
+    const { version } = depths.data;
+    if (version !== this.dataVersion || this.isBetterShown({ ...depths, version, style: this.style })) return;
+    this.gpu?.take(depths);
+    this.needed = null;
+    this.map?.triggerRepaint();
+  }
+
+  setSurroundData(answer: SurroundDataAnswer): void {
+    this.received.take(answer.mosaics);
+    if (answer.version !== this.dataVersion) return;
+    this.gpu?.takeSurround(answer);
+    this.map?.triggerRepaint();
+  }
+
+  /** The depths of the view that are here. */
+  get heldData(): ChartFrameData | null {
+    return this.gpu?.depths?.data ?? null;
+  }
+
+  /** Whether a view and so many pixels beyond it can be painted from them. Null: there are none. */
+  holdsAhead(cam: ChartCamera, margin: number): boolean | null {
+    const { gpu, style, dataVersion } = this;
+    return gpu && style && gpu.holdsAhead(cam, style, dataVersion, margin);
+  }
+
+  /** Whether nothing of the view is loading or failed in them. */
+  holdsWhole(cam: ChartCamera): boolean {
+    const { gpu, style } = this;
+    return gpu !== null && style !== null && gpu.isWholeAt(cam, style);
+  }
+
+  /** The largest side of a mosaic that can be painted from. */
+  get maxMosaic(): number {
+    return this.gpu?.renderer.maxTex ?? 0;
+  }
+
   /** Whether the surroundings that are here, or on their way to the map, serve a view. */
   surroundHolds(view: ChartCamera, style: ChartStyle, version: string | null): boolean {
-    const held = this.around.pending ?? this.surround;
-    return held !== null && held.version === version && sameStyle(held.style, style) && surroundServes(held.cam, view);
+    const held = this.engine === "gpu" ? this.gpu?.surroundings : (this.around.pending ?? this.surround);
+    return held != null && held.version === version && sameStyle(held.style, style) && surroundServes(held.cam, view);
   }
 
   private letGoUnheld(): void {
     const waiting = this.view.pending;
     const held = [this.shown, waiting?.want === "image" ? waiting : null];
-    this.received.letGoUnheld(held.flatMap((image) => (image ? [...image.mosaics, ...image.sourceMosaics] : [])));
+    const arrays = held.flatMap((image) => (image ? [...image.mosaics, ...image.sourceMosaics] : []));
+    this.received.letGoUnheld([...arrays, ...(this.gpu?.heldArrays() ?? [])]);
   }
 
   memStats(): Readonly<Record<string, number>> {
+    const { textures = 0, dataBytes = 0, targetBytes = 0, rawBytes = 0 } = this.gpu?.renderer.memory ?? {};
     return {
+      pendingDataBytes: this.gpu?.waitingBytes ?? 0,
+      gpuTextures: textures,
+      gpuDataBytes: dataBytes,
+      gpuTargetBytes: targetBytes,
+      gpuRawBytes: rawBytes,
       pendingImageBytes: this.view.waitingBytes + this.around.waitingBytes,
       cpuTexBytes: this.view.textureBytes + this.around.textureBytes,
     };
@@ -308,7 +454,15 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
   }
 }
 
-const partsOf = (gl: WebGL2RenderingContext): GlParts => ({
-  painter: new ImagePainter(gl),
-  probe: new OpacityProbe(gl),
-});
+/** "?engine=gpu" and "?engine=cpu" show how either draws. */
+function engineAsked(): ChartEngine | null {
+  const engine = new URLSearchParams(location.search).get("engine");
+  return engine === "gpu" || engine === "cpu" ? engine : null;
+}
+
+/** Without a graphics processor the browser draws on one core, and several workers paint sooner. */
+function isSoftware(gl: WebGL2RenderingContext): boolean {
+  const details = gl.getExtension("WEBGL_debug_renderer_info");
+  const name: unknown = gl.getParameter(details ? details.UNMASKED_RENDERER_WEBGL : gl.RENDERER);
+  return /swiftshader|llvmpipe|software|basic render/i.test(String(name));
+}

@@ -56,7 +56,16 @@ export class WorkerPicture {
     const { mosaics, sourceMosaics } = answer.want === "image" ? answer : { mosaics: [], sourceMosaics: [] };
     const { img: tex, land } = holder;
     if (!tex) return null;
-    const facts = { version, frame, mosaics, sourceMosaics, pending, failed, isPartial: loadingOnScreen };
+    const facts = {
+      version,
+      frame,
+      mosaics,
+      sourceMosaics,
+      pending,
+      failed,
+      isPartial: loadingOnScreen,
+      isOwnPaint: false,
+    };
     return { tex, land, cam, ext, style, ...facts };
   }
 

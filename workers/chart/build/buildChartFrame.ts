@@ -86,7 +86,9 @@ async function runBuild(build: FrameBuild): Promise<void> {
   if (!request.debug && !request.readAhead && !hasFailed) hooks.readsLanded();
   if (!hooks.live()) return;
   if (plan.margin.size > 0) await Promise.race([margin, new Promise((end) => setTimeout(end, MARGIN_PATIENCE_MS))]);
-  const hasNews = !plan.onlyAhead || tiles.failures.size > 0 || tiles.marginInHand > 0;
+  // A margin that needs no tiles of its own is there at once.
+  const hasMargin = tiles.marginInHand > 0 || (plan.ext > 0 && plan.margin.size === 0);
+  const hasNews = !plan.onlyAhead || tiles.failures.size > 0 || hasMargin;
   if (!isComplete && hasNews) await painter.paint();
   hooks.drawn();
   if (!request.debug) await retryReads(build, painter);

@@ -1,0 +1,174 @@
+// Which depths are asked for while the page paints the chart itself, what is running, and what is kept for a zoom back.
+import type { ChartFrameRequest, ChartWant, DataAnswer } from "../../../src/chart/chartMessages.ts";
+import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
+import { frameMargin } from "../../../src/chart/style/paintRecord.ts";
+import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
+import type { DepthChartLayer } from "../depth/depthChartLayer.ts";
+import { cameraCovers, dataCovers, dataLacks, dataSuits, imageMargin, zoomSetOf } from "../depth/frameReach.ts";
+import { sameCamera } from "../depth/imagePlacement.ts";
+import type { NoDataMask } from "../depth/noDataMask.ts";
+import { type KeptDepths, type ZoomSetBudget, ZoomSetKeep } from "./zoomSetKeep.ts";
+
+export type RequestOptions = Partial<Pick<ChartFrameRequest, "ext" | "readAhead" | "resync" | "asData" | "marginOnly">>;
+
+export interface DataPorts {
+  readonly layer: DepthChartLayer;
+  post(want: ChartWant, cam: ChartCamera, style: ChartStyle, options?: RequestOptions): number;
+  /** Whether what is known of missing data holds for a camera. */
+  knowsNoData(cam: ChartCamera): boolean;
+  isRetrying(): boolean;
+  /** Depths that were kept are on the map. Later answers to earlier requests are not wanted. */
+  swapped(set: KeptDepths): void;
+}
+
+interface Flight {
+  readonly id: number;
+  readonly cam: ChartCamera;
+  readonly ext: number;
+  readonly reserve: boolean;
+  readonly datum: string;
+  /** Pixels beyond the frame that the style looks at. */
+  readonly edge: number;
+}
+
+const datumOf = ({ datum }: ChartStyle): string => JSON.stringify(datum ?? null);
+
+export class DataRequests {
+  private readonly ports: DataPorts;
+  private readonly zoomSets: ZoomSetKeep;
+  private readonly keepsSets: boolean;
+  private version: string | null = null;
+  private manifest: BathyRegistry | null = null;
+  private inFlight: Flight | null = null;
+  /** What is shown was asked for without a margin, to be there sooner. */
+  private isBare = false;
+  private shown: KeptDepths | null = null;
+
+  constructor(ports: DataPorts, budget: ZoomSetBudget) {
+    this.ports = ports;
+    this.zoomSets = new ZoomSetKeep(budget);
+    this.keepsSets = budget.sets > 0;
+    ports.layer.received.keepAlsoFor = (buffer) =>
+      this.zoomSets.holds(buffer) ||
+      [...(this.shown?.mosaics ?? []), ...(this.shown?.sourceMosaics ?? [])].some((array) => array.buffer === buffer);
+  }
+
+  setRelease(version: string, manifest: BathyRegistry): void {
+    this.zoomSets.clear();
+    this.shown = null;
+    this.version = version;
+    this.manifest = manifest;
+  }
+
+  /** The worker knows of no request any more. */
+  forget(): void {
+    this.inFlight = null;
+  }
+
+  /** Asks for what a view at rest lacks. Answers false when that has to wait. */
+  requestView(cam: ChartCamera, style: ChartStyle): boolean {
+    const { layer } = this.ports;
+    const margin = this.isBare ? 0 : imageMargin(cam);
+    if (layer.holdsAhead(cam, margin) !== true || !layer.holdsWhole(cam))
+      return this.requestData(cam, style, false, true);
+    this.requestMask(cam, style);
+    return true;
+  }
+
+  private requestMask(cam: ChartCamera, style: ChartStyle): void {
+    const isComing = this.inFlight !== null && sameCamera(this.inFlight.cam, cam);
+    if (!this.ports.knowsNoData(cam) && !isComing) this.ports.post("key", cam, style);
+  }
+
+  /**
+   * `reserve`: for where the view may go next. `atRest`: the view itself asks. Answers false while a failed request waits
+   * for its next try.
+   */
+  requestData(cam: ChartCamera, style: ChartStyle, reserve = false, atRest = false): boolean {
+    const { layer, post, isRetrying } = this.ports;
+    if (isRetrying()) return false;
+    const margin = imageMargin(cam);
+    const z = zoomSetOf(this.manifest, cam);
+    const held = layer.heldData;
+    if (!reserve && z !== null && z !== held?.z && this.swapKept(cam, style, z)) return true;
+
+    const holdsView = layer.holdsAhead(cam, 0) === true;
+    const isWhole = layer.holdsWhole(cam);
+    const isFresh = !reserve && (!held || z !== held.z || (atRest && !(holdsView && isWhole)));
+    const ext = isFresh ? 0 : 2 * margin;
+    const need = isFresh ? 0 : reserve ? 2 * margin : margin;
+    if (this.isComing({ cam, style, z, reserve, atRest, need, isWhole })) return true;
+
+    const marginOnly = held !== null && !isFresh && !reserve && holdsView && isWhole;
+    if (marginOnly) this.requestMask(cam, style);
+    const id = post("data", cam, style, {
+      ext,
+      ...(reserve && { readAhead: true }),
+      ...(marginOnly && { marginOnly }),
+    });
+    this.inFlight = { id, cam, ext, reserve, datum: datumOf(style), edge: frameMargin(style) };
+    this.isBare = isFresh;
+    return true;
+  }
+
+  /** Whether the request that runs serves this one too. */
+  private isComing(asked: {
+    readonly cam: ChartCamera;
+    readonly style: ChartStyle;
+    readonly z: number | null;
+    readonly reserve: boolean;
+    readonly atRest: boolean;
+    readonly need: number;
+    readonly isWhole: boolean;
+  }): boolean {
+    const { inFlight: flight } = this;
+    const { cam, style, z, reserve, atRest, need, isWhole } = asked;
+    const edge = frameMargin(style);
+    if (!flight || flight.datum !== datumOf(style) || flight.edge !== edge) return false;
+    // Nobody may wait for a picture behind reads that only look ahead.
+    if (!reserve && flight.reserve && !(atRest && isWhole)) return false;
+    if (sameCamera(flight.cam, cam)) return flight.ext >= need || (!reserve && !flight.reserve);
+    return !atRest && zoomSetOf(this.manifest, flight.cam) === z && cameraCovers(flight.cam, flight.ext, cam, need);
+  }
+
+  /** Puts depths back on the map that were kept when their zoom was left. */
+  private swapKept(cam: ChartCamera, style: ChartStyle, z: number): boolean {
+    const fits = ({ data }: KeptDepths) =>
+      dataSuits(data, style) && dataCovers(data, cam, style, 0) && !dataLacks(data, cam, style);
+    const set = this.zoomSets.take(z, this.version, fits);
+    if (!set) return false;
+    this.inFlight = null;
+    this.leave(z);
+    this.shown = set;
+    this.isBare = true;
+    this.ports.swapped(set);
+    return true;
+  }
+
+  /** New depths are about to be shown. */
+  take(answer: DataAnswer, noData: NoDataMask): void {
+    const { data, mosaics, sourceMosaics, cam, pending } = answer;
+    if (pending === 0) this.ended(answer.id);
+    this.leave(data.z);
+    if (!this.keepsSets) return;
+    const bytes = [...mosaics, ...sourceMosaics].reduce((sum, { byteLength }) => sum + byteLength, 0);
+    this.shown = { data, mosaics, sourceMosaics, cam, noData, bytes };
+  }
+
+  /** A request was answered or failed. */
+  ended(id: number): void {
+    if (this.inFlight?.id === id) this.inFlight = null;
+  }
+
+  private leave(z: number): void {
+    if (this.shown && this.shown.data.z !== z) this.zoomSets.keep(this.shown);
+  }
+
+  /** Asks for what lies about the view, once the view itself is there. Answers whether anything had to be asked for. */
+  reserveAhead(cam: ChartCamera, style: ChartStyle): boolean {
+    const { layer } = this.ports;
+    const isSameZoom = layer.heldData?.z === zoomSetOf(this.manifest, cam);
+    if (!isSameZoom || layer.holdsAhead(cam, imageMargin(cam)) !== false) return false;
+    return this.requestData(cam, style, true);
+  }
+}
