@@ -232,6 +232,26 @@ describe("from the first press to the raised anchor", () => {
   });
 });
 
+test("a correction that is on its way to the watch is not taken for somebody else's", () => {
+  const { flow, watch, device } = page;
+  page.press();
+  page.press();
+  page.backDown(30);
+  page.press();
+  const { armedFrom } = flow;
+  const to = localDestination(SPOT.lat, SPOT.lon, 5, 90);
+  if (!armedFrom) throw new Error("nothing to correct");
+  flow.armedFrom = { ...armedFrom, anchor: to };
+  page.lie(1, 30);
+  expect(flow.armedFrom?.anchor).toEqual(to);
+  watch.resetAt(to);
+  page.lie(1, 30);
+  expect(flow.armedFrom?.anchor).toEqual(to);
+  device.command("anchor.re-set", SPOT);
+  page.lie(1, 30);
+  expect(flow.armedFrom).toBeNull();
+});
+
 test.each([
   ["an old fix", 30_000, "⚠ This device’s GPS fix is 30 s old — wait for a current fix."],
   ["a current one", 0, null],

@@ -71,6 +71,8 @@ export class AnchoringFlow implements FlowContext {
   private readonly screens: PlacingScreen[] = [];
   private refused: string | null = null;
   private isTied = false;
+  /** Where the watch last had the anchor. */
+  private shownAt: LatLon | null = null;
   private drawn = "";
 
   constructor(parts: AnchoringParts) {
@@ -274,9 +276,7 @@ export class AnchoringFlow implements FlowContext {
       this.closeScreens();
       this.setMode("anchored");
     } else if (!hasAnchor && this.mode === "anchored" && arming === null) this.setMode("chart");
-    const { armedFrom } = this;
-    const isMoved = !state.anchor || (armedFrom && distanceM(state.anchor, armedFrom.anchor) > SAME_PLACE_M);
-    if (armedFrom && arming === null && isMoved) this.armedFrom = null;
+    this.checkArmedFrom(state.anchor);
     if (!hasAnchor) this.chainAsk = null;
     this.chainOut.refresh();
     for (const screen of this.screens) screen.watchChanged?.(state);
@@ -285,6 +285,16 @@ export class AnchoringFlow implements FlowContext {
       this.task.sync();
     }
     this.reviewing.watchChanged();
+  }
+
+  /** An anchor that somebody moved, or raised, can no longer be placed anew from what it was set with. */
+  private checkArmedFrom(anchor: LatLon | null): void {
+    const { armedFrom, shownAt } = this;
+    const isAt = (place: LatLon | null) =>
+      anchor !== null && place !== null && distanceM(anchor, place) <= SAME_PLACE_M;
+    this.shownAt = anchor;
+    // A correction that was sent from here does not show at once: until then the anchor stays where it was.
+    if (armedFrom && this.watch.arming === null && !isAt(armedFrom.anchor) && !isAt(shownAt)) this.armedFrom = null;
   }
 
   // Screens and the task panel -----------------------------------------------------------------------------------------
