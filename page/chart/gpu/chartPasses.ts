@@ -1,18 +1,19 @@
 // The steps by which the graphics processor paints the chart, each into a texture that the next one reads.
 import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
+import { UNKNOWN } from "../../../src/chart/field/fieldCodes.ts";
 import { marginOf } from "../../../src/chart/frame/frameGeometry.ts";
 import type { GpuPicture } from "../depth/gpuRenderer.ts";
 import type { ChartDataSet } from "./chartDataSet.ts";
-import { COAST, RAW } from "./coastPass.ts";
+import { COAST, RAW, SUMS } from "./coastPass.ts";
 import { bindEngraved, ENGRAVED, LAND } from "./engravedPass.ts";
-import { bindField, bindMosaic, FIELD, fieldTables } from "./fieldPass.ts";
+import { bindField, bindMosaic, FIELD, fieldTables, servedRect } from "./fieldPass.ts";
 import { type IntFormat, type IntTexture, intTexture, type TexelRect, uploadTexels } from "./intTexture.ts";
 import { PassProgram, type Uniforms } from "./passProgram.ts";
 import { RenderTargets } from "./renderTargets.ts";
 import { bindColour, COLOUR, ROWS } from "./standardPass.ts";
 
 /** What the steps draw into. */
-const DRAWN: readonly IntFormat[] = ["R32I", "RG32I", "RGBA8UI", "R8UI"];
+const DRAWN: readonly IntFormat[] = ["R16UI", "R32I", "RG32I", "RGBA8UI", "R8UI"];
 
 const wholeOf = ({ width, height }: Pick<IntTexture, "width" | "height">): TexelRect => ({ x: 0, y: 0, width, height });
 
@@ -26,7 +27,7 @@ export class ChartPasses {
   private readonly vao: WebGLVertexArrayObject;
   private readonly framebuffer: WebGLFramebuffer;
   private readonly programs: Readonly<
-    Record<"coast" | "raw" | "field" | "rows" | "colour" | "engraved" | "land", PassProgram>
+    Record<"sums" | "coast" | "raw" | "field" | "rows" | "colour" | "engraved" | "land", PassProgram>
   >;
   private readonly keepsRaw: boolean;
 
@@ -37,6 +38,7 @@ export class ChartPasses {
     this.maxTex = gl.getParameter(gl.MAX_TEXTURE_SIZE);
     const program = (fragment: string) => new PassProgram(gl, fragment);
     this.programs = {
+      sums: program(SUMS),
       coast: program(COAST),
       raw: program(RAW),
       field: program(FIELD),
@@ -110,14 +112,16 @@ export class ChartPasses {
 
   /** `old` is used again where its size is the same, and else deleted. */
   makeCoast(raw: IntTexture, old: IntTexture | null, shift: number): IntTexture {
+    const sums = this.targets.fit("sums", raw.width, raw.height);
+    const uniforms = { uRaw: raw, uSize: [raw.width, raw.height] };
+    this.run("sums", sums, wholeOf(raw), { ...uniforms, uShift: shift });
     const coast = intTexture(this.gl, old, raw.width, raw.height, "R32I");
-    const uniforms = { uRaw: raw, uSize: [raw.width, raw.height], uShift: shift };
-    this.run("coast", coast, wholeOf(raw), uniforms);
+    this.run("coast", coast, wholeOf(raw), { ...uniforms, uSums: sums });
     return coast;
   }
 
   letGoRaw(): void {
-    if (!this.keepsRaw) this.targets.letGo("raw");
+    if (!this.keepsRaw) this.targets.letGo("raw", "sums");
   }
 
   // Pictures ---------------------------------------------------------------------------------------------------------
@@ -146,13 +150,17 @@ export class ChartPasses {
   }
 
   private paintField(frame: ChartFrame, set: ChartDataSet, areas: Uniforms, into: IntTexture, line: boolean): void {
-    const { data, geo } = frame;
-    const rect = { x: 0, y: 0, width: geo.width + 2 * marginOf(geo), height: geo.height + 2 * marginOf(geo) };
+    const { gl } = this;
+    const { base, tileMosaic, noBase } = frame.data;
+    this.attach(into);
+    gl.clearBufferiv(gl.COLOR, 0, [UNKNOWN, 0, 0, 0]);
     const same = { ...bindField(frame), ...areas, ...set.tables(), uTables: this.tables };
     // The base layer first: the others leave it where they have nothing.
-    const finer = [...new Set(data.tileMosaic)].filter((k) => k !== data.base);
-    for (const k of [data.base, ...finer]) {
-      this.run("field", into, rect, { ...same, ...bindMosaic(frame, k, line), uMosaic: set.coast(k, line) });
+    const finer = [...new Set(tileMosaic)].filter((k) => k !== base);
+    for (const k of noBase ? finer : [base, ...finer]) {
+      const rect = servedRect(frame, k);
+      const mosaic = { ...bindMosaic(frame, k, line), uMosaic: set.coast(k, line) };
+      if (rect) this.run("field", into, rect, { ...same, ...mosaic });
     }
   }
 

@@ -9,35 +9,47 @@ int elevationIn(int texel) { return texel & 0x3fffff; }
 int waterShareIn(int texel) { return int(uint(texel) >> 22u); }
 `;
 
-/** Makes the texels out of a mosaic. The share goes from 0, all land, to 512, all water. */
-export const COAST = `${SHADER_HEADER}
+const WEIGHTS = `const int WEIGHTS[7] = int[7](${SHORE_WEIGHTS.join(", ")});`;
+
+/** Adds up how much water and land lies above and below each texel of a mosaic. */
+export const SUMS = `${SHADER_HEADER}
 uniform isampler2D uRaw;
 uniform ivec2 uSize;
 uniform int uShift;
-out int texel;
-const int WEIGHTS[7] = int[7](${SHORE_WEIGHTS.join(", ")});
+out uint sums;
+${WEIGHTS}
 void main() {
   ivec2 here = ivec2(gl_FragCoord.xy);
-  int elevation = texelFetch(uRaw, here, 0).r;
-  ivec2 from = max(here - 3, 0);
-  ivec2 to = min(here + 3, uSize - 1);
   int known = 0;
   int water = 0;
-  for (int row = from.y; row <= to.y; row += 1) {
-    int all = 0;
-    int wet = 0;
-    for (int col = from.x; col <= to.x; col += 1) {
-      int value = texelFetch(uRaw, ivec2(col, row), 0).r;
-      int weight = value == UNKNOWN ? 0 : WEIGHTS[col - here.x + 3];
-      all += weight;
-      wet += value < uShift ? weight : -weight;
-    }
-    known += WEIGHTS[row - here.y + 3] * all;
-    water += WEIGHTS[row - here.y + 3] * wet;
+  for (int row = max(here.y - 3, 0); row <= min(here.y + 3, uSize.y - 1); row += 1) {
+    int elevation = texelFetch(uRaw, ivec2(here.x, row), 0).r;
+    int weight = elevation == UNKNOWN ? 0 : WEIGHTS[row - here.y + 3];
+    known += weight;
+    water += elevation < uShift ? weight : -weight;
+  }
+  sums = uint(known | (water + 64) << 8);
+}`;
+
+/** Makes the texels out of a mosaic and its sums. The share goes from 0, all land, to 512, all water. */
+export const COAST = `${SHADER_HEADER}
+uniform isampler2D uRaw;
+uniform usampler2D uSums;
+uniform ivec2 uSize;
+out int texel;
+${WEIGHTS}
+void main() {
+  ivec2 here = ivec2(gl_FragCoord.xy);
+  int known = 0;
+  int water = 0;
+  for (int col = max(here.x - 3, 0); col <= min(here.x + 3, uSize.x - 1); col += 1) {
+    int sums = int(texelFetch(uSums, ivec2(col, here.y), 0).r);
+    known += WEIGHTS[col - here.x + 3] * (sums & 255);
+    water += WEIGHTS[col - here.x + 3] * ((sums >> 8) - 64);
   }
   int share = (abs(water) * 512 + known) / max(1, 2 * known);
-  int signed256 = water < 0 ? 256 - share : 256 + share;
-  texel = elevation == UNKNOWN ? 0 : (elevation + BIAS) | (signed256 << 22);
+  int elevation = texelFetch(uRaw, here, 0).r;
+  texel = elevation == UNKNOWN ? 0 : (elevation + BIAS) | ((water < 0 ? 256 - share : 256 + share) << 22);
 }`;
 
 /** Gives the mosaic back, moved. */

@@ -1,11 +1,13 @@
 // The depth field of a frame: for each pixel and the margin's the value that the workers' painters find. One mosaic at a
 // time is read, first the base layer everywhere, then each finer one where it serves.
+import { Q } from "../../../src/chart/depthCodes.ts";
 import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
 import { CUBIC_HOLD } from "../../../src/chart/field/sharedNumbers.ts";
 import { BS_W, CR_W, QB_W, RAMP_L, RAMP_W } from "../../../src/chart/field/weightTables.ts";
 import { marginOf } from "../../../src/chart/frame/frameGeometry.ts";
 import { fieldLevels } from "../../../src/chart/style/contourLevels.ts";
 import { UNPACK } from "./coastPass.ts";
+import type { TexelRect } from "./intTexture.ts";
 import type { Uniforms } from "./passProgram.ts";
 import { SHADER_HEADER } from "./shaderHeader.ts";
 
@@ -256,4 +258,35 @@ export function bindMosaic({ geo, data }: ChartFrame, k: number, line: boolean):
     uCubic: !line && hold <= CUBIC_HOLD,
     uLine: line,
   };
+}
+
+const TILE_QUANTA = 256 * Q;
+
+/** The part of the field that a mosaic can change: the base layer all of it, others where their tiles lie. */
+export function servedRect({ geo, data }: ChartFrame, k: number): TexelRect | null {
+  const { a, b, c, d, cx, cy } = geo;
+  const width = geo.width + 2 * marginOf(geo);
+  const height = geo.height + 2 * marginOf(geo);
+  if (k === data.base) return { x: 0, y: 0, width, height };
+  const determinant = a * d - b * c;
+  let [left, right, top, bottom] = [width, 0, height, 0];
+  data.tileMosaic.forEach((mosaic, tile) => {
+    if (mosaic !== k) return;
+    for (const corner of [0, 1, 2, 3]) {
+      const x = (data.ftx0 + (tile % data.ftw) + (corner & 1)) * TILE_QUANTA - cx;
+      const y = (data.fty0 + Math.floor(tile / data.ftw) + (corner >> 1)) * TILE_QUANTA - cy;
+      const px = (d * x - b * y) / determinant + width / 2;
+      const py = (a * y - c * x) / determinant + height / 2;
+      [left, right] = [Math.min(left, px), Math.max(right, px)];
+      [top, bottom] = [Math.min(top, py), Math.max(bottom, py)];
+    }
+  });
+  // A pixel more on every side, for places are rounded.
+  const x = Math.max(0, Math.floor(left) - 1);
+  const y = Math.max(0, Math.floor(top) - 1);
+  const size = {
+    width: Math.min(width, Math.ceil(right) + 1) - x,
+    height: Math.min(height, Math.ceil(bottom) + 1) - y,
+  };
+  return size.width > 0 && size.height > 0 ? { x, y, ...size } : null;
 }

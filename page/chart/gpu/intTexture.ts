@@ -11,6 +11,7 @@ const FORMATS = {
   /** Red, green, blue and alpha of a picture. */
   RGBA8UI: { format: "RGBA_INTEGER", type: "UNSIGNED_BYTE", channels: 4 },
   R8UI: { format: "RED_INTEGER", type: "UNSIGNED_BYTE", channels: 1 },
+  R16UI: { format: "RED_INTEGER", type: "UNSIGNED_SHORT", channels: 1 },
   R32I: { format: "RED_INTEGER", type: "INT", channels: 1 },
   RG32I: { format: "RG_INTEGER", type: "INT", channels: 2 },
   RGBA32I: { format: "RGBA_INTEGER", type: "INT", channels: 4 },

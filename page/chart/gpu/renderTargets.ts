@@ -2,8 +2,9 @@
 import { type IntFormat, type IntTexture, intTexture } from "./intTexture.ts";
 
 const FORMATS = {
-  /** A mosaic on its way. */
+  /** A mosaic on its way, and the water and land about its texels. */
   raw: "R32I",
+  sums: "R16UI",
   /** The depth fields of a band, for the colours and for the contour lines. */
   field: "R32I",
   lineField: "R32I",
@@ -12,7 +13,7 @@ const FORMATS = {
   lineRows: "RG32I",
 } as const satisfies Record<string, IntFormat>;
 
-const TEXEL_BYTES = { R32I: 4, RG32I: 8 } as const;
+const TEXEL_BYTES = { R16UI: 2, R32I: 4, RG32I: 8 } as const;
 
 export type TargetName = keyof typeof FORMATS;
 

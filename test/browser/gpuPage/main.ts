@@ -3,11 +3,21 @@ import { ChartDataSet } from "../../../page/chart/gpu/chartDataSet.ts";
 import { ChartPasses } from "../../../page/chart/gpu/chartPasses.ts";
 import { GpuChartRenderer } from "../../../page/chart/gpu/gpuChartRenderer.ts";
 import { type IntTexture, intTexture, readTexels } from "../../../page/chart/gpu/intTexture.ts";
-import { runSelfTest, type SelfTestResult } from "../../../page/chart/gpu/selfTest/selfTest.ts";
-import { holeCases, type SelfTestCase, SIZES, selfTestCases } from "../../../page/chart/gpu/selfTest/selfTestCases.ts";
+import {
+  comparePictures,
+  runSelfTest,
+  type SelfTestResult,
+  selfTest,
+} from "../../../page/chart/gpu/selfTest/selfTest.ts";
+import { holeCases, type SelfTestCase, selfTestCases } from "../../../page/chart/gpu/selfTest/selfTestCases.ts";
+import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
 import { referenceField } from "../../../src/chart/field/depthField.ts";
+import { cameraGeometry } from "../../../src/chart/frame/cameraPlan.ts";
 import { marginOf } from "../../../src/chart/frame/frameGeometry.ts";
 import { paintStrip } from "../../../src/chart/paint/paintStrip.ts";
+import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
+import { paintRecord } from "../../../src/chart/style/paintRecord.ts";
+import "../chartPage/main.ts";
 
 /** What a program has in place of its own words. */
 export type Change = readonly [from: string, to: string];
@@ -109,9 +119,24 @@ const gpu = {
     renderer.dispose();
     return result;
   },
-  /** Of the first frames alone. */
-  changedTest(change: Change): SelfTestResult {
-    return runSelfTest(rendererWith(change), selfTestCases(SIZES.slice(0, 1)), []);
+  /** How many pixels differ in a frame of real depths, as the chart worker sends them. */
+  async realFrame(workers: number, cam: ChartCamera, style: ChartStyle): Promise<number> {
+    const pair = window.charts.workers(workers);
+    await pair.draw("data", cam, style, 0);
+    if (pair.last?.want !== "data") throw new Error("no depths");
+    const { data, mosaics } = pair.last;
+    const frame: ChartFrame = { geo: cameraGeometry(cam, style, data), data, paint: paintRecord(cam, style) };
+    const renderer = rendererWith(undefined);
+    renderer.setData(data, mosaics);
+    renderer.render(frame);
+    const { count } = comparePictures(paintStrip(frame, mosaics, 0, cam.height).rgba, renderer.read(), cam.width);
+    renderer.dispose();
+    return count;
+  },
+  /** What is found first when a program has other words. */
+  changedTest(change: Change): string | null {
+    for (const { first } of selfTest(rendererWith(change))) if (first !== null) return first;
+    return null;
   },
 };
 

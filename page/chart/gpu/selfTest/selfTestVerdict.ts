@@ -45,25 +45,31 @@ export function keepVerdict(key: string, verdict: Verdict, texts: DeviceTexts = 
   texts.setItem(STORED_AS, JSON.stringify([[key, verdict], ...others].slice(0, MOST_KEPT)));
 }
 
-/** Also the type's `OpenGpuProof`. */
 export function openGpuProof(gl: WebGL2RenderingContext, keepsRaw = false): GpuProof {
   const key = passKey(gl, keepsRaw);
   let steps: Generator<SelfTestResult, SelfTestResult> | undefined;
+  const decide = (verdict: Verdict, why: unknown): Verdict => {
+    if (why) console.error("the chart is not painted by the graphics processor:", why);
+    keepVerdict(key, verdict);
+    return verdict;
+  };
   return {
     verdict: verdictOf(key),
     step(renderer: GpuRenderer): Verdict | null {
       steps ??= selfTest(renderer);
       const end = performance.now() + STEP_MS;
-      let { done, value } = steps.next();
-      while (!done && value.differing === 0 && performance.now() < end) ({ done, value } = steps.next());
-      if (!done && value.differing === 0) return null;
-      // What a lost context draws is no proof of anything.
-      if (gl.isContextLost()) return null;
-      if (value.first) console.error(`the chart is not painted by the graphics processor: ${value.first}`);
-      if (!done) renderer.clearData();
-      const verdict = value.differing === 0 ? "passed" : "failed";
-      keepVerdict(key, verdict);
-      return verdict;
+      try {
+        do {
+          const { done, value } = steps.next();
+          // What a lost context draws proves nothing.
+          if (gl.isContextLost()) return null;
+          if (value.first !== null) return decide("failed", value.first);
+          if (done) return decide("passed", null);
+        } while (performance.now() < end);
+        return null;
+      } catch (error) {
+        return gl.isContextLost() ? null : decide("failed", error);
+      }
     },
   };
 }
