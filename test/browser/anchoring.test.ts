@@ -254,6 +254,18 @@ describe("an anchor placed by hand", () => {
     expect(await watched(page)).toMatchObject({ isDown: true, radius: 30 });
   });
 
+  test("by keys alone, from the menu to the anchor", async () => {
+    const page = await opened(768, 1024);
+    await button(page, "Anchor").focus();
+    await page.keyboard.press("Enter");
+    await page.keyboard.press("ArrowDown");
+    await page.keyboard.press("Enter");
+    // The chip of the position source, Cancel and Set come in this order.
+    for (let i = 0; i < 3; i += 1) await page.keyboard.press("Tab");
+    await page.keyboard.press("Enter");
+    expect(await watched(page)).toMatchObject({ isDown: true });
+  });
+
   test("by bearing and distance, typed on a phone", async () => {
     const page = await opened(360, 740);
     await page.evaluate(() => window.anchoring.placing.placeOnChart());

@@ -102,7 +102,7 @@ export class StatusChip {
     if (!status) return nothing;
     const again = this.isLate && this.tryAgain;
     return html`<div class="qm-step" data-tone=${status.tone} role="status">
-      <div class="qm-step-words"><strong>${status.title}</strong><span>${status.detail}</span></div>
+      <div class="qm-step-words"><strong aria-live="off">${status.title}</strong><span>${status.detail}</span></div>
       ${again ? html`<button type="button" class="qm-button" @click=${again}>${t("anchorConsole.tryAgain")}</button>` : nothing}
     </div>`;
   }

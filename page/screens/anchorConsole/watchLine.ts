@@ -59,7 +59,7 @@ export interface AlarmBannerCallbacks {
   readonly onMoveToBoat: () => void;
 }
 
-/** Stands across the top of the page. */
+/** Stands across the top of the page. A screen reader tells it once, not the distance of every second. */
 export class AlarmBanner {
   private readonly callbacks: AlarmBannerCallbacks;
   private readonly raising: ConfirmPress;
@@ -102,7 +102,7 @@ export class AlarmBanner {
   }
 
   private alarm(line: string): unknown {
-    return html`<div class="qm-drag" role="alert">
+    return html`<div class="qm-drag" role="alert" aria-relevant="additions">
       <div class="qm-drag-words"><strong>${t("anchorConsole.dragStrip")}</strong><span>${line}</span></div>
       <button type="button" class="qm-button qm-drag-silence" @click=${this.callbacks.onSilence}>${t("core.silence")}</button>
     </div>`;
@@ -110,7 +110,7 @@ export class AlarmBanner {
 
   private held(state: DragView): unknown {
     const { isAsking } = this.raising;
-    return html`<div class="qm-drag" data-held role="status">
+    return html`<div class="qm-drag" data-held role="status" aria-relevant="additions">
       <p class="qm-drag-words">${dragHeldText(state)}</p>
       <button
         type="button"

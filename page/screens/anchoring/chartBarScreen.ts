@@ -38,6 +38,9 @@ export abstract class ChartBarScreen implements PlacingScreen {
     flow.layout.mapWork.start(bar.root, () => this.close());
     this.back.set(true);
     flow.syncScreens();
+    // What had the focus is hidden now: whoever steers by keys goes on in the bar.
+    bar.root.tabIndex = -1;
+    bar.root.focus({ preventScroll: true });
   }
 
   close(): void {
