@@ -1,4 +1,5 @@
 // Thickens the contour lines that are drawn from a depth mosaic.
+import { usedInt32 } from "./depth/spareArrays.ts";
 import { FREE_E0, FREE_LAND, UNKNOWN } from "./depthCodes.ts";
 
 /** Marks a cell without data in a tile of contour bands. */
@@ -14,7 +15,8 @@ export interface GridPart {
 
 /**
  * Gives each depth cell the highest elevation of the nine cells about it, within the grid. Codes keep their place and lend
- * it to no neighbour. With `parts` only the cells within them are given.
+ * it to no neighbour. With `parts` only the cells within them are given, the
+ * others may hold anything.
  */
 export function lineDilate(
   src: Int32Array,
@@ -22,7 +24,7 @@ export function lineDilate(
   h: number,
   parts: readonly GridPart[] = [{ i0: 0, i1: w, j0: 0, j1: h }],
 ): Int32Array {
-  const out = new Int32Array(w * h);
+  const out = usedInt32(w * h);
   // The highest of three cells side by side, in three rows that follow each other.
   let above = new Int32Array(w);
   let here = new Int32Array(w);

@@ -9,6 +9,7 @@ import type { Mosaic, MosaicLayout } from "../frame/plannedFrame.ts";
 import type { DepthPorts } from "./depthPorts.ts";
 import type { SourceMosaic } from "./officialOverlay.ts";
 import { routeBytes, type TilePart, type TilePick, type TilesByUrl, tilePart } from "./routedMosaics.ts";
+import { emptyUint16, letArraysGo, usedInt32 } from "./spareArrays.ts";
 import { tileNumber } from "./terrainTiles.ts";
 
 interface BuiltMosaic {
@@ -129,7 +130,7 @@ export class BuildMemo {
       const k = at % layouts.length;
       const last = this.#kept[k]?.last ?? -1;
       const before = at < layouts.length ? held[last] : held[last + held.length / 2];
-      const taken = this.#fill(k, texels, before, (length) => new Int32Array(length));
+      const taken = this.#fill(k, texels, before, usedInt32);
       if (at >= layouts.length) {
         counts.bandTaken += taken.count;
         return taken.texels;
@@ -146,7 +147,7 @@ export class BuildMemo {
     if (!this.#hasOfficial) return null;
     return made.map((sources, k) => {
       const before = this.#from?.sources?.[this.#kept[k]?.last ?? -1];
-      return this.#fill(k, sources, before, (length) => new Uint16Array(length)).texels;
+      return this.#fill(k, sources, before, emptyUint16).texels;
     });
   }
 
@@ -204,6 +205,7 @@ export class BuildMemo {
       run = { part, from };
     });
     copyRun();
+    if (!isWhole) letArraysGo([made]);
     return { texels, count };
   }
 }

@@ -10,6 +10,7 @@ import { addBands } from "./contourBands.ts";
 import type { DepthPorts, FreeGateWant, TexelMask } from "./depthPorts.ts";
 import { gateOfficialHoles, type OfficialTexels } from "./officialOverlay.ts";
 import type { TilesByUrl } from "./routedMosaics.ts";
+import { emptyBytes, letArraysGo, usedInt32 } from "./spareArrays.ts";
 
 export interface ChartStages {
   readonly registry: BathyRegistry;
@@ -37,7 +38,7 @@ export function* chartStages(stages: ChartStages): Generator<readonly FreeGateWa
   stages.lap("overlay");
   yield wantsOf(stages, holes, true);
 
-  const lines = frame.contourBand ? mosaics.map((mosaic) => mosaic.slice()) : null;
+  const lines = frame.contourBand ? mosaics.map(copied) : null;
   if (stages.coastPass) {
     levels.forEach((coarse, k) => {
       if (coarsest(coarse) > 0) ports.coarseCoast(frame, mosaics, lines, k, coarse, null);
@@ -64,10 +65,18 @@ export function* chartStages(stages: ChartStages): Generator<readonly FreeGateWa
   if (!lines) return [];
 
   addBands(registry, frame, lines, tiles);
-  return frame.mosaics.flatMap(({ w, h }, k) => {
+  const thick = frame.mosaics.flatMap(({ w, h }, k) => {
     const line = lines[k];
     return line ? [lineDilate(line, w, h, memo?.changed(k))] : [];
   });
+  letArraysGo([...lines, ...holes, ...blanks]);
+  return thick;
+}
+
+function copied(mosaic: Mosaic): Mosaic {
+  const copy = usedInt32(mosaic.length);
+  copy.set(mosaic);
+  return copy;
 }
 
 function wantsOf(
@@ -93,7 +102,7 @@ function blanksOf(depths: Mosaic | undefined, texels: OfficialTexels | undefined
   let blanks: TexelMask | undefined;
   for (let at = covered.indexOf(1); at >= 0 && at < covered.length; at += 1) {
     if (covered[at] !== 1 || depths[at] !== UNKNOWN) continue;
-    blanks ??= new Uint8Array(covered.length);
+    blanks ??= emptyBytes(covered.length);
     blanks[at] = 1;
   }
   return blanks;

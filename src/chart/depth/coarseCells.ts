@@ -2,6 +2,7 @@
 import { FREE_E0, FREE_LAND, UNKNOWN } from "../depthCodes.ts";
 import { mosaicOrigin } from "../depthSample.ts";
 import type { Mosaic, MosaicLayout, SampledFrame } from "../frame/plannedFrame.ts";
+import { letArraysGo, usedInt32 } from "./spareArrays.ts";
 
 /** For each texel by how many zooms its source is coarser; 0 where it is native. */
 export type CoarseLevels = Uint8Array;
@@ -28,7 +29,8 @@ export function smoothCoarseCells(frame: SampledFrame, mosaic: MosaicLayout, out
   if (deepest === 0) return;
   const { w, h } = mosaic;
   const { gx0, gy0 } = mosaicOrigin(frame, mosaic);
-  const before = out.slice();
+  const before = usedInt32(out.length);
+  before.set(out);
 
   /** The highest of the texels about a corner, at most four. */
   const lookUp = (i: number, j: number): number => {
@@ -95,4 +97,5 @@ export function smoothCoarseCells(frame: SampledFrame, mosaic: MosaicLayout, out
       if (smooth > own) out[at] = smooth;
     }
   }
+  letArraysGo([before]);
 }

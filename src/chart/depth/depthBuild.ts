@@ -10,6 +10,7 @@ import type { CoarseLevels } from "./coarseCells.ts";
 import { depthPorts, type FreeGateWant } from "./depthPorts.ts";
 import { type OfficialTexels, overlaySteps, type SourceMosaic } from "./officialOverlay.ts";
 import { routedMosaicSteps, type TilePick, type TilesByUrl, wholeMosaics } from "./routedMosaics.ts";
+import { emptyUint16, letArraysGo } from "./spareArrays.ts";
 
 /** "safety": the alarms and the heat map. */
 export type DepthReader = "chart" | "safety";
@@ -90,6 +91,7 @@ export function* depthBuild(
   const allKnown = sourceMosaics ? frame.mosaics.map(() => false) : wholeMosaics(registry, frame, tiles, standIn);
   const build = { mosaics: made, sourceMosaics, allKnown };
   const whole = memo ? { ...build, ...memo.whole(made), sameAsLast: memo.sameAsLast } : build;
+  letArraysGo([...levels, ...official.map((texels) => texels?.covered)]);
   lap("bands");
   return memo && reuse?.keep ? { ...whole, built: memo.built } : whole;
 }
@@ -105,7 +107,7 @@ function* withoutWants<Result>(steps: Steps<Result>): Generator<readonly FreeGat
 }
 
 function sourcesOf(official: readonly (OfficialTexels | undefined)[], mosaics: readonly Mosaic[]): SourceMosaic[] {
-  return mosaics.map((mosaic, k) => official[k]?.sources ?? new Uint16Array(mosaic.length));
+  return mosaics.map((mosaic, k) => official[k]?.sources ?? emptyUint16(mosaic.length));
 }
 
 function sketchPublic(

@@ -14,6 +14,7 @@ import { clearedTexels } from "./clearedTexels.ts";
 import type { CoarseLevels } from "./coarseCells.ts";
 import type { TexelMask } from "./depthPorts.ts";
 import { routeBytes, sourceOffset, type TilePick, type TilesByUrl, tilePart } from "./routedMosaics.ts";
+import { emptyBytes, emptyUint16 } from "./spareArrays.ts";
 import { decodeTileCm, E_MIN, intervalCm, tileWords } from "./terrainTiles.ts";
 
 /** For each texel the source index of the chart, or of the survey under it, that gave the depth; 0 for any other. */
@@ -67,7 +68,7 @@ export function* overlaySteps(
       const depth = routeBytes(tiles, official[layer], standIn);
       const isCovered = !coverage && strict && tiles.get(official.coverage.url) === "failed";
       if (!coverage && !depth && !isCovered) continue;
-      texels ??= { sources: new Uint16Array(out.length), covered: new Uint8Array(out.length) };
+      texels ??= { sources: emptyUint16(out.length), covered: emptyBytes(out.length) };
       if (skips?.(k, tx, ty)) continue;
       const { sources, covered } = texels;
       const coarse = levels?.[k];
@@ -130,7 +131,7 @@ export function gateOfficialHoles(
   return frame.mosaics.map((mosaic, k) => {
     const rects = clearedTexels({ ...frame, clears: outlines }, mosaic, 0);
     if (rects.length === 0) return undefined;
-    const marks = new Uint8Array(mosaic.w * mosaic.h);
+    const marks = emptyBytes(mosaic.w * mosaic.h);
     const { sources, covered } = official[k] ?? {};
     for (const [i0, i1, j0, j1] of rects) {
       for (let j = j0; j < j1; j += 1) {

@@ -9,6 +9,7 @@ import { forEachMosaicTile } from "../frame/mosaicWalk.ts";
 import type { Mosaic, MosaicLayout, SampledFrame } from "../frame/plannedFrame.ts";
 import { clearedTexels, rowSpans } from "./clearedTexels.ts";
 import type { CoarseLevels } from "./coarseCells.ts";
+import { emptyBytes, usedInt32 } from "./spareArrays.ts";
 import { decodeTileCm, intervalCm, type TileBytes } from "./terrainTiles.ts";
 
 /** The tiles at hand, by address. "absent": the release has none there. */
@@ -94,8 +95,8 @@ export function* routedMosaicSteps(
   const mosaics: Mosaic[] = [];
   for (const [k, mosaic] of frame.mosaics.entries()) {
     const { w, h } = mosaic;
-    const out = new Int32Array(w * h).fill(UNKNOWN);
-    const coarse = levels && new Uint8Array(w * h);
+    const out = usedInt32(w * h).fill(UNKNOWN);
+    const coarse = levels && emptyBytes(w * h);
     const cleared = rowSpans(clearedTexels(frame, mosaic), h);
     const routed: (readonly [TileRoute, tx: number, ty: number])[] = [];
     forEachMosaicTile(registry, frame, mosaic, layer, (...tile) => routed.push(tile));

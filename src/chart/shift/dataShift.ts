@@ -1,6 +1,7 @@
 // Tells how the depth mosaics of one answer differ from those of the one before, so that only what changed is uploaded.
 import type { BuiltTiles, MemoFrom, TileTest } from "../depth/buildMemo.ts";
 import type { SourceMosaic } from "../depth/officialOverlay.ts";
+import { emptyUint16, letArraysGo, usedInt32 } from "../depth/spareArrays.ts";
 import { mosaicOrigin } from "../depthSample.ts";
 import type { Mosaic, SampledFrame } from "../frame/plannedFrame.ts";
 import { type DataShift, type MosaicShift, SHIFT_BLOCK } from "./shiftRecord.ts";
@@ -109,8 +110,7 @@ export class DataShiftMemo {
       return diffMosaic(now, before, sameTile && ((tx, ty) => sameTile(plan, tx, ty)));
     });
     this.giveBack(from);
-    this.keep(placed, built);
-    this.sources = built && sourceMosaics ? sourceMosaics.map((sources) => sources.slice()) : null;
+    this.keep(placed, built, sourceMosaics);
     return { base, seq: this.seq, mosaics: shifts };
   }
 
@@ -123,16 +123,27 @@ export class DataShiftMemo {
     this.hasAnswered = false;
   }
 
-  private keep(placed: readonly PlacedMosaic[], built: BuiltTiles | undefined): void {
+  private keep(
+    placed: readonly PlacedMosaic[],
+    built: BuiltTiles | undefined,
+    sources: readonly SourceMosaic[] | null,
+  ): void {
     this.generation += 1;
     this.built = built;
     const isLent = [...this.lent].some(({ mosaics }) => mosaics[0] === this.held[0]?.texels);
-    const spare = isLent ? [] : this.held.map(({ texels }) => texels);
+    if (!isLent) letArraysGo([...this.held.map(({ texels }) => texels), ...(this.sources ?? [])]);
     this.held = placed.map((mosaic) => {
-      const at = spare.findIndex(({ length }) => length === mosaic.texels.length);
-      const [own = new Int32Array(mosaic.texels.length)] = at < 0 ? [] : spare.splice(at, 1);
+      const own = usedInt32(mosaic.texels.length);
       own.set(mosaic.texels);
       return { ...mosaic, texels: own };
     });
+    this.sources =
+      (built &&
+        sources?.map((texels) => {
+          const own = emptyUint16(texels.length);
+          own.set(texels);
+          return own;
+        })) ??
+      null;
   }
 }
