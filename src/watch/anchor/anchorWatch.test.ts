@@ -83,15 +83,20 @@ describe("the boat's GPS", () => {
     expect(device.drag).toMatchObject({ judged: 1, judgedFixAt: T0 + 2000 });
   });
 
-  it("is judged again 15 s after its stamps went back", () => {
-    device.hear(2000, off(10));
-    const judgedFrom = [3, 10, 16, 17.1, 18].filter((s) => {
+  it("is judged on when its stamps fall back, but an older position is not", () => {
+    const judges = (step: () => void) => {
       const before = device.drag.judged;
-      device.hear(s * 1000, off(40), T0 + s * 1000 - 600_000);
+      step();
       return device.drag.judged > before;
-    });
-    expect(judgedFrom).toEqual([17.1, 18]);
-    device.step(20_000);
+    };
+    expect(judges(() => device.hear(2000, off(10)))).toBe(true);
+    // GPS time becomes known: this device's clock is ten minutes fast.
+    expect(judges(() => device.hear(3000, off(40), T0 + 3000 - 600_000))).toBe(true);
+    device.wall -= 600_000;
+    expect(judges(() => device.hear(4000, off(40)))).toBe(true);
+    device.boat = { position: { source: "GLL", talker: "GP", time: device.wall + 2500, ...off(5) } };
+    expect(judges(() => device.step(4100))).toBe(false);
+    device.step(5501);
     expect(device.drag.dragging).toBe(true);
   });
 

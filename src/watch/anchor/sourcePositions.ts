@@ -13,7 +13,7 @@ import type { JudgedPoint } from "./anchorCircle.ts";
 import type { CrewHold, OwnHold } from "./anchorSnapshot.ts";
 import { SOURCE_QUIET_MS } from "./anchorSource.ts";
 import type { AnchorState } from "./anchorState.ts";
-import { type DragFix, MAX_FIX_AGE_MS } from "./dragJudge.ts";
+import type { DragFix } from "./dragJudge.ts";
 import { freshInstrumentAttitude, judgedBoatGps } from "./hullStations.ts";
 import { tiedAxisDeg } from "./sharedAnchor.ts";
 
@@ -43,6 +43,7 @@ export interface BowFix extends LatLon {
 }
 
 const CREW_GPS_FROZEN_MS = 60_000;
+const NONE_JUDGED = { at: 0, m: Number.NEGATIVE_INFINITY };
 
 export class SourcePositions {
   /** Positions of the watched source that were not judged because its GPS held them. */
@@ -65,9 +66,8 @@ export class SourcePositions {
 
   private readonly devices = new Map<string, DeviceFix>();
 
-  /** The observation time of the last position judged that came from elsewhere, and when it was judged, monotonic. */
-  private remoteAt = 0;
-  private remoteJudgedM = Number.NEGATIVE_INFINITY;
+  /** When the last judged position that came from elsewhere was observed: by its stamp, and monotonic. */
+  private remote = NONE_JUDGED;
 
   constructor(state: AnchorState, ownHold: OwnHold | null, crewHolds: readonly CrewHold[]) {
     this.state = state;
@@ -160,13 +160,10 @@ export class SourcePositions {
 
   /** A position from elsewhere is judged once, and never after a later one. */
   private judgeRemote(c: StepClock, fix: SourceFix): void {
-    // Stamps fall back when a clock is set or GPS time becomes known. What was judged this long ago is too old to
-    // come again, so its stamp must not hold back the new ones.
-    if (c.m - this.remoteJudgedM > MAX_FIX_AGE_MS) this.remoteAt = 0;
-    const at = observedMs(fix);
-    if (at <= this.remoteAt) return;
-    this.remoteAt = at;
-    this.remoteJudgedM = c.m;
+    const seen = observed(c, fix);
+    // Stamps fall back when a clock is set or GPS time becomes known, and must not hold up what the boat does now.
+    if (seen.at <= this.remote.at && seen.m <= this.remote.m) return;
+    this.remote = seen;
     this.judge(c, fix);
   }
 
@@ -175,12 +172,12 @@ export class SourcePositions {
    * source or alarm judged does not count.
    */
   judgeLatest(c: StepClock, anew: boolean): void {
-    if (anew) this.remoteAt = 0;
+    if (anew) this.remote = NONE_JUDGED;
     const fix = this.latest();
     if (fix === null) return;
     if (this.source.kind !== "self") {
-      this.remoteAt = Math.max(this.remoteAt, observedMs(fix));
-      this.remoteJudgedM = c.m;
+      const { at, m } = observed(c, fix);
+      this.remote = { at: Math.max(this.remote.at, at), m: Math.max(this.remote.m, m) };
     }
     this.judge(c, fix);
   }
@@ -307,5 +304,10 @@ function isSameReading(a: PositionReading, b: PositionReading): boolean {
 }
 
 const observedMs = ({ observedAt, fixTime }: SourceFix): number => observedAt ?? fixTime;
+
+const observed = ({ t, m }: StepClock, fix: SourceFix) => ({
+  at: observedMs(fix),
+  m: m - Math.max(0, t - fix.fixTime),
+});
 
 const heldSince = ({ held, run }: DeviceFix): number | null => (held ? (run.run?.since ?? null) : null);
