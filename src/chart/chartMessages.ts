@@ -188,6 +188,8 @@ export type ChartWorkerMessage<Port> =
   | ({ readonly type: "chart-frame" } & ChartFrameRequest)
   | { readonly type: "chart-frame-cancel" | "chart-ping" | "debug-mem"; readonly id: number }
   | { readonly type: "chart-early"; readonly cam: ChartCamera }
+  /** Memory of answers that the page needs no more: the next ones are built in it. */
+  | { readonly type: "chart-spent"; readonly buffers: readonly ArrayBuffer[] }
   | { readonly type: "memory-short" | "collect-garbage" };
 
 export interface ChartFrameError {

@@ -1,5 +1,6 @@
 // All that the chart worker does for the page: frames of the depth chart, and masks of what is known.
 import type { ChartFrameRequest, ChartWorkerMessage } from "../../src/chart/chartMessages.ts";
+import { letBuffersGo } from "../../src/chart/depth/spareArrays.ts";
 import { keepDecodedTiles } from "../../src/chart/depth/terrainTiles.ts";
 import type { BandPainter } from "../../src/chart/paint/bandPainter.ts";
 import { DataShiftMemo } from "../../src/chart/shift/dataShift.ts";
@@ -48,6 +49,7 @@ export class ChartService {
       land,
       kept: new KeptFrames(firstSeq(random())),
       shift: new DataShiftMemo(firstSeq(random())),
+      pictured: new DataShiftMemo(0),
       log: new BuildLog(land.memo),
       builds: new Set(),
     };
@@ -77,6 +79,9 @@ export class ChartService {
       case "chart-early":
         void this.client.then((client) => earlyChartRead(client, message.cam)).catch(() => undefined);
         break;
+      case "chart-spent":
+        letBuffersGo(message.buffers);
+        break;
       case "debug-mem":
         void this.tellMemory(message.id);
         break;
@@ -102,6 +107,7 @@ export class ChartService {
     if (!busy) {
       this.memory.kept.forget();
       this.memory.shift.reset();
+      this.memory.pictured.reset();
     }
     memoryShort(busy);
   }

@@ -20,6 +20,8 @@ export function joinDepthChart(
     readsAhead: () => true,
     onWarning,
   });
+  // The next frames are built in the memory of those that are gone.
+  layer.received.free = (buffers) => workers.chart.post({ type: "chart-spent", buffers }, buffers);
   // A worker that hangs or was ended by the system never says so.
   const pings = new WorkerPingWatch(
     (id) => workers.chart.post({ type: "chart-ping", id }),

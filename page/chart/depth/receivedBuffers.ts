@@ -4,6 +4,8 @@ export class ReceivedBuffers {
   private readonly received = new Set<ArrayBuffer>();
   /** Told apart by whoever keeps buffers for later. */
   keepAlsoFor: (buffer: ArrayBuffer) => boolean = () => false;
+  /** What is handed over leaves its old place empty. */
+  free: (buffers: ArrayBuffer[]) => void = (buffers) => structuredClone(null, { transfer: buffers });
 
   take(arrays: Iterable<ArrayBufferView>): void {
     for (const { buffer } of arrays) if (buffer instanceof ArrayBuffer) this.received.add(buffer);
@@ -16,7 +18,6 @@ export class ReceivedBuffers {
     for (const { buffer } of held) kept.add(buffer);
     const free = [...this.received].filter((buffer) => !kept.has(buffer) && !this.keepAlsoFor(buffer));
     for (const buffer of free) this.received.delete(buffer);
-    // What is handed over leaves its old place empty.
-    if (free.length > 0) structuredClone(null, { transfer: free });
+    if (free.length > 0) this.free(free);
   }
 }

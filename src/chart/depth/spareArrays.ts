@@ -46,9 +46,12 @@ export function emptyUint16(length: number): Uint16Array<ArrayBuffer> {
 }
 
 /** Nobody may read or write these arrays, or others in their memory, any more. */
-export function letArraysGo(arrays: Iterable<ArrayBufferView | null | undefined>): void {
-  for (const array of arrays) {
-    const buffer = array?.buffer;
+export function letArraysGo(arrays: readonly (ArrayBufferView | null | undefined)[]): void {
+  letBuffersGo(arrays.map((array) => array?.buffer));
+}
+
+export function letBuffersGo(buffers: readonly (ArrayBufferLike | undefined)[]): void {
+  for (const buffer of buffers) {
     if (!(buffer instanceof ArrayBuffer) || buffer.byteLength < LEAST_BYTES || spare.includes(buffer)) continue;
     spare.push(buffer);
     spareBytes += buffer.byteLength;

@@ -92,16 +92,11 @@ export class DataShiftMemo {
 
   /** Compares a build with the last one, and keeps a copy for the next. `from`: what the build could take tiles from. */
   next(frame: SampledFrame, build: ShiftedBuild, from: MemoFrom | null): DataShift {
-    const { mosaics, sourceMosaics = null, built, sameAsLast } = build;
+    const { mosaics, sameAsLast } = build;
     const base = this.hasAnswered ? this.seq : null;
     this.seq += 1;
     this.hasAnswered = true;
-    const placed = mosaics.flatMap((texels, k) => {
-      const layout = frame.mosaics[k % frame.mosaics.length];
-      if (!layout) return [];
-      const { gx0, gy0 } = mosaicOrigin(frame, layout);
-      return [{ zs: layout.zs, x: gx0, y: gy0, w: layout.w, h: layout.h, texels }];
-    });
+    const placed = placedMosaics(frame, mosaics);
     const sameTile = from?.current() && placed.length === this.held.length ? sameAsLast : undefined;
     const shifts = placed.map((now, k): MosaicShift | null => {
       const before = this.held[k];
@@ -110,8 +105,17 @@ export class DataShiftMemo {
       return diffMosaic(now, before, sameTile && ((tx, ty) => sameTile(plan, tx, ty)));
     });
     this.giveBack(from);
-    this.keep(placed, built, sourceMosaics);
+    const isMoved = shifts.some(
+      (shift) => shift === null || shift.dx !== 0 || shift.dy !== 0 || shift.blocks.length > 0,
+    );
+    this.keep(placed, build, isMoved || placed.some(({ w, h }, k) => this.held[k]?.w !== w || this.held[k]?.h !== h));
     return { base, seq: this.seq, mosaics: shifts };
+  }
+
+  /** Keeps a copy for the next build alone. */
+  remember(frame: SampledFrame, build: ShiftedBuild, from: MemoFrom | null): void {
+    this.giveBack(from);
+    this.keep(placedMosaics(frame, build.mosaics), build, true);
   }
 
   /** The page holds nothing that the next answer could build on. */
@@ -123,27 +127,34 @@ export class DataShiftMemo {
     this.hasAnswered = false;
   }
 
+  /** `isNew`: the texels are others than those that are held. */
   private keep(
     placed: readonly PlacedMosaic[],
-    built: BuiltTiles | undefined,
-    sources: readonly SourceMosaic[] | null,
+    { built, sourceMosaics }: Pick<ShiftedBuild, "built" | "sourceMosaics">,
+    isNew: boolean,
   ): void {
     this.generation += 1;
     this.built = built;
     const isLent = [...this.lent].some(({ mosaics }) => mosaics[0] === this.held[0]?.texels);
-    if (!isLent) letArraysGo([...this.held.map(({ texels }) => texels), ...(this.sources ?? [])]);
-    this.held = placed.map((mosaic) => {
-      const own = usedInt32(mosaic.texels.length);
-      own.set(mosaic.texels);
-      return { ...mosaic, texels: own };
-    });
-    this.sources =
-      (built &&
-        sources?.map((texels) => {
-          const own = emptyUint16(texels.length);
-          own.set(texels);
-          return own;
-        })) ??
-      null;
+    if (!isLent) letArraysGo(this.sources ?? []);
+    this.sources = built && sourceMosaics ? sourceMosaics.map((texels) => copied(texels, emptyUint16)) : null;
+    if (!isNew) return;
+    if (!isLent) letArraysGo(this.held.map(({ texels }) => texels));
+    this.held = placed.map((mosaic) => ({ ...mosaic, texels: copied(mosaic.texels, usedInt32) }));
   }
+}
+
+function copied<Texels extends Mosaic | SourceMosaic>(texels: Texels, memory: (length: number) => Texels): Texels {
+  const own = memory(texels.length);
+  own.set(texels);
+  return own;
+}
+
+function placedMosaics(frame: SampledFrame, mosaics: readonly Mosaic[]): PlacedMosaic[] {
+  return mosaics.flatMap((texels, k) => {
+    const layout = frame.mosaics[k % frame.mosaics.length];
+    if (!layout) return [];
+    const { gx0, gy0 } = mosaicOrigin(frame, layout);
+    return [{ zs: layout.zs, x: gx0, y: gy0, w: layout.w, h: layout.h, texels }];
+  });
 }

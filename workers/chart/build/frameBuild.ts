@@ -20,6 +20,8 @@ export interface ChartMemory {
   readonly land: WorkedLand;
   readonly kept: KeptFrames;
   readonly shift: DataShiftMemo;
+  /** What the last picture of the view was painted from. */
+  readonly pictured: DataShiftMemo;
   readonly log: BuildLog;
   /** The builds that run. */
   readonly builds: Set<Pick<FrameBuild, "tiles" | "standIns">>;

@@ -3,6 +3,7 @@
 import type { MemoFrom } from "../../../src/chart/depth/buildMemo.ts";
 import { type DepthBuild, depthBuild, finished, stageMs } from "../../../src/chart/depth/depthBuild.ts";
 import type { TilePick } from "../../../src/chart/depth/routedMosaics.ts";
+import { letArraysGo } from "../../../src/chart/depth/spareArrays.ts";
 import type { ChartFrame, ChartFrameData } from "../../../src/chart/field/chartFrame.ts";
 import { fieldAt, referenceField } from "../../../src/chart/field/depthField.ts";
 import { UNKNOWN } from "../../../src/chart/field/fieldCodes.ts";
@@ -16,6 +17,7 @@ import type { Mosaic } from "../../../src/chart/frame/plannedFrame.ts";
 import { knownRows } from "../../../src/chart/masks/knownMask.ts";
 import { failedBlocks, noDataKey } from "../../../src/chart/masks/noDataKey.ts";
 import type { BlockMask } from "../../../src/chart/paint/bandPainter.ts";
+import type { DataShiftMemo } from "../../../src/chart/shift/dataShift.ts";
 import { paintRecord } from "../../../src/chart/style/paintRecord.ts";
 import { ABSENT } from "../../chartData/portMessages.ts";
 import { timeSlice } from "../../common/pause.ts";
@@ -33,7 +35,7 @@ import {
   paperAnswer,
 } from "./frameAnswers.ts";
 import type { FrameBuild } from "./frameBuild.ts";
-import { readsOf } from "./framePlanning.ts";
+import { isPicture, readsOf } from "./framePlanning.ts";
 import { LandReadAhead } from "./landReadAhead.ts";
 
 /** A whole frame on the screen waits for the land no longer; it is painted again when that is there. */
@@ -80,25 +82,34 @@ export class FramePainter {
     this.notePainted();
     stages.land = Math.round(performance.now() - startedAt);
 
-    const from = this.build.memory.shift.lend();
+    const from = this.lastBuild.lend();
     try {
       let frame = plan.frame;
       let built = await this.buildDepths(frame, complete && !hasOpenMargin ? null : standIns.pick, complete, from);
       if (built && plan.mayNeedDisplay && lacksDepth(frame, built)) {
         frame = await this.planDisplay();
+        letGo(built);
         built = slowed(() => finished(depthBuild(this.build.registry, frame, tiles.values, "chart")));
       }
       // Nobody waits for a picture of the surroundings: half of it is not worth showing.
-      if (!built || (progressive && !plan.onScreen && standIns.loading.size > 0)) return false;
-      const answer = await this.answer(frame, built, { from, progressive, landPending, startedAt });
+      if (!built) return false;
+      const isWorthIt = !progressive || plan.onScreen || standIns.loading.size === 0;
+      const paint = { from, progressive, landPending, startedAt };
+      const answer = isWorthIt ? await this.answer(frame, built, paint) : null;
+      letGo(built, answer?.transfer);
       if (answer) this.build.post(answer.message, answer.transfer);
       return answer !== null && !progressive;
     } finally {
-      this.build.memory.shift.giveBack(from);
+      this.lastBuild.giveBack(from);
     }
   }
 
   // Depths
+
+  private get lastBuild(): DataShiftMemo {
+    const { request, memory } = this.build;
+    return request.want === "image" ? memory.pictured : memory.shift;
+  }
 
   /** Lets others have their turn between the stages. Null once nobody wants the frame. */
   private async buildDepths(
@@ -112,7 +123,7 @@ export class FramePainter {
     const ended = memory.log.begin(request, frame);
     const steps = depthBuild(registry, frame, tiles.values, "chart", pick, complete, {
       from,
-      keep: request.want === "data",
+      keep: isPicture(request) && !request.debug,
     });
     const isWanted = () => hooks.live() && !signal.aborted;
     let built: DepthBuild | null = null;
@@ -187,15 +198,15 @@ export class FramePainter {
     const lacks = slowed(() => this.lacksOf(frame, built, !paint.progressive));
     const timed = { ...header, ...answerTimes(this.build, paint.startedAt) };
     if (want === "key") return keyAnswer(timed, lacks);
-    const { shift } = this.build.memory;
-    return dataAnswer(timed, lacks, data, built, want === "data" ? shift.next(data, built, paint.from) : null);
+    const shift = want === "data" ? this.lastBuild.next(data, built, paint.from) : null;
+    return dataAnswer(timed, lacks, data, built, shift);
   }
 
   private async drawPicture(
     frame: ChartFrame,
     built: DepthBuild,
     header: AnswerHeader,
-    { progressive, landPending, startedAt }: Paint,
+    { from, progressive, landPending, startedAt }: Paint,
   ): Promise<Answer | null> {
     const { request, tiles, standIns, hooks, memory } = this.build;
     const kind = request.want === "surround" ? "surround" : "image";
@@ -219,6 +230,7 @@ export class FramePainter {
       ? { unknownMask: painted.mask, unknownOnScreen: painted.hasUnknown, maskExt: geo.ext }
       : slowed(() => maskOf(moved, built, noDataKey(moved, depthsOf(frame, built), undefined, built.allKnown)));
     if (!request.debug) memory.kept.noteSent(kind, seq);
+    if (kind === "image" && !request.debug) memory.pictured.remember(frame.data, built, from);
     return imageAnswer(kind, { ...header, ...answerTimes(this.build, startedAt) }, lacks, moved, drawn, built);
   }
 
@@ -242,6 +254,13 @@ interface Paint {
   readonly progressive: boolean;
   readonly landPending: boolean;
   readonly startedAt: number;
+}
+
+/** Frees what a build made, but for what is handed over. */
+function letGo({ mosaics, sourceMosaics }: DepthBuild, handedOver: readonly Transferable[] = []): void {
+  letArraysGo(
+    [...mosaics, ...(sourceMosaics ?? [])].filter(({ buffer }) => !handedOver.includes(buffer as ArrayBuffer)),
+  );
 }
 
 /** The mosaics without those for the contour lines. */
