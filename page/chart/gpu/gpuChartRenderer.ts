@@ -13,6 +13,9 @@ import { copyMoved, intTexture, readTexels } from "./intTexture.ts";
 /** So many rows are painted at a time, so that a large screen needs no large fields. */
 const BAND_ROWS = 256;
 
+/** Whether the device has room to keep the largest target between two uploads. */
+export const keepsRawHere = (): boolean => Number(Reflect.get(navigator, "deviceMemory") ?? 0) >= 8;
+
 export class GpuChartRenderer implements GpuRenderer {
   readonly passes: ChartPasses;
   private readonly gl: WebGL2RenderingContext;
@@ -22,7 +25,7 @@ export class GpuChartRenderer implements GpuRenderer {
   private readonly moving: WebGLFramebuffer;
 
   /** Null where the device cannot draw whole numbers. */
-  static create(gl: WebGL2RenderingContext, keepsRaw = false): GpuChartRenderer | null {
+  static create(gl: WebGL2RenderingContext, keepsRaw = keepsRawHere()): GpuChartRenderer | null {
     const renderer = new GpuChartRenderer(gl, keepsRaw);
     if (renderer.passes.canDraw()) return renderer;
     renderer.dispose();

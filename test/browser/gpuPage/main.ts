@@ -9,11 +9,13 @@ import {
   type SelfTestResult,
   selfTest,
 } from "../../../page/chart/gpu/selfTest/selfTest.ts";
-import { holeCases, type SelfTestCase, selfTestCases } from "../../../page/chart/gpu/selfTest/selfTestCases.ts";
+import { holeCases, type SelfTestCase, SIZES, selfTestCases } from "../../../page/chart/gpu/selfTest/selfTestCases.ts";
+import type { DataAnswer } from "../../../src/chart/chartMessages.ts";
 import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
 import { referenceField } from "../../../src/chart/field/depthField.ts";
 import { cameraGeometry } from "../../../src/chart/frame/cameraPlan.ts";
 import { marginOf } from "../../../src/chart/frame/frameGeometry.ts";
+import type { Mosaic } from "../../../src/chart/frame/plannedFrame.ts";
 import { paintStrip } from "../../../src/chart/paint/paintStrip.ts";
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 import { paintRecord } from "../../../src/chart/style/paintRecord.ts";
@@ -107,11 +109,55 @@ class Steps {
   }
 }
 
+/** Frames whose cleared areas are official charts instead, which the base layer does not fill. */
+function* officialCases(): Generator<SelfTestCase> {
+  for (const { name, frame, mosaics } of selfTestCases(SIZES.slice(0, 1))) {
+    const { clears } = frame.data;
+    if (clears.length === 0) continue;
+    yield {
+      name: `${name} official`,
+      frame: { ...frame, data: { ...frame.data, official: clears, clears: [] } },
+      mosaics,
+    };
+  }
+}
+
+/** One frame of real depths, to be painted again and again. */
+class RealFrame {
+  readonly renderer = rendererWith(undefined);
+  readonly frame: ChartFrame;
+  readonly mosaics: readonly Mosaic[];
+
+  constructor({ data, mosaics }: DataAnswer, cam: ChartCamera, style: ChartStyle) {
+    this.frame = { geo: cameraGeometry(cam, style, data), data, paint: paintRecord(cam, style) };
+    this.mosaics = mosaics;
+  }
+
+  static async of(workers: number, cam: ChartCamera, style: ChartStyle): Promise<RealFrame> {
+    const pair = window.charts.workers(workers);
+    await pair.draw("data", cam, style, 0);
+    if (pair.last?.want !== "data") throw new Error("no depths");
+    return new RealFrame(pair.last, cam, style);
+  }
+
+  /** Reading it back waits for the graphics processor. */
+  paint(isNew: boolean): Uint8ClampedArray<ArrayBuffer> {
+    if (isNew) this.renderer.setData(this.frame.data, this.mosaics);
+    this.renderer.render(this.frame);
+    return this.renderer.read();
+  }
+
+  paintByRule(): Uint8ClampedArray<ArrayBuffer> {
+    return paintStrip(this.frame, this.mosaics, 0, this.frame.geo.height).rgba;
+  }
+}
+
 const gpu = {
+  real: undefined as RealFrame | undefined,
   /** What differs, one line for each frame; the first step that differs. */
   steps(): string[] {
     const steps = new Steps();
-    return [...selfTestCases(), ...holeCases()].flatMap((made) => steps.check(made) ?? []);
+    return [...selfTestCases(), ...holeCases(), ...officialCases()].flatMap((made) => steps.check(made) ?? []);
   },
   selfTest(firstSeed = 1): SelfTestResult {
     const renderer = rendererWith(undefined);
@@ -119,18 +165,15 @@ const gpu = {
     renderer.dispose();
     return result;
   },
-  /** How many pixels differ in a frame of real depths, as the chart worker sends them. */
+  async open(workers: number, cam: ChartCamera, style: ChartStyle): Promise<void> {
+    this.real?.renderer.dispose();
+    this.real = await RealFrame.of(workers, cam, style);
+  },
+  /** How many pixels of a frame of real depths differ. */
   async realFrame(workers: number, cam: ChartCamera, style: ChartStyle): Promise<number> {
-    const pair = window.charts.workers(workers);
-    await pair.draw("data", cam, style, 0);
-    if (pair.last?.want !== "data") throw new Error("no depths");
-    const { data, mosaics } = pair.last;
-    const frame: ChartFrame = { geo: cameraGeometry(cam, style, data), data, paint: paintRecord(cam, style) };
-    const renderer = rendererWith(undefined);
-    renderer.setData(data, mosaics);
-    renderer.render(frame);
-    const { count } = comparePictures(paintStrip(frame, mosaics, 0, cam.height).rgba, renderer.read(), cam.width);
-    renderer.dispose();
+    const real = await RealFrame.of(workers, cam, style);
+    const { count } = comparePictures(real.paintByRule(), real.paint(true), cam.width);
+    real.renderer.dispose();
     return count;
   },
   /** What is found first when a program has other words. */

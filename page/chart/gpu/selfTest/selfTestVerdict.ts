@@ -2,6 +2,7 @@
 import { buildId } from "../../../backend/buildSettings.ts";
 import { type DeviceTexts, deviceTexts } from "../../../platform/deviceTexts.ts";
 import type { GpuProof, GpuRenderer } from "../../depth/gpuRenderer.ts";
+import { keepsRawHere } from "../gpuChartRenderer.ts";
 import { type SelfTestResult, selfTest } from "./selfTest.ts";
 
 export type Verdict = "passed" | "failed";
@@ -45,7 +46,7 @@ export function keepVerdict(key: string, verdict: Verdict, texts: DeviceTexts = 
   texts.setItem(STORED_AS, JSON.stringify([[key, verdict], ...others].slice(0, MOST_KEPT)));
 }
 
-export function openGpuProof(gl: WebGL2RenderingContext, keepsRaw = false): GpuProof {
+export function openGpuProof(gl: WebGL2RenderingContext, keepsRaw = keepsRawHere()): GpuProof {
   const key = passKey(gl, keepsRaw);
   let steps: Generator<SelfTestResult, SelfTestResult> | undefined;
   const decide = (verdict: Verdict, why: unknown): Verdict => {
