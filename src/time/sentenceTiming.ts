@@ -49,6 +49,7 @@ export interface TimingRequest {
   readonly m: number;
   /** The receipt on GPS time while that is known, else on this device's clock. */
   readonly receipt: number;
+  /** Not while what passes for GPS time is no more certain than this device's clock. */
   readonly receiptIsGpsTime: boolean;
   /** The texts of its latitude and longitude. */
   readonly position: readonly [lat: string, lon: string] | undefined;
@@ -77,7 +78,6 @@ interface Stream {
   periodMs: number;
   /** Monotonic receipt less label: only its changes mean anything. */
   readonly trail: Recent;
-  readonly lags: Recent;
   /** How much later than the quickest of the trail each sentence came, with the median and 95th percentile. */
   readonly residuals: Recent;
   queuedMs: number;
@@ -131,7 +131,7 @@ export class SentenceTiming {
     const evidence = request.position ? countEvidence(talker.evidence, request, request.position) : 0;
 
     if (stream.rule === "label") {
-      const why = whyHeld(stream, evidence);
+      const why = whyHeld(stream, request, evidence);
       if (why === undefined) return atLabel(stream, request);
       stream.rule = "send";
       this.record(talker, request.type, "send", why);
@@ -215,7 +215,6 @@ function newStream(m: number): Stream {
     steps: new Recent(BLOCK),
     periodMs: DEFAULT_PERIOD_MS,
     trail: new Recent(TRAIL),
-    lags: new Recent(TRAIL),
     residuals: new Recent(RESIDUALS),
     queuedMs: 0,
     jitterMs: 0,
@@ -262,7 +261,7 @@ function forgetFar(labels: Map<number, unknown> | Set<number>, label: number, li
 }
 
 /** Enters one sentence into what is known of its stream. */
-function follow(stream: Stream, { label, m, receipt }: TimingRequest, lateness: number): void {
+function follow(stream: Stream, { label, m }: TimingRequest, lateness: number): void {
   if (stream.n > 0 && label > stream.lastLabel) {
     const step = label - stream.lastLabel;
     // A steady stream drops the same step that it adds, and its median stands.
@@ -272,7 +271,6 @@ function follow(stream: Stream, { label, m, receipt }: TimingRequest, lateness: 
   stream.lastM = m;
   stream.lastLabel = label;
   stream.trail.push(lateness);
-  stream.lags.push(receipt - label);
   stream.residuals.push(lateness - stream.trail.least());
   stream.blockLeast = Math.min(stream.blockLeast, lateness);
   stream.blockCount += 1;
@@ -298,14 +296,14 @@ function completeBlock(stream: Stream, m: number): void {
 }
 
 /** Why the labels of a stream are held ones, or nothing while they may be the times of its fixes. */
-function whyHeld(stream: Stream, evidence: number): string | undefined {
+function whyHeld(stream: Stream, request: TimingRequest, evidence: number): string | undefined {
   if (stream.n < BLOCK) return undefined;
   const heldMs = stream.periodMs + stream.jitterMs;
   const wanderedMs = wander(stream);
   const wanders = wanderedMs >= WANDER * stream.periodMs && wanderedMs <= heldMs;
   if (evidence < SNAPSHOT_EVIDENCE && !wanders) return undefined;
-  const leastLag = stream.lags.least();
-  if (leastLag < -DEVICE_CLOCK_MS || leastLag >= HELD_LAG_MAX_MS) return undefined;
+  const lagMs = leastLagMs(stream, request);
+  if (lagMs < -DEVICE_CLOCK_MS || lagMs >= HELD_LAG_MAX_MS) return undefined;
   if (stream.trail.most() - stream.trail.least() > heldMs) return undefined;
   return evidence >= SNAPSHOT_EVIDENCE
     ? `${evidence} of its UTC seconds each carried two different positions: each was taken when sent, so it is stamped at its receipt`
@@ -325,8 +323,16 @@ function wander({ blocks, blockLeast, blockCount, lowestBlock, highestBlock }: S
  */
 function atLabel(stream: Stream, request: TimingRequest): TimingAnswer {
   if (request.receiptIsGpsTime || stream.n < BLOCK) return AT_LABEL;
-  const least = stream.lags.least();
-  return Math.abs(least) > DEVICE_CLOCK_MS ? { at: "label", clockErrorMs: least } : AT_LABEL;
+  const lagMs = leastLagMs(stream, request);
+  return Math.abs(lagMs) > DEVICE_CLOCK_MS ? { at: "label", clockErrorMs: lagMs } : AT_LABEL;
+}
+
+/**
+ * How long after its label the quickest sentence of late came, on the clock as it stands now: when that is set, the
+ * sentences from before are no reason to lose the boat's GPS for half a minute.
+ */
+function leastLagMs({ trail }: Stream, { receipt, m }: TimingRequest): number {
+  return trail.least() + (receipt - m);
 }
 
 /** The newest numbers of a stream, as many as it was made for. */

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { describe, expect, test } from "vitest";
 import { observationFresh } from "../../time/freshness.ts";
 import { ObservationClock } from "../../time/observationClock.ts";
 import { parseNmeaSentence } from "./parseSentence.ts";
@@ -39,13 +39,28 @@ test("a label from the future leaves the receipt as the time", () => {
   expect(read(rmc(T + 1010), T, new ObservationClock()).position).toMatchObject({ time: T, observedAt: T + 1010 });
 });
 
-test.each([4000, 60_000, -30_000])("a computer clock %d ms off keeps the boat's GPS", (errorMs) => {
+/** Whether each of 60 sentences, one a second, gives a fresh position on a computer with such a clock. */
+function freshOn(clockErrorMs: (second: number) => number, browserFixes = false) {
   const clock = new ObservationClock();
-  const fresh = Array.from({ length: 30 }, (_, i) => {
-    const wall = T + i * 1000 + errorMs;
+  return Array.from({ length: 60 }, (_, i) => {
+    const wall = T + i * 1000 + clockErrorMs(i);
+    if (browserFixes && i % 10 === 5) clock.disciplineFix({ gpsTime: wall, fixTime: wall, wall, m: i * 1000 });
     const { position } = read(rmc(T + i * 1000 - 200), wall, clock, i * 1000);
     const own = position && { ...position, deviceId: "@local" };
     return observationFresh(own, 0, 3000, clock.nowOrDevice(wall, i * 1000));
   });
-  expect(fresh.slice(15)).toEqual(Array(15).fill(true));
+}
+
+describe("the boat's GPS is kept", () => {
+  test.each([4000, 60_000, -30_000])("on a computer whose clock is %d ms off", (errorMs) => {
+    expect(freshOn(() => errorMs).slice(15)).not.toContain(false);
+  });
+
+  test.each([4000, -30_000])("when the browser takes that clock for GPS time", (errorMs) => {
+    expect(freshOn(() => errorMs, true).slice(15)).not.toContain(false);
+  });
+
+  test("when the clock is set right", () => {
+    expect(freshOn((second) => (second < 40 ? -30_000 : 0)).slice(15)).not.toContain(false);
+  });
 });

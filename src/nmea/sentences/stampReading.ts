@@ -55,7 +55,8 @@ function observedStamp(reading: SentenceReading, clock: ObservationClock, m: num
   const gps = reading.clock ?? clock.at(m);
   const receipt = gps?.gpsTime ?? time;
   const position = positionFields(type, fields);
-  const receiptIsGpsTime = gps !== undefined;
+  // A browser gives its device's own clock for GPS time, and may only claim that much certainty.
+  const receiptIsGpsTime = gps !== undefined && gps.uncertaintyMs < DEVICE_CLOCK_MS;
   const answer = clock.sentences.time({ source, talker, type, label, m, receipt, receiptIsGpsTime, position });
   if (answer.at === "label") return clock.stamp({ time, wall: time, m, observedAt: label + answer.clockErrorMs });
   const uncertaintyMs = (gps?.uncertaintyMs ?? DEVICE_CLOCK_MS) + answer.uncertaintyMs;
