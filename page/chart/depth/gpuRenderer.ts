@@ -1,7 +1,6 @@
 // What the depth chart's layer asks of whoever paints its frames on the graphics processor. Everything is called within
 // the map's frames, before it draws; bindings, viewport and framebuffer may be left as they fall.
 import type { ChartFrame, ChartFrameData } from "../../../src/chart/field/chartFrame.ts";
-import type { FrameGeometry } from "../../../src/chart/frame/frameGeometry.ts";
 import type { Mosaic } from "../../../src/chart/frame/plannedFrame.ts";
 import type { DataShift } from "../../../src/chart/shift/shiftRecord.ts";
 import type { IntTexture } from "../gpu/intTexture.ts";
@@ -44,16 +43,6 @@ export interface GpuRenderer {
   dispose(): void;
 }
 
-/** Null where the device cannot. Throws what the driver says of a program that fails. */
-export type CreateGpuRenderer = (gl: WebGL2RenderingContext) => GpuRenderer | null;
-
-/** Whether and how a new frame of the view lies on the pixels of the shown one. */
-export type OnLattice = (
-  shown: ChartFrame,
-  next: ChartFrame,
-  version: string,
-) => { readonly geo: FrameGeometry; readonly dx: number; readonly dy: number } | null;
-
 /**
  * The proof, owed once for each device and build, that its pictures equal those of the workers. Until it is brought the
  * workers paint.
@@ -64,4 +53,3 @@ export interface GpuProof {
   /** Runs the next cases, for a few milliseconds. Null while some are left; the verdict is remembered. */
   step(renderer: GpuRenderer): "passed" | "failed" | null;
 }
-export type OpenGpuProof = (gl: WebGL2RenderingContext) => GpuProof;

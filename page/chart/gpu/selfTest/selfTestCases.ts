@@ -39,7 +39,7 @@ const NIGHT: ChartStyle = { ...DAY, night: true, shiftM: 1.37, draftM: 1.5 };
 const contours = { intervalM: 5 };
 const inFeet = { feet: true, shallowM: 5.4864 } as const;
 
-/** Their order matters: the third has a cleared area, say. Names that begin with "free-" have unsurveyed water. */
+/** Those whose names begin with "free-" have unsurveyed water; what else they have goes by their places in this list. */
 const STYLES: readonly (readonly [name: string, style: ChartStyle])[] = [
   // As many contours as can be drawn.
   ["standard-day-m", { ...DAY, contours: { intervalM: 0.5 } }],
