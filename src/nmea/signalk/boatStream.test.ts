@@ -136,3 +136,21 @@ test("what an old server said is forgotten even when the link changes between tw
   const other = { context: "vessels.urn:a", updates: [{ values: [{ path: "navigation.headingTrue", value: 1 }] }] };
   expect(hear(3, other)).toBeNull();
 });
+
+test.each([-3_600_000, -5000, 5000, 3_600_000])(
+  "keeps the boat's position when this device's clock is set by %d ms",
+  (byMs) => {
+    const { boat, tick } = streamOf();
+    tick(0);
+    const positionAgeMs = (m: number, wall: number) => {
+      const values = [{ path: "navigation.position", value: { latitude: 60, longitude: 24 } }];
+      const updates = [{ $source: "gps", timestamp: new Date(T + m - 150_000).toISOString(), values }];
+      const input = { kind: "socket", event: "message", data: JSON.stringify({ updates }) };
+      const position = boat.socket(m, wall, input, [])?.snapshot.position;
+      return position && wall - position.time;
+    };
+    for (const m of [1000, 2000]) positionAgeMs(m, T + m);
+    expect(positionAgeMs(3000, T + 3000)).toBe(0);
+    expect(positionAgeMs(4000, T + 4000 + byMs)).toBe(0);
+  },
+);

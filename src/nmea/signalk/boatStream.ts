@@ -1,6 +1,7 @@
 // The core's own stream to the boat's Signal K server. The host does the networking; this asks for it and retries.
 import { isRecord, parseJson } from "../../json.ts";
 import { round } from "../../numbers.ts";
+import { DEVICE_CLOCK_MS } from "../../time/freshness.ts";
 import type { CoreInput } from "../../watch/input.ts";
 import type { CoreRequest, SocketRequest } from "../../watch/request.ts";
 import { applyNmeaReading } from "../applyReading.ts";
@@ -94,6 +95,8 @@ export class BoatSignalK {
   /** What this connection told so far. */
   #mapper = new SignalKMapper();
   #snapshot: InstrumentSnapshot = {};
+  /** How far the wall clock that it was told on is ahead of the monotonic one. */
+  #wallAheadMs = 0;
 
   constructor(link: BoatLink | null) {
     this.#link = link;
@@ -176,10 +179,19 @@ export class BoatSignalK {
         if (typeof input.data !== "string") return null;
         // Even a message that is then dropped shows that the server lives.
         socket.heardM = m;
+        this.#followClock(t - m);
         return input.data.length > MESSAGE_MAX ? null : this.#message(socket, input.data, t);
       default:
         return null;
     }
+  }
+
+  /** Once this device's clock is set, the boat would have no position until the server's clock is learned anew. */
+  #followClock(wallAheadMs: number): void {
+    const byMs = wallAheadMs - this.#wallAheadMs;
+    if (Math.abs(byMs) < DEVICE_CLOCK_MS) return;
+    this.#wallAheadMs = wallAheadMs;
+    this.#mapper.deviceClockSet(byMs);
   }
 
   #message(socket: BoatSocket, text: string, t: number): BoatSignalKNews | null {

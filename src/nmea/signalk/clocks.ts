@@ -76,6 +76,16 @@ export class SignalKClocks {
     }
   }
 
+  /** This device's clock was set on by so much. */
+  deviceClockSet(byMs: number): void {
+    if (this.#hello !== undefined) this.#hello -= byMs;
+    for (const clock of this.sources.values()) {
+      clock.offset -= byMs;
+      clock.heard += byMs;
+      clock.lowSince = -1;
+    }
+  }
+
   /** A source's stamp on this device's clock. */
   local(source: string, stamp: number): number {
     return stamp - (this.sources.get(source)?.offset ?? this.#hello ?? 0);

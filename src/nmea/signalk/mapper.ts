@@ -8,6 +8,7 @@ import { SIGNALK_AIS_FIELD_STALE_MS, type SignalKTarget, signalKTarget, VESSEL_P
 import {
   latestTimedStateMs,
   mmsiFromContext,
+  moveTimes,
   normalizeSignalKContext,
   plausibleTime,
   pruneTimedState,
@@ -65,6 +66,12 @@ export class SignalKMapper {
   /** How far the server's stamps are off this device's clock, or null while that is unknown. */
   clockOffMs(now: number): number | null {
     return this.clocks.offMs(now);
+  }
+
+  /** This device's clock was set on by so much: what is held and what was learned of the server go along. */
+  deviceClockSet(byMs: number): void {
+    for (const clocks of [this.clocks, this.vesselClocks]) clocks.deviceClockSet(byMs);
+    for (const table of [this.self, ...this.vessels.values()]) moveTimes(table, byMs);
   }
 
   accept(delta: JsonRecord, receivedAt: number): MappedDelta {
