@@ -36,7 +36,7 @@ import { parsePlace } from "./sharedAnchor.ts";
 export const DRAG_CONFIRM_MS = 2500;
 /** How long the siren sounds before it stands down. */
 export const DRAG_SOUND_MS = 120_000;
-export const MAX_FIX_AGE_MS = 15_000;
+const MAX_FIX_AGE_MS = 15_000;
 const MAX_FIX_FUTURE_MS = 30_000;
 /** A Silence pressed on a crew device earlier than this after the boat went outside was meant for an earlier alarm. */
 const SILENCE_EPISODE_MARGIN_MS = 1000;

@@ -175,10 +175,7 @@ export class SourcePositions {
     if (anew) this.remote = NONE_JUDGED;
     const fix = this.latest();
     if (fix === null) return;
-    if (this.source.kind !== "self") {
-      const { at, m } = observed(c, fix);
-      this.remote = { at: Math.max(this.remote.at, at), m: Math.max(this.remote.m, m) };
-    }
+    if (this.source.kind !== "self") this.remote = observed(c, fix);
     this.judge(c, fix);
   }
 
