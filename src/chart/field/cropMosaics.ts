@@ -1,70 +1,75 @@
-// The part of a frame's mosaics that a strip or a box of it reads, so that nothing more is sent or looked through.
+// As much of a frame's mosaics as one part of it reads, so that nothing more is sent to a render worker or looked through.
 import { type FrameRange, marginOf, sampleBox } from "../frame/frameGeometry.ts";
-import type { Mosaic } from "../frame/plannedFrame.ts";
+import type { Mosaic, MosaicLayout } from "../frame/plannedFrame.ts";
 import type { ChartFrame } from "./chartFrame.ts";
 
 /** Texels about a cell that can change a value in it: the shore signs of its neighbours look three texels further. */
 const REACH = 5;
 
-interface TexelRun {
+/** Texels from `first` on, of a mosaic's columns or rows. */
+interface Span {
   readonly first: number;
   readonly count: number;
 }
 
-/** The texels of a mosaic's row or column that places between two others are read from. */
-function texelsRead(from: number, to: number, dz: number, start: number, size: number): TexelRun {
-  const texel = (quanta: number) => ((quanta >> dz) - 2048) >> 12;
-  const first = Math.max(0, texel(from) - start - 1 - REACH);
-  const last = Math.min(size - 1, texel(to) - start + 2 + REACH);
-  return last < first ? { first: 0, count: 0 } : { first, count: last - first + 1 };
+export interface CroppedFrame {
+  readonly frame: ChartFrame;
+  readonly mosaics: Int32Array<ArrayBuffer>[];
 }
 
 /** `row0` to `row1` - 1 are rows of the picture. The mosaics given back are copies. */
-export function cropMosaicRows(
-  frame: ChartFrame,
-  texels: readonly Mosaic[],
-  row0: number,
-  row1: number,
-): { frame: ChartFrame; mosaics: Int32Array<ArrayBuffer>[] } {
-  const { geo, data } = frame;
+export function cropMosaicRows(frame: ChartFrame, texels: readonly Mosaic[], row0: number, row1: number): CroppedFrame {
+  const { geo } = frame;
   const margin = marginOf(geo);
   const lastRow = Math.min(geo.height + 2 * margin, row1 + 2 * margin) - 1 - margin;
-  const [, , top, bottom] = sampleBox(geo, -margin, geo.width + margin - 1, row0 - margin, lastRow);
-  const rows = data.mosaics.map((mosaic) => texelsRead(top, bottom, data.z - mosaic.zs, mosaic.y0, mosaic.h));
-  const mosaics = data.mosaics.map((mosaic, k) => {
-    const { first = 0, count = 0 } = rows[k] ?? {};
-    return { ...mosaic, y0: mosaic.y0 + first, h: count };
-  });
-  return {
-    frame: { ...frame, data: { ...data, mosaics } },
-    mosaics: texels.map((mosaic, k) => {
-      const { w = 0 } = data.mosaics[k % data.mosaics.length] ?? {};
-      const { first = 0, count = 0 } = rows[k % rows.length] ?? {};
-      return mosaic.slice(first * w, (first + count) * w);
-    }),
-  };
+  const range = sampleBox(geo, -margin, geo.width + margin - 1, row0 - margin, lastRow);
+  return cropMosaicBox(frame, texels, range);
 }
 
-/** The mosaics as far as places within a range are read from them. The mosaics given back are copies. */
+/** For places within a range of the frame. */
 export function cropMosaicBox(
   frame: ChartFrame,
   texels: readonly Mosaic[],
   [left, right, top, bottom]: FrameRange,
-): { frame: ChartFrame; mosaics: Int32Array<ArrayBuffer>[] } {
+): CroppedFrame {
   const { data } = frame;
-  const parts = data.mosaics.map((layout, k) => {
-    const { zs, x0, y0, w, h } = layout;
-    const cols = texelsRead(left, right, data.z - zs, x0, w);
-    const rows = texelsRead(top, bottom, data.z - zs, y0, h);
-    const mosaic = new Int32Array(cols.count * rows.count);
-    for (let row = 0; row < rows.count; row += 1) {
-      const from = (rows.first + row) * w + cols.first;
-      mosaic.set(texels[k]?.subarray(from, from + cols.count) ?? [], row * cols.count);
-    }
-    return { mosaic, layout: { zs, x0: x0 + cols.first, y0: y0 + rows.first, w: cols.count, h: rows.count } };
+  const span = (from: number, to: number, { zs }: MosaicLayout, start: number, size: number): Span => {
+    const texel = (quanta: number) => (((quanta >> (data.z - zs)) - 2048) >> 12) - start;
+    const first = Math.max(0, texel(from) - 1 - REACH);
+    const last = Math.min(size - 1, texel(to) + 2 + REACH);
+    return last < first ? { first: 0, count: 0 } : { first, count: last - first + 1 };
+  };
+  const parts = data.mosaics.map((mosaic) => ({
+    w: mosaic.w,
+    columns: span(left, right, mosaic, mosaic.x0, mosaic.w),
+    rows: span(top, bottom, mosaic, mosaic.y0, mosaic.h),
+  }));
+  const mosaics = data.mosaics.map((mosaic, k) => {
+    const { columns, rows } = parts[k] ?? {};
+    if (!columns || !rows) return mosaic;
+    return {
+      ...mosaic,
+      x0: mosaic.x0 + columns.first,
+      y0: mosaic.y0 + rows.first,
+      w: columns.count,
+      h: rows.count,
+    };
   });
   return {
-    frame: { ...frame, data: { ...data, mosaics: parts.map(({ layout }) => layout) } },
-    mosaics: parts.map(({ mosaic }) => mosaic),
+    frame: { ...frame, data: { ...data, mosaics } },
+    mosaics: texels.map((mosaic, k) => {
+      const part = parts[k % parts.length];
+      return part ? cut(mosaic, part.w, part.columns, part.rows) : new Int32Array();
+    }),
   };
+}
+
+function cut(mosaic: Mosaic, w: number, columns: Span, rows: Span): Int32Array<ArrayBuffer> {
+  if (columns.count === w) return mosaic.slice(rows.first * w, (rows.first + rows.count) * w);
+  const out = new Int32Array(columns.count * rows.count);
+  for (let j = 0; j < rows.count; j += 1) {
+    const start = (rows.first + j) * w + columns.first;
+    out.set(mosaic.subarray(start, start + columns.count), j * columns.count);
+  }
+  return out;
 }
