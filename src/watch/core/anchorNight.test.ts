@@ -7,14 +7,15 @@ import { DEG, type LatLon, localDestination } from "../../geo.ts";
 
 const ANCHOR = { lat: 43.5, lon: 16.25 };
 const SECOND = 1000;
+const GPS_START = Date.UTC(2026, 6, 1, 22);
 
 const still = (at: LatLon) => ({ ...at, speedMps: 0.1, courseDeg: 90, headingDeg: 0 });
 
-/** How each source tells the boat's position. */
-const SOURCES: Readonly<Record<string, (device: MadeDevice, at: LatLon, now: number) => void>> = {
-  "NMEA 0183": (device, at, now) => {
+/** How each source tells the boat's position; the boat's instruments know GPS time. */
+const SOURCES: Readonly<Record<string, (device: MadeDevice, at: LatLon, gpsTime: number, now: number) => void>> = {
+  "NMEA 0183": (device, at, gpsTime) => {
     const boat = still(at);
-    for (const sentence of [gpsSentences.gga(boat, now), gpsSentences.vtg(boat)])
+    for (const sentence of [gpsSentences.gga(boat, gpsTime), gpsSentences.vtg(boat)])
       device.receive({ kind: "nmea", sentence });
   },
   "NMEA 2000": (device, { lat, lon }) => {
@@ -23,13 +24,13 @@ const SOURCES: Readonly<Record<string, (device: MadeDevice, at: LatLon, now: num
       device.receive({ kind: "nmea", sentence: `12:00:00.000 R ${frame}` });
     }
   },
-  "Signal K": (device, { lat, lon }, now) => {
+  "Signal K": (device, { lat, lon }, gpsTime) => {
     const values = [{ path: "navigation.position", value: { latitude: lat, longitude: lon } }];
-    const updates = [{ $source: "gps.1", timestamp: new Date(now).toISOString(), values }];
+    const updates = [{ $source: "gps.1", timestamp: new Date(gpsTime).toISOString(), values }];
     const data = JSON.stringify({ context: "vessels.self", updates });
     device.receive({ kind: "socket", id: "boat-signalk", event: "message", data });
   },
-  "the device's own GPS": (device, at, now) => {
+  "the device's own GPS": (device, at, _, now) => {
     device.receive({ kind: "fix", source: "gps", ...at, fixTime: now, acc: 4 });
   },
 };
@@ -37,17 +38,17 @@ const SOURCES: Readonly<Record<string, (device: MadeDevice, at: LatLon, now: num
 describe.each(Object.keys(SOURCES))("a night at anchor, watched by %s", (name) => {
   let clock: MadeClock;
   let device: MadeDevice;
-  const speak = SOURCES[name] ?? (() => {});
+  const speak = (at: LatLon) => SOURCES[name]?.(device, at, GPS_START + clock.m, clock.now());
   /** Seconds pass, the boat that far from her anchor; swinging a little, or her GPS would seem stuck. */
   const lie = (seconds: number, distanceM: number) => {
     for (let i = 0; i < seconds; i += 1) {
-      speak(device, localDestination(ANCHOR.lat, ANCHOR.lon, distanceM, 90 + Math.sin(clock.m) * 3), clock.now());
+      speak(localDestination(ANCHOR.lat, ANCHOR.lon, distanceM, 90 + Math.sin(clock.m) * 3));
       clock.pass(SECOND);
     }
   };
 
   beforeEach(() => {
-    clock = new MadeClock(5000);
+    clock = new MadeClock(5000, GPS_START + 5000);
     device = new MadeDevice(clock);
     if (name === "Signal K") {
       device.command("instruments.link", { link: { url: "ws://10.0.0.5:3000/signalk/v1/stream", selfContext: null } });
@@ -58,14 +59,18 @@ describe.each(Object.keys(SOURCES))("a night at anchor, watched by %s", (name) =
     lie(60, 20);
   });
 
-  it("wakes the crew within 2.6 s of the first position outside", () => {
-    const outsideM = clock.m;
-    speak(device, localDestination(ANCHOR.lat, ANCHOR.lon, 50, 90), clock.now());
-    while (device.sirenM === undefined && clock.m < outsideM + 5000) clock.pass(10);
-    expect(device.sirenM).toBeLessThanOrEqual(outsideM + 2600);
-    expect(device.state?.drag).toMatchObject({ insideRing: false });
-    expect(device.out).toMatchObject({ alarm: { kind: "drag" }, sound: { tone: "siren" } });
-  });
+  it.each([0, 5000, -20_000, 3_600_000, -3_600_000])(
+    "wakes the crew within 2.6 s, the clock just set by %d ms",
+    (byMs) => {
+      clock.wallAheadMs += byMs;
+      const outsideM = clock.m;
+      speak(localDestination(ANCHOR.lat, ANCHOR.lon, 50, 90));
+      while (device.sirenM === undefined && clock.m < outsideM + 5000) clock.pass(10);
+      expect(device.sirenM).toBeLessThanOrEqual(outsideM + 2600);
+      expect(device.state?.drag).toMatchObject({ insideRing: false });
+      expect(device.out).toMatchObject({ alarm: { kind: "drag" }, sound: { tone: "siren" } });
+    },
+  );
 
   it("lets them sleep when a position inside comes in between", () => {
     for (let i = 0; i < 10; i += 1) {
