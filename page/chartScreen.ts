@@ -2,8 +2,8 @@
 import "./chart/chart.css";
 import type { LatLon } from "../src/geo.ts";
 import { t } from "../src/i18n/index.ts";
-import { AnchorOverlay, anchorPictureOf } from "./chart/anchor/anchorOverlay.ts";
-import { type ComputeLink, joinComputeWorker, newTideLookup } from "./chart/compute/joinComputeWorker.ts";
+import { AnchorOverlay } from "./chart/anchor/anchorOverlay.ts";
+import { type ComputeLink, joinComputeWorker } from "./chart/compute/joinComputeWorker.ts";
 import { joinDepthChart } from "./chart/controller/joinDepthChart.ts";
 import { DepthChartLayer } from "./chart/depth/depthChartLayer.ts";
 import type { FollowMode } from "./chart/follow/followMode.ts";
@@ -16,15 +16,18 @@ import { ShownBoat } from "./chart/frame/shownBoat.ts";
 import { ChartMap } from "./chart/map/chartMap.ts";
 import { OwnVessel } from "./chart/ownShip/ownVessel.ts";
 import { readSavedView } from "./chart/renderer/savedView.ts";
+import { TaskPanel } from "./layout/tasks.ts";
 import { AisPicture } from "./screens/ais/aisPicture.ts";
+import type { InstrumentLink } from "./screens/instruments/instrumentLink.ts";
 import { PagePositions } from "./screens/position/pagePositions.ts";
-import { sourceName } from "./screens/position/sourcePositions.ts";
 import { CoreSettings } from "./screens/settings/coreSettings.ts";
+import { MenuPages } from "./screens/settings/menuPages.ts";
 import { PageSettings } from "./screens/settings/pageSettings.ts";
-import { sourceFixMark } from "./screens/watchNotes/sourceFixMark.ts";
 import type { ChartWorkers } from "./start/earlyChart.ts";
-import { joinAnchoring } from "./start/joinAnchoring.ts";
 import { joinBoat } from "./start/joinBoat.ts";
+import { joinChartAnchor } from "./start/joinChartAnchor.ts";
+import { joinInstruments } from "./start/joinInstruments.ts";
+import { joinLook, joinSettingPages } from "./start/joinSettingPages.ts";
 import type { PageRecords } from "./start/pageRecords.ts";
 import type { ScreenParts } from "./start/plainScreen.ts";
 
@@ -38,6 +41,9 @@ export interface GivenParts extends ScreenParts {
 export interface PageParts extends GivenParts {
   readonly settings: PageSettings;
   readonly positions: PagePositions;
+  readonly instruments: InstrumentLink;
+  readonly tasks: TaskPanel;
+  readonly menu: MenuPages;
 }
 
 /** What the chart's steps find, and what they add to. */
@@ -64,6 +70,8 @@ type JoinStep<Parts> = readonly [name: string, join: (parts: Parts) => void];
 const PAGE_STEPS: readonly JoinStep<PageParts>[] = [
   ["settings of the watch", joinSettings],
   ["positions", ({ positions }) => positions.start()],
+  ["look", joinLook],
+  ["pages of settings", joinSettingPages],
 ];
 
 const CHART_STEPS: readonly JoinStep<ChartScreen>[] = [
@@ -71,7 +79,7 @@ const CHART_STEPS: readonly JoinStep<ChartScreen>[] = [
   ["depth chart", joinDepths],
   ["boat", joinBoat],
   ["camera", ({ layout, follow }) => layout.onFitted(() => follow.fitted())],
-  ["anchoring", joinAnchor],
+  ["anchoring", joinChartAnchor],
   ["menu", joinMenu],
   ["frames", ({ frames, watch }) => watch.core.onWatchState(() => frames.wake())],
 ];
@@ -86,29 +94,6 @@ function joinDepths({ chart, depth, workers, compute }: ChartScreen): void {
     const { warning: text, isFailing: isTrying } = controller;
     compute.setChartWarning(text ? { text, isTrying } : null);
   });
-}
-
-function joinAnchor(screen: ChartScreen): void {
-  const { anchor, boat, compute, positions } = screen;
-  const tide = newTideLookup(() => placing.proposal.requestDepth());
-  const { watch, placing } = joinAnchoring(screen, {
-    overlay: anchor,
-    spot: {
-      tide,
-      probe: (at, state, answer) => compute.probeAnchor(at, state, answer, () => placing.proposal.requestDepth()),
-      cancelProbe: () => compute.cancelAnchorProbe(),
-    },
-    stayRadius: () => boat.stayRadiusM,
-  });
-  anchor.onAnchorDrag = (at, isEnd) => placing.anchorDragged(at, isEnd);
-  anchor.onRadiusDrag = (at) => placing.radiusDragged(at);
-  const show = () => {
-    anchor.setAnchorViz(anchorPictureOf(watch.state, watch.track));
-    anchor.setSourceMark(sourceFixMark(watch.state, (source) => sourceName(positions, source)));
-  };
-  watch.onChange(show);
-  screen.chart.onReady(show);
-  screen.menuEntries.push((at) => placing.anchorMenuItems(at, false));
 }
 
 function joinMenu({ chart, menuEntries }: ChartScreen): void {
@@ -129,7 +114,9 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
     crewEdit: ({ settings: values, ...edit }) => watch.core.command({ type: "crew.vessel", ...edit, values }),
   });
   const positions = new PagePositions({ core: watch.core, settings, theme: given.theme, track: given.records.track });
-  const parts = { ...given, settings, positions };
+  const instruments = joinInstruments(watch, settings);
+  const tasks = new TaskPanel(given.layout);
+  const parts = { ...given, settings, positions, instruments, tasks, menu: new MenuPages(tasks) };
   joinAll(PAGE_STEPS, parts);
   try {
     const screen = makeChart(parts);

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { asText, type JsonRecord } from "../../src/json.ts";
 import { StreamHub } from "../../src/native/streams/streamHub.ts";
 import type { StreamState } from "../../src/native/streams/streamMessages.ts";
-import { DEFAULT_PORT, type NetworkSource, sourceName, sourceType } from "../../src/native/streams/streamSource.ts";
+import { defaultPortOf, type NetworkSource, sourceName, sourceType } from "../../src/native/streams/streamSource.ts";
 import { isLocalNmeaMode } from "../../src/nmea/transport.ts";
 import { isPositiveNumber } from "../../src/numbers.ts";
 import type { CoreCommand } from "../../src/watch/input.ts";
@@ -16,8 +16,6 @@ import { plotterSearchIo } from "./plotterSearch.ts";
 import type { PlotterSearch } from "./serviceMethods.ts";
 import type { InstrumentEvent, InstrumentOutlets, Instruments } from "./serviceRouter.ts";
 import { webMono } from "./webMono.ts";
-
-const GATEWAY_PORT = 1456;
 
 interface SignalKLink {
   readonly host: string;
@@ -88,12 +86,11 @@ export class InstrumentService implements Instruments {
       throw refusal("UNAVAILABLE", "USB and Bluetooth instruments are not available on this computer.");
     }
     if (mode === "udp") {
-      this.begin({ transport: "udp", host: "", port: port ?? DEFAULT_PORT });
+      this.begin({ transport: "udp", host: "", port: port ?? defaultPortOf(mode) });
       return;
     }
     if (host === "") throw refusal("NO_HOST", "Plotter address is empty.");
-    if (mode === "n2k-raw") this.begin({ transport: mode, host, port: port ?? GATEWAY_PORT });
-    else this.begin({ transport: "tcp", host, port: port ?? DEFAULT_PORT });
+    this.begin({ transport: mode === "n2k-raw" ? mode : "tcp", host, port: port ?? defaultPortOf(mode) });
   }
 
   /** Each output's state that goes to the page: in it the core tells of its own connection to the boat's server. */

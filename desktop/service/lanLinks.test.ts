@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
+import { scanLabel } from "../../src/native/subnet.ts";
 import { type Interfaces, lanLinks, networkKey } from "./lanLinks.ts";
-import { scanLabel } from "./networkWatch.ts";
 
 const address = (ip: string, netmask: string, internal = false) =>
   ({ address: ip, netmask, family: "IPv4", mac: "aa", internal, cidr: null }) as const;

@@ -1,5 +1,6 @@
 // The computer's links to IPv4 networks.
 import { type NetworkInterfaceInfo, networkInterfaces } from "node:os";
+import { ipv4Bits } from "../../src/native/subnet.ts";
 
 export interface LanLink {
   readonly iface: string;
@@ -29,13 +30,6 @@ export function networkKey(links: readonly LanLink[]): string {
     .map(({ iface, ip, prefix, mac }) => `${iface}|${ip}/${prefix}|${mac}`)
     .sort()
     .join(";");
-}
-
-/** An address as 32 bits, or nothing when it is no dotted IPv4 address. */
-export function ipv4Bits(address: string): number | undefined {
-  if (!/^\d{1,3}(\.\d{1,3}){3}$/.test(address)) return undefined;
-  const fields = address.split(".").map(Number);
-  return fields.every((field) => field <= 255) ? fields.reduce((bits, field) => bits * 256 + field, 0) : undefined;
 }
 
 function linkOf(

@@ -1,12 +1,10 @@
 // Tells when the computer's networks change. No desktop system tells it by itself, so this looks again and again.
 import { createHash } from "node:crypto";
-import { ipv4Bits, type LanLink, lanLinks, networkKey } from "./lanLinks.ts";
+import { scanLabel } from "../../src/native/subnet.ts";
+import { type LanLink, lanLinks, networkKey } from "./lanLinks.ts";
 import type { InstrumentEvent } from "./serviceRouter.ts";
 
 const PERIOD_MS = 3000;
-/** Wider networks are searched as if they were as small as this. */
-const WIDEST_PREFIX = 22;
-const USUAL_PREFIX = 24;
 
 export interface NetworkWatchOptions {
   readonly links?: () => readonly LanLink[];
@@ -58,13 +56,4 @@ function networkFacts(first: LanLink | undefined, key: string): object {
   if (first === undefined) return {};
   const network = createHash("sha1").update(key).digest("hex").slice(0, 12);
   return { subnet: scanLabel(first.ip, first.prefix), network };
-}
-
-/** The network that a search of it covers, as "192.168.1.0/24". */
-export function scanLabel(ip: string, prefix: number): string {
-  const bits = prefix < WIDEST_PREFIX ? USUAL_PREFIX : prefix;
-  const size = 2 ** (32 - bits);
-  const first = Math.floor((ipv4Bits(ip) ?? 0) / size) * size;
-  const fields = [24, 16, 8, 0].map((shift) => (first >>> shift) & 255);
-  return `${fields.join(".")}/${bits}`;
 }

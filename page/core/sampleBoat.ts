@@ -1,14 +1,13 @@
-// In a build for one computer the page hears the sample boat there, unless instruments were chosen.
-import type { CoreHandle } from "./coreHandle.ts";
+// In a build for one computer the page hears the sample boat there, until instruments are chosen.
+import type { NmeaSettings } from "../../src/nmea/connectionSettings.ts";
+import type { PageSettings } from "../screens/settings/pageSettings.ts";
 
 declare const __QM_SAMPLE_BOAT__: string | undefined;
 
-export function hearSampleBoat(core: CoreHandle): void {
-  if (typeof __QM_SAMPLE_BOAT__ !== "string" || core.where !== "page") return;
-  const link = { url: __QM_SAMPLE_BOAT__, token: null };
-  const release = core.onWatchState(({ instrumentConnection }) => {
-    // The first word may come before there is anything to release.
-    queueMicrotask(() => release());
-    if (!instrumentConnection) core.command({ type: "instruments.link", transport: "signalk", link });
-  });
+export function chooseSampleBoat(settings: Pick<PageSettings, "nmea" | "setNmea">): void {
+  const { nmea } = settings;
+  if (typeof __QM_SAMPLE_BOAT__ !== "string" || !nmea || nmea.enabled || nmea.host !== "") return;
+  const { hostname: host, port } = new URL(__QM_SAMPLE_BOAT__);
+  const boat: NmeaSettings = { ...nmea, enabled: true, mode: "signalk", host, port: Number(port) };
+  settings.setNmea(boat);
 }

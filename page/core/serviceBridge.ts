@@ -75,6 +75,8 @@ export class ServiceBridge {
       earlier.close();
       for (const call of this.calls.values()) call.reject(new ServiceError(RESTARTED));
       this.calls.clear();
+      // It knows nothing of what the page told the earlier one.
+      this.events.tell({ name: "restarted", data: {} });
     }
     // Setting it starts the port.
     port.onmessage = ({ data }: MessageEvent<ServiceToPage>) => this.hear(data);

@@ -13,6 +13,13 @@ export interface ViewOptions {
   readonly follows?: readonly Follow[];
 }
 
+const openViews = new Set<View>();
+
+/** For a change that any template may show, such as the language. */
+export function redrawAll(): void {
+  for (const view of openViews) view.draw();
+}
+
 /** Only its view writes into a root. */
 export class View {
   readonly root: HTMLElement;
@@ -33,6 +40,7 @@ export class View {
   open(): void {
     if (this.ends) return;
     const changed = () => this.draw();
+    openViews.add(this);
     this.ends = [];
     for (const follow of this.follows) this.ends.push(follow(changed));
     this.draw();
@@ -55,6 +63,7 @@ export class View {
     if (!this.ends) return;
     for (const end of this.ends) end();
     this.ends = null;
+    openViews.delete(this);
     dropFrameJob(this.job);
     render(nothing, this.root);
   }

@@ -9,7 +9,7 @@ import { FRESHNESS_MS, observationFresh } from "../../src/time/freshness.ts";
 import { freshInstrumentAttitude, judgedBoatGps } from "../../src/watch/anchor/hullStations.ts";
 import type { FollowMode } from "../chart/follow/followMode.ts";
 import type { ChartMap } from "../chart/map/chartMap.ts";
-import { TaskPanel } from "../layout/tasks.ts";
+import type { TaskPanel } from "../layout/tasks.ts";
 import { Toaster } from "../layout/toast.ts";
 import { pageHostFor } from "../platform/pageHost.ts";
 import { AnchorConsole, type AnchorConsoleCallbacks } from "../screens/anchorConsole/anchorConsole.ts";
@@ -41,6 +41,7 @@ import { logAlarmRow } from "../storage/alarmLog.ts";
 import type { ScreenParts } from "./plainScreen.ts";
 
 export interface AnchoringScreen extends ScreenParts {
+  readonly tasks: TaskPanel;
   readonly settings: PageSettings;
   readonly positions: PagePositions;
   readonly chart: ChartMap;
@@ -60,17 +61,15 @@ export interface AnchoringServices {
 
 export interface Anchoring {
   readonly watch: PageAnchorWatch;
-  readonly tasks: TaskPanel;
   readonly flow: AnchoringFlow;
   readonly console: AnchorConsole;
   readonly placing: PlacingByHand;
 }
 
 export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServices): Anchoring {
-  const { layout, chart, follow, positions, watch: pageWatch, settings } = screen;
+  const { layout, chart, follow, positions, watch: pageWatch, settings, tasks } = screen;
   const { core, audio } = pageWatch;
   const watch = new PageAnchorWatch(core);
-  const tasks = new TaskPanel(layout);
   const toaster = new Toaster(layout);
   const host = hostOf(screen, services, watch, (words) => void toaster.show(words, { tone: "warn" }));
 
@@ -153,7 +152,7 @@ export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServic
     },
   });
   joinNotes(screen, watch);
-  return { watch, tasks, flow, console, placing };
+  return { watch, flow, console, placing };
 }
 
 /** What is said about the watch itself, and who is told of it. */

@@ -1,5 +1,6 @@
 // Joins everything that shows the boat herself: her shape on the chart, the camera that follows her, and the readouts.
 import { hullLoaM } from "../../src/config.ts";
+import { LOCAL_INSTRUMENTS } from "../../src/ops/wind/windSource.ts";
 import type { DragView } from "../../src/watch/anchor/anchorView.ts";
 import type { AnchorOverlay } from "../chart/anchor/anchorOverlay.ts";
 import { type ComputeLink, newTideLookup } from "../chart/compute/joinComputeWorker.ts";
@@ -16,6 +17,7 @@ import { speedLogOf } from "../chart/hud/speedLog.ts";
 import type { ChartMap } from "../chart/map/chartMap.ts";
 import type { OwnVessel } from "../chart/ownShip/ownVessel.ts";
 import { CrewMarks } from "../chart/people/crewMarks.ts";
+import type { InstrumentLink } from "../screens/instruments/instrumentLink.ts";
 import { BoatSource } from "../screens/position/boatSource.ts";
 import type { PagePositions } from "../screens/position/pagePositions.ts";
 import type { PageSettings } from "../screens/settings/pageSettings.ts";
@@ -25,6 +27,7 @@ import type { ScreenParts } from "./plainScreen.ts";
 export interface BoatScreen extends ScreenParts {
   readonly settings: PageSettings;
   readonly positions: PagePositions;
+  readonly instruments: InstrumentLink;
   readonly chart: ChartMap;
   readonly follow: FollowMode;
   readonly frames: FrameScheduler;
@@ -91,6 +94,10 @@ export function joinBoat(screen: BoatScreen): void {
   boat.depthChanged.add((answer) => hud.showHudDepth(answer, boat.place !== null));
   core.onWatchState(() => hud.stateChanged());
   settings.onChange(() => hud.stateChanged());
+  screen.instruments.onSwitched.add((isOn) => {
+    if (isOn) hud.windSource.include(LOCAL_INSTRUMENTS);
+    else hud.windSource.forget(LOCAL_INSTRUMENTS);
+  });
 
   chart.ownMarks = () => vessel.marks();
   const crew = chart.add(new CrewMarks());

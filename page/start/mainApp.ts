@@ -6,7 +6,6 @@ import { letCoreRefresh } from "../backend/backendClient.ts";
 import { mountChartScreen } from "../chartScreen.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 import { openWatch } from "../core/openWatch.ts";
-import { hearSampleBoat } from "../core/sampleBoat.ts";
 import { PageLayout } from "../layout/pageLayout.ts";
 import { StatusStack } from "../layout/statusStack.ts";
 import { startNotices } from "../notices/startNotices.ts";
@@ -36,7 +35,6 @@ export async function authGateWatch(): Promise<AppWatch> {
   const { core, service } = watch;
   const records = keepRecords(core);
   letCoreRefresh(core);
-  hearSampleBoat(core);
   // A tapped message brings the page forward; there is no screen of messages yet.
   startNotices({ core, service, account: accountStore, openThread: () => window.focus() });
   const theme = new ThemeMode((record) => {

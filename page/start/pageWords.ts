@@ -2,16 +2,24 @@
 import type { LanguageMessage } from "../../src/compute/computeMessages.ts";
 import type { Table } from "../../src/i18n/catalogue.ts";
 import { setLang } from "../../src/i18n/index.ts";
-import { firstLang, type Lang } from "../../src/i18n/languages.ts";
+import { firstLang, type Lang, langOf } from "../../src/i18n/languages.ts";
+import { redrawAll } from "../elements/view.ts";
+import { deviceTexts } from "../platform/deviceTexts.ts";
 
 const TABLES = import.meta.glob<Readonly<Record<string, Table>>>(["../../src/i18n/*/*.ts", "!../../src/i18n/en/*"]);
 
 /** "…/i18n/es/crew.ts" */
 const PLACE = /\/(\w+)\/(\w+)\.ts$/;
 
-export const pageLang = (): Lang => firstLang(navigator.languages);
+const KEY = "quillomarn:lang";
+
+/** The user's own choice; nothing while the page follows the device. */
+export const chosenLang = (): Lang | null => langOf(deviceTexts.getItem(KEY));
+export const deviceLang = (): Lang => firstLang(navigator.languages);
+export const pageLang = (): Lang => chosenLang() ?? deviceLang();
 
 let held: Table = {};
+let heldLang: Lang | null = null;
 
 /**
  * Fetches the tables of these namespaces, or of all, and words the page with them; a table once fetched is not fetched
@@ -20,17 +28,29 @@ let held: Table = {};
 export async function loadPageWords(namespaces?: readonly string[]): Promise<void> {
   const lang = pageLang();
   document.documentElement.lang = lang;
+  if (lang !== heldLang) held = {};
+  heldLang = lang;
   const wanted = Object.entries(TABLES).filter(([path]) => {
     const [, tableLang, namespace = ""] = PLACE.exec(path) ?? [];
     return tableLang === lang && (namespaces?.includes(namespace) ?? true);
   });
   const loaded = await Promise.allSettled(wanted.map(([, load]) => load()));
+  // Another one was chosen meanwhile.
+  if (lang !== heldLang) return;
   for (const result of loaded) {
     if (result.status === "fulfilled") held = Object.assign({}, held, ...Object.values(result.value));
   }
   setLang(lang, held);
   const failed = loaded.find((result) => result.status === "rejected");
   if (failed) throw failed.reason;
+}
+
+/** Words everything on the page anew; null follows the device. */
+export async function choosePageLang(lang: Lang | null): Promise<void> {
+  if (lang === null) deviceTexts.removeItem(KEY);
+  else deviceTexts.setItem(KEY, lang);
+  await loadPageWords().catch((error) => console.warn("language words did not load:", error));
+  redrawAll();
 }
 
 /** The page's language and words, as its workers take them. */

@@ -42,6 +42,7 @@ export class CoreSettings {
     this.tell(this.anchor());
     this.tell(this.speech());
     this.tell(this.weather());
+    this.tell({ type: "instruments.wind", from: this.settings.params.trueWindFrom });
     this.tell({ type: "i18n.lang", lang: lang(), voice: voiceLang() });
   }
 

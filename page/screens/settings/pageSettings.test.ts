@@ -85,6 +85,7 @@ test("the core arms its alarms by the settings, and again after it was started a
     "anchor.settings",
     "speech.configure",
     "weather.settings",
+    "instruments.wind",
     "i18n.lang",
     "ais.picture",
   ]);

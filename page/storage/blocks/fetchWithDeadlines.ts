@@ -59,7 +59,12 @@ export async function fetchWithDeadlines(
   }
 }
 
-async function readBytes(response: Response, maxBytes: number, heard: () => void): Promise<Uint8Array<ArrayBuffer>> {
+/** `heard` is told of each piece. */
+export async function readBytes(
+  response: Response,
+  maxBytes: number,
+  heard: () => void = () => {},
+): Promise<Uint8Array<ArrayBuffer>> {
   const pieces: Uint8Array[] = [];
   let length = 0;
   const reader = response.body?.getReader();

@@ -5,6 +5,14 @@ import type { HubInput } from "./streamMessages.ts";
 
 export const DEFAULT_PORT = 10110;
 
+/** Of the transports whose servers listen elsewhere. */
+const PORTS: ReadonlyMap<string, number> = new Map([
+  ["n2k-raw", 1456],
+  ["signalk", 3000],
+]);
+
+export const defaultPortOf = (mode: string): number => PORTS.get(mode) ?? DEFAULT_PORT;
+
 export interface NetworkSource {
   /** "n2k-raw" is an NMEA 2000 gateway that sends text lines over TCP. */
   readonly transport: "tcp" | "n2k-raw" | "udp";

@@ -1,0 +1,90 @@
+// Units, language and how the page looks.
+import { html, type TemplateResult } from "lit-html";
+import { lang, t, wordsOf } from "../../../src/i18n/index.ts";
+import { LANGS, type Lang } from "../../../src/i18n/languages.ts";
+import { UI_SIZE } from "../../../src/ui/pagePrefs.ts";
+import { AVG_WINDOWS, DISTANCE_UNITS, LABEL, LENGTH_UNITS, SPEED_UNITS, type Units } from "../../../src/units.ts";
+import { segments } from "../../elements/segments.ts";
+import type { ThemeMode } from "../../platform/themeMode.ts";
+import type { PageSettings } from "./pageSettings.ts";
+import type { SettingSliders } from "./settingRows.ts";
+
+const named = (label: string, choice: unknown) =>
+  html`<div class="qm-setting"><span class="qm-setting-name">${label}</span>${choice}</div>`;
+
+/** In its own language, as whoever reads only that one finds it. */
+function languageName(of: Lang): string {
+  const name = new Intl.DisplayNames([of], { type: "language" }).of(of) ?? of;
+  return name.charAt(0).toLocaleUpperCase(of) + name.slice(1);
+}
+
+export interface PageLanguage {
+  /** Nothing while the page follows the device. */
+  readonly chosen: () => Lang | null;
+  readonly ofDevice: () => Lang;
+  readonly choose: (lang: Lang | null) => void;
+}
+
+export function unitsPage(settings: PageSettings, language: PageLanguage): TemplateResult {
+  const { units } = settings.prefs;
+  const row = <Key extends keyof Units>(
+    key: Key,
+    values: readonly Units[Key][],
+    words: (value: Units[Key]) => string,
+  ) => {
+    const label = wordsOf(`settings.units.${key}`);
+    const choices = values.map((value) => ({ value, words: words(value) }));
+    const choose = (value: Units[Key]) => settings.setPrefs({ units: { ...units, [key]: value } });
+    return named(label, segments(label, choices, units[key], choose));
+  };
+  return html`
+    ${row("length", LENGTH_UNITS, (unit) => LABEL[unit])} ${row("distance", DISTANCE_UNITS, (unit) => LABEL[unit])}
+    ${row("speed", SPEED_UNITS, (unit) => LABEL[unit])}
+    ${row("avg", AVG_WINDOWS, (window) => (window === "live" ? t("settings.units.live") : `${window} s`))}
+    ${languageField(language)}
+  `;
+}
+
+function languageField({ chosen, ofDevice, choose }: PageLanguage): unknown {
+  const now = chosen();
+  const onChange = ({ target }: Event) => {
+    if (target instanceof HTMLSelectElement) choose(LANGS.find((one) => one === target.value) ?? null);
+  };
+  return html`<label class="qm-field">
+    ${t("settings.language")}
+    <select class="qm-input" @change=${onChange}>
+      <option value="" ?selected=${now === null}>${t("settings.deviceLanguage", { name: languageName(ofDevice()) })}</option>
+      ${LANGS.map((one) => html`<option value=${one} lang=${one} ?selected=${one === now}>${languageName(one)}</option>`)}
+    </select>
+  </label>`;
+}
+
+export function unitsSummary({ prefs }: PageSettings): string {
+  const { length, distance, speed } = prefs.units;
+  return [...[length, distance, speed].map((unit) => LABEL[unit]), languageName(lang())].join(" · ");
+}
+
+const MODES = ["day", "night", "auto"] as const;
+const LOOKS = ["traditional", "standard"] as const;
+
+export function displayPage(settings: PageSettings, theme: ThemeMode, sliders: SettingSliders): TemplateResult {
+  const { chartLook, uiSize } = settings.prefs;
+  const modes = MODES.map((value) => ({ value, words: t(`chrome.theme.${value}`) }));
+  const looks = LOOKS.map((value) => ({ value, words: t(`settings.chartLook.${value}`) }));
+  const chooseLook = (look: (typeof LOOKS)[number]) => settings.setPrefs({ chartLook: look });
+  return html`
+    ${named(
+      t("settings.theme"),
+      segments(t("settings.theme"), modes, theme.mode, (mode) => theme.setMode(mode)),
+    )}
+    ${named(t("settings.chartLook"), segments(t("settings.chartLook"), looks, chartLook, chooseLook))}
+    ${sliders.row({
+      ...{ key: "uiSize", label: t("settings.uiSize"), range: UI_SIZE, value: uiSize },
+      words: (size) => `${size} %`,
+      set: (size) => settings.setPrefs({ uiSize: size }),
+    })}
+  `;
+}
+
+export const displaySummary = ({ prefs }: PageSettings, { mode }: ThemeMode): string =>
+  `${t(`chrome.theme.${mode}`)} · ${t(`settings.chartLook.${prefs.chartLook}`)}`;

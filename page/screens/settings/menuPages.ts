@@ -1,0 +1,81 @@
+// The menu: a list of pages, each with what it holds in a line, and each opened in the list's place.
+import { html, type TemplateResult } from "lit-html";
+import { type MessageKey, t, wordsOf } from "../../../src/i18n/index.ts";
+import { type IconName, icon } from "../../elements/icon.ts";
+import { type Follow, View } from "../../elements/view.ts";
+import type { TaskPanel } from "../../layout/tasks.ts";
+import "./settings.css";
+
+export interface MenuPage {
+  readonly name: string;
+  readonly icon: IconName;
+  readonly titleKey: MessageKey;
+  /** What is chosen there now. */
+  readonly summary: () => string;
+  readonly template: () => TemplateResult;
+  readonly follows: readonly Follow[];
+  readonly opened?: () => void;
+  readonly left?: () => void;
+}
+
+const ROOT = "menu";
+
+export class MenuPages {
+  private readonly tasks: TaskPanel;
+  private readonly pages: MenuPage[] = [];
+  private shown: View | null = null;
+
+  constructor(tasks: TaskPanel) {
+    this.tasks = tasks;
+    tasks.addPage(ROOT, () => this.openList());
+    tasks.onClose(ROOT, () => this.leave());
+  }
+
+  /** It stands in the menu in the order in which it was added. */
+  add(page: MenuPage): void {
+    this.pages.push(page);
+    this.tasks.addPage(page.name, () => this.open(page));
+    this.tasks.onClose(page.name, () => {
+      this.leave();
+      page.left?.();
+    });
+  }
+
+  private openList(): void {
+    const follows = this.pages.flatMap((page) => page.follows);
+    this.show(ROOT, t("menu.title"), new View(() => this.list(), { follows }));
+  }
+
+  private open(page: MenuPage): void {
+    const view = new View(page.template, { follows: page.follows });
+    view.root.className = "qm-settings";
+    this.show(page.name, wordsOf(page.titleKey), view, () => this.openList());
+    page.opened?.();
+  }
+
+  private show(name: string, title: string, view: View, back?: () => void): void {
+    view.drawNow();
+    const parts = back && { back, backFrom: t("menu.title") };
+    this.tasks.open(name, title, [view.root], { surface: "sheet", ...parts });
+    // Whatever was shown before has heard that it was left.
+    this.shown = view;
+  }
+
+  private leave(): void {
+    this.shown?.close();
+    this.shown = null;
+  }
+
+  private list(): unknown {
+    const rows = this.pages.map(
+      (page) => html`<li>
+        <button type="button" class="qm-row qm-menu-row" @click=${() => this.open(page)}>
+          ${icon(page.icon)}
+          <span><strong>${wordsOf(page.titleKey)}</strong><span>${page.summary()}</span></span>
+          ${icon("next")}
+        </button>
+      </li>`,
+    );
+    return html`<ul class="qm-rows">${rows}</ul>`;
+  }
+}

@@ -1,0 +1,87 @@
+// One setting each: a number on a slider, a choice, or a yes or no, with its help below.
+import { html, nothing } from "lit-html";
+import { live } from "lit-html/directives/live.js";
+import { t } from "../../../src/i18n/index.ts";
+import { clamp } from "../../../src/numbers.ts";
+import { sliderRow } from "../../elements/sliderRow.ts";
+import { type SliderRange, sliderSpec } from "../../elements/sliderSpec.ts";
+
+export interface NumberSetting {
+  readonly key: string;
+  readonly label: string;
+  readonly help?: string;
+  readonly range: SliderRange;
+  /** Null while nobody has set it. */
+  readonly value: number | null;
+  /** What counts meanwhile. */
+  readonly assumed?: number;
+  readonly words: (value: number) => string;
+  readonly set: (value: number) => void;
+}
+
+/** Page Up and Page Down move so many steps. */
+const LARGE_STEPS = 10;
+
+export const helpLine = (help: string | undefined): unknown => (help ? html`<p class="qm-hint">${help}</p>` : nothing);
+
+/** The sliders of one page. A value is taken over when its slider is let go. */
+export class SettingSliders {
+  private readonly changed: () => void;
+  private moving: { readonly key: string; readonly position: number } | null = null;
+
+  constructor(changed: () => void) {
+    this.changed = changed;
+  }
+
+  row(setting: NumberSetting): unknown {
+    const { key, label, help, range, words, set } = setting;
+    const { moving } = this;
+    const spec = sliderSpec(range);
+    const held = moving?.key === key ? moving.position : null;
+    const value = held === null ? (setting.value ?? setting.assumed ?? range.min) : spec.value(held);
+    const isAssumed = held === null && setting.value === null;
+    const row = sliderRow({
+      label,
+      words: isAssumed ? t("settings.assumed", { value: words(value) }) : words(value),
+      spec,
+      position: held ?? spec.position(value),
+      less: t("settings.less", { name: label }),
+      more: t("settings.more", { name: label }),
+      moved: (position) => {
+        this.moving = { key, position };
+        this.changed();
+      },
+      released: () => {
+        this.moving = null;
+        if (held !== null) set(value);
+        this.changed();
+      },
+      stepped: (direction, large) => {
+        const next = value + direction * range.step * (large ? LARGE_STEPS : 1);
+        set(clamp(Number(next.toPrecision(12)), range.min, range.max));
+      },
+    });
+    return html`<div class="qm-setting">${row}${helpLine(help)}</div>`;
+  }
+}
+
+export const checkRow = (
+  words: string,
+  isOn: boolean,
+  set: (on: boolean) => void,
+): unknown => html`<label class="qm-check">
+  <input
+    type="checkbox"
+    .checked=${live(isOn)}
+    @change=${({ target }: Event) => target instanceof HTMLInputElement && set(target.checked)}
+  />${words}
+</label>`;
+
+/** Its heading names the group of what is under it. */
+export const settingGroup = (title: string, rows: unknown, isLocked = false): unknown => html`<fieldset
+  class="qm-setting-group"
+  ?disabled=${isLocked}
+>
+  <legend>${title}</legend>
+  ${rows}
+</fieldset>`;

@@ -1,0 +1,102 @@
+// Joins the menu's pages of settings, and applies what they say of the page's own look and language.
+
+import type { CorePlace } from "../core/coreHandle.ts";
+import { Listeners } from "../core/listeners.ts";
+import type { Follow } from "../elements/view.ts";
+import type { InstrumentLink } from "../screens/instruments/instrumentLink.ts";
+import { type ConnectedMode, InstrumentPage } from "../screens/instruments/instrumentPage.ts";
+import { AlarmPage, alarmSummary } from "../screens/settings/alarmPage.ts";
+import { anchoringPage, anchoringSummary, boatPage, boatSummary } from "../screens/settings/boatPages.ts";
+import {
+  displayPage,
+  displaySummary,
+  type PageLanguage,
+  unitsPage,
+  unitsSummary,
+} from "../screens/settings/displayPages.ts";
+import type { MenuPages } from "../screens/settings/menuPages.ts";
+import type { PageSettings } from "../screens/settings/pageSettings.ts";
+import { SettingSliders } from "../screens/settings/settingRows.ts";
+import type { ChartWorkers } from "./earlyChart.ts";
+import { choosePageLang, chosenLang, deviceLang, wordsForWorkers } from "./pageWords.ts";
+import type { ScreenParts } from "./plainScreen.ts";
+
+export interface SettingParts extends Pick<ScreenParts, "watch" | "theme"> {
+  readonly settings: PageSettings;
+  readonly instruments: InstrumentLink;
+  readonly menu: MenuPages;
+  readonly workers: Pick<ChartWorkers, "compute">;
+}
+
+const NETWORK_MODES = ["tcp", "signalk", "udp", "n2k-raw"] as const;
+/** What each host can connect to. */
+const MODES: Readonly<Record<CorePlace, readonly ConnectedMode[]>> = {
+  page: ["signalk"],
+  service: NETWORK_MODES,
+  phone: [...NETWORK_MODES, "usb", "bluetooth-spp", "ble-uart"],
+};
+
+export function joinLook({ settings, theme }: Pick<SettingParts, "settings" | "theme">): void {
+  const apply = () => {
+    const { uiSize, chartLook } = settings.prefs;
+    document.documentElement.style.setProperty("--qm-size", String(uiSize / 100));
+    theme.setLook(chartLook);
+  };
+  settings.onChange(apply);
+  apply();
+}
+
+export function joinSettingPages({ menu, settings, instruments, watch, theme, workers }: SettingParts): void {
+  const ownChanges = new Listeners<undefined>();
+  const changed = () => ownChanges.tell(undefined);
+  const sliders = new SettingSliders(changed);
+  const alarms = new AlarmPage(settings, watch, sliders, changed);
+  const connection = new InstrumentPage(instruments, settings, MODES[watch.core.where], changed);
+  const language: PageLanguage = {
+    chosen: chosenLang,
+    ofDevice: deviceLang,
+    choose: async (lang) => {
+      await choosePageLang(lang);
+      workers.compute.post(wordsForWorkers());
+      // The watch words its alarms in it too.
+      settings.setPrefs({});
+    },
+  };
+  const follows: readonly Follow[] = [
+    (hear) => settings.onChange(hear),
+    (hear) => ownChanges.add(hear),
+    (hear) => theme.onChange(hear),
+  ];
+
+  menu.add({
+    ...{ name: "instruments", icon: "gauge", titleKey: "menu.instruments", template: connection.template },
+    summary: () => instruments.line,
+    follows: [...follows, (hear) => instruments.onChange(hear)],
+    opened: () => connection.opened(),
+  });
+  menu.add({
+    ...{ name: "alarms", icon: "bell", titleKey: "menu.alarms", template: alarms.template, follows },
+    summary: () => alarmSummary(settings),
+    left: () => alarms.stop(),
+  });
+  menu.add({
+    ...{ name: "boat", icon: "boat", titleKey: "menu.boat", follows },
+    summary: () => boatSummary(settings),
+    template: () => boatPage(settings, sliders),
+  });
+  menu.add({
+    ...{ name: "anchoring", icon: "anchor", titleKey: "menu.anchoring", follows },
+    summary: () => anchoringSummary(settings),
+    template: () => anchoringPage(settings, sliders),
+  });
+  menu.add({
+    ...{ name: "units", icon: "ruler", titleKey: "menu.units", follows },
+    summary: () => unitsSummary(settings),
+    template: () => unitsPage(settings, language),
+  });
+  menu.add({
+    ...{ name: "display", icon: "sun", titleKey: "menu.display", follows },
+    summary: () => displaySummary(settings, theme),
+    template: () => displayPage(settings, theme, sliders),
+  });
+}
