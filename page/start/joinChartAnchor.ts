@@ -4,6 +4,7 @@ import type { SwingView } from "../../src/watch/swing/swingGrids.ts";
 import { anchorPictureOf } from "../chart/anchor/anchorOverlay.ts";
 import { DropPreview } from "../chart/anchor/dropPreview.ts";
 import { SwingHeatChoice } from "../chart/anchor/swingHeatChoice.ts";
+import { heatTool } from "../chart/compute/heatTool.ts";
 import { newTideLookup } from "../chart/compute/joinComputeWorker.ts";
 import type { MenuEntry } from "../chart/frame/contextMenu.ts";
 import { sourceName } from "../screens/position/sourcePositions.ts";
@@ -39,6 +40,8 @@ export function joinChartAnchor(screen: ChartAnchorScreen): void {
   };
   watch.onChange(show);
   chart.onReady(show);
+
+  screen.layout.mount("rail", heatTool(settings, compute.requests), "anchorages");
 
   heat.console = console;
   core.onWatchState(({ swing }) => heat.take((swing as SwingView | undefined) ?? null));

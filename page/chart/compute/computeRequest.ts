@@ -15,6 +15,7 @@ import type { ComputePort } from "./depthProbes.ts";
 /** Farther out no charted hazard is read, and no anchorage told. */
 const HAZARDS_ZOOM = 12;
 const RETRY_MS = 5000;
+const AWAITED_MS = 1000;
 /** The last heat map stays while hazards are read for the next one; when none comes it has no ground any more. */
 const OLD_HEAT_MS = 10_000;
 
@@ -27,6 +28,8 @@ export interface ComputeRequestParts {
   readonly params: () => AnchoringParams;
   readonly wantsHeat: () => boolean;
   readonly isFollowing: () => boolean;
+  /** The chart is about to jump to the boat: nobody asks for what it shows until then. */
+  readonly isBoatAwaited: () => boolean;
   /** Of the depth charts in force. */
   readonly release: () => string | null;
 }
@@ -85,6 +88,10 @@ export class ComputeRequests {
   async requestCompute(): Promise<void> {
     const { chart, tide, tideModelAt, tideRetryMs } = this.parts;
     if (!chart.ready || chart.map.isMoving()) return;
+    if (this.parts.isBoatAwaited()) {
+      this.schedule(AWAITED_MS);
+      return;
+    }
     this.tideRead?.abort();
     const read = new AbortController();
     this.tideRead = read;

@@ -25,6 +25,8 @@ import { onComputeWorkerMessage } from "./workerRoutes.ts";
 
 const TIDE_RETRY_MS = { first: 5000, cap: 300_000 } as const;
 const PARAMS_MS = 220;
+/** A page that opens has the boat's position after so long, or goes on without it. */
+const FIRST_POSITION_MS = 15_000;
 /** The water rises and falls: so often the view is worked out anew. */
 const TIDE_GOES_ON_MS = 300_000;
 
@@ -64,6 +66,7 @@ export const newTideLookup = (settled: () => void, keep?: string): TideLookup =>
 export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
   const { worker, core, chart, settings, status } = parts;
   const params = () => settings.params;
+  const startedAt = performance.now();
   let registry: BathyRegistry | null = null;
   let release: string | null = null;
 
@@ -80,6 +83,8 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     params,
     wantsHeat: () => settings.prefs.layers.heat !== false,
     isFollowing: parts.isFollowing,
+    isBoatAwaited: () =>
+      parts.isFollowing() && parts.boat.place === null && performance.now() - startedAt < FIRST_POSITION_MS,
     release: () => release,
   });
   const ownFix: OwnFixProbe = new OwnFixProbe({

@@ -55,7 +55,7 @@ export function depthFigure(metres: number): Pick<DepthRecord, "value" | "unit">
 }
 
 /** The widest that the readout is laid out for: it keeps its place whatever is read. */
-export const widestDepth = (): string => (units().length === "fm" ? "19 fm 5" : `150.5 ${LABEL[units().length]}`);
+export const widestDepth = (): string => (units().length === "fm" ? "19 fm 5" : "150.5");
 
 /** Depths read from so coarse a chart say little about the place. */
 const COARSE_M = 60;

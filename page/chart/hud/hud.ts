@@ -161,7 +161,8 @@ export class Hud {
     this.root.toggleAttribute("data-novessel", board !== null);
     const chip = groundingChip(alarm, parts.silence);
     if (board) return [board, stripLine(strip)];
-    return [chip, this.depthCell(now), this.windCell(), this.speedCell(now), stripLine(strip)];
+    const cells = html`<div class="qm-hud-cells">${this.depthCell(now)}${this.windCell()}${this.speedCell(now)}</div>`;
+    return [chip, cells, stripLine(strip)];
   }
 
   /** Whoever arranges the page measures it: after it is drawn. */
@@ -224,16 +225,15 @@ export class Hud {
     const from = averageS === null ? source : t("chart.hud.speedAverage", { n: averageS });
     return html`<div class="qm-hud-cell qm-hud-speed" title=${source}>
       <span class="qm-hud-label">${t("chrome.hud.sog")}</span>
-      ${figure(value, LABEL[speed], `88.8 ${LABEL[speed]}`)}
+      ${figure(value, LABEL[speed], "88.8")}
       <span class="qm-hud-src">${[course, from].filter(Boolean).join(" · ")}</span>
     </div>`;
   }
 }
 
 /** `widest` holds the room, whatever is read. */
-const figure = (value: string, unit: string, widest: string) => html`<span class="qm-hud-value" data-t=${widest}
-  ><span>${value}<small>${unit}</small></span></span
->`;
+const figure = (value: string, unit: string, widest: string) =>
+  html`<span class="qm-hud-value" data-t=${widest}><span>${value}<small>${unit}</small></span></span>`;
 
 const stripLine = ({ text, full, severity, kind }: StatusStrip): unknown =>
   text

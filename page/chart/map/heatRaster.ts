@@ -6,7 +6,8 @@ import type { ChartGroup, ChartHost } from "./chartHost.ts";
 import type { ImageTextures } from "./imageTextures.ts";
 
 const SOURCE = "heat-src";
-const OPACITY = 0.55;
+/** The depths under it stay readable. */
+const OPACITY = 0.42;
 /** One pixel that shows nothing. */
 const BLANK =
   "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==";
@@ -39,7 +40,7 @@ export class HeatRaster implements ChartGroup {
       type: "raster",
       source: SOURCE,
       layout: { visibility: "none" },
-      paint: { ...RASTER_PAINT, "raster-opacity": OPACITY, "raster-resampling": "nearest" },
+      paint: { ...RASTER_PAINT, "raster-opacity": OPACITY, "raster-resampling": "linear" },
     });
   }
 
