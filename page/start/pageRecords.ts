@@ -1,9 +1,11 @@
 // What the page records of the watch: tracks, instrument observations and the alarm log; and the data that it reads for the core.
 import type { JsonRecord } from "../../src/json.ts";
+import type { DragView } from "../../src/watch/anchor/anchorView.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 import type { NativeHost } from "../platform/nativeHost.ts";
 import { type FollowedTrack, TrackFollow } from "../screens/position/trackFollow.ts";
 import { AlarmLog, usePageAlarmLog } from "../storage/alarmLog.ts";
+import { AnchorEvents } from "../storage/anchorEvents.ts";
 import { CoreBlockAnswers } from "../storage/coreBlockAnswers.ts";
 import type { LogSlice } from "../storage/hostAlarmLog.ts";
 import { TrackMirror } from "../storage/trackMirror.ts";
@@ -28,6 +30,7 @@ export function keepRecords(core: CoreHandle): PageRecords {
   const store = new TrackStore();
   const track = new TrackMirror(store);
   const observations = new TrackObservations(store);
+  const anchors = new AnchorEvents(observations, (command) => core.command(command));
   const follow = new TrackFollow(track);
   const blocks = new CoreBlockAnswers((command) => core.command(command));
   let followed: unknown;
@@ -36,6 +39,7 @@ export function keepRecords(core: CoreHandle): PageRecords {
     // The same object until something about the tracks changes.
     if (section && section !== followed) void follow.follow(section as FollowedTrack);
     followed = section;
+    anchors.take((drag as DragView | undefined)?.marks ?? []);
     if (instruments) observations.take(instruments as JsonRecord, drag, observationBoat);
   });
   document.addEventListener("visibilitychange", () => {

@@ -1,5 +1,6 @@
 import "fake-indexeddb/auto";
 import { afterEach, expect, test, vi } from "vitest";
+import { AnchorEvents } from "./anchorEvents.ts";
 import { openTrackDatabase } from "./trackDatabase.ts";
 import { TrackMirror, type TrackSection } from "./trackMirror.ts";
 import { TrackObservations } from "./trackObservations.ts";
@@ -80,4 +81,30 @@ test("instruments and alarms are recorded beside the track, and nothing is lost 
     events: [{ t: START, kind: "alarm-sounded", alarm: "drag" }],
   });
   expect(heard).toHaveBeenCalledOnce();
+});
+
+test("the boat's anchors go into the log, and the watch hears of those that stand there", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  const { store } = await madeRecorder();
+  const observations = new TrackObservations(store);
+  const command = vi.fn();
+  const anchors = new AnchorEvents(observations, command);
+  const anchor = { lat: 46.8, lon: -30, radiusM: 35, setAt: START };
+  anchors.take([{ anchor }]);
+  vi.spyOn(store, "putObservations").mockRejectedValueOnce(new Error("busy"));
+  await observations.observationsIdle();
+  expect(command).not.toHaveBeenCalled();
+  anchors.take([{ anchor }]);
+  await observations.observationsIdle();
+  anchors.take([{ anchor, raisedAt: START + 5 }]);
+  await observations.observationsIdle();
+  const keys = (raisedAt: string) => ({
+    type: "anchor.marks-seen",
+    keys: [`${START}:468000000:-300000000:${raisedAt}`],
+  });
+  expect(command.mock.calls).toEqual([[keys("")], [keys(`${START + 5}`)]]);
+  expect((await store.observationsBetween(START, START + 10)).events).toEqual([
+    { t: START, kind: "anchor-set", anchor },
+    { t: START + 5, kind: "anchor-raise", anchor },
+  ]);
 });
