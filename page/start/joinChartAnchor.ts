@@ -19,7 +19,7 @@ export interface ChartAnchorScreen extends AnchoringScreen, Omit<BoatScreen, key
 export function joinChartAnchor(screen: ChartAnchorScreen): void {
   const { anchor, boat, chart, compute, positions, settings } = screen;
   const { core } = screen.watch;
-  const heat = new SwingHeatChoice(anchor);
+  const heat = new SwingHeatChoice(anchor, (command) => core.command(command));
   const tide = newTideLookup(() => placing.proposal.requestDepth());
   const { watch, placing, flow, console } = joinAnchoring(screen, {
     overlay: anchor,

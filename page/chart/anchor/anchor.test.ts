@@ -7,6 +7,7 @@ import { symbolZooms } from "./anchorSymbol.ts";
 import { guardMarkerDrag } from "./markerDrag.ts";
 import { labelCentre } from "./sourceMark.ts";
 import { heatFeatures } from "./swingHeat.ts";
+import { SwingHeatChoice } from "./swingHeatChoice.ts";
 
 const ANCHOR = { lon: 2, lat: 46 };
 
@@ -118,4 +119,16 @@ describe("a marker's drag", () => {
     expect(told).toEqual(["start", "drag 2", "end 1"]);
     expect(place()).toBe(1);
   });
+});
+
+it("asks the core for the heat as long as it is shown", () => {
+  vi.useFakeTimers();
+  const asked: unknown[] = [];
+  const { callbacks } = new SwingHeatChoice({ setSwingHeat: () => undefined }, ({ on }) => asked.push(on));
+  callbacks.onSwingHeat(true);
+  vi.advanceTimersByTime(59_000);
+  callbacks.onSwingHeat(false);
+  vi.advanceTimersByTime(60_000);
+  expect(asked).toEqual([true, true, false]);
+  vi.useRealTimers();
 });

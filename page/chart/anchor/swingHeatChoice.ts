@@ -1,14 +1,21 @@
 // Whose positions the heat of a set anchor is made of, as the user chose: the chart and the console follow.
 import { fmtLen0 } from "../../../src/units.ts";
+import type { CoreCommand } from "../../../src/watch/input.ts";
 import type { ShownSwing, SwingView } from "../../../src/watch/swing/swingGrids.ts";
 import type { AnchorConsole } from "../../screens/anchorConsole/anchorConsole.ts";
 import type { SwingHeatScale } from "../../screens/anchorConsole/swingHeatOptions.ts";
 import type { AnchorOverlay } from "./anchorOverlay.ts";
 
+/** The core adds the heat to what it sends for a minute after it was asked. */
+const ASK_MS = 30_000;
+
 export class SwingHeatChoice {
   /** For the console that the user chooses at. */
   readonly callbacks = {
-    onSwingHeat: (on: boolean) => this.set({ on }),
+    onSwingHeat: (on: boolean) => {
+      this.watch(on);
+      this.set({ on });
+    },
     onSwingHeatSource: (key: string) => this.set({ key }),
     onSwingHeatScale: (scale: SwingHeatScale) => this.set({ scale }),
   };
@@ -19,10 +26,20 @@ export class SwingHeatChoice {
     scale: "linear",
   };
   private view: SwingView | null = null;
+  private readonly command: (command: CoreCommand) => void;
+  private asking: ReturnType<typeof setInterval> | undefined;
   console: Pick<AnchorConsole, "setSwingHeatSources"> | null = null;
 
-  constructor(anchor: Pick<AnchorOverlay, "setSwingHeat">) {
+  constructor(anchor: Pick<AnchorOverlay, "setSwingHeat">, command: (command: CoreCommand) => void) {
     this.anchor = anchor;
+    this.command = command;
+  }
+
+  private watch(on: boolean): void {
+    const ask = () => this.command({ type: "swing.watch", on });
+    clearInterval(this.asking);
+    if (on) this.asking = setInterval(ask, ASK_MS);
+    ask();
   }
 
   /** `swing` of each new watch state. */
