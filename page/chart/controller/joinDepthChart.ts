@@ -40,6 +40,7 @@ export function joinDepthChart(
   workers.compute.onMessage((answer) => {
     if (answer.type === "view-hazards") controller.viewHazardsOwed(answer.owed);
     if (answer.type !== "manifest" || answer.version === null || !answer.manifest) return;
+    chart.setOfficialKnown(answer.manifest.regions.some(({ enc }) => enc !== undefined));
     controller.setRelease(answer.version, answer.manifest, isFirst, answer.why);
     isFirst = false;
   });

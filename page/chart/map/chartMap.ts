@@ -72,6 +72,8 @@ export class ChartMap implements ChartHost {
   feet = false;
   depthCredit: string | null = null;
 
+  /** The release has official charts, whose depths are told from the chart datum. */
+  private officialKnown = false;
   private theme: Theme;
   private basemap: ImageryCover;
   private contoursShown: boolean;
@@ -253,6 +255,12 @@ export class ChartMap implements ChartHost {
     this.styleDepths();
   }
 
+  setOfficialKnown(known: boolean): void {
+    if (known === this.officialKnown) return;
+    this.officialKnown = known;
+    this.styleDepths();
+  }
+
   setLandShade(level: number): void {
     if (level === this.landShade) return;
     this.landShade = level;
@@ -261,8 +269,8 @@ export class ChartMap implements ChartHost {
 
   get chartStyle(): ChartStyle {
     const { theme, cover, traditional } = this.look;
-    const { contoursShown, feet, landShade, water } = this;
-    const official = { officialShown: false, officialKnown: false, freeShelf: false };
+    const { contoursShown, feet, landShade, officialKnown, water } = this;
+    const official = { officialShown: false, officialKnown, freeShelf: false };
     return chartStyleOf({ theme, cover, traditional, contoursShown, feet, landShade, water, ...official });
   }
 
