@@ -1,0 +1,73 @@
+// The chart's map with the depth chart and its workers, and nothing else.
+import { joinDepthChart } from "../../../page/chart/controller/joinDepthChart.ts";
+import { DepthChartLayer } from "../../../page/chart/depth/depthChartLayer.ts";
+import { ChartMap } from "../../../page/chart/map/chartMap.ts";
+import { PageWorker } from "../../../page/run/pageWorker.ts";
+import { type ChartWorkers, joinPorts } from "../../../page/start/earlyChart.ts";
+import { NAMESPACES } from "../../../src/i18n/en/index.ts";
+import { useEnglish } from "../../../src/i18n/index.ts";
+
+useEnglish(Object.values(NAMESPACES));
+
+function startWorkers(manifestUrl: string): ChartWorkers {
+  new Worker(new URL("../storagePage/hostWorker.ts", import.meta.url), { type: "module" }).postMessage(manifestUrl);
+  const workers: ChartWorkers = {
+    compute: new PageWorker(
+      () => new Worker(new URL("../../../workers/compute/computeWorker.ts", import.meta.url), { type: "module" }),
+    ),
+    chart: new PageWorker(
+      () => new Worker(new URL("../../../workers/chart/chartWorker.ts", import.meta.url), { type: "module" }),
+    ),
+  };
+  for (const worker of [workers.compute, workers.chart]) worker.onRestart(() => joinPorts(workers));
+  joinPorts(workers);
+  return workers;
+}
+
+const parameters = new URLSearchParams(location.search);
+const [lon = 0, lat = 0] = (parameters.get("at") ?? "").split(",").map(Number);
+const container = document.querySelector<HTMLElement>(".qm-chart");
+if (!container) throw new Error("no place for the chart");
+const layer = new DepthChartLayer();
+const chart = new ChartMap(container, "day", { depth: layer, view: { lon, lat, zoom: 14 } });
+chart.setChartWater({ ...chart.water, cd: { m: Number(parameters.get("datum")), datum: "LAT" } });
+const workers = startWorkers(parameters.get("data") ?? "");
+const controller = joinDepthChart(chart, layer, workers, () => {});
+const { map } = chart;
+
+/** Whether the picture on the map was made for just this view, and is whole. */
+const isAtRest = () => !map.isMoving() && layer.shownWhole() && layer.shownCamera()?.cam.zoom === map.getZoom();
+
+const depths = {
+  map,
+  layer,
+  controller,
+  workers,
+  async rest(): Promise<void> {
+    while (!isAtRest()) await new Promise((resolve) => setTimeout(resolve, 20));
+  },
+  /** The depth and the colour at places of the chart. */
+  async look(
+    places: readonly (readonly [lon: number, lat: number])[],
+  ): Promise<{ cm: number | null; colour: string }[]> {
+    await new Promise((resolve) => {
+      map.once("render", resolve);
+      map.triggerRepaint();
+    });
+    const { gl } = map.painter.context;
+    const ratio = gl.drawingBufferWidth / container.clientWidth;
+    return places.map((place) => {
+      const { x, y } = map.project([...place]);
+      const pixel = new Uint8Array(4);
+      gl.readPixels(x * ratio, gl.drawingBufferHeight - y * ratio, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, pixel);
+      return { cm: layer.depthAt(x, y)?.cm ?? null, colour: pixel.slice(0, 3).join() };
+    });
+  },
+};
+
+declare global {
+  interface Window {
+    depths: typeof depths;
+  }
+}
+window.depths = depths;
