@@ -1,0 +1,187 @@
+import type { Map as MapRenderer } from "maplibre-gl";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { ChartFrameRequest, ChartWorkerAnswer, ImageAnswer } from "../../../src/chart/chartMessages.ts";
+import { madeRegistry, surveyRow } from "../../../test/made/madeChart.ts";
+import { madeCamera, madeFrame, madeStyle } from "../../../test/made/madeFrame.ts";
+import { DepthChartLayer } from "../depth/depthChartLayer.ts";
+import { ChartController } from "./chartController.ts";
+import { centreColour, releaseDigest } from "./chartLogs.ts";
+import { type KeptDepths, ZoomSetKeep, zoomSetBudget } from "./zoomSetKeep.ts";
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal("navigator", { deviceMemory: 8 });
+  vi.spyOn(console, "error").mockReturnValue();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+const registry = madeRegistry([surveyRow([9, 213, 180], { maxzoom: 14 })]);
+const style = madeStyle();
+
+/** A map that only knows its camera, the real layer without a screen, and all that was asked of the worker. */
+function scene() {
+  const view = { lng: -29.993, lat: 46.83, zoom: 13 };
+  const hearers = new Map<string, () => void>();
+  const size = { width: 320, height: 200, clientWidth: 320, clientHeight: 200 };
+  const map = {
+    getCenter: () => view,
+    getZoom: () => view.zoom,
+    getBearing: () => 0,
+    getCanvas: () => size,
+    getContainer: () => size,
+    getPixelRatio: () => 1,
+    isMoving: () => false,
+    transform: { centerOffset: { x: 0, y: 0 } },
+    on: (event: string, hear: () => void) => hearers.set(event, hear),
+  };
+  const layer = new DepthChartLayer("cpu");
+  const asked: ChartFrameRequest[] = [];
+  const controller = new ChartController(map as unknown as MapRenderer, layer, {
+    post: (message) => message.type === "chart-frame" && asked.push(message),
+    readsAhead: () => true,
+    onWarning: () => {},
+  });
+  controller.setRelease("r1", registry, true);
+  layer.setStyle(style);
+  controller.attach();
+  const move = (zoom: number) => {
+    view.zoom = zoom;
+    hearers.get("moveend")?.();
+  };
+  return { asked, controller, layer, move };
+}
+
+const { frame, mosaics } = madeFrame(madeCamera(), style, () => -900);
+const answerTo = ({ id, cam, ext }: ChartFrameRequest, fields: object = {}): ChartWorkerAnswer => {
+  const [w, h] = [cam.width + 2 * ext, cam.height + 2 * ext];
+  const unknownMask = { block: 8, cols: Math.ceil(w / 8), rows: Math.ceil(h / 8), bits: new Uint8Array(4000) };
+  const counts = { pending: 0, pendingOwn: 0, failed: 0, failureReasons: {}, tiles: 1 };
+  const flags = { loadingOnScreen: false, olderTiles: false, unknownOnScreen: false };
+  const pixels = { rgba: new Uint8ClampedArray(4 * w * h) };
+  return {
+    ...{ type: "chart-frame", want: "image", id, cam, style, ext, version: "r1", frame, sourceMosaics: [] },
+    ...{ mosaics: mosaics.map((texels) => texels.slice()), unknownMask, maskExt: ext, ...counts, ...flags, ...pixels },
+    ...fields,
+  } as ImageAnswer;
+};
+const last = (asked: readonly ChartFrameRequest[]) => {
+  const request = asked.at(-1);
+  if (!request) throw new Error("nothing was asked for");
+  return request;
+};
+
+test("a view is asked for once, and again when it, the style or the release changes", () => {
+  const { asked, controller, layer, move } = scene();
+  expect(asked).toHaveLength(1);
+  controller.request();
+  move(13);
+  layer.setStyle({ ...style });
+  expect(asked).toHaveLength(1);
+  move(13.2);
+  layer.setStyle({ ...style, night: true });
+  controller.setRelease("r2", registry, false);
+  expect(asked.map(({ id, cam, style: { night } }) => [id, cam.zoom, night])).toEqual([
+    [1, 13, false],
+    [2, 13.2, false],
+    [3, 13.2, true],
+    [4, 13.2, true],
+  ]);
+});
+
+test("a picture that builds on one that is not there is asked for whole", () => {
+  const { asked, controller } = scene();
+  const first = last(asked);
+  controller.receive(answerTo(first, { seq: 7 }));
+  const delta = { base: 7, dx: 1, dy: 0, land: false, strips: [] };
+  controller.receive(answerTo(first, { seq: 8, delta, rgba: undefined }));
+  expect(asked).toHaveLength(1);
+  controller.receive(answerTo(first, { seq: 10, delta: { ...delta, base: 9 }, rgba: undefined }));
+  expect(last(asked)).toMatchObject({ id: 2, want: "image", resync: true });
+});
+
+test("surroundings are asked for once the view has landed, and once only", () => {
+  const { asked, controller } = scene();
+  const { id, cam } = last(asked);
+  controller.receive({ type: "chart-landed", id, want: "image", cam });
+  controller.receive({ type: "chart-landed", id, want: "image", cam });
+  expect(asked.map(({ want }) => want)).toEqual(["image", "surround"]);
+  expect(last(asked)).toMatchObject({ readAhead: true, ext: 0, cam: { zoom: 11.5, width: 320 } });
+});
+
+test("a view that fails is told of and tried again, ever more seldom", () => {
+  const { asked, controller } = scene();
+  const waits: number[] = [];
+  for (let round = 0; round < 4; round += 1) {
+    const { id, want } = last(asked);
+    controller.receive({ type: "chart-frame-error", id, want, message: "no" });
+    expect(controller.warning).toBe("⚠ The depth chart could not be drawn. Retrying…");
+    const from = Date.now();
+    vi.advanceTimersToNextTimer();
+    waits.push(Date.now() - from);
+  }
+  expect(waits).toEqual([300, 10_000, 20_000, 40_000]);
+  controller.receive({ type: "chart-frame-error", id: 1, want: "image", message: "an old one" });
+  controller.receive(answerTo(last(asked)));
+  expect([controller.warning, asked.length]).toEqual(["", 5]);
+});
+
+test("what could not be read is told with its reason, and where data lacks", () => {
+  const { asked, controller } = scene();
+  controller.receive(answerTo(last(asked), { failed: 2, failureReasons: { timeout: 2 }, unknownOnScreen: true }));
+  expect(controller.warning).toMatch(/^⚠ Some depth data failed to load.* — those areas of the chart show no depth/);
+  expect(controller.noDataShown).toBe(true);
+});
+
+test("a worker that lost its requests is asked anew, and an old release's picture is not taken", () => {
+  const { asked, controller, layer } = scene();
+  controller.receive({ type: "chart-request-lost" });
+  expect(asked).toHaveLength(2);
+  controller.setRelease("r2", registry, false);
+  controller.receive(answerTo(last(asked)));
+  expect(layer.memStats().pendingImageBytes).toBe(0);
+  controller.receive(answerTo(last(asked), { version: "r2" }));
+  expect(layer.memStats().pendingImageBytes).toBeGreaterThan(0);
+});
+
+describe("depths of zooms just left", () => {
+  const set = (z: number, mib = 10, version = "r1") =>
+    ({ data: { z, version }, bytes: mib * 2 ** 20, mosaics: [], sourceMosaics: [] }) as unknown as KeptDepths;
+  const fits = () => true;
+
+  test.each([
+    [2, [set(11), set(12), set(13)], []],
+    [4, [set(11), set(12), set(13)], [12, 13]],
+    [8, [set(10), set(11), set(12), set(13)], [11, 12, 13]],
+    [8, [set(11, 50), set(12, 150), set(13, 150)], [12, 13]],
+  ])("on a device with %s GiB", (memory, sets, kept) => {
+    const keep = new ZoomSetKeep(zoomSetBudget(memory));
+    for (const each of sets) keep.keep(each);
+    expect([10, 11, 12, 13].filter((z) => keep.take(z, "r1", fits))).toEqual(kept);
+  });
+
+  test("are not taken from another release", () => {
+    const keep = new ZoomSetKeep(zoomSetBudget(8));
+    keep.keep(set(12));
+    expect([keep.take(12, "r1", () => false), keep.take(12, "r2", fits), keep.take(12, "r1", fits)]).toEqual([
+      null,
+      null,
+      null,
+    ]);
+  });
+});
+
+test("records are compared by a short text, pictures by their middle", () => {
+  expect([releaseDigest(null), releaseDigest([1, 2]) === releaseDigest([2, 1])]).toEqual(["yj2w2m", false]);
+  const cam = madeCamera({ width: 3, height: 2 });
+  expect(
+    centreColour(
+      Uint8ClampedArray.from({ length: 80 }, (_, i) => i),
+      cam,
+      1,
+    ),
+  ).toEqual([48, 49, 50, 51]);
+});
