@@ -47,14 +47,14 @@ const stages = new Map<string, Timed[]>();
 const note = (name: string, timed: Timed) => {
   stages.set(name, [...(stages.get(name) ?? []), timed]);
 };
-process.on("exit", () => {
+function tellStages(): void {
   for (const [name, runs] of stages) {
     const sorted = [...runs].sort((a, b) => a.ms - b.ms);
     const median = sorted[sorted.length >> 1];
     const worst = sorted.at(-1);
     console.log(`${name}: ${median?.ms.toFixed(0)} ms, worst ${worst?.ms.toFixed(0)}`, JSON.stringify(median?.stages));
   }
-});
+}
 
 describe.each(["image", "data"] as const)("a frame of 1920 x 1080 as %s", (want) => {
   const fresh: number[] = [];
@@ -92,6 +92,13 @@ describe.each(["image", "data"] as const)("a frame of 1920 x 1080 as %s", (want)
     async setup() {
       lon = CAM.lon - 6 * STEP;
       await draw(warm, want, lon);
+    },
+    // The last one closes the browser: hooks do not run here.
+    async teardown(_task, mode) {
+      if (mode !== "run" || want !== "data") return;
+      tellStages();
+      await built.stop();
+      await server.close();
     },
   });
 });

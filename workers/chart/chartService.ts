@@ -1,6 +1,6 @@
 // All that the chart worker does for the page: frames of the depth chart, and masks of what is known.
 import type { ChartFrameRequest, ChartWorkerMessage } from "../../src/chart/chartMessages.ts";
-import { letBuffersGo } from "../../src/chart/depth/spareArrays.ts";
+import { keepSpareArrays, letBuffersGo } from "../../src/chart/depth/spareArrays.ts";
 import { keepDecodedTiles } from "../../src/chart/depth/terrainTiles.ts";
 import type { BandPainter } from "../../src/chart/paint/bandPainter.ts";
 import { DataShiftMemo } from "../../src/chart/shift/dataShift.ts";
@@ -16,6 +16,8 @@ import { scheduleChartFrames } from "./frameSchedule.ts";
 import type { ChartGates } from "./gateHold.ts";
 
 const MIB = 2 ** 20;
+/** Two sets of mosaics of a large screen. */
+const SPARE_SHARE = 4;
 
 /** Bytes of decoded tiles that may be kept, by how much room the device has: 4 and more is plenty. */
 export const chartDataBudget = (room = 4): number => Math.round(Math.min(48, 12 * room) * MIB);
@@ -98,6 +100,7 @@ export class ChartService {
   private joinData(port: MessagePort, cacheBytes: number): void {
     const client = this.options.openClient(port, cacheBytes);
     keepDecodedTiles(cacheBytes);
+    keepSpareArrays(SPARE_SHARE * cacheBytes);
     this.giveClient(client);
     this.client = Promise.resolve(client);
   }

@@ -1,7 +1,7 @@
 // Large arrays that were used before. The first touch of fresh memory costs many times what the work on it does.
 import { whenMemoryShort } from "../../data/tiles/memoryShort.ts";
 
-const MOST_BYTES = 192 << 20;
+let mostBytes = 48 << 20;
 /** Smaller ones are not worth the search. */
 const LEAST_BYTES = 1 << 16;
 /** An array may lie in a buffer so many times its size. */
@@ -13,6 +13,11 @@ whenMemoryShort(() => {
   spare.length = 0;
   spareBytes = 0;
 });
+
+/** How much of it may be held from now on. */
+export function keepSpareArrays(bytes: number): void {
+  mostBytes = bytes;
+}
 
 function take(bytes: number): ArrayBuffer | undefined {
   let best = -1;
@@ -56,5 +61,5 @@ export function letBuffersGo(buffers: readonly (ArrayBufferLike | undefined)[]):
     spare.push(buffer);
     spareBytes += buffer.byteLength;
   }
-  while (spareBytes > MOST_BYTES) spareBytes -= spare.shift()?.byteLength ?? spareBytes;
+  while (spareBytes > mostBytes) spareBytes -= spare.shift()?.byteLength ?? spareBytes;
 }

@@ -50,6 +50,7 @@ class Workers {
   async draw(want: ChartFrameRequest["want"], cam: ChartCamera, style: ChartStyle, ext: number): Promise<Timed> {
     this.ids += 1;
     const id = this.ids;
+    this.giveBack();
     const startedAt = performance.now();
     const answered = this.hear((message) => {
       if (message.type === "chart-frame-error") throw new Error(message.message);
@@ -59,6 +60,15 @@ class Workers {
     const answer = await answered;
     this.last = answer;
     return { ms: performance.now() - startedAt, stages: answer.stages, failed: answer.failed };
+  }
+
+  /** As the product's page does with what it shows no more. */
+  private giveBack(): void {
+    const { last } = this;
+    if (!last || !("mosaics" in last)) return;
+    const buffers = [...last.mosaics, ...last.sourceMosaics].map(({ buffer }) => buffer as ArrayBuffer);
+    this.last = undefined;
+    this.send({ type: "chart-spent", buffers }, buffers);
   }
 
   private send(message: ChartWorkerMessage<MessagePort>, transfer: Transferable[] = []): void {
