@@ -71,9 +71,10 @@ void main() {
   int major = 0;
   int minor = 0;
   range = rangeAbout(uLineField, at, false);
-  for (int k = 0; k < uNLv && uLv[k].x <= range.y; k += 1) {
+  int k = 0;
+  while (k < uNLv && uLv[k].x <= range.x) k += 1;
+  for (; k < uNLv && uLv[k].x <= range.y; k += 1) {
     int level = uLv[k].x;
-    if (level <= range.x) continue;
     int distance2 = lineD2(uLineField, at, level, CONTOURS, REACH);
     int asMajor = uLv[k].y == 1 ? coverageAt(distance2, uHw8.y) : 0;
     int asMinor = coverageAt(distance2, uHw8.z);

@@ -102,8 +102,9 @@ void main() {
   ivec2 range = rangeAbout(uR0, pixel);
   if (range.x < 1 && range.y >= 1) coast2 = lineD2(uField, at, 1, COASTS, uIsoR);
   range = rangeAbout(uR1, pixel);
-  for (int k = 0; k < uNLines && uLines[k].x <= range.y; k += 1) {
-    if (uLines[k].x <= range.x) continue;
+  int k = 0;
+  while (k < uNLines && uLines[k].x <= range.x) k += 1;
+  for (; k < uNLines && uLines[k].x <= range.y; k += 1) {
     int distance2 = lineD2(uLineField, at, uLines[k].x, CONTOURS, uIsoR);
     contour2 = min(contour2, distance2);
     if (uLines[k].y == 1) major2 = min(major2, distance2);
