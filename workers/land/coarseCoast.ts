@@ -1,5 +1,6 @@
 // Fits coarse depths to the land map's shore: a block of a coarse tile may be half land and half bay.
-import type { CoarseLevels } from "../../src/chart/depth/coarseCells.ts";
+import { type CoarseLevels, coarsest } from "../../src/chart/depth/coarseCells.ts";
+import { letArraysGo } from "../../src/chart/depth/spareArrays.ts";
 import { FREE_LAND_ELEV, UNKNOWN } from "../../src/chart/depthCodes.ts";
 import type { PlannedFrame } from "../../src/chart/frame/framePlan.ts";
 import type { Mosaic } from "../../src/chart/frame/plannedFrame.ts";
@@ -22,7 +23,7 @@ export function coarseCoast(
   wet: ((texel: number) => number) | null,
 ): void {
   const [m, values, line] = [d.mosaics[k], mosaics[k], lines?.[k]];
-  if (!m || !values || d.z < LAND_GATE_Z || !levels.some((level) => level > 0)) return;
+  if (!m || !values || d.z < LAND_GATE_Z || coarsest(levels) === 0) return;
   const box = mosaicBox(d, m);
   const reach = fieldReach(frameScale(d, m));
   const around = grown(box, reach);
@@ -37,7 +38,7 @@ export function coarseCoast(
       const at = j * box.w + i;
       const level = levels[at] as number;
       const near = (j + reach) * around.w + i + reach;
-      if (level === 0 || held[near] !== 1 || size * 2 ** level <= 2 * (errors[near] as number)) continue;
+      if (level === 0 || held[near] !== 1 || size * (1 << level) <= 2 * (errors[near] as number)) continue;
       const value = values[at] as number;
       const lineValue = line?.[at] ?? UNKNOWN;
       if (classes[near] === LAND_CLASS) {
@@ -60,6 +61,7 @@ export function coarseCoast(
       }
     }
   }
+  letArraysGo([classes, errors, held]);
 }
 
 /** The squares about coarse texels, as far as their blocks reach. */

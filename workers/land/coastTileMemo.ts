@@ -1,5 +1,6 @@
 // Keeps what was worked out along the coast in squares of texels that lie still in the world, so that a panned chart finds
 // most of it done.
+import { emptyBytes } from "../../src/chart/depth/spareArrays.ts";
 import { whenMemoryShort } from "../../src/data/tiles/memoryShort.ts";
 import { TileLru } from "../../src/data/tiles/tileLru.ts";
 import { type CoastPlanes, coastClasses } from "./coastClasses.ts";
@@ -221,7 +222,7 @@ export interface CoastRead extends CoastPlanes {
 /** The classes of a box, or only of the squares in `wanted`. `z`: of the frame that is built. */
 export function coastClassTiles(land: WorkedLand, z: number, box: TexelBox, wanted?: Uint8Array): CoastRead {
   const length = box.w * box.h;
-  const out = { classes: new Uint8Array(length), errors: new Uint8Array(length), held: new Uint8Array(length) };
+  const out = { classes: emptyBytes(length), errors: emptyBytes(length), held: emptyBytes(length) };
   let whole = true;
   const take = (values: Uint8Array, square: TexelBox) => {
     const size = square.w * square.h;
