@@ -15,6 +15,7 @@ import { pageHostFor } from "../platform/pageHost.ts";
 import { AnchorConsole, type AnchorConsoleCallbacks } from "../screens/anchorConsole/anchorConsole.ts";
 import { NoAlarmLine } from "../screens/anchorConsole/noAlarmLine.ts";
 import { PositionSourceChip } from "../screens/anchorConsole/sourcePicker.ts";
+import { openAnchorHelp } from "../screens/anchorHelp/anchorHelpPage.ts";
 import { AnchoringFlow } from "../screens/anchoring/anchoringFlow.ts";
 import type { AnchoringHost, AnchoringOverlay, FixAnswer } from "../screens/anchoring/anchoringState.ts";
 import { chainOutOf } from "../screens/anchoring/chainOutControl.ts";
@@ -100,6 +101,7 @@ export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServic
       onReanchor: () => flow.restore(undo),
       onStartAnchoring: () => flow.cycle(),
       onAlreadyDown: () => placing.placeOnChart(),
+      onHelp: () => openAnchorHelp(tasks),
       onAboard: (ashore) => core.command({ type: "aboard.tap", aboard: ashore }),
       ...services.swingHeat,
     },

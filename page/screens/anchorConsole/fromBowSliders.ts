@@ -36,7 +36,7 @@ export class FromBowSliders {
 
   private template(): unknown {
     if (this.kinds.length === 0) return nothing;
-    return html`${this.kinds.map((kind) => this.slider(kind))}<p class="qm-hint">${t("anchorConsole.fromBowHint")}</p>`;
+    return html`<p class="qm-hint">${t("anchorConsole.fromBowHint")}</p>${this.kinds.map((kind) => this.slider(kind))}`;
   }
 
   private slider(kind: keyof FromBow): unknown {

@@ -67,9 +67,9 @@ export const anchorConsole = {
   "anchorConsole.backDown": "Back down gently",
   "anchorConsole.backingDown": "{dist} back from the drop",
   "anchorConsole.setWhenHolds": "Press Set when the anchor holds.",
-  "anchorConsole.fromBowDrop": "From the bow at the drop",
-  "anchorConsole.fromBowSet": "From the bow, backed down",
-  "anchorConsole.fromBowHint": "How far aft of the bow this device was.",
+  "anchorConsole.fromBowDrop": "At the drop",
+  "anchorConsole.fromBowSet": "Backed down",
+  "anchorConsole.fromBowHint": "How far aft of the bow this device is:",
   "anchorConsole.nearerBow": "Nearer the bow",
   "anchorConsole.furtherFromBow": "Further from the bow",
 
