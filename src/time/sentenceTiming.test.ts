@@ -2,7 +2,7 @@ import { describe, expect, test } from "vitest";
 import { SentenceTiming, type TimingAnswer, type TimingRequest } from "./sentenceTiming.ts";
 
 const T0 = Date.UTC(2026, 5, 1, 12);
-const AT_LABEL: TimingAnswer = { at: "label", clockErrorMs: 0 };
+const AT_LABEL: TimingAnswer = { at: "label" };
 
 /** A sentence that came `lateMs` after its label, on clocks that both count from the stream's start. */
 function sentence(label: number, lateMs: number, more: Partial<TimingRequest> = {}): TimingRequest {
@@ -162,7 +162,7 @@ test.each([4000, -6000])("a computer clock %d ms off is found out where there is
     return timing.time({ ...request, receipt: request.receipt + errorMs });
   };
   for (let i = 0; i < 15; i += 1) expect(answer(i, false)).toEqual(AT_LABEL);
-  expect(answer(15, false)).toEqual({ at: "label", clockErrorMs: errorMs + 200 });
+  expect(answer(15, false)).toEqual({ at: "device-clock", delayMs: 150 });
   expect(answer(16, true)).toEqual(AT_LABEL);
 });
 

@@ -55,9 +55,10 @@ export interface TimingRequest {
   readonly position: readonly [lat: string, lon: string] | undefined;
 }
 
-/** Stamp at the label, moved by what this device's clock is off; or at the receipt less a delay. */
+/** Stamp at the label, or at the receipt less a delay: on GPS time, or only on a device clock that is found to be off. */
 export type TimingAnswer =
-  | { readonly at: "label"; readonly clockErrorMs: number }
+  | { readonly at: "label" }
+  | { readonly at: "device-clock"; readonly delayMs: number }
   | { readonly at: "receipt"; readonly delayMs: number; readonly uncertaintyMs: number };
 
 export interface TimingChange {
@@ -110,7 +111,7 @@ interface Evidence {
 
 type Position = NonNullable<TimingRequest["position"]>;
 
-const AT_LABEL: TimingAnswer = { at: "label", clockErrorMs: 0 };
+const AT_LABEL: TimingAnswer = { at: "label" };
 
 export class SentenceTiming {
   private readonly talkers = new Map<string, Talker>();
@@ -132,7 +133,7 @@ export class SentenceTiming {
 
     if (stream.rule === "label") {
       const why = whyHeld(stream, request, evidence);
-      if (why === undefined) return atLabel(stream, request);
+      if (why === undefined) return unlessClockIsOff(stream, request);
       stream.rule = "send";
       this.record(talker, request.type, "send", why);
     }
@@ -318,13 +319,14 @@ function wander({ blocks, blockLeast, blockCount, lowestBlock, highestBlock }: S
 }
 
 /**
- * At the label, moved by what this device's clock is off once the stream has shown it. Otherwise a computer whose clock
- * is some seconds wrong, and that has no GPS time to tell, takes every position of the boat's GPS for an old one.
+ * At the label, unless the stream has shown this device's clock to be off. Otherwise a computer whose clock is some
+ * seconds wrong, and that has no GPS time to tell, takes every position of the boat's GPS for an old one.
  */
-function atLabel(stream: Stream, request: TimingRequest): TimingAnswer {
+function unlessClockIsOff(stream: Stream, request: TimingRequest): TimingAnswer {
   if (request.receiptIsGpsTime || stream.n < BLOCK) return AT_LABEL;
   const lagMs = leastLagMs(stream, request);
-  return Math.abs(lagMs) > DEVICE_CLOCK_MS ? { at: "label", clockErrorMs: lagMs } : AT_LABEL;
+  if (Math.abs(lagMs) <= DEVICE_CLOCK_MS) return AT_LABEL;
+  return { at: "device-clock", delayMs: request.receipt - request.label - lagMs };
 }
 
 /**

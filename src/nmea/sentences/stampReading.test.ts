@@ -47,7 +47,7 @@ function freshOn(clockErrorMs: (second: number) => number, browserFixes = false)
     if (browserFixes && i % 10 === 5) clock.disciplineFix({ gpsTime: wall, fixTime: wall, wall, m: i * 1000 });
     const { position } = read(rmc(T + i * 1000 - 200), wall, clock, i * 1000);
     const own = position && { ...position, deviceId: "@local" };
-    return observationFresh(own, 0, 3000, clock.nowOrDevice(wall, i * 1000));
+    return observationFresh(own, wall, 3000, clock.nowOrDevice(wall, i * 1000));
   });
 }
 

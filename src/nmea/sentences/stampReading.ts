@@ -24,7 +24,10 @@ export function stampReading(reading: Draft<SentenceReading>, options: StampOpti
   // Every value of a sentence was received at one moment and gets one stamp.
   const stamp = observedStamp(reading, clock, m, options.source ?? "");
   const { observedAt, uncertaintyMs } = stamp;
-  if (observedAt === undefined || uncertaintyMs === undefined) return reading;
+  if (observedAt === undefined || uncertaintyMs === undefined) {
+    for (const value of values) value.time = stamp.time;
+    return reading;
+  }
   const time = reading.time - (observationAge(stamp, now ?? clock.nowOrDevice(reading.time, m)) ?? 0);
   for (const value of values) {
     value.time = time;
@@ -58,7 +61,9 @@ function observedStamp(reading: SentenceReading, clock: ObservationClock, m: num
   // A browser gives its device's own clock for GPS time, and may only claim that much certainty.
   const receiptIsGpsTime = gps !== undefined && gps.uncertaintyMs < DEVICE_CLOCK_MS;
   const answer = clock.sentences.time({ source, talker, type, label, m, receipt, receiptIsGpsTime, position });
-  if (answer.at === "label") return clock.stamp({ time, wall: time, m, observedAt: label + answer.clockErrorMs });
+  if (answer.at === "label") return clock.stamp({ time, wall: time, m, observedAt: label });
+  // Without an own GPS time: it is placed on that once one is known.
+  if (answer.at === "device-clock") return { time: time - answer.delayMs };
   const uncertaintyMs = (gps?.uncertaintyMs ?? DEVICE_CLOCK_MS) + answer.uncertaintyMs;
   return { time, observedAt: receipt - answer.delayMs, uncertaintyMs };
 }
