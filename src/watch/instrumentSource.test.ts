@@ -161,6 +161,20 @@ it.each([
   expect(boat.instruments.trueWindDirection?.speedKt).toBeCloseTo(10, 1);
 });
 
+it.each(["a sentence", "the server"])("shows no old depth of %s again when the clock, set back, gets there", (from) => {
+  const depth = { "environment.depth.belowTransducer": 4 };
+  boat.command(0, "instruments.link", { link: LINK });
+  boat.feed(0, { kind: "socket", id: "boat-signalk", event: "open" });
+  if (from === "a sentence") boat.lines(1000, $("SDDPT,4.0,0"));
+  else boat.delta(1000, depth);
+  expect(boat.instruments.depth).toBeDefined();
+  boat.wallMs -= 60_000;
+  boat.delta(2000, { "navigation.headingTrue": 1 });
+  expect(boat.instruments.depth).toBeUndefined();
+  boat.delta(61_500, { "navigation.headingTrue": 1 });
+  expect(Object.keys(boat.instruments)).toEqual(["heading"]);
+});
+
 it("answers an instruments input only when there is something to share", () => {
   const wake = { kind: "wake", t: T0, m: 0 };
   expect(boat.source.ingest(wake, [])).toBe(wake);

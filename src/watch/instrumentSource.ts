@@ -20,6 +20,7 @@ import { BOAT_SIGNALK_SOCKET, BoatSignalK, type BoatSignalKNews, parseBoatLink }
 import { isLocalNmeaMode } from "../nmea/transport.ts";
 import { earliest, isFiniteNumber } from "../numbers.ts";
 import type { OwnFix } from "../ops/boatPosition.ts";
+import { clockSetBack } from "../time/clockSetBack.ts";
 import { FRESHNESS_MS, trueWindFreshnessMs } from "../time/freshness.ts";
 import type { ObservationClock } from "../time/observationClock.ts";
 import type { StepClock } from "./context.ts";
@@ -104,6 +105,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     const { t, m } = input;
     if (!isFiniteNumber(t) || !isFiniteNumber(m)) return input;
     const now = { t, m };
+    this.forgetFuture(t);
     this.readyAis(now);
     this.takeSetting(input.cmd);
     const fromServer = input.kind === "socket" && input.id === BOAT_SIGNALK_SOCKET;
@@ -121,8 +123,16 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     return { kind: "instruments", snapshot: this.local, ais, t, m };
   }
 
+  /** What came before this device's clock was set back would pass for new once the clock gets there again. */
+  private forgetFuture(t: number): void {
+    if (clockSetBack(this.lastT, t)) {
+      this.local = {};
+      this.own = null;
+    }
+    this.lastT = t;
+  }
+
   private readyAis(now: StepClock): void {
-    this.lastT = now.t;
     if (this.savedAis !== undefined) {
       const saved = { statics: this.savedAis, nowMs: now.t };
       this.ais = new LocalAisTargetStore({ onObservation: this.onObservation, saved });

@@ -192,6 +192,8 @@ export class BoatSignalK {
     if (Math.abs(byMs) < DEVICE_CLOCK_MS) return;
     this.#wallAheadMs = wallAheadMs;
     this.#mapper.deviceClockSet(byMs);
+    // Readings from the time that comes again would pass for new ones.
+    if (byMs < 0) this.#snapshot = {};
   }
 
   #message(socket: BoatSocket, text: string, t: number): BoatSignalKNews | null {
