@@ -18,16 +18,19 @@ import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
 import { failureLine, type ReasonCounts, reasonsOf } from "../../../src/data/failureWords.ts";
 import { t } from "../../../src/i18n/index.ts";
 import type { DepthChartLayer } from "../depth/depthChartLayer.ts";
-import { imageMargin, SURROUND, surroundCamera } from "../depth/frameReach.ts";
+import { imageMargin, surroundCamera } from "../depth/frameReach.ts";
 import { mapCamera } from "../depth/mapCamera.ts";
 import { NoDataMask } from "../depth/noDataMask.ts";
 import { ChartLogs, centreColour, type RequestCause, releaseDigest, type ZoomSharpRow } from "./chartLogs.ts";
 import { DataRequests, type RequestOptions } from "./dataRequests.ts";
 import { FillIndicator } from "./fillIndicator.ts";
+import { TileRequests } from "./tileRequests.ts";
 import { type KeptDepths, zoomSetBudget } from "./zoomSetKeep.ts";
 
 export interface ChartHooks {
   readonly post: (message: ChartWorkerMessage<MessagePort>) => void;
+  /** To the worker that makes hachures, where there is one. */
+  readonly postRelief?: ChartHooks["post"];
   /** Whether the surroundings are asked for. */
   readonly readsAhead: () => boolean;
   /** `warning` or `noDataShown` changed, or whether the chart is filling. */
@@ -70,6 +73,8 @@ export class ChartController {
   private askedAt = Number.NEGATIVE_INFINITY;
   private cause: RequestCause = "app";
 
+  /** For the layers of the engraved look. */
+  readonly tiles: TileRequests;
   private readonly depths: DataRequests;
   /** Answers to earlier requests would undo what was put back since. */
   private staleBefore = 0;
@@ -103,6 +108,7 @@ export class ChartController {
       (event) => this.logs.mark(event),
       () => hooks.onWarning(),
     );
+    this.tiles = new TileRequests(() => this.nextId(), hooks.post, hooks.postRelief ?? hooks.post);
     this.depths = new DataRequests(
       {
         layer,
@@ -208,7 +214,7 @@ export class ChartController {
   private askSurround(cam: ChartCamera, style: ChartStyle): void {
     clearTimeout(this.surroundTimer);
     const { layer, version } = this;
-    if (SURROUND <= 0 || !this.hooks.readsAhead()) return;
+    if (!this.hooks.readsAhead()) return;
     const key = JSON.stringify([cam, style, version]);
     if (key === this.surroundKey || this.surroundFlight > 0 || layer.surroundHolds(cam, style, version)) return;
     this.surroundKey = key;
@@ -234,7 +240,8 @@ export class ChartController {
   receive(answer: ChartWorkerAnswer): void {
     switch (answer.type) {
       case "chart-frame":
-        this.take(answer);
+        if (answer.debug) this.tiles.receive(answer);
+        else this.take(answer);
         break;
       case "chart-loading":
         if (this.isLatest(answer)) this.setLoadingHere(true);
@@ -243,7 +250,8 @@ export class ChartController {
         if (this.isLatest(answer)) this.viewLanded(answer.cam);
         break;
       case "chart-frame-error":
-        this.onError(answer);
+        if (answer.debug) this.tiles.receive(answer);
+        else this.onError(answer);
         break;
       case "chart-request-lost":
         this.workerLost();
@@ -340,7 +348,7 @@ export class ChartController {
   private onError({ id, want, readAhead, message }: ChartFrameError): void {
     this.depths.ended(id);
     if (id === this.surroundFlight) this.surroundFlight = 0;
-    if (!this.isLatest({ id, want }) || readAhead || want === "paper" || want === "relief") return;
+    if (!this.isLatest({ id, want }) || readAhead) return;
     this.asked = null;
     console.error(`chart frame failed: ${message}`);
     this.frameWarning = t("map.chartNotDrawn");
@@ -363,6 +371,7 @@ export class ChartController {
 
   /** A request was lost on its way, or the worker with all that it was asked. */
   workerLost(): void {
+    this.tiles.lost();
     this.depths.forget();
     this.surroundKey = "";
     this.surroundFlight = 0;

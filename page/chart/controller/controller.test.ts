@@ -6,6 +6,7 @@ import { madeCamera, madeFrame, madeStyle } from "../../../test/made/madeFrame.t
 import { DepthChartLayer } from "../depth/depthChartLayer.ts";
 import { ChartController } from "./chartController.ts";
 import { centreColour, releaseDigest } from "./chartLogs.ts";
+import { TileRequests } from "./tileRequests.ts";
 import { type KeptDepths, ZoomSetKeep, zoomSetBudget } from "./zoomSetKeep.ts";
 
 beforeEach(() => {
@@ -145,6 +146,38 @@ test("a worker that lost its requests is asked anew, and an old release's pictur
   expect(layer.memStats().pendingImageBytes).toBe(0);
   controller.receive(answerTo(last(asked), { version: "r2" }));
   expect(layer.memStats().pendingImageBytes).toBeGreaterThan(0);
+});
+
+describe("tiles for the engraved layers", () => {
+  const cam = madeCamera();
+  const relief = { tx: 1, ty: 2, zr: 12 };
+
+  test("bring their hachures one by one, then how long they took", async () => {
+    const { asked, controller } = scene();
+    const plates: unknown[] = [];
+    const have = { plates: [] };
+    const options = { focus: [0, 0] as const, have, onPlate: (plate: unknown) => plates.push(plate) };
+    const tile = controller.tiles.relief(relief, cam, style, new AbortController().signal, options);
+    const tell = (fields: object) =>
+      controller.receive(answerTo(last(asked), { want: "relief", debug: true, ...fields }));
+    for (const tx of [1, 2, 3]) tell({ reliefPlate: { tx } });
+    tell({ cpuMs: 40 });
+    expect(await tile).toMatchObject({ ms: 40 });
+    expect(plates).toEqual([{ tx: 1 }, { tx: 2 }, { tx: 3 }]);
+  });
+
+  test("can be called off, before and after they were asked for", async () => {
+    const posted: string[] = [];
+    const post = ({ type }: { type: string }) => posted.push(type);
+    const tiles = new TileRequests(() => posted.length, post, post);
+    const paper = { sheet: "a", z: 1, x: 0, y: 0, night: false };
+    const control = new AbortController();
+    const running = tiles.paper(paper, cam, style, control.signal);
+    control.abort();
+    const never = tiles.paper(paper, cam, style, control.signal);
+    for (const tile of [running, never]) await expect(tile).rejects.toMatchObject({ name: "AbortError" });
+    expect(posted).toEqual(["chart-frame", "chart-frame-cancel", "chart-frame-cancel"]);
+  });
 });
 
 describe("depths of zooms just left", () => {

@@ -7,6 +7,7 @@ import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyl
 import { paintRecord } from "../../../src/chart/style/paintRecord.ts";
 import { STANDARD, themeOf } from "../../../src/chart/style/palettes.ts";
 import { Listeners } from "../../core/listeners.ts";
+import type { UniformLookup } from "../gpu/glProgram.ts";
 import { GpuChartRenderer } from "../gpu/gpuChartRenderer.ts";
 import { openGpuProof } from "../gpu/selfTest/selfTestVerdict.ts";
 import { type ChartImage, type Ground, ImagePainter } from "./chartImages.ts";
@@ -16,9 +17,11 @@ import { sameStyle, surroundServes } from "./frameReach.ts";
 import { GpuPictures, type ViewDepths } from "./gpuPictures.ts";
 import type { GpuProof } from "./gpuRenderer.ts";
 import { imageCovers, sameCamera, uncoveredRects } from "./imagePlacement.ts";
+import { bindLand } from "./landMasks.ts";
 import { mapCamera } from "./mapCamera.ts";
 import { OpacityProbe } from "./opacityProbe.ts";
 import { ReceivedBuffers } from "./receivedBuffers.ts";
+import { reportFeel, type ScreenReport } from "./screenReport.ts";
 import { type PictureAnswer, WorkerPicture } from "./workerPicture.ts";
 
 /** Who paints: the chart worker's pictures are drawn, or the page paints the worker's depths itself. */
@@ -425,6 +428,23 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
       ...(field.isFailed(x, y) && { failed: true }),
       ...(source && { source }),
     };
+  }
+
+  /** Gives the land masks to another layer's program, from a texture unit on. */
+  bindLand(gl: WebGL2RenderingContext, at: UniformLookup, firstUnit: number): void {
+    const { map, parts, shown, surround } = this;
+    if (!map) return;
+    const screen = mapCamera(map);
+    const isExact = shown !== null && sameCamera(shown.cam, screen);
+    bindLand(gl, at, firstUnit, [shown, isExact ? null : surround], parts?.painter.noLand ?? null, screen);
+  }
+
+  /** What each part of the screen shows, for whoever measures the page. */
+  report(): ScreenReport {
+    const { map, shown, surround, style, dataVersion } = this;
+    if (!map || !style || this.isLost) return { regions: [], isFinal: false };
+    const isOfNow = (image: ChartImage) => image.version === dataVersion && sameStyle(image.style, style);
+    return reportFeel(shown, surround, mapCamera(map), isOfNow);
   }
 
   shownCamera(): ShownCamera | null {

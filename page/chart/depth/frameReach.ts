@@ -9,7 +9,7 @@ import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
 import { coversScreen, imageHeight, imageWidth, placeImage } from "./imagePlacement.ts";
 
 /** How far the surroundings reach beyond the view on two sides together, in widths or heights of the screen. */
-export const SURROUND = 1;
+const SURROUND = 1;
 /** The surroundings' picture has as many pixels as the view's, each of them so many zooms coarser. */
 const SURROUND_ZOOMS = 1.5;
 
