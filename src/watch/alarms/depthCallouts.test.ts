@@ -120,6 +120,15 @@ test("a text is said once the engine is ready, unless it went stale", () => {
   expect(step(2100, null, tts("ready", { ready: true }))).toEqual([]);
 });
 
+test("a page that comes later is asked for its voice too: nobody answered before", () => {
+  begin();
+  speech = new Speech(clock, host);
+  expect(step(100, reading(100, 3))).toEqual(["prepare"]);
+  expect(step(200, reading(200, 3))).toEqual([]);
+  expect(step(300, reading(300, 3), command("speech.configure", { source: "depth" }))).toEqual(["prepare"]);
+  expect(step(400, reading(400, 3), tts("ready", { ready: true }))).toEqual(["three point zero"]);
+});
+
 test("the settings are checked, and survive a restart", () => {
   expect(calloutConfig({ depthFreshMs: 5000, gapMs: 0.4, heartbeatMs: 9000.4, lengthUnit: "fm" })).toEqual({
     source: "none",

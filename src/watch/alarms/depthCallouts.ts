@@ -130,8 +130,9 @@ export class Speech {
     this.follow(input, m, reading, sound, requests);
     if (this.utterance && !this.utterance.started) this.send(this.utterance, m, requests);
 
-    const isWanted = this.utterance !== null || cmd?.type === "speech.configure" || cmd?.type === "speech.prepare";
-    if (this.isReady || this.isPreparing || !isWanted) return;
+    // A page that asks can answer. One that was asked before may have gone without a word, or not yet have been there.
+    const isAsked = cmd?.type === "speech.configure" || cmd?.type === "speech.prepare";
+    if (this.isReady || !(isAsked || (this.utterance !== null && !this.isPreparing))) return;
     this.isPreparing = true;
     requests.push({ kind: "speak", op: "prepare" });
   }
