@@ -51,6 +51,7 @@ type DepthJudge = (typeof DEPTH_JUDGES)[number];
 
 /** A depth alarm as the last evaluation left it: a judgement may let it stand down before the next one. */
 interface SeenDepthAlarm {
+  /** While it sounded: one that was silent has nothing to stand down from. */
   touch: DepthTouch | null;
   isDown: boolean;
   /** The touch that it last stood down with, and when. */
@@ -143,7 +144,7 @@ export class AlarmEvaluation {
       logs.push({ kind: "stand-down", alarm: judge, reason: "burst-ended", title: depthTitle(judge, seen.touch, m) });
     }
     seen.isDown = isDown;
-    seen.touch = episode.touch;
+    seen.touch = episode.sounding() ? episode.touch : null;
   }
 
   /** The grounding watch's stall is told before the anchor watch's. */

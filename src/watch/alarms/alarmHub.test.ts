@@ -1,5 +1,7 @@
 import { beforeEach, describe, expect, test } from "vitest";
+import { madeDepthFact, madeDepthWindow } from "../../../test/made/madeDepthWindow.ts";
 import type { CrewSources } from "../../crew/crewInstrumentStore.ts";
+import { localDestination } from "../../geo.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
 import type { BoatPosition } from "../../ops/boatPosition.ts";
 import type { DragView } from "../anchor/anchorView.ts";
@@ -148,6 +150,31 @@ test("a depth alarm that stood down by itself is told, in the words of the momen
   }
   expect(titles(80_000)).toBeNull();
   expect(evaluate(80_000).presented.watchLine).toBe("AGROUND — sounder · stood down");
+});
+
+test("a depth alarm that fell silent because the boat turned away does not stand down later", () => {
+  alarms = new Alarms(null, true, { at: () => ({ state: "none" }), take: () => false });
+  settings(0, { groundAlarmMode: "chart", draft: 2, alarmUkc: 1 });
+  alarms.armed(at(0), { ...NOWHERE, position: true });
+  // Merely shallow water 60 m to the north.
+  const sea = madeDepthFact(madeDepthWindow({ lat: 60, lon: 24 }, (_, north) => (north > 60 ? 2.5 : 10)));
+  alarms.depthWindowRead(at(0), sea);
+  const seen = { sounded: 0, silent: 0, stoodDown: 0 };
+  for (let s = 1; s <= 100; s += 1) {
+    const m = s * 1000;
+    step(m);
+    // She stops 30 m short of it, with a fix too poor to be sure of the water about her.
+    const place = localDestination(60, 24, Math.min(30, 4 * s - 40), 0);
+    const way = { ...lying(m), ...place, accuracy: s < 17 ? 5 : 40, speed: s < 17 ? 4 : 0, heading: 0 };
+    alarms.instruments(at(m), {}, {}, way, null, false);
+    const { presented, logs } = evaluate(m);
+    if (presented.alarm) seen.sounded += 1;
+    else if (seen.sounded > 0) seen.silent += 1;
+    if (presented.watchLine !== "" || logs.some(({ kind }) => kind === "stand-down")) seen.stoodDown += 1;
+  }
+  expect(seen).toEqual({ sounded: expect.any(Number), silent: expect.any(Number), stoodDown: 0 });
+  expect(seen.sounded).toBeGreaterThan(2);
+  expect(seen.silent).toBeGreaterThan(70);
 });
 
 describe("a restart", () => {
