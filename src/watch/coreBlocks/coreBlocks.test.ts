@@ -124,7 +124,7 @@ describe("damage on the way", () => {
     ["endless", () => ({ ok: false, status: 200, error: "response too large" }), /^200 response too large$/],
     ["not found", () => ({ ok: false, status: 404 }), /^404$/],
     ["from a busy server", () => ({ ok: false, status: 503, error: "busy" }), /^503 busy$/],
-    ["never, the network is down", () => ({ ok: false, error: "offline" }), /offline$/],
+    ["never, the network is down", () => ({ ok: false, error: "offline" }), /^offline$/],
   ];
   const cases = [...files.keys()].flatMap((path) =>
     damages.map(([name, ...damage]) => [path, name, ...damage] as const),

@@ -16,6 +16,7 @@ import {
   type DocJob,
   type IndexJob,
   isPin,
+  type ReadJob,
   type RetryPace,
 } from "./blockUse.ts";
 import { tidy } from "./eviction.ts";
@@ -184,7 +185,7 @@ export class CoreBlocks implements BlockReader, ReleaseUse {
     const job = this.#queue.answered(input.id);
     if (!job) return;
     const answer = fileAnswer(input);
-    if ("why" in answer) this.#waits.fail(context, job, answer);
+    if ("why" in answer) this.#fail(context, job, answer);
     else this.#take(context, { job, bin: answer.bin, given: false });
   }
 
@@ -201,7 +202,7 @@ export class CoreBlocks implements BlockReader, ReleaseUse {
       const text = textOf(workThrough(verifyFile(bin, job.file)));
       failure = job.kind === "doc" ? this.#keepDoc(job, text) : this.#keepIndexFile(job, text);
     } catch (error) {
-      failure = { why: error instanceof Error ? error.message : String(error) };
+      failure = { why: error instanceof Error ? error.message : String(error), isWrong: true };
     }
     this.#settle(context, arrival, failure);
   }
@@ -218,13 +219,18 @@ export class CoreBlocks implements BlockReader, ReleaseUse {
 
   #settle(context: PartContext, { job, given }: Arrival, failure?: ReadFailure): void {
     if (failure) {
-      this.#waits.fail(context, job, failure);
+      this.#fail(context, job, failure);
     } else {
       this.#waits.delete(job.key);
       this.#queue.done(context, job, given);
       this.#store.version += 1;
     }
     if (given) this.#waits.pageAnswered(job);
+  }
+
+  #fail(context: PartContext, job: ReadJob, failure: ReadFailure): void {
+    if (failure.isWrong) this.#followed.doubt();
+    this.#waits.fail(context, job, failure);
   }
 
   // The release

@@ -31,9 +31,9 @@ export function requestFile(context: IoContext, id: string, url: string): void {
 }
 
 /** The file in base64url, or why there is none. */
-export type FileAnswer = { readonly bin: string } | { readonly why: string };
+export type FileAnswer = { readonly bin: string } | { readonly why: string; readonly isWrong: boolean };
 
-export function fileAnswer({ ok, status = 200, error, bin }: CoreInput): FileAnswer {
-  if (ok !== false && status === 200) return { bin: asText(bin) ?? "" };
-  return { why: `${status ?? ""} ${asText(error) ?? ""}`.trim() };
+export function fileAnswer({ ok, status, error, bin }: CoreInput): FileAnswer {
+  if (ok !== false && (status ?? 200) === 200) return { bin: asText(bin) ?? "" };
+  return { why: `${status ?? ""} ${asText(error) ?? ""}`.trim(), isWrong: status === 404 };
 }

@@ -7,7 +7,15 @@ import { isTilePlace, type TileKey } from "../../data/blocks/tileKey.ts";
 import { isRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { PartContext } from "../context.ts";
-import { type BlockUse, DAY_MS, type HeldIndexFile, type HeldRelease, RECHECK_MS } from "./blockUse.ts";
+import {
+  type BlockUse,
+  DAY_MS,
+  type HeldIndexFile,
+  type HeldRelease,
+  nextWait,
+  RECHECK_MS,
+  SLOW_PACE,
+} from "./blockUse.ts";
 import { isKeptManifest } from "./keptManifest.ts";
 import type { UseStore } from "./useStore.ts";
 
@@ -19,6 +27,10 @@ export class FollowedRelease {
   readonly #docs = new Map<string, { readonly json: unknown }>();
   /** The version that the page adopted, where it is another one. */
   #told: string | undefined;
+  /** A file was not as the manifest says. */
+  #isDoubted = false;
+  /** How long a doubted manifest stands before it is read again: longer each time that it was right. */
+  #doubtedMs = SLOW_PACE.firstMs;
 
   constructor(store: UseStore) {
     this.#store = store;
@@ -40,10 +52,11 @@ export class FollowedRelease {
     return this.#release;
   }
 
-  /** The manifest must be read: there is none, it is a day old, its time lies ahead, or the page follows another. */
+  /** The manifest must be read: there is none, it is too old, its time lies ahead, or the page follows another. */
   isDue(t: number): boolean {
     const at = this.release?.at;
-    return at === undefined || t - at > RECHECK_MS || at - t > DAY_MS || this.#told !== undefined;
+    const standsMs = this.#isDoubted ? this.#doubtedMs : RECHECK_MS;
+    return at === undefined || t - at > standsMs || at - t > DAY_MS || this.#told !== undefined;
   }
 
   /** The page has adopted a release. Answers whether that is news. */
@@ -53,17 +66,25 @@ export class FollowedRelease {
     return true;
   }
 
+  /** One digit changed on the way makes a manifest that still reads, and names files that nobody has. */
+  doubt(): void {
+    this.#isDoubted = true;
+  }
+
   follow(context: PartContext, manifest: BlockManifest): void {
     const store = this.#store;
     const old = this.release?.m;
+    const m = ownPart(store.use, manifest);
+    const isSame = old?.version === m.version && JSON.stringify(old) === JSON.stringify(m);
+    this.#doubtedMs = isSame && this.#isDoubted ? nextWait(this.#doubtedMs, SLOW_PACE) : SLOW_PACE.firstMs;
+    this.#isDoubted = false;
     this.#told = undefined;
     this.#isRead = true;
     store.version += 1;
-    if (old?.version === manifest.version) {
+    if (isSame) {
       this.#keepRelease({ m: old, at: context.t });
       return;
     }
-    const m = ownPart(store.use, manifest);
     this.#dropReplaced(old, m);
     this.#keepRelease({ m, at: context.t });
     this.#index = undefined;

@@ -68,7 +68,7 @@ export class Intake {
     if (this.has(job.key)) return;
     const size = bytesIn(bin);
     if (size !== job.file.size) {
-      this.#settle(context, arrival, { why: wrongSize(size, job.file.size) });
+      this.#settle(context, arrival, { why: wrongSize(size, job.file.size), isWrong: true });
       return;
     }
     this.#hand.push({ arrival });
@@ -114,7 +114,7 @@ export class Intake {
       if (!taken) return false;
       failure = this.#keep(context, job, taken);
     } catch (error) {
-      failure = { why: error instanceof Error ? error.message : String(error) };
+      failure = { why: error instanceof Error ? error.message : String(error), isWrong: true };
     }
     this.#marks.ended(job.key);
     return this.#end(context, hand, failure);

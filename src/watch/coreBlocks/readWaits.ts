@@ -9,6 +9,8 @@ export interface ReadFailure {
   readonly why: string;
   /** No sooner try than in a day could change it. */
   readonly tooLarge?: boolean;
+  /** The server has no such file, or another than the release says: the release may be at fault. */
+  readonly isWrong?: boolean;
   /** It is logged elsewhere, or not worth a row. */
   readonly quiet?: boolean;
 }

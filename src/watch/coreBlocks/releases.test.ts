@@ -1,8 +1,9 @@
 // What becomes of held data when a new release is followed.
 import { describe, expect, it, test } from "vitest";
-import { fileAnswer } from "../../../test/made/madeDataHost.ts";
+import { fileAnswer, MadeDataHost } from "../../../test/made/madeDataHost.ts";
 import { CODED, EAST, MadeReader, TEXTS, WEST, wordsBlock, wordsKey } from "../../../test/made/madeReader.ts";
 import { servedRelease } from "../../../test/made/servedRelease.ts";
+import { fromUtf8, utf8 } from "../crew/bytes.ts";
 import { DAY_MS } from "./blockUse.ts";
 
 const isBlock = (path: string) => path.endsWith(".pmtiles");
@@ -104,6 +105,38 @@ describe("the manifest is read again", () => {
       1,
     ]);
   });
+});
+
+test.each([
+  ["the hash of an index file", /"4\/2\/5":\["./, 120_000],
+  ["the hash of a document", /"sha256":"./, 120_000],
+  // It names no wrong file, so that nothing fails.
+  ["the place of an index file", /"4\/./, DAY_MS],
+])("one digit of %s, changed in the manifest on the way, is not believed until the next release", (_, digit, ms) => {
+  const files = servedRelease({ version: "1", docs: { "about.json": 1 } }, [wordsBlock(10, "shoal")]);
+  const path = "blocks/v1/manifest.json";
+  const damaged = fromUtf8(files.get(path) ?? new Uint8Array()).replace(
+    digit,
+    (found) => `${found.slice(0, -1)}${found.endsWith("1") ? 3 : 1}`,
+  );
+  const reader = new MadeReader(TEXTS, new MadeDataHost(new Map([...files, [path, utf8(damaged)]])));
+  reader.docs = ["about.json"];
+  const read = () => [reader.words(), reader.blocks.doc("about.json")];
+  reader.host.run();
+  expect(read()).toContain(digit.source.includes("sha256") ? "not yet" : undefined);
+  reader.host.files = files;
+  reader.host.pass(ms);
+  reader.host.run(60_000);
+  expect(read()).toEqual(["shoal west", { json: 1 }]);
+});
+
+test("a file that the server keeps damaged has the manifest read again ever more seldom", () => {
+  const reader = MadeReader.of(TEXTS, old, [wordsBlock(10, "shoal")]);
+  reader.host.answer = (path) => (isBlock(path) ? { ok: false, status: 404 } : undefined);
+  reader.host.run(4 * 3_600_000);
+  const manifests = reader.host.asked.filter((path) => path.endsWith("manifest.json")).length;
+  expect(manifests).toBeGreaterThan(5);
+  expect(manifests).toBeLessThan(12);
 });
 
 test("one read serves all who need it, at the quickest one's pace", () => {
