@@ -57,6 +57,21 @@ describe("a saved area", () => {
     expect(Object.keys(JSON.parse(host.store.get("made.held") ?? ""))).toHaveLength(2);
   });
 
+  it("is fetched whole also when the store refused the index files that name its blocks", () => {
+    const reader = MadeReader.of(TEXTS, old, blocks);
+    const { host } = reader;
+    reader.wanted = [];
+    host.refuses = (key) => key.startsWith("made.x.");
+    host.answer = (path) => (isBlock(path) ? { ok: false, status: 503 } : undefined);
+    host.command("land.prefetch", { id: "bay", bbox: BAY });
+    host.run();
+    reader.restart();
+    host.refuses = () => false;
+    host.answer = () => undefined;
+    host.run(120_000);
+    expect(heldAt(reader)).toEqual([true, true, false]);
+  });
+
   it("of no blocks is done at once; a box that is none is not taken", () => {
     const reader = MadeReader.of(TEXTS, old, blocks);
     for (const bbox of [[1, 2, 3], [0, 0, Number.NaN, 1], "box", [0, 0, -400, 1], [0, 95, 1, 96]]) {

@@ -119,7 +119,9 @@ export class SavedAreas {
       const entry = index.fetchable(block);
       return entry && "band" in entry ? [entry] : [];
     });
-    return { files: [], blocks };
+    // The store may have refused the index files that name the others.
+    const files = blocks.length < missing.length ? index.filesUnder(padBbox(area.bbox, SAVE_HALO_M)) : [];
+    return { files, blocks };
   }
 
   #pin(context: PartContext, id: string, { bbox, v }: SavedArea, ids: readonly string[], given: number): void {
