@@ -137,6 +137,16 @@ test("what was known stays while the next pieces are on the way, and no longer",
   boat.host.run();
   expect([boat.hazards.window?.complete, boat.ids]).toEqual([true, ["made:1026"]]);
   expect(boat.rows("hazard-read-failed")).toEqual([]);
+
+  // A piece that was damaged in the store is missed until it is there again.
+  const { store } = boat.host;
+  for (const [key, text] of store) if (key.startsWith("haz.b.")) store.set(key, text.replace(/.(..)$/, "~$1"));
+  const again = new MadeBoat(boat.host.files, store);
+  again.at = boat.at;
+  again.host.step();
+  expect([again.hazards.window?.complete, again.ids]).toEqual([false, []]);
+  again.host.run();
+  expect([again.hazards.window?.complete, again.ids]).toEqual([true, ["made:1026"]]);
 });
 
 test.each<[string, Record<string, unknown>, string]>([

@@ -139,7 +139,6 @@ export class CoreHazards {
     for (const { layer, key } of wanted) {
       const covers = this.#blocks.covers(key);
       if (covers === "no") continue;
-      if (covers === "not yet" || !this.#blocks.current(key)) isWhole = false;
       let features: readonly ChartFeature[] = [];
       try {
         features = this.#pieces.features(key);
@@ -147,6 +146,8 @@ export class CoreHazards {
         const why = error instanceof Error ? error.message : String(error);
         problems.push(`${layer} ${key.z}/${key.x}/${key.y}: ${why}`);
       }
+      // Only now: a block that proves damaged when it is read is no longer held.
+      if (covers === "not yet" || !this.#blocks.current(key)) isWhole = false;
       for (const feature of features) {
         if (taken[layer].has(feature.id)) continue;
         taken[layer].add(feature.id);

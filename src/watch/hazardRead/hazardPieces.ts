@@ -92,7 +92,10 @@ export class HazardPieces {
     const name = tileName(key);
     const known = this.#pieces.get(name);
     if (known?.block === block) return known.features;
-    const features = decoded(this.#blocks.tile(key));
+    const text = this.#blocks.tile(key);
+    // Not remembered: a damaged block is let go when it is read, and comes back under the same id.
+    if (text === undefined) return [];
+    const features = decoded(text);
     this.#pieces.set(name, { block, features });
     return features;
   }
@@ -104,8 +107,7 @@ export class HazardPieces {
   }
 }
 
-function decoded(text: string | undefined): readonly ChartFeature[] {
-  if (text === undefined) return [];
+function decoded(text: string): readonly ChartFeature[] {
   const { features } = decodeTile(fromB64url(text.slice(1)), validFeature, text.startsWith(BYTE_FORM) ? "bin" : "json");
   return withLightsOnMarks(features);
 }

@@ -51,7 +51,10 @@ export class DecodedTiles<Tile> {
     const isSame = known !== undefined && known.block === block;
     const text = isSame || block === undefined ? undefined : this.#blocks.tile(key);
     const tile = isSame ? known.tile : text === undefined ? undefined : parse(text, x, y);
-    keepRecent(this.#tiles, place, { block, tile, round: this.#round }, limit);
+    // A damaged block is let go when it is read, and comes back under the same id.
+    const stands = isSame || text !== undefined || this.#blocks.locate(key) === block;
+    const from = stands ? block : undefined;
+    keepRecent(this.#tiles, place, { block: from, tile, round: this.#round }, limit);
     return tile;
   }
 }

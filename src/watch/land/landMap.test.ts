@@ -122,6 +122,17 @@ describe("tiles across the antimeridian", () => {
       errM,
     ]);
   });
+
+  test("a shore that was damaged in the store is known again once its block is back", () => {
+    const damaged = [...host.store].map(([key, text]): [string, string] => {
+      return [key, key.startsWith("land.b.") && text.includes("land/v1/c") ? text.replace(/.(..)$/, "~$1") : text];
+    });
+    const again = landAbout(files, [{ lat, lon }], new Map(damaged));
+    again.host.step();
+    expect(again.land.ground(...at(0.2), 10)).toBeNull();
+    again.host.run(60_000);
+    expect(again.land.ground(...at(0.2), 10)).toBe("land");
+  });
 });
 
 test("nothing is read about a point beyond 85 degrees", () => {
