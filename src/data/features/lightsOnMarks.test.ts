@@ -11,12 +11,13 @@ const at = (cls: string, more: object = {}, lon = 1): ChartFeature => ({
 const left = (...features: ChartFeature[]) => withLightsOnMarks(features).map(({ id }) => id);
 
 test("a light folds into the mark at its place", () => {
-  const buoy = at("buoy", { lr: 10, lcol: "W,R", name: "" });
+  const buoy = at("buoy", { lr: 10, lcol: "W,R", name: "", st: 5 });
   const light = at("light", { lr: 15, lcol: "R,G", lch: "Fl", name: "Skerrow", desc: "white tower" });
   expect(withLightsOnMarks([light, buoy])).toEqual([buoy]);
   expect(buoy.properties).toEqual({
     cls: "buoy",
     src: "noaa-enc",
+    st: "5",
     lr: 15,
     lrm: 10,
     lcol: "W,R,G",

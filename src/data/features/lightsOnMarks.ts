@@ -1,5 +1,4 @@
 // Folds lights and fog signals into the mark that carries them: one symbol for one object.
-import { asText } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { ChartFeature, Properties } from "./feature.ts";
 
@@ -36,7 +35,10 @@ function marksByPlace(features: readonly ChartFeature[]): Map<string, ChartFeatu
 
 /** The items of both texts, each once. */
 function union(a: unknown, b: unknown, separator: string): string | undefined {
-  const items = [a, b].flatMap((text) => asText(text)?.split(separator) ?? []);
+  // A single code may be a number.
+  const items = [a, b].flatMap((text) =>
+    typeof text === "string" || typeof text === "number" ? `${text}`.split(separator) : [],
+  );
   return [...new Set(items)].filter((item) => item !== "").join(separator) || undefined;
 }
 
