@@ -3,12 +3,13 @@ import { create } from "../../src/watch/core/idleWatchCore.ts";
 import { jsonSafe, neverGrows, noErrors, saneWakes } from "./invariants/always.ts";
 import { anchorWatch } from "./scenarios/anchorWatch.ts";
 import { gpsAboard } from "./scenarios/gpsAboard.ts";
+import { ownGps } from "./scenarios/ownGps.ts";
 import { soundings } from "./scenarios/soundings.ts";
 import { traffic } from "./scenarios/traffic.ts";
 import type { SimulationPlan } from "./simulation.ts";
 
 export const PLAN: SimulationPlan = {
   makeCore: create,
-  scenarios: [gpsAboard, anchorWatch, soundings, traffic],
+  scenarios: [gpsAboard, anchorWatch, soundings, traffic, ownGps],
   invariants: [noErrors, jsonSafe, saneWakes, neverGrows],
 };
