@@ -322,8 +322,14 @@ it("shows the page one object while nothing changed, without the tables of sourc
 });
 
 it("tells the log when the speed log fails, and when a receiver's timing is learned", () => {
-  for (let m = 0; m <= 31_000; m += 1000) boat.lines(m, rmc(m, 5), $("VWVHW,,T,,M,0.0,N,0.0,K"));
-  expect(boat.logs).toContainEqual({ kind: "instrument-speed-log", state: "not-reading" });
+  // Two positions under one second: the label is no time of a fix.
+  const gga = (m: number) => $(`GPGGA,${utc(m)},5000.0010,N,00100.0000,W,1,09,0.9,5,M,46,M,,`);
+  for (let m = 0; m <= 31_000; m += 1000) boat.lines(m, rmc(m, 5), gga(m), $("VWVHW,,T,,M,0.0,N,0.0,K"));
+  expect(boat.logs).toMatchObject([
+    { kind: "sentence-timing", source: "tcp", sentence: "GPRMC", rule: "send" },
+    { kind: "sentence-timing", source: "tcp", sentence: "GPGGA", rule: "send" },
+    { kind: "instrument-speed-log", state: "not-reading" },
+  ]);
 });
 
 describe("the next wake", () => {
