@@ -18,7 +18,7 @@ import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
 import { failureLine, type ReasonCounts, reasonsOf } from "../../../src/data/failureWords.ts";
 import { t } from "../../../src/i18n/index.ts";
 import type { DepthChartLayer } from "../depth/depthChartLayer.ts";
-import { imageMargin, surroundCamera } from "../depth/frameReach.ts";
+import { imageMargin, lookKey, surroundCamera } from "../depth/frameReach.ts";
 import { mapCamera } from "../depth/mapCamera.ts";
 import { NoDataMask } from "../depth/noDataMask.ts";
 import { ChartLogs, centreColour, type RequestCause, releaseDigest, type ZoomSharpRow } from "./chartLogs.ts";
@@ -158,7 +158,7 @@ export class ChartController {
     if (!force && engine === "gpu" && this.map.isMoving()) return;
     const cam = mapCamera(this.map);
     if (!style || cam.width <= 0 || cam.height <= 0) return;
-    const key = JSON.stringify([engine, cam, style]);
+    const key = JSON.stringify([engine, cam, lookKey(cam, style)]);
     if (!force && this.asked?.key === key && this.asked.version === this.version) return;
     if (engine === "cpu") this.post("image", cam, style, { ext: imageMargin(cam) });
     else if (!this.depths.requestView(cam, style)) return;

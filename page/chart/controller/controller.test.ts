@@ -80,7 +80,7 @@ test("a view is asked for once, and again when it, the style or the release chan
   expect(asked).toHaveLength(1);
   controller.request();
   move(13);
-  layer.setStyle({ ...style });
+  layer.setStyle({ ...style, tide: { state: "known", at: 5 } });
   expect(asked).toHaveLength(1);
   move(13.2);
   layer.setStyle({ ...style, night: true });

@@ -13,7 +13,7 @@ import { openGpuProof } from "../gpu/selfTest/selfTestVerdict.ts";
 import { type ChartImage, type Ground, ImagePainter } from "./chartImages.ts";
 import type { DepthLayer, DepthSample, ShownCamera, Strip } from "./depthLayer.ts";
 import { type FieldReader, fieldReader } from "./fieldReader.ts";
-import { sameStyle, surroundServes } from "./frameReach.ts";
+import { lookKey, sameStyle, surroundServes } from "./frameReach.ts";
 import { GpuPictures, type ViewDepths } from "./gpuPictures.ts";
 import type { GpuProof } from "./gpuRenderer.ts";
 import { imageCovers, sameCamera, uncoveredRects } from "./imagePlacement.ts";
@@ -115,9 +115,9 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
     if (!gl || !map || !this.parts) return;
     const startedAt = performance.now();
     const image = this.engine === "gpu" ? this.paint(gl, map) : this.view.upload(gl);
-    this.surround = this.around.upload(gl) ?? this.surround;
+    this.surround = this.restyled(this.around.upload(gl)) ?? this.surround;
     if (image) {
-      this.shown = image;
+      this.shown = this.restyled(image);
       this.notDrawn = false;
       this.drawMs = performance.now() - startedAt;
       this.shownImages.tell();
@@ -293,8 +293,18 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
   setStyle(style: ChartStyle): void {
     if (sameStyle(style, this.style)) return;
     this.style = style;
+    this.shown = this.restyled(this.shown);
+    this.surround = this.restyled(this.surround);
     this.map?.triggerRepaint();
     this.styles.tell(style);
+  }
+
+  /** A picture that the present style would paint alike counts as painted by it. */
+  private restyled(image: ChartImage | null): ChartImage | null {
+    const { style } = this;
+    const isAlike =
+      image && style && image.style !== style && lookKey(image.cam, image.style) === lookKey(image.cam, style);
+    return isAlike ? { ...image, style } : image;
   }
 
   get chartStyle(): ChartStyle | null {

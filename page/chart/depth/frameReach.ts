@@ -5,6 +5,7 @@ import { type FrameGeometry, type FrameRange, marginOf, sampleBox } from "../../
 import { meetsAny } from "../../../src/chart/masks/texelBoxes.ts";
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 import { contourLevels } from "../../../src/chart/style/contourLevels.ts";
+import { paintRecord } from "../../../src/chart/style/paintRecord.ts";
 import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
 import { coversScreen, imageHeight, imageWidth, placeImage } from "./imagePlacement.ts";
 
@@ -25,6 +26,10 @@ export const zoomSetOf = (registry: BathyRegistry | null, { zoom }: ChartCamera)
 
 export const sameStyle = (a: ChartStyle | null, b: ChartStyle | null): boolean =>
   a === b || JSON.stringify(a) === JSON.stringify(b);
+
+/** The same text for styles that give the same picture: the time of the tide alone changes none. */
+export const lookKey = (cam: ChartCamera, style: ChartStyle): string =>
+  JSON.stringify([paintRecord(cam, style), style.datum]);
 
 /** Whether the surroundings made for one camera still lie about the view of another. */
 export function surroundServes(surround: ChartCamera, view: ChartCamera): boolean {

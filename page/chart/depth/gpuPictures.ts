@@ -134,12 +134,7 @@ export class GpuPictures {
     if (!answer || renderer.surroundData !== answer.data || !dataSuits(answer.data, style)) return null;
     const { data, cam, version, pending, failed, loadingOnScreen: isPartial } = answer;
     if (shown?.frame.data === data && sameStyle(shown.style, style)) return null;
-    const paint = paintRecord(cam, style);
-    // The tide's time alone changes no pixel.
-    if (shown?.frame.data === data && JSON.stringify(shown.frame.paint) === JSON.stringify(paint)) {
-      return { ...shown, style };
-    }
-    const frame = { data, geo: cameraGeometry(cam, style, data), paint };
+    const frame = { data, geo: cameraGeometry(cam, style, data), paint: paintRecord(cam, style) };
     const facts = { version, pending, failed, isPartial, mosaics: [], sourceMosaics: [] };
     return { ...own(renderer.renderSurround(frame)), cam, ext: 0, style, frame, ...facts };
   }
