@@ -133,7 +133,7 @@ export class SentenceTiming {
 
     if (stream.rule === "label") {
       const why = whyHeld(stream, request, evidence);
-      if (why === undefined) return unlessClockIsOff(stream, request);
+      if (why === undefined) return atLabel(stream, request);
       stream.rule = "send";
       this.record(talker, request.type, "send", why);
     }
@@ -322,7 +322,7 @@ function wander({ blocks, blockLeast, blockCount, lowestBlock, highestBlock }: S
  * At the label, unless the stream has shown this device's clock to be off. Otherwise a computer whose clock is some
  * seconds wrong, and that has no GPS time to tell, takes every position of the boat's GPS for an old one.
  */
-function unlessClockIsOff(stream: Stream, request: TimingRequest): TimingAnswer {
+function atLabel(stream: Stream, request: TimingRequest): TimingAnswer {
   if (request.receiptIsGpsTime || stream.n < BLOCK) return AT_LABEL;
   const lagMs = leastLagMs(stream, request);
   if (Math.abs(lagMs) <= DEVICE_CLOCK_MS) return AT_LABEL;
