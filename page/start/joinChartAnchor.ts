@@ -41,7 +41,11 @@ export function joinChartAnchor(screen: ChartAnchorScreen): void {
   watch.onChange(show);
   chart.onReady(show);
 
-  screen.layout.mount("rail", heatTool(settings, compute.requests), "anchorages");
+  screen.layout.mount(
+    "rail",
+    heatTool(settings, compute.requests, () => watch.armed),
+    "anchorages",
+  );
 
   heat.console = console;
   core.onWatchState(({ swing }) => heat.take((swing as SwingView | undefined) ?? null));

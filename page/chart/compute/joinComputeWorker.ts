@@ -70,6 +70,9 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
   let registry: BathyRegistry | null = null;
   let release: string | null = null;
 
+  /** A boat that lies at anchor looks for no place. */
+  const isAnchored = () => core.watchState?.armed?.anchor === true;
+  const wantsHeat = () => settings.prefs.layers.heat !== false && !isAnchored();
   const viewTide = new ViewTide();
   const probes = new DepthProbes(worker);
   const sender = new BoatFixSender(worker);
@@ -81,7 +84,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     tideModelAt,
     tideRetryMs,
     params,
-    wantsHeat: () => settings.prefs.layers.heat !== false,
+    wantsHeat,
     isFollowing: parts.isFollowing,
     isBoatAwaited: () =>
       parts.isFollowing() && parts.boat.place === null && performance.now() - startedAt < FIRST_POSITION_MS,
@@ -148,7 +151,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     chart.feet = prefs.units.length !== "m";
     chart.setBasemap(prefs.basemap);
     chart.setLandShade(prefs.landShade);
-    chart.setLayerVisible("heat", prefs.layers.heat !== false);
+    chart.setLayerVisible("heat", wantsHeat());
     chart.setLayerVisible("contours", prefs.layers.contours !== false);
   };
   chart.onReady(() => {
@@ -156,6 +159,13 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     requests.schedule(0);
   });
   chart.map.on("moveend", () => requests.viewMoved());
+  let wasAnchored = false;
+  core.onWatchState(() => {
+    if (isAnchored() === wasAnchored) return;
+    wasAnchored = !wasAnchored;
+    chart.setLayerVisible("heat", wantsHeat());
+    requests.schedule(0);
+  });
   settings.onChange(() => {
     applyPrefs();
     requests.schedule(PARAMS_MS);

@@ -1,9 +1,13 @@
 import type { Map as MapRenderer } from "maplibre-gl";
 import { expect, test } from "vitest";
 import { bearing, distanceM } from "../../../src/geo.ts";
+import { format } from "../../../src/i18n/en/format.ts";
+import { useEnglish } from "../../../src/i18n/index.ts";
 import { pickPair } from "./courseLabels.ts";
 import { clipRay, courseLineSegments, type MinuteTicks } from "./courseLine.ts";
 import { outlineDistance } from "./hullOutline.ts";
+
+useEnglish([format]);
 
 test.each([
   ["from within", [0, 1], [-5, -5, 5, 5], [0, 5]],
@@ -41,7 +45,7 @@ test("ticks mark where she will be, to starboard, once she moves", () => {
   const at = { lon: 179.99, lat: 46.8 };
   const [line, first, second] = courseLineSegments(view(179.99, 46.8), at.lat, at.lon, 30, 3, labels);
   const place = ([lon = 0, lat = 0]: readonly number[]) => ({ lon, lat });
-  expect(set).toEqual(["5m", "10m"]);
+  expect(set).toEqual(["5 min", "10 min"]);
   expect(line?.[0].map((value) => value.toFixed(6))).toEqual(["179.990000", "46.800000"]);
   for (const [tick, metres] of [
     [first, 900],

@@ -1,6 +1,7 @@
 // Where a boat is heading: her course across the view, with ticks where she will be in some minutes.
 import type { Map as MapRenderer } from "maplibre-gl";
 import { DEG, deltaLon, EARTH_RADIUS_M, lat2mercY, mercY2lat } from "../../../src/geo.ts";
+import { durationText } from "../../../src/i18n/dateWords.ts";
 import type { CourseSegment, Position } from "./courseLineLayer.ts";
 
 /** Slower, a boat's course says nothing about where she will be. */
@@ -16,7 +17,8 @@ export interface MinuteTicks {
   setTick(index: 0 | 1, segment: CourseSegment, text: string): void;
 }
 
-export const minutesText = (minutes: number): string => (minutes < 60 ? `${minutes}m` : `${minutes / 60}h`);
+/** An "m" alone would be read as metres. */
+export const minutesText = (minutes: number): string => durationText(minutes * 60);
 
 /** The part of a ray from the origin that lies in a box; null where it misses it. */
 export function clipRay(

@@ -1,5 +1,6 @@
 // The own vessel on the chart, and this device where it is ashore. What would move by less than a pixel is not redrawn.
 import type { Position } from "geojson";
+import { ASSUMED_LOA_M } from "../../../src/config.ts";
 import { DEG, distanceM, type LatLon, localDestination, signedDeg, wrap360 } from "../../../src/geo.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
@@ -13,7 +14,7 @@ import { HullLayer } from "./hullLayer.ts";
 import { type Hull, hullPolygon, outlineDistance } from "./hullOutline.ts";
 import { OwnDotLayer } from "./ownDotLayer.ts";
 import { addTrailLayers, CREW_TRAIL, OWN_TRACK_STYLE, OWN_TRAIL, OWN_TRAIL_TAIL } from "./trailLayers.ts";
-import { drawWindMark, WIND_MARK, WIND_MARK_OFFSET_PX, WIND_MARK_REACH_PX } from "./windMark.ts";
+import { drawWindMark, WIND_MARK, WIND_MARK_REACH_PX, windMarkOffset } from "./windMark.ts";
 
 /** Degrees true; null: not known. */
 export interface ShownVessel extends LatLon {
@@ -56,6 +57,7 @@ export class OwnVessel implements ChartGroup {
   private host: ChartHost | null = null;
   private hull: Hull | null = null;
   private alpha = 1;
+  private windPlaced = "";
   private drawn: { readonly vessel: ShownVessel; readonly hull: Hull | null; readonly zoom: number } | null = null;
   private phone: { readonly at: LatLon; readonly me: OwnMotion | null; readonly zoom: number } | null = null;
   private outline: (LatLon & { readonly heading: number; readonly loa: number }) | null = null;
@@ -75,7 +77,7 @@ export class OwnVessel implements ChartGroup {
         "icon-image": WIND_MARK,
         "icon-rotate": ["get", "awa"],
         "icon-rotation-alignment": "map",
-        "icon-offset": [0, -WIND_MARK_OFFSET_PX],
+        "icon-offset": windMarkOffset(ASSUMED_LOA_M, 0),
         "icon-allow-overlap": true,
         "icon-ignore-placement": true,
       },
@@ -124,8 +126,18 @@ export class OwnVessel implements ChartGroup {
         ? []
         : [pointFeature(middleOf(vessel, headingDeg, hull), { awa: wrap360(headingDeg + awaDeg) })];
     host.put(VESSEL, { type: "FeatureCollection", features: marks });
+    this.placeWindMark(host, vessel.lat);
     this.drawLine();
     return true;
+  }
+
+  /** Anew for another boat, or where a degree is another distance. */
+  private placeWindMark({ map }: ChartHost, lat: number): void {
+    const loa = this.hull?.loa ?? ASSUMED_LOA_M;
+    const placed = `${loa} ${Math.round(lat)}`;
+    if (placed === this.windPlaced || !map.getLayer("vessel-awa")) return;
+    this.windPlaced = placed;
+    map.setLayoutProperty("vessel-awa", "icon-offset", windMarkOffset(loa, lat));
   }
 
   private looksAs(host: ChartHost, a: ShownVessel, b: ShownVessel): boolean {
