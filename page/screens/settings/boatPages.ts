@@ -74,14 +74,14 @@ export function boatPage(settings: PageSettings, sliders: SettingSliders): Templ
   const why = t(settings.vessels.active ? "settings.locked" : "settings.noVessel");
   return html`
     <p class="qm-line" ?hidden=${!locked}>${why}</p>
-    ${settingGroup(t("settings.group.boat"), paramRows("Boat", settings, sliders), locked)}
+    ${settingGroup(null, paramRows("Boat", settings, sliders), locked)}
     ${settingGroup(t("settings.antenna"), antennaRows(settings, sliders), locked)}
     ${settingGroup(t("settings.group.calibration"), paramRows("Calibration", settings, sliders))}
   `;
 }
 
 export const anchoringPage = (settings: PageSettings, sliders: SettingSliders): TemplateResult =>
-  html`${settingGroup(t("settings.group.anchoring"), paramRows("Anchoring", settings, sliders))}`;
+  html`${settingGroup(null, paramRows("Anchoring", settings, sliders))}`;
 
 export const boatSummary = ({ params }: { readonly params: BoatParams }): string =>
   `${fmtLen(hullLoaM(params))} · ${t("settings.draft")} ${fmtLen(keelDraftM(params))}`;

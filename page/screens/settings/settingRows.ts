@@ -22,8 +22,6 @@ export interface NumberSetting {
 /** Page Up and Page Down move so many steps. */
 const LARGE_STEPS = 10;
 
-export const helpLine = (help: string | undefined): unknown => (help ? html`<p class="qm-hint">${help}</p>` : nothing);
-
 /** The sliders of one page. A value is taken over when its slider is let go. */
 export class SettingSliders {
   private readonly changed: () => void;
@@ -42,7 +40,7 @@ export class SettingSliders {
     const isAssumed = held === null && setting.value === null;
     const row = sliderRow({
       label,
-      words: isAssumed ? t("settings.assumed", { value: words(value) }) : words(value),
+      words: words(value),
       spec,
       position: held ?? spec.position(value),
       less: t("settings.less", { name: label }),
@@ -61,7 +59,10 @@ export class SettingSliders {
         set(clamp(Number(next.toPrecision(12)), range.min, range.max));
       },
     });
-    return html`<div class="qm-setting">${row}${helpLine(help)}</div>`;
+    return html`<div class="qm-setting" ?data-assumed=${isAssumed}>
+      ${row}
+      <p class="qm-hint"><strong ?hidden=${!isAssumed}>${t("settings.assumed")}</strong> ${help ?? nothing}</p>
+    </div>`;
   }
 }
 
@@ -77,11 +78,11 @@ export const checkRow = (
   />${words}
 </label>`;
 
-/** Its heading names the group of what is under it. */
-export const settingGroup = (title: string, rows: unknown, isLocked = false): unknown => html`<fieldset
+/** Without a title where the page's own says it. */
+export const settingGroup = (title: string | null, rows: unknown, isLocked = false): unknown => html`<fieldset
   class="qm-setting-group"
   ?disabled=${isLocked}
 >
-  <legend>${title}</legend>
+  <legend ?hidden=${title === null}>${title}</legend>
   ${rows}
 </fieldset>`;

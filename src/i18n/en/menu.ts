@@ -16,7 +16,7 @@ export const menu = {
   "menu.boat": "Boat",
   "menu.anchoring": "Anchoring",
   "menu.alarms": "Alarms",
-  "menu.units": "Units and language",
+  "menu.units": "Units, language",
   "menu.display": "Display",
   // the connection to the boat's instruments in one line: its state, and the state with why
   "menu.nmea.off": "Off",

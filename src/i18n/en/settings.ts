@@ -40,7 +40,7 @@ export const settings = {
   "settings.waterLevelHelp": "Added to every charted depth. Above zero means the water is deeper than charted.",
 
   // a value that nobody has set, and the buttons beside a slider
-  "settings.assumed": "{value}, assumed",
+  "settings.assumed": "Not set yet, so this is assumed.",
   "settings.less": "{name}: less",
   "settings.more": "{name}: more",
   "settings.locked": "The captain sets these for everyone aboard.",
