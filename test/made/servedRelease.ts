@@ -9,6 +9,8 @@ export interface ServedBlock {
   readonly tile: readonly [z: number, x: number, y: number];
   readonly band: readonly [number, number];
   readonly source?: string;
+  /** "bytes" unless given. */
+  readonly codec?: string;
   /** The tiles of its source, by place; an empty text is a tile that could not be made. */
   readonly words: Readonly<Record<string, string>>;
 }
@@ -67,8 +69,11 @@ export function servedRelease(
   return files;
 }
 
-function blockFile(cadence: Cadence, { tile, band, source = "words", words }: ServedBlock): Uint8Array {
-  const sources = [{ key: source, zooms: band, codec: "bytes", type: "txt" }];
+function blockFile(
+  cadence: Cadence,
+  { tile, band, source = "words", codec = "bytes", words }: ServedBlock,
+): Uint8Array {
+  const sources = [{ key: source, zooms: band, codec, type: "txt" }];
   const meta = { format: "quillomarn-block", v: 1, cadence, subject: "public", tile, zooms: band, sources };
   const entries = Object.entries(words).map(([place, text]): [number, Uint8Array] => {
     const [z = 0, x = 0, y = 0] = place.split("/").map(Number);

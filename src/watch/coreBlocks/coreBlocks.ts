@@ -27,7 +27,7 @@ import { HeldBlocks } from "./heldBlocks.ts";
 import { type Arrival, Intake } from "./intake.ts";
 import { PageAsks } from "./pageAsks.ts";
 import { ReadQueue } from "./readQueue.ts";
-import { type ReadFailure, ReadWaits } from "./readWaits.ts";
+import { notTaken, type ReadFailure, ReadWaits } from "./readWaits.ts";
 import { CORE_MANIFEST_URL, ReleaseRead, type ReleaseUse } from "./releaseRead.ts";
 import { SavedAreas } from "./savedAreas.ts";
 import { TakeMarks } from "./takeMarks.ts";
@@ -202,7 +202,7 @@ export class CoreBlocks implements BlockReader, ReleaseUse {
       const text = textOf(workThrough(verifyFile(bin, job.file)));
       failure = job.kind === "doc" ? this.#keepDoc(job, text) : this.#keepIndexFile(job, text);
     } catch (error) {
-      failure = { why: error instanceof Error ? error.message : String(error), isWrong: true };
+      failure = notTaken(error);
     }
     this.#settle(context, arrival, failure);
   }

@@ -3,7 +3,7 @@ import type { PartContext } from "../context.ts";
 import { bytesIn, storeBlock, type TakenBlock, type Work, wrongSize } from "./blockTake.ts";
 import { type BlockJob, dayOf, type HeldEntry, type ReadJob } from "./blockUse.ts";
 import { type HeldBlocks, keepRecent } from "./heldBlocks.ts";
-import type { ReadFailure } from "./readWaits.ts";
+import { notTaken, type ReadFailure } from "./readWaits.ts";
 import type { ReleaseRead, ReleaseUse } from "./releaseRead.ts";
 import type { TakeMarks } from "./takeMarks.ts";
 import type { UseStore } from "./useStore.ts";
@@ -114,7 +114,7 @@ export class Intake {
       if (!taken) return false;
       failure = this.#keep(context, job, taken);
     } catch (error) {
-      failure = { why: error instanceof Error ? error.message : String(error), isWrong: true };
+      failure = notTaken(error);
     }
     this.#marks.ended(job.key);
     return this.#end(context, hand, failure);

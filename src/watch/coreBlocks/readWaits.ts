@@ -15,6 +15,13 @@ export interface ReadFailure {
   readonly quiet?: boolean;
 }
 
+/** Why a file that came was not taken. One for newer builds is not fetched over and over. */
+export function notTaken(error: unknown): ReadFailure {
+  if (!(error instanceof Error)) return { why: String(error), isWrong: true };
+  const isNewer = "reason" in error && error.reason === "update";
+  return { why: error.message, ...(isNewer ? { tooLarge: true } : { isWrong: true }) };
+}
+
 export class ReadWaits {
   readonly pace: RetryPace;
   readonly #store: UseStore;

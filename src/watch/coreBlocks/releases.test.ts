@@ -159,6 +159,13 @@ test("one read serves all who need it, at the quickest one's pace", () => {
   ]);
 });
 
+test("a block for newer builds is not fetched over and over", () => {
+  const reader = MadeReader.of(TEXTS, old, [{ ...wordsBlock(10, "new"), codec: "newer" }]);
+  reader.host.run(600_000);
+  expect(reader.host.asked.filter(isBlock)).toHaveLength(1);
+  expect(reader.rows("fetch-failed")).toMatchObject([{ retryInS: 86_400 }]);
+});
+
 test("a release for newer builds is looked at again only after a day", () => {
   const reader = MadeReader.of(TEXTS, { ...old, reader: 3 }, [wordsBlock(10, "new")]);
   reader.host.run(600_000);
