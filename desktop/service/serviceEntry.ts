@@ -1,4 +1,5 @@
 // The background service's process.
+import { onSkippedRow } from "../../src/data/skippedRows.ts";
 import type { MainToService } from "../../src/native/web/hostMessages.ts";
 import { servicePort } from "../shell/serviceProcess.ts";
 import { CrewLan } from "./crewLan.ts";
@@ -12,6 +13,7 @@ process.on("uncaughtException", (error) => {
   process.exit(1);
 });
 process.on("unhandledRejection", (error) => console.error("service unhandled rejection:", error));
+onSkippedRow((line) => console.warn(line));
 // The log goes through the main process; a broken pipe must not stop the watch.
 for (const out of [process.stdout, process.stderr]) out.on("error", () => {});
 // Ctrl+C reaches every process of a terminal; the main process decides when this one ends.

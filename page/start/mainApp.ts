@@ -1,4 +1,5 @@
 // The application: its words, the watch, and the screens on the page's layout.
+import { onSkippedRow } from "../../src/data/skippedRows.ts";
 import { NAMESPACES } from "../../src/i18n/en/index.ts";
 import { useEnglish } from "../../src/i18n/index.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
@@ -27,6 +28,7 @@ const isWatching = ({ watchState }: CoreHandle): boolean => {
 /** Puts the application into the page. Answers its watch, which the sign-in gate leaves in sight. */
 export async function authGateWatch(): Promise<AppWatch> {
   useEnglish(Object.values(NAMESPACES));
+  onSkippedRow((line) => console.warn(line));
   await loadPageWords().catch((error) => {
     console.warn("language words did not load:", error);
   });

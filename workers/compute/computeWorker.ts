@@ -1,5 +1,6 @@
 // The page's compute worker.
 import type { ComputeWorkerAnswer, ComputeWorkerMessage } from "../../src/compute/computeMessages.ts";
+import { onSkippedRow } from "../../src/data/skippedRows.ts";
 import { compute } from "../../src/i18n/en/compute.ts";
 import { data } from "../../src/i18n/en/data.ts";
 import { map } from "../../src/i18n/en/map.ts";
@@ -13,6 +14,7 @@ import { installWorkerPorts } from "../land/depthBuildPorts.ts";
 import { ComputeService } from "./computeService.ts";
 
 installErrorHooks("compute worker");
+onSkippedRow((line) => console.warn(line));
 useEnglish([compute, data, map]);
 
 // A view's tiles come all at once, and other workers wait for theirs meanwhile.
