@@ -53,6 +53,17 @@ it("holds all the tiles that one layer needs, however many, and then the most re
   expect(tiles.held.rgba).toBe(RGBA_TILES);
 });
 
+it("asks for bulk steps until even a single tile is decoded", () => {
+  const steps = [1, 2].map(() => {
+    const [pixels] = readAll([`${BAY}/12/1/1.png`], 1);
+    return [pixels !== undefined, tiles.owed];
+  });
+  expect(steps).toEqual([
+    [false, true],
+    [true, false],
+  ]);
+});
+
 it("reads an archive's missing tile out of its nearest ancestor, but no coarser one than zoom 9", () => {
   texts = ({ z }) => (z === 10 ? plain() : undefined);
   const [tile] = readAll([`${BAY}/13/4001/4002.png`]);

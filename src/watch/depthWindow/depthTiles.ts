@@ -171,11 +171,15 @@ export class DepthTiles {
       if (!coded) {
         const text = this.#blocks.tile(key);
         // A damaged text is dropped with its block, which is then fetched again.
-        if (text !== undefined) this.#coded.set(id, codedOf(text));
+        if (text === undefined) return undefined;
+        this.#coded.set(id, codedOf(text));
+      }
+      const rgba = coded && nextSlice(coded);
+      if (!rgba) {
+        // The rest of it takes further bulk steps, also where no other tile waits for one.
+        this.owed = true;
         return undefined;
       }
-      const rgba = nextSlice(coded);
-      if (!rgba) return undefined;
       this.#coded.delete(id);
       this.#rgba.set(id, rgba);
       return rgba;
