@@ -19,9 +19,17 @@ export function nmeaTextCheck(text: string): NmeaAnswer {
   for (const line of text.split(/[\r\n]+/, LINES_MAX)) {
     if (!/^[$!].+\*[\dA-F]{2}$/i.test(line) || "reason" in splitSentence(line)) continue;
     isNmea = true;
-    if (parseNmeaSentence(line, 0).ok) return { isNmea, boatData: true };
+    if (tellsOfBoat(line)) return { isNmea, boatData: true };
   }
   return { isNmea, boatData: false };
+}
+
+/** A sentence about other vessels is read too, but holds no value of the boat's. */
+function tellsOfBoat(line: string): boolean {
+  const result = parseNmeaSentence(line, 0);
+  if (!result.ok) return false;
+  const { sentence: _sentence, time: _time, clock: _clock, ...values } = result.reading;
+  return Object.keys(values).length > 0;
 }
 
 export interface PlotterBeacon {

@@ -15,7 +15,7 @@ function phoneModel(): string | undefined {
 }
 
 export function signalKClientName(): string {
-  const computer = typeof window === "undefined" ? undefined : pageBridge()?.platform;
+  const computer = pageBridge()?.platform;
   const device = (computer && COMPUTERS.get(computer)) ?? phoneModel() ?? t("instruments.webBrowser");
   return t("instruments.signalKClient", { device });
 }
