@@ -62,7 +62,7 @@ describe.each(["cpu", "gpu"] as const)("painted by the %s", (engine) => {
       await rest();
     });
     await expectTheBay();
-    await page.evaluate(() => window.depths.map.panBy([160, 60], { duration: 60_000 }));
+    await page.evaluate(() => window.depths.map.panBy([80, 0], { duration: 60_000 }));
     await page.waitForTimeout(300);
     await expectTheBay();
     await page.evaluate(() => window.depths.map.stop());

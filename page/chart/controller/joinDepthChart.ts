@@ -36,6 +36,8 @@ export function joinDepthChart(
     pings.reset();
     controller.workerLost();
   });
+  // The chart worker reads through this one: what it waited for will not come.
+  workers.compute.onRestart(() => controller.workerLost());
   let isFirst = true;
   workers.compute.onMessage((answer) => {
     if (answer.type === "view-hazards") controller.viewHazardsOwed(answer.owed);

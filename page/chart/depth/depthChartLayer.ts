@@ -324,6 +324,11 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
     this.map?.triggerRepaint();
   }
 
+  /** A picture may come before word of the first release does. */
+  private isOther(version: string): boolean {
+    return this.dataVersion !== null && version !== this.dataVersion;
+  }
+
   /** The view's last request failed: what no picture covers is hatched. */
   setNotDrawn(): void {
     this.notDrawn = true;
@@ -333,7 +338,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
   /** Answers false when the picture builds on one that is not there: it must be asked for whole. */
   showImage(answer: PictureAnswer): boolean {
     this.received.take(answer.want === "image" ? [...answer.mosaics, ...answer.sourceMosaics] : []);
-    if (this.isLost || answer.version !== this.dataVersion) return true;
+    if (this.isLost || this.isOther(answer.version)) return true;
     const isView = answer.want === "image";
     if (isView && this.isBetterShown(answer)) return true;
     if (!(isView ? this.view : this.around).take(answer)) return false;
@@ -357,7 +362,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
   setData(depths: ViewDepths): void {
     this.received.take([...depths.mosaics, ...depths.sourceMosaics]);
     const { version } = depths.data;
-    if (version !== this.dataVersion || this.isBetterShown({ ...depths, version, style: this.style })) return;
+    if (this.isOther(version) || this.isBetterShown({ ...depths, version, style: this.style })) return;
     this.gpu?.take(depths);
     this.needed = null;
     this.map?.triggerRepaint();
@@ -365,7 +370,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
 
   setSurroundData(answer: SurroundDataAnswer): void {
     this.received.take(answer.mosaics);
-    if (answer.version !== this.dataVersion) return;
+    if (this.isOther(answer.version)) return;
     this.gpu?.takeSurround(answer);
     this.map?.triggerRepaint();
   }
