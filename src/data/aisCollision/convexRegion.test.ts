@@ -9,6 +9,7 @@ import {
   type Points,
   region,
 } from "./convexRegion.ts";
+import { ringPoints } from "./vesselHull.ts";
 
 const points = (...flat: number[]): Points => Float64Array.from(flat);
 const SQUARE = points(0, 0, 2, 0, 2, 2, 0, 2);
@@ -35,6 +36,14 @@ it("adds two polygons like all their points, for any two", () => {
     const sum = convexHull(convexSum(a, b));
     expect(sum.length).toBe(expected.length);
     for (const [i, value] of expected.entries()) expect(sum[i]).toBeCloseTo(value, 9);
+  }
+});
+
+it("makes one edge of two parallel ones, whatever their rounding", () => {
+  for (const radius of [3, 47.3, 600, 2811]) {
+    const sum = convexSum(ringPoints(24, radius, 12.7, -3.1), ringPoints(8, 6));
+    expect(sum.length / 2).toBe(24);
+    expect(region(sum)).toMatchObject({ cx: expect.closeTo(12.7, 6), cy: expect.closeTo(-3.1, 6) });
   }
 });
 

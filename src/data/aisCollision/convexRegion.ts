@@ -14,6 +14,8 @@ export interface ConvexRegion {
 }
 
 const EDGE = 5;
+/** Edges that are parallel but for rounding must become one: a corner between them would shift the region's middle. */
+const ROUNDING = 1e-6;
 
 /** Counter-clockwise from the leftmost point, without points on an edge. Fewer than three are given back sorted. */
 export function convexHull(points: Points): Points {
@@ -86,8 +88,8 @@ export function convexSum(a: Points, b: Points): Points {
       ((a[an + 1] as number) - (a[ai + 1] as number)) * ((b[bn] as number) - (b[bj] as number));
     const isDoneA = i >= a.length;
     const isDoneB = j >= b.length;
-    if (isDoneB || (!isDoneA && turn >= 0)) i += 2;
-    if (isDoneA || (!isDoneB && turn <= 0)) j += 2;
+    if (isDoneB || (!isDoneA && turn >= -ROUNDING)) i += 2;
+    if (isDoneA || (!isDoneB && turn <= ROUNDING)) j += 2;
   }
   return sum.subarray(0, end);
 }
@@ -97,7 +99,7 @@ function lowest(points: Points): number {
   let at = 0;
   for (let i = 2; i < points.length; i += 2) {
     const dy = (points[i + 1] as number) - (points[at + 1] as number);
-    if (dy < 0 || (dy === 0 && (points[i] as number) < (points[at] as number))) at = i;
+    if (dy < -ROUNDING || (dy <= ROUNDING && (points[i] as number) < (points[at] as number))) at = i;
   }
   return at;
 }
