@@ -18,6 +18,7 @@ import { OwnVessel } from "./chart/ownShip/ownVessel.ts";
 import { readSavedView } from "./chart/renderer/savedView.ts";
 import { TaskPanel } from "./layout/tasks.ts";
 import { AisPicture } from "./screens/ais/aisPicture.ts";
+import { calloutsTool } from "./screens/instruments/calloutsTool.ts";
 import type { InstrumentLink } from "./screens/instruments/instrumentLink.ts";
 import { PagePositions } from "./screens/position/pagePositions.ts";
 import { CoreSettings } from "./screens/settings/coreSettings.ts";
@@ -84,9 +85,11 @@ const CHART_STEPS: readonly JoinStep<ChartScreen>[] = [
   ["frames", ({ frames, watch }) => watch.core.onWatchState(() => frames.wake())],
 ];
 
-function joinSettings({ settings, watch }: PageParts): void {
-  new CoreSettings(watch.core, settings);
+function joinSettings({ settings, watch, layout, status }: PageParts): void {
+  const told = new CoreSettings(watch.core, settings);
   new AisPicture(watch.core, settings);
+  const { core, speaker } = watch;
+  layout.mount("rail", calloutsTool({ core, speaker, status, set: (on) => told.setCallouts(on) }), "callouts");
 }
 
 function joinDepths({ chart, depth, workers, compute }: ChartScreen): void {
@@ -125,6 +128,7 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
   } catch (error) {
     console.error("chart:", error);
     status.show("chart", t("chart.noMap"), "error");
+    given.layout.mount("rail", parts.menu.tool(), "menu");
     return null;
   }
 }

@@ -1,5 +1,6 @@
 // Joins the menu's pages of settings, and applies what they say of the page's own look and language.
 
+import type { LanguageMessage } from "../../src/compute/computeMessages.ts";
 import type { CorePlace } from "../core/coreHandle.ts";
 import { Listeners } from "../core/listeners.ts";
 import type { Follow } from "../elements/view.ts";
@@ -17,7 +18,6 @@ import {
 import type { MenuPages } from "../screens/settings/menuPages.ts";
 import type { PageSettings } from "../screens/settings/pageSettings.ts";
 import { SettingSliders } from "../screens/settings/settingRows.ts";
-import type { ChartWorkers } from "./earlyChart.ts";
 import { choosePageLang, chosenLang, deviceLang, wordsForWorkers } from "./pageWords.ts";
 import type { ScreenParts } from "./plainScreen.ts";
 
@@ -25,7 +25,8 @@ export interface SettingParts extends Pick<ScreenParts, "watch" | "theme"> {
   readonly settings: PageSettings;
   readonly instruments: InstrumentLink;
   readonly menu: MenuPages;
-  readonly workers: Pick<ChartWorkers, "compute">;
+  /** Words its reasons in the page's language. */
+  readonly workers: { readonly compute: { post(message: LanguageMessage): void } };
 }
 
 const NETWORK_MODES = ["tcp", "signalk", "udp", "n2k-raw"] as const;

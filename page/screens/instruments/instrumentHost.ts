@@ -17,6 +17,7 @@ export interface InstrumentHostOptions {
   /** The browser keeps this page from all plain servers but those on this computer. */
   readonly isSecurePage?: boolean;
   readonly accessPollMs?: number;
+  readonly lookAgainMs?: number;
 }
 
 /** Where plotters and Wi-Fi gateways usually listen. */
@@ -141,6 +142,6 @@ export class InstrumentHost {
       if (!settings?.enabled || settings.mode !== "signalk") return;
       this.isLookingAgain = true;
       this.signalK.start(settings.host, settings.port);
-    }, LOOK_AGAIN_MS);
+    }, this.options.lookAgainMs ?? LOOK_AGAIN_MS);
   }
 }

@@ -31,6 +31,16 @@ export class MenuPages {
     tasks.onClose(ROOT, () => this.leave());
   }
 
+  /** The way in where there is no console. */
+  tool(): HTMLElement {
+    const view = new View(
+      () => html`<button type="button" class="qm-tool" @click=${() => this.openList()}>
+        ${icon("menu")}<span>${t("menu.title")}</span>
+      </button>`,
+    );
+    return view.root;
+  }
+
   /** It stands in the menu in the order in which it was added. */
   add(page: MenuPage): void {
     this.pages.push(page);

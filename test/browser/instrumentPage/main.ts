@@ -1,0 +1,36 @@
+// The menu and the boat's instruments over the page's own watch core, without a chart.
+import type { CoreHandle } from "../../../page/core/coreHandle.ts";
+import { openWatch } from "../../../page/core/openWatch.ts";
+import { PageLayout } from "../../../page/layout/pageLayout.ts";
+import { TaskPanel } from "../../../page/layout/tasks.ts";
+import { ThemeMode } from "../../../page/platform/themeMode.ts";
+import { CoreSettings } from "../../../page/screens/settings/coreSettings.ts";
+import { MenuPages } from "../../../page/screens/settings/menuPages.ts";
+import { PageSettings } from "../../../page/screens/settings/pageSettings.ts";
+import { joinInstruments } from "../../../page/start/joinInstruments.ts";
+import { joinLook, joinSettingPages } from "../../../page/start/joinSettingPages.ts";
+import { loadPageWords } from "../../../page/start/pageWords.ts";
+import { NAMESPACES } from "../../../src/i18n/en/index.ts";
+import { useEnglish } from "../../../src/i18n/index.ts";
+
+declare global {
+  interface Window {
+    core: CoreHandle;
+    layout: PageLayout;
+  }
+}
+
+useEnglish(Object.values(NAMESPACES));
+await loadPageWords();
+const watch = openWatch();
+const settings = new PageSettings();
+const theme = new ThemeMode();
+const layout = new PageLayout(document.body);
+const menu = new MenuPages(new TaskPanel(layout));
+new CoreSettings(watch.core, settings);
+const instruments = joinInstruments(watch, settings);
+joinLook({ settings, theme });
+joinSettingPages({ menu, settings, instruments, watch, theme, workers: { compute: { post: () => {} } } });
+layout.mount("rail", menu.tool(), "menu");
+window.core = watch.core;
+window.layout = layout;
