@@ -13,6 +13,7 @@ import type { AreaProgress } from "../../src/data/blocks/blockChannel.ts";
 import { decodePayload } from "../../src/data/blocks/rasterPayload.ts";
 import type { TileKey } from "../../src/data/blocks/tileKey.ts";
 import type { Bbox } from "../../src/geo.ts";
+import { fromUtf8, utf8 } from "../../src/watch/crew/bytes.ts";
 import { type DataServer, serveData } from "../../standin/data/server.ts";
 import { madeBlockDevice } from "../../test/made/madeBlockDevice.ts";
 import { isIndexBlock } from "./blockStore.ts";
@@ -116,6 +117,25 @@ test("a release whose documents cannot be had is not taken up", async () => {
   server.service.fault = undefined;
   await host.read();
   expect(host.stats).toMatchObject({ versions: expect.arrayContaining(["sample-2"]) });
+});
+
+test("a manifest that was damaged on its way is replaced by the whole one of the same version", async () => {
+  const { startHost, join } = madeDevice();
+  const { answer } = server.service;
+  const damaged = vi.spyOn(server.service, "answer").mockImplementation((path, ...rest) => {
+    const given = answer.call(server.service, path, ...rest);
+    if (!path.endsWith("/manifest.json")) return given;
+    return { ...given, body: utf8(fromUtf8(given.body).replace('"water":{"0/0/0":["b', '"water":{"0/0/0":["c')) };
+  });
+  const { host } = await startHost();
+  const client = join();
+  await client.release();
+  await expect(readTile(SURVEY, "view", undefined, client)).rejects.toThrow();
+  damaged.mockRestore();
+  await host.read();
+  await vi.waitFor(() =>
+    expect(readTile(SURVEY, "view", undefined, client)).resolves.toMatchObject({ codec: "terrain" }),
+  );
 });
 
 test("a saved area is fetched whole, outlives a restart without a network, and goes when it is given up", async () => {

@@ -4,6 +4,7 @@ import { isFile } from "../../page/storage/blocks/fileCheck.ts";
 import {
   type HeldRelease,
   heldRelease,
+  isSameManifest,
   parseJsonBytes,
   readIndexBytes,
 } from "../../page/storage/blocks/heldRelease.ts";
@@ -135,7 +136,7 @@ export class ReleaseKeeping {
       return "stands";
     }
     updateAsked(null);
-    if (manifest.version === this.current?.manifest.version) return "same";
+    if (this.current && isSameManifest(this.current.manifest, manifest)) return "same";
     try {
       if (this.current) await this.stage(manifest);
     } catch (error) {

@@ -15,7 +15,7 @@ import { FetchFailed } from "../../../src/data/blocks/fetchFailed.ts";
 import type { BlockManifest } from "../../../src/data/blocks/releaseManifest.ts";
 import { Listeners } from "../listeners.ts";
 import { type BlockReader, openBlockReader } from "./blockDisks.ts";
-import { type HeldRelease, heldRelease } from "./heldRelease.ts";
+import { type HeldRelease, heldRelease, isSameManifest } from "./heldRelease.ts";
 
 export const BLOCKS_DISK = "quillomarn-blocks";
 
@@ -363,10 +363,10 @@ export class BlockClient {
   private adopt(manifest: BlockManifest): void {
     this.noRelease = false;
     const [current] = this.releases;
-    if (current?.manifest.version === manifest.version) return;
-    const known = this.releases.find((release) => release.manifest.version === manifest.version);
+    if (current && isSameManifest(current.manifest, manifest)) return;
+    const known = this.releases.find((release) => isSameManifest(release.manifest, manifest));
     const release = known ?? heldRelease(manifest);
-    this.releases = [release, ...this.releases.filter((other) => other !== known)];
+    this.releases = [release, ...this.releases.filter((other) => other.manifest.version !== manifest.version)];
     this.releaseWaiters.resolve(release);
     this.adopted.tell(release);
   }

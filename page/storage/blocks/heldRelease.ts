@@ -12,6 +12,10 @@ export interface HeldRelease {
 
 export const heldRelease = (manifest: BlockManifest): HeldRelease => ({ manifest, index: new BlockIndex(manifest) });
 
+/** One digit changed on the way makes a manifest that still reads, and names files that nobody has. */
+export const isSameManifest = (a: BlockManifest, b: BlockManifest): boolean =>
+  a.version === b.version && JSON.stringify(a) === JSON.stringify(b);
+
 export function parseJsonBytes(bytes: Uint8Array, what: string): unknown {
   try {
     return JSON.parse(new TextDecoder().decode(bytes));
