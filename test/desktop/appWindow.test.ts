@@ -11,6 +11,7 @@ import { Loopback } from "../../desktop/shell/browser/loopback.ts";
 import type { OriginAnswer, OriginRequest, ShellPort } from "../../desktop/shell/desktopShell.ts";
 import { windowHints } from "../../desktop/shell/system/windowHints.ts";
 import { chromium } from "../../scripts/chromium.ts";
+import { SampleBoat } from "../../standin/boat/sampleBoat.ts";
 import { Happened } from "./happened.ts";
 import { type MadeScreen, madeScreen } from "./madeScreen.ts";
 import { crashPage, inPage, openPages, pressClose } from "./shownPage.ts";
@@ -88,7 +89,12 @@ beforeAll(async () => {
     },
     {
       startBrowser: async (url) => {
-        browser = await startBrowser({ program, switches: ["--no-sandbox"], profile: join(dir, "profile"), url });
+        browser = await startBrowser({
+          program,
+          switches: ["--no-sandbox", "--host-resolver-rules=MAP server.boat 127.0.0.1"],
+          profile: join(dir, "profile"),
+          url,
+        });
         return browser;
       },
       hints: (pid) => windowHints(Promise.resolve(undefined), pid),
@@ -155,6 +161,16 @@ test("workers, the service worker, another port and large files are answered too
     "granted",
   );
   expect(await page("navigator.permissions.query({ name: 'geolocation' }).then(({ state }) => state)")).toBe("denied");
+});
+
+test("the boat's own server, which has no certificate, is read with its token", async () => {
+  const boat = await SampleBoat.start();
+  const address = `http://server.boat:${boat.signalK.port}/signalk/v1/api/`;
+  const told = await page(
+    `fetch("${address}", { headers: { Authorization: "Bearer t" } }).then(({ status }) => status)`,
+  );
+  await boat.close();
+  expect(told).toBe(200);
 });
 
 test("links that lead out are handed over, and the page stays", async () => {
