@@ -54,10 +54,6 @@ test("a ship steers for the boat: red minutes before, and told of once", () => {
     second += 1;
     return false;
   });
-    redS,
-    boat.rows(/ais-collision/),
-    boat.device.requests.filter(({ kind }) => kind === "notice"),
-  );
   expect(meetS - redS).toBeGreaterThan(240);
   expect(boat.rows(/ais-collision/)).toMatchObject([{ mmsi: 211_000_001 }]);
 });
