@@ -61,12 +61,17 @@ const sound = (fields: Partial<TimedSound>): TimedSound => ({
 });
 const names = () => started.map(([what]) => what);
 const last = () => started.at(-1)?.[1] ?? new MadeProcess();
+/** The last program ends after a whole pass of the weather's tone. */
+const plays = () => {
+  vi.advanceTimersByTime(1816);
+  ends();
+};
 const ends = (code: number | null = 0, signal: string | null = null) => last().emit("exit", code, signal);
 const speech = (id: string) => ({ id, text: `word ${id}`, lang: "en", maxMs: 3000 });
 
 test("a tone goes on pass after pass, and starts afresh only at another level", () => {
   player.present(sound({}));
-  ends();
+  plays();
   player.present(sound({}));
   expect(names()).toEqual(["weather-100-0", "weather-100-0"]);
   const second = last();
@@ -135,13 +140,14 @@ test("without a player the bell rings at each try until one is there", () => {
   hasPlayer = true;
   vi.advanceTimersByTime(8000);
   told = [];
-  ends();
+  plays();
   expect(told).toEqual([false]);
 });
 
 test.each<[string, () => void]>([
   ["the audio player exited with 1", () => ends(1)],
   ["the audio player exited with -1", () => last().emit("error", new Error("ENOENT"))],
+  ["the audio player ended before it could play the alarm", () => ends()],
   ["the audio player exited with SIGSEGV", () => ends(null, "SIGSEGV")],
   ["the audio player did not finish in 4816 ms", () => vi.advanceTimersByTime(4816)],
 ])("%s: told, and tried again", (why, happens) => {

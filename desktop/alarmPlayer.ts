@@ -37,6 +37,8 @@ export interface AlarmPlayerOptions {
 
 /** What a player may take beyond its file's length. */
 const PLAYER_SLACK_MS = 3000;
+/** The end of a file that a player may still hold when it ends. */
+const PLAYER_BUFFER_MS = 200;
 const RETRY_MS = 500;
 const RETRY_MAX_MS = 8000;
 const RETRY_DOUBLINGS = 4;
@@ -190,6 +192,7 @@ export class AlarmPlayer {
     }
     this.child = child;
     if (want.tone === "siren" && want.cycle) this.cycleWords(want.cycle);
+    const startedM = this.options.now();
     const limitMs = written.ms + PLAYER_SLACK_MS;
     this.guard = setTimeout(() => {
       this.child = undefined;
@@ -200,8 +203,11 @@ export class AlarmPlayer {
       if (this.child !== child) return;
       this.forgetChild();
       const why = code ?? (CRASHES.includes(signal) ? signal : 0);
-      if (why === 0) this.finished(want.tone, written.loops);
-      else this.fail(`the audio player exited with ${why}`);
+      // Some players take a missing audio device for a success.
+      const isTooSoon = this.options.now() - startedM < written.ms / 2 - PLAYER_BUFFER_MS;
+      if (why !== 0) this.fail(`the audio player exited with ${why}`);
+      else if (isTooSoon) this.fail("the audio player ended before it could play the alarm");
+      else this.finished(want.tone, written.loops);
     });
   }
 

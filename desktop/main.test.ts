@@ -170,6 +170,19 @@ test("a service that exits is started again, and the page with it", async () => 
   expect(lastService().heard.map(({ type }) => type)).toEqual(["boot", "ui"]);
 });
 
+test("a service that is started anew hears that the window must sound the alarms", async () => {
+  await started();
+  vi.stubEnv("PATH", "");
+  const sound = { tone: "weather", level: 1, vibrate: [], priority: 4, outM: 0 } as const;
+  lastService().says({ type: "status", armed: true, alarm: null, sound });
+  vi.unstubAllEnvs();
+  expect(lastService().heard.at(-1)).toEqual({ type: "sound-fault", on: true });
+  lastService().emit("exit", 9);
+  vi.advanceTimersByTime(1000);
+  expect(services.length).toBe(2);
+  expect(lastService().heard.at(-1)).toEqual({ type: "sound-fault", on: true });
+});
+
 test("a service that cannot boot ends the application", async () => {
   await started();
   did();

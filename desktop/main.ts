@@ -54,7 +54,7 @@ export async function start(shell: DesktopShell, { writeLog, log }: MainLog, pat
       log(`alarm sound: ${why}`);
       notes.soundFailed(why);
     },
-    fallback: (on) => service.send({ type: "sound-fault", on }),
+    fallback: (on) => service.soundFault(on),
     beep: () => shell.beep(),
   });
   const watch = new WatchState({

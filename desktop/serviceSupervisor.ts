@@ -23,6 +23,7 @@ export class ServiceSupervisor {
   private readonly options: SupervisorOptions;
   private service: ServiceProcess | undefined;
   private windowState: "attached" | "gone" | undefined;
+  private hasSoundFault = false;
   private isEnding = false;
 
   constructor(options: SupervisorOptions) {
@@ -48,6 +49,7 @@ export class ServiceSupervisor {
     });
     this.send({ type: "boot", dir });
     if (this.windowState) this.send({ type: "ui", state: this.windowState });
+    if (this.hasSoundFault) this.send({ type: "sound-fault", on: true });
   }
 
   send(message: MainToService): void {
@@ -60,6 +62,12 @@ export class ServiceSupervisor {
     this.windowState = state;
     this.options.log(`window ${state}`);
     this.send({ type: "ui", state });
+  }
+
+  /** Tells the service whether the window must sound the alarms; also one that is started later. */
+  soundFault(on: boolean): void {
+    this.hasSoundFault = on;
+    this.send({ type: "sound-fault", on });
   }
 
   /** A frame of the page asks for a port. */

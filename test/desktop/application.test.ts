@@ -82,7 +82,7 @@ beforeAll(async () => {
     await build({ root, configFile: `${root}vite.${name}.config.ts`, logLevel: "warn", build: { outDir: folder } });
   }
   for (const name of ["bin", "page"]) mkdirSync(at(name));
-  madeProgram("paplay", "0.2");
+  madeProgram("paplay", "5.5");
   madeProgram("zenity", "0");
   writeFileSync(at("page/index.html"), page((pages.address() as AddressInfo).port));
   pages.on("connection", (socket) => {
