@@ -16,7 +16,10 @@ import { ShownBoat } from "./chart/frame/shownBoat.ts";
 import { ChartMap } from "./chart/map/chartMap.ts";
 import { OwnVessel } from "./chart/ownShip/ownVessel.ts";
 import { readSavedView } from "./chart/renderer/savedView.ts";
+import { isWatching } from "./core/coreHandle.ts";
 import { TaskPanel } from "./layout/tasks.ts";
+import { AccountPage } from "./screens/account/accountPage.ts";
+import { accountStore } from "./screens/account/session/accountStore.ts";
 import { AisPicture } from "./screens/ais/aisPicture.ts";
 import { calloutsTool } from "./screens/instruments/calloutsTool.ts";
 import type { InstrumentLink } from "./screens/instruments/instrumentLink.ts";
@@ -73,6 +76,7 @@ const PAGE_STEPS: readonly JoinStep<PageParts>[] = [
   ["positions", ({ positions }) => positions.start()],
   ["look", joinLook],
   ["pages of settings", joinSettingPages],
+  ["account", joinAccount],
 ];
 
 const CHART_STEPS: readonly JoinStep<ChartScreen>[] = [
@@ -90,6 +94,11 @@ function joinSettings({ settings, watch, layout, status }: PageParts): void {
   new AisPicture(watch.core, settings);
   const { core, speaker } = watch;
   layout.mount("rail", calloutsTool({ core, speaker, status, set: (on) => told.setCallouts(on) }), "callouts");
+}
+
+function joinAccount({ menu, tasks, watch }: PageParts): void {
+  const leave = () => tasks.close();
+  menu.add(new AccountPage({ account: accountStore, isWatching: () => isWatching(watch.core), leave }).menuPage);
 }
 
 function joinDepths({ chart, depth, workers, compute }: ChartScreen): void {

@@ -13,6 +13,7 @@ export interface PageWatch {
   readonly service: ServiceBridge | undefined;
   readonly audio: AlarmAudio;
   readonly sound: WatchSound;
+  readonly speaker: Speaker;
 }
 
 /** Once for each page. Alarms sound from then on, as soon as the user has touched the page. */
@@ -22,5 +23,5 @@ export function openWatch(): PageWatch {
   const audio = new AlarmAudio(speaker);
   const sound = new WatchSound(core, audio, service);
   new SpeechBridge(core, speaker);
-  return { core, service, audio, sound };
+  return { core, service, audio, sound, speaker };
 }

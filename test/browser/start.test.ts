@@ -85,6 +85,36 @@ test(
 );
 
 test(
+  "the depth under the boat is said aloud once that is switched on",
+  async () => {
+    const { context, page } = await open();
+    await context.grantPermissions(["geolocation"]);
+    const said: string[] = [];
+    await page.exposeFunction("heardVoice", (text: string) => said.push(text));
+    // Chromium has no voice here.
+    await page.addInitScript(() => {
+      const speak = (words: SpeechSynthesisUtterance) => {
+        (window as unknown as { heardVoice(text: string): void }).heardVoice(words.text);
+        words.onstart?.(new Event("start") as SpeechSynthesisEvent);
+        words.onend?.(new Event("end") as SpeechSynthesisEvent);
+      };
+      const voice = { getVoices: () => [{}], speak, cancel: () => {} };
+      Object.defineProperty(window, "speechSynthesis", { value: voice });
+    });
+    await page.reload();
+    await signIn(page, after("Password"));
+    await seesTheBoat(page);
+    // A depth has an age once this device's GPS gave the time.
+    await context.setGeolocation({ latitude: 46.83, longitude: -29.99, accuracy: 5 });
+    await page.getByRole("button", { name: "Callouts", exact: true }).click();
+    await expect.poll(() => said, { timeout: SLOW_MS }).toContainEqual(expect.stringMatching(/^\w+( \w+)* point \w+$/));
+    await page.getByRole("button", { name: "Sounder callouts" }).click();
+    await context.close();
+  },
+  3 * SLOW_MS,
+);
+
+test(
   "a newcomer's form helps with the address and the key, keeps what was typed, and opens the application",
   async () => {
     const { context, page } = await open();
