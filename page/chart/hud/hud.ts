@@ -226,7 +226,7 @@ export class Hud {
     return html`<div class="qm-hud-cell qm-hud-speed" title=${source}>
       <span class="qm-hud-label">${t("chrome.hud.sog")}</span>
       ${figure(value, LABEL[speed], "88.8")}
-      <span class="qm-hud-src">${[course, from].filter(Boolean).join(" · ")}</span>
+      <span class="qm-hud-src">${course ? html`<span>${course}</span><span class="qm-hud-from"> · ${from}</span>` : from}</span>
     </div>`;
   }
 }

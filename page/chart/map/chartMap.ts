@@ -155,7 +155,8 @@ export class ChartMap implements ChartHost {
   }
 
   addSource(sourceId: string): void {
-    if (!this.map.getSource(sourceId)) this.map.addSource(sourceId, { type: "geojson", data: EMPTY });
+    // Finer than the renderer's own: circles stay round.
+    if (!this.map.getSource(sourceId)) this.map.addSource(sourceId, { type: "geojson", data: EMPTY, tolerance: 0.05 });
   }
 
   addLayer(layer: LayerSpecification | CustomLayerInterface): void {

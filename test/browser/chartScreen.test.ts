@@ -1,0 +1,79 @@
+// The whole application over the sample waters: what its chart and readouts say of the boat, and of the water about her.
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Browser, type Page, chromium as playwright } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { chromium } from "../../scripts/chromium.ts";
+import { LocalApplication } from "../../scripts/localApplication.ts";
+import { SLOW_MS } from "./builtPage.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "quillomarn-chart-"));
+let application: LocalApplication;
+let browser: Browser;
+let page: Page;
+
+/** Beside the sample boat. */
+const AT_THE_BOAT = { latitude: 46.8301, longitude: -29.9927, accuracy: 5 };
+
+beforeAll(async () => {
+  application = await LocalApplication.start({ folder });
+  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+  const context = await browser.newContext({ permissions: ["geolocation"], geolocation: AT_THE_BOAT });
+  context.setDefaultTimeout(2 * SLOW_MS);
+  page = await context.newPage();
+  await page.goto(application.signedInAddress);
+}, 4 * SLOW_MS);
+
+afterAll(async () => {
+  await browser?.close();
+  await application?.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** What the map draws of a layer now, a piece for each tile. */
+const drawn = (layer: string) =>
+  page.evaluate((id) => {
+    const { map } = Reflect.get(window, "__quillomarn") as {
+      map: { getLayer(id: string): unknown; queryRenderedFeatures(o: object): { properties: object }[] };
+    };
+    return map.getLayer(id) ? map.queryRenderedFeatures({ layers: [id] }).map(({ properties }) => properties) : [];
+  }, layer);
+
+test(
+  "the readouts tell the depth under the boat, by her sounder and by the chart",
+  async () => {
+    const depth = page.locator(".qm-hud-depth");
+    await depth.filter({ hasText: /\d\.\d\s*m\s*sounder/ }).waitFor();
+    await depth.click();
+    // Sounder and chart agree within the sample sea's waves.
+    await depth.filter({ hasText: /1\d\.\d\s*m\s*chart/ }).waitFor();
+    await depth.click();
+  },
+  3 * SLOW_MS,
+);
+
+test(
+  "the chart tells that there is room to anchor, and shows the circle of the anchor that is set",
+  async () => {
+    const press = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
+    await press("Anchor");
+    await page.getByRole("menuitem", { name: /Drop, back down, set/ }).click();
+    await page.getByText("Room to anchor here").waitFor();
+    const move = (longitude: number) => page.context().setGeolocation({ ...AT_THE_BOAT, longitude });
+    // A position of now: an old one is refused.
+    await move(-29.99271);
+    await press("Drop");
+    await move(-29.9922);
+    await press("Set");
+    await expect
+      .poll(() => drawn("ops-alarm"), { timeout: SLOW_MS })
+      .toContainEqual({
+        kind: "alarm",
+        dragging: false,
+        off: false,
+      });
+    expect(await drawn("anchor-pin")).toContainEqual({ alarm: false });
+  },
+  4 * SLOW_MS,
+);
