@@ -75,6 +75,7 @@ function aidToNavigation(bits: MessageBits): Content | undefined {
 export function positionReport(bits: MessageBits, cls: "A" | "B"): AisPosition | undefined {
   // Both classes send the same row of fields; class A has its status and rate of turn before it.
   const at = cls === "A" ? 50 : 46;
+  if (bits.length < at + 66) return undefined; // Cut off before its coordinates end: they would read as 0° N 0° E.
   return cleanPosition({
     cls,
     sogRaw: ubits(bits, at, 10),
@@ -89,6 +90,7 @@ export function positionReport(bits: MessageBits, cls: "A" | "B"): AisPosition |
 }
 
 export function atonPosition(bits: MessageBits): AisPosition | undefined {
+  if (bits.length < 219) return undefined;
   const [lonRaw, latRaw] = [sbits(bits, 164, 28), sbits(bits, 192, 27)];
   return cleanPosition({ cls: null, lonRaw, latRaw, sogRaw: 1023, cogRaw: 3600, hdgRaw: 511 });
 }

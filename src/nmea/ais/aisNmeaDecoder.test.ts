@@ -379,3 +379,12 @@ test.each([
   expect(aisObservationTime(message, T) - T).toBe(offsetMs);
   expect(aisObservationTime({ ...message, observedAt: 1 }, T)).toBe(1);
 });
+
+test("a position report cut off before its coordinates end puts no vessel at 0° N 0° E", () => {
+  const position = { lat: 46.83, lon: -29.99, cls: "A", sog: 5, cog: 90, hdg: 90, rot: 0, status: 0 } as const;
+  const [whole] = encodeAisMessage({ messageType: 1, mmsi: 230_000_001, own: false, position });
+  if (!whole) throw new Error("nothing written");
+  expect(decode(lineOfRaw(whole))?.position?.lat).toBeCloseTo(46.83);
+  // The coordinates end with bit 116: 19 characters hold 114.
+  expect(decode(lineOfRaw({ ...whole, payload: whole.payload.slice(0, 19), fill: 0 }))).toBeUndefined();
+});
