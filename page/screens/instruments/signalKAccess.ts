@@ -89,16 +89,17 @@ export class SignalKAccess {
       headers: { "Content-Type": "application/json" },
       body: JSON.stringify(request),
     });
-    const { href, statusCode }: JsonRecord = isRecord(body) ? body : {};
+    const { href, statusCode, message }: JsonRecord = isRecord(body) ? body : {};
     if (status === 403 || statusCode === 403) throw new Error("Signal K does not take access requests");
-    if (typeof href === "string" && href !== "") {
-      const { pathname } = serverUrl(host, port, href);
-      this.set(host, port, { href: pathname });
-      return pathname;
+    if (/already requested/.test(asText(message) ?? "")) {
+      // The path of that request is lost here: whoever approves it would approve nobody.
+      this.clientId = crypto.randomUUID();
+      return undefined;
     }
-    // It still holds an earlier request whose path is lost here: whoever approves that one would approve nobody.
-    if (status === 400 || statusCode === 400) this.clientId = crypto.randomUUID();
-    return undefined;
+    if (typeof href !== "string" || href === "") return undefined;
+    const { pathname } = serverUrl(host, port, href);
+    this.set(host, port, { href: pathname });
+    return pathname;
   }
 
   private decisionIn({ body }: ServerAnswer, host: string, port: number): "approved" | "denied" | undefined {

@@ -39,12 +39,15 @@ interface Answer {
 /** A server that answers each path as it is told; the last answer stays. */
 async function madeServer(
   answers: Readonly<Record<string, readonly Answer[]>>,
-): Promise<{ port: number; asked: string[] }> {
+): Promise<{ port: number; asked: string[]; clients: string[] }> {
   const asked: string[] = [];
+  /** Who asked for access. */
+  const clients: string[] = [];
   const given = new Map(Object.entries(answers).map(([path, list]) => [path, [...list]]));
   const server: Server = createServer((request: IncomingMessage, response) => {
     const what = `${request.method} ${request.url}`;
     asked.push(what);
+    request.on("data", (text) => clients.push(JSON.parse(String(text)).clientId));
     const list = given.get(what) ?? [];
     const { status = 200, body = "" } = (list.length > 1 ? list.shift() : list[0]) ?? { status: 404 };
     response.writeHead(status).end(typeof body === "string" ? body : JSON.stringify(body));
@@ -54,7 +57,7 @@ async function madeServer(
     server.closeAllConnections();
     server.close();
   });
-  return { port, asked };
+  return { port, asked, clients };
 }
 
 afterEach(() => vi.useRealTimers());
@@ -123,6 +126,23 @@ test.each([
   client.start(HOST, port);
   await vi.waitFor(() => expect(streams).toMatchObject([{ token: "t2", selfContext: "vessels.self" }]));
   expect(asked.filter((what) => what.startsWith("POST"))).toHaveLength(2);
+});
+
+test("a server that holds a request whose path is lost is asked under another name", async () => {
+  const message = "A device with clientId 'x' has already requested access";
+  const { port, clients } = await madeServer({
+    "GET /signalk": [{ body: {} }],
+    "GET /signalk/v1/api/": [{ status: 401 }, { body: {} }],
+    "POST /signalk/v1/access/requests": [
+      { body: { state: "COMPLETED", statusCode: 400, href: "/r/1", message } },
+      { body: { href: "/r/2" } },
+    ],
+    "GET /r/2": [approved("t2")],
+  });
+  const { client, streams } = madeClient();
+  client.start(HOST, port);
+  await vi.waitFor(() => expect(streams).toMatchObject([{ token: "t2" }]));
+  expect(new Set(clients).size).toBe(2);
 });
 
 test("one failure while waiting changes nothing, and requests are never posted without a pause", async () => {
