@@ -119,6 +119,18 @@ test("a page gets the last whole state at once, without its sound, and a pong af
   expect(out?.type === "out" && "armed" in out.out.state).toBe(true);
 });
 
+test("a page that was loaded anew gets the next output, though nothing changed", async () => {
+  const { service, page } = madeService();
+  service.start();
+  for (const loaded of ["first", "anew"]) {
+    service.attach();
+    page.length = 0;
+    service.networkChanged();
+    await settled();
+    expect([loaded, page.length]).toEqual([loaded, 1]);
+  }
+});
+
 test("a status leaves only when it changed; a guard frame with every output", async () => {
   const { service, frames, statuses } = madeService();
   service.start();

@@ -124,6 +124,8 @@ export class CoreService {
   /** A page came, or was loaded anew. */
   attach(): void {
     this.page = true;
+    // What sounds comes with it, for a page that must sound it.
+    this.pageOutput.anew();
     const { lastOut } = this;
     if (lastOut === undefined) return;
     const out = { ...lastOut, requests: [], log: [], sound: null, persist: false } as const;

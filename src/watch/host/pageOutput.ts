@@ -40,6 +40,12 @@ export class WatchPageOutput {
     else this.timer ??= this.options.timers.set(() => this.flush(), waitMs);
   }
 
+  /** Another page listens from now on: the next output is news to it, also when nothing changed. */
+  anew(): void {
+    this.lastKey = "";
+    this.presented = "";
+  }
+
   /** Sends what waits now, unless it is no news. */
   flush(): void {
     const { pending } = this;
