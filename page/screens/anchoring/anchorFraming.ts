@@ -1,6 +1,5 @@
 // Keeps the circle and the boat in the part of the chart that the panels leave open.
 import { distanceM, type LatLon, localDestination } from "../../../src/geo.ts";
-import { circleRadiusM } from "../../../src/ops/anchoring/rodeReach.ts";
 import type { Insets } from "../../layout/chartRoom.ts";
 import type { ChartCircle, FlowContext } from "./anchoringState.ts";
 
@@ -102,24 +101,21 @@ export class AnchorFraming {
 
   /** What the open task shows on the chart. `centre`: where the boat is. */
   taskCircle(centre: LatLon | null): ChartCircle | null {
-    const { mode, host, dropPoint, watch, screenCircle } = this.flow;
+    const { mode, host, watch, screenCircle } = this.flow;
     const stayM = mode === "anchoring" && host.lastFix() ? host.stayRadius() : null;
     if (stayM !== null && stayM > 0) return centre && { centre, radius: stayM };
     if (screenCircle && screenCircle.radius > 0) return screenCircle;
-    if (mode === "setting" && dropPoint) return this.backingDownCircle();
+    if (mode === "setting") return this.backingDownCircle();
     const { anchor, circle, radius, swingRadius } = watch.state;
     if (!anchor) return null;
     const reachM = circle ? distanceM(anchor, circle) + radius : 0;
     return { centre: anchor, radius: Math.max(swingRadius || radius, reachM) };
   }
 
-  /** Where Set would put the anchor now; before the boat has backed down enough, about the drop. */
+  /** What Set would give now. */
   backingDownCircle(): ChartCircle | null {
-    const { dropPoint, host } = this.flow;
-    if (!dropPoint) return null;
     const placed = this.flow.placeAnchor();
-    if (placed?.ok) return { centre: placed.anchor, radius: placed.radius };
-    return { centre: dropPoint, radius: circleRadiusM(placed?.backed ?? 0, host.params()) };
+    return placed && { centre: placed.anchor, radius: placed.radius };
   }
 }
 

@@ -203,20 +203,20 @@ describe("from the first press to the raised anchor", () => {
     expect([flow.mode, flow.review, tasks.current, watch.armed]).toEqual(["chart", false, null, false]);
   });
 
-  test("a Set before she has backed down is refused with how far she is, and stays possible", () => {
+  test.each([
+    ["with a position", 0],
+    ["with none any more", 30_000],
+  ])("a Set right after the Drop is watched at once and leaves room to back down, %s", (_, ageMs) => {
     page.press();
     page.press();
-    page.lie(2, 2);
+    page.ownAgeMs = ageMs;
     page.press();
-    expect(page.flow.mode).toBe("setting");
-    expect(page.shown.setting).toEqual([
-      expect.closeTo(2, 0),
-      "Only 2 m back from the drop. Back down at least 5 m, so that the anchor can be placed.",
-    ]);
-    expect([page.sounds.at(-1), page.watch.armed]).toEqual(["reject", false]);
-    page.backDown(20);
-    page.press();
-    expect(page.flow.mode).toBe("anchored");
+    expect([page.flow.mode, page.sounds.at(-1)]).toEqual(["anchored", "confirm"]);
+    page.ownAgeMs = 0;
+    page.backDown(25);
+    page.lie(30, 25);
+    const { anchor, dragging, chain } = page.watch.state;
+    expect([anchor && distanceM(anchor, SPOT), dragging, chain?.given]).toEqual([expect.closeTo(0, 1), false, false]);
   });
 
   test("a Set that no watch takes says so and forgets nothing", () => {
@@ -225,7 +225,8 @@ describe("from the first press to the raised anchor", () => {
     page.backDown(20);
     page.standing = { state: "other-tab" };
     page.press();
-    expect([page.flow.mode, page.flow.armedFrom, page.said.length]).toEqual(["setting", null, 1]);
+    expect([page.flow.mode, page.flow.armedFrom]).toEqual(["setting", null]);
+    expect(page.shown.setting).toEqual([expect.closeTo(15, 0), expect.stringMatching(/./)]);
     page.standing = { state: "running" };
     page.press();
     expect(page.flow.mode).toBe("anchored");

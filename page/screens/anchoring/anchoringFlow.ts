@@ -4,10 +4,9 @@ import { distanceM, type LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { isRecord } from "../../../src/json.ts";
 import { anchorLanding, FIX_GAP_MS } from "../../../src/ops/anchoring/anchorLanding.ts";
-import { placeFrom, type SetRecord } from "../../../src/ops/anchoring/anchorPlacement.ts";
-import { watchedChain } from "../../../src/ops/anchoring/chainReach.ts";
+import { placeFrom, type SetAnchor, type SetRecord } from "../../../src/ops/anchoring/anchorPlacement.ts";
+import { type ReachedAnchor, watchedChain } from "../../../src/ops/anchoring/chainReach.ts";
 import { chainReachM, circleRadiusM } from "../../../src/ops/anchoring/rodeReach.ts";
-import { fmtLen0 } from "../../../src/units.ts";
 import { type AnchorSource, SELF_SOURCE } from "../../../src/watch/anchor/anchorSource.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import { parsePlace } from "../../../src/watch/anchor/sharedAnchor.ts";
@@ -25,7 +24,6 @@ import type {
   FlowContext,
   MeasureStep,
   PlacingScreen,
-  SetPlacement,
 } from "./anchoringState.ts";
 import { AnchorReview } from "./anchorReview.ts";
 import { AnchorTask, CONSOLE_TASK } from "./anchorTask.ts";
@@ -148,19 +146,18 @@ export class AnchoringFlow implements FlowContext {
 
   private set(): void {
     const placed = this.placeAnchor();
-    if (!placed?.ok) {
-      this.refused = placed?.reason ?? null;
-      this.console.setSettingInfo(placed?.backed ?? null, this.refused);
-      this.audio.reject();
-      return;
-    }
+    if (!placed) return;
     const { anchor, radius, chain, set, backed, rode } = placed;
     const { dropMeasure: measure } = this;
-    this.logFix("set", measure, { ...set.b, time: Date.now() });
+    const answer = this.measure.measure(measure, Date.now());
+    if (answer.ok) this.logFix("set", measure, answer.fix);
     logAlarmRow("anchor-chain", "web-ui", { action: "set", chain: { ...chain }, backed, rode, radiusM: radius });
     const fixes = [...this.measure.track];
     if (!this.watch.drop(anchor, radius, this.watch.state.source, watchedChain(chain))) {
-      this.watchRefused();
+      // Nobody gets what is sent from here: another tab watches, or no watch runs.
+      this.refused = this.watch.whyRefused ?? t("anchorSetup.watchRefused");
+      this.show();
+      this.audio.reject();
       return;
     }
     this.armedFrom = { set, fixes, gapMs: FIX_GAP_MS, anchor, measure };
@@ -168,36 +165,26 @@ export class AnchoringFlow implements FlowContext {
     this.anchorWasSet();
   }
 
-  /** Nobody gets what is sent from here: another tab watches, or no watch runs. */
-  private watchRefused(): void {
-    this.armedFrom = null;
-    this.host.say(this.watch.whyRefused ?? t("anchorSetup.watchRefused"));
-    this.audio.reject();
-  }
-
-  placeAnchor(): SetPlacement | null {
+  placeAnchor(): ReachedAnchor<SetAnchor> | null {
     const { dropPoint, dropMeasure, mode } = this;
     if (mode !== "setting" || !dropPoint) return null;
     const answer = this.measure.measure(dropMeasure, Date.now());
-    if (!answer.ok) return { ok: false, backed: null, reason: answer.error };
     const params = this.host.params();
     const { t: tapT, acc, depth } = dropPoint;
     const dropRateMps = params.anchorDropRate;
     const { track } = this.measure;
     const landing = anchorLanding(track, tapT, depth?.depthM ?? null, params.rollerHeight, dropRateMps);
     const a = landing.ok ? landing.landed : { ...dropPoint, accuracy: acc };
+    // Without a position she counts as lying where the anchor went down: a watch does not wait for one.
+    const b = answer.ok ? answer.fix : a;
     const set: SetRecord = {
       ...{ tapT, dropT: tapT, depth, dropRateMps },
       a: { ...placeOf(a), accuracy: a.accuracy },
-      b: { ...placeOf(answer.fix), accuracy: answer.fix.accuracy },
+      b: { ...placeOf(b), accuracy: b.accuracy },
       fromBowA: this.fromBowM(dropMeasure, "drop"),
       fromBowB: this.fromBowM(dropMeasure, "set"),
     };
-    const placed = placeFrom(set, params, this.chainSet);
-    if (placed.ok) return placed;
-    const { backed, neededM } = placed;
-    const lengths = { backed: fmtLen0(backed), needed: fmtLen0(Math.ceil(neededM)) };
-    return { ok: false, backed, reason: t("anchorSetup.notBackedDown", lengths) };
+    return placeFrom(set, params, this.chainSet);
   }
 
   anchorWasSet(): void {
@@ -436,9 +423,7 @@ export class AnchoringFlow implements FlowContext {
     const boat = isSettingUp ? this.boatPlace() : null;
     const circle = isSettingUp ? this.framing.taskCircle(boat) : null;
     if (this.mode === "setting") {
-      const placed = this.placeAnchor();
-      if (placed?.ok) this.refused = null;
-      this.console.setSettingInfo(placed?.backed ?? null, this.refused);
+      this.console.setSettingInfo(this.placeAnchor()?.backed ?? null, this.refused);
       this.chainOut.refresh();
     }
     const drawn = circle ? JSON.stringify([circle, boat]) : "";

@@ -70,10 +70,6 @@ export interface ChainTarget {
   readonly boatM: number;
 }
 
-/** Where Set would put the anchor now, or why it can't be told, in words. */
-export type SetPlacement =
-  ReachedAnchor<SetAnchor> | { readonly ok: false; readonly backed: number | null; readonly reason: string };
-
 export interface ChartCircle {
   readonly centre: LatLon;
   readonly radius: number;
@@ -279,8 +275,8 @@ export interface FlowContext extends FlowState, Omit<AnchoringParts, "recorder">
   /** Where the boat is by the anchor's source, else by this device's last fix. */
   boatPlace(): LatLon | null;
 
-  /** Only while setting. */
-  placeAnchor(): SetPlacement | null;
+  /** Where Set would put the anchor now. Only while setting. */
+  placeAnchor(): ReachedAnchor<SetAnchor> | null;
   /** An anchor was sent to the watch from here: enters the review, with the circle in view. */
   anchorWasSet(): void;
   enterReview(frame: boolean): void;

@@ -32,7 +32,7 @@ interface ShownChain {
 
 export function chainView(flow: FlowContext): ChainView | null {
   const params = flow.host.params();
-  const shown = flow.mode === "setting" ? settingChain(flow, params) : armedChain(flow, params);
+  const shown = flow.mode === "setting" ? settingChain(flow) : armedChain(flow, params);
   if (!shown || !(shown.chain.m > 0)) return null;
   const { m, given } = shown.chain;
   const { chainAsk: ask } = flow;
@@ -50,17 +50,9 @@ export function chainView(flow: FlowContext): ChainView | null {
   };
 }
 
-function settingChain(flow: FlowContext, params: BoatParams): ShownChain | null {
-  const { dropPoint, dropMeasure, chainSet } = flow;
-  if (!dropPoint) return null;
+function settingChain(flow: FlowContext): ShownChain | null {
   const placed = flow.placeAnchor();
-  if (placed?.ok) return { chain: placed.chain, draggedM: placed.chain.draggedM };
-  const depthM = dropPoint.depth?.depthM ?? null;
-  const rollerM = params.rollerHeight;
-  const fromBowM = flow.fromBowM(dropMeasure, "drop") - flow.fromBowM(dropMeasure, "set");
-  const rode = Math.max(0, (placed?.backed ?? 0) + fromBowM);
-  const m = chainSet ?? chainForRodeM(rode, rollerOverGroundM(depthM, rollerM));
-  return { chain: { m: Math.min(m, params.maxRode), given: chainSet !== null, depthM, rollerM }, draggedM: 0 };
+  return placed && { chain: placed.chain, draggedM: placed.chain.draggedM };
 }
 
 function armedChain(flow: FlowContext, params: BoatParams): ShownChain | null {
@@ -82,8 +74,7 @@ function assumedChain(radius: number, params: BoatParams): AnchorChain {
 /** The fresh anchor as it would have been set with that chain. */
 function placedAgain({ review, armedFrom, host }: FlowContext, { m, given, rollerM }: AnchorChain) {
   if (!review || !armedFrom) return null;
-  const placed = placeFrom(armedFrom.set, { ...host.params(), rollerHeight: rollerM }, given ? m : null);
-  return placed.ok ? placed : null;
+  return placeFrom(armedFrom.set, { ...host.params(), rollerHeight: rollerM }, given ? m : null);
 }
 
 function warnings({ chain, draggedM }: ShownChain, params: BoatParams): string[] {

@@ -13,8 +13,6 @@ export const anchorSetup = {
   "anchorSetup.noPositionFrom": "No position from {source}",
   "anchorSetup.previousLost": "The previous anchor could not be brought back. Set a new one.",
   "anchorSetup.previousTooFar": "The boat is too far from the previous anchor to bring it back. Set a new one.",
-  "anchorSetup.notBackedDown":
-    "Only {backed} back from the drop. Back down at least {needed}, so that the anchor can be placed.",
   "anchorSetup.watchRefused": "The anchor watch did not take this anchor.",
   "anchorSetup.titleDropTiming": "Drop timing",
   "anchorSetup.chainOutsideAsk":

@@ -124,12 +124,23 @@ test("an anchor lies where the bow was at the drop, in line with the way back", 
   };
   const params = { ...DEFAULT_PARAMS, loa: 10, rollerHeight: 1 };
   const placed = placeFrom(record, params, null);
-  if (!placed.ok) throw new Error(placed.why);
   expect(distanceM(placed.anchor, away(ANCHOR, 8, 0))).toBeLessThan(0.1);
   expect(placed).toMatchObject({ rode: expect.closeTo(28, 1), backed: expect.closeTo(30, 1), radius: 43 });
   expect(placed.chain).toMatchObject({ m: expect.closeTo(Math.hypot(28, 5), 1), given: false, draggedM: 0 });
   // With 15 m of chain she can't lie 28 m off: the anchor came along.
   expect(placeFrom(record, params, 15)).toMatchObject({ rode: expect.closeTo(Math.sqrt(200), 3) });
-  const still = placeFrom({ ...record, b: { ...away(ANCHOR, 3, 180), accuracy: 3 } }, params, null);
-  expect(still).toMatchObject({ ok: false, why: "not-backed", neededM: expect.closeTo(Math.hypot(3, 3), 6) });
+});
+
+test.each([
+  // Five times the five metres from the ground to the roller.
+  ["her usual scope", 4, null, 25, Math.round(Math.sqrt(600)) + 15],
+  ["all she carries over an unknown depth", null, null, 75, 75 + 15],
+  ["what the user says", 4, 13, 13, 12 + 15],
+])("a boat that has not backed down lies about the drop, with room for %s", (_, depthM, chainM, m, radius) => {
+  const a = { ...ANCHOR, accuracy: 3 };
+  const depth = depthM === null ? null : ({ depthM, from: "chart" } as const);
+  const b = { ...away(ANCHOR, 3, 180), accuracy: 3 };
+  const set = { tapT: 0, dropT: 0, a, b, fromBowA: 8, fromBowB: 8, depth, dropRateMps: null };
+  const placed = placeFrom(set, { ...DEFAULT_PARAMS, loa: 10, rollerHeight: 1, maxRode: 75, scope: 5 }, chainM);
+  expect(placed).toMatchObject({ anchor: ANCHOR, radius, chain: { m, given: chainM !== null, draggedM: 0 } });
 });
