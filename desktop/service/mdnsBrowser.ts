@@ -29,6 +29,8 @@ interface Service {
 
 /** No boat has so many, but anyone on the network may announce what he likes. */
 const SERVICES_MAX = 100;
+/** A service whose word ends this soon is asked for anew: some answer only what they are asked. */
+export const RENEW_MS = 60_000;
 
 export const domainOf = (type: string): string => `_${type}._tcp.local`;
 
@@ -47,7 +49,7 @@ export class MdnsBrowser {
     const open: string[] = [];
     for (const record of records) {
       if (record.type === "PTR" && record.ttl === 0) this.drop(record.data);
-      else if (record.type === "PTR" && this.typeOf(record.data) && !this.services.has(keyOf(record.data)))
+      else if (record.type === "PTR" && this.typeOf(record.data) && !this.stands(record.data, nowM))
         open.push(record.data);
       else if (record.type === "SRV" && record.ttl === 0) this.drop(record.name);
     }
@@ -62,7 +64,7 @@ export class MdnsBrowser {
       service.expiresM = nowM + (record.ttl ?? 0) * 1000;
       this.reached(service, host, port);
     }
-    return open.filter((name) => !this.services.has(keyOf(name)));
+    return open.filter((name) => !this.stands(name, nowM));
   }
 
   /** Services that nobody confirmed in time are gone. */
@@ -75,6 +77,11 @@ export class MdnsBrowser {
     if (host === undefined || port === 0 || (peer?.host === host && peer.port === port)) return;
     service.peer = { name, type, host, port };
     this.events.up(service.peer);
+  }
+
+  private stands(fullName: string, nowM: number): boolean {
+    const service = this.services.get(keyOf(fullName));
+    return service !== undefined && service.expiresM - nowM > RENEW_MS;
   }
 
   private typeOf(fullName: string): string | undefined {

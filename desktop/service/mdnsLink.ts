@@ -1,7 +1,7 @@
 // Multicast DNS on one of the computer's links: announces one service, and looks for others.
 import type { Answer, Question } from "dns-packet";
 import multicastDns from "multicast-dns";
-import { type BrowserEvents, domainOf, MdnsBrowser } from "./mdnsBrowser.ts";
+import { type BrowserEvents, domainOf, MdnsBrowser, RENEW_MS } from "./mdnsBrowser.ts";
 
 export interface PublishedService {
   readonly name: string;
@@ -21,8 +21,8 @@ export interface MdnsLinkOptions extends BrowserEvents {
 const SHORT_TTL_S = 120;
 const LONG_TTL_S = 4500;
 const AGAIN_MS = 1000;
-/** Well within the life of what was heard, so that who is still there is never taken for gone. */
-const ASK_MAX_MS = SHORT_TTL_S * 500;
+/** Within the time in which what was heard is asked for anew, so that who is still there is never taken for gone. */
+const ASK_MAX_MS = RENEW_MS / 2;
 
 export class MdnsLink {
   private readonly browse: readonly string[];

@@ -61,6 +61,8 @@ export function signedUpdates(options: SignedUpdatesOptions): SignedUpdates {
   async function download(): Promise<void> {
     if (!offered) return;
     const { url, bytes, sha256, version: name } = offered;
+    // Packages of earlier runs. One that still runs as an installer cannot be removed on every system.
+    await rm(dir, { recursive: true, force: true }).catch(() => {});
     await mkdir(dir, { recursive: true, mode: 0o700 });
     const file = join(dir, `quillomarn-${name}`);
     const partial = `${file}.part`;
