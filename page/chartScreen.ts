@@ -90,9 +90,9 @@ const CHART_STEPS: readonly JoinStep<ChartScreen>[] = [
 ];
 
 function joinSettings({ settings, watch, layout, status }: PageParts): void {
-  const told = new CoreSettings(watch.core, settings);
-  new AisPicture(watch.core, settings);
   const { core, speaker } = watch;
+  const told = new CoreSettings(core, settings, speaker);
+  new AisPicture(core, settings);
   layout.mount("rail", calloutsTool({ core, speaker, status, set: (on) => told.setCallouts(on) }), "callouts");
 }
 

@@ -44,3 +44,9 @@ export interface CoreHandle {
   onEvent(hear: (event: HostEvent) => void): Release;
   onStanding(hear: (standing: CoreStanding) => void): Release;
 }
+
+/** A watch or an alarm of the depth is set. */
+export function isWatching({ watchState }: Pick<CoreHandle, "watchState">): boolean {
+  const armed = watchState?.armed;
+  return armed !== undefined && (armed.anchor || armed.grounding || armed.sounder);
+}

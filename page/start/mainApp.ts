@@ -5,7 +5,7 @@ import { useEnglish } from "../../src/i18n/index.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
 import { letCoreRefresh } from "../backend/backendClient.ts";
 import { mountChartScreen } from "../chartScreen.ts";
-import type { CoreHandle } from "../core/coreHandle.ts";
+import { isWatching } from "../core/coreHandle.ts";
 import { openWatch } from "../core/openWatch.ts";
 import { PageLayout } from "../layout/pageLayout.ts";
 import { StatusStack } from "../layout/statusStack.ts";
@@ -19,11 +19,6 @@ import { keepLogWithHost, keepRecords } from "./pageRecords.ts";
 import { loadPageWords } from "./pageWords.ts";
 import { PlainScreen } from "./plainScreen.ts";
 import type { AppWatch } from "./signInGate.ts";
-
-const isWatching = ({ watchState }: CoreHandle): boolean => {
-  const armed = watchState?.armed;
-  return armed !== undefined && (armed.anchor || armed.grounding || armed.sounder);
-};
 
 /** Puts the application into the page. Answers its watch, which the sign-in gate leaves in sight. */
 export async function authGateWatch(): Promise<AppWatch> {

@@ -1,0 +1,102 @@
+// The menu's page of the account: signing out and deleting it, and the sign-in form while nobody is signed in.
+import { html, nothing, type TemplateResult } from "lit-html";
+import { t } from "../../../src/i18n/index.ts";
+import { confirmDialog } from "../../elements/dialogs.ts";
+import { runAction, StatusLine } from "../../elements/statusLine.ts";
+import type { MenuPage } from "../settings/menuPages.ts";
+import type { AccountStore } from "./session/accountStore.ts";
+import { SignInForm } from "./signIn/signInForm.ts";
+
+export interface AccountPageOptions {
+  readonly account: AccountStore;
+  readonly isWatching: () => boolean;
+  /** Closes the menu. */
+  readonly leave: () => void;
+}
+
+export class AccountPage {
+  private readonly options: AccountPageOptions;
+  private readonly status = new StatusLine(() => this.changed());
+  private changed = () => {};
+  /** What was typed stays while the page is open. */
+  private form: SignInForm | null = null;
+
+  constructor(options: AccountPageOptions) {
+    this.options = options;
+  }
+
+  get menuPage(): MenuPage {
+    return {
+      ...{ name: "account", icon: "person", titleKey: "account.title" },
+      summary: () => this.name() ?? t("account.signIn"),
+      template: () => this.template(),
+      follows: [
+        (changed) => this.options.account.subscribe(changed),
+        (changed) => {
+          this.changed = changed;
+          return () => {};
+        },
+      ],
+      left: () => this.left(),
+    };
+  }
+
+  private left(): void {
+    this.form?.close();
+    this.form = null;
+    this.status.clear();
+  }
+
+  /** Nothing while nobody is signed in. */
+  private name(): string | null {
+    const { user, profile } = this.options.account.snapshot;
+    return user && (profile?.display_name?.trim() || user.email || t("account.title"));
+  }
+
+  private template(): TemplateResult {
+    const { user, sessionLost } = this.options.account.snapshot;
+    if (!user) {
+      this.form ??= new SignInForm(this.options.account);
+      return html`${sessionLost ? html`<p class="qm-hint">${t("account.sessionLost")}</p>` : nothing}${this.form.root}`;
+    }
+    const { busy } = this.status;
+    return html`
+      <p><strong>${this.name()}</strong><br /><span class="qm-hint">${t("account.signedIn")}</span></p>
+      <div class="qm-actions">
+        <button type="button" class="qm-button" ?disabled=${busy} @click=${() => this.signOut()}>
+          ${t("account.signOut")}
+        </button>
+        <button type="button" class="qm-button danger" ?disabled=${busy} @click=${() => this.delete()}>
+          ${t("account.delete")}
+        </button>
+      </div>
+      ${this.status.line()}
+    `;
+  }
+
+  private async signOut(): Promise<void> {
+    const { account, isWatching, leave } = this.options;
+    const warned = isWatching() && {
+      title: t("account.signOut"),
+      lead: t("chart.signOut.watchRuns"),
+      yes: t("account.signOutAnyway"),
+      no: t("account.cancel"),
+    };
+    if (warned && !(await confirmDialog(warned))) return;
+    const isOut = await runAction(this.status, { failed: t("account.signOutFailed") }, () => account.signOut());
+    if (isOut) leave();
+  }
+
+  private async delete(): Promise<void> {
+    const { account, isWatching, leave } = this.options;
+    if (isWatching()) {
+      this.status.fail(t("account.deleteWatchArmed"));
+      return;
+    }
+    const words = t("account.delete");
+    const question = { title: words, lead: t("account.deleteWarning"), yes: words, no: t("account.cancel") };
+    if (!(await confirmDialog({ ...question, danger: true }))) return;
+    const isGone = await runAction(this.status, { failed: t("account.deleteFailed") }, () => account.deleteAccount());
+    if (isGone) leave();
+  }
+}
