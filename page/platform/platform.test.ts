@@ -3,6 +3,7 @@ import { shareFile } from "./fileShare.ts";
 import { NativeDisplay } from "./nativeDisplay.ts";
 import type { NativeHost } from "./nativeHost.ts";
 import { PositionSourceRouter } from "./positionRouter.ts";
+import { voiceFor } from "./speaker.ts";
 
 test("one source at a time: the phone's own GPS silences the browser's", () => {
   let nativeActive = false;
@@ -52,4 +53,20 @@ test("a phone whose host fails leaves the page as it is; only sharing says so", 
   await expect(display.shareLink({ url: "u", title: "t", text: "x" })).rejects.toThrow("no");
   call.mockResolvedValue({ cssPx: 12 });
   expect(await display.bottomGestureInset()).toBe(12);
+});
+
+test("words are said by a voice that can say them, one on the device first", () => {
+  const voice = (lang: string, fields: object = {}) => ({ lang, default: false, localService: true, ...fields });
+  const voices = [
+    voice("fr-FR", { localService: false }),
+    voice("ja-JP", { default: true }),
+    voice("en-GB"),
+    voice("de-AT"),
+    voice("de_DE", { default: true }),
+    voice("fr-CA"),
+  ];
+  const tags = (["fr", "de", "hr"] as const).map((lang) => voiceFor(voices, lang)?.lang);
+  expect(tags).toEqual(["fr-CA", "de_DE", "de_DE"]);
+  expect(voiceFor(voices.slice(0, 3), "hr")?.lang).toBe("en-GB");
+  expect(voiceFor([], "en")).toBeUndefined();
 });

@@ -98,7 +98,7 @@ test(
         words.onstart?.(new Event("start") as SpeechSynthesisEvent);
         words.onend?.(new Event("end") as SpeechSynthesisEvent);
       };
-      const voice = { getVoices: () => [{}], speak, cancel: () => {} };
+      const voice = { getVoices: () => [{}], speak, cancel: () => {}, addEventListener: () => {} };
       Object.defineProperty(window, "speechSynthesis", { value: voice });
     });
     await page.reload();

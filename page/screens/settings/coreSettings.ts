@@ -1,11 +1,12 @@
 // Tells the watch core every setting that it judges, words and speaks by.
 import { type BoatParams, hullLoaM, keelDraftM } from "../../../src/config.ts";
-import { lang, voiceLang } from "../../../src/i18n/index.ts";
+import { lang } from "../../../src/i18n/index.ts";
 import { alarmParams } from "../../../src/ui/settingsRecord.ts";
 import { lengthUnit } from "../../../src/units.ts";
 import type { AnchorCommand } from "../../../src/watch/anchor/anchorCommands.ts";
 import type { CoreCommand } from "../../../src/watch/input.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
+import type { Speaker } from "../../platform/speaker.ts";
 import type { PageSettings } from "./pageSettings.ts";
 
 type Settings = Pick<PageSettings, "params" | "prefs" | "onChange">;
@@ -13,15 +14,18 @@ type Settings = Pick<PageSettings, "params" | "prefs" | "onChange">;
 export class CoreSettings {
   private readonly core: Pick<CoreHandle, "command" | "onStanding">;
   private readonly settings: Settings;
+  private readonly speaker: Pick<Speaker, "voiceTag" | "onVoices">;
   /** The last command of each type, as text. */
   private readonly sent = new Map<string, string>();
   private calloutsOn = false;
   private squallAlarm: BoatParams["squallAlarm"] | null = null;
   private squallByUser = false;
 
-  constructor(core: Pick<CoreHandle, "command" | "onStanding">, settings: Settings) {
+  constructor(core: CoreSettings["core"], settings: Settings, speaker: CoreSettings["speaker"]) {
     this.core = core;
     this.settings = settings;
+    this.speaker = speaker;
+    speaker.onVoices(() => this.send());
     settings.onChange(() => this.send());
     // A core that was started anew goes on from its own record: it may have missed the last change.
     core.onStanding(({ state }) => {
@@ -43,7 +47,7 @@ export class CoreSettings {
     this.tell(this.speech());
     this.tell(this.weather());
     this.tell({ type: "instruments.wind", from: this.settings.params.trueWindFrom });
-    this.tell({ type: "i18n.lang", lang: lang(), voice: voiceLang() });
+    this.tell({ type: "i18n.lang", lang: lang(), voice: this.speaker.voiceTag(lang()) });
   }
 
   private anchor(): CoreCommand {

@@ -71,7 +71,7 @@ test("the core arms its alarms by the settings, and again after it was started a
     },
   };
   const settings = new PageSettings({ texts: madeTexts() });
-  new CoreSettings(core, settings);
+  new CoreSettings(core, settings, { voiceTag: () => null, onVoices: () => {} });
   new AisPicture(core, settings);
   expect(reading()).toMatchObject({ grounding: false, sounder: false });
   sent.length = 0;

@@ -27,7 +27,7 @@ const settings = new PageSettings();
 const theme = new ThemeMode();
 const layout = new PageLayout(document.body);
 const menu = new MenuPages(new TaskPanel(layout));
-new CoreSettings(watch.core, settings);
+new CoreSettings(watch.core, settings, watch.speaker);
 const instruments = joinInstruments(watch, settings);
 joinLook({ settings, theme });
 joinSettingPages({ menu, settings, instruments, watch, theme, workers: { compute: { post: () => {} } } });
