@@ -13,8 +13,15 @@ const ASK_MS = 5000;
 export class AppUpdater {
   private readonly news = new Listeners<string>();
   private registration: ServiceWorkerRegistration | undefined;
+  private readonly isFree: () => boolean;
+  private wasUnseen = false;
   /** The build that waits. */
   waiting: string | undefined;
+
+  /** `isFree`: the page may be loaded anew while nobody looks at it. */
+  constructor(isFree: () => boolean = () => false) {
+    this.isFree = isFree;
+  }
 
   /** Hears of a build that waits, the present one at once. */
   onUpdate(hear: (build: string) => void): Release {
@@ -42,11 +49,23 @@ export class AppUpdater {
     });
     this.judgeWaiting();
     look();
-    setInterval(look, CHECK_MS);
+    setInterval(() => {
+      look();
+      this.applyUnseen();
+    }, CHECK_MS);
     addEventListener("online", look);
     document.addEventListener("visibilitychange", () => {
-      if (document.visibilityState === "visible") look();
+      if (document.visibilityState !== "visible") return;
+      this.wasUnseen = false;
+      look();
     });
+  }
+
+  /** A tab that is never closed would stay with its build for ever. */
+  private applyUnseen(): void {
+    const isUnseen = document.visibilityState === "hidden";
+    if (isUnseen && this.wasUnseen && this.waiting !== undefined && this.isFree()) this.apply();
+    this.wasUnseen = isUnseen;
   }
 
   private activate(): boolean {

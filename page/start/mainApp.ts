@@ -47,6 +47,6 @@ export async function authGateWatch(): Promise<AppWatch> {
   const chart = mountChartScreen({ layout, watch, theme, status, records, workers: takeEarlyWorkers() });
   if (chart) plain.yieldToChart();
   await layout.settle().catch((error) => console.warn(error));
-  void registerServiceWorker(new AppUpdater());
+  void registerServiceWorker(new AppUpdater(() => core.where === "page" && !isWatching(core)));
   return { active: () => isWatching(core), subscribe: (changed) => core.onWatchState(changed) };
 }

@@ -34,8 +34,9 @@ function contractOfBuild(): CacheContract {
 
 export const contract = contractOfBuild();
 
+export const SHELL_PREFIX = "quillomarn-shell-";
 /** The cache of the page itself. */
-export const SHELL_CACHE = `quillomarn-shell-${contract.build}`;
+export const SHELL_CACHE = `${SHELL_PREFIX}${contract.build}`;
 
 /** Under addresses that no server has. */
 export const INTERNAL_KEYS = {

@@ -150,11 +150,15 @@ test("a newer names index drops the files that it does not name", async () => {
 
 test("a new build clears away the old one's page, and keeps what the page keeps", async () => {
   const own = ["quillomarn-shell-0123456789", "quillomarn-data", "quillomarn-track-7", "basemap-3"];
-  for (const name of [...own, "quillomarn-shell-9876543210", "other"]) await caches.open(name);
+  const before = "quillomarn-shell-9876543210";
+  for (const name of ["quillomarn-shell-5555555555", before, ...own, "other"]) await caches.open(name);
   const kept = ["https://data.test/names/v1/search/index.json", INTERNAL_KEYS.problem];
   const data = await caches.open("quillomarn-data");
   for (const url of [...kept, "https://data.test/old.json"]) await data.put(url, new Response());
-  await activateShell();
+  // A tab of the build before may have to start its watch's worker anew.
+  await activateShell(true);
+  expect((await caches.keys()).sort()).toEqual([before, ...own].sort());
+  await activateShell(false);
   expect(caches.contents).toMatchObject({ "quillomarn-data": kept });
   expect((await caches.keys()).sort()).toEqual([...own].sort());
 });

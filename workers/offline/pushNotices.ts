@@ -6,7 +6,7 @@ declare const self: ServiceWorkerGlobalScope;
 const text = (value: unknown) => (typeof value === "string" ? value : "");
 
 /** Every window of the page, also those that no worker serves yet. */
-const windows = () => self.clients.matchAll({ type: "window", includeUncontrolled: true });
+export const windows = () => self.clients.matchAll({ type: "window", includeUncontrolled: true });
 
 export async function onPush(data: PushMessageData | null): Promise<void> {
   let message: unknown;

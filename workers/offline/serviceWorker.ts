@@ -9,7 +9,7 @@ import { bareUrl, contract, SHELL_CACHE } from "./cacheContract.ts";
 import { plainStore } from "./cacheWriteQueue.ts";
 import { namesManifest } from "./namesIndexCache.ts";
 import { noteProblem } from "./problems.ts";
-import { onNotificationClick, onPush } from "./pushNotices.ts";
+import { onNotificationClick, onPush, windows } from "./pushNotices.ts";
 import { activateShell, installShell, ROOT } from "./shellInstall.ts";
 
 declare const self: ServiceWorkerGlobalScope;
@@ -75,8 +75,13 @@ const isHtml = ({ headers }: Response) => headers.get("content-type")?.includes(
 
 const keptShell = async () => (await caches.open(SHELL_CACHE)).match(ROOT);
 
+async function activate(): Promise<void> {
+  await activateShell((await windows()).length > 1);
+  await self.clients.claim();
+}
+
 self.addEventListener("install", (event) => event.waitUntil(installShell()));
-self.addEventListener("activate", (event) => event.waitUntil(activateShell().then(() => self.clients.claim())));
+self.addEventListener("activate", (event) => event.waitUntil(activate()));
 
 self.addEventListener("fetch", (event) => {
   if (event.request.method !== "GET") return;

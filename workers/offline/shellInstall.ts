@@ -1,7 +1,7 @@
 // Keeps the whole page of this build, and clears away what earlier ones kept.
 import { NAMES_FILE, NAMES_INDEX, PAGE_CACHES } from "../../src/data/pageCaches.ts";
 import { firstLang } from "../../src/i18n/languages.ts";
-import { contract, INTERNAL_KEYS, SHELL_CACHE } from "./cacheContract.ts";
+import { contract, INTERNAL_KEYS, SHELL_CACHE, SHELL_PREFIX } from "./cacheContract.ts";
 import { noteProblem } from "./problems.ts";
 
 const AT_ONCE = 6;
@@ -30,11 +30,18 @@ export async function installShell(): Promise<void> {
   await cache.put(ROOT, page);
 }
 
-export async function activateShell(): Promise<void> {
+/**
+ * `hasOtherPages`: tabs of the build before may still be open. They keep its files until the next build: one that
+ * watches must be able to start its worker anew.
+ */
+export async function activateShell(hasOtherPages: boolean): Promise<void> {
   const { data, places, photos, trackPages } = PAGE_CACHES;
   const whole = new Set<string>([SHELL_CACHE, data, places, photos]);
   const beginnings = [contract.runtimeBasemap, trackPages];
-  for (const name of await caches.keys()) {
+  const names = await caches.keys();
+  const before = names.findLast((name) => name.startsWith(SHELL_PREFIX) && name !== SHELL_CACHE);
+  if (hasOtherPages && before !== undefined) whole.add(before);
+  for (const name of names) {
     if (!whole.has(name) && !beginnings.some((beginning) => name.startsWith(beginning))) await caches.delete(name);
   }
   await pruneData().catch((error) => noteProblem("data bucket prune", error));
