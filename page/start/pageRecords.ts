@@ -1,6 +1,7 @@
 // What the page records of the watch: tracks, instrument observations and the alarm log; and the data that it reads for the core.
 import type { JsonRecord } from "../../src/json.ts";
 import type { DragView } from "../../src/watch/anchor/anchorView.ts";
+import { depthOf } from "../chart/hud/depthSection.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 import type { NativeHost } from "../platform/nativeHost.ts";
 import { type FollowedTrack, TrackFollow } from "../screens/position/trackFollow.ts";
@@ -34,6 +35,15 @@ export function keepRecords(core: CoreHandle): PageRecords {
   const follow = new TrackFollow(track);
   const blocks = new CoreBlockAnswers((command) => core.command(command));
   let followed: unknown;
+  const sounding = { grounding: false, sounder: false };
+  core.onWatchState((state) => {
+    for (const alarm of ["grounding", "sounder"] as const) {
+      const isSounding = depthOf(state)?.[alarm].alarm ?? false;
+      if (isSounding === sounding[alarm]) continue;
+      sounding[alarm] = isSounding;
+      observations.event({ t: Date.now(), kind: isSounding ? "alarm-sounded" : "alarm-stood-down", alarm });
+    }
+  });
   core.onWatchState(({ blockAsks, track: section, instruments, drag, observationBoat = {} }) => {
     blocks.answer(blockAsks);
     // The same object until something about the tracks changes.
