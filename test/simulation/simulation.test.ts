@@ -1,12 +1,14 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { describe, expect, test } from "vitest";
-import type { CoreOutput } from "../../src/watch/watchState.ts";
+import type { CoreOutput, WatchState } from "../../src/watch/watchState.ts";
 import { PLAN } from "./plan.ts";
 import type { MakeCore } from "./process.ts";
+import { anchorWatch } from "./scenarios/anchorWatch.ts";
 import { gpsAboard } from "./scenarios/gpsAboard.ts";
 import { traffic } from "./scenarios/traffic.ts";
 import { simulate } from "./simulation.ts";
+import type { Scenario } from "./world.ts";
 
 test("some hundred seeds break nothing", { timeout: 240_000 }, async () => {
   const args = ["--import", "tsx", "test/simulation/simulate.ts", "200", "--from", "1"];
@@ -69,11 +71,19 @@ describe("a faulty core is found out", () => {
     expect(simulate(2, { ...PLAN, makeCore: spoilt(spoil) }).failure?.message).toMatch(message);
   });
 
-  test("one that marks no vessel", () => {
-    const blind = spoilt((out) => ({ ...out, state: { ...out.state, collision: { reds: [] } } }));
-    const plan = { makeCore: blind, scenarios: [gpsAboard, traffic], invariants: [] };
-    // Not in every run does a vessel come too close while nothing else is wrong.
+  // Not in every run does the boat drag, or a vessel come too close, while nothing else is wrong.
+  test.each<[string, Scenario, (state: WatchState) => WatchState, RegExp]>([
+    [
+      "sounds no drag alarm",
+      anchorWatch,
+      ({ drag, ...state }) => ({ ...state, ...(drag && { drag: { ...drag, dragging: false } }) }),
+      /been outside for/,
+    ],
+    ["marks no vessel", traffic, (state) => ({ ...state, collision: { reds: [] } }), /was not red/],
+  ])("one that %s", (_, scenario, blind, message) => {
+    const makeCore = spoilt((out) => ({ ...out, state: blind(out.state) }));
+    const plan = { makeCore, scenarios: [gpsAboard, scenario], invariants: [] };
     const seeds = Array.from({ length: 100 }, (_, seed) => seed);
-    expect(seeds.some((seed) => /was not red/.test(simulate(seed, plan).failure?.message ?? ""))).toBe(true);
+    expect(seeds.some((seed) => message.test(simulate(seed, plan).failure?.message ?? ""))).toBe(true);
   });
 });

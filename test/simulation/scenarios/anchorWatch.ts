@@ -1,4 +1,4 @@
-// A night at anchor, watched by the boat's GPS: the boat may drag, and someone presses buttons.
+// A night at anchor, watched by the boat's GPS or this device's own: the boat may drag, and someone presses buttons.
 import { distanceM } from "../../../src/geo.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { Invariant, Scenario, SimulatedStep, World } from "../world.ts";
@@ -8,7 +8,7 @@ const EDGE_M = 10;
 /** A position may reach the core this long after it was observed, or after a process was down. */
 const LATE_MS = 40_000;
 /** After faults the boat's position must be back by then. */
-const BACK_MS = 45_000;
+const BACK_MS = 20_000;
 /** The confirm time, two readings and their delay. */
 const TOLD_MS = 6_000;
 
@@ -19,10 +19,17 @@ export const anchorWatch: Scenario = {
   start(world) {
     const { clock, random, boat } = world;
     const watch = new WatchedBoat(world);
+    const source = { kind: random.pick(["boat", "boat", "self"]) };
+    const locate = () => {
+      const { lat, lon } = boat.at(clock.m);
+      world.hear({ kind: "fix", source: "gps", lat, lon, acc: 5, fixTime: clock.now() });
+      clock.set(locate, 1000);
+    };
+    if (source.kind === "self") locate();
     const drop = () => {
       const { lat, lon } = boat.at(clock.m);
       const radius = random.pick([15, 35, 80, 140]);
-      const command = { type: "anchor.drop", lat, lon, radius, source: { kind: "boat" } };
+      const command = { type: "anchor.drop", lat, lon, radius, source };
       if (!world.command(command)) clock.set(drop, 1000);
     };
     const press = () => {
