@@ -48,7 +48,7 @@ export function joinBoat(screen: BoatScreen): void {
     ...{ state: positions.state, own: positions.own, ownGpsNone: positions.ownGpsNone },
     ownFilter: positions.ownFilter,
     drag: () => (core.watchState?.drag as DragView | undefined) ?? null,
-    hasVessel: () => settings.vessels.active !== null,
+    hasVessel: () => settings.vessels.active !== undefined,
     loa: () => settings.params.loa,
     ownFromBowM: () => settings.prefs.fromBow.set ?? hullLoaM(settings.params) / 2,
   });

@@ -52,7 +52,7 @@ export class BoatStep implements FrameStep {
     const headingDeg = boatHeading(instruments, pick, now);
     const own = this.ownNow(now);
     boat.place = source.boatFromForHud(this.geometry(instruments, headingDeg, now), own, now);
-    const hasVessel = settings.vessels.active !== null;
+    const hasVessel = settings.vessels.active !== undefined;
     const isSelf = pick?.kind === "self";
     placedBy(boat.place && !isSelf ? boat.place : null, now);
 
