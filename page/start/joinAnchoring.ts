@@ -1,5 +1,6 @@
 // Joins the anchoring: the flow with its console, its placing screens and the notes about the watch.
-import { hullLoaM } from "../../src/config.ts";
+import { sounderWaterDepthM } from "../../src/compute/sounderAlarm.ts";
+import { type BoatParams, hullLoaM, keelDraftM } from "../../src/config.ts";
 import type { LatLon } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
 import { trueHeading } from "../../src/nmea/heading.ts";
@@ -7,6 +8,7 @@ import { isPositiveNumber } from "../../src/numbers.ts";
 import type { DropDepth } from "../../src/ops/anchoring/anchorPlacement.ts";
 import { FRESHNESS_MS, observationFresh } from "../../src/time/freshness.ts";
 import { freshInstrumentAttitude, judgedBoatGps } from "../../src/watch/anchor/hullStations.ts";
+import type { TrackView } from "../../src/watch/track.ts";
 import type { FollowMode } from "../chart/follow/followMode.ts";
 import type { ChartMap } from "../chart/map/chartMap.ts";
 import type { TaskPanel } from "../layout/tasks.ts";
@@ -55,6 +57,8 @@ export interface AnchoringServices {
   readonly spot: SpotServices;
   /** The radius that the boat would swing on where she is. */
   readonly stayRadius?: () => number | null;
+  /** The charted depth where she is, now. */
+  readonly chartDepthM?: () => number | null;
   readonly openTide?: (at: LatLon | "boat") => void;
   /** What the user chooses of the heat of past positions. */
   readonly swingHeat?: Pick<AnchorConsoleCallbacks, "onSwingHeat" | "onSwingHeatSource" | "onSwingHeatScale">;
@@ -134,6 +138,11 @@ export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServic
   });
   watch.onEvent((event) => undo.note(event));
   undo.sync();
+  core.onWatchState(({ aboard, track }) => {
+    const isRecording = (track as TrackView | undefined)?.record ?? false;
+    console.setAboard(aboard?.ashore ?? false, settings.vessels.active !== undefined, isRecording);
+    console.setInCrew(host.inCrew());
+  });
 
   settings.onChange(() => flow.paramsChanged());
   positions.intake.steps.push(
@@ -158,10 +167,12 @@ export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServic
 }
 
 /** What is said about the watch itself, and who is told of it. */
-function joinNotes({ layout, watch: { core, audio, sound }, status }: AnchoringScreen, watch: PageAnchorWatch): void {
+function joinNotes(screen: AnchoringScreen, watch: PageAnchorWatch): void {
+  const { layout, positions, status } = screen;
+  const { core, audio, sound } = screen.watch;
   const host = pageHostFor(core.where);
   new WatchGapLine({ host, watch, status }).follow(core);
-  new NativeAnchorAlarm(host, watch);
+  new NativeAnchorAlarm(host, watch, { sourceName: (source) => sourceName(positions, source) });
   const isArmed = () => {
     const armed = core.watchState?.armed;
     return armed !== undefined && (armed.anchor || armed.grounding || armed.sounder);
@@ -172,7 +183,7 @@ function joinNotes({ layout, watch: { core, audio, sound }, status }: AnchoringS
 
 function hostOf(
   { settings, positions, watch: { core } }: AnchoringScreen,
-  { stayRadius }: AnchoringServices,
+  { stayRadius, chartDepthM }: AnchoringServices,
   watch: PageAnchorWatch,
   say: (words: string) => void,
 ): AnchoringHost {
@@ -191,7 +202,11 @@ function hostOf(
     modeChanged: () => {},
     taskChanged: () => {},
     endHostTask: () => {},
-    dropDepth: () => soundedDepth(core.watchState?.instruments, settings.params.transducerDepth),
+    dropDepth: () => {
+      const charted = chartDepthM?.() ?? null;
+      const sounded = soundedDepth(core.watchState?.instruments, settings.params);
+      return sounded ?? (charted === null ? null : { depthM: charted, from: "chart" });
+    },
     stayRadius: () => stayRadius?.() ?? null,
     remote: {
       position: (source, now) => positionOfSource(positions, source, now),
@@ -211,11 +226,11 @@ function hostOf(
 type Instruments = NonNullable<ReturnType<PagePositions["state"]>>["instruments"];
 
 /** The depth of the water under the boat, from her sounder. */
-function soundedDepth(instruments: Instruments, transducerM: number): DropDepth | null {
+function soundedDepth(instruments: Instruments, boat: BoatParams): DropDepth | null {
   const depth = instruments?.depth;
-  const below = depth?.depthBelowTransducerM;
-  if (!isPositiveNumber(below) || !observationFresh(depth, Date.now(), FRESHNESS_MS.depth)) return null;
-  return { depthM: below + transducerM, from: "sounder" };
+  if (!depth || !observationFresh(depth, Date.now(), FRESHNESS_MS.depth)) return null;
+  const depthM = sounderWaterDepthM(depth, { draft: keelDraftM(boat), transducerDepth: boat.transducerDepth });
+  return isPositiveNumber(depthM) ? { depthM, from: "sounder" } : null;
 }
 
 /** The boat's GPS position, carried from its antenna to her bow. */

@@ -29,6 +29,7 @@ export function joinChartAnchor(screen: ChartAnchorScreen): void {
       cancelProbe: () => compute.cancelAnchorProbe(),
     },
     stayRadius: () => boat.stayRadiusM,
+    chartDepthM: () => boat.chartDepthM,
     swingHeat: heat.callbacks,
   });
   anchor.onAnchorDrag = (at, isEnd) => placing.anchorDragged(at, isEnd);

@@ -18,6 +18,12 @@ export class ShownBoat {
     this.depthChanged.tell(answer);
   }
 
+  /** Of the water under her now; null on land and where the chart does not tell. */
+  get chartDepthM(): number | null {
+    const { known = false, water = false, currentDepth = 0 } = this.answer ?? {};
+    return known && water && currentDepth > 0 ? currentDepth : null;
+  }
+
   /** The radius that she would swing on where she is; null where she can't lie, or nobody can tell. */
   get stayRadiusM(): number | null {
     const { feasible = false, sternRadius = 0 } = this.answer ?? {};

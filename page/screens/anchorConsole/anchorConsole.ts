@@ -269,7 +269,9 @@ export class AnchorConsole implements AnchoringConsole {
   }
 
   setAboard(ashore: boolean, onBoat = true, recording = false): void {
+    const shown = this.aboard;
     this.aboard = { ashore, onBoat, recording: recording && onBoat };
+    if (JSON.stringify(this.aboard) === JSON.stringify(shown)) return;
     this.aboardMenu.setAboard(ashore, onBoat);
     this.draw();
   }
@@ -279,6 +281,7 @@ export class AnchorConsole implements AnchoringConsole {
   }
 
   setInCrew(on: boolean): void {
+    if (on === this.isInCrew) return;
     this.isInCrew = on;
     this.draw();
   }
