@@ -2,6 +2,7 @@
 import { AlarmAudio } from "../platform/alarmAudio.ts";
 import { Speaker } from "../platform/speaker.ts";
 import type { CoreHandle } from "./coreHandle.ts";
+import { tellBattery } from "./deviceBattery.ts";
 import { openCore } from "./openCore.ts";
 import type { ServiceBridge } from "./serviceBridge.ts";
 import { SpeechBridge } from "./speechBridge.ts";
@@ -23,5 +24,6 @@ export function openWatch(): PageWatch {
   const audio = new AlarmAudio(speaker);
   const sound = new WatchSound(core, audio, service);
   new SpeechBridge(core, speaker);
+  void tellBattery(core);
   return { core, service, audio, sound, speaker };
 }

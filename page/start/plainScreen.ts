@@ -146,7 +146,9 @@ export class PlainScreen {
 
   private showStatus(): void {
     this.status.show("core", standingWords(this.core.standing), "error");
-    this.status.show("watch", this.core.watchState?.presentation?.liveness?.statusLine ?? null);
+    const { presentation, lowBattery } = this.core.watchState ?? {};
+    this.status.show("watch", presentation?.liveness?.statusLine ?? null);
+    this.status.show("battery", lowBattery?.lines.join(" ") || null);
   }
 
   private place(): unknown {

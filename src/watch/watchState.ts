@@ -5,6 +5,7 @@ import type { ArmedSection } from "./alarms/armedWatch.ts";
 import type { AlarmSources } from "./alarms/crewFeeds.ts";
 import type { LivenessVerdict } from "./alarms/liveness.ts";
 import type { CoreInput } from "./input.ts";
+import type { LowBatteryView } from "./power/lowBattery.ts";
 import type { PresentedAlarm } from "./present/alarmKinds.ts";
 import type { AlarmSound } from "./present/alarmSound.ts";
 import type { DeadmanRecord } from "./present/deadman.ts";
@@ -96,7 +97,7 @@ export interface WatchState {
   readonly weather?: unknown;
   readonly hazard?: unknown;
   readonly collision?: unknown;
-  readonly lowBattery?: unknown;
+  readonly lowBattery?: LowBatteryView;
   readonly blockAsks?: unknown;
 }
 

@@ -10,6 +10,7 @@ import type { CrewStepContext, IoContext } from "../context.ts";
 import type { HazardBasis } from "../depth/depthFeed.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
 import type { Positions } from "../positionSource.ts";
+import type { LowBatteryView } from "../power/lowBattery.ts";
 import type { PresentedAlarm } from "../present/alarmKinds.ts";
 import type { AlarmSound } from "../present/alarmSound.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
@@ -53,7 +54,7 @@ export interface StepFrame {
   collisionView: object | null;
   hazardView: object | null;
   weatherView: object | null;
-  lowBattery: object | null;
+  lowBattery: LowBatteryView | null;
   alarmSources: AlarmSources;
 
   chat: object | null;
