@@ -38,6 +38,8 @@ it("asks for what an answer leaves open, tells changes once, and lets go who say
   for (const port of [7, 7, 8]) expect(browser.take([ptr(), srv(port), a("10.0.0.2")], "10.0.0.9", 0)).toEqual([]);
   // Its word ends before the next question may be answered.
   expect([59_999, 60_000].map((nowM) => browser.take([ptr()], "10.0.0.9", nowM))).toEqual([[], [NAME]]);
+  expect(browser.take([ptr(), { ...srv(8), ttl: 10 } as Answer], "10.0.0.9", 0)).toEqual([]);
+  browser.take([srv(8)], "10.0.0.9", 0);
   browser.expire(120_000);
   expect(news).toEqual(["Anna's boat 10.0.0.2:7", "Anna's boat 10.0.0.2:8"]);
   browser.expire(120_001);

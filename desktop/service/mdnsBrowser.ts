@@ -64,7 +64,9 @@ export class MdnsBrowser {
       service.expiresM = nowM + (record.ttl ?? 0) * 1000;
       this.reached(service, host, port);
     }
-    return open.filter((name) => !this.stands(name, nowM));
+    // What this answer tells may be short-lived: asking for it at once would never end.
+    const told = new Set(records.map(({ type, name }) => `${type} ${keyOf(name)}`));
+    return open.filter((name) => !told.has(`SRV ${keyOf(name)}`));
   }
 
   /** Services that nobody confirmed in time are gone. */
