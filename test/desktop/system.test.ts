@@ -181,6 +181,16 @@ test("the application runs once, also after one that was killed", async () => {
   expect(await seconds.next()).toBe("second");
 });
 
+test("the application also runs alone where its directory takes no sockets", async () => {
+  const nowhere = join(dir, "no such directory");
+  vi.stubEnv("TMPDIR", dir);
+  const seconds = new Happened<string>();
+  expect(await lockInstance(nowhere, () => seconds.tell("second"))).toBe(true);
+  expect(await lockInstance(nowhere, () => {})).toBe(false);
+  vi.unstubAllEnvs();
+  expect(await seconds.next()).toBe("second");
+});
+
 const box: Box = {
   type: "warning",
   title: "Quillomarn",

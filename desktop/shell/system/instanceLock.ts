@@ -11,20 +11,23 @@ const TRIES = 3;
 
 /** Answers whether this is the only instance. */
 export async function lockInstance(dir: string, onSecond: () => void): Promise<boolean> {
-  const address = addressIn(dir);
-  for (let tries = 0; tries < TRIES; tries += 1) {
-    if (await listens(address, onSecond)) return true;
-    if (await reaches(address)) return false;
-    if (!(await removeDead(address))) return false;
+  for (const address of addressesFor(dir)) {
+    for (let tries = 0; tries < TRIES; tries += 1) {
+      if (await listens(address, onSecond)) return true;
+      if (await reaches(address)) return false;
+      if (!(await removeDead(address))) return false;
+    }
   }
   return false;
 }
 
-function addressIn(dir: string): string {
-  const inDir = join(dir, "instance.sock");
-  if (process.platform !== "win32" && Buffer.byteLength(inDir) <= ADDRESS_MAX_BYTES) return inDir;
+/** Some disks take no sockets, a memory stick's for one: the second address stands in for theirs. */
+function addressesFor(dir: string): string[] {
   const name = `quillomarn-${createHash("sha256").update(dir).digest("hex").slice(0, 32)}`;
-  return process.platform === "win32" ? `\\\\.\\pipe\\${name}` : join(tmpdir(), name);
+  if (process.platform === "win32") return [`\\\\.\\pipe\\${name}`];
+  return [join(dir, "instance.sock"), join(tmpdir(), name)].filter(
+    (address) => Buffer.byteLength(address) <= ADDRESS_MAX_BYTES,
+  );
 }
 
 function listens(address: string, onSecond: () => void): Promise<boolean> {
