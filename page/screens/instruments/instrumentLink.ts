@@ -17,7 +17,7 @@ import type { PageSettings } from "../settings/pageSettings.ts";
 import type { ConnectionState } from "./connectionState.ts";
 import type { InstrumentHost } from "./instrumentHost.ts";
 import { START_FAILED } from "./linkMarkers.ts";
-import { hasWords, instrumentLine } from "./linkStatusText.ts";
+import { hasWords, type InternetFacts, instrumentLine, internetStatusText } from "./linkStatusText.ts";
 import type { DeviceSource } from "./nativeNmeaBridge.ts";
 import { PlotterSearch, refOf, type SearchStatus } from "./plotterSearch.ts";
 
@@ -45,6 +45,7 @@ export class InstrumentLink {
   readonly onSwitched = new Listeners<boolean>();
   private readonly options: InstrumentLinkOptions;
   private readonly changes = new Listeners<undefined>();
+  private internet: InternetFacts | null = null;
   private applied: string | null = null;
   private wasEnabled: boolean | null = null;
 
@@ -88,7 +89,15 @@ export class InstrumentLink {
       return t("menu.nmea.stateWithReason", { state: t("menu.nmea.off"), reason: t("native.nmea.needsVessel") });
     }
     const offMs = options.core.watchState?.instrumentClockOffMs;
-    return instrumentLine(state, settings, typeof offMs === "number" && settings.mode === "signalk" ? offMs : 0);
+    const line = instrumentLine(state, settings, typeof offMs === "number" && settings.mode === "signalk" ? offMs : 0);
+    const internet = internetStatusText(this.internet);
+    return internet === "" ? line : `${line} · ${internet}`;
+  }
+
+  /** How the crew's readings leave the boat; null without a crew. */
+  setInternetStatus(facts: InternetFacts | null): void {
+    this.internet = facts;
+    this.changes.tell(undefined);
   }
 
   onChange(hear: () => void): Release {

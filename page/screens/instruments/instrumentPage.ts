@@ -33,6 +33,14 @@ export function parseTypedAddress(text: string): { readonly host: string; readon
   return { host, port: port === undefined ? null : Number(port) };
 }
 
+/** Each part of a copied address moves to its own field. */
+function showTyped(form: HTMLFormElement, texts: Readonly<Record<string, string>>): void {
+  for (const [name, text] of Object.entries(texts)) {
+    const field = form.elements.namedItem(name);
+    if (field instanceof HTMLInputElement) field.value = text;
+  }
+}
+
 export class InstrumentPage {
   private readonly link: InstrumentLink;
   private readonly settings: PageSettings;
@@ -130,6 +138,7 @@ export class InstrumentPage {
     const fields = new FormData(event.target);
     const typed = parseTypedAddress(String(fields.get("host") ?? ""));
     const port = typed.port ?? (Number(fields.get("port")) || defaultPortOf(mode));
+    showTyped(event.target, { host: typed.host, port: String(port) });
     const isSame = typed.host === nmea.host && mode === nmea.mode;
     // What was remembered to find the old one again is not true of another.
     const { plotterSerial: _serial, plotterNetwork: _network, ...others } = nmea;
