@@ -1,11 +1,12 @@
 // What the page records of the watch: tracks, instrument observations and the alarm log; and the data that it reads for the core.
 import type { JsonRecord } from "../../src/json.ts";
+import { isFiniteNumber } from "../../src/numbers.ts";
 import type { DragView } from "../../src/watch/anchor/anchorView.ts";
 import { depthOf } from "../chart/hud/depthSection.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 import type { NativeHost } from "../platform/nativeHost.ts";
 import { type FollowedTrack, TrackFollow } from "../screens/position/trackFollow.ts";
-import { AlarmLog, usePageAlarmLog } from "../storage/alarmLog.ts";
+import { AlarmLog, logAlarmRow, usePageAlarmLog } from "../storage/alarmLog.ts";
 import { AnchorEvents } from "../storage/anchorEvents.ts";
 import { CoreBlockAnswers } from "../storage/coreBlockAnswers.ts";
 import type { LogSlice } from "../storage/hostAlarmLog.ts";
@@ -27,7 +28,16 @@ export function keepLogWithHost(host: Pick<NativeHost, "call">): void {
   usePageAlarmLog(log);
 }
 
+/** What the core logs of a watch: its alarms, its pauses, what was silenced. A phone's host writes that itself. */
+export function keepCoreLog(core: Pick<CoreHandle, "where" | "onHost">): void {
+  if (core.where === "phone") return;
+  core.onHost(({ log }) => {
+    for (const { kind, t, ...data } of log) logAlarmRow(kind, "watch-core", data, isFiniteNumber(t) ? t : Date.now());
+  });
+}
+
 export function keepRecords(core: CoreHandle): PageRecords {
+  keepCoreLog(core);
   const store = new TrackStore();
   const track = new TrackMirror(store);
   const observations = new TrackObservations(store);
