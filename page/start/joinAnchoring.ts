@@ -7,7 +7,12 @@ import { trueHeading } from "../../src/nmea/heading.ts";
 import { isPositiveNumber } from "../../src/numbers.ts";
 import type { DropDepth } from "../../src/ops/anchoring/anchorPlacement.ts";
 import { FRESHNESS_MS, observationFresh } from "../../src/time/freshness.ts";
-import { freshInstrumentAttitude, judgedBoatGps } from "../../src/watch/anchor/hullStations.ts";
+import {
+  freshInstrumentAttitude,
+  gpsAntennaFromBowM,
+  gpsAntennaPositionSet,
+  judgedBoatGps,
+} from "../../src/watch/anchor/hullStations.ts";
 import type { TrackView } from "../../src/watch/track.ts";
 import type { FollowMode } from "../chart/follow/followMode.ts";
 import type { ChartMap } from "../chart/map/chartMap.ts";
@@ -233,7 +238,7 @@ function soundedDepth(instruments: Instruments, boat: BoatParams): DropDepth | n
   return isPositiveNumber(depthM) ? { depthM, from: "sounder" } : null;
 }
 
-/** The boat's GPS position, carried from its antenna to her bow. */
+/** The boat's GPS position, carried from its antenna to her bow; without a heading nobody can tell where that is. */
 function boatBow(positions: PagePositions, settings: PageSettings, now: number): FixAnswer {
   const fix = positionOfSource(positions, { kind: "boat" }, now);
   const instruments = positions.state()?.instruments;
@@ -243,6 +248,7 @@ function boatBow(positions: PagePositions, settings: PageSettings, now: number):
   const isHeadingFresh = observationFresh(heading, now, FRESHNESS_MS.heading);
   const headingDeg = heading && isHeadingFresh ? trueHeading(heading, fix, new Date(now)) : null;
   const bow = judgedBoatGps(fix, headingDeg, settings.params, freshInstrumentAttitude(instruments, position));
-  if (bow.withinM !== undefined) return { ok: false, error: t("anchorSetup.noHeadingNow") };
-  return { ok: true, fix: { ...fix, lat: bow.lat, lon: bow.lon } };
+  const isBow = gpsAntennaPositionSet(settings.params) && bow.withinM === undefined;
+  const fromBowM = isBow ? 0 : gpsAntennaFromBowM(settings.params);
+  return { ok: true, fix: { ...fix, lat: bow.lat, lon: bow.lon, fromBowM } };
 }

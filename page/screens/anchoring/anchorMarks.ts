@@ -4,6 +4,7 @@ import { type LatLon, localDestination, wrap360, wrapLon } from "../../../src/ge
 import { num, t } from "../../../src/i18n/index.ts";
 import { isFiniteNumber, isPositiveNumber, round } from "../../../src/numbers.ts";
 import { type AnchorMarkPlace, fitAnchorMarks, type MarksFit } from "../../../src/ops/anchoring/anchorMarksFit.ts";
+import { circleRadiusM } from "../../../src/ops/anchoring/rodeReach.ts";
 import { magneticDeclination } from "../../../src/ops/wmm.ts";
 import { fmtLen, fmtLen0 } from "../../../src/units.ts";
 import { BearingForm, type BearingRef } from "../anchorPanels/bearingForm.ts";
@@ -105,10 +106,11 @@ export class AnchorMarks extends ChartBarScreen {
   private use(propose: Propose): void {
     const { fit, marks } = this.state;
     if (!fit?.ok) return;
-    const { anchor, radius } = fit;
+    const { anchor, rode } = fit;
     const source = t("anchorSetup.marksCentre", { count: marks.length });
     this.close();
-    propose(anchor, { source, radius });
+    // The marks lie on the swing itself: a circle drawn through them would sound at once.
+    propose(anchor, { source, radius: circleRadiusM(rode, this.flow.host.params()) });
   }
 
   private render(): void {

@@ -57,6 +57,7 @@ class MadePage {
   readonly sounds: string[] = [];
   readonly shown: Record<string, unknown> = {};
   place: LatLon = SPOT;
+  fromBow = { drop: 5, set: 5 };
   /** How many seconds ago this device's GPS was last heard. */
   ownAgeMs = 0;
   boatGps: FixAnswer = { ok: false, error: "No position from Boat GPS" };
@@ -117,7 +118,7 @@ class MadePage {
       measureChip: chip,
       host: {
         params: () => this.params,
-        fromBow: () => ({ drop: 5, set: 5 }),
+        fromBow: () => this.fromBow,
         lastFix: own,
         say: (words: string) => this.said.push(words),
         modeChanged: () => {},
@@ -286,6 +287,26 @@ test("the boat's GPS measures by itself once its place on board is known", () =>
   page.press();
   page.press();
   expect(page.flow.dropMeasure).toEqual({ kind: "self" });
+});
+
+test("on a device without a GPS the boat's measures and is judged, wherever her antenna stands", () => {
+  page.params.gpsAntennaFromBow = null;
+  page.ownAgeMs = 60_000;
+  page.boatGps = { ok: true, fix: { ...page.place, time: Date.now(), accuracy: 2 } };
+  for (let presses = 0; presses < 3; presses += 1) page.press();
+  expect([page.flow.mode, page.flow.dropMeasure, page.watch.state.source]).toEqual(["anchored", BOAT, BOAT]);
+});
+
+test("a corrected distance from the bow moves the fresh anchor", () => {
+  page.press();
+  page.press();
+  page.backDown(30);
+  page.press();
+  page.fromBow = { drop: 9, set: 5 };
+  page.flow.paramsChanged();
+  const { anchor } = page.watch.state;
+  // She backed on for the five seconds in which it sank.
+  expect(anchor && distanceM(anchor, localDestination(SPOT.lat, SPOT.lon, 4, 0))).toBeLessThan(1);
 });
 
 test("an anchor that a crew device sets or raises is followed here, without a review", () => {

@@ -27,7 +27,8 @@ import type {
 } from "./anchoringState.ts";
 import { AnchorReview } from "./anchorReview.ts";
 import { AnchorTask, CONSOLE_TASK } from "./anchorTask.ts";
-import { MeasureSource, placeOf } from "./measureSource.ts";
+import { applyChain, chainTarget } from "./chainOutControl.ts";
+import { BOAT, MeasureSource, placeOf } from "./measureSource.ts";
 
 /** The last raised anchor, which may be set again. */
 export interface RaisedAnchor {
@@ -111,7 +112,7 @@ export class AnchoringFlow implements FlowContext {
   }
 
   private begin(): void {
-    this.source = this.watch.state.source;
+    this.source = this.heardSource();
     this.measure.reset();
     this.setMode("anchoring");
     this.follow.resume();
@@ -131,7 +132,8 @@ export class AnchoringFlow implements FlowContext {
     }
     const { fix } = answer;
     this.measure.follow(now);
-    this.dropPoint = { ...placeOf(fix), acc: fix.accuracy, t: now, depth: this.host.dropDepth(fix) };
+    const fromBowM = fix.fromBowM ?? this.fromBowM(source, "drop");
+    this.dropPoint = { ...placeOf(fix), acc: fix.accuracy, t: now, depth: this.host.dropDepth(fix), fromBowM };
     this.chainSet = null;
     this.dropMeasure = source;
     this.recorder?.setMeasure(source);
@@ -153,7 +155,7 @@ export class AnchoringFlow implements FlowContext {
     if (answer.ok) this.logFix("set", measure, answer.fix);
     logAlarmRow("anchor-chain", "web-ui", { action: "set", chain: { ...chain }, backed, rode, radiusM: radius });
     const fixes = [...this.measure.track];
-    if (!this.watch.drop(anchor, radius, this.watch.state.source, watchedChain(chain))) {
+    if (!this.watch.drop(anchor, radius, this.heardSource(), watchedChain(chain))) {
       // Nobody gets what is sent from here: another tab watches, or no watch runs.
       this.refused = this.watch.whyRefused ?? t("anchorSetup.watchRefused");
       this.show();
@@ -181,8 +183,8 @@ export class AnchoringFlow implements FlowContext {
       ...{ tapT, dropT: tapT, depth, dropRateMps },
       a: { ...placeOf(a), accuracy: a.accuracy },
       b: { ...placeOf(b), accuracy: b.accuracy },
-      fromBowA: this.fromBowM(dropMeasure, "drop"),
-      fromBowB: this.fromBowM(dropMeasure, "set"),
+      fromBowA: dropPoint.fromBowM,
+      fromBowB: (answer.ok ? answer.fix.fromBowM : undefined) ?? this.fromBowM(dropMeasure, "set"),
     };
     return placeFrom(set, params, this.chainSet);
   }
@@ -390,6 +392,11 @@ export class AnchoringFlow implements FlowContext {
     return this.measure.fromBowM(source, step);
   }
 
+  heardSource(): AnchorSource {
+    const { source } = this.watch.state;
+    return [source, BOAT, SELF_SOURCE].find((other) => this.fix(other).ok) ?? source;
+  }
+
   boatPlace(): LatLon | null {
     const answer = this.fix(this.watch.armed ? this.watch.state.source : this.source);
     return answer.ok ? placeOf(answer.fix) : this.host.lastFix();
@@ -400,11 +407,25 @@ export class AnchoringFlow implements FlowContext {
     return this.fromBowM(SELF_SOURCE, this.mode === "chart" || this.mode === "anchoring" ? "drop" : "set");
   }
 
-  /** The boat's settings changed. */
+  /** The boat's settings changed, or this device's place on board. */
   paramsChanged(): void {
+    this.placeFromOffsets();
     this.positionsChanged();
     this.chainOut.refresh();
     this.measure.sync();
+  }
+
+  /** A fresh anchor that this device measured lies elsewhere once its distances from the bow are corrected. */
+  private placeFromOffsets(): void {
+    const { armedFrom, review } = this;
+    if (!review || armedFrom?.measure.kind !== "self") return;
+    const { set } = armedFrom;
+    const [fromBowA, fromBowB] = [this.fromBowM(SELF_SOURCE, "drop"), this.fromBowM(SELF_SOURCE, "set")];
+    if (fromBowA === set.fromBowA && fromBowB === set.fromBowB) return;
+    this.armedFrom = { ...armedFrom, set: { ...set, fromBowA, fromBowB } };
+    const { chain } = this.watch.state;
+    const target = chain && chainTarget(this, chain);
+    if (target) applyChain(this, target);
   }
 
   /** To be called with each new position of a source. Answers whether the chart shows something else. */

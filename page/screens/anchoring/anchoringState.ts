@@ -36,6 +36,8 @@ export interface AnchoringFix extends LatLon {
   readonly accuracy: number | null;
   readonly accuracyFrom?: "reported" | "hdop-estimate";
   readonly hdop?: number;
+  /** How far aft of the bow it was measured; absent where that is the source's usual place. */
+  readonly fromBowM?: number;
 }
 
 /** A position that may be measured from now, or why there is none, in words. */
@@ -48,6 +50,7 @@ export interface DropPoint extends LatLon {
   /** Wall ms. */
   readonly t: number;
   readonly depth: DropDepth | null;
+  readonly fromBowM: number;
 }
 
 /** What a set anchor was placed from: with it, it can be placed again for another chain or drop time. */
@@ -219,7 +222,7 @@ export interface AnchoringHost {
     /** What the picker offers, the best first. */
     options(preferred: AnchorSource, forMeasuring: boolean): readonly SourceOption[];
   };
-  /** The boat's GPS position carried to her bow, with whatever stands in its way. */
+  /** The boat's GPS position, carried to her bow where her heading is known. */
   boatGps(now: number): FixAnswer;
   /** Notes it along the track. */
   observe(kind: "anchor-start" | "anchor-drop", data?: { readonly t: number; readonly anchor: LatLon }): void;
@@ -272,6 +275,8 @@ export interface FlowContext extends FlowState, Omit<AnchoringParts, "recorder">
   logFix(step: MeasureStep, source: AnchorSource, fix: AnchoringFix): void;
   /** How far aft of the bow a source's position is taken: half the hull's length while nobody said. */
   fromBowM(source: AnchorSource, step: "drop" | "set"): number;
+  /** By which GPS a new anchor is judged unless the user says: the watch's own choice, or else one that is heard. */
+  heardSource(): AnchorSource;
   /** Where the boat is by the anchor's source, else by this device's last fix. */
   boatPlace(): LatLon | null;
 

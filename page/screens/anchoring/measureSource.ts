@@ -5,11 +5,11 @@ import { t } from "../../../src/i18n/index.ts";
 import { clamp } from "../../../src/numbers.ts";
 import type { TimedFix } from "../../../src/ops/anchoring/anchorLanding.ts";
 import { type AnchorSource, SELF_SOURCE, sameSource } from "../../../src/watch/anchor/anchorSource.ts";
-import { gpsAntennaPositionSet } from "../../../src/watch/anchor/hullStations.ts";
+import { gpsAntennaFromBowM, gpsAntennaPositionSet } from "../../../src/watch/anchor/hullStations.ts";
 import { logAlarmRow } from "../../storage/alarmLog.ts";
 import type { AnchoringFix, FixAnswer, FlowContext, MeasureStep, SourceOption } from "./anchoringState.ts";
 
-const BOAT: AnchorSource = { kind: "boat" };
+export const BOAT: AnchorSource = { kind: "boat" };
 /** An older fix of this device does not tell where she is now. */
 const OWN_FIX_MS = 20_000;
 /** An hour of a fix a second: nobody backs down for longer. */
@@ -24,6 +24,7 @@ export class MeasureSource {
   private fallback: { readonly note: string; readonly at: number } | null = null;
   /** Where the measuring device has been since the anchoring began, oldest first. */
   track: TimedFix[] = [];
+  private tracked: AnchorSource = SELF_SOURCE;
 
   constructor(flow: FlowContext) {
     this.flow = flow;
@@ -68,7 +69,7 @@ export class MeasureSource {
     const { host } = this.flow;
     const params = host.params();
     const loa = hullLoaM(params);
-    if (source.kind === "boat") return gpsAntennaPositionSet(params) ? 0 : loa / 2;
+    if (source.kind === "boat") return gpsAntennaFromBowM(params);
     const given = source.kind === "self" ? host.fromBow()[step] : host.remote.fromBowM(source, step);
     return clamp(given ?? loa / 2, 0, loa);
   }
@@ -87,6 +88,8 @@ export class MeasureSource {
   follow(now: number): void {
     const { flow } = this;
     const source = flow.mode === "setting" ? flow.dropMeasure : this.forTap(now);
+    if (!sameSource(source, this.tracked)) this.track = [];
+    this.tracked = source;
     const answer = this.measure(source, now);
     if (!answer.ok) return;
     const { time, lat, lon, accuracy } = answer.fix;
@@ -101,12 +104,13 @@ export class MeasureSource {
   forTap(now: number): AnchorSource {
     if (this.choice) return this.choice;
     const { host } = this.flow;
-    const isBoatReady = this.fallback === null && gpsAntennaPositionSet(host.params()) && host.boatGps(now).ok;
-    return isBoatReady ? BOAT : SELF_SOURCE;
+    const isBoatReady = this.fallback === null && host.boatGps(now).ok;
+    // Many a desktop has no GPS: then the boat's will do, wherever her antenna stands.
+    const isBoatBetter = gpsAntennaPositionSet(host.params()) || !this.ownFix(now).ok;
+    return isBoatReady && isBoatBetter ? BOAT : SELF_SOURCE;
   }
 
   choose(source: AnchorSource): void {
-    if (!sameSource(source, this.forTap(Date.now()))) this.track = [];
     this.choice = source;
     this.fallback = null;
     this.sync();
@@ -116,7 +120,6 @@ export class MeasureSource {
   fallBack(note: string, now: number): void {
     this.fallback = { note, at: now };
     if (this.choice) this.choice = SELF_SOURCE;
-    this.track = [];
     this.sync();
   }
 

@@ -52,7 +52,7 @@ export class PlacingByHand {
   placeOnChart(at: LatLon | null = null): void {
     const { flow } = this;
     flow.discardFolded();
-    flow.source = flow.watch.state.source;
+    flow.source = flow.heardSource();
     const { lat, lon } = at ?? flow.boatPlace() ?? flow.camera.centre;
     this.proposal.enter({ lat, lon });
   }

@@ -63,6 +63,5 @@ export const anchorSetup = {
   "anchorSetup.backFromDrop": "{dist} back from the drop",
   "anchorSetup.noPositionFromBoatGps": "No position from Boat GPS",
   "anchorSetup.noBoatFixFor": "No Boat GPS fix for {span} after the drop",
-  "anchorSetup.noHeadingNow": "No heading from the instruments, so Boat GPS can’t tell where the bow is",
   "anchorSetup.noHeadingFor": "No heading from the instruments for {span} after the drop",
 } as const;
