@@ -85,6 +85,33 @@ test(
 );
 
 test(
+  "one can sign out from the menu, and in again there after the session ended elsewhere",
+  async () => {
+    const { context, page } = await open();
+    await signIn(page, after("Password"));
+    await seesTheBoat(page);
+    const openAccount = async () => {
+      await page.getByRole("button", { name: "Menu" }).click();
+      await page.getByRole("button", { name: /^Account/ }).click();
+    };
+    await openAccount();
+    await page.getByRole("button", { name: "Sign out" }).click();
+    await page.getByLabel("Password").waitFor();
+    await page.reload();
+    await signIn(page, after("Password"));
+    await seesTheBoat(page);
+    await context.clearCookies();
+    await page.evaluate(() => dispatchEvent(new Event("online")));
+    await openAccount();
+    await page.getByText("Signed out on another device").waitFor();
+    await signIn(page, after("Password"));
+    await page.getByRole("button", { name: "Sign out" }).waitFor();
+    await context.close();
+  },
+  3 * SLOW_MS,
+);
+
+test(
   "the depth under the boat is said aloud once that is switched on",
   async () => {
     const { context, page } = await open();
