@@ -84,9 +84,9 @@ export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServic
   const host = hostOf(screen, services, watch, (words) => void toaster.show(words, { tone: "warn" }));
 
   const undo = new RaiseUndo({
-    onChange: (available, _undoable, by) => {
+    onChange: (available, undoable, by) => {
       console.setPreviousAnchor(available ? { place: null } : null);
-      console.setRaisedBy(by);
+      console.setRaised(by, undoable);
     },
     reachable: (snapshot) => flow.isInReach(snapshot),
   });

@@ -103,7 +103,8 @@ export class AnchorConsole implements AnchoringConsole {
     refused: null,
   };
   private screenFact = "";
-  private raisedBy: string | null = null;
+  /** The anchor was raised a moment ago. `by`: somebody else of the crew did it. */
+  private raised: { readonly by: string | null } | null = null;
 
   /** The radius that the anchor had when it was first seen. */
   private initialRadius: number | null = null;
@@ -150,7 +151,7 @@ export class AnchorConsole implements AnchoringConsole {
     this.anchorMenu.setMode(mode);
     if (mode !== "chart") {
       this.aboardMenu.close();
-      this.raisedBy = null;
+      this.raised = null;
     }
     this.draw();
   }
@@ -255,9 +256,15 @@ export class AnchorConsole implements AnchoringConsole {
     this.anchorMenu.setDropOnTrack(on);
   }
 
-  /** Somebody else of the crew ended the watch. */
-  setRaisedBy(name: string | null): void {
-    this.raisedBy = name;
+  /** `undoable`: it was a moment ago. What somebody else did stands until the user has seen it. */
+  setRaised(by: string | null, undoable: boolean): void {
+    if (undoable) this.raised = { by };
+    else if (by === null) this.raised = null;
+    this.draw();
+  }
+
+  private dismissRaised(): void {
+    this.raised = null;
     this.draw();
   }
 
@@ -403,7 +410,7 @@ export class AnchorConsole implements AnchoringConsole {
     const { chip, setupSource, anchorMenu, aboardMenu } = this;
     const isChipShown = this.arming === "late" || (this.isStep && isOpen);
     return html`
-      <div class="qm-console-restore" data-section="restore" ?hidden=${this.raisedBy === null}>${this.restoreLine()}</div>
+      <div class="qm-console-restore" data-section="restore" ?hidden=${this.raised === null}>${this.restoreLine()}</div>
       <div data-section="line" data-goes=${this.goes()}>${this.watchLine()}</div>
       <div data-section="status" ?hidden=${!isChipShown}>${isChipShown ? chip.template() : nothing}</div>
       <div data-section="source" ?hidden=${!isOpen || setupSource === null}>${setupSource ?? nothing}</div>
@@ -414,13 +421,15 @@ export class AnchorConsole implements AnchoringConsole {
   }
 
   private restoreLine(): unknown {
-    if (this.raisedBy === null) return nothing;
+    if (this.raised === null) return nothing;
+    const { by: name } = this.raised;
     const again = html`<button type="button" class="qm-button" @click=${this.callbacks.onReanchor}>
       ${t("anchorConsole.reanchor")}
     </button>`;
-    return html`<span role="status">${t("anchorConsole.raisedBy", { name: this.raisedBy })}</span>
+    const words = name === null ? t("anchorConsole.raised") : t("anchorConsole.raisedBy", { name });
+    return html`<span role="status">${words}</span>
       ${this.anchorMenu.canReanchor ? again : nothing}
-      <button type="button" class="qm-button" @click=${() => this.setRaisedBy(null)}>${t("anchorConsole.notNow")}</button>`;
+      <button type="button" class="qm-button" @click=${() => this.dismissRaised()}>${t("anchorConsole.notNow")}</button>`;
   }
 
   private watchLine(): unknown {

@@ -113,6 +113,7 @@ export const anchorConsole = {
   "anchorConsole.chainDrawn": "Circle drawn for {len} of chain",
   "anchorConsole.chainDrawnRode": "Circle drawn for {len} of chain, all you carry",
   "anchorConsole.adjustDropTime": "Adjust drop time",
+  "anchorConsole.raised": "Anchor raised",
   "anchorConsole.raisedBy": "Raised by {name}",
   "anchorConsole.gapOne": "Anchor watch paused from {from} to {to} ({duration})",
   "anchorConsole.gapMany": "Anchor watch paused {n} times, {total} in all, since {since}",
