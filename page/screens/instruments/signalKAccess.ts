@@ -1,6 +1,7 @@
 // Asks a Signal K server for leave to read, and keeps each server's token.
 import { asText, isRecord, type JsonRecord, parseJson } from "../../../src/json.ts";
 import { type DeviceTexts, deviceTexts } from "../../platform/deviceTexts.ts";
+import { timeId } from "../../run/timeId.ts";
 import { askServer, type ServerAnswer, serverUrl } from "./signalKServer.ts";
 
 const KEY = "quillomarn:signalk";
@@ -39,7 +40,7 @@ export class SignalKAccess {
     this.texts = options.texts ?? deviceTexts;
     const kept = parseJson(this.texts.getItem(KEY));
     const { clientId, servers }: JsonRecord = isRecord(kept) ? kept : {};
-    this.clientId = asText(clientId) || crypto.randomUUID();
+    this.clientId = asText(clientId) || timeId();
     this.servers = new Map(
       Object.entries(isRecord(servers) ? servers : {}).map(([server, entry]) => [server, parseEntry(entry)]),
     );
@@ -93,7 +94,7 @@ export class SignalKAccess {
     if (status === 403 || statusCode === 403) throw new Error("Signal K does not take access requests");
     if (/already requested/.test(asText(message) ?? "")) {
       // The path of that request is lost here: whoever approves it would approve nobody.
-      this.clientId = crypto.randomUUID();
+      this.clientId = timeId();
       return undefined;
     }
     if (typeof href !== "string" || href === "") return undefined;
