@@ -54,6 +54,35 @@ test(
 );
 
 test(
+  "a tap tells how deep the water is, and why the boat could not lie there",
+  async () => {
+    const tap = async (lon: number, lat: number) => {
+      const { x, y } = await page.evaluate(
+        (at) => {
+          const { map } = Reflect.get(window, "__quillomarn") as {
+            map: { jumpTo(view: object): void; project(at: number[]): { x: number; y: number } };
+          };
+          map.jumpTo({ center: at, zoom: 15 });
+          return map.project([(at[0] ?? 0) - 0.002, at[1] ?? 0]);
+        },
+        [lon + 0.002, lat],
+      );
+      await page.mouse.click(x, y);
+    };
+    const card = page.locator("[data-ui=spot]");
+    await tap(-29.996, 46.832);
+    await card.filter({ hasText: /Let out \d+ m of chain/ }).waitFor();
+    expect(await card.innerText()).toMatch(/Depth now\s*1\d\.\d/);
+    // The rock in the mouth of the bay.
+    await tap(-30.01, 46.8265);
+    await card.filter({ hasText: "Dries or too shallow at low water" }).waitFor();
+    await card.getByRole("button", { name: "Close" }).click();
+    await card.waitFor({ state: "hidden" });
+  },
+  4 * SLOW_MS,
+);
+
+test(
   "the chart tells that there is room to anchor, and shows the circle of the anchor that is set",
   async () => {
     const press = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
@@ -66,14 +95,9 @@ test(
     await press("Drop");
     await move(-29.9922);
     await press("Set");
-    await expect
-      .poll(() => drawn("ops-alarm"), { timeout: SLOW_MS })
-      .toContainEqual({
-        kind: "alarm",
-        dragging: false,
-        off: false,
-      });
-    expect(await drawn("anchor-pin")).toContainEqual({ alarm: false });
+    const circle = { kind: "alarm", dragging: false, off: false };
+    await expect.poll(() => drawn("ops-alarm"), { timeout: SLOW_MS }).toContainEqual(circle);
+    await expect.poll(() => drawn("anchor-pin"), { timeout: SLOW_MS }).toContainEqual({ alarm: false });
   },
   4 * SLOW_MS,
 );
