@@ -4,7 +4,7 @@ import { NAMESPACES } from "../../src/i18n/en/index.ts";
 import { useEnglish } from "../../src/i18n/index.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
 import { letCoreRefresh } from "../backend/backendClient.ts";
-import { mountChartScreen } from "../chartScreen.ts";
+import { type ChartScreen, mountChartScreen } from "../chartScreen.ts";
 import { isWatching } from "../core/coreHandle.ts";
 import { openWatch } from "../core/openWatch.ts";
 import { PageLayout } from "../layout/pageLayout.ts";
@@ -19,6 +19,22 @@ import { keepLogWithHost, keepRecords } from "./pageRecords.ts";
 import { loadPageWords } from "./pageWords.ts";
 import { PlainScreen } from "./plainScreen.ts";
 import type { AppWatch } from "./signInGate.ts";
+
+/** Waters without a chart never show one. */
+const FIRST_CHART_MS = 20_000;
+
+/** Keeping the whole page for later takes the network's time, which the first chart needs more. */
+function firstChart(chart: ChartScreen | null): Promise<void> {
+  return new Promise((resolve) => {
+    if (!chart) return resolve();
+    const shown = () => {
+      release();
+      resolve();
+    };
+    const release = chart.depth.shownImages.add(shown);
+    setTimeout(shown, FIRST_CHART_MS);
+  });
+}
 
 /** Puts the application into the page. Answers its watch, which the sign-in gate leaves in sight. */
 export async function authGateWatch(): Promise<AppWatch> {
@@ -47,6 +63,8 @@ export async function authGateWatch(): Promise<AppWatch> {
   const chart = mountChartScreen({ layout, watch, theme, status, records, workers: takeEarlyWorkers() });
   if (chart) plain.yieldToChart();
   await layout.settle().catch((error) => console.warn(error));
-  void registerServiceWorker(new AppUpdater(() => core.where === "page" && !isWatching(core)));
+  void firstChart(chart).then(() =>
+    registerServiceWorker(new AppUpdater(() => core.where === "page" && !isWatching(core))),
+  );
   return { active: () => isWatching(core), subscribe: (changed) => core.onWatchState(changed) };
 }
