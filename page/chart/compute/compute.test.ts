@@ -3,7 +3,7 @@ import { emptyProbeResult } from "../../../src/compute/anchoring/depthProbe.ts";
 import type { ComputeWorkerMessage } from "../../../src/compute/computeMessages.ts";
 import { metresPerDegLat } from "../../../src/geo.ts";
 import { BoatFixSender } from "./boatFixSender.ts";
-import { computeGridFor } from "./computeGrid.ts";
+import { computeGridFor, marginFor } from "./computeGrid.ts";
 import { chartDepthProbe, DepthProbes } from "./depthProbes.ts";
 import { WorkerPingWatch } from "./workerPingWatch.ts";
 
@@ -131,7 +131,12 @@ describe("a worker's pings", () => {
 
 describe("the cells of a view", () => {
   const view = [2, 46, 2.02, 46.01] as const;
-  const size = { windowPx: 1200, shorterPx: 800, metresPerPx: 1.4 };
+  const size = { windowPx: 1200, shorterPx: 800, metresPerPx: 1.4, marginM: 150 };
+
+  it("reach as far beyond it as a boat at its edge may swing", () => {
+    expect(marginFor({ loa: null, maxRode: 75, dangerClearance: 20 })).toBe(150);
+    expect(marginFor({ loa: 30, maxRode: 250, dangerClearance: 50 })).toBe(330);
+  });
 
   it("keep their size when the camera follows the boat", () => {
     const free = computeGridFor(view, { ...size, isFollowing: false });

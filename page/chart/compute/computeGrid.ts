@@ -1,9 +1,10 @@
 // Which cells of the sea the anchorages of a view are worked out for.
+import type { AnchoringParams } from "../../../src/compute/anchoring/anchoringGeometry.ts";
 import type { MapGrid } from "../../../src/compute/anchoring/heatGrid.ts";
+import { hullLoaM } from "../../../src/config.ts";
 import { type Bbox, metresPerDegLat, metresPerDegLon, padBbox } from "../../../src/geo.ts";
 
-/** A boat at the view's edge swings beyond it. */
-const MARGIN_M = 150;
+const LEAST_MARGIN_M = 150;
 /** While the camera follows the boat, this part of the view's shorter side more: it moves on before the answer comes. */
 const FOLLOW_PART = 0.25;
 const NARROW_PX = 640;
@@ -15,7 +16,12 @@ export interface ViewSize {
   readonly shorterPx: number;
   readonly metresPerPx: number;
   readonly isFollowing: boolean;
+  readonly marginM: number;
 }
+
+/** A boat at the view's edge swings beyond it: what she could reach there on all her rode is judged too. */
+export const marginFor = (params: Pick<AnchoringParams, "loa" | "maxRode" | "dangerClearance">): number =>
+  Math.max(LEAST_MARGIN_M, params.maxRode + hullLoaM(params) + params.dangerClearance);
 
 const spans = ([west, south, east, north]: Bbox) => ({
   widthM: (east - west) * metresPerDegLon((south + north) / 2),
@@ -27,9 +33,10 @@ const longer = (box: Bbox): number => {
   return Math.max(widthM, heightM);
 };
 
-export function computeGridFor(view: Bbox, { windowPx, shorterPx, metresPerPx, isFollowing }: ViewSize): MapGrid {
+export function computeGridFor(view: Bbox, size: ViewSize): MapGrid {
+  const { windowPx, shorterPx, metresPerPx, isFollowing, marginM } = size;
   const cells = windowPx < NARROW_PX ? 384 : 512;
-  const base = padBbox(view, MARGIN_M);
+  const base = padBbox(view, marginM);
   if (!isFollowing) return gridOf(base, cells, LEAST_CELL_M);
   const wide = padBbox(base, FOLLOW_PART * shorterPx * metresPerPx);
   // The cells keep their size.

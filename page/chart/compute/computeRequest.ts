@@ -1,7 +1,7 @@
 // Asks the compute worker for the anchorages of the view, and takes only the answers that still hold.
 import type { AnchoringParams } from "../../../src/compute/anchoring/anchoringGeometry.ts";
 import type { ChartResult, ChartResultStats, HeatResult } from "../../../src/compute/computeMessages.ts";
-import { type Bbox, bboxCovers } from "../../../src/geo.ts";
+import { type Bbox, bboxCovers, padBbox } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import type { TideModel, TideState } from "../../../src/tide/tideModel.ts";
 import { Listeners } from "../../core/listeners.ts";
@@ -9,7 +9,7 @@ import { PENDING_TIDE, type ViewTide } from "../../screens/tide/viewTide.ts";
 import type { ChartHost } from "../map/chartHost.ts";
 import type { HeatRaster } from "../map/heatRaster.ts";
 import { tideStateOf } from "./boatTide.ts";
-import { computeGridFor } from "./computeGrid.ts";
+import { computeGridFor, marginFor } from "./computeGrid.ts";
 import type { ComputePort } from "./depthProbes.ts";
 
 /** Farther out no charted hazard is read, and no anchorage told. */
@@ -46,6 +46,7 @@ export class ComputeRequests {
   failure: ComputeFailure = null;
   private readonly parts: ComputeRequestParts;
   private id = 0;
+  /** The waters that can be judged: without the margin about them. */
   private asked: { readonly bbox: Bbox; readonly zoom: number } | null = null;
   private shown: string | null = null;
   private shownHeat: string | null = null;
@@ -136,9 +137,10 @@ export class ComputeRequests {
 
   private post(tide: TideState): void {
     const { port, params, wantsHeat } = this.parts;
-    const grid = this.grid();
+    const marginM = marginFor(params());
+    const grid = this.grid(marginM);
     this.id += 1;
-    this.asked = { bbox: grid.bbox, zoom: this.parts.chart.map.getZoom() };
+    this.asked = { bbox: padBbox(grid.bbox, -marginM), zoom: this.parts.chart.map.getZoom() };
     port.post({
       type: "compute",
       id: this.id,
@@ -154,7 +156,7 @@ export class ComputeRequests {
     this.statsChanged.tell();
   }
 
-  private grid() {
+  private grid(marginM: number) {
     const { chart, isFollowing } = this.parts;
     const { clientWidth, clientHeight } = chart.map.getCanvas();
     return computeGridFor(chart.viewBbox(), {
@@ -162,6 +164,7 @@ export class ComputeRequests {
       shorterPx: Math.min(clientWidth, clientHeight),
       metresPerPx: chart.metresPerPx(),
       isFollowing: isFollowing(),
+      marginM,
     });
   }
 

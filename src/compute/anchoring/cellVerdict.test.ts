@@ -84,6 +84,10 @@ describe("a certain verdict", () => {
     const record = { distM: each(() => random() * 250), slope: each(() => (random() < 0.5 ? 0 : random() * 0.15)) };
     const grid = { bbox: [0, 0, 1, 1], width, height, cellSize: 4 } as const;
     const pixels = finish(confidentRoomPixels(grid, { depthCD, known, tide: TIDE }, record, BOAT, sigma));
+    const edgeM = (at: number) => {
+      const [col, row] = [at % width, Math.floor(at / width)];
+      return 4 * Math.min(col, row, width - 1 - col, height - 1 - row);
+    };
     const painted = [...known.keys()].filter((at) => pixels[4 * at + 3] === 255);
     const certain = [...known.keys()].filter(
       (at) =>
@@ -92,7 +96,7 @@ describe("a certain verdict", () => {
           known[at] === 1,
           TIDE.low,
           TIDE.high,
-          record.distM[at] ?? 0,
+          Math.min(record.distM[at] ?? 0, edgeM(at)),
           record.slope[at] ?? 0,
           BOAT,
           sigma[at],

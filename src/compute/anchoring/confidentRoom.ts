@@ -12,9 +12,12 @@ export const HEAT_DEEPEST_M = 15;
 
 const CELLS_PER_PAUSE = 32_768;
 
-/** Red, green, blue and alpha of each cell. Without `sigma` no depth is certain. */
+/**
+ * Red, green, blue and alpha of each cell. Without `sigma` no depth is certain, and beyond the grid nothing is known to be
+ * clear.
+ */
 export function* confidentRoomPixels(
-  { width, height }: MapGrid,
+  { width, height, cellSize }: MapGrid,
   { depthCD, known, tide }: Pick<HeatGrid, "depthCD" | "known" | "tide">,
   { distM, slope }: DistanceRecord,
   params: AnchoringParams,
@@ -34,9 +37,13 @@ export function* confidentRoomPixels(
     const error = sigma[at] as number;
     // Most cells fail at these. A depth or an error that is not a number fails too.
     if (dist < leastRoomM || !(depth - error >= leastDepthM && depth <= HEAT_DEEPEST_M) || known[at] !== 1) continue;
+    const col = at % width;
+    const row = (at - col) / width;
+    const edge = cellSize * Math.min(col, width - 1 - col, row, height - 1 - row);
     // The deeper the water, the more rode and room it takes: what holds at the greatest depth holds at the least.
     const deepest = depth + error;
-    const code = anchorVerdict(deepest + tide.high, deepest + tide.low, true, dist, slope[at] as number, params);
+    const room = Math.min(dist, edge);
+    const code = anchorVerdict(deepest + tide.high, deepest + tide.low, true, room, slope[at] as number, params);
     if (code >= 0) words[at] = colour;
   }
   return pixels;
