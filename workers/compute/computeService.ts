@@ -67,7 +67,10 @@ export class ComputeService {
       this.runs.forget(url);
       this.boats.replaced(url);
     });
-    blocks.adopted.add(() => this.boats.released(OWN_BOAT));
+    blocks.adopted.add(() => {
+      hazards.released();
+      this.boats.released(OWN_BOAT);
+    });
     blocks.reachable.add(() => tell({ type: "tiles-reachable" }));
   }
 

@@ -49,7 +49,7 @@ export class BoatHazards {
     return this.kept.has(boat);
   }
 
-  /** When incomplete hazards are to be read again, wall ms; never while they are complete or being read. */
+  /** When incomplete hazards are to be read again, by the clock that no one sets; never while they are complete or being read. */
   dueAt(boat: string): number {
     const record = this.kept.get(boat);
     if (!record || record.complete || this.reading.has(boat)) return Number.POSITIVE_INFINITY;

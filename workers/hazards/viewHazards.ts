@@ -62,6 +62,11 @@ export class ViewHazards {
     this.options.tell({ type: "view-hazards", owed });
   }
 
+  /** Another release is followed: its hazards may be others. */
+  released(): void {
+    if (this.kept && this.view) void this.read(this.view);
+  }
+
   private retryMs(): number {
     return backoffMs(this.incomplete, RETRY_MS, RETRY_CAP_MS);
   }
