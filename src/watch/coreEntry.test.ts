@@ -70,3 +70,37 @@ test("the built script runs in a bare engine and goes on from its restart record
   sail(second, 2);
   expect(second.state().instruments?.position?.lat).toBeCloseTo(boat.at(clock.m).lat, 4);
 });
+
+test.each([
+  ["nn-NO", "ANKERET SLEPER", "ANKERVAKTEN STOPPET"],
+  ["pt-BR", "ÂNCORA A GARRAR", "VIGILÂNCIA DA ÂNCORA PARADA"],
+  ["de-AT", "ANKER SLIPPT", "ANKERWACHE GESTOPPT"],
+  ["ja", "DRAGGING ANCHOR", "ANCHOR WATCH STOPPED"],
+])("told the language %s, the built script words its alarm and a dead core's: %s, %s", (lang, dragging, stopped) => {
+  const clock = new MadeClock(5_000);
+  const { shell } = live(clock, new Map(), null);
+  const titles = { alarm: "", deadman: "" };
+  const drain = () => {
+    for (let step = shell.next(); step !== undefined; step = shell.next()) {
+      titles.alarm = step.out.alarm?.title ?? titles.alarm;
+      titles.deadman = step.out.deadman?.alarm.title ?? titles.deadman;
+      shell.settle(0);
+    }
+  };
+  const anchor = { lat: 10.5, lon: -60.25 };
+  const fixAt = (metresNorth: number) => {
+    const lat = anchor.lat + metresNorth / 111_195;
+    const now = clock.now();
+    shell.receive({ kind: "fix", source: "gps", lat, lon: anchor.lon, accuracy: 4, fixTime: now, gpsTime: now });
+  };
+  shell.receive({ kind: "command", cmd: { type: "i18n.lang", lang } });
+  fixAt(0);
+  drain();
+  shell.receive({ kind: "command", cmd: { type: "anchor.drop", ...anchor, radius: 30 } });
+  for (let second = 0; second < 8; second += 1) {
+    clock.pass(1_000);
+    fixAt(second < 2 ? 5 : 90);
+    drain();
+  }
+  expect(titles).toEqual({ alarm: dragging, deadman: stopped });
+});
