@@ -1,7 +1,9 @@
 // The charted hazards about each boat, read again until nothing is missing.
 import { backoffMs } from "../../src/backoff.ts";
 import type { TileKey } from "../../src/data/blocks/tileKey.ts";
-import { type Bbox, bboxCovers, padBbox } from "../../src/geo.ts";
+import { featureBbox } from "../../src/data/features/chartedHazards.ts";
+import type { Geometry } from "../../src/data/geojson.ts";
+import { type Bbox, bboxCovers, bboxIntersects, padBbox } from "../../src/geo.ts";
 import type { ChartedHazards, ReadHazards } from "./chartHazards.ts";
 
 const PAD_M = 1500;
@@ -94,12 +96,27 @@ export class BoatHazards {
   }
 }
 
+type Charted = ChartedHazards["hazards" | "noAnchor"][number];
+
+/** What a boat under way has left behind is let go, or she would gather hazards for ever. */
+function isAbout(box: Bbox, item: Charted): boolean {
+  const geometry: Geometry =
+    "rings" in item
+      ? { type: "MultiLineString", coordinates: [...item.rings, ...item.lines] }
+      : (item.geometry ?? { type: "Point", coordinates: [item.lon, item.lat] });
+  return bboxIntersects(box, featureBbox({ type: "Feature", properties: {}, geometry }));
+}
+
 /** An incomplete read adds to what was known. */
 function recordOf(read: ChartedHazards, bbox: Bbox, before: BoatHazardRecord | undefined): BoatHazardRecord {
-  const merged = <Item>(kept: readonly Item[] | undefined, items: readonly Item[]): readonly Item[] =>
+  const merged = <Item extends Charted>(kept: readonly Item[] | undefined, items: readonly Item[]): readonly Item[] =>
     read.complete || !kept
       ? items
-      : [...new Map([...kept, ...items].map((item) => [JSON.stringify(item), item])).values()];
+      : [
+          ...new Map(
+            [...kept.filter((item) => isAbout(bbox, item)), ...items].map((item) => [JSON.stringify(item), item]),
+          ).values(),
+        ];
   const lists = {
     hazards: merged(before?.hazards, read.hazards),
     noAnchor: merged(before?.noAnchor, read.noAnchor),

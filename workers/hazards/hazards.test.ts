@@ -114,4 +114,10 @@ test("a boat's incomplete hazards add up until a complete read replaces them", a
   expect(await take(rocks("3"), true)).toEqual(["3", 0, 3]);
   expect(updated.length).toBe(4);
   expect(boats.covering("self", FAR)).toBeUndefined();
+
+  // Left behind.
+  answer = { complete: false };
+  void boats.readBoatHazards("self", FAR);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(boats.covering("self", FAR)?.hazards).toEqual([]);
 });
