@@ -86,7 +86,11 @@ export class BlockHostLife {
     this.replies.close();
   }
 
-  private readonly online = () => this.running?.host.online();
+  private readonly online = () => {
+    this.running?.host.online();
+    // A newer release may have come out meanwhile.
+    void this.running?.host.read();
+  };
 
   private hear(message: ClientMessage | HostMessage): void {
     if (isOfHost(message)) this.heard();

@@ -19,7 +19,7 @@ vi.hoisted(() =>
     idleMs: 300,
     cacheAfterMs: 60,
     runtimeBasemap: "basemap-",
-    shellAssets: [],
+    shellAssets: ["assets/i18n-el-core-1.js"],
   }),
 );
 
@@ -155,10 +155,14 @@ test("a new build clears away the old one's page, and keeps what the page keeps"
   const kept = ["https://data.test/names/v1/search/index.json", INTERNAL_KEYS.problem];
   const data = await caches.open("quillomarn-data");
   for (const url of [...kept, "https://data.test/old.json"]) await data.put(url, new Response());
+  // Words of a language that is not the device's are kept when the user reads them, not when a build installs.
+  const words = "https://app.test/assets/i18n-el-core-1.js";
+  const old = await caches.open(before);
+  for (const url of [words, "https://app.test/assets/index-0.js"]) await old.put(url, new Response());
   // A tab of the build before may have to start its watch's worker anew.
   await activateShell(true);
   expect((await caches.keys()).sort()).toEqual([before, ...own].sort());
   await activateShell(false);
-  expect(caches.contents).toMatchObject({ "quillomarn-data": kept });
+  expect(caches.contents).toMatchObject({ "quillomarn-data": kept, "quillomarn-shell-0123456789": [words] });
   expect((await caches.keys()).sort()).toEqual([...own].sort());
 });

@@ -40,11 +40,26 @@ export async function activateShell(hasOtherPages: boolean): Promise<void> {
   const beginnings = [contract.runtimeBasemap, trackPages];
   const names = await caches.keys();
   const before = names.findLast((name) => name.startsWith(SHELL_PREFIX) && name !== SHELL_CACHE);
+  if (before !== undefined) await takeOver(before);
   if (hasOtherPages && before !== undefined) whole.add(before);
   for (const name of names) {
     if (!whole.has(name) && !beginnings.some((beginning) => name.startsWith(beginning))) await caches.delete(name);
   }
   await pruneData().catch((error) => noteProblem("data bucket prune", error));
+}
+
+/** This build's files that were fetched before it took over, such as the words of a language that the user chose. */
+async function takeOver(before: string): Promise<void> {
+  const [from, to] = [await caches.open(before), await caches.open(SHELL_CACHE)];
+  try {
+    for (const request of await from.keys()) {
+      if (!contract.shellAssets.some((path) => request.url.endsWith(`/${path}`)) || (await to.match(request))) continue;
+      const response = await from.match(request);
+      if (response) await to.put(request, response);
+    }
+  } catch (error) {
+    await noteProblem("shell take-over", error);
+  }
 }
 
 async function pruneData(): Promise<void> {
