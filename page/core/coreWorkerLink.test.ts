@@ -116,6 +116,19 @@ test("a core that fell silent: its line after half a minute, a new worker after 
   expect(presented.filter(({ sound }) => sound !== null)).toHaveLength(1);
 });
 
+test("a core that died is told its settings again", async () => {
+  const { link, worker } = madeLink();
+  link.core.onStanding(({ state }) => {
+    if (state === "running") link.core.command({ type: "instruments.link" });
+  });
+  for (let life = 0; life < 2; life += 1) {
+    await vi.advanceTimersByTimeAsync(5000);
+    worker().says({ type: "out", out: output() });
+    expect(worker().inputs).toEqual(["command"]);
+    worker().onerror?.({ message: "out of memory" } as ErrorEvent);
+  }
+});
+
 test("a core that answers without news gets its own presentation back", async () => {
   const { presented, worker } = madeLink();
   await vi.advanceTimersByTimeAsync(10);

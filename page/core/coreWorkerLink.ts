@@ -87,6 +87,8 @@ export class CoreWorkerLink {
     this.worker.terminate();
     this.worker = undefined;
     this.isRunning = false;
+    // Whoever gave the core its settings and instruments gives them again once it runs.
+    if (this.core.standing.state === "running") this.core.stand({ state: "starting" });
     this.failures = performance.now() - this.startedM > SOUND_LIFE_MS ? 1 : this.failures + 1;
     setTimeout(() => this.start(), backoffMs(this.failures, RESTART_MS, RESTART_MAX_MS));
   }

@@ -22,6 +22,7 @@ export function openCore(): OpenCore {
 
 function coreOfService(service: ServiceBridge): OpenCore {
   const core = new LinkedCore("service", (message) => service.toCore(message));
+  service.onEvent("restarted", () => core.stand({ state: "starting" }));
   service.onCore((message) => {
     if (message.type === "out") core.heard(message.out);
   });
