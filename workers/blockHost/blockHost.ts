@@ -216,6 +216,8 @@ export class BlockHost {
         break;
       case "drawn":
         this.ahead.setDrawn(message);
+        // A view that needed no block says nothing else.
+        this.readAhead();
         break;
       case "canvasZoom":
         this.ahead.setZooms(message.z, message.mapZoom);

@@ -36,6 +36,10 @@ export interface ChartHooks {
   /** `warning` or `noDataShown` changed, or whether the chart is filling. */
   readonly onWarning: () => void;
   readonly onZoomSharp?: (row: ZoomSharpRow) => void;
+  /** A view has all its tiles. */
+  readonly onDrawn?: (cam: ChartCamera) => void;
+  /** Depths of zoom `z` are shown at a zoom of the map. */
+  readonly onZoomSetUsed?: (z: number, mapZoom: number) => void;
 }
 
 const RETRY_MS = { soon: 300, first: 10_000, cap: 300_000 } as const;
@@ -176,6 +180,8 @@ export class ChartController {
       if (!readAhead && !marginOnly) {
         this.landed = false;
         this.syncFill();
+        const z = this.depths.zoomSetAt(cam);
+        if (z !== null) this.hooks.onZoomSetUsed?.(z, cam.zoom);
       }
     }
     const { maxMosaic } = this.layer;
@@ -231,8 +237,24 @@ export class ChartController {
     this.layer.setData({ ...set, pending: 0, failed: 0, loadingOnScreen: false });
     this.noData = set.noData;
     this.syncNoData();
+    this.isLoadingHere = false;
+    this.viewStands();
+    this.hooks.onZoomSetUsed?.(set.data.z, set.cam.zoom);
+    this.landedAt(set.cam);
+  }
+
+  private landedAt(cam: ChartCamera): void {
     this.landed = true;
     this.syncFill();
+    if (this.hooks.readsAhead()) this.hooks.onDrawn?.(cam);
+  }
+
+  /** Nothing is wrong with the view any more. */
+  private viewStands(failed: ReasonCounts = {}): void {
+    this.failures = 0;
+    this.frameWarning = "";
+    this.failed = failed;
+    this.hooks.onWarning();
   }
 
   // Answers ----------------------------------------------------------------------------------------------------------
@@ -244,7 +266,9 @@ export class ChartController {
         else this.take(answer);
         break;
       case "chart-loading":
-        if (this.isLatest(answer)) this.setLoadingHere(true);
+        if (!this.isLatest(answer)) break;
+        this.isLoadingHere = true;
+        this.hooks.onWarning();
         break;
       case "chart-landed":
         if (this.isLatest(answer)) this.viewLanded(answer.cam);
@@ -271,7 +295,7 @@ export class ChartController {
     if (answer.want === "image") this.takeImage(answer);
     else if (answer.want === "data") this.takeData(answer);
     else if (answer.want === "surround") this.takeSurround(answer);
-    else if (answer.want === "key") this.takeMask(answer);
+    else if (answer.want === "key") this.takeKey(answer);
   }
 
   private takeImage(answer: ImageAnswer): void {
@@ -288,7 +312,7 @@ export class ChartController {
   }
 
   private takeData(answer: DataAnswer): void {
-    if (answer.id < this.staleBefore || this.layer.engine !== "gpu" || answer.version !== this.version) return;
+    if (answer.id < this.staleBefore || this.layer.engine !== "gpu" || this.isOther(answer.version)) return;
     this.depths.take(answer, maskOf(answer));
     this.layer.setData(answer);
     this.takeMask(answer);
@@ -298,20 +322,29 @@ export class ChartController {
     if (answer.readAhead && answer.pending === 0 && style) this.askSurround(mapCamera(this.map), style);
   }
 
+  private takeKey(answer: ChartFrameAnswer): void {
+    this.takeMask(answer);
+    // It was the only thing that the view still lacked.
+    if (this.frameWarning && this.isLatest(answer) && this.layer.shownWhole()) this.viewStands(this.failed);
+  }
+
+  /** Frames may come before word of the first release does. */
+  private isOther(version: string): boolean {
+    return this.version !== null && version !== this.version;
+  }
+
   private takeMask(answer: ChartFrameAnswer): void {
-    if (answer.version !== this.version) return;
+    if (this.isOther(answer.version)) return;
     this.noData = maskOf(answer);
     this.syncNoData();
   }
 
   private tookView(answer: ImageAnswer | DataAnswer): void {
-    if (answer.version !== this.version || answer.readAhead) return;
+    if (this.isOther(answer.version) || answer.readAhead) return;
     this.viewTiming = { at: performance.now(), answer };
     if (!this.isLatest(answer)) return;
-    this.failures = 0;
-    this.frameWarning = "";
-    this.failed = answer.failed > 0 ? answer.failureReasons : {};
-    this.setLoadingHere(answer.loadingOnScreen);
+    this.isLoadingHere = answer.loadingOnScreen;
+    this.viewStands(answer.failed > 0 ? answer.failureReasons : {});
     if (answer.pending === 0) {
       this.landed = true;
       this.syncFill();
@@ -333,8 +366,7 @@ export class ChartController {
   /** Every tile of the view is there. */
   private viewLanded(cam: ChartCamera): void {
     const style = this.layer.chartStyle;
-    this.landed = true;
-    this.syncFill();
+    this.landedAt(cam);
     if (!style) return;
     if (this.layer.engine === "gpu" && this.hooks.readsAhead() && this.depths.reserveAhead(cam, style)) return;
     clearTimeout(this.surroundTimer);
@@ -408,9 +440,10 @@ export class ChartController {
       const then = t("map.chartNoDepth");
       return t("data.warningRetrying", { what: failureLine("depth", reasons), then });
     }
-    if (!this.fill.said) return "";
-    if (this.isLoadingHere) return t("map.chartLoadingHere");
-    return this.hazardsOwed ? t("map.chartMarksLoadingHere") : "";
+    if (this.fill.said && this.isLoadingHere) return t("map.chartLoadingHere");
+    if (this.fill.said && this.hazardsOwed) return t("map.chartMarksLoadingHere");
+    // Of what is still read nothing can be said.
+    return this.noDataShown && this.landed ? t("map.chartNoDataHere") : "";
   }
 
   /** Something could not be read, and is tried again. */
@@ -423,11 +456,6 @@ export class ChartController {
     if (owed === this.hazardsOwed) return;
     this.hazardsOwed = owed;
     this.syncFill();
-    this.hooks.onWarning();
-  }
-
-  private setLoadingHere(isLoading: boolean): void {
-    this.isLoadingHere = isLoading;
     this.hooks.onWarning();
   }
 

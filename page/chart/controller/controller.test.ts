@@ -41,10 +41,13 @@ function scene() {
   };
   const layer = new DepthChartLayer("cpu");
   const asked: ChartFrameRequest[] = [];
+  const notes: unknown[] = [];
   const controller = new ChartController(map as unknown as MapRenderer, layer, {
     post: (message) => message.type === "chart-frame" && asked.push(message),
     readsAhead: () => true,
     onWarning: () => {},
+    onDrawn: ({ lon, lat }) => notes.push(["drawn", lon, lat]),
+    onZoomSetUsed: (z, mapZoom) => notes.push(["zoom", z, mapZoom]),
   });
   controller.setRelease("r1", registry, true);
   layer.setStyle(style);
@@ -53,7 +56,7 @@ function scene() {
     view.zoom = zoom;
     hearers.get("moveend")?.();
   };
-  return { asked, controller, layer, move };
+  return { asked, controller, layer, move, notes };
 }
 
 const { frame, mosaics } = madeFrame(madeCamera(), style, () => -900);
@@ -113,6 +116,16 @@ test("surroundings are asked for once the view has landed, and once only", () =>
   expect(last(asked)).toMatchObject({ readAhead: true, ext: 0, cam: { zoom: 11.5, width: 320 } });
 });
 
+test("which depths are shown and where a view is complete is told, for what is read ahead", () => {
+  const { asked, controller, notes } = scene();
+  const { id, cam } = last(asked);
+  controller.receive({ type: "chart-landed", id, want: "image", cam });
+  expect(notes).toEqual([
+    ["zoom", 14, 13],
+    ["drawn", -29.993, 46.83],
+  ]);
+});
+
 test("a view that fails is told of and tried again, ever more seldom", () => {
   const { asked, controller } = scene();
   const waits: number[] = [];
@@ -134,7 +147,10 @@ test("what could not be read is told with its reason, and where data lacks", () 
   const { asked, controller } = scene();
   controller.receive(answerTo(last(asked), { failed: 2, failureReasons: { timeout: 2 }, unknownOnScreen: true }));
   expect(controller.warning).toMatch(/^⚠ Some depth data failed to load.* — those areas of the chart show no depth/);
-  expect(controller.noDataShown).toBe(true);
+  controller.receive(answerTo(last(asked), { unknownOnScreen: true }));
+  expect(controller.warning).toBe("Parts of this view have no chart data");
+  controller.receive(answerTo(last(asked)));
+  expect(controller.warning).toBe("");
 });
 
 test("a worker that lost its requests is asked anew, and an old release's picture is not taken", () => {

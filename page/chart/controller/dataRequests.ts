@@ -60,6 +60,11 @@ export class DataRequests {
     this.manifest = manifest;
   }
 
+  /** The zoom of the depths that a view is made of, once a release is known. */
+  zoomSetAt(cam: ChartCamera): number | null {
+    return zoomSetOf(this.manifest, cam);
+  }
+
   /** The worker knows of no request any more. */
   forget(): void {
     this.inFlight = null;

@@ -1,5 +1,6 @@
 // Joins the depth chart's layer with the workers that read and paint it.
 import type { ChartWorkers } from "../../start/earlyChart.ts";
+import { blockClient } from "../../storage/blocks/blockClient.ts";
 import { WorkerPingWatch } from "../compute/workerPingWatch.ts";
 import type { DepthChartLayer } from "../depth/depthChartLayer.ts";
 import type { ChartMap } from "../map/chartMap.ts";
@@ -15,11 +16,17 @@ export function joinDepthChart(
   workers: ChartWorkers,
   onWarning: () => void,
 ): ChartController {
+  const blocks = blockClient();
   const controller = new ChartController(chart.map, layer, {
     post: (message) => workers.chart.post(message),
     readsAhead: () => true,
     onWarning,
+    onDrawn: ({ lon, lat }) => blocks.noteChart({ t: "drawn", lon, lat }),
+    onZoomSetUsed: (z, mapZoom) => blocks.noteChart({ t: "canvasZoom", z, mapZoom }),
   });
+  const noteView = () => blocks.noteChart({ t: "view", bbox: chart.viewBbox() });
+  chart.map.on("moveend", noteView);
+  chart.map.on("resize", noteView);
   // The next frames are built in the memory of those that are gone.
   layer.received.free = (buffers) => workers.chart.post({ type: "chart-spent", buffers }, buffers);
   // A worker that hangs or was ended by the system never says so.
@@ -46,7 +53,10 @@ export function joinDepthChart(
     controller.setRelease(answer.version, answer.manifest, isFirst, answer.why);
     isFirst = false;
   });
-  chart.onReady(() => controller.attach());
+  chart.onReady(() => {
+    noteView();
+    controller.attach();
+  });
   publishForDebugging({ depthChart: layer, chartLogs: controller.logs });
   return controller;
 }

@@ -54,7 +54,10 @@ export class GpuPictures {
   /** Whether the view, and so many pixels beyond it, can be painted from what is here. Null: there is nothing. */
   holdsAhead(cam: ChartCamera, style: ChartStyle, version: string | null, ext: number): boolean | null {
     const data = this.depths?.data;
-    return data ? data.version === version && dataSuits(data, style) && dataCovers(data, cam, style, ext) : null;
+    if (!data) return null;
+    // Depths may come before word of the first release does.
+    const isOther = version !== null && data.version !== version;
+    return !isOther && dataSuits(data, style) && dataCovers(data, cam, style, ext);
   }
 
   /** Whether nothing of the view is loading or failed in them. */

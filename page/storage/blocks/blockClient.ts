@@ -97,6 +97,8 @@ export interface BlockClientOptions {
   readonly openReader?: typeof openBlockReader;
 }
 
+type ChartNote = Extract<ClientMessage, { t: "view" | "drawn" | "canvasZoom" }>;
+
 export class BlockClient {
   /** News of blocks that are held now. */
   readonly gained = new Listeners<readonly string[]>();
@@ -133,6 +135,7 @@ export class BlockClient {
   /** What watchers need. A host that starts anew is told again. */
   private readonly boats = new Map<string, readonly string[]>();
   private readonly focuses = new Map<string, Extract<ClientMessage, { t: "focus" }>>();
+  private readonly chartNotes = new Map<string, ChartNote>();
   private readonly usedIds = new Set<string>();
   private usedTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -265,6 +268,12 @@ export class BlockClient {
     this.send(message);
   }
 
+  /** Where the chart looks: blocks are read ahead about it. */
+  noteChart(note: ChartNote): void {
+    this.chartNotes.set(note.t, note);
+    this.send(note);
+  }
+
   send(message: ClientMessage): void {
     this.channel.postMessage(message);
   }
@@ -288,7 +297,7 @@ export class BlockClient {
         if (message.manifest) this.adopt(message.manifest);
         for (const [id, { cls }] of this.wants) this.send({ t: "want", client: this.id, id, cls });
         for (const [who, ids] of this.boats) this.send({ t: "boat", who, ids });
-        for (const focus of this.focuses.values()) this.send(focus);
+        for (const note of [...this.focuses.values(), ...this.chartNotes.values()]) this.send(note);
         break;
       }
       case "no-manifest":

@@ -182,9 +182,10 @@ export const map = {
   "map.period.title.rock": "{name} Rock",
   "map.period.title.rocks": "{name} Rocks",
   "map.period.title.point": "{name} Point",
-  // parts of the warning line over the depth chart: failed areas drawn without depth, a frame that was not drawn, data still loading
+  // parts of the warning line over the depth chart: failed areas drawn without depth, a frame that was not drawn, data still loading, places that no chart covers
   "map.chartNoDepth": "those areas of the chart show no depth (unknown)",
   "map.chartNotDrawn": "⚠ The depth chart could not be drawn. Retrying…",
   "map.chartLoadingHere": "Chart still loading: the plain areas are not read yet",
   "map.chartMarksLoadingHere": "Hazard marks still loading here: rocks and wrecks may not show yet",
+  "map.chartNoDataHere": "Parts of this view have no chart data",
 } as const;
