@@ -7,6 +7,7 @@ import { SwingHeatChoice } from "../chart/anchor/swingHeatChoice.ts";
 import { heatTool } from "../chart/compute/heatTool.ts";
 import { newTideLookup } from "../chart/compute/joinComputeWorker.ts";
 import type { MenuEntry } from "../chart/frame/contextMenu.ts";
+import { TappedSpot } from "../chart/spot/tappedSpot.ts";
 import { sourceName } from "../screens/position/sourcePositions.ts";
 import { sourceFixMark } from "../screens/watchNotes/sourceFixMark.ts";
 import { type AnchoringScreen, joinAnchoring } from "./joinAnchoring.ts";
@@ -50,6 +51,21 @@ export function joinChartAnchor(screen: ChartAnchorScreen): void {
 
   heat.console = console;
   core.onWatchState(({ swing }) => heat.take((swing as SwingView | undefined) ?? null));
+
+  const spot = new TappedSpot({
+    chart,
+    probes: compute.probes,
+    depthsChanged: compute.requests.shownChanged,
+    params: () => settings.params,
+    isSeeking: () => settings.prefs.layers.heat !== false && !watch.armed,
+    isTaken: () => flow.isPlacing || flow.mode === "anchoring" || flow.mode === "setting",
+    downwindDeg: () => {
+      const from = core.watchState?.instruments?.trueWindDirection?.directionTrueDeg;
+      return from === undefined ? null : (from + 180) % 360;
+    },
+  });
+  screen.layout.mount("card", spot.readout.root, "spot");
+  screen.frameSteps.push(spot);
 
   const isWanted = () => flow.mode === "anchoring" && !flow.isPlacing;
   screen.frameSteps.push(new DropPreview({ chart, boat, console, params: () => settings.params, isWanted }));

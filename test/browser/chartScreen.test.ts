@@ -70,6 +70,11 @@ test(
       await page.mouse.click(x, y);
     };
     const card = page.locator("[data-ui=spot]");
+    // A chart that was dragged follows the boat no more.
+    await page.mouse.move(600, 400);
+    await page.mouse.down();
+    await page.mouse.move(640, 440, { steps: 4 });
+    await page.mouse.up();
     await tap(-29.996, 46.832);
     await card.filter({ hasText: /Let out \d+ m of chain/ }).waitFor();
     expect(await card.innerText()).toMatch(/Depth now\s*1\d\.\d/);
@@ -78,6 +83,7 @@ test(
     await card.filter({ hasText: "Dries or too shallow at low water" }).waitFor();
     await card.getByRole("button", { name: "Close" }).click();
     await card.waitFor({ state: "hidden" });
+    await page.locator("[data-ui=follow] button").click();
   },
   4 * SLOW_MS,
 );

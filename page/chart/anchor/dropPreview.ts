@@ -5,14 +5,13 @@ import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import type { BoatParams } from "../../../src/config.ts";
 import type { AnchorConsole } from "../../screens/anchorConsole/anchorConsole.ts";
 import type { AnchorPreview } from "../../screens/anchorConsole/statusChip.ts";
+import type { Verdict } from "../../screens/spotReadout/spotWords.ts";
 import type { FramePass, FrameStep } from "../frame/frameTick.ts";
 import type { ShownBoat } from "../frame/shownBoat.ts";
 import { chartDepth } from "../hud/depthReadout.ts";
 import type { ChartMap } from "../map/chartMap.ts";
 
-type Verdict = "good" | "unsure" | "bad";
-
-const COLOURS: Readonly<Record<Theme, Readonly<Record<Verdict, string>>>> = {
+export const VERDICT_COLOURS: Readonly<Record<Theme, Readonly<Record<Verdict, string>>>> = {
   day: { good: "#0f6239", unsure: "#9a5b00", bad: "#b21218" },
   night: { good: "#79b38d", unsure: "#d9a653", bad: "#ea8176" },
 };
@@ -79,7 +78,7 @@ export class DropPreview implements FrameStep {
     }
     this.isShown = true;
     const verdict: Verdict = preview.uncertain || preview.unconfirmed ? "unsure" : "good";
-    const colour = COLOURS[chart.look.theme][verdict];
+    const colour = VERDICT_COLOURS[chart.look.theme][verdict];
     return chart.tapped.probe.set(place.lon, place.lat, preview.sternRadius, colour, false);
   }
 }

@@ -1,0 +1,106 @@
+// A tap on the chart: how deep the water is there, and while the boat looks for a place, whether she could lie there.
+import type { MapMouseEvent } from "maplibre-gl";
+import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
+import { type BoatParams, hullLoaM } from "../../../src/config.ts";
+import type { LatLon } from "../../../src/geo.ts";
+import type { Listeners } from "../../core/listeners.ts";
+import { SpotReadout } from "../../screens/spotReadout/spotReadout.ts";
+import { verdictWords } from "../../screens/spotReadout/spotWords.ts";
+import { VERDICT_COLOURS } from "../anchor/dropPreview.ts";
+import type { DepthProbes } from "../compute/depthProbes.ts";
+import type { FrameStep } from "../frame/frameTick.ts";
+import type { ChartMap } from "../map/chartMap.ts";
+
+const MARKER = ".maplibregl-marker";
+
+export interface TappedSpotParts {
+  readonly chart: ChartMap;
+  readonly probes: DepthProbes;
+  /** Depths were read anew. */
+  readonly depthsChanged: Listeners<void>;
+  readonly params: () => BoatParams;
+  /** The anchorages are shown: a tap tries one. */
+  readonly isSeeking: () => boolean;
+  /** The chart is needed for the anchoring itself. */
+  readonly isTaken: () => boolean;
+  /** Where the wind would blow her, degrees true; null: not known. */
+  readonly downwindDeg: () => number | null;
+}
+
+export class TappedSpot implements FrameStep {
+  readonly name = "tapped spot";
+  readonly readout: SpotReadout;
+  private readonly parts: TappedSpotParts;
+  private spot: LatLon | null = null;
+
+  constructor(parts: TappedSpotParts) {
+    this.parts = parts;
+    this.readout = new SpotReadout({ params: parts.params, closed: () => this.leave() });
+    const { chart, depthsChanged } = parts;
+    // After the anchor's own, which keeps taps on it to itself.
+    chart.onReady(() => chart.map.on("click", (event) => this.clicked(event)));
+    depthsChanged.add(() => this.ask());
+  }
+
+  /** The chart is given back as soon as an anchor is being placed. */
+  run(): boolean {
+    if (this.spot && this.parts.isTaken()) this.readout.hide();
+    return false;
+  }
+
+  private clicked({ originalEvent, lngLat, defaultPrevented }: MapMouseEvent): void {
+    const { press, taps } = this.parts.chart;
+    const isOnMarker = originalEvent.target instanceof Element && originalEvent.target.closest(MARKER) !== null;
+    if (press.consumeLongPressClick() || defaultPrevented || isOnMarker) return;
+    const { lng: lon, lat } = lngLat.wrap();
+    taps.after(originalEvent, () => this.tap({ lon, lat }));
+  }
+
+  private tap(spot: LatLon): void {
+    const { chart, isSeeking, isTaken } = this.parts;
+    if (isTaken()) return;
+    this.spot = spot;
+    chart.tapped.show({ ...spot, radiusM: null, color: "" });
+    this.readout.show(null, isSeeking());
+    this.ask();
+  }
+
+  private ask(): void {
+    const { spot } = this;
+    if (spot)
+      this.parts.probes.ask(
+        "tap",
+        spot,
+        (answer) => this.take(spot, answer),
+        () => this.ask(),
+      );
+  }
+
+  private take(spot: LatLon, answer: ProbeAnswer): void {
+    if (spot !== this.spot) return;
+    const { chart, isSeeking, params, downwindDeg } = this.parts;
+    const isJudged = isSeeking();
+    this.readout.show(answer, isJudged);
+    const { verdict } = verdictWords(answer, params());
+    if (!isJudged || !verdict || !answer.inGrid || !answer.known || !answer.water) {
+      chart.tapped.show({ ...spot, radiusM: null, color: "" });
+      return;
+    }
+    chart.tapped.show({
+      ...spot,
+      radiusM: answer.swingRadius,
+      color: VERDICT_COLOURS[chart.look.theme][verdict],
+      ghost: {
+        sternM: answer.sternRadius,
+        loa: hullLoaM(params()),
+        downwindDeg: downwindDeg() ?? chart.upScreenDeg(),
+      },
+    });
+  }
+
+  private leave(): void {
+    this.spot = null;
+    this.parts.probes.drop("tap");
+    this.parts.chart.tapped.clear();
+  }
+}
