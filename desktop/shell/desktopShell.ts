@@ -77,7 +77,7 @@ export interface ServiceProcess {
   on(event: "output", handler: (text: string) => void): void;
   on(event: "exit", handler: (code: number | null) => void): void;
   /** Asks it to end, unless told to end it at once. */
-  kill(signal?: "SIGKILL"): void;
+  kill(signal?: "SIGKILL" | "SIGSTOP" | "SIGCONT"): void;
 }
 
 export interface UpdateFacility {

@@ -65,6 +65,15 @@ export class RunningService {
     return answer.value;
   }
 
+  /** Stops it as it stands; it keeps its files and connections, and says nothing. */
+  freeze(): void {
+    this.process.kill("SIGSTOP");
+  }
+
+  thaw(): void {
+    this.process.kill("SIGCONT");
+  }
+
   /** Ends it as the system does when it has no memory left. */
   async crash(): Promise<void> {
     this.process.kill("SIGKILL");

@@ -1,0 +1,87 @@
+// The built background service stops answering while a watch is set, and the main process sounds in its place.
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { WatchState } from "../../desktop/watchState.ts";
+import { GUARDS } from "../../src/watch/host/guardTimings.ts";
+import { DEADMAN } from "../../src/watch/present/deadman.ts";
+import { buildService, RunningService, until } from "./runningService.ts";
+
+const ANCHOR = { lat: 50.1512, lon: -5.0584 };
+/** What a frozen service gets of real time, for each poll of the guard, to prove that it says nothing. */
+const LISTEN_MS = 10;
+
+let folder = "";
+let service: RunningService;
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "quillomarn-frozen-"));
+  service = new RunningService(await buildService(folder), join(folder, "watch-core"));
+}, 60_000);
+afterAll(async () => {
+  await service.crash();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test("a service that is frozen for two minutes with a watch set sounds the prepared chime", async () => {
+  let now = 0;
+  const sounded: string[] = [];
+  const notes: string[] = [];
+  const watch = new WatchState({
+    shell: {
+      notify: ({ title }) => {
+        notes.push(title);
+        return null;
+      },
+      blockSleep: () => () => {},
+    },
+    player: { present: (sound) => sound && sounded.push(`${sound.tone} ${now / 1000} s`), stop: () => {} },
+    window: () => undefined,
+    silenceCore: () => {},
+    busyChanged: () => {},
+    log: () => {},
+    now: () => now,
+  });
+  /** Passes on what the service said meanwhile, as the main process does. Answers whether there was anything. */
+  const listen = () => {
+    const messages = service.toMain.splice(0);
+    for (const message of messages) {
+      if (message.type === "guard") watch.heardFromCore(message.frame);
+      else if (message.type === "status") watch.setWatch(message);
+    }
+    return messages.some(({ type }) => type === "guard");
+  };
+  /** Two minutes and a little more on the main process's clock, in which the boat goes on telling the service. */
+  const passTwoMinutes = async (hears: () => Promise<unknown>) => {
+    for (const end = now + GUARDS.deadMs + GUARDS.pollMs; now < end; ) {
+      now += GUARDS.pollMs;
+      service.command("speech.configure", { draftM: 1 + (now % 7) / 10 });
+      await hears();
+      watch.pollCoreGuard();
+    }
+  };
+
+  await until(() => service.state !== undefined, "the start");
+  service.command("anchor.drop", { ...ANCHOR, radius: 30 });
+  await until(() => service.state?.armed?.anchor === true, "the watch");
+  await passTwoMinutes(() => until(listen, "an answer"));
+  expect(sounded).toEqual([]);
+
+  service.freeze();
+  // What was under way when it froze still arrives.
+  await sleep(100);
+  listen();
+  const frozenAt = now;
+  await passTwoMinutes(async () => {
+    await sleep(LISTEN_MS);
+    expect(listen()).toBe(false);
+  });
+  expect(sounded).toEqual([`chime ${(frozenAt + GUARDS.deadMs) / 1000} s`]);
+  expect(notes).toEqual([DEADMAN.alarm.title]);
+
+  service.thaw();
+  await until(listen, "its word after the thaw");
+  expect(watch.isArmed).toBe(true);
+  expect(watch.isAlarming).toBe(false);
+});
