@@ -41,20 +41,24 @@ export class AnchorFraming {
     const boat = (forWatch ? judgedFix : null) ?? this.flow.boatPlace() ?? judgedFix;
     if (forWatch && boat && follow.mode !== "free" && distanceM(camera.centre, boat) > FOLLOWS_M)
       follow.setMode("free");
-    const shown = forWatch ? radius : swingRadius || radius;
+    const shown = forWatch ? radius : Math.max(swingRadius, radius);
     const padding = layout.openChartPadding(FIT_MARGIN_PX);
     const { width, height } = openSize(layout.openChartPadding());
     const roomPx = Math.min(width, height) / 2;
     const points = [...squareOf({ centre, radius: shown }), ...(boat ? [boat] : [])];
+    const reach = Math.max(shown, boat ? distanceM(boat, centre) + shown : 0);
+    const zoomAt = (px: number) => camera.zoom + Math.log2((camera.metresPerPx(centre.lat) * px) / reach);
     if (roomPx >= LEAST_CIRCLE_PX + BELOW_PX) {
       follow.setMode("free");
       const below = { ...padding, bottom: padding.bottom + BELOW_PX };
-      if (camera.fit(points, below, { maxZoom: MOST_ZOOM, ms: FIT_MS })) follow.placed();
-      return;
+      const leastZoom = zoomAt(LEAST_CIRCLE_PX) - 0.01;
+      if (camera.fit(points, below, { maxZoom: MOST_ZOOM, ms: FIT_MS, leastZoom })) {
+        follow.placed();
+        return;
+      }
     }
     // Too little room for all of it: at least its size can be seen.
-    const reach = Math.max(shown, boat ? distanceM(boat, centre) + shown : 0);
-    const zoom = Math.min(MOST_ZOOM, camera.zoom + Math.log2((camera.metresPerPx(centre.lat) * roomPx) / reach));
+    const zoom = Math.min(MOST_ZOOM, zoomAt(roomPx));
     if (!(roomPx > 0) || !Number.isFinite(zoom)) return;
     camera.easeTo(follow.mode === "free" ? { centre, zoom } : { zoom }, 0);
     follow.placed();
