@@ -93,6 +93,13 @@ test("the view's hazards are read about it, and again after 10, 20, 40 seconds w
   await vi.advanceTimersByTimeAsync(100);
   expect(view.version).toBe(5);
   expect(view.viewHazardsFor(FAR)).toMatchObject({ pending: true });
+  await vi.advanceTimersByTimeAsync(100);
+
+  // Another release has other hazards, though nothing was missing.
+  answer = rocks("3");
+  view.released();
+  await vi.advanceTimersByTimeAsync(100);
+  expect(view.viewHazardsFor(FAR)).toMatchObject({ ready: true, hazards: [{ id: "3" }] });
 });
 
 test("a boat's incomplete hazards add up until a complete read replaces them", async () => {
