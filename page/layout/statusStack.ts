@@ -51,8 +51,19 @@ export class StatusStack {
     return repeat(
       ordered,
       ([source]) => source,
-      ([, { text, level }]) =>
-        html`<p class=${level === "error" ? "qm-sline qm-status-safety" : "qm-sline"} data-whole data-sev=${level} role="status">${text}</p>`,
+      ([, line]) => lineTemplate(line),
     );
   }
+}
+
+function lineTemplate({ text, level, press }: Line): unknown {
+  const words =
+    press &&
+    html`<button type="button" class="qm-sline-press" title=${press.title} @click=${press.run}>${text}</button>`;
+  return html`<p
+    class=${level === "error" ? "qm-sline qm-status-safety" : "qm-sline"}
+    data-whole
+    data-sev=${level}
+    role="status"
+  >${words ?? text}</p>`;
 }

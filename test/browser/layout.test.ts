@@ -147,6 +147,15 @@ test("a dialog covers neither an alarm nor the readouts, and yields to an alarm 
   expect(await settled(page)).toMatchObject({ modal: true });
 });
 
+test("a status line that can be dismissed goes when it is pressed", async () => {
+  const page = await opened([360, 740]);
+  await page.evaluate(() => window.stage.dismissible("The watch was paused for 3 min."));
+  await settled(page);
+  const line = page.getByRole("button", { name: "The watch was paused for 3 min." });
+  await line.click();
+  await line.waitFor({ state: "detached" });
+});
+
 test("a task's head names its buttons and tells its owner of them, by keyboard too", async () => {
   const page = await opened([1024, 700]);
   await page.evaluate(() => {

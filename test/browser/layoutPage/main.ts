@@ -3,6 +3,7 @@ import { html, render } from "lit-html";
 import { confirmDialog } from "../../../page/elements/dialogs.ts";
 import { segments } from "../../../page/elements/segments.ts";
 import { PageLayout } from "../../../page/layout/pageLayout.ts";
+import { StatusStack } from "../../../page/layout/statusStack.ts";
 import { TaskPanelFrame } from "../../../page/layout/taskPanel.ts";
 import { TaskPanel } from "../../../page/layout/tasks.ts";
 import { chrome } from "../../../src/i18n/en/chrome.ts";
@@ -84,6 +85,12 @@ const stage = {
       piece("", html`<button class="qm-button primary" style="width:100%">Anchor watch on · 32 m</button>`),
       piece("", html`<button class="qm-button" style="width:100%">Menu</button>`),
     );
+  },
+
+  /** A line that goes when it is pressed. */
+  dismissible(words: string): void {
+    const status = new StatusStack(layout);
+    status.show("made", words, "warn", { title: "Dismiss", run: () => status.show("made", null) });
   },
 
   card(): void {
