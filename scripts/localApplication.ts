@@ -102,7 +102,7 @@ export class LocalApplication {
     Object.assign(process.env, this.buildSettings, { QM_PAGE_FOLDER: this.pageFolder });
     rmSync(this.pageFolder, { recursive: true, force: true });
     for (const config of ["vite.page.config.ts", "vite.offline.config.ts"]) {
-      await build({ configFile: at(config), logLevel: "warn" });
+      await build({ configFile: at(config), logLevel: "error" });
     }
     this.backend.servePage(this.pageFolder);
   }

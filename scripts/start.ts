@@ -1,11 +1,22 @@
 // `npm start`: the application in the browser, with everything that it needs on this computer alone, until Ctrl+C.
+import { spawnSync } from "node:child_process";
+import { createInterface } from "node:readline";
 import { fileURLToPath } from "node:url";
 import { openExternal } from "../desktop/shell/system/programs.ts";
+import { BOAT_COMMANDS } from "../standin/boat/sampleBoat.ts";
 import { LocalApplication } from "./localApplication.ts";
 
 function hasScreen(): boolean {
   if (process.env.CI || process.env.SSH_CONNECTION) return false;
   return process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+}
+
+/** A job in the background of its terminal would be stopped as soon as it reads from there. */
+function mayRead(): boolean {
+  if (!process.stdin.isTTY || process.platform === "win32") return true;
+  return (
+    spawnSync("ps", ["-o", "stat=", "-p", String(process.pid)], { encoding: "utf8" }).stdout?.includes("+") ?? false
+  );
 }
 
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => process.exit());
@@ -26,6 +37,10 @@ Quillomarn runs at ${address}
 
   A sample boat lies at anchor in West Bay. Her instruments:
   NMEA sentences over TCP at ${boat.addresses.tcp}, Signal K at http://${boat.addresses.signalK}/signalk
+  Type what she shall do:
+
+    ${BOAT_COMMANDS.join("\n    ")}
 
 Ctrl+C ends it all.`);
 if (hasScreen()) openExternal(signedInAddress);
+if (mayRead()) createInterface({ input: process.stdin }).on("line", (line) => console.log(boat.command(line)));
