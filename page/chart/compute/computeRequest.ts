@@ -54,6 +54,8 @@ export class ComputeRequests {
   private timer: ReturnType<typeof setTimeout> | undefined;
   private heatTimer: ReturnType<typeof setTimeout> | undefined;
   private timerAt = Number.POSITIVE_INFINITY;
+  /** Something was to be asked while the chart moved. */
+  private isOwed = false;
 
   constructor(parts: ComputeRequestParts) {
     this.parts = parts;
@@ -81,14 +83,19 @@ export class ComputeRequests {
     const { chart, isFollowing } = this.parts;
     const zoom = chart.map.getZoom();
     const isCovered =
-      isFollowing() && this.asked !== null && this.asked.zoom === zoom && bboxCovers(this.asked.bbox, chart.viewBbox());
+      !this.isOwed &&
+      isFollowing() &&
+      this.asked !== null &&
+      this.asked.zoom === zoom &&
+      bboxCovers(this.asked.bbox, chart.viewBbox());
     if (!isCovered) this.schedule(0);
   }
 
   /** Nothing is asked while the chart moves: the end of the movement asks. */
   async requestCompute(): Promise<void> {
     const { chart, tide, tideModelAt, tideRetryMs } = this.parts;
-    if (!chart.ready || chart.map.isMoving()) return;
+    this.isOwed = !chart.ready || chart.map.isMoving();
+    if (this.isOwed) return;
     if (this.parts.isBoatAwaited()) {
       this.schedule(AWAITED_MS);
       return;
