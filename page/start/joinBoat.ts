@@ -42,7 +42,7 @@ export interface BoatScreen extends ScreenParts {
 const CREW_EVERY_MS = 1000;
 
 export function joinBoat(screen: BoatScreen): void {
-  const { chart, compute, anchor, boat, vessel, positions, settings, follow, watch, layout, frames } = screen;
+  const { chart, compute, anchor, boat, vessel, positions, settings, follow, watch, layout, frames, status } = screen;
   const { core } = watch;
   const source = new BoatSource({
     ...{ state: positions.state, own: positions.own, ownGpsNone: positions.ownGpsNone },
@@ -58,15 +58,26 @@ export function joinBoat(screen: BoatScreen): void {
     params: () => settings.params,
     show: (answer) => boat.setDepth(answer),
   });
+  /** It is this device that places her. */
+  let isOwn = false;
   const step = new BoatStep({
     ...{ boat, vessel, source, positions, settings, follow },
     awaDeg: () => hud.wind?.awaDeg ?? null,
     isDrawnAlready: (at) => anchor.inSwingHeat(at),
-    placedBy: (place, now) => spot.setHudSpot(place, now),
+    placedBy: (place, now) => {
+      spot.setHudSpot(place, now);
+      const wasOwn = isOwn;
+      isOwn = boat.place !== null && place === null;
+      // The fix that placed her was answered before she had a place, and a device at rest tells no other for long.
+      if (isOwn && !wasOwn) compute.ownFix.probeAgain();
+      // A depth without a boat would pass for hers. While an alarm sounds for it, it stays.
+      if (!boat.place && boat.depth && !hud.chart.alarm && !hud.sounder.alarm) boat.setDepth(null);
+    },
   });
   compute.ownFix.onResult((answer) => {
     if (source.pick?.kind === "self") boat.setDepth(answer);
   });
+  boat.depthChanged.add((answer) => status.show("depth at the boat", answer?.warning ?? null, "error"));
   positions.intake.steps.push({
     name: "depth",
     run: (fix) => {
@@ -79,11 +90,12 @@ export function joinBoat(screen: BoatScreen): void {
     params: () => settings.params,
     speed: (now) => speedLogOf(source.motion.filter, source.motion.reference, now),
     position: (now) => ({
-      hasPosition: boat.place !== null,
+      // Her last known place, where she is drawn meanwhile, is none that anything can be judged by.
+      hasPosition: source.pick !== null,
       isExpected: core.watchState?.armed?.anchor === true || core.watchState?.armed?.grounding === true,
       isBlocked: positions.gps.isRefused,
       hasNone: positions.ownGpsNone(now),
-      lastAt: positions.own()?.time ?? null,
+      lastAt: source.motion.reference?.time ?? null,
     }),
     silence: () => core.command({ type: "depth.silence" }),
     pageSounds: () => watch.sound.pageSounds,

@@ -42,8 +42,9 @@ export class BoatStep implements FrameStep {
     this.parts = parts;
   }
 
-  run({ timeMs }: FramePass): boolean {
-    if (timeMs - this.drawnMs < EVERY_MS) return false;
+  run({ timeMs, input }: FramePass): boolean {
+    // What came now may be all that comes for long: a page at rest draws no further frame.
+    if (!input && timeMs - this.drawnMs < EVERY_MS) return false;
     this.drawnMs = timeMs;
     const { boat, source, positions, settings, placedBy } = this.parts;
     const now = Date.now();

@@ -42,7 +42,7 @@ export interface PositionFacts {
 }
 
 /** A position so old is lost. */
-const GPS_WAIT_MS = 20_000;
+export const GPS_WAIT_MS = 20_000;
 
 type Modes = { readonly groundAlarmMode: GroundAlarmMode };
 
