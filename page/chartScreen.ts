@@ -18,7 +18,7 @@ import { OwnVessel } from "./chart/ownShip/ownVessel.ts";
 import { readSavedView } from "./chart/renderer/savedView.ts";
 import { isWatching } from "./core/coreHandle.ts";
 import { TaskPanel } from "./layout/tasks.ts";
-import { AccountPage } from "./screens/account/accountPage.ts";
+import { AccountPage } from "./screens/account/pages/accountPage.ts";
 import { accountStore } from "./screens/account/session/accountStore.ts";
 import { AisPicture } from "./screens/ais/aisPicture.ts";
 import { calloutsTool } from "./screens/instruments/calloutsTool.ts";

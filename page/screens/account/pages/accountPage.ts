@@ -1,11 +1,11 @@
 // The menu's page of the account: signing out and deleting it, and the sign-in form while nobody is signed in.
 import { html, nothing, type TemplateResult } from "lit-html";
-import { t } from "../../../src/i18n/index.ts";
-import { confirmDialog } from "../../elements/dialogs.ts";
-import { runAction, StatusLine } from "../../elements/statusLine.ts";
-import type { MenuPage } from "../settings/menuPages.ts";
-import type { AccountStore } from "./session/accountStore.ts";
-import { SignInForm } from "./signIn/signInForm.ts";
+import { t } from "../../../../src/i18n/index.ts";
+import { confirmDialog } from "../../../elements/dialogs.ts";
+import { runAction, StatusLine } from "../../../elements/statusLine.ts";
+import type { MenuPage } from "../../settings/menuPages.ts";
+import type { AccountStore } from "../session/accountStore.ts";
+import { SignInForm } from "../signIn/signInForm.ts";
 
 export interface AccountPageOptions {
   readonly account: AccountStore;
