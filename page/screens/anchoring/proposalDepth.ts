@@ -19,6 +19,7 @@ export interface SpotServices {
   readonly tide: Pick<TideLookup, "at" | "release">;
   /** Asks for room and depths at a place. A newer question takes the place of an older one. */
   probe(at: LatLon, tide: TideState, answer: (answer: ProbeAnswer) => void): void;
+  /** Ends the question, and gives up the depths that were read for it. */
   cancelProbe(): void;
 }
 
@@ -60,7 +61,6 @@ export class ProposalDepth {
       this.take({ state: "loading" });
     }
     const tide = source.state === "known" ? tideForStay(source.model, Date.now(), STAY_DEFAULT_H) : source;
-    services.cancelProbe();
     services.probe(at, tide, (answer) => {
       if (this.owed === at) this.judge(answer);
     });
