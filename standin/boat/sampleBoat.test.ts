@@ -63,6 +63,7 @@ it("tells the same by sentences and by Signal K, and falls silent on demand", as
     heading: { trueDeg: near(server.heading?.trueDeg, 0) },
     depth: { depthBelowTransducerM: near(server.depth?.depthBelowTransducerM, 0) },
     apparentWind: { angleDeg: near(server.apparentWind?.angleDeg, -1) },
+    trueWindDirection: { directionTrueDeg: near(server.trueWindDirection?.directionTrueDeg, -1) },
     waterTemperature: { celsius: near(server.waterTemperature?.celsius, 1) },
   });
 

@@ -104,6 +104,7 @@ export const sentencesOf = (boat: BoatNow): string[] => [
   busSentences.hdt(boat),
   busSentences.dpt(boat.depthM - TRANSDUCER_M),
   busSentences.mwv(boat.wind.angleDeg, boat.wind.speedMps),
+  busSentences.mwd(boat.trueWind.fromDeg, boat.trueWind.speedMps),
   busSentences.mtw(boat.waterC),
   busSentences.baro(boat.pressureHpa),
 ];

@@ -63,6 +63,8 @@ export const gpsSentences = {
 export const busSentences = {
   hdt: ({ headingDeg }: BoatState) => sentence(`HEHDT,${headingDeg.toFixed(1)},T`),
   mwv: (angleDeg: number, speedMps: number) => sentence(`WIMWV,${angleDeg.toFixed(1)},R,${speedMps.toFixed(1)},M,A`),
+  mwd: (fromDeg: number, speedMps: number) =>
+    sentence(`WIMWD,${fromDeg.toFixed(1)},T,,M,${knots(speedMps)},N,${speedMps.toFixed(1)},M`),
   dpt: (depthM: number) => sentence(`SDDPT,${depthM.toFixed(1)},0.5`),
   vhw: ({ headingDeg, speedMps }: BoatState) => sentence(`VWVHW,${headingDeg.toFixed(1)},T,,M,${knots(speedMps)},N,,K`),
   mtw: (celsius: number) => sentence(`YXMTW,${celsius.toFixed(1)},C`),

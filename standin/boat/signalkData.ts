@@ -17,7 +17,7 @@ export const SELF_CONTEXT = `vessels.${SELF}`;
 const NAME = "Sample Boat";
 
 export function valuesOf(boat: BoatNow): PathValue[] {
-  const { wind } = boat;
+  const { wind, trueWind } = boat;
   const windAngle = wind.angleDeg > 180 ? wind.angleDeg - 360 : wind.angleDeg;
   const values = {
     "navigation.position": { latitude: boat.lat, longitude: boat.lon },
@@ -32,6 +32,8 @@ export function valuesOf(boat: BoatNow): PathValue[] {
     "environment.depth.belowSurface": boat.depthM,
     "environment.wind.angleApparent": windAngle * DEG,
     "environment.wind.speedApparent": wind.speedMps,
+    "environment.wind.directionTrue": trueWind.fromDeg * DEG,
+    "environment.wind.speedTrue": trueWind.speedMps,
     "environment.water.temperature": boat.waterC + KELVIN,
     "environment.outside.pressure": boat.pressureHpa * 100,
   };

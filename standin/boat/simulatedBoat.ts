@@ -12,6 +12,7 @@ export interface BoatNow extends BoatState {
   readonly depthM: number;
   /** As the boat feels it: from the bow clockwise, and how fast. */
   readonly wind: { readonly angleDeg: number; readonly speedMps: number };
+  readonly trueWind: { readonly fromDeg: number; readonly speedMps: number };
   readonly waterC: number;
   readonly pressureHpa: number;
 }
@@ -146,6 +147,7 @@ export class SimulatedBoat {
       speedMps: Math.hypot(...made),
       depthM: this.depthAt(here),
       wind: { angleDeg: wrap360(compassDeg(...felt) + 180 - headingDeg), speedMps: Math.hypot(...felt) },
+      trueWind: { fromDeg, speedMps },
       waterC: 16.4,
       pressureHpa: 1014 + 3 * wave(timeMs, 43_000),
     };
