@@ -138,6 +138,15 @@ test("the whole chart comes back after a lost context, the own ship too", async 
     await restored;
     await new Promise((resolve) => map.once("idle", resolve));
   });
+  const error = await page.evaluate(async () => {
+    const { map } = window.chartStage;
+    const { gl } = map.painter.context;
+    while (gl.getError() !== gl.NO_ERROR);
+    map.triggerRepaint();
+    await new Promise((resolve) => map.once("idle", resolve));
+    return gl.getError();
+  });
+  expect(error, "nothing is drawn out of the lost memory").toBe(0);
   expect(await colourAt(400, 305)).toEqual(HULL);
   expect(await colourAt(200, 100)).toEqual(WATER);
   const names = await page.evaluate(() => window.chartStage.map.queryRenderedFeatures({ layers: ["names-r0"] }).length);

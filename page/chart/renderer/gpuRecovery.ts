@@ -39,10 +39,11 @@ export function recoverGpuContext(map: MapRenderer, onLost: () => void): void {
   });
 }
 
-function forgetTextures({ imageManager, lineAtlas, projection, tileManagers }: InnerStyle): void {
+function forgetTextures({ imageManager, lineAtlas, projection, sky, tileManagers }: InnerStyle): void {
   imageManager.atlasTexture = null;
   lineAtlas.texture = null;
   if (projection?._cachedMesh) projection._cachedMesh = null;
+  if (sky) sky.mesh = null;
   for (const tiles of Object.values(tileManagers)) {
     const source = tiles._source;
     if (source.texture) Object.assign(source, { texture: null, boundsBuffer: null });

@@ -51,6 +51,8 @@ export interface InnerStyle {
   readonly imageManager: { atlasTexture: object | null };
   readonly lineAtlas: { texture: object | null; dirty: boolean };
   readonly projection?: { _cachedMesh?: object | null };
+  /** Drawn in every frame, also where none shows. */
+  readonly sky?: { mesh?: object | null } | null;
   _updatePlacement(camera: InnerCamera, ...rest: readonly unknown[]): boolean;
   queryRenderedFeatures(...args: readonly unknown[]): unknown;
 }
