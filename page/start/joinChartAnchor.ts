@@ -8,7 +8,7 @@ import { heatTool } from "../chart/compute/heatTool.ts";
 import { newTideLookup } from "../chart/compute/joinComputeWorker.ts";
 import type { MenuEntry } from "../chart/frame/contextMenu.ts";
 import { TappedSpot } from "../chart/spot/tappedSpot.ts";
-import { sourceName } from "../screens/position/sourcePositions.ts";
+import { crewFixes, sourceName } from "../screens/position/sourcePositions.ts";
 import { sourceFixMark } from "../screens/watchNotes/sourceFixMark.ts";
 import { type AnchoringScreen, joinAnchoring } from "./joinAnchoring.ts";
 import type { BoatScreen } from "./joinBoat.ts";
@@ -20,7 +20,20 @@ export interface ChartAnchorScreen extends AnchoringScreen, Omit<BoatScreen, key
 export function joinChartAnchor(screen: ChartAnchorScreen): void {
   const { anchor, boat, chart, compute, positions, settings } = screen;
   const { core } = screen.watch;
-  const heat = new SwingHeatChoice(anchor, (command) => core.command(command));
+  const heat = new SwingHeatChoice({
+    anchor,
+    command: (command) => core.command(command),
+    placeOf: ({ key, by }, now) => {
+      if (key === "boat") {
+        const answer = flow.host.boatGps(now);
+        return answer.ok ? { ...answer.fix, device: null } : null;
+      }
+      const mate = crewFixes(positions, now).find(({ id }) => id === by);
+      if (mate) return { lat: mate.lat, lon: mate.lon, time: mate.fixAt, device: by };
+      const own = positions.own();
+      return own && { lat: own.lat, lon: own.lon, time: own.time, device: null };
+    },
+  });
   const tide = newTideLookup(() => placing.proposal.requestDepth());
   const { watch, placing, flow, console } = joinAnchoring(screen, {
     overlay: anchor,
@@ -51,6 +64,8 @@ export function joinChartAnchor(screen: ChartAnchorScreen): void {
 
   heat.console = console;
   core.onWatchState(({ swing }) => heat.take((swing as SwingView | undefined) ?? null));
+  screen.frameSteps.push(heat);
+  screen.nextChanges.push((now) => (heat.quietAt > now ? heat.quietAt : Number.POSITIVE_INFINITY));
 
   const spot = new TappedSpot({
     chart,

@@ -7,7 +7,7 @@ import { symbolZooms } from "./anchorSymbol.ts";
 import { guardMarkerDrag } from "./markerDrag.ts";
 import { labelCentre } from "./sourceMark.ts";
 import { heatFeatures } from "./swingHeat.ts";
-import { SwingHeatChoice } from "./swingHeatChoice.ts";
+import { SwingHeatChoice, type SwingPlace } from "./swingHeatChoice.ts";
 
 const ANCHOR = { lon: 2, lat: 46 };
 
@@ -124,11 +124,41 @@ describe("a marker's drag", () => {
 it("asks the core for the heat as long as it is shown", () => {
   vi.useFakeTimers();
   const asked: unknown[] = [];
-  const { callbacks } = new SwingHeatChoice({ setSwingHeat: () => undefined }, ({ on }) => asked.push(on));
+  const { callbacks } = new SwingHeatChoice({
+    anchor: { setSwingHeat: () => undefined, setSwingHeatMark: () => false },
+    command: ({ on }) => asked.push(on),
+    placeOf: () => null,
+  });
   callbacks.onSwingHeat(true);
   vi.advanceTimersByTime(59_000);
   callbacks.onSwingHeat(false);
   vi.advanceTimersByTime(60_000);
   expect(asked).toEqual([true, true, false]);
+  vi.useRealTimers();
+});
+
+it("moves the mark in the heat with the boat, and tells when she is heard no more", () => {
+  vi.useFakeTimers({ now: 1_000_000 });
+  const marks: unknown[] = [];
+  let place: SwingPlace | null = { lat: 46, lon: 2, time: 1_000_000, device: null };
+  const heat = new SwingHeatChoice({
+    anchor: { setSwingHeat: () => undefined, setSwingHeatMark: (mark) => marks.push([mark?.at.lat, mark?.silent]) > 0 },
+    command: () => undefined,
+    placeOf: () => place,
+  });
+  const grid = { acc: null, cov: 1, end: [45, 2], last: 900_000 } as never;
+  heat.take({ set: 1, sources: [{ key: "boat", by: "", name: "", grid }] });
+  expect(heat.run({ timeMs: 0, input: true })).toBe(false);
+  heat.callbacks.onSwingHeat(true);
+  vi.setSystemTime(heat.quietAt);
+  heat.run({ timeMs: 0, input: true });
+  place = null;
+  heat.run({ timeMs: 0, input: true });
+  expect(marks).toEqual([
+    [46, false],
+    [46, true],
+    [45, true],
+  ]);
+  heat.callbacks.onSwingHeat(false);
   vi.useRealTimers();
 });

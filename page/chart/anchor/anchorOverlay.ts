@@ -158,8 +158,9 @@ export class AnchorOverlay implements ChartGroup, AnchoringOverlay {
     this.syncFocus();
   }
 
-  setSwingHeatMark(mark: HeatMark | null): void {
-    this.parts?.source.setHeatMark(mark);
+  /** Answers whether it was redrawn. */
+  setSwingHeatMark(mark: HeatMark | null): boolean {
+    return this.parts?.source.setHeatMark(mark) ?? false;
   }
 
   inSwingHeat(place: LatLon): boolean {

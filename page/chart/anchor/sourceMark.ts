@@ -54,9 +54,9 @@ export class SourceMark {
     this.drawSource();
   }
 
-  setHeatMark(mark: HeatMark | null): void {
+  setHeatMark(mark: HeatMark | null): boolean {
     this.heat = mark;
-    this.drawSource();
+    return this.drawSource();
   }
 
   /** Answers whether a line or point was written. */

@@ -1,15 +1,33 @@
 // Whose positions the heat of a set anchor is made of, as the user chose: the chart and the console follow.
+import type { LatLon } from "../../../src/geo.ts";
 import { fmtLen0 } from "../../../src/units.ts";
+import { SOURCE_QUIET_MS } from "../../../src/watch/anchor/anchorSource.ts";
 import type { CoreCommand } from "../../../src/watch/input.ts";
 import type { ShownSwing, SwingView } from "../../../src/watch/swing/swingGrids.ts";
 import type { AnchorConsole } from "../../screens/anchorConsole/anchorConsole.ts";
 import type { SwingHeatScale } from "../../screens/anchorConsole/swingHeatOptions.ts";
+import type { FramePass, FrameStep } from "../frame/frameTick.ts";
 import type { AnchorOverlay } from "./anchorOverlay.ts";
 
 /** The core adds the heat to what it sends for a minute after it was asked. */
 const ASK_MS = 30_000;
 
-export class SwingHeatChoice {
+/** Where a source of the heat is now. */
+export interface SwingPlace extends LatLon {
+  /** When it was observed, wall ms. */
+  readonly time: number;
+  /** The crew device that it is. */
+  readonly device: string | null;
+}
+
+export interface SwingHeatParts {
+  readonly anchor: Pick<AnchorOverlay, "setSwingHeat" | "setSwingHeatMark">;
+  readonly command: (command: CoreCommand) => void;
+  readonly placeOf: (source: ShownSwing, now: number) => SwingPlace | null;
+}
+
+export class SwingHeatChoice implements FrameStep {
+  readonly name = "swing heat";
   /** For the console that the user chooses at. */
   readonly callbacks = {
     onSwingHeat: (on: boolean) => {
@@ -19,24 +37,38 @@ export class SwingHeatChoice {
     onSwingHeatSource: (key: string) => this.set({ key }),
     onSwingHeatScale: (scale: SwingHeatScale) => this.set({ scale }),
   };
-  private readonly anchor: Pick<AnchorOverlay, "setSwingHeat">;
+  private readonly parts: SwingHeatParts;
   private choice: { readonly on: boolean; readonly key: string | null; readonly scale: SwingHeatScale } = {
     on: false,
     key: null,
     scale: "linear",
   };
   private view: SwingView | null = null;
-  private readonly command: (command: CoreCommand) => void;
+  private shown: ShownSwing | null = null;
   private asking: ReturnType<typeof setInterval> | undefined;
   console: Pick<AnchorConsole, "setSwingHeatSources"> | null = null;
 
-  constructor(anchor: Pick<AnchorOverlay, "setSwingHeat">, command: (command: CoreCommand) => void) {
-    this.anchor = anchor;
-    this.command = command;
+  /** When the position shown counts as old, wall ms. */
+  quietAt = Number.POSITIVE_INFINITY;
+
+  constructor(parts: SwingHeatParts) {
+    this.parts = parts;
+  }
+
+  /** The heat itself is renewed once in a while; the boat's mark in it goes with her. */
+  run({ input }: FramePass): boolean {
+    if (!input || !this.shown) return false;
+    const { anchor, placeOf } = this.parts;
+    const now = Date.now();
+    const place = placeOf(this.shown, now);
+    const { end, last } = this.shown.grid;
+    const { lat, lon, time, device } = place ?? { lat: end[0], lon: end[1], time: last, device: null };
+    this.quietAt = time + SOURCE_QUIET_MS;
+    return anchor.setSwingHeatMark({ at: { lat, lon }, silent: now >= this.quietAt, device });
   }
 
   private watch(on: boolean): void {
-    const ask = () => this.command({ type: "swing.watch", on });
+    const ask = () => this.parts.command({ type: "swing.watch", on });
     clearInterval(this.asking);
     if (on) this.asking = setInterval(ask, ASK_MS);
     ask();
@@ -66,7 +98,10 @@ export class SwingHeatChoice {
     }));
     this.console?.setSwingHeatSources(items, chosen?.key ?? null, best?.key ?? null, chosen?.grid.cov ?? 0);
     const { on, scale } = this.choice;
-    this.anchor.setSwingHeat(on && chosen ? { grid: chosen.grid, scale } : null);
+    this.shown = on ? chosen : null;
+    this.quietAt = Number.POSITIVE_INFINITY;
+    this.parts.anchor.setSwingHeat(this.shown && { grid: this.shown.grid, scale });
+    this.run({ timeMs: 0, input: true });
   }
 }
 
