@@ -1,4 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { ComputeRequest } from "../../../src/compute/computeMessages.ts";
+import { DEFAULT_PARAMS } from "../../../src/config.ts";
+import { ViewTide } from "../../screens/tide/viewTide.ts";
 import { ComputeRequests } from "./computeRequest.ts";
 
 beforeEach(() => {
@@ -41,4 +44,34 @@ it("asks for changed settings once a camera that follows the boat has come to re
   requests.viewMoved();
   await vi.runAllTimersAsync();
   expect(post).toHaveBeenCalledTimes(2);
+});
+
+it("goes on with the tide known near by while it is looked up again", async () => {
+  const model = { kind: "harmonic", cons: [], z0: 2, datum: "LAT", label: "", obtainedAt: null };
+  const centre = { lng: 2.01, lat: 46.005 };
+  const map = {
+    isMoving: () => false,
+    getZoom: () => 14,
+    getCenter: () => ({ wrap: () => centre }),
+    getCanvas: () => ({ clientWidth: 1200, clientHeight: 800 }),
+  };
+  const viewBbox = () => [centre.lng - 0.01, 46, centre.lng + 0.01, 46.01];
+  const tides: string[] = [];
+  const parts = {
+    port: { post: ({ tide }: ComputeRequest) => tides.push(tide.state) },
+    chart: { ready: true, map, viewBbox, metresPerPx: () => 1.4 },
+    tide: new ViewTide(),
+    tideModelAt: () => new Promise((resolve) => setTimeout(resolve, 500, model)),
+    params: () => DEFAULT_PARAMS,
+    wantsHeat: () => true,
+    isFollowing: () => false,
+    isBoatAwaited: () => false,
+  };
+  const requests = new ComputeRequests(parts as never);
+  for (const lng of [2.01, 2.011, 3]) {
+    centre.lng = lng;
+    void requests.requestCompute();
+    await vi.advanceTimersByTimeAsync(600);
+  }
+  expect(tides).toEqual(["unknown", "known", "known", "known", "unknown", "known"]);
 });

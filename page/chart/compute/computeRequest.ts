@@ -109,7 +109,8 @@ export class ComputeRequests {
       return;
     }
     const { lng: lon, lat } = chart.map.getCenter().wrap();
-    if (this.asked && !bboxCovers(this.asked.bbox, [lon, lat, lon, lat])) {
+    const isNear = this.asked !== null && bboxCovers(this.asked.bbox, [lon, lat, lon, lat]);
+    if (!isNear) {
       // What could not be had elsewhere says nothing about this view.
       this.failure = null;
       tide.failures = 0;
@@ -125,7 +126,9 @@ export class ComputeRequests {
     ]);
     if (read.signal.aborted) return;
     if (isSlow) {
-      if (tide.failures === 0) tide.applyTideState(PENDING_TIDE);
+      // What was known near by a moment ago serves meanwhile: verdicts would go and come back at every look.
+      const serves = isNear && tide.state.state === "known";
+      if (tide.failures === 0 && !serves) tide.applyTideState(PENDING_TIDE);
       this.post(tide.state);
     }
     try {
