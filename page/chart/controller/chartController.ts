@@ -292,6 +292,9 @@ export class ChartController {
     const isPicture = answer.want === "image" || answer.want === "surround";
     const { cam, ext } = answer;
     this.logs.frame(answer, isPicture && "rgba" in answer && answer.rgba ? centreColour(answer.rgba, cam, ext) : null);
+    // The worker had not heard of the release yet: nothing else would ask for the view again.
+    const isView = (answer.want === "image" || answer.want === "data") && this.isLatest(answer);
+    if (isView && this.isOther(answer.version)) this.armRetry();
     if (answer.want === "image") this.takeImage(answer);
     else if (answer.want === "data") this.takeData(answer);
     else if (answer.want === "surround") this.takeSurround(answer);

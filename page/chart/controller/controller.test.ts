@@ -6,6 +6,7 @@ import { madeCamera, madeFrame, madeStyle } from "../../../test/made/madeFrame.t
 import { DepthChartLayer } from "../depth/depthChartLayer.ts";
 import { ChartController } from "./chartController.ts";
 import { centreColour, releaseDigest } from "./chartLogs.ts";
+import { DataRequests } from "./dataRequests.ts";
 import { TileRequests } from "./tileRequests.ts";
 import { type KeptDepths, ZoomSetKeep, zoomSetBudget } from "./zoomSetKeep.ts";
 
@@ -160,8 +161,32 @@ test("a worker that lost its requests is asked anew, and an old release's pictur
   controller.setRelease("r2", registry, false);
   controller.receive(answerTo(last(asked)));
   expect(layer.memStats().pendingImageBytes).toBe(0);
+  expect(asked).toHaveLength(3);
+  vi.advanceTimersByTime(300);
+  expect(asked).toHaveLength(4);
   controller.receive(answerTo(last(asked), { version: "r2" }));
   expect(layer.memStats().pendingImageBytes).toBeGreaterThan(0);
+});
+
+test("depths that a lost worker had not completed are asked for again, whole ones are not", () => {
+  const posted: string[] = [];
+  let pending = 0;
+  const layer = {
+    ...{ received: {}, heldData: { z: 14 }, holdsAhead: () => true, holdsWhole: () => true },
+    shownPending: () => pending,
+  } as unknown as DepthChartLayer;
+  const post = (want: string) => posted.push(want);
+  const depths = new DataRequests(
+    { layer, post, knowsNoData: () => true, isRetrying: () => false, swapped: () => undefined },
+    zoomSetBudget(2),
+  );
+  depths.setRelease("r1", registry);
+  for (pending of [0, 1]) {
+    depths.forget();
+    depths.requestView(madeCamera(), style);
+    depths.requestView(madeCamera(), style);
+  }
+  expect(posted).toEqual(["data"]);
 });
 
 describe("tiles for the engraved layers", () => {

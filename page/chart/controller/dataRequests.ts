@@ -42,6 +42,8 @@ export class DataRequests {
   private inFlight: Flight | null = null;
   /** What is shown was asked for without a margin, to be there sooner. */
   private isBare = false;
+  /** Nobody completes what is shown any more. */
+  private isCutOff = false;
   private shown: KeptDepths | null = null;
 
   constructor(ports: DataPorts, budget: ZoomSetBudget) {
@@ -68,13 +70,14 @@ export class DataRequests {
   /** The worker knows of no request any more. */
   forget(): void {
     this.inFlight = null;
+    this.isCutOff = this.ports.layer.shownPending() > 0;
   }
 
   /** Asks for what a view at rest lacks. Answers false when that has to wait. */
   requestView(cam: ChartCamera, style: ChartStyle): boolean {
     const { layer } = this.ports;
     const margin = this.isBare ? 0 : imageMargin(cam);
-    if (layer.holdsAhead(cam, margin) !== true || !layer.holdsWhole(cam))
+    if (this.isCutOff || layer.holdsAhead(cam, margin) !== true || !layer.holdsWhole(cam))
       return this.requestData(cam, style, false, true);
     this.requestMask(cam, style);
     return true;
@@ -98,7 +101,7 @@ export class DataRequests {
     if (!reserve && z !== null && z !== held?.z && this.swapKept(cam, style, z)) return true;
 
     const holdsView = layer.holdsAhead(cam, 0) === true;
-    const isWhole = layer.holdsWhole(cam);
+    const isWhole = !this.isCutOff && layer.holdsWhole(cam);
     const isFresh = !reserve && (!held || z !== held.z || (atRest && !(holdsView && isWhole)));
     const ext = isFresh ? 0 : 2 * margin;
     const need = isFresh ? 0 : reserve ? 2 * margin : margin;
@@ -113,6 +116,7 @@ export class DataRequests {
     });
     this.inFlight = { id, cam, ext, reserve, datum: datumOf(style), edge: frameMargin(style) };
     this.isBare = isFresh;
+    this.isCutOff = false;
     return true;
   }
 
