@@ -113,11 +113,13 @@ export class BoatSource {
   private ownCandidate(now: number): FixCandidate | null {
     const own = this.options.own();
     const ageMs = own && observationAge(own, now);
-    const isAshore = this.options.hasVessel() && (this.options.state()?.aboard?.ashore ?? false);
+    const { aboard, localInstruments = {} } = this.options.state() ?? {};
+    const isAshore = this.options.hasVessel() && (aboard?.ashore ?? false);
     if (!own || own.origin === "boat" || ageMs === undefined || ageMs === null || isAshore) return null;
     const { lat, lon, accuracy } = own;
     const ref = { ...own, id: "self", label: t("chart.boatFrom.thisDevice") };
-    return { id: "self", kind: "self", lat, lon, accuracyM: accuracy || null, ageMs, instrumentLink: false, ref };
+    const instrumentLink = Object.keys(localInstruments).length > 0;
+    return { id: "self", kind: "self", lat, lon, accuracyM: accuracy || null, ageMs, instrumentLink, ref };
   }
 
   private boatCandidate(now: number): FixCandidate | null {
