@@ -24,6 +24,7 @@ import { AisPicture } from "./screens/ais/aisPicture.ts";
 import { calloutsTool } from "./screens/instruments/calloutsTool.ts";
 import type { InstrumentLink } from "./screens/instruments/instrumentLink.ts";
 import { PagePositions } from "./screens/position/pagePositions.ts";
+import { CalibrationBox } from "./screens/settings/calibrationBox.ts";
 import { CoreSettings } from "./screens/settings/coreSettings.ts";
 import { MenuPages } from "./screens/settings/menuPages.ts";
 import { PageSettings } from "./screens/settings/pageSettings.ts";
@@ -45,6 +46,7 @@ export interface GivenParts extends ScreenParts {
 export interface PageParts extends GivenParts {
   readonly settings: PageSettings;
   readonly positions: PagePositions;
+  readonly calibration: CalibrationBox;
   readonly instruments: InstrumentLink;
   readonly tasks: TaskPanel;
   readonly menu: MenuPages;
@@ -116,6 +118,8 @@ function joinMenu({ chart, menuEntries }: ChartScreen): void {
     if (entries.length > 0) menu.open(x, y, entries);
   };
   chart.press.onContextMenu = (at, { x, y }) => open(at, x, y);
+  // Fingers have no other button.
+  chart.press.onLongPress = (at, _, { clientX, clientY }) => open(at, clientX, clientY);
   menu.onReopen = (x, y) => open(chart.placeAt(x, y), x, y);
 }
 
@@ -128,7 +132,8 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
   const positions = new PagePositions({ core: watch.core, settings, theme: given.theme, track: given.records.track });
   const instruments = joinInstruments(watch, settings);
   const tasks = new TaskPanel(given.layout);
-  const parts = { ...given, settings, positions, instruments, tasks, menu: new MenuPages(tasks) };
+  const own = { settings, positions, instruments, tasks, calibration: new CalibrationBox() };
+  const parts = { ...given, ...own, menu: new MenuPages(tasks) };
   joinAll(PAGE_STEPS, parts);
   try {
     const screen = makeChart(parts);

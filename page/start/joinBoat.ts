@@ -6,6 +6,7 @@ import type { AnchorOverlay } from "../chart/anchor/anchorOverlay.ts";
 import { type ComputeLink, newTideLookup } from "../chart/compute/joinComputeWorker.ts";
 import type { FollowMode } from "../chart/follow/followMode.ts";
 import { BoatStep } from "../chart/frame/boatStep.ts";
+import { calibrateWaterLevel } from "../chart/frame/chartWater.ts";
 import { refreshCrewMarks } from "../chart/frame/crewPlaces.ts";
 import type { FrameScheduler } from "../chart/frame/frameScheduler.ts";
 import type { FrameStep } from "../chart/frame/frameTick.ts";
@@ -20,12 +21,14 @@ import { CrewMarks } from "../chart/people/crewMarks.ts";
 import type { InstrumentLink } from "../screens/instruments/instrumentLink.ts";
 import { BoatSource } from "../screens/position/boatSource.ts";
 import type { PagePositions } from "../screens/position/pagePositions.ts";
+import type { CalibrationBox } from "../screens/settings/calibrationBox.ts";
 import type { PageSettings } from "../screens/settings/pageSettings.ts";
 import { NoVesselBoard } from "../screens/watchNotes/noVesselBoard.ts";
 import type { ScreenParts } from "./plainScreen.ts";
 
 export interface BoatScreen extends ScreenParts {
   readonly settings: PageSettings;
+  readonly calibration: CalibrationBox;
   readonly positions: PagePositions;
   readonly instruments: InstrumentLink;
   readonly chart: ChartMap;
@@ -102,10 +105,22 @@ export function joinBoat(screen: BoatScreen): void {
     board: boardOf(settings, core),
     resized: () => layout.queueFit("readouts"),
   });
+  boat.trueWind = () => hud.wind?.trueWind ?? null;
   layout.mount("band", hud.root, "hud");
   boat.depthChanged.add((answer) => hud.showHudDepth(answer, boat.place !== null));
   core.onWatchState(() => hud.stateChanged());
-  settings.onChange(() => hud.stateChanged());
+  settings.onChange(() => {
+    hud.stateChanged();
+    spot.probeHudSpot();
+  });
+  screen.calibration.calibrate = (measuredM) => {
+    const found = calibrateWaterLevel(measuredM, boat.depth, settings.params);
+    if ("problem" in found) return found.problem;
+    // A second press must not correct by the same difference again.
+    boat.setDepth(null);
+    settings.setParams(found);
+    return null;
+  };
   screen.instruments.onSwitched.add((isOn) => {
     if (isOn) hud.windSource.include(LOCAL_INSTRUMENTS);
     else hud.windSource.forget(LOCAL_INSTRUMENTS);

@@ -75,7 +75,7 @@ export function joinChartAnchor(screen: ChartAnchorScreen): void {
     isSeeking: () => settings.prefs.layers.heat !== false && !watch.armed,
     isTaken: () => flow.isPlacing || flow.mode === "anchoring" || flow.mode === "setting",
     downwindDeg: () => {
-      const from = core.watchState?.instruments?.trueWindDirection?.directionTrueDeg;
+      const from = boat.trueWind()?.fromDeg;
       return from === undefined ? null : (from + 180) % 360;
     },
   });

@@ -8,6 +8,7 @@ import type { InstrumentLink } from "../screens/instruments/instrumentLink.ts";
 import { type ConnectedMode, InstrumentPage } from "../screens/instruments/instrumentPage.ts";
 import { AlarmPage, alarmSummary } from "../screens/settings/alarmPage.ts";
 import { anchoringPage, anchoringSummary, boatPage, boatSummary } from "../screens/settings/boatPages.ts";
+import type { CalibrationBox } from "../screens/settings/calibrationBox.ts";
 import {
   displayPage,
   displaySummary,
@@ -23,6 +24,7 @@ import type { ScreenParts } from "./plainScreen.ts";
 
 export interface SettingParts extends Pick<ScreenParts, "watch" | "theme"> {
   readonly settings: PageSettings;
+  readonly calibration: CalibrationBox;
   readonly instruments: InstrumentLink;
   readonly menu: MenuPages;
   /** Words its reasons in the page's language. */
@@ -47,7 +49,15 @@ export function joinLook({ settings, theme }: Pick<SettingParts, "settings" | "t
   apply();
 }
 
-export function joinSettingPages({ menu, settings, instruments, watch, theme, workers }: SettingParts): void {
+export function joinSettingPages({
+  menu,
+  settings,
+  calibration,
+  instruments,
+  watch,
+  theme,
+  workers,
+}: SettingParts): void {
   const ownChanges = new Listeners<undefined>();
   const changed = () => ownChanges.tell(undefined);
   const sliders = new SettingSliders(changed);
@@ -83,7 +93,7 @@ export function joinSettingPages({ menu, settings, instruments, watch, theme, wo
   menu.add({
     ...{ name: "boat", icon: "boat", titleKey: "menu.boat", follows },
     summary: () => boatSummary(settings),
-    template: () => boatPage(settings, sliders),
+    template: () => boatPage(settings, sliders, calibration.root),
   });
   menu.add({
     ...{ name: "anchoring", icon: "anchor", titleKey: "menu.anchoring", follows },

@@ -1,10 +1,13 @@
 // Where the page draws the boat, and what the chart says of the water there: for whoever measures from her.
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
+import type { TrueWind } from "../../../src/ops/wind/trueWindNow.ts";
 import { Listeners } from "../../core/listeners.ts";
 import type { BoatPlace } from "../../screens/position/boatSource.ts";
 
 export class ShownBoat {
   place: BoatPlace | null = null;
+  /** Null while none is heard. */
+  trueWind: () => TrueWind | null = () => null;
   readonly depthChanged = new Listeners<ProbeAnswer | null>();
   private answer: ProbeAnswer | null = null;
 

@@ -6,7 +6,7 @@ import type { BoatParams } from "../../../src/config.ts";
 import { fixed, t } from "../../../src/i18n/index.ts";
 import type { InstrumentSnapshot } from "../../../src/nmea/reading.ts";
 import type { ReadingSources } from "../../../src/ops/wind/windSource.ts";
-import { FRESHNESS_MS } from "../../../src/time/freshness.ts";
+import { FRESHNESS_MS, trueWindFreshnessMs } from "../../../src/time/freshness.ts";
 import { LABEL, MPS_PER, units } from "../../../src/units.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
 import { View } from "../../elements/view.ts";
@@ -137,8 +137,10 @@ export class Hud {
     const now = Date.now();
     const { instruments } = this;
     const ends = (["depth", ...WIND_KEYS] as const).flatMap((key) => {
-      const time = instruments[key]?.time;
-      return time === undefined ? [] : [time + FRESHNESS_MS[key] - now].filter((left) => left > 0);
+      const reading = instruments[key];
+      if (!reading) return [];
+      const freshMs = key === "trueWindDirection" ? trueWindFreshnessMs(reading) : FRESHNESS_MS[key];
+      return [reading.time + freshMs - now].filter((left) => left > 0);
     });
     const { lastAt } = this.parts.position(now);
     const lostInMs = lastAt === null ? 0 : lastAt + GPS_WAIT_MS - now;

@@ -38,6 +38,10 @@ export const settings = {
   "settings.alarmUkcHelp": "The grounding alarm sounds while there is still this much water under the keel.",
   "settings.waterLevel": "Chart depth correction",
   "settings.waterLevelHelp": "Added to every charted depth. Above zero means the water is deeper than charted.",
+  "settings.measuredDepth": "Measured depth at the boat",
+  "settings.measuredDepthHelp":
+    "From the surface to the bottom, by lead line or a sounder you trust. The difference corrects every charted depth.",
+  "settings.correctChart": "Correct the chart",
 
   // a value that nobody has set, and the buttons beside a slider
   "settings.assumed": "Not set yet, so this is assumed.",
