@@ -172,6 +172,24 @@ describe("the decode pool", () => {
     expect(workers.map(({ isEnded }) => isEnded)).toEqual([true, true]);
   });
 
+  test("a tile that could not be sent is not given the pixels of the next", async () => {
+    const { workers, start } = madeWorkers<DecodeRequest>();
+    const decode = decodePool(start, 1);
+    const first = decode(png(1));
+    const [worker] = workers;
+    if (!worker) throw new Error("no worker was started");
+    vi.spyOn(worker, "postMessage").mockImplementationOnce(() => {
+      throw new RangeError("out of memory");
+    });
+    await expect(decode(png(2))).rejects.toThrow("out of memory");
+    const third = decode(png(3));
+    const others = { ...pixels };
+    worker.answer(pixels);
+    worker.answer(others);
+    expect(await Promise.all([first, third])).toEqual([pixels, others]);
+    expect(await third).toBe(others);
+  });
+
   test("a worker that does not start fails all that waits for it, and the next tile gets another", async () => {
     const { workers, start } = madeWorkers<DecodeRequest>();
     const decode = decodePool(start, 1);

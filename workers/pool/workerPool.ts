@@ -72,8 +72,9 @@ export function workerPool<Answer>({ start, most, next, label, jobsEach = 1 }: P
       try {
         const [worker, jobs] = mayStart || !least ? begin() : least;
         const { message, transfer } = job.ask();
-        jobs.push(job);
+        // This fails where memory runs out: a job that was never sent would be given the next one's answer.
         worker.postMessage(message, transfer);
+        jobs.push(job);
       } catch (error) {
         job.fail(error instanceof Error ? error : new Error(`${label}: ${error}`));
         job.ended?.();
