@@ -346,9 +346,12 @@ export class ChartController {
     if (this.isOther(answer.version) || answer.readAhead) return;
     this.viewTiming = { at: performance.now(), answer };
     if (!this.isLatest(answer)) return;
+    const hadFailed = reasonsOf(this.failed).length > 0;
     this.isLoadingHere = answer.loadingOnScreen;
     this.viewStands(answer.failed > 0 ? answer.failureReasons : {});
-    if (answer.pending === 0) {
+    // The worker tells only of reads that landed at the first try.
+    if (hadFailed && answer.failed === 0 && answer.pending === 0) this.viewLanded(answer.cam);
+    else if (answer.pending === 0) {
       this.landed = true;
       this.syncFill();
     }

@@ -146,11 +146,13 @@ test("a view that fails is told of and tried again, ever more seldom", () => {
 
 test("what could not be read is told with its reason, and where data lacks", () => {
   const { asked, controller } = scene();
-  controller.receive(answerTo(last(asked), { failed: 2, failureReasons: { timeout: 2 }, unknownOnScreen: true }));
+  const first = last(asked);
+  controller.receive(answerTo(first, { failed: 2, failureReasons: { timeout: 2 }, unknownOnScreen: true }));
   expect(controller.warning).toMatch(/^⚠ Some depth data failed to load.* — those areas of the chart show no depth/);
-  controller.receive(answerTo(last(asked), { unknownOnScreen: true }));
+  controller.receive(answerTo(first, { unknownOnScreen: true }));
   expect(controller.warning).toBe("Parts of this view have no chart data");
-  controller.receive(answerTo(last(asked)));
+  expect(last(asked).want, "now that the view is whole").toBe("surround");
+  controller.receive(answerTo(first));
   expect(controller.warning).toBe("");
 });
 
