@@ -3,6 +3,7 @@ import { chartAlarmOn, sounderAlarmOn } from "../../../src/compute/depthAlarmSet
 import type { GroundAlarmMode } from "../../../src/config.ts";
 import { durationText } from "../../../src/i18n/dateWords.ts";
 import { type MessageKey, t } from "../../../src/i18n/index.ts";
+import { GPS_TIMEOUT_MS } from "../../../src/time/freshness.ts";
 import { fmtLen } from "../../../src/units.ts";
 import type { DepthEpisodeView } from "../../../src/watch/depth/depthEpisode.ts";
 import type { SounderGap } from "../../../src/watch/depth/depthFeed.ts";
@@ -41,9 +42,6 @@ export interface PositionFacts {
   readonly lastAt: number | null;
 }
 
-/** A position so old is lost. */
-export const GPS_WAIT_MS = 20_000;
-
 type Modes = { readonly groundAlarmMode: GroundAlarmMode };
 
 export function groundingWatchState(
@@ -63,7 +61,7 @@ export function groundingWatchState(
     if (!position.isExpected && !grounding?.alarm) return { state: "idle" };
     if (position.isBlocked) return lacks("gps-blocked");
     if (position.hasNone) return lacks("gps-none");
-    const isLost = position.lastAt !== null && now - position.lastAt > GPS_WAIT_MS;
+    const isLost = position.lastAt !== null && now - position.lastAt >= GPS_TIMEOUT_MS;
     return lacks(isLost ? "gps-lost" : "gps-wait");
   }
   if (!verdict?.ground) return lacks(verdict?.groundGap ?? "depth-failed");

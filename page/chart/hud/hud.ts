@@ -15,7 +15,6 @@ import { chartDepth, type DepthRecord, NO_FIGURE, sounderDepth, widestDepth } fr
 import { depthOf } from "./depthSection.ts";
 import { groundingChip, shownDepthAlarm } from "./groundingChip.ts";
 import {
-  GPS_WAIT_MS,
   groundingStrip,
   groundingWatchState,
   type PositionFacts,
@@ -131,7 +130,7 @@ export class Hud {
     this.view.draw();
   }
 
-  /** When a reading or the position gets too old, and each second while the words for a silent wind count them. */
+  /** When a reading gets too old to be shown, and each second while the words for a silent wind count them. */
   private armRedraw(): void {
     clearTimeout(this.rowTimer);
     const now = Date.now();
@@ -142,9 +141,6 @@ export class Hud {
       const freshMs = key === "trueWindDirection" ? trueWindFreshnessMs(reading) : FRESHNESS_MS[key];
       return [reading.time + freshMs - now].filter((left) => left > 0);
     });
-    const { lastAt } = this.parts.position(now);
-    const lostInMs = lastAt === null ? 0 : lastAt + GPS_WAIT_MS - now;
-    if (lostInMs > 0) ends.push(lostInMs);
     const next = Math.min(...ends, this.wind?.visible ? REDRAW_MS : Number.POSITIVE_INFINITY);
     if (next === Number.POSITIVE_INFINITY) return;
     this.rowTimer = setTimeout(() => {
