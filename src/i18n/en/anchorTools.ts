@@ -59,7 +59,7 @@ export const anchorTools = {
   "anchorTools.tapSecondLower": "tap a second point on the quay",
   "anchorTools.noDepthSink":
     "no depth at the anchor, so the sink time is unknown — wait for the chart’s or the sounder’s depth",
-  "anchorTools.noPayOutRate": "the chain’s pay-out rate is not set — set it in Vessels",
+  "anchorTools.noPayOutRate": "the chain’s pay-out rate is not set — set it in Menu › Boat",
   "anchorTools.bowAcross": "the bow is across the quay line — the call is made from the plan’s side",
   "anchorTools.bowPoints": "the bow points at the quay — I call only when backing in",
   "anchorTools.speechFix": "{why} — fix that, then tap Test the call",

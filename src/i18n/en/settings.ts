@@ -1,5 +1,5 @@
 export const settings = {
-  "settings.gpsAntennaNotSet": "Set the GPS antenna position (Vessels) for Boat GPS",
+  "settings.gpsAntennaNotSet": "Boat GPS: set where its antenna stands (Menu › Boat)",
   "settings.boatSize.ask":
     "How deep is your keel, and how long is your boat? The alarms need them. Until you set them they assume {draft} and {length}.",
   "settings.boatSize.draft": "Draft ({unit})",
