@@ -306,7 +306,8 @@ describe("an anchor placed by hand", () => {
     await button(page, "Place anchor").tap();
     await page.getByText("Centre of your 3 points · drag to adjust").waitFor();
     expect(await placed(page)).toMatchObject({
-      radius: expect.closeTo(40, 0),
+      // The marks lie 40 m off: she swings on, and the alarm must not sound there.
+      radius: 53,
       candidate: { lat: expect.closeTo(50.15, 5) },
     });
   });
