@@ -160,7 +160,8 @@ function boardOf({ vessels }: PageSettings, core: BoatScreen["watch"]["core"]): 
     const armed = core.watchState?.armed;
     board.set({
       last: last ? { id: last.id, name: last.name } : null,
-      anchoring: armed?.anchor === true,
+      // Also one whose alarm is off.
+      anchoring: Boolean((core.watchState?.drag as DragView | undefined)?.anchor),
       depthAlarm: armed?.grounding === true || armed?.sounder === true,
     });
     return board.root;
