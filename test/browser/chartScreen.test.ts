@@ -107,3 +107,21 @@ test(
   },
   4 * SLOW_MS,
 );
+
+test(
+  "a depth measured at the boat corrects the chart, once",
+  async () => {
+    await page.getByRole("button", { name: "Menu" }).click();
+    await page.getByRole("button", { name: /^Boat/ }).last().click();
+    const measured = page.getByLabel("Measured depth at the boat");
+    const depth = page.locator(".qm-hud-depth");
+    await depth.click();
+    await depth.filter({ hasText: /chart/ }).waitFor();
+    for (let press = 0; press < 2; press += 1) {
+      await measured.fill("15");
+      await page.getByRole("button", { name: "Correct the chart" }).click();
+    }
+    await depth.filter({ hasText: /15\.\d\s*m\s*chart/ }).waitFor();
+  },
+  2 * SLOW_MS,
+);
