@@ -6,8 +6,6 @@ import type { CoreInput } from "../../src/watch/input.ts";
 import { aisSentences, busSentences, gpsSentences, MadeBoat } from "../made/madeBoat.ts";
 import { SeededRandom } from "../made/seededRandom.ts";
 
-/** Ten times a second. */
-const TICK_MS = 100;
 const SHIPS = 60;
 
 export interface TimedInput {
@@ -16,22 +14,35 @@ export interface TimedInput {
   readonly input: CoreInput;
 }
 
+export interface BoatHabits {
+  /** How often her instruments speak: ten times a second unless told otherwise. */
+  readonly tickMs?: number;
+  /** She swings at her anchor instead of sailing. */
+  readonly isAnchored?: boolean;
+}
+
+export const BUSY_HOME = { lat: 54.32, lon: 10.17 };
+
 /** Everything that the host hears, in order. `gpsStart` is GPS time at the beginning. */
-export function* busyBoat(seed: number, durationMs: number, gpsStart: number): Generator<TimedInput> {
+export function* busyBoat(
+  seed: number,
+  durationMs: number,
+  gpsStart: number,
+  { tickMs = 100, isAnchored = false }: BoatHabits = {},
+): Generator<TimedInput> {
   const random = new SeededRandom(seed);
-  const home = { lat: 54.32, lon: 10.17 };
-  const boat = new MadeBoat(home, 0);
-  boat.sail(0, 3.2, 40);
+  const boat = new MadeBoat(BUSY_HOME, isAnchored ? 15 : 0);
+  if (!isAnchored) boat.sail(0, 3.2, 40);
   const ships = Array.from({ length: SHIPS }, (_, i) => {
-    const at = localDestination(home.lat, home.lon, random.between(300, 15_000), random.between(0, 360));
+    const at = localDestination(BUSY_HOME.lat, BUSY_HOME.lon, random.between(300, 15_000), random.between(0, 360));
     const ship = new MadeBoat(at, 0);
     ship.sail(0, random.between(0, 8), random.between(0, 360));
     return { ship, mmsi: 211_000_000 + i, name: `SHIP ${i}` };
   });
-  for (let atMs = 0; atMs < durationMs; atMs += TICK_MS) {
+  for (let atMs = 0; atMs < durationMs; atMs += tickMs) {
     const state = boat.at(atMs);
     const gpsTime = gpsStart + atMs;
-    const tick = atMs / TICK_MS;
+    const tick = atMs / tickMs;
     const lines = [
       busSentences.hdt(state),
       busSentences.mwv(40 + random.between(-8, 8), 7 + random.between(-2, 2)),
@@ -42,7 +53,7 @@ export function* busyBoat(seed: number, durationMs: number, gpsStart: number): G
       lines.push(gpsSentences.gga(state, gpsTime), gpsSentences.vtg(state), busSentences.vhw(state));
       lines.push(busSentences.dpt(11 + random.between(-1, 1)));
     }
-    // Each ship reports every ten seconds, and says who she is every six minutes.
+    // Each ship reports every hundredth time, and says who she is every 36th of those.
     const { ship, mmsi, name } = ships[tick % 100] ?? {};
     if (ship !== undefined && mmsi !== undefined && name !== undefined) {
       const { lat, lon, speedMps, courseDeg } = ship.at(atMs);

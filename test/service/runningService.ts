@@ -2,7 +2,7 @@
 import { fileURLToPath } from "node:url";
 import { build } from "vite";
 import type { InstrumentEvent } from "../../desktop/service/serviceRouter.ts";
-import type { ServiceProcess } from "../../desktop/shell/desktopShell.ts";
+import type { ServiceProcess, ShellPort } from "../../desktop/shell/desktopShell.ts";
 import { messageChannel } from "../../desktop/shell/messagePorts.ts";
 import { forkService } from "../../desktop/shell/serviceProcess.ts";
 import type { MainToService, ServiceToMain, ServiceToPage } from "../../src/native/web/hostMessages.ts";
@@ -39,7 +39,12 @@ export class RunningService {
     const [port, sent] = this.page;
     port.on("message", (message) => this.show(message as ServiceToPage));
     port.start();
-    this.process.post({ type: "page" } satisfies MainToService, [sent]);
+    this.joinPage(sent);
+  }
+
+  /** Another page takes the place of this one's own. */
+  joinPage(port: ShellPort): void {
+    this.process.post({ type: "page" } satisfies MainToService, [port]);
   }
 
   send(message: MainToService): void {
