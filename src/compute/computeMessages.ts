@@ -57,7 +57,8 @@ export type ComputeWorkerMessage<Port> =
   | { readonly type: "boat-window-release"; readonly id: string }
   | { readonly type: "view-early"; readonly bbox: Bbox }
   | { readonly type: "manifest-revalidate" | "memory-short" | "collect-garbage" | "debug-drop-tiles" }
-  | { readonly type: "debug-mem"; readonly id: number };
+  /** `ping`: answered at once, so that a worker that hangs is found out. */
+  | { readonly type: "debug-mem" | "ping"; readonly id: number };
 
 /** Milliseconds spent in each stage. */
 export interface StageSnapshot {
@@ -153,4 +154,5 @@ export type ComputeWorkerAnswer =
       readonly why: string;
     }
   | { readonly type: "tiles-reachable" }
+  | { readonly type: "pong"; readonly id: number }
   | { readonly type: "debug-mem"; readonly id: number; readonly stats: Readonly<Record<string, number>> };

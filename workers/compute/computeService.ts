@@ -112,6 +112,8 @@ export class ComputeService {
         return collectGarbage();
       case "debug-drop-tiles":
         return this.data.tiles.clear();
+      case "ping":
+        return this.tell({ type: "pong", id: request.id });
       case "debug-mem":
         return this.tell({ type: "debug-mem", id: request.id, stats: this.stats() });
       default:

@@ -9,11 +9,12 @@ type Answer<K extends Kind> = Extract<ComputeWorkerAnswer, { readonly type: K }>
 /** One for each message that somebody uses; the others have no effect. */
 export type WorkerRoutes = { readonly [K in Kind]?: (answer: Answer<K>) => void };
 
-/** `heard` runs before each: something may have to be drawn. */
+/** `heard` runs before each that is used: something may have to be drawn. */
 export function onComputeWorkerMessage(port: ComputePort, routes: WorkerRoutes, heard: () => void): Release {
   return port.onMessage((answer) => {
-    heard();
     const route = routes[answer.type] as ((answer: ComputeWorkerAnswer) => void) | undefined;
-    route?.(answer);
+    if (!route) return;
+    heard();
+    route(answer);
   });
 }

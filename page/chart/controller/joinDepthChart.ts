@@ -34,7 +34,13 @@ export function joinDepthChart(
     (id) => workers.chart.post({ type: "chart-ping", id }),
     () => workers.chart.restart(),
   );
-  setInterval(() => pings.tick(performance.now()), PING_MS);
+  const computePings = new WorkerPingWatch(
+    (id) => workers.compute.post({ type: "ping", id }),
+    () => workers.compute.restart(),
+  );
+  setInterval(() => {
+    for (const watch of [pings, computePings]) watch.tick(performance.now());
+  }, PING_MS);
   workers.chart.onMessage((answer) => {
     if (answer.type === "chart-pong") pings.answered(answer.id);
     else controller.receive(answer);
@@ -44,9 +50,13 @@ export function joinDepthChart(
     controller.workerLost();
   });
   // The chart worker reads through this one: what it waited for will not come.
-  workers.compute.onRestart(() => controller.workerLost());
+  workers.compute.onRestart(() => {
+    computePings.reset();
+    controller.workerLost();
+  });
   let isFirst = true;
   workers.compute.onMessage((answer) => {
+    if (answer.type === "pong") computePings.answered(answer.id);
     if (answer.type === "view-hazards") controller.viewHazardsOwed(answer.owed);
     if (answer.type !== "manifest" || answer.version === null || !answer.manifest) return;
     chart.setOfficialKnown(answer.manifest.regions.some(({ enc }) => enc !== undefined));
