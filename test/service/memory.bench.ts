@@ -8,8 +8,8 @@ import { buildService } from "./runningService.ts";
 
 /** QM_MINUTES makes the day shorter. */
 const MINUTES = Number(process.env.QM_MINUTES ?? 24 * 60);
-/** The memory in use may be that much larger after the last minute than after the tenth. It varies by some megabytes. */
-const GROWTH_MAX = 6 * 2 ** 20;
+/** The memory in use may be that much larger after the last minute than after the tenth. */
+const GROWTH_MAX = 2 * 2 ** 20;
 
 const folder = mkdtempSync(join(tmpdir(), "quillomarn-memory-"));
 const service = new LivedService(await buildService(folder), join(folder, "watch-core"));
