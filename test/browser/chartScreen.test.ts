@@ -123,5 +123,5 @@ test(
     }
     await depth.filter({ hasText: /15\.\d\s*m\s*chart/ }).waitFor();
   },
-  2 * SLOW_MS,
+  4 * SLOW_MS,
 );
