@@ -38,12 +38,13 @@ export function calloutsTool({ core, speaker, status, set }: CalloutsToolOptions
       // Without GPS time nobody knows how old a depth is, and none is said.
       const { instruments, observationClock } = core.watchState ?? {};
       const isUsable = Boolean(instruments?.depth && observationClock);
+      const isOff = !isOn && !isUsable;
       return html`<button
         class="qm-tool"
         aria-pressed=${isOn}
         aria-label=${title}
-        title=${title}
-        ?disabled=${!isOn && !isUsable}
+        title=${isOff ? t("callouts.needs") : title}
+        ?disabled=${isOff}
         @click=${press}
       >
         ${icon("voice")}

@@ -1,6 +1,7 @@
 export const callouts = {
   // the rail's callouts tool: its label while off, the picker's two sources, the depth sounder and the Distance tool's measurement, and the tool's label while it speaks one of them
   "callouts.title": "Callouts",
+  "callouts.needs": "Callouts need a depth sounder, and a position from this device’s own GPS",
   "callouts.sounder": "Sounder",
   "callouts.distance": "Distance",
   "callouts.sounderOn": "Sounder callouts",
