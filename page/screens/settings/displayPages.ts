@@ -65,19 +65,16 @@ export function unitsSummary({ prefs }: PageSettings): string {
 }
 
 const MODES = ["day", "night", "auto"] as const;
-const LOOKS = ["traditional", "standard"] as const;
 
+/** Without the chart's look: the layers of the traditional one are not there yet. */
 export function displayPage(settings: PageSettings, theme: ThemeMode, sliders: SettingSliders): TemplateResult {
-  const { chartLook, uiSize } = settings.prefs;
+  const { uiSize } = settings.prefs;
   const modes = MODES.map((value) => ({ value, words: t(`chrome.theme.${value}`) }));
-  const looks = LOOKS.map((value) => ({ value, words: t(`settings.chartLook.${value}`) }));
-  const chooseLook = (look: (typeof LOOKS)[number]) => settings.setPrefs({ chartLook: look });
   return html`
     ${named(
       t("settings.theme"),
       segments(t("settings.theme"), modes, theme.mode, (mode) => theme.setMode(mode)),
     )}
-    ${named(t("settings.chartLook"), segments(t("settings.chartLook"), looks, chartLook, chooseLook))}
     ${sliders.row({
       ...{ key: "uiSize", label: t("settings.uiSize"), range: UI_SIZE, value: uiSize },
       words: (size) => `${size} %`,
@@ -87,4 +84,4 @@ export function displayPage(settings: PageSettings, theme: ThemeMode, sliders: S
 }
 
 export const displaySummary = ({ prefs }: PageSettings, { mode }: ThemeMode): string =>
-  `${t(`chrome.theme.${mode}`)} · ${t(`settings.chartLook.${prefs.chartLook}`)}`;
+  `${t(`chrome.theme.${mode}`)} · ${prefs.uiSize} %`;
