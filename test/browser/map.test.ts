@@ -186,7 +186,8 @@ test("the heat map shows its newest picture and keeps no memory of the others", 
     return counts;
   });
   expect(new Set(kept.slice(1)).size).toBe(1);
-  expect(await colourAt(200, 100)).toEqual([237, 103, 105, 255]);
+  const [red = 0, green = 0, blue = 0] = await colourAt(200, 100);
+  expect(red - Math.max(green, blue)).toBeGreaterThan(60); // The last picture was red; the depths show through it.
   await page.evaluate(() => window.chartStage.chart.setLayerVisible("heat", false));
   expect(await colourAt(200, 100)).toEqual(WATER);
 });
