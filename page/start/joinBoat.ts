@@ -60,6 +60,7 @@ export function joinBoat(screen: BoatScreen): void {
     tide: newTideLookup(() => spot.probeHudSpot()),
     params: () => settings.params,
     show: (answer) => boat.setDepth(answer),
+    wake: () => frames.wake(),
   });
   /** It is this device that places her. */
   let isOwn = false;

@@ -21,6 +21,8 @@ export interface HudSpotParts {
   readonly params: () => AnchoringParams;
   /** Null: nothing is known of the place yet, or there is no place. */
   readonly show: (answer: ProbeAnswer | null) => void;
+  /** An answer came, and with it another `nextAt`: a page at rest would not look at it again. */
+  readonly wake: () => void;
 }
 
 export class HudSpot {
@@ -78,6 +80,7 @@ export class HudSpot {
 
   private take(answer: ProbeAnswer): void {
     this.isInFlight = false;
+    this.parts.wake();
     if (!this.spot || distanceM(this.spot, answer) > REACH_M) return;
     const state = depthStateOf(answer);
     const isSettled = state !== "loading" && state !== "tide-pending";
