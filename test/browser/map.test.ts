@@ -91,8 +91,13 @@ test("labels stay while the chart is panned a little, and are placed anew when i
   const placements = await page.evaluate(async () => {
     const { map } = window.chartStage;
     const placement = () => Reflect.get(map.style, "placement");
-    map.redraw();
-    const before = placement();
+    // Labels that still fade in are placed at every frame.
+    let before: unknown;
+    do {
+      before = placement();
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      map.redraw();
+    } while (placement() !== before);
     // Slowly, for a busy machine draws few frames.
     map.panBy([300, 0], { duration: 20_000 });
     const start = map.getCenter();
