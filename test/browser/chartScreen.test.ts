@@ -121,7 +121,8 @@ test(
       await measured.fill("15");
       await page.getByRole("button", { name: "Correct the chart" }).click();
     }
-    await depth.filter({ hasText: /15\.\d\s*m\s*chart/ }).waitFor();
+    // The correction is kept in whole centimetres, and depths are shown to the shoal side.
+    await depth.filter({ hasText: /(14\.9|15\.0)\s*m\s*chart/ }).waitFor();
   },
   4 * SLOW_MS,
 );
