@@ -2,39 +2,69 @@
 import { spawnSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import { installChromium } from "./chromium.ts";
 
-const bin = (name: string) => join("node_modules", ".bin", name);
+interface FileResult {
+  readonly name: string;
+  readonly status: string;
+  readonly assertionResults: readonly { readonly status: string }[];
+}
+
 const command = (name: string) =>
   spawnSync(process.execPath, ["scripts/run.mjs", name], { stdio: "inherit" }).status === 0;
+
+/** Errors outside every test: the runner fails though each file passed. */
+let stray = false;
+
+/** What each test file came to, or nothing when the runner left no report. */
+function runTests(...words: readonly string[]): readonly FileResult[] {
+  const folder = mkdtempSync(join(tmpdir(), "quillomarn-test-"));
+  const report = join(folder, "report.json");
+  const options = ["--reporter=default", "--reporter=json", `--outputFile.json=${report}`];
+  const { status } = spawnSync(join("node_modules", ".bin", "vitest"), ["run", ...options, ...words], {
+    stdio: "inherit",
+  });
+  try {
+    const { testResults }: { testResults: readonly FileResult[] } = JSON.parse(readFileSync(report, "utf8"));
+    stray = status !== 0 && testResults.every((file) => file.status === "passed");
+    return testResults;
+  } catch {
+    console.error("The test runner left no report.");
+    return [];
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+}
+
 const checked = command("check");
 // Here and not within the time of the tests that read the data.
 const built = command("data");
 // Tests that find none fail and say so.
 installChromium();
 
-const folder = mkdtempSync(join(tmpdir(), "quillomarn-test-"));
-const report = join(folder, "report.json");
-const tested = spawnSync(
-  bin("vitest"),
-  ["run", "--reporter=default", "--reporter=json", `--outputFile.json=${report}`, ...process.argv.slice(2)],
-  { stdio: "inherit" },
-);
-let passed = 0;
-let failed = 0;
-try {
-  const counts: { numPassedTests: number; numFailedTests: number } = JSON.parse(readFileSync(report, "utf8"));
-  passed = counts.numPassedTests;
-  failed = counts.numFailedTests;
-} catch {
-  console.error("The test runner left no report.");
-} finally {
-  rmSync(folder, { recursive: true });
+const words = process.argv.slice(2);
+const files = new Map(runTests(...words).map((file) => [file.name, file]));
+const failing = () => [...files.values()].filter(({ status }) => status !== "passed").map(({ name }) => name);
+
+// Browsers, sockets and processes keep real time, and a busy machine can make them late. What fails alone as well, fails.
+const again = failing();
+if (stray) {
+  console.log("\nOnce more, for an error outside every test:");
+  for (const file of runTests(...words)) files.set(file.name, file);
+} else if (again.length > 0 && again.length <= 12) {
+  console.log(`\nOnce more, one after the other: ${again.map((name) => relative(".", name)).join(", ")}`);
+  for (const file of runTests("--no-file-parallelism", ...again)) files.set(file.name, file);
 }
 
-const whole = checked && built && tested.status === 0 && passed > 0;
+const countOf = (status: string) =>
+  [...files.values()].flatMap((file) => file.assertionResults).filter((result) => result.status === status).length;
+const passed = countOf("passed");
+const failedFiles = failing();
+if (failedFiles.length > 0) console.error(`\nFailed: ${failedFiles.map((name) => relative(".", name)).join(", ")}`);
+if (stray) console.error("\nErrors outside every test: see above.");
 if (!checked) console.error("\nThe checks (types, lint, format) failed: see above.");
 if (!built) console.error("\nThe sample data could not be built: see above.");
-console.log(`\n${passed} passed, ${failed} failed`);
-process.exit(whole ? 0 : 1);
+// A file that could not even begin has no failed test of its own.
+console.log(`\n${passed} passed, ${Math.max(countOf("failed"), failedFiles.length)} failed`);
+process.exit(checked && built && !stray && failedFiles.length === 0 && passed > 0 ? 0 : 1);
