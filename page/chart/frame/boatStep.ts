@@ -61,7 +61,9 @@ export class BoatStep implements FrameStep {
     const me = isAshore || !hasVessel ? own : null;
     const isVesselDrawn = this.drawVessel(hasVessel ? boat.place : null, headingDeg, now);
     const isMeDrawn = this.drawMe(me, now);
-    return isVesselDrawn || isMeDrawn || this.follow(hasVessel ? boat.place : null, me, now);
+    // In the same step: a boat on the move is drawn in each, and the camera would never come after her.
+    const hasFollowed = this.follow(hasVessel ? boat.place : null, me, now);
+    return isVesselDrawn || isMeDrawn || hasFollowed;
   }
 
   private drawVessel(place: BoatPlace | null, headingDeg: number | null, now: number): boolean {
