@@ -100,7 +100,7 @@ export class PlotterSearch {
       return;
     }
     if (!host.canScanSubnet) {
-      if (isManual) this.say(t("chart.plotter.needsApp"), "");
+      if (isManual) this.say(t("chart.plotter.needsAndroid"), "");
       return;
     }
     const running = this.scan?.epoch === schedule.epoch ? this.scan : null;

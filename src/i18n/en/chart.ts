@@ -75,7 +75,7 @@ export const chart = {
   "chart.tide.envelopeAssumes":
     "No live tide forecast here — the anchor map assumes the biggest spring tides. Check locally.",
   "chart.tide.stale": "⚠ Tide data is ~{n} months old — reconnect to refresh.",
-  "chart.plotter.needsApp": "Plotter search needs the desktop app.",
+  "chart.plotter.needsAndroid": "Plotter search needs the Android app.",
   "chart.plotter.connectedTo": "Connected to {name}",
   "chart.plotter.searching": "Searching the network for a plotter…",
   "chart.plotter.searchFailed":

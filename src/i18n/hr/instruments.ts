@@ -23,7 +23,7 @@ export const hrInst: Translation<"hr", typeof instruments> = {
   "instruments.clockSlow.usb": "sat USB adaptera kasni {dur}; provjerite njegov datum i vrijeme",
   "instruments.clockSlow.bluetooth": "sat Bluetooth adaptera kasni {dur}; provjerite njegov datum i vrijeme",
   "instruments.securePage":
-    "sigurna web-stranica ne može uvijek dosegnuti Signal K poslužitelj na mreži broda; aplikacija za računalo može",
+    "sigurna web-stranica ne može uvijek dosegnuti Signal K poslužitelj na mreži broda; Android aplikacija može",
   "instruments.approve": "odobrite Quillomarn u administraciji Signal K: {menu} („{client}”)",
   "instruments.signalKClient": "Quillomarn ({device})",
   "instruments.webBrowser": "web preglednik",
