@@ -1,6 +1,13 @@
 // The theme as the device keeps it between visits, and its way onto the page. The first-paint script uses it too.
 import { isRecord, parseJson } from "../../src/json.ts";
-import { parseThemeRecord, resolveTheme, THEME_BG, type Theme, type ThemeRecord } from "../../src/ui/themeRecord.ts";
+import {
+  HAS_TRADITIONAL_LOOK,
+  parseThemeRecord,
+  resolveTheme,
+  THEME_BG,
+  type Theme,
+  type ThemeRecord,
+} from "../../src/ui/themeRecord.ts";
 import { deviceTexts } from "./deviceTexts.ts";
 
 const MODE_KEY = "quillomarn:theme";
@@ -29,8 +36,9 @@ export function themeNow({ mode, at }: ThemeRecord): Theme {
   return resolveTheme(mode, Date.now(), at, new Date().getHours());
 }
 
-export function showTheme(theme: Theme, look: ChartLook): void {
+export function showTheme(theme: Theme, chosen: ChartLook): void {
   const root = document.documentElement;
+  const look = HAS_TRADITIONAL_LOOK ? chosen : "standard";
   const ground = THEME_BG[look][theme];
   root.dataset.theme = theme;
   root.classList.toggle("qm-traditional", look === "traditional");

@@ -11,6 +11,12 @@ export interface ThemeRecord {
   readonly at: { readonly lat: number; readonly lon: number } | null;
 }
 
+/**
+ * The chart's traditional look has no layers yet. Until then whoever chose it sees the standard one, and everything beside
+ * the chart goes with what the chart shows.
+ */
+export const HAS_TRADITIONAL_LOOK: boolean = false;
+
 /** The background by chart look, before anything else is painted. */
 export const THEME_BG = {
   standard: { day: "#e7ebe9", night: "#081019" },

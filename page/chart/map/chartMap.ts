@@ -29,7 +29,6 @@ import { EMPTY, OverlaySources } from "./overlaySources.ts";
 import { TappedPin } from "./tappedPin.ts";
 
 export interface ChartMapOptions {
-  readonly look?: "standard" | "traditional";
   readonly basemap?: ImageryCover;
   readonly contours?: boolean;
   /** Draws the depths. Without one the chart shows land alone. */
@@ -226,7 +225,7 @@ export class ChartMap implements ChartHost {
   }
 
   get look(): ChartLook {
-    // The layers of the engraved look are not there yet, whatever look is chosen.
+    // The layers of the traditional look are not there yet, whatever look is chosen.
     return { theme: this.theme, traditional: false, cover: this.cover, vessel: VESSEL_PALETTE[this.theme] };
   }
 
