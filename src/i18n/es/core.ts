@@ -28,7 +28,8 @@ export const es: Translation<"es", typeof core> = {
   "core.bodyAgroundIn": "Se prevé que la quilla toque el fondo en {s} s.",
   "core.bodyShallowNow": "Ahora hay menos agua bajo la quilla que el margen que has fijado.",
   "core.bodyShallowIn": "En {s} s se prevé menos agua bajo la quilla que el margen que has fijado.",
-  "core.bodyNoTime": "Poco fondo cerca. No se conoce la velocidad del barco, así que no se puede dar un tiempo.",
+  "core.bodyNoTime":
+    "Poco fondo cerca. No se conoce la velocidad del barco, así que no se puede decir en cuánto tiempo.",
   "core.anchorStoppedTitle": "VIGILANCIA DEL ANCLA DETENIDA",
   "core.groundingStoppedTitle": "VIGILANCIA DE ENCALLE DETENIDA",
   "core.sourceSilentTitle": "VIGILANCIA DEL ANCLA: SIN POSICIÓN",
@@ -87,7 +88,7 @@ export const es: Translation<"es", typeof core> = {
   "core.fromBerth": "del atraque",
   "core.fromAnchor": "del ancla",
   "core.anotherCrewDevice": "otro dispositivo de la tripulación",
-  "core.arm.staleAnchor": "El ancla se levó, así que su vigilancia no se volvió a iniciar.",
+  "core.arm.staleAnchor": "Se levó el ancla, así que su vigilancia no se volvió a iniciar.",
   "core.arm.nothingAsked": "nada ha pedido GPS en segundo plano",
   "core.arm.gpsUnusable":
     "No se pudo iniciar el GPS. Comprueba que la ubicación esté activada y permitida, e inténtalo de nuevo.",

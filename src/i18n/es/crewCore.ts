@@ -14,7 +14,7 @@ export const esCrew: Translation<"es", typeof crewCore> = {
   "crewCore.refuse.trackMoved": "El Track del barco cambió entretanto: su inicio no se ha movido.",
   "crewCore.refuse.trackNoCrew":
     "Este dispositivo ya no está en ninguna tripulación: inicia un Track desde la página de Tracks.",
-  "crewCore.refuse.trackOn": "Ese Track no puede continuar aquí: el Track del barco ya está activado.",
+  "crewCore.refuse.trackOn": "Ese Track no puede continuar aquí: el Track del barco ya está activo.",
   "crewCore.refuse.ownersDevice":
     "{device} es un dispositivo del propietario de {vessel}: solo el propietario puede quitarlo.",
   "crewCore.refuse.ownersDeviceNoVessel":

@@ -35,7 +35,7 @@ export const fr: Translation<"fr", typeof core> = {
   "core.sounderSilentTitle": "ALARME SONDEUR : PROFONDEUR INCONNUE",
   "core.dataLossTitle": "ALARME ÉCHOUEMENT : PAS DE DONNÉES",
   "core.dataLossLine":
-    "L’alarme d’échouement a perdu les données de marée ou de profondeur dont elle a besoin et ne voit plus devant.",
+    "L’alarme d’échouement a perdu les données de marée ou de profondeur dont elle a besoin : elle ne voit plus ce qu’il y a devant.",
   "core.statusNoGps": "Pas de position GPS depuis {s} s",
   "core.statusNotChecking": "Quillomarn n’a pas vérifié le bateau depuis {s} s",
   "core.sourceSilent": "Pas de position de {source} depuis {since}",
@@ -130,7 +130,7 @@ export const fr: Translation<"fr", typeof core> = {
   "core.noun.phone": "téléphone",
   "core.noun.tablet": "tablette",
   "core.noun.laptop": "ordinateur portable",
-  "core.sound.siren": "Sirène de mouillage",
+  "core.sound.siren": "Sirène d’ancre",
   "core.sound.sirenUse": "L’ancre chasse",
   "core.sound.depth": "Bip de profondeur",
   "core.sound.depthUse": "Petits fonds devant ou échouement",

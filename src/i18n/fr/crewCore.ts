@@ -39,7 +39,7 @@ export const frCrew: Translation<"fr", typeof crewCore> = {
     "Seuls les appareils du propriétaire du bateau le modifient pour l’équipage : cette modification reste sur cet appareil.",
   "crewCore.refuse.vesselCaptain":
     "Seul le capitaine modifie le bateau de l’équipage ({captain} est capitaine maintenant) : cette modification reste sur cet appareil.",
-  "crewCore.refuse.cameraGone": "{device} n’est plus dans l’équipage : sa caméra ne peut pas être regardée.",
+  "crewCore.refuse.cameraGone": "{device} n’est plus dans l’équipage : impossible de voir sa caméra.",
   "crewCore.refuse.callNoCrew": "Cet appareil n’est plus dans aucun équipage : l’appel n’a pas été passé.",
   "crewCore.refuse.callBusy": "Un appel est déjà en cours : raccrochez d’abord.",
   "crewCore.refuse.callNobody": "Personne à appeler : cet appareil-là n’est plus dans l’équipage.",
@@ -126,6 +126,6 @@ export const frCrew: Translation<"fr", typeof crewCore> = {
   "crewCore.power.audioLine": "Les 15 dernières minutes d’audio du mouillage sont gardées sur cet appareil.",
   "crewCore.power.crewTitle": "Liaison avec l’équipage active",
   "crewCore.power.crewLine": "Quillomarn reste en contact avec l’équipage pendant que l’écran est verrouillé.",
-  "crewCore.power.onCall": "En appel avec l’équipage.",
+  "crewCore.power.onCall": "Appel de l’équipage en cours.",
   "crewCore.power.cameraNeedsApp": "Ouvrez Quillomarn pour partager à nouveau votre caméra.",
 };

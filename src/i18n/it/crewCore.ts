@@ -40,7 +40,7 @@ export const itCrew: Translation<"it", typeof crewCore> = {
     "Solo i dispositivi del proprietario dell’imbarcazione la modificano per l’equipaggio: questa modifica resta su questo dispositivo.",
   "crewCore.refuse.vesselCaptain":
     "Solo il comandante modifica l’imbarcazione dell’equipaggio (ora il comandante è {captain}): questa modifica resta su questo dispositivo.",
-  "crewCore.refuse.cameraGone": "{device} non è più nell’equipaggio: la sua fotocamera non si può guardare.",
+  "crewCore.refuse.cameraGone": "{device} non è più nell’equipaggio: non è possibile vedere la sua fotocamera.",
   "crewCore.refuse.callNoCrew": "Questo dispositivo ora non è in nessun equipaggio: la chiamata non è stata fatta.",
   "crewCore.refuse.callBusy": "C’è già una chiamata in corso: prima riaggancia.",
   "crewCore.refuse.callNobody": "Nessuno da chiamare: quel dispositivo non è più nell’equipaggio.",

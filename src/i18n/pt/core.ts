@@ -29,7 +29,7 @@ export const pt: Translation<"pt", typeof core> = {
   "core.bodyShallowNow": "Há agora menos água sob a quilha do que a folga que definiu.",
   "core.bodyShallowIn": "Dentro de {s} s, prevê-se menos água sob a quilha do que a folga que definiu.",
   "core.bodyNoTime":
-    "Pouco fundo perto. A velocidade do barco é desconhecida, por isso não é possível indicar um tempo.",
+    "Pouco fundo perto. A velocidade do barco é desconhecida, por isso não é possível dizer dentro de quanto tempo.",
   "core.anchorStoppedTitle": "VIGILÂNCIA DA ÂNCORA PARADA",
   "core.groundingStoppedTitle": "VIGILÂNCIA DE ENCALHE PARADA",
   "core.sourceSilentTitle": "VIGILÂNCIA DA ÂNCORA: SEM POSIÇÃO",
@@ -49,13 +49,13 @@ export const pt: Translation<"pt", typeof core> = {
   "core.noGpsFullTracking":
     "Se uma app de teste de GPS mostrar satélites mas nenhum sinal, ative Opções de programador > Forçar medições GNSS completas.",
   "core.stall.anchor.gpsOff":
-    "A localização está desligada, por isso a vigilância da âncora não consegue ver o barco. Volte a ativar a localização.",
+    "A localização está desativada, por isso a vigilância da âncora não consegue ver o barco. Volte a ativar a localização.",
   "core.stall.anchor.noGps":
     "Sem posição GPS há mais de dois minutos, por isso a vigilância da âncora não consegue ver o barco. Leve o dispositivo para onde possa ver o céu.",
   "core.stall.anchor.notChecking":
     "O Quillomarn deixou de verificar a posição do barco. Abra o Quillomarn para retomar a vigilância da âncora.",
   "core.stall.grounding.gpsOff":
-    "A localização está desligada, por isso o alarme de encalhe não consegue ver o barco. Volte a ativar a localização.",
+    "A localização está desativada, por isso o alarme de encalhe não consegue ver o barco. Volte a ativar a localização.",
   "core.stall.grounding.noGps":
     "Sem posição GPS há mais de dois minutos, por isso o alarme de encalhe não consegue ver o barco. Leve o dispositivo para onde possa ver o céu.",
   "core.stall.grounding.notChecking":
@@ -96,7 +96,7 @@ export const pt: Translation<"pt", typeof core> = {
   "core.arm.serviceTimeout": "A vigilância da âncora não arrancou. Tente de novo.",
   "core.arm.background": "O Android só deixa iniciar a vigilância da âncora com o {app} aberto no ecrã.",
   "core.arm.noGps": "Este dispositivo não tem GPS, por isso não pode fazer a vigilância da âncora.",
-  "core.arm.gpsOff": "A localização está desligada: ative-a para que a vigilância da âncora possa seguir o barco.",
+  "core.arm.gpsOff": "A localização está desativada: ative-a para que a vigilância da âncora possa seguir o barco.",
   "core.arm.locationDenied":
     "A autorização de localização foi recusada. A vigilância da âncora precisa de acesso à localização.",
   "core.arm.preciseDenied":
@@ -143,16 +143,16 @@ export const pt: Translation<"pt", typeof core> = {
   "core.sound.hazard": "Aviso de perigo",
   "core.sound.hazardUse": "Um perigo marcado na carta perto do seu rumo",
   "core.sound.vessel": "Alerta de embarcação",
-  "core.sound.vesselUse": "Uma embarcação em rumo de colisão",
+  "core.sound.vesselUse": "Uma embarcação em rota de colisão",
   "core.test.title": "TESTE: {title}",
   "core.test.weather": "Um aviso meteorológico.",
   "core.channel.watch.name": "Vigilância da âncora em curso",
-  "core.channel.watch.desc": "Mostrado enquanto a vigilância da âncora está ativa.",
+  "core.channel.watch.desc": "Mostrada enquanto a vigilância da âncora está ativa.",
   "core.channel.alarm.name": "Alarme da âncora",
   "core.channel.alarm.desc":
     "Alarmes de âncora a garrar, aviso meteorológico, encalhe, sonda e vigilância da âncora parada. O som segue o volume dos alarmes.",
   "core.channel.lost.name": "Vigilância da âncora perdida",
-  "core.channel.lost.desc": "Toca quando o Android para a app com a vigilância da âncora ativa.",
+  "core.channel.lost.desc": "Toca quando o Android encerra a app com a vigilância da âncora ativa.",
   "core.channel.rearm.name": "Vigilâncias a retomar",
   "core.channel.rearm.desc":
     "Lembretes silenciosos para abrir o Quillomarn depois de uma atualização ou de um reinício.",

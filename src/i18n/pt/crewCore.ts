@@ -42,7 +42,7 @@ export const ptCrew: Translation<"pt", typeof crewCore> = {
   "crewCore.refuse.cameraGone": "{device} já não está na tripulação: não é possível ver a câmara dele.",
   "crewCore.refuse.callNoCrew": "Este dispositivo já não está em nenhuma tripulação: a chamada não foi feita.",
   "crewCore.refuse.callBusy": "Já há uma chamada em curso: desligue primeiro.",
-  "crewCore.refuse.callNobody": "Ninguém a quem ligar: esse dispositivo já não está na tripulação.",
+  "crewCore.refuse.callNobody": "Não há ninguém a quem ligar: esse dispositivo já não está na tripulação.",
   "crewCore.problem.saveSignIn": "Este dispositivo não conseguiu guardar o seu início de sessão.",
   "crewCore.problem.signInAgain": "Inicie sessão de novo para contactar a tripulação pela internet.",
   "crewCore.problem.notSignedIn": "Sem sessão iniciada: só é possível contactar a tripulação neste Wi-Fi.",
