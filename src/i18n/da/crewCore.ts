@@ -33,9 +33,9 @@ export const daCrew: Translation<"da", typeof crewCore> = {
     "Denne enhed er ikke i nogen besætning nu: ændringen af fartøjet bliver på denne enhed.",
   "crewCore.refuse.vesselChanged": "Besætningens fartøj er ændret: denne ændring bliver på denne enhed.",
   "crewCore.refuse.vesselOwner":
-    "Kun enheder, der tilhører fartøjets ejer, ændrer det for besætningen: denne ændring bliver på denne enhed.",
+    "Kun enheder, der tilhører fartøjets ejer, kan ændre det for besætningen: denne ændring bliver på denne enhed.",
   "crewCore.refuse.vesselCaptain":
-    "Kun skipperen ændrer besætningens fartøj ({captain} er skipper nu): denne ændring bliver på denne enhed.",
+    "Kun skipperen kan ændre besætningens fartøj ({captain} er skipper nu): denne ændring bliver på denne enhed.",
   "crewCore.refuse.cameraGone": "{device} er ikke længere i besætningen: dens kamera kan ikke vises.",
   "crewCore.refuse.callNoCrew": "Denne enhed er ikke i nogen besætning nu: opkaldet blev ikke foretaget.",
   "crewCore.refuse.callBusy": "Et opkald er allerede i gang: læg på først.",
@@ -48,10 +48,10 @@ export const daCrew: Translation<"da", typeof crewCore> = {
   "crewCore.disband.anchor": "Ankeralarmen på {name} er slået til: den stopper.",
   "crewCore.disband.anchorUnnamed": "Ankeralarmen på en besætningsenhed er slået til: den stopper.",
   "crewCore.disband.depthSelf":
-    "Denne enheds ekkolodsalarm læser en anden besætningsenhed: den holder op med at høre den.",
-  "crewCore.disband.depth": "Ekkolodsalarmen på {name} læser en anden besætningsenhed: den holder op med at høre den.",
+    "Denne enheds ekkolodsalarm læser dybden fra en anden besætningsenhed: den mister dybden.",
+  "crewCore.disband.depth": "Ekkolodsalarmen på {name} læser dybden fra en anden besætningsenhed: den mister dybden.",
   "crewCore.disband.depthUnnamed":
-    "Ekkolodsalarmen på en besætningsenhed læser en anden besætningsenhed: den holder op med at høre den.",
+    "Ekkolodsalarmen på en besætningsenhed læser dybden fra en anden besætningsenhed: den mister dybden.",
   "crewCore.camera.back": "Bagkamera",
   "crewCore.camera.front": "Frontkamera",
   "crewCore.camera.numbered": "Kamera {n}",
@@ -76,10 +76,10 @@ export const daCrew: Translation<"da", typeof crewCore> = {
   "crewCore.battery.title": "{name}: batteri {pct} %",
   "crewCore.battery.line.gps": "{name}: batteri {pct} %. Ankeralarmen læser dens GPS. Sæt den til opladning.",
   "crewCore.battery.line.position": "{name}: batteri {pct} %. Ankeralarmen læser dens position. Sæt den til opladning.",
-  "crewCore.battery.line.runs": "{name}: batteri {pct} %. Dens ankeralarm kører på den. Sæt den til opladning.",
+  "crewCore.battery.line.runs": "{name}: batteri {pct} %. Ankeralarmen kører på den. Sæt den til opladning.",
   "crewCore.battery.body.gps": "Ankeralarmen læser dens GPS. Sæt den til opladning.",
   "crewCore.battery.body.position": "Ankeralarmen læser dens position. Sæt den til opladning.",
-  "crewCore.battery.body.runs": "Dens ankeralarm kører på den. Sæt den til opladning.",
+  "crewCore.battery.body.runs": "Ankeralarmen kører på den. Sæt den til opladning.",
   "crewCore.weather.points": "N NNØ NØ ØNØ Ø ØSØ SØ SSØ S SSV SV VSV V VNV NV NNV",
   "crewCore.weather.squall": {
     one: "Bygelinje {where}, nærmer sig. Ventes om ca. {n} minut.",

@@ -16,7 +16,7 @@ export const nb: Translation<"nb", typeof core> = {
   "core.trackLineAlone": "Quillomarn tar opp sporet.",
   "core.recordingTitle": "Quillomarn bakgrunns-GPS",
   "core.trackStarting": "Quillomarn starter sporet.",
-  "core.trackNotRecording": "Spor er på, men denne enheten kan ikke ta det opp ennå. Quillomarn prøver igjen.",
+  "core.trackNotRecording": "Sporet er på, men denne enheten kan ikke ta det opp ennå. Quillomarn prøver igjen.",
   "core.theBoat": "Båten",
   "core.depthStoodDown": "{title} · alarmen stilnet",
   "core.groundingAground": "PÅ GRUNN — sjøkart",
@@ -49,13 +49,13 @@ export const nb: Translation<"nb", typeof core> = {
   "core.stall.anchor.gpsOff":
     "Posisjonstjenesten er slått av, så ankervakten kan ikke se båten. Slå på posisjonstjenesten igjen.",
   "core.stall.anchor.noGps":
-    "Ingen GPS-posisjon på over to minutter, så ankervakten kan ikke se båten. Flytt enheten dit den kan se himmelen.",
+    "Ingen GPS-posisjon på over to minutter, så ankervakten kan ikke se båten. Flytt enheten slik at den får fri sikt til himmelen.",
   "core.stall.anchor.notChecking":
     "Quillomarn sluttet å sjekke båtens posisjon. Åpne Quillomarn for å gjenoppta ankervakten.",
   "core.stall.grounding.gpsOff":
     "Posisjonstjenesten er slått av, så grunnstøtingsalarmen kan ikke se båten. Slå på posisjonstjenesten igjen.",
   "core.stall.grounding.noGps":
-    "Ingen GPS-posisjon på over to minutter, så grunnstøtingsalarmen kan ikke se båten. Flytt enheten dit den kan se himmelen.",
+    "Ingen GPS-posisjon på over to minutter, så grunnstøtingsalarmen kan ikke se båten. Flytt enheten slik at den får fri sikt til himmelen.",
   "core.stall.grounding.notChecking":
     "Quillomarn sluttet å sjekke vannet rundt båten. Åpne Quillomarn for å gjenoppta grunnstøtingsalarmen.",
   "core.stall.anchor.noFix": "Ingen posisjon på {min} min: ankeralarmen overvåker ikke. {action}",
@@ -83,7 +83,7 @@ export const nb: Translation<"nb", typeof core> = {
   "core.fromBerth": "fra kaiplassen",
   "core.fromAnchor": "fra ankeret",
   "core.anotherCrewDevice": "en annen mannskapsenhet",
-  "core.arm.staleAnchor": "Ankeret ble lettet, så vakten ble ikke startet igjen.",
+  "core.arm.staleAnchor": "Ankeret ble lettet, så ankervakten ble ikke startet igjen.",
   "core.arm.nothingAsked": "ingenting ba om bakgrunns-GPS",
   "core.arm.gpsUnusable": "GPS-en kunne ikke startes. Sjekk at posisjonstjenesten er på og tillatt, og prøv igjen.",
   "core.arm.gpsRefused": "GPS-en kunne ikke startes. Sjekk at posisjonstjenesten er på, og prøv igjen.",
@@ -91,7 +91,7 @@ export const nb: Translation<"nb", typeof core> = {
   "core.arm.serviceTimeout": "Ankervakten startet ikke. Prøv igjen.",
   "core.arm.background": "Android lar bare ankervakten starte mens {app} er åpen på skjermen.",
   "core.arm.noGps": "Denne enheten har ikke GPS, så den kan ikke holde ankervakt.",
-  "core.arm.gpsOff": "Posisjonstjenesten er slått av. Slå den på så ankervakten kan følge båten.",
+  "core.arm.gpsOff": "Posisjonstjenesten er slått av. Slå den på slik at ankervakten kan følge båten.",
   "core.arm.locationDenied": "Posisjonstillatelsen ble avslått. Ankervakten trenger tilgang til posisjonen.",
   "core.arm.preciseDenied":
     "Nøyaktig posisjon er av for {app}. Ankervakten trenger nøyaktig posisjon: slå den på i Android Innstillinger > Apper > {app} > Tillatelser > Posisjon.",
@@ -109,7 +109,7 @@ export const nb: Translation<"nb", typeof core> = {
     one: "Quillomarn ble oppdatert, så {things} kjører ikke. Åpne Quillomarn for å fortsette.",
     other: "Quillomarn ble oppdatert, så {things} kjører ikke. Åpne Quillomarn for å fortsette.",
   },
-  "core.restart.unknownTitle": "Quillomarn sluttet å holde vakt",
+  "core.restart.unknownTitle": "Quillomarn overvåker ikke lenger",
   "core.restart.unknownBoot":
     "Denne enheten startet på nytt, og Quillomarn vet ikke hva som var på. Åpne Quillomarn for å sjekke.",
   "core.restart.unknownUpdate": "Quillomarn ble oppdatert og vet ikke hva som var på. Åpne Quillomarn for å sjekke.",
@@ -126,12 +126,12 @@ export const nb: Translation<"nb", typeof core> = {
   "core.sound.siren": "Ankersirene",
   "core.sound.sirenUse": "Ankeret sleper",
   "core.sound.depth": "Dybdepip",
-  "core.sound.depthUse": "Grunt vann forut eller på grunn",
+  "core.sound.depthUse": "Grunt vann forut eller grunnstøting",
   "core.sound.weather": "Værtone",
   "core.sound.weatherUse": "Et farevarsel",
   "core.sound.chime": "Klokkespill",
-  "core.sound.chimeUse": "En alarm sluttet å holde vakt",
-  "core.sound.hazard": "Farevarsling",
+  "core.sound.chimeUse": "En alarm overvåker ikke lenger",
+  "core.sound.hazard": "Sjøkartvarsel",
   "core.sound.hazardUse": "En fare i sjøkartet nær kursen din",
   "core.sound.vessel": "Fartøyvarsel",
   "core.sound.vesselUse": "Et fartøy på kollisjonskurs",
@@ -142,7 +142,7 @@ export const nb: Translation<"nb", typeof core> = {
   "core.channel.alarm.name": "Ankeralarm",
   "core.channel.alarm.desc":
     "Alarmer for slepende anker, farevarsel, grunnstøting, ekkolodd og stoppet ankervakt. Alarmtonen følger alarmvolumet.",
-  "core.channel.lost.name": "Ankervakt mistet",
+  "core.channel.lost.name": "Ankervakten avbrutt",
   "core.channel.lost.desc": "Ringer når Android stopper appen mens ankervakten er på.",
   "core.channel.rearm.name": "Vakter å gjenoppta",
   "core.channel.rearm.desc": "Stille påminnelser om å åpne Quillomarn etter en oppdatering eller omstart.",

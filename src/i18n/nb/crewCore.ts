@@ -34,9 +34,9 @@ export const nbCrew: Translation<"nb", typeof crewCore> = {
     "Denne enheten er ikke i noe mannskap nå: endringen av fartøyet blir på denne enheten.",
   "crewCore.refuse.vesselChanged": "Mannskapets fartøy er endret: denne endringen blir på denne enheten.",
   "crewCore.refuse.vesselOwner":
-    "Bare enhetene til eieren av fartøyet endrer det for mannskapet: denne endringen blir på denne enheten.",
+    "Bare enhetene til eieren av fartøyet kan endre det for mannskapet: denne endringen blir på denne enheten.",
   "crewCore.refuse.vesselCaptain":
-    "Bare kapteinen endrer mannskapets fartøy ({captain} er kaptein nå): denne endringen blir på denne enheten.",
+    "Bare kapteinen kan endre mannskapets fartøy ({captain} er kaptein nå): denne endringen blir på denne enheten.",
   "crewCore.refuse.cameraGone": "{device} er ikke lenger i mannskapet: kameraet kan ikke vises.",
   "crewCore.refuse.callNoCrew": "Denne enheten er ikke i noe mannskap nå: det ble ikke ringt.",
   "crewCore.refuse.callBusy": "En samtale pågår allerede: legg på først.",
@@ -49,10 +49,10 @@ export const nbCrew: Translation<"nb", typeof crewCore> = {
   "crewCore.disband.anchor": "Ankeralarmen på {name} er på: den stopper.",
   "crewCore.disband.anchorUnnamed": "Ankeralarmen på en mannskapsenhet er på: den stopper.",
   "crewCore.disband.depthSelf":
-    "Ekkoloddalarmen på denne enheten leser en annen mannskapsenhet: den slutter å høre den.",
-  "crewCore.disband.depth": "Ekkoloddalarmen på {name} leser en annen mannskapsenhet: den slutter å høre den.",
+    "Ekkoloddalarmen på denne enheten leser dybden fra en annen mannskapsenhet: den mister dybden.",
+  "crewCore.disband.depth": "Ekkoloddalarmen på {name} leser dybden fra en annen mannskapsenhet: den mister dybden.",
   "crewCore.disband.depthUnnamed":
-    "Ekkoloddalarmen på en mannskapsenhet leser en annen mannskapsenhet: den slutter å høre den.",
+    "Ekkoloddalarmen på en mannskapsenhet leser dybden fra en annen mannskapsenhet: den mister dybden.",
   "crewCore.camera.back": "Bakkamera",
   "crewCore.camera.front": "Frontkamera",
   "crewCore.camera.numbered": "Kamera {n}",
@@ -77,10 +77,10 @@ export const nbCrew: Translation<"nb", typeof crewCore> = {
   "crewCore.battery.title": "{name}: batteri {pct} %",
   "crewCore.battery.line.gps": "{name}: batteri {pct} %. Ankeralarmen leser enhetens GPS. Lad opp enheten.",
   "crewCore.battery.line.position": "{name}: batteri {pct} %. Ankeralarmen leser enhetens posisjon. Lad opp enheten.",
-  "crewCore.battery.line.runs": "{name}: batteri {pct} %. Enhetens ankeralarm kjører på den. Lad opp enheten.",
+  "crewCore.battery.line.runs": "{name}: batteri {pct} %. Ankeralarmen kjører på enheten. Lad opp enheten.",
   "crewCore.battery.body.gps": "Ankeralarmen leser enhetens GPS. Lad opp enheten.",
   "crewCore.battery.body.position": "Ankeralarmen leser enhetens posisjon. Lad opp enheten.",
-  "crewCore.battery.body.runs": "Enhetens ankeralarm kjører på den. Lad opp enheten.",
+  "crewCore.battery.body.runs": "Ankeralarmen kjører på enheten. Lad opp enheten.",
   "crewCore.weather.points": "N NNØ NØ ØNØ Ø ØSØ SØ SSØ S SSV SV VSV V VNV NV NNV",
   "crewCore.weather.squall": {
     one: "Vindbygelinje {where}, nærmer seg. Ventes om omtrent {n} minutt.",
