@@ -149,9 +149,9 @@ export const de: Translation<"de", typeof core> = {
   "core.channel.watch.desc": "Wird angezeigt, solange die Ankerwache an ist.",
   "core.channel.alarm.name": "Ankeralarm",
   "core.channel.alarm.desc":
-    "Alarme bei Slippen des Ankers, Wetterwarnung, Grundberührung, Echolot und gestoppter Ankerwache. Der Alarmton folgt der Alarmlautstärke.",
-  "core.channel.lost.name": "Ankerwache verloren",
-  "core.channel.lost.desc": "Klingelt, wenn Android die App beendet, während die Ankerwache läuft.",
+    "Alarme für Slippen des Ankers, Wetterwarnung, Grundberührung, Echolot und gestoppte Ankerwache. Der Alarmton folgt der Alarmlautstärke.",
+  "core.channel.lost.name": "Ankerwache ausgefallen",
+  "core.channel.lost.desc": "Ertönt, wenn Android die App beendet, während die Ankerwache läuft.",
   "core.channel.rearm.name": "Wachen fortsetzen",
   "core.channel.rearm.desc": "Stille Erinnerungen, Quillomarn nach einem Update oder Neustart zu öffnen.",
   "core.channel.call.name": "Crew-Anrufe",

@@ -31,11 +31,11 @@ export const deCrew: Translation<"de", typeof crewCore> = {
     "Nur der Skipper kann der Crew seine Einstellungen geben: Jetzt ist {captain} Skipper.",
   "crewCore.refuse.vesselNoCrew":
     "Dieses Gerät ist jetzt in keiner Crew: Die Änderung am Schiff bleibt auf diesem Gerät.",
-  "crewCore.refuse.vesselChanged": "Das Schiff der Crew hat sich geändert: Diese Änderung bleibt auf diesem Gerät.",
+  "crewCore.refuse.vesselChanged": "Das Schiff der Crew ist jetzt ein anderes: Diese Änderung bleibt auf diesem Gerät.",
   "crewCore.refuse.vesselOwner":
-    "Nur die Geräte des Eigners ändern das Schiff für die Crew: Diese Änderung bleibt auf diesem Gerät.",
+    "Nur die Geräte des Eigners ändern die Schiffsdaten für die Crew: Diese Änderung bleibt auf diesem Gerät.",
   "crewCore.refuse.vesselCaptain":
-    "Nur der Skipper ändert das Schiff der Crew (jetzt ist {captain} Skipper): Diese Änderung bleibt auf diesem Gerät.",
+    "Nur der Skipper ändert die Schiffsdaten der Crew (jetzt ist {captain} Skipper): Diese Änderung bleibt auf diesem Gerät.",
   "crewCore.refuse.cameraGone": "{device} ist nicht mehr in der Crew: Seine Kamera kann nicht angesehen werden.",
   "crewCore.refuse.callNoCrew": "Dieses Gerät ist jetzt in keiner Crew: Der Anruf wurde nicht gestartet.",
   "crewCore.refuse.callBusy": "Es läuft schon ein Anruf: Leg zuerst auf.",

@@ -3,7 +3,7 @@ import type { core } from "../en/core.ts";
 
 export const el: Translation<"el", typeof core> = {
   "core.dragTitle": "ΣΕΡΝΕΤΑΙ Η ΑΓΚΥΡΑ",
-  "core.dragBody": "Το σκάφος βγήκε από τον κύκλο αγκυροβολίας του.",
+  "core.dragBody": "Το σκάφος βγήκε από τον κύκλο της άγκυρας.",
   "core.silence": "Σίγαση",
   "core.weatherTitle": "ΠΡΟΕΙΔΟΠΟΙΗΣΗ ΚΑΙΡΟΥ",
   "core.weatherSilence1h": "Σίγαση 1 ώρα",
@@ -142,7 +142,7 @@ export const el: Translation<"el", typeof core> = {
   "core.sound.chime": "Κουδούνισμα",
   "core.sound.chimeUse": "Ένας συναγερμός σταμάτησε να επιτηρεί",
   "core.sound.hazard": "Ειδοποίηση κινδύνου",
-  "core.sound.hazardUse": "Ένας κίνδυνος του χάρτη κοντά στην πορεία σας",
+  "core.sound.hazardUse": "Χαρτογραφημένος κίνδυνος κοντά στην πορεία σας",
   "core.sound.vessel": "Ειδοποίηση πλοίου",
   "core.sound.vesselUse": "Ένα πλοίο σε πορεία σύγκρουσης",
   "core.test.title": "ΔΟΚΙΜΗ: {title}",
@@ -152,7 +152,7 @@ export const el: Translation<"el", typeof core> = {
   "core.channel.alarm.name": "Συναγερμός άγκυρας",
   "core.channel.alarm.desc":
     "Συναγερμοί για άγκυρα που σέρνεται, προειδοποίηση καιρού, προσάραξη, βυθόμετρο και επιτήρηση άγκυρας που σταμάτησε. Ο ήχος ακολουθεί την ένταση των συναγερμών.",
-  "core.channel.lost.name": "Η επιτήρηση άγκυρας χάθηκε",
+  "core.channel.lost.name": "Η επιτήρηση άγκυρας διακόπηκε",
   "core.channel.lost.desc": "Ηχεί όταν το Android σταματά την εφαρμογή ενώ η επιτήρηση άγκυρας είναι ενεργή.",
   "core.channel.rearm.name": "Επιτηρήσεις προς συνέχιση",
   "core.channel.rearm.desc": "Αθόρυβες υπενθυμίσεις να ανοίξετε το Quillomarn μετά από ενημέρωση ή επανεκκίνηση.",

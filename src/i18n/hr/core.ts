@@ -3,7 +3,7 @@ import type { core } from "../en/core.ts";
 
 export const hr: Translation<"hr", typeof core> = {
   "core.dragTitle": "SIDRO NE DRŽI",
-  "core.dragBody": "Brod je izašao iz svojeg kruga sidrenja.",
+  "core.dragBody": "Brod je izašao iz kruga sidra.",
   "core.silence": "Utišaj",
   "core.weatherTitle": "UPOZORENJE NA NEVRIJEME",
   "core.weatherSilence1h": "Utišaj 1 h",
@@ -28,7 +28,7 @@ export const hr: Translation<"hr", typeof core> = {
   "core.bodyAgroundIn": "Za {s} s očekuje se dodir kobilice s dnom.",
   "core.bodyShallowNow": "Pod kobilicom je sada manje vode od zadanog razmaka.",
   "core.bodyShallowIn": "Za {s} s očekuje se manje vode ispod kobilice od zadanog razmaka.",
-  "core.bodyNoTime": "Plitko u blizini. Brzina broda nije poznata, pa se vrijeme ne može navesti.",
+  "core.bodyNoTime": "Plitko u blizini. Brzina broda nije poznata pa se vrijeme ne može navesti.",
   "core.anchorStoppedTitle": "NADZOR SIDRA ZAUSTAVLJEN",
   "core.groundingStoppedTitle": "NADZOR NASUKAVANJA ZAUSTAVLJEN",
   "core.sourceSilentTitle": "NADZOR SIDRA: NEMA POLOŽAJA",
@@ -47,14 +47,15 @@ export const hr: Translation<"hr", typeof core> = {
   "core.storageFailureLine": "Pozadinski proces nije mogao spremiti svoje stanje.",
   "core.noGpsFullTracking":
     "Ako aplikacija za testiranje GPS-a prikazuje satelite, ali nema signala, uključite Developer options > Force full GNSS measurements.",
-  "core.stall.anchor.gpsOff": "Lokacija je isključena, pa nadzor sidra ne vidi brod. Uključite lokaciju.",
+  "core.stall.anchor.gpsOff": "Lokacija je isključena pa nadzor sidra ne vidi brod. Ponovno uključite lokaciju.",
   "core.stall.anchor.noGps":
-    "Nema GPS položaja dulje od dvije minute, pa nadzor sidra ne vidi brod. Premjestite uređaj tako da vidi nebo.",
+    "Nema GPS položaja dulje od dvije minute pa nadzor sidra ne vidi brod. Premjestite uređaj tako da vidi nebo.",
   "core.stall.anchor.notChecking":
     "Quillomarn je prestao provjeravati položaj broda. Otvorite Quillomarn za nastavak nadzora sidra.",
-  "core.stall.grounding.gpsOff": "Lokacija je isključena, pa alarm nasukavanja ne vidi brod. Uključite lokaciju.",
+  "core.stall.grounding.gpsOff":
+    "Lokacija je isključena pa alarm nasukavanja ne vidi brod. Ponovno uključite lokaciju.",
   "core.stall.grounding.noGps":
-    "Nema GPS položaja dulje od dvije minute, pa alarm nasukavanja ne vidi brod. Premjestite uređaj tako da vidi nebo.",
+    "Nema GPS položaja dulje od dvije minute pa alarm nasukavanja ne vidi brod. Premjestite uređaj tako da vidi nebo.",
   "core.stall.grounding.notChecking":
     "Quillomarn je prestao provjeravati vodu oko broda. Otvorite Quillomarn za nastavak alarma nasukavanja.",
   "core.stall.anchor.noFix": "Nema položaja već {min} min: alarm sidra ne nadzire. {action}",
@@ -82,7 +83,7 @@ export const hr: Translation<"hr", typeof core> = {
   "core.fromBerth": "od veza",
   "core.fromAnchor": "od sidra",
   "core.anotherCrewDevice": "drugi uređaj posade",
-  "core.arm.staleAnchor": "Sidro je podignuto, pa njegov nadzor nije ponovno pokrenut.",
+  "core.arm.staleAnchor": "Sidro je podignuto pa njegov nadzor nije ponovno pokrenut.",
   "core.arm.nothingAsked": "ništa nije zatražilo GPS u pozadini",
   "core.arm.gpsUnusable":
     "GPS se nije mogao pokrenuti. Provjerite je li lokacija uključena i dopuštena pa pokušajte ponovno.",
@@ -90,7 +91,7 @@ export const hr: Translation<"hr", typeof core> = {
   "core.arm.foregroundRefused": "Android nije dopustio da {app} radi u pozadini. Otvorite {app} i pokušajte ponovno.",
   "core.arm.serviceTimeout": "Nadzor sidra nije se pokrenuo. Pokušajte ponovno.",
   "core.arm.background": "Android dopušta pokretanje nadzora sidra samo dok je {app} otvoren na zaslonu.",
-  "core.arm.noGps": "Ovaj uređaj nema GPS, pa ne može nadzirati sidro.",
+  "core.arm.noGps": "Ovaj uređaj nema GPS pa ne može nadzirati sidro.",
   "core.arm.gpsOff": "Lokacija je isključena. Uključite je da bi nadzor sidra mogao pratiti brod.",
   "core.arm.locationDenied": "Dopuštenje za lokaciju je odbijeno. Nadzor sidra treba pristup lokaciji.",
   "core.arm.preciseDenied":
@@ -145,9 +146,9 @@ export const hr: Translation<"hr", typeof core> = {
   "core.channel.alarm.name": "Alarm sidra",
   "core.channel.alarm.desc":
     "Alarmi za sidro koje ne drži, nevrijeme, nasukavanje, eholot i zaustavljen nadzor sidra. Ton alarma prati glasnoću alarma.",
-  "core.channel.lost.name": "Nadzor sidra izgubljen",
+  "core.channel.lost.name": "Nadzor sidra prekinut",
   "core.channel.lost.desc": "Zvoni kada Android zaustavi aplikaciju dok je nadzor sidra uključen.",
-  "core.channel.rearm.name": "Nadzori za nastavak",
+  "core.channel.rearm.name": "Nastavak nadzora",
   "core.channel.rearm.desc": "Tihi podsjetnici da otvorite Quillomarn nakon ažuriranja ili ponovnog pokretanja.",
   "core.channel.call.name": "Pozivi posade",
   "core.channel.call.desc": "Zvoni kada zove član posade.",

@@ -21,16 +21,19 @@ export const hrCrew: Translation<"hr", typeof crewCore> = {
   "crewCore.refuse.disbandNoVessel":
     "Samo vlasnik plovila može raspustiti njegovu posadu. „Iskrcaj se” uklanja vaše uređaje s plovila.",
   "crewCore.refuse.gone": "{device} više nije u posadi.",
-  "crewCore.refuse.noCrew.captain": "Ovaj uređaj sada nije ni u jednoj posadi: ne može drugi uređaj učiniti kapetanom.",
+  "crewCore.refuse.noCrew.captain":
+    "Ovaj uređaj sada nije ni u jednoj posadi: ne može drugi uređaj postaviti za kapetana.",
   "crewCore.refuse.noCrew.settings": "Ovaj uređaj sada nije ni u jednoj posadi: ne može posadi dati svoje postavke.",
-  "crewCore.refuse.notCaptain.captain": "Samo kapetan može drugi uređaj učiniti kapetanom: kapetan je sada {captain}.",
+  "crewCore.refuse.notCaptain.captain":
+    "Samo kapetan može drugi uređaj postaviti za kapetana: kapetan je sada {captain}.",
   "crewCore.refuse.notCaptain.settings": "Samo kapetan može posadi dati svoje postavke: kapetan je sada {captain}.",
-  "crewCore.refuse.vesselNoCrew": "Ovaj uređaj sada nije ni u jednoj posadi: promjena plovila ostaje na ovom uređaju.",
-  "crewCore.refuse.vesselChanged": "Plovilo posade se promijenilo: ova promjena ostaje na ovom uređaju.",
+  "crewCore.refuse.vesselNoCrew":
+    "Ovaj uređaj sada nije ni u jednoj posadi: promjena podataka o plovilu ostaje na ovom uređaju.",
+  "crewCore.refuse.vesselChanged": "Posada sada ima drugo plovilo: ova promjena ostaje na ovom uređaju.",
   "crewCore.refuse.vesselOwner":
-    "Samo uređaji vlasnika plovila mijenjaju ga za posadu: ova promjena ostaje na ovom uređaju.",
+    "Podatke o plovilu posade mijenjaju samo uređaji vlasnika: ova promjena ostaje na ovom uređaju.",
   "crewCore.refuse.vesselCaptain":
-    "Samo kapetan mijenja plovilo posade (kapetan je sada {captain}): ova promjena ostaje na ovom uređaju.",
+    "Podatke o plovilu posade mijenja samo kapetan (kapetan je sada {captain}): ova promjena ostaje na ovom uređaju.",
   "crewCore.refuse.cameraGone": "{device} više nije u posadi: kamera se ne može gledati.",
   "crewCore.refuse.callNoCrew": "Ovaj uređaj sada nije ni u jednoj posadi: poziv nije upućen.",
   "crewCore.refuse.callBusy": "Poziv je već u tijeku: najprije ga prekinite.",
@@ -42,10 +45,11 @@ export const hrCrew: Translation<"hr", typeof crewCore> = {
   "crewCore.disband.anchorSelf": "Alarm sidra ovog uređaja je uključen i zaustavit će se.",
   "crewCore.disband.anchor": "{name}: alarm sidra je uključen i zaustavit će se.",
   "crewCore.disband.anchorUnnamed": "Alarm sidra jednog uređaja posade je uključen i zaustavit će se.",
-  "crewCore.disband.depthSelf": "Alarm eholota ovog uređaja čita drugi uređaj posade i prestat će ga primati.",
-  "crewCore.disband.depth": "{name}: alarm eholota čita drugi uređaj posade i prestat će ga primati.",
+  "crewCore.disband.depthSelf":
+    "Alarm eholota ovog uređaja čita dubinu s drugog uređaja posade i prestat će je primati.",
+  "crewCore.disband.depth": "{name}: alarm eholota čita dubinu s drugog uređaja posade i prestat će je primati.",
   "crewCore.disband.depthUnnamed":
-    "Alarm eholota jednog uređaja posade čita drugi uređaj posade i prestat će ga primati.",
+    "Alarm eholota jednog uređaja posade čita dubinu s drugog uređaja posade i prestat će je primati.",
   "crewCore.camera.back": "Stražnja kamera",
   "crewCore.camera.front": "Prednja kamera",
   "crewCore.camera.numbered": "Kamera {n}",
@@ -99,8 +103,8 @@ export const hrCrew: Translation<"hr", typeof crewCore> = {
   "crewCore.notice.placeMerged": "Već je na karti.",
   "crewCore.notice.changeApproved": "Vaša je promjena sada na karti.",
   "crewCore.notice.changeDeclined": "Vaša promjena nije provedena.",
-  "crewCore.notice.suggestionAccepted": "Vaša predložena promjena je prihvaćena.",
-  "crewCore.notice.suggestionDeclined": "Vaša predložena promjena je odbijena.",
+  "crewCore.notice.suggestionAccepted": "Vaš je prijedlog promjene prihvaćen.",
+  "crewCore.notice.suggestionDeclined": "Vaš je prijedlog promjene odbijen.",
   "crewCore.post.nearby": "{kind}: objava udaljena {distance}",
   "crewCore.post.nearbyBody": "Otvorite Quillomarn da je pročitate.",
   "crewCore.power.instrumentsTitle": "Quillomarn instrumenti",
@@ -109,6 +113,6 @@ export const hrCrew: Translation<"hr", typeof crewCore> = {
   "crewCore.power.audioLine": "Na ovom uređaju čuva se zadnjih 15 minuta zvuka sidrenja.",
   "crewCore.power.crewTitle": "Veza s posadom uključena",
   "crewCore.power.crewLine": "Quillomarn ostaje u vezi s posadom dok je zaslon zaključan.",
-  "crewCore.power.onCall": "U pozivu posade.",
+  "crewCore.power.onCall": "Poziv posade je u tijeku.",
   "crewCore.power.cameraNeedsApp": "Otvorite Quillomarn da ponovno dijelite kameru.",
 };

@@ -23,7 +23,7 @@ export const hrInst: Translation<"hr", typeof instruments> = {
   "instruments.clockSlow.usb": "sat USB adaptera kasni {dur}; provjerite njegov datum i vrijeme",
   "instruments.clockSlow.bluetooth": "sat Bluetooth adaptera kasni {dur}; provjerite njegov datum i vrijeme",
   "instruments.securePage":
-    "sigurna web-stranica ne može uvijek dosegnuti Signal K poslužitelj na mreži broda; Android aplikacija može",
+    "sigurna web-stranica ne može se uvijek povezati sa Signal K poslužiteljem na mreži broda; Android aplikacija može",
   "instruments.approve": "odobrite Quillomarn u administraciji Signal K: {menu} („{client}”)",
   "instruments.signalKClient": "Quillomarn ({device})",
   "instruments.webBrowser": "web preglednik",
@@ -70,7 +70,7 @@ export const hrInst: Translation<"hr", typeof instruments> = {
   "instruments.searchNotAllowed":
     "Quillomarn nema dopuštenje tražiti uređaje u blizini. Dopustite to u postavkama ovog uređaja, pa ponovno pokrenite traženje.",
   "instruments.searchFailed":
-    "Traženje USB ili Bluetooth uređaja nije uspjelo. Provjerite je li Bluetooth uključen, pa pokušajte ponovno.",
+    "Traženje USB ili Bluetooth uređaja nije uspjelo. Provjerite je li Bluetooth uključen pa pokušajte ponovno.",
   "instruments.noInternet": "Nema interneta: nema prosljeđivanja",
   "instruments.relayingWifi": "Prosljeđivanje preko Wi-Fi mreže",
   "instruments.relayingCellular": "Prosljeđivanje preko mobilne mreže",

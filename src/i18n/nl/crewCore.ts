@@ -32,12 +32,12 @@ export const nlCrew: Translation<"nl", typeof crewCore> = {
   "crewCore.refuse.notCaptain.settings":
     "Alleen de schipper kan de bemanning zijn instellingen geven: nu is {captain} schipper.",
   "crewCore.refuse.vesselNoCrew":
-    "Dit apparaat zit nu niet in een bemanning: de wijziging van het schip blijft op dit apparaat.",
-  "crewCore.refuse.vesselChanged": "Het schip van de bemanning is veranderd: deze wijziging blijft op dit apparaat.",
+    "Dit apparaat zit nu niet in een bemanning: de wijziging aan het schip blijft op dit apparaat.",
+  "crewCore.refuse.vesselChanged": "De bemanning heeft nu een ander schip: deze wijziging blijft op dit apparaat.",
   "crewCore.refuse.vesselOwner":
-    "Alleen de apparaten van de eigenaar wijzigen het schip voor de bemanning: deze wijziging blijft op dit apparaat.",
+    "Alleen de apparaten van de eigenaar wijzigen de scheepsgegevens voor de bemanning: deze wijziging blijft op dit apparaat.",
   "crewCore.refuse.vesselCaptain":
-    "Alleen de schipper wijzigt het schip van de bemanning (nu is {captain} schipper): deze wijziging blijft op dit apparaat.",
+    "Alleen de schipper wijzigt de scheepsgegevens voor de bemanning (nu is {captain} schipper): deze wijziging blijft op dit apparaat.",
   "crewCore.refuse.cameraGone": "{device} zit niet meer in de bemanning: zijn camera is niet te bekijken.",
   "crewCore.refuse.callNoCrew": "Dit apparaat zit nu niet in een bemanning: er is niet gebeld.",
   "crewCore.refuse.callBusy": "Er loopt al een gesprek: hang eerst op.",
@@ -50,11 +50,11 @@ export const nlCrew: Translation<"nl", typeof crewCore> = {
   "crewCore.disband.anchor": "Het ankeralarm op {name} staat aan: het zal stoppen.",
   "crewCore.disband.anchorUnnamed": "Het ankeralarm van een bemanningsapparaat staat aan: het zal stoppen.",
   "crewCore.disband.depthSelf":
-    "Het dieptemeteralarm van dit apparaat gebruikt een ander bemanningsapparaat: het ontvangt dat niet meer.",
+    "Het dieptemeteralarm van dit apparaat gebruikt de metingen van een ander bemanningsapparaat: het zal ze niet meer ontvangen.",
   "crewCore.disband.depth":
-    "Het dieptemeteralarm op {name} gebruikt een ander bemanningsapparaat: het ontvangt dat niet meer.",
+    "Het dieptemeteralarm op {name} gebruikt de metingen van een ander bemanningsapparaat: het zal ze niet meer ontvangen.",
   "crewCore.disband.depthUnnamed":
-    "Het dieptemeteralarm van een bemanningsapparaat gebruikt een ander bemanningsapparaat: het ontvangt dat niet meer.",
+    "Het dieptemeteralarm van een bemanningsapparaat gebruikt de metingen van een ander bemanningsapparaat: het zal ze niet meer ontvangen.",
   "crewCore.camera.back": "Achtercamera",
   "crewCore.camera.front": "Voorcamera",
   "crewCore.camera.numbered": "Camera {n}",
@@ -96,11 +96,11 @@ export const nlCrew: Translation<"nl", typeof crewCore> = {
   "crewCore.follow.aSailor": "Een zeiler",
   "crewCore.follow.aBoat": "Een boot",
   "crewCore.follow.body": "Aan boord van {boat}, {distance} verderop.",
-  "crewCore.notice.friendRequest": "Stuurde je een vriendschapsverzoek.",
-  "crewCore.notice.friendAccepted": "Accepteerde je vriendschapsverzoek.",
+  "crewCore.notice.friendRequest": "Heeft je een vriendschapsverzoek gestuurd.",
+  "crewCore.notice.friendAccepted": "Heeft je vriendschapsverzoek geaccepteerd.",
   "crewCore.notice.photoTag": "Heeft je getagd in een foto.",
   "crewCore.notice.photoTagBoat": "Heeft {boat} getagd in een foto.",
-  "crewCore.notice.placeSuggestion": "Een zeiler stelde een wijziging voor.",
+  "crewCore.notice.placeSuggestion": "Een zeiler heeft een wijziging voorgesteld.",
   "crewCore.notice.placeApproved": "Staat nu op de kaart.",
   "crewCore.notice.placeDeclined": "Is niet aan de kaart toegevoegd.",
   "crewCore.notice.placeMerged": "Staat al op de kaart.",

@@ -44,7 +44,7 @@ export const nlInst: Translation<"nl", typeof instruments> = {
   "instruments.nothingAnswers": "niets antwoordt op dat adres",
   "instruments.noServerAddress": "geen serveradres",
   "instruments.noPlotterAddress": "geen plotteradres",
-  "instruments.notOnNetwork": "dat adres is niet op dit netwerk",
+  "instruments.notOnNetwork": "dat adres zit niet op dit netwerk",
   "instruments.notAllowed.plotter": "Quillomarn mag de plotter niet gebruiken",
   "instruments.notAllowed.signalk": "Quillomarn mag de Signal K-server niet gebruiken",
   "instruments.notAllowed.n2k": "Quillomarn mag de NMEA 2000-gateway niet gebruiken",
