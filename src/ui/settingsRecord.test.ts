@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { CAPTAIN_SETTING_KEYS, DEFAULT_PARAMS } from "../config.ts";
-import { alarmParams, antennaPosition, normaliseParams, syncedParams } from "./settingsRecord.ts";
+import { alarmParams, normaliseParams, syncedParams } from "./settingsRecord.ts";
 
 test.each([
   [null, {}],
@@ -27,12 +27,6 @@ test("only the boat's and the alarm's settings are sent, in their order", () => 
   const sent = syncedParams({ draft: 2, waterLevel: 1 });
   expect(Object.keys(sent)).toEqual(CAPTAIN_SETTING_KEYS);
   expect(sent.draft).toBe(2);
-});
-
-test("an antenna stays within a shorter boat's hull", () => {
-  const params = normaliseParams({ loa: 8, gpsAntennaFromBow: 20, gpsAntennaStarboard: 5 });
-  expect(antennaPosition(params)).toEqual({ fromBowM: 8, starboardM: 1.25, heightM: 0 });
-  expect(antennaPosition(DEFAULT_PARAMS).fromBowM).toBe(6);
 });
 
 test("the grounding alarm always wants some water under the keel", () => {

@@ -5,7 +5,6 @@ import {
   type BoatParams,
   CAPTAIN_SETTING_KEYS,
   DEFAULT_PARAMS,
-  hullLoaM,
   PARAM_META,
   type ParamKey,
   paramMax,
@@ -13,9 +12,7 @@ import {
 } from "../config.ts";
 import { isRecord } from "../json.ts";
 import { clamp, isFiniteNumber } from "../numbers.ts";
-
-/** The highest mast that an antenna stands on, metres. */
-const MAX_ANTENNA_HEIGHT_M = 60;
+import { GPS_ANTENNA_HEIGHT_MAX_M } from "../watch/anchor/hullStations.ts";
 
 /** The least extra water that the grounding alarm is told to want. */
 const MIN_ALARM_UKC_M = 0.5;
@@ -48,7 +45,7 @@ export function normaliseParams(value: unknown): BoatParams {
     groundAlarmMode: isGroundAlarmMode(given.groundAlarmMode) ? given.groundAlarmMode : DEFAULT_PARAMS.groundAlarmMode,
     gpsAntennaFromBow: clamped(given.gpsAntennaFromBow, 0, maxLoa) ?? null,
     gpsAntennaStarboard: clamped(given.gpsAntennaStarboard, -halfBeam, halfBeam) ?? DEFAULT_PARAMS.gpsAntennaStarboard,
-    gpsAntennaHeight: clamped(given.gpsAntennaHeight, 0, MAX_ANTENNA_HEIGHT_M) ?? DEFAULT_PARAMS.gpsAntennaHeight,
+    gpsAntennaHeight: clamped(given.gpsAntennaHeight, 0, GPS_ANTENNA_HEIGHT_MAX_M) ?? DEFAULT_PARAMS.gpsAntennaHeight,
     trueWindFrom: trueWindFromOf(given.trueWindFrom),
     squallAlarm: SQUALL_ALARM.get(given.squallAlarm) ?? DEFAULT_PARAMS.squallAlarm,
     hazardNotices: typeof given.hazardNotices === "boolean" ? given.hazardNotices : DEFAULT_PARAMS.hazardNotices,
@@ -61,21 +58,6 @@ export type SyncedParams = Pick<BoatParams, (typeof CAPTAIN_SETTING_KEYS)[number
 export function syncedParams(value: unknown): SyncedParams {
   const params = normaliseParams(value);
   return Object.fromEntries(CAPTAIN_SETTING_KEYS.map((key) => [key, params[key]])) as unknown as SyncedParams;
-}
-
-/** Where the boat's GPS antenna stands, within her hull; amidships while nobody has said so. */
-export function antennaPosition(params: BoatParams): {
-  readonly fromBowM: number;
-  readonly starboardM: number;
-  readonly heightM: number;
-} {
-  const loa = hullLoaM(params);
-  const halfBeam = halfHullBeamM(loa);
-  return {
-    fromBowM: clamp(params.gpsAntennaFromBow ?? loa / 2, 0, loa),
-    starboardM: clamp(params.gpsAntennaStarboard, -halfBeam, halfBeam),
-    heightM: clamp(params.gpsAntennaHeight, 0, MAX_ANTENNA_HEIGHT_M),
-  };
 }
 
 /** The settings as the grounding alarm is sent them. */

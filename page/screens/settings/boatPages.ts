@@ -13,11 +13,11 @@ import {
 } from "../../../src/config.ts";
 import { fixed, t } from "../../../src/i18n/index.ts";
 import { fmtLen } from "../../../src/units.ts";
+import { GPS_ANTENNA_HEIGHT_MAX_M } from "../../../src/watch/anchor/hullStations.ts";
 import type { PageSettings } from "./pageSettings.ts";
 import { type NumberSetting, type SettingSliders, settingGroup } from "./settingRows.ts";
 
 const ASSUMED: { readonly [Key in ParamMeta["key"]]?: number } = { loa: ASSUMED_LOA_M, draft: ASSUMED_DRAFT_M };
-const MAST_M = 60;
 
 const decimalsOf = (step: number): 0 | 1 => (step < 1 ? 1 : 0);
 
@@ -60,7 +60,7 @@ function antennaRows(settings: PageSettings, sliders: SettingSliders): unknown {
   return [
     row("gpsAntennaFromBow", 0, loa),
     row("gpsAntennaStarboard", -side, side, sideWords),
-    row("gpsAntennaHeight", 0, MAST_M),
+    row("gpsAntennaHeight", 0, GPS_ANTENNA_HEIGHT_MAX_M),
   ];
 }
 
