@@ -3,7 +3,7 @@ import { localDestination } from "../../src/geo.ts";
 import { encodeAisMessage } from "../../src/nmea/ais/aisEncode.ts";
 import { KNOT_MPS } from "../../src/units.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
-import { aisSentences, busSentences, gpsSentences, MadeBoat } from "../made/madeBoat.ts";
+import { aisSentences, busSentences, gpsSentences, MadeBoat, sentence } from "../made/madeBoat.ts";
 import { SeededRandom } from "../made/seededRandom.ts";
 
 const SHIPS = 60;
@@ -19,16 +19,25 @@ export interface BoatHabits {
   readonly tickMs?: number;
   /** She swings at her anchor instead of sailing. */
   readonly isAnchored?: boolean;
+  /** Whole sets of heading sensor, anemometer, motion sensor and GPS: one unless told otherwise. */
+  readonly sets?: number;
 }
 
 export const BUSY_HOME = { lat: 54.32, lon: 10.17 };
+
+/** The sentence as the same instrument of another set says it, under a talker of its own. */
+function ofSet(line: string, set: number): string {
+  if (set === 0) return line;
+  const talker = `Z${String.fromCharCode(64 + set)}`;
+  return sentence(talker + line.slice(3, line.lastIndexOf("*")));
+}
 
 /** Everything that the host hears, in order. `gpsStart` is GPS time at the beginning. */
 export function* busyBoat(
   seed: number,
   durationMs: number,
   gpsStart: number,
-  { tickMs = 100, isAnchored = false }: BoatHabits = {},
+  { tickMs = 100, isAnchored = false, sets = 1 }: BoatHabits = {},
 ): Generator<TimedInput> {
   const random = new SeededRandom(seed);
   const boat = new MadeBoat(BUSY_HOME, isAnchored ? 15 : 0);
@@ -43,12 +52,12 @@ export function* busyBoat(
     const state = boat.at(atMs);
     const gpsTime = gpsStart + atMs;
     const tick = atMs / tickMs;
-    const lines = [
-      busSentences.hdt(state),
-      busSentences.mwv(40 + random.between(-8, 8), 7 + random.between(-2, 2)),
-      busSentences.xdr(random.between(3, 12), random.between(-2, 2)),
-      gpsSentences.rmc(state, gpsTime),
-    ];
+    const lines = Array.from({ length: sets }, (_, set) => [
+      ofSet(busSentences.hdt(state), set),
+      ofSet(busSentences.mwv(40 + random.between(-8, 8), 7 + random.between(-2, 2)), set),
+      ofSet(busSentences.xdr(random.between(3, 12), random.between(-2, 2)), set),
+      ofSet(gpsSentences.rmc(state, gpsTime), set),
+    ]).flat();
     if (tick % 10 === 0) {
       lines.push(gpsSentences.gga(state, gpsTime), gpsSentences.vtg(state), busSentences.vhw(state));
       lines.push(busSentences.dpt(11 + random.between(-1, 1)));

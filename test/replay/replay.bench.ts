@@ -6,12 +6,13 @@ import { bench } from "vitest";
 const script = fileURLToPath(new URL("replay.ts", import.meta.url));
 const RUNS = "2";
 
-// In a process of its own: the heap is measured, and nothing else may run in it.
-bench(
-  "an hour of a busy boat through the whole core, after one to warm up, twice",
-  async () => {
-    const args = ["--expose-gc", "--import", "tsx", script, RUNS];
-    console.log((await promisify(execFile)(process.execPath, args)).stdout);
-  },
-  { iterations: 1, time: 0, warmupIterations: 0, warmupTime: 0 },
-);
+const once = { iterations: 1, time: 0, warmupIterations: 0, warmupTime: 0 };
+
+// Each in a process of its own: the heap is measured, and nothing else may run in it.
+async function replay(...habits: string[]): Promise<void> {
+  const args = ["--expose-gc", "--import", "tsx", script, RUNS, ...habits];
+  console.log((await promisify(execFile)(process.execPath, args)).stdout);
+}
+
+bench("an hour of a busy boat through the whole core, after one to warm up, twice", () => replay(), once);
+bench("the same hour at anchor, her watch set and 20 instruments speaking", () => replay("anchored"), once);

@@ -1,14 +1,18 @@
 // Replays a generated hour of a busy boat through the host shell and the whole core, as fast as it drains, and tells
-// how long the steps took and whether the memory stayed flat. Runs with `node --expose-gc`; a number says how often.
+// how long the steps took and whether the memory stayed flat. Runs with `node --expose-gc`; a number says how often,
+// and "anchored" lays her at anchor with her watch set, 20 instruments speaking.
 import { create } from "../../src/watch/core/idleWatchCore.ts";
 import { HostShell } from "../../src/watch/host/shell/hostShell.ts";
 import { MadeClock } from "../made/madeClock.ts";
-import { busyBoat } from "./busyBoat.ts";
+import { type BoatHabits, BUSY_HOME, busyBoat } from "./busyBoat.ts";
 
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
 const GPS_START = Date.UTC(2026, 6, 1, 8);
 const COUNTED_RUNS = Number(process.argv[2] ?? 5);
+const IS_ANCHORED = process.argv[3] === "anchored";
+const HABITS: BoatHabits = IS_ANCHORED ? { isAnchored: true, sets: 5 } : {};
+const RADIUS_M = 40;
 /** The heap may be that much larger after the sixtieth minute than after the tenth. */
 const GROWTH_MAX = 2 ** 20;
 
@@ -34,6 +38,7 @@ class Replay {
   readonly heap = new Map<number, number>();
   private readonly times: Map<string, Times>;
   private draining = false;
+  private judged = 0;
   private readonly clock = new MadeClock(0, GPS_START);
   private readonly store = new Map<string, string>();
   private readonly core = create({ version: "replay" }, null, {
@@ -59,13 +64,18 @@ class Replay {
   run(): void {
     this.shell.start();
     this.shell.settle(0);
+    if (IS_ANCHORED) {
+      const cmd = { type: "anchor.drop", ...BUSY_HOME, radius: RADIUS_M, source: { kind: "boat" } };
+      this.shell.receive({ kind: "command", cmd });
+    }
     const measured = [10 * MINUTE_MS, HOUR_MS];
-    for (const { atMs, input } of busyBoat(1, HOUR_MS, GPS_START)) {
+    for (const { atMs, input } of busyBoat(1, HOUR_MS, GPS_START, HABITS)) {
       if (atMs >= (measured[0] ?? HOUR_MS)) this.measureHeap(measured.shift() ?? 0);
       this.clock.runTo(atMs);
       this.shell.receive(input);
     }
     this.measureHeap(HOUR_MS);
+    if (IS_ANCHORED && this.judged < HOUR_MS / 1_000) throw new Error(`the watch judged ${this.judged} positions only`);
   }
 
   private measureHeap(atMs: number): void {
@@ -82,6 +92,7 @@ class Replay {
       const step = this.shell.next();
       if (step === undefined) break;
       this.note(step.kind, startedAt);
+      if (step.out.state.drag?.judged !== undefined) this.judged += 1;
       if (step.out.persist !== false) {
         const keptFrom = performance.now();
         this.store.set("snapshot", JSON.stringify(this.core.snapshot()));
