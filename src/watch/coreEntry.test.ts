@@ -72,18 +72,20 @@ test("the built script runs in a bare engine and goes on from its restart record
 });
 
 test.each([
-  ["nn-NO", "ANKERET SLEPER", "ANKERVAKTEN STOPPET"],
-  ["pt-BR", "ÂNCORA A GARRAR", "VIGILÂNCIA DA ÂNCORA PARADA"],
-  ["de-AT", "ANKER SLIPPT", "ANKERWACHE GESTOPPT"],
-  ["ja", "DRAGGING ANCHOR", "ANCHOR WATCH STOPPED"],
-])("told the language %s, the built script words its alarm and a dead core's: %s, %s", (lang, dragging, stopped) => {
+  ["nn-NO", "ANKERET SLEPER", "Ankeralarmen dempet · 90 m fra ankeret", "Overvåker ikke: åpne {app}"],
+  ["pt-BR", "ÂNCORA A GARRAR", "Alarme de garrar silenciado · 90 m da âncora", "Sem vigilância: abra o {app}"],
+  ["de-AT", "ANKER SLIPPT", "Ankeralarm: Ton aus · 90 m vom Anker", "Keine Überwachung: {app} öffnen"],
+  ["ja", "DRAGGING ANCHOR", "Drag alarm silenced · 90 m from anchor", "Not watching: open {app}"],
+])("told the language %s, the built script words its alarm, its watch line and a dead core's", (lang, ...words) => {
   const clock = new MadeClock(5_000);
   const { shell } = live(clock, new Map(), null);
-  const titles = { alarm: "", deadman: "" };
+  const said = { alarm: "", watchLine: "", dead: "" };
   const drain = () => {
     for (let step = shell.next(); step !== undefined; step = shell.next()) {
-      titles.alarm = step.out.alarm?.title ?? titles.alarm;
-      titles.deadman = step.out.deadman?.alarm.title ?? titles.deadman;
+      const { alarm, watchLine, deadman } = step.out;
+      said.alarm = alarm?.title ?? said.alarm;
+      said.watchLine = watchLine;
+      said.dead = deadman?.lost.open ?? said.dead;
       shell.settle(0);
     }
   };
@@ -93,7 +95,8 @@ test.each([
     const now = clock.now();
     shell.receive({ kind: "fix", source: "gps", lat, lon: anchor.lon, accuracy: 4, fixTime: now, gpsTime: now });
   };
-  shell.receive({ kind: "command", cmd: { type: "i18n.lang", lang } });
+  // Another language first: an unknown one must bring English back.
+  for (const tag of ["fi", lang]) shell.receive({ kind: "command", cmd: { type: "i18n.lang", lang: tag } });
   fixAt(0);
   drain();
   shell.receive({ kind: "command", cmd: { type: "anchor.drop", ...anchor, radius: 30 } });
@@ -102,5 +105,7 @@ test.each([
     fixAt(second < 2 ? 5 : 90);
     drain();
   }
-  expect(titles).toEqual({ alarm: dragging, deadman: stopped });
+  shell.receive({ kind: "command", cmd: { type: "anchor.silence" } });
+  drain();
+  expect([said.alarm, said.watchLine, said.dead]).toEqual(words);
 });
