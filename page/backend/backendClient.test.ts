@@ -92,6 +92,24 @@ test("a refused refresh signs out; a backend that is away does not", async () =>
   expect([client.session, client.storedSession()]).toEqual([null, null]);
 });
 
+test("a session that comes near its end is renewed again in a while, not at once and for ever", async () => {
+  const asked = vi.fn(async () => {
+    const session = {
+      access_token: `t${asked.mock.calls.length}`,
+      refresh_token: "r",
+      expires_in: 60,
+      user: { id: "a" },
+    };
+    return Response.json(session);
+  });
+  const settings = { url: backend.origin, key: "k" };
+  const client = new BackendClient(settings, new CookieSessionStorage({ jar }), asked);
+  await client.signIn(EMAIL, PASSWORD);
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(asked).toHaveBeenCalledTimes(2);
+  await client.signOut();
+});
+
 test("another tab's new tokens are taken instead of refreshing again", async () => {
   const one = openTab().client;
   await signUp(one);

@@ -241,7 +241,8 @@ export class BackendClient implements SessionKeeper {
       // Signed out, or in as somebody else, while the answer was on its way.
       if (this.storedSession()?.refresh_token !== spent.refresh_token)
         throw new BackendError("The session changed", 401);
-      this.failures = 0;
+      // The core answers with its present session while it gets the next: that one is asked for in a while, not at once.
+      this.failures = leftMs(session) > AHEAD_MS ? 0 : this.failures + 1;
       this.keep("TOKEN_REFRESHED", session);
       return session;
     } catch (error) {
