@@ -1,4 +1,6 @@
 // A crowded strait: what holding and showing 500 vessels costs beside merely decoding their messages.
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { bench, describe } from "vitest";
 import { encodeAisMessage } from "../../nmea/ais/aisEncode.ts";
 import { AisNmeaDecoder } from "../../nmea/ais/aisNmeaDecoder.ts";
@@ -39,16 +41,35 @@ const lines = Array.from({ length: 100_000 }, (_, i) => {
   return Buffer.from(`!${body}*${nmeaChecksum(body).toString(16).padStart(2, "0")}`, "latin1").toString("latin1");
 });
 
-describe(`${lines.length} lines of AIS`, () => {
-  bench("held, and shown once a second", () => {
-    const store = new LocalAisTargetStore();
-    let shown = 0;
-    lines.forEach((line, i) => {
-      store.ingestSentence(line, START + i * LINE_MS);
-      if (i % (1000 / LINE_MS) === 0) shown = store.snapshot(START + i * LINE_MS)?.targets.length ?? 0;
-    });
-    if (shown !== VESSELS) throw new Error(`${shown} vessels shown`);
+function takeAll(store: LocalAisTargetStore): void {
+  let shown = 0;
+  lines.forEach((line, i) => {
+    store.ingestSentence(line, START + i * LINE_MS);
+    if (i % (1000 / LINE_MS) === 0) shown = store.snapshot(START + i * LINE_MS)?.targets.length ?? 0;
   });
+  if (shown !== VESSELS) throw new Error(`${shown} vessels shown`);
+}
+
+setFlagsFromString("--expose-gc");
+const collect: () => void = runInNewContext("gc");
+
+function heapKb(): number {
+  collect();
+  return Math.round(process.memoryUsage().heapUsed / 1024);
+}
+
+/** What is held of the lines: it must follow the vessels, not the lines. */
+function reportHeap(): void {
+  const store = new LocalAisTargetStore();
+  const before = heapKb();
+  takeAll(store);
+  const after = heapKb();
+  takeAll(store);
+  console.log(`heap: ${before} KB before, ${after} KB after ${lines.length} lines, ${heapKb()} KB after as many again`);
+}
+
+describe(`${lines.length} lines of AIS`, () => {
+  bench("held, and shown once a second", () => takeAll(new LocalAisTargetStore()), { teardown: reportHeap });
 
   bench("decoded alone", () => {
     const decoder = new AisNmeaDecoder();
