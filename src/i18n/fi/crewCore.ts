@@ -13,7 +13,7 @@ export const fiCrew: Translation<"fi", typeof crewCore> = {
   "crewCore.anotherDevice": "toinen laite",
   "crewCore.refuse.trackMoved": "Veneen reitti muuttui sillä välin: sen alkua ei siirretty.",
   "crewCore.refuse.trackNoCrew": "Tämä laite ei ole nyt missään miehistössä: aloita reitti Reitit-sivulta.",
-  "crewCore.refuse.trackOn": "Tuo reitti ei voi jatkua täällä: veneen reitti on jo päällä.",
+  "crewCore.refuse.trackOn": "Tuota reittiä ei voi jatkaa täällä: veneen reitti on jo päällä.",
   "crewCore.refuse.ownersDevice": "{device} on aluksen {vessel} omistajan laite: vain omistaja voi poistaa sen.",
   "crewCore.refuse.ownersDeviceNoVessel": "{device} on aluksen omistajan laite: vain omistaja voi poistaa sen.",
   "crewCore.refuse.disband":
@@ -28,16 +28,17 @@ export const fiCrew: Translation<"fi", typeof crewCore> = {
   "crewCore.refuse.notCaptain.captain":
     "Vain kapteeni voi tehdä toisesta laitteesta kapteenin: {captain} on nyt kapteeni.",
   "crewCore.refuse.notCaptain.settings": "Vain kapteeni voi antaa miehistölle asetuksensa: {captain} on nyt kapteeni.",
-  "crewCore.refuse.vesselNoCrew": "Tämä laite ei ole nyt missään miehistössä: aluksen muutos jää tälle laitteelle.",
+  "crewCore.refuse.vesselNoCrew":
+    "Tämä laite ei ole nyt missään miehistössä: aluksen tietojen muutos jää tälle laitteelle.",
   "crewCore.refuse.vesselChanged": "Miehistön alus vaihtui: tämä muutos jää tälle laitteelle.",
   "crewCore.refuse.vesselOwner":
-    "Vain aluksen omistajan laitteet muokkaavat sitä miehistölle: tämä muutos jää tälle laitteelle.",
+    "Vain aluksen omistajan laitteet muokkaavat sen tietoja miehistölle: tämä muutos jää tälle laitteelle.",
   "crewCore.refuse.vesselCaptain":
-    "Vain kapteeni muokkaa miehistön alusta ({captain} on nyt kapteeni): tämä muutos jää tälle laitteelle.",
+    "Vain kapteeni muokkaa miehistön aluksen tietoja ({captain} on nyt kapteeni): tämä muutos jää tälle laitteelle.",
   "crewCore.refuse.cameraGone": "{device} ei ole enää miehistössä: sen kameraa ei voi katsoa.",
   "crewCore.refuse.callNoCrew": "Tämä laite ei ole nyt missään miehistössä: puhelua ei soitettu.",
   "crewCore.refuse.callBusy": "Puhelu on jo käynnissä: lopeta se ensin.",
-  "crewCore.refuse.callNobody": "Ei ketään, kelle soittaa: tuo laite ei ole enää miehistössä.",
+  "crewCore.refuse.callNobody": "Ei ketään, jolle soittaa: tuo laite ei ole enää miehistössä.",
   "crewCore.problem.saveSignIn": "Tämä laite ei voinut tallentaa kirjautumistaan.",
   "crewCore.problem.signInAgain": "Kirjaudu uudelleen sisään tavoittaaksesi miehistön internetin kautta.",
   "crewCore.problem.notSignedIn": "Ei kirjautunut: miehistön tavoittaa vain tässä Wi-Fi-verkossa.",
@@ -46,17 +47,17 @@ export const fiCrew: Translation<"fi", typeof crewCore> = {
   "crewCore.disband.anchor": "Ankkurihälytys on päällä laitteessa {name}: se pysähtyy.",
   "crewCore.disband.anchorUnnamed": "Miehistön laitteen ankkurihälytys on päällä: se pysähtyy.",
   "crewCore.disband.depthSelf":
-    "Tämän laitteen luotainhälytys lukee toista miehistön laitetta: se lakkaa kuulemasta sitä.",
+    "Tämän laitteen luotainhälytys saa lukemansa toiselta miehistön laitteelta: se ei saa niitä enää.",
   "crewCore.disband.depth":
-    "Luotainhälytys laitteessa {name} lukee toista miehistön laitetta: se lakkaa kuulemasta sitä.",
+    "Luotainhälytys laitteessa {name} saa lukemansa toiselta miehistön laitteelta: se ei saa niitä enää.",
   "crewCore.disband.depthUnnamed":
-    "Miehistön laitteen luotainhälytys lukee toista miehistön laitetta: se lakkaa kuulemasta sitä.",
+    "Miehistön laitteen luotainhälytys saa lukemansa toiselta miehistön laitteelta: se ei saa niitä enää.",
   "crewCore.camera.back": "Takakamera",
   "crewCore.camera.front": "Etukamera",
   "crewCore.camera.numbered": "Kamera {n}",
   "crewCore.call.someone": "Joku",
   "crewCore.call.ended": "Tuo puhelu on päättynyt.",
-  "crewCore.call.failed": "Tuo puhelu ei mennyt läpi.",
+  "crewCore.call.failed": "Tuo puhelu ei yhdistynyt.",
   "crewCore.chat.photo": "Kuva",
   "crewCore.chat.video": "Video",
   "crewCore.chat.photos": { one: "{n} kuva", other: "{n} kuvaa" },
@@ -75,10 +76,10 @@ export const fiCrew: Translation<"fi", typeof crewCore> = {
   "crewCore.battery.title": "{name}: akku {pct} %",
   "crewCore.battery.line.gps": "{name}: akku {pct} %. Ankkurihälytys käyttää sen GPS:ää. Kytke se laturiin.",
   "crewCore.battery.line.position": "{name}: akku {pct} %. Ankkurihälytys käyttää sen sijaintia. Kytke se laturiin.",
-  "crewCore.battery.line.runs": "{name}: akku {pct} %. Sen ankkurihälytys toimii siinä. Kytke se laturiin.",
+  "crewCore.battery.line.runs": "{name}: akku {pct} %. Ankkurihälytys toimii siinä laitteessa. Kytke se laturiin.",
   "crewCore.battery.body.gps": "Ankkurihälytys käyttää sen GPS:ää. Kytke se laturiin.",
   "crewCore.battery.body.position": "Ankkurihälytys käyttää sen sijaintia. Kytke se laturiin.",
-  "crewCore.battery.body.runs": "Sen ankkurihälytys toimii siinä. Kytke se laturiin.",
+  "crewCore.battery.body.runs": "Ankkurihälytys toimii siinä laitteessa. Kytke se laturiin.",
   "crewCore.weather.points": "P PKO KO IKO I IKA KA EKA E ELO LO LLO L LLU LU PLU",
   "crewCore.weather.squall": {
     one: "Kuurolinja {where}, lähestyy. Odotettavissa noin {n} minuutin kuluttua.",

@@ -32,12 +32,12 @@ export const plCrew: Translation<"pl", typeof crewCore> = {
   "crewCore.refuse.notCaptain.settings":
     "Tylko kapitan może przekazać załodze swoje ustawienia: kapitanem jest teraz {captain}.",
   "crewCore.refuse.vesselNoCrew":
-    "To urządzenie nie jest teraz w żadnej załodze: zmiana jednostki zostaje na tym urządzeniu.",
-  "crewCore.refuse.vesselChanged": "Jednostka załogi się zmieniła: ta zmiana zostaje na tym urządzeniu.",
+    "To urządzenie nie jest teraz w żadnej załodze: zmiana danych jednostki zostaje na tym urządzeniu.",
+  "crewCore.refuse.vesselChanged": "Jednostka załogi jest już inna: ta zmiana zostaje na tym urządzeniu.",
   "crewCore.refuse.vesselOwner":
     "Tylko urządzenia właściciela jednostki mogą ją zmieniać dla załogi: ta zmiana zostaje na tym urządzeniu.",
   "crewCore.refuse.vesselCaptain":
-    "Tylko kapitan może zmieniać jednostkę załogi (kapitanem jest teraz {captain}): ta zmiana zostaje na tym urządzeniu.",
+    "Tylko kapitan może zmieniać dane jednostki załogi (kapitanem jest teraz {captain}): ta zmiana zostaje na tym urządzeniu.",
   "crewCore.refuse.cameraGone": "{device} nie jest już w załodze: nie można oglądać obrazu z jego kamery.",
   "crewCore.refuse.callNoCrew": "To urządzenie nie jest teraz w żadnej załodze: nie nawiązano połączenia.",
   "crewCore.refuse.callBusy": "Trwa już inne połączenie: najpierw się rozłącz.",

@@ -3,7 +3,7 @@ import type { core } from "../en/core.ts";
 
 export const tr: Translation<"tr", typeof core> = {
   "core.dragTitle": "DEMİR TARIYOR",
-  "core.dragBody": "Tekne salma dairesinin dışına çıktı.",
+  "core.dragBody": "Tekne demir çemberinin dışına çıktı.",
   "core.silence": "Sustur",
   "core.weatherTitle": "HAVA UYARISI",
   "core.weatherSilence1h": "Sustur 1 sa",
@@ -15,7 +15,7 @@ export const tr: Translation<"tr", typeof core> = {
   "core.trackLine": "{boat} izi açık: bu cihaz kaydediyor. {boat} mürettebatı nerede olduğunu görüyor.",
   "core.trackLineAlone": "Quillomarn izi kaydediyor.",
   "core.recordingTitle": "Quillomarn arka plan GPS’i",
-  "core.trackStarting": "Quillomarn izi başlatıyor.",
+  "core.trackStarting": "Quillomarn iz kaydını başlatıyor.",
   "core.trackNotRecording": "İz açık, ancak bu cihaz onu henüz kaydedemiyor. Quillomarn yeniden deneyecek.",
   "core.theBoat": "Tekne",
   "core.depthStoodDown": "{title} · kendiliğinden sustu",
@@ -27,7 +27,7 @@ export const tr: Translation<"tr", typeof core> = {
   "core.bodyAgroundIn": "Omurganın {s} sn içinde dibe değmesi bekleniyor.",
   "core.bodyShallowNow": "Omurganın altında şu anda ayarladığınız boşluktan daha az su var.",
   "core.bodyShallowIn": "{s} sn içinde omurga altındaki suyun ayarladığınız boşluktan az olması bekleniyor.",
-  "core.bodyNoTime": "Yakında sığ su var. Teknenin hızı bilinmediği için süre verilemiyor.",
+  "core.bodyNoTime": "Yakınlarda sığ su var. Teknenin hızı bilinmediği için süre verilemiyor.",
   "core.anchorStoppedTitle": "DEMİR NÖBETİ DURDU",
   "core.groundingStoppedTitle": "DERİNLİK NÖBETİ DURDU",
   "core.sourceSilentTitle": "DEMİR NÖBETİ: KONUM YOK",
@@ -83,7 +83,7 @@ export const tr: Translation<"tr", typeof core> = {
   "core.anotherCrewDevice": "başka bir mürettebat cihazı",
   "core.arm.staleAnchor": "Demir alındı, bu yüzden nöbeti yeniden başlatılmadı.",
   "core.arm.nothingAsked": "arka plan GPS’i isteyen yok",
-  "core.arm.gpsUnusable": "GPS başlatılamadı. Konumun açık ve izinli olduğunu kontrol edip yeniden deneyin.",
+  "core.arm.gpsUnusable": "GPS başlatılamadı. Konumun açık olduğunu ve izin verildiğini kontrol edip yeniden deneyin.",
   "core.arm.gpsRefused": "GPS başlatılamadı. Konumun açık olduğunu kontrol edip yeniden deneyin.",
   "core.arm.foregroundRefused":
     "Android, {app} uygulamasının arka planda çalışmasına izin vermedi. {app} uygulamasını açıp yeniden deneyin.",
@@ -108,7 +108,7 @@ export const tr: Translation<"tr", typeof core> = {
     one: "Quillomarn güncellendi, bu yüzden {things} çalışmıyor. Sürdürmek için Quillomarn uygulamasını açın.",
     other: "Quillomarn güncellendi, bu yüzden {things} çalışmıyor. Sürdürmek için Quillomarn uygulamasını açın.",
   },
-  "core.restart.unknownTitle": "Quillomarn nöbeti bıraktı",
+  "core.restart.unknownTitle": "Quillomarn izlemeyi bıraktı",
   "core.restart.unknownBoot":
     "Cihaz yeniden başlatıldı ve Quillomarn nelerin açık olduğunu bilmiyor. Kontrol etmek için Quillomarn uygulamasını açın.",
   "core.restart.unknownUpdate":
@@ -127,10 +127,10 @@ export const tr: Translation<"tr", typeof core> = {
   "core.sound.sirenUse": "Demir tarıyor",
   "core.sound.depth": "Derinlik uyarı sesi",
   "core.sound.depthUse": "İleride sığ su veya karaya oturma",
-  "core.sound.weather": "Hava durumu sesi",
+  "core.sound.weather": "Hava uyarı sesi",
   "core.sound.weatherUse": "Bir hava uyarısı",
   "core.sound.chime": "Çan",
-  "core.sound.chimeUse": "Bir alarm nöbeti bıraktı",
+  "core.sound.chimeUse": "Bir alarm izlemeyi bıraktı",
   "core.sound.hazard": "Tehlike bildirimi",
   "core.sound.hazardUse": "Rotanızın yakınında haritada işaretli bir tehlike",
   "core.sound.vessel": "Gemi uyarısı",

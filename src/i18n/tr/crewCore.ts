@@ -13,7 +13,7 @@ export const trCrew: Translation<"tr", typeof crewCore> = {
   "crewCore.anotherDevice": "başka bir cihaz",
   "crewCore.refuse.trackMoved": "Teknenin izi bu arada değişti: başlangıcı taşınmadı.",
   "crewCore.refuse.trackNoCrew": "Bu cihaz şu an hiçbir mürettebatta değil: İzler sayfasından bir iz başlatın.",
-  "crewCore.refuse.trackOn": "O iz burada süremez: teknenin izi zaten açık.",
+  "crewCore.refuse.trackOn": "O iz burada devam edemez: teknenin izi zaten açık.",
   "crewCore.refuse.ownersDevice":
     "{device}, {vessel} teknesinin sahibine ait bir cihaz: onu yalnızca sahibi kaldırabilir.",
   "crewCore.refuse.ownersDeviceNoVessel":
@@ -27,12 +27,12 @@ export const trCrew: Translation<"tr", typeof crewCore> = {
   "crewCore.refuse.noCrew.settings": "Bu cihaz şu an hiçbir mürettebatta değil: ayarlarını mürettebata veremez.",
   "crewCore.refuse.notCaptain.captain": "Yalnızca kaptan başka bir cihazı kaptan yapabilir: {captain} şu an kaptan.",
   "crewCore.refuse.notCaptain.settings": "Yalnızca kaptan ayarlarını mürettebata verebilir: {captain} şu an kaptan.",
-  "crewCore.refuse.vesselNoCrew": "Bu cihaz şu an hiçbir mürettebatta değil: tekne değişikliği bu cihazda kalır.",
-  "crewCore.refuse.vesselChanged": "Mürettebatın teknesi değişti: bu değişiklik bu cihazda kalır.",
+  "crewCore.refuse.vesselNoCrew": "Bu cihaz şu an hiçbir mürettebatta değil: tekne düzenlemesi bu cihazda kalır.",
+  "crewCore.refuse.vesselChanged": "Mürettebatın teknesi değişti: bu düzenleme bu cihazda kalır.",
   "crewCore.refuse.vesselOwner":
-    "Tekneyi mürettebat için yalnızca sahibinin cihazları değiştirir: bu değişiklik bu cihazda kalır.",
+    "Tekneyi mürettebat için yalnızca sahibinin cihazları düzenler: bu düzenleme bu cihazda kalır.",
   "crewCore.refuse.vesselCaptain":
-    "Mürettebatın teknesini yalnızca kaptan değiştirir ({captain} şu an kaptan): bu değişiklik bu cihazda kalır.",
+    "Mürettebatın teknesini yalnızca kaptan düzenler ({captain} şu an kaptan): bu düzenleme bu cihazda kalır.",
   "crewCore.refuse.cameraGone": "{device} artık mürettebatta değil: kamerası izlenemez.",
   "crewCore.refuse.callNoCrew": "Bu cihaz şu an hiçbir mürettebatta değil: arama yapılmadı.",
   "crewCore.refuse.callBusy": "Zaten bir arama sürüyor: önce aramayı sonlandırın.",
@@ -44,10 +44,12 @@ export const trCrew: Translation<"tr", typeof crewCore> = {
   "crewCore.disband.anchorSelf": "Bu cihazın demir alarmı açık, duracak.",
   "crewCore.disband.anchor": "{name}: demir alarmı açık, duracak.",
   "crewCore.disband.anchorUnnamed": "Bir mürettebat cihazının demir alarmı açık, duracak.",
-  "crewCore.disband.depthSelf": "Bu cihazın iskandil alarmı başka bir mürettebat cihazını okuyor, artık onu almayacak.",
-  "crewCore.disband.depth": "{name}: iskandil alarmı başka bir mürettebat cihazını okuyor, artık onu almayacak.",
+  "crewCore.disband.depthSelf":
+    "Bu cihazın iskandil alarmı verisini başka bir mürettebat cihazından alıyor, artık alamayacak.",
+  "crewCore.disband.depth":
+    "{name}: iskandil alarmı verisini başka bir mürettebat cihazından alıyor, artık alamayacak.",
   "crewCore.disband.depthUnnamed":
-    "Bir mürettebat cihazının iskandil alarmı başka bir mürettebat cihazını okuyor, artık onu almayacak.",
+    "Bir mürettebat cihazının iskandil alarmı verisini başka bir mürettebat cihazından alıyor, artık alamayacak.",
   "crewCore.camera.back": "Arka kamera",
   "crewCore.camera.front": "Ön kamera",
   "crewCore.camera.numbered": "Kamera {n}",
@@ -109,6 +111,6 @@ export const trCrew: Translation<"tr", typeof crewCore> = {
   "crewCore.power.audioLine": "Demirlemenin son 15 dakikalık sesi bu cihazda tutuluyor.",
   "crewCore.power.crewTitle": "Mürettebat bağlantısı açık",
   "crewCore.power.crewLine": "Quillomarn, ekran kilitliyken mürettebatla bağlantıda kalır.",
-  "crewCore.power.onCall": "Bir mürettebat aramasında.",
+  "crewCore.power.onCall": "Mürettebat araması sürüyor.",
   "crewCore.power.cameraNeedsApp": "Kameranızı yeniden paylaşmak için Quillomarn uygulamasını açın.",
 };
