@@ -78,7 +78,7 @@ class MadeTable implements SyncBackend {
 }
 
 let devices = 0;
-function madeDevice(client: SyncBackend, more: { online?: () => boolean } = {}) {
+function madeDevice(client: SyncBackend, more: { online?: () => boolean } = {}, kind = KIND) {
   devices += 1;
   const database = `notes-${devices}`;
   const store = openSyncedRecordDb<Note>({
@@ -86,7 +86,7 @@ function madeDevice(client: SyncBackend, more: { online?: () => boolean } = {}) 
     version: 1,
     normalize: (row) => (isRecord(row) && typeof row.text === "string" ? (row as unknown as Note) : undefined),
   });
-  const sync = new RecordSync(KIND, { store, client, pushDelayMs: 1, ...more });
+  const sync = new RecordSync(kind, { store, client, pushDelayMs: 1, ...more });
   const all = () => store.transact((records) => ({ result: [...records.values()] }));
   const write = (id: string, text: string, updatedAt: number, deleted = false) =>
     store.transact(() => ({
@@ -156,6 +156,27 @@ test("a failed pass loses nothing and says so; without a network none is tried",
   sync.stop();
   expect(sync.status).toBe("signedOut");
 });
+
+test.each(["arrives", "is lost"])(
+  "a record changed again while its push %s is no conflict with itself",
+  async (answer) => {
+    vi.spyOn(console, "warn").mockImplementation(() => undefined);
+    const table = new MadeTable();
+    const copy = (row: Note) => ({ ...row, id: `${row.id}-copy` });
+    const { sync, write, all } = madeDevice(table, {}, { ...KIND, copy });
+    await write("1", "first", 1);
+    const { insert } = table;
+    table.insert = async (...rows) => {
+      table.insert = insert;
+      const held = await insert(...rows);
+      await write("1", "second", 2);
+      return answer === "is lost" ? { data: null, error: { status: 0 } } : held;
+    };
+    sync.start("me");
+    for (let passes = 0; passes < 3; passes += 1) await sync.syncNow();
+    expect([texts(await all()), table.rows.get("1")?.text]).toEqual([["second"], "second"]);
+  },
+);
 
 test("a change is written whole or not at all", async () => {
   const { store, all, write, database } = madeDevice(new MadeTable());

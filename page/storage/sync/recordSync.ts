@@ -44,6 +44,8 @@ export class RecordSync<Row extends SyncedRecord> {
   private isOwed = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private failures = 0;
+  /** Versions that went to the server and may stand there, though no answer came: they are no conflict. */
+  private readonly sent = new Set<string>();
   status: SyncStatus = "signedOut";
 
   constructor(kind: RecordKind<Row>, options: RecordSyncOptions<Row>) {
@@ -111,6 +113,7 @@ export class RecordSync<Row extends SyncedRecord> {
       await this.pull(account);
       await options.afterPull?.(account);
       this.checkAccount(account);
+      if (!this.isOwed) this.sent.clear();
       this.failures = 0;
       this.setStatus("synced");
     } catch (error) {
@@ -151,6 +154,7 @@ export class RecordSync<Row extends SyncedRecord> {
       const { put, list: toPush } = mergePushedRows(kind, batch, records, server, account);
       return { put, result: toPush };
     });
+    for (const record of list) this.sent.add(versionOf(record));
     const { data, error } = await client.insert(
       kind.table,
       list.map((record) => kind.toRow(record, account)),
@@ -160,6 +164,7 @@ export class RecordSync<Row extends SyncedRecord> {
     await this.merge(held, account);
   }
 
+  /** What others may have changed. */
   private async serverRows(batch: readonly Row[], account: string): Promise<Map<string, Row>> {
     const { table, columns, fromRow } = this.kind;
     const ids = batch.map(({ id }) => id);
@@ -167,7 +172,7 @@ export class RecordSync<Row extends SyncedRecord> {
     const { data, error } = await this.options.client.select(table, { columns, where });
     if (error) throw new SyncError("push", error.status, error.code);
     const rows = (Array.isArray(data) ? data : []).flatMap((row: unknown) => fromRow(row) ?? []);
-    return new Map(rows.map((row) => [row.id, row]));
+    return new Map(rows.filter((row) => !this.sent.has(versionOf(row))).map((row) => [row.id, row]));
   }
 
   // Pulling
@@ -196,3 +201,5 @@ export class RecordSync<Row extends SyncedRecord> {
     if (copied) this.isOwed = true;
   }
 }
+
+const versionOf = ({ id, updatedAt }: SyncedRecord): string => `${updatedAt} ${id}`;
