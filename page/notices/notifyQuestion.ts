@@ -58,8 +58,8 @@ export class NotifyQuestion {
   /** Also after a sign-in. */
   async check(): Promise<void> {
     const { push, asker, texts } = this.options;
-    const isOpen = texts.getItem(ANSWER_KEY) === null && texts.getItem(OLDER_KEY) === null;
-    const canAsk = isOpen && (push ? await push.canAsk() : asker() !== null);
+    const mayAsk = push ? await push.canAsk() : asker() !== null;
+    const canAsk = mayAsk && texts.getItem(ANSWER_KEY) === null && texts.getItem(OLDER_KEY) === null;
     if (canAsk === this.canAsk) return;
     this.canAsk = canAsk;
     this.listeners.tell();

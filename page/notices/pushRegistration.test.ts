@@ -9,6 +9,8 @@ let calls: [name: string, args: object][];
 let commands: unknown[];
 let isAway: boolean;
 let ended: number;
+/** What happens while the backend answers. */
+let meanwhile: () => Promise<void>;
 let push: PushRegistration;
 
 beforeEach(() => {
@@ -19,6 +21,7 @@ beforeEach(() => {
   commands = [];
   isAway = false;
   ended = 0;
+  meanwhile = async () => {};
   const device: PushDevice = {
     platform: "web",
     async permission(ask) {
@@ -38,6 +41,7 @@ beforeEach(() => {
     async call(name, args): Promise<BackendAnswer> {
       if (isAway) throw new Error("away");
       calls.push([name, args]);
+      await meanwhile();
       return { data: name === "push_prefs" ? { near_you: false, crew: null } : null, error: null, status: 200 };
     },
     command: (command) => commands.push(command),
@@ -83,6 +87,25 @@ test("an account that left while the device was registered has no pushes here", 
   account = "ben";
   await enabled;
   expect(await push.state()).toBe("off");
+});
+
+test("a registration that is overtaken by a sign-out ends the address itself", async () => {
+  meanwhile = () => push.unregister();
+  expect([await push.enable(), ended]).toEqual(["off", 1]);
+});
+
+test("switches that cannot be read turn nothing on", async () => {
+  isAway = true;
+  expect(await push.readPrefs()).toMatchObject({ nearYou: true });
+  expect(commands).toEqual([]);
+  await push.enable();
+  expect(commands).toEqual([{ type: "notify.prefs", device: true }]);
+  isAway = false;
+  await push.readPrefs();
+  isAway = true;
+  expect(await push.readPrefs()).toMatchObject({ nearYou: false });
+  account = "ben";
+  expect(push.prefs.nearYou).toBe(true);
 });
 
 test("only what the backend holds as false is off, and the core is told", async () => {

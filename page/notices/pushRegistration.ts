@@ -39,8 +39,10 @@ export interface PushRegistrationOptions {
 
 export class PushRegistration {
   private readonly options: PushRegistrationOptions;
-  private last: PushPrefs = prefsOf(null);
+  private last: { readonly account: string | null; readonly prefs: PushPrefs } | null = null;
   private permission: "granted" | "denied" | "default" = "default";
+  private registering: Promise<void> = Promise.resolve();
+  private unregistered = 0;
 
   constructor(options: PushRegistrationOptions) {
     this.options = options;
@@ -87,27 +89,34 @@ export class PushRegistration {
   async refresh(): Promise<void> {
     const { device, account } = this.options;
     if (account() === null) return;
+    // At once: messages that are pushed as well are not to be shown twice while the switches are read.
+    const permission = device && (await this.allowed(device, false));
     await this.readPrefs();
-    if (device && !this.isOf(TURNED_OFF_KEY) && (await this.allowed(device, false)) === "granted")
-      await this.register();
+    if (permission === "granted" && !this.isOf(TURNED_OFF_KEY)) await this.register();
   }
 
   /** While the account can still say so. A device that stays registered would go on showing its messages. */
   async unregister(): Promise<void> {
     const { device, texts } = this.options;
+    this.unregistered += 1;
     if (texts.getItem(REGISTERED_KEY) === null) return;
     texts.removeItem(REGISTERED_KEY);
     if (await this.ask("push_unregister", { p_device: this.deviceId() }, "this device was not unregistered")) return;
     await device?.end().catch((error) => console.warn("push: the address was not ended", error));
   }
 
+  /** All on until they were read for this account. */
   get prefs(): PushPrefs {
-    return this.last;
+    return this.known ?? prefsOf(null);
+  }
+
+  private get known(): PushPrefs | null {
+    return this.last?.account === this.options.account() ? this.last.prefs : null;
   }
 
   async readPrefs(): Promise<PushPrefs> {
     const answer = await this.ask("push_prefs", {}, "the notification switches were not read");
-    return this.take(prefsOf(answer?.data));
+    return answer ? this.take(answer.data) : this.prefs;
   }
 
   /** Nothing when there was nothing to change, or it was not kept. */
@@ -116,11 +125,17 @@ export class PushRegistration {
     if (given.length === 0) return null;
     const p_prefs = Object.fromEntries(given.map((name) => [COLUMNS[name], changes[name]]));
     const answer = await this.ask("push_prefs_set", { p_prefs }, "the notification switches were not saved");
-    return answer && this.take(prefsOf(answer.data));
+    return answer && this.take(answer.data);
   }
 
-  private async register(): Promise<void> {
+  private register(): Promise<void> {
+    this.registering = this.registering.then(() => this.registerNow());
+    return this.registering;
+  }
+
+  private async registerNow(): Promise<void> {
     const { device, account, texts } = this.options;
+    const { unregistered } = this;
     const id = account();
     try {
       const address = await device?.address();
@@ -134,7 +149,9 @@ export class PushRegistration {
       };
       const failure = "this device was not registered";
       const answer = await this.ask("push_register", { ...args, p_p256dh: p256dh, p_auth: auth }, failure);
-      if (answer && account() === id) texts.setItem(REGISTERED_KEY, id);
+      // The backend may have heard of the sign-out before it heard of this.
+      if (unregistered !== this.unregistered) await device.end();
+      else if (answer && account() === id) texts.setItem(REGISTERED_KEY, id);
     } catch (error) {
       console.warn("push: this device was not registered", error);
     }
@@ -159,14 +176,16 @@ export class PushRegistration {
     return this.permission;
   }
 
-  private take(prefs: PushPrefs): PushPrefs {
-    this.last = prefs;
+  private take(row: unknown): PushPrefs {
+    const prefs = prefsOf(row);
+    this.last = { account: this.options.account(), prefs };
     this.tellCore();
     return prefs;
   }
 
+  /** The core keeps the switches, also without a network: what was never read here must not turn one on there. */
   private tellCore(): void {
-    this.options.command({ type: "notify.prefs", ...this.last, device: !this.isOf(TURNED_OFF_KEY) });
+    this.options.command({ type: "notify.prefs", ...this.known, device: !this.isOf(TURNED_OFF_KEY) });
   }
 
   private isOf(key: string): boolean {
