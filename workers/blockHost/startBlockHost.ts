@@ -106,7 +106,7 @@ export class BlockHostLife {
   /** Runs the host while this worker has the lock. Where there are no locks, it just runs. */
   private async take(steal: boolean): Promise<void> {
     if (!navigator.locks) {
-      await this.open();
+      await this.open(this.turn.signal);
       return;
     }
     this.turn.abort();
@@ -115,7 +115,7 @@ export class BlockHostLife {
     const run = async () => {
       if (turn.signal.aborted) return;
       const ended = new Promise((resolve) => turn.signal.addEventListener("abort", resolve));
-      await this.open();
+      await this.open(turn.signal);
       await ended;
     };
     try {
@@ -125,6 +125,7 @@ export class BlockHostLife {
       if (turn.signal.aborted) return;
       const isReplaced = error instanceof Error && error.name === "AbortError";
       console.warn(isReplaced ? "block host: another worker took over" : "block host could not start", error);
+      turn.abort();
       await this.retire();
       if (!isReplaced) await new Promise((resolve) => setTimeout(resolve, RESTART_MS));
       if (!this.stopped) await this.take(false);
@@ -146,7 +147,7 @@ export class BlockHostLife {
     }
   }
 
-  private async open(): Promise<void> {
+  private async open(turn: AbortSignal): Promise<void> {
     const { diskName, manifestUrl } = this;
     const disk = await openDisk(diskName);
     const quota = await navigator.storage?.estimate().then(
@@ -166,7 +167,8 @@ export class BlockHostLife {
       say: (message, reply) => this.say(message, reply),
       fetchManifest: () => fetchManifest(manifestUrl),
     });
-    if (this.stopped) return;
+    // Another worker may have taken its place while the disk was slow.
+    if (this.stopped || turn.aborted) return;
     this.running = { host, store, rereads: setInterval(() => void host.read(), MANIFEST_MS) };
     host.hello();
     void host.read();

@@ -89,7 +89,7 @@ test("all positions come in batches, and slots tell where there are any", async 
   const { track, client } = madeTrail();
   await track.putFixes([fix(0), fix(1), fix(20 * 60), fix(47 * 60)]);
   const batches: number[] = [];
-  for await (const batch of client.fixes({}, START, END, NOW)) batches.push(batch.length);
+  for await (const batch of client.fixes({}, START, Number.POSITIVE_INFINITY, NOW)) batches.push(batch.length);
   expect(batches).toEqual([2, 1, 1]);
   const slots = await client.ask("slots", { ctx: {}, from: START, to: END, slotMs: 60 * MINUTE, now: NOW });
   expect(slots.map((slot) => (slot - START) / MINUTE / 60)).toEqual([0, 20, 47]);

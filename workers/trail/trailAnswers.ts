@@ -36,7 +36,7 @@ export class TrailAnswers {
       }
       case "open":
         this.lastStream += 1;
-        this.streams.set(this.lastStream, this.read(request.ctx, request.from, request.to));
+        this.streams.set(this.lastStream, this.read(request.ctx, request.from, Math.min(request.to, request.now)));
         return this.lastStream;
       case "next": {
         const next = await this.streams.get(request.stream)?.next();
@@ -49,7 +49,7 @@ export class TrailAnswers {
         this.streams.delete(request.stream);
         return null;
       case "slots":
-        return this.slots(request.ctx, request.from, request.to, request.slotMs);
+        return this.slots(request.ctx, request.from, Math.min(request.to, request.now), request.slotMs);
       case "aboard":
         return this.pieces.aboard(request.src, request.vessel, request.from, request.now);
     }
