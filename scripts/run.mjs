@@ -1,21 +1,34 @@
 // Runs one of the project's commands, on a fresh clone too: installs the packages first when they are missing or outdated.
-import { spawnSync } from "node:child_process";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, readFileSync, statSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 
-/** Runs a program to its end and ends this one with its exit code when it failed. */
-function run(program, args) {
-  const { status, signal, error } = spawnSync(program, args, { cwd: root, stdio: "inherit" });
-  if (error) throw error;
+const ENDING = ["SIGINT", "SIGTERM", "SIGHUP"];
+
+/**
+ * Runs a program to its end, and ends this one like it when it failed. A signal that reaches this process alone would
+ * leave the program running: it is handed on, and nothing follows the program that it ended.
+ */
+async function run(program, args) {
+  const child = spawn(program, args, { cwd: root, stdio: "inherit" });
+  let ended = false;
+  const handOn = (signal) => {
+    ended = true;
+    child.kill(signal);
+  };
+  for (const name of ENDING) process.on(name, handOn);
+  const [status, signal] = await once(child, "exit");
+  for (const name of ENDING) process.off(name, handOn);
   if (signal) process.kill(process.pid, signal);
-  if (status !== 0) process.exit(status ?? 1);
+  if (ended || status !== 0) process.exit(status ?? 1);
 }
 
 const installed = `${root}node_modules/.package-lock.json`;
 if (!existsSync(installed) || statSync(installed).mtimeMs < statSync(`${root}package-lock.json`).mtimeMs) {
-  run("npm", ["ci", "--no-fund", "--no-audit", "--loglevel=error"]);
+  await run("npm", ["ci", "--no-fund", "--no-audit", "--loglevel=error"]);
 }
 
 const build = [
@@ -51,9 +64,9 @@ if (!steps) {
   console.error(`Unknown command "${name}". There are: ${Object.keys(scripts).join(", ")}`);
   process.exit(2);
 }
-steps.forEach(([program, ...args], i) => {
-  run(
+for (const [i, [program, ...args]] of steps.entries()) {
+  await run(
     program === "node" ? process.execPath : `${root}node_modules/.bin/${program}`,
     i === steps.length - 1 ? [...args, ...rest] : args,
   );
-});
+}
