@@ -335,7 +335,7 @@ export class PageLayout {
       this.surface.notes = [];
       this.syncSides();
       this.modal.sync();
-    }
+    } else this.surface.fitHud();
     this.writeRoom();
     this.placePopovers();
     this.fit = isStill ? this.walk() : fitSteps(this.surface, { start: this.surface.present() });

@@ -147,6 +147,52 @@ test("a dialog covers neither an alarm nor the readouts, and yields to an alarm 
   expect(await settled(page)).toMatchObject({ modal: true });
 });
 
+test.each([
+  [360, 740],
+  [740, 360],
+  [1440, 900],
+])("at %d by %d a drawer opens beside its tool, on the screen, and leaves the readouts in sight", async (...size) => {
+  const page = await opened(size);
+  const taken = await page.evaluateHandle(() => {
+    window.stage.fill(2);
+    return window.stage.drawer(30);
+  });
+  expect(await settled(page)).toMatchObject({ cost: { held: 0 } });
+  const [drawer, anchor] = [
+    await page.locator(".qm-drawer").boundingBox(),
+    await page.getByRole("button", { name: "Layers" }).boundingBox(),
+  ];
+  if (!drawer || !anchor) throw new Error("not shown");
+  expect(drawer.x).toBeGreaterThanOrEqual(0);
+  expect(drawer.x + drawer.width).toBeLessThanOrEqual(anchor.x);
+  expect(drawer.height).toBeGreaterThan(100);
+  expect(drawer.y + drawer.height).toBeLessThanOrEqual(size[1]);
+  expect(await unreachableReadouts(page)).toEqual([]);
+  await page.getByText("Layer 30").scrollIntoViewIfNeeded();
+  await page.getByText("Layer 30").click();
+
+  await taken.evaluate((take) => take());
+  await settled(page);
+  expect(await page.evaluate(() => window.stage.taskEvents)).toEqual(["drawer lost"]);
+});
+
+test("while something follows the finger the page takes no other arrangement back", async () => {
+  const page = await opened([360, 560]);
+  await page.evaluate(() => {
+    window.stage.fill(3);
+    window.stage.card();
+  });
+  const { steps } = await settled(page);
+  expect(steps).not.toEqual([]);
+  await page.evaluate(() => {
+    window.stage.layout.setGesture("drag", true);
+    document.querySelector(".qm-cardslot > *")?.remove();
+  });
+  expect((await settled(page)).steps).toEqual(steps);
+  await page.evaluate(() => window.stage.layout.setGesture("drag", false));
+  expect((await settled(page)).steps.length).toBeLessThan(steps.length);
+});
+
 test("a status line that can be dismissed goes when it is pressed", async () => {
   const page = await opened([360, 740]);
   await page.evaluate(() => window.stage.dismissible("The watch was paused for 3 min."));

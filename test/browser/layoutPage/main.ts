@@ -154,6 +154,21 @@ const stage = {
     void confirmDialog(words).then((answer) => answers.push(answer));
   },
 
+  /** Opens a list of so many rows beside a tool. Answers how to take the tool away. */
+  drawer(rows: number): () => void {
+    const list = Array.from({ length: rows }, (_, i) => html`<p style="margin:0;height:2.5rem">Layer ${i + 1}</p>`);
+    const holder = piece("", html`${tool("M4 6h16M4 12h16M4 18h16", "Layers")}<div class="qm-drawer">${list}</div>`);
+    holder.style.position = "relative";
+    const [anchor, element] = holder.children;
+    layout.mount("rail", holder, "layers");
+    const lost = () => {
+      taskEvents.push("drawer lost");
+      close();
+    };
+    const close = layout.openDrawer({ anchor: anchor as HTMLElement, element: element as HTMLElement, lost });
+    return () => holder.remove();
+  },
+
   reportButton(): void {
     layout.mount("report", piece("qm-tool", "!"), "report");
   },
