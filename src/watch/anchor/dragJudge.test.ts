@@ -230,6 +230,17 @@ describe("the anchor's operations", () => {
     expect(boat.told()).toEqual(["radius-rejected invalid"]);
   });
 
+  it("a smaller circle is judged at once, but after a move only by the next position", () => {
+    boat.fix(1000, 25);
+    boat.judge.setRadius(boat.at(1500), 20);
+    expect(boat.judge.due()).toBe(4001);
+    boat.judge.moveTo(boat.at(2000), { lat: ANCHOR.lat + 60 / (EARTH_RADIUS_M * DEG), lon: ANCHOR.lon });
+    boat.judge.setRadius(boat.at(2000), 25);
+    expect(boat.judge.due()).toBeNull();
+    boat.fix(3000, 25);
+    expect(boat.judge.due()).toBe(5501);
+  });
+
   it("the switch ends the siren, but the boat has still left her ring", () => {
     boat.drag(1000, 40);
     expect(boat.judge.setAlarm(boat.at(4000), false)).toBe(true);

@@ -97,7 +97,7 @@ export class DragWatch {
 
   /** Null until a side was logged. */
   private side: "inside" | "outside" | null = null;
-  /** The distances of the last moments: a hold is measured from the least of them. */
+  /** The distances of the last moments: a hold is measured from the least of them. Empty until a position was judged. */
   private recent: readonly { readonly m: number; readonly distance: number }[] = [];
   private accuracy: number | null = null;
   /** The parts of the hold's distance, this device's and the crew's, and when the hold began. */
@@ -238,8 +238,9 @@ export class DragWatch {
     this.set({ radius: radiusM });
     this.keep(c);
     this.tellAnchor("radius", "radius-set", { radius: radiusM });
-    // Without a judged position the distance says nothing about this source.
-    if (this.now.judgedFix) this.evaluate(c);
+    // A position from before the circle moved, or before a restart, may end an alarm but never begin one.
+    const { judgedFix, distance } = this.now;
+    if (judgedFix && (this.recent.length > 0 || distance <= radiusM)) this.evaluate(c);
     return true;
   }
 
