@@ -83,7 +83,7 @@ export const ops = {
     "Keeps the last 15 minutes in memory, and each anchoring's recording until a day after you raise, so you can find the moment the anchor dropped by listening back. It never leaves this device. Recording people without their consent is illegal in some places.",
   "ops.record.alwaysHint": "Only while this device is aboard a vessel. Uses more battery.",
   "ops.record.offer": "Record audio while anchoring? Recording people without their consent is illegal in some places.",
-  "ops.record.turnOn": "Not now",
+  "ops.record.turnOn": "Turn on",
   "ops.record.notNow": "Not now",
   // this device's location in a browser: refused on an iPhone's browser and elsewhere, missing, waiting, unavailable
   "ops.geo.blockedIos":

@@ -21,7 +21,7 @@ export const places = {
   "places.phone": "Phone",
   "places.website": "Website",
   "places.more": "More",
-  "places.moreFor": "More for {name}",
+  "places.moreFor": "More for this place",
   "places.cancel": "Cancel",
   "places.photoCredit": "Photo: {artist}, {licence}",
   "places.photoBy": "Photo: {name}",
