@@ -1,4 +1,5 @@
 export const readout = {
+  // the card of a tapped spot: its head, and what can be done there
   "readout.routeTo": "Route to",
   "readout.routeToFromBoat": "To here from the boat",
   "readout.routeToElsewhere": "To here from elsewhere",
@@ -12,16 +13,20 @@ export const readout = {
   "readout.tideAtBoatTitle": "The tide at the boat — the curve, and the chart at a later time",
   "readout.tideHereTitle": "The tide here — the curve, and the chart at a later time",
   "readout.boatFrom": "Boat position from {source}",
+  // no chart covers the spot: what is drawn there all the same, and where charts can be found
   "readout.coastLines": "The lines along the coast mark the shore, not depth.",
   "readout.marksNotEveryDanger": "The marks shown are not every danger.",
   "readout.whereCharts": "Where the charts are: ",
   "readout.menuCharts": "Menu › {page}",
+  // the tide line: no tide, only a range, the tide now, and the tide at a later time that is looked at
   "readout.noTide": "⚠ No tide applied — depths at mean sea level",
   "readout.tideEnvelope": "Tide (no live forecast): spring range {low}–{high} above chart datum",
   "readout.tideLineNow": "Tide now {now} · over {span}: low {low} ({lowAt}) · high {high} ({highAt}) · {label}",
   "readout.tideLineAt": "Tide at {at} {now} · over {span}: low {low} ({lowAt}) · high {high} ({highAt}) · {label}",
+  // while the depth under the tap is read, on the card and in its frame on the chart
   "readout.readingDepth": "Reading depth…",
   "readout.readingDepthHere": "Reading the depth here…",
+  // a waypoint or a route under the tap
   "readout.nameWaypoint": "Name this waypoint",
   "readout.waypointName": "Waypoint name",
   "readout.route": "Route",
@@ -29,10 +34,13 @@ export const readout = {
   "readout.editRoute": "Edit route",
   "readout.routeFork": "Routes part here",
   "readout.addAlternate": "Add an alternate",
+  // the heading over the charted marks at the spot
   "readout.onChartHere": "On the chart here",
   "readout.onChartHereCount": "On the chart here ({count})",
+  // a depth so uncertain that the keel may touch at low water, alone and with the depth
   "readout.lowConfMayBeUnder": "± {sigma} — may be under your {draft} draft at low water",
   "readout.lowConfShallower": "{depth} ± {sigma} — could be shallower than your {draft} draft at low water",
+  // why there is no verdict on anchoring yet, or none at all
   "readout.depthNotReadYet": "Depth not read here yet",
   "readout.loadingTide": "Loading the tide…",
   "readout.tideUnavailable": "Tide unavailable",
@@ -41,6 +49,7 @@ export const readout = {
   "readout.notConfirmedClear": "Not confirmed clear",
   "readout.noDepthDataHere": "No depth data here",
   "readout.landOrDries": "Land or dries at low water",
+  // the figures of the anchoring verdict with their captions, its headline, and the one line of warning under it
   "readout.sourcePlusTideNow": "{source} + current tide",
   "readout.sourcePlusTideAt": "{source} + tide at that time",
   "readout.shallowest": "Shallowest in your stay",
@@ -66,6 +75,7 @@ export const readout = {
   "readout.swingRadius": "Swing radius",
   "readout.clearanceBuffer": "Clearance buffer",
   "readout.swingToDanger": "swing edge → nearest danger",
+  // the help text on the anchor map: what it tells, and what it does not
   "readout.infoTitle": "What this anchor map tells you",
   "readout.infoTellsHead": "What it tells you",
   "readout.infoTells1": "How deep the water is: the charted depth plus the predicted tide.",
@@ -80,6 +90,7 @@ export const readout = {
   "readout.infoNot4": "Whether anchoring is allowed here.",
   "readout.infoNot5": "Where other boats lie, and what the weather will do.",
   "readout.infoFoot": "It is a planning aid. The decision to anchor is yours, the skipper’s.",
+  // the depth alone, without a verdict
   "readout.depthNotLoaded": "Depth not loaded",
   "readout.loadingTideShort": "Loading tide…",
   "readout.noDepthData": "No depth data",
@@ -88,6 +99,7 @@ export const readout = {
   "readout.depthAt": "Depth {time}",
   "readout.chartedPlusTideNow": "charted + current tide",
   "readout.chartedPlusTideAt": "charted + tide at that time",
+  // what the official chart says of the spot: its depth and the level that it counts from, and the survey's quality
   "readout.belowNonTidal": "below {level}, as charted (no tide added)",
   "readout.belowDatum": "below {datum}, as charted",
   "readout.depthFromChart": "Depth from chart",
@@ -101,6 +113,7 @@ export const readout = {
   "readout.noDepthCharted": "No depth charted here",
   "readout.surveyQuality": "Survey quality: {quality}",
   "readout.surveyQualityNoVerdict": "Survey quality: {quality} — no anchoring verdict",
+  // where a survey knows the depth better than the official chart: who measured it and when; then the chart itself, its depth area and its edition
   "readout.depth": "Depth",
   "readout.belowDatumSurvey": "below {datum}",
   "readout.surveyPlusTideNow": "survey + current tide",
