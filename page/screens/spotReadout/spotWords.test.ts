@@ -80,7 +80,7 @@ test("a depth without a tide says so, and one that may not float her how sure it
     answer({ tideStatus: "none", depthSource: "ENC", uncertain: { depth: 2, sigma: 0.6, draft: 1.8 } }),
     DEFAULT_PARAMS,
   );
-  expect(figures).toEqual([{ label: "Depth", value: "8.0", unit: "m", note: "ENC" }]);
+  expect(figures).toEqual([{ label: "Depth", value: "8.0", unit: "m", note: "derived from chart" }]);
   expect(notes).toEqual([
     "± 0.6 m — may be under your 1.8 m draft at low water",
     "⚠ No tide applied — depths at mean sea level",

@@ -1,6 +1,7 @@
 // What a tapped spot comes to in words: how deep the water is there, and whether the boat could lie there.
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import { type BoatParams, keelDraftM } from "../../../src/config.ts";
+import { ENC_LABEL, SURVEY_LABEL } from "../../../src/data/bathymetry/registryRow.ts";
 import { type MessageKey, t } from "../../../src/i18n/index.ts";
 import { fmtLen, fmtLen0 } from "../../../src/units.ts";
 import { type DepthWord, depthFigure, depthStateOf } from "../../chart/hud/depthReadout.ts";
@@ -40,11 +41,23 @@ const WHY_NO_DEPTH = {
   land: "readout.land",
 } as const satisfies Readonly<Record<Exclude<DepthWord, "ok">, MessageKey>>;
 
+/** The chart data name their sources by codes that few sailors know. */
+const SOURCES: ReadonlyMap<string | undefined, "data.depthSource.chart" | "data.depthSource.survey"> = new Map([
+  [ENC_LABEL, "data.depthSource.chart"],
+  [SURVEY_LABEL, "data.depthSource.survey"],
+] as const);
+
+function sourceWords(label: string | undefined): string | undefined {
+  const key = SOURCES.get(label);
+  return key ? t(key) : label;
+}
+
 const draftOf = (params: BoatParams): string => fmtLen(keelDraftM(params));
 
 function depthNow({ currentDepth, depthSource, tideStatus }: ProbeAnswer): SpotFigure {
   const hasTide = tideStatus === "known";
-  const note = depthSource && hasTide ? t("readout.sourcePlusTideNow", { source: depthSource }) : depthSource;
+  const source = sourceWords(depthSource);
+  const note = source && hasTide ? t("readout.sourcePlusTideNow", { source }) : source;
   const label = t(hasTide ? "readout.depthNow" : "readout.depth");
   return { label, ...depthFigure(currentDepth), ...(note && { note }) };
 }
