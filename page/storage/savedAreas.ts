@@ -1,7 +1,7 @@
 // Areas of the chart that the user keeps for use without a network.
 import type { AreaProgress } from "../../src/data/blocks/blockChannel.ts";
 import type { Bbox } from "../../src/geo.ts";
-import { t } from "../../src/i18n/index.ts";
+import { fixed, t } from "../../src/i18n/index.ts";
 import type { CoreCommand } from "../../src/watch/input.ts";
 import { type BlockClient, blockClient } from "./blocks/blockClient.ts";
 import { Listeners } from "./listeners.ts";
@@ -126,5 +126,5 @@ function failureWords({ reason }: NonNullable<AreaProgress["failed"]>): string {
 }
 
 function sizeWords(bytes: number): string {
-  return bytes < 1e9 ? `${Math.ceil(bytes / 1e6)} MB` : `${(bytes / 1e9).toFixed(1)} GB`;
+  return bytes < 1e9 ? `${Math.ceil(bytes / 1e6)} MB` : `${fixed(bytes / 1e9, 1)} GB`;
 }

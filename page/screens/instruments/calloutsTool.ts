@@ -48,7 +48,7 @@ export function calloutsTool({ core, speaker, status, set }: CalloutsToolOptions
         @click=${press}
       >
         ${icon("voice")}
-        <span>${t("callouts.title")}</span>
+        <span>${title}</span>
       </button>`;
     },
     { follows: [(changed) => core.onWatchState(changed)] },

@@ -52,7 +52,7 @@ export function checkEmailPane(email: string, status: StatusLine, { change, sign
   const changeIt = html`<button type="button" class="qm-link" @click=${change}>${t("account.login.changeIt")}</button>`;
   return html`
     <h2>${t("account.login.checkEmail")}</h2>
-    <p>${t("account.signup.pending", { email })}</p>
+    <p>${richText("account.signup.pending", { email: html`<b>${email}</b>` })}</p>
     <p>${richText("account.signup.wrongAddress", { change: changeIt })}</p>
     ${status.line()}
     <div class="qm-actions">
