@@ -1,5 +1,7 @@
 // A few results, running or finished, by key. Those not used for longest go first; one that failed is tried again.
 
+import { keepRecent } from "../../src/keepRecent.ts";
+
 export class PromiseLru<Value> {
   private readonly limit: number;
   private readonly keep: (value: Value) => boolean;
@@ -12,12 +14,7 @@ export class PromiseLru<Value> {
 
   get(key: string, make: () => Promise<Value>): Promise<Value> {
     const value = this.held.get(key) ?? this.start(key, make);
-    this.held.delete(key);
-    this.held.set(key, value);
-    for (const oldest of this.held.keys()) {
-      if (this.held.size <= this.limit) break;
-      this.held.delete(oldest);
-    }
+    keepRecent(this.held, key, value, this.limit);
     return value;
   }
 

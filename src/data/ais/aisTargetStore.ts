@@ -1,4 +1,5 @@
 // What one AIS receiver has heard: vessels, what they say of themselves, and the own boat's numbers.
+import { keepRecent } from "../../keepRecent.ts";
 import { AisNmeaDecoder, aisFromRaw, aisObservationTime } from "../../nmea/ais/aisNmeaDecoder.ts";
 import type { AisMessage, AisPosition, AisRaw, AisStaticFields } from "../../nmea/aisRecord.ts";
 import type { Draft } from "../../nmea/reading.ts";
@@ -96,7 +97,7 @@ export class LocalAisTargetStore {
     for (const value of saved.statics) {
       const record = parseAisStaticRecord(value);
       if (record && saved.nowMs - record.time < AIS_IDENTITY_MAX_AGE_MS)
-        putLast(this.#statics, record, AIS_MAX_TARGETS);
+        keepRecent(this.#statics, record.mmsi, record, AIS_MAX_TARGETS);
     }
   }
 
@@ -150,7 +151,7 @@ export class LocalAisTargetStore {
     const last = this.#own.get(mmsi);
     if (last && last.time > time) return false;
     const since = last && time - last.time < ownHoldMs(last) ? last.since : time;
-    putLast(this.#own, { mmsi, time, uncertaintyMs, since }, AIS_OWN_MMSI_MAX);
+    keepRecent(this.#own, mmsi, { mmsi, time, uncertaintyMs, since }, AIS_OWN_MMSI_MAX);
     this.#targets.delete(mmsi);
     return true;
   }
@@ -178,7 +179,7 @@ export class LocalAisTargetStore {
     const merged = mergeAisStatic(held.identity, { mmsi, time, name, callsign, type, dim });
     const saved = this.#statics.get(mmsi);
     if (!saved || time - saved.time >= AIS_STATIC_REFRESH_MS || !sameIdentity(saved, merged)) this.#staticsDirty = true;
-    putLast(this.#statics, merged, AIS_MAX_TARGETS);
+    keepRecent(this.#statics, merged.mmsi, merged, AIS_MAX_TARGETS);
     return merged;
   }
 
@@ -256,16 +257,6 @@ export class LocalAisTargetStore {
 
 function isAhead(ageMs: number, uncertaintyMs = 0): boolean {
   return -ageMs > uncertaintyMs + AHEAD_MAX_MS;
-}
-
-/** Puts the record at the end of the order; beyond the limit the first goes. */
-function putLast<T extends { readonly mmsi: number }>(map: Map<number, T>, record: T, limit: number): void {
-  map.delete(record.mmsi);
-  map.set(record.mmsi, record);
-  for (const first of map.keys()) {
-    if (map.size <= limit) break;
-    map.delete(first);
-  }
 }
 
 function withPosition(

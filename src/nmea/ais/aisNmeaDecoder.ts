@@ -1,4 +1,6 @@
 // AIS messages out of VDM and VDO sentences: joins their fragments and dates what they report.
+
+import { keepRecent } from "../../keepRecent.ts";
 import type { AisMessage, AisRaw } from "../aisRecord.ts";
 import type { Draft } from "../reading.ts";
 import { splitSentence } from "../sentences/splitSentence.ts";
@@ -59,22 +61,12 @@ export class AisNmeaDecoder {
     const key = `${own},${id},${raw.channel},${count}`;
     const known = number === 1 ? undefined : this.#incomplete.get(key);
     const message = known ?? { firstAt: time, payloads: new Array<string>(count).fill(""), fill: 0 };
-    if (!known) this.#open(key, message);
+    if (!known) keepRecent(this.#incomplete, key, message, INCOMPLETE_MAX);
     message.payloads[number - 1] = raw.payload;
     if (number === count) message.fill = raw.fill;
     if (message.payloads.includes("")) return undefined;
     this.#incomplete.delete(key);
     return { raw: { ...raw, payload: message.payloads.join(""), fill: message.fill }, firstAt: message.firstAt };
-  }
-
-  #open(key: string, message: Incomplete): void {
-    this.#incomplete.delete(key);
-    this.#incomplete.set(key, message);
-    if (this.#incomplete.size <= INCOMPLETE_MAX) return;
-    for (const oldest of this.#incomplete.keys()) {
-      this.#incomplete.delete(oldest);
-      break;
-    }
   }
 }
 

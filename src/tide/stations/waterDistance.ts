@@ -1,6 +1,7 @@
 // How far a tide station is by water: the straight distance, and more where land lies between.
 import { MinHeap } from "../../data/minHeap.ts";
 import { DEG } from "../../geo.ts";
+import { keepRecent } from "../../keepRecent.ts";
 import { clamp } from "../../numbers.ts";
 import { cell } from "./landMask.ts";
 
@@ -56,14 +57,8 @@ const mix = (a = 0, b = 0, part: number): number => (1 - part) * a + part * b;
  */
 export function excessField(lon: number, lat: number, cosLat = scaleAt(lat)): Float32Array {
   const key = keyOf(lon, lat);
-  let field = fields.get(key);
-  if (field) fields.delete(key);
-  else field = excessOf(waysFrom(lon, lat, cosLat));
-  fields.set(key, field);
-  for (const oldest of fields.keys()) {
-    if (fields.size <= fieldsKept) break;
-    fields.delete(oldest);
-  }
+  const field = fields.get(key) ?? excessOf(waysFrom(lon, lat, cosLat));
+  keepRecent(fields, key, field, fieldsKept);
   return field;
 }
 

@@ -1,5 +1,6 @@
 // The AIS that this device hears, in batches for the crew, and the last of it for a member who comes late.
 import type { AisObservation } from "../../data/ais/aisTarget.ts";
+import { keepRecent } from "../../keepRecent.ts";
 import { Seen } from "../crew/seen.ts";
 import {
   AIS_ITEM_MESSAGES,
@@ -47,8 +48,8 @@ export class AisShare {
   private addOwn(own: AisWireOwn, m: number): void {
     if (!this.seen.fresh(ownKey(own))) return;
     this.sinceM ??= m;
-    putLast(this.pendingOwn, own.i, own, AIS_OWN_MAX);
-    putLast(this.keptOwn, own.i, own, AIS_OWN_MAX);
+    keepRecent(this.pendingOwn, own.i, own, AIS_OWN_MAX);
+    keepRecent(this.keptOwn, own.i, own, AIS_OWN_MAX);
   }
 
   private addMessage(message: AisWireMessage, m: number): void {
@@ -56,7 +57,7 @@ export class AisShare {
     this.sinceM ??= m;
     this.pending.push(message);
     const slot = slotOf(message);
-    if (slot !== undefined) putLast(this.kept, slot, { message, m }, RETAIN_MAX);
+    if (slot !== undefined) keepRecent(this.kept, slot, { message, m }, RETAIN_MAX);
   }
 
   /** From when on a send is owed, monotonic ms; null when nothing waits. */
@@ -91,14 +92,4 @@ function bodiesOf(messages: readonly AisWireMessage[], own: readonly AisWireOwn[
   if (own.length === 0) return bodies;
   const [first = { m: [] }, ...rest] = bodies;
   return [{ m: first.m, o: own }, ...rest];
-}
-
-/** At the end of the order; beyond the limit the first goes. */
-function putLast<K, V>(map: Map<K, V>, key: K, value: V, limit: number): void {
-  map.delete(key);
-  map.set(key, value);
-  for (const first of map.keys()) {
-    if (map.size <= limit) break;
-    map.delete(first);
-  }
 }

@@ -1,9 +1,10 @@
 // Finds the held block that a tile is read from, reads the tile back and verifies it.
 import type { TileKey, TilePlace } from "../../data/blocks/tileKey.ts";
 import { isRecord, parseJson } from "../../json.ts";
+import { keepRecent } from "../../keepRecent.ts";
 import { type HeldEntry, type HeldRelease, tileName } from "./blockUse.ts";
 import type { FollowedRelease } from "./followedRelease.ts";
-import { type HeldBlocks, keepRecent, type TileTexts } from "./heldBlocks.ts";
+import { type HeldBlocks, MEMORY_RECORDS, type TileTexts } from "./heldBlocks.ts";
 import { openText, type UseStore } from "./useStore.ts";
 
 export class BlockReads {
@@ -67,7 +68,7 @@ export class BlockReads {
     const known = unkept.get(id)?.texts ?? records.get(id) ?? this.#readRecord(id);
     // A damaged block goes, and is fetched again when it is wanted.
     if (!known) this.#held.drop(id);
-    else if (!unkept.has(id)) keepRecent(records, id, known);
+    else if (!unkept.has(id)) keepRecent(records, id, known, MEMORY_RECORDS);
     return known;
   }
 

@@ -19,16 +19,6 @@ export interface UnkeptBlock {
   readonly texts: TileTexts;
 }
 
-/** Puts an item last, and lets the first ones go beyond the limit. */
-export function keepRecent<Key, Item>(map: Map<Key, Item>, key: Key, item: Item, limit = MEMORY_RECORDS): void {
-  map.delete(key);
-  map.set(key, item);
-  for (const oldest of map.keys()) {
-    if (map.size <= limit) return;
-    map.delete(oldest);
-  }
-}
-
 export class HeldBlocks {
   readonly #store: UseStore;
   #entries = new Map<string, HeldEntry>();

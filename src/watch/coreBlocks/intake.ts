@@ -1,8 +1,9 @@
 // Takes fetched blocks into the store: small ones at once, large ones piece by piece in bulk steps.
+import { keepRecent } from "../../keepRecent.ts";
 import type { PartContext } from "../context.ts";
 import { bytesIn, storeBlock, type TakenBlock, type Work, wrongSize } from "./blockTake.ts";
 import { type BlockJob, dayOf, type HeldEntry, type ReadJob } from "./blockUse.ts";
-import { type HeldBlocks, keepRecent } from "./heldBlocks.ts";
+import { type HeldBlocks, MEMORY_RECORDS } from "./heldBlocks.ts";
 import { notTaken, type ReadFailure } from "./readWaits.ts";
 import type { ReleaseRead, ReleaseUse } from "./releaseRead.ts";
 import type { TakeMarks } from "./takeMarks.ts";
@@ -141,11 +142,11 @@ export class Intake {
     const entry: HeldEntry = { t: file.tile, b: file.band, at: t, w: dayOf(t), ...kept, ...from };
     if (refusedBytes === undefined) {
       this.#held.unkept.delete(key);
-      if (texts) keepRecent(this.#held.records, key, texts);
+      if (texts) keepRecent(this.#held.records, key, texts, MEMORY_RECORDS);
       this.#held.set(key, entry);
       return undefined;
     }
-    keepRecent(this.#held.unkept, key, { entry, texts: texts ?? new Map() });
+    keepRecent(this.#held.unkept, key, { entry, texts: texts ?? new Map() }, MEMORY_RECORDS);
     this.#store.version += 1;
     const tooLarge = refusedBytes > KV_VALUE_MAX;
     const refusal = "the store refused it";

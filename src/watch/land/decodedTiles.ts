@@ -1,6 +1,6 @@
 // Land tiles decoded from the blocks that they stand in now.
+import { keepRecent } from "../../keepRecent.ts";
 import type { CoreBlocks } from "../coreBlocks/coreBlocks.ts";
-import { keepRecent } from "../coreBlocks/heldBlocks.ts";
 
 interface Decoded<Tile> {
   /** The block it was decoded from; nothing where none holds it. */
