@@ -6,19 +6,20 @@ import type { TimedSound } from "../src/native/web/hostMessages.ts";
 import { clamp } from "../src/numbers.ts";
 import { sirenLevelOf } from "../src/ops/alarmSounds.ts";
 import { urgency } from "../src/ops/depthTouch.ts";
+import {
+  cycleScore,
+  renderPcm,
+  SAMPLE_RATE,
+  sirenSampleScore,
+  type ToneScore,
+  toneScore,
+} from "../src/ops/toneScore.ts";
+import type { AlarmTone } from "../src/watch/present/alarmKinds.ts";
 import { type SirenWords, SMOKE_CYCLE } from "../src/watch/present/alarmSound.ts";
 import type { NoticeTone } from "../src/watch/present/alarmWords.ts";
-import {
-  cycleWav,
-  SAMPLE_RATE,
-  sirenSampleWav,
-  type Tone,
-  type ToneFile,
-  toneWav,
-  WAV_HEADER_BYTES,
-} from "./alarmTones.ts";
 import { webMono } from "./service/webMono.ts";
 import type { Command } from "./shell/system/programs.ts";
+import { waveFile } from "./waveFile.ts";
 
 export interface AlarmPlayerOptions {
   /** Of the tone files. */
@@ -59,7 +60,7 @@ export class AlarmPlayer {
   private readonly options: Required<AlarmPlayerOptions>;
   private want: TimedSound | undefined;
   private wantSince = 0;
-  private playing: Tone | undefined;
+  private playing: AlarmTone | undefined;
   /** Of the current pass or sample. */
   private child: ChildProcess | undefined;
   private guard: Timer | undefined;
@@ -117,7 +118,7 @@ export class AlarmPlayer {
     const loudness = sirenLevelOf(level);
     const length = clamp(Math.round(ms) || 0, 0, SAMPLE_MAX_MS);
     const key = `siren-sample-${percent(loudness)}-${length}`;
-    const child = this.playQuietly(key, () => sirenSampleWav(loudness, length));
+    const child = this.playQuietly(key, sirenSampleScore(length), loudness);
     if (!child) return;
     this.child = child;
     this.guard = setTimeout(() => this.stopChild(), length + PLAYER_SLACK_MS);
@@ -130,7 +131,7 @@ export class AlarmPlayer {
   notice(tone: NoticeTone, words?: string): void {
     if (this.want) return;
     this.endNotice();
-    const child = this.playQuietly(`${tone}-100-0`, () => toneWav(tone, 1));
+    const child = this.playQuietly(`${tone}-100-0`, toneScore(tone), 1);
     if (!child) return;
     this.noticing = child;
     onEnd(child, (code) => {
@@ -213,12 +214,12 @@ export class AlarmPlayer {
 
   private passFile({ tone, level, cycle }: TimedSound): Written {
     // Its level may be another one at each pass.
-    if (tone === "siren" && cycle) return this.write("cycle-siren", cycleWav(level));
+    if (tone === "siren" && cycle) return this.write("cycle-siren", cycleScore(), level);
     const near = tone === "depth" ? Math.round(this.urgencyNow() * URGENCY_STEPS) / URGENCY_STEPS : 0;
-    return this.cached(`${tone}-${percent(level)}-${near}`, () => toneWav(tone, level, near));
+    return this.cached(`${tone}-${percent(level)}-${near}`, toneScore(tone, near), level);
   }
 
-  private finished(tone: Tone, loops: boolean): void {
+  private finished(tone: AlarmTone, loops: boolean): void {
     if (this.want?.tone !== tone) return;
     this.failures = 0;
     this.heard();
@@ -331,9 +332,9 @@ export class AlarmPlayer {
   }
 
   /** What is no alarm fails silently. */
-  private playQuietly(key: string, make: () => ToneFile): ChildProcess | undefined {
+  private playQuietly(key: string, score: ToneScore, level: number): ChildProcess | undefined {
     return this.tried(() => {
-      const command = this.options.command(this.cached(key, make).file);
+      const command = this.options.command(this.cached(key, score, level).file);
       return command && this.options.spawn(command);
     });
   }
@@ -346,18 +347,19 @@ export class AlarmPlayer {
     }
   }
 
-  private cached(key: string, make: () => ToneFile): Written {
-    const written = this.cache.get(key) ?? this.write(key, make());
+  private cached(key: string, score: ToneScore, level: number): Written {
+    const written = this.cache.get(key) ?? this.write(key, score, level);
     this.cache.set(key, written);
     return written;
   }
 
-  private write(key: string, { bytes, loops }: ToneFile): Written {
+  private write(key: string, { notes, lengthS, loops }: ToneScore, level: number): Written {
     const { dir } = this.options;
     mkdirSync(dir, { recursive: true });
     const file = join(dir, `alarm-${key}.wav`);
-    writeFileSync(file, bytes);
-    return { file, loops, ms: Math.ceil(((bytes.length - WAV_HEADER_BYTES) / 2 / SAMPLE_RATE) * 1000) };
+    const pcm = renderPcm(notes, lengthS, level);
+    writeFileSync(file, waveFile(pcm, SAMPLE_RATE));
+    return { file, loops, ms: Math.ceil((pcm.length / SAMPLE_RATE) * 1000) };
   }
 }
 
