@@ -1,5 +1,6 @@
 // The desktop application's main process: its start-up, its parts joined, and its end.
 import { resolve } from "node:path";
+import { errorMessage } from "../src/errorMessage.ts";
 import type { ServiceToMain } from "../src/native/web/hostMessages.ts";
 import { AlarmPlayer } from "./alarmPlayer.ts";
 import { bundleResponse } from "./bundleOrigin.ts";
@@ -124,7 +125,7 @@ export async function start(shell: DesktopShell, { writeLog, log }: MainLog, pat
       log,
     });
   } catch (error) {
-    const why = error instanceof Error ? error.message : error;
+    const why = errorMessage(error);
     return cannotStart(`Quillomarn cannot show its window on this computer: ${why}.`);
   }
   if (!shell.packaged || !shell.updates || process.env.QUILLOMARN_NO_UPDATE) return;

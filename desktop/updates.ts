@@ -1,4 +1,5 @@
 // Looks for updates, and lets one be installed only while no watch runs.
+import { errorMessage } from "../src/errorMessage.ts";
 import type { UpdateFacility } from "./shell/desktopShell.ts";
 
 export interface UpdatesHost {
@@ -62,6 +63,6 @@ export class Updates {
   }
 
   private failed(error: unknown): void {
-    this.host.log(`update check failed: ${error instanceof Error ? error.message : error}`);
+    this.host.log(`update check failed: ${errorMessage(error)}`);
   }
 }

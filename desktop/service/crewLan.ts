@@ -1,6 +1,6 @@
 // The crew's line over the networks that this computer is on.
 import { connect } from "node:net";
-import { errorMessage } from "../../src/watch/core/guarded.ts";
+import { errorMessage } from "../../src/errorMessage.ts";
 import { CrewLanPolicy } from "../../src/watch/crew/lanRuntime/crewLanPolicy.ts";
 import { POLICY } from "../../src/watch/crew/lanRuntime/lanRecord.ts";
 import type { CrewLanEvents, CrewLanService } from "./crewLineOfCore.ts";

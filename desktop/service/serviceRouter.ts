@@ -1,4 +1,5 @@
 // Boots the services of the background process, and routes every message of the main process and of the page.
+import { errorMessage } from "../../src/errorMessage.ts";
 import { isRecord } from "../../src/json.ts";
 import type {
   CoreToPage,
@@ -7,7 +8,6 @@ import type {
   ServiceToMain,
   ServiceToPage,
 } from "../../src/native/web/hostMessages.ts";
-import { errorMessage } from "../../src/watch/core/guarded.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
 import type { WatchState } from "../../src/watch/watchState.ts";
 import type { ShellPort } from "../shell/desktopShell.ts";

@@ -1,4 +1,5 @@
 // What the backend refused, or why there was no answer.
+import { errorMessage } from "../../src/errorMessage.ts";
 import { asText, isRecord } from "../../src/json.ts";
 
 export class BackendError extends Error {
@@ -19,7 +20,7 @@ export class BackendError extends Error {
 
   static of(error: unknown): BackendError {
     if (error instanceof BackendError) return error;
-    return new BackendError(error instanceof Error ? error.message : String(error));
+    return new BackendError(errorMessage(error));
   }
 
   /** Of an answer that was no success; `body` is its JSON where it has any. */

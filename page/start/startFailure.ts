@@ -1,5 +1,6 @@
 // The screen over everything when the page could not start.
 import { html, nothing } from "lit-html";
+import { errorMessage } from "../../src/errorMessage.ts";
 import { t } from "../../src/i18n/index.ts";
 import { View } from "../elements/view.ts";
 import "./gate.css";
@@ -23,7 +24,7 @@ export function showStartFailure(error: unknown, saveReport?: SaveReport): void 
       words = await save(error);
       state = "saved";
     } catch (why) {
-      words = t("ops.startFail.notSaved", { why: why instanceof Error ? why.message : String(why) });
+      words = t("ops.startFail.notSaved", { why: errorMessage(why) });
       state = "failed";
     }
     view.draw();

@@ -1,7 +1,7 @@
 // The alarm and event log of the last seven days: what happened, for the crew and for whoever helps them.
+import { errorMessage } from "../../src/errorMessage.ts";
 import type { JsonRecord } from "../../src/json.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
-import { errorMessage } from "../../src/watch/core/guarded.ts";
 import { sanitizeRecord } from "../../src/watch/host/log/sanitize.ts";
 import type { AlarmLogEvent, AlarmLogRows, LogPage, LogWindow } from "./alarmLogPages.ts";
 import { databaseRows, memoryRows } from "./alarmLogRows.ts";

@@ -1,5 +1,4 @@
 // Which data release the device follows, and which older ones it keeps because held blocks still belong to them.
-
 import { isFile } from "../../page/storage/blocks/fileCheck.ts";
 import {
   type HeldRelease,
@@ -19,8 +18,8 @@ import {
   type ReleaseDoc,
   ROOT_Z,
 } from "../../src/data/blocks/releaseManifest.ts";
+import { errorMessage } from "../../src/errorMessage.ts";
 import type { Bbox } from "../../src/geo.ts";
-import { errorMessage } from "../../src/watch/core/guarded.ts";
 import type { BlockDownload, BlockFetcher } from "./blockFetcher.ts";
 import type { BlockStore } from "./blockStore.ts";
 

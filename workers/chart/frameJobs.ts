@@ -1,6 +1,7 @@
 // The requests that run: which one follows which, and when an older one is called off.
 import type { ChartFrameError, ChartFrameRequest, ChartWant } from "../../src/chart/chartMessages.ts";
 import type { BandPainter } from "../../src/chart/paint/bandPainter.ts";
+import { errorMessage } from "../../src/errorMessage.ts";
 import type { ChartDataClient } from "../chartData/chartDataClient.ts";
 import { buildChartFrame } from "./build/buildChartFrame.ts";
 import type { BuildHooks, ChartMemory, Post } from "./build/frameBuild.ts";
@@ -45,7 +46,7 @@ export function keepsSupersededOutput(older: ChartFrameRequest, newer: ChartFram
 }
 
 export function frameErrorAnswer({ id, want, readAhead, debug }: ChartFrameRequest, error: unknown): ChartFrameError {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = errorMessage(error);
   return { type: "chart-frame-error", id, want, ...(readAhead && { readAhead }), ...(debug && { debug }), message };
 }
 

@@ -3,6 +3,7 @@ import type { WalkedUp } from "../../page/storage/blocks/archiveWalk.ts";
 import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
 import type { ReadClass } from "../../src/data/blocks/blockChannel.ts";
 import { type FailReason, FetchFailed } from "../../src/data/blocks/fetchFailed.ts";
+import { errorMessage } from "../../src/errorMessage.ts";
 
 export type Bytes = Uint8Array<ArrayBuffer>;
 
@@ -107,7 +108,7 @@ export type ChartDataReply = ChartDataAnswer | ChartDataFailure | ChartDataNotic
 export type ChartDataPortMessage = ChartDataRequest | ChartDataReply;
 
 export function wireError(error: unknown): WireError {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = errorMessage(error);
   if (error instanceof FetchFailed) return { reason: error.reason, message };
   return isAbort(error) ? { message, abort: true } : { message };
 }

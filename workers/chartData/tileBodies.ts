@@ -10,6 +10,7 @@ import { FetchFailed } from "../../src/data/blocks/fetchFailed.ts";
 import { decodePayload, rasterSize } from "../../src/data/blocks/rasterPayload.ts";
 import { tileKeyOf } from "../../src/data/blocks/tileKey.ts";
 import { TILE } from "../../src/data/tiles/tileGrid.ts";
+import { errorMessage } from "../../src/errorMessage.ts";
 import { type DecodedImage, decodeImage, isWebP } from "../common/decodeImage.ts";
 import { PromiseLru } from "../common/promiseLru.ts";
 import { ABSENT, type Absent, type Bytes, type TileBody, type TilePixels } from "./portMessages.ts";
@@ -110,7 +111,7 @@ export class BodyDecoder {
     } catch (error) {
       if (error instanceof FetchFailed) throw error;
       const isBroken = "png" in request || (error instanceof Error && Reflect.get(error, "reason") === "corrupt");
-      throw isBroken ? corrupt(`tile: ${error instanceof Error ? error.message : error}`) : error;
+      throw isBroken ? corrupt(`tile: ${errorMessage(error)}`) : error;
     }
   }
 }

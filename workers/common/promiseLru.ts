@@ -1,5 +1,4 @@
 // A few results, running or finished, by key. Those not used for longest go first; one that failed is tried again.
-
 import { keepRecent } from "../../src/keepRecent.ts";
 
 export class PromiseLru<Value> {

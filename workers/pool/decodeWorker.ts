@@ -1,4 +1,5 @@
 // Decodes the tile bodies that the chart worker sends, one after the other.
+import { errorMessage } from "../../src/errorMessage.ts";
 import { type DecodeRequest, decodeHere } from "../chartData/tileBodies.ts";
 import { collectGarbage } from "../common/releaseMemory.ts";
 import { slowed } from "../common/slowed.ts";
@@ -22,6 +23,6 @@ async function answerOf(request: DecodeRequest): Promise<DecodeAnswer> {
     return await slowed(() => decodeHere(request));
   } catch (error) {
     const isCorrupt = "png" in request || (error instanceof Error && Reflect.get(error, "reason") === "corrupt");
-    return { error: error instanceof Error ? error.message : String(error), ...(isCorrupt && { reason: "corrupt" }) };
+    return { error: errorMessage(error), ...(isCorrupt && { reason: "corrupt" }) };
   }
 }

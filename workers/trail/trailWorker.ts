@@ -2,7 +2,7 @@
 import { SourceHistoryDb } from "../../page/storage/history/sourceHistoryDb.ts";
 import { TrackStore } from "../../page/storage/trackStore.ts";
 import type { TrailAnswer, TrailRequest } from "../../page/storage/trailClient.ts";
-import { errorMessage } from "../../src/watch/core/guarded.ts";
+import { errorMessage } from "../../src/errorMessage.ts";
 import { buffersOf, TrailAnswers } from "./trailAnswers.ts";
 
 const history = new SourceHistoryDb();

@@ -1,5 +1,6 @@
 // The one window: Chromium in application mode, steered over DevTools.
 import { EventEmitter } from "node:events";
+import { errorMessage } from "../../../src/errorMessage.ts";
 import { isRecord, type JsonRecord } from "../../../src/json.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
 import type { Display, ShellPort, ShellWindow, WindowBounds, WindowOptions } from "../desktopShell.ts";
@@ -269,7 +270,7 @@ export class AppWindow implements ShellWindow {
       await this.openBrowser();
       this.load(this.url);
     } catch (error) {
-      this.events.emit("gone", error instanceof Error ? error.message : String(error));
+      this.events.emit("gone", errorMessage(error));
     }
   }
 

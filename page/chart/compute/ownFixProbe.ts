@@ -12,9 +12,9 @@ import {
 import type { FixWindowMessage } from "../../../src/compute/computeMessages.ts";
 import { officialAreasOf } from "../../../src/data/bathymetry/officialRows.ts";
 import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
+import { errorMessage } from "../../../src/errorMessage.ts";
 import { distanceM, type LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
-import { errorMessage } from "../../../src/watch/core/guarded.ts";
 import { Listeners, type Release } from "../../core/listeners.ts";
 import { diaryRow } from "../../diagnostics/diary.ts";
 import type { TideLookup } from "../../screens/tide/tideLookup.ts";

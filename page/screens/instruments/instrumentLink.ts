@@ -1,4 +1,5 @@
 // Keeps the connection to the boat's instruments as the vessel's settings want it, and follows how it stands.
+import { errorMessage } from "../../../src/errorMessage.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { asText, type JsonRecord } from "../../../src/json.ts";
 import {
@@ -9,7 +10,6 @@ import {
   nmeaLinkSettings,
 } from "../../../src/nmea/connectionSettings.ts";
 import { isLocalNmeaMode } from "../../../src/nmea/transport.ts";
-import { errorMessage } from "../../../src/watch/core/guarded.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 import { Listeners, type Release } from "../../core/listeners.ts";
 import { logAlarmRow } from "../../storage/alarmLog.ts";

@@ -1,8 +1,8 @@
 // Finds the stream of the boat's Signal K server, and asks for access where the server wants it.
 import { backoffMs } from "../../../src/backoff.ts";
+import { errorMessage } from "../../../src/errorMessage.ts";
 import { isRecord, type JsonRecord } from "../../../src/json.ts";
 import { defaultPortOf, sourceName, sourceType } from "../../../src/native/streams/streamSource.ts";
-import { errorMessage } from "../../../src/watch/core/guarded.ts";
 import type { ConnectionState } from "./connectionState.ts";
 import { ACCESS_DENIED, ACCESS_WAITS } from "./linkMarkers.ts";
 import { SignalKAccess, type SignalKAccessOptions } from "./signalKAccess.ts";

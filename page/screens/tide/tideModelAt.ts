@@ -1,5 +1,6 @@
 // The tide model of a place, with the pieces of the chart release that it is made from.
 import type { ReadClass } from "../../../src/data/blocks/blockChannel.ts";
+import { errorMessage } from "../../../src/errorMessage.ts";
 import { t } from "../../../src/i18n/index.ts";
 import {
   EOT20_DOC,
@@ -26,7 +27,6 @@ import {
 } from "../../../src/tide/stations/stationTiles.ts";
 import type { TideModel } from "../../../src/tide/tideModel.ts";
 import { fmtRange } from "../../../src/units.ts";
-import { errorMessage } from "../../../src/watch/core/guarded.ts";
 import {
   type BlockTile,
   followedReleaseId,

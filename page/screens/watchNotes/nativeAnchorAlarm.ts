@@ -1,6 +1,6 @@
 // Keeps the host's own anchor alarm in step with the anchor watch.
+import { errorMessage } from "../../../src/errorMessage.ts";
 import { type AnchorSource, sourceKey } from "../../../src/watch/anchor/anchorSource.ts";
-import { errorMessage } from "../../../src/watch/core/guarded.ts";
 import type { PageHost } from "../../platform/pageHost.ts";
 import { logAlarmRow } from "../../storage/alarmLog.ts";
 import type { PageAnchorWatch } from "../anchoring/pageAnchorWatch.ts";

@@ -1,6 +1,6 @@
 // The core's restart record in its host's store.
+import { errorMessage } from "../../errorMessage.ts";
 import { parseJson } from "../../json.ts";
-import { errorMessage } from "../../watch/core/guarded.ts";
 import type { CoreInput } from "../../watch/input.ts";
 import type { CoreSnapshot } from "../../watch/watchState.ts";
 import type { DurableKv } from "./orderedAsyncKv.ts";

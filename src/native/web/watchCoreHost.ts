@@ -1,5 +1,5 @@
 // Drives one watch core in a host with an event loop: an output leaves only when what was written up to it is durable.
-import { errorMessage } from "../../watch/core/guarded.ts";
+import { errorMessage } from "../../errorMessage.ts";
 import { type HostClock, HostShell, type HostStepRecord, type HostTimers } from "../../watch/host/shell/hostShell.ts";
 import type { CoreInput } from "../../watch/input.ts";
 import type { CoreRequest } from "../../watch/request.ts";

@@ -1,7 +1,7 @@
 // Performs the core's requests that need the network or the crew's local line, and leaves the others to its caller.
+import { errorMessage } from "../../errorMessage.ts";
 import { isRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
-import { errorMessage } from "../../watch/core/guarded.ts";
 import { b64url, fromB64url, fromUtf8, utf8Length } from "../../watch/crew/bytes.ts";
 import { HTTP_LIMITS, SOCKET_LIMITS } from "../../watch/host/net.ts";
 import type { HostTimers } from "../../watch/host/shell/hostClock.ts";

@@ -1,5 +1,4 @@
 // The stages that decide what sounds, once every judge has been fed, and what the host must hold for the watches.
-
 import { cpuHold, fullTrackingReason, resting, serviceHolds, wifiHold } from "../power/powerHolds.ts";
 import { holdRingsUnderAlarm } from "../present/alarmSound.ts";
 import type { CoreState } from "./coreState.ts";

@@ -1,5 +1,4 @@
 // The stages of the crew link: it hears the input and what was pressed, and later what this device judged.
-
 import type { CrewStepContext, StepClock } from "../context.ts";
 import type { CoreInput } from "../input.ts";
 import type { CoreState } from "./coreState.ts";

@@ -1,9 +1,8 @@
 // Runs one stage of a step so that a throw costs that stage alone.
+import { errorMessage } from "../../errorMessage.ts";
 import type { CoreLogRow } from "../request.ts";
 
 const ERROR_TEXT_MAX = 600;
-
-export const errorMessage = (thrown: unknown): string => (thrown instanceof Error ? thrown.message : String(thrown));
 
 /** The message with its stack, for failures that are hard to find without one. */
 export const errorText = (thrown: unknown): string =>

@@ -1,5 +1,4 @@
 // The stages of the judges beside the anchor watch: depth and tide, other vessels, weather, hazards, batteries.
-
 import { crewDeviceNames } from "../../deviceNames.ts";
 import { t } from "../../i18n/index.ts";
 import { sourceKey } from "../anchor/anchorSource.ts";

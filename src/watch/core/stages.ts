@@ -1,10 +1,11 @@
 // The fixed order in which the stages of a step run. Each reads what those before it left in this step, and the alarms
 // are asked what sounds only after every judge has been fed.
+import { errorMessage } from "../../errorMessage.ts";
 import { alarmStages as alarm } from "./alarmStages.ts";
 import { anchorStages as anchor } from "./anchorStages.ts";
 import type { CoreState } from "./coreState.ts";
 import { crewStages as crew } from "./crewStages.ts";
-import { errorMessage, errorText, guarded } from "./guarded.ts";
+import { errorText, guarded } from "./guarded.ts";
 import { judgeStages as judge } from "./judgeStages.ts";
 import { ownStages as own } from "./ownStages.ts";
 import type { CoreParts } from "./parts.ts";

@@ -2,6 +2,7 @@
 import { API_ROOT } from "../../data/bathymetry/dataRoots.ts";
 import { FetchFailed } from "../../data/blocks/fetchFailed.ts";
 import { BLOCK_READER, type BlockManifest, parseBlockManifest } from "../../data/blocks/releaseManifest.ts";
+import { errorMessage } from "../../errorMessage.ts";
 import { parseJson } from "../../json.ts";
 import type { PartContext } from "../context.ts";
 import { fromB64url } from "../crew/bytes.ts";
@@ -143,7 +144,7 @@ export class ReleaseRead {
       manifest = parseBlockManifest(JSON.parse(textOf(fromB64url(answer.bin))), this.url);
     } catch (error) {
       const isNewer = error instanceof FetchFailed && error.reason === "update";
-      this.#fail(context, error instanceof Error ? error.message : String(error), isNewer);
+      this.#fail(context, errorMessage(error), isNewer);
       return;
     }
     this.#wait = undefined;

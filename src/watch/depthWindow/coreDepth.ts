@@ -12,6 +12,7 @@ import type { DepthNeed, DepthWindow, DepthWindowFact } from "../../compute/dept
 import { depthBelowDatum, tideLevels, tideStatusOf } from "../../compute/tideDatum.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import { manifestVersion } from "../../data/bathymetry/registryVersion.ts";
+import { errorMessage } from "../../errorMessage.ts";
 import { distanceM, type LatLon, MERC_MAX_LAT } from "../../geo.ts";
 import type { TideLevels } from "../../tide/tideModel.ts";
 import type { PartContext, StepClock } from "../context.ts";
@@ -154,7 +155,7 @@ export class CoreDepth {
     try {
       this.#compose(context, need, docs);
     } catch (error) {
-      this.#tiles.problems.add(error instanceof Error ? error.message : String(error));
+      this.#tiles.problems.add(errorMessage(error));
       this.#failingSince ??= context.t;
       const failedSince = this.#failingSince;
       this.#answer(`failed ${failedSince}`, { id: "core:failed", data: null, failedSince });

@@ -9,6 +9,7 @@ import type { ChartFeature } from "../../data/features/feature.ts";
 import { FEATURES_DOC, MARK_LAYERS } from "../../data/features/featuresProduct.ts";
 import { placePrefix } from "../../data/features/tiledManifest.ts";
 import { coverRange, wrapTileX } from "../../data/tiles/tileGrid.ts";
+import { errorMessage } from "../../errorMessage.ts";
 import { type Bbox, bboxCovers, bboxIntersects, distanceM, type LatLon, padBbox } from "../../geo.ts";
 import { hazardNoticeId } from "../../ops/hazardNotice/hazardParts.ts";
 import type { PartContext } from "../context.ts";
@@ -143,7 +144,7 @@ export class CoreHazards {
       try {
         features = this.#pieces.features(key);
       } catch (error) {
-        const why = error instanceof Error ? error.message : String(error);
+        const why = errorMessage(error);
         problems.push(`${layer} ${key.z}/${key.x}/${key.y}: ${why}`);
       }
       // Only now: a block that proves damaged when it is read is no longer held.

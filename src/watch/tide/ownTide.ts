@@ -1,4 +1,5 @@
 // The core's own tide model at the boat, resolved from the data release with no page open.
+import { errorMessage } from "../../errorMessage.ts";
 import { haversine, type LatLon } from "../../geo.ts";
 import { isRecord } from "../../json.ts";
 import {
@@ -116,7 +117,7 @@ export class OwnTide {
     try {
       return hasStations ? this.fromStations(c, place, manifest) : this.fromGrid(c, place, manifest);
     } catch (error) {
-      const why = error instanceof Error ? error.message : String(error);
+      const why = errorMessage(error);
       if (why !== this.failLogged) c.log("tide-resolve-failed", { why });
       this.failLogged = why;
       return this.resolved(c, place, { state: "unknown", why: "failed" }, FAILED);
