@@ -3,12 +3,14 @@
 import { html, nothing } from "lit-html";
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import type { BoatParams } from "../../../src/config.ts";
+import { durationText } from "../../../src/i18n/dateWords.ts";
 import { fixed, t } from "../../../src/i18n/index.ts";
 import type { InstrumentSnapshot } from "../../../src/nmea/reading.ts";
 import type { ReadingSources } from "../../../src/ops/wind/windSource.ts";
 import { FRESHNESS_MS, trueWindFreshnessMs } from "../../../src/time/freshness.ts";
 import { LABEL, MPS_PER, units } from "../../../src/units.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
+import { richText } from "../../elements/richText.ts";
 import { View } from "../../elements/view.ts";
 import { DepthAlarmView } from "../../screens/anchorConsole/depthAlarmView.ts";
 import { chartDepth, type DepthRecord, NO_FIGURE, sounderDepth, widestDepth } from "./depthReadout.ts";
@@ -224,11 +226,16 @@ export class Hud {
     const { speed } = units();
     const value = sogMps === null ? NO_FIGURE : fixed(sogMps / MPS_PER[speed], 1);
     const course = cogDeg === null ? null : `${String(Math.round(cogDeg) % 360).padStart(3, "0")}°`;
-    const from = averageS === null ? source : t("chart.hud.speedAverage", { n: averageS });
-    return html`<div class="qm-hud-cell qm-hud-speed" title=${source}>
-      <span class="qm-hud-label">${t("chrome.hud.sog")}</span>
+    const avg = averageS === null ? "" : ` · ${t("chrome.hud.avg", { avg: durationText(averageS) })}`;
+    const shortened = html`<span class="qm-hud-from">${source}</span>`;
+    const from =
+      course === null
+        ? source
+        : html`<span class="qm-hud-more">${richText("chrome.hud.withCog", { source: shortened, cog: course })}</span><span class="qm-hud-less">${course}</span>`;
+    return html`<div class="qm-hud-cell qm-hud-speed" title=${source + avg}>
+      <span class="qm-hud-label">${t("chrome.hud.sog")}<span class="qm-hud-more">${avg}</span></span>
       ${figure(value, LABEL[speed], "88.8")}
-      <span class="qm-hud-src">${course ? html`<span>${course}</span><span class="qm-hud-from"> · ${from}</span>` : from}</span>
+      <span class="qm-hud-src">${from}</span>
     </div>`;
   }
 }

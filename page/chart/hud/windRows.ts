@@ -94,7 +94,7 @@ const speedText = (speedKt: number | null): string =>
   speedKt === null ? NO_FIGURE : String(Math.round((speedKt * KNOT_MPS) / MPS_PER[units().speed]));
 
 export function windRow({ label, figure, side, speedKt }: WindRow): TemplateResult {
-  const sideWord = side && t(side === "P" ? "chart.hud.port" : "chart.hud.starboard");
+  const sideWord = side && t(side === "P" ? "chrome.hud.port" : "chrome.hud.starboard");
   return html`<div class="qm-hud-wind-row">
     <span class="qm-hud-wind-q">${label}</span>
     <span class="qm-hud-wind-a">${figure ?? NO_FIGURE}${figure === null ? nothing : html`<span class="qm-hud-wind-deg">°</span>`}</span>

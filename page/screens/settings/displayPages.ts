@@ -1,5 +1,6 @@
 // Units, language and how the page looks.
 import { html, type TemplateResult } from "lit-html";
+import { durationText } from "../../../src/i18n/dateWords.ts";
 import { lang, t, wordsOf } from "../../../src/i18n/index.ts";
 import { LANGS, type Lang } from "../../../src/i18n/languages.ts";
 import { UI_SIZE } from "../../../src/ui/pagePrefs.ts";
@@ -40,7 +41,7 @@ export function unitsPage(settings: PageSettings, language: PageLanguage): Templ
   return html`
     ${row("length", LENGTH_UNITS, (unit) => LABEL[unit])} ${row("distance", DISTANCE_UNITS, (unit) => LABEL[unit])}
     ${row("speed", SPEED_UNITS, (unit) => LABEL[unit])}
-    ${row("avg", AVG_WINDOWS, (window) => (window === "live" ? t("settings.units.live") : `${window} s`))}
+    ${row("avg", AVG_WINDOWS, (window) => (window === "live" ? t("settings.units.live") : durationText(Number(window))))}
     ${languageField(language)}
   `;
 }
