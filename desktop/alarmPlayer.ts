@@ -2,6 +2,8 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { backoffMs } from "../src/backoff.ts";
+import { errorMessage } from "../src/errorMessage.ts";
 import type { TimedSound } from "../src/native/web/hostMessages.ts";
 import { clamp } from "../src/numbers.ts";
 import { sirenLevelOf } from "../src/ops/alarmSounds.ts";
@@ -40,9 +42,8 @@ export interface AlarmPlayerOptions {
 const PLAYER_SLACK_MS = 3000;
 /** The end of a file that a player may still hold when it ends. */
 const PLAYER_BUFFER_MS = 200;
-const RETRY_MS = 500;
+const RETRY_MS = 1000;
 const RETRY_MAX_MS = 8000;
-const RETRY_DOUBLINGS = 4;
 const URGENCY_STEPS = 50;
 const SAMPLE_MAX_MS = 10_000;
 /** Whoever ends so has played nothing. */
@@ -176,7 +177,7 @@ export class AlarmPlayer {
     try {
       written = this.passFile(want);
     } catch (error) {
-      this.fail(`could not write the alarm tone: ${messageOf(error)}`);
+      this.fail(`could not write the alarm tone: ${errorMessage(error)}`);
       return;
     }
     const command = this.options.command(written.file);
@@ -188,7 +189,7 @@ export class AlarmPlayer {
     try {
       child = this.options.spawn(command);
     } catch (error) {
-      this.fail(`could not start the audio player: ${messageOf(error)}`);
+      this.fail(`could not start the audio player: ${errorMessage(error)}`);
       return;
     }
     this.child = child;
@@ -241,11 +242,11 @@ export class AlarmPlayer {
     }
     this.options.beep();
     if (!this.want || this.retry) return;
-    const waitMs = Math.min(RETRY_MAX_MS, RETRY_MS * 2 ** Math.min(this.failures, RETRY_DOUBLINGS));
-    this.retry = setTimeout(() => {
+    const goOn = () => {
       this.retry = undefined;
       this.next();
-    }, waitMs);
+    };
+    this.retry = setTimeout(goOn, backoffMs(this.failures, RETRY_MS, RETRY_MAX_MS));
   }
 
   private heard(): void {
@@ -265,14 +266,14 @@ export class AlarmPlayer {
     return Math.max(0, ...near);
   }
 
-  private cycleWords(cycle: SirenWords): void {
+  private cycleWords({ words }: SirenWords): void {
     this.endCycleWords();
-    const { words } = cycle;
     if (words === null) return;
-    for (const { kind, at } of cycleSteps(cycle)) {
-      if (kind === "words") this.cycleTimers.push(setTimeout(() => this.sayCycle(words), at));
-      if (kind === "cut") this.cycleTimers.push(setTimeout(() => this.killCycleSpeech(), at));
-    }
+    const { wordsAtMs, wordsMs } = SMOKE_CYCLE;
+    this.cycleTimers = [
+      setTimeout(() => this.sayCycle(words), wordsAtMs),
+      setTimeout(() => this.killCycleSpeech(), wordsAtMs + wordsMs),
+    ];
   }
 
   private sayCycle(text: string): void {
@@ -363,24 +364,7 @@ export class AlarmPlayer {
   }
 }
 
-export interface CycleStep {
-  readonly kind: "beep" | "words" | "cut";
-  readonly at: number;
-  readonly beep?: number;
-}
-
-/** What happens in one period of the siren that started at `top`. */
-export function cycleSteps(cycle: SirenWords, top = 0): CycleStep[] {
-  const { beeps, wordsAtMs, wordsMs } = SMOKE_CYCLE;
-  const steps: CycleStep[] = beeps.map((startMs, beep) => ({ kind: "beep", at: top + startMs, beep }));
-  if (cycle.words !== null) {
-    steps.push({ kind: "words", at: top + wordsAtMs }, { kind: "cut", at: top + wordsAtMs + wordsMs });
-  }
-  return steps.sort((a, b) => a.at - b.at);
-}
-
 const percent = (level: number) => Math.round(level * 100);
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 const start = ([program, ...args]: Command) => spawn(program, args, { stdio: "ignore" });
 
