@@ -1,4 +1,5 @@
 // The core's own stream to the boat's Signal K server. The host does the networking; this asks for it and retries.
+import { backoffMs } from "../../backoff.ts";
 import { isRecord, parseJson } from "../../json.ts";
 import { round } from "../../numbers.ts";
 import { DEVICE_CLOCK_MS } from "../../time/freshness.ts";
@@ -227,7 +228,7 @@ export class BoatSignalK {
   #fail(m: number, problem: BoatLinkProblem): void {
     this.#problem = problem;
     this.#failures += 1;
-    this.#retryM = m + Math.min(RETRY_MAX_MS, RETRY_MIN_MS * 2 ** (this.#failures - 1));
+    this.#retryM = m + backoffMs(this.#failures, RETRY_MIN_MS, RETRY_MAX_MS);
   }
 }
 
