@@ -1,4 +1,5 @@
 // The one task or menu page that is open: what it shows, how one leaves it, and who hears of that.
+import { Listeners } from "../core/listeners.ts";
 import { BackStep } from "../run/backStack.ts";
 import type { PageLayout } from "./pageLayout.ts";
 import { TaskPanelFrame } from "./taskPanel.ts";
@@ -18,6 +19,8 @@ export interface TaskOptions {
 
 export class TaskPanel {
   readonly panel: TaskPanelFrame;
+  /** Hear that the panel is about to leave the chart, whichever task it showed. */
+  readonly closing = new Listeners<void>();
   private readonly layout: PageLayout;
   private readonly closers = new Map<string, Set<() => void>>();
   private readonly pages = new Map<string, () => void>();
@@ -86,6 +89,7 @@ export class TaskPanel {
 
   close(): void {
     const left = this.openName;
+    if (left !== null) this.closing.tell();
     this.closeLayoutOnly();
     if (left !== null) this.tellClosed(left);
     if (this.openName === null) this.base?.();

@@ -109,6 +109,34 @@ test(
 );
 
 test(
+  "the circle stays clear of the bar that comes back when a menu page closes",
+  async () => {
+    await page.getByRole("button", { name: "Menu" }).click();
+    await page.getByRole("button", { name: "Close" }).first().click();
+    const covered = () =>
+      page.evaluate(async () => {
+        type Ring = { properties: { kind: string }; geometry: { coordinates: [number, number][][] } };
+        const { map } = Reflect.get(window, "__quillomarn") as {
+          map: {
+            getSource(id: string): { getData(): Promise<{ features: Ring[] }> };
+            project(at: [number, number]): { x: number; y: number };
+          };
+        };
+        const { features } = await map.getSource("ops-src").getData();
+        const ring = features.find(({ properties }) => properties.kind === "alarm")?.geometry.coordinates[0] ?? [];
+        const bar = document.querySelector(".qm-taskbar")?.getBoundingClientRect();
+        const isUnder = (at: [number, number]) => {
+          const { x, y } = map.project(at);
+          return bar && x >= bar.left && x <= bar.right && y >= bar.top && y <= bar.bottom;
+        };
+        return [ring.length > 0, ring.some(isUnder)];
+      });
+    await expect.poll(covered, { timeout: SLOW_MS }).toEqual([true, false]);
+  },
+  4 * SLOW_MS,
+);
+
+test(
   "a depth measured at the boat corrects the chart, once",
   async () => {
     await page.getByRole("button", { name: "Menu" }).click();

@@ -77,7 +77,12 @@ export class AnchorFraming {
     return corners.every((corner) => isInside(corner, insets));
   }
 
-  /** A task closed: a circle that slid out of sight under it comes back. */
+  /** Any panel closes, and the bars take other places: a circle that was in sight stays so. */
+  keepCircleInSight(): void {
+    if (this.circleInOpenChart(this.flow.layout.openChartPadding())) this.frameFolded();
+  }
+
+  /** A task of the anchoring closed: a circle that slid out of sight under it comes back. */
   frameFolded(): void {
     void this.whenSettled(() => {
       const { flow } = this;

@@ -6,6 +6,7 @@ import type { WatchState } from "../../../src/watch/watchState.ts";
 import { MadeClock } from "../../../test/made/madeClock.ts";
 import { MadeDevice } from "../../../test/made/madeDevice.ts";
 import type { CoreStanding } from "../../core/coreHandle.ts";
+import { Listeners } from "../../core/listeners.ts";
 import { AnchoringFlow, type RaisedAnchor } from "./anchoringFlow.ts";
 import type { AnchoringParts, FixAnswer, PlacingScreen } from "./anchoringState.ts";
 import { PageAnchorWatch } from "./pageAnchorWatch.ts";
@@ -25,6 +26,7 @@ class MadeTasks {
   current: string | null = null;
   base: (() => void) | null = null;
   title = "";
+  readonly closing = new Listeners<void>();
   private readonly closers = new Map<string, () => void>();
   readonly panel = {
     show: (title: string) => {

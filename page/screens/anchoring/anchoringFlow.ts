@@ -97,6 +97,7 @@ export class AnchoringFlow implements FlowContext {
       () => this.taskLeft(),
     );
     this.watch.onChange((state) => this.watchChanged(state));
+    this.tasks.closing.add(() => this.framing.keepCircleInSight());
   }
 
   // The main button ----------------------------------------------------------------------------------------------------
