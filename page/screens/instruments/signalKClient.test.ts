@@ -96,6 +96,23 @@ test("access is asked for once, waits for the skipper, and is kept until the ser
   expect(third.streams[0]?.token).not.toBe(first.streams[0]?.token);
 });
 
+test("a page that is opened again goes on waiting for the request that it made", async () => {
+  const { port, asked } = await madeServer({
+    "GET /signalk": [{ body: {} }],
+    "GET /signalk/v1/api/": [{ status: 401 }, { status: 401 }, { body: {} }],
+    "POST /signalk/v1/access/requests": [{ body: { href: "/r/1" } }, { body: { href: "/r/2" } }],
+    "GET /r/1": [PENDING, PENDING, PENDING, approved("t1")],
+  });
+  const before = madeClient();
+  before.client.start(HOST, port);
+  await vi.waitFor(() => expect(asked).toContain("GET /r/1"));
+  before.client.stop();
+  const { client, streams } = madeClient(before.texts);
+  client.start(HOST, port);
+  await vi.waitFor(() => expect(streams).toMatchObject([{ token: "t1" }]));
+  expect(asked.filter((what) => what.startsWith("POST"))).toHaveLength(1);
+});
+
 test("a denial is said and not tried again", async () => {
   const boat = await boatWith({ isOpen: false, answer: { permission: "DENIED", afterMs: 0 } });
   const { client, states, streams, said } = madeClient();

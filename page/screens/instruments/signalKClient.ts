@@ -97,7 +97,8 @@ export class SignalKClient {
     let token = access.token(host, port);
     let self = await readSelf(host, port, token);
     if (self.refused) {
-      access.forget(host, port);
+      // Without one a request may be waiting: its answer is still wanted.
+      if (token !== undefined) access.forget(host, port);
       const answer = await access.request(host, port, isCurrent, onWaiting);
       if (answer === "stale") return undefined;
       if (answer === "denied") throw new Error(ACCESS_DENIED);
