@@ -9,6 +9,10 @@ export function isRecord(value: unknown): value is JsonRecord {
 /** The value if it is a text. */
 export const asText = (value: unknown): string | null => (typeof value === "string" ? value : null);
 
+export function isTextList(value: unknown): value is string[] {
+  return Array.isArray(value) && value.every((item) => typeof item === "string");
+}
+
 /** The value of a JSON text, or nothing when the text is missing or is no JSON. */
 export function parseJson(text: string | null | undefined): unknown {
   if (typeof text !== "string") return undefined;

@@ -1,5 +1,5 @@
 // Index files of a data release: the blocks of one cadence in one area.
-import { isRecord, type JsonRecord } from "../../json.ts";
+import { isRecord, isTextList, type JsonRecord } from "../../json.ts";
 import { BlockCorrupt } from "./blockErrors.ts";
 import { isZooms, type Zooms } from "./blockMeta.ts";
 import { FetchFailed } from "./fetchFailed.ts";
@@ -44,8 +44,6 @@ export interface IndexContent {
 /** A block as a list names it. Its cadence is checked against the file's. */
 type ListedBlock = Omit<BlockEntry, "cadence"> & { readonly cadence: Cadence | undefined };
 
-const isTexts = (value: unknown): value is string[] =>
-  Array.isArray(value) && value.every((item) => typeof item === "string");
 const sameTile = (a: readonly unknown[], b: TilePlace): boolean => a.length === 3 && a.every((n, i) => n === b[i]);
 
 /** The blocks of a list of groups. Groups of cadences that this build does not know are passed over. */
@@ -106,7 +104,7 @@ export function parseBlockIndexFile(
   return {
     blocks,
     children: json.children === undefined ? {} : parseChildren(json.children, tiers, tile, cadence, invalid),
-    ...(isTexts(json.sources) ? { sources: json.sources } : {}),
+    ...(isTextList(json.sources) ? { sources: json.sources } : {}),
   };
 }
 

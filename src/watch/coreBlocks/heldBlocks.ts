@@ -1,7 +1,7 @@
 // The blocks that a use holds. The set is stored in pieces, so that taking a block writes one piece and not all.
 import { isZooms } from "../../data/blocks/blockMeta.ts";
 import { isTilePlace } from "../../data/blocks/tileKey.ts";
-import { isRecord } from "../../json.ts";
+import { isRecord, isTextList, parseJson } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { HeldEntry } from "./blockUse.ts";
 import type { UseStore } from "./useStore.ts";
@@ -123,26 +123,19 @@ export class HeldBlocks {
 }
 
 function entriesOf(piece: string): [string, HeldEntry][] {
-  let json: unknown;
-  try {
-    json = JSON.parse(piece);
-  } catch {
-    return [];
-  }
+  const json = parseJson(piece);
   if (!isRecord(json)) return [];
   return Object.entries(json).filter((item): item is [string, HeldEntry] => isHeldEntry(item[1]));
 }
-
-const isTexts = (value: unknown): boolean => Array.isArray(value) && value.every((item) => typeof item === "string");
 
 function isHeldEntry(value: unknown): value is HeldEntry {
   return (
     isRecord(value) &&
     isTilePlace(value.t) &&
     isZooms(value.b) &&
-    isTexts(value.s) &&
+    isTextList(value.s) &&
     isFiniteNumber(value.at) &&
     isFiniteNumber(value.w) &&
-    (value.k === undefined || isTexts(value.k))
+    (value.k === undefined || isTextList(value.k))
   );
 }

@@ -1,10 +1,9 @@
 // The release manifest as this program keeps it, in a store of its own or the page's.
 import { type BlockManifest, type FileRef, isHash } from "../../data/blocks/releaseManifest.ts";
-import { isRecord } from "../../json.ts";
+import { isRecord, isTextList } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 
 const isText = (value: unknown): value is string => typeof value === "string";
-const isTexts = (value: unknown): boolean => Array.isArray(value) && value.every(isText);
 const isFile = (value: unknown): value is FileRef =>
   isRecord(value) &&
   isText(value.url) &&
@@ -24,8 +23,8 @@ export function isKeptManifest(value: unknown): value is BlockManifest {
     isFiniteNumber(reader) &&
     isText(built) &&
     isText(url) &&
-    (withdrawn === undefined || isTexts(withdrawn)) &&
-    isTexts(overview) &&
+    (withdrawn === undefined || isTextList(withdrawn)) &&
+    isTextList(overview) &&
     Array.isArray(index.tiers) &&
     index.tiers.every(isTier) &&
     isRecord(index.root) &&

@@ -12,7 +12,7 @@ import {
   normalizeBbox,
   padBbox,
 } from "../../geo.ts";
-import { isRecord } from "../../json.ts";
+import { isRecord, isTextList } from "../../json.ts";
 import type { PartContext } from "../context.ts";
 import type { CoreCommand } from "../input.ts";
 import type { BlockUse, SavedArea } from "./blockUse.ts";
@@ -155,8 +155,7 @@ function isBox(value: unknown): value is Bbox {
 
 function isSavedArea(value: unknown): value is SavedArea {
   if (!isRecord(value)) return false;
-  const isIds = (ids: unknown) => Array.isArray(ids) && ids.every((id) => typeof id === "string");
-  return isBox(value.bbox) && isIds(value.ids) && (value.plan === undefined || isIds(value.plan));
+  return isBox(value.bbox) && isTextList(value.ids) && (value.plan === undefined || isTextList(value.plan));
 }
 
 /** Metres to the nearest point of the box, 0 inside. */
