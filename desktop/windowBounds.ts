@@ -1,7 +1,7 @@
 // The window's place, kept between runs and checked against the displays that are there.
-import { readFileSync, writeFileSync } from "node:fs";
-import { isRecord, parseJson } from "../src/json.ts";
+import { isRecord } from "../src/json.ts";
 import { isFiniteNumber } from "../src/numbers.ts";
+import { keep, readKept } from "./keptJson.ts";
 import type { Display, WindowBounds, WindowPlace } from "./shell/desktopShell.ts";
 
 const USUAL = { width: 1280, height: 800 };
@@ -16,21 +16,11 @@ export function loadBounds(file: string, displays: readonly Display[]): WindowPl
 }
 
 export function saveBounds(file: string, { x, y, width, height, maximised }: WindowBounds): void {
-  try {
-    writeFileSync(file, JSON.stringify({ x, y, width, height, maximized: maximised }));
-  } catch {
-    // The next run opens where this one did.
-  }
+  keep(file, { x, y, width, height, maximized: maximised });
 }
 
 function readBounds(file: string): WindowBounds | undefined {
-  let text: string;
-  try {
-    text = readFileSync(file, "utf8");
-  } catch {
-    return undefined;
-  }
-  const record = parseJson(text);
+  const record = readKept(file);
   if (!isRecord(record)) return undefined;
   const { x, y, width, height, maximized } = record;
   if (!isFiniteNumber(x) || !isFiniteNumber(y) || !isFiniteNumber(width) || !isFiniteNumber(height)) return undefined;

@@ -1,18 +1,11 @@
 // The file in which older versions kept the core's restart record.
-import { readFileSync, rmSync } from "node:fs";
+import { rmSync } from "node:fs";
 import { join } from "node:path";
-import { parseJson } from "../../src/json.ts";
+import { readKept } from "../keptJson.ts";
 
 const OLDER_FILE = "watch-core-snapshot.json";
 
-/** Nothing where there is no such file, or none that can be read. */
-export function olderSnapshot(directory: string): unknown {
-  try {
-    return parseJson(readFileSync(join(directory, OLDER_FILE), "utf8"));
-  } catch {
-    return undefined;
-  }
-}
+export const olderSnapshot = (directory: string): unknown => readKept(join(directory, OLDER_FILE));
 
 export function dropOlderSnapshot(directory: string): void {
   try {
