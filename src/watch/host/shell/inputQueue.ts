@@ -2,7 +2,7 @@
 import { utf8Length } from "../../crew/bytes.ts";
 import type { CoreInput, InputClass } from "../../input.ts";
 import type { HostClock } from "./hostClock.ts";
-import { classifyHostInput, HOST_INPUT_MAX_BYTES } from "./inputClass.ts";
+import { classifyHostInput, HOST_INPUT_MAX_BYTES, type HostInputClass } from "./inputClass.ts";
 import { KindNumbers } from "./kindNumbers.ts";
 
 export const HOST_INPUT_QUEUE_MAX = 512;
@@ -114,7 +114,9 @@ export class InputQueue {
   }
 
   restore(carried: readonly CarriedEntry[]): void {
-    for (const [input, wallMs, monotonicMs, bytes] of carried) this.push(input, bytes, wallMs, monotonicMs);
+    for (const [input, wallMs, monotonicMs, bytes] of carried) {
+      this.push(input, classifyHostInput(input), bytes, wallMs, monotonicMs);
+    }
   }
 
   /** Under pressure a batch of sentences joins the last one that waits. */
@@ -131,7 +133,8 @@ export class InputQueue {
   }
 
   private admit(input: CoreInput, bytes: number): HostQueueEntry {
-    const { coalesceKey } = classifyHostInput(input);
+    const known = classifyHostInput(input);
+    const { coalesceKey } = known;
     const held = coalesceKey === undefined ? undefined : this.byKey.get(coalesceKey);
     if (held !== undefined) {
       this.coalesced.add(held.kind);
@@ -144,11 +147,16 @@ export class InputQueue {
       this.cancel(held);
     }
     if (input.kind === "wake") this.wakes += 1;
-    return this.push(input, bytes, this.clock.now(), this.clock.mono());
+    return this.push(input, known, bytes, this.clock.now(), this.clock.mono());
   }
 
-  private push(input: CoreInput, bytes: number, receiptWallMs: number, receiptMonotonicMs: number): HostQueueEntry {
-    const { kind, inputClass, coalesceKey } = classifyHostInput(input);
+  private push(
+    input: CoreInput,
+    { kind, inputClass, coalesceKey }: HostInputClass,
+    bytes: number,
+    receiptWallMs: number,
+    receiptMonotonicMs: number,
+  ): HostQueueEntry {
     const entry = { input, bytes, kind, inputClass, coalesceKey, receiptWallMs, receiptMonotonicMs };
     const lane = this.laneOf(entry);
     lane.list.push(entry);
