@@ -1,10 +1,10 @@
 // This device's position from the browser.
 import { t } from "../../src/i18n/index.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
-import type { Stamp } from "../../src/time/freshness.ts";
-import { pageObservationClock } from "../../src/time/observationClock.ts";
 
-export interface DeviceFix extends Stamp {
+export interface DeviceFix {
+  /** Wall ms. */
+  readonly time: number;
   readonly lat: number;
   readonly lon: number;
   /** Metres; 0 where the browser gives none. */
@@ -60,13 +60,12 @@ export class BrowserPositionWatcher {
 }
 
 function fixOf({ coords, timestamp: time }: GeolocationPosition): DeviceFix {
-  const wall = Date.now();
   return {
+    time,
     lat: coords.latitude,
     lon: coords.longitude,
     accuracy: finite(coords.accuracy) ?? 0,
     heading: finite(coords.heading),
     speed: finite(coords.speed),
-    ...pageObservationClock.stamp({ time, wall, m: pageObservationClock.monotonicAt(wall) }),
   };
 }
