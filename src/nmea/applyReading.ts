@@ -1,5 +1,5 @@
 // Folds one reading into the snapshot of the link it came by.
-import { FRESHNESS_MS, OBSERVATION_PAIR_MS, observationFresh, SOURCE_TIE_MS, type Stamp } from "../time/freshness.ts";
+import { FRESHNESS_MS, OBSERVATION_PAIR_MS, observationFresh, observedMs, SOURCE_TIE_MS } from "../time/freshness.ts";
 import { updateAttitudeHistory } from "./attitudeHistory.ts";
 import { chooseSource, isPositionSentence, updateDepthSources, updateSources, windAngleRank } from "./chooseSource.ts";
 import type { Draft, InstrumentSnapshot, MotionReading, PositionReading, SentenceReading } from "./reading.ts";
@@ -92,8 +92,4 @@ function pairs(motion: MotionReading, position: PositionReading): boolean {
   return (
     motion.talker === position.talker && Math.abs(observedMs(motion) - observedMs(position)) <= OBSERVATION_PAIR_MS
   );
-}
-
-function observedMs(stamp: Stamp): number {
-  return stamp.observedAt ?? stamp.time;
 }

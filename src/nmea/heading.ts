@@ -3,7 +3,7 @@ import { type LatLon, wrap360 } from "../geo.ts";
 import { quantile } from "../numbers.ts";
 import { magneticDeclination } from "../ops/wmm.ts";
 import { clockSetBack } from "../time/clockSetBack.ts";
-import { observationDelta, type Stamp } from "../time/freshness.ts";
+import { observationDelta, observedMs, type Stamp } from "../time/freshness.ts";
 import { type HeadingReading, readingKey } from "./reading.ts";
 
 const STALE_MIN_MS = 2000;
@@ -57,8 +57,6 @@ interface HeadingSource {
   readonly cadence: HeadingCadence;
   last: HeadingReading;
 }
-
-const observedMs = (reading: HeadingReading) => reading.observedAt ?? reading.time;
 
 /** Every compass aboard. It stays with the one it chose while no better one is fresh. */
 export class HeadingSources {

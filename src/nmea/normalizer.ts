@@ -11,6 +11,7 @@ import {
   OBSERVATION_PAIR_MS,
   observationFresh,
   observationSeparation,
+  observedMs,
   type Stamp,
   WIND_TAU_MS,
 } from "../time/freshness.ts";
@@ -46,8 +47,6 @@ interface ComputedWind {
   readonly mean: SmoothedWind;
   readonly motionDevice: string | undefined;
 }
-
-const observedMs = (reading: Stamp) => reading.observedAt ?? reading.time;
 
 /** The reading's stamp alone. */
 function stampOf({ time, observedAt, uncertaintyMs, deviceId }: Stamp): Stamp {

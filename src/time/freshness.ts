@@ -1,5 +1,5 @@
 // The age of a reading, and how long each kind of reading counts.
-import type { ClockReading, InstrumentReading } from "../nmea/reading.ts";
+import type { ClockReading, InstrumentKey, InstrumentReading } from "../nmea/reading.ts";
 import { isFiniteNumber } from "../numbers.ts";
 
 export type { ClockReading };
@@ -41,6 +41,9 @@ export const ATTITUDE_HISTORY_LIMIT = 32;
 /** After this long without a boat position the grounding watch counts it as lost. */
 export const GPS_TIMEOUT_MS = 20_000;
 
+/** When it was observed, on GPS time where that is known. Only for readings of one clock. */
+export const observedMs = ({ observedAt, time }: Pick<Stamp, "observedAt" | "time">): number => observedAt ?? time;
+
 /** Against a wall time or against GPS time. Nothing for a reading from the future, or one without the stamp this needs. */
 export function observationAge(reading: Partial<Stamp>, now: number | ClockReading): number | undefined {
   if (typeof now === "number") {
@@ -75,7 +78,7 @@ export function observationDelta(a: Stamp, b: Stamp): number {
 /** The greatest time that may lie between two readings. */
 export function observationSeparation(a: Stamp, b: Stamp): number {
   if (a.deviceId !== undefined && a.deviceId === b.deviceId) {
-    return Math.abs((a.observedAt ?? a.time) - (b.observedAt ?? b.time));
+    return Math.abs(observedMs(a) - observedMs(b));
   }
   return Math.abs(observationDelta(a, b)) + (a.uncertaintyMs ?? 0) + (b.uncertaintyMs ?? 0);
 }
@@ -84,3 +87,7 @@ export function observationSeparation(a: Stamp, b: Stamp): number {
 export function trueWindFreshnessMs(reading: { readonly source?: string } | null | undefined): number {
   return reading?.source === "GPS" ? COMPUTED_WIND_OUTAGE_MS : FRESHNESS_MS.trueWindDirection;
 }
+
+/** How long a reading counts. */
+export const freshMsOf = (key: InstrumentKey & keyof typeof FRESHNESS_MS, reading: InstrumentReading): number =>
+  key === "trueWindDirection" ? trueWindFreshnessMs(reading) : FRESHNESS_MS[key];

@@ -14,14 +14,14 @@ import { ActisenseNgtBinaryFramer } from "../nmea/n2k/actisenseNgt.ts";
 import { ingestInstrument } from "../nmea/n2k/decode.ts";
 import type { N2kFrame } from "../nmea/n2k/frame.ts";
 import { N2kLineStream } from "../nmea/n2k/gatewayLines.ts";
-import type { InstrumentSnapshot, SentenceReading, WindAngleReading } from "../nmea/reading.ts";
+import type { InstrumentSnapshot, SentenceReading } from "../nmea/reading.ts";
 import { parseNmeaSentence } from "../nmea/sentences/parseSentence.ts";
 import { BOAT_SIGNALK_SOCKET, BoatSignalK, type BoatSignalKNews, parseBoatLink } from "../nmea/signalk/boatStream.ts";
 import { isLocalNmeaMode } from "../nmea/transport.ts";
 import { earliest, isFiniteNumber } from "../numbers.ts";
 import type { OwnFix } from "../ops/boatPosition.ts";
 import { clockSetBack } from "../time/clockSetBack.ts";
-import { FRESHNESS_MS, trueWindFreshnessMs } from "../time/freshness.ts";
+import { FRESHNESS_MS, freshMsOf, observedMs } from "../time/freshness.ts";
 import type { ObservationClock } from "../time/observationClock.ts";
 import type { StepClock } from "./context.ts";
 import type { CoreCommand, CoreInput } from "./input.ts";
@@ -50,8 +50,6 @@ interface BinaryStream {
   readonly stream: unknown;
   readonly framer: ActisenseNgtBinaryFramer;
 }
-
-const observedMs = (wind: WindAngleReading | undefined) => wind && (wind.observedAt ?? wind.time);
 
 /** `View` is the crew's view as the core knows it. */
 export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
@@ -243,10 +241,10 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
 
   /** Each new apparent wind is selected by itself: the smoothing must see all of a batch, not only the last. */
   private apply(reading: SentenceReading, now: StepClock): void {
-    const before = observedMs(this.local.apparentWind);
+    const { apparentWind: before } = this.local;
     this.local = applyNmeaReading(this.local, reading);
-    const wind = observedMs(this.local.apparentWind);
-    if (wind !== undefined && wind !== before) this.select(now);
+    const { apparentWind: wind } = this.local;
+    if (wind && (!before || observedMs(wind) !== observedMs(before))) this.select(now);
   }
 
   private takeObservation(value: unknown): void {
@@ -323,8 +321,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     const { snapshot } = this.selected;
     const stale = INSTRUMENT_KEYS.map((key) => {
       const reading = snapshot[key];
-      const freshMs = key === "trueWindDirection" ? trueWindFreshnessMs(reading) : FRESHNESS_MS[key];
-      const leftMs = reading ? reading.time + freshMs - t : 0;
+      const leftMs = reading ? reading.time + freshMsOf(key, reading) - t : 0;
       return leftMs > 0 ? m + leftMs + 1 : undefined;
     });
     return earliest(...stale, this.signalK.due(this.signalK.current !== null)) ?? null;

@@ -7,7 +7,7 @@ import { durationText } from "../../../src/i18n/dateWords.ts";
 import { fixed, t } from "../../../src/i18n/index.ts";
 import type { InstrumentSnapshot } from "../../../src/nmea/reading.ts";
 import type { ReadingSources } from "../../../src/ops/wind/windSource.ts";
-import { FRESHNESS_MS, trueWindFreshnessMs } from "../../../src/time/freshness.ts";
+import { freshMsOf } from "../../../src/time/freshness.ts";
 import { LABEL, MPS_PER, units } from "../../../src/units.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
 import { richText } from "../../elements/richText.ts";
@@ -140,8 +140,7 @@ export class Hud {
     const ends = (["depth", ...WIND_KEYS] as const).flatMap((key) => {
       const reading = instruments[key];
       if (!reading) return [];
-      const freshMs = key === "trueWindDirection" ? trueWindFreshnessMs(reading) : FRESHNESS_MS[key];
-      return [reading.time + freshMs - now].filter((left) => left > 0);
+      return [reading.time + freshMsOf(key, reading) - now].filter((left) => left > 0);
     });
     const next = Math.min(...ends, this.wind?.visible ? REDRAW_MS : Number.POSITIVE_INFINITY);
     if (next === Number.POSITIVE_INFINITY) return;

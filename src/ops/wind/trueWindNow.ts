@@ -8,6 +8,7 @@ import {
   OBSERVATION_PAIR_MS,
   observationFresh,
   observationSeparation,
+  observedMs,
   trueWindFreshnessMs,
 } from "../../time/freshness.ts";
 
@@ -78,7 +79,7 @@ export class TrueWindHeadingPairing {
 }
 
 const isSameAngle = (a: WindAngleReading, b: WindAngleReading): boolean =>
-  (a.observedAt ?? a.time) === (b.observedAt ?? b.time) &&
+  observedMs(a) === observedMs(b) &&
   a.deviceId === b.deviceId &&
   a.talker === b.talker &&
   a.source === b.source &&

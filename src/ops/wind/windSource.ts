@@ -1,7 +1,7 @@
 // Which instrument readings still count, and whose wind was last heard.
 import { t } from "../../i18n/index.ts";
-import type { InstrumentReading, InstrumentSnapshot } from "../../nmea/reading.ts";
-import { FRESHNESS_MS, observationFresh, trueWindFreshnessMs } from "../../time/freshness.ts";
+import type { InstrumentSnapshot } from "../../nmea/reading.ts";
+import { freshMsOf, observationFresh } from "../../time/freshness.ts";
 
 export interface ReadingSource {
   readonly deviceId: string;
@@ -26,11 +26,6 @@ const SHOWN_KEYS = [
   "position",
   "motion",
 ] as const;
-type ShownKey = (typeof SHOWN_KEYS)[number];
-
-/** How long a reading counts. */
-export const freshMsOf = (key: ShownKey, reading: InstrumentReading): number =>
-  key === "trueWindDirection" ? trueWindFreshnessMs(reading) : FRESHNESS_MS[key];
 
 export interface FreshReadings {
   readonly snapshot: InstrumentSnapshot;

@@ -4,7 +4,7 @@ import type { LatLon } from "../../geo.ts";
 import type { DepthReading, MotionReading } from "../../nmea/reading.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { BoatPosition } from "../../ops/boatPosition.ts";
-import { FRESHNESS_MS, observationDelta, observationFresh } from "../../time/freshness.ts";
+import { FRESHNESS_MS, observationDelta, observationFresh, observedMs } from "../../time/freshness.ts";
 
 export interface DepthFix extends LatLon {
   /** Wall ms. */
@@ -34,7 +34,7 @@ export function isBoatGps(source: string): boolean {
 /** Equal for equal fixes. `motion` is the boat's own, for a fix of her GPS. */
 export function fixKey(position: BoatPosition, motion: MotionReading | null): string {
   const { time, observedAt = time, lat, lon, accuracy, speed, heading } = position;
-  const motionAt = motion && (motion.observedAt ?? motion.time);
+  const motionAt = motion && observedMs(motion);
   return JSON.stringify([fixSourceOf(position), observedAt, lat, lon, accuracy, speed, heading, motionAt]);
 }
 

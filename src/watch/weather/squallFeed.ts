@@ -6,6 +6,7 @@ import type {
   WindDirectionReading,
 } from "../../nmea/reading.ts";
 import { finiteOrNull } from "../../numbers.ts";
+import { observedMs } from "../../time/freshness.ts";
 import type { StepClock } from "../context.ts";
 import { type SquallEvent, SquallHit, type WindSource } from "./squallHit.ts";
 
@@ -67,8 +68,8 @@ export class SquallFeed {
     return best;
   }
 
-  private isNew(key: string, { observedAt, time }: InstrumentReading): boolean {
-    const stamp = observedAt ?? time;
+  private isNew(key: string, reading: InstrumentReading): boolean {
+    const stamp = observedMs(reading);
     const isNew = this.taken.get(key) !== stamp;
     this.taken.set(key, stamp);
     return isNew;
