@@ -4,7 +4,6 @@ import type { CrewSources } from "../../crew/crewInstrumentStore.ts";
 import { localDestination } from "../../geo.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
 import type { BoatPosition } from "../../ops/boatPosition.ts";
-import type { DragView } from "../anchor/anchorView.ts";
 import type { DragFacts } from "../anchor/anchorWatch.ts";
 import type { CoreInput } from "../input.ts";
 import { Alarms } from "./alarmHub.ts";
@@ -234,8 +233,7 @@ test("what the alarms rest on is named by its crew device, through its silence, 
   settings(1000, { groundAlarmMode: "both" });
   alarms.armed(at(1000), { ...NOWHERE, position: true, depth: true });
   alarms.instruments(at(1000), snapshot, sources, boat, "crew", false);
-  const drag = { anchor: { lat: 0, lon: 0, time: 0 }, source: { kind: "boat" } } as DragView;
-  expect(alarms.sources(drag, snapshot, sources)).toEqual({
+  expect(alarms.sources({ kind: "boat" }, snapshot, sources)).toEqual({
     anchor: ["device:a"],
     grounding: ["device:a"],
     sounder: ["device:b", "device:a"],

@@ -5,7 +5,7 @@ import { asText, type JsonRecord, withoutInfinities } from "../../json.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { BoatPosition } from "../../ops/boatPosition.ts";
-import type { DragView } from "../anchor/anchorView.ts";
+import type { AnchorSource } from "../anchor/anchorSource.ts";
 import type { DragFacts } from "../anchor/anchorWatch.ts";
 import type { StepClock } from "../context.ts";
 import { DepthFeed, type DepthFeedHub, type HazardBasis, type TideAt } from "../depth/depthFeed.ts";
@@ -279,8 +279,8 @@ export class Alarms {
     return restsOnCrew(this.state.feeds, crewId, this.state.watch);
   }
 
-  sources(drag: DragView, snapshot: InstrumentSnapshot, sources: CrewSources): AlarmSources {
-    const anchorSource = drag.anchor && !drag.alarmOff ? drag.source : null;
+  /** `anchorSource`: null while no anchor is set, or its alarm is off. */
+  sources(anchorSource: AnchorSource | null, snapshot: InstrumentSnapshot, sources: CrewSources): AlarmSources {
     const { fixSource } = this.depth;
     return alarmSources({ snapshot, sources, watch: this.state.watch, anchorSource, fixSource });
   }

@@ -154,6 +154,11 @@ export class AnchorAlarm {
     return this.state.drag.state.alarmOn;
   }
 
+  /** What the alarm judges; null while no anchor is set, or its alarm is off. */
+  get judgedSource(): AnchorSource | null {
+    return this.state.shared !== null && this.alarmOn ? this.source : null;
+  }
+
   get insideRing(): boolean {
     return this.state.drag.insideRing;
   }
@@ -193,18 +198,14 @@ export class AnchorAlarm {
 
   // ---- what is shown, logged and kept
 
-  view(c: StepClock | null): DragView {
-    return this.viewWith(c, this.eventRows());
-  }
-
   /** The view for an output: each event row only once in a run of the core. */
   outputView(c: StepClock | null): DragView {
     const fresh = this.eventRows().filter(({ start, seq }) => seq > (this.shown.get(start) ?? 0));
     for (const { start, seq } of fresh) this.shown.set(start, seq);
-    return this.viewWith(c, fresh);
+    return this.view(c, fresh);
   }
 
-  private viewWith(c: StepClock | null, events: readonly DragEventRow[]): DragView {
+  view(c: StepClock | null, events = this.eventRows()): DragView {
     const { state, positions, boat, linkProblem } = this;
     const { drag } = state;
     const track = c ? this.breadcrumb.take(drag, c.m) : { track: drag.state.track };

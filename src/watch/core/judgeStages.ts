@@ -118,7 +118,7 @@ export const judgeStages = {
   alarmSources: always([], ({ alarms, anchor, weather }, step) => {
     const { snapshot, sources } = step.selection;
     step.alarmSources = {
-      ...alarms.sources(anchor.view(null), snapshot, sources),
+      ...alarms.sources(anchor.judgedSource, snapshot, sources),
       weather: weather.sources,
     };
   }),

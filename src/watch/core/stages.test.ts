@@ -24,6 +24,7 @@ function recorder(calls: string[], part: string, fields: object, answers: Record
 function judges(calls: string[]): Partial<CoreParts> {
   const anchorFields = {
     source: { kind: "self" },
+    judgedSource: { kind: "self" },
     circle: null,
     insideRing: true,
     alarmOn: true,
@@ -43,7 +44,6 @@ function judges(calls: string[]): Partial<CoreParts> {
       instruments: undefined,
       dragFacts: { sounding: false },
       noteWatch: false,
-      view: drag,
       outputView: drag,
       takePersist: false,
       logRows: [{ kind: "anchor-watch" }],
@@ -149,7 +149,6 @@ test("every judge is fed in the order that the alarms rely on, and a throw costs
     "alarms.step",
     "alarms.hazardBasis",
     "anchor.noteWatch",
-    "anchor.view",
     "alarms.sources",
     "alarms.recording",
     "alarms.evaluate",
