@@ -2,16 +2,15 @@
 import type { LatLon } from "../../geo.ts";
 import { isRecord, type JsonRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
-import { sirenLevelOf } from "../../ops/alarmSounds.ts";
-import { setUnits, type Units, unitsOf } from "../../units.ts";
+import { setUnits, type Units } from "../../units.ts";
 import type { StepClock } from "../context.ts";
 import type { CoreCommand } from "../input.ts";
 import { radiusMeters } from "./anchorCircle.ts";
 import { type AnchorSource, parseAnchorSource } from "./anchorSource.ts";
-import type { AnchorSettings, AnchorState } from "./anchorState.ts";
+import { type AnchorState, readAnchorSettings } from "./anchorState.ts";
 import type { Breadcrumb } from "./anchorView.ts";
 import type { BoatAnchor } from "./boatAnchor.ts";
-import { type AntennaPlace, parseAntenna } from "./hullStations.ts";
+import type { AntennaPlace } from "./hullStations.ts";
 import {
   type AnchorChain,
   anchorMarkKey,
@@ -189,15 +188,9 @@ const EFFECTS: { readonly [Type in AnchorCommand["type"]]: Effect } = {
     state.drag.resume(c);
   },
 
-  "anchor.settings"({ state }, _, { hullM, units, volume, antenna }) {
-    const before = state.settings;
-    const settings: AnchorSettings = {
-      hullM: isFiniteNumber(hullM) && hullM >= 0 ? hullM : before.hullM,
-      units: unitsOf(units),
-      volume: volume === undefined ? before.volume : sirenLevelOf(volume),
-      antenna: parseAntenna(antenna) ?? before.antenna,
-    };
-    if (JSON.stringify(settings) === JSON.stringify(before)) return;
+  "anchor.settings"({ state }, _, command) {
+    const settings = readAnchorSettings(command, state.settings);
+    if (JSON.stringify(settings) === JSON.stringify(state.settings)) return;
     state.settings = settings;
     setUnits(settings.units);
     state.dirty = true;

@@ -1,12 +1,11 @@
 // The anchor watch's part of the core's restart record.
 import { isRecord, type JsonRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
-import { sirenLevelOf } from "../../ops/alarmSounds.ts";
 import type { PositionRun, SavedOwnRun } from "../../ops/gpsTrust.ts";
-import { type Units, unitsOf } from "../../units.ts";
-import type { AnchorSettings } from "./anchorState.ts";
+import type { Units } from "../../units.ts";
+import { type AnchorSettings, readAnchorSettings } from "./anchorState.ts";
 import type { DragSnapshot } from "./dragSnapshot.ts";
-import { ANTENNA_UNSET, type AntennaPlace, parseAntenna } from "./hullStations.ts";
+import type { AntennaPlace } from "./hullStations.ts";
 import { type AnchorMark, parseSharedAnchor, type SharedAnchor } from "./sharedAnchor.ts";
 import { parseWatchSpans, type WatchSpan } from "./watchSpans.ts";
 
@@ -58,15 +57,10 @@ export interface RestoredAnchor extends Required<Omit<AnchorSnapshot, "drag" | k
 /** Each field that is malformed takes its default alone. */
 export function readAnchorSnapshot(value: unknown): RestoredAnchor {
   const saved: JsonRecord = isRecord(value) ? value : {};
-  const { hullM, ownHold, boat } = saved;
+  const { ownHold, boat } = saved;
   return {
     drag: saved.drag,
-    settings: {
-      hullM: isFiniteNumber(hullM) && hullM >= 0 ? hullM : 0,
-      units: unitsOf(saved.units),
-      volume: sirenLevelOf(saved.volume),
-      antenna: parseAntenna(saved.antenna) ?? ANTENNA_UNSET,
-    },
+    settings: readAnchorSettings(saved),
     marks: listOf(saved.marks, readMark),
     shared: parseSharedAnchor(saved.shared) ?? null,
     followsAnchor: saved.followsAnchor !== false,

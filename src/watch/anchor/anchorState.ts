@@ -1,7 +1,10 @@
 // What the modules of the anchor watch share.
-import type { Units } from "../../units.ts";
+import type { JsonRecord } from "../../json.ts";
+import { isFiniteNumber } from "../../numbers.ts";
+import { sirenLevelOf } from "../../ops/alarmSounds.ts";
+import { DEFAULT_UNITS, type Units, unitsOf } from "../../units.ts";
 import type { DragWatch } from "./dragJudge.ts";
-import type { AntennaPlace } from "./hullStations.ts";
+import { ANTENNA_UNSET, type AntennaPlace, parseAntenna } from "./hullStations.ts";
 import type { SharedAnchor } from "./sharedAnchor.ts";
 
 export interface AnchorState extends CirclePlacing {
@@ -29,4 +32,19 @@ export interface AnchorSettings {
   /** The siren's level on this device. */
   readonly volume: number;
   readonly antenna: AntennaPlace;
+}
+
+const NEVER_SET: AnchorSettings = { hullM: 0, units: DEFAULT_UNITS, volume: 1, antenna: ANTENNA_UNSET };
+
+/** Out of a command or a restart record. What is missing or malformed stays as it was; a unit takes its default. */
+export function readAnchorSettings(
+  { hullM, units, volume, antenna }: JsonRecord,
+  before: AnchorSettings = NEVER_SET,
+): AnchorSettings {
+  return {
+    hullM: isFiniteNumber(hullM) && hullM >= 0 ? hullM : before.hullM,
+    units: unitsOf(units),
+    volume: volume === undefined ? before.volume : sirenLevelOf(volume),
+    antenna: parseAntenna(antenna) ?? before.antenna,
+  };
 }
