@@ -1,4 +1,5 @@
 // Positions, angles, boxes and grids. Angles in degrees, distances in metres; every function is pure.
+import { isRecord } from "./json.ts";
 
 export interface LatLon {
   readonly lat: number;
@@ -32,6 +33,13 @@ export const EARTH_RADIUS_M = 6371e3;
 /** Whether both are numbers on the globe, the bounds included. */
 export function validLatLon(lat: unknown, lon: unknown): boolean {
   return typeof lat === "number" && typeof lon === "number" && Math.abs(lat) <= 90 && Math.abs(lon) <= 180;
+}
+
+/** A place on the globe, out of anything. */
+export function parsePlace(value: unknown): LatLon | undefined {
+  if (!isRecord(value)) return undefined;
+  const { lat, lon } = value;
+  return typeof lat === "number" && typeof lon === "number" && validLatLon(lat, lon) ? { lat, lon } : undefined;
 }
 
 // The scale of a degree

@@ -1,7 +1,7 @@
 // What hosts and pages hand in of instruments, each field looked at before it is used.
 import { attitudeReading, crewInstrumentReadingsFromWire, depthReading } from "../crew/relayedReadings.ts";
 import { type AisObservation, MOTION_FIELDS } from "../data/ais/aisTarget.ts";
-import { validLatLon } from "../geo.ts";
+import { parsePlace } from "../geo.ts";
 import { isRecord } from "../json.ts";
 import { aisFromRaw } from "../nmea/ais/aisNmeaDecoder.ts";
 import {
@@ -92,10 +92,10 @@ function parseRaw(value: unknown): AisRaw | null {
 }
 
 function parsePosition(value: unknown): Pick<AisMessage, "position"> | null {
-  if (!isRecord(value)) return null;
-  const { lat, lon, cls, accurate } = value;
-  if (!isFiniteNumber(lat) || !isFiniteNumber(lon) || !validLatLon(lat, lon)) return null;
-  const position: Draft<AisPosition> = { lat, lon, cls: cls === "A" || cls === "B" ? cls : null };
+  const place = parsePlace(value);
+  if (!place || !isRecord(value)) return null;
+  const { cls, accurate } = value;
+  const position: Draft<AisPosition> = { ...place, cls: cls === "A" || cls === "B" ? cls : null };
   if (typeof accurate === "boolean") position.accurate = accurate;
   for (const field of MOTION_FIELDS) {
     const n = value[field];

@@ -1,5 +1,5 @@
 // The core's one answer to where the boat is, and which fix the track records.
-import { validLatLon } from "../geo.ts";
+import { parsePlace } from "../geo.ts";
 import { isRecord } from "../json.ts";
 import type { InstrumentSnapshot } from "../nmea/reading.ts";
 import { finiteOrNull, isFiniteNumber, isPositiveNumber } from "../numbers.ts";
@@ -210,12 +210,10 @@ export class PositionSource {
 const textOrNull = (value: unknown) => (typeof value === "string" && value !== "" ? value : null);
 
 export function parseOwnFix(input: CoreInput, now: number): OwnFix | null {
-  const { lat, lon } = input;
-  if (input.kind !== "fix" || input.source !== "gps") return null;
-  if (!isFiniteNumber(lat) || !isFiniteNumber(lon) || !validLatLon(lat, lon)) return null;
+  const place = input.kind === "fix" && input.source === "gps" ? parsePlace(input) : undefined;
+  if (!place) return null;
   return {
-    lat,
-    lon,
+    ...place,
     time: finiteOrNull(input.fixTime) ?? now,
     accuracy: finiteOrNull(input.acc) ?? GPS_UERE_M,
     speed: finiteOrNull(input.sog),

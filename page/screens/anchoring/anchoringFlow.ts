@@ -1,6 +1,6 @@
 // The way from "here looks good" to a set anchor: Anchor, Drop, Set, and in the end Raise. The anchor itself, its circle
 // and its alarm are the core's.
-import { distanceM, type LatLon } from "../../../src/geo.ts";
+import { distanceM, type LatLon, parsePlace } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { isRecord } from "../../../src/json.ts";
 import { anchorLanding, FIX_GAP_MS } from "../../../src/ops/anchoring/anchorLanding.ts";
@@ -9,7 +9,6 @@ import { type ReachedAnchor, watchedChain } from "../../../src/ops/anchoring/cha
 import { chainReachM, circleRadiusM } from "../../../src/ops/anchoring/rodeReach.ts";
 import { type AnchorSource, SELF_SOURCE } from "../../../src/watch/anchor/anchorSource.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
-import { parsePlace } from "../../../src/watch/anchor/sharedAnchor.ts";
 import { logAlarmRow } from "../../storage/alarmLog.ts";
 import { AnchorFraming } from "./anchorFraming.ts";
 import type {

@@ -1,5 +1,5 @@
 // The anchor watch as the page has it: the core's view of it, and every command for it.
-import type { LatLon } from "../../../src/geo.ts";
+import { type LatLon, parsePlace } from "../../../src/geo.ts";
 import type { GpsHold } from "../../../src/ops/gpsTrust.ts";
 import { radiusMeters } from "../../../src/watch/anchor/anchorCircle.ts";
 import type { AnchorCommand } from "../../../src/watch/anchor/anchorCommands.ts";
@@ -7,7 +7,7 @@ import { type AnchorSource, SELF_SOURCE } from "../../../src/watch/anchor/anchor
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { ToldEvent } from "../../../src/watch/anchor/dragEvents.ts";
 import type { TrackPoint } from "../../../src/watch/anchor/dragSnapshot.ts";
-import { type AnchorChain, parseAnchorChain, parsePlace, type TiedUp } from "../../../src/watch/anchor/sharedAnchor.ts";
+import { type AnchorChain, parseAnchorChain, type TiedUp } from "../../../src/watch/anchor/sharedAnchor.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 import { Listeners, type Release } from "../../core/listeners.ts";
 import { standingWords } from "../../core/standingWords.ts";

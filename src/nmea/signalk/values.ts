@@ -1,5 +1,5 @@
 // The contexts, stamps and timed values that Signal K deltas consist of.
-import { validLatLon } from "../../geo.ts";
+import { parsePlace } from "../../geo.ts";
 import { isRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import { radToDeg } from "../n2k/frame.ts";
@@ -82,9 +82,7 @@ export function stringValue(value: unknown): string | null {
 }
 
 export function positionValue(value: unknown): { readonly lat: number; readonly lon: number } | null {
-  if (!isRecord(value)) return null;
-  const { latitude: lat, longitude: lon } = value;
-  return isFiniteNumber(lat) && isFiniteNumber(lon) && validLatLon(lat, lon) ? { lat, lon } : null;
+  return (isRecord(value) && parsePlace({ lat: value.latitude, lon: value.longitude })) || null;
 }
 
 /** Degrees in [0, 360) out of radians. */

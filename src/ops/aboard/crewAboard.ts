@@ -1,5 +1,5 @@
 // What a device says about being aboard: to its crew, and to the page.
-import { validLatLon } from "../../geo.ts";
+import { parsePlace } from "../../geo.ts";
 import { isRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { Ground } from "./groundAround.ts";
@@ -46,8 +46,7 @@ export function parseCrewAboard(value: unknown): CrewAboard | undefined {
 }
 
 export function parseSteppedSpot(value: unknown): SteppedSpot | null {
-  if (!isRecord(value)) return null;
-  const { lat, lon, at } = value;
-  if (!isFiniteNumber(lat) || !isFiniteNumber(lon) || !isFiniteNumber(at) || !validLatLon(lat, lon)) return null;
-  return { lat, lon, at, stopped: value.stopped === true };
+  const place = parsePlace(value);
+  if (!place || !isRecord(value) || !isFiniteNumber(value.at)) return null;
+  return { ...place, at: value.at, stopped: value.stopped === true };
 }

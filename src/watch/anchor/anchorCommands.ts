@@ -1,5 +1,5 @@
 // What each command whose type begins with "anchor." does. A malformed command does nothing.
-import type { LatLon } from "../../geo.ts";
+import { type LatLon, parsePlace } from "../../geo.ts";
 import { isRecord, type JsonRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import { setUnits, type Units } from "../../units.ts";
@@ -16,7 +16,6 @@ import {
   anchorMarkKey,
   migratedAnchor,
   parseAnchorChain,
-  parsePlace,
   parseSharedAnchor,
   parseTiedUp,
   type SharedAnchor,

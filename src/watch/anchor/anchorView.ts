@@ -1,4 +1,5 @@
 // What the page is shown of the anchor watch.
+import { parsePlace } from "../../geo.ts";
 import { isRecord } from "../../json.ts";
 import type { GpsHold } from "../../ops/gpsTrust.ts";
 import type { DragSection } from "../watchState.ts";
@@ -8,7 +9,7 @@ import type { BoatAnchor } from "./boatAnchor.ts";
 import type { DragAnchor, DragEventRow, ToldEvent } from "./dragEvents.ts";
 import type { DragWatch } from "./dragJudge.ts";
 import type { DragHold, JudgedFix, TrackPoint } from "./dragSnapshot.ts";
-import { type AnchorChain, type AnchorMark, parsePlace, type SharedAnchor, type TiedUp } from "./sharedAnchor.ts";
+import type { AnchorChain, AnchorMark, SharedAnchor, TiedUp } from "./sharedAnchor.ts";
 import type { SourcePositions } from "./sourcePositions.ts";
 import type { ShownCircle } from "./watchLine.ts";
 

@@ -1,5 +1,5 @@
 // Judges position by position whether an anchored boat has left her circle, and runs the drag alarm's whole life.
-import { distanceM, type LatLon, validLatLon } from "../../geo.ts";
+import { distanceM, type LatLon, parsePlace, validLatLon } from "../../geo.ts";
 import { isRecord, type JsonRecord } from "../../json.ts";
 import { earliest, finiteOrNull, isFiniteNumber, isPositiveNumber } from "../../numbers.ts";
 import type { StepClock } from "../context.ts";
@@ -30,7 +30,6 @@ import {
   TRACK_MAX,
   UNWATCHED,
 } from "./dragSnapshot.ts";
-import { parsePlace } from "./sharedAnchor.ts";
 
 /** How long the boat must be judged outside before the siren sounds: no single jump of the GPS wakes anyone. */
 export const DRAG_CONFIRM_MS = 2500;

@@ -1,11 +1,10 @@
 // What the drag judge knows of its watch, and the record of it that a restarted core goes on from.
-import { validLatLon } from "../../geo.ts";
+import { parsePlace, validLatLon } from "../../geo.ts";
 import { isRecord, type JsonRecord } from "../../json.ts";
 import { finiteOrNull, isFiniteNumber, isPositiveNumber } from "../../numbers.ts";
 import { type JudgedPoint, radiusMeters } from "./anchorCircle.ts";
 import { type AnchorSource, parseAnchorSource, SELF_SOURCE } from "./anchorSource.ts";
 import { type DragAnchor, type DragEventRow, readEventRows } from "./dragEvents.ts";
-import { parsePlace } from "./sharedAnchor.ts";
 
 /** Distances in metres. */
 export interface DragState {

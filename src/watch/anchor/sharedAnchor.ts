@@ -1,5 +1,5 @@
 // The boat's one anchor, as every device of her crew holds it.
-import { bearing, type LatLon, unwrapLon, validLatLon, wrapLon } from "../../geo.ts";
+import { bearing, type LatLon, parsePlace, unwrapLon, wrapLon } from "../../geo.ts";
 import { isRecord } from "../../json.ts";
 import { isFiniteNumber, isPositiveNumber } from "../../numbers.ts";
 import { radiusMeters } from "./anchorCircle.ts";
@@ -95,13 +95,6 @@ export function parseTiedUp(value: unknown): TiedUp | undefined {
   const bow = parsePlace(value.bow);
   const anchor = parsePlace(value.anchor);
   return hull.every((point) => point !== undefined) && bow && anchor ? { hull, bow, anchor } : undefined;
-}
-
-/** A place on the globe, out of anything. */
-export function parsePlace(value: unknown): LatLon | undefined {
-  if (!isRecord(value)) return undefined;
-  const { lat, lon } = value;
-  return isFiniteNumber(lat) && isFiniteNumber(lon) && validLatLon(lat, lon) ? { lat, lon } : undefined;
 }
 
 /** One text for each set of the anchor at one place, to a centimetre. */

@@ -7,7 +7,7 @@ import {
   type AisTarget,
   MOTION_FIELDS,
 } from "../../data/ais/aisTarget.ts";
-import { validLatLon } from "../../geo.ts";
+import { parsePlace } from "../../geo.ts";
 import { isRecord } from "../../json.ts";
 import { mmsiOf } from "../../nmea/aisRecord.ts";
 import type { Draft } from "../../nmea/reading.ts";
@@ -34,16 +34,15 @@ const TIMES = ["observedAt", "uncertaintyMs", "staticAt"] as const;
 
 function parseTarget(value: unknown): AisTarget | null {
   if (!isRecord(value)) return null;
-  const { lat, lon, t, cls, accurate } = value;
+  const { t, cls, accurate } = value;
   const said = parseAisStaticRecord({ ...value, time: 0 });
-  if (!said || !isFiniteNumber(lat) || !isFiniteNumber(lon) || !validLatLon(lat, lon) || !isFiniteNumber(t))
-    return null;
+  const place = parsePlace(value);
+  if (!said || !place || !isFiniteNumber(t)) return null;
   const { mmsi, name, callsign, type, dim } = said;
   const isClass = cls === "A" || cls === "B";
   const target: Draft<AisTarget> = {
     mmsi,
-    lat,
-    lon,
+    ...place,
     t,
     source: "crowd",
     cls: isClass ? cls : null,

@@ -1,10 +1,9 @@
 // The stages that find out where the boat is: instruments, land, the position of all sources, the track's tag.
 import { crewDeviceNames } from "../../deviceNames.ts";
 import type { LatLon } from "../../geo.ts";
-import { isFiniteNumber } from "../../numbers.ts";
 import { UNLOCK_HOLD_MS } from "../../ops/quietFix.ts";
 import { sourceLabel } from "../anchor/anchorSource.ts";
-import type { CoreInput } from "../input.ts";
+import { parseOwnFix } from "../positionSource.ts";
 import type { CrewView } from "./partContracts.ts";
 import { always, clocked, type Stage } from "./stage.ts";
 
@@ -35,7 +34,7 @@ export const positionStages = {
     [],
     ({ release, land, position }, { coreInput, crewView }, _, c) => {
       release.step(c, coreInput);
-      const own = gpsFix(coreInput) ?? position.ownFix;
+      const own = parseOwnFix(coreInput, c.t) ?? position.ownFix;
       land.step(c, coreInput, landFocus(own, crewView, position.aboard.view.boat));
     },
     { kind: "land-error" },
@@ -96,10 +95,6 @@ export const positionStages = {
     core.trackFixKey = key;
   }),
 } satisfies Record<string, Stage>;
-
-function gpsFix({ kind, source, lat, lon }: CoreInput): LatLon | null {
-  return kind === "fix" && source === "gps" && isFiniteNumber(lat) && isFiniteNumber(lon) ? { lat, lon } : null;
-}
 
 /** The points about which land is read, most important first. */
 function landFocus(own: LatLon | null, crew: CrewView | null, boat: LatLon | null): LatLon[] {

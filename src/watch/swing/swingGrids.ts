@@ -1,8 +1,8 @@
 // Where a boat lay about one set of her anchor, as her devices store it and say it to the crew.
+import { parsePlace } from "../../geo.ts";
 import { t } from "../../i18n/index.ts";
 import { isRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
-import { parsePlace } from "../anchor/sharedAnchor.ts";
 import { unpackGrid } from "./hexGrid.ts";
 
 /** "own": the device's own GPS; "boat": the boat's GPS at her bow. */

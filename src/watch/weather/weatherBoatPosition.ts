@@ -1,5 +1,5 @@
 // The boat's position as the weather judge uses it: a fix of the last minutes, or where she was last known to rest.
-import { type LatLon, validLatLon } from "../../geo.ts";
+import { type LatLon, parsePlace } from "../../geo.ts";
 import { isRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { BoatPosition } from "../../ops/boatPosition.ts";
@@ -17,12 +17,12 @@ export class WeatherBoatPosition {
   private held: HeldPosition | null;
 
   constructor(saved?: unknown) {
-    this.held = isRecord(saved) ? heldOf(saved.lat, saved.lon, saved.at, saved.kind) : null;
+    this.held = isRecord(saved) ? heldOf(saved, saved.at, saved.kind) : null;
   }
 
   /** Without any position a live one ages out, and a last known one is forgotten. */
   take(position: BoatPosition | null): void {
-    if (position) this.held = heldOf(position.lat, position.lon, position.time, position.kind) ?? this.held;
+    if (position) this.held = heldOf(position, position.time, position.kind) ?? this.held;
     else if (this.held?.kind === "last-known") this.held = null;
   }
 
@@ -39,8 +39,8 @@ export class WeatherBoatPosition {
   }
 }
 
-function heldOf(lat: unknown, lon: unknown, at: unknown, kind: unknown): HeldPosition | null {
-  if (!isFiniteNumber(lat) || !isFiniteNumber(lon) || !isFiniteNumber(at)) return null;
-  if (at < 0 || !validLatLon(lat, lon)) return null;
-  return { lat, lon, at, kind: kind === "last-known" ? "last-known" : null };
+function heldOf(from: object, at: unknown, kind: unknown): HeldPosition | null {
+  const place = parsePlace(from);
+  if (!place || !isFiniteNumber(at) || at < 0) return null;
+  return { ...place, at, kind: kind === "last-known" ? "last-known" : null };
 }
