@@ -1,5 +1,6 @@
 // Reads a release as the product does, from its manifest on. Whatever the product's own parsers refuse fails it.
 import { API_ROOT, BATHY_DOCS, OFFICIAL_DOC, REGISTRY_DOC } from "../../src/data/bathymetry/dataRoots.ts";
+import { validFootprint } from "../../src/data/bathymetry/officialAreas.ts";
 import { officialDocRows, withOfficialRows } from "../../src/data/bathymetry/officialRows.ts";
 import { parseRegistry } from "../../src/data/bathymetry/registry.ts";
 import { type DecodedTile, decodeBlock, type OpenBlock } from "../../src/data/blocks/blockFile.ts";
@@ -9,9 +10,11 @@ import { type FileRef, fileUrl, parseBlockManifest } from "../../src/data/blocks
 import type { TileKey } from "../../src/data/blocks/tileKey.ts";
 import { FEATURES_DOC, FEATURES_PRODUCT } from "../../src/data/features/featuresProduct.ts";
 import { decodeTile } from "../../src/data/features/productTile.ts";
-import { parseTiledManifest } from "../../src/data/features/tiledManifest.ts";
+import { parseTiledManifest, type TiledProduct } from "../../src/data/features/tiledManifest.ts";
+import { COAST_SOURCE } from "../../src/data/land/coastSource.ts";
 import { parseDetail, parseIndex } from "../../src/data/land/landTile.ts";
 import { onSkippedRow } from "../../src/data/skippedRows.ts";
+import { vectorTilePolygons } from "../../src/data/vectorTile.ts";
 import type { LatLon } from "../../src/geo.ts";
 import { isRecord } from "../../src/json.ts";
 import { EOT20_DOC, EOT20_GRID_SOURCE, EOT20_SOURCE, eot20Zoom, parseEot20Tile } from "../../src/tide/eot20.ts";
@@ -33,10 +36,12 @@ const STORED_BY_TILE = "water";
 export class ReleaseReader {
   readonly index: BlockIndex;
   readonly #files: Files;
+  readonly #unused: Set<string>;
   readonly #blocks = new Map<string, OpenBlock>();
 
   constructor(files: Files, manifest = "blocks/v1/manifest.json") {
     this.#files = files;
+    this.#unused = new Set(files.keys());
     this.index = new BlockIndex(parseBlockManifest(JSON.parse(fromUtf8(this.#file(manifest))), manifest));
     for (const [cadence, roots] of Object.entries(this.index.manifest.index.root)) {
       if (Object.keys(roots).length === 0) throw new Error(`no index files of ${cadence}`);
@@ -58,7 +63,13 @@ export class ReleaseReader {
   #file(path: string): Uint8Array {
     const bytes = this.#files.get(path);
     if (!bytes) throw new Error(`${path} is not there`);
+    this.#unused.delete(path);
     return bytes;
+  }
+
+  /** The files that nothing has led to. */
+  get unused(): readonly string[] {
+    return [...this.#unused];
   }
 
   #bytes(file: FileRef): Uint8Array {
@@ -120,16 +131,32 @@ export function readBack(files: Files, manifest?: string): Reading {
     const reader = new ReleaseReader(files, manifest);
     readDocuments(reader);
     const blocks = reader.blocks();
-    return { blocks: blocks.length, tiles: blocks.reduce((count, entry) => count + readBlock(reader, entry), 0) };
+    const tiles = blocks.reduce((count, entry) => count + readBlock(reader, entry), 0);
+    if (reader.unused.length > 0) throw new Error(`nothing leads to ${reader.unused.join(", ")}`);
+    return { blocks: blocks.length, tiles };
   } finally {
     onSkippedRow(undefined);
   }
 }
 
+const NAMES_PRODUCT: TiledProduct<"names", null, object> = {
+  product: "names",
+  layers: ["names"],
+  optional: [],
+  meta: () => null,
+  valid: isRecord,
+  held: (features) => features,
+};
+
 function readDocuments(reader: ReleaseReader): void {
   const official = officialDocRows(reader.document(`${BATHY_DOCS}/${OFFICIAL_DOC}`));
-  parseRegistry(withOfficialRows(reader.document(`${BATHY_DOCS}/${REGISTRY_DOC}`), official), BATHY_DOCS);
+  const merged = withOfficialRows(reader.document(`${BATHY_DOCS}/${REGISTRY_DOC}`), official);
+  for (const { id, footprintUrl } of parseRegistry(merged, BATHY_DOCS).regions) {
+    if (footprintUrl !== undefined && !validFootprint(reader.document(footprintUrl)))
+      throw new Error(`${id}: no outline at ${footprintUrl}`);
+  }
   parseTiledManifest(FEATURES_PRODUCT, reader.document(FEATURES_DOC));
+  parseTiledManifest(NAMES_PRODUCT, reader.document("names/v1/tiles.json"));
   eot20Zoom(reader.document(EOT20_DOC));
   noaaZoom(reader.document(NOAA_DOC));
 }
@@ -166,6 +193,7 @@ const READERS: Readonly<Record<string, (tile: Uint8Array, key: TileKey, reader: 
   "features/v1/c/osm": (tile) => decodeTile(tile, FEATURES_PRODUCT.valid, "bin"),
   "features/v1/c/land": (tile) => decodeTile(tile, FEATURES_PRODUCT.valid, "json"),
   "names/v1/c/names": (tile) => decodeTile(tile, isRecord, "json"),
+  [COAST_SOURCE]: (tile) => vectorTilePolygons(tile),
   [EOT20_SOURCE]: (tile, key, reader) => {
     const grid = reader.tile({ ...key, source: EOT20_GRID_SOURCE });
     return grid && parseEot20Tile(`${key.x}/${key.y}`, fromUtf8(tile), grid.bytes);
