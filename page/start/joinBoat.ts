@@ -1,6 +1,6 @@
 // Joins everything that shows the boat herself: her shape on the chart, the camera that follows her, and the readouts.
 import { hullLoaM } from "../../src/config.ts";
-import { LOCAL_INSTRUMENTS } from "../../src/ops/wind/windSource.ts";
+import { LOCAL_INSTRUMENTS } from "../../src/nmea/reading.ts";
 import type { DragView } from "../../src/watch/anchor/anchorView.ts";
 import type { AnchorOverlay } from "../chart/anchor/anchorOverlay.ts";
 import { type ComputeLink, newTideLookup } from "../chart/compute/joinComputeWorker.ts";

@@ -1,7 +1,15 @@
 // Chooses each instrument reading among this device's own and those that the crew relays.
 import type { TrueWindFrom } from "../config.ts";
 import { InstrumentNormalizer } from "../nmea/normalizer.ts";
-import type { AttitudeReading, ClockReading, Draft, InstrumentSnapshot, InstrumentValues } from "../nmea/reading.ts";
+import {
+  type AttitudeReading,
+  type ClockReading,
+  type Draft,
+  type InstrumentSnapshot,
+  type InstrumentValues,
+  LOCAL_INSTRUMENTS,
+  WIND_KEYS,
+} from "../nmea/reading.ts";
 import type { OwnFix } from "../ops/boatPosition.ts";
 import {
   ATTITUDE_HISTORY_LIMIT,
@@ -22,8 +30,6 @@ import {
   type RelayedReadings,
 } from "./relayedReadings.ts";
 import { groupOf, type RelayedKey, type RelayGroup } from "./relayGroups.ts";
-
-const LOCAL = "@local";
 
 /** What the store reads of the crew's view. */
 export interface CrewInstrumentsView {
@@ -212,7 +218,7 @@ export class CrewInstrumentStore {
     const local: Draft<RelayedReadings> = {};
     const place = <K extends RelayedKey>(key: K) => {
       const received: InstrumentValues[K] | undefined = kept[key];
-      const reading = received && this.placed(received, LOCAL, nowMs, m);
+      const reading = received && this.placed(received, LOCAL_INSTRUMENTS, nowMs, m);
       if (reading) local[key] = reading;
     };
     for (const key of INSTRUMENT_KEYS) place(key);
@@ -270,7 +276,7 @@ export class CrewInstrumentStore {
   ): AttitudeReading[] {
     const kept = source ? this.peers.get(source.deviceId)?.attitudeHistory : own._attitudeHistory;
     return (kept ?? [])
-      .map((attitude) => this.placed(attitude, source?.deviceId ?? LOCAL, nowMs, m))
+      .map((attitude) => this.placed(attitude, source?.deviceId ?? LOCAL_INSTRUMENTS, nowMs, m))
       .filter((attitude) => attitude !== undefined)
       .filter((attitude) => observationFresh(attitude, nowMs, ATTITUDE_HISTORY_MS))
       .slice(-ATTITUDE_HISTORY_LIMIT);
@@ -282,7 +288,7 @@ export class CrewInstrumentStore {
     normalized: InstrumentSnapshot,
     sources: Draft<CrewSources>,
   ): void {
-    for (const key of ["apparentWind", "trueWindAngle", "trueWindDirection"] as const) {
+    for (const key of WIND_KEYS) {
       const id = normalized[key]?.deviceId;
       if (id === chosen[key]?.deviceId) continue;
       const peer = id === undefined ? undefined : this.peers.get(id);

@@ -16,21 +16,9 @@ import type {
   WindDirectionReading,
 } from "../nmea/reading.ts";
 import { isFiniteNumber, isPositiveNumber } from "../numbers.ts";
-import type { RelayedKey } from "./relayGroups.ts";
+import { RELAY_GROUPS, type RelayedKey } from "./relayGroups.ts";
 
-export const INSTRUMENT_KEYS = [
-  "depth",
-  "heading",
-  "apparentWind",
-  "trueWindAngle",
-  "trueWindDirection",
-  "stw",
-  "waterTemperature",
-  "pressure",
-  "attitude",
-  "position",
-  "motion",
-] as const satisfies readonly RelayedKey[];
+export const INSTRUMENT_KEYS: readonly RelayedKey[] = [...RELAY_GROUPS, "motion"];
 
 export type RelayedReadings = { readonly [K in RelayedKey]?: InstrumentValues[K] };
 

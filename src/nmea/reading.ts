@@ -8,6 +8,9 @@ export interface NmeaSentence {
   readonly fields: readonly string[];
 }
 
+/** The device id in this device's own readings. */
+export const LOCAL_INSTRUMENTS = "@local";
+
 /** When and by what a value was observed. */
 export interface InstrumentReading {
   /** The NMEA 0183 sentence type that carries such data, also for NMEA 2000 and Signal K; "BARO" for the device's barometer. */
@@ -20,7 +23,7 @@ export interface InstrumentReading {
   readonly observedAt?: number;
   /** The bound on the error of `observedAt`, ms. */
   readonly uncertaintyMs?: number;
-  /** "@local" for this device's own readings. */
+  /** Who relayed it, or `LOCAL_INSTRUMENTS`. */
   readonly deviceId?: string;
 }
 
@@ -117,6 +120,8 @@ export interface InstrumentValues {
 }
 
 export type InstrumentKey = keyof InstrumentValues;
+
+export const WIND_KEYS = ["apparentWind", "trueWindAngle", "trueWindDirection"] as const;
 
 /** A record while it is being put together. */
 export type Draft<T> = { -readonly [K in keyof T]: T[K] };

@@ -1,5 +1,5 @@
 // The age of a reading, and how long each kind of reading counts.
-import type { ClockReading, InstrumentKey, InstrumentReading } from "../nmea/reading.ts";
+import { type ClockReading, type InstrumentKey, type InstrumentReading, LOCAL_INSTRUMENTS } from "../nmea/reading.ts";
 import { isFiniteNumber } from "../numbers.ts";
 
 export type { ClockReading };
@@ -53,7 +53,7 @@ export function observationAge(reading: Partial<Stamp>, now: number | ClockReadi
   if (!isFiniteNumber(observedAt) || !isFiniteNumber(uncertaintyMs) || uncertaintyMs < 0) return undefined;
   const age = now.gpsTime - observedAt;
   // This device's own readings are stamped by the very clock that is asked, so both errors are one and cancel.
-  if (reading.deviceId === "@local") return Math.abs(age);
+  if (reading.deviceId === LOCAL_INSTRUMENTS) return Math.abs(age);
   const bound = now.uncertaintyMs + uncertaintyMs;
   return age < -bound ? undefined : Math.max(0, age + bound);
 }

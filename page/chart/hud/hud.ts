@@ -5,7 +5,7 @@ import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import type { BoatParams } from "../../../src/config.ts";
 import { durationText } from "../../../src/i18n/dateWords.ts";
 import { fixed, t } from "../../../src/i18n/index.ts";
-import type { InstrumentSnapshot } from "../../../src/nmea/reading.ts";
+import { type InstrumentSnapshot, WIND_KEYS } from "../../../src/nmea/reading.ts";
 import type { ReadingSources } from "../../../src/ops/wind/windSource.ts";
 import { freshMsOf } from "../../../src/time/freshness.ts";
 import { LABEL, MPS_PER, units } from "../../../src/units.ts";
@@ -45,7 +45,6 @@ export interface HudParts {
 const WIND_MS = { trailing: 300, burst: 1000 } as const;
 const REDRAW_MS = 1000;
 const AFTER_MS = 50;
-const WIND_KEYS = ["apparentWind", "trueWindAngle", "trueWindDirection"] as const;
 
 export class Hud {
   readonly chart: DepthAlarmView;

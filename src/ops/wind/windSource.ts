@@ -1,6 +1,7 @@
 // Which instrument readings still count, and whose wind was last heard.
+import { INSTRUMENT_KEYS } from "../../crew/relayedReadings.ts";
 import { t } from "../../i18n/index.ts";
-import type { InstrumentSnapshot } from "../../nmea/reading.ts";
+import { type InstrumentSnapshot, LOCAL_INSTRUMENTS, WIND_KEYS } from "../../nmea/reading.ts";
 import { freshMsOf, observationFresh } from "../../time/freshness.ts";
 
 export interface ReadingSource {
@@ -10,22 +11,6 @@ export interface ReadingSource {
 
 /** The crew devices that relayed readings, by the readings' names. */
 export type ReadingSources = { readonly [key: string]: ReadingSource | undefined };
-
-/** This device's own instruments. */
-export const LOCAL_INSTRUMENTS = "@local";
-const WIND_KEYS = ["apparentWind", "trueWindAngle", "trueWindDirection"] as const;
-/** What the page shows of the instruments. */
-const SHOWN_KEYS = [
-  "depth",
-  "heading",
-  "stw",
-  ...WIND_KEYS,
-  "waterTemperature",
-  "pressure",
-  "attitude",
-  "position",
-  "motion",
-] as const;
 
 export interface FreshReadings {
   readonly snapshot: InstrumentSnapshot;
@@ -44,7 +29,7 @@ export function freshInstrumentSnapshot(
   const snapshot: { -readonly [Key in keyof InstrumentSnapshot]: InstrumentSnapshot[Key] } = { ...readings };
   const named: Record<string, ReadingSource> = {};
   let until = Number.POSITIVE_INFINITY;
-  for (const key of SHOWN_KEYS) {
+  for (const key of INSTRUMENT_KEYS) {
     const reading = readings[key];
     if (!reading) continue;
     const freshMs = freshMsOf(key, reading);

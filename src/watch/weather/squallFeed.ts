@@ -1,9 +1,10 @@
 // Hands the instruments' new readings of wind and pressure to the squall judge.
-import type {
-  InstrumentReading,
-  InstrumentSnapshot,
-  WindAngleReading,
-  WindDirectionReading,
+import {
+  type InstrumentReading,
+  type InstrumentSnapshot,
+  LOCAL_INSTRUMENTS,
+  type WindAngleReading,
+  type WindDirectionReading,
 } from "../../nmea/reading.ts";
 import { finiteOrNull } from "../../numbers.ts";
 import { observedMs } from "../../time/freshness.ts";
@@ -32,7 +33,7 @@ export interface JudgedWind {
 
 /** Who gives a reading, as the alarm's sources name it. */
 export const inputOf = ({ deviceId }: InstrumentReading): string =>
-  deviceId === undefined || deviceId === "@local" ? "instruments" : `device:${deviceId}`;
+  deviceId === undefined || deviceId === LOCAL_INSTRUMENTS ? "instruments" : `device:${deviceId}`;
 
 /** The monotonic time of a reading. */
 const monotonicOf = ({ t, m }: StepClock, { time }: InstrumentReading): number => m - Math.max(0, t - time);
