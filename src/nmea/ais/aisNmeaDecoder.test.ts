@@ -183,8 +183,12 @@ describe("what we write", () => {
     const aid = { messageType: 21, position: { ...here, cls: null }, static: { name: "NORTH HEAD" } };
     expect(read(aid)).toMatchObject([{ ...aid, position: { ...here, ...empty, cls: null } }]);
     expect(read({ messageType: 21, static: aid.static })).toEqual([]);
-    const payload = encodeAisMessage({ mmsi: 1, own: false, ...aid })[0];
-    expect([payload?.payload.length, payload?.fill]).toEqual([46, 4]);
+    const [raw] = encodeAisMessage({ mmsi: 992_111_234, own: false, ...aid });
+    expect([raw?.payload.length, raw?.fill]).toEqual([46, 4]);
+    expect(raw && new AisDecode(lineOfRaw(raw), {})).toMatchObject({
+      ...{ aistype: 21, mmsi: "992111234", shipname: "NORTH HEAD" },
+      ...{ lat: about(here.lat, 1e-5), lon: about(here.lon, 1e-5) },
+    });
   });
 });
 
