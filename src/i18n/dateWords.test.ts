@@ -1,5 +1,14 @@
 import { expect, test } from "vitest";
-import { clockFromNow, dateText, dayRange, durationText, localTime, monthRange, offsetText } from "./dateWords.ts";
+import {
+  clockFromNow,
+  clockText,
+  dateText,
+  dayRange,
+  durationText,
+  localTime,
+  monthRange,
+  offsetText,
+} from "./dateWords.ts";
 
 const at = (iso: string) => localTime(Date.parse(`${iso}Z`), 0);
 const now = at("2026-06-10T23:30");
@@ -13,6 +22,7 @@ test("a zone moves the clock and the day", () => {
     hours: 0,
   });
   expect(localTime(Date.parse("2026-03-01T01:00Z"), -210)).toMatchObject({ month: 1, day: 28, hours: 21, minutes: 30 });
+  expect([0, 90, -1].map((zone) => clockText(localTime(0, zone)))).toEqual(["00:00", "01:30", "23:59"]);
 });
 
 test("clock times are told from today", () => {

@@ -1,10 +1,10 @@
 // The text of the watch's notification.
+import { clockText, localTime } from "../../i18n/dateWords.ts";
 import { t as words } from "../../i18n/index.ts";
 import type { DragFacts } from "../anchor/anchorWatch.ts";
 import type { StepClock } from "../context.ts";
 import type { DepthFeed } from "../depth/depthFeed.ts";
 import { STALL_MS } from "../host/guardTimings.ts";
-import { hhmm } from "../present/alarmWords.ts";
 import { type AlarmState, anchorOn, anchorOnOwnGps, groundWatched } from "./alarmState.ts";
 import type { WatchLiveness } from "./liveness.ts";
 
@@ -75,17 +75,17 @@ export function sourceLine(state: AlarmState, c: StepClock, problem: DragFacts["
   const sinceWall = state.source.lineSince(c.m);
   if (sinceWall === -1) return null;
   const key = problem !== null && sourceKey === "boat" ? SILENT[problem] : "core.sourceSilent";
-  return words(key, { source, since: clockText(c, sinceWall) });
+  return words(key, { source, since: clockAt(c, sinceWall) });
 }
 
 export function sounderLine({ watch, sounderSilence }: AlarmState, c: StepClock): string | null {
   const sinceWall = watch.sounder ? sounderSilence.lineSince(c.m) : -1;
-  return sinceWall === -1 ? null : words("core.sounderSilent", { since: clockText(c, sinceWall) });
+  return sinceWall === -1 ? null : words("core.sounderSilent", { since: clockAt(c, sinceWall) });
 }
 
 /** In the step's time zone, or in the device's where the host gives none. */
-const clockText = ({ z }: StepClock, wallMs: number): string =>
-  hhmm(wallMs, z ?? -new Date(wallMs).getTimezoneOffset());
+const clockAt = ({ z }: StepClock, wallMs: number): string =>
+  clockText(localTime(wallMs, z ?? -new Date(wallMs).getTimezoneOffset()));
 
 /** A distance in a notification changes at most this often. */
 const DRAG_LINE_EVERY_MS = 2000;

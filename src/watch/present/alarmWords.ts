@@ -45,11 +45,3 @@ export const LOST = {
     return unfilled("core.lost.undecided");
   },
 };
-
-const two = (value: number) => String(value).padStart(2, "0");
-
-/** A wall time as hours and minutes, so many minutes east of UTC. */
-export function hhmm(wallMs: number, offsetMin: number): string {
-  const there = new Date(wallMs + offsetMin * 60_000);
-  return `${two(there.getUTCHours())}:${two(there.getUTCMinutes())}`;
-}

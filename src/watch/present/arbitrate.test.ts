@@ -5,7 +5,7 @@ import type { DepthTouch } from "../../ops/depthTouch.ts";
 import type { CoreRequest } from "../request.ts";
 import { actionsFor } from "./alarmKinds.ts";
 import { holdRingsUnderAlarm, noticeRequest } from "./alarmSound.ts";
-import { hhmm, LOST } from "./alarmWords.ts";
+import { LOST } from "./alarmWords.ts";
 import { type AlarmFacts, arbitrate, NO_ALARM_FACTS, spokenOn, stallText } from "./arbitrate.ts";
 import { DEADMAN } from "./deadman.ts";
 
@@ -200,5 +200,4 @@ test("a host's words for a dead core follow the language, and leave the applicat
   expect(DEADMAN.alarm.title).not.toBe(english.alarm.title);
   expect(LOST.anchor.title).toBe(DEADMAN.alarm.title);
   expect(DEADMAN.channels[0]?.name).not.toBe(english.channels[0]?.name);
-  expect([hhmm(0, 0), hhmm(0, 90), hhmm(0, -1)]).toEqual(["00:00", "01:30", "23:59"]);
 });
