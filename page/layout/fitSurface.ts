@@ -56,6 +56,10 @@ export class PageFitSurface implements FitSurface {
     if (step === "fit-hud") this.fitHud();
   }
 
+  clear(): void {
+    this.parts.shell.classList.remove(...FIT_STEPS);
+  }
+
   present(): FitStep[] {
     return FIT_STEPS.filter((step) => this.has(step));
   }

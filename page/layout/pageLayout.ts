@@ -27,6 +27,7 @@ import {
 import { buildParts, type LayoutParts, type Region } from "./layoutParts.ts";
 import { MapWork } from "./mapWork.ts";
 import { criticalArea, ModalHost } from "./modalHost.ts";
+import { MoreTools } from "./moreTools.ts";
 import { ReportSpot } from "./reportSpot.ts";
 import type { TaskPanelFrame } from "./taskPanel.ts";
 
@@ -128,7 +129,7 @@ export class PageLayout {
     for (const event of ["resize", "orientationchange"]) {
       window.addEventListener(event, () => this.queueFit("window"));
     }
-    this.queueFit("start");
+    this.mount("rail", new MoreTools(this).root, "more-tools");
   }
 
   private facts() {
@@ -335,6 +336,8 @@ export class PageLayout {
       this.surface.notes = [];
       this.syncSides();
       this.modal.sync();
+      // What follows is measured on the page as it is without them, or each fit would depend on the one before.
+      this.surface.clear();
     } else this.surface.fitHud();
     this.writeRoom();
     this.placePopovers();

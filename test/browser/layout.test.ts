@@ -176,6 +176,31 @@ test.each([
   expect(await page.evaluate(() => window.stage.taskEvents)).toEqual(["drawer lost"]);
 });
 
+test("tools that a low screen has no room for open beside the last one", async () => {
+  const page = await opened([740, 330]);
+  await page.evaluate(() => window.stage.fill(1));
+  expect((await settled(page)).steps).toContain("fit-tooloverflow");
+  const [more, find] = [page.getByRole("button", { name: "More" }), page.getByRole("button", { name: "Find" })];
+  expect(await find.isVisible()).toBe(false);
+  await more.click();
+  await settled(page);
+  await find.click();
+  expect(await unreachable(page)).toEqual([]);
+  await page.keyboard.press("Escape");
+  await settled(page);
+  expect([await find.isVisible(), await more.isVisible()]).toEqual([false, true]);
+  await more.click();
+  await settled(page);
+  await page.mouse.click(300, 200);
+  await settled(page);
+  expect(await find.isVisible()).toBe(false);
+
+  await page.setViewportSize({ width: 740, height: 900 });
+  await settled(page);
+  const names = await page.locator(".qm-railslot button:visible").allInnerTexts();
+  expect(names).toEqual(["In", "Out", "N-up", "Boat", "Find", "Auto"]);
+});
+
 test("while something follows the finger the page takes no other arrangement back", async () => {
   const page = await opened([360, 560]);
   await page.evaluate(() => {

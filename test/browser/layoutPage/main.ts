@@ -7,9 +7,10 @@ import { StatusStack } from "../../../page/layout/statusStack.ts";
 import { TaskPanelFrame } from "../../../page/layout/taskPanel.ts";
 import { TaskPanel } from "../../../page/layout/tasks.ts";
 import { chrome } from "../../../src/i18n/en/chrome.ts";
+import { places } from "../../../src/i18n/en/places.ts";
 import { useEnglish } from "../../../src/i18n/index.ts";
 
-useEnglish([chrome]);
+useEnglish([chrome, places]);
 
 const layout = new PageLayout(document.body);
 const taskEvents: string[] = [];
