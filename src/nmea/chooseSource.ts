@@ -1,4 +1,5 @@
 // Several instruments may give the same quantity: their latest values side by side, and the choice of one.
+import { dropOldest } from "../keepRecent.ts";
 import { FRESHNESS_MS, observationDelta, observationFresh, SOURCE_TIE_MS } from "../time/freshness.ts";
 import {
   type ClockReading,
@@ -83,17 +84,6 @@ export function updateDepthSources(
 function withValue<T extends InstrumentReading>(table: SourceTable<T> | undefined, value: T): SourceTable<T> {
   const next = new Map(table);
   next.set(readingKey(value), value);
-  if (next.size > SOURCES_MAX) next.delete(stalestKey(next));
+  if (next.size > SOURCES_MAX) dropOldest(next, ({ time }) => time);
   return next;
-}
-
-function stalestKey(table: SourceTable<InstrumentReading>): string {
-  let stalest = "";
-  let time = Number.POSITIVE_INFINITY;
-  for (const [key, value] of table) {
-    if (value.time >= time) continue;
-    stalest = key;
-    time = value.time;
-  }
-  return stalest;
 }

@@ -1,5 +1,6 @@
 // The boat's true heading, out of the best fresh compass.
 import { type LatLon, wrap360 } from "../geo.ts";
+import { dropOldest } from "../keepRecent.ts";
 import { quantile } from "../numbers.ts";
 import { magneticDeclination } from "../ops/wmm.ts";
 import { clockSetBack } from "../time/clockSetBack.ts";
@@ -71,7 +72,7 @@ export class HeadingSources {
     if (!source || clockSetBack(observedMs(source.last), time)) {
       source = { cadence: new HeadingCadence(), last: reading };
       this.sources.set(key, source);
-      this.dropSilent();
+      if (this.sources.size > SOURCES_MAX) dropOldest(this.sources, ({ last }) => observedMs(last));
     }
     if (time < observedMs(source.last)) return;
     source.last = reading;
@@ -94,14 +95,5 @@ export class HeadingSources {
     if (held !== null && held.rank >= best.rank) return held.deg;
     this.chosen = best.key;
     return best.deg;
-  }
-
-  private dropSilent(): void {
-    if (this.sources.size <= SOURCES_MAX) return;
-    let silent: readonly [key: string, lastMs: number] | null = null;
-    for (const [key, { last }] of this.sources) {
-      if (silent === null || observedMs(last) < silent[1]) silent = [key, observedMs(last)];
-    }
-    if (silent !== null) this.sources.delete(silent[0]);
   }
 }

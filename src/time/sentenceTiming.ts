@@ -1,4 +1,5 @@
 // Learns for each stream of sentences whether its UTC labels tell when the values were measured.
+import { dropOldest } from "../keepRecent.ts";
 import { ascending, quantile, quantileOfSorted } from "../numbers.ts";
 import { DEVICE_CLOCK_MS } from "./freshness.ts";
 import { differ } from "./utcLabel.ts";
@@ -158,23 +159,12 @@ export class SentenceTiming {
     const key = `${source}\0${name}`;
     let talker = this.talkers.get(key);
     if (!talker) {
-      if (this.talkers.size >= TALKERS_KEPT) this.dropQuietest();
+      if (this.talkers.size >= TALKERS_KEPT) dropOldest(this.talkers, ({ lastM }) => lastM);
       talker = { source, name, lastM: m, streams: new Map(), evidence: noEvidence() };
       this.talkers.set(key, talker);
     }
     talker.lastM = m;
     return talker;
-  }
-
-  private dropQuietest(): void {
-    let quietest: string | undefined;
-    let since = Number.POSITIVE_INFINITY;
-    for (const [key, { lastM }] of this.talkers) {
-      if (lastM >= since) continue;
-      quietest = key;
-      since = lastM;
-    }
-    if (quietest !== undefined) this.talkers.delete(quietest);
   }
 
   private streamOf(talker: Talker, { type, m, label }: TimingRequest): Stream {

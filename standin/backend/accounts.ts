@@ -1,6 +1,7 @@
 // Signing up, in and out; refresh tokens; and the mails with links that do the same.
 import { randomBytes, randomUUID, scrypt, timingSafeEqual } from "node:crypto";
 import { promisify } from "node:util";
+import { keepRecent } from "../../src/keepRecent.ts";
 import { type Account, AccountFile, newAccount, newInviteKey, type SignIn } from "./accountFile.ts";
 import { noValidToken, Refusal } from "./refusal.ts";
 import { accessToken, newSecret, readAccessToken, secretHash } from "./tokens.ts";
@@ -198,8 +199,7 @@ export class Accounts {
     const account = this.find(email.trim().toLowerCase());
     if (!account || (kind === "confirm" && account.isConfirmed)) return null;
     const mail = { kind, to: account.email, token: newSecret(), redirectTo };
-    this.mails.set(secretHash(mail.token), { mail, until: this.now() + MAIL_LIFE_MS });
-    dropOldest(this.mails, MAILS_MAX);
+    keepRecent(this.mails, secretHash(mail.token), { mail, until: this.now() + MAIL_LIFE_MS }, MAILS_MAX);
     return mail;
   }
 
@@ -276,8 +276,7 @@ export class Accounts {
     const before = this.tries.get(address);
     const tries = before && before.until > now ? before : { count: 0, until: now + TRIES_WITHIN_MS };
     tries.count += 1;
-    this.tries.set(address, tries);
-    dropOldest(this.tries, TRIED_MAX);
+    keepRecent(this.tries, address, tries, TRIED_MAX);
     if (tries.count > TRIES_MAX) throw new Refusal(429, "over_request_rate_limit", "Too many tries");
   }
 }
@@ -305,11 +304,4 @@ async function isPassword(account: Account | undefined, password: string): Promi
   const given = await hashed(password.slice(0, PASSWORD_MAX), account?.passwordSalt ?? "none", 32);
   const right = Buffer.from(account?.passwordHash ?? "", "base64url");
   return right.length === given.length && timingSafeEqual(right, given);
-}
-
-function dropOldest(entries: Map<string, unknown>, max: number): void {
-  for (const key of entries.keys()) {
-    if (entries.size <= max) return;
-    entries.delete(key);
-  }
 }

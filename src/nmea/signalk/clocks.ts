@@ -1,4 +1,5 @@
 // How far the stamps of a server's sources are off this device's clock.
+import { dropOldest } from "../../keepRecent.ts";
 import { SIGNALK_FIELD_STALE_MS } from "./values.ts";
 
 /** How long a steady run of low samples must last before a source's offset drops to it. */
@@ -51,7 +52,7 @@ export class SignalKClocks {
   sample(source: string, sample: number, time: number): void {
     const clock = this.sources.get(source);
     if (!clock) {
-      if (this.sources.size >= SOURCES_MAX) this.#forgetQuietest();
+      if (this.sources.size >= SOURCES_MAX) dropOldest(this.sources, ({ heard }) => heard);
       this.sources.set(source, { offset: sample, heard: time, lowSince: -1, lowMax: 0, lowMin: 0 });
       return;
     }
@@ -99,16 +100,5 @@ export class SignalKClocks {
       if (largest === undefined || Math.abs(offset) > Math.abs(largest)) largest = offset;
     }
     return largest ?? this.#hello ?? null;
-  }
-
-  #forgetQuietest(): void {
-    let quietest = "";
-    let since = Number.POSITIVE_INFINITY;
-    for (const [source, { heard }] of this.sources) {
-      if (heard >= since) continue;
-      quietest = source;
-      since = heard;
-    }
-    this.sources.delete(quietest);
   }
 }
