@@ -2,7 +2,6 @@
 import type { TileKey } from "../../src/data/blocks/tileKey.ts";
 import type { BlockUse } from "../../src/watch/coreBlocks/blockUse.ts";
 import { CoreBlocks } from "../../src/watch/coreBlocks/coreBlocks.ts";
-import { textOf } from "../../src/watch/coreBlocks/fileText.ts";
 import { fromB64url, fromUtf8 } from "../../src/watch/crew/bytes.ts";
 import { MadeDataHost } from "./madeDataHost.ts";
 import { type ServedBlock, type ServedFacts, servedRelease } from "./servedRelease.ts";
@@ -15,7 +14,7 @@ const COMMON = {
   pins: true,
   retry: { firstMs: 5_000, capMs: 30_000 },
 } as const;
-export const TEXTS: BlockUse = { ...COMMON, sources: ["words"], text: textOf };
+export const TEXTS: BlockUse = { ...COMMON, sources: ["words"], text: fromUtf8 };
 export const CODED: BlockUse = { ...COMMON, sources: "*", coded: true };
 
 export function wordsKey(place: string): TileKey {

@@ -2,9 +2,7 @@ import { describe, expect, it, test } from "vitest";
 import { fileAnswer, MadeDataHost } from "../../../test/made/madeDataHost.ts";
 import { CODED, EAST, MadeReader, TEXTS, WEST, wordsBlock, wordsKey } from "../../../test/made/madeReader.ts";
 import { servedRelease } from "../../../test/made/servedRelease.ts";
-import { utf8 } from "../crew/bytes.ts";
 import { CoreBlocks } from "./coreBlocks.ts";
-import { textOf } from "./fileText.ts";
 import { CORE_MANIFEST_URL } from "./releaseRead.ts";
 
 describe.each([
@@ -100,11 +98,6 @@ test("a use of its own address reads the manifest itself, and takes every file w
   };
   host.run(5_000);
   expect([blocks.tile(WEST)?.length, blocks.taking]).toEqual([40_005, false]);
-});
-
-test("a character that straddles two pieces of a file comes whole", () => {
-  const text = `${"a".repeat(8_190)}€ and ${"ö".repeat(9_000)}`;
-  expect(textOf(utf8(text))).toBe(text);
 });
 
 describe("damage on the way", () => {

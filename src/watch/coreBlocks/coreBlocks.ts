@@ -6,6 +6,7 @@ import type { TileKey } from "../../data/blocks/tileKey.ts";
 import type { LatLon } from "../../geo.ts";
 import { asText } from "../../json.ts";
 import type { PartContext } from "../context.ts";
+import { fromUtf8 } from "../crew/bytes.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
 import { BlockReads } from "./blockReads.ts";
 import { verifyFile, workThrough } from "./blockTake.ts";
@@ -21,7 +22,6 @@ import {
 } from "./blockUse.ts";
 import { tidy } from "./eviction.ts";
 import { fileAnswer } from "./fileRequest.ts";
-import { textOf } from "./fileText.ts";
 import { FollowedRelease } from "./followedRelease.ts";
 import { HeldBlocks } from "./heldBlocks.ts";
 import { type Arrival, Intake } from "./intake.ts";
@@ -199,7 +199,7 @@ export class CoreBlocks implements BlockReader, ReleaseUse {
     if (!this.#followed.lists(job.key)) return;
     let failure: ReadFailure | undefined;
     try {
-      const text = textOf(workThrough(verifyFile(bin, job.file)));
+      const text = fromUtf8(workThrough(verifyFile(bin, job.file)));
       failure = job.kind === "doc" ? this.#keepDoc(job, text) : this.#keepIndexFile(job, text);
     } catch (error) {
       failure = notTaken(error);

@@ -5,11 +5,10 @@ import { BLOCK_READER, type BlockManifest, parseBlockManifest } from "../../data
 import { errorMessage } from "../../errorMessage.ts";
 import { parseJson } from "../../json.ts";
 import type { PartContext } from "../context.ts";
-import { fromB64url } from "../crew/bytes.ts";
+import { fromB64url, fromUtf8 } from "../crew/bytes.ts";
 import type { CoreInput } from "../input.ts";
 import { ASK_GRACE_MS, nextWait, RECHECK_MS, type RetryPace, SLOW_PACE } from "./blockUse.ts";
 import { fileAnswer, RequestIds, requestFile, TOO_LARGE } from "./fileRequest.ts";
-import { textOf } from "./fileText.ts";
 import { isKeptManifest } from "./keptManifest.ts";
 
 declare const __QM_BLOCK_POINTER__: string | undefined;
@@ -141,7 +140,7 @@ export class ReleaseRead {
     }
     let manifest: BlockManifest;
     try {
-      manifest = parseBlockManifest(JSON.parse(textOf(fromB64url(answer.bin))), this.url);
+      manifest = parseBlockManifest(JSON.parse(fromUtf8(fromB64url(answer.bin))), this.url);
     } catch (error) {
       const isNewer = error instanceof FetchFailed && error.reason === "update";
       this.#fail(context, errorMessage(error), isNewer);
@@ -193,7 +192,7 @@ export class ReleaseRead {
 function givenManifest(bin: string): BlockManifest | undefined {
   let json: unknown;
   try {
-    json = parseJson(textOf(fromB64url(bin)));
+    json = parseJson(fromUtf8(fromB64url(bin)));
   } catch {
     return undefined;
   }

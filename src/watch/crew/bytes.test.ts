@@ -38,7 +38,14 @@ test("hexadecimal is written small and read in either case", () => {
 });
 
 test("UTF-8 agrees with Node, and its length needs no encoding", () => {
-  for (const text of ["", "plain", "é", "Ankerplatz bei Σύρος ⚓ 🛥️ end", "日本".repeat(9000)]) {
+  for (const text of [
+    "",
+    "plain",
+    "é",
+    "Ankerplatz bei Σύρος ⚓ 🛥️ end",
+    "日本".repeat(9000),
+    `${"a".repeat(8190)}€ and ö`,
+  ]) {
     expect(utf8(text)).toEqual(Uint8Array.from(Buffer.from(text)));
     expect(utf8Length(text)).toBe(Buffer.byteLength(text));
     expect(fromUtf8(utf8(text))).toBe(text);

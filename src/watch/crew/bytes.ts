@@ -10,6 +10,8 @@ for (let i = 0; i < LETTERS.length; i += 1) SIX[LETTERS[i] as number] = i;
 SIX[43] = 62;
 SIX[47] = 63;
 
+/** Bytes or UTF-16 units that are made into text at once. */
+const PIECE = 8192;
 const NON_ASCII = /[\u0080-\uffff]/;
 const HEX = Array.from({ length: 256 }, (_, byte) => byte.toString(16).padStart(2, "0"));
 
@@ -140,6 +142,26 @@ export function utf8Length(text: string): number {
 
 /** Lenient: never throws, and a byte that begins no character gives U+FFFD. */
 export function fromUtf8(bytes: Uint8Array): string {
+  let text = "";
+  for (let start = 0; start < bytes.length; ) {
+    let end = Math.min(bytes.length, start + PIECE);
+    // No character is cut: its further bytes begin with the bits 10.
+    while (end < bytes.length && ((bytes[end] as number) & 0xc0) === 0x80) end += 1;
+    const piece = bytes.subarray(start, end);
+    // Most texts are plain ASCII in the main, which needs no decoding.
+    text += textOfUnits(isAscii(piece) ? piece : unitsOf(piece));
+    start = end;
+  }
+  return text;
+}
+
+function isAscii(bytes: Uint8Array): boolean {
+  let seen = 0;
+  for (let i = 0; i < bytes.length; i += 1) seen |= bytes[i] as number;
+  return seen < 0x80;
+}
+
+function unitsOf(bytes: Uint8Array): Uint16Array {
   // No sequence gives more units than it has bytes.
   const units = new Uint16Array(bytes.length);
   let count = 0;
@@ -165,7 +187,7 @@ export function fromUtf8(bytes: Uint8Array): string {
     units[count] = code;
     count += 1;
   }
-  return textOfUnits(units.subarray(0, count));
+  return units.subarray(0, count);
 }
 
 /** How many bytes follow a lead byte, -1 for a byte that leads nothing. */
@@ -179,8 +201,8 @@ function followers(lead: number): number {
 /** In pieces, because a call takes only so many arguments. */
 function textOfUnits(units: Uint8Array | Uint16Array): string {
   let text = "";
-  for (let i = 0; i < units.length; i += 8192) {
-    text += Reflect.apply(String.fromCharCode, null, units.subarray(i, i + 8192));
+  for (let i = 0; i < units.length; i += PIECE) {
+    text += Reflect.apply(String.fromCharCode, null, units.subarray(i, i + PIECE));
   }
   return text;
 }

@@ -29,9 +29,9 @@ import type { LatLon } from "../../geo.ts";
 import type { PartContext } from "../context.ts";
 import { type BlockUse, tileName } from "../coreBlocks/blockUse.ts";
 import { CoreBlocks } from "../coreBlocks/coreBlocks.ts";
-import { textOf } from "../coreBlocks/fileText.ts";
 import type { ReleaseRead } from "../coreBlocks/releaseRead.ts";
 import type { KeyValueStore } from "../coreBlocks/useStore.ts";
+import { fromUtf8 } from "../crew/bytes.ts";
 import type { CoreInput } from "../input.ts";
 import { DecodedTiles } from "./decodedTiles.ts";
 
@@ -46,7 +46,7 @@ export const LAND_USE: BlockUse = {
   docs: [],
   keepBytes: KEEP_BYTES,
   pins: true,
-  text: textOf,
+  text: fromUtf8,
 };
 
 /** How far about the most important point land is read ahead, and about the others. */

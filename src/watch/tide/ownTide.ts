@@ -27,8 +27,7 @@ import { keepFields } from "../../tide/stations/waterDistance.ts";
 import type { TideModel } from "../../tide/tideModel.ts";
 import type { CoreHost, PartContext } from "../context.ts";
 import type { BlockReader, TextUse } from "../coreBlocks/blockUse.ts";
-import { textOf } from "../coreBlocks/fileText.ts";
-import { b64url, fromB64url } from "../crew/bytes.ts";
+import { b64url, fromB64url, fromUtf8 } from "../crew/bytes.ts";
 import type { CoreInput } from "../input.ts";
 import { storedJson } from "../storedJson.ts";
 import { keeps, latLonOf, placeFrom, sourceFrom, type TidePlace, type TideSource } from "./tideRecords.ts";
@@ -40,7 +39,7 @@ export const TIDE_USE: TextUse = {
   docs: [EOT20_DOC, NOAA_DOC],
   keepBytes: 1_048_576,
   pins: true,
-  text: (bytes, source) => (source === EOT20_GRID_SOURCE ? b64url(bytes) : textOf(bytes)),
+  text: (bytes, source) => (source === EOT20_GRID_SOURCE ? b64url(bytes) : fromUtf8(bytes)),
 };
 
 /** The part of the block reader that the tide needs. */
