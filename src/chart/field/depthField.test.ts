@@ -126,3 +126,12 @@ test("a rock that no texel about it overtops keeps its own depth, however small 
   expect(shoal.length).toBeGreaterThan(0);
   expect(shoal.every((at) => held[at] === 1)).toBe(true);
 });
+
+test("a height among land without heights keeps its own", () => {
+  const { frame, mosaics } = madeFrame(madeCamera({ width: 32, height: 32 }), madeStyle(), () => FREE_LAND);
+  const { w = 0, h = 0 } = frame.data.mosaics[0] ?? {};
+  mosaics[0]?.fill(2500, (h / 2) * w + w / 2, (h / 2) * w + w / 2 + 1);
+  const field = referenceField(frame, mosaics);
+  expect(Math.min(...field)).toBe(-2500);
+  expect(field).toEqual(plainField(frame, mosaics, []).field);
+});

@@ -96,7 +96,11 @@ function standsOut(texels: Int32Array, at: number, w: number): boolean {
   const sw = texels[at + w - 1] as number;
   const se = texels[at + w + 1] as number;
   if (overtops(nw, here) || overtops(ne, here) || overtops(sw, here) || overtops(se, here)) return false;
-  return Math.min(west, east, north, south, nw, ne, sw, se) < here;
+  // What is higher now is land without a height, which counts as less.
+  return (
+    Math.min(west, east, north, south, nw, ne, sw, se) < here ||
+    Math.max(west, east, north, south, nw, ne, sw, se) > here
+  );
 }
 
 /** The high corners of a cell, level ground included. */
