@@ -14,7 +14,7 @@ export function engravedPainter(strip: StripFields, row0: number, row1: number):
   const { eng } = paint;
   if (!eng) throw new Error("an engraved chart frame without its paint");
   const margin = marginOf(geo);
-  const ground = new GroundFill(frame);
+  const ground = new GroundFill(frame, row0, row1);
   const lines = new EngravedLines(strip, eng);
   // Of several lines over a pixel the first one is drawn.
   const inks = [

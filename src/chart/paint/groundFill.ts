@@ -1,9 +1,8 @@
 // What lies under the lines: a fill for each class of depth, hatching where there is no data, and a faint ruling.
-import { inClear } from "../depthSample.ts";
 import { hatchPhase, rulePhase } from "../field/cameraGeometry.ts";
 import type { ChartFrame } from "../field/chartFrame.ts";
 import { CLEAR_MIN, FREE_MIN, FREE_OCEAN_V, FREE_OFF, LOADING, SENTINEL, UNKNOWN } from "../field/fieldCodes.ts";
-import { samplePos } from "../frame/frameGeometry.ts";
+import { clearedRowsMask } from "../masks/areaMask.ts";
 import { type PaintRecord, paintFills, type Rgb, type Rgba } from "../style/paintRecord.ts";
 import { type Packed, packed, strokeOver } from "./strokes.ts";
 
@@ -34,8 +33,12 @@ export class GroundFill {
   readonly #loading: Packed;
   readonly #rule: Packed;
   readonly #rulePhase: number;
+  readonly #firstRow: number;
+  /** From `#firstRow` on. */
+  readonly #cleared: Uint8Array | null;
 
-  constructor(frame: ChartFrame) {
+  /** For the frame's rows `row0` to `row1` - 1. */
+  constructor(frame: ChartFrame, row0: number, row1: number) {
     const { paint, geo } = frame;
     this.#frame = frame;
     this.#fills = Int32Array.from(groundFills(paint), packed);
@@ -45,6 +48,8 @@ export class GroundFill {
     this.#loading = packed(paint.loading);
     this.#rule = packed(paint.rule);
     this.#rulePhase = rulePhase(geo, paint.ruleP);
+    this.#firstRow = row0;
+    this.#cleared = paint.rule[3] > 0 ? clearedRowsMask(frame, row0, row1) : null;
   }
 
   /** Paints row `y` of the frame, whose depths begin at `from`, into `out` from `to` on. */
@@ -69,15 +74,16 @@ export class GroundFill {
 
   /** Official charts cover their surveyed water themselves: no ruling where they clear the frame. */
   #ruleRow(field: Int32Array, from: number, out: Int32Array, to: number, y: number): void {
-    const { geo, data, paint } = this.#frame;
+    const { geo, paint } = this.#frame;
     const { ruleP, ruleS } = paint;
-    const [x0, y0] = samplePos(geo, 0, y);
+    const cleared = this.#cleared;
+    const row = (y - this.#firstRow) * geo.width;
     for (let start = -((y + this.#rulePhase) % ruleP); start < geo.width; start += ruleP) {
       for (let x = Math.max(0, start); x < Math.min(geo.width, start + ruleS); x += 1) {
         const value = field[from + x] as number;
         const ground = out[to + x] as number;
         if (value <= 0 || value >= CLEAR_MIN || ground >>> 24 !== 255) continue;
-        if (value < FREE_MIN && inClear(data, x0 + geo.a * x, y0 + geo.c * x)) continue;
+        if (cleared && value < FREE_MIN && cleared[row + x] !== 0) continue;
         out[to + x] = strokeOver(this.#rule, 256, ground);
       }
     }

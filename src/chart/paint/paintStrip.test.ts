@@ -1,6 +1,7 @@
 import { contours } from "d3-contour";
 import { expect, test } from "vitest";
 import { madeCamera, madeFrame, madeStyle } from "../../../test/made/madeFrame.ts";
+import type { Ring } from "../../rings.ts";
 import { FREE_CLEAR_Q, FREE_E0, FREE_OCEAN_Q, FREE_Q_MAX, UNKNOWN } from "../depthCodes.ts";
 import { subFrame } from "../field/cameraGeometry.ts";
 import type { ChartFrame } from "../field/chartFrame.ts";
@@ -114,6 +115,17 @@ test.each<[string, Partial<ChartStyle>]>([
   expect(cut).toEqual(expected);
 });
 
+/** Everywhere in the frame. */
+function squareAbout({ data: { range } }: ChartFrame): Ring {
+  const [x0, x1, y0, y1] = range;
+  return [
+    [x0 - 9, y0 - 9],
+    [x1 + 9, y0 - 9],
+    [x1 + 9, y1 + 9],
+    [x0 - 9, y1 + 9],
+  ];
+}
+
 type Colour = (paint: PaintRecord) => Rgba | Rgb | undefined;
 
 test.each<[string, number, Colour, Colour]>([
@@ -152,6 +164,23 @@ test("surveyed water ends in a dashed seam, and its contours end before it", () 
   expect(others.length).toBeGreaterThan(64 / 2);
   expect(others.length).toBeLessThan(64 * 0.7);
   expect(new Set(pixelsOf(frame, mosaics, { ...NO_RULING, seamR: 0 })).size).toBe(2);
+});
+
+test.each([
+  ["surveyed", -3000, [96 / 7, 0]],
+  ["unsurveyed", FREE_E0 - 400, [96 / 7, 96 / 7]],
+])("%s water is ruled; official charts that clear an area cover it themselves", (_, texel, perRow) => {
+  for (const bearing of [0, 40]) {
+    const { frame, mosaics } = madeFrame(madeCamera({ width: 96, height: 64, bearing }), madeStyle(), () => texel);
+    const clears = [[[squareAbout(frame)]]];
+    const [open, cleared] = [frame, { ...frame, data: { ...frame.data, clears } }].map((each) => {
+      const pixels = pixelsOf(each, mosaics);
+      const bare = pixelsOf(each, mosaics, NO_RULING);
+      return pixels.filter((pixel, at) => pixel !== bare[at]).length / 64;
+    });
+    expect(open).toBeCloseTo(perRow[0] ?? 0, 0);
+    expect(cleared).toBeCloseTo(perRow[1] ?? 0, 0);
+  }
 });
 
 test("missing data is hatched, and takes no line", () => {

@@ -16,7 +16,7 @@ export function standardPainter(strip: StripFields, row0: number, row1: number):
   const { geo, paint } = frame;
   const margin = marginOf(geo);
   const across = geo.width + 2 * margin;
-  const ground = new GroundFill(frame);
+  const ground = new GroundFill(frame, row0, row1);
   const near = new IsoCoverage(strip);
   const inks = new Inks(paint);
   const seams = paint.seamR > 0 ? new Seams(strip) : null;
