@@ -21,13 +21,13 @@ import {
   type RetryPace,
 } from "./blockUse.ts";
 import { tidy } from "./eviction.ts";
-import { fileAnswer } from "./fileRequest.ts";
+import { fileAnswer, notTaken, type ReadFailure } from "./fileRequest.ts";
 import { FollowedRelease } from "./followedRelease.ts";
 import { HeldBlocks } from "./heldBlocks.ts";
 import { type Arrival, Intake } from "./intake.ts";
 import { PageAsks } from "./pageAsks.ts";
 import { ReadQueue } from "./readQueue.ts";
-import { notTaken, type ReadFailure, ReadWaits } from "./readWaits.ts";
+import { ReadWaits } from "./readWaits.ts";
 import { CORE_MANIFEST_URL, ReleaseRead, type ReleaseUse } from "./releaseRead.ts";
 import { SavedAreas } from "./savedAreas.ts";
 import { TakeMarks } from "./takeMarks.ts";

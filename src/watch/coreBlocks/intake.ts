@@ -3,8 +3,8 @@ import { keepRecent } from "../../keepRecent.ts";
 import type { PartContext } from "../context.ts";
 import { bytesIn, storeBlock, type TakenBlock, type Work, wrongSize } from "./blockTake.ts";
 import { type BlockJob, dayOf, type HeldEntry, type ReadJob } from "./blockUse.ts";
+import { notTaken, type ReadFailure } from "./fileRequest.ts";
 import { type HeldBlocks, MEMORY_RECORDS } from "./heldBlocks.ts";
-import { notTaken, type ReadFailure } from "./readWaits.ts";
 import type { ReleaseRead, ReleaseUse } from "./releaseRead.ts";
 import type { TakeMarks } from "./takeMarks.ts";
 import type { UseStore } from "./useStore.ts";
@@ -105,7 +105,7 @@ export class Intake {
     const { job, bin } = hand.arrival;
     if (!hand.work) {
       const why = this.#marks.refusal(job.key, context.t);
-      if (why !== undefined) return this.#end(context, hand, { why, tooLarge: true });
+      if (why !== undefined) return this.#end(context, hand, { why, isHopeless: true });
       this.#marks.begin(job.key, context.t);
       hand.work = storeBlock(this.#store, job.file, bin);
     }
@@ -148,13 +148,13 @@ export class Intake {
     }
     keepRecent(this.#held.unkept, key, { entry, texts: texts ?? new Map() }, MEMORY_RECORDS);
     this.#store.version += 1;
-    const tooLarge = refusedBytes > KV_VALUE_MAX;
+    const isTooLarge = refusedBytes > KV_VALUE_MAX;
     const refusal = "the store refused it";
     if (!this.#said.has(key)) {
       this.#said.add(key);
-      const why = tooLarge ? "past the store's value limit" : refusal;
+      const why = isTooLarge ? "past the store's value limit" : refusal;
       log(`${this.#store.use.name}-keep-failed`, { block: key.slice(0, 16), bytes: refusedBytes, why });
     }
-    return { why: refusal, tooLarge, quiet: true };
+    return { why: refusal, isHopeless: isTooLarge, quiet: true };
   }
 }

@@ -163,7 +163,7 @@ export class ReadQueue {
     const isOut = asks.has(job.key) || intake.has(job.key);
     if (out.pins >= ASK_MAX || isOut || !waits.isOver(job, m) || (job.far && !this.#mayAskFar(m))) return;
     if (job.file.size > FILE_MAX_BYTES) {
-      waits.fail(context, job, { why: TOO_LARGE });
+      waits.fail(context, job, { why: TOO_LARGE, isHopeless: true });
     } else if (!this.#isRefused(context, job)) {
       asks.open(this.#ids.next(m, "g"), job, m);
       out.pins += 1;
@@ -191,7 +191,7 @@ export class ReadQueue {
   #isRefused(context: PartContext, job: BlockJob): boolean {
     const { marks, waits } = this.#parts;
     const why = marks.refusal(job.key, context.t);
-    if (why !== undefined) waits.fail(context, job, { why, tooLarge: true });
+    if (why !== undefined) waits.fail(context, job, { why, isHopeless: true });
     return why !== undefined;
   }
 

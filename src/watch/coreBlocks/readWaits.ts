@@ -1,26 +1,9 @@
 // Reads that failed: how long each waits for its next try, and when the failure is said.
 import type { PartContext } from "../context.ts";
 import { isPin, nextWait, RECHECK_MS, type ReadJob, type ReadWait, type RetryPace, SLOW_PACE } from "./blockUse.ts";
-import { TOO_LARGE } from "./fileRequest.ts";
+import type { ReadFailure } from "./fileRequest.ts";
 import { onPage } from "./releaseRead.ts";
 import type { UseStore } from "./useStore.ts";
-
-export interface ReadFailure {
-  readonly why: string;
-  /** No sooner try than in a day could change it. */
-  readonly tooLarge?: boolean;
-  /** The server has no such file, or another than the release says: the release may be at fault. */
-  readonly isWrong?: boolean;
-  /** It is logged elsewhere, or not worth a row. */
-  readonly quiet?: boolean;
-}
-
-/** Why a file that came was not taken. One for newer builds is not fetched over and over. */
-export function notTaken(error: unknown): ReadFailure {
-  if (!(error instanceof Error)) return { why: String(error), isWrong: true };
-  const isNewer = "reason" in error && error.reason === "update";
-  return { why: error.message, ...(isNewer ? { tooLarge: true } : { isWrong: true }) };
-}
 
 export class ReadWaits {
   readonly pace: RetryPace;
@@ -48,17 +31,17 @@ export class ReadWaits {
     this.#waits.clear();
   }
 
-  fail(context: PartContext, job: ReadJob, { why, tooLarge = why.endsWith(TOO_LARGE), quiet }: ReadFailure): void {
+  fail(context: PartContext, job: ReadJob, { why, isHopeless, quiet }: ReadFailure): void {
     const pin = isPin(job);
     const before = this.#waits.get(job.key);
     // The reader's own read does not take over the long wait of a saved area's.
     const carried = pin || before?.pinFailedAt === undefined ? before : undefined;
-    const waitMs = tooLarge ? RECHECK_MS : nextWait(carried?.waitMs, pin ? SLOW_PACE : this.pace);
+    const waitMs = isHopeless ? RECHECK_MS : nextWait(carried?.waitMs, pin ? SLOW_PACE : this.pace);
     const wait = { at: context.m + waitMs, waitMs, why };
     if (pin) {
       this.#waits.set(job.key, { ...wait, pinFailedAt: context.m });
     } else {
-      const ask = carried?.ask ?? (this.#store.use.given && !tooLarge ? context.m : undefined);
+      const ask = carried?.ask ?? (this.#store.use.given && !isHopeless ? context.m : undefined);
       this.#waits.set(job.key, {
         ...wait,
         ...(ask !== undefined && { ask }),

@@ -1,14 +1,12 @@
 // The one read of the release manifest for all readers of the core, and the bulk work that they may do in a step.
 import { API_ROOT } from "../../data/bathymetry/dataRoots.ts";
-import { FetchFailed } from "../../data/blocks/fetchFailed.ts";
 import { BLOCK_READER, type BlockManifest, parseBlockManifest } from "../../data/blocks/releaseManifest.ts";
-import { errorMessage } from "../../errorMessage.ts";
 import { parseJson } from "../../json.ts";
 import type { PartContext } from "../context.ts";
 import { fromB64url, fromUtf8 } from "../crew/bytes.ts";
 import type { CoreInput } from "../input.ts";
 import { ASK_GRACE_MS, nextWait, RECHECK_MS, type RetryPace, SLOW_PACE } from "./blockUse.ts";
-import { fileAnswer, RequestIds, requestFile, TOO_LARGE } from "./fileRequest.ts";
+import { fileAnswer, notTaken, type ReadFailure, RequestIds, requestFile } from "./fileRequest.ts";
 import { isKeptManifest } from "./keptManifest.ts";
 
 declare const __QM_BLOCK_POINTER__: string | undefined;
@@ -135,15 +133,14 @@ export class ReleaseRead {
     this.#pending = undefined;
     const answer = fileAnswer(input);
     if ("why" in answer) {
-      this.#fail(context, answer.why, answer.why.endsWith(TOO_LARGE));
+      this.#fail(context, answer);
       return;
     }
     let manifest: BlockManifest;
     try {
       manifest = parseBlockManifest(JSON.parse(fromUtf8(fromB64url(answer.bin))), this.url);
     } catch (error) {
-      const isNewer = error instanceof FetchFailed && error.reason === "update";
-      this.#fail(context, errorMessage(error), isNewer);
+      this.#fail(context, notTaken(error));
       return;
     }
     this.#wait = undefined;
@@ -159,7 +156,7 @@ export class ReleaseRead {
     requestFile(context, this.#pending, this.url);
   }
 
-  #fail(context: PartContext, why: string, isHopeless: boolean): void {
+  #fail(context: PartContext, { why, isHopeless }: ReadFailure): void {
     const before = this.#wait;
     const waitMs = isHopeless ? RECHECK_MS : nextWait(before?.waitMs, this.pace());
     const asksPage = before === undefined && [...this.#needing].some((use) => use.given);
