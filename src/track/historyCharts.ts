@@ -2,6 +2,7 @@
 import { circularMeanDeg } from "../geo.ts";
 import { type MessageKey, t } from "../i18n/index.ts";
 import { isFiniteNumber } from "../numbers.ts";
+import { KNOT_MPS } from "../units.ts";
 import type { ObservationFrame, ObservationSeries } from "./observationSeries.ts";
 import type { TrackFix } from "./trackFix.ts";
 
@@ -9,7 +10,6 @@ export { emptyObservations } from "./observationSeries.ts";
 
 const MINUTE_MS = 60_000;
 const GAP_MS = 3 * MINUTE_MS;
-const KT_PER_MPS = 3600 / 1852;
 
 /** One minute of true wind, in knots and degrees. */
 export interface WindBucket {
@@ -107,7 +107,7 @@ const frame =
   ({ frames }) =>
     frames.map((one) => [one.t, one[field]]);
 const depths: Numbers = (series) => series.depths.map(({ t, depthM }) => [t, depthM]);
-const sog: Numbers = (_, fixes) => fixes.map(({ t, speed }) => [t, speed === null ? null : speed * KT_PER_MPS]);
+const sog: Numbers = (_, fixes) => fixes.map(({ t, speed }) => [t, speed === null ? null : speed / KNOT_MPS]);
 
 interface ChartForm {
   readonly id: string;

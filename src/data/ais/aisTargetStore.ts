@@ -298,15 +298,8 @@ function withPosition(
 }
 
 function withIdentity({ target, until }: HeldTarget, identity: AisStaticRecord): HeldTarget {
-  return { target: target && { ...target, ...identityOf(identity) }, identity, until };
-}
-
-function identityOf(
-  identity: AisStaticRecord | undefined,
-): Pick<AisTarget, "name" | "callsign" | "type" | "dim" | "staticAt"> {
-  if (!identity) return { name: null, callsign: null, type: null, dim: null };
   const { name, callsign, type, dim, time } = identity;
-  return { name, callsign, type, dim, staticAt: time };
+  return { target: target && { ...target, name, callsign, type, dim, staticAt: time }, identity, until };
 }
 
 function sameIdentity(a: AisStaticRecord, b: AisStaticRecord): boolean {

@@ -1,5 +1,4 @@
 // AIS messages out of VDM and VDO sentences: joins their fragments and dates what they report.
-
 import { keepRecent } from "../../keepRecent.ts";
 import type { AisMessage, AisRaw } from "../aisRecord.ts";
 import type { Draft } from "../reading.ts";
@@ -8,7 +7,7 @@ import { decodeAisPayload } from "./aisDecode.ts";
 import { intField } from "./sixBit.ts";
 
 /** How long an incomplete message waits after the fragment that opened it. */
-export const DEFAULT_FRAGMENT_TIMEOUT_MS = 10_000;
+const INCOMPLETE_MS = 10_000;
 /** A report's own second may place it that long after its receipt, for the clocks of both ends differ. */
 const AIS_CLOCK_LEAD_MS = 2000;
 const AIS_STAMP_MAX_LAG_MS = 10_000;
@@ -33,16 +32,11 @@ interface Fragment {
 }
 
 export class AisNmeaDecoder {
-  readonly #timeoutMs: number;
   readonly #incomplete = new Map<string, Incomplete>();
-
-  constructor({ fragmentTimeoutMs = DEFAULT_FRAGMENT_TIMEOUT_MS }: { readonly fragmentTimeoutMs?: number } = {}) {
-    this.#timeoutMs = fragmentTimeoutMs;
-  }
 
   /** Takes one line, received at that GPS time. Answers the message that it completes, if the watch uses it. */
   accept(line: string, time: number): AisMessage | undefined {
-    this.expire(time);
+    this.#expire(time);
     const fragment = fragmentOf(line);
     if (!fragment) return undefined;
     if (fragment.count === 1) return aisFromRaw(fragment.raw, fragment.own, time);
@@ -51,9 +45,9 @@ export class AisNmeaDecoder {
   }
 
   /** Gives up the incomplete messages whose time is over. */
-  expire(time: number): void {
+  #expire(time: number): void {
     for (const [key, { firstAt }] of this.#incomplete) {
-      if (time - firstAt > this.#timeoutMs) this.#incomplete.delete(key);
+      if (time - firstAt > INCOMPLETE_MS) this.#incomplete.delete(key);
     }
   }
 

@@ -3,7 +3,7 @@ import { validLatLon, wrap360 } from "../../geo.ts";
 import { round } from "../../numbers.ts";
 import { type AisDimensions, type AisMessage, cleanStatic, mmsiOf } from "../aisRecord.ts";
 import { N2kBits } from "./bits.ts";
-import { MPS_TO_KT, type N2kFrame, radToDeg } from "./frame.ts";
+import { MPS_TO_KT, type N2kFrame, radToDeg, scaled } from "./frame.ts";
 
 /** Transceiver information of this boat's own reports: sent on channel A, on channel B, or not broadcast. */
 const OWN_FIRST = 2;
@@ -75,8 +75,4 @@ function dimensions(bits: N2kBits, offset: number): AisDimensions | undefined {
   const bow = bits.u(offset + 48, 16);
   if (length === undefined || beam === undefined || starboard === undefined || bow === undefined) return undefined;
   return [bow / 10, Math.max(0, length - bow) / 10, Math.max(0, beam - starboard) / 10, starboard / 10];
-}
-
-function scaled(raw: number | undefined, resolution: number): number | undefined {
-  return raw === undefined ? undefined : raw * resolution;
 }

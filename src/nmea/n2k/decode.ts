@@ -5,7 +5,7 @@ import type { Draft, GnssQualityReading, InstrumentReading, InstrumentValues, Se
 import { type NmeaParseResult, parseNmeaSentence } from "../sentences/parseSentence.ts";
 import { aisPosition, aisStatic } from "./aisRecords.ts";
 import { N2kBits } from "./bits.ts";
-import { KELVIN_TO_C, MPS_TO_KT, type N2kFrame, radToDeg, sentenceFor, signedRadToDeg } from "./frame.ts";
+import { KELVIN_TO_C, MPS_TO_KT, type N2kFrame, radToDeg, scaled, sentenceFor, signedRadToDeg } from "./frame.ts";
 
 /** A known message whose fields make no reading or record gives null, an unknown one an empty answer. */
 export interface N2kDecoded {
@@ -80,8 +80,8 @@ const SEA = 0;
 // gets new fields is made a hundred times more slowly.
 
 function vesselHeading(bits: N2kBits, stamp: Stamp): Made {
-  const headingDeg = radToDeg(scale(bits.u(8, 16), 1e-4));
-  const variationDeg = signedRadToDeg(scale(bits.s(40, 16), 1e-4));
+  const headingDeg = radToDeg(scaled(bits.u(8, 16), 1e-4));
+  const variationDeg = signedRadToDeg(scaled(bits.s(40, 16), 1e-4));
   const reference = bits.u(56, 2);
   if (headingDeg === undefined) return null;
   const variation = variationDeg === undefined ? undefined : { variationDeg };
@@ -92,22 +92,22 @@ function vesselHeading(bits: N2kBits, stamp: Stamp): Made {
 }
 
 function attitude(bits: N2kBits, stamp: Stamp): Made {
-  const trimDeg = signedRadToDeg(scale(bits.s(24, 16), 1e-4));
-  const heelDeg = signedRadToDeg(scale(bits.s(40, 16), 1e-4));
+  const trimDeg = signedRadToDeg(scaled(bits.s(24, 16), 1e-4));
+  const heelDeg = signedRadToDeg(scaled(bits.s(40, 16), 1e-4));
   const trim = trimDeg === undefined ? undefined : { trimDeg };
   if (heelDeg !== undefined) return ["XDR", { attitude: { heelDeg, ...trim, ...stamp("XDR") } }];
   return trimDeg === undefined ? null : ["XDR", { attitude: { trimDeg, ...stamp("XDR") } }];
 }
 
 function speedThroughWater(bits: N2kBits, stamp: Stamp): Made {
-  const speedMps = scale(bits.u(8, 16), 0.01);
+  const speedMps = scaled(bits.u(8, 16), 0.01);
   if (speedMps === undefined) return null;
   return ["VHW", { stw: { speedMps, speedKt: speedMps * MPS_TO_KT, ...stamp("VHW") } }];
 }
 
 function waterDepth(bits: N2kBits, stamp: Stamp): Made {
-  const depthBelowTransducerM = scale(bits.u(8, 32), 0.01);
-  const offsetM = scale(bits.s(40, 16), 0.001);
+  const depthBelowTransducerM = scaled(bits.u(8, 32), 0.01);
+  const offsetM = scaled(bits.s(40, 16), 0.001);
   // A sounder without a bottom sends 0.
   if (!depthBelowTransducerM) return null;
   const offset = offsetM === undefined ? undefined : { offsetM };
@@ -115,16 +115,16 @@ function waterDepth(bits: N2kBits, stamp: Stamp): Made {
 }
 
 function rapidPosition(bits: N2kBits, stamp: Stamp): Made {
-  const lat = scale(bits.s(0, 32), 1e-7);
-  const lon = scale(bits.s(32, 32), 1e-7);
+  const lat = scaled(bits.s(0, 32), 1e-7);
+  const lon = scaled(bits.s(32, 32), 1e-7);
   if (lat === undefined || lon === undefined || !validLatLon(lat, lon)) return null;
   return ["GLL", { position: { lat, lon, ...stamp("GLL") } }];
 }
 
 function rapidMotion(bits: N2kBits, stamp: Stamp): Made {
   const reference = bits.u(8, 2);
-  const cogTrueDeg = radToDeg(scale(bits.u(16, 16), 1e-4));
-  const sogMps = scale(bits.u(32, 16), 0.01);
+  const cogTrueDeg = radToDeg(scaled(bits.u(16, 16), 1e-4));
+  const sogMps = scaled(bits.u(32, 16), 0.01);
   if (sogMps === undefined) return null;
   const course = reference === TRUE_NORTH && sogMps > 0 && cogTrueDeg !== undefined ? { cogTrueDeg } : undefined;
   return ["VTG", { motion: { sogMps, ...course, ...stamp("VTG") } }];
@@ -139,7 +139,7 @@ function gnssPosition(bits: N2kBits, stamp: Stamp): Made {
   const lat = scaleBig(bits.sBig(56, 64), 1e-16);
   const lon = scaleBig(bits.sBig(120, 64), 1e-16);
   const method = bits.u(252, 4) ?? 0;
-  const hdop = scale(bits.s(272, 16), 0.01);
+  const hdop = scaled(bits.s(272, 16), 0.01);
   if (lat === undefined || lon === undefined || !validLatLon(lat, lon)) return null;
   const gnssQuality: Draft<GnssQualityReading> = stamp("GGA");
   if (method >= 1 && method <= LAST_METHOD) gnssQuality.fixType = method;
@@ -152,8 +152,8 @@ function gnssPosition(bits: N2kBits, stamp: Stamp): Made {
 const WIND = { trueNorth: 0, magneticNorth: 1, apparent: 2, trueToBoat: 3, trueToWater: 4 } as const;
 
 function wind(bits: N2kBits, stamp: Stamp): Made {
-  const speedMps = scale(bits.u(8, 16), 0.01);
-  const angleDeg = radToDeg(scale(bits.u(24, 16), 1e-4));
+  const speedMps = scaled(bits.u(8, 16), 0.01);
+  const angleDeg = radToDeg(scaled(bits.u(24, 16), 1e-4));
   if (speedMps === undefined) return null;
   const speedKt = speedMps * MPS_TO_KT;
   const angle = angleDeg === undefined ? undefined : { angleDeg };
@@ -178,10 +178,6 @@ function wind(bits: N2kBits, stamp: Stamp): Made {
 
 function seaTemperature(celsius: number | undefined, stamp: Stamp): Made {
   return celsius === undefined ? null : ["MTW", { waterTemperature: { celsius, ...stamp("MTW") } }];
-}
-
-function scale(raw: number | undefined, resolution: number): number | undefined {
-  return raw === undefined ? undefined : raw * resolution;
 }
 
 function scaleBig(raw: bigint | undefined, resolution: number): number | undefined {

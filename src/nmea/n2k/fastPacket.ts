@@ -5,12 +5,12 @@ import type { N2kFrame } from "./frame.ts";
 export const FAST_PACKET_PGNS: ReadonlySet<number> = new Set([129029, 129038, 129039, 129794, 129809, 129810]);
 
 /** How long a message may take from its first frame. */
-export const DEFAULT_TIMEOUT_MS = 750;
+const INCOMPLETE_MS = 750;
 
 /** Six bytes in the first frame and seven in each of 31 others. */
 export const MESSAGE_MAX_BYTES = 6 + 31 * 7;
 
-export interface PendingMessage {
+interface PendingMessage {
   readonly first: N2kFrame;
   readonly bytes: Uint8Array;
   gathered: number;
@@ -18,17 +18,12 @@ export interface PendingMessage {
 }
 
 export class FastPacketReassembler {
-  readonly timeoutMs: number;
   /** By sender, kind and sequence number: at most one message each. Oldest first frame first. */
   readonly pending = new Map<string, PendingMessage>();
 
-  constructor(options: { readonly timeoutMs?: number } = {}) {
-    this.timeoutMs = options.timeoutMs ?? DEFAULT_TIMEOUT_MS;
-  }
-
   /** The frame itself, a whole joined message, or nothing while one is incomplete or when a frame of it was lost. */
   accept(frame: N2kFrame): N2kFrame | undefined {
-    this.expire(frame.t);
+    this.#expire(frame.t);
     if (!FAST_PACKET_PGNS.has(frame.pgn)) return frame;
     const [control, total] = frame.data;
     if (control === undefined || total === undefined) return undefined;
@@ -38,8 +33,8 @@ export class FastPacketReassembler {
   }
 
   /** Drops every message whose first frame is too old. */
-  expire(t: number): void {
-    for (const [key, { first }] of this.pending) if (t - first.t > this.timeoutMs) this.pending.delete(key);
+  #expire(t: number): void {
+    for (const [key, { first }] of this.pending) if (t - first.t > INCOMPLETE_MS) this.pending.delete(key);
   }
 
   #begin(key: string, first: N2kFrame, total: number): N2kFrame | undefined {

@@ -1,5 +1,6 @@
 // One NMEA 2000 message, and the units that its fields come in.
 import { DEG, wrap360 } from "../../geo.ts";
+import { M_PER_NM } from "../../units.ts";
 import { hex, hexDigit } from "../../watch/crew/bytes.ts";
 import type { NmeaSentence } from "../reading.ts";
 
@@ -18,8 +19,13 @@ export interface N2kFrame {
   readonly format: N2kFormat;
 }
 
-export const MPS_TO_KT = 3600 / 1852;
+export const MPS_TO_KT = 3600 / M_PER_NM;
 export const KELVIN_TO_C = -273.15;
+
+/** A field in its unit. */
+export function scaled(raw: number | undefined, resolution: number): number | undefined {
+  return raw === undefined ? undefined : raw * resolution;
+}
 
 const CAN_ID_MAX = 0x1fffffff;
 /** From this PDU format on a message goes to everyone, and its "PDU specific" byte belongs to the PGN. */
