@@ -1,4 +1,5 @@
 // One reader's part of the data release in the core's store: what it wants, what is kept of it, and under which keys.
+import type { RetryPace } from "../../backoff.ts";
 import type { Covers, DocAnswer, EntryAnswer } from "../../data/blocks/answers.ts";
 import type { Zooms } from "../../data/blocks/blockMeta.ts";
 import type { BlockEntry, IndexContent } from "../../data/blocks/indexFile.ts";
@@ -8,20 +9,10 @@ import type { Bbox, LatLon } from "../../geo.ts";
 import type { PartContext } from "../context.ts";
 import type { CoreInput } from "../input.ts";
 
-/** Of reads that failed: the first wait, doubled each time up to the longest. */
-export interface RetryPace {
-  readonly firstMs: number;
-  readonly capMs: number;
-}
-
 export const DAY_MS = 86_400_000;
 /** After this a release is looked up again, and so is a file that no sooner try could change. */
 export const RECHECK_MS = DAY_MS;
 export const SLOW_PACE: RetryPace = { firstMs: 60_000, capMs: 3_600_000 };
-
-export function nextWait(before: number | undefined, { firstMs, capMs }: RetryPace): number {
-  return Math.min(capMs, before === undefined ? firstMs : before * 2);
-}
 
 // ---- what a reader says of itself, and what it gets
 

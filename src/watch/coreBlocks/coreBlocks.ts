@@ -1,4 +1,5 @@
 // One reader's part of the data release: fetched as the reader wants it, verified, kept in the core's store, read back.
+import type { RetryPace } from "../../backoff.ts";
 import type { Covers, DocAnswer, EntryAnswer } from "../../data/blocks/answers.ts";
 import { parseBlockIndexFile } from "../../data/blocks/indexFile.ts";
 import type { BlockManifest } from "../../data/blocks/releaseManifest.ts";
@@ -18,7 +19,6 @@ import {
   type IndexJob,
   isPin,
   type ReadJob,
-  type RetryPace,
 } from "./blockUse.ts";
 import { tidy } from "./eviction.ts";
 import { fileAnswer, notTaken, type ReadFailure } from "./fileRequest.ts";

@@ -1,4 +1,5 @@
 // The release that a use follows: its documents, its index files, and the index made of them.
+import { nextWaitMs } from "../../backoff.ts";
 import type { DocAnswer, EntryAnswer } from "../../data/blocks/answers.ts";
 import { BlockIndex } from "../../data/blocks/blockIndex.ts";
 import type { IndexContent } from "../../data/blocks/indexFile.ts";
@@ -7,15 +8,7 @@ import { isTilePlace, type TileKey } from "../../data/blocks/tileKey.ts";
 import { isRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { PartContext } from "../context.ts";
-import {
-  type BlockUse,
-  DAY_MS,
-  type HeldIndexFile,
-  type HeldRelease,
-  nextWait,
-  RECHECK_MS,
-  SLOW_PACE,
-} from "./blockUse.ts";
+import { type BlockUse, DAY_MS, type HeldIndexFile, type HeldRelease, RECHECK_MS, SLOW_PACE } from "./blockUse.ts";
 import { isKeptManifest } from "./keptManifest.ts";
 import type { UseStore } from "./useStore.ts";
 
@@ -76,7 +69,7 @@ export class FollowedRelease {
     const old = this.release?.m;
     const m = ownPart(store.use, manifest);
     const isSame = old?.version === m.version && JSON.stringify(old) === JSON.stringify(m);
-    this.#doubtedMs = isSame && this.#isDoubted ? nextWait(this.#doubtedMs, SLOW_PACE) : SLOW_PACE.firstMs;
+    this.#doubtedMs = isSame && this.#isDoubted ? nextWaitMs(this.#doubtedMs, SLOW_PACE) : SLOW_PACE.firstMs;
     this.#isDoubted = false;
     this.#told = undefined;
     this.#isRead = true;

@@ -1,6 +1,7 @@
 // Reads that failed: how long each waits for its next try, and when the failure is said.
+import { nextWaitMs, type RetryPace } from "../../backoff.ts";
 import type { PartContext } from "../context.ts";
-import { isPin, nextWait, RECHECK_MS, type ReadJob, type ReadWait, type RetryPace, SLOW_PACE } from "./blockUse.ts";
+import { isPin, RECHECK_MS, type ReadJob, type ReadWait, SLOW_PACE } from "./blockUse.ts";
 import type { ReadFailure } from "./fileRequest.ts";
 import { onPage } from "./releaseRead.ts";
 import type { UseStore } from "./useStore.ts";
@@ -36,7 +37,7 @@ export class ReadWaits {
     const before = this.#waits.get(job.key);
     // The reader's own read does not take over the long wait of a saved area's.
     const carried = pin || before?.pinFailedAt === undefined ? before : undefined;
-    const waitMs = isHopeless ? RECHECK_MS : nextWait(carried?.waitMs, pin ? SLOW_PACE : this.pace);
+    const waitMs = isHopeless ? RECHECK_MS : nextWaitMs(carried?.waitMs, pin ? SLOW_PACE : this.pace);
     const wait = { at: context.m + waitMs, waitMs, why };
     if (pin) {
       this.#waits.set(job.key, { ...wait, pinFailedAt: context.m });

@@ -1,11 +1,12 @@
 // The one read of the release manifest for all readers of the core, and the bulk work that they may do in a step.
+import { nextWaitMs, type RetryPace } from "../../backoff.ts";
 import { API_ROOT } from "../../data/bathymetry/dataRoots.ts";
 import { BLOCK_READER, type BlockManifest, parseBlockManifest } from "../../data/blocks/releaseManifest.ts";
 import { parseJson } from "../../json.ts";
 import type { PartContext } from "../context.ts";
 import { fromB64url, fromUtf8 } from "../crew/bytes.ts";
 import type { CoreInput } from "../input.ts";
-import { ASK_GRACE_MS, nextWait, RECHECK_MS, type RetryPace, SLOW_PACE } from "./blockUse.ts";
+import { ASK_GRACE_MS, RECHECK_MS, SLOW_PACE } from "./blockUse.ts";
 import { fileAnswer, notTaken, type ReadFailure, RequestIds, requestFile } from "./fileRequest.ts";
 import { isKeptManifest } from "./keptManifest.ts";
 
@@ -158,7 +159,7 @@ export class ReleaseRead {
 
   #fail(context: PartContext, { why, isHopeless }: ReadFailure): void {
     const before = this.#wait;
-    const waitMs = isHopeless ? RECHECK_MS : nextWait(before?.waitMs, this.pace());
+    const waitMs = isHopeless ? RECHECK_MS : nextWaitMs(before?.waitMs, this.pace());
     const asksPage = before === undefined && [...this.#needing].some((use) => use.given);
     this.#wait = { ...before, ...(asksPage && { ask: context.m }), at: context.m + waitMs, waitMs, why };
     if (before?.waitMs === waitMs && before.why === why) return;

@@ -1,13 +1,13 @@
 // Live facts that a core restarted in a new script engine is told again, because nobody would repeat them to it.
+import { nextWaitMs, type RetryPace } from "../../../backoff.ts";
 import { parseJson } from "../../../json.ts";
 import type { CoreInput } from "../../input.ts";
 import { isHostInput } from "./inputClass.ts";
 import type { HostQueueEntry } from "./inputQueue.ts";
 
 const REPLAYED = ["net"] as const;
-/** How long a replay that killed an engine is put off: doubled at each further death, up to the longest. */
-const REPLAY_BACKOFF_MS = 5_000;
-const REPLAY_BACKOFF_MAX_MS = 300_000;
+/** How long a replay that killed an engine is put off. */
+const DEATH_PACE: RetryPace = { firstMs: 5_000, capMs: 300_000 };
 
 interface Deferral {
   /** On the monotonic clock. */
@@ -62,8 +62,7 @@ export class LiveReplay {
 
   /** The replay ended an engine. Answers how long it is put off. */
   killedEngine(kind: string, m: number): number {
-    const before = this.deferred.get(kind)?.wait;
-    const wait = before === undefined ? REPLAY_BACKOFF_MS : Math.min(2 * before, REPLAY_BACKOFF_MAX_MS);
+    const wait = nextWaitMs(this.deferred.get(kind)?.wait, DEATH_PACE);
     this.deferred.set(kind, { until: m + wait, wait });
     return wait;
   }
