@@ -39,6 +39,7 @@ export class CoastTiles {
 
   private readonly blocks: BlockClient;
   private readonly now: () => number;
+  /** Those not asked for longest first. */
   private readonly tiles = new Map<string, HeldCoast>();
   private readonly reading = new Map<string, Promise<void>>();
   private generation = 0;
@@ -82,7 +83,10 @@ export class CoastTiles {
     if (running) return running;
     const failure = this.failures.get(name);
     const isLeftAlone = failure && this.now() - failure.atMs < BACK_OFF_MS;
-    if (isLeftAlone || this.tiles.get(name)?.stale === false) return Promise.resolve();
+    const held = this.tiles.get(name);
+    // What a build is about to use must not make room for what comes beside it.
+    if (held) this.putNewest(name, held);
+    if (isLeftAlone || held?.stale === false) return Promise.resolve();
     const started = this.read(place, name, cls).finally(() => {
       if (this.reading.get(name) === started) this.reading.delete(name);
     });
@@ -101,7 +105,7 @@ export class CoastTiles {
         this.epoch += 1;
         this.failures.delete(name);
         const stale = tile !== "absent" && !pieceIsCurrent(tile, this.blocks);
-        this.tiles.set(name, { rings, version: this.epoch, stale });
+        this.putNewest(name, { rings, version: this.epoch, stale });
         const [oldest] = this.tiles.keys();
         if (this.tiles.size > MOST && oldest !== undefined) this.tiles.delete(oldest);
       } catch (error) {
@@ -111,6 +115,11 @@ export class CoastTiles {
       }
       return;
     }
+  }
+
+  private putNewest(name: string, tile: HeldCoast): void {
+    this.tiles.delete(name);
+    this.tiles.set(name, tile);
   }
 
   stats(): Readonly<Record<string, number>> {

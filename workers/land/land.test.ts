@@ -128,6 +128,17 @@ test("a new release leaves no old shore: what its tiles are not read for yet is 
   expect([made() > 0, made()]).toEqual([true, 0]);
 });
 
+test("coast tiles make room for others in the order in which they were last asked for", async () => {
+  const { client } = await madeClient();
+  const { coast } = openLand(client);
+  const places = Array.from({ length: 65 }, (_, x) => ({ level: 9, x, y: 0 }));
+  const [first, second] = places;
+  if (!first || !second) throw new Error("no places");
+  await coast.readCoastTiles(places.slice(0, 64));
+  await coast.readCoastTiles([first, ...places.slice(64)]);
+  expect([coast.rings(first), coast.rings(second)]).toEqual([[], undefined]);
+});
+
 test("whether land lies within a distance is told, or that it is not known", async () => {
   const { land } = await madeLand();
   const { lat, lon } = OBJECTS.westBay;
