@@ -53,7 +53,7 @@ export class MadeReader {
     let wantKey = "";
     this.host.reader = (context, input) => {
       blocks.step(context, input);
-      const next = JSON.stringify([blocks.version, blocks.plans, Math.floor(context.m / 60_000), this.wanted]);
+      const next = JSON.stringify([blocks.wantKey(context.m), this.wanted]);
       if (next !== wantKey) blocks.want(context, this.wanted, this.docs);
       wantKey = next;
       blocks.send(context);

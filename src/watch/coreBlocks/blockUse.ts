@@ -56,14 +56,14 @@ export interface TextUse extends UseBase {
 export type BlockUse = CodedUse | TextUse;
 
 /**
- * What a reader asks of its `CoreBlocks`. In each of its steps it calls `step`, then `want` when what it wants, `version`,
- * `plans` or the minute changed, then `send`.
+ * What a reader asks of its `CoreBlocks`. In each of its steps it calls `step`, then `want` when what it wants or
+ * `wantKey` changed, then `send`.
  */
 export interface BlockReader {
   /** Grows when what a tile or a document reads may have changed. */
   readonly version: number;
-  /** Grows when saved areas or the page's own release changed: call `want` again. */
-  readonly plans: number;
+  /** Changes with the version, with saved areas and the page's own release, and each minute: it is time to `want` again. */
+  wantKey(m: number): string;
   /** The boat's last fix: the nearest saved area is fetched first. */
   focus: LatLon | null;
 

@@ -40,6 +40,7 @@ const READS_CHART = typeof __QM_NO_CHART__ === "undefined" || !__QM_NO_CHART__;
 /** While blocks are taken in pieces, the held set is written once for so many. */
 const HELD_BATCH = 8;
 const LOOK_AGAIN_MS = 5_000;
+const WANT_AGAIN_MS = 60_000;
 
 export class CoreBlocks implements BlockReader, ReleaseUse {
   focus: LatLon | null = null;
@@ -254,8 +255,8 @@ export class CoreBlocks implements BlockReader, ReleaseUse {
     return this.#store.version;
   }
 
-  get plans(): number {
-    return this.#store.plans;
+  wantKey(m: number): string {
+    return [this.#store.version, this.#store.plans, Math.floor(m / WANT_AGAIN_MS)].join(" ");
   }
 
   tile(key: TileKey): string | undefined {

@@ -129,9 +129,8 @@ export class CoreDepth {
   }
 
   #want(context: PartContext, docs: readonly string[]): void {
-    const { version, plans } = this.#blocks;
     const { wanted } = this.#layers;
-    const key = [version, plans, Math.floor(context.m / 60_000), ...docs, ...wanted.keys()].join(" ");
+    const key = [this.#blocks.wantKey(context.m), ...docs, ...wanted.keys()].join(" ");
     if (key === this.#wantKey) return;
     this.#wantKey = key;
     this.#blocks.want(context, [...wanted.values()], docs);

@@ -90,8 +90,7 @@ export class CoreHazards {
       this.#pieces.keepOnly([]);
     }
     const laid = this.#laid;
-    const minute = Math.floor(context.m / 60_000);
-    const readKey = [blocks.version, blocks.plans, minute, laid && [laid.lon, laid.lat, laid.marginM]].join("|");
+    const readKey = [blocks.wantKey(context.m), laid && [laid.lon, laid.lat, laid.marginM]].join("|");
     if (readKey !== this.#readKey) {
       this.#readKey = readKey;
       if (laid) this.#read(context, padBbox([laid.lon, laid.lat, laid.lon, laid.lat], laid.marginM));

@@ -100,8 +100,7 @@ export class LandMap {
   #want(context: PartContext, focus: readonly LatLon[]): void {
     const points = focus.filter(({ lat, lon }) => Math.abs(lat) < MAX_LAT && Number.isFinite(lon));
     const places = points.map(({ lat, lon }) => cellOf(lat, lon).map((cell) => Math.floor(cell / SIDE)));
-    const { version, plans } = this.#blocks;
-    const wantKey = [version, plans, Math.floor(context.m / 60_000), ...places].join("|");
+    const wantKey = [this.#blocks.wantKey(context.m), ...places].join("|");
     if (wantKey === this.#wantKey) return;
     this.#wantKey = wantKey;
     const keys = new Map<string, TileKey>();

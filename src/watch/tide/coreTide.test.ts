@@ -22,7 +22,6 @@ const BAY = { lat: 37.82, lon: -122.45 };
 /** The release's tide data, all of it in hand but for what is taken away. */
 class MadeBlocks implements TideBlocks {
   version = 1;
-  plans = 0;
   wanted: readonly string[] = [];
   readonly docs = new Map<string, DocAnswer>([
     ["tide/v1/eot20/manifest.json", { json: { format: "quillomarn-eot20-tiles", schema: 1, block_zoom: 8 } }],
@@ -32,6 +31,7 @@ class MadeBlocks implements TideBlocks {
   readonly held = new Map<string, Map<string, string>>();
   covered: Covers = "yes";
 
+  wantKey = (m: number): string => `${this.version} ${Math.floor(m / 60_000)}`;
   step(): void {}
   send(): void {}
   want(_: PartContext, keys: readonly TileKey[], docs: readonly string[] = []): void {

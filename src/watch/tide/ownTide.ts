@@ -43,10 +43,7 @@ export const TIDE_USE: TextUse = {
 };
 
 /** The part of the block reader that the tide needs. */
-export type TideBlocks = Pick<
-  BlockReader,
-  "version" | "plans" | "step" | "want" | "send" | "doc" | "covers" | "locate" | "tile"
->;
+export type TideBlocks = Pick<BlockReader, "step" | "wantKey" | "want" | "send" | "doc" | "covers" | "locate" | "tile">;
 
 /** A model, and the place and block it was made from. */
 export interface ResolvedTide {
@@ -58,7 +55,6 @@ export interface ResolvedTide {
 
 const OWN_KV = "tide.own";
 const FAILED = "!";
-const MINUTE_MS = 60_000;
 /** New water distances that a step may work out. Each is a search of some milliseconds. */
 const BLEND_FIELDS = 2;
 const FIELDS_KEPT = 48;
@@ -89,8 +85,7 @@ export class OwnTide {
   step(c: PartContext, input: CoreInput, boat: LatLon | null): boolean {
     this.blocks.step(c, input);
     const place = boat && placeFrom([boat.lon, boat.lat]);
-    const { version, plans } = this.blocks;
-    const key = [version, plans, Math.floor(c.m / MINUTE_MS), place ?? ""].join("|");
+    const key = [this.blocks.wantKey(c.m), place ?? ""].join("|");
     let isNew = false;
     if (key !== this.stepKey) {
       this.stepKey = key;
