@@ -4,8 +4,7 @@ import type { TileAnswer } from "./answers.ts";
 import { BlockCorrupt, BlockUnsupported } from "./blockErrors.ts";
 import { type BlockMeta, type BlockSource, type ByteKind, isByteKind, parseBlockMeta } from "./blockMeta.ts";
 import { decodePayload } from "./rasterPayload.ts";
-import { readSize } from "./terrainPayload.ts";
-import type { ByteCursor } from "./varint.ts";
+import { type ByteCursor, readSize } from "./varint.ts";
 
 const HEADER_BYTES = 127;
 const ARCHIVE_VERSION = 3;

@@ -6,7 +6,7 @@ import { damagedBytes } from "../../../test/made/damagedBytes.ts";
 import { SeededRandom } from "../../../test/made/seededRandom.ts";
 import { BlockCorrupt } from "./blockErrors.ts";
 import { decodePayload, rasterSize } from "./rasterPayload.ts";
-import { magnitudeContext, medPredictor, planarPredictor, terrainPayloadParts } from "./terrainPayload.ts";
+import { magnitudeContext, medPredictor, planarPredictor, TerrainDecode } from "./terrainPayload.ts";
 
 const random = new SeededRandom(6);
 const slope = Array.from({ length: 64 * 48 }, (_, i) => 95_000 + (i % 64) * 7 - Math.floor(i / 64) * 11);
@@ -39,7 +39,7 @@ describe("terrain", () => {
 
   test("rows in slices give the same as all at once", () => {
     const payload = encodeTerrain(64, 48, holed);
-    const parts = terrainPayloadParts(payload);
+    const parts = new TerrainDecode(payload);
     expect([parts.rows(20), parts.rows(20), parts.rows(20)]).toEqual([false, false, true]);
     expect(parts.rgba()).toEqual(decodePayload("terrain", payload).rgba);
   });

@@ -1,7 +1,8 @@
 // Palette rasters, and the choice of a raster's decoder by the name of its codec.
 import { BlockCorrupt } from "./blockErrors.ts";
 import { FLUSH_BYTES, Freq, RangeDecoder } from "./rangeDecoder.ts";
-import { MAX_SIDE, type Raster, readSize, TerrainDecode, terrainPixels } from "./terrainPayload.ts";
+import { MAX_SIDE, type Raster, TerrainDecode, terrainPixels } from "./terrainPayload.ts";
+import { readSize } from "./varint.ts";
 
 /** As the cell to the left, as the one above, or a new palette index. */
 export const U_FLAGS = 3;
@@ -12,34 +13,34 @@ export const U_MODELLED = 256;
 const LITTLE_ENDIAN = new Uint8Array(new Uint32Array([1]).buffer)[0] === 1;
 
 interface PaletteHead {
-  readonly w: number;
-  readonly h: number;
+  readonly width: number;
+  readonly height: number;
   /** The number of colours, and where they begin. */
   readonly n: number;
   readonly at: number;
 }
 
-function paletteHead(bytes: Uint8Array, start: number, end: number): PaletteHead {
-  const cursor = { bytes, end, at: start };
-  const [w, h, n] = [readSize(cursor), readSize(cursor), readSize(cursor)];
-  if (w < 1 || h < 1 || w > MAX_SIDE || h > MAX_SIDE || n < 1 || n > w * h) {
-    throw new BlockCorrupt(`u32 tile ${w}x${h}, ${n} values`);
+function paletteHead(payload: Uint8Array): PaletteHead {
+  const cursor = { bytes: payload, end: payload.length, at: 0 };
+  const [width, height, n] = [readSize(cursor), readSize(cursor), readSize(cursor)];
+  if (width < 1 || height < 1 || width > MAX_SIDE || height > MAX_SIDE || n < 1 || n > width * height) {
+    throw new BlockCorrupt(`u32 tile ${width}x${height}, ${n} values`);
   }
-  if (cursor.at + 4 * n > end) throw new BlockCorrupt("u32 palette short");
-  return { w, h, n, at: cursor.at };
+  if (cursor.at + 4 * n > payload.length) throw new BlockCorrupt("u32 palette short");
+  return { width, height, n, at: cursor.at };
 }
 
-export function decodeU32(bytes: Uint8Array, start = 0, end = bytes.length): Raster {
-  const { w, h, n, at } = paletteHead(bytes, start, end);
+export function decodeU32(payload: Uint8Array): Raster {
+  const { width, height, n, at } = paletteHead(payload);
   const palette = new Uint32Array(n);
-  const colours = new DataView(bytes.buffer, bytes.byteOffset + at, 4 * n);
+  const colours = new DataView(payload.buffer, payload.byteOffset + at, 4 * n);
   // Read so that writing a colour as one number lays its bytes down in the payload's order.
   for (let i = 0; i < n; i += 1) palette[i] = colours.getUint32(4 * i, LITTLE_ENDIAN);
-  const texels = new Uint32Array(w * h);
+  const texels = new Uint32Array(width * height);
   if (n === 1) texels.fill(palette[0] as number);
-  else decodeIndices(texels, w, n, new RangeDecoder(bytes, at + 4 * n, end));
+  else decodeIndices(texels, width, n, new RangeDecoder(payload, at + 4 * n, payload.length));
   if (n > 1) for (let i = 0; i < texels.length; i += 1) texels[i] = palette[texels[i] as number] as number;
-  return { width: w, height: h, rgba: new Uint8Array(texels.buffer) };
+  return { width, height, rgba: new Uint8Array(texels.buffer) };
 }
 
 function decodeIndices(cells: Uint32Array, w: number, n: number, decoder: RangeDecoder): void {
@@ -65,8 +66,8 @@ function noCodec(codec: string): BlockCorrupt {
 /** A payload's width and height, read from its head alone: look before decoding, for a few bytes can ask for 64 MB. */
 export function rasterSize(codec: string, payload: Uint8Array): { readonly width: number; readonly height: number } {
   if (codec !== "terrain" && codec !== "u32") throw noCodec(codec);
-  const { w, h } = codec === "terrain" ? new TerrainDecode(payload) : paletteHead(payload, 0, payload.length);
-  return { width: w, height: h };
+  const { width, height } = codec === "terrain" ? new TerrainDecode(payload) : paletteHead(payload);
+  return { width, height };
 }
 
 export function decodePayload(codec: string, payload: Uint8Array): Raster {

@@ -3,7 +3,7 @@ import { deflateSync, inflateSync } from "fflate";
 import { bench, describe } from "vitest";
 import { encodeTerrain } from "../../../standin/data/encoders/terrainEncoder.ts";
 import { SeededRandom } from "../../../test/made/seededRandom.ts";
-import { terrainPayloadParts, terrainPixels } from "./terrainPayload.ts";
+import { TerrainDecode, terrainPixels } from "./terrainPayload.ts";
 
 const random = new SeededRandom(1);
 /** Codes of 10 cm: a bed of gentle hills, rough by a metre. */
@@ -19,7 +19,7 @@ describe(`a tile of 256 × 256 depths, ${payload.length} bytes`, () => {
     terrainPixels(payload);
   });
   bench("its first 96 rows: one unit of the core's work", () => {
-    terrainPayloadParts(payload).rows(96);
+    new TerrainDecode(payload).rows(96);
   });
   bench(`inflated from ${deflated.length} bytes`, () => {
     inflateSync(deflated);

@@ -1,7 +1,7 @@
 // Terrain rasters: 24-bit codes, each coded as its difference from what its neighbours foretell.
 import { BlockCorrupt } from "./blockErrors.ts";
 import { FLUSH_BYTES, Freq, RangeDecoder } from "./rangeDecoder.ts";
-import { type ByteCursor, readVarint } from "./varint.ts";
+import { type ByteCursor, readSize } from "./varint.ts";
 
 /** The flags' two low bits: every cell holds a value, none does, or each says whether it does. */
 export const MASK_ALL = 0;
@@ -17,15 +17,6 @@ export const T_NMASK = 16;
 
 export const MAX_SIDE = 4096;
 const MAX_VALUE = 2 ** 24 - 1;
-
-export interface TerrainGrid {
-  readonly w: number;
-  readonly h: number;
-  /** Row by row from the north. */
-  readonly C: Int32Array;
-  /** 1 where a cell holds a value; absent when all do. */
-  readonly V?: Uint8Array;
-}
 
 export interface Raster {
   readonly width: number;
@@ -74,10 +65,17 @@ function emptyRow(w: number): Row {
   };
 }
 
-/** Decodes a payload a few rows at a time. Nothing is set aside for the grid before the first row is asked for. */
+/** The cells of a grid, row by row from the north. */
+interface Cells {
+  readonly values: Int32Array;
+  /** 1 where a cell holds a value; absent when all do. */
+  readonly valid: Uint8Array | undefined;
+}
+
+/** Decodes a payload a few rows at a time. Nothing is set aside for the cells before the first row is asked for. */
 export class TerrainDecode {
-  readonly w: number;
-  readonly h: number;
+  readonly width: number;
+  readonly height: number;
   readonly #mask: number;
   readonly #planar: boolean;
   readonly #decoder: RangeDecoder;
@@ -86,56 +84,55 @@ export class TerrainDecode {
   /** The one being decoded and the one above. They change places after each row. */
   #row: Row;
   #above: Row;
-  #grid: TerrainGrid | undefined;
+  #cells: Cells | undefined;
   #done = 0;
 
-  constructor(bytes: Uint8Array, start = 0, end = bytes.length) {
-    if (end <= start) throw new BlockCorrupt("empty terrain payload");
-    const flags = bytes[start] as number;
-    const cursor: ByteCursor = { bytes, end, at: start + 1 };
-    this.w = readSize(cursor);
-    this.h = readSize(cursor);
-    if (!validSide(this.w) || !validSide(this.h)) throw new BlockCorrupt(`terrain size ${this.w}x${this.h}`);
+  constructor(payload: Uint8Array) {
+    const [flags] = payload;
+    if (flags === undefined) throw new BlockCorrupt("empty terrain payload");
+    const cursor: ByteCursor = { bytes: payload, end: payload.length, at: 1 };
+    const [width, height] = [readSize(cursor), readSize(cursor)];
+    if (!validSide(width) || !validSide(height)) throw new BlockCorrupt(`terrain size ${width}x${height}`);
+    this.width = width;
+    this.height = height;
     this.#mask = flags & 3;
     this.#planar = (flags & FLAG_PLANAR) !== 0;
     if (this.#mask === 3 || (flags & ~(3 | FLAG_PLANAR)) !== 0) throw new BlockCorrupt(`terrain flags ${flags}`);
-    this.#decoder = new RangeDecoder(bytes, cursor.at, end);
-    this.#row = emptyRow(this.w);
-    this.#above = emptyRow(this.w);
+    this.#decoder = new RangeDecoder(payload, cursor.at, payload.length);
+    this.#row = emptyRow(width);
+    this.#above = emptyRow(width);
   }
 
-  /** Whether the grid is whole. */
+  /** Decodes the next rows; true once the raster is whole. */
   rows(count: number): boolean {
-    const { w, h } = this;
-    this.#grid ??= {
-      w,
-      h,
-      C: new Int32Array(w * h),
-      ...(this.#mask === MASK_ALL ? {} : { V: new Uint8Array(w * h) }),
+    const { width, height } = this;
+    const size = width * height;
+    this.#cells ??= {
+      values: new Int32Array(size),
+      valid: this.#mask === MASK_ALL ? undefined : new Uint8Array(size),
     };
     if (this.#mask === MASK_NONE) return true;
-    const { C, V } = this.#grid;
-    for (const stop = Math.min(h, this.#done + count); this.#done < stop; this.#done += 1) {
+    const { values, valid } = this.#cells;
+    for (const stop = Math.min(height, this.#done + count); this.#done < stop; this.#done += 1) {
       this.#decodeRow(this.#above, this.#row);
-      C.set(this.#row.values.subarray(1, w + 1), this.#done * w);
-      V?.set(this.#row.valid.subarray(1, w + 1), this.#done * w);
+      values.set(this.#row.values.subarray(1, width + 1), this.#done * width);
+      valid?.set(this.#row.valid.subarray(1, width + 1), this.#done * width);
       [this.#above, this.#row] = [this.#row, this.#above];
     }
-    if (this.#done < h) return false;
+    if (this.#done < height) return false;
     if (this.#decoder.overrun > FLUSH_BYTES) throw new BlockCorrupt("terrain payload short");
     return true;
   }
 
-  /** Once whole. */
-  grid(): TerrainGrid {
-    if (!this.#grid) throw new Error("terrain grid asked for before its rows");
-    return this.#grid;
-  }
-
-  /** The grid's own arrays are empty afterwards, where the engine can do that. */
-  free(): void {
-    if (this.#grid) for (const cells of [this.#grid.C, this.#grid.V]) if (cells) freeNow(cells.buffer);
-    this.#grid = undefined;
+  /** Once, when whole: the cells go with it. */
+  rgba(): Uint8Array<ArrayBuffer> {
+    const cells = this.#cells;
+    if (!cells) throw new Error("a terrain raster was asked for before its rows");
+    this.#cells = undefined;
+    const rgba = texelsOf(cells);
+    freeNow(cells.values.buffer);
+    if (cells.valid) freeNow(cells.valid.buffer);
+    return rgba;
   }
 
   #decodeRow(above: Row, row: Row): void {
@@ -143,7 +140,7 @@ export class TerrainDecode {
     const planar = this.#planar;
     const mixed = this.#mask === MASK_MIXED;
     const { values, magnitudes, valid } = row;
-    for (let i = 1; i <= this.w; i += 1) {
+    for (let i = 1; i <= this.width; i += 1) {
       const a = values[i - 1] as number;
       const b = above.values[i] as number;
       const c = above.values[i - 1] as number;
@@ -184,17 +181,11 @@ function freeNow(buffer: ArrayBufferLike): void {
 
 const validSide = (side: number): boolean => side >= 1 && side <= MAX_SIDE && side % 2 === 0;
 
-export function readSize(cursor: ByteCursor): number {
-  const value = readVarint(cursor);
-  if (value < 0) throw new BlockCorrupt("varint cut short or too long");
-  return value;
-}
-
-export function terrainRgba({ C, V }: TerrainGrid): Uint8Array<ArrayBuffer> {
-  const rgba = new Uint8Array(C.length * 4);
-  for (let i = 0, at = 0; i < C.length; i += 1, at += 4) {
-    if (V && V[i] === 0) continue;
-    const value = C[i] as number;
+function texelsOf({ values, valid }: Cells): Uint8Array<ArrayBuffer> {
+  const rgba = new Uint8Array(values.length * 4);
+  for (let i = 0, at = 0; i < values.length; i += 1, at += 4) {
+    if (valid && valid[i] === 0) continue;
+    const value = values[i] as number;
     if (value < 0 || value > MAX_VALUE) throw new BlockCorrupt(`terrain value ${value} out of range`);
     rgba[at] = value >> 16;
     rgba[at + 1] = value >> 8;
@@ -205,36 +196,9 @@ export function terrainRgba({ C, V }: TerrainGrid): Uint8Array<ArrayBuffer> {
 }
 
 /** A terrain payload decoded whole. */
-export function terrainPixels(bytes: Uint8Array, start = 0, end = bytes.length): Raster {
-  const parts = terrainParts(bytes, start, end);
-  parts.rows(parts.height);
-  return { width: parts.width, height: parts.height, rgba: parts.rgba() };
-}
-
-/** A terrain payload that is decoded over several steps. */
-export interface TerrainParts {
-  readonly width: number;
-  readonly height: number;
-  /** Decodes the next rows; true once the raster is whole. */
-  rows(count: number): boolean;
-  /** Once, when whole: the grids go with it. */
-  rgba(): Uint8Array<ArrayBuffer>;
-}
-
-export function terrainPayloadParts(payload: Uint8Array): TerrainParts {
-  return terrainParts(payload, 0, payload.length);
-}
-
-function terrainParts(bytes: Uint8Array, start: number, end: number): TerrainParts {
-  const decode = new TerrainDecode(bytes, start, end);
-  return {
-    width: decode.w,
-    height: decode.h,
-    rows: (count) => decode.rows(count),
-    rgba() {
-      const rgba = terrainRgba(decode.grid());
-      decode.free();
-      return rgba;
-    },
-  };
+export function terrainPixels(payload: Uint8Array): Raster {
+  const terrain = new TerrainDecode(payload);
+  const { width, height } = terrain;
+  terrain.rows(height);
+  return { width, height, rgba: terrain.rgba() };
 }

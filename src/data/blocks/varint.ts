@@ -1,4 +1,5 @@
 // Unsigned whole numbers of seven bits a byte, the lowest first. Exact up to 2^53.
+import { BlockCorrupt } from "./blockErrors.ts";
 
 export interface ByteCursor {
   readonly bytes: Uint8Array;
@@ -25,4 +26,11 @@ export function readVarint(cursor: ByteCursor): number {
     scale *= 128;
   }
   return -1;
+}
+
+/** A number of a chart block, which is refused when it has none here. */
+export function readSize(cursor: ByteCursor): number {
+  const value = readVarint(cursor);
+  if (value < 0) throw new BlockCorrupt("varint cut short or too long");
+  return value;
 }

@@ -4,7 +4,7 @@ import { API_ROOT } from "../../data/bathymetry/dataRoots.ts";
 import { REFUSED_URL } from "../../data/bathymetry/tileRouting.ts";
 import { BlockCorrupt } from "../../data/blocks/blockErrors.ts";
 import { decodeU32, rasterSize } from "../../data/blocks/rasterPayload.ts";
-import { type TerrainParts, terrainPayloadParts } from "../../data/blocks/terrainPayload.ts";
+import { TerrainDecode } from "../../data/blocks/terrainPayload.ts";
 import { type TileKey, tileKeyOf } from "../../data/blocks/tileKey.ts";
 import { TILE } from "../../data/tiles/tileGrid.ts";
 import { type BlockReader, tileName } from "../coreBlocks/blockUse.ts";
@@ -41,7 +41,7 @@ interface Address {
 }
 
 /** What a read back payload still has to become. */
-type Coded = { readonly terrain: TerrainParts } | { readonly palette: Uint8Array };
+type Coded = { readonly terrain: TerrainDecode } | { readonly palette: Uint8Array };
 
 /** The blocks as far as tiles are read from them. */
 export type TileBlocks = Pick<
@@ -228,7 +228,7 @@ function trim(map: Map<string, unknown>, limit: number, used: ReadonlySet<string
 function codedOf(text: string): Coded {
   const payload = fromB64url(text.slice(1));
   if (text.startsWith("t")) {
-    const terrain = terrainPayloadParts(payload);
+    const terrain = new TerrainDecode(payload);
     checkSize(terrain);
     return { terrain };
   }
