@@ -27,11 +27,6 @@ export interface AntennaHull extends Partial<AntennaPlace> {
 
 type Attitude = Pick<AttitudeReading, "heelDeg" | "trimDeg">;
 
-export interface HullStation {
-  readonly hull: AntennaHull;
-  readonly attitude: Attitude | null;
-}
-
 export const ANTENNA_UNSET: AntennaPlace = { gpsAntennaFromBow: null, gpsAntennaStarboard: 0, gpsAntennaHeight: 0 };
 
 export const GPS_ANTENNA_HEIGHT_MAX_M = 60;
@@ -57,12 +52,12 @@ export function gpsAntennaFromBowM(hull: AntennaHull): number {
   return isFiniteNumber(hull.gpsAntennaFromBow) ? clamp(hull.gpsAntennaFromBow, 0, loa) : loa / 2;
 }
 
-export function gpsAntennaStarboardM(hull: AntennaHull): number {
+function gpsAntennaStarboardM(hull: AntennaHull): number {
   const halfBeam = halfHullBeamM(hullLoaM(hull));
   return clamp(hull.gpsAntennaStarboard ?? 0, -halfBeam, halfBeam);
 }
 
-export function gpsAntennaHeightM(hull: AntennaHull): number {
+function gpsAntennaHeightM(hull: AntennaHull): number {
   return clamp(hull.gpsAntennaHeight ?? 0, 0, GPS_ANTENNA_HEIGHT_MAX_M);
 }
 
@@ -80,13 +75,7 @@ export function antennaLever(hull: AntennaHull, headingDeg: number, attitude: At
 }
 
 /** A lever of x forward, y to starboard and z up, after the boat has heeled and then trimmed. */
-export function rotateBodyLever(
-  x: number,
-  y: number,
-  z: number,
-  trimDeg: number,
-  heelDeg: number,
-): { x: number; y: number } {
+function rotateBodyLever(x: number, y: number, z: number, trimDeg: number, heelDeg: number): { x: number; y: number } {
   const roll = -heelDeg * DEG;
   const pitch = trimDeg * DEG;
   const up = y * Math.sin(roll) + z * Math.cos(roll);
@@ -96,43 +85,29 @@ export function rotateBodyLever(
   };
 }
 
-/** The point of the centreline that lies `aftM` abaft the bow. */
-export function instrumentHullPoint(
-  antenna: LatLon,
-  headingDeg: number,
-  attitude: Attitude | null,
-  hull: AntennaHull,
-  aftM: number,
-): LatLon {
-  const lever = antennaLever(hull, headingDeg, attitude);
-  const ahead = hullLoaM(hull) / 2 - aftM;
-  const east = ahead * Math.sin(headingDeg * DEG) - lever.east;
-  const north = ahead * Math.cos(headingDeg * DEG) - lever.north;
-  return offsetMetres(antenna, east, north);
-}
-
-/** That point, or without a heading the antenna with how far away the point is: its bearing is never guessed. */
-export function judgedHullPoint(
-  antenna: LatLon,
-  headingDeg: number | null | undefined,
-  { hull, attitude }: HullStation,
-  aftM: number,
-): JudgedPoint {
-  if (isFiniteNumber(headingDeg)) return instrumentHullPoint(antenna, headingDeg, attitude, hull, aftM);
-  const { lat, lon } = antenna;
-  const withinM = distanceM(antenna, instrumentHullPoint(antenna, 0, attitude, hull, aftM));
-  return withinM > 0 ? { lat, lon, withinM } : { lat, lon };
-}
-
-/** The bow; the antenna itself while nobody has said where it stands. */
+/**
+ * The bow, or without a heading the antenna with how far away the bow is: its bearing is never guessed. The antenna itself
+ * while nobody has said where it stands.
+ */
 export function judgedBoatGps(
   antenna: LatLon,
   headingDeg: number | null | undefined,
   hull: AntennaHull,
   attitude: Attitude | null,
 ): JudgedPoint {
-  if (!gpsAntennaPositionSet(hull)) return { lat: antenna.lat, lon: antenna.lon };
-  return judgedHullPoint(antenna, headingDeg, { hull, attitude }, 0);
+  const { lat, lon } = antenna;
+  if (!gpsAntennaPositionSet(hull)) return { lat, lon };
+  if (isFiniteNumber(headingDeg)) return bowOf(antenna, headingDeg, hull, attitude);
+  const withinM = distanceM(antenna, bowOf(antenna, 0, hull, attitude));
+  return withinM > 0 ? { lat, lon, withinM } : { lat, lon };
+}
+
+function bowOf(antenna: LatLon, headingDeg: number, hull: AntennaHull, attitude: Attitude | null): LatLon {
+  const lever = antennaLever(hull, headingDeg, attitude);
+  const ahead = hullLoaM(hull) / 2;
+  const east = ahead * Math.sin(headingDeg * DEG) - lever.east;
+  const north = ahead * Math.cos(headingDeg * DEG) - lever.north;
+  return offsetMetres(antenna, east, north);
 }
 
 /** Heel and trim at the moment of the fix. */
