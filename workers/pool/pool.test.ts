@@ -7,7 +7,7 @@ import type { DecodeRequest } from "../chartData/tileBodies.ts";
 import { decodePool } from "./decodePool.ts";
 import { assembleBands, type BandRequest, bandRows, paintBand, paintHere } from "./frameBands.ts";
 import { renderPool } from "./renderPool.ts";
-import type { PoolWorker } from "./workerPool.ts";
+import { type PoolWorker, SILENCE_MS } from "./workerPool.ts";
 
 /** Takes messages as a worker does, and answers when it is told to. */
 class MadeWorker<Request> implements PoolWorker {
@@ -147,6 +147,27 @@ describe("the render pool", () => {
     const next = render(frame, mosaics, false, () => true);
     await workOff(workers.slice(1));
     expect([workers.length, (await next)?.rgba.length]).toEqual([2, 160 * 200 * 4]);
+  });
+
+  test("a worker that hangs fails the frame, one that is only slow does not", async () => {
+    const { workers, start } = madeWorkers<BandRequest>();
+    const render = renderPool({ start, size: 1 });
+    const { frame, mosaics } = frameOf(200);
+    const slow = render(frame, mosaics, false, () => true);
+    while (workers[0]?.asked.length) {
+      vi.advanceTimersByTime(0.9 * SILENCE_MS);
+      work(workers[0]);
+      await Promise.resolve();
+    }
+    expect(await slow).not.toBeNull();
+    vi.advanceTimersByTime(5 * SILENCE_MS);
+    expect(workers[0]?.isEnded).toBe(false);
+
+    const hanging = render(frame, mosaics, false, () => true);
+    const failed = expect(hanging).rejects.toThrow("chart band: its worker does not answer");
+    vi.advanceTimersByTime(2 * SILENCE_MS);
+    await failed;
+    expect(workers[0]?.isEnded).toBe(true);
   });
 });
 

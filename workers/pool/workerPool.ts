@@ -27,18 +27,25 @@ export interface PoolOptions<Answer> {
 /** To every worker of a pool, which does not answer it. */
 export const COLLECT_GARBAGE = { type: "collect-garbage" } as const;
 
+/** A worker that answers nothing for up to twice as long hangs, or its script never came: neither tells of itself. */
+export const SILENCE_MS = 20_000;
+
 /** How many processors the platform tells of. */
 export const cores = (): number => navigator.hardwareConcurrency || 4;
 
 /** Gives a function that starts as many jobs as there is room for. */
 export function workerPool<Answer>({ start, most, next, label, jobsEach = 1 }: PoolOptions<Answer>): () => void {
   const pool = new Map<PoolWorker, PoolJob<Answer>[]>();
+  /** Those that owed an answer when last looked at, and have given none since. */
+  const silent = new Set<PoolWorker>();
+  let isWatched = false;
 
   const begin = (): [PoolWorker, PoolJob<Answer>[]] => {
     const worker = start();
     const jobs: PoolJob<Answer>[] = [];
     pool.set(worker, jobs);
     worker.onmessage = ({ data }: MessageEvent<Answer>) => {
+      silent.delete(worker);
       const job = jobs.shift();
       job?.answer(data);
       pump();
@@ -55,10 +62,25 @@ export function workerPool<Answer>({ start, most, next, label, jobsEach = 1 }: P
   const lose = (worker: PoolWorker, reason: string) => {
     const jobs = pool.get(worker) ?? [];
     pool.delete(worker);
+    silent.delete(worker);
     worker.terminate();
     for (const job of jobs) job.fail(new Error(`${label}: ${reason}`));
     pump();
     for (const job of jobs) job.ended?.();
+  };
+
+  const watch = () => {
+    if (!isWatched) setTimeout(look, SILENCE_MS);
+    isWatched = true;
+  };
+  const look = () => {
+    isWatched = false;
+    for (const [worker, jobs] of [...pool]) {
+      if (jobs.length === 0) continue;
+      watch();
+      if (silent.has(worker)) lose(worker, "its worker does not answer");
+      else silent.add(worker);
+    }
   };
 
   const pump = () => {
@@ -75,6 +97,7 @@ export function workerPool<Answer>({ start, most, next, label, jobsEach = 1 }: P
         // This fails where memory runs out: a job that was never sent would be given the next one's answer.
         worker.postMessage(message, transfer);
         jobs.push(job);
+        watch();
       } catch (error) {
         job.fail(error instanceof Error ? error : new Error(`${label}: ${error}`));
         job.ended?.();
