@@ -1,5 +1,5 @@
 // Whether the boat makes way or lies still, and how much her course wanders.
-import { compassDeg, DEG, type LatLon, localOffsetM } from "../../geo.ts";
+import { circularMeanDeg, type LatLon, localOffsetM } from "../../geo.ts";
 import { isFiniteNumber, median } from "../../numbers.ts";
 import { signedRelativeDeg } from "../../ops/hazardNotice/courseBand.ts";
 
@@ -27,13 +27,7 @@ export function courseSpreadDeg(courses: readonly CourseEntry[]): number {
 /** Where the boat steadily heads: the mean of the window, unless the course has clearly left it. Nothing without a course. */
 export function courseNow(courses: readonly CourseEntry[], nowDeg: number | null): number | undefined {
   if (!isFiniteNumber(nowDeg) || courses.length === 0) return undefined;
-  let east = 0;
-  let north = 0;
-  for (const { deg } of courses) {
-    east += Math.sin(deg * DEG);
-    north += Math.cos(deg * DEG);
-  }
-  const meanDeg = compassDeg(east, north);
+  const meanDeg = circularMeanDeg(courses.map(({ deg }) => deg)) ?? nowDeg;
   return Math.abs(signedRelativeDeg(nowDeg, meanDeg)) > 2 * courseSpreadDeg(courses) ? nowDeg : meanDeg;
 }
 
