@@ -195,7 +195,6 @@ export class WeatherCore {
     this.takeInstruments(c, instruments);
     for (const fact of facts) {
       if (fact.kind === "crew-silence") this.alarm.silencedByCrew(c, fact);
-      else if (fact.kind === "crew-raise" && isFiniteNumber(fact.at)) this.alarm.endByRaise(c, fact.at, "crew-raise");
     }
     this.readWeather(c);
     this.logOutcomes(this.outcome.due(c.t), false);
