@@ -1,6 +1,6 @@
 // Notices watches that stopped judging, and remote sources that fell silent. Times are monotonic where nothing else is said.
 import { isRecord } from "../../json.ts";
-import { isFiniteNumber } from "../../numbers.ts";
+import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";
 import { SOURCE_QUIET_MS, SOURCE_SILENT_WARN_MS } from "../anchor/anchorSource.ts";
 import { STALL_MS, STALL_REMINDER_MS } from "../host/guardTimings.ts";
 
@@ -22,8 +22,6 @@ export interface LivenessVerdict {
   /** The GPS that the watch's line speaks of. */
   readonly gps: { readonly ageMs: number; readonly off: boolean; readonly lastFixM: number } | null;
 }
-
-const numberOr = (value: unknown, otherwise: number) => (isFiniteNumber(value) ? value : otherwise);
 
 export interface LivenessSnapshot {
   readonly fix: number;
@@ -138,9 +136,9 @@ export class WatchLiveness {
   restore(stored: unknown, m: number): void {
     if (!isRecord(stored)) return;
     const { fix, beat, interval, gpsOff, owed, remote } = stored;
-    this.lastFixAt = Math.min(numberOr(fix, m), m);
-    this.lastBeatAt = Math.min(numberOr(beat, m), m);
-    this.lastBeatIntervalMs = numberOr(interval, 0);
+    this.lastFixAt = Math.min(finiteOrNull(fix) ?? m, m);
+    this.lastBeatAt = Math.min(finiteOrNull(beat) ?? m, m);
+    this.lastBeatIntervalMs = finiteOrNull(interval) ?? 0;
     this.gpsOffNow = gpsOff === true;
     this.owedSince = isFiniteNumber(owed) && owed >= 0 ? Math.min(owed, m) : -1;
     this.remote = remote === true;
@@ -211,8 +209,8 @@ export class SourceSilence {
     if (!isRecord(stored)) return;
     const { on, lastAt, since, heard } = stored;
     this.on = on === true;
-    this.lastAt = isFiniteNumber(savedM) ? m - Math.max(0, savedM - numberOr(lastAt, savedM)) : m;
-    this.sinceWall = numberOr(since, 0);
+    this.lastAt = isFiniteNumber(savedM) ? m - Math.max(0, savedM - (finiteOrNull(lastAt) ?? savedM)) : m;
+    this.sinceWall = finiteOrNull(since) ?? 0;
     this.heardNow = heard === true;
   }
 }
@@ -323,7 +321,7 @@ export class StallEpisode {
   restore(stored: unknown, m: number): void {
     if (!isRecord(stored)) return;
     this.kind = STALL_KINDS.find((kind) => kind === stored.kind) ?? "NONE";
-    this.since = Math.min(numberOr(stored.since, m), m);
+    this.since = Math.min(finiteOrNull(stored.since) ?? m, m);
     this.firstHeard = stored.first === true;
     this.reminderHeard = stored.reminder === true;
     this.beaten = stored.beaten === true;

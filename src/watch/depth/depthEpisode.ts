@@ -265,17 +265,16 @@ export function coerceDepth(value: unknown): DepthEpisodeSnapshot | null {
   if (!isRecord(value)) return null;
   const arm = ARMS.find((name) => name === value.arm);
   if (arm === undefined) return null;
-  const number = (field: unknown, otherwise: number) => (isFiniteNumber(field) ? field : otherwise);
   return {
     arm,
     down: value.down === true,
     held: value.held === true,
     bareNow: value.bareNow === true,
-    lockUntil: number(value.lockUntil, 0),
-    lockWall: number(value.lockWall, 0),
-    agroundSince: number(value.agroundSince, -1),
-    news: number(value.news, 0),
-    since: number(value.since, 0),
+    lockUntil: finiteOrNull(value.lockUntil) ?? 0,
+    lockWall: finiteOrNull(value.lockWall) ?? 0,
+    agroundSince: finiteOrNull(value.agroundSince) ?? -1,
+    news: finiteOrNull(value.news) ?? 0,
+    since: finiteOrNull(value.since) ?? 0,
     touch: storedTouch(value.touch),
     burst: storedBurst(value.burst),
     shallow: storedShallow(value.shallow),
@@ -283,7 +282,7 @@ export function coerceDepth(value: unknown): DepthEpisodeSnapshot | null {
 }
 
 /** An infinite number is stored as null. */
-const orInfinite = (value: unknown): number => (isFiniteNumber(value) ? value : Number.POSITIVE_INFINITY);
+const orInfinite = (value: unknown): number => finiteOrNull(value) ?? Number.POSITIVE_INFINITY;
 
 function storedTouch(value: unknown): DepthTouch | null {
   if (!isRecord(value) || !isFiniteNumber(value.at)) return null;
@@ -307,6 +306,6 @@ function storedBurst(value: unknown): ShallowBurst | null {
 
 function storedShallow(value: unknown): ShallowFacts | null {
   if (!isRecord(value)) return null;
-  const clearM = isFiniteNumber(value.clearM) ? value.clearM : Number.NaN;
+  const clearM = finiteOrNull(value.clearM) ?? Number.NaN;
   return { shallow: value.shallow === true && !Number.isNaN(clearM), clearM, sigmaM: finiteOrNull(value.sigmaM) };
 }

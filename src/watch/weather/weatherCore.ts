@@ -2,7 +2,7 @@
 import type { LatLon } from "../../geo.ts";
 import { asText, isRecord } from "../../json.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
-import { isFiniteNumber } from "../../numbers.ts";
+import { finiteOrNull } from "../../numbers.ts";
 import { WEATHER_ENABLED } from "../../ops/alarmSounds.ts";
 import type { BoatPosition } from "../../ops/boatPosition.ts";
 import { DISTANCE_UNITS, type DistanceUnit } from "../../units.ts";
@@ -51,7 +51,6 @@ export interface WeatherSnapshot extends WeatherAlarmSnapshot, Omit<WeatherView,
 }
 
 const distanceOf = (value: unknown): DistanceUnit | undefined => DISTANCE_UNITS.find((unit) => unit === value);
-const msOf = (value: unknown): number => (isFiniteNumber(value) ? value : 0);
 
 export class WeatherCore {
   private readonly enabled: boolean;
@@ -84,11 +83,11 @@ export class WeatherCore {
     const record = isRecord(saved) ? saved : {};
     this.enabled = enabled;
     this.mode = record.mode === "on" ? "on" : "off";
-    this.disabledAt = msOf(record.disabledAt);
+    this.disabledAt = finiteOrNull(record.disabledAt) ?? 0;
     this.active = record.active === true;
     this.anchored = record.anchored === true;
     this.running = record.running === true && this.armed;
-    this.sinceMs = msOf(record.sinceMs);
+    this.sinceMs = finiteOrNull(record.sinceMs) ?? 0;
     this.blind = this.running ? asText(record.blind) : null;
     this.status = this.running ? asText(record.status) : null;
     this.alarm = new WeatherAlarm(record, this.out);

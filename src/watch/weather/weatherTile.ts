@@ -1,7 +1,7 @@
 // A tile of the weather frame: squall edges, the storm cells of the nowcast, and a grid of probabilities.
 import type { LatLon } from "../../geo.ts";
 import { asText, isRecord } from "../../json.ts";
-import { isFiniteNumber } from "../../numbers.ts";
+import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";
 import { fromB64url } from "../crew/bytes.ts";
 import { numberField, objectField, wholeField } from "./weatherFields.ts";
 
@@ -97,7 +97,7 @@ function nowcastCellOf(value: unknown): NowcastCell {
     lat: numberField(cell.lat, "lat"),
     lon: numberField(cell.lon, "lon"),
     rKm: numberField(cell.rKm, "rKm"),
-    dbz: isFiniteNumber(cell.dbz) ? cell.dbz : null,
+    dbz: finiteOrNull(cell.dbz),
     leadMin: numberField(cell.leadMin, "leadMin"),
   };
 }
