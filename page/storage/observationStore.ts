@@ -1,14 +1,13 @@
 // Instrument observations along the track: chunks of ten minutes, each with its summary by the minute.
 import type { IDBPTransaction } from "idb";
 import { isPositiveNumber } from "../../src/numbers.ts";
+import { readObservationChunk, writeObservationChunk } from "../../src/track/observationChunk.ts";
 import {
+  emptyObservations,
   mergeObservations,
   type ObservationSeries,
   type ObservationSpan,
-  readObservationChunk,
-  writeObservationChunk,
-} from "../../src/track/observationChunk.ts";
-import { emptyObservations } from "../../src/track/observationSeries.ts";
+} from "../../src/track/observationSeries.ts";
 import { type ObservationSummary, summariseObservations } from "../../src/track/observationSummary.ts";
 import { tenMinuteSlotStart } from "../../src/track/trackFix.ts";
 import { inTransaction, type Opener, STRICT_DURABILITY } from "./database.ts";

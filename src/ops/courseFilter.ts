@@ -11,8 +11,6 @@ import {
   type VelocityState,
 } from "./velocityFilter.ts";
 
-export { COG_GAP_S };
-
 /** A velocity, or a speed whose direction nobody knows. Metres per second. */
 export type Motion = { readonly v: Velocity } | { readonly speed: number };
 

@@ -2,8 +2,6 @@
 import { type ClockReading, type InstrumentKey, type InstrumentReading, LOCAL_INSTRUMENTS } from "../nmea/reading.ts";
 import { isFiniteNumber } from "../numbers.ts";
 
-export type { ClockReading };
-
 /** When a reading was observed, and by which device. */
 export type Stamp = Pick<InstrumentReading, "time" | "observedAt" | "uncertaintyMs" | "deviceId">;
 

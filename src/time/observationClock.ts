@@ -1,6 +1,7 @@
 // This device's estimate of GPS time: anchored by fixes, carried on by the monotonic clock, with an honest error bound.
+import type { ClockReading } from "../nmea/reading.ts";
 import { isFiniteNumber } from "../numbers.ts";
-import { type ClockReading, DEVICE_CLOCK_MS, observationAge, type Stamp } from "./freshness.ts";
+import { DEVICE_CLOCK_MS, observationAge, type Stamp } from "./freshness.ts";
 import { SentenceTiming } from "./sentenceTiming.ts";
 
 /** How fast a monotonic clock may go wrong: 180 ms an hour. */

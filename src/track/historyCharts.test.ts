@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { bucketGaps, emptyObservations, historyCharts, windBuckets, windStats } from "./historyCharts.ts";
+import { bucketGaps, historyCharts, windBuckets, windStats } from "./historyCharts.ts";
+import { emptyObservations } from "./observationSeries.ts";
 import type { TrackFix } from "./trackFix.ts";
 
 const MINUTE = 60_000;

@@ -6,8 +6,6 @@ import { KNOT_MPS } from "../units.ts";
 import type { ObservationFrame, ObservationSeries } from "./observationSeries.ts";
 import type { TrackFix } from "./trackFix.ts";
 
-export { emptyObservations } from "./observationSeries.ts";
-
 const MINUTE_MS = 60_000;
 const GAP_MS = 3 * MINUTE_MS;
 

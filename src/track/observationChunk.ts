@@ -11,9 +11,6 @@ import {
   type ObservationSpan,
 } from "./observationSeries.ts";
 
-export type { ObservationSeries, ObservationSpan } from "./observationSeries.ts";
-export { mergeObservations } from "./observationSeries.ts";
-
 const MAGIC = "QMOB";
 /** 3 added the pressure, 4 the places of depths. */
 const WITH_PRESSURE = 3;

@@ -35,7 +35,7 @@ export function historyChunk(ref: SourceRef, start: number, fixes: readonly Hist
 }
 
 /** Every device writes the same fixes as the same bytes. */
-export function chunkDigest(bytes: Uint8Array): number {
+function chunkDigest(bytes: Uint8Array): number {
   return crc32(bytes);
 }
 

@@ -6,7 +6,7 @@ import type { ChartedObstacles } from "../../src/compute/anchoring/heatGrid.ts";
 import type { ReadClass } from "../../src/data/blocks/blockChannel.ts";
 import type { TileKey } from "../../src/data/blocks/tileKey.ts";
 import { countReason, type ReasonCounts } from "../../src/data/failureWords.ts";
-import { type ChartedHazard, featureBbox, pointHazards } from "../../src/data/features/chartedHazards.ts";
+import { type ChartedHazard, featureBbox, noticeHazardPoints } from "../../src/data/features/chartedHazards.ts";
 import type { ChartFeature } from "../../src/data/features/feature.ts";
 import {
   FEATURES_PRODUCT,
@@ -110,7 +110,7 @@ export const readChartHazards =
   async (box, options) => {
     const sweep = await sweepHazards(source, box, options);
     return {
-      hazards: pointHazards(sweep, box),
+      hazards: noticeHazardPoints(sweep, box),
       noAnchor: noAnchorAreas(sweep),
       structures: structuresAndLanes(sweep),
       complete: sweep.covered,

@@ -3,7 +3,8 @@ import { type BoatParams, DEFAULT_PARAMS, OFFERED_SETTING_KEYS, VESSEL_SETTING_K
 import type { NmeaSettings } from "../../../src/nmea/connectionSettings.ts";
 import { keepPrefs, loadPrefs, type PagePrefs } from "../../../src/ui/pagePrefs.ts";
 import { normaliseParams, syncedParams } from "../../../src/ui/settingsRecord.ts";
-import { type ChangeSummary, type CrewEdit, VesselStore } from "../../../src/ui/vessels/vesselStore.ts";
+import { VesselStore } from "../../../src/ui/vessels/vesselStore.ts";
+import type { ChangeSummary, CrewEdit } from "../../../src/ui/vessels/vesselsState.ts";
 import { setUnits } from "../../../src/units.ts";
 import { Listeners, type Release } from "../../core/listeners.ts";
 import { type DeviceTexts, deviceTexts } from "../../platform/deviceTexts.ts";

@@ -1,7 +1,7 @@
 // The parts of a frame that need no coarse depths under them: complete rows, official charts, and reads that failed.
-import { footprintRings } from "../../data/bathymetry/officialAreas.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import type { BathyRow } from "../../data/bathymetry/registryRow.ts";
+import { polygonsOf } from "../../data/geojson.ts";
 import { TILE } from "../../data/tiles/tileGrid.ts";
 import { type Bbox, latOfMercY, lonOfMercX, mercX, mercY } from "../../geo.ts";
 import { clamp } from "../../numbers.ts";
@@ -74,7 +74,7 @@ function outlineOf({ z, vx, vy }: FramePlace, footprint: NonNullable<BathyRow["f
     Math.round((mercX(lon) + turn) * world - vx * Q),
     Math.round(mercY(lat) * world - vy * Q),
   ];
-  return footprintRings(footprint).map((rings) => rings.map((ring) => ring.map(place)));
+  return polygonsOf(footprint).map((rings) => rings.map((ring) => ring.map(place)));
 }
 
 /** Outlines hold their north edge, rectangles of rows their south edge: one quantum down, both hold the same points. */

@@ -2,7 +2,8 @@
 // cell is asked about.
 import { Q } from "../../chart/depthCodes.ts";
 import { gridPointCoordinates } from "../../chart/depthSample.ts";
-import { FOOTPRINT_PAD, footprintRings, type OfficialArea, officialAt } from "../../data/bathymetry/officialAreas.ts";
+import { FOOTPRINT_PAD, type OfficialArea, officialAt } from "../../data/bathymetry/officialAreas.ts";
+import { polygonsOf } from "../../data/geojson.ts";
 import { TILE } from "../../data/tiles/tileGrid.ts";
 import { type Bbox, latOfMercY, lonOfMercX, lonShift } from "../../geo.ts";
 import { polygonsMeetBbox, polysCoverBox, prepared } from "../../rings.ts";
@@ -34,7 +35,7 @@ function coverOf({ bounds, footprint }: OfficialArea, [west, south, east, north]
   if (left > e + pad || bottom > n + pad || top < s - pad) return false;
   const isWithin = left >= w - pad && right <= e + pad && bottom >= s - pad && top <= n + pad;
   if (!footprint) return isWithin || "part";
-  const rings = footprintRings(footprint);
+  const rings = polygonsOf(footprint);
   const box = [left, bottom, right, top] as const;
   if (!polygonsMeetBbox(prepared(rings), box)) return false;
   return (isWithin && polysCoverBox(rings, box)) || "part";

@@ -24,13 +24,11 @@ function isClosed(ring: PolygonSet[number][number]): boolean {
   return ring.length >= MIN_RING && first?.[0] === last?.[0] && first?.[1] === last?.[1];
 }
 
-export const footprintRings: (footprint: AreaGeometry) => PolygonSet = polygonsOf;
-
 function holds({ bounds: [west, south, east, north], footprint }: OfficialArea, lon: number, lat: number): boolean {
   const pad = footprint ? FOOTPRINT_PAD : 0;
   const x = unwrapLon(lon, west - pad);
   if (!(south - pad <= lat && lat <= north + pad && x <= east + pad)) return false;
-  return !footprint || polysHold(footprintRings(footprint), x, lat);
+  return !footprint || polysHold(polygonsOf(footprint), x, lat);
 }
 
 export function officialAt(rows: readonly OfficialArea[], lon: number, lat: number): boolean {
@@ -40,6 +38,6 @@ export function officialAt(rows: readonly OfficialArea[], lon: number, lat: numb
 export function officialIn(rows: readonly OfficialArea[], box: Bbox): boolean {
   return rows.some(
     ({ bounds, footprint }) =>
-      bboxIntersects(bounds, box) && (!footprint || polygonsMeetBbox(prepared(footprintRings(footprint)), box)),
+      bboxIntersects(bounds, box) && (!footprint || polygonsMeetBbox(prepared(polygonsOf(footprint)), box)),
   );
 }

@@ -190,6 +190,3 @@ function hazardIn(
     },
   ];
 }
-
-/** The page's name for the same. */
-export const pointHazards = noticeHazardPoints;

@@ -1,5 +1,6 @@
 // Keeps the vessel of the crew that this device belongs to in step with the crew, both ways.
-import { boatNameOf, differences, editedValue, sameValues, type Vessel, withFields, withValues } from "./vessel.ts";
+import { cleanName } from "../../deviceNames.ts";
+import { differences, editedValue, sameValues, type Vessel, withFields, withValues } from "./vessel.ts";
 import { type CrewFacts, isLater, timeOf, type VesselsState } from "./vesselsState.ts";
 
 /** A crew whose boat is known. */
@@ -51,7 +52,7 @@ function leaveOtherCrews(state: VesselsState, crewId: string | null, before: Cre
 
 /** Another vessel of the user's may be the crew's boat: the same name, and nobody has said that she is another. */
 function sameBoatHere(state: VesselsState, { name }: CrewFacts): Vessel | undefined {
-  const called = boatNameOf(name).toLowerCase();
+  const called = cleanName(name).toLowerCase();
   return state.vessels.find(
     (vessel) =>
       called !== "" &&
@@ -70,7 +71,7 @@ function joinVessel(state: VesselsState, facts: CrewBoat, mayChangeActive: boole
   }
   const { vesselId: id, vessel: settings } = facts;
   const key = keyOf(facts);
-  const name = boatNameOf(facts.name);
+  const name = cleanName(facts.name);
   const mine = sameBoatHere(state, facts);
   if (mine && !state.answer) {
     state.ask = { key, mine: mine.id, name, changes: differences(mine, { name, settings }) };
@@ -95,7 +96,7 @@ function takeCrewValues(
   const { crewId, captain, isCaptain, mayEdit, vessel: settings } = facts;
   state.lockId = mayEdit ? null : vessel.id;
   const edit = `${keyOf(facts)}|${facts.edit}`;
-  const values = { name: boatNameOf(facts.name), settings };
+  const values = { name: cleanName(facts.name), settings };
   const joins = !isCaptain && vessel.crew?.crewId !== crewId;
   const tagged = withFields(
     vessel,
@@ -174,6 +175,6 @@ export function sendCrewEdit(state: VesselsState, before: Vessel, after: Vessel)
   if (!crew.mayEdit) return;
   // Only what was edited here: the crew may hold newer values of the rest.
   const edited = differences(before, after).map(({ key }) => [key, editedValue(after, key)] as const);
-  const theirs = { name: boatNameOf(crew.name), settings: crew.vessel };
+  const theirs = { name: cleanName(crew.name), settings: crew.vessel };
   options.crewEdit({ id, ...withValues(theirs, Object.fromEntries(edited)) });
 }

@@ -5,9 +5,6 @@ import { asText, isRecord, type JsonRecord } from "../../json.ts";
 import { type NmeaSettings, normaliseNmeaSettings } from "../../nmea/connectionSettings.ts";
 import { type SyncedParams, syncedParams } from "../settingsRecord.ts";
 
-export { OFFERED_SETTING_KEYS, VESSEL_SETTING_KEYS } from "../../config.ts";
-export { cleanName as boatNameOf } from "../../deviceNames.ts";
-
 export type VesselSettings = SyncedParams;
 
 /** What an edit changes, as the account keeps it: each key by itself. */

@@ -4,7 +4,8 @@ import { DEFAULT_NMEA } from "../../nmea/connectionSettings.ts";
 import { syncedParams } from "../settingsRecord.ts";
 import type { BoatAnswer } from "./accountBoats.ts";
 import type { AccountBoat } from "./vessel.ts";
-import { type CrewEdit, type CrewFacts, VesselStore } from "./vesselStore.ts";
+import { VesselStore } from "./vesselStore.ts";
+import type { CrewEdit, CrewFacts } from "./vesselsState.ts";
 
 const ME = "account";
 const SETTINGS = syncedParams(DEFAULT_PARAMS);

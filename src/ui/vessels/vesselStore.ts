@@ -1,5 +1,6 @@
 // The user's vessels on this device, one of them active, kept in step with the crew and with the account.
 import { DEFAULT_PARAMS } from "../../config.ts";
+import { cleanName } from "../../deviceNames.ts";
 import { isRecord, parseJson } from "../../json.ts";
 import { DEFAULT_NMEA, type NmeaSettings } from "../../nmea/connectionSettings.ts";
 import type { KeptTexts } from "../keptTexts.ts";
@@ -15,7 +16,6 @@ import {
 import { followCrew, sendCrewEdit } from "./crewVessel.ts";
 import {
   type AccountBoat,
-  boatNameOf,
   type EditValues,
   readSyncRow,
   readVessel,
@@ -33,8 +33,6 @@ import {
   type SameBoatQuestion,
   VesselsState,
 } from "./vesselsState.ts";
-
-export type { ChangeSummary, CrewEdit, CrewFacts, SameBoatQuestion };
 
 const LIST_KEY = "quillomarn:vessels";
 const SYNC_KEY = "quillomarn:vessels-sync";
@@ -134,7 +132,7 @@ export class VesselStore {
     const { newId, defaultSettings, defaultNmea } = this.state.options;
     const id = newId();
     this.change(() => {
-      this.state.put({ id, name: boatNameOf(name), settings: defaultSettings, nmea: defaultNmea });
+      this.state.put({ id, name: cleanName(name), settings: defaultSettings, nmea: defaultNmea });
       this.state.markChanged(id);
     });
     this.tellAccount();
@@ -165,7 +163,7 @@ export class VesselStore {
     this.change(() => {
       const { defaultSettings: settings, defaultNmea: nmea } = state.options;
       if (vessel) state.put(withFields(vessel, { archived: archived || undefined }));
-      else state.put({ id, name: boatNameOf(name), settings, nmea, archived: true });
+      else state.put({ id, name: cleanName(name), settings, nmea, archived: true });
       state.markChanged(id);
       if (!vessel) state.setRow(id, { standIn: true });
     });
