@@ -151,7 +151,7 @@ export class CoreBlocks implements BlockReader, ReleaseUse {
 
   #told(version: unknown): void {
     if (typeof version !== "string" || !this.#followed.tell(version)) return;
-    this.#release.linkUp();
+    this.#release.outdated();
     this.#store.plans += 1;
   }
 

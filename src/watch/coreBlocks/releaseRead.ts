@@ -117,9 +117,10 @@ export class ReleaseRead {
     };
   }
 
-  /** Ends a failed read's wait: there is reason to hope. */
-  linkUp(): void {
+  /** The page follows another release. What is on the wire was asked for before, and may still be the old one. */
+  outdated(): void {
     this.#wait = undefined;
+    this.#pending = undefined;
   }
 
   /** The page began anew and may not know that it was asked. */
@@ -129,7 +130,7 @@ export class ReleaseRead {
 
   step(context: PartContext, input: CoreInput): void {
     this.#m = context.m;
-    if (input.kind === "net" && input.online === true) this.linkUp();
+    if (input.kind === "net" && input.online === true) this.#wait = undefined;
     if (input.kind !== "fetched" || this.#pending === undefined || input.id !== this.#pending) return;
     this.#pending = undefined;
     const answer = fileAnswer(input);

@@ -82,6 +82,20 @@ test("an index file of the old release that comes late does not pass for the new
   expect(reader.words()).toBe("new west");
 });
 
+test("a manifest that was asked for before the page adopted another release does not count as the new one", () => {
+  const reader = MadeReader.of(TEXTS, old, [wordsBlock(10, "old")]);
+  const { host } = reader;
+  host.step();
+  const [late] = host.requests;
+  const oldManifest = host.files.get("blocks/v1/manifest.json");
+  host.requests = [];
+  host.files = servedRelease({ version: "2" }, [wordsBlock(10, "new")]);
+  host.command("land.release", { version: "2" });
+  host.step({ kind: "fetched", id: late?.id, ...fileAnswer(oldManifest) });
+  host.run();
+  expect([reader.blocks.following, reader.words()]).toEqual(["2", "new west"]);
+});
+
 describe("the manifest is read again", () => {
   const asks = (reader: MadeReader) => reader.host.asked.filter((path) => path.endsWith("manifest.json")).length;
 
