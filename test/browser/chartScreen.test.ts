@@ -40,6 +40,26 @@ const drawn = (layer: string) =>
     return map.getLayer(id) ? map.queryRenderedFeatures({ layers: [id] }).map(({ properties }) => properties) : [];
   }, layer);
 
+/** Whether the first circle of a source lies on the screen, and not under the bar. */
+const isCircleInSight = (source: string) =>
+  page.evaluate(async (id) => {
+    type At = [lon: number, lat: number];
+    const { map } = Reflect.get(window, "__quillomarn") as {
+      map: {
+        getSource(id: string): { getData(): Promise<{ features: { geometry: { coordinates: At[][] } }[] }> };
+        project(at: At): { x: number; y: number };
+      };
+    };
+    const { features } = await map.getSource(id).getData();
+    const ring = features[0]?.geometry.coordinates[0];
+    const bar = document.querySelector(".qm-taskbar")?.getBoundingClientRect();
+    return ring?.every((at) => {
+      const { x, y } = map.project(at);
+      const isUnderBar = bar && x >= bar.left && x <= bar.right && y >= bar.top && y <= bar.bottom;
+      return x >= 0 && x <= innerWidth && y >= 0 && y <= innerHeight && !isUnderBar;
+    });
+  }, source);
+
 test(
   "the readouts tell the depth under the boat, by her sounder and by the chart",
   async () => {
@@ -89,6 +109,21 @@ test(
 );
 
 test(
+  "an anchor that is placed by hand comes into sight with its whole circle",
+  async () => {
+    await page.evaluate(() => {
+      const { map } = Reflect.get(window, "__quillomarn") as { map: { jumpTo(view: object): void } };
+      map.jumpTo({ zoom: 18.5 });
+    });
+    await page.getByRole("button", { name: "Anchor", exact: true }).first().click();
+    await page.getByRole("menuitem", { name: /already down/ }).click();
+    await expect.poll(() => isCircleInSight("move-src"), { timeout: SLOW_MS }).toBe(true);
+    await page.getByRole("button", { name: "Cancel" }).click();
+  },
+  4 * SLOW_MS,
+);
+
+test(
   "the chart tells that there is room to anchor, and shows the circle of the anchor that is set",
   async () => {
     const press = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
@@ -113,25 +148,7 @@ test(
   async () => {
     await page.getByRole("button", { name: "Menu" }).click();
     await page.getByRole("button", { name: "Close" }).first().click();
-    const covered = () =>
-      page.evaluate(async () => {
-        type Ring = { properties: { kind: string }; geometry: { coordinates: [number, number][][] } };
-        const { map } = Reflect.get(window, "__quillomarn") as {
-          map: {
-            getSource(id: string): { getData(): Promise<{ features: Ring[] }> };
-            project(at: [number, number]): { x: number; y: number };
-          };
-        };
-        const { features } = await map.getSource("ops-src").getData();
-        const ring = features.find(({ properties }) => properties.kind === "alarm")?.geometry.coordinates[0] ?? [];
-        const bar = document.querySelector(".qm-taskbar")?.getBoundingClientRect();
-        const isUnder = (at: [number, number]) => {
-          const { x, y } = map.project(at);
-          return bar && x >= bar.left && x <= bar.right && y >= bar.top && y <= bar.bottom;
-        };
-        return [ring.length > 0, ring.some(isUnder)];
-      });
-    await expect.poll(covered, { timeout: SLOW_MS }).toEqual([true, false]);
+    await expect.poll(() => isCircleInSight("ops-src"), { timeout: SLOW_MS }).toBe(true);
   },
   4 * SLOW_MS,
 );

@@ -12,6 +12,7 @@ const BELOW_PX = 24;
 const FIT_MARGIN_PX = 24;
 const KEEP_MARGIN_PX = 36;
 const LEAST_ROOM_PX = 24;
+const LEAST_VIEW_PX = 80;
 const VIEW_MARGIN_PX = 8;
 /** A following camera this near shows the boat where she lies. */
 const FOLLOWS_M = 25;
@@ -64,17 +65,34 @@ export class AnchorFraming {
     follow.placed();
   }
 
+  /** Brings the circle of the open placing screen into the open chart, smaller where it is too large for it. */
+  showScreenCircle(): void {
+    void this.whenSettled(() => {
+      const { camera, follow, layout, screenCircle } = this.flow;
+      const insets = layout.openChartPadding(KEEP_MARGIN_PX);
+      const { width, height } = openSize(insets);
+      if (!screenCircle || Math.min(width, height) < LEAST_VIEW_PX || this.isInOpenChart(screenCircle, insets)) return;
+      follow.setMode("free");
+      camera.fit(squareOf(screenCircle), insets, { maxZoom: camera.zoom, ms: FIT_MS });
+      follow.placed();
+    });
+  }
+
   /** Nothing without a circle. */
   circleInOpenChart(insets: Insets): boolean | null {
-    const { watch, camera } = this.flow;
-    const { circle, anchor, radius } = watch.state;
+    const { circle, anchor, radius } = this.flow.watch.state;
     const centre = circle ?? anchor;
     if (!centre) return null;
+    const boat = this.flow.boatPlace();
+    const isBoatIn = !boat || isInside(this.flow.camera.project(boat), insets);
+    return isBoatIn && this.isInOpenChart({ centre, radius }, insets);
+  }
+
+  private isInOpenChart({ centre, radius }: ChartCircle, insets: Insets): boolean {
+    const { camera } = this.flow;
     const { x, y } = camera.project(centre);
     const px = radius / camera.metresPerPx(centre.lat);
-    const boat = this.flow.boatPlace();
-    const corners = [{ x: x - px, y: y - px }, { x: x + px, y: y + px }, ...(boat ? [camera.project(boat)] : [])];
-    return corners.every((corner) => isInside(corner, insets));
+    return isInside({ x: x - px, y: y - px }, insets) && isInside({ x: x + px, y: y + px }, insets);
   }
 
   /** Any panel closes, and the bars take other places: a circle that was in sight stays so. */

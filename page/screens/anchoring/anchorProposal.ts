@@ -43,9 +43,6 @@ export interface SetDistances {
 
 /** Nearer to the middle, the handle could not be told from the anchor. */
 const HANDLE_PX = 44;
-const VIEW_MARGIN_PX = 40;
-const LEAST_VIEW_PX = 80;
-const EASE_MS = 300;
 const ALL_RODE_M = 0.5;
 
 export class AnchorProposal extends ChartBarScreen {
@@ -88,7 +85,7 @@ export class AnchorProposal extends ChartBarScreen {
     this.open();
     if (!measured) this.depth.want(point);
     this.redraw();
-    this.showCandidate();
+    this.flow.showScreenCircle();
   }
 
   /** The candidate was dragged, or the chart pressed elsewhere. */
@@ -124,7 +121,7 @@ export class AnchorProposal extends ChartBarScreen {
     if (!state.confirmFar && this.farReason(this.distances(state.candidate)) !== null) {
       this.state = { ...state, confirmFar: true };
       this.redraw();
-      this.showCandidate();
+      this.flow.showScreenCircle();
       return;
     }
     if (!flow.watch.drop(state.candidate, this.armedRadius(state), flow.source)) {
@@ -270,25 +267,6 @@ export class AnchorProposal extends ChartBarScreen {
     const boat = this.flow.boatPlace();
     const isEast = boat !== null && Math.sin(bearing(lat, lon, boat.lat, boat.lon) * DEG) > 0;
     return isEast ? 270 : 90;
-  }
-
-  private showCandidate(): void {
-    requestAnimationFrame(() => requestAnimationFrame(() => this.bringIntoView()));
-  }
-
-  private bringIntoView(): void {
-    const { state, flow } = this;
-    if (!state) return;
-    const { top, right, bottom, left } = flow.layout.chartInsets();
-    const [width, height] = [innerWidth - left - right, innerHeight - top - bottom];
-    if (width < LEAST_VIEW_PX || height < LEAST_VIEW_PX) return;
-    const { x, y } = flow.camera.project(state.candidate);
-    const isWithin = (at: number, from: number, size: number) =>
-      at >= from + VIEW_MARGIN_PX && at <= from + size - VIEW_MARGIN_PX;
-    if (isWithin(x, left, width) && isWithin(y, top, height)) return;
-    flow.follow.setMode("free");
-    flow.camera.easeTo({ centre: state.candidate }, EASE_MS);
-    flow.follow.placed();
   }
 }
 

@@ -305,6 +305,10 @@ export class AnchoringFlow implements FlowContext {
     return this.openedScreen?.circle?.() ?? null;
   }
 
+  showScreenCircle(): void {
+    this.framing.showScreenCircle();
+  }
+
   openScreen(screen: PlacingScreen): void {
     this.host.endHostTask();
     this.closeScreens(screen);

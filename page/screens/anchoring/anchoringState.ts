@@ -300,6 +300,8 @@ export interface FlowContext extends FlowState, Omit<AnchoringParts, "recorder">
 
   /** The circle of the open placing screen. */
   readonly screenCircle: ChartCircle | null;
+  /** Brings it into the open chart. */
+  showScreenCircle(): void;
   /** Pans the least that brings a point, and a second one if both fit, into the open chart. */
   keepInOpenChart(point: LatLon, other?: LatLon | null): void;
   /** Brings the watch's circle and the boat into the open chart. */
