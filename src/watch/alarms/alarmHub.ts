@@ -10,7 +10,6 @@ import type { DragFacts } from "../anchor/anchorWatch.ts";
 import type { StepClock } from "../context.ts";
 import { DepthFeed, type DepthFeedHub, type HazardBasis, type TideAt } from "../depth/depthFeed.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
-import { watchLoss } from "../power/powerHolds.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
 import { AlarmEvaluation, type Evaluation } from "./alarmEvaluation.ts";
 import { type AlarmState, anchorOn, anchorOnOwnGps, newAlarmState, sourceHeard } from "./alarmState.ts";
@@ -204,8 +203,11 @@ export class Alarms {
     else state.source.off();
   }
 
+  /** What a dead core would leave unwatched: a watch that is set, and one whose alarm is on. */
   get deadmanState(): { readonly watching: boolean; readonly armed: boolean } {
-    return watchLoss(this.state.watch, this.state.anchorAlarmOn);
+    const { anchor, grounding, sounder } = this.state.watch;
+    const depth = grounding || sounder;
+    return { watching: anchor || depth, armed: anchorOn(this.state) || depth };
   }
 
   // ---- Raise and Silence

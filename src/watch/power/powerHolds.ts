@@ -21,16 +21,6 @@ export function gpsHold(power: HostPower): "watch" | "crew" | null {
   return any(power, "crew") && any(power, "gpsAllowed") ? "crew" : null;
 }
 
-/** What a dead core leaves unwatched: a watch that is set, one whose alarm is on, one of the depth. */
-export function watchLoss(
-  watch: { readonly anchor?: unknown; readonly grounding?: unknown; readonly sounder?: unknown },
-  anchorAlarmOn: boolean,
-): { readonly watching: boolean; readonly armed: boolean; readonly depth: boolean } {
-  const anchor = watch.anchor === true;
-  const depth = watch.grounding === true || watch.sounder === true;
-  return { watching: anchor || depth, armed: (anchor && anchorAlarmOn) || depth, depth };
-}
-
 /** Why full GPS tracking is wanted. */
 export function fullTrackingReason({ anchor, grounding }: AlarmSources): string | null {
   if (anchor.includes("gps")) return "anchor:own-gps";
