@@ -4,7 +4,7 @@ import { earliest } from "../../numbers.ts";
 import type { DepthTouch } from "../../ops/depthTouch.ts";
 import type { DragFacts } from "../anchor/anchorWatch.ts";
 import type { StepClock } from "../context.ts";
-import type { DepthFeed } from "../depth/depthFeed.ts";
+import { DEPTH_JUDGES, type DepthFeed, type DepthJudge } from "../depth/depthFeed.ts";
 import type { PresentedAlarm } from "../present/alarmKinds.ts";
 import type { AlarmSound } from "../present/alarmSound.ts";
 import { type AlarmFacts, arbitrate, depthTitle, type HeardWarning, stallText } from "../present/arbitrate.ts";
@@ -45,9 +45,6 @@ interface Stall extends Pick<LivenessVerdict, "stall" | "watch" | "statusLine"> 
 }
 
 type SilentSource = AlarmFacts["source"];
-
-const DEPTH_JUDGES = ["grounding", "sounder"] as const;
-type DepthJudge = (typeof DEPTH_JUDGES)[number];
 
 /** A depth alarm as the last evaluation left it: a judgement may let it stand down before the next one. */
 interface SeenDepthAlarm {

@@ -1,19 +1,19 @@
 // The alarms of the watch: what is armed, every episode but the drag judge's own, and what sounds.
 import type { DepthNeed, DepthWindow, DepthWindowFact } from "../../compute/depthWindowFact.ts";
 import type { CrewSources } from "../../crew/crewInstrumentStore.ts";
-import { asText, type JsonRecord, withoutInfinities } from "../../json.ts";
+import { asText, isRecord, type JsonRecord, withoutInfinities } from "../../json.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { BoatPosition } from "../../ops/boatPosition.ts";
 import type { AnchorSource } from "../anchor/anchorSource.ts";
 import type { DragFacts } from "../anchor/anchorWatch.ts";
 import type { StepClock } from "../context.ts";
-import { DepthFeed, type DepthFeedHub, type HazardBasis, type TideAt } from "../depth/depthFeed.ts";
+import { DEPTH_JUDGES, DepthFeed, type DepthFeedHub, type HazardBasis, type TideAt } from "../depth/depthFeed.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
 import { AlarmEvaluation, type Evaluation } from "./alarmEvaluation.ts";
 import { type AlarmState, anchorOn, anchorOnOwnGps, newAlarmState, sourceHeard } from "./alarmState.ts";
-import { alarmsSnapshot, readAlarmsSnapshot, restoreAlarms } from "./alarmsSnapshot.ts";
+import { alarmsSnapshot, restoreAlarms } from "./alarmsSnapshot.ts";
 import { type ArmedSection, hostWords, nextWatch, raiseEnds, sameNamedSource, type WatchFacts } from "./armedWatch.ts";
 import { type AlarmSources, alarmSources, feedsAfter, feedsView, restsOnCrew } from "./crewFeeds.ts";
 
@@ -35,7 +35,7 @@ export class Alarms {
 
   /** Without a tide nothing is known of it. */
   constructor(saved: unknown, anchorAlarmOn = true, tide: AlarmTide | null = null) {
-    this.saved = readAlarmsSnapshot(saved);
+    this.saved = isRecord(saved) ? saved : null;
     this.state = newAlarmState(anchorAlarmOn);
     this.tide = tide ?? NO_TIDE_MODEL;
     this.depth = new DepthFeed(this.tide, this.depthHub());
@@ -227,7 +227,7 @@ export class Alarms {
   private endAll(at: number | null, reason: "raise" | "crew-raise"): void {
     const { state, depth } = this;
     const ended: string[] = [];
-    for (const judge of ["grounding", "sounder"] as const) {
+    for (const judge of DEPTH_JUDGES) {
       const episode = depth[judge];
       if (!episode.sounding() || !raiseEnds(at, episode.since())) continue;
       episode.clear();

@@ -1,5 +1,5 @@
 // What the alarms keep for a restart.
-import { isRecord, type JsonRecord, withoutInfinities } from "../../json.ts";
+import { type JsonRecord, withoutInfinities } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { StepClock } from "../context.ts";
 import type { DepthFeedSnapshot } from "../depth/depthFeed.ts";
@@ -76,6 +76,3 @@ export function restoreAlarms(state: AlarmState, stored: JsonRecord, c: StepCloc
   if (!isSameBoot) for (const clock of [anchorLive, groundLive, stall]) clock.rebase(m);
   return isSameBoot;
 }
-
-/** The stored record, unread; null without one. */
-export const readAlarmsSnapshot = (stored: unknown): JsonRecord | null => (isRecord(stored) ? stored : null);

@@ -37,15 +37,12 @@ export interface CalloutConfig {
   readonly heartbeatMs: number;
 }
 
-const isIn = <T extends string>(choices: readonly T[], value: unknown): T | undefined =>
-  choices.find((choice) => choice === value);
-
 export function calloutConfig(value: unknown): CalloutConfig {
   const { source, lengthUnit, draftM, transducerDepthM, ...times } = isRecord(value) ? value : {};
   const ms = (time: unknown, otherwise: number) => (isPositiveNumber(time) && Math.round(time)) || otherwise;
   return {
-    source: isIn(["depth"], source) ?? "none",
-    lengthUnit: isIn(["ft"], lengthUnit) ?? "m",
+    source: source === "depth" ? source : "none",
+    lengthUnit: lengthUnit === "ft" ? lengthUnit : "m",
     draftM: isFiniteNumber(draftM) ? draftM : 0,
     transducerDepthM: isFiniteNumber(transducerDepthM) ? transducerDepthM : 0,
     depthFreshMs: Math.min(CALLOUT_FRESH_MS, ms(times.depthFreshMs, CALLOUT_FRESH_MS)),

@@ -93,6 +93,10 @@ export interface DepthFeedView {
   readonly sounderGap: SounderGap | null;
 }
 
+/** By the names of their alarms. */
+export const DEPTH_JUDGES = ["grounding", "sounder"] as const;
+export type DepthJudge = (typeof DEPTH_JUDGES)[number];
+
 /** A resting boat is judged again once the tide has moved by so many metres, or metres an hour. */
 const TIDE_REJUDGE_M = 0.005;
 

@@ -2,6 +2,7 @@
 import { t } from "../../i18n/index.ts";
 import { type DepthTouch, depthTiming, firstLeads, touchAground, touchShown } from "../../ops/depthTouch.ts";
 import type { StallKind } from "../alarms/liveness.ts";
+import type { DepthJudge } from "../depth/depthFeed.ts";
 import { type AlarmKind, made, type PresentedAlarm, toneOf } from "./alarmKinds.ts";
 import { type AlarmSound, soundOf } from "./alarmSound.ts";
 import type { SpokenKey } from "./alarmWords.ts";
@@ -116,7 +117,7 @@ function choose({ m, grounding, sounder, drag, weather, coreLag, stall, dataLoss
   return null;
 }
 
-const depthChoice = (judge: "grounding" | "sounder", touch: DepthTouch, m: number): Choice => ({
+const depthChoice = (judge: DepthJudge, touch: DepthTouch, m: number): Choice => ({
   kind: judge,
   title: depthTitle(judge, touch, m),
   body: depthBody(touch, m),
@@ -158,7 +159,7 @@ export function stallText(
   return fullTracking ? line : `${line} ${t("core.noGpsFullTracking")}`;
 }
 
-export function depthTitle(judge: "grounding" | "sounder", touch: DepthTouch, m: number): string {
+export function depthTitle(judge: DepthJudge, touch: DepthTouch, m: number): string {
   return t(`core.${judge}${touchAground(touch, m) ? "Aground" : "Shallow"}`);
 }
 
