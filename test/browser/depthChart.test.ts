@@ -68,6 +68,18 @@ describe.each(["cpu", "gpu"] as const)("painted by the %s", (engine) => {
     await page.evaluate(() => window.depths.map.stop());
   });
 
+  test("it stays where memory runs short, and can still be moved", async () => {
+    await page.evaluate(() => window.depths.noteFailure("Array buffer allocation failed"));
+    await expectTheBay();
+    await page.evaluate(async () => {
+      const { map, rest } = window.depths;
+      map.jumpTo({ zoom: 12.5 });
+      map.panBy([90, 40], { animate: false });
+      await rest();
+    });
+    await expectTheBay();
+  });
+
   test("it comes back after a lost context, and after its worker was ended", async () => {
     await page.evaluate(async () => {
       const { map, rest } = window.depths;

@@ -3,6 +3,7 @@ import type { ChartFrameRequest, ChartWant, DataAnswer } from "../../../src/char
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 import { frameMargin } from "../../../src/chart/style/paintRecord.ts";
 import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
+import { whenMemoryShort } from "../../../src/data/tiles/memoryShort.ts";
 import type { DepthChartLayer } from "../depth/depthChartLayer.ts";
 import { cameraCovers, dataCovers, dataLacks, dataSuits, imageMargin, zoomSetOf } from "../depth/frameReach.ts";
 import { sameCamera } from "../depth/imagePlacement.ts";
@@ -50,6 +51,7 @@ export class DataRequests {
     this.ports = ports;
     this.zoomSets = new ZoomSetKeep(budget);
     this.keepsSets = budget.sets > 0;
+    whenMemoryShort(() => this.zoomSets.clear());
     ports.layer.received.keepAlsoFor = (buffer) =>
       this.zoomSets.holds(buffer) ||
       [...(this.shown?.mosaics ?? []), ...(this.shown?.sourceMosaics ?? [])].some((array) => array.buffer === buffer);

@@ -1,4 +1,6 @@
 // Joins the depth chart's layer with the workers that read and paint it.
+import { whenMemoryShort } from "../../../src/data/tiles/memoryShort.ts";
+import { noteFailure, onCollectGarbage, watchSight } from "../../run/memorySignals.ts";
 import type { ChartWorkers } from "../../start/earlyChart.ts";
 import { blockClient } from "../../storage/blocks/blockClient.ts";
 import { WorkerPingWatch } from "../compute/workerPingWatch.ts";
@@ -44,6 +46,7 @@ export function joinDepthChart(
   workers.chart.onMessage((answer) => {
     if (answer.type === "chart-pong") pings.answered(answer.id);
     else controller.receive(answer);
+    if (answer.type === "chart-frame-error") noteFailure(answer.message);
   });
   workers.chart.onRestart(() => {
     pings.reset();
@@ -54,6 +57,11 @@ export function joinDepthChart(
     computePings.reset();
     controller.workerLost();
   });
+  whenMemoryShort(() => layer.letGo());
+  // Each worker finds out by itself what it can do without while it is at work.
+  whenMemoryShort(() => tellBoth(workers, { type: "memory-short" }), true);
+  onCollectGarbage(() => tellBoth(workers, { type: "collect-garbage" }));
+  watchSight();
   let isFirst = true;
   workers.compute.onMessage((answer) => {
     if (answer.type === "pong") computePings.answered(answer.id);
@@ -69,4 +77,9 @@ export function joinDepthChart(
   });
   publishForDebugging({ depthChart: layer, chartLogs: controller.logs });
   return controller;
+}
+
+function tellBoth({ chart, compute }: ChartWorkers, message: { type: "memory-short" | "collect-garbage" }): void {
+  chart.post(message);
+  compute.post(message);
 }

@@ -410,6 +410,14 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
     this.received.letGoUnheld([...arrays, ...(this.gpu?.heldArrays() ?? [])]);
   }
 
+  /** Gives back what can be painted anew. The view stays. */
+  letGo(): void {
+    if (!this.gpu) return;
+    if (this.surround?.isOwnPaint) this.surround = null;
+    this.gpu.letGo();
+    this.map?.triggerRepaint();
+  }
+
   memStats(): Readonly<Record<string, number>> {
     const { textures = 0, dataBytes = 0, targetBytes = 0, rawBytes = 0 } = this.gpu?.renderer.memory ?? {};
     return {

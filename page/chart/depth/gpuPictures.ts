@@ -72,6 +72,12 @@ export class GpuPictures {
     if (this.heldAround?.version !== version) this.heldAround = null;
   }
 
+  /** Gives back all but the view. */
+  letGo(): void {
+    this.heldAround = null;
+    this.renderer.letGo();
+  }
+
   /** The buffers that are needed still. Contour lines are read from the graphics processor's memory alone. */
   heldArrays(): readonly ArrayBufferView[] {
     const { waiting, held, waitingAround } = this;

@@ -2,6 +2,7 @@
 import { joinDepthChart } from "../../../page/chart/controller/joinDepthChart.ts";
 import { DepthChartLayer } from "../../../page/chart/depth/depthChartLayer.ts";
 import { ChartMap } from "../../../page/chart/map/chartMap.ts";
+import { noteFailure } from "../../../page/run/memorySignals.ts";
 import { PageWorker } from "../../../page/run/pageWorker.ts";
 import { type ChartWorkers, joinPorts } from "../../../page/start/earlyChart.ts";
 import { NAMESPACES } from "../../../src/i18n/en/index.ts";
@@ -43,6 +44,7 @@ const depths = {
   layer,
   controller,
   workers,
+  noteFailure,
   async rest(): Promise<void> {
     while (!isAtRest()) await new Promise((resolve) => setTimeout(resolve, 20));
   },
