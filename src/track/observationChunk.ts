@@ -1,5 +1,6 @@
 // Instrument observations as bytes, column by column and compressed as a whole.
 import { Unzlib, zlibSync } from "fflate";
+import { joinedBytes } from "../joinedBytes.ts";
 import { isFiniteNumber } from "../numbers.ts";
 import { ChunkReader, ChunkWriter, COORDINATE_SCALE, type ColumnForm } from "./chunkBytes.ts";
 import {
@@ -194,13 +195,7 @@ function inflate(compressed: Uint8Array): Uint8Array {
     inflater.push(compressed.subarray(at, at + INFLATE_STEP), at + INFLATE_STEP >= compressed.length);
     if (length > MAX_RAW_BYTES) throw new Error("observation chunk too large");
   }
-  const raw = new Uint8Array(length);
-  let at = 0;
-  for (const piece of pieces) {
-    raw.set(piece, at);
-    at += piece.length;
-  }
-  return raw;
+  return joinedBytes(pieces);
 }
 
 type Columns<Row> = { readonly [Field in keyof Row]?: readonly (Row[Field] | undefined)[] };

@@ -1,5 +1,6 @@
 // One read over HTTP that cannot hang: on the first byte, between bytes and as a whole it waits only so long.
 import { FetchFailed } from "../../../src/data/blocks/fetchFailed.ts";
+import { joinedBytes } from "../../../src/joinedBytes.ts";
 
 export interface ReadDeadlines {
   readonly firstByteMs: number;
@@ -78,11 +79,5 @@ export async function readBytes(
     await reader.cancel();
     throw new FetchFailed("invalid", `more than ${maxBytes} bytes: ${response.url}`);
   }
-  const bytes = new Uint8Array(length);
-  let at = 0;
-  for (const piece of pieces) {
-    bytes.set(piece, at);
-    at += piece.length;
-  }
-  return bytes;
+  return joinedBytes(pieces);
 }

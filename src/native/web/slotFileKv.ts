@@ -1,4 +1,5 @@
 // A key-value store in two files that loses no write it acknowledged, whenever the power goes.
+import { joinedBytes } from "../../joinedBytes.ts";
 import { isRecord } from "../../json.ts";
 import {
   emptySlot,
@@ -130,7 +131,7 @@ export class SlotFileKv {
       else copy(next.value, this.get(next.value) ?? null);
       isWhole = next.done === true;
     }
-    writeAt(this.files[this.other], joined(chunk, end - reclaim.end), reclaim.end);
+    writeAt(this.files[this.other], joinedBytes(chunk), reclaim.end);
     for (const [copied, place] of placed) reclaim.placed.set(copied, place);
     reclaim.end = end;
     return isWhole;
@@ -160,14 +161,4 @@ function writeAt(file: SlotFile, bytes: Uint8Array, at: number): void {
   if (file.write(bytes, at) !== bytes.length) throw new Error("Short write");
   file.truncate(at + bytes.length);
   file.flush();
-}
-
-function joined(parts: readonly Uint8Array[], length: number): Uint8Array {
-  const whole = new Uint8Array(length);
-  let at = 0;
-  for (const part of parts) {
-    whole.set(part, at);
-    at += part.length;
-  }
-  return whole;
 }

@@ -1,5 +1,6 @@
 // Performs the core's requests that need the network or the crew's local line, and leaves the others to its caller.
 import { errorMessage } from "../../errorMessage.ts";
+import { joinedBytes } from "../../joinedBytes.ts";
 import { isRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import { b64url, fromB64url, fromUtf8, utf8Length } from "../../watch/crew/bytes.ts";
@@ -266,11 +267,5 @@ export async function readBody(
     if (bytes <= maxBytes) chunks.push(read.value);
     else chunks.length = 0;
   }
-  const body = new Uint8Array(bytes <= maxBytes ? bytes : 0);
-  let at = 0;
-  for (const chunk of chunks) {
-    body.set(chunk, at);
-    at += chunk.length;
-  }
-  return { body, bytes };
+  return { body: joinedBytes(chunks), bytes };
 }

@@ -2,8 +2,8 @@
 import { archiveTileId, ENVELOPE_MAGIC, ENVELOPE_VERSION } from "../../../src/data/blocks/blockFile.ts";
 import type { TilePlace } from "../../../src/data/blocks/tileKey.ts";
 import { tileBoundsAt } from "../../../src/geo.ts";
+import { joinedBytes } from "../../../src/joinedBytes.ts";
 import { utf8 } from "../../../src/watch/crew/bytes.ts";
-import { joined } from "./joined.ts";
 import { varint } from "./varint.ts";
 
 const HEADER_BYTES = 127;
@@ -16,7 +16,7 @@ const DEGREE = 1e7;
 export function envelope(payloads: ReadonlyMap<number, Uint8Array>): Uint8Array {
   const table = [...payloads].flatMap(([index, { length }]) => [...varint(index), ...varint(length)]);
   const head = [...ENVELOPE_MAGIC, ENVELOPE_VERSION, ...varint(payloads.size), ...table];
-  return joined(head, ...payloads.values());
+  return joinedBytes([head, ...payloads.values()]);
 }
 
 export interface ArchiveTile {
@@ -49,7 +49,7 @@ export function writeArchive(
 ): Uint8Array {
   const entries = tiles.map(({ place, data }): Entry => ({ id: archiveTileId(...place), data }));
   entries.sort((a, b) => a.id - b.id);
-  const data = joined(...entries.map((entry) => entry.data));
+  const data = joinedBytes(entries.map((entry) => entry.data));
   const header = Buffer.alloc(HEADER_BYTES);
   header.write("PMTiles");
   header[7] = ARCHIVE_VERSION;
@@ -70,5 +70,5 @@ export function writeArchive(
   header[118] = minZoom;
   header.writeInt32LE(Math.round(((west + east) / 2) * DEGREE), 119);
   header.writeInt32LE(Math.round(((south + north) / 2) * DEGREE), 123);
-  return joined(header, ...sections);
+  return joinedBytes([header, ...sections]);
 }

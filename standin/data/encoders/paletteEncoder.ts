@@ -1,7 +1,7 @@
 // Writes rasters of a few colours, with the models of their decoder.
 import { Freq } from "../../../src/data/blocks/rangeDecoder.ts";
 import { U_CONTEXTS, U_FLAGS, U_MODELLED } from "../../../src/data/blocks/rasterPayload.ts";
-import { joined } from "./joined.ts";
+import { joinedBytes } from "../../../src/joinedBytes.ts";
 import { RangeEncoder } from "./rangeEncoder.ts";
 import { varint } from "./varint.ts";
 
@@ -14,7 +14,7 @@ export function encodePalette(w: number, h: number, cells: ArrayLike<number>, pa
   const colours = Buffer.alloc(4 * palette.length);
   for (const [i, value] of palette.entries()) colours.writeUInt32LE(value, 4 * i);
   const head = [...varint(w), ...varint(h), ...varint(palette.length)];
-  return joined(head, colours, palette.length > 1 ? encodeCells(w, cells, palette.length) : []);
+  return joinedBytes([head, colours, palette.length > 1 ? encodeCells(w, cells, palette.length) : []]);
 }
 
 function encodeCells(w: number, cells: ArrayLike<number>, colours: number): Uint8Array {

@@ -1,6 +1,6 @@
 // Writes a picture without transparency as PNG.
 import { crc32, deflateSync } from "node:zlib";
-import { joined } from "./joined.ts";
+import { joinedBytes } from "../../../src/joinedBytes.ts";
 
 const SIGNATURE = [0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a];
 
@@ -25,5 +25,10 @@ export function writePng(width: number, height: number, rgb: Uint8Array): Uint8A
   for (let y = 0; y < height; y += 1) {
     rows.set(rgb.subarray(3 * width * y, 3 * width * (y + 1)), y * (1 + 3 * width) + 1);
   }
-  return joined(SIGNATURE, chunk("IHDR", head), chunk("IDAT", deflateSync(rows)), chunk("IEND", new Uint8Array()));
+  return joinedBytes([
+    SIGNATURE,
+    chunk("IHDR", head),
+    chunk("IDAT", deflateSync(rows)),
+    chunk("IEND", new Uint8Array()),
+  ]);
 }

@@ -13,7 +13,7 @@ import {
   T_NB,
   T_NMASK,
 } from "../../../src/data/blocks/terrainPayload.ts";
-import { joined } from "./joined.ts";
+import { joinedBytes } from "../../../src/joinedBytes.ts";
 import { RangeEncoder } from "./rangeEncoder.ts";
 import { varint } from "./varint.ts";
 
@@ -75,7 +75,7 @@ export function encodeTerrain(w: number, h: number, codes: ArrayLike<number>, pl
     }
     [above, row] = [row, above];
   }
-  return joined(head, encoder.finish());
+  return joinedBytes([head, encoder.finish()]);
 }
 
 /** Whether some cells hold a value, and whether some hold none. */

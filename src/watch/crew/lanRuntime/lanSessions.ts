@@ -1,4 +1,5 @@
 // The open sockets that carry crew records both ways. Anyone on the network may connect, so all of it is bounded.
+import { joinedBytes } from "../../../joinedBytes.ts";
 import { b64url } from "../bytes.ts";
 import { HEAD_BYTES, KEEPALIVE, LIMITS, plainAddress } from "./lanRecord.ts";
 
@@ -62,7 +63,7 @@ export class LanSessions {
   feed(cid: string, chunk: Uint8Array): void {
     const connection = this.find(cid);
     if (connection === undefined) return;
-    const bytes = joined(connection.buffer, chunk);
+    const bytes = connection.buffer.length === 0 ? chunk : joinedBytes([connection.buffer, chunk]);
     let at = 0;
     while (!connection.closed && bytes.length - at >= HEAD_BYTES) {
       const length = ((bytes[at] as number) << 8) | (bytes[at + 1] as number);
@@ -159,14 +160,6 @@ export class LanSessions {
     if (isStranger) this.strangersInWindow += 1;
     return true;
   }
-}
-
-function joined(first: Uint8Array, second: Uint8Array): Uint8Array {
-  if (first.length === 0) return second;
-  const bytes = new Uint8Array(first.length + second.length);
-  bytes.set(first);
-  bytes.set(second, first.length);
-  return bytes;
 }
 
 function forgetFirst(keyed: { keys(): Iterator<string>; delete(key: string): boolean }): void {
