@@ -91,7 +91,7 @@ export interface RestoredDrag {
   /** The anchor's time is no number when the record lacked it. */
   readonly state: DragState;
   readonly leftRing: boolean;
-  /** No number's end when the record lacked it: the siren began no later than now. */
+  /** Infinite when the record lacked it; the judge brings it down to the present. */
   readonly soundingSinceM: number;
   readonly holdAtM: number;
   readonly alarmStart: AlarmStart | null;

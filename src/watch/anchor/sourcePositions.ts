@@ -274,14 +274,8 @@ export class SourcePositions {
   }
 
   keptCrewHolds(): CrewHold[] {
-    return [...this.devices].flatMap(
-      ([
-        id,
-        {
-          held,
-          run: { run },
-        },
-      ]) => (held && run ? [{ id, ...run }] : []),
+    return [...this.devices].flatMap(([id, device]) =>
+      device.held && device.run.run ? [{ id, ...device.run.run }] : [],
     );
   }
 
