@@ -13,6 +13,8 @@ export interface HostInputClass {
   readonly coalesceKey?: string;
 }
 
+export const BULK_WAKE_KEY = "wake.bulk";
+
 const READINGS: ReadonlySet<string> = new Set([
   "fix",
   "depth-sample",
@@ -59,7 +61,7 @@ export function classifyHostInput(input: CoreInput): HostInputClass {
   const type = commandType(input);
   if (input.kind === "wake") {
     return input.bulk === true
-      ? { kind: "wake.bulk", inputClass: "bulk", coalesceKey: "wake.bulk" }
+      ? { kind: BULK_WAKE_KEY, inputClass: "bulk", coalesceKey: BULK_WAKE_KEY }
       : { kind, inputClass: "low", coalesceKey: "wake" };
   }
   if (type === "blocks.give") {

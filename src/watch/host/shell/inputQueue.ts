@@ -2,7 +2,7 @@
 import { utf8Length } from "../../crew/bytes.ts";
 import type { CoreInput, InputClass } from "../../input.ts";
 import type { HostClock } from "./hostClock.ts";
-import { classifyHostInput, HOST_INPUT_MAX_BYTES, type HostInputClass } from "./inputClass.ts";
+import { BULK_WAKE_KEY, classifyHostInput, HOST_INPUT_MAX_BYTES, type HostInputClass } from "./inputClass.ts";
 import { KindNumbers } from "./kindNumbers.ts";
 
 export const HOST_INPUT_QUEUE_MAX = 512;
@@ -11,7 +11,6 @@ export const HOST_QUEUE_MAX_BYTES = 8 * HOST_INPUT_MAX_BYTES;
 export const NMEA_JOIN_MAX_BYTES = HOST_INPUT_MAX_BYTES / 8;
 /** The longest that bulk work waits behind a busy live lane. */
 export const BULK_STARVE_MS = 15_000;
-export const BULK_WAKE_KEY = "wake.bulk";
 
 /** One waiting input. */
 export interface HostQueueEntry {
