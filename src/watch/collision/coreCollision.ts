@@ -200,7 +200,7 @@ export function crewAisSnapshots(crew: readonly CrewAis[], wallMs: number): AisS
     now: wallMs / 1000,
     receivedAt: wallMs,
     targets: targets.map((target) => ({ source: "local", via: name || "crew", ...target })),
-    own: own ?? [],
+    own,
   }));
 }
 

@@ -81,7 +81,6 @@ const holds = ({ wifi, cpu, fullTracking }: CoreState, gps: string | null) => ({
 function presentation({ evaluation }: StepFrame): NonNullable<WatchState["presentation"]> {
   if (evaluation === null) return { sourceStatus: null, watchLine: "", liveness: null };
   const { sourceStatus, watchLine, liveness } = evaluation.presented;
-  if (liveness === null) return { sourceStatus, watchLine, liveness };
   const { stall, watch, statusLine } = liveness;
   return { sourceStatus, watchLine, liveness: { stall, watch, statusLine } };
 }

@@ -6,7 +6,8 @@ import type { DepthNeed, DepthWindowFact } from "../../compute/depthWindowFact.t
 import { TerrainDecode } from "../../data/blocks/terrainPayload.ts";
 import { type LatLon, localDestination } from "../../geo.ts";
 import type { CoreInput } from "../input.ts";
-import { AHEAD_DEADLINE_MS, CORE_WIN_DIM, CoreDepth } from "./coreDepth.ts";
+import { CORE_WIN_DIM, CoreDepth } from "./coreDepth.ts";
+import { AHEAD_DEADLINE_MS } from "./readDeadlines.ts";
 
 const LEVELS = { low: 0, high: 4, now: 2, rate: 0, z0: 2.26, datum: "LAT" };
 let files: ServedFiles;

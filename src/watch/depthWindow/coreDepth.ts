@@ -28,8 +28,6 @@ import { DepthLayers, frameKey, type ReadLayer } from "./depthLayers.ts";
 import { DepthTiles } from "./depthTiles.ts";
 import { ReadDeadlines } from "./readDeadlines.ts";
 
-export { AHEAD_DEADLINE_MS } from "./readDeadlines.ts";
-
 /** Cells a side. */
 export const CORE_WIN_DIM = 128;
 /** Of decoded depths, while the core runs; a page keeps more. */
