@@ -4,6 +4,7 @@ import { keepSpareArrays, letBuffersGo } from "../../src/chart/depth/spareArrays
 import { keepDecodedTiles } from "../../src/chart/depth/terrainTiles.ts";
 import type { BandPainter } from "../../src/chart/paint/bandPainter.ts";
 import { DataShiftMemo } from "../../src/chart/shift/dataShift.ts";
+import { work } from "../../src/chart/work.ts";
 import type { ChartDataClient } from "../chartData/chartDataClient.ts";
 import { collectGarbage, memoryShort } from "../common/releaseMemory.ts";
 import type { WorkedLand } from "../land/coastTileMemo.ts";
@@ -117,11 +118,13 @@ export class ChartService {
 
   private async tellMemory(id: number): Promise<void> {
     const stats = await this.client
-      .then((client) => ({ ...client.stats(), ...chartWorkerStats(this.memory) }))
+      .then((client) => ({ ...client.stats(), ...chartWorkerStats(this.memory), ...workDone() }))
       .catch(() => ({}));
     this.options.post({ type: "debug-mem", id, stats });
   }
 }
+
+const workDone = () => Object.fromEntries(Object.entries(work).map(([name, count]) => [`work.${name}`, count]));
 
 /** Frames that are being built, and the tiles that they hold. */
 export function chartWorkerStats({ builds }: Pick<ChartMemory, "builds">): Readonly<Record<string, number>> {
