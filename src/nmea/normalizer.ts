@@ -13,6 +13,7 @@ import {
   observationSeparation,
   observedMs,
   type Stamp,
+  stampOf,
   WIND_TAU_MS,
 } from "../time/freshness.ts";
 import type { ObservationClock } from "../time/observationClock.ts";
@@ -46,16 +47,6 @@ interface ComputedWind {
   readonly reading: WindDirectionReading;
   readonly mean: SmoothedWind;
   readonly motionDevice: string | undefined;
-}
-
-/** The reading's stamp alone. */
-function stampOf({ time, observedAt, uncertaintyMs, deviceId }: Stamp): Stamp {
-  return {
-    time,
-    ...(observedAt !== undefined && { observedAt }),
-    ...(uncertaintyMs !== undefined && { uncertaintyMs }),
-    ...(deviceId !== undefined && { deviceId }),
-  };
 }
 
 /** The boat's GPS when it tells her motion, else this device's own. */

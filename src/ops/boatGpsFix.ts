@@ -1,7 +1,14 @@
 // The boat's instrument GPS as one fix with an honest error.
-import type { InstrumentReading, InstrumentSnapshot, MotionReading, PositionReading } from "../nmea/reading.ts";
+import type { InstrumentSnapshot, MotionReading, PositionReading } from "../nmea/reading.ts";
 import { isPositiveNumber } from "../numbers.ts";
-import { FRESHNESS_MS, OBSERVATION_PAIR_MS, observationFresh, observationSeparation } from "../time/freshness.ts";
+import {
+  FRESHNESS_MS,
+  OBSERVATION_PAIR_MS,
+  observationFresh,
+  observationSeparation,
+  type Stamp,
+  stampOf,
+} from "../time/freshness.ts";
 
 /** The range error assumed of a GPS, and the accuracy of a fix that gives none, metres. */
 export const GPS_UERE_M = 5;
@@ -16,7 +23,7 @@ export interface PositionAccuracy {
   readonly hdop?: number;
 }
 
-export interface BoatGpsFix extends Pick<InstrumentReading, "time" | "observedAt" | "uncertaintyMs" | "deviceId"> {
+export interface BoatGpsFix extends Stamp {
   readonly lat: number;
   readonly lon: number;
   readonly accuracy: number;
@@ -64,7 +71,7 @@ export function boatGpsFix(instruments: InstrumentSnapshot, now: number, limitMs
   if (!position || !observationFresh(position, now, FRESHNESS_MS.position)) return null;
   const motion = pairedMotion(position, instruments.motion, now);
   const accuracy = instrumentPositionAccuracy(instruments, now, limitMs);
-  const { lat, lon, time, observedAt, uncertaintyMs, deviceId } = position;
+  const { lat, lon } = position;
   return {
     lat,
     lon,
@@ -72,10 +79,7 @@ export function boatGpsFix(instruments: InstrumentSnapshot, now: number, limitMs
     sigmaM: accuracy ? axisSigmaM(accuracy) : GPS_UERE_M,
     heading: motion?.cogTrueDeg ?? null,
     speed: motion?.sogMps ?? null,
-    time,
-    ...(observedAt === undefined ? null : { observedAt }),
-    ...(uncertaintyMs === undefined ? null : { uncertaintyMs }),
-    ...(deviceId === undefined ? null : { deviceId }),
+    ...stampOf(position),
   };
 }
 

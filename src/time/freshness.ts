@@ -5,6 +5,16 @@ import { isFiniteNumber } from "../numbers.ts";
 /** When a reading was observed, and by which device. */
 export type Stamp = Pick<InstrumentReading, "time" | "observedAt" | "uncertaintyMs" | "deviceId">;
 
+/** The reading's stamp alone. */
+export function stampOf({ time, observedAt, uncertaintyMs, deviceId }: Stamp): Stamp {
+  return {
+    time,
+    ...(observedAt !== undefined && { observedAt }),
+    ...(uncertaintyMs !== undefined && { uncertaintyMs }),
+    ...(deviceId !== undefined && { deviceId }),
+  };
+}
+
 export const FRESHNESS_MS = {
   position: 5000,
   motion: 5000,
