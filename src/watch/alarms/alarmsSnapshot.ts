@@ -44,7 +44,7 @@ export const alarmsSnapshot = (state: AlarmState, depth: DepthFeedSnapshot, { t,
 });
 
 /** How far the wall clock may have moved against the monotonic one within one boot. */
-export const BOOT_TOLERANCE_MS = 10_000;
+const BOOT_TOLERANCE_MS = 10_000;
 
 /** Whether the stored monotonic times are still on this clock. */
 export function sameBoot({ savedM, bootAt }: JsonRecord, { t, m }: StepClock): boolean {

@@ -17,7 +17,7 @@ export function dataLossKey({ ground, groundGap, failedSince }: GroundVerdict, a
 }
 
 /** Whether a loss is worth a chime: a failure streak one, a lost tide one each time it begins. */
-export function lossCue(
+function lossCue(
   shown: string | null,
   key: string | null,
   cuedStreak: string | null,

@@ -16,7 +16,7 @@ import type { CoreRequest } from "../request.ts";
 import { storedJson } from "../storedJson.ts";
 
 /** A reading older than this is never spoken. */
-export const CALLOUT_FRESH_MS = FRESHNESS_MS.speech;
+const CALLOUT_FRESH_MS = FRESHNESS_MS.speech;
 const CALLOUT_GAP_MS = 3000;
 const CALLOUT_HEARTBEAT_MS = 15_000;
 /** A depth that moved by this part of the last one spoken is worth a callout. */

@@ -6,7 +6,7 @@ import { type AlarmSound, SPEECH_MAX_MS } from "../present/alarmSound.ts";
 import { SPOKEN_KEYS, type SpokenKey, spoken } from "../present/alarmWords.ts";
 import { type AlarmDecision, type AlarmFacts, spokenOn } from "../present/arbitrate.ts";
 
-export const VOICE_LOCKOUT_MS = 300_000;
+const VOICE_LOCKOUT_MS = 300_000;
 
 /** Wall times, so that a restart changes nothing. */
 interface Said {

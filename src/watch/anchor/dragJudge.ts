@@ -32,9 +32,9 @@ import {
 } from "./dragSnapshot.ts";
 
 /** How long the boat must be judged outside before the siren sounds: no single jump of the GPS wakes anyone. */
-export const DRAG_CONFIRM_MS = 2500;
+const DRAG_CONFIRM_MS = 2500;
 /** How long the siren sounds before it stands down. */
-export const DRAG_SOUND_MS = 120_000;
+const DRAG_SOUND_MS = 120_000;
 const MAX_FIX_AGE_MS = 15_000;
 const MAX_FIX_FUTURE_MS = 30_000;
 /** A Silence pressed on a crew device earlier than this after the boat went outside was meant for an earlier alarm. */

@@ -20,7 +20,7 @@ export interface SharedAnchor extends LatLon {
 }
 
 /** The point of the hull at which the boat's GPS is judged. Without one, it is judged where its antenna stands. */
-export const HULL_POINTS = ["boat-gps-bow"] as const;
+const HULL_POINTS = ["boat-gps-bow"] as const;
 export type HullPoint = (typeof HULL_POINTS)[number];
 
 /** The chain let out. */

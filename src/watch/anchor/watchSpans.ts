@@ -13,7 +13,7 @@ export interface WatchSpan {
   readonly src: string;
 }
 
-export const WATCH_SPANS_KEPT = 32;
+const WATCH_SPANS_KEPT = 32;
 
 /** One bad span refuses the list. */
 export function parseWatchSpans(value: unknown): WatchSpan[] | undefined {

@@ -90,7 +90,7 @@ export const crewStages = {
 } satisfies Record<string, Stage>;
 
 /** The link is made on the first crew command, or in the first step of a device that had a crew before. */
-export function crewMayRun(core: CoreState, { kind, cmd }: CoreInput): boolean {
+function crewMayRun(core: CoreState, { kind, cmd }: CoreInput): boolean {
   if (core.crew !== null) return true;
   if (kind === "command" && typeof cmd?.type === "string" && cmd.type.startsWith("crew.")) return true;
   if (core.crewKvChecked) return false;

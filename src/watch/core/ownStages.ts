@@ -98,7 +98,7 @@ function powerRecord({ kind: _kind, t: _t, m: _m, z: _z, host: _host, ...power }
  * Keeps what the host says it runs, for the host's own restart: it reads the record before any core is there. A refused
  * write is tried again at the next power record.
  */
-export function keepRunning(core: CoreState, running: unknown, logs: CoreLogRow[]): void {
+function keepRunning(core: CoreState, running: unknown, logs: CoreLogRow[]): void {
   if (!isRecord(running)) return;
   const text = JSON.stringify(running);
   if (text === core.runningKey) return;

@@ -71,7 +71,7 @@ export interface StepFrame {
   testDue: number | null;
 }
 
-export const NO_SELECTION: InstrumentSelection = { snapshot: {}, sources: {} };
+const NO_SELECTION: InstrumentSelection = { snapshot: {}, sources: {} };
 
 const NO_DRAG: DragFacts = {
   sounding: false,

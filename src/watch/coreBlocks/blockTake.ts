@@ -94,7 +94,7 @@ export function* storeBlock(store: UseStore, entry: BlockEntry, bin: string): Wo
 }
 
 /** The block in a file, once it says itself that it is the one the release names. */
-export function openedBlock(bytes: Uint8Array, { id, tile, band }: BlockEntry): OpenBlock {
+function openedBlock(bytes: Uint8Array, { id, tile, band }: BlockEntry): OpenBlock {
   const block = decodeBlock(bytes);
   const { tile: ownTile, zooms } = block.meta;
   if (ownTile.join() !== tile.join() || zooms.join() !== band.join()) {

@@ -6,7 +6,7 @@ import { isFiniteNumber } from "../../numbers.ts";
 import type { HeldEntry } from "./blockUse.ts";
 import type { UseStore } from "./useStore.ts";
 
-export const HELD_PIECE_BYTES = 163_840;
+const HELD_PIECE_BYTES = 163_840;
 /** Records read back, and blocks that the store refused, kept in memory. */
 export const MEMORY_RECORDS = 24;
 

@@ -18,7 +18,7 @@ import type { TakeMarks } from "./takeMarks.ts";
 import type { UseStore } from "./useStore.ts";
 
 /** Requests on the wire and large blocks in hand, together. */
-export const IN_FLIGHT = 2;
+const IN_FLIGHT = 2;
 /** Far saved areas are handed over one block at a time, so far apart. */
 const FAR_PACE_MS = 10_000;
 

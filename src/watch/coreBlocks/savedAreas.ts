@@ -19,7 +19,7 @@ import type { BlockUse, SavedArea } from "./blockUse.ts";
 import type { UseStore } from "./useStore.ts";
 
 /** A saved area reaches so far beyond its box. */
-export const SAVE_HALO_M = 3_000;
+const SAVE_HALO_M = 3_000;
 /** Ten nautical miles. An area farther from the boat is fetched slowly. */
 export const NEAR_PIN_M = 18_520;
 

@@ -4,8 +4,8 @@ import { isFiniteNumber } from "../../numbers.ts";
 import { DAY_MS, RECHECK_MS, type TakeMark } from "./blockUse.ts";
 import type { UseStore } from "./useStore.ts";
 
-export const TAKE_TRIES = 2;
-export const TAKE_DIED = "the engine died taking it";
+const TAKE_TRIES = 2;
+const TAKE_DIED = "the engine died taking it";
 
 export class TakeMarks {
   readonly #store: UseStore;

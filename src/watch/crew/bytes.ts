@@ -1,6 +1,6 @@
 // Bytes as text and back: base64url, hexadecimal and UTF-8. Script engines without any of these run the core too.
 
-export const B64URL = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
+const B64URL = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
 
 const LETTERS = Uint8Array.from(B64URL, (letter) => letter.charCodeAt(0));
 

@@ -7,9 +7,9 @@ import type { StepClock } from "../context.ts";
 import type { DepthJudgement } from "./depthJudgement.ts";
 
 /** An alarm aground, or without news, sounds no longer than this. */
-export const DEPTH_SOUND_MS = 60_000;
+const DEPTH_SOUND_MS = 60_000;
 /** How long a Silence holds. */
-export const DEPTH_LOCKOUT_MS = 120_000;
+const DEPTH_LOCKOUT_MS = 120_000;
 
 const ARMS = ["pending", "armed", "episode", "locked"] as const;
 /**

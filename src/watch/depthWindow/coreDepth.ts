@@ -35,7 +35,7 @@ const DECODED_BYTES = 6 << 20;
 const PROBLEMS_LOGGED = 6;
 const MAX_WHY = 400;
 
-export const DEPTH_USE: BlockUse = {
+const DEPTH_USE: BlockUse = {
   name: "depth",
   cadences: ["water"],
   sources: "*",

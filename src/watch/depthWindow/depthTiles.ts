@@ -12,8 +12,8 @@ import { BULK_SLICE_BYTES } from "../coreBlocks/releaseRead.ts";
 import { fromB64url } from "../crew/bytes.ts";
 
 export const RGBA_TILES = 16;
-export const CODED_TILES = 4;
-export const TILE_ROWS = 96;
+const CODED_TILES = 4;
+const TILE_ROWS = 96;
 const URLS_KEPT = 256;
 const UNDECODABLE_KEPT = 256;
 /** Archives leave out what a coarser tile shows as well, but never more than down to here. */

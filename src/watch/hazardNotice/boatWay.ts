@@ -4,10 +4,10 @@ import { isFiniteNumber, median } from "../../numbers.ts";
 import { signedRelativeDeg } from "../../ops/hazardNotice/courseBand.ts";
 
 /** So far from where the course came on, the boat makes way. */
-export const HAZARD_NOTICE_WAY_M = 30;
+const HAZARD_NOTICE_WAY_M = 30;
 /** So long without a course, she lies still. */
-export const HAZARD_NOTICE_STILL_MS = 20_000;
-export const HAZARD_NOTICE_COURSE_WINDOW_MS = 30_000;
+const HAZARD_NOTICE_STILL_MS = 20_000;
+const HAZARD_NOTICE_COURSE_WINDOW_MS = 30_000;
 
 export interface CourseEntry {
   readonly t: number;

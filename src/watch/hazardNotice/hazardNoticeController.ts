@@ -18,7 +18,7 @@ import { BoatWay } from "./boatWay.ts";
 /** The least time between two notices; the collision watch keeps the same. */
 export const HAZARD_NOTICE_COOLDOWN_MS = 4_000;
 /** So long out of the way without a break, a hazard is let go. */
-export const HAZARD_NOTICE_CLEAR_MS = 10_000;
+const HAZARD_NOTICE_CLEAR_MS = 10_000;
 
 export type HazardNoticeEvent =
   /** Came into the way. "anchored" and "still" are latched without being told. */

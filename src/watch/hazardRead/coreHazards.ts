@@ -21,8 +21,8 @@ import type { CoreInput } from "../input.ts";
 import { type FeaturesManifest, HAZ_USE, HazardPieces, type MarkLayer, SOURCES } from "./hazardPieces.ts";
 
 /** The window reaches as far as the boat travels in so many minutes, and at least so far. */
-export const HAZARD_WINDOW_MIN = 10;
-export const HAZARD_WINDOW_MIN_M = 2_000;
+const HAZARD_WINDOW_MIN = 10;
+const HAZARD_WINDOW_MIN_M = 2_000;
 /** It is laid anew once the boat has crossed this part of it, or goes so much faster. */
 const CROSSED = 1 / 3;
 const FASTER = 1.5;

@@ -112,7 +112,7 @@ const EAR_FIRST = ["bluetooth", "wired", "earpiece", "speaker"] as const;
 const textOr = (value: unknown, otherwise: string) => (typeof value === "string" ? value : otherwise);
 
 /** What a "ring" request says of its call. */
-export function ringCall({ id, from, name }: Pick<HostCall, "id" | "from" | "name">) {
+function ringCall({ id, from, name }: Pick<HostCall, "id" | "from" | "name">) {
   const button = (label: string, type: string) => ({ label, command: { type, id } });
   return {
     id,

@@ -36,7 +36,7 @@ export const HTTP_LIMITS = {
   maxBytes: 65_536,
 } as const;
 
-export const SOCKET_MAX_BYTES = 65_536;
+const SOCKET_MAX_BYTES = 65_536;
 
 export const SOCKET_LIMITS = {
   timeoutMs: 20_000,

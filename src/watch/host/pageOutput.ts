@@ -4,7 +4,7 @@ import type { CoreOutput, DragSection, WatchState } from "../watchState.ts";
 import type { HostTimers } from "./shell/hostClock.ts";
 
 /** The least time between two sends, unless what sounds changed or somebody is called. */
-export const PAGE_OUTPUT_MS = 250;
+const PAGE_OUTPUT_MS = 250;
 
 const URGENT_REQUESTS: ReadonlySet<string> = new Set(["ring", "crew-raise", "crew-silence"]);
 
@@ -94,7 +94,7 @@ function withoutDeltaSections(state: WatchState): { rest: WatchState; sections: 
 }
 
 /** A text that stays the same while a state without its delta sections tells the page nothing new. */
-export function stateKey(state: WatchState): string {
+function stateKey(state: WatchState): string {
   const { stepCount: _steps, lastInputKind: _kind, lastMonotonicMs: _m, drag, ...rest } = state;
   return JSON.stringify({ ...rest, ...(drag !== undefined && { drag: steadyDrag(drag) }) });
 }

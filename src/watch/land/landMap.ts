@@ -35,11 +35,11 @@ import { fromUtf8 } from "../crew/bytes.ts";
 import type { CoreInput } from "../input.ts";
 import { DecodedTiles } from "./decodedTiles.ts";
 
-export const KEEP_BYTES = 8_388_608;
+const KEEP_BYTES = 8_388_608;
 const LAND_INDEX_SOURCE = "land/v1/i";
 const LAND_DETAIL_SOURCE = "land/v1/c";
 
-export const LAND_USE: BlockUse = {
+const LAND_USE: BlockUse = {
   name: "land",
   cadences: ["land"],
   sources: [LAND_INDEX_SOURCE, LAND_DETAIL_SOURCE],

@@ -38,7 +38,7 @@ export interface BatteryDevice {
   readonly battery: BatteryFact | null;
 }
 
-export const lowBatteryLine = (name: string, pct: number, need: BatteryNeed): string =>
+const lowBatteryLine = (name: string, pct: number, need: BatteryNeed): string =>
   t(`crewCore.battery.line.${need}`, { name, pct });
 
 interface Told {

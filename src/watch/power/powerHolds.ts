@@ -70,7 +70,7 @@ export function wifiHold({ networkInstruments, localInstruments, relaying, sourc
 }
 
 /** On no vessel, with nothing watched, said or played. `coreAnchor`: the core holds an anchor, or has a watch set. */
-export const idleAshore = (power: HostPower, onVessel: boolean, coreAnchor: boolean): boolean =>
+const idleAshore = (power: HostPower, onVessel: boolean, coreAnchor: boolean): boolean =>
   !vesselRuns(power, onVessel, coreAnchor) && !any(power, "call", "speech", "sound");
 
 /** Idle ashore, and known not to be in front: a host that does not say so never rests. */

@@ -68,7 +68,7 @@ export interface AlarmSound {
 export type SirenWords = { readonly words: string; readonly lang: string } | { readonly words: null };
 
 /** A word twice, so that one is heard whole between the passes. */
-export const soundCycle = (word: string): SirenWords =>
+const soundCycle = (word: string): SirenWords =>
   word === "" ? { words: null } : { words: `${word} ${word}`, lang: voiceTag() };
 
 /** `touches`: those that sound, the charted one first. */

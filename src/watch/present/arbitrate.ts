@@ -139,7 +139,7 @@ export function spokenOn(facts: AlarmFacts): SpokenKey[] {
   return on;
 }
 
-export const stallTitle = (grounding: boolean): string =>
+const stallTitle = (grounding: boolean): string =>
   t(grounding ? "core.groundingStoppedTitle" : "core.anchorStoppedTitle");
 
 /** Why the watch stopped, and what to do. */
@@ -163,7 +163,7 @@ export function depthTitle(judge: DepthJudge, touch: DepthTouch, m: number): str
   return t(`core.${judge}${touchAground(touch, m) ? "Aground" : "Shallow"}`);
 }
 
-export function depthBody(touch: DepthTouch, m: number): string {
+function depthBody(touch: DepthTouch, m: number): string {
   const word = touchAground(touch, m) ? "Aground" : "Shallow";
   const shown = touchShown(touch, m);
   const timing = depthTiming(shown);

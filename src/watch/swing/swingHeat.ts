@@ -24,10 +24,10 @@ export interface SwingFix extends LatLon {
 const SWING_HEX_GAP_MS = 30_000;
 /** Positions count within this many radii of the anchor. */
 const SWING_HEAT_REACH = 3;
-export const SWING_PUBLISH_MS = 60_000;
+const SWING_PUBLISH_MS = 60_000;
 
 /** One source's heat. Each position stands for the time until the next. */
-export class Acc {
+class Acc {
   private readonly origin: LatLon;
   private m = SWING_HEX_M;
   private cells = new Map<number, number>();

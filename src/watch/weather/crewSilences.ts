@@ -37,7 +37,7 @@ export function parseStage(value: unknown): StageList | null {
   return value.every((word) => stages.some((stage) => stage === word)) ? stages : null;
 }
 
-export const sameStage = (a: StageList, b: StageList): boolean =>
+const sameStage = (a: StageList, b: StageList): boolean =>
   a.length === b.length && a.every((stage, i) => stage === b[i]);
 
 export const warningEvent = (cell: string, stage: StageList): WeatherSilence => ({

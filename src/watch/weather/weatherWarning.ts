@@ -77,7 +77,7 @@ function threatOf(edge: SquallEdge, boat: LatLon, now: number): EdgeThreat | nul
 const isSooner = (a: EdgeThreat, b: EdgeThreat): boolean =>
   a.etaMin < b.etaMin || (a.etaMin === b.etaMin && a.edgeKm < b.edgeKm);
 
-export function squallText({ etaMin, edgeKm, bearingDeg }: EdgeThreat, unit: DistanceUnit): string {
+function squallText({ etaMin, edgeKm, bearingDeg }: EdgeThreat, unit: DistanceUnit): string {
   const n = Math.max(1, Math.round(etaMin));
   if (edgeKm <= 0) return t("crewCore.weather.squallOverhead", { n });
   const distance = `${Math.round((edgeKm * 1000) / M_PER[unit])} ${LABEL[unit]}`;

@@ -37,7 +37,7 @@ export function isHostInput(input: unknown): input is CoreInput {
 }
 
 /** The type of a command, or the empty text. */
-export function commandType(input: CoreInput): string {
+function commandType(input: CoreInput): string {
   const type: unknown = input.cmd?.type;
   return input.kind === "command" && typeof type === "string" ? type : "";
 }

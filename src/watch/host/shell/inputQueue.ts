@@ -5,12 +5,12 @@ import type { HostClock } from "./hostClock.ts";
 import { BULK_WAKE_KEY, classifyHostInput, HOST_INPUT_MAX_BYTES, type HostInputClass } from "./inputClass.ts";
 import { KindNumbers } from "./kindNumbers.ts";
 
-export const HOST_INPUT_QUEUE_MAX = 512;
-export const HOST_QUEUE_MAX_BYTES = 8 * HOST_INPUT_MAX_BYTES;
+const HOST_INPUT_QUEUE_MAX = 512;
+const HOST_QUEUE_MAX_BYTES = 8 * HOST_INPUT_MAX_BYTES;
 /** The most bytes that a waiting batch of sentences may grow to when others join it. */
 export const NMEA_JOIN_MAX_BYTES = HOST_INPUT_MAX_BYTES / 8;
 /** The longest that bulk work waits behind a busy live lane. */
-export const BULK_STARVE_MS = 15_000;
+const BULK_STARVE_MS = 15_000;
 
 /** One waiting input. */
 export interface HostQueueEntry {

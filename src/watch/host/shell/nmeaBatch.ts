@@ -4,14 +4,14 @@ import type { Deadline, HostTimers } from "./hostClock.ts";
 import { NMEA_JOIN_MAX_BYTES } from "./inputQueue.ts";
 
 /** How long the first line of a batch waits for more. */
-export const NMEA_BATCH_MS = 250;
+const NMEA_BATCH_MS = 250;
 export const NMEA_BATCH_LINES = 64;
 
 /**
  * Headings, wind, water, course and satellites may wait. Whatever else comes, positions, depths and AIS above all,
  * sends the batch at once.
  */
-export const NMEA_BATCH_PATTERN =
+const NMEA_BATCH_PATTERN =
   /^(?:\\[^\\]*\\\s*)*\$[A-Z0-9]{2}(?:HDG|HDT|HDM|MWV|MWD|VWR|VWT|VHW|MTW|MDA|VTG|GSA|GST|VLW|XDR|GSV|XTE|RMB|BOD|GLC|AAM|APB|ZDA)[,*]/;
 
 export interface NmeaLine {
