@@ -68,7 +68,7 @@ function markRows(mask: Uint8Array, inside: Uint8Array, field: Field, { rings }:
   const [originX, originY] = samplePos(geo, -margin, -margin);
   const lattice = { originX, originY, stepX: geo.a, stepY: geo.d, columnMin: 0, columnMax: w, rowMin: 0, rowMax: h };
   for (const ring of rings) scanlineFill(Float64Array.from(ring.flat()), lattice, flip(inside, w));
-  merge(mask, inside, field, { x0: 0, x1: w, y0: 0, y1: h }, bit);
+  merge(mask, inside, field, boxAbout(inPixels(rings[0] ?? [], geo, margin), field), bit);
 }
 
 /** The rings are turned instead of the frame, and pixels so near an edge that this may err are asked for themselves. */
