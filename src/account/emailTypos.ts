@@ -1,29 +1,16 @@
 // Guesses the mail domain that somebody meant.
 
 const DOMAINS = [
-  ...["gmail.com", "googlemail.com", "outlook.com", "hotmail.com", "hotmail.co.uk", "hotmail.fr", "live.com"],
-  ...["msn.com", "yahoo.com", "yahoo.co.uk", "yahoo.fr", "yahoo.de", "ymail.com", "icloud.com", "me.com", "mac.com"],
-  ...["aol.com", "proton.me", "protonmail.com", "gmx.de", "gmx.net", "gmx.com", "web.de", "t-online.de", "mail.com"],
-  ...[
-    "orange.fr",
-    "wanadoo.fr",
-    "free.fr",
-    "libero.it",
-    "btinternet.com",
-    "comcast.net",
-    "verizon.net",
-    "fastmail.com",
-  ],
-  ...["telia.com", "online.no", "ziggo.nl", "wp.pl", "zoho.com"],
-];
+  "gmail.com googlemail.com outlook.com hotmail.com hotmail.co.uk hotmail.fr live.com msn.com",
+  "yahoo.com yahoo.co.uk yahoo.fr yahoo.de ymail.com icloud.com me.com mac.com aol.com proton.me protonmail.com",
+  "gmx.de gmx.net gmx.com web.de t-online.de mail.com orange.fr wanadoo.fr free.fr libero.it btinternet.com",
+  "comcast.net verizon.net fastmail.com telia.com online.no ziggo.nl wp.pl zoho.com",
+].flatMap((line) => line.split(" "));
 
-const TOP_LEVEL: ReadonlyMap<string, string> = new Map([
-  ...["con", "cmo", "ocm", "vom", "xom", "comm", "coom", "cm", "om", "cpm", "cim"].map(
-    (typo) => [typo, "com"] as const,
-  ),
-  ...["ney", "ner", "nte", "bet"].map((typo) => [typo, "net"] as const),
-  ...["ogr", "rog", "orf"].map((typo) => [typo, "org"] as const),
-]);
+const TYPOS = { com: "con cmo ocm vom xom comm coom cm om cpm cim", net: "ney ner nte bet", org: "ogr rog orf" };
+const TOP_LEVEL: ReadonlyMap<string, string> = new Map(
+  Object.entries(TYPOS).flatMap(([meant, typos]) => typos.split(" ").map((typo) => [typo, meant])),
+);
 
 /** Short labels resemble too many others. */
 const LABEL_MIN = 4;

@@ -118,41 +118,65 @@ const word = (key: Extract<MessageKey, `ops.history.${string}`>) => () => t(key)
 
 const CHARTS: readonly ChartForm[] = [
   {
-    ...{ id: "depth", title: word("ops.history.sounderDepth"), unit: "m", kind: "depth" },
+    id: "depth",
+    title: word("ops.history.sounderDepth"),
+    unit: "m",
+    kind: "depth",
     lines: [[word("ops.history.depth"), depths]],
   },
   {
-    ...{ id: "speed", title: word("ops.history.speed"), unit: "kn", kind: "speed" },
+    id: "speed",
+    title: word("ops.history.speed"),
+    unit: "kn",
+    kind: "speed",
     lines: [
       [() => "SOG", sog],
       [() => "STW", frame("stwKt")],
     ],
   },
   {
-    ...{ id: "heading", title: word("ops.history.heading"), unit: "°", kind: "angle" },
+    id: "heading",
+    title: word("ops.history.heading"),
+    unit: "°",
+    kind: "angle",
     lines: [[word("ops.history.heading"), frame("headingDeg")]],
   },
   {
-    ...{ id: "apparent-wind-speed", title: word("ops.history.apparentWindSpeed"), unit: "kn", kind: "speed" },
+    id: "apparent-wind-speed",
+    title: word("ops.history.apparentWindSpeed"),
+    unit: "kn",
+    kind: "speed",
     lines: [[word("ops.history.apparentWindSpeed"), frame("apparentWindSpeedKt")]],
   },
   {
-    ...{ id: "apparent-wind-angle", title: word("ops.history.apparentWindAngle"), unit: "°", kind: "angle" },
+    id: "apparent-wind-angle",
+    title: word("ops.history.apparentWindAngle"),
+    unit: "°",
+    kind: "angle",
     lines: [[word("ops.history.apparentWindAngle"), frame("apparentWindAngleDeg")]],
   },
   {
-    ...{ id: "heel-trim", title: word("ops.history.heelTrim"), unit: "°", kind: "signed" },
+    id: "heel-trim",
+    title: word("ops.history.heelTrim"),
+    unit: "°",
+    kind: "signed",
     lines: [
       [word("ops.history.heel"), frame("heelDeg")],
       [word("ops.history.trim"), frame("trimDeg")],
     ],
   },
   {
-    ...{ id: "water-temperature", title: word("ops.history.waterTemperature"), unit: "°C", kind: "temperature" },
+    id: "water-temperature",
+    title: word("ops.history.waterTemperature"),
+    unit: "°C",
+    kind: "temperature",
     lines: [[word("ops.history.water"), frame("waterTempC")]],
   },
   {
-    ...{ id: "pressure", title: word("ops.history.pressure"), unit: "hPa", kind: "pressure" },
+    id: "pressure",
+    title: word("ops.history.pressure"),
+    unit: "hPa",
+    kind: "pressure",
     lines: [[word("ops.history.pressure"), frame("pressureHpa")]],
   },
 ];

@@ -13,9 +13,7 @@ interface Procedure {
 
 const answering = (takes: readonly string[], answer: unknown): Procedure => ({ takes, run: () => answer });
 
-const PUSH_SWITCHES = [
-  ...["messages", "crew", "comments", "flotillas", "requests", "places", "posts_nearby", "near_you"],
-];
+const PUSH_SWITCHES = "messages crew comments flotillas requests places posts_nearby near_you".split(" ");
 const DEVICES_MAX = 20;
 const DEVICE_FIELDS = ["p_device", "p_platform", "p_endpoint", "p_p256dh", "p_auth", "p_words"];
 

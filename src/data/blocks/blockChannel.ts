@@ -95,7 +95,15 @@ export type DiskKind = "opfs" | "idb" | "memory";
 export type BlockChannelMessage = ClientMessage | HostMessage;
 
 const HOST_WORDS: ReadonlySet<string> = new Set<HostMessage["t"]>([
-  ...(["host", "no-manifest", "manifest", "update", "held", "failed", "linkup", "pins", "area"] as const),
+  "host",
+  "no-manifest",
+  "manifest",
+  "update",
+  "held",
+  "failed",
+  "linkup",
+  "pins",
+  "area",
 ]);
 
 /** All hear all: what a client says is no sign of a living host. */

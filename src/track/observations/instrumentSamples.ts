@@ -25,9 +25,15 @@ export interface SoundedBoat {
 }
 
 const KEYS = [
-  ...(["trueWindDirection", "trueWindAngle", "apparentWind", "heading", "stw", "waterTemperature"] as const),
-  ...(["pressure", "attitude"] as const),
-];
+  "trueWindDirection",
+  "trueWindAngle",
+  "apparentWind",
+  "heading",
+  "stw",
+  "waterTemperature",
+  "pressure",
+  "attitude",
+] as const;
 
 export class InstrumentSamples {
   /** The newest reading taken of each key. */

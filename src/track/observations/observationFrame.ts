@@ -53,7 +53,14 @@ export interface FrameWindow {
 
 export const openWindow = (start: number): FrameWindow => ({
   start,
-  ...{ trueWind: [], apparentWind: [], heading: [], stw: [], heel: [], trim: [], waterTemp: [], pressure: [] },
+  trueWind: [],
+  apparentWind: [],
+  heading: [],
+  stw: [],
+  heel: [],
+  trim: [],
+  waterTemp: [],
+  pressure: [],
 });
 
 export function addSample(window: FrameWindow, sample: InstrumentSample): void {
