@@ -73,6 +73,8 @@ export class ChartMap implements ChartHost {
 
   /** The release has official charts, whose depths are told from the chart datum. */
   private officialKnown = false;
+  /** "?freeShelf" tells unsurveyed water near the shore from the open sea. */
+  private readonly freeShelf = new URLSearchParams(location.search).has("freeShelf");
   private theme: Theme;
   private basemap: ImageryCover;
   private contoursShown: boolean;
@@ -269,9 +271,10 @@ export class ChartMap implements ChartHost {
 
   get chartStyle(): ChartStyle {
     const { theme, cover, traditional } = this.look;
-    const { contoursShown, feet, landShade, officialKnown, water } = this;
-    const official = { officialShown: false, officialKnown, freeShelf: false };
-    return chartStyleOf({ theme, cover, traditional, contoursShown, feet, landShade, water, ...official });
+    const { contoursShown, feet, landShade, officialKnown, freeShelf, water } = this;
+    // Nobody draws official charts as such yet.
+    const official = { officialShown: false, officialKnown };
+    return chartStyleOf({ theme, cover, traditional, contoursShown, feet, landShade, water, freeShelf, ...official });
   }
 
   private styleDepths(): void {
