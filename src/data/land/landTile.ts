@@ -1,7 +1,7 @@
 // Land and water as tiles: an index that tells whole areas apart, and quadtrees of the areas with a shore.
 import { isRecord, type JsonRecord, parseJson } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
-import { fromB64url } from "../../watch/crew/bytes.ts";
+import { parseB64url } from "../../watch/crew/bytes.ts";
 
 export const WATER = 0;
 export const LAND = 1;
@@ -52,15 +52,6 @@ export function childIndex(x: number, y: number): number {
   return (y & (CHILDREN - 1)) * CHILDREN + (x & (CHILDREN - 1));
 }
 
-function bytesOf(text: unknown): Uint8Array | undefined {
-  if (typeof text !== "string") return undefined;
-  try {
-    return fromB64url(text);
-  } catch {
-    return undefined;
-  }
-}
-
 function isTile({ v, z, x, y }: JsonRecord, zoom: number, column: number, row: number): boolean {
   return v === 1 && z === zoom && x === column && y === row;
 }
@@ -69,7 +60,7 @@ function isTile({ v, z, x, y }: JsonRecord, zoom: number, column: number, row: n
 export function parseIndex(text: string, x: number, y: number): LandIndex | undefined {
   const json = parseJson(text);
   if (!isRecord(json) || !isTile(json, INDEX_Z, x, y) || !isRecord(json.tiles)) return undefined;
-  const cells = bytesOf(json.cells);
+  const cells = parseB64url(json.cells);
   if (cells?.length !== CODE_BYTES) return undefined;
   const codes = new Uint8Array(CHILDREN * CHILDREN);
   const hashes = new Map<number, string>();
@@ -95,7 +86,7 @@ export function parseDetail(text: string, x: number, y: number): LandDetail | un
   if (!isRecord(head) || !isTile(head, DETAIL_Z, x, y) || head.d !== DEPTH || !isFiniteNumber(head.err)) {
     return undefined;
   }
-  const bytes = bytesOf(text.slice(end + 1).trim());
+  const bytes = parseB64url(text.slice(end + 1).trim());
   if (!bytes) return undefined;
   const rank = new Uint32Array(Math.ceil(bytes.length / 16));
   let splits = 0;

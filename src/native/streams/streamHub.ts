@@ -4,7 +4,7 @@ import { backoffMs } from "../../backoff.ts";
 import { asText, isRecord } from "../../json.ts";
 import { NetworkChanges, type NetworkFacts } from "../../nmea/transport.ts";
 import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";
-import { fromB64url } from "../../watch/crew/bytes.ts";
+import { parseB64url } from "../../watch/crew/bytes.ts";
 import type { HostClock, HostTimers } from "../../watch/host/shell/hostClock.ts";
 import { chooseBluetooth, chooseUart, chooseUsb, isNgt } from "./deviceChoice.ts";
 import { LineFramer, SerialFramer } from "./lineFramer.ts";
@@ -279,7 +279,7 @@ export class StreamHub {
   }
 
   private data(run: Run, attempt: Attempt, event: StreamEvent): void {
-    const bytes = bytesOf(event.b64);
+    const bytes = parseB64url(event.b64);
     if (bytes === undefined) return;
     const now = this.clock.now();
     if (isSerial(run.source)) {
@@ -411,15 +411,6 @@ const isProbed = ({ source, binary }: Run): boolean =>
 function closedWords(source: StreamSource): string {
   if (isSerial(source)) return "serial connection closed";
   return source.transport === "udp" ? "Socket closed" : "plotter closed the connection";
-}
-
-function bytesOf(b64: unknown): Uint8Array | undefined {
-  if (typeof b64 !== "string") return undefined;
-  try {
-    return fromB64url(b64);
-  } catch {
-    return undefined;
-  }
 }
 
 function networkFacts(value: unknown): NetworkFacts {

@@ -69,6 +69,16 @@ export function fromB64url(text: string): Uint8Array<ArrayBuffer> {
   return bytes;
 }
 
+/** Nothing for what is no base64url text. */
+export function parseB64url(value: unknown): Uint8Array<ArrayBuffer> | undefined {
+  if (typeof value !== "string") return undefined;
+  try {
+    return fromB64url(value);
+  } catch {
+    return undefined;
+  }
+}
+
 export function hex(bytes: Uint8Array): string {
   let text = "";
   for (const byte of bytes) text += HEX[byte];

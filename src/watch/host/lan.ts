@@ -1,7 +1,7 @@
 // The crew's line on the local network as a phone runs it: facts of the phone's program go in, its next actions come out.
 import { asText } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
-import { b64url, fromB64url } from "../crew/bytes.ts";
+import { b64url, parseB64url } from "../crew/bytes.ts";
 import { CrewLanPolicy } from "../crew/lanRuntime/crewLanPolicy.ts";
 import { LIMITS, POLICY } from "../crew/lanRuntime/lanRecord.ts";
 import { LanSessions } from "../crew/lanRuntime/lanSessions.ts";
@@ -174,14 +174,9 @@ class PhoneLine {
   }
 
   private bytes(cid: string, b64: string): void {
-    let bytes: Uint8Array;
-    try {
-      bytes = fromB64url(b64);
-    } catch {
-      this.act({ op: "close", cid });
-      return;
-    }
-    this.sessions.feed(cid, bytes);
+    const bytes = parseB64url(b64);
+    if (bytes) this.sessions.feed(cid, bytes);
+    else this.act({ op: "close", cid });
   }
 
   private input(fields: object): void {

@@ -1,5 +1,5 @@
 // How a line of the crew travels between two devices on one network: its length in two bytes, then its bytes.
-import { fromB64url } from "../bytes.ts";
+import { parseB64url } from "../bytes.ts";
 
 /** Bounds of the sockets, and of what is handed to the core. */
 export const LIMITS = {
@@ -46,13 +46,8 @@ export const KEEPALIVE: Uint8Array = new Uint8Array(HEAD_BYTES);
 /** The record of a line, or nothing when the text is no line. */
 export function lineRecord(line: string): Uint8Array | undefined {
   if (!/^[A-Za-z0-9_-]+$/.test(line)) return undefined;
-  let body: Uint8Array;
-  try {
-    body = fromB64url(line);
-  } catch {
-    return undefined;
-  }
-  if (body.length === 0 || body.length > LIMITS.maxRecord) return undefined;
+  const body = parseB64url(line);
+  if (!body || body.length === 0 || body.length > LIMITS.maxRecord) return undefined;
   const record = new Uint8Array(HEAD_BYTES + body.length);
   record[0] = body.length >> 8;
   record[1] = body.length & 255;
