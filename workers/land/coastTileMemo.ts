@@ -29,11 +29,22 @@ interface KeptField<Values extends Planes = Planes> {
   epoch: number;
 }
 
+interface Made {
+  readonly count: number;
+  /** Columns and rows of the squares, the last ones included. */
+  readonly x0: number;
+  readonly x1: number;
+  readonly y0: number;
+  readonly y1: number;
+}
+
 export class FieldTileMemo {
   made = 0;
   stale = 0;
   let = 0;
   private readonly kept = new TileLru<KeptField>(({ values }) => values.byteLength);
+  /** What was made since the last summary, by kind. */
+  private readonly lately = new Map<string, Made>();
 
   constructor() {
     whenMemoryShort(() => this.kept.clear());
@@ -55,6 +66,7 @@ export class FieldTileMemo {
 
   set(key: string, epoch: number, held: string, values: Planes): void {
     this.made += 1;
+    this.note(key);
     this.kept.set(key, { values, held, epoch });
     const before = this.kept.size;
     this.kept.trim(KEPT_BYTES);
@@ -77,30 +89,21 @@ export class FieldTileMemo {
     };
   }
 
-  /** How many squares of each kind are kept, and where they lie. */
+  /** How many squares of each kind were made since the last time, and where they lie. */
   summary(): string {
-    const kinds = new Map<string, { count: number; box: [number, number, number, number] }>();
-    for (const key of this.kept.keys()) {
-      const [, kind = "", column = "0", row = "0"] = /^(.*)\/(-?\d+)\/(-?\d+)$/.exec(key) ?? [];
-      const [x, y] = [Number(column), Number(row)];
-      const known = kinds.get(kind) ?? { count: 0, box: [x, x, y, y] };
-      const [x0, x1, y0, y1] = known.box;
-      kinds.set(kind, {
-        count: known.count + 1,
-        box: [Math.min(x0, x), Math.max(x1, x), Math.min(y0, y), Math.max(y1, y)],
-      });
-    }
-    return [...kinds]
-      .map(
-        ([
-          kind,
-          {
-            count,
-            box: [x0, x1, y0, y1],
-          },
-        ]) => `${kind}:${count}@${x0}-${x1},${y0}-${y1}`,
-      )
-      .join(" ");
+    const lines = [...this.lately].map(
+      ([kind, { count, x0, x1, y0, y1 }]) => `${kind}:${count}@${x0}-${x1},${y0}-${y1}`,
+    );
+    this.lately.clear();
+    return lines.join(" ");
+  }
+
+  private note(key: string): void {
+    const [, kind = "", column, row] = /^(.*)\/(-?\d+)\/(-?\d+)$/.exec(key) ?? [];
+    const [x, y] = [Number(column), Number(row)];
+    const { count, x0, x1, y0, y1 } = this.lately.get(kind) ?? { count: 0, x0: x, x1: x, y0: y, y1: y };
+    const box = { x0: Math.min(x0, x), x1: Math.max(x1, x), y0: Math.min(y0, y), y1: Math.max(y1, y) };
+    this.lately.set(kind, { count: count + 1, ...box });
   }
 }
 

@@ -5,7 +5,7 @@ import { tileBoundsAt } from "../../src/geo.ts";
 import { madeRegistry, surveyRow } from "../../test/made/madeChart.ts";
 import { SeededRandom } from "../../test/made/seededRandom.ts";
 import { shapeShore } from "./coastClasses.ts";
-import { rectanglesOf, squaresOver } from "./coastTileMemo.ts";
+import { FieldTileMemo, rectanglesOf, squaresOver } from "./coastTileMemo.ts";
 import { DROPPED_LAND, distancesToLand, smoothed } from "./freeWaterField.ts";
 import { landPatches } from "./landPatches.ts";
 import { LAND_CLASS, WATER_CLASS } from "./landRaster.ts";
@@ -146,4 +146,10 @@ test("a public release's depths are averaged over its native texels, and far inl
   });
   const inland = 150 - Math.ceil(500 / texelM(14, layout.y0 + data.vy + h / 2));
   expect([ground[50 * w + inland - 4], ground[50 * w + inland + 4]]).toEqual([100, -300]);
+});
+
+test("the memo tells what was made since it was last asked, and where", () => {
+  const memo = new FieldTileMemo();
+  for (const key of ["g1/13/5/7", "c13/5/7", "g1/13/-1/9"]) memo.set(key, 0, "", new Uint8Array());
+  expect([memo.summary(), memo.summary()]).toEqual(["g1/13:2@-1-5,7-9 c13:1@5-5,7-7", ""]);
 });
