@@ -1,7 +1,7 @@
 // The hull's beam, taken from its length: nobody is asked for it.
 
 /** Length overall over beam. */
-export const HULL_BEAM_RATIO = 3.2;
+const HULL_BEAM_RATIO = 3.2;
 
 export function hullBeamM(loaM: number): number {
   return loaM / HULL_BEAM_RATIO;

@@ -1,6 +1,6 @@
 // Sunrise, sunset and daylight at a position, by the NOAA general solar position approximation.
+import { DEG } from "../geo.ts";
 
-const RAD = Math.PI / 180;
 const DAY_MS = 86_400_000;
 const MINUTE_MS = 60_000;
 
@@ -28,11 +28,11 @@ export function sunTimes(nowMs: number, lat: number, lon: number): SunTimes {
     0.002697 * Math.cos(3 * year) +
     0.00148 * Math.sin(3 * year);
   const cosHourAngle =
-    Math.cos(90.833 * RAD) / (Math.cos(lat * RAD) * Math.cos(declination)) -
-    Math.tan(lat * RAD) * Math.tan(declination);
+    Math.cos(90.833 * DEG) / (Math.cos(lat * DEG) * Math.cos(declination)) -
+    Math.tan(lat * DEG) * Math.tan(declination);
   if (cosHourAngle < -1) return "polarDay";
   if (cosHourAngle > 1) return "polarNight";
-  const hourAngle = Math.acos(cosHourAngle) / RAD;
+  const hourAngle = Math.acos(cosHourAngle) / DEG;
   const dayStart = Math.floor((nowMs + lon * 4 * MINUTE_MS) / DAY_MS) * DAY_MS;
   const at = (angle: number) => dayStart + (720 - 4 * (lon + angle) - equationMin) * MINUTE_MS;
   return { rise: at(hourAngle), set: at(-hourAngle) };

@@ -1,12 +1,10 @@
 // Hulls in metres, and the room that a ship needs about hers.
+import { halfHullBeamM } from "../../boatGeometry.ts";
 import { DEG } from "../../geo.ts";
 import type { AisDimensions } from "../../nmea/aisRecord.ts";
 import type { AisTarget } from "../ais/aisTarget.ts";
 import type { Points } from "./convexRegion.ts";
 import { decadeOf } from "./vesselKind.ts";
-
-/** The length over the beam of a vessel that tells only her length. */
-const LENGTH_PER_BEAM = 3.2;
 
 const BY_DECADE = new Map<number, readonly [lengthM: number, beamM: number]>([
   [7, [150, 25]],
@@ -34,7 +32,7 @@ export function hullOf(target: Pick<AisTarget, "cls" | "type" | "dim">): AisDime
   const { dim } = target;
   if (dim && dim[0] + dim[1] > 0) {
     if (dim[2] + dim[3] > 0) return dim;
-    const half = (dim[0] + dim[1]) / LENGTH_PER_BEAM / 2;
+    const half = halfHullBeamM(dim[0] + dim[1]);
     return [dim[0], dim[1], half, half];
   }
   const [length, beam] = defaultHull(target);
