@@ -1,6 +1,6 @@
 // One reader's part of the data release in the core's store: what it wants, what is kept of it, and under which keys.
 import type { RetryPace } from "../../backoff.ts";
-import type { Covers, DocAnswer, EntryAnswer } from "../../data/blocks/answers.ts";
+import type { Covers, DocAnswer } from "../../data/blocks/answers.ts";
 import type { Zooms } from "../../data/blocks/blockMeta.ts";
 import type { BlockEntry, IndexContent } from "../../data/blocks/indexFile.ts";
 import type { BlockManifest, Cadence, IndexFile, ReleaseDoc } from "../../data/blocks/releaseManifest.ts";
@@ -84,7 +84,6 @@ export interface BlockReader {
   current(key: TileKey): boolean;
   /** Whether the followed release has a tile there. */
   covers(key: TileKey): Covers;
-  entryFor(key: TileKey): EntryAnswer;
   /** A document of the followed release: the same object as long as it stands. */
   doc(path: string): DocAnswer;
 

@@ -1,6 +1,6 @@
 // One reader's part of the data release: fetched as the reader wants it, verified, kept in the core's store, read back.
 import type { RetryPace } from "../../backoff.ts";
-import type { Covers, DocAnswer, EntryAnswer } from "../../data/blocks/answers.ts";
+import type { Covers, DocAnswer } from "../../data/blocks/answers.ts";
 import { parseBlockIndexFile } from "../../data/blocks/indexFile.ts";
 import type { BlockManifest } from "../../data/blocks/releaseManifest.ts";
 import type { TileKey } from "../../data/blocks/tileKey.ts";
@@ -278,10 +278,6 @@ export class CoreBlocks implements BlockReader, ReleaseUse {
   covers(key: TileKey): Covers {
     const entry = this.#followed.entryFor(key);
     return typeof entry === "object" ? "yes" : entry === "none" ? "no" : entry;
-  }
-
-  entryFor(key: TileKey): EntryAnswer {
-    return this.#followed.entryFor(key);
   }
 
   doc(path: string): DocAnswer {

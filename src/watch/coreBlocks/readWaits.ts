@@ -20,10 +20,6 @@ export class ReadWaits {
     this.pace = store.use.retry ?? SLOW_PACE;
   }
 
-  get(key: string): ReadWait | undefined {
-    return this.#waits.get(key);
-  }
-
   delete(key: string): void {
     this.#waits.delete(key);
   }

@@ -23,8 +23,4 @@ export class Seen {
   has(key: string): boolean {
     return this.keys.has(key);
   }
-
-  clear(): void {
-    this.keys.clear();
-  }
 }

@@ -9,10 +9,6 @@ class DeadChime {
   private at: number | null = null;
   private reminded = false;
 
-  get rang(): boolean {
-    return this.at !== null;
-  }
-
   /** Whether it sounds now. `armed`: a watch whose alarm is on is set. */
   ring(m: number, silentMs: number, armed: boolean): boolean {
     if (silentMs < GUARDS.deadMs) {

@@ -1,7 +1,7 @@
 // The open sockets that carry crew records both ways. Anyone on the network may connect, so all of it is bounded.
 import { joinedBytes } from "../../../joinedBytes.ts";
 import { b64url } from "../bytes.ts";
-import { HEAD_BYTES, KEEPALIVE, LIMITS, plainAddress } from "./lanRecord.ts";
+import { HEAD_BYTES, LIMITS, plainAddress } from "./lanRecord.ts";
 
 export interface LanSocket {
   write(cid: string, bytes: Uint8Array): void;
@@ -105,10 +105,6 @@ export class LanSessions {
     const connection = this.newest(to);
     if (connection !== undefined) this.socket.write(connection.cid, record);
     return connection !== undefined;
-  }
-
-  keepAlive(to: string): boolean {
-    return this.send(to, KEEPALIVE);
   }
 
   addresses(): string[] {
