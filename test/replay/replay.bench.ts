@@ -14,5 +14,6 @@ async function replay(...habits: string[]): Promise<void> {
   console.log((await promisify(execFile)(process.execPath, args)).stdout);
 }
 
-bench("an hour of a busy boat through the whole core, after one to warm up, twice", () => replay(), once);
-bench("the same hour at anchor, her watch set and 20 instruments speaking", () => replay("anchored"), once);
+// Only of an async function is it known without a first call that it takes its time.
+bench("an hour of a busy boat through the whole core, after one to warm up, twice", async () => await replay(), once);
+bench("the same hour at anchor, her watch set and 20 instruments speaking", async () => await replay("anchored"), once);
