@@ -27,7 +27,7 @@ const SWING_HEAT_REACH = 3;
 const SWING_PUBLISH_MS = 60_000;
 
 /** One source's heat. Each position stands for the time until the next. */
-class Acc {
+class SourceHeat {
   private readonly origin: LatLon;
   private m = SWING_HEX_M;
   private cells = new Map<number, number>();
@@ -137,7 +137,7 @@ export class SwingHeat {
   /** As last said: the same list until it is said again. */
   grids: readonly SwingGrid[] = [];
   private anchor: SharedAnchor | null = null;
-  private readonly accs = new Map<SwingSource, Acc>();
+  private readonly heats = new Map<SwingSource, SourceHeat>();
   private saidM = Number.NEGATIVE_INFINITY;
   private dirty = false;
   /** What was stored, until the first anchor says whether it still counts. */
@@ -156,8 +156,8 @@ export class SwingHeat {
     const taken = this.restored.filter(({ set }) => set === anchor?.setAt);
     this.restored = [];
     this.origin = taken[0] ?? anchor;
-    this.accs.clear();
-    for (const grid of taken) this.accs.set(grid.src, new Acc(grid, grid));
+    this.heats.clear();
+    for (const grid of taken) this.heats.set(grid.src, new SourceHeat(grid, grid));
     this.grids = taken;
     this.dirty = taken.length === 0;
     if (this.dirty) this.saidM = Number.NEGATIVE_INFINITY;
@@ -168,17 +168,17 @@ export class SwingHeat {
     if (!anchor || !origin || !(fix.t >= anchor.setAt)) return;
     if (!isFiniteNumber(fix.lat) || !isFiniteNumber(fix.lon)) return;
     const isInReach = Math.hypot(...metresFrom(anchor, fix)) <= SWING_HEAT_REACH * anchor.radiusM;
-    const acc = this.accs.get(src) ?? (isInReach ? new Acc({ lat: origin.lat, lon: origin.lon }) : undefined);
-    if (!acc) return;
-    this.accs.set(src, acc);
-    if (acc.take(fix, isInReach)) this.dirty = true;
+    const heat = this.heats.get(src) ?? (isInReach ? new SourceHeat({ lat: origin.lat, lon: origin.lon }) : undefined);
+    if (!heat) return;
+    this.heats.set(src, heat);
+    if (heat.take(fix, isInReach)) this.dirty = true;
   }
 
   /** The grids, when they changed and it is time to say so, or `now`. */
   take(m: number, now = false): readonly SwingGrid[] | undefined {
     if (!this.dirty || (!now && m - this.saidM < SWING_PUBLISH_MS)) return undefined;
     const { anchor } = this;
-    this.grids = anchor ? SWING_SOURCES.flatMap((src) => this.accs.get(src)?.grid(src, anchor.setAt) ?? []) : [];
+    this.grids = anchor ? SWING_SOURCES.flatMap((src) => this.heats.get(src)?.grid(src, anchor.setAt) ?? []) : [];
     if (this.grids.length > 0) this.saidM = m;
     this.dirty = false;
     return this.grids;
