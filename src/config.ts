@@ -50,7 +50,7 @@ export interface BoatParams {
 
 export const ASSUMED_LOA_M = 12;
 export const ASSUMED_DRAFT_M = 1.8;
-export const DEFAULT_DROP_RATE_MPS = 1;
+const DEFAULT_DROP_RATE_MPS = 1;
 
 export const DEFAULT_PARAMS: BoatParams = {
   loa: null,

@@ -21,7 +21,7 @@ export interface PreparedPolygon {
   readonly n: number;
 }
 
-export const POLYGON_RUN = 32;
+const POLYGON_RUN = 32;
 
 /** Whether the edge counts in the even-odd rule: it meets the ray that runs east from the point. */
 function crosses(x: number, y: number, from: Point, to: Point): boolean {

@@ -3,7 +3,7 @@ import { closeSync, constants, fstatSync, fsyncSync, ftruncateSync, openSync, re
 import { join } from "node:path";
 import type { SlotFile } from "../../src/native/web/slotRecord.ts";
 
-export const SLOT_NAMES = ["watch-core-kv-a", "watch-core-kv-b"] as const;
+const SLOT_NAMES = ["watch-core-kv-a", "watch-core-kv-b"] as const;
 
 export interface SlotFiles {
   readonly files: readonly [SlotFile, SlotFile];

@@ -55,7 +55,7 @@ export interface AisMessage {
   readonly observedAt?: number;
 }
 
-export const MMSI_MAX = 999_999_999;
+const MMSI_MAX = 999_999_999;
 
 /** Whether a value is an MMSI: a whole number of at most nine digits, above 0. */
 export function mmsiOf(value: unknown): value is number {

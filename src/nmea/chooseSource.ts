@@ -20,7 +20,7 @@ const SOURCES_MAX = 64;
 const DEPTH_SENTENCES: ReadonlySet<string> = new Set(["DBT", "DPT", "DBS", "DBK"]);
 const POSITION_SENTENCES: ReadonlySet<string> = new Set(["RMC", "GGA", "GNS", "GLL"]);
 
-export function isDepthSentence(type: string): boolean {
+function isDepthSentence(type: string): boolean {
   return DEPTH_SENTENCES.has(type);
 }
 

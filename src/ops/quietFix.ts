@@ -4,11 +4,9 @@ import { FRESHNESS_MS } from "../time/freshness.ts";
 
 /** The crew grid's period. Devices whose screens are off exchange one frame at each tick. */
 export const GRID_MS = 25_000;
-/** How long a quiet member, or any member while this device is quiet, stays heard after its last frame. */
-export const QUIET_LIVE_MS = 2 * GRID_MS + 10_000;
 /** A quiet device sends its position between two ticks when it has moved this far. */
 export const QUIET_POS_MOVE_M = 15;
-export const QUIET_FIX_FRESH_MS = 3 * GRID_MS;
+const QUIET_FIX_FRESH_MS = 3 * GRID_MS;
 /** A screen must have been on this long before fixes flow again. */
 export const UNLOCK_HOLD_MS = 5000;
 /** At this speed a boat, or a person, is under way. */

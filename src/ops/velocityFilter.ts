@@ -104,7 +104,7 @@ export function velocityAgreesWithTrack(previous: FilterFix, fix: FilterFix, vel
   return agrees(chordOf(previous, fix), (chord) => apart(velocity, chord));
 }
 
-export function speedAgreesWithTrack(previous: FilterFix, fix: FilterFix, speed: number): boolean {
+function speedAgreesWithTrack(previous: FilterFix, fix: FilterFix, speed: number): boolean {
   return agrees(chordOf(previous, fix), (chord) => Math.abs(speed - speedOf(chord)));
 }
 

@@ -76,7 +76,7 @@ export const HELD_WATER: readonly HeldWaterArea[] = [
 
 const POLYS: PolygonSet = HELD_WATER.map(({ ring }) => [ring]);
 
-export const MODEL_REACH_M = 2000;
+const MODEL_REACH_M = 2000;
 
 export function heldWaterAt(lon: number, lat: number): boolean {
   return polysHold(POLYS, wrapLon(lon), lat);

@@ -1,7 +1,7 @@
 // How high mean water stands above the lowest astronomical tide at ports of the United Kingdom.
 import { haversine } from "../geo.ts";
 
-export const UK_PORT_RADIUS_KM = 70;
+const UK_PORT_RADIUS_KM = 70;
 
 export const UK_PORTS: readonly (readonly [lon: number, lat: number, z0: number])[] = [
   [1.32, 51.12, 3.7], // Dover

@@ -39,7 +39,7 @@ export const PLACE_KINDS = [
 ] as const;
 export type PlaceKind = (typeof PLACE_KINDS)[number];
 
-export const CHART_LAYERS = [
+const CHART_LAYERS = [
   "destinations",
   "posts",
   "marks",
@@ -92,7 +92,7 @@ export interface PagePrefs {
 }
 
 export const UI_SIZE = { min: 80, max: 160, step: 10 } as const;
-export const NEARBY_NM = { min: 1, max: 100 } as const;
+const NEARBY_NM = { min: 1, max: 100 } as const;
 const CONTOUR_INTERVAL_M = { min: 0.5, max: 1000 } as const;
 const DEEPEST_M = 12_000;
 

@@ -98,7 +98,7 @@ export class SampleBoat {
   }
 }
 
-export const sentencesOf = (boat: BoatNow): string[] => [
+const sentencesOf = (boat: BoatNow): string[] => [
   gpsSentences.rmc(boat, boat.timeMs),
   gpsSentences.gga(boat, boat.timeMs),
   busSentences.hdt(boat),

@@ -45,7 +45,7 @@ const WATER_PUSH = 600;
 const wave = (timeMs: number, periodS: number) => Math.sin((timeMs / 1000 / periodS) * 2 * Math.PI);
 
 /** The wind over the ground: where it comes from, and its speed. */
-export function windAt(timeMs: number): { readonly fromDeg: number; readonly speedMps: number } {
+function windAt(timeMs: number): { readonly fromDeg: number; readonly speedMps: number } {
   return {
     fromDeg: wrap360(240 + 15 * wave(timeMs, 2900) + 6 * wave(timeMs, 97)),
     speedMps: 6 + 1.5 * wave(timeMs, 1300) + 0.8 * wave(timeMs, 41),

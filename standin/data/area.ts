@@ -11,7 +11,7 @@ export const CHART_DATUM = "LAT";
 /** The chart datum lies so far below mean water: as deep as the main tides together can fall. */
 export const DATUM_M = 2.26;
 /** The height above mean water of a depth below the chart datum. */
-export const heightOfDepth = (depthM: number): number => -(depthM + DATUM_M);
+const heightOfDepth = (depthM: number): number => -(depthM + DATUM_M);
 export const depthOfHeight = (heightM: number): number => -(heightM + DATUM_M);
 
 export const SEA_BED_M = -45;

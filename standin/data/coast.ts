@@ -12,7 +12,7 @@ const SIDE = 1024;
 type Outlines = { readonly type: "MultiPolygon"; readonly coordinates: [lon: number, lat: number][][][] };
 
 /** The shore at mean water, each island a polygon. */
-export function islandsOf(heightAt: HeightAt): Outlines {
+function islandsOf(heightAt: HeightAt): Outlines {
   const [west, south, east, north] = AREA_BOUNDS;
   const lonAt = (column: number) => west + (column / SIDE) * (east - west);
   const latAt = (row: number) => north - (row / SIDE) * (north - south);

@@ -17,7 +17,7 @@ export const SURVEY_INTERVAL_M = 0.1;
 export const BASE_INTERVAL_M = 1;
 const SIGMA_CM = 50;
 
-export const BAY_TILE = [12, 1706, 1443] as const;
+const BAY_TILE = [12, 1706, 1443] as const;
 export const SURVEYS = {
   /** First, for a tile belongs to the first row that holds its middle. */
   bay: { bounds: tileBoundsAt(...BAY_TILE), maxzoom: 14 },

@@ -46,7 +46,7 @@ function stamp(): string {
 }
 
 /** Throws when the product would refuse anything in it. */
-export function buildSampleData(): Files {
+function buildSampleData(): Files {
   const encoder = new DepthEncoder();
   const files: Files = searchFiles(RELEASES.first.built);
   for (const release of Object.values(RELEASES)) {

@@ -44,8 +44,8 @@ export interface CollisionAssessment {
   readonly counts: boolean;
 }
 
-export const P_ON = 0.1;
-export const P_OFF = 0.03;
+const P_ON = 0.1;
+const P_OFF = 0.03;
 const REACTION_S = 30;
 /** To react, and to act. */
 const ACT_S = REACTION_S + 120;

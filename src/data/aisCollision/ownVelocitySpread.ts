@@ -1,6 +1,6 @@
 // How much the own velocity scatters over half a minute.
 
-export const OWN_SPREAD_WINDOW_MS = 30_000;
+const OWN_SPREAD_WINDOW_MS = 30_000;
 const OWN_SPREAD_MIN_SAMPLES = 5;
 /** With fewer velocities than that. */
 const OWN_SPREAD_UNKNOWN_MPS = 0.2;

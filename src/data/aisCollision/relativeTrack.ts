@@ -24,7 +24,7 @@ const STEP_TURN = 10 * DEG;
 const STRAIGHT = 1e-9;
 
 /** How many steps so many seconds of the turn need. */
-export function stepsFor({ w }: Turn, seconds: number): number {
+function stepsFor({ w }: Turn, seconds: number): number {
   return Math.max(1, Math.ceil((Math.abs(w) * seconds) / STEP_TURN));
 }
 

@@ -90,7 +90,7 @@ export function refusedRowAt({ refused }: BathyRegistry, z: number, x: number, y
 
 // Source tiles
 
-export function baseAncestor({ baseMaxzoom }: BathyRegistry, z: number, x: number, y: number): SourceTile {
+function baseAncestor({ baseMaxzoom }: BathyRegistry, z: number, x: number, y: number): SourceTile {
   const up = Math.max(0, z - baseMaxzoom);
   return { z: z - up, x: x >> up, y: y >> up, nativeZ: baseMaxzoom, row: null };
 }

@@ -34,9 +34,9 @@ export interface IndexFileFilter {
 /** A tile with its source, or a place alone. */
 export type IndexQuery = Omit<TileKey, "source"> & { readonly source?: string };
 
-export const fileKey = (cadence: Cadence, tile: TilePlace): string => `${cadence}|${tile.join("/")}`;
+const fileKey = (cadence: Cadence, tile: TilePlace): string => `${cadence}|${tile.join("/")}`;
 const bandKey = (cadence: Cadence, subject: string, band: Zooms): string => `${cadence}|${subject}|${band.join("-")}`;
-export const placeKey = ({ cadence, subject, band, tile }: BlockEntry): string =>
+const placeKey = ({ cadence, subject, band, tile }: BlockEntry): string =>
   `${bandKey(cadence, subject, band)}|${tile.join("/")}`;
 
 /** As one number: no extent lies deeper than zoom 24. */

@@ -11,11 +11,11 @@ import type { TiledProduct } from "./tiledManifest.ts";
 
 /** The charted marks and hazards. */
 export const MARK_LAYERS = ["official", "osm"] as const;
-export const DOT_LAYERS = {
+const DOT_LAYERS = {
   near: ["dots-official", "dots-osm"],
   far: ["dotsfar-official", "dotsfar-osm"],
 } as const;
-export const LIMIT_LAYERS = ["limits-official", "limits-osm"] as const;
+const LIMIT_LAYERS = ["limits-official", "limits-osm"] as const;
 const OPTIONAL_LAYERS = ["land", ...DOT_LAYERS.near, ...DOT_LAYERS.far, ...LIMIT_LAYERS] as const;
 export const LAYERS = [...MARK_LAYERS, ...OPTIONAL_LAYERS] as const;
 export type FeaturesLayer = (typeof LAYERS)[number];

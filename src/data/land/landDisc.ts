@@ -3,7 +3,7 @@ import { DEG, MERC_MAX_LAT, mercX, mercY, wrap } from "../../geo.ts";
 import { EQUATOR_M } from "../tiles/tileGrid.ts";
 import { codeAt, DEPTH, DETAIL_Z, LAND, type LandDetail, SIDE, SPLIT, splitsBefore, WATER } from "./landTile.ts";
 
-export const CELL_Z = DETAIL_Z + DEPTH;
+const CELL_Z = DETAIL_Z + DEPTH;
 export const WORLD_CELLS = 2 ** CELL_Z;
 const TILES = 2 ** DETAIL_Z;
 

@@ -22,8 +22,6 @@ export type CoreToPage =
   | { readonly type: "failed"; readonly error: string }
   | { readonly type: "guard"; readonly frame: GuardFrame };
 
-export type PageCoreMessage = PageToCore | CoreToPage;
-
 /** On the page's port to the background service, from the page. */
 export type PageToService =
   | { readonly k: "rpc"; readonly id: number; readonly method: string; readonly args: unknown }
@@ -35,8 +33,6 @@ export type ServiceToPage =
   | { readonly k: "rpc"; readonly id: number; readonly ok: false; readonly error: string; readonly code?: string }
   | { readonly k: "core"; readonly msg: CoreToPage }
   | { readonly k: "event"; readonly name: string; readonly data: Readonly<Record<string, unknown>> };
-
-export type PagePortMessage = PageToService | ServiceToPage;
 
 /** From the main process to the background service. A "page" message carries one message port beside it. */
 export type MainToService =
@@ -76,5 +72,3 @@ export type ServiceToMain =
   | { readonly type: "listen"; readonly why: string }
   | { readonly type: "sample"; readonly level: number; readonly ms: number }
   | { readonly type: "theme"; readonly theme: ThemeRecord };
-
-export type ServiceMessage = MainToService | ServiceToMain;

@@ -16,12 +16,6 @@ export interface MessageBits {
   readonly length: number;
 }
 
-/** The six-bit value of each character, or nothing when one of them is no payload character. */
-export function aisPayloadSymbols(payload: string): number[] | undefined {
-  if (payload.length > PAYLOAD_MAX || !PAYLOAD.test(payload)) return undefined;
-  return Array.from(payload, (_, i) => symbolAt(payload, i));
-}
-
 function symbolAt(payload: string, index: number): number {
   const code = payload.charCodeAt(index);
   return code < 88 ? code - 48 : code - 56;

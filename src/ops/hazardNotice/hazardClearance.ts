@@ -5,13 +5,13 @@ import { DEG } from "../../geo.ts";
 import { isPositiveNumber } from "../../numbers.ts";
 import type { HazardBoat } from "./hazardRelevance.ts";
 
-export const HAZARD_NOTICE_BASE_MARGIN_M = 8;
-export const HAZARD_NOTICE_REACTION_SEC = 15;
+const HAZARD_NOTICE_BASE_MARGIN_M = 8;
+const HAZARD_NOTICE_REACTION_SEC = 15;
 /** With such a turn away the boat clears a hazard. */
-export const HAZARD_NOTICE_TURN_AWAY_DEG = 30;
+const HAZARD_NOTICE_TURN_AWAY_DEG = 30;
 /** How far a charted position may be off, by its source. */
-export const HAZARD_POSITION_ALLOWANCE_M: ReadonlyMap<string, number> = new Map([["osm-seamarks", 20]]);
-export const HAZARD_POSITION_ALLOWANCE_DEFAULT_M = 10;
+const HAZARD_POSITION_ALLOWANCE_M: ReadonlyMap<string, number> = new Map([["osm-seamarks", 20]]);
+const HAZARD_POSITION_ALLOWANCE_DEFAULT_M = 10;
 
 /** What is missing, not finite or not positive counts as 0. */
 export const orNone = (value: number | null | undefined): number => (isPositiveNumber(value) ? value : 0);

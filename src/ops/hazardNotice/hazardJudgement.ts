@@ -55,9 +55,9 @@ export interface HazardNotice extends HazardNoticeBasics {
 }
 
 /** A margin for what was told: it stays in the way a little longer than it takes to come into it. */
-export const HAZARD_NOTICE_REARM_M = 20;
+const HAZARD_NOTICE_REARM_M = 20;
 /** A reach with no practical end. */
-export const ANY_DISTANCE_M = 1_000_000;
+const ANY_DISTANCE_M = 1_000_000;
 const ON_COURSE_LINE_M = 1e-6;
 /** How many reaches ahead the steady course is followed. */
 const CORRIDOR_REACHES = 4;

@@ -133,7 +133,7 @@ export function readVessel(value: unknown): Vessel | undefined {
   };
 }
 
-export function readAccountBoat(value: unknown): AccountBoat | undefined {
+function readAccountBoat(value: unknown): AccountBoat | undefined {
   if (!isRecord(value)) return undefined;
   const id = asText(value.id);
   if (!id) return undefined;
