@@ -212,18 +212,6 @@ export interface BlockJob {
 
 export const isPin = (job: ReadJob): boolean => job.kind === "block" && job.pin;
 
-/** A failed read that waits for its next try. Monotonic times. */
-export interface ReadWait {
-  readonly at: number;
-  readonly waitMs: number;
-  readonly why: string;
-  /** Since when the page is to be asked for the file; minus infinity once it answered without one. */
-  readonly ask?: number;
-  readonly asked?: boolean;
-  /** A saved area's read failed, at this time. */
-  readonly pinFailedAt?: number;
-}
-
 /** A file that the page is asked for: a block's, index file's or document's id, or `MANIFEST_ASK`. */
 export interface BlockAsk {
   readonly id: string;
@@ -232,5 +220,3 @@ export interface BlockAsk {
 
 /** The page's own release manifest. */
 export const MANIFEST_ASK = "manifest";
-/** How long the page has to answer before a failed read is said. */
-export const ASK_GRACE_MS = 5_000;

@@ -6,13 +6,13 @@ import type { TileKey } from "../../data/blocks/tileKey.ts";
 import type { LatLon } from "../../geo.ts";
 import type { PartContext } from "../context.ts";
 import { type BlockJob, dayOf, type IndexJob, isPin, type ReadJob, stampOf } from "./blockUse.ts";
+import type { FailedRead } from "./failedRead.ts";
 import { FILE_MAX_BYTES, RequestIds, requestFile, TOO_LARGE } from "./fileRequest.ts";
 import type { FollowedRelease } from "./followedRelease.ts";
 import type { HeldBlocks } from "./heldBlocks.ts";
 import type { Intake } from "./intake.ts";
 import { ASK_MAX, type PageAsks } from "./pageAsks.ts";
 import type { ReadWaits } from "./readWaits.ts";
-import type { ManifestWait } from "./releaseRead.ts";
 import { NEAR_PIN_M, type SavedAreas } from "./savedAreas.ts";
 import type { TakeMarks } from "./takeMarks.ts";
 import type { UseStore } from "./useStore.ts";
@@ -99,7 +99,7 @@ export class ReadQueue {
 
   // What is sent
 
-  send(context: PartContext, lostManifest: ManifestWait | undefined): void {
+  send(context: PartContext, lostManifest: FailedRead | undefined): void {
     const { store, waits, asks } = this.#parts;
     const { given } = store.use;
     if (given) this.#askManifest(context, lostManifest);
@@ -137,7 +137,7 @@ export class ReadQueue {
     };
   }
 
-  #askManifest({ m }: PartContext, lost: ManifestWait | undefined): void {
+  #askManifest({ m }: PartContext, lost: FailedRead | undefined): void {
     const { asks } = this.#parts;
     if (!lost) {
       asks.closeManifest();

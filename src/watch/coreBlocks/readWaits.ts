@@ -1,10 +1,15 @@
 // Reads that failed: how long each waits for its next try, and when the failure is said.
 import { nextWaitMs, type RetryPace } from "../../backoff.ts";
 import type { PartContext } from "../context.ts";
-import { isPin, RECHECK_MS, type ReadJob, type ReadWait, SLOW_PACE } from "./blockUse.ts";
+import { isPin, RECHECK_MS, type ReadJob, SLOW_PACE } from "./blockUse.ts";
+import { type FailedRead, logFailed, onPage } from "./failedRead.ts";
 import type { ReadFailure } from "./fileRequest.ts";
-import { onPage } from "./releaseRead.ts";
 import type { UseStore } from "./useStore.ts";
+
+interface ReadWait extends FailedRead {
+  /** A saved area's read failed, at this time. */
+  readonly pinFailedAt?: number;
+}
 
 export class ReadWaits {
   readonly pace: RetryPace;
@@ -45,9 +50,7 @@ export class ReadWaits {
         ...(carried?.asked !== undefined && { asked: carried.asked }),
       });
     }
-    if (quiet || (before?.waitMs === waitMs && before.why === why)) return;
-    const retryInS = Math.round(waitMs / 1000);
-    context.log(`${this.#store.use.name}-fetch-failed`, { what: nameOf(job), why, retryInS });
+    if (!quiet) logFailed(context, this.#store.use.name, nameOf(job), wait, before);
   }
 
   /** Whether the job may be read now. */

@@ -6,7 +6,8 @@ import { parseJson } from "../../json.ts";
 import type { PartContext } from "../context.ts";
 import { fromB64url, fromUtf8 } from "../crew/bytes.ts";
 import type { CoreInput } from "../input.ts";
-import { ASK_GRACE_MS, RECHECK_MS, SLOW_PACE } from "./blockUse.ts";
+import { RECHECK_MS, SLOW_PACE } from "./blockUse.ts";
+import { type FailedRead, logFailed, onPage } from "./failedRead.ts";
 import { fileAnswer, notTaken, type ReadFailure, RequestIds, requestFile } from "./fileRequest.ts";
 import { isKeptManifest } from "./keptManifest.ts";
 
@@ -31,26 +32,6 @@ export interface ReleaseUse {
   released(context: PartContext, manifest: BlockManifest): void;
 }
 
-/** A failed read, its next try, and the page asked in its place. Monotonic times. */
-export interface ManifestWait {
-  readonly at: number;
-  readonly waitMs: number;
-  readonly why: string;
-  /** Since when the page is asked; minus infinity once it answered without a manifest that helps. */
-  ask?: number;
-  /** Set by the use that put the ask to its page. */
-  asked?: boolean;
-}
-
-/** Whether the page may still answer in place of a failed read. Until then the failure is not said. */
-export function onPage(
-  { ask }: { readonly ask?: number },
-  m: number,
-  pageAnsweredM = Number.NEGATIVE_INFINITY,
-): boolean {
-  return ask !== undefined && ask !== Number.NEGATIVE_INFINITY && m < Math.max(ask, pageAnsweredM) + ASK_GRACE_MS;
-}
-
 export class ReleaseRead {
   readonly url: string;
   /** Bulk work left in this step, in bytes. Null: nobody grants any, and every file is taken whole when it comes. */
@@ -60,7 +41,7 @@ export class ReleaseRead {
   readonly #uses: ReleaseUse[] = [];
   readonly #needing = new Set<ReleaseUse>();
   #pending: string | undefined;
-  #wait: ManifestWait | undefined;
+  #wait: FailedRead | undefined;
   #m = 0;
 
   constructor(url = CORE_MANIFEST_URL, name = "release") {
@@ -98,8 +79,8 @@ export class ReleaseRead {
     return this.#wait !== undefined && !onPage(this.#wait, this.#m);
   }
 
-  /** The failed read that this use waits for. */
-  lost(use: ReleaseUse): ManifestWait | undefined {
+  /** The failed read that this use waits for. The use that puts it to its page marks it as asked. */
+  lost(use: ReleaseUse): FailedRead | undefined {
     return this.#needing.has(use) ? this.#wait : undefined;
   }
 
@@ -163,9 +144,7 @@ export class ReleaseRead {
     const waitMs = isHopeless ? RECHECK_MS : nextWaitMs(before?.waitMs, this.pace());
     const asksPage = before === undefined && [...this.#needing].some((use) => use.given);
     this.#wait = { ...before, ...(asksPage && { ask: context.m }), at: context.m + waitMs, waitMs, why };
-    if (before?.waitMs === waitMs && before.why === why) return;
-    const retryInS = Math.round(waitMs / 1000);
-    context.log(`${this.#name}-fetch-failed`, { what: "manifest", why, retryInS });
+    logFailed(context, this.#name, "manifest", this.#wait, before);
   }
 
   /** The page's own manifest in base64url, as it keeps it, in place of a failed read; null when it has none. */
