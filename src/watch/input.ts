@@ -49,3 +49,7 @@ export interface CoreInput {
 export interface HostPower {
   readonly [field: string]: unknown;
 }
+
+export function hostPowerOf({ kind: _kind, t: _t, m: _m, z: _z, host: _host, ...power }: CoreInput): HostPower {
+  return power;
+}

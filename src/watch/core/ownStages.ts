@@ -3,7 +3,7 @@ import { useCoreLang, useVoiceLang } from "../../i18n/coreLangs.ts";
 import { asText, isRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import { BULK_SLICE_BYTES } from "../coreBlocks/releaseRead.ts";
-import type { CoreInput, HostPower } from "../input.ts";
+import { hostPowerOf } from "../input.ts";
 import { batteryCharging, batteryFact } from "../power/battery.ts";
 import type { CoreLogRow } from "../request.ts";
 import type { CoreState } from "./coreState.ts";
@@ -79,7 +79,7 @@ export const ownStages = {
 
   hostPower: always([], (_, { input, logs }, core) => {
     if (input.kind !== "power") return;
-    const power = powerRecord(input);
+    const power = hostPowerOf(input);
     const charging = isRecord(power.battery) ? { charging: batteryCharging(power.battery) } : {};
     core.hostPower = { ...power, ...charging };
     keepRunning(core, power.running, logs);
@@ -89,10 +89,6 @@ export const ownStages = {
     if (input.kind === "command" && input.cmd) alarmTest.command(c, input.cmd);
   }),
 } satisfies Record<string, Stage>;
-
-function powerRecord({ kind: _kind, t: _t, m: _m, z: _z, host: _host, ...power }: CoreInput): HostPower {
-  return power;
-}
 
 /**
  * Keeps what the host says it runs, for the host's own restart: it reads the record before any core is there. A refused

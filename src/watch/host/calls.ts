@@ -3,7 +3,7 @@ import { t } from "../../i18n/index.ts";
 import { isRecord } from "../../json.ts";
 import { SOUND_PRIORITY } from "../../ops/alarmSounds.ts";
 import { callerName } from "../calls/callIdentity.ts";
-import type { CoreCommand, CoreInput, HostPower } from "../input.ts";
+import { type CoreCommand, type CoreInput, type HostPower, hostPowerOf } from "../input.ts";
 import type { AlarmSound } from "../present/alarmSound.ts";
 import type { CoreRequest } from "../request.ts";
 import type { CallsSection, CrewCall } from "../watchState.ts";
@@ -139,8 +139,7 @@ export class HostCalls {
   input(input: CoreInput): CoreInput {
     const { s } = this;
     if (input.kind === "power") {
-      const { kind: _kind, t: _t, m: _m, z: _z, host: _host, ...power } = input;
-      s.power = power;
+      s.power = hostPowerOf(input);
       return { ...input, call: s.active };
     }
     const cmd = input.kind === "command" ? input.cmd : undefined;
