@@ -87,7 +87,7 @@ export function dragView(
     ...(!alarmOn && { alarmOff: true }),
     insideRing: drag.insideRing,
     gapOpen: drag.gapOpen,
-    judged: drag.judged + positions.heldTaken,
+    judged: positions.judged,
     judgedFixAt: drag.judgedFixAt,
     ownGpsHold: positions.ownGpsHold,
     sourceGpsHold: positions.sourceHold(t),

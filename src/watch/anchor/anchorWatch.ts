@@ -190,7 +190,7 @@ export class AnchorAlarm {
       body: words("core.dragBody"),
       level: settings.volume,
       line: anchorWatchLine(this.state, this.positions, t, sourceName),
-      judged: drag.judged + this.positions.heldTaken,
+      judged: this.positions.judged,
       judgedFixAt: drag.judgedFixAt,
       boatProblem: this.linkProblem,
     };

@@ -47,7 +47,7 @@ const NONE_JUDGED = { at: 0, m: Number.NEGATIVE_INFINITY };
 
 export class SourcePositions {
   /** Positions of the watched source that were not judged because its GPS held them. */
-  heldTaken = 0;
+  private heldTaken = 0;
   /** A GPS began or ended to hold its position, and a restart must know. */
   dirty = false;
   private rows: CoreLogRow[] = [];
@@ -214,6 +214,11 @@ export class SourcePositions {
     const { lat, lon, withinM } = this.bowOf(this.boat);
     if (withinM === undefined) this.bow = { t: this.boat.fixTime, lat, lon, acc: this.boat.accuracy };
     return this.bow;
+  }
+
+  /** Goes on while the watch judges, or its source's GPS is heard and holds its position. */
+  get judged(): number {
+    return this.state.drag.judged + this.heldTaken;
   }
 
   /** Whether the positions that a live alarm judges come through the crew. */
