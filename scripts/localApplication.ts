@@ -5,7 +5,7 @@ import { fileURLToPath } from "node:url";
 import { build } from "vite";
 import { BackendServer } from "../standin/backend/server.ts";
 import { SampleBoat } from "../standin/boat/sampleBoat.ts";
-import { type DataServer, type DataServerOptions, serveData } from "../standin/data/server.ts";
+import { type DataServer, serveData } from "../standin/data/server.ts";
 
 const at = (path: string) => fileURLToPath(new URL(`../${path}`, import.meta.url));
 
@@ -46,19 +46,12 @@ export class LocalApplication {
 
   static async start({ folder, ports = {}, mail }: LocalOptions): Promise<LocalApplication> {
     const { page, data, sentences, signalK } = ports;
-    const backend = await BackendServer.start({
-      folder,
-      ...(page !== undefined && { port: page }),
-      ...(mail && { mail }),
-    });
+    const backend = await BackendServer.start({ folder, port: page, mail });
     const application = new LocalApplication(
       folder,
       backend,
-      await serveOnFree(data),
-      await SampleBoat.start({
-        sentences: sentences === undefined ? {} : { port: sentences },
-        signalK: signalK === undefined ? {} : { port: signalK },
-      }),
+      await serveData({ port: data }),
+      await SampleBoat.start({ sentences: { port: sentences }, signalK: { port: signalK } }),
     );
     const { email, password } = application.account;
     await backend.accounts.ensure(email, password, SAMPLE.name);
@@ -106,12 +99,4 @@ export class LocalApplication {
     }
     this.backend.servePage(this.pageFolder);
   }
-}
-
-async function serveOnFree(port: number | undefined): Promise<DataServer> {
-  const options: DataServerOptions = port === undefined ? {} : { port };
-  return serveData(options).catch((error: NodeJS.ErrnoException) => {
-    if (error.code !== "EADDRINUSE") throw error;
-    return serveData();
-  });
 }

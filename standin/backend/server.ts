@@ -2,7 +2,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { Socket } from "node:net";
 import { parseJson } from "../../src/json.ts";
-import { HERE, listen } from "../boat/listening.ts";
+import { addressOf, bearerOf, closeServer, HERE, listen } from "../localServer.ts";
 import { Accounts, type AccountsOptions, type Mail } from "./accounts.ts";
 import { answerAuth, badLinkPage, newPasswordPage } from "./authEndpoints.ts";
 import { PageFiles } from "./pageFiles.ts";
@@ -13,9 +13,9 @@ import { Tables } from "./tables.ts";
 
 export interface BackendOptions extends Omit<AccountsOptions, "mail"> {
   /** Any free one when it is taken or none is given. */
-  readonly port?: number;
+  readonly port?: number | undefined;
   /** Is handed each mail's words and link. */
-  readonly mail?: (words: string, link: string) => void;
+  readonly mail?: ((words: string, link: string) => void) | undefined;
 }
 
 const BODY_MAX_BYTES = 2 * 1024 * 1024;
@@ -72,8 +72,7 @@ export class BackendServer {
 
   async close(): Promise<void> {
     this.realtime.close();
-    this.server.closeAllConnections();
-    await new Promise((resolve) => this.server.close(resolve));
+    await closeServer(this.server);
   }
 
   private linkOf({ kind, token, redirectTo }: Mail): string {
@@ -172,16 +171,9 @@ export class BackendServer {
   }
 }
 
-const bearerOf = ({ headers }: IncomingMessage): string => headers.authorization?.replace(/^Bearer /, "") ?? "";
-
 function sendJson(response: ServerResponse, status: number, body: unknown): void {
   const text = JSON.stringify(body ?? null);
   response.writeHead(status, { ...OPEN_TO_ALL, "content-type": "application/json" }).end(text);
-}
-
-function addressOf({ url = "/" }: IncomingMessage): URL {
-  const base = `http://${HERE}`;
-  return new URL(URL.canParse(url, base) ? url : "/", base);
 }
 
 async function textOf(request: IncomingMessage): Promise<string> {

@@ -1,6 +1,6 @@
 // The boat in the sample waters with all her instruments on this computer's ports.
 import { KNOT_MPS } from "../../src/units.ts";
-import { HERE } from "./listening.ts";
+import { HERE } from "../localServer.ts";
 import { SentenceServer, type SentenceServerOptions } from "./sentenceServer.ts";
 import { busSentences, gpsSentences } from "./sentences.ts";
 import { TRANSDUCER_M } from "./signalkData.ts";

@@ -1,10 +1,10 @@
 // A plotter that sends its sentences to whoever connects, and as datagrams to one port of this computer.
 import { createSocket } from "node:dgram";
 import { createServer, type Socket } from "node:net";
-import { HERE, listen } from "./listening.ts";
+import { HERE, listen } from "../localServer.ts";
 
 export interface SentenceServerOptions {
-  readonly port?: number;
+  readonly port?: number | undefined;
   /** Where datagrams go; none without it. */
   readonly udpPort?: number;
 }

@@ -28,7 +28,7 @@ export class SignalKAccess {
     this.policy = policy;
   }
 
-  allows(token: string | null | undefined): boolean {
+  allows(token: string): boolean {
     if (this.policy.isOpen) return true;
     return [...this.requests.values()].some((request) => request.permission === "APPROVED" && request.token === token);
   }

@@ -2,13 +2,13 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { WebSocket, WebSocketServer } from "ws";
 import { parseJson } from "../../src/json.ts";
-import { HERE, listen } from "./listening.ts";
+import { addressOf, bearerOf, closeServer, HERE, listen } from "../localServer.ts";
 import { type AccessPolicy, SignalKAccess } from "./signalkAccess.ts";
 import { deltaOf, fullModelOf, SELF_CONTEXT, Subscription, valuesOf } from "./signalkData.ts";
 import type { BoatNow } from "./simulatedBoat.ts";
 
 export interface SignalKServerOptions {
-  readonly port?: number;
+  readonly port?: number | undefined;
   /** Open to all unless given. */
   readonly access?: AccessPolicy;
 }
@@ -68,8 +68,7 @@ export class SignalKServer {
 
   async close(): Promise<void> {
     for (const client of this.clients.keys()) client.terminate();
-    this.server.closeAllConnections();
-    await new Promise((resolve) => this.server.close(resolve));
+    await closeServer(this.server);
   }
 
   private take(client: WebSocket, subscribe: string | null): void {
@@ -101,7 +100,7 @@ export class SignalKServer {
     response.end(body === undefined ? undefined : JSON.stringify(body));
   }
 
-  private bodyOf(method: string, path: string, token: string | undefined): [status: number, body?: object] {
+  private bodyOf(method: string, path: string, token: string): [status: number, body?: object] {
     if (method === "OPTIONS") return [204];
     if (path === "/signalk") return [200, this.discovery()];
     if (path === "/signalk/v1/access/requests" && method === "POST") return [202, this.access.ask()];
@@ -121,10 +120,3 @@ export class SignalKServer {
     return { endpoints: { v1 }, server: { id: NAME, version: VERSION } };
   }
 }
-
-function addressOf({ url = "/" }: IncomingMessage): URL {
-  const base = `http://${HERE}`;
-  return new URL(URL.canParse(url, base) ? url : "/", base);
-}
-
-const bearerOf = ({ headers }: IncomingMessage): string | undefined => headers.authorization?.replace(/^Bearer /, "");

@@ -1,7 +1,7 @@
 // Serves the sample data on this machine, to pages of any origin.
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
+import { closeServer, HERE, listen } from "../localServer.ts";
 import { DataService } from "./service.ts";
 
 export interface DataServer {
@@ -13,8 +13,8 @@ export interface DataServer {
 }
 
 export interface DataServerOptions {
-  /** Any free one unless given. */
-  readonly port?: number;
+  /** Any free one when it is taken or none is given. */
+  readonly port?: number | undefined;
   readonly service?: DataService;
   /** Is told of every request. */
   readonly heard?: (path: string) => void;
@@ -30,7 +30,7 @@ const OPEN_TO_ALL = {
 const CHUNK = new Uint8Array(65536).fill(0x20);
 
 export async function serveData({
-  port = 0,
+  port,
   service = new DataService(),
   heard,
 }: DataServerOptions = {}): Promise<DataServer> {
@@ -43,19 +43,8 @@ export async function serveData({
   });
   // Closing an idle connection may cross the next request on it, which then fails.
   server.keepAliveTimeout = 0;
-  await new Promise<void>((resolve, reject) => {
-    server.once("error", reject).listen(port, "127.0.0.1", resolve);
-  });
-  const { port: given } = server.address() as AddressInfo;
-  return {
-    origin: `http://127.0.0.1:${given}`,
-    service,
-    close: () =>
-      new Promise((resolve) => {
-        server.close(() => resolve());
-        server.closeAllConnections();
-      }),
-  };
+  const origin = `http://${HERE}:${await listen(server, port)}`;
+  return { origin, service, close: () => closeServer(server) };
 }
 
 async function respond(

@@ -1,9 +1,9 @@
 // The way to a Signal K server's stream, against servers that really answer.
 import { createServer, type IncomingMessage, type Server } from "node:http";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
-import { listen } from "../../../standin/boat/listening.ts";
 import { SampleBoat } from "../../../standin/boat/sampleBoat.ts";
 import type { AccessPolicy } from "../../../standin/boat/signalkAccess.ts";
+import { listen } from "../../../standin/localServer.ts";
 import type { ConnectionState } from "./connectionState.ts";
 import { ACCESS_DENIED, ACCESS_WAITS } from "./linkMarkers.ts";
 import { absoluteStream, SignalKClient, type SignalKStream } from "./signalKClient.ts";
