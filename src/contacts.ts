@@ -1,5 +1,5 @@
 // How a person can be reached, and whom to call for them in an emergency.
-import { isRecord } from "./json.ts";
+import { isRecord, listOf } from "./json.ts";
 
 export const CONTACT_KINDS = ["phone", "whatsapp", "signal", "email", "vhf", "other"] as const;
 
@@ -39,7 +39,7 @@ export const hasContacts = (contacts: Contacts | null | undefined): boolean =>
 export function parseContacts(value: unknown): Contacts {
   if (!isRecord(value)) return NO_CONTACTS;
   const methods: ContactMethod[] = [];
-  for (const given of Array.isArray(value.methods) ? value.methods : []) {
+  for (const given of listOf(value.methods)) {
     if (methods.length === CONTACT_LIMITS.methods) break;
     const method = cleanMethod(given);
     const isNew = !methods.some(({ kind, value }) => kind === method?.kind && value === method.value);
@@ -75,7 +75,7 @@ export function cleanValue(kind: ContactKind, value: unknown): string | null {
 export function cleanEmergency(value: unknown): EmergencyContact | null {
   if (!isRecord(value)) return null;
   const name = cleanText(value.name, CONTACT_LIMITS.name);
-  const phones = (Array.isArray(value.phones) ? value.phones : [])
+  const phones = listOf(value.phones)
     .map(cleanPhone)
     .filter((phone, i, all): phone is string => phone !== null && all.indexOf(phone) === i)
     .slice(0, CONTACT_LIMITS.phones);

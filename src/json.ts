@@ -9,6 +9,9 @@ export function isRecord(value: unknown): value is JsonRecord {
 /** The value if it is a text. */
 export const asText = (value: unknown): string | null => (typeof value === "string" ? value : null);
 
+/** The items of a list; none of anything else. */
+export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
+
 export function isTextList(value: unknown): value is string[] {
   return Array.isArray(value) && value.every((item) => typeof item === "string");
 }

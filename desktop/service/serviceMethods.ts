@@ -1,5 +1,5 @@
 // The page's remote methods by name.
-import { isRecord, type JsonRecord } from "../../src/json.ts";
+import { isRecord, type JsonRecord, listOf } from "../../src/json.ts";
 import type { ServiceToMain } from "../../src/native/web/hostMessages.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
 import { parseThemeRecord } from "../../src/ui/themeRecord.ts";
@@ -38,15 +38,14 @@ type Method = (around: MethodSurroundings, args: JsonRecord) => unknown;
 
 const text = (value: unknown) => (typeof value === "string" ? value : "");
 const number = (value: unknown) => (isFiniteNumber(value) ? value : 0);
-const list = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
 
 const METHODS: Readonly<Record<string, Method>> = {
   "nmea.configure": ({ instruments }, args) => instruments?.configure(args),
   "nmea.lanLink": ({ instruments }) => instruments?.search().lanLink(),
   "nmea.sweep": ({ instruments }, args) =>
     instruments?.search().sweep({
-      hosts: list(args.hosts).filter((host) => typeof host === "string"),
-      ports: list(args.ports).filter(isFiniteNumber),
+      hosts: listOf(args.hosts).filter((host) => typeof host === "string"),
+      ports: listOf(args.ports).filter(isFiniteNumber),
       connectTimeoutMs: number(args.connectTimeoutMs),
       readMs: number(args.readMs),
       concurrency: number(args.concurrency),

@@ -1,4 +1,5 @@
 // Reads the account's notices, and tells the backend which ones were seen.
+import { listOf } from "../../src/json.ts";
 import type { BackendAnswer } from "../backend/backendClient.ts";
 import { Listeners, type Release } from "../core/listeners.ts";
 import { type NoticeItem, type NoticeKind, readNotice } from "./notice.ts";
@@ -126,7 +127,7 @@ export class NoticesReader {
       const { data, error } = await this.host.call("notices", {});
       if (error) throw error;
       if (this.checkAccount() !== account) return;
-      const rows = Array.isArray(data) ? data : [];
+      const rows = listOf(data);
       this.items = rows.flatMap((row) => {
         const item = readNotice(row);
         return item ? [this.told.has(item.id) ? { ...item, read: true } : item] : [];

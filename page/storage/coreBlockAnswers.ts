@@ -1,5 +1,5 @@
 // Gives the watch core the files of the data release that it asks its page for.
-import { isRecord } from "../../src/json.ts";
+import { isRecord, listOf } from "../../src/json.ts";
 import { MANIFEST_ASK } from "../../src/watch/coreBlocks/blockUse.ts";
 import { b64url, utf8 } from "../../src/watch/crew/bytes.ts";
 import type { CoreCommand } from "../../src/watch/input.ts";
@@ -36,7 +36,7 @@ export class CoreBlockAnswers {
   answer(asks: unknown): void {
     if (asks === this.asks) return;
     this.asks = asks;
-    const open = (Array.isArray(asks) ? asks : []).flatMap(askOf);
+    const open = listOf(asks).flatMap(askOf);
     const listed = new Set(open.map(({ id }) => id));
     for (const id of this.taken) if (!listed.has(id)) this.taken.delete(id);
     for (const { id, block } of open) {

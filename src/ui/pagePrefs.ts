@@ -1,6 +1,6 @@
 // What the page keeps of the user's choices on this device: how the chart and the page look, and the alarms.
 import { type BoatParams, DEFAULT_PARAMS, type TrueWindFrom, VESSEL_SETTING_KEYS } from "../config.ts";
-import { isRecord, type JsonRecord, parseJson } from "../json.ts";
+import { isRecord, type JsonRecord, listOf, parseJson } from "../json.ts";
 import { type NmeaSettings, normaliseNmeaSettings } from "../nmea/connectionSettings.ts";
 import { clamp, isFiniteNumber } from "../numbers.ts";
 import { sirenLevelOf } from "../ops/alarmSounds.ts";
@@ -164,7 +164,7 @@ function prefsOf(stored: JsonRecord, params: OwnParams): PagePrefs {
   const { basemap, chartLook, landShade, layers, fromBow, alarmVolume, uiSize, nearbyNm, placeKindsHidden } = stored;
   const d = DEFAULT_PREFS;
   const bow: JsonRecord = isRecord(fromBow) ? fromBow : {};
-  const hidden: readonly unknown[] = Array.isArray(placeKindsHidden) ? placeKindsHidden : [];
+  const hidden = listOf(placeKindsHidden);
   return {
     params,
     basemap: basemap === "land" || basemap === "all" ? basemap : "none",

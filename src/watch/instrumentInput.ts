@@ -2,7 +2,7 @@
 import { attitudeReading, crewInstrumentReadingsFromWire, depthReading } from "../crew/relayedReadings.ts";
 import { type AisObservation, MOTION_FIELDS } from "../data/ais/aisTarget.ts";
 import { parsePlace } from "../geo.ts";
-import { isRecord } from "../json.ts";
+import { isRecord, listOf } from "../json.ts";
 import { aisFromRaw } from "../nmea/ais/aisNmeaDecoder.ts";
 import {
   type AisDimensions,
@@ -31,7 +31,7 @@ export interface ReceivedLine {
 
 /** The lines of an "nmea" or "nmea-batch" input received at `t`. */
 export function linesOf(input: CoreInput, t: number): ReceivedLine[] {
-  const batch: readonly unknown[] = input.kind === "nmea" ? [input] : Array.isArray(input.lines) ? input.lines : [];
+  const batch: readonly unknown[] = input.kind === "nmea" ? [input] : listOf(input.lines);
   return batch.flatMap((line) => {
     if (!isRecord(line) || typeof line.sentence !== "string") return [];
     const source = typeof line.source === "string" && line.source !== "" ? line.source : "instrument";

@@ -1,12 +1,11 @@
 // The blocks on the device: what is held, what saved areas pin, and what goes when room is short.
-
 import { type BlockDisk, isDiskFull } from "../../page/storage/blocks/blockDisks.ts";
 import { sha256Hex } from "../../page/storage/blocks/fileCheck.ts";
 import type { KvStore } from "../../page/storage/database.ts";
 import type { Pin } from "../../src/data/blocks/blockChannel.ts";
 import { BLOCK_READER, type BlockManifest } from "../../src/data/blocks/releaseManifest.ts";
 import type { Bbox } from "../../src/geo.ts";
-import { isRecord, parseJson } from "../../src/json.ts";
+import { isRecord, listOf, parseJson } from "../../src/json.ts";
 import { clamp, isFiniteNumber } from "../../src/numbers.ts";
 import { isKeptManifest } from "../../src/watch/coreBlocks/keptManifest.ts";
 import { utf8 } from "../../src/watch/crew/bytes.ts";
@@ -302,7 +301,7 @@ export class BlockStore {
 
   async keptManifests(): Promise<BlockManifest[]> {
     const kept = await this.meta?.get(MANIFESTS).catch(() => undefined);
-    const read = (Array.isArray(kept) ? kept : []).map(async (one: unknown) => {
+    const read = listOf(kept).map(async (one: unknown) => {
       if (!isRecord(one) || !isText(one.json) || (await sha256Hex(utf8(one.json))) !== one.sha256) return [];
       const manifest = parseJson(one.json);
       return isKeptManifest(manifest) && manifest.reader <= BLOCK_READER ? [manifest] : [];

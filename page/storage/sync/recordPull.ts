@@ -1,5 +1,5 @@
 // Reads what changed in an account's table, one page at a time.
-import { isRecord } from "../../../src/json.ts";
+import { isRecord, listOf } from "../../../src/json.ts";
 import type { SyncedRecord } from "../../../src/sync/recordMerge.ts";
 
 export const PULL_PAGE = 500;
@@ -77,7 +77,7 @@ export async function pullPage<Row extends SyncedRecord>(
   const order = [["server_updated_at", "asc"] as const, ["id", "asc"] as const];
   const { data, error } = await client.select(table, { columns, where, order, limit });
   if (error) throw new SyncError("pull", error.status, error.code);
-  const given: readonly unknown[] = Array.isArray(data) ? data : [];
+  const given = listOf(data);
   const end = given.at(-1);
   const last = isRecord(end) && typeof end.server_updated_at === "string" ? end.server_updated_at : null;
   const lastId = isRecord(end) && typeof end.id === "string" ? end.id : undefined;

@@ -1,5 +1,6 @@
 // Keeps one kind of an account's records the same on all its devices: pushes what changed here, pulls what changed there.
 import { backoffMs } from "../../../src/backoff.ts";
+import { listOf } from "../../../src/json.ts";
 import {
   type Merged,
   type MergeRules,
@@ -160,7 +161,7 @@ export class RecordSync<Row extends SyncedRecord> {
       list.map((record) => kind.toRow(record, account)),
     );
     if (error) throw new SyncError("push", error.status, error.code);
-    const held = (Array.isArray(data) ? data : []).flatMap((row: unknown) => kind.fromRow(row) ?? []);
+    const held = listOf(data).flatMap((row: unknown) => kind.fromRow(row) ?? []);
     await this.merge(held, account);
   }
 
@@ -171,7 +172,7 @@ export class RecordSync<Row extends SyncedRecord> {
     const where = [["user_id", "eq", account] as const, ["id", "in", ids] as const];
     const { data, error } = await this.options.client.select(table, { columns, where });
     if (error) throw new SyncError("push", error.status, error.code);
-    const rows = (Array.isArray(data) ? data : []).flatMap((row: unknown) => fromRow(row) ?? []);
+    const rows = listOf(data).flatMap((row: unknown) => fromRow(row) ?? []);
     return new Map(rows.filter((row) => !this.sent.has(versionOf(row))).map((row) => [row.id, row]));
   }
 

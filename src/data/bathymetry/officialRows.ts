@@ -1,5 +1,5 @@
 // The official chart rows of a release: a document of their own that is merged into the registry.
-import { isRecord } from "../../json.ts";
+import { isRecord, listOf } from "../../json.ts";
 import { FetchFailed } from "../blocks/fetchFailed.ts";
 import { type OfficialArea, officialAt } from "./officialAreas.ts";
 import type { BathyRegistry } from "./registry.ts";
@@ -21,7 +21,7 @@ export function officialDocRows(doc: unknown): readonly unknown[] {
 export function withOfficialRows(json: unknown, rows: readonly unknown[]): unknown {
   if (!isRecord(json)) return json;
   const ids = new Set(rows.map((row) => (isRecord(row) ? row.id : undefined)));
-  const own: unknown[] = Array.isArray(json.regions) ? json.regions : [];
+  const own = listOf(json.regions);
   return { ...json, regions: [...own.filter((row) => !isRecord(row) || !ids.has(row.id)), ...rows] };
 }
 

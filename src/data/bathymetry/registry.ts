@@ -1,6 +1,6 @@
 // The bathymetry registry: where every depth tile comes from.
 import type { Bbox } from "../../geo.ts";
-import { isRecord, type JsonRecord } from "../../json.ts";
+import { isRecord, type JsonRecord, listOf } from "../../json.ts";
 import { isPositiveNumber } from "../../numbers.ts";
 import { isTileTemplate, isZoom } from "../blocks/tileKey.ts";
 import { skipRow } from "../skippedRows.ts";
@@ -129,7 +129,7 @@ function readRows(
   const regions: BathyRow[] = [];
   const refused: RefusedRow[] = [];
   let official = 0;
-  for (const [index, json] of (Array.isArray(rows) ? rows : []).entries()) {
+  for (const [index, json] of listOf(rows).entries()) {
     if (!isRecord(json)) {
       problems.push(`regions[${index}] not an object`);
       continue;

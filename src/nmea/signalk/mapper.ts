@@ -1,5 +1,5 @@
 // Deltas of a Signal K server as readings of the own boat and AIS targets of the others.
-import { isRecord, type JsonRecord } from "../../json.ts";
+import { isRecord, type JsonRecord, listOf } from "../../json.ts";
 import { mmsiOf } from "../aisRecord.ts";
 import type { SentenceReading } from "../reading.ts";
 import { SignalKClocks } from "./clocks.ts";
@@ -79,7 +79,7 @@ export class SignalKMapper {
     const ais: SignalKTarget[] = [];
     if (ofNoVessel(delta.context)) return { readings, ais };
     const context = normalizeSignalKContext(delta.context) ?? OWN_CONTEXT;
-    for (const update of Array.isArray(delta.updates) ? delta.updates : []) {
+    for (const update of listOf(delta.updates)) {
       if (!isRecord(update)) continue;
       const values = pathValues(update);
       // Asked for each update anew, for the one before may have named the own boat.
@@ -189,7 +189,7 @@ function sourceKey(update: JsonRecord): string {
 /** The update's values by path. What a server says of the vessel itself comes as a branch of its tree, under no path. */
 function pathValues(update: JsonRecord): PathValue[] {
   const found: PathValue[] = [];
-  for (const entry of Array.isArray(update.values) ? update.values : []) {
+  for (const entry of listOf(update.values)) {
     if (!isRecord(entry)) continue;
     const { path, value } = entry;
     if (typeof path !== "string") continue;

@@ -1,7 +1,7 @@
 // A vessel with her settings, and what is known of her on the account's side: how both are kept and read.
 import { CAPTAIN_SETTING_KEYS } from "../../config.ts";
 import { cleanName } from "../../deviceNames.ts";
-import { asText, isRecord, type JsonRecord } from "../../json.ts";
+import { asText, isRecord, type JsonRecord, listOf } from "../../json.ts";
 import { type NmeaSettings, normaliseNmeaSettings } from "../../nmea/connectionSettings.ts";
 import { type SyncedParams, syncedParams } from "../settingsRecord.ts";
 
@@ -118,9 +118,11 @@ export function readVessel(value: unknown): Vessel | undefined {
   if (!isRecord(value) || !asText(value.id) || value.nmea === undefined) return undefined;
   const { crew, replaced } = value;
   const crewId = isRecord(crew) ? asText(crew.crewId) : null;
-  const changes = (Array.isArray(replaced) ? replaced : []).filter(isRecord).flatMap(({ key, from, to }) => {
-    return isEditKey(key) ? [{ key, from: editValue(from), to: editValue(to) }] : [];
-  });
+  const changes = listOf(replaced)
+    .filter(isRecord)
+    .flatMap(({ key, from, to }) => {
+      return isEditKey(key) ? [{ key, from: editValue(from), to: editValue(to) }] : [];
+    });
   return {
     id: asText(value.id) ?? "",
     name: cleanName(value.name),

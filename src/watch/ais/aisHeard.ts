@@ -2,7 +2,7 @@
 import { aisShown, isOwnCurrent } from "../../data/ais/aisShown.ts";
 import type { AisOwnIdentity, AisSnapshot, AisTarget } from "../../data/ais/aisTarget.ts";
 import { LocalAisTargetStore } from "../../data/ais/aisTargetStore.ts";
-import { isRecord } from "../../json.ts";
+import { isRecord, listOf } from "../../json.ts";
 import { sixBitBits } from "../../nmea/ais/sixBit.ts";
 import { mmsiOf } from "../../nmea/aisRecord.ts";
 import { isFiniteNumber } from "../../numbers.ts";
@@ -53,8 +53,6 @@ export class AisHeard {
     };
   }
 }
-
-const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
 
 const uncertaintyOf = (u: unknown): number => (isFiniteNumber(u) && u >= 0 ? u : 0);
 

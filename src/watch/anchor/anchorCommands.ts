@@ -1,6 +1,6 @@
 // What each command whose type begins with "anchor." does. A malformed command does nothing.
 import { type LatLon, parsePlace } from "../../geo.ts";
-import { isRecord, type JsonRecord } from "../../json.ts";
+import { isRecord, type JsonRecord, listOf } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import { setUnits, type Units } from "../../units.ts";
 import type { StepClock } from "../context.ts";
@@ -175,7 +175,7 @@ const EFFECTS: { readonly [Type in AnchorCommand["type"]]: Effect } = {
   "anchor.silence"({ state: { drag }, press }, c, command) {
     const hold = drag.acknowledge(c);
     const held = hold && drag.armed ? { d: hold.distance } : null;
-    const weather: readonly unknown[] = Array.isArray(command.weather) ? command.weather : [];
+    const weather = listOf(command.weather);
     if (held || weather.length > 0) press({ type: "crew.silence", silence: { drag: held, weather } });
   },
 

@@ -1,5 +1,5 @@
 // The anchor watch's part of the core's restart record.
-import { isRecord, type JsonRecord } from "../../json.ts";
+import { isRecord, type JsonRecord, listOf } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { PositionRun, SavedOwnRun } from "../../ops/gpsTrust.ts";
 import type { Units } from "../../units.ts";
@@ -61,23 +61,22 @@ export function readAnchorSnapshot(value: unknown): RestoredAnchor {
   return {
     drag: saved.drag,
     settings: readAnchorSettings(saved),
-    marks: listOf(saved.marks, readMark),
+    marks: readAll(saved.marks, readMark),
     shared: parseSharedAnchor(saved.shared) ?? null,
     followsAnchor: saved.followsAnchor !== false,
     radiusCustomized: saved.radiusCustomized === true,
     sharedPending: saved.sharedPending === true,
     boat: typeof boat === "string" ? boat : null,
     ownHold: readOwnHold(ownHold),
-    crewHolds: listOf(saved.crewHolds, readCrewHold),
+    crewHolds: readAll(saved.crewHolds, readCrewHold),
     watch: parseWatchSpans(saved.watch) ?? [],
-    raises: listOf(saved.raises, readRaise).slice(-RAISES_KEPT),
+    raises: readAll(saved.raises, readRaise).slice(-RAISES_KEPT),
   };
 }
 
 /** The entries that can be read. */
-function listOf<Entry>(value: unknown, read: (entry: JsonRecord) => Entry | null): Entry[] {
-  if (!Array.isArray(value)) return [];
-  return value
+function readAll<Entry>(value: unknown, read: (entry: JsonRecord) => Entry | null): Entry[] {
+  return listOf(value)
     .filter(isRecord)
     .map(read)
     .filter((entry) => entry !== null);

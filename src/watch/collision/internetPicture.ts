@@ -8,7 +8,7 @@ import {
   MOTION_FIELDS,
 } from "../../data/ais/aisTarget.ts";
 import { parsePlace } from "../../geo.ts";
-import { isRecord } from "../../json.ts";
+import { isRecord, listOf } from "../../json.ts";
 import { mmsiOf } from "../../nmea/aisRecord.ts";
 import type { Draft } from "../../nmea/reading.ts";
 import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";
@@ -16,7 +16,7 @@ import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";
 /** Null for anything but a record with a list of targets. An entry that is none is passed over. */
 export function parseInternetPicture(value: unknown): AisSnapshot | null {
   if (!isRecord(value) || !Array.isArray(value.targets)) return null;
-  const own = Array.isArray(value.own) ? value.own : [];
+  const own = listOf(value.own);
   return {
     now: finiteOrNull(value.now) ?? 0,
     receivedAt: finiteOrNull(value.receivedAt) ?? 0,

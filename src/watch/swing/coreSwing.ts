@@ -1,7 +1,7 @@
 // The core's map of where the boat lay: fed in every step, kept in the host's store, merged with the crew's.
 import { personsDevice } from "../../deviceNames.ts";
 import { t } from "../../i18n/index.ts";
-import { asText, isRecord } from "../../json.ts";
+import { asText, isRecord, listOf } from "../../json.ts";
 import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";
 import type { SharedAnchor } from "../anchor/sharedAnchor.ts";
 import type { BowFix } from "../anchor/sourcePositions.ts";
@@ -76,7 +76,7 @@ export class CoreSwing {
       ({ heat } = mate);
       heat.setAnchor(anchor);
     }
-    for (const entry of Array.isArray(fixes) ? fixes : []) {
+    for (const entry of listOf(fixes)) {
       const fix = isRecord(entry) ? readFix(entry, entry.t) : null;
       if (fix) heat.fix(source, fix);
     }

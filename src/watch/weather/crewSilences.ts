@@ -1,5 +1,5 @@
 // Silences of single warnings, pressed here or by the crew: the same warning sounds on no device again while it goes on.
-import { asText, isRecord } from "../../json.ts";
+import { asText, isRecord, listOf } from "../../json.ts";
 import { WATCH_WEATHER_THRESHOLDS as LIMITS } from "./thresholds.ts";
 
 /** In text order. */
@@ -53,7 +53,7 @@ export class CrewSilences {
   /** Takes what is well-formed of a list of silences. Answers how many were. */
   take(events: unknown, by: string, wall: number): number {
     let taken = 0;
-    for (const event of Array.isArray(events) ? events : []) {
+    for (const event of listOf(events)) {
       if (!isRecord(event) || event.k !== "warning") continue;
       const cell = asText(event.cell);
       const stage = parseStage(event.stage);

@@ -1,6 +1,6 @@
 // The pointer of a weather feed: its radar frame, the state of its sources, and where the frame's tiles lie.
 import type { LatLon } from "../../geo.ts";
-import { asText, isRecord, type JsonRecord } from "../../json.ts";
+import { asText, isRecord, type JsonRecord, listOf } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import { fromB64url } from "../crew/bytes.ts";
 import { WEATHER_PATH } from "./weatherFeeds.ts";
@@ -53,7 +53,7 @@ export function parseIndex(document: unknown): WeatherIndex {
   const radarMs = msOf(pointer.now);
   const edgesMs = sourceMs(edges);
   const cells = asText(pointer.cells);
-  const predicted: readonly unknown[] = Array.isArray(pointer.predicted) ? pointer.predicted : [];
+  const predicted = listOf(pointer.predicted);
   return {
     feed,
     frameMs: Object.values(sources).reduce<number>((newest, source) => Math.max(newest, sourceMs(source)), 0),

@@ -1,6 +1,6 @@
 // The sound of the squall warning: what lets it sound, what keeps it quiet, and what ends it.
 import type { LatLon } from "../../geo.ts";
-import { asText, isRecord, type JsonRecord } from "../../json.ts";
+import { asText, isRecord, type JsonRecord, listOf } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { StepClock } from "../context.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
@@ -179,7 +179,7 @@ export class WeatherAlarm {
     const { kind, cmd } = input;
     const own = this.silence(m);
     if (kind !== "command" || cmd?.type !== "anchor.silence" || own.length === 0) return input;
-    const given: readonly unknown[] = Array.isArray(cmd.weather) ? cmd.weather : [];
+    const given = listOf(cmd.weather);
     return { ...input, cmd: { ...cmd, weather: [...given, ...own] } };
   }
 

@@ -1,6 +1,6 @@
 // A tile of the weather frame: squall edges, the storm cells of the nowcast, and a grid of probabilities.
 import type { LatLon } from "../../geo.ts";
-import { asText, isRecord } from "../../json.ts";
+import { asText, isRecord, listOf } from "../../json.ts";
 import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";
 import { fromB64url } from "../crew/bytes.ts";
 import { numberField, objectField, wholeField } from "./weatherFields.ts";
@@ -51,8 +51,6 @@ export interface WeatherTile {
   readonly nowcastCells: readonly NowcastCell[];
   readonly alarm: ProbabilityGrid | null;
 }
-
-const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
 
 /** Throws for a malformed tile: it is taken whole or not at all. */
 export function parseTile(text: string): WeatherTile {
