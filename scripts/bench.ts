@@ -1,15 +1,11 @@
 // Runs the benchmarks, one file after the other so that none disturbs the next. Words narrow the files down by name.
-import { spawnSync } from "node:child_process";
 import { join } from "node:path";
+import { runProgram } from "./runProgram.mjs";
 
 // The modules run as Node loads them, as in the product: the test runner's own loader would make every call between
 // two of them slower, and only ours go through it.
 const native = ["--experimental.viteModuleRunner=false", "--experimental.nodeLoader=false"];
 const env = { ...process.env, NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ""} --import tsx` };
 
-const result = spawnSync(
-  join("node_modules", ".bin", "vitest"),
-  ["bench", "--run", "--no-file-parallelism", ...native, ...process.argv.slice(2)],
-  { stdio: "inherit", env },
-);
-process.exit(result.status ?? 1);
+const words = ["bench", "--run", "--no-file-parallelism", ...native, ...process.argv.slice(2)];
+process.exit(await runProgram(join("node_modules", ".bin", "vitest"), words, env));

@@ -1,29 +1,16 @@
 // Runs one of the project's commands, on a fresh clone too: installs the packages first when they are missing or outdated.
-import { spawn } from "node:child_process";
-import { once } from "node:events";
 import { existsSync, readFileSync, statSync } from "node:fs";
 import { fileURLToPath } from "node:url";
+import { runProgram } from "./runProgram.mjs";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 
-const ENDING = ["SIGINT", "SIGTERM", "SIGHUP"];
+process.chdir(root);
 
-/**
- * Runs a program to its end, and ends this one like it when it failed. A signal that reaches this process alone would
- * leave the program running: it is handed on, and nothing follows the program that it ended.
- */
+/** Ends this program like the one that failed. */
 async function run(program, args) {
-  const child = spawn(program, args, { cwd: root, stdio: "inherit" });
-  let ended = false;
-  const handOn = (signal) => {
-    ended = true;
-    child.kill(signal);
-  };
-  for (const name of ENDING) process.on(name, handOn);
-  const [status, signal] = await once(child, "exit");
-  for (const name of ENDING) process.off(name, handOn);
-  if (signal) process.kill(process.pid, signal);
-  if (ended || status !== 0) process.exit(status ?? 1);
+  const status = await runProgram(program, args);
+  if (status !== 0) process.exit(status);
 }
 
 const installed = `${root}node_modules/.package-lock.json`;

@@ -1,9 +1,9 @@
 // Runs every check and test and ends with the counts.
-import { spawnSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { installChromium } from "./chromium.ts";
+import { runProgram } from "./runProgram.mjs";
 
 interface FileResult {
   readonly name: string;
@@ -11,20 +11,17 @@ interface FileResult {
   readonly assertionResults: readonly { readonly status: string }[];
 }
 
-const command = (name: string) =>
-  spawnSync(process.execPath, ["scripts/run.mjs", name], { stdio: "inherit" }).status === 0;
+const command = async (name: string) => (await runProgram(process.execPath, ["scripts/run.mjs", name])) === 0;
 
 /** Errors outside every test: the runner fails though each file passed. */
 let stray = false;
 
 /** What each test file came to, or nothing when the runner left no report. */
-function runTests(...words: readonly string[]): readonly FileResult[] {
+async function runTests(...words: readonly string[]): Promise<readonly FileResult[]> {
   const folder = mkdtempSync(join(tmpdir(), "quillomarn-test-"));
   const report = join(folder, "report.json");
   const options = ["--reporter=default", "--reporter=json", `--outputFile.json=${report}`];
-  const { status } = spawnSync(join("node_modules", ".bin", "vitest"), ["run", ...options, ...words], {
-    stdio: "inherit",
-  });
+  const status = await runProgram(join("node_modules", ".bin", "vitest"), ["run", ...options, ...words]);
   try {
     const { testResults }: { testResults: readonly FileResult[] } = JSON.parse(readFileSync(report, "utf8"));
     stray = status !== 0 && testResults.every((file) => file.status === "passed");
@@ -37,24 +34,24 @@ function runTests(...words: readonly string[]): readonly FileResult[] {
   }
 }
 
-const checked = command("check");
+const checked = await command("check");
 // Here and not within the time of the tests that read the data.
-const built = command("data");
+const built = await command("data");
 // Tests that find none fail and say so.
 installChromium();
 
 const words = process.argv.slice(2);
-const files = new Map(runTests(...words).map((file) => [file.name, file]));
+const files = new Map((await runTests(...words)).map((file) => [file.name, file]));
 const failing = () => [...files.values()].filter(({ status }) => status !== "passed").map(({ name }) => name);
 
 // Browsers, sockets and processes keep real time, and a busy machine can make them late. What fails alone as well, fails.
 const again = failing();
 if (stray) {
   console.log("\nOnce more, for an error outside every test:");
-  for (const file of runTests(...words)) files.set(file.name, file);
+  for (const file of await runTests(...words)) files.set(file.name, file);
 } else if (again.length > 0 && again.length <= 12) {
   console.log(`\nOnce more, one after the other: ${again.map((name) => relative(".", name)).join(", ")}`);
-  for (const file of runTests("--no-file-parallelism", ...again)) files.set(file.name, file);
+  for (const file of await runTests("--no-file-parallelism", ...again)) files.set(file.name, file);
 }
 
 const countOf = (status: string) =>
