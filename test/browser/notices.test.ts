@@ -1,7 +1,7 @@
 // News, messages and pushes in a real browser.
 import type { BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { BuiltPage } from "./builtPage.ts";
+import { BuiltPage, SLOW_MS } from "./builtPage.ts";
 import type {} from "./noticesPage/main.ts";
 
 const built = new BuiltPage();
@@ -100,6 +100,13 @@ test("a message of the core is shown, leads to its thread, and goes when it was 
   await closed;
 });
 
+test("beside the desktop's service the page shows no message a second time", async () => {
+  await context.grantPermissions(["notifications"]);
+  const page = await opened("?core=service");
+  await page.evaluate(() => window.notices.ask({ kind: "notify", key: "c:1", title: "Ann", body: "Hello" }));
+  expect(await page.evaluate(() => window.notices.notes.length)).toBe(0);
+});
+
 test("a pushed message is shown while nobody looks, and opens its thread", async () => {
   const origin = new URL(built.served.address).origin;
   await context.grantPermissions(["notifications"], { origin });
@@ -123,8 +130,12 @@ test("a pushed message is shown while nobody looks, and opens its thread", async
     worker.evaluate("registration.getNotifications().then((all) => all.map((n) => [n.title, n.tag, n.data.thread]))");
   await page.close();
   await push("no JSON");
-  await push(JSON.stringify({ key: "d:1", title: "Ben", body: "Ahoy", thread: "d" }));
-  await expect.poll(shown).toEqual([["Ben", "d:1", "d"]]);
+  // A window that has just closed still counts for a moment.
+  const pushed = async () => {
+    await push(JSON.stringify({ key: "d:1", title: "Ben", body: "Ahoy", thread: "d" }));
+    return shown();
+  };
+  await expect.poll(pushed, { timeout: SLOW_MS }).toEqual([["Ben", "d:1", "d"]]);
 
   const later = await opened();
   await worker.evaluate(`registration.getNotifications().then(([notification]) => {

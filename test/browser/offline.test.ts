@@ -47,6 +47,15 @@ test("without a network the page opens again, and the watch goes on", async () =
   }
 });
 
+test("what the site serves beside the build's own files is read anew each time", async () => {
+  const page = await opened();
+  const read = () => page.evaluate(async () => (await fetch("./release.json")).text());
+  for (const release of ["1", "2"]) {
+    writeFileSync(join(built.folder, "release.json"), release);
+    expect(await read()).toBe(release);
+  }
+});
+
 test("a newer build waits until it is asked for; the same build anew takes over by itself", async () => {
   const page = await opened();
   const file = join(built.folder, "serviceWorker.js");

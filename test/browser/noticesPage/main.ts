@@ -34,7 +34,7 @@ window.Notification = Noted;
 
 let hearOutput: (output: never) => void = () => {};
 const core = {
-  where: "page",
+  where: new URLSearchParams(location.search).get("core") ?? "page",
   onHost(hear: typeof hearOutput) {
     hearOutput = hear;
     return () => {};
