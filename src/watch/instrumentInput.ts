@@ -2,7 +2,7 @@
 import { attitudeReading, crewInstrumentReadingsFromWire, depthReading } from "../crew/relayedReadings.ts";
 import { type AisObservation, MOTION_FIELDS } from "../data/ais/aisTarget.ts";
 import { parsePlace } from "../geo.ts";
-import { isRecord, listOf } from "../json.ts";
+import { asText, isRecord, listOf } from "../json.ts";
 import { aisFromRaw } from "../nmea/ais/aisNmeaDecoder.ts";
 import {
   type AisDimensions,
@@ -52,11 +52,11 @@ export function parseInstrumentSnapshot(value: unknown): InstrumentSnapshot | nu
   const snapshot: Draft<InstrumentSnapshot> = { ...crewInstrumentReadingsFromWire(value) };
   const { hdop, gpsError, _attitudeHistory: history } = value;
   if (isRecord(hdop) && isPositiveNumber(hdop.hdop) && isFiniteNumber(hdop.time)) {
-    snapshot.hdop = { hdop: hdop.hdop, talker: textOf(hdop.talker), time: hdop.time };
+    snapshot.hdop = { hdop: hdop.hdop, talker: asText(hdop.talker) ?? "", time: hdop.time };
   }
   if (isRecord(gpsError) && isFiniteNumber(gpsError.horizontalErrorM) && isFiniteNumber(gpsError.time)) {
     const { source, talker, time, horizontalErrorM } = gpsError;
-    snapshot.gpsError = { source: textOf(source), talker: textOf(talker), time, horizontalErrorM };
+    snapshot.gpsError = { source: asText(source) ?? "", talker: asText(talker) ?? "", time, horizontalErrorM };
   }
   if (Array.isArray(history)) {
     const attitudes = history.slice(-ATTITUDE_HISTORY_LIMIT).map(attitudeReading);
@@ -64,8 +64,6 @@ export function parseInstrumentSnapshot(value: unknown): InstrumentSnapshot | nu
   }
   return snapshot;
 }
-
-const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 
 /** An AIS report heard elsewhere. One that brings its radio message is read from that. */
 export function parseAisObservation(value: unknown): AisObservation | null {
@@ -88,7 +86,7 @@ export function parseAisObservation(value: unknown): AisObservation | null {
 
 function parseRaw(value: unknown): AisRaw | null {
   if (!isRecord(value) || typeof value.payload !== "string" || !isFiniteNumber(value.fill)) return null;
-  return { payload: value.payload, fill: value.fill, channel: textOf(value.channel) };
+  return { payload: value.payload, fill: value.fill, channel: asText(value.channel) ?? "" };
 }
 
 function parsePosition(value: unknown): Pick<AisMessage, "position"> | null {
@@ -108,8 +106,8 @@ function parseStatic(value: unknown): Pick<AisMessage, "static"> | null {
   if (!isRecord(value)) return null;
   const { name, callsign, type, dim } = value;
   const fields: AisStaticFields | undefined = cleanStatic({
-    name: textOf(name).slice(0, AIS_TEXT_MAX),
-    callsign: textOf(callsign).slice(0, AIS_TEXT_MAX),
+    name: (asText(name) ?? "").slice(0, AIS_TEXT_MAX),
+    callsign: (asText(callsign) ?? "").slice(0, AIS_TEXT_MAX),
     type: isFiniteNumber(type) ? type : undefined,
     dim: isDimensions(dim) ? dim : undefined,
   });

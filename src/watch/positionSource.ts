@@ -1,6 +1,6 @@
 // The core's one answer to where the boat is, and which fix the track records.
 import { parsePlace } from "../geo.ts";
-import { isRecord } from "../json.ts";
+import { asText, isRecord } from "../json.ts";
 import type { InstrumentSnapshot } from "../nmea/reading.ts";
 import { finiteOrNull, isFiniteNumber, isPositiveNumber } from "../numbers.ts";
 import { AboardRule } from "../ops/aboard/aboardRule.ts";
@@ -65,7 +65,7 @@ export class PositionSource {
     if (record.trackSource === "boat") this.trackSource = "boat";
     if (isFiniteNumber(record.loa)) this.loa = record.loa;
     this.simPosition = parseSim(record.sim);
-    if ("historyVesselId" in record) this.vesselScope = textOrNull(record.historyVesselId);
+    if ("historyVesselId" in record) this.vesselScope = asText(record.historyVesselId) || null;
     if (typeof record.crew === "string" || record.crew === null) this.crew = record.crew;
   }
 
@@ -135,7 +135,7 @@ export class PositionSource {
     this.simPosition = sim;
 
     if (settings.historyVesselId === undefined) return;
-    const scope = textOrNull(settings.historyVesselId);
+    const scope = asText(settings.historyVesselId) || null;
     if (scope === this.vesselScope) return;
     if (this.vesselScope !== undefined) this.aboard.reset();
     this.vesselScope = scope;
@@ -206,8 +206,6 @@ export class PositionSource {
     return this.vesselScope ?? null;
   }
 }
-
-const textOrNull = (value: unknown) => (typeof value === "string" && value !== "" ? value : null);
 
 export function parseOwnFix(input: CoreInput, now: number): OwnFix | null {
   const place = input.kind === "fix" && input.source === "gps" ? parsePlace(input) : undefined;

@@ -1,6 +1,6 @@
 // Calls between the core and a phone's system call service: its screen, its audio routes and its notification.
 import { t } from "../../i18n/index.ts";
-import { isRecord } from "../../json.ts";
+import { asText, isRecord } from "../../json.ts";
 import { SOUND_PRIORITY } from "../../ops/alarmSounds.ts";
 import { callerName } from "../calls/callIdentity.ts";
 import { type CoreCommand, type CoreInput, type HostPower, hostPowerOf } from "../input.ts";
@@ -108,8 +108,6 @@ const START: HostCallsState = {
 const TELECOM = { callType: "audio", capabilities: [], app: ["baseline"] } as const;
 const SPEAKER_FIRST = ["speaker", "earpiece"] as const;
 const EAR_FIRST = ["bluetooth", "wired", "earpiece", "speaker"] as const;
-
-const textOr = (value: unknown, otherwise: string) => (typeof value === "string" ? value : otherwise);
 
 /** What a "ring" request says of its call. */
 function ringCall({ id, from, name }: Pick<HostCall, "id" | "from" | "name">) {
@@ -261,7 +259,7 @@ export class HostCalls {
     if (op === "start" && typeof id === "string" && id !== "") {
       if (id === s.ended || (id === s.coreCall?.id && s.coreCall.phase === "ended")) return;
       const name = callerName(cmd.name, { verbatim: true });
-      s.media = { id, from: textOr(cmd.from, id), name, incoming: cmd.incoming === true };
+      s.media = { id, from: asText(cmd.from) ?? id, name, incoming: cmd.incoming === true };
       s.speaker = cmd.speaker === true;
       s.failed = null;
     } else if (op === "stop") {
@@ -462,6 +460,6 @@ function parseEndpoint(endpoint: unknown): AudioEndpoint[] {
 
 function parseRing(call: unknown): HostCall | null {
   if (!isRecord(call)) return null;
-  const id = textOr(call.id, "");
-  return { id, from: textOr(call.from, ""), name: callerName(call.name, { verbatim: true }), incoming: true };
+  const id = asText(call.id) ?? "";
+  return { id, from: asText(call.from) ?? "", name: callerName(call.name, { verbatim: true }), incoming: true };
 }
