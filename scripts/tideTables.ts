@@ -2,13 +2,14 @@
 import { writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { fileURLToPath } from "node:url";
-import { type Station, stations, stationsById } from "@neaps/tide-database";
+import { type Station, stationsById } from "@neaps/tide-database";
 import type { MultiPolygon, Polygon, Position } from "geojson";
 import { feature } from "topojson-client";
 import type { Topology } from "topojson-specification";
 import { DEG, wrap } from "../src/geo.ts";
 import { round } from "../src/numbers.ts";
 import type { StationRow } from "../src/tide/stations/stationTable.ts";
+import { freeStations, isFree, stationId } from "../standin/data/freeStations.ts";
 
 const CELLS = 100;
 /** Degrees from a station to the edge of its search for ways by water; a column is as wide as a row is high. */
@@ -23,9 +24,6 @@ function write(name: string, source: string, constant: string, value: unknown): 
 
 // ---- stations
 
-const isFree = (station: Station) => station.kind === "tide" && station.license.type === "public domain";
-const idOf = (id: string) => id.replace(/^noaa\//, "");
-
 /** Heights of mean high and mean low water above mean lower low water. */
 function meanWaters({ datums }: Station): { high: number; low: number } | null {
   const { MHW, MLW, MLLW } = datums ?? {};
@@ -37,7 +35,7 @@ function meanWaters({ datums }: Station): { high: number; low: number } | null {
  * line through the heights of its reference's mean high and mean low water.
  */
 function rowOf(station: Station): StationRow | null {
-  const place = [idOf(station.id), round(station.latitude, 4), round(station.longitude, 4), station.name] as const;
+  const place = [stationId(station.id), round(station.latitude, 4), round(station.longitude, 4), station.name] as const;
   if (station.type === "reference") return place;
   const reference = station.offsets && stationsById.get(station.offsets.reference);
   const waters = reference && isFree(reference) ? meanWaters(reference) : null;
@@ -48,13 +46,10 @@ function rowOf(station: Station): StationRow | null {
   const b = (high - moved(waters.low, height.low)) / (waters.high - waters.low);
   const lag = (time.high + time.low) / 2;
   const skew = (time.high - time.low) / 2;
-  return [...place, idOf(ref), lag, round(high - b * waters.high, 3), round(b, 3), skew];
+  return [...place, stationId(ref), lag, round(high - b * waters.high, 3), round(b, 3), skew];
 }
 
-const rows = stations
-  .filter(isFree)
-  .map(rowOf)
-  .filter((row) => row !== null);
+const rows = freeStations.map(rowOf).filter((row) => row !== null);
 write("stationTable", "the stations of @neaps/tide-database that are in the public domain", "STATIONS", rows);
 
 // ---- land
