@@ -80,6 +80,9 @@ export function boatSafetyReference(from: SafetySources): BoatPosition | null {
   return boatGpsPosition(from) ?? crewPosition(from);
 }
 
+/** Whether a position's id names the boat's instrument GPS. */
+export const isBoatGps = (id: string): boolean => id.startsWith("boat-gps:");
+
 function boatGpsPosition({ instruments, now, sources }: SafetySources): BoatPosition | null {
   const fix = boatGpsFix(instruments, now, FRESHNESS_MS.position);
   if (!fix) return null;

@@ -2,9 +2,8 @@
 import type { CrewSources } from "../../crew/crewInstrumentStore.ts";
 import { asText, isRecord } from "../../json.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
-import type { BoatPosition } from "../../ops/boatPosition.ts";
+import { type BoatPosition, isBoatGps } from "../../ops/boatPosition.ts";
 import { type AnchorSource, sourceKey } from "../anchor/anchorSource.ts";
-import { isBoatGps } from "../depth/depthReadings.ts";
 import type { ArmedSection } from "./armedWatch.ts";
 
 /** The crew device of each feed: null when it does not come through the crew, empty when nobody knows which it is. */

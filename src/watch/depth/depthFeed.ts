@@ -12,7 +12,7 @@ import { NO_TIDE, onDatum, tideKnown, tideLevels, tideStatusOf } from "../../com
 import type { JsonRecord } from "../../json.ts";
 import type { DepthReading, InstrumentSnapshot, MotionReading } from "../../nmea/reading.ts";
 import { earliest, finiteOrNull } from "../../numbers.ts";
-import type { BoatPosition } from "../../ops/boatPosition.ts";
+import { type BoatPosition, isBoatGps } from "../../ops/boatPosition.ts";
 import { CourseFilter, courseOf } from "../../ops/courseFilter.ts";
 import { nextCountChangeMs } from "../../ops/depthTouch.ts";
 import type { Velocity } from "../../ops/velocityFilter.ts";
@@ -22,15 +22,7 @@ import type { StepClock } from "../context.ts";
 import type { CoreCommand } from "../input.ts";
 import { coerceDepth, DepthEpisode, type DepthEpisodeSnapshot, type DepthEpisodeView } from "./depthEpisode.ts";
 import { groundingVerdict, groundResult, judgeSounderSample } from "./depthJudgement.ts";
-import {
-  type DepthFix,
-  type DepthSample,
-  fixKey,
-  fixSourceOf,
-  isBoatGps,
-  nextFix,
-  nextSample,
-} from "./depthReadings.ts";
+import { type DepthFix, type DepthSample, fixKey, fixSourceOf, nextFix, nextSample } from "./depthReadings.ts";
 
 /** The core's tide. */
 export interface TideAt {

@@ -27,10 +27,6 @@ export function fixSourceOf(position: BoatPosition): string {
   return position.kind ?? position.id ?? "self";
 }
 
-export function isBoatGps(source: string): boolean {
-  return source.startsWith("boat-gps:");
-}
-
 /** Equal for equal fixes. `motion` is the boat's own, for a fix of her GPS. */
 export function fixKey(position: BoatPosition, motion: MotionReading | null): string {
   const { time, observedAt = time, lat, lon, accuracy, speed, heading } = position;

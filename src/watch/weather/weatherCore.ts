@@ -4,7 +4,7 @@ import { asText, isRecord } from "../../json.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
 import { finiteOrNull } from "../../numbers.ts";
 import { WEATHER_ENABLED } from "../../ops/alarmSounds.ts";
-import type { BoatPosition } from "../../ops/boatPosition.ts";
+import { type BoatPosition, isBoatGps } from "../../ops/boatPosition.ts";
 import { DISTANCE_UNITS, type DistanceUnit } from "../../units.ts";
 import type { StepClock } from "../context.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
@@ -206,7 +206,7 @@ export class WeatherCore {
     const { kind, id } = boat;
     if (kind === "last-known") this.boatInput = null;
     else if (id === undefined) this.boatInput = "gps";
-    else if (id.startsWith("boat-gps:")) this.boatInput = position ? inputOf(position) : "instruments";
+    else if (isBoatGps(id)) this.boatInput = position ? inputOf(position) : "instruments";
     else this.boatInput = `device:${id}`;
     if (!wasKnown && this.boat.boat(t) !== null) this.fetch.hurry();
   }
