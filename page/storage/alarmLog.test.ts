@@ -9,7 +9,10 @@ const NOW = Date.parse("2026-03-08T12:00:00Z");
 const HOUR = 3_600_000;
 const names = (page: Pick<LogPage, "entries">) => page.entries.map(({ kind }) => kind);
 
-afterEach(() => vi.restoreAllMocks());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 /** A host's files, read as a phone reads them. */
 function madeFiles(files: Record<string, string[]>): ReadLog {
@@ -74,7 +77,6 @@ test.each([
   const file = await log.exportJson(NOW);
   expect(file.name).toBe("quillomarn-alarm-log-2026-03-08T12-00-00-000Z.json");
   expect(JSON.parse(file.text)).toMatchObject({ retentionHours: 168, truncated: false, events: { length: 7 } });
-  vi.useRealTimers();
 });
 
 test("a host's daily files read as one log, through their segments", async () => {
@@ -111,11 +113,18 @@ test("an upload names exactly the lines that were read", async () => {
 
 test("a database that fails is told once, and the log goes on in memory", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => undefined);
-  const broken = { ...memoryRows(), add: async () => Promise.reject(new Error("disk")) };
-  const log = new AlarmLog(undefined, broken);
-  await log.record({ kind: "a", source: "test" });
-  await log.record({ kind: "b", source: "test" });
-  expect(names({ entries: await log.entries() }).sort()).toEqual(["a", "b"]);
+  vi.useFakeTimers({ now: NOW, toFake: ["Date"] });
+  const rows = memoryRows();
+  const log = new AlarmLog(undefined, rows);
+  const record = (kind: string, hoursAgo: number) => log.record({ kind, source: "test", t: NOW - hoursAgo * HOUR });
+  await record("before", 3);
+  await record("also before", 2);
+  rows.add = async () => Promise.reject(new Error("disk"));
+  await record("a", 2);
+  await record("b", 1);
+  expect(names({ entries: await log.entries(NOW) })).toEqual(["b", "a", "also before", "before"]);
+  const pages = await allPages((window) => log.entriesPage(window, NOW), 1);
+  expect(pages).toEqual([["b"], ["a"], ["also before"], ["before"]]);
   expect(warn.mock.calls.map(([text]) => text)).toEqual(["alarm log unavailable"]);
 });
 

@@ -4,7 +4,7 @@ import type { JsonRecord } from "../../src/json.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
 import { sanitizeRecord } from "../../src/watch/host/log/sanitize.ts";
 import type { AlarmLogEvent, AlarmLogRows, LogPage, LogWindow } from "./alarmLogPages.ts";
-import { databaseRows, memoryRows } from "./alarmLogRows.ts";
+import { continuedInMemory, databaseRows, memoryRows } from "./alarmLogRows.ts";
 import { HostAlarmLog, type ReadLog } from "./hostAlarmLog.ts";
 
 const HOUR_MS = 3_600_000;
@@ -69,9 +69,9 @@ export class AlarmLog {
       try {
         await this.rows.add(event);
       } catch (error) {
-        // The database is gone for this page: what follows is kept for as long as the page lives.
+        // The database takes nothing more from this page: what follows is kept for as long as the page lives.
         this.warn(error);
-        this.rows = memoryRows();
+        this.rows = continuedInMemory(this.rows);
         await this.rows.add(event);
       }
       const now = Date.now();

@@ -74,3 +74,31 @@ export function memoryRows(): AlarmLogRows {
     },
   };
 }
+
+/** For rows that take no more, as when the disk is full: what follows is kept in memory, and both are read as one. */
+export function continuedInMemory(kept: AlarmLogRows): AlarmLogRows {
+  const later = memoryRows();
+  return {
+    add: later.add,
+    page: async (window) => {
+      const full = fullWindow(window);
+      const whole = { ...window, beforeTimeSkip: 0, limit: full.limit + full.skip, maxBytes: Number.POSITIVE_INFINITY };
+      const pages = [
+        await later.page(whole),
+        ...(await kept.page(whole).then(
+          (page) => [page],
+          () => [],
+        )),
+      ];
+      const page = new PageCollector(full);
+      const entries = pages.flatMap(({ entries }) => entries).sort((a, b) => b.t - a.t);
+      for (const entry of entries) if (!page.take(entry)) break;
+      const joined = page.page();
+      return { ...joined, hasMore: joined.hasMore || pages.some(({ hasMore }) => hasMore) };
+    },
+    prune: async (before) => {
+      await later.prune(before);
+      await kept.prune(before);
+    },
+  };
+}
