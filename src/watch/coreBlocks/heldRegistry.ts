@@ -1,5 +1,6 @@
 // The bathymetry registry of the release that a reader follows, with the official charts in it.
 import { BATHY_DOCS, OFFICIAL_DOC, REGISTRY_DOC } from "../../data/bathymetry/dataRoots.ts";
+import { validFootprint } from "../../data/bathymetry/officialAreas.ts";
 import { officialDocRows, withOfficialRows } from "../../data/bathymetry/officialRows.ts";
 import { type BathyRegistry, parseRegistry } from "../../data/bathymetry/registry.ts";
 import type { BlockReader } from "./blockUse.ts";
@@ -32,4 +33,14 @@ export class HeldRegistry {
     if (doc === "none") return "none";
     return this.#parsed.of(doc.json, official === "none" ? undefined : official.json) ?? "none";
   }
+}
+
+/** The registry with the outlines of official charts, which come as documents of their own, by their path. */
+export function withFootprints(registry: BathyRegistry, footprints: ReadonlyMap<string, unknown>): BathyRegistry {
+  if (footprints.size === 0) return registry;
+  const regions = registry.regions.map((row) => {
+    const footprint = row.footprintUrl === undefined ? undefined : footprints.get(row.footprintUrl);
+    return validFootprint(footprint) ? { ...row, footprint } : row;
+  });
+  return { ...registry, regions };
 }

@@ -3,7 +3,7 @@ import { validFootprint } from "../../data/bathymetry/officialAreas.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import { type LatLon, lonInBbox } from "../../geo.ts";
 import type { BlockReader } from "../coreBlocks/blockUse.ts";
-import { HeldRegistry, REGISTRY_UNREADABLE } from "../coreBlocks/heldRegistry.ts";
+import { HeldRegistry, REGISTRY_UNREADABLE, withFootprints } from "../coreBlocks/heldRegistry.ts";
 
 /** How far about an official chart, in degrees, its outline is read. */
 const NEAR_DEG = 0.2;
@@ -41,13 +41,4 @@ export class ChartAtFix {
     }
     return this.#last.chart;
   }
-}
-
-function withFootprints(registry: BathyRegistry, footprints: ReadonlyMap<string, unknown>): BathyRegistry {
-  if (footprints.size === 0) return registry;
-  const regions = registry.regions.map((row) => {
-    const footprint = row.footprintUrl === undefined ? undefined : footprints.get(row.footprintUrl);
-    return validFootprint(footprint) ? { ...row, footprint } : row;
-  });
-  return { ...registry, regions };
 }

@@ -1,5 +1,4 @@
 // The charted hazards about the boat, read out of the chart release with no page open.
-import { validFootprint } from "../../data/bathymetry/officialAreas.ts";
 import { officialDatumAt } from "../../data/bathymetry/officialRows.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import type { BathyRow } from "../../data/bathymetry/registryRow.ts";
@@ -14,7 +13,7 @@ import { type Bbox, bboxCovers, bboxIntersects, distanceM, type LatLon, padBbox 
 import { hazardNoticeId } from "../../ops/hazardNotice/hazardParts.ts";
 import type { PartContext } from "../context.ts";
 import { CoreBlocks } from "../coreBlocks/coreBlocks.ts";
-import { OFFICIAL_PATH, REGISTRY_PATH } from "../coreBlocks/heldRegistry.ts";
+import { OFFICIAL_PATH, REGISTRY_PATH, withFootprints } from "../coreBlocks/heldRegistry.ts";
 import type { ReleaseRead } from "../coreBlocks/releaseRead.ts";
 import type { KeyValueStore } from "../coreBlocks/useStore.ts";
 import type { CoreInput } from "../input.ts";
@@ -122,8 +121,8 @@ export class CoreHazards {
       problems.push("charted hazards are not published here");
     }
     const complete = isWhole && typeof manifest === "object" && registry !== "not yet" && problems.length === 0;
-    const rows = typeof registry === "object" ? this.#withFootprints(registry, official) : undefined;
-    const datumAt = rows && ((lon: number, lat: number) => officialDatumAt({ regions: rows }, lon, lat));
+    const charts = typeof registry === "object" ? withFootprints(registry, this.#footprints(official)) : undefined;
+    const datumAt = charts && ((lon: number, lat: number) => officialDatumAt(charts, lon, lat));
     const found = noticeHazardPoints(marks, box, datumAt);
     // Hazards stay while their pieces are on the way.
     const hazards = complete || !this.#window ? found : joined(this.#window.hazards, found);
@@ -157,17 +156,14 @@ export class CoreHazards {
     return { marks, isWhole };
   }
 
-  /** The registry's rows; the official ones about the boat cover their footprints alone, where those are in hand. */
-  #withFootprints({ regions }: BathyRegistry, official: readonly ChartedRow[]): BathyRow[] {
-    const footprints = new Map<BathyRow, unknown>();
-    for (const row of official) {
-      const doc = this.#blocks.doc(row.footprintUrl);
-      if (typeof doc === "object") footprints.set(row, doc.json);
+  /** The outlines that are in hand: a chart with one covers that alone. */
+  #footprints(official: readonly ChartedRow[]): Map<string, unknown> {
+    const footprints = new Map<string, unknown>();
+    for (const { footprintUrl } of official) {
+      const doc = this.#blocks.doc(footprintUrl);
+      if (typeof doc === "object") footprints.set(footprintUrl, doc.json);
     }
-    return regions.map((row) => {
-      const footprint = footprints.get(row);
-      return validFootprint(footprint) ? { ...row, footprint } : row;
-    });
+    return footprints;
   }
 
   /** Says what is new: the problems met, and which hazards are known. */
