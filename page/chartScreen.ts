@@ -160,6 +160,8 @@ function joinAll<Parts>(steps: readonly JoinStep<Parts>[], parts: Parts): void {
 function makeChart(parts: PageParts): ChartScreen {
   const { layout, watch, theme } = parts;
   const container = document.createElement("div");
+  // The layout looks there for what covers the chart.
+  container.id = "map";
   container.className = "qm-chart";
   container.dataset.ui = "chart";
   document.body.prepend(container);
