@@ -57,7 +57,6 @@ interface Update {
 export class HazardNoticeController {
   /** What the last fix was judged on. */
   lastMotion: HazardMotion = { speedMps: null, headingDeg: null, anchored: false };
-  private readonly cooldownMs: number;
   /** By the part's identity, in the order in which they were made. */
   private readonly latches = new Map<string, HazardLatch>();
   /** Waiting to be told, the oldest first. */
@@ -71,10 +70,6 @@ export class HazardNoticeController {
     hazards: [],
     parts: new Map(),
   };
-
-  constructor(cooldownMs = HAZARD_NOTICE_COOLDOWN_MS) {
-    this.cooldownMs = cooldownMs;
-  }
 
   /** Takes a new fix. */
   update(
@@ -119,7 +114,7 @@ export class HazardNoticeController {
 
   nextAt(now: number): number {
     // Further ahead than one cool-down, the clock went back.
-    if (this.nextNoticeAtMs > now + this.cooldownMs) this.nextNoticeAtMs = now;
+    if (this.nextNoticeAtMs > now + HAZARD_NOTICE_COOLDOWN_MS) this.nextNoticeAtMs = now;
     return this.nextNoticeAtMs;
   }
 
@@ -229,7 +224,7 @@ export class HazardNoticeController {
     this.pending.delete(id);
     const latch = this.latches.get(id);
     if (latch) latch.notified = true;
-    this.nextNoticeAtMs = now + this.cooldownMs;
+    this.nextNoticeAtMs = now + HAZARD_NOTICE_COOLDOWN_MS;
     events.push({ type: "notice", reason: notice.mode, notice });
   }
 }
