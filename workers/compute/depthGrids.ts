@@ -1,4 +1,5 @@
 // Depths of a grid and how uncertain they are, out of the page's chart tiles.
+import { letArraysGo } from "../../src/chart/depth/spareArrays.ts";
 import { Q } from "../../src/chart/depthCodes.ts";
 import { gridPointCoordinates } from "../../src/chart/depthSample.ts";
 import type { EncFrame } from "../../src/chart/frame/framePlan.ts";
@@ -77,6 +78,7 @@ export async function fetchUncertainty(
   options: Omit<GridReadOptions, "encFrame"> = {},
 ): Promise<UncertaintyRead> {
   const read = await readLayer(memo, registry, grid, "uncertainty", options);
+  letArraysGo(read.mosaics);
   return { sigma: read.values, failures: failuresOf("uncertainty", read) };
 }
 

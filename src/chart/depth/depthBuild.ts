@@ -81,7 +81,10 @@ export function* depthBuild(
   const official = yield* withoutWants(overlay);
   const hasOfficial = official.some(Boolean);
   if (registry.public) sketchPublic(registry.public, work, mosaics);
-  if (!ports) return { mosaics, sourceMosaics: hasOfficial ? sourcesOf(official, mosaics) : null, allKnown: [] };
+  if (!ports) {
+    letArraysGo(official.map((texels) => texels?.covered));
+    return { mosaics, sourceMosaics: hasOfficial ? sourcesOf(official, mosaics) : null, allKnown: [] };
+  }
 
   const stages: ChartStages = { registry, frame: work, tiles, ports, mosaics, levels, official, coastPass, memo, lap };
   const lines = yield* chartStages(stages);
@@ -151,6 +154,7 @@ export function* mosaicSteps(
   layer: "uncertainty",
 ): Steps<Mosaic[]> {
   const mosaics = yield* routedMosaicSteps(registry, frame, tiles, { layer });
-  yield* overlaySteps(registry, frame, mosaics, tiles, { layer, strict: true });
+  const official = yield* overlaySteps(registry, frame, mosaics, tiles, { layer, strict: true });
+  letArraysGo(official.flatMap((texels) => [texels?.sources, texels?.covered]));
   return mosaics;
 }
