@@ -9,6 +9,7 @@ import { DepthChartLayer } from "./chart/depth/depthChartLayer.ts";
 import type { FollowMode } from "./chart/follow/followMode.ts";
 import { followTool } from "./chart/follow/followTool.ts";
 import { NorthUp } from "./chart/follow/northUp.ts";
+import { zoomTools } from "./chart/follow/zoomTools.ts";
 import { ChartContextMenu, type MenuEntry } from "./chart/frame/contextMenu.ts";
 import { FrameScheduler } from "./chart/frame/frameScheduler.ts";
 import { type FrameStep, frameTick } from "./chart/frame/frameTick.ts";
@@ -169,6 +170,7 @@ function makeChart(parts: PageParts): ChartScreen {
   const depth = new DepthChartLayer();
   const chart = new ChartMap(container, theme.theme, { depth });
 
+  for (const tool of zoomTools(chart.map)) layout.mount("rail", tool, "zoom");
   const tool = followTool(() => follow.cycle(watch.core.watchState?.instruments?.position ?? null));
   layout.mount("rail", tool.root, "follow");
   const follow = new NorthUp({

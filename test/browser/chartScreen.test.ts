@@ -171,3 +171,16 @@ test(
   },
   4 * SLOW_MS,
 );
+
+test("the chart comes closer and goes away by its buttons, and still follows the boat", async () => {
+  const zoom = () =>
+    page.evaluate(() => (Reflect.get(window, "__quillomarn") as { map: { getZoom(): number } }).map.getZoom());
+  const follow = page.getByRole("button", { name: /middle of the chart/ });
+  if ((await follow.getAttribute("aria-pressed")) === "false") await follow.click();
+  const before = await zoom();
+  await page.getByRole("button", { name: "Zoom in" }).click();
+  await expect.poll(zoom, { timeout: SLOW_MS }).toBeCloseTo(before + 1, 1);
+  await page.getByRole("button", { name: "Zoom out" }).click();
+  await expect.poll(zoom, { timeout: SLOW_MS }).toBeCloseTo(before, 1);
+  expect(await follow.getAttribute("aria-pressed")).toBe("true");
+});
