@@ -1,5 +1,5 @@
 // Fits coarse depths to the land map's shore: a block of a coarse tile may be half land and half bay.
-import { type CoarseLevels, coarsest } from "../../src/chart/depth/coarseCells.ts";
+import type { CoarseLevels } from "../../src/chart/depth/coarseCells.ts";
 import { letArraysGo } from "../../src/chart/depth/spareArrays.ts";
 import { FREE_LAND_ELEV, UNKNOWN } from "../../src/chart/depthCodes.ts";
 import type { PlannedFrame } from "../../src/chart/frame/framePlan.ts";
@@ -23,7 +23,7 @@ export function coarseCoast(
   wet: ((texel: number) => number) | null,
 ): void {
   const [m, values, line] = [d.mosaics[k], mosaics[k], lines?.[k]];
-  if (!m || !values || d.z < LAND_GATE_Z || coarsest(levels) === 0) return;
+  if (!m || !values || d.z < LAND_GATE_Z) return;
   const box = mosaicBox(d, m);
   const reach = fieldReach(frameScale(d, m));
   const around = grown(box, reach);

@@ -151,17 +151,6 @@ export class BuildMemo {
     });
   }
 
-  /** The parts of a mosaic, as it is made, that are not taken from the last build. */
-  changed(k: number): TilePart[] {
-    const mosaic = this.work.mosaics[k];
-    const parts: TilePart[] = [];
-    if (!mosaic) return parts;
-    walkMosaicTiles(this.work, mosaic, (tx, _, ty) => {
-      if (!this.sameAsLast(k, tx, ty)) parts.push(tilePart(this.work, mosaic, tx, ty));
-    });
-    return parts;
-  }
-
   /** Leaves out the texels of tiles that are skipped. */
   unmark(mask: Uint8Array, k: number): void {
     const mosaic = this.work.mosaics[k];

@@ -65,12 +65,12 @@ export function* chartStages(stages: ChartStages): Generator<readonly FreeGateWa
   if (!lines) return [];
 
   addBands(registry, frame, lines, tiles);
-  const thick = frame.mosaics.flatMap(({ w, h }, k) => {
+  frame.mosaics.forEach(({ w, h }, k) => {
     const line = lines[k];
-    return line ? [lineDilate(line, w, h, memo?.changed(k))] : [];
+    if (line) lineDilate(line, w, h, line);
   });
-  letArraysGo([...lines, ...holes, ...blanks]);
-  return thick;
+  letArraysGo([...holes, ...blanks]);
+  return lines;
 }
 
 function copied(mosaic: Mosaic): Mosaic {

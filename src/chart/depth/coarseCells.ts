@@ -24,6 +24,12 @@ interface CornerRow {
   readonly highest: Int32Array;
 }
 
+const NO_ROW: CornerRow = { y: Number.NEGATIVE_INFINITY, highest: new Int32Array() };
+
+/** A corner without an elevation counts as the texel's own. */
+const between = (from: number, to: number, part: number, own: number): number =>
+  (from === NONE ? own : from) * (1 - part) + (to === NONE ? own : to) * part;
+
 export function smoothCoarseCells(frame: SampledFrame, mosaic: MosaicLayout, out: Mosaic, levels: CoarseLevels): void {
   const deepest = coarsest(levels);
   if (deepest === 0) return;
@@ -67,34 +73,50 @@ export function smoothCoarseCells(frame: SampledFrame, mosaic: MosaicLayout, out
   };
 
   for (let j = 0; j < h; j += 1) {
-    // Texels of one cell follow each other in a row.
-    let [cellSize, cellX] = [0, 0];
-    let [nw, ne, sw, se] = [NONE, NONE, NONE, NONE];
-    for (let i = 0; i < w; i += 1) {
-      const at = j * w + i;
-      const level = levels[at] as number;
-      if (level === 0) continue;
-      const own = before[at] as number;
-      if (own <= FREE_E0 || own >= FREE_LAND) continue;
-      const size = 1 << level;
-      const ox = (gx0 + i) & (size - 1);
-      const oy = (gy0 + j) & (size - 1);
-      if (size !== cellSize || i - ox !== cellX) {
-        cellSize = size;
-        cellX = i - ox;
-        const above = cornerRow(level, j - oy);
-        const below = cornerRow(level, j - oy + size);
-        nw = cornerAt(above, cellX);
-        ne = cornerAt(above, cellX + size);
-        sw = cornerAt(below, cellX);
-        se = cornerAt(below, cellX + size);
+    const row = j * w;
+    let i = 0;
+    // The level, rows and eastern corners of the last cell, whose neighbour has mostly the same.
+    let known = 0;
+    let [size, down, x1] = [1, 0, 0];
+    let [above, below] = [NO_ROW, NO_ROW];
+    let [ne, se] = [NONE, NONE];
+    while (i < w) {
+      const level = levels[row + i] as number;
+      if (level === 0) {
+        i += 1;
+        continue;
       }
-      const fx = (2 * ox + 1) / (2 * size);
-      const fy = (2 * oy + 1) / (2 * size);
-      const top = (nw === NONE ? own : nw) * (1 - fx) + (ne === NONE ? own : ne) * fx;
-      const bottom = (sw === NONE ? own : sw) * (1 - fx) + (se === NONE ? own : se) * fx;
-      const smooth = Math.floor(top * (1 - fy) + bottom * fy + 0.5);
-      if (smooth > own) out[at] = smooth;
+      const isNext = level === known && i === x1;
+      if (level !== known) {
+        known = level;
+        size = 1 << level;
+        const y0 = j - ((gy0 + j) & (size - 1));
+        down = (j - y0 + 0.5) / size;
+        above = cornerRow(level, y0);
+        below = cornerRow(level, y0 + size);
+      }
+      const x0 = i - ((gx0 + i) & (size - 1));
+      x1 = x0 + size;
+      const nw = isNext ? ne : cornerAt(above, x0);
+      const sw = isNext ? se : cornerAt(below, x0);
+      ne = cornerAt(above, x1);
+      se = cornerAt(below, x1);
+      const end = Math.min(w, x1);
+      let own = NONE;
+      let smooth = 0;
+      let step = 0;
+      for (; i < end && levels[row + i] === level; i += 1) {
+        const value = before[row + i] as number;
+        if (value !== own) {
+          // Where a corner has no elevation it counts as the texel's own.
+          own = value;
+          const west = between(nw, sw, down, own);
+          step = (between(ne, se, down, own) - west) / size;
+          smooth = west + step * (i - x0 + 0.5) + 0.5;
+        }
+        if (smooth >= own + 1 && own > FREE_E0 && own < FREE_LAND) out[row + i] = Math.floor(smooth);
+        smooth += step;
+      }
     }
   }
   letArraysGo([before]);
