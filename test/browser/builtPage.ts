@@ -21,14 +21,14 @@ export class BuiltPage {
   readonly served = new ServedFolder(this.folder);
   private browser: Browser | undefined;
 
-  /** `source`: the page's folder beside this file. */
-  async start(source: string): Promise<void> {
+  /** `page`: the folder beside this file whose `main.ts` is the page's script. */
+  async start(page: string): Promise<void> {
     await build({
       configFile: false,
       logLevel: "warn",
-      root: here(source),
+      root: here("."),
       base: "./",
-      define: buildConstants(),
+      define: { ...buildConstants(), "import.meta.env.PAGE": JSON.stringify(page) },
       worker: { format: "es" },
       build: { outDir: this.folder, emptyOutDir: true, target: "es2022", minify: false },
     });

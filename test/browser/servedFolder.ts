@@ -1,8 +1,8 @@
 // Serves a folder of built files on this computer alone.
 import { readFile } from "node:fs/promises";
 import { createServer, type Server } from "node:http";
-import type { AddressInfo } from "node:net";
 import { extname, join, normalize } from "node:path";
+import { closeServer, HERE, listen } from "../../standin/localServer.ts";
 
 const TYPES: Readonly<Record<string, string>> = {
   ".html": "text/html; charset=utf-8",
@@ -22,7 +22,7 @@ export class ServedFolder {
   }
 
   get address(): string {
-    return `http://127.0.0.1:${this.port}/`;
+    return `http://${HERE}:${this.port}/`;
   }
 
   /** Answers on the same port each time. */
@@ -39,17 +39,12 @@ export class ServedFolder {
       }
     });
     this.server = server;
-    await new Promise<void>((resolve, reject) => {
-      server.once("error", reject).listen(this.port, "127.0.0.1", resolve);
-    });
-    this.port = (server.address() as AddressInfo).port;
+    this.port = await listen(server, this.port);
   }
 
   async stop(): Promise<void> {
     const { server } = this;
     this.server = undefined;
-    if (server === undefined) return;
-    server.closeAllConnections();
-    await new Promise((resolve) => server.close(resolve));
+    if (server) await closeServer(server);
   }
 }

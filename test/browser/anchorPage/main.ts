@@ -1,4 +1,5 @@
 // Anchoring as a skipper sees it, over the real watch core: time and the boat move as the test says.
+import "../layoutPage/chart.css";
 import { html, render } from "lit-html";
 import { PageLayout } from "../../../page/layout/pageLayout.ts";
 import { TaskPanel } from "../../../page/layout/tasks.ts";

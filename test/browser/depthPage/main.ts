@@ -1,4 +1,5 @@
 // The chart's map with the depth chart and its workers, and nothing else.
+import "../../../page/chart/chart.css";
 import { joinDepthChart } from "../../../page/chart/controller/joinDepthChart.ts";
 import { DepthChartLayer } from "../../../page/chart/depth/depthChartLayer.ts";
 import { ChartMap } from "../../../page/chart/map/chartMap.ts";

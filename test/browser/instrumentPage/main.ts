@@ -1,4 +1,5 @@
 // The menu and the boat's instruments over the page's own watch core, without a chart.
+import "../layoutPage/chart.css";
 import type { CoreHandle } from "../../../page/core/coreHandle.ts";
 import { openWatch } from "../../../page/core/openWatch.ts";
 import { PageLayout } from "../../../page/layout/pageLayout.ts";

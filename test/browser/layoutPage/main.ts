@@ -1,4 +1,5 @@
 // A page with everything that a boat at anchor shows, for the layout to fit into any window.
+import "./chart.css";
 import { html, render } from "lit-html";
 import { confirmDialog } from "../../../page/elements/dialogs.ts";
 import { segments } from "../../../page/elements/segments.ts";

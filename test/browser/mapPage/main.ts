@@ -1,4 +1,5 @@
 // A chart with a boat, a few names and a layer that covers what it is told to.
+import "../../../page/chart/chart.css";
 import type { CustomLayerInterface } from "maplibre-gl";
 import type { Strip } from "../../../page/chart/depth/depthLayer.ts";
 import { ChartMap } from "../../../page/chart/map/chartMap.ts";
