@@ -1,35 +1,23 @@
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { Bbox } from "../../src/geo.ts";
 import { fromB64url, fromUtf8 } from "../../src/watch/crew/bytes.ts";
 import type { CoreCommand } from "../../src/watch/input.ts";
-import { type DataServer, serveData } from "../../standin/data/server.ts";
-import { madeBlockDevice } from "../../test/made/madeBlockDevice.ts";
+import { SampleWaters } from "../../test/made/sampleWaters.ts";
 import { CoreBlockAnswers } from "./coreBlockAnswers.ts";
 import { SavedAreas } from "./savedAreas.ts";
 
 const BAY: Bbox = [-30.03, 46.81, -29.97, 46.85];
-const open: { close(): void }[] = [];
-let server: DataServer;
-
-beforeAll(async () => {
-  vi.spyOn(console, "warn").mockImplementation(() => undefined);
-  server = await serveData();
-});
-afterAll(() => server.close());
-afterEach(() => {
-  server.service.fault = undefined;
-  for (const one of open.splice(0)) one.close();
-});
+const waters = new SampleWaters();
 
 async function madeAreas(freeBytes: number) {
-  const { startHost, join } = madeBlockDevice(server.origin, open);
+  const { startHost, join } = waters.device();
   await startHost();
   const client = join();
   await client.release();
   const commands: CoreCommand[] = [];
   const command = (one: CoreCommand) => commands.push(one);
   const areas = new SavedAreas({ client, command, estimate: async () => ({ quota: freeBytes + 5, usage: 5 }) });
-  open.push(areas);
+  waters.open.push(areas);
   return { client, areas, commands, command };
 }
 
@@ -44,7 +32,7 @@ test("an area is saved for the page and the core, and removed from both", async 
   expect(commands).toEqual([{ type: "land.prefetch", id: "bay", bbox: BAY }]);
 
   const answers = new CoreBlockAnswers(command, client);
-  open.push(answers);
+  waters.open.push(answers);
   const [block = ""] = client.pins[0]?.blocks ?? [];
   const asks = [
     { id: "d-g1.1", block: "manifest" },
@@ -73,7 +61,7 @@ test("an area that finds no room is given up, and says how much it lacks", async
 
 test("a download that fails is told in words", async () => {
   const { areas } = await madeAreas(1e9);
-  server.service.fault = "unavailable";
+  waters.service.fault = "unavailable";
   areas.save("bay", BAY);
   await vi.waitFor(() => expect(areas.list[0]?.failed).toBe("the chart could not be saved (server error)"), 10_000);
 });

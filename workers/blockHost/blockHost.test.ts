@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import {
   archiveChain,
   chainIsMissing,
@@ -14,32 +14,16 @@ import { decodePayload } from "../../src/data/blocks/rasterPayload.ts";
 import type { TileKey } from "../../src/data/blocks/tileKey.ts";
 import type { Bbox } from "../../src/geo.ts";
 import { fromUtf8, utf8 } from "../../src/watch/crew/bytes.ts";
-import { type DataServer, serveData } from "../../standin/data/server.ts";
-import { madeBlockDevice } from "../../test/made/madeBlockDevice.ts";
+import { SampleWaters } from "../../test/made/sampleWaters.ts";
 import { isIndexBlock } from "./blockStore.ts";
 
 const SURVEY: TileKey = { source: "bathymetry/v1/survey/area", z: 11, x: 854, y: 721 };
 const BAY: Bbox = [-30.03, 46.81, -29.97, 46.85];
 const REGISTRY = "bathymetry/v1/tiles.json";
 
-let server: DataServer;
-let asked: string[] = [];
-const open: { close(): void }[] = [];
+const waters = new SampleWaters();
 
-beforeAll(async () => {
-  vi.spyOn(console, "warn").mockImplementation(() => undefined);
-  server = await serveData({ heard: (path) => asked.push(path) });
-});
-afterAll(() => server.close());
-afterEach(() => {
-  for (const one of open.splice(0)) one.close();
-  server.service.fault = undefined;
-  server.service.faulty = /^/;
-  server.service.release = "first";
-  asked = [];
-});
-
-const madeDevice = () => madeBlockDevice(server.origin, open);
+const madeDevice = () => waters.device();
 
 test("documents, tiles and texts come out of blocks that are fetched once", async () => {
   const { startHost, join } = madeDevice();
@@ -57,11 +41,11 @@ test("documents, tiles and texts come out of blocks that are fetched once", asyn
   expect(await readReleaseDoc("none.json", "view", undefined, client)).toBeUndefined();
   expect(await readTile({ ...SURVEY, x: 5 }, "view", undefined, client)).toBe("absent");
 
-  asked = [];
+  waters.asked = [];
   const second = join();
   const finer = { ...SURVEY, z: 12, x: 2 * SURVEY.x, y: 2 * SURVEY.y };
   await Promise.all([SURVEY, SURVEY, finer].map((key) => readTile(key, "own", undefined, second)));
-  expect(asked.filter((path) => path.includes("/b/"))).toEqual([]);
+  expect(waters.asked.filter((path) => path.includes("/b/"))).toEqual([]);
 });
 
 test("a damaged block never counts as held; one damaged on the device is fetched again", async () => {
@@ -69,10 +53,10 @@ test("a damaged block never counts as held; one damaged on the device is fetched
   const { store } = await startHost();
   const client = join();
   await client.release();
-  server.service.faulty = /\/b\/water/;
-  server.service.fault = "damaged";
+  waters.service.faulty = /\/b\/water/;
+  waters.service.fault = "damaged";
   await expect(readTile(SURVEY, "view", undefined, client)).rejects.toMatchObject({ reason: "corrupt" });
-  server.service.fault = undefined;
+  waters.service.fault = undefined;
 
   const tile = await readTile(SURVEY, "view", undefined, client);
   if (tile === "absent") throw new Error("no tile");
@@ -89,16 +73,16 @@ test("while a new release's block cannot be had, the older one serves, and is to
   const before = await readTile(SURVEY, "view", undefined, client);
 
   const adopted = new Promise((resolve) => client.adopted.add(resolve));
-  server.service.release = "resurveyed";
+  waters.service.release = "resurveyed";
   await host.read();
   await adopted;
-  server.service.faulty = /\/b\/water/;
-  server.service.fault = "unavailable";
+  waters.service.faulty = /\/b\/water/;
+  waters.service.fault = "unavailable";
   const meanwhile = await readTile(SURVEY, "view", undefined, client);
   expect(meanwhile).toEqual(before);
   expect(meanwhile !== "absent" && pieceIsCurrent(meanwhile, client)).toBe(false);
 
-  server.service.fault = undefined;
+  waters.service.fault = undefined;
   const after = await readTile(SURVEY, "view", undefined, client);
   expect(after !== "absent" && pieceIsCurrent(after, client)).toBe(true);
   expect(after).not.toEqual(before);
@@ -109,21 +93,21 @@ test("a release whose documents cannot be had is not taken up", async () => {
   const { host } = await startHost();
   const client = join();
   expect((await client.release()).manifest.version).toBe("sample-1");
-  server.service.release = "resurveyed";
-  server.service.faulty = /\/d\//;
-  server.service.fault = "missing";
+  waters.service.release = "resurveyed";
+  waters.service.faulty = /\/d\//;
+  waters.service.fault = "missing";
   await host.read();
   expect(host.stats).toMatchObject({ versions: ["sample-1"] });
-  server.service.fault = undefined;
+  waters.service.fault = undefined;
   await host.read();
   expect(host.stats).toMatchObject({ versions: expect.arrayContaining(["sample-2"]) });
 });
 
 test("a manifest that was damaged on its way is replaced by the whole one of the same version", async () => {
   const { startHost, join } = madeDevice();
-  const { answer } = server.service;
-  const damaged = vi.spyOn(server.service, "answer").mockImplementation((path, ...rest) => {
-    const given = answer.call(server.service, path, ...rest);
+  const { answer } = waters.service;
+  const damaged = vi.spyOn(waters.service, "answer").mockImplementation((path, ...rest) => {
+    const given = answer.call(waters.service, path, ...rest);
     if (!path.endsWith("/manifest.json")) return given;
     return { ...given, body: utf8(fromUtf8(given.body).replace('"water":{"0/0/0":["b', '"water":{"0/0/0":["c')) };
   });
@@ -153,7 +137,7 @@ test("a saved area is fetched whole, outlives a restart without a network, and g
   await readReleaseDoc(REGISTRY, "save", undefined, client);
   await first.stop();
 
-  server.service.fault = "off";
+  waters.service.fault = "off";
   const { host, store } = await startHost();
   const later = join();
   const inBay = { source: "bathymetry/v1/survey/bay", z: 14, x: 6826, y: 5774 };
@@ -174,10 +158,10 @@ test("a dead network fails at once, and readers hear when it is back", async () 
   const client = join();
   await client.release();
   await vi.waitFor(() => expect(host.stats).toMatchObject({ busy: 0, queued: 0 }));
-  server.service.fault = "off";
+  waters.service.fault = "off";
   await expect(readTile(SURVEY, "view", undefined, client)).rejects.toMatchObject({ reason: "network" });
   const back = new Promise<readonly string[]>((resolve) => client.reachable.add(resolve));
-  server.service.fault = undefined;
+  waters.service.fault = undefined;
   client.send({ t: "online" });
   expect((await back).length).toBeGreaterThan(0);
   expect(await readTile(SURVEY, "view", undefined, client)).toMatchObject({ codec: "terrain" });
@@ -230,7 +214,7 @@ test("blocks that a boat needs are kept, under whichever release holds her tiles
   const before = await readTile(SURVEY, "boat", undefined, client);
   if (before === "absent") throw new Error("no tile");
   await vi.waitFor(() => expect(host.isInUse(before.block)).toBe(true));
-  server.service.release = "resurveyed";
+  waters.service.release = "resurveyed";
   await host.read();
   await vi.waitFor(() => expect(client.known[0]?.manifest.version).toBe("sample-2"));
   const after = await readTile(SURVEY, "boat", undefined, client);

@@ -1,6 +1,6 @@
 // The chart worker's service over the sample waters, judged by the function that made them.
 import { setMaxListeners } from "node:events";
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import type {
   ChartFrameRequest,
   ChartWorkerAnswer,
@@ -20,9 +20,8 @@ import type { ChartCamera } from "../../src/chart/style/chartStyle.ts";
 import { paintRecord } from "../../src/chart/style/paintRecord.ts";
 import { type LatLon, mercX, mercY } from "../../src/geo.ts";
 import { CHART_DATUM, DATUM_M, depthOfHeight, heightAt, OBJECTS } from "../../standin/data/area.ts";
-import { type DataServer, serveData } from "../../standin/data/server.ts";
-import { madeBlockDevice } from "../../test/made/madeBlockDevice.ts";
 import { madeCamera, madeStyle } from "../../test/made/madeFrame.ts";
+import { SampleWaters } from "../../test/made/sampleWaters.ts";
 import { openChartData } from "../chartData/chartData.ts";
 import { chartDataPortClient } from "../chartData/portClient.ts";
 import { serveChartDataPort } from "../chartData/portServer.ts";
@@ -38,28 +37,17 @@ const BAY = OBJECTS.westBay;
 /** On the chart's datum, so that a field's values are depths below it. */
 const STYLE = madeStyle({ datum: { z0: DATUM_M, datum: CHART_DATUM }, shiftM: -DATUM_M });
 
-let server: DataServer;
-const open: { close(): void }[] = [];
-
-beforeAll(async () => {
-  vi.spyOn(console, "warn").mockImplementation(() => undefined);
-  server = await serveData();
-}, 120_000);
-afterAll(() => server.close());
-afterEach(() => {
-  for (const one of open.splice(0)) one.close();
-  Object.assign(server.service, { fault: undefined, faulty: /^/, release: "first" });
-});
+const waters = new SampleWaters();
 
 async function madeWorker() {
-  const device = madeBlockDevice(server.origin, open);
+  const device = waters.device();
   const { host } = await device.startHost();
   const data = openChartData({ blocks: device.join() });
   await data.blocks.release();
   const land = openLand(device.join());
   installDepthPorts(portsOf(land));
   const { port1, port2 } = new MessageChannel();
-  open.push(port1, port2);
+  waters.open.push(port1, port2);
   serveChartDataPort(data, port1, "chart");
   const heard: ChartWorkerAnswer[] = [];
   const gates = new ChartGates();
@@ -178,12 +166,12 @@ test("what cannot be read is told, hatched, and put in as soon as it can", async
   const { ask, whole, answer } = await madeWorker();
   await whole(ask("key", view({ zoom: 5 })));
   // The survey's own blocks; those of the world are there.
-  Object.assign(server.service, { fault: "unavailable", faulty: /\/b\/water\/(?!0)/ });
+  Object.assign(waters.service, { fault: "unavailable", faulty: /\/b\/water\/(?!0)/ });
   const id = ask("image", view(), { ext: 0 });
   const failed = await answer<ImageAnswer>(id, ({ pending, failed }) => pending === 0 && failed > 0);
   expect(failed).toMatchObject({ unknownOnScreen: true, loadingOnScreen: false });
   expect(Object.keys(failed.failureReasons)).toEqual(["http"]);
-  server.service.fault = undefined;
+  waters.service.fault = undefined;
   const whole2 = await answer<ImageAnswer>(id, ({ pending, failed }) => pending === 0 && failed === 0);
   expect(whole2).toMatchObject({ unknownOnScreen: false });
 }, 40_000);
@@ -193,7 +181,7 @@ test("a release that comes in the middle of a pan replaces what it changed", asy
   const ground = OBJECTS.middleGround;
   const cam = view({ ...ground, zoom: 12 });
   const before = await whole<DataAnswer>(ask("data", cam));
-  Object.assign(server.service, { release: "resurveyed", fault: "slow", slowMs: 300 });
+  Object.assign(waters.service, { release: "resurveyed", fault: "slow", slowMs: 300 });
   const panned = ask("data", { ...cam, lon: cam.lon + 0.1 });
   await host.read();
   // Answered from either release; the page asks again when it hears of the new one.

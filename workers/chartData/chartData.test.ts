@@ -1,10 +1,9 @@
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { chartReads } from "../../src/chart/frame/frameReads.ts";
 import { planGrid } from "../../src/compute/depthWindow/gridPlan.ts";
 import { BATHY_API } from "../../src/data/bathymetry/dataRoots.ts";
 import type { Bbox } from "../../src/geo.ts";
-import { type DataServer, serveData } from "../../standin/data/server.ts";
-import { madeBlockDevice } from "../../test/made/madeBlockDevice.ts";
+import { SampleWaters } from "../../test/made/sampleWaters.ts";
 import { type ChartData, openChartData } from "./chartData.ts";
 import type { ChartDataClient } from "./chartDataClient.ts";
 import { chartDataPortClient } from "./portClient.ts";
@@ -15,26 +14,12 @@ import { BodyDecoder } from "./tileBodies.ts";
 const BAY: Bbox = [-30.03, 46.81, -29.97, 46.85];
 const RELIEF = "http://relief.test/terrarium";
 
-let server: DataServer;
-let asked: string[] = [];
-const open: { close(): void }[] = [];
+const waters = new SampleWaters();
 
-beforeAll(async () => {
-  vi.spyOn(console, "warn").mockImplementation(() => undefined);
-  server = await serveData({ heard: (path) => asked.push(path) });
-}, 120_000);
-afterAll(() => server.close());
-afterEach(() => {
-  for (const one of open.splice(0)) one.close();
-  vi.unstubAllGlobals();
-  server.service.fault = undefined;
-  server.service.faulty = /^/;
-  server.service.release = "first";
-  asked = [];
-});
+afterEach(() => void vi.unstubAllGlobals());
 
 async function madeData() {
-  const device = madeBlockDevice(server.origin, open);
+  const device = waters.device();
   const { host } = await device.startHost();
   const blocks = device.join();
   await blocks.release();
@@ -52,7 +37,7 @@ function joined(data: ChartData, name = "chart") {
   };
   port2.addEventListener("message", ({ data: heard }) => said.push(heard));
   serveChartDataPort(data, port1, name);
-  open.push(port1, port2);
+  waters.open.push(port1, port2);
   return { client: chartDataPortClient(port2), said, kinds: () => said.map((one) => ("t" in one ? one.t : one.id)) };
 }
 
@@ -72,9 +57,9 @@ test("tiles are read once, and then answered at once, to each worker", async () 
   expect(pixels.every((tile) => tile?.length === 262_144)).toBe(true);
 
   const other = joined(data, "relief");
-  asked = [];
+  waters.asked = [];
   const second = await other.client.readAll(items, undefined, "view");
-  expect([second.held.size, second.reads.size, asked]).toEqual([items.length, 0, []]);
+  expect([second.held.size, second.reads.size, waters.asked]).toEqual([items.length, 0, []]);
   const [item] = items;
   expect(second.held.get(item?.url ?? "")).toEqual(await first.reads.get(item?.url ?? ""));
   // Its own cache answers from now on.
@@ -100,7 +85,7 @@ test("called off, each read tells the server, and the caller gets its reason", a
   const { data } = await madeData();
   const { client, said } = joined(data);
   const items = await bayReads(client);
-  server.service.fault = "slow";
+  waters.service.fault = "slow";
   const stop = new AbortController();
   const { reads } = await client.readAll(items, stop.signal);
   expect(reads.size).toBe(items.length);
@@ -129,7 +114,7 @@ test("a second port of the same name ends the first", async () => {
   const { data } = await madeData();
   const first = joined(data);
   const items = await bayReads(first.client);
-  server.service.fault = "slow";
+  waters.service.fault = "slow";
   void first.client.readAll(items);
   await vi.waitFor(() => expect(data.tiles.stats().reading).toBe(items.length));
   joined(data);
@@ -146,16 +131,16 @@ test("another release empties the workers' tiles; one that cannot be had is foll
   client.onReplaced((tile) => replaced.push(tile));
   said.length = 0;
 
-  server.service.faulty = /\/b\/water/;
-  server.service.fault = "off";
-  server.service.release = "resurveyed";
+  waters.service.faulty = /\/b\/water/;
+  waters.service.fault = "off";
+  waters.service.release = "resurveyed";
   await host.read();
   await vi.waitFor(() => expect(kinds()).toContain("release"));
   expect(await client.manifest()).not.toEqual(registry);
   expect(await client.tileBytes(url)).toEqual(before);
   expect([client.olderRead(url), replaced]).toEqual([true, []]);
 
-  server.service.fault = undefined;
+  waters.service.fault = undefined;
   await vi.waitFor(() => expect(replaced).toEqual([url]), { timeout: 15_000, interval: 50 });
   expect(await client.tileBytes(url)).not.toEqual(before);
   expect(client.olderRead(url)).toBe(false);
@@ -213,7 +198,7 @@ test("the manifest is read once, and an unreadable one is told from one that is 
   expect([await running, news]).toEqual(["ok", []]);
 
   const { data: far } = await madeData();
-  server.service.fault = "off";
+  waters.service.fault = "off";
   await expect(far.manifests.current()).rejects.toThrow("The depth data can’t be reached — check your connection");
   expect(await far.manifests.revalidateBathyManifest()).toBe("unreachable");
 });

@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { sourceLabelAt } from "../../src/compute/depthWindow/depthSource.ts";
 import { planGrid } from "../../src/compute/depthWindow/gridPlan.ts";
 import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
@@ -6,8 +6,7 @@ import { FetchFailed } from "../../src/data/blocks/fetchFailed.ts";
 import { tilePixelM } from "../../src/data/tiles/tileGrid.ts";
 import { type Bbox, cellIndexAt, type Grid, lonLatToCell } from "../../src/geo.ts";
 import { CHART_DATUM, DATUM_M, heightAt, OBJECTS } from "../../standin/data/area.ts";
-import { type DataServer, serveData } from "../../standin/data/server.ts";
-import { madeBlockDevice } from "../../test/made/madeBlockDevice.ts";
+import { SampleWaters } from "../../test/made/sampleWaters.ts";
 import { type ChartData, openChartData } from "../chartData/chartData.ts";
 import { fetchElevation, fetchUncertainty } from "./depthGrids.ts";
 import { readGridLayer } from "./gridLayer.ts";
@@ -15,25 +14,19 @@ import { readGridLayer } from "./gridLayer.ts";
 const BAY: Bbox = [-30.03, 46.81, -29.97, 46.85];
 const GRID = { width: 200, height: 180 };
 
-let server: DataServer;
+const waters = new SampleWaters();
 let data: ChartData;
 let registry: BathyRegistry;
 const open: { close(): void }[] = [];
 
 beforeAll(async () => {
-  vi.spyOn(console, "warn").mockImplementation(() => undefined);
-  server = await serveData();
-  const { startHost, join } = madeBlockDevice(server.origin, open);
+  const { startHost, join } = waters.device(open);
   await startHost();
   data = openChartData({ blocks: join() });
   registry = await data.manifests.current();
 }, 120_000);
-afterEach(() => {
-  server.service.fault = undefined;
-});
 afterAll(() => {
   for (const one of open) one.close();
-  server.close();
 });
 
 const encFrame = { z0: DATUM_M, datum: CHART_DATUM };
@@ -68,7 +61,7 @@ test("a failed tile leaves a hole that the base layer does not fill; without any
   expect(holes).toBeGreaterThan(0);
   expect(holes).toBeLessThan(read.values.length);
 
-  server.service.fault = "off";
+  waters.service.fault = "off";
   const other = { bbox: [-29.9, 46.9, -29.85, 46.93], ...GRID } as const;
   data.tiles.clear();
   await expect(fetchElevation(data.tiles, registry, other)).rejects.toThrow(

@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from "vitest";
+import { describe, expect, test } from "vitest";
 import type { BlockClient } from "../../page/storage/blocks/blockClient.ts";
 import {
   FREE_CLEAR_Q,
@@ -16,9 +16,8 @@ import { DETAIL_Z } from "../../src/data/land/landTile.ts";
 import { TILE, wrapTileX } from "../../src/data/tiles/tileGrid.ts";
 import { type Bbox, type LatLon, latOfMercY, lonOfMercX, mercX, mercY } from "../../src/geo.ts";
 import { AREA_BOUNDS, heightAt, OBJECTS } from "../../standin/data/area.ts";
-import { type DataServer, serveData } from "../../standin/data/server.ts";
-import { madeBlockDevice } from "../../test/made/madeBlockDevice.ts";
 import { madeRegistry, surveyRow } from "../../test/made/madeChart.ts";
+import { SampleWaters } from "../../test/made/sampleWaters.ts";
 import { coarseCoast } from "./coarseCoast.ts";
 import { coastClassTiles, type WorkedLand } from "./coastTileMemo.ts";
 import { coastLevel } from "./coastTiles.ts";
@@ -29,21 +28,7 @@ import { landWithin } from "./landQueries.ts";
 import { coastRaster, LAND_CLASS, landClassRaster } from "./landRaster.ts";
 import { grown, type TexelBox, tilesOverBox } from "./texelBox.ts";
 
-let server: DataServer;
-const asked: string[] = [];
-const open: { close(): void }[] = [];
-
-beforeAll(async () => {
-  vi.spyOn(console, "warn").mockImplementation(() => undefined);
-  server = await serveData({ heard: (path) => asked.push(path) });
-}, 120_000);
-afterAll(() => server.close());
-afterEach(() => {
-  for (const one of open.splice(0)) one.close();
-  server.service.fault = undefined;
-  server.service.faulty = /^/;
-  server.service.release = "first";
-});
+const waters = new SampleWaters();
 
 /** About Hollin Island and the sea west of it. */
 function boxAt(zs: number, [west, south, east, north]: Bbox = [-30.06, 46.78, -29.92, 46.87]): TexelBox {
@@ -72,7 +57,7 @@ async function read(land: WorkedLand, box: TexelBox): Promise<void> {
 }
 
 async function madeClient() {
-  const device = madeBlockDevice(server.origin, open);
+  const device = waters.device();
   const { host } = await device.startHost();
   const client = device.join();
   await client.release();
@@ -118,7 +103,7 @@ test("a new release leaves no old shore: what its tiles are not read for yet is 
     return land.memo.made - before;
   };
   expect([made() > 0, made()]).toEqual([true, 0]);
-  server.service.release = "resurveyed";
+  waters.service.release = "resurveyed";
   const adopted = new Promise((resolve) => client.adopted.add(resolve));
   await host.read();
   await adopted;
@@ -210,8 +195,8 @@ describe("in a mosaic", () => {
   test("land that could not be read stays unknown", async () => {
     const { data, values, all, at } = await filled(11, -500);
     const { client } = await madeClient();
-    server.service.fault = "missing";
-    server.service.faulty = /\/b\/(land|coast)/;
+    waters.service.fault = "missing";
+    waters.service.faulty = /\/b\/(land|coast)/;
     const land = await heldLand(client, boxAt(11, AREA_BOUNDS));
     freeGate(land, data, [values], 0, all);
     expect(values[at(ISLAND)]).toBe(UNKNOWN);

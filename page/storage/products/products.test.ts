@@ -1,8 +1,7 @@
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { FEATURES_PRODUCT } from "../../../src/data/features/featuresProduct.ts";
 import type { Bbox } from "../../../src/geo.ts";
-import { type DataServer, serveData } from "../../../standin/data/server.ts";
-import { madeBlockDevice } from "../../../test/made/madeBlockDevice.ts";
+import { SampleWaters } from "../../../test/made/sampleWaters.ts";
 import type { ProductDescription } from "./productManifest.ts";
 import { boxZoom, TiledProductReader } from "./tiledProductReader.ts";
 
@@ -10,25 +9,10 @@ const BAY: Bbox = [-30.03, 46.81, -29.97, 46.85];
 const HAZARDS = { ...FEATURES_PRODUCT, label: "charted-hazard" };
 const MARKS = { layers: ["official", "osm"] } as const;
 
-let server: DataServer;
-let asked: string[] = [];
-const open: { close(): void }[] = [];
-
-beforeAll(async () => {
-  vi.spyOn(console, "warn").mockImplementation(() => undefined);
-  server = await serveData({ heard: (path) => asked.push(path) });
-}, 120_000);
-afterAll(() => server.close());
-afterEach(() => {
-  for (const one of open.splice(0)) one.close();
-  server.service.fault = undefined;
-  server.service.faulty = /^/;
-  server.service.release = "first";
-  asked = [];
-});
+const waters = new SampleWaters();
 
 async function madeReader() {
-  const { startHost, join } = madeBlockDevice(server.origin, open);
+  const { startHost, join } = waters.device();
   await startHost();
   const client = join();
   await client.release();
@@ -51,9 +35,9 @@ test("a sweep gives the features of an area by layer: whole tiles from afar, pie
   expect(far.keys.official).toEqual([expect.stringMatching(/official\|8\/106\/90$/)]);
   expect(far.tiles.official.flat().map(({ properties }) => properties.name)).toContain("Tar Rock");
 
-  asked = [];
+  waters.asked = [];
   await reader.sweep(BAY, MARKS);
-  expect(asked).toEqual([]);
+  expect(waters.asked).toEqual([]);
 });
 
 test("an area that needs too many pieces is read in whole tiles, or not at all", async () => {
@@ -69,20 +53,20 @@ test("an area that needs too many pieces is read in whole tiles, or not at all",
 
 test("what fails is told by reason, and read again later", async () => {
   const reader = await madeReader();
-  server.service.fault = "off";
+  waters.service.fault = "off";
   const none = await reader.sweep(BAY);
   expect(none).toMatchObject({ manifest: null, failureReasons: { network: 1 } });
   expect(none.failures).toEqual(["Charted hazard data unreachable (no connection)"]);
 
-  server.service.fault = undefined;
+  waters.service.fault = undefined;
   const other = await madeReader();
   await other.manifest();
-  server.service.fault = "missing";
-  server.service.faulty = /\/b\/osm/;
+  waters.service.fault = "missing";
+  waters.service.faulty = /\/b\/osm/;
   const { tiles, failures } = await other.sweep(BAY, MARKS);
   expect([tiles.official.flat().length > 0, tiles.osm.flat().length]).toEqual([true, 0]);
   expect(failures).toEqual(["Some charted hazard data failed to load (server error)"]);
-  server.service.fault = undefined;
+  waters.service.fault = undefined;
   expect(await other.sweep(BAY, MARKS)).toMatchObject({ failures: [] });
 });
 
@@ -107,7 +91,7 @@ test("a product of archives is read from each archive that reaches into the tile
       { bounds: [10, 10, 11, 11], archive: "elsewhere-0123456789ab.pmtiles" },
     ],
   };
-  const { startHost, join } = madeBlockDevice(server.origin, open);
+  const { startHost, join } = waters.device();
   await startHost();
   const reader = new TiledProductReader(archived, join());
   const { keys, tiles } = await reader.sweep(BAY);
