@@ -1,5 +1,6 @@
 // The anchorage heat map of a view: from chart tiles to the image that the page lays over its chart.
 import { backoffMs } from "../../src/backoff.ts";
+import { letArraysGo } from "../../src/chart/depth/spareArrays.ts";
 import { lowConfidence, type WaterAnalysis } from "../../src/compute/anchoring/boatWindow.ts";
 import { buildHeatGrid, type HeatGrid } from "../../src/compute/anchoring/heatGrid.ts";
 import { tideWords } from "../../src/compute/anchoring/probeWords.ts";
@@ -34,6 +35,12 @@ interface DepthFrame extends ElevationRead {
   readonly urls: readonly string[];
 }
 
+/** What the analysis was made from. */
+interface JudgedView {
+  readonly frame: DepthFrame;
+  readonly heat: HeatGrid;
+}
+
 export interface ComputeRunsOptions {
   readonly reads: GridReads;
   readonly hazards: ViewHazards;
@@ -49,6 +56,7 @@ export class ComputeRuns {
 
   private readonly options: ComputeRunsOptions;
   private frame: DepthFrame | null = null;
+  private judged: JudgedView | null = null;
   private last: ComputeRunRecord | null = null;
   private running: AbortController | null = null;
   /** Runs in a row whose depths were not complete. */
@@ -107,7 +115,10 @@ export class ComputeRuns {
     const hazards = request.includeHazards ? this.options.hazards.viewHazardsFor(grid.bbox) : null;
     const key = `${frame.key}|${id}`;
     const heat = await this.heatGrid(request, frame, hazards, key, pause);
+    const before = this.judged;
+    this.judged = { frame, heat };
     this.analysis = analysisOf(request, frame, hazards, heat);
+    if (before) letViewGo(before, frame);
 
     const refusal = request.includeHeat ? heatRefusal(request, frame, hazards) : null;
     const willHeat = request.includeHeat && refusal === null;
@@ -192,6 +203,14 @@ export class ComputeRuns {
       ...(olderChart && { olderChart, retryMs: RETRY_CAP_MS }),
     };
   }
+}
+
+/** The next view is read and judged in its memory. */
+function letViewGo({ frame, heat }: JudgedView, next: DepthFrame): void {
+  heat.letGo();
+  if (frame === next) return;
+  const { mosaics, sourceMosaics } = frame.sampler;
+  letArraysGo([...mosaics, ...(sourceMosaics ?? []), frame.elev, frame.sigma]);
 }
 
 function analysisOf(

@@ -196,6 +196,20 @@ test("a tap tells the depth, or why a place is refused", async () => {
   expect(last("lowconf-at")).toMatchObject({ id: 7, sigma: 0.5, surface: { z0: DATUM_M } });
 });
 
+test("a view comes out as at first, though other tides and views were worked out in the same memory", async () => {
+  const [bay, aside] = [gridAbout(BAY, 1500), gridAbout(localDestination(BAY.lat, BAY.lon, 700, 250), 1500)];
+  const judged = async (grid: ComputeRequest["grid"], low: number = TIDE.low) => {
+    const { heat } = await heatMap(grid, { tide: { ...TIDE, low } });
+    const { depth, slopeDeg, clearanceBuffer } = await probe(BAY);
+    return { pixels: Buffer.from(heat.heatImage).toString("base64"), depth, slopeDeg, clearanceBuffer };
+  };
+  const first = await judged(bay);
+  for (const low of [-4, -1]) expect((await judged(bay, low)).pixels === first.pixels).toBe(false);
+  expect(await judged(bay)).toEqual(first);
+  expect((await judged(aside)).pixels === first.pixels).toBe(false);
+  expect(await judged(bay)).toEqual(first);
+});
+
 test("what the page shows is not made again while it holds", async () => {
   const grid = gridAbout(BAY, 1500);
   const { heat } = await heatMap(grid);

@@ -40,6 +40,18 @@ export function usedInt32(length: number): Int32Array<ArrayBuffer> {
   return buffer ? new Int32Array(buffer, 0, length) : new Int32Array(length);
 }
 
+/** It may hold anything. */
+export function usedFloat32(length: number): Float32Array<ArrayBuffer> {
+  const buffer = take(4 * length);
+  return buffer ? new Float32Array(buffer, 0, length) : new Float32Array(length);
+}
+
+/** It may hold anything. */
+export function usedFloat64(length: number): Float64Array<ArrayBuffer> {
+  const buffer = take(8 * length);
+  return buffer ? new Float64Array(buffer, 0, length) : new Float64Array(length);
+}
+
 export function emptyBytes(length: number): Uint8Array<ArrayBuffer> {
   const buffer = take(length);
   return buffer ? new Uint8Array(buffer, 0, length).fill(0) : new Uint8Array(length);

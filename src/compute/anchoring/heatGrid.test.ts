@@ -72,6 +72,17 @@ test("the slope is that of the sea bed where it is wet, one-sided beside dry gro
   );
 });
 
+test("what was let go of leaves no slope behind on dry ground", () => {
+  const made = inputs(4);
+  const grid = { ...made.grid, width: 4 * SIDE, height: 4 * SIDE };
+  const sea = Float32Array.from({ length: 16 * SIDE * SIDE }, (_, at) => -10 - (at % SIDE) * 0.4);
+  const heat = finish(heatGridSteps({ ...made, grid, elev: sea }));
+  expect(heat.dist().slope.every((radians) => radians > 0)).toBe(true);
+  heat.letGo();
+  const land = finish(heatGridSteps({ ...made, grid, elev: new Float32Array(sea.length).fill(3) }));
+  expect(land.dist().slope.every((radians) => radians === 0)).toBe(true);
+});
+
 describe("charted obstacles", () => {
   const across: NonNullable<HeatInputs["hazards"][number]["geometry"]> = {
     type: "LineString",

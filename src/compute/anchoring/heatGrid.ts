@@ -1,4 +1,5 @@
 // The arrays that every anchoring answer is judged on: depths, what is known, and how far the nearest obstacle is.
+import { emptyBytes, letArraysGo, usedFloat32, usedFloat64 } from "../../chart/depth/spareArrays.ts";
 import { keelDraftM } from "../../config.ts";
 import type { ChartedHazard } from "../../data/features/chartedHazards.ts";
 import { lonLatToCell } from "../../geo.ts";
@@ -34,6 +35,8 @@ export interface HeatGrid {
   /** Worked out when first asked for, then kept. */
   dist(): DistanceRecord;
   distAsync(pause: Pause): Promise<DistanceRecord>;
+  /** Nobody reads it any more: the next one is worked out in its memory. */
+  letGo(): void;
 }
 
 /** Everything charted that a boat keeps clear of. */
@@ -68,9 +71,9 @@ export async function buildHeatGrid(inputs: HeatInputs, pause: Pause, eager = fa
 export function* heatGridSteps(inputs: HeatInputs): Steps<HeatGrid> {
   const { key, grid, tide } = inputs;
   const cells = grid.width * grid.height;
-  const depthCD = new Float32Array(cells);
-  const known = new Uint8Array(cells);
-  const obstacles = new Uint8Array(cells);
+  const depthCD = usedFloat32(cells);
+  const known = emptyBytes(cells);
+  const obstacles = emptyBytes(cells);
   yield* depthSteps(inputs, depthCD, known, obstacles);
   yield* hazardSteps(inputs, obstacles);
   yield* areaSteps(inputs, obstacles);
@@ -129,7 +132,7 @@ function lazyDistances(
   depthCD: Float32Array,
   known: Uint8Array,
   obstacles: Uint8Array,
-): Pick<HeatGrid, "dist" | "distAsync"> {
+): Pick<HeatGrid, "dist" | "distAsync" | "letGo"> {
   let made: DistanceRecord | undefined;
   const timed = (startedAt: number, record: DistanceRecord): DistanceRecord => {
     clock?.add("distances", clock.now() - startedAt);
@@ -141,6 +144,7 @@ function lazyDistances(
   return {
     dist: () => made ?? timed(clock?.now() ?? 0, finish(start())),
     distAsync: async (pause) => made ?? timed(clock?.now() ?? 0, await finishWithPauses(start(), pause)),
+    letGo: () => letArraysGo([depthCD, known, obstacles, made?.distM, made?.slope]),
   };
 }
 
@@ -152,13 +156,14 @@ function* distanceSteps(
   obstacles: Uint8Array,
 ): Steps<DistanceRecord> {
   const { width, height, cellSize } = grid;
-  const squared = yield* squaredDistanceSteps(obstacles, width, height, 1, NONE, new Float64Array(obstacles.length));
-  const distM = new Float32Array(obstacles.length);
+  const squared = yield* squaredDistanceSteps(obstacles, width, height, 1, NONE, usedFloat64(obstacles.length));
+  const distM = usedFloat32(obstacles.length);
   for (let at = 0; at < distM.length; at += 1) {
     if (at > 0 && at % CELLS_PER_PAUSE === 0) yield;
     distM[at] = Math.max(0, (Math.sqrt(squared[at] as number) - 1) * cellSize);
   }
-  const slope = new Float32Array(obstacles.length);
+  letArraysGo([squared]);
+  const slope = usedFloat32(obstacles.length).fill(0);
   yield* slopeSteps(depthCD, known, -tide.low, width, height, cellSize, rowsPerPause(grid), slope);
   return { distM, slope };
 }

@@ -1,5 +1,6 @@
 // Reads a regular grid of cells out of chart tiles: at which zoom, through which frame, and what each cell's elevation is.
 
+import { usedFloat32 } from "../../chart/depth/spareArrays.ts";
 import { OUTSIDE, Q } from "../../chart/depthCodes.ts";
 import { elevationAt } from "../../chart/depthSample.ts";
 import { type FrameGeometry, MARGIN } from "../../chart/frame/frameGeometry.ts";
@@ -84,7 +85,7 @@ export function* elevationSteps(
   mosaics: readonly Mosaic[],
 ): Steps<GridElevations> {
   const { width, height, cx, cy, a, d, hold } = geo;
-  const values = new Float32Array(width * height);
+  const values = usedFloat32(width * height);
   const fill = { base: false };
   for (let row = 0, at = 0; row < height; row += 1) {
     if (row > 0 && row % ROWS_PER_PAUSE === 0) yield;
