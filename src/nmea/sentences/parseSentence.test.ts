@@ -1,5 +1,7 @@
+import SignalKParser from "@signalk/nmea0183-signalk";
 import { encodeNmeaPacket, type Packet, parseNmeaSentence as parseElsewhere } from "nmea-simple";
 import { describe, expect, test } from "vitest";
+import type { SentenceReading } from "../reading.ts";
 import { nmeaChecksum, verifyNmeaChecksum } from "./checksum.ts";
 import { parseNmeaSentence } from "./parseSentence.ts";
 
@@ -131,5 +133,36 @@ describe("an independent package", () => {
       expect(given.length, line).toBeGreaterThan(0);
       for (const [ours, other] of given) expect(ours, line).toBeCloseTo(other as number, 5);
     }
+  });
+
+  const rad = (degrees = Number.NaN) => (degrees * Math.PI) / 180;
+  const depth = ({ depth }: SentenceReading) => depth?.depthBelowTransducerM;
+
+  test.each<[string, string, (reading: SentenceReading) => number | undefined]>([
+    ["SDDBS,17.1,f,5.2,M,2.8,F", "depth.belowSurface", depth],
+    ["SDDBK,10.5,f,3.2,M,1.7,F", "depth.belowKeel", depth],
+    ["SDDPT,3.2,-0.5", "depth.belowTransducer", depth],
+    ["SDDPT,3.2,-0.5", "depth.transducerToKeel", (read) => -(read.depth?.offsetM ?? Number.NaN)],
+    ["SDDPT,3.2,0.4", "depth.surfaceToTransducer", (read) => read.depth?.offsetM],
+    [
+      "WIMWD,200.8,T,203.9,M,10.1,N,5.2,M",
+      "wind.directionTrue",
+      (read) => rad(read.trueWindDirection?.directionTrueDeg),
+    ],
+    ["WIMWD,200.8,T,203.9,M,10.1,N,5.2,M", "wind.speedTrue", (read) => read.trueWindDirection?.speedMps],
+    ["WIVWR,30,L,10.1,N,5.2,M,18.7,K", "wind.angleApparent", (read) => rad((read.apparentWind?.angleDeg ?? 0) - 360)],
+    ["WIVWR,30,L,10.1,N,5.2,M,18.7,K", "wind.speedApparent", (read) => read.apparentWind?.speedMps],
+    ["WIVWT,30,L,10.1,N,5.2,M,18.7,K", "wind.angleTrueWater", (read) => rad((read.trueWindAngle?.angleDeg ?? 0) - 360)],
+    ["WIVWT,30,R,10.1,N,5.2,M,18.7,K", "wind.speedTrue", (read) => read.trueWindAngle?.speedMps],
+    ["YXMTW,17.5,C", "water.temperature", (read) => (read.waterTemperature?.celsius ?? Number.NaN) + 273.15],
+    ["WIMDA,,I,1.013,B,17.5,C,,,,,,,,,,,,,,", "outside.pressure", (read) => (read.pressure?.hpa ?? Number.NaN) * 100],
+  ])("of another maker reads %s as we do: %s", (body, path, ours) => {
+    const result = parseNmeaSentence(signed(body), T);
+    if (!result.ok) throw new Error(result.error.reason);
+    const values = new SignalKParser().parse(signed(body))?.updates[0]?.values ?? [];
+    const theirs = values.find((value) => value.path === `environment.${path}`)?.value;
+    // One turns knots into metres a second, the other reads them.
+    expect(ours(result.reading)).toBeCloseTo(Number(theirs), 2);
+    expect(Number(theirs)).not.toBe(0);
   });
 });
