@@ -1,21 +1,13 @@
 // Anchoring in a real browser, over the real watch core: by mouse, by touch and by the keys alone.
-import type { BrowserContext, Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import type { Locator, Page } from "playwright-core";
+import { describe, expect, test } from "vitest";
 import type {} from "./anchorPage/main.ts";
-import { BuiltPage } from "./builtPage.ts";
+import { VisitedPage } from "./builtPage.ts";
 
-const built = new BuiltPage();
-beforeAll(() => built.start("anchorPage"));
-afterAll(() => built.stop());
-
-let context: BrowserContext;
-beforeEach(async () => {
-  context = await built.visitor({ hasTouch: true });
-  return () => context.close();
-});
+const built = new VisitedPage("anchorPage", { hasTouch: true });
 
 async function opened(width: number, height: number): Promise<Page> {
-  const page = await context.newPage();
+  const page = await built.context.newPage();
   await page.setViewportSize({ width, height });
   await page.goto(built.served.address);
   await page.waitForFunction(() => window.anchoring);

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type Browser, type BrowserContext, type BrowserContextOptions, chromium as playwright } from "playwright-core";
 import { build } from "vite";
-import { vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, vi } from "vitest";
 import { buildConstants } from "../../scripts/buildFacts.ts";
 import { chromium } from "../../scripts/chromium.ts";
 import { ServedFolder } from "./servedFolder.ts";
@@ -54,5 +54,27 @@ export class BuiltPage {
   private async buildOfflineWorker(): Promise<void> {
     process.env.QM_PAGE_FOLDER = this.folder;
     await build({ configFile: here("../../vite.offline.config.ts"), logLevel: "warn" });
+  }
+}
+
+/** A built page for the tests of one file. Each test has a visitor of its own, who may open it in several tabs. */
+export class VisitedPage extends BuiltPage {
+  private current: BrowserContext | undefined;
+
+  constructor(page: string, options: BrowserContextOptions = {}) {
+    super();
+    beforeAll(() => this.start(page));
+    afterAll(() => this.stop());
+    beforeEach(async () => {
+      const context = await this.visitor(options);
+      this.current = context;
+      return () => context.close();
+    });
+  }
+
+  /** The running test's visitor. */
+  get context(): BrowserContext {
+    if (!this.current) throw new Error("no test runs");
+    return this.current;
   }
 }

@@ -1,25 +1,17 @@
 // The watch core in a worker of a real browser's page.
-import type { BrowserContext, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
 import type { CoreCommand } from "../../src/watch/input.ts";
 import { busSentences, gpsSentences, MadeBoat } from "../made/madeBoat.ts";
-import { BuiltPage } from "./builtPage.ts";
+import { VisitedPage } from "./builtPage.ts";
 import type {} from "./corePage/main.ts";
 
 const ANCHOR = { lat: 50.1512, lon: -5.0584 };
 
-const built = new BuiltPage();
-let context: BrowserContext;
-
-beforeAll(() => built.start("corePage"));
-afterAll(() => built.stop());
-beforeEach(async () => {
-  context = await built.visitor();
-  return () => context.close();
-});
+const built = new VisitedPage("corePage");
 
 async function opened(): Promise<Page> {
-  const page = await context.newPage();
+  const page = await built.context.newPage();
   await page.goto(built.served.address);
   return page;
 }
@@ -55,8 +47,8 @@ test("the browser's position comes as it is, or as a block", async () => {
   const page = await opened();
   await page.evaluate(() => window.position.start());
   await page.waitForFunction(() => window.blocks.includes(true));
-  await context.grantPermissions(["geolocation"]);
-  await context.setGeolocation({ latitude: ANCHOR.lat, longitude: ANCHOR.lon, accuracy: 7 });
+  await built.context.grantPermissions(["geolocation"]);
+  await built.context.setGeolocation({ latitude: ANCHOR.lat, longitude: ANCHOR.lon, accuracy: 7 });
   await page.evaluate(() => window.position.start());
   await page.waitForFunction(() => window.fixes.length > 0);
   const [fix] = await page.evaluate(() => window.fixes);

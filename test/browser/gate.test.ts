@@ -1,21 +1,16 @@
 // What the sign-in gate lets a user see and reach.
-import type { BrowserContext, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { BuiltPage } from "./builtPage.ts";
+import type { Page } from "playwright-core";
+import { beforeEach, expect, test } from "vitest";
+import { VisitedPage } from "./builtPage.ts";
 import type {} from "./gatePage/main.ts";
 
-const built = new BuiltPage();
-let context: BrowserContext;
+const built = new VisitedPage("gatePage");
 let page: Page;
 
-beforeAll(() => built.start("gatePage"));
-afterAll(() => built.stop());
 beforeEach(async () => {
-  context = await built.visitor();
-  page = await context.newPage();
+  page = await built.context.newPage();
   await page.goto(built.served.address);
   await page.waitForFunction(() => window.gate);
-  return () => context.close();
 });
 
 const application = () => page.getByRole("button", { name: "Application" });

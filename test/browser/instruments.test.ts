@@ -1,22 +1,14 @@
 // The menu in a real browser: the boat's Signal K server and its skipper's decisions, and settings that hold.
-import type { BrowserContext, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
 import { SampleBoat } from "../../standin/boat/sampleBoat.ts";
-import { BuiltPage, SLOW_MS } from "./builtPage.ts";
+import { SLOW_MS, VisitedPage } from "./builtPage.ts";
 import type {} from "./instrumentPage/main.ts";
 
-const built = new BuiltPage();
-let context: BrowserContext;
-
-beforeAll(() => built.start("instrumentPage"));
-afterAll(() => built.stop());
-beforeEach(async () => {
-  context = await built.visitor({ viewport: { width: 360, height: 740 }, hasTouch: true });
-  return () => context.close();
-});
+const built = new VisitedPage("instrumentPage", { viewport: { width: 360, height: 740 }, hasTouch: true });
 
 async function opened(menuPage: string): Promise<Page> {
-  const page = await context.newPage();
+  const page = await built.context.newPage();
   await page.goto(built.served.address);
   await page.waitForFunction(() => window.core?.standing.state === "running");
   await open(page, menuPage);

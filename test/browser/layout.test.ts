@@ -1,21 +1,13 @@
 // The page's layout in a real browser, from a small phone to a wide screen.
-import type { BrowserContext, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { BuiltPage } from "./builtPage.ts";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { VisitedPage } from "./builtPage.ts";
 import type {} from "./layoutPage/main.ts";
 
-const built = new BuiltPage();
-let context: BrowserContext;
-
-beforeAll(() => built.start("layoutPage"));
-afterAll(() => built.stop());
-beforeEach(async () => {
-  context = await built.visitor();
-  return () => context.close();
-});
+const built = new VisitedPage("layoutPage");
 
 async function opened([width, height]: readonly [number, number]): Promise<Page> {
-  const page = await context.newPage();
+  const page = await built.context.newPage();
   await page.setViewportSize({ width, height });
   await page.goto(built.served.address);
   await page.waitForFunction(() => window.stage);

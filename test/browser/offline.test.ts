@@ -1,27 +1,18 @@
 // The page without a network, and as a newer build of it arrives.
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { BrowserContext, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { BuiltPage } from "./builtPage.ts";
+import type { Page } from "playwright-core";
+import { beforeAll, expect, test } from "vitest";
+import { VisitedPage } from "./builtPage.ts";
 import type {} from "./corePage/main.ts";
 
-const built = new BuiltPage();
-let context: BrowserContext;
+const built = new VisitedPage("corePage");
 
-beforeAll(async () => {
-  await built.start("corePage");
-  writeFileSync(join(built.folder, "other.html"), "<!doctype html><title>Another page</title>");
-});
-afterAll(() => built.stop());
-beforeEach(async () => {
-  context = await built.visitor();
-  return () => context.close();
-});
+beforeAll(() => writeFileSync(join(built.folder, "other.html"), "<!doctype html><title>Another page</title>"));
 
 /** The page once its offline worker serves it. */
 async function opened(): Promise<Page> {
-  const page = await context.newPage();
+  const page = await built.context.newPage();
   await page.goto(built.served.address);
   await page.waitForFunction(() => navigator.serviceWorker.controller !== null);
   return page;
@@ -34,7 +25,7 @@ test("without a network the page opens again, and the watch goes on", async () =
   await page.evaluate(() => window.core.command({ type: "anchor.drop", lat: 50.15, lon: -5.06, radius: 35 }));
   await armed(page);
   // Another page of the same site must not become what opens offline.
-  const other = await context.newPage();
+  const other = await built.context.newPage();
   await other.goto(`${built.served.address}other.html`);
   expect(await other.title()).toBe("Another page");
   await other.close();

@@ -1,8 +1,8 @@
 // What a real browser's audio output gets of the alarms.
-import type { BrowserContext, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type { Page } from "playwright-core";
+import { beforeEach, expect, test } from "vitest";
 import type { AlarmSound } from "../../src/watch/present/alarmSound.ts";
-import { BuiltPage } from "./builtPage.ts";
+import { VisitedPage } from "./builtPage.ts";
 import type {} from "./corePage/main.ts";
 
 declare global {
@@ -12,18 +12,13 @@ declare global {
   }
 }
 
-const built = new BuiltPage();
-let context: BrowserContext;
+const built = new VisitedPage("corePage");
 let page: Page;
 
-beforeAll(() => built.start("corePage"));
-afterAll(() => built.stop());
 beforeEach(async () => {
-  context = await built.visitor();
-  page = await context.newPage();
+  page = await built.context.newPage();
   await page.addInitScript(listen);
   await page.goto(built.served.address);
-  return () => context.close();
 });
 
 /** Lets everything that goes to the loudspeaker pass an analyser. Runs in the page. */

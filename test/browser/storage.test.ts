@@ -1,39 +1,20 @@
 // What the page keeps on a real browser's disk, and who of several tabs writes there.
-import type { BrowserContext, Page } from "playwright-core";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
-import { type DataServer, serveData } from "../../standin/data/server.ts";
-import { BuiltPage } from "./builtPage.ts";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { SampleWaters } from "../made/sampleWaters.ts";
+import { VisitedPage } from "./builtPage.ts";
 import type {} from "./storagePage/main.ts";
 
 const SURVEY = { source: "bathymetry/v1/survey/area", z: 11, x: 854, y: 721 };
 const NEXT = { ...SURVEY, x: 853 };
 
-const built = new BuiltPage();
-let server: DataServer;
-let asked: string[] = [];
-let context: BrowserContext;
-
-beforeAll(async () => {
-  server = await serveData({ heard: (path) => asked.push(path) });
-  await built.start("storagePage");
-});
-afterAll(async () => {
-  await built.stop();
-  await server.close();
-});
-beforeEach(async () => {
-  context = await built.visitor();
-  asked = [];
-});
-afterEach(async () => {
-  server.service.fault = undefined;
-  await context.close();
-});
+const built = new VisitedPage("storagePage");
+const waters = new SampleWaters();
 
 async function opened(): Promise<Page> {
-  const page = await context.newPage();
+  const page = await built.context.newPage();
   await page.goto(built.served.address);
-  await page.evaluate((url) => window.storage.startHost(url), `${server.origin}/blocks/v1/manifest.json`);
+  await page.evaluate((url) => window.storage.startHost(url), `${waters.origin}/blocks/v1/manifest.json`);
   return page;
 }
 const tile = (page: Page, key: typeof SURVEY) => page.evaluate((given) => window.storage.tile(given), key);
@@ -43,9 +24,9 @@ test("two tabs share one host and its files; when its tab closes, the other's go
   const read = await tile(first, SURVEY);
   expect(read).toMatch(/^terrain \d+ /);
   const second = await opened();
-  asked = [];
+  waters.asked = [];
   expect(await tile(second, SURVEY)).toBe(read);
-  expect(asked).toEqual([]);
+  expect(waters.asked).toEqual([]);
 
   const files = await second.evaluate(async () => {
     const root = await navigator.storage.getDirectory();
@@ -63,7 +44,7 @@ test("a reload without a network finds everything that was read before", async (
   const read = await tile(page, SURVEY);
   // The metadata is written behind the blocks.
   await page.waitForTimeout(1000);
-  server.service.fault = "off";
+  waters.service.fault = "off";
   await page.close();
   expect(await tile(await opened(), SURVEY)).toBe(read);
 });

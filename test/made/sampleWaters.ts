@@ -28,9 +28,14 @@ export class SampleWaters {
     return this.server.service;
   }
 
+  /** The data root. */
+  get origin(): string {
+    return this.server.origin;
+  }
+
   /** A device that reads them, with a disk of its own. */
   device(open = this.open) {
-    return madeBlockDevice(this.server.origin, open);
+    return madeBlockDevice(this.origin, open);
   }
 
   private get server(): DataServer {
