@@ -1,7 +1,7 @@
 // Palette rasters, and the choice of a raster's decoder by the name of its codec.
 import { BlockCorrupt } from "./blockErrors.ts";
 import { FLUSH_BYTES, Freq, RangeDecoder } from "./rangeDecoder.ts";
-import { MAX_SIDE, type Raster, TerrainDecode, terrainPixels } from "./terrainPayload.ts";
+import { MAX_SIDE, type Raster, terrainHead, terrainPixels } from "./terrainPayload.ts";
 import { readSize } from "./varint.ts";
 
 /** As the cell to the left, as the one above, or a new palette index. */
@@ -66,7 +66,7 @@ function noCodec(codec: string): BlockCorrupt {
 /** A payload's width and height, read from its head alone: look before decoding, for a few bytes can ask for 64 MB. */
 export function rasterSize(codec: string, payload: Uint8Array): { readonly width: number; readonly height: number } {
   if (codec !== "terrain" && codec !== "u32") throw noCodec(codec);
-  const { width, height } = codec === "terrain" ? new TerrainDecode(payload) : paletteHead(payload);
+  const { width, height } = codec === "terrain" ? terrainHead(payload) : paletteHead(payload);
   return { width, height };
 }
 

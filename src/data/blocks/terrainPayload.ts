@@ -72,6 +72,24 @@ interface Cells {
   readonly valid: Uint8Array | undefined;
 }
 
+interface TerrainHead {
+  readonly width: number;
+  readonly height: number;
+  readonly flags: number;
+  /** Where the codes begin. */
+  readonly at: number;
+}
+
+export function terrainHead(payload: Uint8Array): TerrainHead {
+  const [flags] = payload;
+  if (flags === undefined) throw new BlockCorrupt("empty terrain payload");
+  const cursor: ByteCursor = { bytes: payload, end: payload.length, at: 1 };
+  const [width, height] = [readSize(cursor), readSize(cursor)];
+  if (!validSide(width) || !validSide(height)) throw new BlockCorrupt(`terrain size ${width}x${height}`);
+  if ((flags & 3) === 3 || (flags & ~(3 | FLAG_PLANAR)) !== 0) throw new BlockCorrupt(`terrain flags ${flags}`);
+  return { width, height, flags, at: cursor.at };
+}
+
 /** Decodes a payload a few rows at a time. Nothing is set aside for the cells before the first row is asked for. */
 export class TerrainDecode {
   readonly width: number;
@@ -88,17 +106,12 @@ export class TerrainDecode {
   #done = 0;
 
   constructor(payload: Uint8Array) {
-    const [flags] = payload;
-    if (flags === undefined) throw new BlockCorrupt("empty terrain payload");
-    const cursor: ByteCursor = { bytes: payload, end: payload.length, at: 1 };
-    const [width, height] = [readSize(cursor), readSize(cursor)];
-    if (!validSide(width) || !validSide(height)) throw new BlockCorrupt(`terrain size ${width}x${height}`);
+    const { width, height, flags, at } = terrainHead(payload);
     this.width = width;
     this.height = height;
     this.#mask = flags & 3;
     this.#planar = (flags & FLAG_PLANAR) !== 0;
-    if (this.#mask === 3 || (flags & ~(3 | FLAG_PLANAR)) !== 0) throw new BlockCorrupt(`terrain flags ${flags}`);
-    this.#decoder = new RangeDecoder(payload, cursor.at, payload.length);
+    this.#decoder = new RangeDecoder(payload, at, payload.length);
     this.#row = emptyRow(width);
     this.#above = emptyRow(width);
   }
