@@ -40,9 +40,8 @@ export function tileWords(bytes: TileBytes): Uint32Array {
   return new Uint32Array(whole.buffer, whole.byteOffset, TEXELS);
 }
 
-function decoded(bytes: TileBytes, k: number): DecodedTile {
+function decoded(bytes: TileBytes, k: number, values: Int32Array): DecodedTile {
   const words = tileWords(bytes);
-  const values = new Int32Array(TEXELS);
   // Larger codes pass the greatest elevation, and would pass 32 bits.
   const greatest = Math.floor((E_MAX - LOWEST_CM) / k);
   let allKnown = true;
@@ -67,6 +66,9 @@ export const decodedTiles = new TileLru<KeptTile>(({ values }) => values.byteLen
 whenMemoryShort(() => decodedTiles.clear());
 let keptBytes = DECODED_TILES_BYTES;
 
+/** Serves one tile after the other where none are kept: the first touch of fresh memory costs more than the decoding. */
+let scratch: Int32Array | undefined;
+
 /** How much of it may be held from now on. */
 export function keepDecodedTiles(bytes: number): void {
   keptBytes = bytes;
@@ -89,14 +91,18 @@ export function tileNumber(bytes: TileBytes): number {
 
 /**
  * `key` is the tile's address. Two releases may publish different depths under one, so that what is kept answers only for
- * the byte array that it was decoded from.
+ * the byte array that it was decoded from. Where none are kept, the values hold until the next tile is decoded.
  */
 export function decodeTileCm(bytes: TileBytes, k: number, key: string): DecodedTile {
+  if (keptBytes === 0) {
+    scratch ??= new Int32Array(TEXELS);
+    return decoded(bytes, k, scratch);
+  }
   const name = `${key}|${k}`;
   const of = tileNumber(bytes);
   const kept = decodedTiles.touch(name);
   if (kept?.of === of) return kept;
-  const tile = { ...decoded(bytes, k), of };
+  const tile = { ...decoded(bytes, k, new Int32Array(TEXELS)), of };
   decodedTiles.set(name, tile);
   decodedTiles.trim(keptBytes);
   return tile;
