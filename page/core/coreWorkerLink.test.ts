@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CoreToPage, PageToCore } from "../../src/native/web/hostMessages.ts";
 import { DEADMAN } from "../../src/watch/present/deadman.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
+import { QUIET_OUTPUT } from "../../test/made/quietCore.ts";
 import { type CoreWorker, CoreWorkerLink } from "./coreWorkerLink.ts";
 
 class MadeWorker implements CoreWorker {
@@ -29,15 +30,9 @@ class MadeWorker implements CoreWorker {
 
 const state = (stepCount: number) => ({ version: "made", stepCount, lastInputKind: null, lastMonotonicMs: 0 });
 const output = (more: Partial<CoreOutput> = {}): CoreOutput => ({
+  ...QUIET_OUTPUT,
   state: state(1),
-  sound: null,
-  alarm: null,
   watchLine: "Anchored",
-  liveness: null,
-  requests: [],
-  log: [],
-  persist: false,
-  wakeAt: null,
   ...more,
 });
 const watching = output({ deadman: { ...DEADMAN, watching: true, armed: true } });

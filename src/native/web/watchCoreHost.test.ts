@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { MadeClock } from "../../../test/made/madeClock.ts";
+import { QUIET_OUTPUT, QUIET_SNAPSHOT } from "../../../test/made/quietCore.ts";
 import type { CoreInput } from "../../watch/input.ts";
 import type { CoreRequest, Persist } from "../../watch/request.ts";
 import type { CoreOutput, WatchCore } from "../../watch/watchState.ts";
@@ -13,28 +14,16 @@ class MadeCore implements WatchCore {
     this.heard.push(input);
     const steps = this.heard.length;
     return {
+      ...QUIET_OUTPUT,
       state: { version: "made", stepCount: steps, lastInputKind: input.kind, lastMonotonicMs: input.m ?? 0 },
-      sound: null,
-      alarm: null,
       watchLine: String(input.name ?? input.event ?? input.kind),
-      liveness: null,
       requests: (input.requests ?? []) as CoreRequest[],
-      log: [],
       persist: (input.persist ?? false) as Persist,
-      wakeAt: null,
     };
   }
 
   snapshot() {
-    return {
-      version: "made",
-      stepCount: this.heard.length,
-      lastInputKind: null,
-      lastMonotonicMs: 0,
-      lang: "en",
-      voice: null,
-      vesselRuns: null,
-    };
+    return { ...QUIET_SNAPSHOT, stepCount: this.heard.length };
   }
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { MadeClock } from "../../../test/made/madeClock.ts";
+import { QUIET_OUTPUT } from "../../../test/made/quietCore.ts";
 import { made } from "../present/alarmKinds.ts";
 import { DEADMAN } from "../present/deadman.ts";
 import type { CoreOutput, DragSection } from "../watchState.ts";
@@ -20,18 +21,8 @@ const DRAG = made("drag", "", "");
 let steps = 0;
 function output(fields: Partial<CoreOutput> = {}, state: object = {}): CoreOutput {
   steps += 1;
-  return {
-    state: { version: "v", stepCount: steps, lastInputKind: "fix", lastMonotonicMs: steps, ...state },
-    sound: null,
-    alarm: null,
-    watchLine: "",
-    liveness: null,
-    requests: [],
-    log: [],
-    persist: false,
-    wakeAt: null,
-    ...fields,
-  };
+  const facts = { version: "v", stepCount: steps, lastInputKind: "fix", lastMonotonicMs: steps };
+  return { ...QUIET_OUTPUT, state: { ...facts, ...state }, ...fields };
 }
 
 function page(stateOnly = false) {

@@ -1,35 +1,16 @@
 import { describe, expect, test } from "vitest";
 import { MadeClock } from "../../../../test/made/madeClock.ts";
+import { QUIET_OUTPUT, QUIET_SNAPSHOT } from "../../../../test/made/quietCore.ts";
 import type { CoreInput } from "../../input.ts";
 import type { CoreOutput, WatchCore } from "../../watchState.ts";
 import { HostShell, type HostShellOptions } from "./hostShell.ts";
 import { HOST_INPUT_MAX_BYTES } from "./inputClass.ts";
 
-const QUIET: CoreOutput = {
-  state: { version: "test", stepCount: 0, lastInputKind: null, lastMonotonicMs: 0 },
-  sound: null,
-  alarm: null,
-  watchLine: "",
-  liveness: null,
-  requests: [],
-  log: [],
-  persist: false,
-  wakeAt: null,
-};
-
 function open(answer: (input: CoreInput) => Partial<CoreOutput> = () => ({}), options?: Partial<HostShellOptions>) {
   const clock = new MadeClock(1_000);
   const core: WatchCore = {
-    step: (input) => ({ ...QUIET, ...answer(input) }),
-    snapshot: () => ({
-      version: "test",
-      stepCount: 0,
-      lastInputKind: null,
-      lastMonotonicMs: 0,
-      lang: "en",
-      voice: null,
-      vesselRuns: null,
-    }),
+    step: (input) => ({ ...QUIET_OUTPUT, ...answer(input) }),
+    snapshot: () => QUIET_SNAPSHOT,
   };
   return { clock, core, shell: new HostShell({ core, clock, timers: clock, ...options }) };
 }
