@@ -19,6 +19,7 @@ import { OwnVessel } from "./chart/ownShip/ownVessel.ts";
 import { readSavedView } from "./chart/renderer/savedView.ts";
 import { isWatching } from "./core/coreHandle.ts";
 import { TaskPanel } from "./layout/tasks.ts";
+import { whatsNew } from "./notices/whatsNew.ts";
 import { AccountPage } from "./screens/account/pages/accountPage.ts";
 import { accountStore } from "./screens/account/session/accountStore.ts";
 import { AisPicture } from "./screens/ais/aisPicture.ts";
@@ -80,6 +81,7 @@ const PAGE_STEPS: readonly JoinStep<PageParts>[] = [
   ["look", joinLook],
   ["pages of settings", joinSettingPages],
   ["account", joinAccount],
+  ["changes", ({ menu }) => menu.add(whatsNew.menuPage)],
 ];
 
 const CHART_STEPS: readonly JoinStep<ChartScreen>[] = [

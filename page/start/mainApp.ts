@@ -10,6 +10,7 @@ import { openWatch } from "../core/openWatch.ts";
 import { PageLayout } from "../layout/pageLayout.ts";
 import { StatusStack } from "../layout/statusStack.ts";
 import { startNotices } from "../notices/startNotices.ts";
+import { whatsNew } from "../notices/whatsNew.ts";
 import { AppUpdater, registerServiceWorker } from "../platform/appUpdater.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
 import { ThemeMode } from "../platform/themeMode.ts";
@@ -63,8 +64,13 @@ export async function authGateWatch(): Promise<AppWatch> {
   const chart = mountChartScreen({ layout, watch, theme, status, records, workers: takeEarlyWorkers() });
   if (chart) plain.yieldToChart();
   await layout.settle().catch((error) => console.warn(error));
-  void firstChart(chart).then(() =>
-    registerServiceWorker(new AppUpdater(() => core.where === "page" && !isWatching(core))),
-  );
+  void firstChart(chart).then(() => {
+    void registerServiceWorker(new AppUpdater(() => core.where === "page" && !isWatching(core)));
+    const release = core.onWatchState(() => {
+      release();
+      // Nobody who looks after a running watch wants to read.
+      if (!isWatching(core)) whatsNew.openIfNew();
+    });
+  });
   return { active: () => isWatching(core), subscribe: (changed) => core.onWatchState(changed) };
 }

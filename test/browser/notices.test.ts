@@ -77,6 +77,26 @@ test("whether this device may notify is asked until it is answered once", async 
   expect(await again.getByRole("group").count()).toBe(0);
 });
 
+test("a newcomer is told of no changes, and later of those that came since, until they are read", async () => {
+  const page = await opened();
+  const dialog = page.getByRole("dialog", { name: "What’s new" });
+  const starts = (...ids: string[]) => page.evaluate((given) => window.notices.build(...given), ids);
+  await starts("a");
+  expect(await dialog.count()).toBe(0);
+  await starts("c", "b", "a");
+  expect((await dialog.getByRole("listitem").allInnerTexts()).map((words) => words.replace(/\s+/g, " "))).toEqual([
+    ...["Change c New", "Change b New"],
+    ...["Last reviewed", "Change a"],
+  ]);
+  await page.keyboard.press("Escape");
+  await starts("c", "b", "a");
+  await dialog.getByRole("button", { name: "Got it" }).click();
+  await starts("c", "b", "a");
+  // Back in an older build, which does not know what was read.
+  await starts("a");
+  expect(await dialog.count()).toBe(0);
+});
+
 test("a message of the core is shown, leads to its thread, and goes when it was read elsewhere", async () => {
   await context.grantPermissions(["notifications"]);
   const page = await opened();

@@ -10,14 +10,16 @@ import { NewsCard, NewsPage } from "../../../page/notices/newsPage.ts";
 import { NOTICE_KINDS } from "../../../page/notices/notice.ts";
 import { NoticesReader } from "../../../page/notices/noticesReader.ts";
 import { NotifyQuestion } from "../../../page/notices/notifyQuestion.ts";
+import { WhatsNew } from "../../../page/notices/whatsNew.ts";
 import { AppUpdater, registerServiceWorker } from "../../../page/platform/appUpdater.ts";
 import { deviceTexts } from "../../../page/platform/deviceTexts.ts";
+import { chrome } from "../../../src/i18n/en/chrome.ts";
 import { format } from "../../../src/i18n/en/format.ts";
 import { menu } from "../../../src/i18n/en/menu.ts";
 import { social } from "../../../src/i18n/en/social.ts";
 import { useEnglish } from "../../../src/i18n/index.ts";
 
-useEnglish([format, menu, social]);
+useEnglish([chrome, format, menu, social]);
 
 const ASKS = { id: "f", kind: "friend_request", ref: "r", at: 1, read: false, state: "waiting" };
 const TOLD = { id: "p", kind: "claim_granted", at: 2, read: false, subject: { place: { id: "c", name: "Cove" } } };
@@ -55,6 +57,11 @@ const stage = {
   news(): void {
     page = new NewsPage(parts);
     document.body.append(page.root);
+  },
+  /** A build with these changes starts. */
+  build(...ids: string[]): void {
+    const changes = ids.map((id) => ({ id, words: `Change ${id}` }));
+    new WhatsNew(deviceTexts, changes).openIfNew();
   },
   card(): void {
     document.body.append(new NewsCard(parts, () => stage.opened.push("all news")).root);
