@@ -58,6 +58,11 @@ describe.each([
     expect(run(boat)).toBe(true);
     expect(boat.device.out.alarm).toMatchObject({ kind: "grounding" });
     isInTime(metresLeft(boat, tide.low - tide.z0, DRAFT_M));
+    const secondsTold = () => Number(/(\d+) s/.exec(boat.device.out.alarm?.body ?? "")?.[1]);
+    const first = secondsTold();
+    boat.pass(3);
+    expect(secondsTold()).toBeGreaterThan(first - 6);
+    expect(secondsTold()).toBeLessThan(first);
   });
 
   it("at high water she passes over it in peace", () => {
