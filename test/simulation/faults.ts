@@ -14,12 +14,17 @@ const MOST = {
   /** A phone's script engine is replaced, and the host goes on with what waited. */
   deadEngine: 0.1,
   clockJump: 0.1,
+  /** The whole machine sleeps: it hears nothing, and some monotonic clocks stand still. */
+  sleep: 0.05,
   storeTrouble: 0.1,
 } as const;
 
 type Fault = keyof typeof MOST;
 
 export class Faults {
+  /** Until when the machine sleeps, and how much of its sleep its monotonic clock did not count. */
+  asleepUntilM = 0;
+  uncountedMs = 0;
   private burst = false;
   private lastM = 0;
   private readonly rates = new Map<Fault, number>();
@@ -55,7 +60,18 @@ export class Faults {
 
   /** Something is still out of order. */
   note(): void {
-    this.lastM = this.clock.m;
+    this.lastM = Math.max(this.clock.m, this.asleepUntilM);
+  }
+
+  get isAsleep(): boolean {
+    return this.asleepUntilM > this.clock.m;
+  }
+
+  /** Runs it now, or as soon as the machine is awake. */
+  whenAwake(run: () => void): void {
+    const asleepMs = this.asleepUntilM - this.clock.m;
+    if (asleepMs > 0) this.clock.set(() => this.whenAwake(run), asleepMs);
+    else run();
   }
 
   calmMs(): number {
@@ -68,6 +84,11 @@ export class Faults {
     if (this.strikes("clockJump")) {
       const jumpMs = random.pick([900, 5_000, 60_000, 3_600_000, 86_400_000]);
       this.clock.wallAheadMs += random.pick([1, -1]) * jumpMs;
+    }
+    if (!this.isAsleep && this.strikes("sleep")) {
+      const sleepMs = random.pick([900, 5_000, 20_000]);
+      this.asleepUntilM = this.clock.m + sleepMs;
+      this.uncountedMs += random.pick([sleepMs, 0]);
     }
     if (this.strikes("storeTrouble")) {
       store.refusing = random.chance(0.5);

@@ -18,6 +18,9 @@ export interface ProcessSurroundings {
   readonly clock: MadeClock;
   readonly store: SimulatedStore;
   readonly random: SeededRandom;
+  /** The device's monotonic clock. */
+  mono(): number;
+  whenAwake(run: () => void): void;
   /** How long the host does not come to its queue now. */
   busyMs(): number;
   /** The core was stepped; nothing was written and nobody told yet. Answers false when the process dies here. */
@@ -33,17 +36,15 @@ export class SimulatedProcess {
   private alive = true;
   private draining = false;
   private drainTimer: number | undefined;
+  private readonly timers = new Set<number>();
   private state: WatchState | undefined;
   private readonly edges = new StorageEdges();
   private readonly core: WatchCore;
   private readonly shell: HostShell;
   private readonly around: ProcessSurroundings;
-  /** Where the clocks of this process began on the world's monotonic clock. */
-  private readonly bootM: number;
 
-  constructor(around: ProcessSurroundings, bootM: number, carry?: HostShellCarry) {
+  constructor(around: ProcessSurroundings, carry?: HostShellCarry) {
     this.around = around;
-    this.bootM = bootM;
     const { clock, store, random } = around;
     const snapshot = store.get(SNAPSHOT_KEY);
     this.core = around.makeCore({ version: "simulated" }, snapshot === null ? null : JSON.parse(snapshot), {
@@ -53,8 +54,14 @@ export class SimulatedProcess {
     });
     this.shell = new HostShell({
       core: this.core,
-      clock: { now: clock.now, mono: () => clock.m - bootM, zone: () => 120 },
-      timers: { set: (run, delayMs) => clock.set(() => this.alive && run(), delayMs), clear: clock.clear },
+      clock: { now: clock.now, mono: around.mono, zone: () => 120 },
+      timers: {
+        set: (run, delayMs) => this.setTimer(run, delayMs),
+        clear: (id) => {
+          this.timers.delete(id);
+          clock.clear(id);
+        },
+      },
       queued: () => this.queued(),
       keepsLive: true,
     });
@@ -86,9 +93,19 @@ export class SimulatedProcess {
     const { clock } = this.around;
     const deadline = (id: number) => {
       const at = clock.deadline(id);
-      return at === null ? null : at - this.bootM;
+      return at === null ? null : at - clock.m + this.around.mono();
     };
     return JSON.parse(JSON.stringify(this.shell.carry(deadline)));
+  }
+
+  /** One that is due while the machine sleeps runs when it wakes. */
+  private setTimer(run: () => void, delayMs: number): number {
+    const due = () => {
+      if (this.alive && this.timers.delete(id)) run();
+    };
+    const id = this.around.clock.set(() => this.around.whenAwake(due), delayMs);
+    this.timers.add(id);
+    return id;
   }
 
   private queued(): void {
@@ -98,7 +115,7 @@ export class SimulatedProcess {
       this.drain();
       return;
     }
-    this.drainTimer = this.around.clock.set(() => {
+    this.drainTimer = this.setTimer(() => {
       this.drainTimer = undefined;
       this.drain();
     }, busyMs);
@@ -122,7 +139,14 @@ export class SimulatedProcess {
     const step = { input, out, state: this.state };
     if (!around.stepped(step)) return false;
     if (out.persist !== false) this.keepSnapshot();
-    around.store.whenDurable((kept) => this.release(step, kept));
+    // A step that wrote nothing learns nothing of the store, or its failure would be told without end.
+    const hasWritten = around.store.takeNews();
+    around.store.whenDurable((kept) => {
+      around.whenAwake(() => {
+        if (this.alive && hasWritten) this.outcome("kv", kept);
+        this.release(step);
+      });
+    });
     this.shell.settle(0);
     return true;
   }
@@ -133,9 +157,8 @@ export class SimulatedProcess {
     this.outcome("snapshot", this.around.store.put(SNAPSHOT_KEY, JSON.stringify(snapshot)));
   }
 
-  private release(step: SimulatedStep, kept: boolean): void {
+  private release(step: SimulatedStep): void {
     if (!this.alive) return;
-    this.outcome("kv", kept);
     this.around.released(step);
     for (const request of step.out.requests) this.around.perform(request);
   }

@@ -1,7 +1,7 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { describe, expect, test } from "vitest";
-import type { CoreOutput, WatchState } from "../../src/watch/watchState.ts";
+import type { CoreOutput } from "../../src/watch/watchState.ts";
 import { PLAN } from "./plan.ts";
 import type { MakeCore } from "./process.ts";
 import { anchorWatch } from "./scenarios/anchorWatch.ts";
@@ -72,17 +72,26 @@ describe("a faulty core is found out", () => {
   });
 
   // Not in every run does the boat drag, or a vessel come too close, while nothing else is wrong.
-  test.each<[string, Scenario, (state: WatchState) => WatchState, RegExp]>([
+  test.each<[string, Scenario, (out: CoreOutput) => CoreOutput, RegExp]>([
     [
       "sounds no drag alarm",
       anchorWatch,
-      ({ drag, ...state }) => ({ ...state, ...(drag && { drag: { ...drag, dragging: false } }) }),
+      ({ state: { drag, ...state }, ...out }) => ({
+        ...out,
+        state: { ...state, ...(drag && { drag: { ...drag, dragging: false } }) },
+      }),
       /been outside for/,
     ],
-    ["marks no vessel", traffic, (state) => ({ ...state, collision: { reds: [] } }), /was not red/],
-  ])("one that %s", (_, scenario, blind, message) => {
-    const makeCore = spoilt((out) => ({ ...out, state: blind(out.state) }));
-    const plan = { makeCore, scenarios: [gpsAboard, scenario], invariants: [] };
+    ["hides that no position comes", anchorWatch, (out) => ({ ...out, watchLine: "" }), /the line is ""/],
+    ["warns of nothing", anchorWatch, (out) => ({ ...out, alarm: null }), /no warning after/],
+    [
+      "marks no vessel",
+      traffic,
+      (out) => ({ ...out, state: { ...out.state, collision: { reds: [] } } }),
+      /was not red/,
+    ],
+  ])("one that %s", (_, scenario, spoil, message) => {
+    const plan = { makeCore: spoilt(spoil), scenarios: [gpsAboard, scenario], invariants: [] };
     const seeds = Array.from({ length: 100 }, (_, seed) => seed);
     expect(seeds.some((seed) => message.test(simulate(seed, plan).failure?.message ?? ""))).toBe(true);
   });

@@ -6,6 +6,7 @@ import { MadeClock } from "../made/madeClock.ts";
 import { SeededRandom } from "../made/seededRandom.ts";
 import { Faults } from "./faults.ts";
 import { type MakeCore, SimulatedProcess } from "./process.ts";
+import { Reception } from "./reception.ts";
 import { SimulatedStore } from "./store.ts";
 import type { Invariant, MakeInvariant, Scenario, ScenarioLife, SimulatedStep, World } from "./world.ts";
 
@@ -25,6 +26,10 @@ export interface SimulationResult {
 
 /** How many steps before a failure are told. */
 const TOLD_STEPS = 25;
+/** By then a core judges again whatever the faults left. */
+const RECOVERED_MS = 80_000;
+/** Longer than any watch may keep quiet about it. */
+const GPS_LOST_MS = 220_000;
 /** A core that wakes itself without end lets no made-up time pass. */
 const STEPS_MAX = 200_000;
 
@@ -79,19 +84,24 @@ class Simulation {
     const calmMs = random.whole(0, 60_000);
     const burstMs = random.whole(10_000, 60_000);
     this.faults.schedule(calmMs, burstMs);
-    this.durationMs = calmMs + burstMs + random.whole(60_000, 150_000);
+    const faultyMs = calmMs + burstMs;
+    const losesGps = random.chance(0.2);
+    this.durationMs = faultyMs + (losesGps ? RECOVERED_MS + GPS_LOST_MS : random.whole(60_000, 150_000));
     const boat = new MadeBoat(
       { lat: random.between(-70, 70), lon: random.between(-179, 179) },
       random.pick([0, 10, 30, 60]),
     );
+    const reception = new Reception(this.clock, boat);
+    if (losesGps) this.clock.set(() => reception.become(random.pick(["none", "stuck"])), faultyMs + RECOVERED_MS);
     this.world = {
       clock: this.clock,
       random,
       boat,
+      reception,
       gpsTime: () => gpsStart + this.clock.m,
       hear: (input) => this.hear(input),
       command: (cmd) => this.command(cmd),
-      calmMs: () => this.faults.calmMs(),
+      calmMs: () => (reception.kind === "good" ? this.faults.calmMs() : 0),
     };
     this.lives = plan.scenarios.map((scenario) => scenario.start(this.world));
     this.invariants = [
@@ -113,13 +123,15 @@ class Simulation {
       clock,
       store,
       random,
+      mono: () => this.mono(),
+      whenAwake: (run: () => void) => faults.whenAwake(run),
       busyMs: () => (faults.strikes("busyHost") ? random.whole(50, 4_000) : 0),
       stepped: (step: SimulatedStep) => this.stepped(step),
       snapshot: (snapshot: object) => this.look((invariant) => invariant.snapshot?.(snapshot)),
       released: (step: SimulatedStep) => this.look((invariant) => invariant.released?.(step)),
       perform: (request: CoreRequest) => this.perform(request),
     };
-    this.process = new SimulatedProcess(around, this.bootM, carry);
+    this.process = new SimulatedProcess(around, carry);
     faults.note();
     this.process.start();
   }
@@ -136,7 +148,7 @@ class Simulation {
   }
 
   private restart(engineOnly: boolean): false {
-    const { clock, random, store } = this;
+    const { clock, random, store, faults } = this;
     this.restarts += 1;
     const { process } = this;
     this.process = undefined;
@@ -144,36 +156,42 @@ class Simulation {
     process?.kill();
     if (!engineOnly) {
       store.lose();
-      if (random.chance(0.5)) this.bootM = clock.m;
+      if (random.chance(0.5)) this.bootM += this.mono();
     }
     clock.set(
       () => {
-        this.look((invariant) => invariant.restarted?.());
-        this.startProcess(carry);
+        faults.whenAwake(() => {
+          this.look((invariant) => invariant.restarted?.());
+          this.startProcess(carry);
+        });
       },
       engineOnly ? 20 : random.whole(100, 20_000),
     );
     return false;
   }
 
+  /** The device's monotonic clock. */
+  private mono(): number {
+    return this.clock.m - this.faults.uncountedMs - this.bootM;
+  }
+
   private hear(input: CoreInput): void {
     const { clock, faults, random } = this;
-    if (faults.strikes("lostInput")) return;
+    if (faults.isAsleep || faults.strikes("lostInput")) return;
     if (faults.strikes("doubledInput")) this.process?.receive(input);
     if (!faults.strikes("lateInput")) {
       this.process?.receive(input);
       return;
     }
-    clock.set(
-      () => {
-        faults.note();
-        this.process?.receive(input);
-      },
-      random.whole(10, 15_000),
-    );
+    const arrive = () => {
+      faults.note();
+      this.process?.receive(input);
+    };
+    clock.set(() => faults.whenAwake(arrive), random.whole(10, 15_000));
   }
 
   private command(cmd: CoreCommand): boolean {
+    if (this.faults.isAsleep) return false;
     this.process?.receive({ kind: "command", cmd });
     return this.process !== undefined;
   }
@@ -181,7 +199,9 @@ class Simulation {
   private perform(request: CoreRequest): void {
     if (this.lives.some((life) => life.perform?.(request))) return;
     const answer = withoutNetwork(request);
-    if (answer !== undefined) this.clock.set(() => this.process?.receive(answer), this.random.whole(1, 2_000));
+    if (answer === undefined) return;
+    const hear = () => this.process?.receive(answer);
+    this.clock.set(() => this.faults.whenAwake(hear), this.random.whole(1, 2_000));
   }
 
   private look(at: (invariant: Invariant) => void): void {

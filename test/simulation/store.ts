@@ -12,6 +12,7 @@ export class SimulatedStore {
   private waiting: { readonly key: string; readonly value: string | null }[] = [];
   private toTell: ((kept: boolean) => void)[] = [];
   private timer: number | undefined;
+  private hasNews = false;
   private readonly clock: MadeClock;
   private readonly random: SeededRandom;
 
@@ -30,7 +31,15 @@ export class SimulatedStore {
     if (value === undefined || value === null) this.memory.delete(key);
     else this.memory.set(key, value);
     this.waiting.push({ key, value: value ?? null });
+    this.hasNews = true;
     return true;
+  }
+
+  /** Whether anything was written since the last call. */
+  takeNews(): boolean {
+    const { hasNews } = this;
+    this.hasNews = false;
+    return hasNews;
   }
 
   /** Calls back when everything written until now is on the disk, or could not be brought there. At once if it is. */

@@ -5,19 +5,22 @@ import type { CoreOutput, WatchState } from "../../src/watch/watchState.ts";
 import type { MadeBoat } from "../made/madeBoat.ts";
 import type { MadeClock } from "../made/madeClock.ts";
 import type { SeededRandom } from "../made/seededRandom.ts";
+import type { Reception } from "./reception.ts";
 
 export interface World {
   /** Its timers run whatever happens to the core's process, and its monotonic time never jumps. */
   readonly clock: MadeClock;
   readonly random: SeededRandom;
   readonly boat: MadeBoat;
+  /** Good until all other faults are long over. */
+  readonly reception: Reception;
   /** GPS time, whatever the device's own clock says. */
   gpsTime(): number;
   /** An instrument or the network speaks: the input may be lost, late or doubled, and nobody hears it while the process is down. */
   hear(input: CoreInput): void;
   /** The page sends a command. It answers whether a process was there to take it. */
   command(cmd: CoreCommand): boolean;
-  /** How long nothing has gone wrong: no fault, no restart, no jump of the clock. */
+  /** How long nothing has gone wrong: no fault, no restart, no jump of a clock, no GPS without reception. */
   calmMs(): number;
 }
 

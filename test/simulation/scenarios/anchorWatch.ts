@@ -1,6 +1,7 @@
 // A night at anchor, watched by the boat's GPS or this device's own: the boat may drag, and someone presses buttons.
 import { distanceM } from "../../../src/geo.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
+import type { DragHold } from "../../../src/watch/anchor/dragSnapshot.ts";
 import type { Invariant, Scenario, SimulatedStep, World } from "../world.ts";
 
 /** Positions come once a second, may be as late as a sentence's delay, and a fast boat moves on meanwhile. */
@@ -12,6 +13,15 @@ const BACK_MS = 20_000;
 /** The confirm time, two readings and their delay. */
 const TOLD_MS = 6_000;
 
+/** What the watch's notification says once positions have failed for so long, some seconds of delay included. */
+const BLIND: Readonly<Record<string, { readonly afterMs: number; readonly line: RegExp }>> = {
+  "boat none": { afterMs: 52_000, line: /No position from Boat GPS/ },
+  "self none": { afterMs: 62_000, line: /No GPS position/ },
+  "self stuck": { afterMs: 66_000, line: /is stuck|has not moved/ },
+};
+/** By then one warning has sounded. */
+const WARNED_MS = { boat: 190_000, self: 125_000 };
+
 const dragOf = ({ state }: SimulatedStep) => state.drag as DragView | undefined;
 
 export const anchorWatch: Scenario = {
@@ -21,8 +31,10 @@ export const anchorWatch: Scenario = {
     const watch = new WatchedBoat(world);
     const source = { kind: random.pick(["boat", "boat", "self"]) };
     const locate = () => {
-      const { lat, lon } = boat.at(clock.m);
-      world.hear({ kind: "fix", source: "gps", lat, lon, acc: 5, fixTime: clock.now() });
+      const seen = world.reception.seen();
+      if (seen) {
+        world.hear({ kind: "fix", source: "gps", lat: seen.lat, lon: seen.lon, acc: 5, fixTime: clock.now() });
+      }
       clock.set(locate, 1000);
     };
     if (source.kind === "self") locate();
@@ -39,7 +51,15 @@ export const anchorWatch: Scenario = {
     };
     clock.set(drop, random.whole(0, 20_000));
     clock.set(press, random.whole(5000, 300_000));
-    return { invariants: [watch.toldOfADrag(), watch.neverToldForNothing(), watch.outlivesRestarts()] };
+    return {
+      invariants: [
+        watch.toldOfADrag(),
+        watch.neverToldForNothing(),
+        watch.outlivesRestarts(),
+        watch.staysSilenced(),
+        watch.toldOfNoPosition(),
+      ],
+    };
   },
 };
 
@@ -89,14 +109,15 @@ class WatchedBoat {
   }
 
   neverToldForNothing(): Invariant {
-    const { clock } = this.world;
+    const { clock, reception } = this.world;
     let sounded: boolean | undefined;
     return {
       name: "a boat in her circle is left in peace",
       afterStep: (step) => {
         const sounds = dragOf(step)?.dragging ?? false;
         this.look();
-        const insideMs = clock.m - this.lastOutsideM;
+        // Nobody can tell a stuck position from a true one at once.
+        const insideMs = reception.kind === "good" ? clock.m - this.lastOutsideM : 0;
         if (sounds && sounded === false && insideMs > LATE_MS) throw new Error("the siren sounds");
         sounded = sounds;
       },
@@ -118,6 +139,72 @@ class WatchedBoat {
         const { acknowledged } = this;
         const anchor = dragOf(step)?.anchor ?? null;
         if (acknowledged && anchor?.time !== acknowledged.time) throw new Error(`it is ${JSON.stringify(anchor)}`);
+      },
+    };
+  }
+
+  staysSilenced(): Invariant {
+    const { clock, boat, reception } = this.world;
+    let held: DragHold | null = null;
+    let latest: DragHold | null = null;
+    return {
+      name: "a drag that was silenced stays so, also after a restart",
+      released: (step) => {
+        // An output may be acted on when later steps have long gone on.
+        const silenced = dragOf(step)?.silenced;
+        if (silenced && silenced.at === latest?.at) held = silenced;
+      },
+      afterStep: (step) => {
+        const drag = dragOf(step);
+        latest = drag?.silenced ?? null;
+        if (held === null || !drag?.circle || reception.kind !== "good" || step.input.cmd?.type.startsWith("anchor.")) {
+          held = null;
+          return;
+        }
+        const distance = distanceM(drag.circle, boat.at(clock.m));
+        const hasReturned = distance < drag.radius + EDGE_M;
+        const hasGoneOn = distance > held.distance + drag.radius / 2 - EDGE_M;
+        if (hasReturned || hasGoneOn) held = null;
+        else if (drag.dragging) throw new Error(`held at ${held.distance} m, and the siren sounds at ${distance} m`);
+      },
+    };
+  }
+
+  /** Nothing but the GPS is out of order then. */
+  toldOfNoPosition(): Invariant {
+    const { clock, reception } = this.world;
+    let watched = "";
+    let sinceM = 0;
+    let armed = "";
+    let warnings = 0;
+    return {
+      name: "a watch without positions says so, and warns once",
+      afterStep: ({ state, out }) => {
+        const drag = state.drag as DragView | undefined;
+        const isWatching = drag?.anchor && !drag.alarmOff;
+        const watch = isWatching ? `${drag.source.kind} ${reception.kind} ${drag.anchor?.time}` : "";
+        if (watch !== watched) {
+          watched = watch;
+          sinceM = clock.m;
+          warnings = 0;
+        }
+        // A stop of the watches is told anew when another of them is armed.
+        if (JSON.stringify(state.armed) !== armed) {
+          armed = JSON.stringify(state.armed);
+          warnings = 0;
+        }
+        if (!isWatching || reception.kind === "good") return;
+        if (out.alarm?.kind === "anchor-stall") warnings += 1;
+        if (warnings > 1) throw new Error(`the chime has rung ${warnings} times`);
+        const blindMs = clock.m - sinceM;
+        const { kind } = drag.source;
+        const told = BLIND[`${kind} ${reception.kind}`];
+        if (told && blindMs > told.afterMs && !told.line.test(out.watchLine)) {
+          throw new Error(`after ${blindMs} ms the line is "${out.watchLine}"`);
+        }
+        const warnedMs = kind === "device" ? null : WARNED_MS[kind];
+        const isOwed = reception.kind === "none" && warnedMs !== null && blindMs > warnedMs;
+        if (isOwed && warnings === 0 && out.alarm === null) throw new Error(`no warning after ${blindMs} ms`);
       },
     };
   }

@@ -22,11 +22,12 @@ export const gpsAboard: Scenario = {
     const delayMs = random.whole(0, 900);
     const hear = (sentence: string) => world.hear({ kind: "nmea", sentence, source: "tcp" });
     const second = () => {
-      const state = boat.at(clock.m);
+      const seen = world.reception.seen();
+      const heading = busSentences.hdt(boat.at(clock.m));
       const gpsTime = Math.floor(world.gpsTime());
       clock.set(() => {
-        for (const type of talks) hear(gpsSentences[type](state, gpsTime));
-        hear(busSentences.hdt(state));
+        if (seen) for (const type of talks) hear(gpsSentences[type](seen, gpsTime));
+        hear(heading);
       }, delayMs);
       clock.set(second, 1_000);
     };

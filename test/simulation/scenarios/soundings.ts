@@ -40,7 +40,6 @@ class MadeSounder {
   private sinceM: number;
   /** The shoal that the crew must be told of: in deep water and without a fault for long enough before it. */
   private expected = false;
-  private warnings = 0;
 
   constructor(world: World) {
     this.world = world;
@@ -58,7 +57,6 @@ class MadeSounder {
     this.expected = next === SHOAL_M && Math.min(calmMs(), clock.m - this.sinceM) > BACK_MS;
     this.depthM = next;
     this.sinceM = clock.m;
-    this.warnings = 0;
     // A silence is warned of after three minutes.
     clock.set(() => this.change(), next === SILENT ? 240_000 : random.whole(10_000, 120_000));
   }
@@ -95,11 +93,14 @@ class MadeSounder {
   }
 
   warnedOnce(): Invariant {
+    let warnings = 0;
     return {
       name: "a silence is warned of once",
-      released: ({ out }) => {
-        if (out.alarm?.kind === "sounder-stall") this.warnings += 1;
-        if (this.warnings > 1) throw new Error(`the chime has rung ${this.warnings} times`);
+      released: ({ input, out }) => {
+        // A device that slept may find several silences within one of the sounder's.
+        if (JSON.stringify(input).includes("DPT,")) warnings = 0;
+        if (out.alarm?.kind === "sounder-stall") warnings += 1;
+        if (warnings > 1) throw new Error(`the chime has rung ${warnings} times`);
       },
     };
   }
