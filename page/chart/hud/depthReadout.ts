@@ -60,7 +60,8 @@ export const widestDepth = (): string => (units().length === "fm" ? "19 fm 5" : 
 /** Depths read from so coarse a chart say little about the place. */
 const COARSE_M = 60;
 
-export function chartDepth(answer: ProbeAnswer | null): DepthRecord {
+/** `isAtLastSpot`: nobody tells where the boat is now, and the depth is that of her last known place. */
+export function chartDepth(answer: ProbeAnswer | null, isAtLastSpot = false): DepthRecord {
   const state = answer ? depthStateOf(answer) : "noposition";
   const { warning, uncertain, depthSource, nativeResM = 0 } = answer ?? {};
   if (!answer || state !== "ok") {
@@ -76,7 +77,10 @@ export function chartDepth(answer: ProbeAnswer | null): DepthRecord {
         : null;
   const from = depthSource ? t("chart.hud.chartSource", { source: depthSource }) : t("chart.hud.chart");
   const source = note ? t("chart.hud.chartNote", { note }) : from;
-  return { ...depthFigure(answer.currentDepth), source, isWhy: note !== null, title: warning ?? from };
+  const record = { ...depthFigure(answer.currentDepth), source, isWhy: note !== null, title: warning ?? from };
+  if (!isAtLastSpot) return record;
+  const where = t("chart.boatFrom.lastKnown");
+  return { ...record, source: where, isWhy: true, title: `${record.title} · ${where}` };
 }
 
 /** Null while the sounder says nothing that still counts. */

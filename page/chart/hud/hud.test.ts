@@ -48,6 +48,12 @@ describe("a depth", () => {
     expect(depthStateOf(given)).toBe(state);
     expect(chartDepth(given)).toMatchObject({ source, value: state === "ok" ? "4.0" : "—" });
   });
+
+  it("of her last known place does not pass for that under her now", () => {
+    const given = { ...answer, ...water } as ProbeAnswer;
+    expect(chartDepth(given, true)).toMatchObject({ source: "its last known spot", value: "4.0", isWhy: true });
+    expect(chartDepth(answer, true)).toEqual(chartDepth(answer));
+  });
 });
 
 const view = (more: Partial<DepthEpisodeView>): DepthEpisodeView => ({

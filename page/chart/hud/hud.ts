@@ -187,7 +187,7 @@ export class Hud {
     const sources = (this.parts.state()?.instrumentSources ?? {}) as ReadingSources;
     const sounder = sounderDepth(this.instruments.depth, this.parts.params(), sources.depth?.name ?? null, now);
     const isSounder = sounder !== null && !this.wantsChart;
-    const record = isSounder ? sounder : this.chartRecord();
+    const record = isSounder ? sounder : this.chartRecord(now);
     const title = sounder ? t(isSounder ? "chart.hud.showingSounder" : "chart.hud.showingChart") : record.title;
     return html`<button
       class="qm-hud-cell qm-hud-depth"
@@ -205,8 +205,8 @@ export class Hud {
     </button>`;
   }
 
-  private chartRecord(): DepthRecord {
-    if (this.atBoat || !this.hasSpot) return chartDepth(this.atBoat);
+  private chartRecord(now: number): DepthRecord {
+    if (this.atBoat || !this.hasSpot) return chartDepth(this.atBoat, !this.parts.position(now).hasPosition);
     return { ...chartDepth(null), source: t("chart.hud.loadingChart") };
   }
 
