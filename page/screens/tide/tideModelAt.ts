@@ -36,7 +36,7 @@ import {
 } from "../../storage/blocks/blockReads.ts";
 import { keepSet } from "../../storage/blocks/keepSets.ts";
 import { ReleaseCache } from "../../storage/blocks/releaseCache.ts";
-import { type LoadTable, sharedLoad } from "../../storage/blocks/sharedLoad.ts";
+import { type SharedReads, sharedRead } from "../../storage/blocks/sharedRead.ts";
 
 /** A nearest station so far off may have its tide at other times. */
 const FAR_STATION_KM = 30;
@@ -60,11 +60,11 @@ export async function tideModelAt(
   const [nearest] = blend ?? [];
   if (blend && nearest) {
     return named(`NOAA station ${nearest.name}`, signal, async () =>
-      noaaModel(blend, await loadNoaaStationsTile(lon, lat, cls, signal, keep), labelOf(nearest)),
+      noaaModel(blend, await loadTile(STATIONS, lon, lat, cls, signal, keep), labelOf(nearest)),
     );
   }
   const sample = await named("EOT20 tide model", signal, async () => {
-    const tile = await loadEot20Tile(lon, lat, cls, signal, keep);
+    const tile = await loadTile(EOT20, lon, lat, cls, signal, keep);
     return tile && sampleEot20(tile, lon, lat);
   });
   return globalModel(lon, lat, sample, t("data.tide.ukEnvelope"));
@@ -96,11 +96,12 @@ interface TileKind<Tile> {
   readonly sources: readonly string[];
   readonly parse: (name: string, pieces: readonly (BlockTile | "absent")[]) => Tile;
   readonly cache: ReleaseCache<Tile>;
-  readonly loads: LoadTable<Tile>;
+  readonly reads: SharedReads<Tile>;
 }
 
 const textOf = (piece: BlockTile): string => new TextDecoder().decode(piece.bytes);
 
+/** Null where the release has no such tile. */
 const EOT20: TileKind<Eot20Tile | null> = {
   doc: EOT20_DOC,
   zoom: eot20Zoom,
@@ -113,7 +114,7 @@ const EOT20: TileKind<Eot20Tile | null> = {
     return parseEot20Tile(name, textOf(header), grid.bytes);
   },
   cache: new ReleaseCache(),
-  loads: new Map(),
+  reads: new Map(),
 };
 
 const STATIONS: TileKind<ReadonlyMap<string, StationRecord>> = {
@@ -127,11 +128,11 @@ const STATIONS: TileKind<ReadonlyMap<string, StationRecord>> = {
     return parseStations(`NOAA stations ${name}`, textOf(piece));
   },
   cache: new ReleaseCache(),
-  loads: new Map(),
+  reads: new Map(),
 };
 
 async function loadTile<Tile>(
-  { doc, zoom, sources, parse, cache, loads }: TileKind<Tile>,
+  { doc, zoom, sources, parse, cache, reads }: TileKind<Tile>,
   lon: number,
   lat: number,
   cls: ReadClass,
@@ -147,8 +148,8 @@ async function loadTile<Tile>(
   const id = `${release ?? ""}|${name}`;
   const held = cache.get(id);
   if (held !== undefined) return held;
-  return sharedLoad(
-    loads,
+  return sharedRead(
+    reads,
     id,
     async (ended) => {
       const pieces = await Promise.all(keys.map((key) => readBlockPiece(key, cls, ended)));
@@ -160,20 +161,3 @@ async function loadTile<Tile>(
     signal,
   );
 }
-
-/** Null where the release has no such tile. */
-export const loadEot20Tile = (
-  lon: number,
-  lat: number,
-  cls: ReadClass,
-  signal?: AbortSignal,
-  keep?: string,
-): Promise<Eot20Tile | null> => loadTile(EOT20, lon, lat, cls, signal, keep);
-
-export const loadNoaaStationsTile = (
-  lon: number,
-  lat: number,
-  cls: ReadClass,
-  signal?: AbortSignal,
-  keep?: string,
-): Promise<ReadonlyMap<string, StationRecord>> => loadTile(STATIONS, lon, lat, cls, signal, keep);
