@@ -1,10 +1,10 @@
 import type { ChildProcess } from "node:child_process";
 import { EventEmitter } from "node:events";
-import { existsSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { basename, join } from "node:path";
+import { existsSync, rmSync } from "node:fs";
+import { basename } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { TimedSound } from "../src/native/web/hostMessages.ts";
+import { madeFolder } from "../test/made/madeFolder.ts";
 import { AlarmPlayer } from "./alarmPlayer.ts";
 
 class MadeProcess extends EventEmitter {
@@ -24,7 +24,7 @@ let player: AlarmPlayer;
 
 beforeEach(() => {
   vi.useFakeTimers();
-  dir = mkdtempSync(join(tmpdir(), "quillomarn-tones-"));
+  dir = madeFolder();
   started = [];
   told = [];
   hasPlayer = true;
@@ -48,7 +48,6 @@ beforeEach(() => {
 afterEach(() => {
   player.stop();
   vi.useRealTimers();
-  rmSync(dir, { recursive: true });
 });
 
 const sound = (fields: Partial<TimedSound>): TimedSound => ({

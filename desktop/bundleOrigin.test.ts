@@ -1,10 +1,10 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
+import { madeFolder } from "../test/made/madeFolder.ts";
 import { bundleResponse, resolveFile } from "./bundleOrigin.ts";
 
-const outside = mkdtempSync(join(tmpdir(), "quillomarn-bundle-"));
+const outside = madeFolder();
 const root = join(outside, "page");
 
 beforeAll(() => {
@@ -15,7 +15,6 @@ beforeAll(() => {
   writeFileSync(join(root, "empty.txt"), "");
   writeFileSync(join(root, "assets/a b.js"), "1");
 });
-afterAll(() => rmSync(outside, { recursive: true }));
 
 const index = "index.html";
 

@@ -1,15 +1,14 @@
 // What the main process keeps between its runs: window bounds, look, log.
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
+import { madeFolder } from "../test/made/madeFolder.ts";
 import { openMainLog } from "./mainLog.ts";
 import { userNamespacesBlocked } from "./sandboxProbe.ts";
 import { keepTheme, windowBackground } from "./themeFile.ts";
 import { loadBounds, saveBounds } from "./windowBounds.ts";
 
-const dir = mkdtempSync(join(tmpdir(), "quillomarn-kept-"));
-afterAll(() => rmSync(dir, { recursive: true }));
+const dir = madeFolder();
 
 const displays = [
   { x: 0, y: 0, width: 1024, height: 768 },

@@ -1,10 +1,10 @@
 // The main process on a shell that only notes what it is asked to do.
 import { EventEmitter } from "node:events";
-import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { MainToService, ServiceToMain } from "../src/native/web/hostMessages.ts";
+import { madeFolder } from "../test/made/madeFolder.ts";
 import { start } from "./main.ts";
 import type { Box, DesktopShell, ServiceProcess, ShellPort, ShellWindow } from "./shell/desktopShell.ts";
 import { messageChannel } from "./shell/messagePorts.ts";
@@ -38,13 +38,12 @@ let clickNote: () => void;
 
 beforeEach(async () => {
   vi.useFakeTimers();
-  dir = mkdtempSync(join(tmpdir(), "quillomarn-main-"));
+  dir = madeFolder();
   [done, services, boxes, pressed, isFirst] = [[], [], [], 0, true];
   [shellEvents, windowEvents] = [new EventEmitter(), new EventEmitter()];
 });
 afterEach(() => {
   vi.useRealTimers();
-  rmSync(dir, { recursive: true });
 });
 
 const does = (what: string) => () => void done.push(what);

@@ -1,5 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import type { CoreToPage, GuardFrame, WatchStatus } from "../../src/native/web/hostMessages.ts";
@@ -8,6 +7,7 @@ import { snapshotFrom } from "../../src/native/web/snapshotKeeper.ts";
 import type { HazardNotice, NoteMessage } from "../../src/native/web/userRequests.ts";
 import { gpsSentences, MadeBoat } from "../../test/made/madeBoat.ts";
 import { MadeDisk } from "../../test/made/madeDisk.ts";
+import { madeFolder } from "../../test/made/madeFolder.ts";
 import { CoreService, type CoreServiceOptions } from "./coreService.ts";
 import { openSlotFiles } from "./fdFile.ts";
 
@@ -17,8 +17,7 @@ afterEach(() => {
 });
 
 function madeDirectory(): string {
-  const dir = mkdtempSync(join(tmpdir(), "quillomarn-service-"));
-  cleanUps.push(() => rmSync(dir, { recursive: true, force: true }));
+  const dir = madeFolder();
   return join(dir, "watch-core");
 }
 

@@ -1,8 +1,6 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import type { ServiceToMain } from "../../src/native/web/hostMessages.ts";
+import { madeFolder } from "../../test/made/madeFolder.ts";
 import type { ShellPort } from "../shell/desktopShell.ts";
 import { type Instruments, ServiceRouter } from "./serviceRouter.ts";
 
@@ -36,9 +34,8 @@ class MadePort implements ShellPort {
 
 let dir = "";
 beforeEach(() => {
-  dir = mkdtempSync(join(tmpdir(), "quillomarn-router-"));
+  dir = madeFolder();
 });
-afterEach(() => rmSync(dir, { recursive: true, force: true }));
 
 const settled = () => new Promise((resolve) => setImmediate(resolve));
 const NETWORK = { name: "network", data: { time: 1 } };

@@ -1,14 +1,13 @@
 import { createHash, generateKeyPairSync, type KeyObject, sign } from "node:crypto";
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { madeFolder } from "../../test/made/madeFolder.ts";
 import { type SignedUpdates, signedUpdates } from "./signedUpdates.ts";
 
-const dir = mkdtempSync(join(tmpdir(), "quillomarn-updates-"));
+const dir = madeFolder();
 const { publicKey, privateKey } = generateKeyPairSync("ed25519");
 const installer = Buffer.from("an installer");
 const served: Record<string, Buffer> = {};
@@ -25,7 +24,6 @@ beforeAll(async () => {
 });
 afterAll(() => {
   server.close();
-  rmSync(dir, { recursive: true });
 });
 beforeEach(() => {
   [installed, heard] = [[], []];

@@ -1,9 +1,7 @@
 import "../../test/made/pageGlobals.ts";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { BackendServer } from "../../standin/backend/server.ts";
+import { madeFolder } from "../../test/made/madeFolder.ts";
 import { MadeCookies } from "../../test/made/pageGlobals.ts";
 import { BackendClient, type SessionNews } from "./backendClient.ts";
 import { backendFetch } from "./backendFetch.ts";
@@ -19,7 +17,7 @@ let jar: MadeCookies;
 
 beforeEach(async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
-  folder = mkdtempSync(join(tmpdir(), "client-"));
+  folder = madeFolder();
   aheadMs = 0;
   backend = await BackendServer.start({ folder, now: () => Date.now() + aheadMs });
   jar = new MadeCookies();
@@ -28,7 +26,6 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.restoreAllMocks();
   await backend.close();
-  rmSync(folder, { recursive: true });
 });
 
 /** A tab of the browser that holds the cookies. */

@@ -1,9 +1,9 @@
-import { mkdtempSync, rmSync, statSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { statSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { WebSocket } from "ws";
 import { tokenClaims } from "../../src/watch/crew/account/session.ts";
+import { madeFolder } from "../../test/made/madeFolder.ts";
 import { BackendServer } from "./server.ts";
 
 const EMAIL = "ann@boats.example";
@@ -18,7 +18,7 @@ const start = (more = {}) =>
   BackendServer.start({ folder, now: () => now, mail: (words, link) => mails.push({ words, link }), ...more });
 
 beforeEach(async () => {
-  folder = mkdtempSync(join(tmpdir(), "backend-"));
+  folder = madeFolder();
   now = Date.now();
   mails = [];
   backend = await start();
@@ -26,7 +26,6 @@ beforeEach(async () => {
 
 afterEach(async () => {
   await backend.close();
-  rmSync(folder, { recursive: true });
 });
 
 interface Answer {

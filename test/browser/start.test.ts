@@ -1,16 +1,14 @@
 // `npm start` as a newcomer meets it: what it prints opens the application, and Ctrl+C leaves nothing behind.
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type Browser, type BrowserContext, type Page, chromium as playwright } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { chromium } from "../../scripts/chromium.ts";
+import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
 
-const folder = mkdtempSync(join(tmpdir(), "quillomarn-start-"));
+const folder = madeFolder();
 let started: ChildProcess;
 let printed = "";
 let browser: Browser;
@@ -48,7 +46,6 @@ afterAll(async () => {
   } catch {
     // It has ended.
   }
-  rmSync(folder, { recursive: true, force: true });
 });
 
 async function open(address = after("runs at")): Promise<{ context: BrowserContext; page: Page }> {

@@ -1,9 +1,6 @@
 // The window in a real Chromium, with a small page of its own.
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
-import { build } from "vite";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { AppWindow } from "../../desktop/shell/browser/appWindow.ts";
 import { type RunningBrowser, startBrowser } from "../../desktop/shell/browser/browserProcess.ts";
@@ -12,6 +9,8 @@ import type { OriginAnswer, OriginRequest, ShellPort } from "../../desktop/shell
 import { windowHints } from "../../desktop/shell/system/windowHints.ts";
 import { chromium } from "../../scripts/chromium.ts";
 import { SampleBoat } from "../../standin/boat/sampleBoat.ts";
+import { builtScript } from "../made/builtScript.ts";
+import { madeFolder } from "../made/madeFolder.ts";
 import { Happened } from "./happened.ts";
 import { type MadeScreen, madeScreen } from "./madeScreen.ts";
 import { crashPage, inPage, openPages, pressClose } from "./shownPage.ts";
@@ -19,9 +18,8 @@ import { crashPage, inPage, openPages, pressClose } from "./shownPage.ts";
 // A busy machine takes its time.
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 90_000 });
 
-const root = fileURLToPath(new URL("../..", import.meta.url));
 const BIG_BYTES = 3_000_000;
-const dir = mkdtempSync(join(tmpdir(), "quillomarn-window-"));
+const dir = madeFolder();
 const bigFile = join(dir, "big.bin");
 
 const PAGE = `<!doctype html><title>Test page</title><link rel="icon" href="data:,">
@@ -76,7 +74,6 @@ const page = (expression: string) => inPage(browser, expression);
 
 beforeAll(async () => {
   writeFileSync(bigFile, new Uint8Array(BIG_BYTES).fill(7));
-  await build({ root, configFile: `${root}vite.bridge.config.ts`, logLevel: "warn", build: { outDir: dir } });
   screen = await madeScreen();
   const program = chromium();
   window = await AppWindow.open(
@@ -100,7 +97,7 @@ beforeAll(async () => {
       hints: (pid) => windowHints(Promise.resolve(undefined), pid),
       origin: { host: "localhost", answer },
       permissions: ["notifications"],
-      bridgeScript: readFileSync(join(dir, "pageBridge.js"), "utf8"),
+      bridgeScript: readFileSync(await builtScript("bridge"), "utf8"),
       loopback,
     },
   );
@@ -118,7 +115,6 @@ afterAll(async () => {
   await window?.close();
   loopback.close();
   await screen?.close();
-  rmSync(dir, { recursive: true, force: true });
 });
 
 test("the page has a secure origin, and a port that keeps numbers which are not finite", async () => {

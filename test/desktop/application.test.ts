@@ -1,25 +1,23 @@
 // The built application as a user has it, with a small page of its own and programs that note their calls.
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import type { AddressInfo } from "node:net";
-import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
-import { fileURLToPath } from "node:url";
-import { build } from "vite";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { type WebSocket, WebSocketServer } from "ws";
 import type { PageToService, ServiceToPage } from "../../src/native/web/hostMessages.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
+import { builtScript } from "../made/builtScript.ts";
 import { gpsSentences, MadeBoat } from "../made/madeBoat.ts";
+import { madeFolder } from "../made/madeFolder.ts";
 import { Happened } from "./happened.ts";
 import { type MadeScreen, madeScreen } from "./madeScreen.ts";
 import { pressClose } from "./shownPage.ts";
 
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 });
 
-const root = fileURLToPath(new URL("../..", import.meta.url));
-const folder = mkdtempSync(join(tmpdir(), "quillomarn-application-"));
+const folder = madeFolder();
 const at = (name: string) => join(folder, name);
 const ANCHOR = { lat: 50.1512, lon: -5.0584 };
 const GPS_EVERY_MS = 250;
@@ -78,9 +76,7 @@ function startMain(): ChildProcess {
 }
 
 beforeAll(async () => {
-  for (const name of ["main", "service", "bridge"]) {
-    await build({ root, configFile: `${root}vite.${name}.config.ts`, logLevel: "warn", build: { outDir: folder } });
-  }
+  for (const name of ["main", "service", "bridge"] as const) await builtScript(name, folder);
   for (const name of ["bin", "page"]) mkdirSync(at(name));
   madeProgram("paplay", "5.5");
   madeProgram("zenity", "0");
@@ -108,7 +104,6 @@ afterAll(async () => {
   }
   pages.close();
   await screen.close();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 test("a boat that leaves her circle sounds the siren", async () => {

@@ -1,17 +1,14 @@
 // The watch's whole state on its way from the built service through the main process to the page.
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { fileURLToPath } from "node:url";
-import { build } from "vite";
+import { readFileSync } from "node:fs";
 import { afterAll, bench, describe } from "vitest";
 import { AppWindow } from "../../desktop/shell/browser/appWindow.ts";
 import { type RunningBrowser, startBrowser } from "../../desktop/shell/browser/browserProcess.ts";
 import { Loopback } from "../../desktop/shell/browser/loopback.ts";
 import { windowHints } from "../../desktop/shell/system/windowHints.ts";
 import { chromium } from "../../scripts/chromium.ts";
+import { builtScript } from "../made/builtScript.ts";
+import { madeFolder } from "../made/madeFolder.ts";
 import { LivedService } from "../service/livedService.ts";
-import { buildService } from "../service/runningService.ts";
 import { madeScreen } from "./madeScreen.ts";
 import { inPage } from "./shownPage.ts";
 
@@ -38,14 +35,11 @@ async function ask(msg, answer, times) {
 quillomarnDesktop.requestServicePort();
 </script>`;
 
-const root = fileURLToPath(new URL("../..", import.meta.url));
-const folder = mkdtempSync(join(tmpdir(), "quillomarn-state-"));
-const service = new LivedService(await buildService(folder), join(folder, "watch-core"));
+const service = new LivedService(await builtScript("service"));
 await service.live(60);
 // As a page does that has just come. No step follows that would leave the track away again.
 service.command("anchor.track", {});
 
-await build({ root, configFile: `${root}vite.bridge.config.ts`, logLevel: "warn", build: { outDir: folder } });
 const screen = await madeScreen();
 const loopback = new Loopback();
 let browser: RunningBrowser | undefined;
@@ -62,7 +56,7 @@ const window = await AppWindow.open(
       browser = await startBrowser({
         program: chromium(),
         switches: ["--no-sandbox"],
-        profile: join(folder, "profile"),
+        profile: madeFolder(),
         url,
       });
       return browser;
@@ -73,7 +67,7 @@ const window = await AppWindow.open(
       answer: () => ({ status: 200, headers: { "Content-Type": "text/html" }, body: new TextEncoder().encode(PAGE) }),
     },
     permissions: [],
-    bridgeScript: readFileSync(join(folder, "pageBridge.js"), "utf8"),
+    bridgeScript: readFileSync(await builtScript("bridge"), "utf8"),
     loopback,
   },
 );
@@ -101,7 +95,6 @@ afterAll(async () => {
   loopback.close();
   await screen.close();
   await service.crash();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 const runs = { iterations: 10, time: 0, warmupIterations: 1, warmupTime: 0 };

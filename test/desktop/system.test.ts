@@ -1,9 +1,8 @@
 // What the desktop's shell asks of the system, against a real display and a real message bus.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 
-import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { createClient } from "@homebridge/dbus-native";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -14,12 +13,13 @@ import { SystemNotifications } from "../../desktop/shell/system/notifications.ts
 import { registerShortcut, releaseShortcuts } from "../../desktop/shell/system/shortcuts.ts";
 import { windowHints } from "../../desktop/shell/system/windowHints.ts";
 import { XDisplay } from "../../desktop/shell/system/xDisplay.ts";
+import { madeFolder } from "../made/madeFolder.ts";
 import { Happened } from "./happened.ts";
 import { type MadeScreen, madeScreen } from "./madeScreen.ts";
 
 vi.setConfig({ testTimeout: 30_000 });
 
-const dir = mkdtempSync(join(tmpdir(), "quillomarn-system-"));
+const dir = madeFolder();
 let screen: MadeScreen;
 
 beforeAll(async () => {
@@ -28,7 +28,6 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await screen.close();
-  rmSync(dir, { recursive: true });
 });
 
 async function openDisplay(): Promise<XDisplay> {

@@ -1,27 +1,22 @@
 // The built background service stops answering while a watch is set, and the main process sounds in its place.
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { WatchState } from "../../desktop/watchState.ts";
 import { GUARDS } from "../../src/watch/host/guardTimings.ts";
 import { DEADMAN } from "../../src/watch/present/deadman.ts";
-import { buildService, RunningService, until } from "./runningService.ts";
+import { builtScript } from "../made/builtScript.ts";
+import { RunningService, until } from "./runningService.ts";
 
 const ANCHOR = { lat: 50.1512, lon: -5.0584 };
 /** What a frozen service gets of real time, for each poll of the guard, to prove that it says nothing. */
 const LISTEN_MS = 10;
 
-let folder = "";
 let service: RunningService;
 beforeAll(async () => {
-  folder = mkdtempSync(join(tmpdir(), "quillomarn-frozen-"));
-  service = new RunningService(await buildService(folder), join(folder, "watch-core"));
+  service = new RunningService(await builtScript("service"));
 }, 60_000);
 afterAll(async () => {
   await service.crash();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 test("a service that is frozen for two minutes with a watch set sounds the prepared chime", async () => {

@@ -1,27 +1,21 @@
 // The built background service hears the sample boat, over each way that it can, and finds her on the network.
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { distanceM } from "../../src/geo.ts";
 import { SampleBoat } from "../../standin/boat/sampleBoat.ts";
 import { OBJECTS } from "../../standin/data/area.ts";
-import { buildService, RunningService, until } from "./runningService.ts";
+import { builtScript } from "../made/builtScript.ts";
+import { RunningService, until } from "./runningService.ts";
 
-let folder = "";
 let service: RunningService;
 let boat: SampleBoat;
 
 beforeAll(async () => {
-  folder = mkdtempSync(join(tmpdir(), "quillomarn-instruments-"));
-  service = new RunningService(await buildService(folder), join(folder, "watch-core"));
+  service = new RunningService(await builtScript("service"));
   boat = await SampleBoat.start();
 }, 60_000);
 afterAll(async () => {
-  service.send({ type: "quit" });
-  await service.exited;
+  await service.quit();
   await boat.close();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 const states = () => service.events.filter(({ name }) => name === "state").map(({ data }) => data.state);

@@ -23,9 +23,9 @@ const MINUTE_MS = 60_000;
 const ANSWER_MS = 60_000;
 
 export class LivedService extends RunningService {
-  constructor(script: string, dir: string) {
+  constructor(script: string) {
     process.env.QM_SERVICE = script;
-    super(fileURLToPath(new URL("madeTime.ts", import.meta.url)), dir);
+    super(fileURLToPath(new URL("madeTime.ts", import.meta.url)));
   }
 
   /** Lives so many minutes with an anchor watch set. Answers the memory in use after each of the `measured` ones. */

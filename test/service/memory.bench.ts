@@ -1,21 +1,16 @@
 // The built service's memory over a day at anchor in a busy fairway.
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { afterAll, bench } from "vitest";
+import { builtScript } from "../made/builtScript.ts";
 import { LivedService } from "./livedService.ts";
-import { buildService } from "./runningService.ts";
 
 /** QM_MINUTES makes the day shorter. */
 const MINUTES = Number(process.env.QM_MINUTES ?? 24 * 60);
 /** The memory in use may be that much larger after the last minute than after the tenth. */
 const GROWTH_MAX = 2 * 2 ** 20;
 
-const folder = mkdtempSync(join(tmpdir(), "quillomarn-memory-"));
-const service = new LivedService(await buildService(folder), join(folder, "watch-core"));
+const service = new LivedService(await builtScript("service"));
 afterAll(async () => {
   await service.crash();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 const megabytes = (bytes: number) => `${(bytes / 2 ** 20).toFixed(1)} MB`;

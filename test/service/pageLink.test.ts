@@ -1,6 +1,4 @@
 // The page's connection to the instruments, through the built background service and over real sockets.
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, test, vi } from "vitest";
 import type { ServiceBridge } from "../../page/core/serviceBridge.ts";
@@ -9,8 +7,10 @@ import { InstrumentHost } from "../../page/screens/instruments/instrumentHost.ts
 import { InstrumentLink } from "../../page/screens/instruments/instrumentLink.ts";
 import { PageSettings } from "../../page/screens/settings/pageSettings.ts";
 import { SampleBoat } from "../../standin/boat/sampleBoat.ts";
+import { builtScript } from "../made/builtScript.ts";
+import { madeFolder } from "../made/madeFolder.ts";
 import { freePort, installServer, SignalKServer } from "../signalk/signalkServer.ts";
-import { buildService, RunningService, until } from "./runningService.ts";
+import { RunningService, until } from "./runningService.ts";
 
 vi.mock("../../page/storage/alarmLog.ts", () => ({ logAlarmRow: () => {} }));
 vi.stubGlobal("window", {});
@@ -18,7 +18,7 @@ vi.stubGlobal("navigator", { userAgent: "" });
 vi.stubGlobal("document", { visibilityState: "visible" });
 
 const HOST = "127.0.0.1";
-let folder = "";
+const dir = join(madeFolder(), "watch-core");
 let script = "";
 let service: RunningService;
 let boat: SampleBoat;
@@ -53,9 +53,8 @@ function connect(changes: object): void {
 }
 
 beforeAll(async () => {
-  folder = mkdtempSync(join(tmpdir(), "quillomarn-link-"));
-  script = await buildService(folder);
-  service = new RunningService(script, join(folder, "watch-core"));
+  script = await builtScript("service");
+  service = new RunningService(script, dir);
   boat = await SampleBoat.start();
   const bridge = serviceInstruments(bridgeTo(() => service) as ServiceBridge);
   const host = new InstrumentHost({ bridge, canScanSubnet: true, accessPollMs: 50, lookAgainMs: 500 });
@@ -63,10 +62,8 @@ beforeAll(async () => {
 }, 60_000);
 afterEach(() => link.search.schedule.clear());
 afterAll(async () => {
-  service.send({ type: "quit" });
-  await service.exited;
+  await service.quit();
   await boat.close();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 const position = () => service.state?.localInstruments?.position;
@@ -96,7 +93,7 @@ test("a plotter: no address, a wrong one, the right one, and its cable out", { t
 
 test("a killed service is connected again", { timeout: 60_000 }, async () => {
   await service.crash();
-  service = new RunningService(script, join(folder, "watch-core"));
+  service = new RunningService(script, dir);
   await until(() => position() !== undefined, "her position again", 20_000);
   settings.setNmea({ ...(settings.nmea as NonNullable<typeof settings.nmea>), enabled: false });
   await says("Off");

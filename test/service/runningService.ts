@@ -1,6 +1,5 @@
 // The built background service in its own process, with a page that listens.
-import { fileURLToPath } from "node:url";
-import { build } from "vite";
+import { join } from "node:path";
 import type { InstrumentEvent } from "../../desktop/service/serviceRouter.ts";
 import type { ServiceProcess, ShellPort } from "../../desktop/shell/desktopShell.ts";
 import { messageChannel } from "../../desktop/shell/messagePorts.ts";
@@ -8,14 +7,7 @@ import { forkService } from "../../desktop/shell/serviceProcess.ts";
 import type { MainToService, ServiceToMain, ServiceToPage } from "../../src/native/web/hostMessages.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
 import type { WatchState } from "../../src/watch/watchState.ts";
-
-const root = fileURLToPath(new URL("../..", import.meta.url));
-
-/** Builds the service's script into a directory. Answers its path. */
-export async function buildService(outDir: string): Promise<string> {
-  await build({ root, configFile: `${root}vite.service.config.ts`, logLevel: "warn", build: { outDir } });
-  return `${outDir}/service.js`;
-}
+import { madeFolder } from "../made/madeFolder.ts";
 
 export class RunningService {
   /** What the page was last shown. */
@@ -28,7 +20,8 @@ export class RunningService {
   private readonly page = messageChannel();
   private readonly answers: ((answer: ServiceToPage & { k: "rpc" }) => void)[] = [];
 
-  constructor(script: string, dir: string) {
+  /** `dir`: what it keeps. */
+  constructor(script: string, dir = join(madeFolder(), "watch-core")) {
     this.process = forkService(script, "Quillomarn test service");
     this.process.on("message", (message) => this.toMain.push(message as ServiceToMain));
     this.process.on("output", (text) => {
@@ -77,6 +70,12 @@ export class RunningService {
 
   thaw(): void {
     this.process.kill("SIGCONT");
+  }
+
+  /** Answers its exit status. */
+  quit(): Promise<number | null> {
+    this.send({ type: "quit" });
+    return this.exited;
   }
 
   /** Ends it as the system does when it has no memory left. */

@@ -1,11 +1,11 @@
 // Crashes the built background service while it writes. QM_KILLS says how often.
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import type { DragView } from "../../src/watch/anchor/anchorView.ts";
+import { builtScript } from "../made/builtScript.ts";
+import { madeFolder } from "../made/madeFolder.ts";
 import { SeededRandom } from "../made/seededRandom.ts";
-import { buildService, RunningService, until } from "./runningService.ts";
+import { RunningService, until } from "./runningService.ts";
 
 const KILLS = Number(process.env.QM_KILLS ?? 4);
 /** From the start of the new process to the watch on the page, in the quickest case: other tests run beside this one. */
@@ -13,13 +13,10 @@ const BACK_MS = 2000;
 const ANCHOR = { lat: 50.1512, lon: -5.0584 };
 const FIRST_RADIUS_M = 30;
 
-let folder = "";
 let script = "";
 beforeAll(async () => {
-  folder = mkdtempSync(join(tmpdir(), "quillomarn-crash-"));
-  script = await buildService(folder);
+  script = await builtScript("service");
 }, 60_000);
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 const radiusOf = ({ state }: RunningService) => (state?.drag as DragView | undefined)?.radius ?? 0;
 const draftOf = ({ state }: RunningService) => state?.observationBoat?.draft ?? 0;
@@ -29,7 +26,7 @@ test(`everything the page was shown outlives ${KILLS} crashes, and the watch is 
   timeout: 60_000 + KILLS * 4000,
 }, async () => {
   const random = new SeededRandom(KILLS);
-  const dir = join(folder, "watch-core");
+  const dir = join(madeFolder(), "watch-core");
   let service = new RunningService(script, dir);
   await until(() => service.state !== undefined, "the first start");
   service.command("anchor.drop", { ...ANCHOR, radius: FIRST_RADIUS_M });
@@ -55,7 +52,6 @@ test(`everything the page was shown outlives ${KILLS} crashes, and the watch is 
     expect(draftOf(service), `draft after crash ${kill}`).toBeGreaterThanOrEqual(shown.draft);
   }
   expect(quickestMs).toBeLessThan(BACK_MS);
-  service.send({ type: "quit" });
-  expect(await service.exited).toBe(0);
+  expect(await service.quit()).toBe(0);
   expect(service.output).toBe("");
 });

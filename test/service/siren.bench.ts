@@ -2,21 +2,20 @@
 // player, up to the start of the audio program.
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
 import { type AddressInfo, createServer, type Socket } from "node:net";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, bench, describe } from "vitest";
 import { AlarmPlayer } from "../../desktop/alarmPlayer.ts";
 import type { TimedSound } from "../../src/native/web/hostMessages.ts";
+import { builtScript } from "../made/builtScript.ts";
 import { gpsSentences, MadeBoat } from "../made/madeBoat.ts";
-import { buildService, RunningService, until } from "./runningService.ts";
+import { madeFolder } from "../made/madeFolder.ts";
+import { RunningService, until } from "./runningService.ts";
 
 const ANCHOR = { lat: 50.1512, lon: -5.0584 };
 const boat = new MadeBoat(ANCHOR, 10);
-const folder = mkdtempSync(join(tmpdir(), "quillomarn-siren-"));
-const service = new RunningService(await buildService(folder), join(folder, "watch-core"));
+const folder = madeFolder();
+const service = new RunningService(await builtScript("service"));
 const plotter = createServer();
 plotter.listen(0, "127.0.0.1");
 await once(plotter, "listening");
@@ -62,11 +61,9 @@ const player = (started: (program: ChildProcess) => void) =>
   });
 
 afterAll(async () => {
-  service.send({ type: "quit" });
-  await service.exited;
+  await service.quit();
   wire.destroy();
   plotter.close();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 const runs = (iterations: number) => ({ iterations, warmupIterations: 10, time: 0, warmupTime: 0 });

@@ -1,29 +1,23 @@
 // The built background service on a real Signal K server: the watch reads it, and finds it again after a crash.
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { AisSnapshot } from "../../src/data/ais/aisTarget.ts";
 import { distanceM } from "../../src/geo.ts";
-import { buildService, RunningService, until } from "../service/runningService.ts";
+import { builtScript } from "../made/builtScript.ts";
+import { RunningService, until } from "../service/runningService.ts";
 import { freePort, installServer, SignalKServer } from "./signalkServer.ts";
 
 /** Where the server's recorded data was taken. */
 const HELSINKI = { lat: 59.7, lon: 24.7 };
 
-let folder = "";
 let service: RunningService;
 let server: SignalKServer | undefined;
 beforeAll(async () => {
   await installServer();
-  folder = mkdtempSync(join(tmpdir(), "quillomarn-signalk-boat-"));
-  service = new RunningService(await buildService(folder), join(folder, "watch-core"));
+  service = new RunningService(await builtScript("service"));
 }, 300_000);
 afterAll(async () => {
   await server?.kill();
-  service.send({ type: "quit" });
-  await service.exited;
-  rmSync(folder, { recursive: true, force: true });
+  await service.quit();
 });
 
 const linkStates = () => service.events.filter(({ name }) => name === "state").map(({ data }) => data.state);

@@ -1,17 +1,16 @@
-import { mkdtempSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, bench, describe } from "vitest";
 import { openSlotFiles } from "../../../desktop/service/fdFile.ts";
+import { madeFolder } from "../../../test/made/madeFolder.ts";
 import { SlotFileKv } from "./slotFileKv.ts";
 
 const KEYS = 100;
 const VALUE = "x".repeat(50_000);
-const folder = mkdtempSync(join(tmpdir(), "quillomarn-bench-"));
+const folder = madeFolder();
 const slots = openSlotFiles(folder);
 afterAll(() => {
   slots.close();
-  rmSync(folder, { recursive: true });
 });
 
 const store = new SlotFileKv(slots.files);

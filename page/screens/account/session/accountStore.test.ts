@@ -1,9 +1,7 @@
 import "../../../../test/made/pageGlobals.ts";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { BackendServer } from "../../../../standin/backend/server.ts";
+import { madeFolder } from "../../../../test/made/madeFolder.ts";
 import { MadeCookies } from "../../../../test/made/pageGlobals.ts";
 import { BackendClient } from "../../../backend/backendClient.ts";
 import { backendFetch } from "../../../backend/backendFetch.ts";
@@ -17,7 +15,7 @@ let isOffline: boolean;
 
 beforeEach(async () => {
   for (const method of ["error", "warn"] as const) vi.spyOn(console, method).mockImplementation(() => {});
-  folder = mkdtempSync(join(tmpdir(), "account-"));
+  folder = madeFolder();
   backend = await BackendServer.start({ folder });
   await backend.accounts.ensure("ann@boats.example", "correct horse", "Ann");
   jar = new MadeCookies();
@@ -27,7 +25,6 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.restoreAllMocks();
   await backend.close();
-  rmSync(folder, { recursive: true });
 });
 
 function openPage() {

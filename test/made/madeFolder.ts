@@ -1,0 +1,17 @@
+// Folders on the real disk, gone after the tests of their file.
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll } from "vitest";
+
+const made: string[] = [];
+
+export function madeFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), "quillomarn-"));
+  made.push(folder);
+  return folder;
+}
+
+afterAll(() => {
+  for (const folder of made.splice(0)) rmSync(folder, { recursive: true, force: true });
+});
