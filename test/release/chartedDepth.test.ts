@@ -1,5 +1,5 @@
 // The whole core on the sample release: it finds the depth under the boat, keeps it, and follows a new survey.
-import { beforeAll, expect, it, test, vi } from "vitest";
+import { expect, it, test, vi } from "vitest";
 import { TerrainDecode } from "../../src/data/blocks/terrainPayload.ts";
 import { IdleWatchCore } from "../../src/watch/core/idleWatchCore.ts";
 import { heightAt, heightsOf, OBJECTS, RESURVEYED } from "../../standin/data/area.ts";
@@ -8,10 +8,7 @@ import { ReleaseBoat, START_MS } from "./releaseBoat.ts";
 
 /** Centimetres of depth and tide are rounded, and tiles sample the ground every few metres. */
 const CLOSE_M = 0.2;
-let service: DataService;
-beforeAll(() => {
-  service = new DataService(START_MS);
-}, 120_000);
+const service = new DataService(START_MS);
 
 test.each([
   ["in West Bay, on an official chart", OBJECTS.westBay],

@@ -1,5 +1,5 @@
 // The whole core under way: the crew hears once, and in time, of a charted rock and of a ship in the way.
-import { beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { distanceM, localDestination } from "../../src/geo.ts";
 import { encodeAisMessage } from "../../src/nmea/ais/aisEncode.ts";
 import { KNOT_MPS } from "../../src/units.ts";
@@ -10,10 +10,7 @@ import { aisSentences } from "../made/madeBoat.ts";
 import { ReleaseBoat, START_MS } from "./releaseBoat.ts";
 
 const SPEED_MPS = 6 * KNOT_MPS;
-let service: DataService;
-beforeAll(() => {
-  service = new DataService(START_MS);
-}, 120_000);
+const service = new DataService(START_MS);
 
 test.each([
   ["straight at it: once, with room to turn away", 0, [expect.closeTo(125, -1)]],

@@ -1,5 +1,5 @@
 // A boat on autopilot runs at The Ledge: she is told while she can still stop, and only when the tide makes it a danger.
-import { beforeAll, describe, expect, it } from "vitest";
+import { describe, expect, it } from "vitest";
 import { DEFAULT_DEPTH_PARAMS } from "../../src/compute/depthAlarmSettings.ts";
 import { alarmLookaheadDistanceM } from "../../src/compute/stopping.ts";
 import { localDestination } from "../../src/geo.ts";
@@ -9,15 +9,15 @@ import { DataService } from "../../standin/data/service.ts";
 import { DRAFT_M, ReleaseBoat, START_MS } from "./releaseBoat.ts";
 
 const { theLedge } = OBJECTS;
-let service: DataService;
-let tide: TideInfo;
-beforeAll(() => {
-  service = new DataService(START_MS);
+const service = new DataService(START_MS);
+
+function tideThere(): TideInfo {
   const boat = new ReleaseBoat(service, theLedge);
   boat.pass(10);
   if (!boat.tide) throw new Error("no tide at The Ledge");
-  tide = boat.tide;
-}, 120_000);
+  return boat.tide;
+}
+const tide = tideThere();
 
 /** She starts a kilometre off, a minute or two before the given time. */
 function towardsTheLedge(speed: number, course: number, atMs: number): ReleaseBoat {
