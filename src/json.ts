@@ -9,8 +9,14 @@ export function isRecord(value: unknown): value is JsonRecord {
 /** The value if it is a text. */
 export const asText = (value: unknown): string | null => (typeof value === "string" ? value : null);
 
+/** The record; an empty one in the place of anything else. */
+export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
+
 /** The items of a list; none of anything else. */
 export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : []);
+
+/** The records among them. */
+export const recordsOf = (value: unknown): readonly JsonRecord[] => listOf(value).filter(isRecord);
 
 export function isTextList(value: unknown): value is string[] {
   return Array.isArray(value) && value.every((item) => typeof item === "string");

@@ -1,7 +1,7 @@
 // The user's display units, one choice for the whole process, and the lengths, ranges and compass points worded in them.
 import { wrap360 } from "./geo.ts";
 import { fixed, t } from "./i18n/index.ts";
-import { isRecord } from "./json.ts";
+import { recordOf } from "./json.ts";
 import { isFiniteNumber } from "./numbers.ts";
 
 export const LENGTH_UNITS = ["m", "ft", "fm"] as const;
@@ -57,7 +57,7 @@ export const units = (): Units => current;
 
 /** A units record out of anything: a field that is none of its units gets the default. */
 export function unitsOf(value: unknown): Units {
-  const record = isRecord(value) ? value : {};
+  const record = recordOf(value);
   const one = <U extends string>(known: readonly U[], field: unknown, fallback: U) =>
     known.find((unit) => unit === field) ?? fallback;
   return {

@@ -1,5 +1,5 @@
 // The page's remote methods by name.
-import { isRecord, type JsonRecord, listOf } from "../../src/json.ts";
+import { type JsonRecord, listOf, recordOf } from "../../src/json.ts";
 import type { ServiceToMain } from "../../src/native/web/hostMessages.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
 import { parseThemeRecord } from "../../src/ui/themeRecord.ts";
@@ -71,5 +71,5 @@ const METHODS: Readonly<Record<string, Method>> = {
 export async function callMethod(name: string, args: unknown, around: MethodSurroundings): Promise<unknown> {
   const method = Object.hasOwn(METHODS, name) ? METHODS[name] : undefined;
   if (method === undefined) throw new Error(`no such service method: ${name}`);
-  return (await method(around, isRecord(args) ? args : {})) ?? null;
+  return (await method(around, recordOf(args))) ?? null;
 }

@@ -1,7 +1,7 @@
 // The page's one client of the hosted backend: who is signed in, its procedures and its tables.
 // The forms of its requests stand in this file alone.
 import { backoffMs } from "../../src/backoff.ts";
-import { isRecord, parseJson } from "../../src/json.ts";
+import { isRecord, parseJson, recordOf } from "../../src/json.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 import { Listeners, type Release } from "../core/listeners.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
@@ -128,7 +128,7 @@ export class BackendClient implements SessionKeeper {
   async signUp(email: string, password: string, inviteKey: string, redirectTo: string): Promise<SignUp> {
     const fields = { email, password, invite_key: inviteKey, redirect_to: redirectTo };
     const answer = await this.auth("accounts", fields);
-    const { user, session } = isRecord(answer) ? answer : {};
+    const { user, session } = recordOf(answer);
     if (!parseUser(user)) throw new BackendError("Invalid sign-up response", 200);
     const isNew = !(isRecord(user) && Array.isArray(user.identities) && user.identities.length === 0);
     if (isNew && session) this.signedIn(session);

@@ -1,6 +1,6 @@
 // What the backend refused, or why there was no answer.
 import { errorMessage } from "../../src/errorMessage.ts";
-import { asText, isRecord } from "../../src/json.ts";
+import { asText, recordOf } from "../../src/json.ts";
 
 export class BackendError extends Error {
   override readonly name = "BackendError";
@@ -25,7 +25,7 @@ export class BackendError extends Error {
 
   /** Of an answer that was no success; `body` is its JSON where it has any. */
   static ofAnswer(status: number, body: unknown): BackendError {
-    const { code, error_code, message, msg, hint } = isRecord(body) ? body : {};
+    const { code, error_code, message, msg, hint } = recordOf(body);
     const words = asText(message) ?? asText(msg) ?? "";
     return new BackendError(words, status, asText(code) ?? asText(error_code) ?? "", asText(hint));
   }

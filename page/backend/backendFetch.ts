@@ -1,6 +1,6 @@
 // The request function of the backend client: tells failed refreshes, drops a refused refresh token, and sends a request
 // that was refused for its token once more with a new one.
-import { asText, isRecord, parseJson } from "../../src/json.ts";
+import { asText, isRecord, parseJson, recordOf } from "../../src/json.ts";
 import { tokenAccount } from "../../src/watch/crew/account/session.ts";
 import { Listeners, type Release } from "../core/listeners.ts";
 import { diagnosticsLog } from "../diagnostics/diary.ts";
@@ -133,7 +133,7 @@ async function noteRefusal(
     .clone()
     .json()
     .catch(() => null);
-  const body = isRecord(given) ? given : {};
+  const body = recordOf(given);
   if (ok && typeof body.access_token === "string" && typeof body.refresh_token === "string") return;
   const code = asText(body.code) ?? asText(body.error_code);
   const message = asText(body.message) ?? asText(body.msg) ?? "Invalid refresh response";

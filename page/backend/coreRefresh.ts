@@ -1,5 +1,5 @@
 // Where the watch core keeps the session fresh, the page takes its new tokens from there: a refresh token is good once.
-import { asText, isRecord } from "../../src/json.ts";
+import { asText, recordOf } from "../../src/json.ts";
 import { isSession, type Session, sessionLineage } from "../../src/watch/crew/account/session.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 import type { Release } from "../core/listeners.ts";
@@ -22,10 +22,7 @@ export interface CoreSession {
 
 /** The core refreshes beside the desktop's service and on a phone, as soon as it tells of a session. */
 export function coreSessionOf(core: CoreHandle): CoreSession {
-  const crew = () => {
-    const section: unknown = core.watchState?.crew;
-    return isRecord(section) ? section : {};
-  };
+  const crew = () => recordOf(core.watchState?.crew);
   const refused = () => asText(crew().sessionRefused);
   const session = () => {
     const { session } = crew();

@@ -1,5 +1,5 @@
 // Internet requests of the page: through the phone's host where the page runs inside it, else by the browser itself.
-import { isRecord } from "../../src/json.ts";
+import { isRecord, recordOf } from "../../src/json.ts";
 import { b64url, fromB64url } from "../../src/watch/crew/bytes.ts";
 import { type NativeHost, nativeHost } from "../platform/nativeHost.ts";
 import { pageRequestLimits, prepareRequest } from "./pageRequests.ts";
@@ -83,7 +83,7 @@ function orAborted<Answer>(
 function responseOf(answer: unknown, method: string, binary: boolean): Response {
   if (!isRecord(answer) || typeof answer.status !== "number") throw new Error("The phone gave no answer");
   const { status, headers, body, bodyB64 } = answer;
-  const pairs = Object.entries(isRecord(headers) ? headers : {}).map(([name, value]) => [name, String(value)] as const);
+  const pairs = Object.entries(recordOf(headers)).map(([name, value]) => [name, String(value)] as const);
   const isEmpty = WITHOUT_BODY.has(status) || method === "HEAD";
   const content = binary && typeof bodyB64 === "string" ? fromB64url(bodyB64) : typeof body === "string" ? body : null;
   return new Response(isEmpty ? null : content, { status, headers: pairs.map(([name, value]) => [name, value]) });

@@ -1,5 +1,5 @@
 // One notice of the account, such as a friend request or the answer about a place.
-import { asText, isRecord, type JsonRecord } from "../../src/json.ts";
+import { asText, isRecord, type JsonRecord, recordOf } from "../../src/json.ts";
 import { finiteOrNull } from "../../src/numbers.ts";
 
 export const NOTICE_KINDS = [
@@ -64,7 +64,7 @@ export function readNotice(row: unknown): NoticeItem | null {
   if (!isRecord(row) || typeof row.id !== "string") return null;
   const kind = NOTICE_KINDS.find((known) => known === row.kind);
   if (!kind) return null;
-  const subject = isRecord(row.subject) ? row.subject : {};
+  const subject = recordOf(row.subject);
   const { via } = subject;
   return {
     id: row.id,
@@ -102,5 +102,5 @@ const placeOf = ({ name, kind, lat, lon }: JsonRecord, id: string): PlaceRef => 
 function suggestionOf(value: unknown): NoticeItem["suggestion"] {
   if (!isRecord(value)) return null;
   const { fields, note, status } = value;
-  return { fields: isRecord(fields) ? fields : {}, note: asText(note), status: asText(status) };
+  return { fields: recordOf(fields), note: asText(note), status: asText(status) };
 }

@@ -1,5 +1,5 @@
 // Registers this device with the account for pushed notices, and keeps the account's notification switches.
-import { isRecord } from "../../src/json.ts";
+import { recordOf } from "../../src/json.ts";
 import type { CoreCommand } from "../../src/watch/input.ts";
 import type { BackendAnswer } from "../backend/backendClient.ts";
 import type { DeviceTexts } from "../platform/deviceTexts.ts";
@@ -205,6 +205,6 @@ export class PushRegistration {
 
 /** Only what the backend holds as false is off. */
 function prefsOf(row: unknown): PushPrefs {
-  const columns = isRecord(row) ? row : {};
+  const columns = recordOf(row);
   return Object.fromEntries(SWITCHES.map((name) => [name, columns[COLUMNS[name]] !== false])) as PushPrefs;
 }

@@ -1,6 +1,6 @@
 // The alarm and event log that the page's host keeps in files, one or more for each day.
 import { crc32 } from "../../src/crc32.ts";
-import { isRecord, type JsonRecord, parseJson } from "../../src/json.ts";
+import { isRecord, type JsonRecord, parseJson, recordOf } from "../../src/json.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
 import { utf8 } from "../../src/watch/crew/bytes.ts";
 import {
@@ -153,5 +153,5 @@ function entryOf(line: string, { since, before }: FullWindow): AlarmLogEvent | u
   const row = parseJson(line);
   if (!isRecord(row) || typeof row.kind !== "string") return undefined;
   const source = typeof row.source === "string" ? row.source : "";
-  return { t, kind: row.kind, source, data: isRecord(row.data) ? row.data : {} };
+  return { t, kind: row.kind, source, data: recordOf(row.data) };
 }

@@ -1,5 +1,5 @@
 // How a vessel's instruments are connected, as it is kept with her.
-import { asText, isRecord, type JsonRecord } from "../json.ts";
+import { asText, type JsonRecord, recordOf } from "../json.ts";
 import { DEFAULT_PORT, defaultPortOf } from "../native/streams/streamSource.ts";
 import { clamp, isFiniteNumber, isPositiveNumber } from "../numbers.ts";
 import { isLocalNmeaMode } from "./transport.ts";
@@ -42,7 +42,7 @@ export const DEFAULT_NMEA: NmeaSettings = { enabled: false, mode: "auto", host: 
 
 /** Settings out of anything: what is missing or no value of its kind takes the default. */
 export function normaliseNmeaSettings(value: unknown): NmeaSettings {
-  const given = isRecord(value) ? value : {};
+  const given = recordOf(value);
   const port = given.port ?? DEFAULT_NMEA.port;
   const texts = TEXTS.flatMap((field) => {
     const text = asText(given[field]);

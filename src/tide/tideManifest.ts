@@ -1,5 +1,5 @@
 // The manifest of a set of tide tiles tells at which zoom they are cut.
-import { isRecord } from "../json.ts";
+import { recordOf } from "../json.ts";
 
 export interface TideManifestKind {
   readonly format: string;
@@ -14,7 +14,7 @@ const MAX_ZOOM = 12;
 
 export function blockZoom(manifest: unknown, { format, name, absent, failure }: TideManifestKind): number {
   if (manifest === null || manifest === undefined) throw new failure(absent);
-  const json = isRecord(manifest) ? manifest : {};
+  const json = recordOf(manifest);
   if (json.format !== format || json.schema !== 1)
     throw new failure(`${name} manifest invalid: unsupported format ${String(json.format)}/${String(json.schema)}`);
   const zoom = json.block_zoom;

@@ -1,6 +1,6 @@
 // What the page keeps of the user's choices on this device: how the chart and the page look, and the alarms.
 import { type BoatParams, DEFAULT_PARAMS, type TrueWindFrom, VESSEL_SETTING_KEYS } from "../config.ts";
-import { isRecord, type JsonRecord, listOf, parseJson } from "../json.ts";
+import { isRecord, type JsonRecord, listOf, parseJson, recordOf } from "../json.ts";
 import { type NmeaSettings, normaliseNmeaSettings } from "../nmea/connectionSettings.ts";
 import { clamp, isFiniteNumber } from "../numbers.ts";
 import { sirenLevelOf } from "../ops/alarmSounds.ts";
@@ -147,10 +147,10 @@ export function keepPrefs(texts: KeptTexts, prefs: PagePrefs): void {
 
 export function readPrefs(text: string | null): LoadedPrefs {
   const parsed = parseJson(text);
-  const stored: JsonRecord = isRecord(parsed) ? parsed : {};
+  const stored = recordOf(parsed);
   const { trueWindFrom, nmea } = stored;
   // The older record keeps the wind's source beside the other settings of the vessel.
-  const given: JsonRecord = isRecord(stored.params) ? stored.params : {};
+  const given = recordOf(stored.params);
   const params = normaliseParams({ ...given, ...(trueWindFrom !== undefined && { trueWindFrom }) });
   const vesselParams = Object.fromEntries(VESSEL_SETTING_KEYS.map((key) => [key, params[key]]));
   return {
@@ -163,7 +163,7 @@ export function readPrefs(text: string | null): LoadedPrefs {
 function prefsOf(stored: JsonRecord, params: OwnParams): PagePrefs {
   const { basemap, chartLook, landShade, layers, fromBow, alarmVolume, uiSize, nearbyNm, placeKindsHidden } = stored;
   const d = DEFAULT_PREFS;
-  const bow: JsonRecord = isRecord(fromBow) ? fromBow : {};
+  const bow = recordOf(fromBow);
   const hidden = listOf(placeKindsHidden);
   return {
     params,
@@ -214,7 +214,7 @@ function switches(value: unknown): Readonly<Record<string, boolean>> {
 }
 
 function contourPrefs(value: unknown, otherwise: ContourPrefs): ContourPrefs {
-  const given: JsonRecord = isRecord(value) ? value : {};
+  const given = recordOf(value);
   return {
     on: typeof given.on === "boolean" ? given.on : otherwise.on,
     interval: within(given.interval, CONTOUR_INTERVAL_M.min, CONTOUR_INTERVAL_M.max, otherwise.interval),

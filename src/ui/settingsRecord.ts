@@ -10,7 +10,7 @@ import {
   paramMax,
   trueWindFromOf,
 } from "../config.ts";
-import { isRecord } from "../json.ts";
+import { recordOf } from "../json.ts";
 import { clamp, isFiniteNumber } from "../numbers.ts";
 import { GPS_ANTENNA_HEIGHT_MAX_M } from "../watch/anchor/hullStations.ts";
 
@@ -31,7 +31,7 @@ function clamped(value: unknown, low: number, high: number): number | undefined 
 
 /** A record from outside, brought into range; what is missing or no value of its kind takes the default. */
 export function normaliseParams(value: unknown): BoatParams {
-  const given = isRecord(value) ? value : {};
+  const given = recordOf(value);
   const numbers: { [Key in ParamKey]?: number } = {};
   for (const { key, min, max } of PARAM_META) {
     const number = clamped(given[key], min, max);

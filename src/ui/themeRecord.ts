@@ -1,5 +1,5 @@
 // The user's day or night look, as page, service and desktop window share it.
-import { isRecord } from "../json.ts";
+import { recordOf } from "../json.ts";
 import { isDaylight } from "./daylight.ts";
 
 export type ThemeMode = "auto" | "day" | "night";
@@ -24,9 +24,9 @@ export const THEME_BG = {
 } as const;
 
 export function parseThemeRecord(value: unknown): ThemeRecord {
-  const record = isRecord(value) ? value : {};
+  const record = recordOf(value);
   const mode = record.mode === "day" || record.mode === "night" ? record.mode : "auto";
-  const at = isRecord(record.at) ? record.at : {};
+  const at = recordOf(record.at);
   const { lat, lon } = at;
   const valid = typeof lat === "number" && typeof lon === "number" && Math.abs(lat) <= 90 && Math.abs(lon) <= 180;
   return { mode, at: valid ? { lat, lon } : null };

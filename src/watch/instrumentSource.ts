@@ -8,7 +8,7 @@ import {
 import { INSTRUMENT_KEYS } from "../crew/relayedReadings.ts";
 import type { AisObservation, AisSnapshot } from "../data/ais/aisTarget.ts";
 import { LocalAisTargetStore } from "../data/ais/aisTargetStore.ts";
-import { isRecord } from "../json.ts";
+import { recordOf } from "../json.ts";
 import { applyNmeaReading } from "../nmea/applyReading.ts";
 import { ActisenseNgtBinaryFramer } from "../nmea/n2k/actisenseNgt.ts";
 import { ingestInstrument } from "../nmea/n2k/decode.ts";
@@ -88,7 +88,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
 
   /** `saved` is what `snapshot` gave before a restart. */
   constructor(clock: ObservationClock, saved?: unknown) {
-    const record = isRecord(saved) ? saved : {};
+    const record = recordOf(saved);
     this.clock = clock;
     this.crew = new CrewInstrumentStore(clock);
     this.signalK = new BoatSignalK(parseBoatLink(record.link));

@@ -1,6 +1,6 @@
 // The core's one answer to where the boat is, and which fix the track records.
 import { parsePlace } from "../geo.ts";
-import { asText, isRecord } from "../json.ts";
+import { asText, recordOf } from "../json.ts";
 import type { InstrumentSnapshot } from "../nmea/reading.ts";
 import { finiteOrNull, isFiniteNumber, isPositiveNumber } from "../numbers.ts";
 import { AboardRule } from "../ops/aboard/aboardRule.ts";
@@ -60,7 +60,7 @@ export class PositionSource {
   private dirty = false;
 
   constructor(saved?: unknown) {
-    const record = isRecord(saved) ? saved : {};
+    const record = recordOf(saved);
     this.aboard = new AboardRule(record.aboard);
     if (record.trackSource === "boat") this.trackSource = "boat";
     if (isFiniteNumber(record.loa)) this.loa = record.loa;

@@ -1,5 +1,5 @@
 // What stands under /auth/v1: signing up, in and out, and what the links in mails open.
-import { isRecord, type JsonRecord } from "../../src/json.ts";
+import { type JsonRecord, recordOf } from "../../src/json.ts";
 import type { Accounts, MailKind } from "./accounts.ts";
 import { badRequest, notThere, Refusal } from "./refusal.ts";
 
@@ -18,7 +18,7 @@ export interface AuthRequest {
 
 export async function answerAuth(accounts: Accounts, request: AuthRequest): Promise<unknown> {
   const { path, token, query } = request;
-  const body = isRecord(request.body) ? request.body : {};
+  const body = recordOf(request.body);
   switch (path) {
     case "token":
       return answerToken(accounts, query.get("grant_type"), body);

@@ -1,7 +1,7 @@
 // Steers the browser: commands, their answers and events over the DevTools pipe.
 import { EventEmitter } from "node:events";
 import type { Readable, Writable } from "node:stream";
-import { isRecord, type JsonRecord, parseJson } from "../../../src/json.ts";
+import { isRecord, type JsonRecord, parseJson, recordOf } from "../../../src/json.ts";
 
 type OnEvent = (params: JsonRecord) => void;
 
@@ -100,10 +100,10 @@ export class DevToolsPipe {
       const asked = this.waiting.get(id);
       this.waiting.delete(id);
       if (isRecord(error)) asked?.reject(new Error(`${asked.method}: ${error.message}`));
-      else asked?.resolve(isRecord(result) ? result : {});
+      else asked?.resolve(recordOf(result));
     } else if (typeof method === "string") {
       const session = typeof sessionId === "string" ? this.sessions.get(sessionId) : this.browser;
-      session?.hear(method, isRecord(params) ? params : {});
+      session?.hear(method, recordOf(params));
     }
   }
 

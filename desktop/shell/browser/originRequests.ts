@@ -1,6 +1,6 @@
 // Answers the page's private origin, and keeps the window on it.
 import { open } from "node:fs/promises";
-import { isRecord, type JsonRecord } from "../../../src/json.ts";
+import { type JsonRecord, recordOf } from "../../../src/json.ts";
 import type { AnswerOrigin, OriginAnswer, OriginRequest } from "../desktopShell.ts";
 import type { DevToolsSession } from "./devToolsPipe.ts";
 import type { FilePart, Loopback } from "./loopback.ts";
@@ -67,10 +67,7 @@ export async function serveOrigin(
 
 function originRequest(value: unknown): OriginRequest {
   const { method, url, headers } = value as { method: string; url: string; headers: JsonRecord };
-  const lowered = Object.entries(isRecord(headers) ? headers : {}).map(([name, text]) => [
-    name.toLowerCase(),
-    `${text}`,
-  ]);
+  const lowered = Object.entries(recordOf(headers)).map(([name, text]) => [name.toLowerCase(), `${text}`]);
   return { method, url, headers: Object.fromEntries(lowered) };
 }
 

@@ -1,7 +1,7 @@
 // What the page asks of whoever connects to the boat's instruments, and its form on a phone.
 
 import { t } from "../../../src/i18n/index.ts";
-import { asText, isRecord, type JsonRecord } from "../../../src/json.ts";
+import { asText, isRecord, type JsonRecord, recordOf, recordsOf } from "../../../src/json.ts";
 import { sourceName, sourceType } from "../../../src/native/streams/streamSource.ts";
 import { lacksAddress, nativeSourceSpec } from "../../../src/nmea/connectionSettings.ts";
 import { NetworkChanges } from "../../../src/nmea/transport.ts";
@@ -27,7 +27,6 @@ export interface DeviceSource {
 
 const BLE_SCAN_MS = 6000;
 
-const rowsOf = (value: unknown): readonly JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 const textOf = (value: unknown): string => (isFiniteNumber(value) ? String(value) : (asText(value)?.trim() ?? ""));
 
 function usbModelOf({ usbModel, vendorId, productId }: JsonRecord): string {
@@ -51,11 +50,11 @@ const bluetoothDevice =
 
 /** The devices that a phone's host lists, those on a cable first. */
 export function nativeSourceList(lists: unknown): DeviceSource[] {
-  const { usb, bonded, ble }: JsonRecord = isRecord(lists) ? lists : {};
+  const { usb, bonded, ble } = recordOf(lists);
   return [
-    ...rowsOf(usb).flatMap(usbDevice),
-    ...rowsOf(bonded).flatMap(bluetoothDevice("bluetooth-spp")),
-    ...rowsOf(ble).flatMap(bluetoothDevice("ble-uart")),
+    ...recordsOf(usb).flatMap(usbDevice),
+    ...recordsOf(bonded).flatMap(bluetoothDevice("bluetooth-spp")),
+    ...recordsOf(ble).flatMap(bluetoothDevice("ble-uart")),
   ];
 }
 
@@ -94,14 +93,14 @@ export function nativeNmeaBridge(host: NativeHost): InstrumentBridge {
     if (enabled && mode === "usb") {
       const answer = await host.call("nmea.usbDevices");
       const devices = isRecord(answer) ? (answer.devices ?? answer.usb) : answer;
-      chosen = pickUsb(rowsOf(devices).flatMap(usbDevice), settings);
+      chosen = pickUsb(recordsOf(devices).flatMap(usbDevice), settings);
     }
     return host.call("nmea.configure", { enabled, ...nativeSourceSpec({ ...settings, ...chosen }) });
   };
 
   const exportLog = async () => {
     const answer = await logDays();
-    const days = rowsOf(isRecord(answer) ? answer.days : undefined).filter((day) => day.kind === "nmea" && day.name);
+    const days = recordsOf(recordOf(answer).days).filter((day) => day.kind === "nmea" && day.name);
     const modified = (day: JsonRecord) => finiteOrNull(day.modified) ?? 0;
     const newest = days.reduce<JsonRecord | undefined>(
       (best, day) => (best && modified(best) >= modified(day) ? best : day),

@@ -1,5 +1,5 @@
 // Searches the boat's network for plotters and instrument servers.
-import { asText, isRecord, type JsonRecord } from "../../../src/json.ts";
+import { asText, recordOf, recordsOf } from "../../../src/json.ts";
 import { ipv4Bits, scanLabel, subnetHosts } from "../../../src/native/subnet.ts";
 import type { ConnectionMode } from "../../../src/nmea/connectionSettings.ts";
 import { nmeaTextCheck, parseBeacon } from "../../../src/nmea/plotterAnswer.ts";
@@ -48,8 +48,6 @@ const SERVICES: readonly { readonly service: string; readonly mode: ConnectionMo
   { service: "_nmea-0183._tcp", mode: "tcp", type: "NMEA TCP" },
 ];
 
-const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
-const rowsOf = (value: unknown): readonly JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 const byAddress = (a: string, b: string) => (ipv4Bits(a) ?? 0) - (ipv4Bits(b) ?? 0);
 
 /** Fails only when the sweep does; whatever else fails leaves less to be found. */
@@ -100,7 +98,7 @@ async function browse(bridge: SearchBridge, forMs: number): Promise<FoundSource[
   const found: FoundSource[] = [];
   for (const { service: serviceType, mode, type } of SERVICES) {
     const answer = recordOf(await bridge.browseDnsSd({ serviceType, timeoutMs }));
-    for (const { name, host, port } of rowsOf(answer.services)) {
+    for (const { name, host, port } of recordsOf(answer.services)) {
       if (typeof host !== "string" || !isFiniteNumber(port)) continue;
       found.push({ mode, host, port, type, name: `${asText(name) || type} ${host}:${port}` });
     }
@@ -116,7 +114,7 @@ async function sweep(
   const ports = [...new Set(wanted)].filter((port) => port >= 1 && port <= 65_535);
   if (hosts.length === 0 || ports.length === 0) return [];
   const answer = recordOf(await bridge.sweep({ hosts, ports, connectTimeoutMs, readMs, concurrency: CONCURRENCY }));
-  const answered = rowsOf(answer.answered).flatMap(({ host, port, text }) =>
+  const answered = recordsOf(answer.answered).flatMap(({ host, port, text }) =>
     typeof host === "string" && isFiniteNumber(port) ? [{ host, port, ...nmeaTextCheck(asText(text) ?? "") }] : [],
   );
   return ports.flatMap((port) =>

@@ -1,5 +1,5 @@
 // Asks a Signal K server for leave to read, and keeps each server's token.
-import { asText, isRecord, type JsonRecord, parseJson } from "../../../src/json.ts";
+import { asText, isRecord, parseJson, recordOf } from "../../../src/json.ts";
 import { type DeviceTexts, deviceTexts } from "../../platform/deviceTexts.ts";
 import { timeId } from "../../run/timeId.ts";
 import { askServer, type ServerAnswer, serverUrl } from "./signalKServer.ts";
@@ -17,7 +17,7 @@ interface ServerEntry {
 }
 
 function parseEntry(value: unknown): ServerEntry {
-  const { href, token }: JsonRecord = isRecord(value) ? value : {};
+  const { href, token } = recordOf(value);
   if (typeof token === "string") return { token };
   return typeof href === "string" ? { href } : {};
 }
@@ -39,11 +39,9 @@ export class SignalKAccess {
     this.options = options;
     this.texts = options.texts ?? deviceTexts;
     const kept = parseJson(this.texts.getItem(KEY));
-    const { clientId, servers }: JsonRecord = isRecord(kept) ? kept : {};
+    const { clientId, servers } = recordOf(kept);
     this.clientId = asText(clientId) || timeId();
-    this.servers = new Map(
-      Object.entries(isRecord(servers) ? servers : {}).map(([server, entry]) => [server, parseEntry(entry)]),
-    );
+    this.servers = new Map(Object.entries(recordOf(servers)).map(([server, entry]) => [server, parseEntry(entry)]));
   }
 
   token(host: string, port: number): string | undefined {
@@ -90,7 +88,7 @@ export class SignalKAccess {
       headers: { "Content-Type": "application/json" },
       body: JSON.stringify(request),
     });
-    const { href, statusCode, message }: JsonRecord = isRecord(body) ? body : {};
+    const { href, statusCode, message } = recordOf(body);
     if (status === 403 || statusCode === 403) throw new Error("Signal K does not take access requests");
     if (/already requested/.test(asText(message) ?? "")) {
       // The path of that request is lost here: whoever approves it would approve nobody.
@@ -105,7 +103,7 @@ export class SignalKAccess {
 
   private decisionIn({ body }: ServerAnswer, host: string, port: number): "approved" | "denied" | undefined {
     if (!isRecord(body) || body.state !== "COMPLETED") return undefined;
-    const { permission, token }: JsonRecord = isRecord(body.accessRequest) ? body.accessRequest : {};
+    const { permission, token } = recordOf(body.accessRequest);
     if (body.statusCode === 200 && permission === "APPROVED" && typeof token === "string" && token !== "") {
       this.set(host, port, { token });
       return "approved";

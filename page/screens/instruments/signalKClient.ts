@@ -1,7 +1,7 @@
 // Finds the stream of the boat's Signal K server, and asks for access where the server wants it.
 import { backoffMs } from "../../../src/backoff.ts";
 import { errorMessage } from "../../../src/errorMessage.ts";
-import { isRecord, type JsonRecord } from "../../../src/json.ts";
+import { isRecord, recordOf } from "../../../src/json.ts";
 import { defaultPortOf, sourceName, sourceType } from "../../../src/native/streams/streamSource.ts";
 import type { ConnectionState } from "./connectionState.ts";
 import { ACCESS_DENIED, ACCESS_WAITS } from "./linkMarkers.ts";
@@ -161,6 +161,6 @@ async function readSelf(
   const url = serverUrl(host, port, "/signalk/v1/api/");
   const answer: ServerAnswer | undefined = await askServer(url, ANSWER_MS, { headers }).catch(() => undefined);
   if (answer?.status === 401 || answer?.status === 403) return { refused: true };
-  const { self }: JsonRecord = answer?.ok && isRecord(answer.body) ? answer.body : {};
+  const { self } = recordOf(answer?.ok ? answer.body : undefined);
   return { refused: false, ...(typeof self === "string" && { context: self }) };
 }

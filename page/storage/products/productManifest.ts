@@ -4,7 +4,7 @@ import { FetchFailed } from "../../../src/data/blocks/fetchFailed.ts";
 import { isTileTemplate, isZoom } from "../../../src/data/blocks/tileKey.ts";
 import { parseTiledManifest, type TiledManifest, type TiledProduct } from "../../../src/data/features/tiledManifest.ts";
 import type { Bbox } from "../../../src/geo.ts";
-import { isRecord, type JsonRecord } from "../../../src/json.ts";
+import { type JsonRecord, recordOf } from "../../../src/json.ts";
 import type { BlockClient } from "../blocks/blockClient.ts";
 import { readReleaseDoc } from "../blocks/blockReads.ts";
 
@@ -48,10 +48,10 @@ function archivedManifest<Layer extends string, Meta, Item>(
   archivesOf: NonNullable<ProductDescription<Layer, Meta, Item>["archives"]>,
   document: unknown,
 ): ProductManifest<Layer, Meta> {
-  const json: JsonRecord = isRecord(document) ? document : {};
+  const json = recordOf(document);
   const { maxzoom, built } = json;
   if (!isZoom(maxzoom)) throw refusal("no data zoom");
-  const field = (name: string): JsonRecord => (isRecord(json[name]) ? json[name] : {});
+  const field = (name: string): JsonRecord => recordOf(json[name]);
   const zoomOf = (layer: Layer): number => {
     const zoom = json.zooms === undefined ? maxzoom : field("zooms")[layer];
     if (!isZoom(zoom, maxzoom)) throw refusal(`no ${layer} data zoom`);

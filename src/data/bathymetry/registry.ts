@@ -1,6 +1,6 @@
 // The bathymetry registry: where every depth tile comes from.
 import type { Bbox } from "../../geo.ts";
-import { isRecord, type JsonRecord, listOf } from "../../json.ts";
+import { isRecord, type JsonRecord, listOf, recordOf } from "../../json.ts";
 import { isPositiveNumber } from "../../numbers.ts";
 import { isTileTemplate, isZoom } from "../blocks/tileKey.ts";
 import { skipRow } from "../skippedRows.ts";
@@ -45,15 +45,13 @@ export class BathyManifestError extends Error {
   }
 }
 
-const recordOr = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
-
 /**
  * The registry of a document into which the official rows are merged. Footprint addresses begin with `root`. A row that
  * this build cannot read is passed over; anything else that is wrong throws `BathyManifestError`.
  */
 export function parseRegistry(json: unknown, root: string): BathyRegistry {
-  const document = recordOr(json);
-  const base = recordOr(document.global_base);
+  const document = recordOf(json);
+  const base = recordOf(document.global_base);
   const { interval, minzoom, maxzoom, datum, attribution } = document;
   const { interval: baseInterval, maxzoom: baseMaxzoom, version: baseVersion, partial } = base;
   const layers = templatesOf(document.layers);
@@ -96,8 +94,8 @@ const plainLayers = ({ depth, uncertainty }: LayerTemplates): LayerTemplates => 
 
 function documentProblems(document: JsonRecord, base: JsonRecord): string[] {
   const { minzoom, maxzoom } = document;
-  const layers = recordOr(document.layers);
-  const baseLayers = recordOr(base.layers);
+  const layers = recordOf(document.layers);
+  const baseLayers = recordOf(base.layers);
   const problems: readonly (readonly [refused: boolean, problem: string])[] = [
     [!isPositiveNumber(document.interval), "interval missing or invalid"],
     [!isZoom(minzoom), "minzoom missing or invalid"],

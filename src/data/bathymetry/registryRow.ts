@@ -1,6 +1,6 @@
 // One row of the bathymetry registry: an area with finer depths than the base layer.
 import type { Bbox } from "../../geo.ts";
-import { isRecord, type JsonRecord } from "../../json.ts";
+import { isRecord, type JsonRecord, recordOf } from "../../json.ts";
 import { isFiniteNumber, isPositiveNumber } from "../../numbers.ts";
 import { isTileTemplate, isZoom } from "../blocks/tileKey.ts";
 import type { AreaGeometry } from "../geojson.ts";
@@ -87,7 +87,7 @@ export function readRow(json: JsonRecord, place: RowPlace): ReadRow {
 
 function rowProblems(json: JsonRecord, baseMaxzoom: number): string[] {
   const { source_type: type, maxzoom, interval, layers: given, complete } = json;
-  const layers = isRecord(given) ? given : {};
+  const layers = recordOf(given);
   const lacks = (layer: string) => given !== undefined && !isTileTemplate(layers[layer]);
   const wrong = (layer: string) => layers[layer] !== undefined && !isTileTemplate(layers[layer]);
   const official = type === "enc";

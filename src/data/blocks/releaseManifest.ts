@@ -1,5 +1,5 @@
 // The manifest of a data release: its index tiers, its root index files and its documents.
-import { isRecord, type JsonRecord } from "../../json.ts";
+import { isRecord, type JsonRecord, recordOf } from "../../json.ts";
 import { FetchFailed } from "./fetchFailed.ts";
 import { isZoom, type TilePlace } from "./tileKey.ts";
 
@@ -201,7 +201,7 @@ function parseDocRefs(docRefs: unknown): Record<string, ReleaseDoc> {
   if (!isRecord(docRefs)) throw invalid("docRefs");
   return Object.fromEntries(
     Object.entries(docRefs).map(([path, doc]) => {
-      const { url, bytes, size, sha256 } = isRecord(doc) ? doc : {};
+      const { url, bytes, size, sha256 } = recordOf(doc);
       if (typeof url !== "string" || url === "" || !isCount(bytes) || !isCount(size) || !isHash(sha256)) {
         throw invalid(`doc ${path}`);
       }

@@ -1,5 +1,5 @@
 // The manifest of a product that is published as tiles: its layers, which tiles exist and where they stand.
-import { isRecord, type JsonRecord } from "../../json.ts";
+import { isRecord, type JsonRecord, recordOf } from "../../json.ts";
 import { FetchFailed } from "../blocks/fetchFailed.ts";
 import { isTileTemplate, isZoom } from "../blocks/tileKey.ts";
 
@@ -44,7 +44,6 @@ interface PresentLayer {
 }
 
 const refusal = (why: string): FetchFailed => new FetchFailed("invalid", why);
-const recordOr = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
 /** A path in which the tile's place follows that of its layer. */
 const isPlaced = (value: unknown): value is string => typeof value === "string" && value.includes("/{z}");
 
@@ -53,7 +52,7 @@ export function parseTiledManifest<Layer extends string, Meta, Item>(
   product: TiledProduct<Layer, Meta, Item>,
   json: unknown,
 ): TiledManifest<Layer, Meta> {
-  const manifest = recordOr(json);
+  const manifest = recordOf(json);
   const { maxzoom, built } = manifest;
   if (!isZoom(maxzoom)) throw refusal("no data zoom");
   const present = new Map<Layer, PresentLayer>();
@@ -83,10 +82,10 @@ export function parseTiledManifest<Layer extends string, Meta, Item>(
 
 /** Nothing for an optional layer that the product does not have whole. */
 function readLayer(manifest: JsonRecord, layer: string, maxzoom: number, optional: boolean): PresentLayer | undefined {
-  const template = recordOr(manifest.layers)[layer];
-  const zoom = manifest.zooms === undefined ? maxzoom : recordOr(manifest.zooms)[layer];
-  const index = tileIndex(recordOr(manifest.tiles)[layer]);
-  const content = recordOr(manifest.content)[layer];
+  const template = recordOf(manifest.layers)[layer];
+  const zoom = manifest.zooms === undefined ? maxzoom : recordOf(manifest.zooms)[layer];
+  const index = tileIndex(recordOf(manifest.tiles)[layer]);
+  const content = recordOf(manifest.content)[layer];
   if (isTileTemplate(template) && isZoom(zoom, maxzoom) && index && (!optional || isPlaced(content))) {
     return { template, zoom, index, content };
   }

@@ -1,16 +1,14 @@
 // Which of the devices or channels that a host lists is the boat's instruments.
-import { asText, isRecord, type JsonRecord } from "../../json.ts";
+import { asText, type JsonRecord, recordsOf } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { SerialSource } from "./streamSource.ts";
-
-const listed = (value: unknown): readonly JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 const modelPart = (id: unknown) => (isFiniteNumber(id) ? id : 0).toString(16).padStart(4, "0");
 const modelOf = ({ vendorId, productId }: JsonRecord) => `${modelPart(vendorId)}:${modelPart(productId)}`;
 
 /** The id of the configured device; else of the only one of its model, for a device may come back under another id. */
 export function chooseUsb(devices: unknown, { deviceId, usbModel }: SerialSource): string | undefined {
-  const attached = listed(devices);
+  const attached = recordsOf(devices);
   if (deviceId !== undefined && attached.some((device) => device.deviceId === deviceId)) return deviceId;
   const fitting = usbModel === undefined ? attached : attached.filter((device) => modelOf(device) === usbModel);
   return fitting.length === 1 ? (asText(fitting[0]?.deviceId) ?? undefined) : undefined;
@@ -20,7 +18,7 @@ const INSTRUMENT_NAME = /nmea|quark|yacht|serial/i;
 
 /** The address of the paired device that is called like instruments, else of the first. */
 export function chooseBluetooth(devices: unknown): string | undefined {
-  const paired = listed(devices).filter(({ address }) => asText(address));
+  const paired = recordsOf(devices).filter(({ address }) => asText(address));
   const chosen = paired.find(({ name }) => INSTRUMENT_NAME.test(asText(name) ?? "")) ?? paired[0];
   return asText(chosen?.address) ?? undefined;
 }
@@ -39,7 +37,7 @@ const NOTIFY = 16;
 
 /** The characteristic that carries the device's text: a known one, else the first that notifies. */
 export function chooseUart(characteristics: unknown): Uart | undefined {
-  const offered = listed(characteristics).flatMap(({ service, characteristic, properties }) =>
+  const offered = recordsOf(characteristics).flatMap(({ service, characteristic, properties }) =>
     typeof service === "string" && typeof characteristic === "string"
       ? [{ uart: { service, characteristic }, notifies: isFiniteNumber(properties) && (properties & NOTIFY) !== 0 }]
       : [],

@@ -1,7 +1,7 @@
 // Performs the core's requests that need the network or the crew's local line, and leaves the others to its caller.
 import { errorMessage } from "../../errorMessage.ts";
 import { joinedBytes } from "../../joinedBytes.ts";
-import { isRecord } from "../../json.ts";
+import { recordOf } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import { b64url, fromB64url, fromUtf8, utf8Length } from "../../watch/crew/bytes.ts";
 import { HTTP_LIMITS, SOCKET_LIMITS } from "../../watch/host/net.ts";
@@ -245,9 +245,7 @@ export class WebRequestPerformer {
 }
 
 function textHeaders(headers: unknown): Record<string, string> {
-  const texts = Object.entries(isRecord(headers) ? headers : {}).filter((entry): entry is [string, string] =>
-    isText(entry[1]),
-  );
+  const texts = Object.entries(recordOf(headers)).filter((entry): entry is [string, string] => isText(entry[1]));
   return Object.fromEntries(texts);
 }
 

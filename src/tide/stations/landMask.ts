@@ -1,6 +1,6 @@
 // The built-in coarse mask of land, in cells of 0.01°. It reaches as far as the tide stations need it.
 import { wrap } from "../../geo.ts";
-import { isRecord, parseJson } from "../../json.ts";
+import { parseJson, recordOf } from "../../json.ts";
 import { BLOCKS } from "./landMaskBlocks.generated.ts";
 
 /** Cells along each side of a block of one degree. */
@@ -27,7 +27,7 @@ function blockAt(row: number, column: number): Block {
   if (block === undefined) {
     if (!texts) {
       const json = parseJson(BLOCKS);
-      texts = isRecord(json) ? json : {};
+      texts = recordOf(json);
     }
     block = decodeBlock(texts[`${row},${column}`]);
     decoded.set(key, block);

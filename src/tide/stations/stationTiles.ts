@@ -1,5 +1,5 @@
 // The harmonic constants of tide stations, as a data release holds them.
-import { isRecord, parseJson } from "../../json.ts";
+import { isRecord, parseJson, recordOf } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import { blockZoom, type TideManifestKind } from "../tideManifest.ts";
 import type { TideConstituent } from "../tideModel.ts";
@@ -33,7 +33,7 @@ export interface StationRecord {
 export function parseStations(what: string, text: string): ReadonlyMap<string, StationRecord> {
   const json = parseJson(text);
   if (json === undefined) throw new StationsError(`${what} is not JSON`);
-  const file = isRecord(json) ? json : {};
+  const file = recordOf(json);
   const { obtained, stations } = file;
   if (file.format !== NOAA_FORMAT || file.schema !== 1 || !isFiniteNumber(obtained) || !isRecord(stations))
     throw new StationsError(`${what}: not a stations file`);

@@ -1,7 +1,7 @@
 // A vessel with her settings, and what is known of her on the account's side: how both are kept and read.
 import { CAPTAIN_SETTING_KEYS } from "../../config.ts";
 import { cleanName } from "../../deviceNames.ts";
-import { asText, isRecord, type JsonRecord, listOf } from "../../json.ts";
+import { asText, isRecord, listOf, recordOf } from "../../json.ts";
 import { type NmeaSettings, normaliseNmeaSettings } from "../../nmea/connectionSettings.ts";
 import { type SyncedParams, syncedParams } from "../settingsRecord.ts";
 
@@ -164,7 +164,7 @@ export function readSyncRow(value: unknown): VesselSyncRow | undefined {
 }
 
 function pendingOf(value: unknown): PendingEdits | undefined {
-  const given: JsonRecord = isRecord(value) ? value : {};
+  const given = recordOf(value);
   const edits = EDIT_KEYS.flatMap((key) => {
     const edit = given[key];
     return isRecord(edit) ? [[key, { from: editValue(edit.from), to: editValue(edit.to) }] as const] : [];

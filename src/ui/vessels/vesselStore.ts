@@ -1,7 +1,7 @@
 // The user's vessels on this device, one of them active, kept in step with the crew and with the account.
 import { DEFAULT_PARAMS } from "../../config.ts";
 import { cleanName } from "../../deviceNames.ts";
-import { isRecord, parseJson } from "../../json.ts";
+import { isRecord, parseJson, recordOf } from "../../json.ts";
 import { DEFAULT_NMEA, type NmeaSettings } from "../../nmea/connectionSettings.ts";
 import type { KeptTexts } from "../keptTexts.ts";
 import { syncedParams } from "../settingsRecord.ts";
@@ -292,12 +292,12 @@ export class VesselStore {
     if (!isRecord(stored) || stored.version !== SYNC_VERSION) return;
     const { rows, meta, generatedDefaultId: generated } = stored;
     state.rows = new Map(
-      Object.entries(isRecord(rows) ? rows : {}).flatMap(([id, value]) => {
+      Object.entries(recordOf(rows)).flatMap(([id, value]) => {
         const row = id ? readSyncRow(value) : undefined;
         return row ? [[id, row] as const] : [];
       }),
     );
-    const cursors = Object.entries(isRecord(meta) ? meta : {});
+    const cursors = Object.entries(recordOf(meta));
     state.cursors = new Map(
       cursors.flatMap(([name, mark]) => (typeof mark === "string" ? [[name, mark] as const] : [])),
     );

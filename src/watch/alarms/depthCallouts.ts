@@ -2,7 +2,7 @@
 import { sounderWaterDepthM } from "../../compute/sounderAlarm.ts";
 import { bit } from "../../crew/relayGroups.ts";
 import { voiceLang, voiceTag } from "../../i18n/index.ts";
-import { asText, isRecord } from "../../json.ts";
+import { asText, isRecord, recordOf } from "../../json.ts";
 import type { DepthReading } from "../../nmea/reading.ts";
 import { earliest, isFiniteNumber, isPositiveNumber } from "../../numbers.ts";
 import { SOUND_PRIORITY } from "../../ops/alarmSounds.ts";
@@ -38,7 +38,7 @@ export interface CalloutConfig {
 }
 
 export function calloutConfig(value: unknown): CalloutConfig {
-  const { source, lengthUnit, draftM, transducerDepthM, ...times } = isRecord(value) ? value : {};
+  const { source, lengthUnit, draftM, transducerDepthM, ...times } = recordOf(value);
   const ms = (time: unknown, otherwise: number) => (isPositiveNumber(time) && Math.round(time)) || otherwise;
   return {
     source: source === "depth" ? source : "none",

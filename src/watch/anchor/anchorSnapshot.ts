@@ -1,5 +1,5 @@
 // The anchor watch's part of the core's restart record.
-import { isRecord, type JsonRecord, listOf } from "../../json.ts";
+import { isRecord, type JsonRecord, listOf, recordOf } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { PositionRun, SavedOwnRun } from "../../ops/gpsTrust.ts";
 import type { Units } from "../../units.ts";
@@ -56,7 +56,7 @@ export interface RestoredAnchor extends Required<Omit<AnchorSnapshot, "drag" | k
 
 /** Each field that is malformed takes its default alone. */
 export function readAnchorSnapshot(value: unknown): RestoredAnchor {
-  const saved: JsonRecord = isRecord(value) ? value : {};
+  const saved = recordOf(value);
   const { ownHold, boat } = saved;
   return {
     drag: saved.drag,

@@ -1,7 +1,7 @@
 // The watch core: one input a step, one output, and no clock, timer, socket or file of its own.
 import { savedVoice, useCoreLang, useVoiceLang } from "../../i18n/coreLangs.ts";
 import { lang } from "../../i18n/index.ts";
-import { asText, isRecord, type JsonRecord } from "../../json.ts";
+import { asText, type JsonRecord, recordOf } from "../../json.ts";
 import type { CoreHost } from "../context.ts";
 import type { CoreInput } from "../input.ts";
 import type { CoreOutput, CoreSnapshot, WatchCore } from "../watchState.ts";
@@ -71,4 +71,4 @@ export class IdleWatchCore implements WatchCore {
 
 /** A core that goes on from the last restart record that its host kept; without one it starts anew. */
 export const create = (config: CoreConfig, snapshot: unknown, host: CoreHost): IdleWatchCore =>
-  new IdleWatchCore(config, isRecord(snapshot) ? snapshot : {}, host);
+  new IdleWatchCore(config, recordOf(snapshot), host);

@@ -12,7 +12,7 @@ import {
   normalizeBbox,
   padBbox,
 } from "../../geo.ts";
-import { isRecord, isTextList } from "../../json.ts";
+import { isRecord, isTextList, recordOf } from "../../json.ts";
 import type { PartContext } from "../context.ts";
 import type { CoreCommand } from "../input.ts";
 import type { BlockUse, SavedArea } from "./blockUse.ts";
@@ -50,7 +50,7 @@ export class SavedAreas {
     if (!this.#isRead && this.#store.kv) {
       this.#isRead = true;
       const areas = this.#store.json(this.#store.keys.pins);
-      for (const [id, area] of Object.entries(isRecord(areas) ? areas : {})) {
+      for (const [id, area] of Object.entries(recordOf(areas))) {
         if (isSavedArea(area)) this.#areas.set(id, area);
       }
     }

@@ -1,6 +1,6 @@
 // Warns when a device that an anchor alarm depends on runs low: once at each level, and not again after a restart.
 import { t } from "../../i18n/index.ts";
-import { isRecord } from "../../json.ts";
+import { isRecord, recordOf } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { IoContext } from "../context.ts";
 import { storedJson } from "../storedJson.ts";
@@ -76,7 +76,7 @@ export class LowBattery {
     if (this.isLoaded) return;
     this.isLoaded = true;
     const stored = storedJson(context, TOLD_KEY);
-    for (const [id, told] of Object.entries(isRecord(stored) ? stored : {})) {
+    for (const [id, told] of Object.entries(recordOf(stored))) {
       if (!isRecord(told) || !isFiniteNumber(told.at) || typeof told.up !== "boolean") continue;
       this.told.set(id, { at: told.at, up: told.up });
     }

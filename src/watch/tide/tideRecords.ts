@@ -1,6 +1,6 @@
 // What a tide source says at its place, as the page sends it and the store keeps it.
 import type { LatLon } from "../../geo.ts";
-import { asText, isRecord } from "../../json.ts";
+import { asText, isRecord, recordOf } from "../../json.ts";
 import { finiteOrNull, isFiniteNumber, isPositiveNumber } from "../../numbers.ts";
 import type { TideConstituent, TideModel } from "../../tide/tideModel.ts";
 import type { CoreHost } from "../context.ts";
@@ -68,7 +68,7 @@ export function placeFrom(value: unknown): TidePlace | null {
 }
 
 export function tideFactFrom(value: unknown): TideFact | null {
-  const fact = isRecord(value) ? value : {};
+  const fact = recordOf(value);
   const place = placeFrom(fact.place);
   if (!place) return null;
   return {

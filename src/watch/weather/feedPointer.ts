@@ -1,6 +1,6 @@
 // The pointer of a weather feed: its radar frame, the state of its sources, and where the frame's tiles lie.
 import type { LatLon } from "../../geo.ts";
-import { asText, isRecord, type JsonRecord, listOf } from "../../json.ts";
+import { asText, isRecord, type JsonRecord, listOf, recordOf } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import { fromB64url } from "../crew/bytes.ts";
 import { WEATHER_PATH } from "./weatherFeeds.ts";
@@ -48,7 +48,7 @@ export function parseIndex(document: unknown): WeatherIndex {
   if (pointer.v !== 1) throw new Error(`weather index version ${pointer.v}`);
   const feed = asText(pointer.feed);
   if (feed === null || !/^[a-z0-9-]+$/.test(feed)) throw new Error("weather pointer without its feed");
-  const sources = isRecord(pointer.sources) ? pointer.sources : {};
+  const sources = recordOf(pointer.sources);
   const { edges, lightning } = sources;
   const radarMs = msOf(pointer.now);
   const edgesMs = sourceMs(edges);
@@ -65,7 +65,7 @@ export function parseIndex(document: unknown): WeatherIndex {
     nowcastRan: radarMs > 0 && predicted.some((seconds) => msOf(seconds) > radarMs),
     tileDeg: numberField(pointer.tileDeg, "tileDeg"),
     cells: cells !== null && /^[0-9a-f]{12}$/.test(cells) ? cells : null,
-    spans: isRecord(pointer.spans) ? pointer.spans : {},
+    spans: recordOf(pointer.spans),
     cover: isRecord(pointer.cover) ? pointer.cover : null,
   };
 }

@@ -1,6 +1,6 @@
 // The squall warning: reads the weather about the boat, and warns when a squall line closes on her.
 import type { LatLon } from "../../geo.ts";
-import { asText, isRecord } from "../../json.ts";
+import { asText, recordOf } from "../../json.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
 import { finiteOrNull } from "../../numbers.ts";
 import { WEATHER_ENABLED } from "../../ops/alarmSounds.ts";
@@ -80,7 +80,7 @@ export class WeatherCore {
 
   /** `saved` is what `snapshot` gave before a restart. While not enabled the judge never runs. */
   constructor(saved?: unknown, enabled = WEATHER_ENABLED) {
-    const record = isRecord(saved) ? saved : {};
+    const record = recordOf(saved);
     this.enabled = enabled;
     this.mode = record.mode === "on" ? "on" : "off";
     this.disabledAt = finiteOrNull(record.disabledAt) ?? 0;
