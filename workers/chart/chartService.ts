@@ -15,6 +15,7 @@ import { firstSeq, KeptFrames } from "./build/keptFrames.ts";
 import { FrameJobs } from "./frameJobs.ts";
 import { scheduleChartFrames } from "./frameSchedule.ts";
 import type { ChartGates } from "./gateHold.ts";
+import { rehearse } from "./rehearsal.ts";
 
 const MIB = 2 ** 20;
 /** Two sets of mosaics of a large screen. */
@@ -104,6 +105,7 @@ export class ChartService {
     keepSpareArrays(SPARE_SHARE * cacheBytes);
     this.giveClient(client);
     this.client = Promise.resolve(client);
+    void rehearse(client, () => !this.jobs.busy).catch(() => undefined);
   }
 
   private memoryShort(): void {

@@ -1,5 +1,6 @@
 // Land and water for every texel of a box. The land map is exact only to its error: where that is large, the shore is
 // smoothed, slivers of land go, and what is left is roughened, everywhere in the same way.
+import { emptyBytes } from "../../src/chart/depth/spareArrays.ts";
 import { squaredDistance } from "../../src/compute/squaredDistance.ts";
 import { landPatches } from "./landPatches.ts";
 import { coastRaster, type HeldLand, LAND_CLASS, landClassRaster, WATER_CLASS } from "./landRaster.ts";
@@ -14,6 +15,8 @@ export const NONE = 1e18;
 const ROUGH_ERR_M = 30;
 const ROUGHNESS_M = 10;
 const NOISE_Z = 17;
+/** So many texels side by side are first looked at together. */
+const RUN = 64;
 
 export interface CoastPlanes {
   readonly classes: Uint8Array;
@@ -26,10 +29,10 @@ export interface CoastPlanes {
 /** `z`: of the frame that is built. */
 export function coastClasses(land: HeldLand, z: number, box: TexelBox): CoastPlanes {
   const length = box.w * box.h;
-  const classes = new Uint8Array(length);
-  const errors = new Uint8Array(length);
+  const classes = emptyBytes(length);
+  const errors = emptyBytes(length);
   if (z >= LAND_GATE_Z) landClassRaster(land.tiles, box, classes, errors);
-  const held = new Uint8Array(length);
+  const held = emptyBytes(length);
   for (let at = 0; at < length; at += 1) held[at] = classes[at] === 0 ? 0 : 1;
   if (held.includes(0)) fillFromCoast(land, box, classes);
   shapeShore(box, classes, errors);
@@ -40,7 +43,7 @@ export function coastClasses(land: HeldLand, z: number, box: TexelBox): CoastPla
 export function shapeShore(box: TexelBox, classes: Uint8Array, errors: Uint8Array): void {
   let worst = 0;
   for (let at = 0; at < errors.length; at += 1) if ((errors[at] as number) > worst) worst = errors[at] as number;
-  if (worst >= 1) smoothByMajority(box, classes, errors);
+  if (worst >= 1) smoothByMajority(box, classes, errors, worst);
   if (worst >= ROUGH_ERR_M) {
     dropSlivers(box, classes, errors);
     roughen(box, classes, errors);
@@ -54,37 +57,55 @@ function fillFromCoast({ coast }: HeldLand, box: TexelBox, classes: Uint8Array):
   }
 }
 
-/** Each texel takes the class that most texels have as far round it as the shore may be off. */
-function smoothByMajority({ zs, y0, w, h }: TexelBox, classes: Uint8Array, errors: Uint8Array): void {
+/** Each texel takes the class that most texels have as far round it as the shore may be off, at most `worst` metres. */
+function smoothByMajority({ zs, y0, w, h }: TexelBox, classes: Uint8Array, errors: Uint8Array, worst: number): void {
+  const perM = (row: number) => 0.7 / texelM(zs, y0 + row + 0.5);
+  const widest = Math.round(worst * Math.max(perM(0), perM(h - 1)));
+  if (widest === 0) return;
+  // Land texels above and to the left of each corner, of no more rows than one texel looks at.
   const side = w + 1;
-  // Land texels above and to the left of each corner.
-  const sums = new Int32Array(side * (h + 1));
+  const kept = 2 * widest + 2;
+  const sums = new Int32Array(side * kept);
+  const rowAt = (row: number) => (row % kept) * side;
+  let summed = 0;
   for (let j = 0; j < h; j += 1) {
-    let row = 0;
-    for (let i = 0; i < w; i += 1) {
-      row += (classes[j * w + i] as number) >> 1;
-      sums[(j + 1) * side + i + 1] = (sums[j * side + i + 1] as number) + row;
+    for (; summed < Math.min(h, j + widest + 1); summed += 1) {
+      const [above, here] = [rowAt(summed), rowAt(summed + 1)];
+      let row = 0;
+      for (let i = 0; i < w; i += 1) {
+        row += (classes[summed * w + i] as number) >> 1;
+        sums[here + i + 1] = (sums[above + i + 1] as number) + row;
+      }
     }
-  }
-  for (let j = 0; j < h; j += 1) {
-    const perM = 0.7 / texelM(zs, y0 + j + 0.5);
-    for (let i = 0; i < w; i += 1) {
-      const at = j * w + i;
-      const reach = Math.round((errors[at] as number) * perM);
-      if (reach === 0) continue;
-      const left = Math.max(0, i - reach);
-      const right = Math.min(w, i + reach + 1);
-      const top = Math.max(0, j - reach) * side;
-      const bottom = Math.min(h, j + reach + 1) * side;
-      const land =
-        (sums[bottom + right] as number) -
-        (sums[bottom + left] as number) -
-        (sums[top + right] as number) +
-        (sums[top + left] as number);
-      classes[at] = 2 * land * side > (right - left) * (bottom - top) ? LAND_CLASS : WATER_CLASS;
+    const ownPerM = perM(j);
+    for (let start = 0; start < w; start += RUN) {
+      const end = Math.min(w, start + RUN);
+      const [first, last] = [Math.max(0, start - widest), Math.min(w, end + widest)];
+      const [north, south] = [Math.max(0, j - widest), Math.min(h, j + widest + 1)];
+      const near = landIn(sums, first, last, rowAt(north), rowAt(south));
+      // Far from a shore all stays as it is.
+      if (near === 0 || near === (last - first) * (south - north)) continue;
+      for (let i = start; i < end; i += 1) {
+        const at = j * w + i;
+        const reach = Math.round((errors[at] as number) * ownPerM);
+        if (reach === 0) continue;
+        const left = Math.max(0, i - reach);
+        const right = Math.min(w, i + reach + 1);
+        const top = Math.max(0, j - reach);
+        const bottom = Math.min(h, j + reach + 1);
+        const land = landIn(sums, left, right, rowAt(top), rowAt(bottom));
+        classes[at] = 2 * land > (right - left) * (bottom - top) ? LAND_CLASS : WATER_CLASS;
+      }
     }
   }
 }
+
+/** The ends are left out; `top` and `bottom` are where their rows of sums begin. */
+const landIn = (sums: Int32Array, left: number, right: number, top: number, bottom: number): number =>
+  (sums[bottom + right] as number) -
+  (sums[bottom + left] as number) -
+  (sums[top + right] as number) +
+  (sums[top + left] as number);
 
 /** Land so narrow that the error may have made it becomes water, but never the heart of a patch. */
 function dropSlivers({ zs, y0, w, h }: TexelBox, classes: Uint8Array, errors: Uint8Array): void {

@@ -1,6 +1,6 @@
 // Keeps what was worked out along the coast in squares of texels that lie still in the world, so that a panned chart finds
 // most of it done.
-import { emptyBytes } from "../../src/chart/depth/spareArrays.ts";
+import { emptyBytes, letArraysGo } from "../../src/chart/depth/spareArrays.ts";
 import { whenMemoryShort } from "../../src/data/tiles/memoryShort.ts";
 import { TileLru } from "../../src/data/tiles/tileLru.ts";
 import { type CoastPlanes, coastClasses } from "./coastClasses.ts";
@@ -226,6 +226,7 @@ export interface CoastRead extends CoastPlanes {
 export function coastClassTiles(land: WorkedLand, z: number, box: TexelBox, wanted?: Uint8Array): CoastRead {
   const length = box.w * box.h;
   const out = { classes: emptyBytes(length), errors: emptyBytes(length), held: emptyBytes(length) };
+  const used: Uint8Array[] = [];
   let whole = true;
   const take = (values: Uint8Array, square: TexelBox) => {
     const size = square.w * square.h;
@@ -242,6 +243,7 @@ export function coastClassTiles(land: WorkedLand, z: number, box: TexelBox, want
     const margin = coastMargin(rect);
     const around = grown(rect, margin);
     const planes = coastClasses(land, z, around);
+    used.push(planes.classes, planes.errors, planes.held);
     const unheld = countUnheld(planes.held, around);
     return (square) => {
       const isWhole = unheld(grown(square, margin)) === 0;
@@ -253,6 +255,7 @@ export function coastClassTiles(land: WorkedLand, z: number, box: TexelBox, want
       return { values, isWhole };
     };
   });
+  letArraysGo(used);
   return { ...out, whole };
 }
 

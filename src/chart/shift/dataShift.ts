@@ -121,6 +121,7 @@ export class DataShiftMemo {
   /** The page holds nothing that the next answer could build on. */
   reset(): void {
     this.generation += 1;
+    if (this.lent.size === 0) letArraysGo([...this.held.map(({ texels }) => texels), ...(this.sources ?? [])]);
     this.held = [];
     this.sources = null;
     this.built = undefined;

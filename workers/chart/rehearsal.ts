@@ -1,0 +1,78 @@
+// The worker's first depth build costs several times what the next ones do: its code is not compiled yet, and all of its
+// memory is new. So one is made of made-up tiles while nobody waits for it.
+import { depthBuild } from "../../src/chart/depth/depthBuild.ts";
+import type { PickedTile, TilePick } from "../../src/chart/depth/routedMosaics.ts";
+import { letArraysGo } from "../../src/chart/depth/spareArrays.ts";
+import { planCamera } from "../../src/chart/frame/cameraPlan.ts";
+import { DataShiftMemo } from "../../src/chart/shift/dataShift.ts";
+import type { ChartCamera, ChartStyle } from "../../src/chart/style/chartStyle.ts";
+import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
+import { routeTileMaybe } from "../../src/data/bathymetry/tileRouting.ts";
+import { TILE } from "../../src/data/tiles/tileGrid.ts";
+import type { ChartDataClient } from "../chartData/chartDataClient.ts";
+import { yieldTurn } from "../common/pause.ts";
+import { shapeShore } from "../land/coastClasses.ts";
+
+const [WIDTH, HEIGHT] = [1920, 1080];
+const SHORES = 512;
+const STYLE: ChartStyle = {
+  night: false,
+  cover: "chart",
+  shiftM: 0,
+  shallowM: 5,
+  draftM: 2,
+  contours: { intervalM: 5 },
+};
+
+/** Over the last area of the release: official charts come last. */
+function cameraOver({ regions, baseMaxzoom }: BathyRegistry): ChartCamera {
+  const { bounds: [west, south, east, north] = [0, 0, 0, 0], maxzoom = baseMaxzoom } = regions.at(-1) ?? {};
+  const size = { width: WIDTH, height: HEIGHT, cssWidth: WIDTH, cssHeight: HEIGHT, dpr: 1 };
+  return { lon: (west + east) / 2, lat: (south + north) / 2, zoom: maxzoom - 1, bearing: 0, ...size };
+}
+
+/** Banks from 40 m of water to 10 m of land. Read as a chart's coverage, the tile covers the ground. */
+function madeUpTile(): Uint8Array {
+  const words = new Uint32Array(TILE * TILE);
+  for (let at = 0; at < words.length; at += 1) {
+    const code = 99_850 + 250 * Math.sin((at % TILE) / 20) * Math.cos(at / TILE / 30);
+    const [red, green, blue] = [code >> 16, (code >> 8) & 255, code & 255];
+    words[at] = (255 << 24) | (blue << 16) | (green << 8) | red;
+  }
+  return new Uint8Array(words.buffer);
+}
+
+/** What the land map would be drawn from; without it no build comes by its shores. */
+function drawShores(): void {
+  const box = { zs: 14, x0: 0, y0: 2 ** 20, w: SHORES, h: SHORES };
+  const classes = Uint8Array.from({ length: SHORES ** 2 }, (_, at) => 1 + ((at >> 6) & (at >> 14) & 1));
+  shapeShore(box, classes, new Uint8Array(SHORES ** 2).fill(40));
+}
+
+/** Ends early when `goOn` says no. */
+export async function rehearse(client: ChartDataClient, goOn: () => boolean): Promise<void> {
+  const registry = await client.manifest();
+  // Tiles of the whole world, where the device has them, wake those who read and decode.
+  const world = [0, 1, 2].flatMap((z) => routeTileMaybe(registry, "depth", z, 0, 0)?.url ?? []);
+  void client.held(world).catch(() => undefined);
+  const bytes = madeUpTile();
+  const pick: TilePick = ({ src: { z, x, y } }): PickedTile => {
+    // Every other row of tiles from a coarser one.
+    const up = y % 2;
+    return { bytes, url: "rehearsal", src: { z: z - up, x: x >> up, y: y >> up }, interval: 0.1 };
+  };
+  const frame = planCamera(registry, cameraOver(registry), STYLE);
+  const build = depthBuild(registry, frame, new Map(), "chart", pick, true, { from: null, keep: false });
+  while (goOn()) {
+    const { done, value } = build.next();
+    if (done) {
+      const memo = new DataShiftMemo(0);
+      memo.next(frame, value, null);
+      memo.reset();
+      letArraysGo([...value.mosaics, ...(value.sourceMosaics ?? [])]);
+      drawShores();
+      return;
+    }
+    await yieldTurn();
+  }
+}
