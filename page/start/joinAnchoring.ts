@@ -16,6 +16,7 @@ import {
 import type { TrackView } from "../../src/watch/track.ts";
 import type { FollowMode } from "../chart/follow/followMode.ts";
 import type { ChartMap } from "../chart/map/chartMap.ts";
+import { isWatching } from "../core/coreHandle.ts";
 import type { TaskPanel } from "../layout/tasks.ts";
 import { Toaster } from "../layout/toast.ts";
 import { pageHostFor } from "../platform/pageHost.ts";
@@ -178,11 +179,7 @@ function joinNotes(screen: AnchoringScreen, watch: PageAnchorWatch): void {
   const host = pageHostFor(core.where);
   new WatchGapLine({ host, watch, status }).follow(core);
   new NativeAnchorAlarm(host, watch, { sourceName: (source) => sourceName(positions, source) });
-  const isArmed = () => {
-    const armed = core.watchState?.armed;
-    return armed !== undefined && (armed.anchor || armed.grounding || armed.sounder);
-  };
-  const soundOff = new SoundOffLine({ audio, needsPageAudio: () => sound.pageSounds && isArmed() });
+  const soundOff = new SoundOffLine({ audio, needsPageAudio: () => sound.pageSounds && isWatching(core) });
   layout.mount("alert", soundOff.root, "sound-off");
 }
 
