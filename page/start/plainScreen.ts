@@ -5,17 +5,15 @@ import type { LatLon } from "../../src/geo.ts";
 import { fixed, t } from "../../src/i18n/index.ts";
 import { compassPoint, KNOT_MPS } from "../../src/units.ts";
 import type { AlarmAction, PresentedAlarm } from "../../src/watch/present/alarmKinds.ts";
-import type { CoreHandle } from "../core/coreHandle.ts";
+import { type CoreHandle, isWatching } from "../core/coreHandle.ts";
 import type { PageWatch } from "../core/openWatch.ts";
 import { standingWords } from "../core/standingWords.ts";
 import { View } from "../elements/view.ts";
 import type { PageLayout } from "../layout/pageLayout.ts";
 import type { StatusStack } from "../layout/statusStack.ts";
 import type { ThemeMode } from "../platform/themeMode.ts";
+import { ConfirmPress } from "../screens/anchorConsole/confirmPress.ts";
 import "./plainScreen.css";
-
-/** How long the button that ends the watch waits for its second tap. */
-const CONFIRM_MS = 4000;
 
 const figure = (label: string, value: string, unit: string, source: string) => html`
   <div class="qm-hud-cell">
@@ -49,7 +47,7 @@ export class PlainScreen {
   private readonly theme: ThemeMode;
   private alarm: PresentedAlarm | null = null;
   private watchLine = "";
-  private raising = false;
+  private readonly raising = new ConfirmPress(() => this.draw());
   private readonly status: StatusStack;
   private readonly views: readonly View[];
   private readonly foot: View;
@@ -103,7 +101,10 @@ export class PlainScreen {
   /** Leaves the readouts to the chart, the anchor and its alarm to the console. The position stays, as a line. */
   yieldToChart(): void {
     this.hasConsole = true;
-    for (const { root } of [this.foot, this.hud]) root.remove();
+    for (const view of [this.foot, this.hud]) {
+      view.close();
+      view.root.remove();
+    }
     this.placeView.root.className = "qm-position";
     this.layout.mount("info", this.placeView.root, "place");
     this.draw();
@@ -152,15 +153,13 @@ export class PlainScreen {
   }
 
   private place(): unknown {
-    const { instruments, armed } = this.core.watchState ?? {};
-    const position = instruments?.position;
-    const isArmed = armed?.anchor || armed?.grounding || armed?.sounder;
+    const position = this.core.watchState?.instruments?.position;
     if (this.hasConsole) return position ? placeWords(position) : nothing;
     return html`<div class="qm-card">
       <p class="qm-plain-position">
         ${position ? placeWords(position) : t("account.gate.acquiring")}
       </p>
-      ${isArmed ? html`<p role="status">${this.watchLine}</p>` : nothing}
+      ${isWatching(this.core) ? html`<p role="status">${this.watchLine}</p>` : nothing}
     </div>`;
   }
 
@@ -173,7 +172,7 @@ export class PlainScreen {
       </button>`;
     }
     return html`<button class="qm-button" title=${t("anchorConsole.raiseConfirmTip")} @click=${() => this.raise()}>
-      ${t(this.raising ? "anchorConsole.raiseConfirmTip" : "anchorConsole.raise")}
+      ${t(this.raising.isAsking ? "anchorConsole.raiseConfirmTip" : "anchorConsole.raise")}
     </button>`;
   }
 
@@ -188,17 +187,8 @@ export class PlainScreen {
     this.watch.audio.confirm();
   }
 
-  /** Ends the watch at the second tap. */
   private raise(): void {
-    if (this.raising) this.core.command({ type: "anchor.raise" });
-    else setTimeout(() => this.settleRaise(), CONFIRM_MS);
-    this.raising = !this.raising;
-    this.draw();
-  }
-
-  private settleRaise(): void {
-    this.raising = false;
-    this.draw();
+    this.raising.press(() => this.core.command({ type: "anchor.raise" }));
   }
 
   private tools(): unknown {
