@@ -1,26 +1,20 @@
 // The window in a real Chromium, with a small page of its own.
-import { readFileSync, writeFileSync } from "node:fs";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { AppWindow } from "../../desktop/shell/browser/appWindow.ts";
-import { type RunningBrowser, startBrowser } from "../../desktop/shell/browser/browserProcess.ts";
-import { Loopback } from "../../desktop/shell/browser/loopback.ts";
+import type { AppWindow } from "../../desktop/shell/browser/appWindow.ts";
 import type { OriginAnswer, OriginRequest, ShellPort } from "../../desktop/shell/desktopShell.ts";
-import { windowHints } from "../../desktop/shell/system/windowHints.ts";
-import { chromium } from "../../scripts/chromium.ts";
 import { SampleBoat } from "../../standin/boat/sampleBoat.ts";
-import { builtScript } from "../made/builtScript.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { Happened } from "./happened.ts";
-import { type MadeScreen, madeScreen } from "./madeScreen.ts";
 import { crashPage, inPage, openPages, pressClose } from "./shownPage.ts";
+import { type ShownWindow, showWindow } from "./shownWindow.ts";
 
 // A busy machine takes its time.
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 90_000 });
 
 const BIG_BYTES = 3_000_000;
-const dir = madeFolder();
-const bigFile = join(dir, "big.bin");
+const bigFile = join(madeFolder(), "big.bin");
 
 const PAGE = `<!doctype html><title>Test page</title><link rel="icon" href="data:,">
 <a id="out" href="https://example.com/out">out</a><a id="blank" target="_blank" href="https://example.com/blank">blank</a>
@@ -64,43 +58,16 @@ function answer({ method, url }: OriginRequest): OriginAnswer {
 const events = new Happened<string>();
 const ports = new Happened<{ frameUrl: string; port: ShellPort }>();
 const outward = new Happened<string>();
-let screen: MadeScreen;
+let shown: ShownWindow;
 let window: AppWindow;
-const loopback = new Loopback();
 let mayClose = false;
-let browser: RunningBrowser;
 
-const page = (expression: string) => inPage(browser, expression);
+const page = (expression: string) => inPage(shown.browser(), expression);
 
 beforeAll(async () => {
   writeFileSync(bigFile, new Uint8Array(BIG_BYTES).fill(7));
-  screen = await madeScreen();
-  const program = chromium();
-  window = await AppWindow.open(
-    {
-      title: "Quillomarn",
-      background: "#081019",
-      minWidth: 480,
-      minHeight: 360,
-      place: ([display]) => ({ x: 50, y: 60, width: (display?.width ?? 0) / 2, height: 500 }),
-    },
-    {
-      startBrowser: async (url) => {
-        browser = await startBrowser({
-          program,
-          switches: ["--no-sandbox", "--host-resolver-rules=MAP server.boat 127.0.0.1"],
-          profile: join(dir, "profile"),
-          url,
-        });
-        return browser;
-      },
-      hints: (pid) => windowHints(Promise.resolve(undefined), pid),
-      origin: { host: "localhost", answer },
-      permissions: ["notifications"],
-      bridgeScript: readFileSync(await builtScript("bridge"), "utf8"),
-      loopback,
-    },
-  );
+  shown = await showWindow(answer);
+  window = shown.window;
   for (const event of ["loaded", "gone", "closed"] as const) window.on(event, () => events.tell(event));
   window.onOutward(outward.tell);
   window.onPortRequest((frameUrl, port) => ports.tell({ frameUrl, port }));
@@ -111,11 +78,7 @@ beforeAll(async () => {
   window.load("https://localhost/");
 });
 
-afterAll(async () => {
-  await window?.close();
-  loopback.close();
-  await screen?.close();
-});
+afterAll(() => shown?.close());
 
 test("the page has a secure origin, and a port that keeps numbers which are not finite", async () => {
   expect(await events.next()).toBe("loaded");
@@ -179,16 +142,16 @@ test("links that lead out are handed over, and the page stays", async () => {
     expect(await outward.next()).toBe(url);
   }
   expect(await page("location.href")).toBe("https://localhost/");
-  await expect.poll(async () => (await openPages(browser)).length).toBe(1);
+  await expect.poll(async () => (await openPages(shown.browser())).length).toBe(1);
   expect(outward.all).toEqual([]);
 });
 
 test("a page that crashed, or whose browser did, comes back", async () => {
-  await crashPage(browser);
+  await crashPage(shown.browser());
   expect(await events.next()).toBe("gone");
   window.reload();
   expect(await events.next()).toBe("loaded");
-  process.kill(browser.pid, "SIGKILL");
+  process.kill(shown.browser().pid, "SIGKILL");
   expect(await events.next()).toBe("gone");
   window.reload();
   expect(await events.next()).toBe("loaded");
@@ -202,7 +165,7 @@ test("only a window that is closed asks first", async () => {
   expect(await events.next()).toBe("asked");
   expect(await page("1")).toBe(1);
   // A page that crashed cannot hold its window: that one is opened again.
-  await crashPage(browser);
+  await crashPage(shown.browser());
   expect(await events.next()).toBe("gone");
   await pressClose();
   expect(await events.next()).toBe("asked");

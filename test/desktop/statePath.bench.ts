@@ -1,16 +1,9 @@
 // The watch's whole state on its way from the built service through the main process to the page.
-import { readFileSync } from "node:fs";
 import { afterAll, bench, describe } from "vitest";
-import { AppWindow } from "../../desktop/shell/browser/appWindow.ts";
-import { type RunningBrowser, startBrowser } from "../../desktop/shell/browser/browserProcess.ts";
-import { Loopback } from "../../desktop/shell/browser/loopback.ts";
-import { windowHints } from "../../desktop/shell/system/windowHints.ts";
-import { chromium } from "../../scripts/chromium.ts";
 import { builtScript } from "../made/builtScript.ts";
-import { madeFolder } from "../made/madeFolder.ts";
 import { LivedService } from "../service/livedService.ts";
-import { madeScreen } from "./madeScreen.ts";
 import { inPage } from "./shownPage.ts";
+import { showWindow } from "./shownWindow.ts";
 
 /** Asked for one after the other in each run, so that the question to the page itself hardly counts. */
 const STATES = 50;
@@ -40,46 +33,17 @@ await service.live(60);
 // As a page does that has just come. No step follows that would leave the track away again.
 service.command("anchor.track", {});
 
-const screen = await madeScreen();
-const loopback = new Loopback();
-let browser: RunningBrowser | undefined;
-const window = await AppWindow.open(
-  {
-    title: "Quillomarn",
-    background: "#081019",
-    minWidth: 480,
-    minHeight: 360,
-    place: () => ({ width: 700, height: 500 }),
-  },
-  {
-    startBrowser: async (url) => {
-      browser = await startBrowser({
-        program: chromium(),
-        switches: ["--no-sandbox"],
-        profile: madeFolder(),
-        url,
-      });
-      return browser;
-    },
-    hints: (pid) => windowHints(Promise.resolve(undefined), pid),
-    origin: {
-      host: "localhost",
-      answer: () => ({ status: 200, headers: { "Content-Type": "text/html" }, body: new TextEncoder().encode(PAGE) }),
-    },
-    permissions: [],
-    bridgeScript: readFileSync(await builtScript("bridge"), "utf8"),
-    loopback,
-  },
-);
+const { window, browser, close } = await showWindow(() => ({
+  status: 200,
+  headers: { "Content-Type": "text/html" },
+  body: new TextEncoder().encode(PAGE),
+}));
 window.onPortRequest((_frameUrl, port) => service.joinPage(port));
 const loaded = new Promise<void>((resolve) => window.on("loaded", () => resolve()));
 window.load("https://localhost/");
 await loaded;
 
-async function page(expression: string): Promise<number> {
-  if (browser === undefined) throw new Error("There is no browser");
-  return Number(await inPage(browser, expression));
-}
+const page = async (expression: string) => Number(await inPage(browser(), expression));
 const askState = (times: number) => page(`ask({ type: "init" }, "out", ${times})`);
 const askWord = (times: number) => page(`ask({ type: "ping", id: 1 }, "pong", ${times})`);
 
@@ -91,9 +55,7 @@ console.log(
 );
 
 afterAll(async () => {
-  await window.close();
-  loopback.close();
-  await screen.close();
+  await close();
   await service.crash();
 });
 
