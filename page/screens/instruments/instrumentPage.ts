@@ -4,13 +4,12 @@ import { t } from "../../../src/i18n/index.ts";
 import { defaultPortOf } from "../../../src/native/streams/streamSource.ts";
 import { type ConnectionMode, DEFAULT_NMEA, type NmeaSettings } from "../../../src/nmea/connectionSettings.ts";
 import { isLocalNmeaMode } from "../../../src/nmea/transport.ts";
-import { segments } from "../../elements/segments.ts";
 import type { PageSettings } from "../settings/pageSettings.ts";
+import { choiceRow } from "../settings/settingRows.ts";
 import type { LinkState } from "./connectionState.ts";
 import type { InstrumentLink } from "./instrumentLink.ts";
 import { ACCESS_DENIED } from "./linkMarkers.ts";
 import type { DeviceSource } from "./nativeNmeaBridge.ts";
-import type { FoundSource } from "./networkSearch.ts";
 import type { SearchStatus } from "./plotterSearch.ts";
 
 export type ConnectedMode = Exclude<ConnectionMode, "auto">;
@@ -158,17 +157,10 @@ export class InstrumentPage {
     const { link, mode, nmea } = this;
     const rates = BAUDS.map((value) => ({ value, words: value === "auto" ? t("settings.nmea.auto") : String(value) }));
     const setRate = (baud: (typeof BAUDS)[number]) => this.settings.setNmea({ ...nmea, baud });
-    const label = t("settings.nmea.baud");
     const devices = link.devices.filter((device) => device.mode === mode);
     return html`
-      <div class="qm-setting" ?hidden=${mode !== "usb"}>
-        <span class="qm-setting-name">${label}</span>${segments(label, rates, nmea.baud, setRate)}
-      </div>
-      ${this.found(
-        devices,
-        ({ name }) => name,
-        (device) => this.connectDevice(device),
-      )} ${this.said(link.deviceStatus)}
+      ${mode === "usb" ? choiceRow(t("settings.nmea.baud"), rates, nmea.baud, setRate) : nothing}
+      ${this.found(devices, (device) => this.connectDevice(device))} ${this.said(link.deviceStatus)}
     `;
   }
 
@@ -188,11 +180,7 @@ export class InstrumentPage {
         ${t(isLocal ? "settings.nmea.findDevices" : "settings.nmea.find")}
       </button>
       ${this.said(search.status)}
-      ${this.found(
-        search.offers,
-        ({ name }) => name,
-        (source: FoundSource) => search.choose(source),
-      )}
+      ${this.found(search.offers, (source) => search.choose(source))}
       <p class="qm-hint" ?hidden=${search.offers.length === 0}>${t("settings.nmea.unsure")}</p>
     </div>`;
   }
@@ -205,12 +193,11 @@ export class InstrumentPage {
 
   private found<Source extends { readonly name: string }>(
     sources: readonly Source[],
-    nameOf: (source: Source) => string,
     choose: (source: Source) => void,
   ): unknown {
     if (sources.length === 0) return nothing;
     const rows = sources.map((source) => {
-      const name = nameOf(source);
+      const { name } = source;
       const words = t("settings.nmea.connectTo", { name });
       return html`<li class="qm-row">
         <span>${name}</span>
@@ -224,14 +211,12 @@ export class InstrumentPage {
 
   private wind(): unknown {
     const { settings } = this;
-    const label = t("settings.trueWindFrom");
     const choices = (["instruments", "gps"] as const).map((value) => ({
       value,
       words: t(`settings.trueWindFrom.${value}`),
     }));
-    return html`<div class="qm-setting">
-      <span class="qm-setting-name">${label}</span>
-      ${segments(label, choices, settings.params.trueWindFrom, (trueWindFrom) => settings.setParams({ trueWindFrom }))}
-    </div>`;
+    return choiceRow(t("settings.trueWindFrom"), choices, settings.params.trueWindFrom, (trueWindFrom) =>
+      settings.setParams({ trueWindFrom }),
+    );
   }
 }

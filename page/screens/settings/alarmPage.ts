@@ -11,10 +11,9 @@ import {
 } from "../../../src/ops/alarmSounds.ts";
 import { ALARM_TEST_MS } from "../../../src/watch/alarms/alarmTest.ts";
 import type { PageWatch } from "../../core/openWatch.ts";
-import { segments } from "../../elements/segments.ts";
 import { paramRows } from "./boatPages.ts";
 import type { PageSettings } from "./pageSettings.ts";
-import { checkRow, type SettingSliders, settingGroup } from "./settingRows.ts";
+import { checkRow, choiceRow, type SettingSliders, settingGroup } from "./settingRows.ts";
 
 /** Long enough to hear both of the siren's pitches. */
 const SAMPLE_MS = 1520;
@@ -71,14 +70,12 @@ export class AlarmPage {
 
   private grounding(): unknown {
     const { settings, sliders } = this;
-    const label = t("settings.groundAlarmMode");
     const choices = GROUND_ALARM_MODES.map((value) => ({ value, words: t(`settings.groundAlarm.${value}`) }));
     const choose = (groundAlarmMode: (typeof GROUND_ALARM_MODES)[number]) => settings.setParams({ groundAlarmMode });
-    return html`<div class="qm-setting">
-        <span class="qm-setting-name">${label}</span>
-        ${segments(label, choices, settings.params.groundAlarmMode, choose)}
-      </div>
-      ${paramRows("Grounding alarm", settings, sliders)}`;
+    return [
+      choiceRow(t("settings.groundAlarmMode"), choices, settings.params.groundAlarmMode, choose),
+      paramRows("Grounding alarm", settings, sliders),
+    ];
   }
 
   private warnings(): unknown {

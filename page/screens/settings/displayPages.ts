@@ -5,13 +5,9 @@ import { lang, t, wordsOf } from "../../../src/i18n/index.ts";
 import { LANGS, type Lang } from "../../../src/i18n/languages.ts";
 import { UI_SIZE } from "../../../src/ui/pagePrefs.ts";
 import { AVG_WINDOWS, DISTANCE_UNITS, LABEL, LENGTH_UNITS, SPEED_UNITS, type Units } from "../../../src/units.ts";
-import { segments } from "../../elements/segments.ts";
 import type { ThemeMode } from "../../platform/themeMode.ts";
 import type { PageSettings } from "./pageSettings.ts";
-import type { SettingSliders } from "./settingRows.ts";
-
-const named = (label: string, choice: unknown) =>
-  html`<div class="qm-setting"><span class="qm-setting-name">${label}</span>${choice}</div>`;
+import { choiceRow, type SettingSliders } from "./settingRows.ts";
 
 /** In its own language, as whoever reads only that one finds it. */
 function languageName(of: Lang): string {
@@ -36,7 +32,7 @@ export function unitsPage(settings: PageSettings, language: PageLanguage): Templ
     const label = wordsOf(`settings.units.${key}`);
     const choices = values.map((value) => ({ value, words: words(value) }));
     const choose = (value: Units[Key]) => settings.setPrefs({ units: { ...units, [key]: value } });
-    return named(label, segments(label, choices, units[key], choose));
+    return choiceRow(label, choices, units[key], choose);
   };
   return html`
     ${row("length", LENGTH_UNITS, (unit) => LABEL[unit])} ${row("distance", DISTANCE_UNITS, (unit) => LABEL[unit])}
@@ -72,10 +68,7 @@ export function displayPage(settings: PageSettings, theme: ThemeMode, sliders: S
   const { uiSize } = settings.prefs;
   const modes = MODES.map((value) => ({ value, words: t(`chrome.theme.${value}`) }));
   return html`
-    ${named(
-      t("settings.theme"),
-      segments(t("settings.theme"), modes, theme.mode, (mode) => theme.setMode(mode)),
-    )}
+    ${choiceRow(t("settings.theme"), modes, theme.mode, (mode) => theme.setMode(mode))}
     ${sliders.row({
       ...{ key: "uiSize", label: t("settings.uiSize"), range: UI_SIZE, value: uiSize },
       words: (size) => `${size} %`,

@@ -3,6 +3,7 @@ import { html, nothing } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { t } from "../../../src/i18n/index.ts";
 import { clamp } from "../../../src/numbers.ts";
+import { type Segment, segments } from "../../elements/segments.ts";
 import { sliderRow } from "../../elements/sliderRow.ts";
 import { type SliderRange, sliderSpec } from "../../elements/sliderSpec.ts";
 
@@ -65,6 +66,15 @@ export class SettingSliders {
     </div>`;
   }
 }
+
+export const choiceRow = <Value>(
+  label: string,
+  choices: readonly Segment<Value>[],
+  chosen: Value,
+  choose: (value: Value) => void,
+): unknown => html`<div class="qm-setting">
+  <span class="qm-setting-name">${label}</span>${segments(label, choices, chosen, choose)}
+</div>`;
 
 export const checkRow = (
   words: string,
