@@ -44,8 +44,8 @@ test("the window opens in the kept look's colour", () => {
 
 test("the log moves aside once it is too long", () => {
   const shown = vi.spyOn(process.stdout, "write").mockReturnValue(true);
-  const { log, writeLog, logFile } = openMainLog(join(dir, "logs"));
-  const file = logFile() ?? "";
+  const { log, writeLog } = openMainLog(dir);
+  const file = join(dir, "desktop.log");
   writeFileSync(file, "x".repeat(1_000_000));
   log("first");
   expect(existsSync(`${file}.old`)).toBe(false);

@@ -53,7 +53,6 @@ const madeWindow = (): ShellWindow => ({
   reload: does("reload"),
   show: does("show"),
   minimise: does("minimise"),
-  maximise: () => {},
   bounds: async () => ({ x: 1, y: 2, width: 800, height: 600, maximised: false }),
   keepAbove: () => {},
   flash: () => {},
@@ -112,7 +111,7 @@ async function started(): Promise<void> {
     on: (event, handler) => void shellEvents.on(event, handler),
   };
   const log = (message: string) => void done.push(`| ${message}`);
-  await start(shell, { log, writeLog: log, logFile: () => undefined }, { bundle: dir, serviceScript: "service.js" });
+  await start(shell, { log, writeLog: log }, { bundle: dir, serviceScript: "service.js" });
 }
 
 function did(): string[] {

@@ -7,32 +7,23 @@ export interface MainLog {
   readonly writeLog: (line: string) => void;
   /** A line of the main process itself. */
   readonly log: (message: string) => void;
-  /** Nothing when its directory cannot be made. */
-  readonly logFile: () => string | undefined;
 }
 
 const MAX_BYTES = 1_000_000;
 
 export function openMainLog(dir: string): MainLog {
-  const logFile = () => {
-    try {
-      mkdirSync(dir, { recursive: true });
-      return join(dir, "desktop.log");
-    } catch {
-      return undefined;
-    }
-  };
   const writeLog = (line: string) => {
-    const file = logFile();
-    if (file !== undefined) append(file, `${new Date().toISOString()} ${line}\n`);
+    append(dir, `${new Date().toISOString()} ${line}\n`);
     process.stdout.write(`${line}\n`);
   };
-  return { writeLog, logFile, log: (message) => writeLog(`[quillomarn] ${message}`) };
+  return { writeLog, log: (message) => writeLog(`[quillomarn] ${message}`) };
 }
 
 /** A full disk costs the line, not the watch. */
-function append(file: string, line: string): void {
+function append(dir: string, line: string): void {
+  const file = join(dir, "desktop.log");
   try {
+    mkdirSync(dir, { recursive: true });
     const size = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
     if (size > MAX_BYTES) renameSync(file, `${file}.old`);
   } catch {}

@@ -128,7 +128,6 @@ export interface ShellWindow {
   reload(): void;
   show(): void;
   minimise(): void;
-  maximise(): void;
   bounds(): Promise<WindowBounds>;
   keepAbove(on: boolean): void;
   flash(on: boolean): void;

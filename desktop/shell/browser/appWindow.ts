@@ -92,11 +92,10 @@ export class AppWindow implements ShellWindow {
   }
 
   minimise(): void {
-    this.setState("minimized");
-  }
-
-  maximise(): void {
-    this.setState("maximized");
+    const bounds = { windowState: "minimized" };
+    this.withOpened(({ browser, windowId }) =>
+      browser.pipe.browser.send("Browser.setWindowBounds", { windowId, bounds }),
+    );
   }
 
   async bounds(): Promise<WindowBounds> {
@@ -302,12 +301,6 @@ export class AppWindow implements ShellWindow {
       this.lastBounds = { x: left, y: top, width, height, maximised: false };
     }
     return bounds;
-  }
-
-  private setState(windowState: string): void {
-    this.withOpened(({ browser, windowId }) =>
-      browser.pipe.browser.send("Browser.setWindowBounds", { windowId, bounds: { windowState } }),
-    );
   }
 
   private feelPulse(): void {

@@ -69,7 +69,7 @@ describe("a detail tile", () => {
   test("finds a node's children among thousands", () => {
     if (!diagonal) throw new Error("refused");
     let splits = 0;
-    for (let node = 0; node < diagonal.nodes; node += 1) {
+    for (let node = 0; node < 4 * diagonal.bytes.length; node += 1) {
       if (node % 97 === 0) expect(splitsBefore(diagonal, node)).toBe(splits);
       const byte = diagonal.bytes[node >> 2] ?? 0;
       if (((byte >> (6 - 2 * (node & 3))) & 3) === SPLIT) splits += 1;

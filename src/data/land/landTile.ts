@@ -37,7 +37,6 @@ export interface LandDetail {
   readonly errM: number;
   /** The quadtree's codes, four a byte, level by level from the whole tile. */
   readonly bytes: Uint8Array;
-  readonly nodes: number;
   /** How many split nodes stand before each 64th node. */
   readonly rank: Uint32Array;
 }
@@ -94,8 +93,7 @@ export function parseDetail(text: string, x: number, y: number): LandDetail | un
     if (i % 16 === 0) rank[i / 16] = splits;
     splits += SPLITS[bytes[i] as number] as number;
   }
-  const nodes = bytes.length * 4;
-  return 1 + 4 * splits > nodes ? undefined : { x, y, errM: head.err, bytes, nodes, rank };
+  return 1 + 4 * splits > 4 * bytes.length ? undefined : { x, y, errM: head.err, bytes, rank };
 }
 
 /** How many split nodes stand before a node: its own children follow theirs. */
