@@ -1,5 +1,6 @@
 // A row of buttons of which one is chosen.
 import { html } from "lit-html";
+import { ACROSS, DOWN, moveFocus } from "./focusKeys.ts";
 
 export interface Segment<Value> {
   readonly value: Value;
@@ -7,8 +8,6 @@ export interface Segment<Value> {
   /** Said by a screen reader and shown when pointed at, where the words are short. */
   readonly title?: string;
 }
-
-const STEPS: Readonly<Record<string, number>> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 };
 
 /** `label` names the group to a screen reader. Nothing is marked while `chosen` is none of the values. */
 export function segments<Value>(
@@ -35,13 +34,7 @@ export function segments<Value>(
 
 /** The arrow keys choose the next one, as in any group of radio buttons. */
 function step(event: KeyboardEvent): void {
-  const by = STEPS[event.key];
   const group = event.currentTarget;
-  if (by === undefined || !(group instanceof HTMLElement)) return;
-  const buttons = [...group.querySelectorAll<HTMLElement>("[role=radio]")];
-  const from = buttons.findIndex((button) => button.matches(":focus"));
-  const next = buttons[(from + by + buttons.length) % buttons.length];
-  event.preventDefault();
-  next?.focus();
-  next?.click();
+  if (!(group instanceof HTMLElement)) return;
+  moveFocus(event, { ...ACROSS, ...DOWN }, group.querySelectorAll<HTMLElement>("[role=radio]"))?.click();
 }

@@ -1,6 +1,7 @@
 // The menus that open over the task bar: ways to anchor, and who is aboard what.
 import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
+import { DOWN, moveFocus, TO_ENDS } from "../../elements/focusKeys.ts";
 import { type IconName, icon } from "../../elements/icon.ts";
 import { View } from "../../elements/view.ts";
 import { BackStep } from "../../run/backStack.ts";
@@ -20,13 +21,6 @@ interface MenuEntry {
 
 type Entry = MenuEntry | null | false | undefined;
 
-const MOVES: Readonly<Record<string, (at: number, count: number) => number>> = {
-  ArrowDown: (at, count) => (at + 1) % count,
-  ArrowUp: (at, count) => (at - 1 + count) % count,
-  Home: () => 0,
-  End: (_at, count) => count - 1,
-};
-
 /** One that opens at a button; Back, Escape and a press beside it close it. */
 abstract class ConsoleMenu {
   protected readonly view = new View(() => this.template());
@@ -45,7 +39,7 @@ abstract class ConsoleMenu {
     this.root.className = "qm-menu";
     this.root.setAttribute("role", "menu");
     this.root.hidden = true;
-    this.root.addEventListener("keydown", (event) => this.moveFocus(event));
+    this.root.addEventListener("keydown", (event) => void moveFocus(event, { ...DOWN, ...TO_ENDS }, this.items()));
   }
 
   protected abstract label(): string;
@@ -85,17 +79,8 @@ abstract class ConsoleMenu {
     this.changed();
   }
 
-  private items(): readonly HTMLElement[] {
-    return [...this.root.querySelectorAll<HTMLElement>("[role=menuitem]")];
-  }
-
-  private moveFocus(event: KeyboardEvent): void {
-    const move = MOVES[event.key];
-    const items = this.items();
-    if (!move || items.length === 0) return;
-    event.preventDefault();
-    const at = items.findIndex((item) => item.matches(":focus"));
-    items[move(at, items.length)]?.focus();
+  private items(): NodeListOf<HTMLElement> {
+    return this.root.querySelectorAll<HTMLElement>("[role=menuitem]");
   }
 
   private template(): unknown {

@@ -1,6 +1,7 @@
 // The row of buttons at the bottom of the chart.
 import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
+import { ACROSS, moveFocus } from "../../elements/focusKeys.ts";
 import { type IconName, icon } from "../../elements/icon.ts";
 
 /** Where this device is. */
@@ -88,13 +89,7 @@ const plain = (sign: IconName, words: string, run: () => void, tip = "") => html
   @click=${run}
 >${icon(sign)}<span>${words}</span></button>`;
 
-/** Left and right go along the bar. */
 function moveAlong(event: KeyboardEvent): void {
-  const by = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
   const bar = event.currentTarget;
-  if (by === undefined || !(bar instanceof HTMLElement)) return;
-  const buttons = [...bar.querySelectorAll("button")];
-  const from = buttons.findIndex((button) => button.matches(":focus"));
-  buttons[(from + by + buttons.length) % buttons.length]?.focus();
-  event.preventDefault();
+  if (bar instanceof HTMLElement) moveFocus(event, ACROSS, bar.querySelectorAll("button"));
 }
