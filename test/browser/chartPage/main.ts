@@ -7,8 +7,8 @@ import type {
   ChartWorkerMessage,
 } from "../../../src/chart/chartMessages.ts";
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
-import type { ComputeWorkerMessage } from "../../../src/compute/computeMessages.ts";
 import { paintHere } from "../../../workers/pool/frameBands.ts";
+import { AnchorageWorker } from "../computePage/anchorageWorker.ts";
 
 export interface Timed {
   /** From the request to the answer with all there is. */
@@ -19,10 +19,7 @@ export interface Timed {
 
 class Workers {
   last: ChartFrameAnswer | undefined;
-  private readonly compute = new Worker(new URL("../../../workers/compute/computeWorker.ts", import.meta.url), {
-    type: "module",
-    name: "compute",
-  });
+  readonly anchorages = new AnchorageWorker();
   private readonly chart = new Worker(new URL("../../../workers/chart/chartWorker.ts", import.meta.url), {
     type: "module",
     name: "chart",
@@ -31,13 +28,12 @@ class Workers {
 
   constructor() {
     const { port1, port2 } = new MessageChannel();
-    const serve: ComputeWorkerMessage<MessagePort> = { type: "chart-data-port", port: port1, client: "chart" };
-    this.compute.postMessage(serve, [port1]);
+    this.anchorages.post({ type: "chart-data-port", port: port1, client: "chart" }, [port1]);
     this.send({ type: "chart-data-port", port: port2 }, [port2]);
   }
 
   end(): void {
-    this.compute.terminate();
+    this.anchorages.worker.terminate();
     this.chart.terminate();
   }
 
