@@ -1,21 +1,13 @@
 // News, messages and pushes in a real browser.
-import type { BrowserContext, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { BuiltPage, SLOW_MS } from "./builtPage.ts";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { SLOW_MS, VisitedPage } from "./builtPage.ts";
 import type {} from "./noticesPage/main.ts";
 
-const built = new BuiltPage();
-let context: BrowserContext;
-
-beforeAll(() => built.start("noticesPage"));
-afterAll(() => built.stop());
-beforeEach(async () => {
-  context = await built.visitor();
-  return () => context.close();
-});
+const built = new VisitedPage("noticesPage");
 
 async function opened(path = ""): Promise<Page> {
-  const page = await context.newPage();
+  const page = await built.context.newPage();
   await page.goto(built.served.address + path);
   await page.waitForFunction(() => window.notices);
   return page;
@@ -98,7 +90,7 @@ test("a newcomer is told of no changes, and later of those that came since, unti
 });
 
 test("a message of the core is shown, leads to its thread, and goes when it was read elsewhere", async () => {
-  await context.grantPermissions(["notifications"]);
+  await built.context.grantPermissions(["notifications"]);
   const page = await opened();
   const hello = { kind: "notify", key: "c:1", title: "Ann", body: "Hello", thread: "c" };
   const shown = () => page.evaluate(() => window.notices.notes.map(({ title }) => title));
@@ -121,7 +113,7 @@ test("a message of the core is shown, leads to its thread, and goes when it was 
 });
 
 test("beside the desktop's service the page shows no message a second time", async () => {
-  await context.grantPermissions(["notifications"]);
+  await built.context.grantPermissions(["notifications"]);
   const page = await opened("?core=service");
   await page.evaluate(() => window.notices.ask({ kind: "notify", key: "c:1", title: "Ann", body: "Hello" }));
   expect(await page.evaluate(() => window.notices.notes.length)).toBe(0);
@@ -129,13 +121,13 @@ test("beside the desktop's service the page shows no message a second time", asy
 
 test("a pushed message is shown while nobody looks, and opens its thread", async () => {
   const origin = new URL(built.served.address).origin;
-  await context.grantPermissions(["notifications"], { origin });
+  await built.context.grantPermissions(["notifications"], { origin });
   const page = await opened();
   await page.waitForFunction(() => navigator.serviceWorker.controller !== null);
-  const [worker] = context.serviceWorkers();
+  const [worker] = built.context.serviceWorkers();
   if (!worker) throw new Error("no worker");
-  const elsewhere = await context.newPage();
-  const tools = await context.newCDPSession(elsewhere);
+  const elsewhere = await built.context.newPage();
+  const tools = await built.context.newCDPSession(elsewhere);
   const registration = new Promise<string>((resolve) => {
     tools.on("ServiceWorker.workerRegistrationUpdated", ({ registrations }) => {
       const ours = registrations.find(({ scopeURL, isDeleted }) => scopeURL.startsWith(origin) && !isDeleted);
