@@ -1,7 +1,7 @@
 // Servers that only this computer reaches.
 import { once } from "node:events";
 import type { Server as HttpServer, IncomingMessage } from "node:http";
-import type { AddressInfo, Server } from "node:net";
+import { type AddressInfo, createServer, type Server } from "node:net";
 
 export const HERE = "127.0.0.1";
 
@@ -15,6 +15,15 @@ export async function listen(server: Server, port = 0): Promise<number> {
     return listen(server);
   }
   return (server.address() as AddressInfo).port;
+}
+
+/** One on which nobody listens now. */
+export async function freePort(): Promise<number> {
+  const probe = createServer();
+  const port = await listen(probe);
+  probe.close();
+  await once(probe, "close");
+  return port;
 }
 
 export function closeServer(server: HttpServer): Promise<void> {

@@ -1,10 +1,9 @@
-import { once } from "node:events";
 import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { WebSocketServer } from "ws";
+import { closeServer, freePort, HERE, listen } from "../../standin/localServer.ts";
 import { nodeHttpClient, nodeSocketOpener } from "./nodeWebClients.ts";
 
 const server = createServer((request, response) => {
@@ -26,13 +25,11 @@ sockets.on("connection", (socket) => socket.on("message", (data, isBinary) => so
 let address = "";
 
 beforeAll(async () => {
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  address = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+  address = `${HERE}:${await listen(server)}`;
 });
-afterAll(() => {
+afterAll(async () => {
   for (const socket of sockets.clients) socket.terminate();
-  server.closeAllConnections();
-  server.close();
+  await closeServer(server);
 });
 
 /** A time limit must not hang on an object that nobody else holds. */
@@ -56,11 +53,7 @@ test("an exchange answers the body, counts a long one and ends an endless or sil
   const sweeper = setInterval(collectGarbage, 50);
   for (const path of ["/endless", "/silent"]) await expect(exchange(path, 300)).rejects.toThrow("timeout");
   clearInterval(sweeper);
-  const free = createServer().listen(0, "127.0.0.1");
-  await once(free, "listening");
-  const { port } = free.address() as AddressInfo;
-  free.close();
-  const nobody = { url: `http://127.0.0.1:${port}/`, headers: {}, timeoutMs: 1000, maxBytes: 10 };
+  const nobody = { url: `http://${HERE}:${await freePort()}/`, headers: {}, timeoutMs: 1000, maxBytes: 10 };
   await expect(nodeHttpClient(nobody)).rejects.toThrow("ECONNREFUSED");
 });
 

@@ -1,10 +1,10 @@
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
-import { type AddressInfo, createServer, type Server } from "node:net";
+import { createServer, type Server } from "node:net";
 import { afterEach, expect, it } from "vitest";
+import { HERE, listen } from "../../standin/localServer.ts";
 import { BEACON_GROUP, BEACON_PORT, plotterSearchIo, READ_MAX } from "./plotterSearch.ts";
 
-const HERE = "127.0.0.1";
 const LINK = { iface: "eth0", ip: HERE, prefix: 24, mac: "aa" };
 const search = plotterSearchIo(() => [LINK]);
 
@@ -14,11 +14,10 @@ afterEach(() => {
 });
 
 /** Answers its port. */
-async function server(says: string): Promise<number> {
-  const made = createServer((socket) => socket.on("error", () => {}).write(says, "latin1")).listen(0, HERE);
+function server(says: string): Promise<number> {
+  const made = createServer((socket) => socket.on("error", () => {}).write(says, "latin1"));
   servers.push(made);
-  await once(made, "listening");
-  return (made.address() as AddressInfo).port;
+  return listen(made);
 }
 
 it("sweeps hosts and ports, and reads what answers by itself", async () => {

@@ -1,9 +1,8 @@
 import { createHash, generateKeyPairSync, type KeyObject, sign } from "node:crypto";
-import { once } from "node:events";
 import { readFileSync } from "node:fs";
 import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { closeServer, HERE, listen } from "../../standin/localServer.ts";
 import { madeFolder } from "../../test/made/madeFolder.ts";
 import { type SignedUpdates, signedUpdates } from "./signedUpdates.ts";
 
@@ -18,13 +17,9 @@ let heard: string[];
 let updates: SignedUpdates;
 
 beforeAll(async () => {
-  server.listen(0, "127.0.0.1");
-  await once(server, "listening");
-  address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  address = `http://${HERE}:${await listen(server)}`;
 });
-afterAll(() => {
-  server.close();
-});
+afterAll(() => closeServer(server));
 beforeEach(() => {
   [installed, heard] = [[], []];
   served["/package"] = installer;

@@ -7,9 +7,10 @@ import { InstrumentHost } from "../../page/screens/instruments/instrumentHost.ts
 import { InstrumentLink } from "../../page/screens/instruments/instrumentLink.ts";
 import { PageSettings } from "../../page/screens/settings/pageSettings.ts";
 import { SampleBoat } from "../../standin/boat/sampleBoat.ts";
+import { freePort } from "../../standin/localServer.ts";
 import { builtScript } from "../made/builtScript.ts";
 import { madeFolder } from "../made/madeFolder.ts";
-import { freePort, installServer, SignalKServer } from "../signalk/signalkServer.ts";
+import { installServer, SignalKServer } from "../signalk/signalkServer.ts";
 import { RunningService, until } from "./runningService.ts";
 
 vi.mock("../../page/storage/alarmLog.ts", () => ({ logAlarmRow: () => {} }));

@@ -2,11 +2,12 @@
 // player, up to the start of the audio program.
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { type AddressInfo, createServer, type Socket } from "node:net";
+import { createServer, type Socket } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, bench, describe } from "vitest";
 import { AlarmPlayer } from "../../desktop/alarmPlayer.ts";
 import type { TimedSound } from "../../src/native/web/hostMessages.ts";
+import { HERE, listen } from "../../standin/localServer.ts";
 import { builtScript } from "../made/builtScript.ts";
 import { gpsSentences, MadeBoat } from "../made/madeBoat.ts";
 import { madeFolder } from "../made/madeFolder.ts";
@@ -17,11 +18,9 @@ const boat = new MadeBoat(ANCHOR, 10);
 const folder = madeFolder();
 const service = new RunningService(await builtScript("service"));
 const plotter = createServer();
-plotter.listen(0, "127.0.0.1");
-await once(plotter, "listening");
-const { port } = plotter.address() as AddressInfo;
+const port = await listen(plotter);
 const connected = once(plotter, "connection") as Promise<[Socket]>;
-await service.call("nmea.configure", { enabled: true, mode: "tcp", host: "127.0.0.1", port });
+await service.call("nmea.configure", { enabled: true, mode: "tcp", host: HERE, port });
 const [wire] = await connected;
 
 const say = () => wire.write(`${gpsSentences.rmc(boat.at(Date.now()), Date.now())}\r\n`);

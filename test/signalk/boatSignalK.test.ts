@@ -2,9 +2,10 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { AisSnapshot } from "../../src/data/ais/aisTarget.ts";
 import { distanceM } from "../../src/geo.ts";
+import { freePort } from "../../standin/localServer.ts";
 import { builtScript } from "../made/builtScript.ts";
 import { RunningService, until } from "../service/runningService.ts";
-import { freePort, installServer, SignalKServer } from "./signalkServer.ts";
+import { installServer, SignalKServer } from "./signalkServer.ts";
 
 /** Where the server's recorded data was taken. */
 const HELSINKI = { lat: 59.7, lon: 24.7 };

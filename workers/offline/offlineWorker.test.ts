@@ -1,7 +1,7 @@
 import { createServer, type Server, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
 import { gzipSync } from "node:zlib";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { closeServer, HERE, listen } from "../../standin/localServer.ts";
 import { MadeCaches } from "../../test/made/madeCaches.ts";
 import { BasemapGenerations } from "./basemapGenerations.ts";
 import { joinRead } from "./boundedRead.ts";
@@ -47,6 +47,7 @@ test.each([
 ])("%s is kept as %s", (url, bare) => expect(bareUrl(url)).toBe(bare));
 
 let server: Server;
+let port: number;
 let asked = 0;
 const answers: Record<string, (response: ServerResponse) => void> = {
   "/whole": (response) => {
@@ -61,13 +62,10 @@ beforeAll(async () => {
     asked += 1;
     answers[url ?? ""]?.(response);
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  port = await listen(server);
 });
-afterAll(() => {
-  server.closeAllConnections();
-  server.close();
-});
-const request = (path: string) => new Request(`http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`);
+afterAll(() => closeServer(server));
+const request = (path: string) => new Request(`http://${HERE}:${port}${path}`);
 
 test("a whole answer is shared by all who ask meanwhile; any other is read again by each", async () => {
   asked = 0;

@@ -3,12 +3,10 @@ import { createServer, type IncomingMessage, type Server } from "node:http";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { SampleBoat } from "../../../standin/boat/sampleBoat.ts";
 import type { AccessPolicy } from "../../../standin/boat/signalkAccess.ts";
-import { listen } from "../../../standin/localServer.ts";
+import { closeServer, HERE, listen } from "../../../standin/localServer.ts";
 import type { ConnectionState } from "./connectionState.ts";
 import { ACCESS_DENIED, ACCESS_WAITS } from "./linkMarkers.ts";
 import { absoluteStream, SignalKClient, type SignalKStream } from "./signalKClient.ts";
-
-const HOST = "127.0.0.1";
 
 /** A client whose page keeps its texts here. */
 function madeClient(texts = new Map<string, string>()) {
@@ -53,10 +51,7 @@ async function madeServer(
     response.writeHead(status).end(typeof body === "string" ? body : JSON.stringify(body));
   });
   const port = await listen(server);
-  onTestFinished(() => {
-    server.closeAllConnections();
-    server.close();
-  });
+  onTestFinished(() => closeServer(server));
   return { port, asked, clients };
 }
 
@@ -66,30 +61,30 @@ test("an open server gives its stream and names the boat", async () => {
   const boat = await boatWith({ isOpen: true });
   const { port } = boat.signalK;
   const { client, streams, said } = madeClient();
-  client.start(` ${HOST} `, port);
+  client.start(` ${HERE} `, port);
   await vi.waitFor(() => expect(streams).toHaveLength(1));
-  const url = `ws://${HOST}:${port}/signalk/v1/stream`;
+  const url = `ws://${HERE}:${port}/signalk/v1/stream`;
   expect(streams[0]).toEqual({ url, isNamed: true, selfContext: expect.stringMatching(/^vessels\.urn:/) });
-  expect(said()).toEqual([["connecting", `${HOST}:${port}`]]);
+  expect(said()).toEqual([["connecting", `${HERE}:${port}`]]);
 });
 
 test("access is asked for once, waits for the skipper, and is kept until the server forgets it", async () => {
   const boat = await boatWith({ isOpen: false });
   const { port, access } = boat.signalK;
   const first = madeClient();
-  first.client.start(HOST, port);
+  first.client.start(HERE, port);
   await vi.waitFor(() => expect(first.said()).toContainEqual(["connecting", ACCESS_WAITS]));
   access.decide("APPROVED");
   await vi.waitFor(() => expect(first.streams[0]?.token).toBeDefined());
 
   const second = madeClient(first.texts);
-  second.client.start(HOST, port);
+  second.client.start(HERE, port);
   await vi.waitFor(() => expect(second.streams).toEqual(first.streams));
   expect(second.said()).not.toContainEqual(["connecting", ACCESS_WAITS]);
 
   access.forget();
   const third = madeClient(first.texts);
-  third.client.start(HOST, port);
+  third.client.start(HERE, port);
   await vi.waitFor(() => expect(third.said()).toContainEqual(["connecting", ACCESS_WAITS]));
   access.decide("APPROVED");
   await vi.waitFor(() => expect(third.streams[0]?.token).toBeDefined());
@@ -104,11 +99,11 @@ test("a page that is opened again goes on waiting for the request that it made",
     "GET /r/1": [PENDING, PENDING, PENDING, approved("t1")],
   });
   const before = madeClient();
-  before.client.start(HOST, port);
+  before.client.start(HERE, port);
   await vi.waitFor(() => expect(asked).toContain("GET /r/1"));
   before.client.stop();
   const { client, streams } = madeClient(before.texts);
-  client.start(HOST, port);
+  client.start(HERE, port);
   await vi.waitFor(() => expect(streams).toMatchObject([{ token: "t1" }]));
   expect(asked.filter((what) => what.startsWith("POST"))).toHaveLength(1);
 });
@@ -116,7 +111,7 @@ test("a page that is opened again goes on waiting for the request that it made",
 test("a denial is said and not tried again", async () => {
   const boat = await boatWith({ isOpen: false, answer: { permission: "DENIED", afterMs: 0 } });
   const { client, states, streams, said } = madeClient();
-  client.start(HOST, boat.signalK.port);
+  client.start(HERE, boat.signalK.port);
   await vi.waitFor(() => expect(said().at(-1)).toEqual(["error", ACCESS_DENIED]));
   const count = states.length;
   await new Promise((resolve) => setTimeout(resolve, 1300));
@@ -140,7 +135,7 @@ test.each([
     "GET /r/2": [approved("t2")],
   });
   const { client, streams } = madeClient();
-  client.start(HOST, port);
+  client.start(HERE, port);
   await vi.waitFor(() => expect(streams).toMatchObject([{ token: "t2", selfContext: "vessels.self" }]));
   expect(asked.filter((what) => what.startsWith("POST"))).toHaveLength(2);
 });
@@ -157,7 +152,7 @@ test("a server that holds a request whose path is lost is asked under another na
     "GET /r/2": [approved("t2")],
   });
   const { client, streams } = madeClient();
-  client.start(HOST, port);
+  client.start(HERE, port);
   await vi.waitFor(() => expect(streams).toMatchObject([{ token: "t2" }]));
   expect(new Set(clients).size).toBe(2);
 });
@@ -170,7 +165,7 @@ test("one failure while waiting changes nothing, and requests are never posted w
     "GET /r/1": [{ status: 500 }, PENDING, { status: 500 }, PENDING, { status: 404 }],
   });
   const { client } = madeClient();
-  client.start(HOST, port);
+  client.start(HERE, port);
   const isPost = (what: string) => what.startsWith("POST");
   await vi.waitFor(() => expect(asked.filter((what) => what === "GET /r/1").length).toBeGreaterThan(5));
   const untilLost = asked.slice(0, asked.indexOf("GET /r/1") + 5);
@@ -190,10 +185,10 @@ test.each([
     "GET /signalk/v1/api/": [{ body: {} }],
   });
   const { client, streams } = madeClient();
-  client.start(HOST, port);
+  client.start(HERE, port);
   await vi.waitFor(() => expect(streams).toHaveLength(1));
   const at = "signalk-ws" in v1 ? 3443 : port;
-  expect(streams[0]?.url).toBe(`${scheme}://${HOST}:${at}${path}`);
+  expect(streams[0]?.url).toBe(`${scheme}://${HERE}:${at}${path}`);
 });
 
 test.each([
