@@ -106,7 +106,7 @@ export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServic
       onMoveCircle: () => placing.move.enter(),
       onTryAgain: () => void watch.armAgain(),
       onActivity: () => flow.touchReview(),
-      onAnchorContinue: () => flow.continueFolded(),
+      onAnchorContinue: () => flow.openTask(),
       onCancelAnchoring: () => flow.cancel(),
       onReanchor: () => flow.restore(undo),
       onStartAnchoring: () => flow.cycle(),

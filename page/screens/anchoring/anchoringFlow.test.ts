@@ -329,7 +329,7 @@ test("a step put aside can go on, and another task gives the panel back", () => 
   expect(tasks.current).toBe("anchor-flow");
   tasks.close();
   expect([tasks.current, page.shown.continue]).toEqual([null, ["Drop", true]]);
-  flow.continueFolded();
+  flow.openTask();
   expect([tasks.current, page.shown.continue]).toEqual(["anchor-flow", [null, true]]);
   flow.cancel();
   expect([flow.mode, tasks.current, page.shown.continue]).toEqual(["chart", null, [null, false]]);

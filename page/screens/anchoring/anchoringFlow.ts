@@ -7,6 +7,7 @@ import { anchorLanding, FIX_GAP_MS } from "../../../src/ops/anchoring/anchorLand
 import { placeFrom, type SetAnchor, type SetRecord } from "../../../src/ops/anchoring/anchorPlacement.ts";
 import { type ReachedAnchor, watchedChain } from "../../../src/ops/anchoring/chainReach.ts";
 import { chainReachM, circleRadiusM } from "../../../src/ops/anchoring/rodeReach.ts";
+import { isSamePlace } from "../../../src/watch/anchor/anchorCircle.ts";
 import { type AnchorSource, SELF_SOURCE } from "../../../src/watch/anchor/anchorSource.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import { logAlarmRow } from "../../storage/alarmLog.ts";
@@ -35,9 +36,6 @@ export interface RaisedAnchor {
   sync(): void;
   clear(): void;
 }
-
-/** Anchors nearer than this are one. */
-const SAME_PLACE_M = 0.01;
 
 export class AnchoringFlow implements FlowContext {
   readonly watch: AnchoringParts["watch"];
@@ -279,8 +277,7 @@ export class AnchoringFlow implements FlowContext {
   /** An anchor that somebody moved, or raised, can no longer be placed anew from what it was set with. */
   private checkArmedFrom(anchor: LatLon | null): void {
     const { armedFrom, shownAt } = this;
-    const isAt = (place: LatLon | null) =>
-      anchor !== null && place !== null && distanceM(anchor, place) <= SAME_PLACE_M;
+    const isAt = (place: LatLon | null) => anchor !== null && place !== null && isSamePlace(anchor, place);
     this.shownAt = anchor;
     // A correction that was sent from here does not show at once: until then the anchor stays where it was.
     if (armedFrom && this.watch.arming === null && !isAt(armedFrom.anchor) && !isAt(shownAt)) this.armedFrom = null;
@@ -343,11 +340,6 @@ export class AnchoringFlow implements FlowContext {
     if (this.task.isShown) this.tasks.close();
     else if (this.mode === "anchored" && !this.review) this.task.open(CONSOLE_TASK);
     else this.openTask();
-  }
-
-  /** Goes on with the step that was put aside. */
-  continueFolded(): void {
-    this.openTask();
   }
 
   discardFolded(): void {

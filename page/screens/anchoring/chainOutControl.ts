@@ -1,7 +1,5 @@
 // The chain let out: worked out while the boat backs down, said by the user, and corrected on a fresh anchor.
-import type { BoatParams } from "../../../src/config.ts";
-import { hullLoaM } from "../../../src/config.ts";
-import { distanceM } from "../../../src/geo.ts";
+import { type BoatParams, hullLoaM } from "../../../src/config.ts";
 import { num, t } from "../../../src/i18n/index.ts";
 import { round } from "../../../src/numbers.ts";
 import { placeFrom } from "../../../src/ops/anchoring/anchorPlacement.ts";
@@ -14,7 +12,7 @@ import {
   rollerOverGroundM,
 } from "../../../src/ops/anchoring/rodeReach.ts";
 import { fmtLen, fmtLen0 } from "../../../src/units.ts";
-import { judgedDistanceM } from "../../../src/watch/anchor/anchorCircle.ts";
+import { isSamePlace, judgedDistanceM } from "../../../src/watch/anchor/anchorCircle.ts";
 import type { AnchorChain } from "../../../src/watch/anchor/sharedAnchor.ts";
 import { radiusWords } from "../anchorConsole/radiusControl.ts";
 import type { ChainOutCallbacks, ChainView } from "../anchorPanels/chainOut.ts";
@@ -22,8 +20,6 @@ import type { ChainTarget, FlowContext } from "./anchoringState.ts";
 
 /** Chains that differ by less are one. */
 const SAME_CHAIN_M = 1e-6;
-/** An anchor that would move less stays where it is. */
-const SAME_PLACE_M = 0.01;
 
 interface ShownChain {
   readonly chain: AnchorChain;
@@ -141,7 +137,7 @@ export function applyChain(flow: FlowContext, { anchor: to, chain, radius }: Cha
   const { anchor } = watch.state;
   flow.chainAsk = null;
   if (!anchor) return;
-  if (distanceM(to, anchor) > SAME_PLACE_M) {
+  if (!isSamePlace(to, anchor)) {
     if (!watch.resetAt(to)) {
       flow.chainOut.refresh();
       return;

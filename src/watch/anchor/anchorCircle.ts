@@ -24,6 +24,9 @@ export function judgedDistanceM(centre: LatLon, point: JudgedPoint): number {
   return isPositiveNumber(point.withinM) ? Math.abs(distance - point.withinM) : distance;
 }
 
+/** Whether two places of the anchor or its circle are one: nobody moves them by so little. */
+export const isSamePlace = (a: LatLon, b: LatLon): boolean => distanceM(a, b) <= 0.01;
+
 /** How much further the boat may go before a held drag alarm sounds again. */
 export function dragHoldMargin(radius: number): number {
   return radius / 2;
