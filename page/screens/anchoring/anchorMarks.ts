@@ -1,24 +1,15 @@
-// The anchor found from where the boat is: as the middle of three or more places where she lay back on it, or by a
-// bearing and a distance.
-import { type LatLon, localDestination, wrap360, wrapLon } from "../../../src/geo.ts";
-import { num, t } from "../../../src/i18n/index.ts";
-import { isFiniteNumber, isPositiveNumber, round } from "../../../src/numbers.ts";
+// The anchor found as the middle of three or more places where the boat lay back on it.
+import { t } from "../../../src/i18n/index.ts";
+import { isPositiveNumber } from "../../../src/numbers.ts";
 import { type AnchorMarkPlace, fitAnchorMarks, type MarksFit } from "../../../src/ops/anchoring/anchorMarksFit.ts";
 import { circleRadiusM } from "../../../src/ops/anchoring/rodeReach.ts";
-import { magneticDeclination } from "../../../src/ops/wmm.ts";
 import { fmtLen, fmtLen0 } from "../../../src/units.ts";
-import { BearingForm, type BearingRef } from "../anchorPanels/bearingForm.ts";
 import { MarksBar, type MarksTone } from "../anchorPanels/marksBar.ts";
 import type { ChartCircle, FlowContext } from "./anchoringState.ts";
-import type { ProposalOptions } from "./anchorProposal.ts";
+import type { Propose } from "./anchorProposal.ts";
 import { ChartBarScreen } from "./chartBarScreen.ts";
 
-/** Puts the place on the chart, where it can be adjusted and set. */
-type Propose = (at: LatLon, options: ProposalOptions) => void;
-
-// Marks ---------------------------------------------------------------------------------------------------------------
-
-export interface MarkState {
+interface MarkState {
   readonly marks: readonly AnchorMarkPlace[];
   /** Why the last one was refused. */
   readonly error: string | null;
@@ -27,11 +18,9 @@ export interface MarkState {
 
 const NO_MARKS: MarkState = { marks: [], error: null, fit: null };
 
-export class AnchorMarks extends ChartBarScreen {
+export class AnchorMarks extends ChartBarScreen<MarksBar> {
   readonly name = "marks";
-  private readonly marksBar: MarksBar;
-  private readonly back_: () => void;
-  state: MarkState = NO_MARKS;
+  private state: MarkState = NO_MARKS;
 
   /** `back` leads to where the marks were chosen. */
   constructor(flow: FlowContext, propose: Propose, back: () => void) {
@@ -41,9 +30,7 @@ export class AnchorMarks extends ChartBarScreen {
       onUse: () => this.use(propose),
       onCancel: () => this.leave(),
     });
-    super(flow, bar);
-    this.marksBar = bar;
-    this.back_ = back;
+    super(flow, bar, back);
   }
 
   get title(): string {
@@ -53,14 +40,9 @@ export class AnchorMarks extends ChartBarScreen {
   enter(): void {
     this.close();
     this.state = NO_MARKS;
-    this.marksBar.show();
+    this.bar.show();
     this.open();
     this.render();
-  }
-
-  override leave(): void {
-    this.close();
-    this.back_();
   }
 
   circle(): ChartCircle | null {
@@ -70,7 +52,7 @@ export class AnchorMarks extends ChartBarScreen {
 
   protected clear(): void {
     this.state = NO_MARKS;
-    this.marksBar.hide();
+    this.bar.hide();
     this.flow.overlay.setMarkViz(null);
   }
 
@@ -122,7 +104,7 @@ export class AnchorMarks extends ChartBarScreen {
     const circle = fit?.ok ? { ...fit.anchor, radiusM: fit.radius } : null;
     flow.overlay.setMarkViz({ marks: marks.map(({ lat, lon }) => [lon, lat] as const), circle });
     const [words, tone] = error === null ? verdict(fit) : ([error, "bad"] as const);
-    this.marksBar.set(marks.length, words, tone, fit?.ok ?? false);
+    this.bar.set(marks.length, words, tone, fit?.ok ?? false);
   }
 }
 
@@ -138,89 +120,4 @@ function verdict(fit: MarksFit | null): readonly [words: string, tone: MarksTone
     return [t("anchorSetup.marksSmall", { radius: fmtLen(fit.radius), fromBow: fmtLen(fit.fromBowM) }), "bad"];
   }
   return [t(fit.reason === "line" ? "anchorSetup.marksLine" : "anchorSetup.marksNoAccuracy"), "bad"];
-}
-
-// Bearing and distance -----------------------------------------------------------------------------------------------------
-
-export type BearingAnswer =
-  | { readonly ok: true; readonly dest: LatLon; readonly trueBrg: number }
-  | { readonly ok: false; readonly error: string };
-
-export function bearingAnchor(
-  flow: FlowContext,
-  bearingDeg: number,
-  ref: BearingRef,
-  distM: number,
-  today = new Date(),
-): BearingAnswer {
-  const refused = (error: string): BearingAnswer => ({ ok: false, error });
-  if (!isFiniteNumber(bearingDeg) || bearingDeg < 0 || bearingDeg >= 360) return refused(t("anchorSetup.enterBearing"));
-  if (!isPositiveNumber(distM)) return refused(t("anchorSetup.enterDistance"));
-  const answer = flow.fix();
-  if (!answer.ok) return answer;
-  const { lat, lon } = answer.fix;
-  let trueBrg = bearingDeg;
-  if (ref === "M") {
-    const variation = magneticDeclination(lat, lon, today);
-    if (!variation.ok) {
-      return refused(t(variation.reason === "pole" ? "anchorSetup.variationPole" : "anchorSetup.variationExpired"));
-    }
-    trueBrg += variation.deg;
-  }
-  trueBrg = wrap360(trueBrg);
-  const dest = localDestination(lat, lon, distM, trueBrg);
-  return { ok: true, trueBrg, dest: { lat: dest.lat, lon: wrapLon(dest.lon) } };
-}
-
-export class AnchorBearing extends ChartBarScreen {
-  readonly name = "bearing";
-  private readonly form: BearingForm;
-  private readonly back_: () => void;
-
-  constructor(flow: FlowContext, propose: Propose, back: () => void) {
-    const form = new BearingForm({
-      check: (bearing, ref, distM) => bearingAnchor(flow, bearing, ref, distM),
-      onPlace: (bearing, ref, distM) => this.place(bearing, ref, distM, propose),
-      onCancel: () => this.leave(),
-    });
-    super(flow, form);
-    this.form = form;
-    this.back_ = back;
-  }
-
-  get title(): string {
-    return t("anchorTools.bearingAndDistance");
-  }
-
-  enter(): void {
-    this.close();
-    this.open();
-    this.form.refresh();
-  }
-
-  override leave(): void {
-    this.close();
-    this.back_();
-  }
-
-  refresh(): void {
-    this.form.refresh();
-  }
-
-  override setSource(chip: HTMLElement | null): void {
-    const { source, host } = this.flow;
-    this.form.setSource(chip, source.kind === "self" ? null : host.remote.name(source));
-  }
-
-  protected clear(): void {}
-
-  private place(bearingDeg: number, ref: BearingRef, distM: number, propose: Propose): void {
-    const answer = bearingAnchor(this.flow, bearingDeg, ref, distM);
-    if (!answer.ok) return;
-    const { source, host } = this.flow;
-    const from = source.kind === "self" ? t("anchorTools.thisDevice") : host.remote.name(source);
-    const bearing = `${num(round(bearingDeg, 1))}° ${ref}`;
-    this.close();
-    propose(answer.dest, { source: t("anchorSetup.bearingSource", { bearing, dist: fmtLen0(distM), source: from }) });
-  }
 }

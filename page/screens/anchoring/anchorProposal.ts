@@ -34,6 +34,9 @@ export interface ProposalOptions {
   readonly radius?: number;
 }
 
+/** Puts the place on the chart, where it can be adjusted and set. */
+export type Propose = (at: LatLon, options: ProposalOptions) => void;
+
 export interface SetDistances {
   readonly boat: LatLon;
   readonly distM: number;
@@ -45,15 +48,13 @@ export interface SetDistances {
 const HANDLE_PX = 44;
 const ALL_RODE_M = 0.5;
 
-export class AnchorProposal extends ChartBarScreen {
+export class AnchorProposal extends ChartBarScreen<MoveBar> {
   readonly name = "set";
-  private readonly moveBar: MoveBar;
   private readonly depth: ProposalDepth;
   state: SetModeState | null = null;
 
-  constructor(flow: FlowContext, moveBar: MoveBar, services: SpotServices) {
-    super(flow, moveBar);
-    this.moveBar = moveBar;
+  constructor(flow: FlowContext, bar: MoveBar, services: SpotServices) {
+    super(flow, bar);
     this.depth = new ProposalDepth(services, (model) => this.takeModel(model));
   }
 
@@ -80,8 +81,8 @@ export class AnchorProposal extends ChartBarScreen {
       handleBrg: this.handleBearing(point),
     };
     this.flow.overlay.setAnchorMoving(true);
-    this.moveBar.show("set");
-    this.moveBar.setSub(source ?? null);
+    this.bar.show("set");
+    this.bar.setSub(source ?? null);
     this.open();
     if (!measured) this.depth.want(point);
     this.redraw();
@@ -243,7 +244,7 @@ export class AnchorProposal extends ChartBarScreen {
     const beyondRode = distances !== null && distances.distM > this.flow.host.params().maxRode;
     this.flow.overlay.setAnchorMoveViz({ candidate, radiusM: radius, origin: null, boat, beyondRode });
     this.drawHandle(this.state);
-    this.moveBar.setProposal({
+    this.bar.setProposal({
       distM: distances?.distM ?? null,
       warn: this.warning(distances, this.armedRadius(this.state)),
       confirmFar: this.state.confirmFar ? far : null,

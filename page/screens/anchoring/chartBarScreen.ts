@@ -8,17 +8,20 @@ interface ChartBar {
   setSource(chip: HTMLElement | null): void;
 }
 
-export abstract class ChartBarScreen implements PlacingScreen {
+export abstract class ChartBarScreen<Bar extends ChartBar> implements PlacingScreen {
   abstract readonly name: PlacingScreen["name"];
   abstract readonly title: string;
   isOpen = false;
   protected readonly flow: FlowContext;
-  private readonly bar: ChartBar;
+  protected readonly bar: Bar;
+  private readonly left: () => void;
   private readonly back = new BackStep(() => this.leave());
 
-  constructor(flow: FlowContext, bar: ChartBar) {
+  /** `left`: leads to where the user goes back to. */
+  constructor(flow: FlowContext, bar: Bar, left: () => void = () => {}) {
     this.flow = flow;
     this.bar = bar;
+    this.left = left;
     flow.addScreen(this);
   }
 
@@ -28,6 +31,7 @@ export abstract class ChartBarScreen implements PlacingScreen {
   /** The user goes back. */
   leave(): void {
     this.close();
+    this.left();
   }
 
   protected open(): void {

@@ -1,9 +1,10 @@
 // Moves this device's alarm circle off the anchor, and back onto it.
 import { distanceM, type LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
+import { isSamePlace } from "../../../src/watch/anchor/anchorCircle.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { MoveBar } from "../anchorPanels/moveBar.ts";
-import type { ChartCircle, FlowContext } from "./anchoringState.ts";
+import type { ChartCircle } from "./anchoringState.ts";
 import { ChartBarScreen } from "./chartBarScreen.ts";
 
 export interface MoveState {
@@ -16,17 +17,10 @@ export interface MoveState {
 
 /** A move that is worth a command. */
 const MOVED_M = 0.5;
-const SAME_PLACE_M = 0.01;
 
-export class CircleMove extends ChartBarScreen {
+export class CircleMove extends ChartBarScreen<MoveBar> {
   readonly name = "move";
-  private readonly moveBar: MoveBar;
   state: MoveState | null = null;
-
-  constructor(flow: FlowContext, moveBar: MoveBar) {
-    super(flow, moveBar);
-    this.moveBar = moveBar;
-  }
 
   get title(): string {
     return t("anchorConsole.moveCircle");
@@ -46,7 +40,7 @@ export class CircleMove extends ChartBarScreen {
     const origin = { lat: centre.lat, lon: centre.lon };
     this.state = { origin, candidate: candidate ?? origin, toAnchor: false };
     flow.overlay.setAnchorMoving(true, "circle");
-    this.moveBar.show("move", flow.host.inCrew());
+    this.bar.show("move", flow.host.inCrew());
     this.open();
     this.redraw();
   }
@@ -84,7 +78,7 @@ export class CircleMove extends ChartBarScreen {
   watchChanged({ anchor, circle }: DragView): void {
     if (!this.state) return;
     const centre = circle ?? anchor;
-    if (!anchor || !centre || distanceM(centre, this.state.origin) > SAME_PLACE_M) this.close();
+    if (!anchor || !centre || !isSamePlace(centre, this.state.origin)) this.close();
     else this.redraw();
   }
 
@@ -103,7 +97,7 @@ export class CircleMove extends ChartBarScreen {
   }
 
   private redraw(): void {
-    const { flow, moveBar } = this;
+    const { flow, bar } = this;
     const { anchor, circle, radius } = flow.watch.state;
     if (!this.state) return;
     if (this.state.toAnchor && anchor) {
@@ -117,8 +111,8 @@ export class CircleMove extends ChartBarScreen {
     flow.overlay.setAnchorMoveViz({ candidate, radiusM: radius, origin, boat: null, beyondRode });
     const follows = circle?.followsAnchor ?? true;
     const isMoved = distanceM(candidate, origin) > MOVED_M;
-    moveBar.setInfo(distM, beyondRode, maxRode, isMoved || (toAnchor && !follows));
+    bar.setInfo(distM, beyondRode, maxRode, isMoved || (toAnchor && !follows));
     const isOnAnchor = toAnchor || (anchor !== null && follows && distanceM(candidate, anchor) <= MOVED_M);
-    moveBar.setReset(anchor !== null && !isOnAnchor);
+    bar.setReset(anchor !== null && !isOnAnchor);
   }
 }
