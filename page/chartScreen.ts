@@ -20,6 +20,7 @@ import { readSavedView } from "./chart/renderer/savedView.ts";
 import { isWatching } from "./core/coreHandle.ts";
 import { TaskPanel } from "./layout/tasks.ts";
 import { whatsNew } from "./notices/whatsNew.ts";
+import { type NamedStep, runSteps } from "./run/namedSteps.ts";
 import { AccountPage } from "./screens/account/pages/accountPage.ts";
 import { accountStore } from "./screens/account/session/accountStore.ts";
 import { AisPicture } from "./screens/ais/aisPicture.ts";
@@ -72,26 +73,24 @@ export interface ChartScreen extends PageParts {
   readonly menuEntries: ((at: LatLon) => readonly MenuEntry[])[];
 }
 
-type JoinStep<Parts> = readonly [name: string, join: (parts: Parts) => void];
-
 /** The watch depends on these: none of them may need the chart. */
-const PAGE_STEPS: readonly JoinStep<PageParts>[] = [
-  ["settings of the watch", joinSettings],
-  ["positions", ({ positions }) => positions.start()],
-  ["look", joinLook],
-  ["pages of settings", joinSettingPages],
-  ["account", joinAccount],
-  ["changes", ({ menu }) => menu.add(whatsNew.menuPage)],
+const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
+  { name: "settings of the watch", run: joinSettings },
+  { name: "positions", run: ({ positions }) => positions.start() },
+  { name: "look", run: joinLook },
+  { name: "pages of settings", run: joinSettingPages },
+  { name: "account", run: joinAccount },
+  { name: "changes", run: ({ menu }) => menu.add(whatsNew.menuPage) },
 ];
 
-const CHART_STEPS: readonly JoinStep<ChartScreen>[] = [
-  ["theme", ({ chart, theme }) => theme.onChange(() => chart.setTheme(theme.theme))],
-  ["depth chart", joinDepths],
-  ["boat", joinBoat],
-  ["camera", ({ layout, follow }) => layout.onFitted(() => follow.fitted())],
-  ["anchoring", joinChartAnchor],
-  ["menu", joinMenu],
-  ["frames", ({ frames, watch }) => watch.core.onWatchState(() => frames.wake())],
+const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
+  { name: "theme", run: ({ chart, theme }) => theme.onChange(() => chart.setTheme(theme.theme)) },
+  { name: "depth chart", run: joinDepths },
+  { name: "boat", run: joinBoat },
+  { name: "camera", run: ({ layout, follow }) => layout.onFitted(() => follow.fitted()) },
+  { name: "anchoring", run: joinChartAnchor },
+  { name: "menu", run: joinMenu },
+  { name: "frames", run: ({ frames, watch }) => watch.core.onWatchState(() => frames.wake()) },
 ];
 
 function joinSettings({ settings, watch, layout, status }: PageParts): void {
@@ -137,26 +136,16 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
   const tasks = new TaskPanel(given.layout);
   const own = { settings, positions, instruments, tasks, calibration: new CalibrationBox() };
   const parts = { ...given, ...own, menu: new MenuPages(tasks) };
-  joinAll(PAGE_STEPS, parts);
+  runSteps("chart screen", PAGE_STEPS, parts);
   try {
     const screen = makeChart(parts);
-    joinAll(CHART_STEPS, screen);
+    runSteps("chart screen", CHART_STEPS, screen);
     return screen;
   } catch (error) {
     console.error("chart:", error);
     status.show("chart", t("chart.noMap"), "error");
     given.layout.mount("rail", parts.menu.tool(), "menu");
     return null;
-  }
-}
-
-function joinAll<Parts>(steps: readonly JoinStep<Parts>[], parts: Parts): void {
-  for (const [name, join] of steps) {
-    try {
-      join(parts);
-    } catch (error) {
-      console.error(`chart screen, ${name}:`, error);
-    }
   }
 }
 

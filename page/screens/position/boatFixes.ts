@@ -2,14 +2,10 @@
 import { type BoatGpsFix, boatGpsFix } from "../../../src/ops/boatGpsFix.ts";
 import { FRESHNESS_MS } from "../../../src/time/freshness.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
-
-export interface BoatFixStep {
-  readonly name: string;
-  run(fix: BoatGpsFix): void;
-}
+import { type NamedStep, runSteps } from "../../run/namedSteps.ts";
 
 export class BoatFixIntake {
-  readonly steps: BoatFixStep[] = [];
+  readonly steps: NamedStep<BoatGpsFix>[] = [];
   last: BoatGpsFix | null = null;
 
   /** To be called with each new watch state: an observation is handed on once. */
@@ -17,13 +13,7 @@ export class BoatFixIntake {
     const fix = state.instruments ? boatGpsFix(state.instruments, now, FRESHNESS_MS.position) : null;
     if (!fix || (this.last && observed(fix) <= observed(this.last) && fix.deviceId === this.last.deviceId)) return;
     this.last = fix;
-    for (const { name, run } of this.steps) {
-      try {
-        run(fix);
-      } catch (error) {
-        console.error(`boat fix, ${name}:`, error);
-      }
-    }
+    runSteps("boat fix", this.steps, fix);
   }
 }
 
