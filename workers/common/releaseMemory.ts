@@ -1,32 +1,27 @@
 // What a worker does when the page runs short of memory.
+import { Listeners, type Release } from "../../page/storage/listeners.ts";
 import { letGo } from "../../src/data/tiles/memoryShort.ts";
 
 const MIB = 2 ** 20;
 /** Asked for in turn, so that the platform frees what nobody holds any more. */
-export const RESERVE_BYTES = [1024 * MIB, 640 * MIB, 192 * MIB] as const;
+const RESERVE_BYTES = [1024 * MIB, 640 * MIB, 192 * MIB] as const;
 
-type Hook = () => void;
-const collecting = new Set<Hook>();
+const collecting = new Listeners<void>();
 
-/** Runs the hook whenever garbage is to be collected. Gives a function that takes it back. */
-export function whenCollecting(hook: Hook): () => void {
-  collecting.add(hook);
-  return () => {
-    collecting.delete(hook);
-  };
-}
+/** Runs the hook whenever garbage is to be collected. */
+export const whenCollecting = (hook: () => void): Release => collecting.add(hook);
 
-/** Takes a large piece of memory and gives it back at once. Whether there was one; platforms that do not tell are left alone. */
-export function probeMemory(): boolean {
-  if (typeof Reflect.get(navigator, "deviceMemory") !== "number") return false;
-  return RESERVE_BYTES.some((bytes) => {
+/** Takes a large piece of memory and gives it back at once. Platforms that don't tell how much they have are left alone. */
+function probeMemory(): void {
+  if (typeof Reflect.get(navigator, "deviceMemory") !== "number") return;
+  for (const bytes of RESERVE_BYTES) {
     try {
       structuredClone(null, { transfer: [new ArrayBuffer(bytes)] });
-      return true;
+      return;
     } catch {
-      return false;
+      // A smaller one may be there.
     }
-  });
+  }
 }
 
 /** `busy`: only what may be let go while the worker is at work. */
@@ -39,12 +34,6 @@ export function memoryShort(busy: boolean): void {
 }
 
 export function collectGarbage(): void {
-  for (const hook of [...collecting]) {
-    try {
-      hook();
-    } catch (error) {
-      reportError(error);
-    }
-  }
+  collecting.tell();
   probeMemory();
 }
