@@ -41,7 +41,7 @@ export function cutAway(room: Box, item: Box, sides: readonly Side[]): Box {
 
 const windowBox = (): Box => ({ left: 0, top: 0, right: innerWidth, bottom: innerHeight });
 
-export function insetsOf({ left, top, right, bottom }: Box): Insets {
+function insetsOf({ left, top, right, bottom }: Box): Insets {
   return { top, left, right: innerWidth - right, bottom: innerHeight - bottom };
 }
 

@@ -1,6 +1,6 @@
 // The page's shell and the places in it that everything else is mounted into.
 
-export const REGIONS = {
+const REGIONS = {
   /** Alarms and what else must be seen first: across the top. */
   alert: "qm-alert",
   /** Readouts and status lines. */

@@ -14,7 +14,7 @@ function hold(): void {
 }
 
 /** Answers whether there was one to run. A handler that stays on is run again by the next Back. */
-export function runBack(): boolean {
+function runBack(): boolean {
   const newest = handlers.at(-1);
   newest?.();
   return newest !== undefined;

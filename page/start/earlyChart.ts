@@ -81,7 +81,7 @@ function cameraOf({ lon, lat, zoom }: SavedView): ChartCamera {
   return { lon, lat, zoom, bearing: 0, ...size, dpr };
 }
 
-export function boxOf({
+function boxOf({
   lon,
   lat,
   zoom,

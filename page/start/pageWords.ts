@@ -16,7 +16,7 @@ const KEY = "quillomarn:lang";
 /** The user's own choice; nothing while the page follows the device. */
 export const chosenLang = (): Lang | null => langOf(deviceTexts.getItem(KEY));
 export const deviceLang = (): Lang => firstLang(navigator.languages);
-export const pageLang = (): Lang => chosenLang() ?? deviceLang();
+const pageLang = (): Lang => chosenLang() ?? deviceLang();
 
 let held: Table = {};
 let heldLang: Lang | null = null;

@@ -120,7 +120,7 @@ export class AlarmLog {
 let pageLog: AlarmLog | undefined;
 
 /** One for the page. Where a host keeps the log, the page's start gives it before anything is logged. */
-export function pageAlarmLog(): AlarmLog {
+function pageAlarmLog(): AlarmLog {
   pageLog ??= new AlarmLog();
   return pageLog;
 }

@@ -28,8 +28,8 @@ export interface LogPage {
   readonly nextAt?: string;
 }
 
-export const PAGE_ENTRIES = 2000;
-export const PAGE_BYTES = 2 * 2 ** 20;
+const PAGE_ENTRIES = 2000;
+const PAGE_BYTES = 2 * 2 ** 20;
 
 export interface FullWindow {
   readonly since: number;

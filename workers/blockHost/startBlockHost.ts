@@ -42,7 +42,7 @@ export function startBlockHost(settings: BlockHostSettings = {}): BlockHostLife 
   return new BlockHostLife(settings);
 }
 
-export class BlockHostLife {
+class BlockHostLife {
   private readonly diskName: string;
   private readonly manifestUrl: string;
   private readonly channel: BroadcastChannel;

@@ -46,7 +46,7 @@ async function pixelsOf(image: VideoFrame): Promise<Uint8Array<ArrayBuffer>> {
 }
 
 /** Only where the platform has no decoder: a canvas premultiplies, and changes the colours of pale pixels. */
-export async function decodeImageOnCanvas(bytes: Uint8Array<ArrayBuffer>, type: string): Promise<DecodedImage> {
+async function decodeImageOnCanvas(bytes: Uint8Array<ArrayBuffer>, type: string): Promise<DecodedImage> {
   const bitmap = await createImageBitmap(new Blob([bytes], { type }), {
     premultiplyAlpha: "none",
     colorSpaceConversion: "none",

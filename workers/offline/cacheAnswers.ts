@@ -47,7 +47,7 @@ export async function cacheFirst(event: Asking, store: CacheStore, totalMs: numb
 }
 
 /** Nothing for an answer that did not come whole, or of which only a part was asked for. */
-export function entryOf(url: string, read: NetworkRead): CacheEntry | undefined {
+function entryOf(url: string, read: NetworkRead): CacheEntry | undefined {
   const { bytes, response } = read;
   if (bytes === undefined || response.status === 206) return undefined;
   return { key: bareUrl(url), bytes: bytes.length, make: () => read.answer() };

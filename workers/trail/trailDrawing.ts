@@ -5,7 +5,7 @@ import { metresPerDegLat, metresPerDegLon } from "../../src/geo.ts";
 import type { TrackFix } from "../../src/track/trackFix.ts";
 
 /** Without a position for so long, the way in between is not known. */
-export const BREAK_MS = 300_000;
+const BREAK_MS = 300_000;
 /** How far a point that is left out may lie off the line. */
 const TOLERANCE_M = 1.5;
 

@@ -2,7 +2,7 @@
 import { BackStep } from "../../run/backStack.ts";
 
 /** Long enough to read the word that now stands there, short enough that a later touch asks anew. */
-export const CONFIRM_MS = 4000;
+const CONFIRM_MS = 4000;
 
 export class ConfirmPress {
   private readonly changed: () => void;

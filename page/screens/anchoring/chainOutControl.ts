@@ -26,7 +26,7 @@ interface ShownChain {
   readonly draggedM: number;
 }
 
-export function chainView(flow: FlowContext): ChainView | null {
+function chainView(flow: FlowContext): ChainView | null {
   const params = flow.host.params();
   const shown = flow.mode === "setting" ? settingChain(flow) : armedChain(flow, params);
   if (!shown || !(shown.chain.m > 0)) return null;
@@ -93,7 +93,7 @@ function warnings({ chain, draggedM }: ShownChain, params: BoatParams): string[]
 }
 
 /** The user says how much chain is out. */
-export function stepChain(flow: FlowContext, metres: number): void {
+function stepChain(flow: FlowContext, metres: number): void {
   const params = flow.host.params();
   const m = Math.min(metres, params.maxRode);
   if (!(m > 0)) return;

@@ -2,7 +2,7 @@
 import { asText, type JsonRecord } from "../../../src/json.ts";
 import { isFiniteNumber, isPositiveNumber } from "../../../src/numbers.ts";
 
-export const LINK_STATES = ["off", "starting", "connecting", "connected", "disconnected", "no-data", "error"] as const;
+const LINK_STATES = ["off", "starting", "connecting", "connected", "disconnected", "no-data", "error"] as const;
 export type LinkState = (typeof LINK_STATES)[number];
 
 export interface ConnectionState {

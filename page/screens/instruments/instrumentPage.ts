@@ -27,7 +27,7 @@ const TONES: Readonly<Record<LinkState, "good" | "wait" | "bad" | "off">> = {
 };
 
 /** An address as people copy it: with a scheme, a port or a path. */
-export function parseTypedAddress(text: string): { readonly host: string; readonly port: number | null } {
+function parseTypedAddress(text: string): { readonly host: string; readonly port: number | null } {
   const [, host = "", port] = /^\s*(?:\w+:\/\/)?([^/\s:?#]*)(?::(\d+))?/.exec(text) ?? [];
   return { host, port: port === undefined ? null : Number(port) };
 }

@@ -49,7 +49,7 @@ const bluetoothDevice =
   };
 
 /** The devices that a phone's host lists, those on a cable first. */
-export function nativeSourceList(lists: unknown): DeviceSource[] {
+function nativeSourceList(lists: unknown): DeviceSource[] {
   const { usb, bonded, ble } = recordOf(lists);
   return [
     ...recordsOf(usb).flatMap(usbDevice),

@@ -53,7 +53,7 @@ const placeOf = ({ mode, host }: FoundSource) => t("chart.plotter.nameAt", { nam
 export const refOf = (mode: string): string => t(`instruments.ref.${deviceOf(mode)}`);
 
 /** What a search found besides the configured host. */
-export function plotterFoundText({ subnet, sources }: NetworkFindings, configured: string): string {
+function plotterFoundText({ subnet, sources }: NetworkFindings, configured: string): string {
   if (subnet === undefined) return t("chart.plotter.noWifi");
   const others = sources.filter(({ host }) => host !== configured);
   if (others.length === 0) return t(configured === "" ? "chart.plotter.noneFound" : "chart.plotter.noOtherFound");

@@ -53,7 +53,7 @@ export function crewOf(state: WatchState | undefined): CrewPositions | null {
   return crew?.members ? { crew: null, ...crew, members: crew.members } : null;
 }
 
-export const memberName = ({ name, label, kind }: CrewPosition): string => personsDevice(name, label, kind);
+const memberName = ({ name, label, kind }: CrewPosition): string => personsDevice(name, label, kind);
 
 export function crewFixes({ state }: PositionSources, now: number): CrewFixNow[] {
   const crew = crewOf(state());

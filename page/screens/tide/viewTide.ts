@@ -13,7 +13,7 @@ export interface TideBanner {
 }
 
 export const PENDING_TIDE: TideState = { state: "unknown", why: "pending" };
-export const FAILED_TIDE: TideState = { state: "unknown", why: "failed" };
+const FAILED_TIDE: TideState = { state: "unknown", why: "failed" };
 
 export class ViewTide {
   state: TideState = PENDING_TIDE;

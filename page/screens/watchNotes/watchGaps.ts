@@ -45,7 +45,7 @@ export function watchGapText(gaps: readonly WatchGap[], now: number): string {
 }
 
 /** "anchor:NO_GPS beatAgeMs=61000 …" */
-export function livenessEdge({ t: at, kind, data }: AlarmLogEvent): LivenessEdge | null {
+function livenessEdge({ t: at, kind, data }: AlarmLogEvent): LivenessEdge | null {
   const reason = asText(data.reason) ?? "";
   const isHosts = kind === "native-service" && data.kind === "native-liveness";
   if (kind !== "liveness" && !isHosts) return null;

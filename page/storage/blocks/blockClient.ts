@@ -38,7 +38,7 @@ export class OutOfStorage extends Error {
   readonly reason = "full";
 }
 
-export function failureOf({ reason, message }: BlockFailure): Error {
+function failureOf({ reason, message }: BlockFailure): Error {
   return reason === "full" ? new OutOfStorage(message) : new FetchFailed(reason, message);
 }
 

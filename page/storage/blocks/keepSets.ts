@@ -4,7 +4,7 @@ import { type BlockClient, blockClient } from "./blockClient.ts";
 
 const nameOf = ({ source, z, x, y }: TileKey): string => `${source} ${z}/${x}/${y}`;
 
-export class KeepSet {
+class KeepSet {
   private readonly name: string;
   private readonly client: BlockClient;
   private keys = new Map<string, TileKey>();

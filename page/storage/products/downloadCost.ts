@@ -17,7 +17,7 @@ export interface CostRead {
 }
 
 /** Of the blocks that are not on the device yet. `strict`: nothing when some tile has no block. */
-export async function blockBytes(
+async function blockBytes(
   keys: readonly TileKey[],
   strict: boolean,
   { client, cls, signal }: CostRead,
