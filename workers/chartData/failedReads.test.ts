@@ -18,12 +18,18 @@ test("the chart's warning names the layer and its reasons, and whether they are 
   expect(failures.warning(["b"], THEN)).toBe(`⚠ b — ${THEN}.`);
 });
 
-test("a tile that has to be there is refused for a moment after it failed", () => {
+test("a tile that has to be there is refused for a moment after it failed, however often it is asked for", () => {
   let ms = 0;
   const failures = new FailedReads(() => ms);
   failures.note("a", new FetchFailed("http", "503"));
   expect(() => failures.refuse("a")).toThrow(expect.objectContaining({ reason: "http" }));
   failures.refuse("b");
+  ms = 900;
+  try {
+    failures.refuse("a");
+  } catch (refusal) {
+    failures.note("a", refusal);
+  }
   ms = 1000;
   failures.refuse("a");
 });

@@ -16,6 +16,8 @@ const REFUSED_MS = 1000;
 /** Trying again gives the same. */
 const LASTING: ReadonlySet<FailReason> = new Set(["missing", "update", "invalid"]);
 
+class Refused extends FetchFailed {}
+
 export class FailedReads {
   private readonly now: () => number;
   private readonly failures = new Map<string, Failure>();
@@ -29,8 +31,10 @@ export class FailedReads {
   }
 
   note(url: string, error: unknown, layer = "depth"): void {
+    // Whoever asks often would else be refused for ever.
+    const before = error instanceof Refused ? this.failures.get(url) : undefined;
     this.failures.delete(url);
-    this.failures.set(url, { layer, reason: reasonOf(error), atMs: this.now() });
+    this.failures.set(url, { layer, reason: reasonOf(error), atMs: before?.atMs ?? this.now() });
     const [oldest] = this.failures.keys();
     if (this.failures.size > MOST && oldest !== undefined) this.failures.delete(oldest);
   }
@@ -48,7 +52,7 @@ export class FailedReads {
   refuse(url: string): void {
     const failure = this.failures.get(url);
     if (!failure || this.now() - failure.atMs >= REFUSED_MS) return;
-    throw new FetchFailed(failure.reason, "this tile could not be read a moment ago");
+    throw new Refused(failure.reason, "this tile could not be read a moment ago");
   }
 
   /** Whether none of the tiles that failed is worth another try. */
