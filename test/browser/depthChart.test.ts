@@ -80,7 +80,7 @@ describe.each(["cpu", "gpu"] as const)("painted by the %s", (engine) => {
     await expectTheBay();
   });
 
-  test("it comes back after a lost context, and after its worker was ended", async () => {
+  test("it comes back after a lost context, and after each of its workers was ended", async () => {
     await page.evaluate(async () => {
       const { map, rest } = window.depths;
       const losing = map.painter.context.gl.getExtension("WEBGL_lose_context");
@@ -96,12 +96,21 @@ describe.each(["cpu", "gpu"] as const)("painted by the %s", (engine) => {
       await rest();
     });
     await expectTheBay();
-    await page.evaluate(async () => {
-      const { map, rest, workers } = window.depths;
-      map.jumpTo({ zoom: 13 });
-      workers.chart.restart();
-      await rest();
-    });
-    await expectTheBay();
+    // The second one holds the tiles of the first.
+    for (const [name, zoom] of [
+      ["chart", 13],
+      ["compute", 12.7],
+    ] as const) {
+      await page.evaluate(
+        async ([ended, z]) => {
+          const { map, rest, workers } = window.depths;
+          map.jumpTo({ zoom: z });
+          workers[ended].restart();
+          await rest();
+        },
+        [name, zoom] as const,
+      );
+      await expectTheBay();
+    }
   });
 });
