@@ -23,7 +23,7 @@ vi.mock("../../storage/blocks/blockReads.ts", () => ({
     schema: 1,
     block_zoom: 8,
   }),
-  readBlockPiece: async ({ source, z, x, y }: { source: string; z: number; x: number; y: number }) => {
+  readTile: async ({ source, z, x, y }: { source: string; z: number; x: number; y: number }) => {
     reads += 1;
     const bytes = TILES.get(`${source}/${z}/${x}/${y}`);
     return bytes ? { bytes, codec: "bytes", type: "txt", block: "b" } : "absent";

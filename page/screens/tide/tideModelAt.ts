@@ -31,8 +31,8 @@ import {
   type BlockTile,
   followedReleaseId,
   pieceIsCurrent,
-  readBlockPiece,
   readReleaseDoc,
+  readTile,
 } from "../../storage/blocks/blockReads.ts";
 import { keepSet } from "../../storage/blocks/keepSets.ts";
 import { ReleaseCache } from "../../storage/blocks/releaseCache.ts";
@@ -152,7 +152,7 @@ async function loadTile<Tile>(
     reads,
     id,
     async (ended) => {
-      const pieces = await Promise.all(keys.map((key) => readBlockPiece(key, cls, ended)));
+      const pieces = await Promise.all(keys.map((key) => readTile(key, cls, ended)));
       const tile = parse(name, pieces);
       // A piece may have come from an older release, while the followed one's could not be had.
       const isCurrent = pieces.every((piece) => piece === "absent" || pieceIsCurrent(piece));

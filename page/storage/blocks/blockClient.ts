@@ -422,18 +422,10 @@ function contextName(): string {
 
 let joined: BlockClient | undefined;
 
-/** Joined at the first use. A worker or a test that needs another one gives it before. */
+/** Joined at the first use. */
 export function blockClient(): BlockClient {
   joined ??= new BlockClient();
   return joined;
-}
-
-export function joinBlocks(client: BlockClient): void {
-  joined = client;
-}
-
-export function wantBlock(id: string, cls: ReadClass, signal?: AbortSignal): Promise<void> {
-  return blockClient().want(id, cls, signal);
 }
 
 /** Waits for a turn of heavy work; where nobody reads blocks there is nobody to wait for. */

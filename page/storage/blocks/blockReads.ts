@@ -220,9 +220,6 @@ export async function heldTile(key: TileKey, client = blockClient()): Promise<Ti
   return tile ?? olderTile(client, key);
 }
 
-/** A piece of a product that is published as tiles. */
-export const readBlockPiece = readTile;
-
 /** Whether it was read from the followed release: only such a piece may be kept for it. */
 export function pieceIsCurrent({ block }: { readonly block?: string }, client = blockClient()): boolean {
   return block === undefined || client.known[0]?.index.fetchable(block) !== undefined;

@@ -61,10 +61,6 @@ export function keepSet(name: string, client = blockClient()): KeepSet {
   return set;
 }
 
-export function addKeepKeys(set: KeepSet, keys: Iterable<TileKey>): void {
-  set.add(keys);
-}
-
 /** The tiles that a boat needs from now on ("boat:" and its id); null forgets them. */
 export function boatTiles(who: string, keys: Iterable<TileKey> | null, client = blockClient()): void {
   if (keys) {

@@ -16,7 +16,7 @@ import { coverRange } from "../../../src/data/tiles/tileGrid.ts";
 import { TileLru } from "../../../src/data/tiles/tileLru.ts";
 import { type Bbox, mercY } from "../../../src/geo.ts";
 import { type BlockClient, blockClient } from "../blocks/blockClient.ts";
-import { pieceIsCurrent, readBlockPiece } from "../blocks/blockReads.ts";
+import { pieceIsCurrent, readTile } from "../blocks/blockReads.ts";
 import { type CostRead, cheaperCuts } from "./downloadCost.ts";
 import { type Cover, coverTiles, type RangeAt, type TileItem } from "./productCover.ts";
 import { type ProductDescription, type ProductManifest, readProductManifest } from "./productManifest.ts";
@@ -172,7 +172,7 @@ export class TiledProductReader<Layer extends string, Meta, Item> {
   ): Promise<ReadTileFeatures<Item>> {
     const { product, valid, held } = this.description;
     try {
-      const body = await readBlockPiece(tile, cls, undefined, this.client);
+      const body = await readTile(tile, cls, undefined, this.client);
       if (body === "absent") {
         if (piece || manifest.archives) return { features: [], current: true };
         throw new FetchFailed("missing", `${product} ${path}: listed, not in its block`);
