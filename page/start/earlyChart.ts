@@ -81,13 +81,7 @@ function cameraOf({ lon, lat, zoom }: SavedView): ChartCamera {
   return { lon, lat, zoom, bearing: 0, ...size, dpr };
 }
 
-function boxOf({
-  lon,
-  lat,
-  zoom,
-  cssWidth,
-  cssHeight,
-}: Pick<ChartCamera, "lon" | "lat" | "zoom" | "cssWidth" | "cssHeight">): Bbox {
+function boxOf({ lon, lat, zoom, cssWidth, cssHeight }: ChartCamera): Bbox {
   const degPerPx = 360 / 2 ** (zoom + 9);
   const halfWidth = (degPerPx * cssWidth) / 2;
   const halfHeight = ((degPerPx * cssHeight) / 2) * Math.cos(lat * DEG);
