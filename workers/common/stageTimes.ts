@@ -13,24 +13,6 @@ export class StageTimes implements StageClock {
     this.stages.set(stage, (this.stages.get(stage) ?? 0) + ms);
   }
 
-  timed<Result>(stage: string, work: () => Result): Result {
-    const startedAt = this.now();
-    try {
-      return work();
-    } finally {
-      this.add(stage, this.now() - startedAt);
-    }
-  }
-
-  async timedRead<Result>(stage: string, work: () => Promise<Result>): Promise<Result> {
-    const startedAt = this.now();
-    try {
-      return await work();
-    } finally {
-      this.add(stage, this.now() - startedAt);
-    }
-  }
-
   reset(): void {
     this.stages.clear();
   }

@@ -1,5 +1,5 @@
 // Documents, texts and tiles out of blocks: fetched when needed, or only what is on the device.
-import type { Covers, EntryAnswer } from "../../../src/data/blocks/answers.ts";
+import type { EntryAnswer } from "../../../src/data/blocks/answers.ts";
 import type { ReadClass } from "../../../src/data/blocks/blockChannel.ts";
 import { decodeBlock, type OpenBlock } from "../../../src/data/blocks/blockFile.ts";
 import { FetchFailed } from "../../../src/data/blocks/fetchFailed.ts";
@@ -148,12 +148,6 @@ export function blockOf(key: TileKey, client = blockClient()): EntryAnswer {
 /** Index files, not read yet, that would tell. */
 export function indexFilesOf(key: TileKey, client = blockClient()): readonly string[] {
   return (client.known[0]?.index.filesFor(key) ?? []).map(({ id }) => id);
-}
-
-export function covers(key: TileKey, client = blockClient()): Covers {
-  const entry = blockOf(key, client);
-  if (entry === "not yet") return entry;
-  return entry === "none" ? "no" : "yes";
 }
 
 // Tiles
