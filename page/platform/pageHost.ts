@@ -42,11 +42,11 @@ class PlainPageHost implements PageHost {
 class BackgroundPageHost implements PageHost {
   readonly isBackgroundCapable = true;
   ownsAnchorWatch = false;
-  private readonly confirmed = new Listeners<undefined>();
+  private readonly confirmed = new Listeners<void>();
 
   async start(): Promise<void> {
     this.ownsAnchorWatch = true;
-    this.confirmed.tell(undefined);
+    this.confirmed.tell();
   }
 
   async stop(): Promise<void> {

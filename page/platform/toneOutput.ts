@@ -23,7 +23,7 @@ export interface ToneOptions {
 export class ToneOutput {
   private context: AudioContext | undefined;
   private readonly buffers = new Map<string, AudioBuffer>();
-  private readonly changes = new Listeners<undefined>();
+  private readonly changes = new Listeners<void>();
   private hasRun = false;
 
   /** It can be heard. */
@@ -93,7 +93,7 @@ export class ToneOutput {
 
   private stateChanged(): void {
     this.hasRun ||= this.running;
-    this.changes.tell(undefined);
+    this.changes.tell();
   }
 
   private buffer(context: AudioContext, name: string, { notes, lengthS }: ToneScore): AudioBuffer {

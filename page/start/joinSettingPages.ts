@@ -58,8 +58,8 @@ export function joinSettingPages({
   theme,
   workers,
 }: SettingParts): void {
-  const ownChanges = new Listeners<undefined>();
-  const changed = () => ownChanges.tell(undefined);
+  const ownChanges = new Listeners<void>();
+  const changed = () => ownChanges.tell();
   const sliders = new SettingSliders(changed);
   const alarms = new AlarmPage(settings, watch, sliders, changed);
   const connection = new InstrumentPage(instruments, settings, MODES[watch.core.where], changed);

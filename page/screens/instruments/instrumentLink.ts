@@ -44,7 +44,7 @@ export class InstrumentLink {
   /** This device's own instruments are switched on or off: their wind is missed only while they are on. */
   readonly onSwitched = new Listeners<boolean>();
   private readonly options: InstrumentLinkOptions;
-  private readonly changes = new Listeners<undefined>();
+  private readonly changes = new Listeners<void>();
   private internet: InternetFacts | null = null;
   private applied: string | null = null;
   private wasEnabled: boolean | null = null;
@@ -67,7 +67,7 @@ export class InstrumentLink {
         if (settings.nmea) settings.setNmea({ ...settings.nmea, plotterSerial });
       },
       listDevices: () => void this.listInstrumentSources(),
-      changed: () => this.changes.tell(undefined),
+      changed: () => this.changes.tell(),
     });
     host.onState((state) => this.takeState(state));
     host.onNetwork((event) => this.takeNetworkChange(event));
@@ -97,7 +97,7 @@ export class InstrumentLink {
   /** How the crew's readings leave the boat; null without a crew. */
   setInternetStatus(facts: InternetFacts | null): void {
     this.internet = facts;
-    this.changes.tell(undefined);
+    this.changes.tell();
   }
 
   onChange(hear: () => void): Release {
@@ -168,7 +168,7 @@ export class InstrumentLink {
       this.rememberNetwork();
       void this.search.rememberSerial();
     }
-    this.changes.tell(undefined);
+    this.changes.tell();
   }
 
   /** Where an address that was typed holds. */
@@ -191,6 +191,6 @@ export class InstrumentLink {
 
   private sayDevices(text: string, tone: SearchStatus["tone"]): void {
     this.deviceStatus = text === "" ? null : { text, tone };
-    this.changes.tell(undefined);
+    this.changes.tell();
   }
 }
