@@ -89,13 +89,15 @@ async function compute(grid: ComputeRequest["grid"], fields: Partial<ComputeRequ
 }
 
 /** The page asks again once the hazards are in. */
-async function heatMap(grid: ComputeRequest["grid"], fields: Partial<ComputeRequest> = {}) {
-  await compute(grid, fields);
-  await wait(() => last("hazards-updated")?.complete);
-  const { heat, result } = await compute(grid, fields);
-  if (!heat || !result) throw new Error(`no heat map: ${JSON.stringify(last("chart-result")?.stats)}`);
-  return { heat, result };
-}
+const heatMap = (grid: ComputeRequest["grid"], fields: Partial<ComputeRequest> = {}) =>
+  vi.waitFor(
+    async () => {
+      const { heat, result } = await compute(grid, fields);
+      if (!heat || !result) throw new Error(`no heat map: ${JSON.stringify(result?.stats)}`);
+      return { heat, result };
+    },
+    { timeout: 15_000, interval: 20 },
+  );
 
 async function probe(place: LatLon, fields: Partial<ProbeRequest> = {}): Promise<ProbeAnswer> {
   requests += 1;
@@ -141,38 +143,53 @@ function shallows([west, south, east, north]: Bbox, middle: LatLon, stepM: numbe
   return Float64Array.from(places);
 }
 
-test("every coloured place of the heat map is as deep as the sea bed says, with nothing in its swing circle", async () => {
-  const grid = gridAbout(BAY, 1800);
-  const { heat, result } = await heatMap(grid);
-  expect(result.stats).toEqual({});
-  const coloured = colouredCells(grid, heat.heatImage);
-  expect(coloured.length).toBeGreaterThan(1500);
+const along = (from: LatLon, to: LatLon, count: number): LatLon[] =>
+  Array.from({ length: count + 1 }, (_, i) => ({
+    lon: from.lon + ((to.lon - from.lon) * i) / count,
+    lat: from.lat + ((to.lat - from.lat) * i) / count,
+  }));
+/** What the sea bed does not tell: rocks, the wreck, and the pier's and the cable's lines. */
+const CHARTED: readonly LatLon[] = [
+  ...[OBJECTS.tarRock, OBJECTS.gullRocks, OBJECTS.wreck],
+  ...along({ lon: -29.9802, lat: 46.83 }, { lon: -29.9835, lat: 46.83 }, 20),
+  ...along({ lon: -29.95, lat: 46.81 }, { lon: -29.88, lat: 46.785 }, 200),
+  ...along({ lon: -29.88, lat: 46.785 }, { lon: -29.815, lat: 46.762 }, 200),
+];
 
-  const rim = shallows(grid.bbox, BAY, 6);
-  // The pier's line and the rock, which the sea bed does not tell.
-  const charted = [
-    OBJECTS.tarRock,
-    ...Array.from({ length: 20 }, (_, i) => ({ lon: -29.9802 - 0.0033 * (i / 19), lat: 46.83 })),
-  ];
-  const refused: string[] = [];
-  for (const place of coloured) {
-    const depth = depthOfHeight(heightAt(place.lon, place.lat));
-    const answer = await probe(place);
-    if (!answer.feasible) refused.push(answer.reason);
-    expect(Math.abs(answer.depth - depth), JSON.stringify(place)).toBeLessThan(DEPTH_ERROR_M);
+test.each([
+  { middle: BAY, halfM: 1800, least: 1500 },
+  { middle: OBJECTS.southBay, halfM: 1200, least: 100 },
+  { middle: OBJECTS.middleGround, halfM: 1200, least: 100 },
+])(
+  "every coloured place about $middle.name is as deep as the sea bed says, with nothing in its swing circle",
+  async ({ middle, halfM, least }) => {
+    const grid = gridAbout(middle, halfM);
+    const { heat, result } = await heatMap(grid);
+    expect(result.stats).toEqual({});
+    const coloured = colouredCells(grid, heat.heatImage);
+    expect(coloured.length).toBeGreaterThan(least);
 
-    const rode = BOAT.scope * (depth + TIDE.high + BOAT.rollerHeight);
-    const swing = Math.sqrt(rode ** 2 - (depth + TIDE.low + BOAT.rollerHeight) ** 2) + 10;
-    const [x, y] = metresFrom(BAY, place);
-    let nearest = Math.min(...charted.map((object) => Math.hypot(...metresFrom(place, object))));
-    for (let i = 0; i < rim.length; i += 2) {
-      nearest = Math.min(nearest, Math.hypot((rim[i] ?? 0) - x, (rim[i + 1] ?? 0) - y));
+    const rim = shallows(grid.bbox, middle, 6);
+    const refused: string[] = [];
+    for (const place of coloured) {
+      const depth = depthOfHeight(heightAt(place.lon, place.lat));
+      const answer = await probe(place);
+      if (!answer.feasible) refused.push(answer.reason);
+      expect(Math.abs(answer.depth - depth), JSON.stringify(place)).toBeLessThan(DEPTH_ERROR_M);
+
+      const rode = BOAT.scope * (depth + TIDE.high + BOAT.rollerHeight);
+      const swing = Math.sqrt(rode ** 2 - (depth + TIDE.low + BOAT.rollerHeight) ** 2) + 10;
+      const [x, y] = metresFrom(middle, place);
+      let nearest = Math.min(...CHARTED.map((object) => Math.hypot(...metresFrom(place, object))));
+      for (let i = 0; i < rim.length; i += 2) {
+        nearest = Math.min(nearest, Math.hypot((rim[i] ?? 0) - x, (rim[i + 1] ?? 0) - y));
+      }
+      expect(nearest, JSON.stringify(place)).toBeGreaterThan(swing);
     }
-    expect(nearest, JSON.stringify(place)).toBeGreaterThan(swing);
-  }
-  // A tap reads the depth at its point, the map the shoalest of the cell: on a limit they may differ.
-  expect(refused.length).toBeLessThan(0.03 * coloured.length);
-});
+    // A tap reads the depth at its point, the map the shoalest of the cell: on a limit they may differ.
+    expect(refused.length).toBeLessThan(0.03 * coloured.length);
+  },
+);
 
 test("a tap tells the depth, or why a place is refused", async () => {
   const grid = gridAbout(BAY, 1800);
