@@ -120,11 +120,11 @@ export class BoatStep implements FrameStep {
     const { position } = instruments;
     const bowOffsetM = hullLoaM(params) / 2;
     if (!position || !observationFresh(position, now, FRESHNESS_MS.position)) {
-      return { boat: null, bowOffsetM, watch: null };
+      return { boat: null, bowOffsetM };
     }
-    if (headingDeg === null) return { boat: position, bowOffsetM, watch: null };
+    if (headingDeg === null) return { boat: position, bowOffsetM };
     const lever = antennaLever(params, headingDeg, freshInstrumentAttitude(instruments, position));
-    return { boat: offsetMetres(position, -lever.east, -lever.north), bowOffsetM, watch: null };
+    return { boat: offsetMetres(position, -lever.east, -lever.north), bowOffsetM };
   }
 }
 

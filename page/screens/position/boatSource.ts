@@ -17,12 +17,10 @@ export interface BoatGeometry {
   readonly boat: LatLon | null;
   /** From her position to her bow. */
   readonly bowOffsetM: number;
-  readonly watch: LatLon | null;
 }
 
 export interface BoatPlace extends LatLon {
   readonly bowOffsetM: number;
-  readonly watch: LatLon | null;
 }
 
 export interface BoatSourceOptions extends PositionSources {
@@ -69,14 +67,13 @@ export class BoatSource {
 
   /** @param ownNow this device's position carried on to now */
   boatFromForHud(geometry: BoatGeometry, ownNow: LatLon | null, now: number): BoatPlace | null {
-    const { watch } = geometry;
     const middleM = hullLoaM({ loa: this.options.loa() }) / 2;
     const { pick } = this;
     if (!pick) {
       const spot = this.options.state()?.aboard?.boat;
-      return spot ? { lat: spot.lat, lon: spot.lon, bowOffsetM: middleM, watch } : null;
+      return spot ? { lat: spot.lat, lon: spot.lon, bowOffsetM: middleM } : null;
     }
-    const place = (at: LatLon, bowOffsetM: number) => ({ lat: at.lat, lon: at.lon, bowOffsetM, watch });
+    const place = (at: LatLon, bowOffsetM: number) => ({ lat: at.lat, lon: at.lon, bowOffsetM });
     if (pick.kind === "self") return place(ownNow ?? pick, this.options.ownFromBowM());
     if (pick.kind === "boat-gps") return place(this.carriedOn(geometry.boat ?? pick, now), geometry.bowOffsetM);
     return place(this.carriedOn(pick, now), middleM);

@@ -89,7 +89,7 @@ test.each([
 ])("the boat is where %s", (_, state, fix, id, bowOffsetM) => {
   const source = made(state, fix);
   expect(source.choose(T)?.id).toBe(id);
-  const place = source.boatFromForHud({ boat: null, bowOffsetM: 1, watch: null }, null, T);
+  const place = source.boatFromForHud({ boat: null, bowOffsetM: 1 }, null, T);
   expect(place?.bowOffsetM).toBe(bowOffsetM);
 });
 
