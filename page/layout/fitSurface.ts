@@ -60,10 +60,6 @@ export class PageFitSurface implements FitSurface {
     this.parts.shell.classList.remove(...FIT_STEPS);
   }
 
-  present(): FitStep[] {
-    return FIT_STEPS.filter((step) => this.has(step));
-  }
-
   get band(): BandSide {
     return this.side;
   }

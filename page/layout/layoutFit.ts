@@ -95,7 +95,7 @@ const isRowStep = (step: FitStep): step is RowStep => ROW_STEPS.some((row) => ro
 /** Only for an alarm that would not fit otherwise. */
 const ALARM_STEPS: readonly FitStep[] = ["fit-agroundside", "fit-statusalarm"];
 
-const stepsOf = (page: FitSurface) => FIT_STEPS.filter((step) => page.has(step));
+export const stepsOf = (page: FitSurface): FitStep[] => FIT_STEPS.filter((step) => page.has(step));
 const isBad = ({ over, chart }: Cost) => over > 0 || chart > 0;
 const fitNow = (page: FitSurface, cost: Cost): Fit => ({
   steps: stepsOf(page),

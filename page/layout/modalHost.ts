@@ -1,6 +1,6 @@
 // Whether a dialog is open, and the part of the screen that dialogs may take: never that of an alarm.
 import { Listeners, type Release } from "../core/listeners.ts";
-import { areaOf, type Box, boxOf, isShown, overlaps, shownChildren } from "./box.ts";
+import { areaOf, type Box, boxOf, overlaps, shownChildren } from "./box.ts";
 import type { LayoutParts } from "./layoutParts.ts";
 
 /** A dialog that opens this soon after a touch was asked for by it. */
@@ -100,7 +100,7 @@ export function criticalArea({ regions, shell }: LayoutParts): { readonly top: n
     }
   }
   const bottomOf = (boxes: readonly Box[]) => Math.max(0, ...boxes.map(({ bottom }) => bottom));
-  const hud = band.flatMap(({ element, box }) => (isHud(element) && isShown(box) ? [box] : []));
+  const hud = band.flatMap(({ element, box }) => (isHud(element) ? [box] : []));
   const room = boxOf(shell);
   const without = bottomOf(alerts);
   const below = Math.max(without, bottomOf(hud));

@@ -14,7 +14,7 @@ import {
 import { type Drawer, type Popover, placeDrawer, placePopover } from "./drawers.ts";
 import { PageFitSurface, WIDE_PX } from "./fitSurface.ts";
 import { KeyboardInset } from "./keyboardInset.ts";
-import { better, type Cost, type Fit, type FitStep, fitSteps, walkLayout } from "./layoutFit.ts";
+import { better, type Cost, type Fit, type FitStep, fitSteps, stepsOf, walkLayout } from "./layoutFit.ts";
 import {
   type ChartView,
   chartShortfall,
@@ -286,7 +286,7 @@ export class PageLayout {
     const hud = this.parts.shell.dataset.taskhud;
     return {
       fitLevel: fit.steps.length,
-      steps: surface.present(),
+      steps: stepsOf(surface),
       sheet: this.sheetOpen ? "open" : "closed",
       pos,
       band: surface.band,
@@ -341,7 +341,7 @@ export class PageLayout {
     } else this.surface.fitHud();
     this.writeRoom();
     this.placePopovers();
-    this.fit = isStill ? this.walk() : fitSteps(this.surface, { start: this.surface.present() });
+    this.fit = isStill ? this.walk() : fitSteps(this.surface);
     this.parts.shell.dataset.fit = String(this.fit.steps.length);
     this.placePopovers();
 
