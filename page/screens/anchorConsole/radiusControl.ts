@@ -1,6 +1,6 @@
 // The radius of the alarm's circle: asked of the watch when the slider is let go, and shown as the watch answers it.
 import { t } from "../../../src/i18n/index.ts";
-import { isFiniteNumber } from "../../../src/numbers.ts";
+import { clamp, isFiniteNumber } from "../../../src/numbers.ts";
 import { fmtLen } from "../../../src/units.ts";
 import { MAX_ANCHOR_RADIUS_M, radiusMeters } from "../../../src/watch/anchor/anchorCircle.ts";
 import { sliderRow } from "../../elements/sliderRow.ts";
@@ -107,7 +107,7 @@ export class RadiusControl {
     const step = isFine ? 1 : COARSE_M;
     const steps = from / step;
     const next = step * (direction > 0 ? Math.floor(steps) + 1 : Math.ceil(steps) - 1);
-    const radius = Math.min(Math.max(next, MIN_CIRCLE_M), MAX_ANCHOR_RADIUS_M);
+    const radius = clamp(next, MIN_CIRCLE_M, MAX_ANCHOR_RADIUS_M);
     this.show(radius, SCALE.position(radius));
     this.ask(radius);
   }
@@ -118,8 +118,7 @@ export class RadiusControl {
     const { current } = this;
     const isCurrent = this.asked === null && (rounded === current || this.isAtCurrent(radius));
     if (current === null || isCurrent) {
-      this.endAsk();
-      this.putBack();
+      this.giveUp();
       return;
     }
     clearTimeout(this.timer);
@@ -135,15 +134,11 @@ export class RadiusControl {
 
   private giveUp(): void {
     this.endAsk();
-    this.putBack();
+    if (this.current !== null) this.show(this.current, SCALE.position(this.current));
   }
 
   private endAsk(): void {
     clearTimeout(this.timer);
     this.asked = null;
-  }
-
-  private putBack(): void {
-    if (this.current !== null) this.show(this.current, SCALE.position(this.current));
   }
 }
