@@ -1,6 +1,6 @@
 // The chart map's camera as the anchoring places it: in the window's pixels.
 import type { Map as MapRenderer } from "maplibre-gl";
-import type { LatLon } from "../../../src/geo.ts";
+import { deltaLon, type LatLon } from "../../../src/geo.ts";
 import type { ChartMap } from "../../chart/map/chartMap.ts";
 import type { Insets } from "../../layout/chartRoom.ts";
 import type { AnchoringCamera } from "./anchoringState.ts";
@@ -43,7 +43,7 @@ export class ChartCamera implements AnchoringCamera {
   ): boolean {
     const [first] = points;
     if (!first) return false;
-    const lons = points.map(({ lon }) => first.lon + ((((lon - first.lon + 540) % 360) + 360) % 360) - 180);
+    const lons = points.map(({ lon }) => first.lon + deltaLon(first.lon, lon));
     const lats = points.map(({ lat }) => lat);
     const box: [number, number, number, number] = [
       Math.min(...lons),
