@@ -2,6 +2,7 @@
 
 import { t } from "../../../src/i18n/index.ts";
 import { asText, isRecord, type JsonRecord, recordOf, recordsOf } from "../../../src/json.ts";
+import { modelOf } from "../../../src/native/streams/deviceChoice.ts";
 import { sourceName, sourceType } from "../../../src/native/streams/streamSource.ts";
 import { lacksAddress, nativeSourceSpec } from "../../../src/nmea/connectionSettings.ts";
 import { NetworkChanges } from "../../../src/nmea/transport.ts";
@@ -29,16 +30,11 @@ const BLE_SCAN_MS = 6000;
 
 const textOf = (value: unknown): string => (isFiniteNumber(value) ? String(value) : (asText(value)?.trim() ?? ""));
 
-function usbModelOf({ usbModel, vendorId, productId }: JsonRecord): string {
-  const part = (id: unknown) => (isFiniteNumber(id) ? id : 0).toString(16).padStart(4, "0");
-  return textOf(usbModel) || `${part(vendorId)}:${part(productId)}`;
-}
-
 function usbDevice(row: JsonRecord): DeviceSource[] {
   const deviceId = textOf(row.deviceId);
   if (deviceId === "") return [];
   const name = textOf(row.name) || textOf(row.product) || textOf(row.manufacturer) || sourceType("usb");
-  return [{ id: `usb:${deviceId}`, mode: "usb", name, deviceId, usbModel: usbModelOf(row) }];
+  return [{ id: `usb:${deviceId}`, mode: "usb", name, deviceId, usbModel: textOf(row.usbModel) || modelOf(row) }];
 }
 
 const bluetoothDevice =

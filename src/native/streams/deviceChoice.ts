@@ -4,7 +4,8 @@ import { isFiniteNumber } from "../../numbers.ts";
 import type { SerialSource } from "./streamSource.ts";
 
 const modelPart = (id: unknown) => (isFiniteNumber(id) ? id : 0).toString(16).padStart(4, "0");
-const modelOf = ({ vendorId, productId }: JsonRecord) => `${modelPart(vendorId)}:${modelPart(productId)}`;
+/** The vendor and product as hexadecimal numbers. */
+export const modelOf = ({ vendorId, productId }: JsonRecord) => `${modelPart(vendorId)}:${modelPart(productId)}`;
 
 /** The id of the configured device; else of the only one of its model, for a device may come back under another id. */
 export function chooseUsb(devices: unknown, { deviceId, usbModel }: SerialSource): string | undefined {
