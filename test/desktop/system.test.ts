@@ -118,6 +118,7 @@ test("a notification can be clicked, and is closed", async () => {
     0,
   ]);
   expect(JSON.stringify(hints)).toMatch(/"urgency".*2.*"suppress-sound".*true/);
+  expect(await heard.next()).toBe("click");
   server.signal("ActionInvoked", "us", [7, "default"]);
   expect(await heard.next()).toBe("click");
   note.close();
@@ -146,6 +147,7 @@ function notificationServer(busAddress: string) {
   for (const [member, [signature, value]] of Object.entries(answers)) {
     const answer = (...given: readonly unknown[]) => {
       if (member !== "GetCapabilities") calls.tell({ member, body: given.slice(0, -1) });
+      if (member === "Notify") setImmediate(clickAtOnce);
       return value;
     };
     bus.setMethodCallHandler("/org/freedesktop/Notifications", "org.freedesktop.Notifications", member, [
@@ -153,6 +155,11 @@ function notificationServer(busAddress: string) {
       signature,
     ]);
   }
+  /** A busy process reads the click together with the notification's id. */
+  const clickAtOnce = () => {
+    signal("ActionInvoked", "us", [7, "default"]);
+    for (const end = performance.now() + 60; performance.now() < end; );
+  };
   const isReady = new Promise<void>((resolve) => bus.requestName("org.freedesktop.Notifications", 0, resolve));
   const signal = (member: string, signature: string, body: readonly unknown[]) =>
     bus.sendSignal("/org/freedesktop/Notifications", "org.freedesktop.Notifications", member, signature, body);

@@ -82,7 +82,8 @@ export class SystemNotifications {
       if (this.bus === bus) this.bus = undefined;
     };
     bus.connection.on("error", lost).on("end", lost);
-    bus.connection.on("message", (message: Signal) => this.hear(message));
+    // A click may arrive together with the id that it is for, which is noted only after this turn.
+    bus.connection.on("message", (message: Signal) => setImmediate(() => this.hear(message)));
     const match = `type='signal',interface='${NAME}'`;
     const bound = {
       destination: "org.freedesktop.DBus",
