@@ -4,7 +4,7 @@ import type { CoreCommand } from "../../src/watch/input.ts";
 import type { BackendAnswer } from "../backend/backendClient.ts";
 import type { DeviceTexts } from "../platform/deviceTexts.ts";
 import { noticeTitles } from "./noticeTitles.ts";
-import type { PushDevice } from "./pushDevice.ts";
+import type { Permission, PushDevice } from "./pushDevice.ts";
 
 /** The backend's column for each switch. */
 const COLUMNS = {
@@ -40,7 +40,7 @@ export interface PushRegistrationOptions {
 export class PushRegistration {
   private readonly options: PushRegistrationOptions;
   private last: { readonly account: string | null; readonly prefs: PushPrefs } | null = null;
-  private permission: "granted" | "denied" | "default" = "default";
+  private permission: Permission = "default";
   private registering: Promise<void> = Promise.resolve();
   private unregistered = 0;
 

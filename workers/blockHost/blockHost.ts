@@ -364,7 +364,15 @@ class HostFailure extends Error {
 }
 
 const REASONS: ReadonlySet<unknown> = new Set<BlockFailReason>([
-  ...(["full", "http", "network", "corrupt", "invalid", "update", "timeout", "missing", "truncated"] as const),
+  "full",
+  "http",
+  "network",
+  "corrupt",
+  "invalid",
+  "update",
+  "timeout",
+  "missing",
+  "truncated",
 ]);
 const isReason = (value: unknown): value is BlockFailReason => REASONS.has(value);
 
