@@ -25,6 +25,8 @@ export interface BandRequest extends Band {
 
 export interface PaintedBand extends PaintedStrip {
   readonly ms: number;
+  /** What a render worker was sent, for the next band's. */
+  readonly spent?: readonly ArrayBuffer[];
 }
 
 /** Three for each of so many painters. Each begins with a row of the blocks that tell where data lacks. */

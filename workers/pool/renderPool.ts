@@ -1,4 +1,5 @@
 // Paints chart frames in several workers at once, yet leaves the machine to others: on average it takes about one core.
+import { letBuffersGo } from "../../src/chart/depth/spareArrays.ts";
 import { cropMosaicRows } from "../../src/chart/field/cropMosaics.ts";
 import type { BandPainter } from "../../src/chart/paint/bandPainter.ts";
 import { slowed } from "../common/slowed.ts";
@@ -113,6 +114,7 @@ export function renderPool({
           },
           answer: (painted) => {
             if (paced) budget.spend(painted.ms);
+            letBuffersGo(painted.spent ?? []);
             resolve(painted);
           },
           fail: (error) => {

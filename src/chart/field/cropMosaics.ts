@@ -1,4 +1,5 @@
 // As much of a frame's mosaics as one part of it reads, so that nothing more is sent to a render worker or looked through.
+import { usedInt32 } from "../depth/spareArrays.ts";
 import { type FrameRange, marginOf, sampleBox } from "../frame/frameGeometry.ts";
 import type { Mosaic, MosaicLayout } from "../frame/plannedFrame.ts";
 import type { ChartFrame } from "./chartFrame.ts";
@@ -65,8 +66,11 @@ export function cropMosaicBox(
 }
 
 function cut(mosaic: Mosaic, w: number, columns: Span, rows: Span): Int32Array<ArrayBuffer> {
-  if (columns.count === w) return mosaic.slice(rows.first * w, (rows.first + rows.count) * w);
-  const out = new Int32Array(columns.count * rows.count);
+  const out = usedInt32(columns.count * rows.count);
+  if (columns.count === w) {
+    out.set(mosaic.subarray(rows.first * w, (rows.first + rows.count) * w));
+    return out;
+  }
   for (let j = 0; j < rows.count; j += 1) {
     const start = (rows.first + j) * w + columns.first;
     out.set(mosaic.subarray(start, start + columns.count), j * columns.count);

@@ -1,6 +1,7 @@
 // The last whole pictures of the view and of its surroundings. After a pan they are moved, and only what came into view is
 // painted.
 import type { ChartPicture } from "../../../src/chart/chartMessages.ts";
+import { letArraysGo, usedInt32 } from "../../../src/chart/depth/spareArrays.ts";
 import { subFrame } from "../../../src/chart/field/cameraGeometry.ts";
 import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
 import type { FrameGeometry } from "../../../src/chart/frame/frameGeometry.ts";
@@ -38,6 +39,12 @@ export interface DrawnPicture {
 
 /** Where a worker's sequence numbers begin, so that no other worker's are taken for its own. `random`: 0 to 1. */
 export const firstSeq = (random: number): number => Math.floor(random * 2 ** 30) * 2 ** 20;
+
+function copied(rgba: Uint8ClampedArray): Uint8ClampedArray<ArrayBuffer> {
+  const copy = new Uint8ClampedArray(usedInt32(rgba.length / 4).buffer, 0, rgba.length);
+  copy.set(rgba);
+  return copy;
+}
 
 export class KeptFrames {
   private readonly kept = new Map<KeptKind, KeptFrame>();
@@ -84,7 +91,9 @@ export class KeptFrames {
     if (!keep) return { picture, geo: frame.geo, cpuMs, painted };
     const seq = this.nextSeq();
     const { vx, vy } = frame.data;
-    this.kept.set(kind, { key, geo: frame.geo, vx, vy, rgba: rgba.slice(), land: land?.slice(), seq });
+    const last = this.kept.get(kind);
+    letArraysGo([last?.rgba, last?.land]);
+    this.kept.set(kind, { key, geo: frame.geo, vx, vy, rgba: copied(rgba), land: land?.slice(), seq });
     return { picture, geo: frame.geo, seq, cpuMs, painted };
   }
 
