@@ -63,6 +63,13 @@ function plotterFoundText({ subnet, sources }: NetworkFindings, configured: stri
   return t("chart.plotter.foundList", { list: items.join(", ") });
 }
 
+function logScan(scan: Scan, found: NetworkFindings | string, result: string, more: object = {}): void {
+  const { reason, manual, startedAt } = scan;
+  const { subnet = null, hosts = [], sources = [] } = typeof found === "string" ? {} : found;
+  const row = { reason, manual, subnet, hosts, sources: sources.length, ms: Date.now() - startedAt, result };
+  logAlarmRow("plotter-scan", "web-ui", { ...row, ...more });
+}
+
 export class PlotterSearch {
   readonly schedule: ScanSchedule;
   status: SearchStatus | null = null;
@@ -169,51 +176,44 @@ export class PlotterSearch {
 
   /** `found`: the words of its failure where it failed. */
   private ended(scan: Scan, found: NetworkFindings | string): void {
-    const { schedule, link } = this;
+    const { schedule } = this;
     const wasHeld = this.scan === scan;
     if (wasHeld) this.scan = null;
-    const { reason, manual, startedAt } = scan;
-    const findings = typeof found === "string" ? null : found;
-    const { subnet = null, hosts = [], sources = [] } = findings ?? {};
-    const log = (result: string, more: object = {}) => {
-      const row = { reason, manual, subnet, hosts, sources: sources.length, ms: Date.now() - startedAt, result };
-      logAlarmRow("plotter-scan", "web-ui", { ...row, ...more });
-    };
-    if (scan.epoch !== schedule.epoch) {
-      log("stale");
-      if (wasHeld) schedule.arm();
-      return;
-    }
-    if (!findings) {
-      log("error", { message: found });
+    const isStale = scan.epoch !== schedule.epoch;
+    if (isStale) logScan(scan, found, "stale");
+    else if (typeof found === "string") {
+      logScan(scan, found, "error", { message: found });
       this.say(t("chart.plotter.searchFailed"), "error");
-      schedule.arm();
-      return;
-    }
+    } else this.take(scan, found);
+    if (wasHeld || !isStale) schedule.arm();
+  }
+
+  /** Connects to the boat's plotter where it is known which one that is, and else offers what was found. */
+  private take(scan: Scan, found: NetworkFindings): void {
+    const { reason, manual } = scan;
+    const { subnet = null, sources } = found;
     const result = subnet === null ? "no-wifi" : sources.length > 0 ? "found" : "none";
-    const liveName = link.liveName();
-    const picked = liveName === null ? schedule.pick(sources, manual) : undefined;
+    const liveName = this.link.liveName();
+    const picked = liveName === null ? this.schedule.pick(sources, manual) : undefined;
     const list = sources.map(({ name }) => name).join(", ") || "nothing";
     const summary = `Searched for a plotter (${reason}): found ${list}.`;
     if (picked) {
       const { mode, host, port, name, serial } = picked;
       const what = `${name} at ${host}${serial === undefined ? "" : ` (serial ${serial})`}`;
       const connecting = `${summary} Connecting to ${what} and saving that address.`;
-      log(result, { connect: [mode, host, port].join(":"), summary: connecting });
+      logScan(scan, found, result, { connect: [mode, host, port].join(":"), summary: connecting });
       this.choose(picked);
       this.say(t("chart.plotter.foundConnecting", { name: placeOf(picked) }), "busy");
-      schedule.arm();
       return;
     }
     this.offers = liveName === null ? sources : [];
     const doubt = sources.length > 1 ? " Could not tell which is the boat’s; offered one." : "";
-    log(result, {
+    logScan(scan, found, result, {
       prompt: this.offers[0]?.host ?? null,
       summary: summary + (liveName === null ? doubt : " Instruments are live; kept that connection."),
     });
     if (liveName !== null) this.say(manual ? t("chart.plotter.alreadyConnected", { name: liveName }) : "", "ok");
-    else this.say(plotterFoundText(findings, link.settings().host), sources.length > 0 ? "ok" : "");
-    schedule.arm();
+    else this.say(plotterFoundText(found, this.link.settings().host), sources.length > 0 ? "ok" : "");
   }
 
   private say(text: string, tone: SearchStatus["tone"]): void {
