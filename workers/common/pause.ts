@@ -8,28 +8,31 @@ const SLICE_MS = 8;
 
 let channel: MessageChannel | undefined;
 const waiting: (() => void)[] = [];
+/** All long work of a worker shares its turns: each with one of its own, others would wait for their sum. */
+let turnStartedAt = 0;
 
 /** Resolves once the messages that wait by now were handled. A timer would take four milliseconds. */
 export function yieldTurn(): Promise<void> {
   if (!channel) {
     channel = new MessageChannel();
-    channel.port1.onmessage = () => waiting.shift()?.();
+    channel.port1.onmessage = () => {
+      turnStartedAt = performance.now();
+      for (const goOn of waiting.splice(0)) goOn();
+    };
   }
   const { port2 } = channel;
   return new Promise((resolve) => {
     waiting.push(resolve);
-    port2.postMessage(null);
+    if (waiting.length === 1) port2.postMessage(null);
   });
 }
 
 /** A pause that gives others their turn whenever a slice of time is used up. */
 export function timeSlice(signal?: AbortSignal): Pause {
-  let startedAt = performance.now();
   return async () => {
     signal?.throwIfAborted();
-    if (performance.now() - startedAt < SLICE_MS) return;
+    if (performance.now() - turnStartedAt < SLICE_MS) return;
     await yieldTurn();
-    startedAt = performance.now();
     signal?.throwIfAborted();
   };
 }
