@@ -70,6 +70,8 @@ export function sample(
   const ne = landElevation(neCode);
   const sw = landElevation(swCode);
   const se = landElevation(seCode);
+  // Level ground, and most of an uncertainty layer: there is nothing to hold or to interpolate.
+  if (nw === ne && nw === sw && nw === se) return nw;
 
   const ox = xs & (Q - 1);
   const oy = ys & (Q - 1);
