@@ -65,13 +65,6 @@ function emptyRow(w: number): Row {
   };
 }
 
-/** The cells of a grid, row by row from the north. */
-interface Cells {
-  readonly values: Int32Array;
-  /** 1 where a cell holds a value; absent when all do. */
-  readonly valid: Uint8Array | undefined;
-}
-
 interface TerrainHead {
   readonly width: number;
   readonly height: number;
@@ -102,7 +95,7 @@ export class TerrainDecode {
   /** The one being decoded and the one above. They change places after each row. */
   #row: Row;
   #above: Row;
-  #cells: Cells | undefined;
+  #rgba: Uint8Array<ArrayBuffer> | undefined;
   #done = 0;
 
   constructor(payload: Uint8Array) {
@@ -119,17 +112,11 @@ export class TerrainDecode {
   /** Decodes the next rows; true once the raster is whole. */
   rows(count: number): boolean {
     const { width, height } = this;
-    const size = width * height;
-    this.#cells ??= {
-      values: new Int32Array(size),
-      valid: this.#mask === MASK_ALL ? undefined : new Uint8Array(size),
-    };
+    this.#rgba ??= new Uint8Array(4 * width * height);
     if (this.#mask === MASK_NONE) return true;
-    const { values, valid } = this.#cells;
     for (const stop = Math.min(height, this.#done + count); this.#done < stop; this.#done += 1) {
       this.#decodeRow(this.#above, this.#row);
-      values.set(this.#row.values.subarray(1, width + 1), this.#done * width);
-      valid?.set(this.#row.valid.subarray(1, width + 1), this.#done * width);
+      putTexels(this.#row, this.#rgba, 4 * this.#done * width);
       [this.#above, this.#row] = [this.#row, this.#above];
     }
     if (this.#done < height) return false;
@@ -137,14 +124,11 @@ export class TerrainDecode {
     return true;
   }
 
-  /** Once, when whole: the cells go with it. */
+  /** Once, when whole: the decoder lets go of them. */
   rgba(): Uint8Array<ArrayBuffer> {
-    const cells = this.#cells;
-    if (!cells) throw new Error("a terrain raster was asked for before its rows");
-    this.#cells = undefined;
-    const rgba = texelsOf(cells);
-    freeNow(cells.values.buffer);
-    if (cells.valid) freeNow(cells.valid.buffer);
+    const rgba = this.#rgba;
+    if (!rgba) throw new Error("a terrain raster was asked for before its rows");
+    this.#rgba = undefined;
     return rgba;
   }
 
@@ -186,18 +170,12 @@ export class TerrainDecode {
   }
 }
 
-/** Gives memory back at once instead of at the next clean-up: a phone decodes many tiles in a row. */
-function freeNow(buffer: ArrayBufferLike): void {
-  const transfer: unknown = Reflect.get(buffer, "transfer");
-  if (typeof transfer === "function") Reflect.apply(transfer, buffer, [0]);
-}
-
 const validSide = (side: number): boolean => side >= 1 && side <= MAX_SIDE && side % 2 === 0;
 
-function texelsOf({ values, valid }: Cells): Uint8Array<ArrayBuffer> {
-  const rgba = new Uint8Array(values.length * 4);
-  for (let i = 0, at = 0; i < values.length; i += 1, at += 4) {
-    if (valid && valid[i] === 0) continue;
+/** Cells without a value stay transparent. */
+function putTexels({ values, valid }: Row, rgba: Uint8Array, start: number): void {
+  for (let i = 1, at = start; i + 1 < values.length; i += 1, at += 4) {
+    if (valid[i] === 0) continue;
     const value = values[i] as number;
     if (value < 0 || value > MAX_VALUE) throw new BlockCorrupt(`terrain value ${value} out of range`);
     rgba[at] = value >> 16;
@@ -205,7 +183,6 @@ function texelsOf({ values, valid }: Cells): Uint8Array<ArrayBuffer> {
     rgba[at + 2] = value;
     rgba[at + 3] = 255;
   }
-  return rgba;
 }
 
 /** A terrain payload decoded whole. */
