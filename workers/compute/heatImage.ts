@@ -12,7 +12,8 @@ export type EncodeImage = (
 
 export const encodePng: EncodeImage = async (pixels, width, height) => {
   const canvas = new OffscreenCanvas(width, height);
-  const context = canvas.getContext("2d");
+  // It is written and read back once: the way through the graphics processor would be a detour.
+  const context = canvas.getContext("2d", { willReadFrequently: true });
   if (!context) throw new Error("no 2d context for the chart raster");
   context.putImageData(new ImageData(pixels, width, height), 0, 0);
   const blob = await canvas.convertToBlob({ type: "image/png" });
