@@ -22,6 +22,8 @@ export class GpuChartRenderer implements GpuRenderer {
   private readonly sets: Readonly<Record<DataSetName, ChartDataSet>>;
   private out: GpuPicture | null = null;
   private around: GpuPicture | null = null;
+  /** The view's picture before the last move: the next one is made in its memory. */
+  private spare: GpuPicture | null = null;
   private readonly moving: WebGLFramebuffer;
 
   /** Null where the device cannot draw whole numbers. */
@@ -77,7 +79,7 @@ export class GpuChartRenderer implements GpuRenderer {
   renderShifted(frame: ChartFrame, dx: number, dy: number): GpuPicture {
     const { gl, out: old } = this;
     if (!old || (frame.paint.eng && !old.land)) throw new Error("a shifted chart frame on no image");
-    const next = this.pictureFor(frame, null);
+    const next = this.pictureFor(frame, this.spare);
     copyMoved(gl, this.moving, old.tex, next.tex, dx, dy);
     if (old.land && next.land) copyMoved(gl, this.moving, old.land, next.land, dx, dy);
     const { width, height } = frame.geo;
@@ -85,7 +87,7 @@ export class GpuChartRenderer implements GpuRenderer {
       const part = subFrame(frame, x0, x1, y0, y1);
       this.paint(part.frame, next, part.x, part.y);
     }
-    this.drop(old);
+    this.spare = old;
     this.out = next;
     return next;
   }
@@ -127,7 +129,7 @@ export class GpuChartRenderer implements GpuRenderer {
   get memory(): GpuMemory {
     const { targets, ownTextures } = this.passes;
     const sets = Object.values(this.sets);
-    const pictures = [this.out, this.around].flatMap((picture) => (picture ? [picture] : []));
+    const pictures = [this.out, this.around, this.spare].flatMap((picture) => (picture ? [picture] : []));
     const masks = pictures.flatMap(({ land }) => (land ? [land] : []));
     const sizeOf = ({ width, height }: { width: number; height: number }) => width * height;
     const sum = (counts: readonly number[]) => counts.reduce((total, count) => total + count, 0);
@@ -149,8 +151,9 @@ export class GpuChartRenderer implements GpuRenderer {
 
   letGo(): void {
     this.clearData("surround");
-    this.drop(this.around);
+    for (const picture of [this.around, this.spare]) this.drop(picture);
     this.around = null;
+    this.spare = null;
     this.passes.targets.letGo();
   }
 
