@@ -18,9 +18,9 @@ const MOVING_PX = 44;
 const DOT = "anchor-dot-icon";
 const ANCHOR = "anchor-pin-icon";
 
-/** The page's own size, 1 at the usual one. */
+/** The page's own size, 1 at the usual one. Read where it was written: a computed style would be worked out anew. */
 export const uiScale = (): number =>
-  Number.parseFloat(getComputedStyle(document.documentElement).getPropertyValue("--qm-size")) || 1;
+  Number.parseFloat(document.documentElement.style.getPropertyValue("--qm-size")) || 1;
 
 /** What a finger takes hold of. */
 export const pinDiameter = (scale = uiScale()): number => MOVING_PX * scale;

@@ -7,6 +7,7 @@ import type { AnchorFocus, ChartHost, ScreenPoint } from "../map/chartHost.ts";
 import { lineFeature, pointFeature } from "../map/features.ts";
 import { EMPTY } from "../map/overlaySources.ts";
 import { project } from "../ownShip/glOverlayLayer.ts";
+import { mapSize } from "../renderer/rendererInside.ts";
 import { SOURCE_LINE, SOURCE_MARK, SOURCE_RING } from "./anchorLayers.ts";
 import { pinDiameter } from "./anchorSymbol.ts";
 
@@ -124,8 +125,7 @@ export class SourceMark {
     const { width, height } = this.sizeOf(drawn.label);
     const anchor = project(host.map, drawn.anchor.lon, drawn.anchor.lat);
     const fix = project(host.map, drawn.at.lon, drawn.at.lat);
-    const { clientWidth, clientHeight } = host.map.getContainer();
-    const centre = labelCentre(anchor, fix, { width, height }, { width: clientWidth, height: clientHeight });
+    const centre = labelCentre(anchor, fix, { width, height }, mapSize(host.map));
     const pin = pinDiameter();
     const isOverAnchor =
       Math.abs(centre.x - anchor.x) < (width + pin) / 2 && Math.abs(centre.y - anchor.y) < (height + pin) / 2;

@@ -28,16 +28,15 @@ const style = madeStyle();
 function scene() {
   const view = { lng: -29.993, lat: 46.83, zoom: 13 };
   const hearers = new Map<string, () => void>();
-  const size = { width: 320, height: 200, clientWidth: 320, clientHeight: 200 };
+  const size = { width: 320, height: 200 };
   const map = {
     getCenter: () => view,
     getZoom: () => view.zoom,
     getBearing: () => 0,
     getCanvas: () => size,
-    getContainer: () => size,
     getPixelRatio: () => 1,
     isMoving: () => false,
-    transform: { centerOffset: { x: 0, y: 0 } },
+    transform: { ...size, centerOffset: { x: 0, y: 0 } },
     on: (event: string, hear: () => void) => hearers.set(event, hear),
   };
   const layer = new DepthChartLayer("cpu");

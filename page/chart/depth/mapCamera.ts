@@ -8,10 +8,13 @@ import { insideOf } from "../renderer/rendererInside.ts";
 export function mapCamera(map: MapRenderer): ChartCamera {
   const { lng, lat } = map.getCenter();
   const canvas = map.getCanvas();
-  const { clientWidth: cssWidth, clientHeight: cssHeight } = map.getContainer();
   const zoom = map.getZoom();
   const bearing = map.getBearing();
-  const { x, y } = insideOf(map).transform.centerOffset;
+  const {
+    width: cssWidth,
+    height: cssHeight,
+    centerOffset: { x, y },
+  } = insideOf(map).transform;
   const size = { width: canvas.width, height: canvas.height, cssWidth, cssHeight, dpr: map.getPixelRatio() };
   if (x === 0 && y === 0) return { lon: wrapLon(lng), lat, zoom, bearing, ...size };
   const world = 512 * 2 ** zoom;

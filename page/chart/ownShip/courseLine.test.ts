@@ -30,7 +30,7 @@ function view(lon: number, lat: number) {
   return {
     getZoom: () => zoom,
     getBounds: () => bounds,
-    getCanvas: () => ({ clientWidth: 1000, clientHeight: 900 }),
+    transform: { width: 1000, height: 900 },
   } as unknown as MapRenderer;
 }
 

@@ -2,6 +2,7 @@
 import type { Map as MapRenderer } from "maplibre-gl";
 import { DEG, deltaLon, EARTH_RADIUS_M, lat2mercY, mercY2lat } from "../../../src/geo.ts";
 import { durationText } from "../../../src/i18n/dateWords.ts";
+import { mapSize } from "../renderer/rendererInside.ts";
 import type { CourseSegment, Position } from "./courseLineLayer.ts";
 
 /** Slower, a boat's course says nothing about where she will be. */
@@ -53,8 +54,8 @@ export function courseLineSegments(
   // The world as the map shows it, in metres at the boat: so the line is straight on the chart.
   const scale = EARTH_RADIUS_M * Math.cos(lat * DEG);
   const metresPerPx = (2 * Math.PI * scale) / (MAP_TILE * 2 ** map.getZoom());
-  const { clientWidth, clientHeight } = map.getCanvas();
-  const margin = Math.max(LEAST_MARGIN_M, MARGIN * Math.max(clientWidth, clientHeight) * metresPerPx);
+  const { width, height } = mapSize(map);
+  const margin = Math.max(LEAST_MARGIN_M, MARGIN * Math.max(width, height) * metresPerPx);
 
   const bounds = map.getBounds();
   const span = bounds.getEast() - bounds.getWest();

@@ -11,6 +11,7 @@ import {
   uniformLookup,
 } from "../gpu/glProgram.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
+import { mapSize } from "../renderer/rendererInside.ts";
 
 export interface LinePalette {
   readonly core: string;
@@ -63,7 +64,7 @@ export abstract class GlOverlayLayer extends CustomGlLayer {
     const { map, prog, vao } = this;
     if (!map || !prog || !vao || gl.isContextLost()) return;
     const { drawingBufferWidth: width, drawingBufferHeight: height } = gl;
-    const ratio = width / Math.max(1, map.getCanvas().clientWidth);
+    const ratio = width / Math.max(1, mapSize(map).width);
     gl.useProgram(prog);
     gl.bindVertexArray(vao);
     gl.disable(gl.CULL_FACE);
@@ -103,12 +104,17 @@ export function scissorAbout(
   points: readonly (readonly [x: number, y: number])[],
   margin: number,
 ): boolean {
-  const xs = points.map(([x]) => x);
-  const ys = points.map(([, y]) => y);
-  const left = Math.max(0, Math.floor(Math.min(...xs) - margin));
-  const right = Math.min(width, Math.ceil(Math.max(...xs) + margin));
-  const top = Math.max(0, Math.floor(Math.min(...ys) - margin));
-  const bottom = Math.min(height, Math.ceil(Math.max(...ys) + margin));
+  let [left, top, right, bottom] = [width, height, 0, 0];
+  for (const [x, y] of points) {
+    left = Math.min(left, x - margin);
+    top = Math.min(top, y - margin);
+    right = Math.max(right, x + margin);
+    bottom = Math.max(bottom, y + margin);
+  }
+  left = Math.max(0, Math.floor(left));
+  top = Math.max(0, Math.floor(top));
+  right = Math.min(width, Math.ceil(right));
+  bottom = Math.min(height, Math.ceil(bottom));
   if (!(right > left && bottom > top)) return false;
   // The buffer counts its rows from below.
   gl.scissor(left, height - bottom, right - left, bottom - top);

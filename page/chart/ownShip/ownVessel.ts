@@ -6,6 +6,7 @@ import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chart
 import { setPaint } from "../map/chartPalette.ts";
 import { lineFeature, pointFeature, polygonFeature } from "../map/features.ts";
 import { EMPTY } from "../map/overlaySources.ts";
+import { mapSize } from "../renderer/rendererInside.ts";
 import { CourseLabels } from "./courseLabels.ts";
 import { courseLineSegments } from "./courseLine.ts";
 import { CourseLineLayer } from "./courseLineLayer.ts";
@@ -142,12 +143,12 @@ export class OwnVessel implements ChartGroup {
 
   private looksAs(host: ChartHost, a: ShownVessel, b: ShownVessel): boolean {
     const pixelM = host.metresPerPx(b.lat);
-    const { clientWidth, clientHeight } = host.map.getCanvas();
+    const { width, height } = mapSize(host.map);
     const { loa, fromBow } = this.hull ?? { loa: 12, fromBow: 6 };
     const endPx = Math.max(fromBow, loa - fromBow) / pixelM;
     return (
       distanceM(a, b) < pixelM &&
-      turned(a.cogDeg, b.cogDeg) < LEAST_PX / Math.hypot(clientWidth, clientHeight) &&
+      turned(a.cogDeg, b.cogDeg) < LEAST_PX / Math.hypot(width, height) &&
       turned(a.headingDeg, b.headingDeg) < LEAST_PX / endPx &&
       turned(a.awaDeg, b.awaDeg) < LEAST_PX / WIND_MARK_REACH_PX &&
       Math.abs(a.sogMps - b.sogMps) * AHEAD_S < pixelM
@@ -212,10 +213,10 @@ export class OwnVessel implements ChartGroup {
     me: OwnMotion | null,
   ): boolean {
     const pixelM = host.metresPerPx(at.lat);
-    const { clientWidth, clientHeight } = host.map.getCanvas();
+    const { width, height } = mapSize(host.map);
     return (
       distanceM(drawn.at, at) < pixelM &&
-      turned(drawn.me?.cogDeg ?? null, me?.cogDeg ?? null) < LEAST_PX / Math.hypot(clientWidth, clientHeight) &&
+      turned(drawn.me?.cogDeg ?? null, me?.cogDeg ?? null) < LEAST_PX / Math.hypot(width, height) &&
       Math.abs((drawn.me?.sogMps ?? 0) - (me?.sogMps ?? 0)) * AHEAD_S < pixelM
     );
   }

@@ -9,6 +9,7 @@ import { setPaint } from "../map/chartPalette.ts";
 import { lineFeature, pointFeature } from "../map/features.ts";
 import { project } from "../ownShip/glOverlayLayer.ts";
 import { CREW_TRAIL } from "../ownShip/trailLayers.ts";
+import { mapSize } from "../renderer/rendererInside.ts";
 
 export interface PeerMark extends LatLon {
   /** Degrees true. */
@@ -105,8 +106,8 @@ export class CrewMarks implements ChartGroup {
     if (!host) return false;
     this.peers = peers;
     const { map } = host;
-    const { clientWidth, clientHeight } = map.getCanvas();
-    const view = peers.length === 0 ? null : [map.getZoom(), map.getBearing(), clientWidth, clientHeight];
+    const { width, height } = mapSize(map);
+    const view = peers.length === 0 ? null : [map.getZoom(), map.getBearing(), width, height];
     // A device that moved by less than a pixel stands where it stood.
     const places = peers.map(({ lon, lat, ...rest }) => {
       const { x, y } = project(map, lon, lat);

@@ -103,6 +103,14 @@ export interface InnerMap {
 
 export const insideOf = (map: MapRenderer): InnerMap => map as unknown as InnerMap;
 
+/**
+ * The canvas in CSS pixels, as the renderer keeps it. Asked of the page within a frame, the same figures would make it lay
+ * everything out anew.
+ */
+export function mapSize(map: MapRenderer): { readonly width: number; readonly height: number } {
+  return insideOf(map).transform;
+}
+
 /** The shared methods of an object's class, when every one that is named is there. */
 export function classOf<Inner extends object>(instance: Inner | undefined, ...names: (keyof Inner)[]): Inner | null {
   const shared: unknown = instance && Object.getPrototypeOf(instance);
