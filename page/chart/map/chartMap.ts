@@ -99,7 +99,7 @@ export class ChartMap implements ChartHost {
     this.tapped = this.add(new TappedPin(this));
     if (!options.view) {
       this.keepView();
-      publishDebugObject(map, buildId);
+      publishDebugObject(this, buildId);
       mountDebugChip(map, buildId);
     }
     installWheelZoom(map, container);

@@ -5,8 +5,8 @@ import { fixed } from "../../../src/i18n/index.ts";
 
 const debugObject: Record<string, unknown> = {};
 
-export function publishDebugObject(map: MapRenderer, build: string): void {
-  publishForDebugging({ map, build });
+export function publishDebugObject(chart: { readonly map: MapRenderer }, build: string): void {
+  publishForDebugging({ chart, map: chart.map, build });
   console.info(`Quillomarn build ${build}`);
 }
 

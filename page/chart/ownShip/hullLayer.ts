@@ -1,8 +1,9 @@
 // Boats drawn by their hulls, each on a casing.
+import type { Map as MapRenderer } from "maplibre-gl";
 import type { Channels } from "../gpu/glProgram.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
 import { channelsOf, GlOverlayLayer, type LinePalette, project, type Surface, scissorAbout } from "./glOverlayLayer.ts";
-import { hullOutline, type OutlinePoint, outlineDistance, type PlacedBoat } from "./hullOutline.ts";
+import { hullOutline, hullShape, type OutlinePoint, outlineDistance, type PlacedBoat } from "./hullOutline.ts";
 
 export interface HullBoat {
   readonly boat: PlacedBoat;
@@ -29,6 +30,8 @@ const CASING_PX = 2;
 
 interface DrawnBoat extends HullBoat {
   readonly colours: { readonly core: Channels; readonly casing: Channels } | null;
+  /** About her position, as long as the view keeps its scale. */
+  shape: readonly OutlinePoint[];
 }
 
 export class HullLayer extends GlOverlayLayer {
@@ -62,6 +65,7 @@ void main() {
   colour = vec4(ink, 1.0) * cover * uAlpha;
 }`;
   private boats: readonly DrawnBoat[] = [];
+  private shapedFor = "";
   private palette: LinePalette = { core: "#000000", casing: "#ffffff" };
 
   constructor(id = "vessel-boat") {
@@ -76,7 +80,9 @@ void main() {
     this.boats = boats.map((boat) => ({
       ...boat,
       colours: boat.palette ? { core: channelsOf(boat.palette.core), casing: channelsOf(boat.palette.casing) } : null,
+      shape: [],
     }));
+    this.shapedFor = "";
     this.map?.triggerRepaint();
   }
 
@@ -111,10 +117,9 @@ void main() {
     const drawn = this.boats.find((boat) => boat.id === id);
     if (!map || !drawn) return null;
     const { boat, palette = this.palette, alpha = 1 } = drawn;
-    const at = project(map, boat.lon, boat.lat);
     return {
       kind: "hull",
-      outline: hullOutline(map, boat).map(([x, y]) => [x - at.x, y - at.y]),
+      outline: hullShape(map, boat),
       core: palette.core,
       casing: palette.casing,
       casingWidth: CASING_PX,
@@ -127,14 +132,23 @@ void main() {
     super.setPalette(palette);
   }
 
+  private shapeBoats(map: MapRenderer): void {
+    const scale = `${map.getZoom()} ${map.getBearing()}`;
+    if (scale === this.shapedFor) return;
+    this.shapedFor = scale;
+    for (const drawn of this.boats) drawn.shape = hullShape(map, drawn.boat);
+  }
+
   protected draw(surface: Surface): void {
     const { gl, ratio, height } = surface;
     const { map } = this;
     if (!map || this.boats.length === 0) return;
     gl.uniform1f(this.u("uHeight"), height);
     gl.uniform1f(this.u("uCasing"), CASING_PX * ratio);
-    for (const { boat, colours, alpha = 1 } of this.boats) {
-      const outline = hullOutline(map, boat).map(([x, y]) => [x * ratio, y * ratio] as const);
+    this.shapeBoats(map);
+    for (const { boat, colours, alpha = 1, shape } of this.boats) {
+      const at = project(map, boat.lon, boat.lat);
+      const outline = shape.map(([x, y]) => [(at.x + x) * ratio, (at.y + y) * ratio] as const);
       if (!scissorAbout(surface, outline, (CASING_PX + 1) * ratio)) continue;
       gl.uniform2fv(this.u("uHull"), outline.flat());
       gl.uniform3fv(this.u("uCore"), colours?.core ?? this.core);

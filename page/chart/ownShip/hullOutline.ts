@@ -39,17 +39,25 @@ function bodyPoints({ loa, beam, fromBow }: Hull): OutlinePoint[] {
   return SHAPE.map(([side, back]) => [(side * beam) / 2, fromBow - back * loa]);
 }
 
-/** Pixels of the map's container. A boat too small to see is drawn larger, about her position. */
-export function hullOutline(map: MapRenderer, { lon, lat, heading, hull = ASSUMED }: PlacedBoat): OutlinePoint[] {
-  const at = project(map, lon, lat);
+/**
+ * Pixels about her position on the screen: they hold while the map keeps its zoom and its bearing. A boat too small to see
+ * is drawn larger.
+ */
+export function hullShape(map: MapRenderer, { lat, heading, hull = ASSUMED }: PlacedBoat): OutlinePoint[] {
   const pxPerM = (512 * 2 ** map.getZoom()) / (2 * Math.PI * EARTH_RADIUS_M * Math.cos(lat * DEG));
   const scale = Math.max(pxPerM, LEAST_PX / hull.loa);
   const angle = (heading - map.getBearing()) * DEG;
   const [sin, cos] = [Math.sin(angle), Math.cos(angle)];
   return bodyPoints(hull).map(([side, ahead]) => [
-    at.x + scale * (side * cos + ahead * sin),
-    at.y + scale * (side * sin - ahead * cos),
+    scale * (side * cos + ahead * sin),
+    scale * (side * sin - ahead * cos),
   ]);
+}
+
+/** Pixels of the map's container. */
+export function hullOutline(map: MapRenderer, boat: PlacedBoat): OutlinePoint[] {
+  const at = project(map, boat.lon, boat.lat);
+  return hullShape(map, boat).map(([x, y]) => [at.x + x, at.y + y]);
 }
 
 /** A closed ring of longitudes and latitudes about the boat's middle. */

@@ -1,7 +1,7 @@
 // Friends' boats, those of a flotilla, and boats that show themselves to everybody.
 import type { Feature, Position } from "geojson";
-import { Marker } from "maplibre-gl";
 import type { LatLon } from "../../../src/geo.ts";
+import { MovingLabels } from "../labels/movingLabels.ts";
 import { casedLine } from "../map/casedLine.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
@@ -44,7 +44,6 @@ const SOURCE = "social-src";
 const PUBLIC_ICON = "social-public-icon";
 const REACH_PX = 14;
 const CAPTION_REACH_PX = 6;
-const CAPTION_OFFSET_PX = 12;
 const STALE_OPACITY = 0.5;
 
 const PALETTES: Readonly<Record<"day" | "night", Readonly<Record<"friend" | "flotilla", LinePalette>>>> = {
@@ -61,11 +60,13 @@ export class SocialBoats implements ChartGroup {
   private boats: readonly SharedBoat[] = [];
   private selected: string | null = null;
   private course: SocialCourse | null = null;
-  private readonly captions = new Map<string, Marker>();
+  private movingLabels: MovingLabels | null = null;
+  private readonly captions = new Map<string, HTMLElement>();
 
   addLayers(host: ChartHost): void {
     this.host = host;
     this.labels = new CourseLabels(host.map);
+    this.movingLabels = new MovingLabels(host.map);
     host.addSource(SOURCE);
     const track = casedLine({
       id: "social-track",
@@ -151,31 +152,24 @@ export class SocialBoats implements ChartGroup {
   }
 
   private drawCaptions(): void {
-    const { host, captions } = this;
-    if (!host) return;
+    const { movingLabels, captions } = this;
+    if (!movingLabels) return;
     const given = new Set(this.boats.map(({ id }) => id));
-    for (const [id, marker] of captions) {
+    for (const [id, element] of captions) {
       if (given.has(id)) continue;
-      marker.remove();
+      movingLabels.remove(element);
       captions.delete(id);
     }
     for (const { id, lon, lat, caption, kind, live } of this.boats) {
-      const marker = captions.get(id) ?? this.newCaption(host);
-      captions.set(id, marker);
-      const element = marker.setLngLat([lon, lat]).getElement();
+      const element = captions.get(id) ?? document.createElement("div");
+      captions.set(id, element);
       if (element.textContent !== caption) element.textContent = caption;
+      element.className = "qm-social-label";
       element.classList.toggle("flotilla", kind === "flotilla");
       element.classList.toggle("public", kind === "public");
       element.classList.toggle("stale", !live);
+      movingLabels.set(element, { lon, lat });
     }
-  }
-
-  private newCaption({ map }: ChartHost): Marker {
-    const element = document.createElement("div");
-    element.className = "qm-social-label";
-    return new Marker({ element, anchor: "top-left", offset: [CAPTION_OFFSET_PX, 0] })
-      .setLngLat(map.getCenter())
-      .addTo(map);
   }
 
   private drawSocialCourse(): void {
@@ -202,7 +196,7 @@ export class SocialBoats implements ChartGroup {
       { layers: ["social-dot", "social-public"] },
     );
     const box = host.map.getContainer().getBoundingClientRect();
-    const captions = [...this.captions].filter(([, marker]) => isUnder(marker.getElement(), x + box.x, y + box.y));
+    const captions = [...this.captions].filter(([, element]) => isUnder(element, x + box.x, y + box.y));
     const ids = [hull, ...marks.map(({ properties }) => String(properties.id)), ...captions.map(([id]) => id)];
     return [...new Set(ids)].flatMap((id): SocialHit[] => {
       if (id === null) return [];

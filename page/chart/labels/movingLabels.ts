@@ -1,0 +1,66 @@
+// Many elements that stand on the chart: a pan moves them all at once, as one.
+import type { Map as MapRenderer } from "maplibre-gl";
+import type { LatLon } from "../../../src/geo.ts";
+import { project } from "../ownShip/glOverlayLayer.ts";
+import "./movingLabels.css";
+
+export class MovingLabels {
+  private readonly map: MapRenderer;
+  private readonly root = document.createElement("div");
+  private readonly places = new Map<HTMLElement, LatLon>();
+  /** The place from which all others are measured on the screen. */
+  private origin: LatLon | null = null;
+  private placedFor = "";
+
+  constructor(map: MapRenderer) {
+    this.map = map;
+    this.root.className = "qm-moving-labels";
+    map.getCanvasContainer().append(this.root);
+    map.on("move", () => this.follow());
+    // Of a place beyond the antimeridian another copy of the world may be the nearer one now.
+    map.on("moveend", () => this.placeAll());
+  }
+
+  /** The element's upper left corner comes to stand there. */
+  set(element: HTMLElement, at: LatLon): void {
+    this.places.set(element, at);
+    if (!this.origin) this.placeAll();
+    if (!element.parentNode) this.root.append(element);
+    this.place(element, at);
+  }
+
+  remove(element: HTMLElement): void {
+    this.places.delete(element);
+    element.remove();
+  }
+
+  private follow(): void {
+    const { origin, map, placedFor } = this;
+    if (!origin) return;
+    if (placedFor !== scaleOf(map)) this.placeAll();
+    const { x, y } = project(map, origin.lon, origin.lat);
+    this.root.style.transform = translation(x, y);
+  }
+
+  private placeAll(): void {
+    const { map, places } = this;
+    if (places.size === 0) return;
+    const { lng: lon, lat } = map.getCenter();
+    this.origin = { lon, lat };
+    this.placedFor = scaleOf(map);
+    this.follow();
+    for (const [element, at] of places) this.place(element, at);
+  }
+
+  private place(element: HTMLElement, at: LatLon): void {
+    const { map, origin } = this;
+    if (!origin) return;
+    const from = project(map, origin.lon, origin.lat);
+    const { x, y } = project(map, at.lon, at.lat);
+    element.style.transform = translation(x - from.x, y - from.y);
+  }
+}
+
+const scaleOf = (map: MapRenderer): string => `${map.getZoom()} ${map.getBearing()}`;
+/** Whole pixels keep letters sharp. */
+const translation = (x: number, y: number): string => `translate(${Math.round(x)}px, ${Math.round(y)}px)`;
