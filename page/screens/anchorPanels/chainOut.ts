@@ -1,5 +1,6 @@
 // The length of chain let out, in steps.
 import { html, nothing } from "lit-html";
+import { ref } from "lit-html/directives/ref.js";
 import { t } from "../../../src/i18n/index.ts";
 import { nextChainStep } from "../../../src/ops/anchoring/rodeReach.ts";
 import { fmtLen0 } from "../../../src/units.ts";
@@ -28,6 +29,9 @@ export interface ChainOutCallbacks {
   readonly onForget: () => void;
   readonly onConfirm: () => void;
 }
+
+/** Under the fold of a low panel nobody would know that the change waits. */
+const bringIntoSight = (question?: Element) => question?.scrollIntoView({ block: "nearest" });
 
 export class ChainOut {
   private readonly callbacks: ChainOutCallbacks;
@@ -77,7 +81,7 @@ export class ChainOut {
 
   private question(words: string | null): unknown {
     if (words === null) return nothing;
-    return html`<div class="qm-chain-ask" role="alert">
+    return html`<div class="qm-chain-ask" role="alert" ${ref(bringIntoSight)}>
       <p>${words}</p>
       <button type="button" class="qm-button danger" @click=${this.callbacks.onConfirm}>${t("anchorTools.confirm")}</button>
     </div>`;

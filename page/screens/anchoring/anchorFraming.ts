@@ -9,6 +9,8 @@ const FIT_MS = 350;
 /** The smallest radius, in pixels, at which a circle can be read, and what its lower edge needs for its label. */
 const LEAST_CIRCLE_PX = 40;
 const BELOW_PX = 24;
+/** In a smaller one, the handle could not be told from the anchor. */
+export const LEAST_WORK_PX = 44;
 const FIT_MARGIN_PX = 24;
 const KEEP_MARGIN_PX = 36;
 const LEAST_ROOM_PX = 24;
@@ -65,16 +67,27 @@ export class AnchorFraming {
     follow.placed();
   }
 
-  /** Brings the circle of the open placing screen into the open chart, smaller where it is too large for it. */
+  /** Brings the circle of the open placing screen into the open chart, at a size at which it can be worked on. */
   showScreenCircle(): void {
     void this.whenSettled(() => {
       const { camera, follow, layout, screenCircle } = this.flow;
       const insets = layout.openChartPadding(KEEP_MARGIN_PX);
       const { width, height } = openSize(insets);
-      if (!screenCircle || Math.min(width, height) < LEAST_VIEW_PX || this.isInOpenChart(screenCircle, insets)) return;
+      if (!screenCircle || Math.min(width, height) < LEAST_VIEW_PX) return;
+      const { centre, radius } = screenCircle;
+      const isSmall = radius / camera.metresPerPx(centre.lat) < LEAST_WORK_PX;
+      if (!isSmall && this.isInOpenChart(screenCircle, insets)) return;
       follow.setMode("free");
-      camera.fit(squareOf(screenCircle), insets, { maxZoom: camera.zoom, ms: FIT_MS });
+      camera.fit(squareOf(screenCircle), insets, { maxZoom: isSmall ? MOST_ZOOM : camera.zoom, ms: FIT_MS });
       follow.placed();
+    });
+  }
+
+  /** Brings the watch's circle and the boat into the open chart, unless both are there. */
+  showWatched(): void {
+    void this.whenSettled(() => {
+      const insets = this.flow.layout.openChartPadding(VIEW_MARGIN_PX);
+      if (this.circleInOpenChart(insets) === false) this.frameCircleNow(true);
     });
   }
 

@@ -8,6 +8,7 @@ import { judgedDistanceM, MAX_ANCHOR_RADIUS_M, radiusMeters } from "../../../src
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import { MIN_CIRCLE_M, radiusWords } from "../anchorConsole/radiusControl.ts";
 import type { MoveBar } from "../anchorPanels/moveBar.ts";
+import { LEAST_WORK_PX } from "./anchorFraming.ts";
 import type { ChartCircle, FlowContext } from "./anchoringState.ts";
 import { ChartBarScreen } from "./chartBarScreen.ts";
 import { ProposalDepth, type SetModel, type SpotServices } from "./proposalDepth.ts";
@@ -44,8 +45,6 @@ export interface SetDistances {
   readonly judgedM: number;
 }
 
-/** Nearer to the middle, the handle could not be told from the anchor. */
-const HANDLE_PX = 44;
 const ALL_RODE_M = 0.5;
 
 export class AnchorProposal extends ChartBarScreen<MoveBar> {
@@ -254,7 +253,7 @@ export class AnchorProposal extends ChartBarScreen<MoveBar> {
 
   private drawHandle({ candidate, radius, handleBrg }: SetModeState): void {
     const { overlay, camera } = this.flow;
-    if (radius / camera.metresPerPx(candidate.lat) < HANDLE_PX) {
+    if (radius / camera.metresPerPx(candidate.lat) < LEAST_WORK_PX) {
       overlay.hideRadiusHandle();
       return;
     }
@@ -263,11 +262,14 @@ export class AnchorProposal extends ChartBarScreen<MoveBar> {
     overlay.setRadiusHandle({ lat, lon: wrapLon(lon) }, words, Math.sin(handleBrg * DEG) < 0);
   }
 
-  /** On the side away from the boat, whose own mark would lie under it. */
+  /**
+   * On the side away from the boat, whose own mark would lie under it, and so low that its words find room beside the
+   * circle on a phone.
+   */
   private handleBearing({ lat, lon }: LatLon): number {
     const boat = this.flow.boatPlace();
     const isEast = boat !== null && Math.sin(bearing(lat, lon, boat.lat, boat.lon) * DEG) > 0;
-    return isEast ? 270 : 90;
+    return isEast ? 210 : 150;
   }
 }
 

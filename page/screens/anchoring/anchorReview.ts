@@ -44,12 +44,13 @@ export class AnchorReview {
     if (!this.mustFrame) void this.framing.whenSettled(() => this.framing.frameCircleNow(true));
   }
 
-  /** A new view of the watch: the anchor may have arrived. */
-  watchChanged(): void {
+  /** A new view of the watch: the anchor may have arrived. Answers whether it is brought into view. */
+  watchChanged(): boolean {
     const { watch } = this.flow;
-    if (!this.mustFrame || !watch.armed || watch.arming !== null) return;
+    if (!this.mustFrame || !watch.armed || watch.arming !== null) return false;
     this.mustFrame = false;
     if (this.isOn) this.frame();
+    return this.isOn;
   }
 
   touch(): void {

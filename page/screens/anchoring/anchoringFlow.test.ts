@@ -9,6 +9,7 @@ import type { CoreStanding } from "../../core/coreHandle.ts";
 import { Listeners } from "../../core/listeners.ts";
 import { AnchoringFlow, type RaisedAnchor } from "./anchoringFlow.ts";
 import type { AnchoringParts, FixAnswer, PlacingScreen } from "./anchoringState.ts";
+import { chainOutOf } from "./chainOutControl.ts";
 import { PageAnchorWatch } from "./pageAnchorWatch.ts";
 
 vi.mock("../../storage/alarmLog.ts", () => ({ logAlarmRow: () => {} }));
@@ -64,6 +65,9 @@ class MadePage {
   ownAgeMs = 0;
   boatGps: FixAnswer = { ok: false, error: "No position from Boat GPS" };
   standing: CoreStanding = { state: "running" };
+  /** Where everything lies on the chart, and how often the chart was moved. */
+  pixel = { x: 400, y: 300 };
+  fits = 0;
   params = { ...DEFAULT_PARAMS, loa: 10, gpsAntennaFromBow: 3 as number | null };
   private readonly hearers: ((state: WatchState) => void)[] = [];
   readonly watch: PageAnchorWatch;
@@ -107,7 +111,7 @@ class MadePage {
         setContinue: note("continue"),
       },
       overlay: { setAnchorMoveViz: note("circle") },
-      camera: { centre: SPOT, zoom: 15, metresPerPx: () => 1, fit: () => true, project: () => ({ x: 400, y: 300 }) },
+      camera: { centre: SPOT, zoom: 15, metresPerPx: () => 1, fit: () => ++this.fits > 0, project: () => this.pixel },
       layout: {
         settle: async () => {},
         openChartPadding: (extra = 0) => ({ top: extra, right: extra, bottom: extra, left: extra }),
@@ -309,6 +313,47 @@ test("a corrected distance from the bow moves the fresh anchor", () => {
   const { anchor } = page.watch.state;
   // She backed on for the five seconds in which it sank.
   expect(anchor && distanceM(anchor, localDestination(SPOT.lat, SPOT.lon, 4, 0))).toBeLessThan(1);
+});
+
+test("a circle that outgrows the chart comes into sight, and once so does a boat that drags", async () => {
+  const { watch, tasks } = page;
+  const seen = async () => {
+    await vi.advanceTimersByTimeAsync(1);
+    return page.fits;
+  };
+  for (let presses = 0; presses < 2; presses += 1) page.press();
+  page.backDown(30);
+  page.press();
+  const first = await seen();
+  watch.setRadius(200);
+  expect(await seen()).toBe(first);
+  watch.setRadius(300);
+  expect(await seen()).toBe(first + 1);
+  watch.setRadius(40);
+  tasks.close();
+  const before = await seen();
+  page.pixel = { x: -100, y: 300 };
+  page.lie(30, 80);
+  expect([watch.state.dragging, await seen()]).toEqual([true, before + 1]);
+  page.lie(30, 90);
+  expect(await seen()).toBe(before + 1);
+});
+
+test("another chain is asked about only where the alarm would sound for it", () => {
+  const { watch, flow, tasks } = page;
+  for (let presses = 0; presses < 2; presses += 1) page.press();
+  page.backDown(30);
+  page.press();
+  // After the review the anchor stays where it is.
+  tasks.close();
+  page.lie(5, 30);
+  const chain = chainOutOf(() => flow);
+  chain.onStep(5);
+  expect([flow.chainAsk !== null, watch.state.chain?.given]).toEqual([true, false]);
+  flow.chainAsk = null;
+  watch.setRadius(60);
+  chain.onStep(5);
+  expect([flow.chainAsk, watch.state.radius, watch.state.chain]).toMatchObject([null, 60, { m: 5, given: true }]);
 });
 
 test("an anchor that a crew device sets or raises is followed here, without a review", () => {

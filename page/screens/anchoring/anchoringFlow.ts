@@ -70,6 +70,8 @@ export class AnchoringFlow implements FlowContext {
   /** Where the watch last had the anchor. */
   private shownAt: LatLon | null = null;
   private drawn = "";
+  /** What the chart was last asked to show of the watch. */
+  private seen = { circle: "", sounds: false };
 
   constructor(parts: AnchoringParts) {
     this.watch = parts.watch;
@@ -271,7 +273,17 @@ export class AnchoringFlow implements FlowContext {
       this.isTied = state.tied !== null;
       this.task.sync();
     }
-    this.reviewing.watchChanged();
+    this.keepInSight(state, this.reviewing.watchChanged());
+  }
+
+  /** A circle that was changed stays in sight while the panel is open, and who is woken sees where the boat lies. */
+  private keepInSight({ anchor, circle, radius, dragging, silenced }: DragView, isFramed: boolean): void {
+    const before = this.seen;
+    const now = { circle: JSON.stringify([anchor, circle, radius]), sounds: dragging && silenced === null };
+    this.seen = now;
+    if (isFramed || this.openedScreen) return;
+    const isChanged = now.circle !== before.circle && this.task.isShown;
+    if (isChanged || (now.sounds && !before.sounds)) this.framing.showWatched();
   }
 
   /** An anchor that somebody moved, or raised, can no longer be placed anew from what it was set with. */

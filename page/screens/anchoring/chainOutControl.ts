@@ -105,7 +105,7 @@ function stepChain(flow: FlowContext, metres: number): void {
   const base = armedChain(flow, params);
   const target = base && chainTarget(flow, { ...base.chain, m, given: true });
   if (!target) return;
-  if (target.boatM <= target.radius) {
+  if (staysInside(flow, target)) {
     applyChain(flow, target);
     return;
   }
@@ -130,6 +130,14 @@ export function chainTarget(flow: FlowContext, chain: AnchorChain): ChainTarget 
   const { lat, lon } = anchor;
   const radius = circleRadiusM(reach, flow.host.params());
   return { anchor: { lat, lon }, radius, chain: watchedChain(chain), draggedM: 0, boatM: boatM(anchor) };
+}
+
+/** Whether the alarm has nothing to sound for: a circle that the user moved or sized stays as it is. */
+function staysInside({ watch }: FlowContext, { boatM, radius }: ChainTarget): boolean {
+  const { circle, judgedFix, radius: present, swingRadius } = watch.state;
+  const isMoved = circle?.followsAnchor === false && judgedFix !== null;
+  const distM = isMoved ? judgedDistanceM(circle, judgedFix) : boatM;
+  return distM <= (present === swingRadius ? radius : present);
 }
 
 export function applyChain(flow: FlowContext, { anchor: to, chain, radius }: ChainTarget): void {

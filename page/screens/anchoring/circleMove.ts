@@ -43,6 +43,7 @@ export class CircleMove extends ChartBarScreen<MoveBar> {
     this.bar.show("move", flow.host.inCrew());
     this.open();
     this.redraw();
+    flow.showScreenCircle();
   }
 
   moveTo(candidate: LatLon): void {
