@@ -1,25 +1,25 @@
 // Cuts a frame into bands of rows that can be painted apart, and joins what was painted.
 import type { ChartFrame } from "../../src/chart/field/chartFrame.ts";
-import { marginOf } from "../../src/chart/frame/frameGeometry.ts";
+import { type FrameGeometry, marginOf } from "../../src/chart/frame/frameGeometry.ts";
 import type { BandPainter, PaintedFrame, PaintedStrip } from "../../src/chart/paint/bandPainter.ts";
-import { paintStrip, UNKNOWN_BLOCK } from "../../src/chart/paint/paintStrip.ts";
+import { type PixelBox, paintStrip, UNKNOWN_BLOCK } from "../../src/chart/paint/paintStrip.ts";
+import { putPixels } from "../../src/chart/shift/frameShift.ts";
 import { yieldTurn } from "../common/pause.ts";
 import { slowed } from "../common/slowed.ts";
 
 const LEAST_ROWS = 64;
 const BANDS_EACH = 3;
 
-/** Rows `y0` to `y1` - 1 of a frame. */
-export interface Band {
-  readonly y0: number;
-  readonly y1: number;
-}
+/** Rows `y0` to `y1` - 1 of a frame; of a turned one perhaps only columns `x0` to `x1` - 1. */
+export interface Band extends Pick<PixelBox, "y0" | "y1">, Partial<Pick<PixelBox, "x0" | "x1">> {}
 
 /** What a render worker is asked for: the frame with as much of its mosaics as the band needs. */
 export interface BandRequest extends Band {
   readonly frame: ChartFrame;
   readonly mosaics: readonly Int32Array<ArrayBuffer>[];
   readonly withField: boolean;
+  /** The pixels that are shown, where the frame is a part of another. */
+  readonly view?: PixelBox;
   readonly type?: never;
 }
 
@@ -38,15 +38,32 @@ export function bandRows(height: number, painters = 1): Band[] {
   }));
 }
 
+/**
+ * As many pieces of a turned frame, but nearly square: the texels about a long strip that lies askew are many times those
+ * under it. Nothing where the frame cannot be cut so.
+ */
+export function squarePieces({ width, height, b, c }: FrameGeometry, painters: number): Required<Band>[] | undefined {
+  if ((b === 0 && c === 0) || width % 2 === 1 || height % 2 === 1) return undefined;
+  const columns = cuts(width, painters);
+  return cuts(height, BANDS_EACH).flatMap(([y0, y1]) => columns.map(([x0, x1]) => ({ x0, x1, y0, y1 })));
+}
+
+/** Each part begins with a block. */
+function cuts(size: number, parts: number): [from: number, to: number][] {
+  const step = Math.max(LEAST_ROWS, Math.ceil(size / parts / UNKNOWN_BLOCK) * UNKNOWN_BLOCK);
+  return Array.from({ length: Math.ceil(size / step) }, (_, i) => [i * step, Math.min(size, (i + 1) * step)]);
+}
+
 export function paintBand(
   frame: ChartFrame,
   mosaics: readonly Int32Array[],
   { y0, y1 }: Band,
   withField: boolean,
+  view?: PixelBox,
 ): PaintedBand {
   return slowed(() => {
     const startedAt = performance.now();
-    return { ...paintStrip(frame, mosaics, y0, y1, withField), ms: performance.now() - startedAt };
+    return { ...paintStrip(frame, mosaics, y0, y1, withField, view), ms: performance.now() - startedAt };
   });
 }
 
@@ -66,11 +83,11 @@ export function assembleBands(
   const field = painted[0]?.field && new Int32Array(across * (height + 2 * margin));
   const land = painted[0]?.land && new Uint8Array(width * height);
   painted.forEach((band, i) => {
-    const y0 = bands[i]?.y0 ?? 0;
-    rgba.set(band.rgba, y0 * width * 4);
-    bits.set(band.bits, (y0 / UNKNOWN_BLOCK) * cols);
+    const { y0 = 0, x0 = 0, x1 = width } = bands[i] ?? {};
+    putPixels(rgba, 4, width, band.rgba, x1 - x0, x0, y0);
+    putPixels(bits, 1, cols, band.bits, Math.ceil((x1 - x0) / UNKNOWN_BLOCK), x0 / UNKNOWN_BLOCK, y0 / UNKNOWN_BLOCK);
     if (band.field) field?.set(band.field, (band.fieldRow0 ?? 0) * across);
-    if (band.land) land?.set(band.land, y0 * width);
+    if (band.land && land) putPixels(land, 1, width, band.land, x1 - x0, x0, y0);
   });
   return {
     rgba,

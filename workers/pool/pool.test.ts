@@ -45,9 +45,9 @@ function madeWorkers<Request>() {
   return { workers, start };
 }
 
-const frameOf = (height: number, engraved = false) =>
+const frameOf = (height: number, engraved = false, bearing = 0) =>
   madeFrame(
-    madeCamera({ width: 160, height, zoom: 12 }),
+    madeCamera({ width: 160, height, zoom: 12, bearing }),
     madeStyle({ engraved, ...(engraved && { lines: { intervalM: 5 } }) }),
     (lon, lat) => Math.round(100 * heightAt(lon, lat)),
   );
@@ -76,7 +76,7 @@ describe("the render pool", () => {
   const work = (worker: MadeWorker<BandRequest>, ms = 1) => {
     const [request] = worker.asked;
     if (!request) throw new Error("nothing to paint");
-    worker.answer({ ...paintBand(request.frame, request.mosaics, request, request.withField), ms });
+    worker.answer({ ...paintBand(request.frame, request.mosaics, request, request.withField, request.view), ms });
   };
   /** Lets every worker paint until none has anything left. */
   const workOff = async (workers: readonly MadeWorker<BandRequest>[], ms?: number) => {
@@ -102,6 +102,16 @@ describe("the render pool", () => {
     await workOff(workers);
     expect(await painting).toEqual({ ...(await paintHere(frame, mosaics, true, () => true)), cpuMs: 5 });
     expect(paces).toEqual([true, false]);
+  });
+
+  test.each([false, true])("a turned frame is painted in squarer pieces, the same (engraved: %s)", async (engraved) => {
+    const { workers, start } = madeWorkers<BandRequest>();
+    const { frame: plain, mosaics } = frameOf(300, engraved, 30);
+    const frame = { ...plain, geo: { ...plain.geo, ext: 40 } };
+    const painting = renderPool({ start, size: 2 })(frame, mosaics, false, () => true);
+    expect(workers[0]?.asked[0]?.frame.geo).toMatchObject({ width: 80, height: 104 });
+    await workOff(workers);
+    expect(await painting).toEqual({ ...(await paintHere(frame, mosaics, false, () => true)), cpuMs: 6 });
   });
 
   test("a frame that nobody wants any more is given up; one that has begun may go on", async () => {

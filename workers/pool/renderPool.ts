@@ -1,9 +1,13 @@
 // Paints chart frames in several workers at once, yet leaves the machine to others: on average it takes about one core.
 import { letBuffersGo } from "../../src/chart/depth/spareArrays.ts";
+import { subFrame } from "../../src/chart/field/cameraGeometry.ts";
+import type { ChartFrame } from "../../src/chart/field/chartFrame.ts";
 import { cropMosaicRows } from "../../src/chart/field/cropMosaics.ts";
+import type { Mosaic } from "../../src/chart/frame/plannedFrame.ts";
 import type { BandPainter } from "../../src/chart/paint/bandPainter.ts";
+import { viewBox } from "../../src/chart/paint/paintStrip.ts";
 import { slowed } from "../common/slowed.ts";
-import { assembleBands, type Band, type BandRequest, bandRows, type PaintedBand } from "./frameBands.ts";
+import { assembleBands, type Band, type BandRequest, bandRows, type PaintedBand, squarePieces } from "./frameBands.ts";
 import { cores, type PoolJob, type PoolWorker, workerPool } from "./workerPool.ts";
 
 /** Frames whose cost tells how much may be painted at once after a rest. */
@@ -58,6 +62,19 @@ class PaceBudget {
   }
 }
 
+function bandRequest(frame: ChartFrame, texels: readonly Mosaic[], band: Band, withField: boolean): BandRequest {
+  const { x0, x1, y0, y1 } = band;
+  if (x0 === undefined || x1 === undefined) return { ...cropMosaicRows(frame, texels, y0, y1), y0, y1, withField };
+  const view = viewBox(frame.geo);
+  return {
+    ...cropMosaicRows(subFrame(frame, x0, x1, y0, y1).frame, texels, 0, y1 - y0),
+    y0: 0,
+    y1: y1 - y0,
+    view: { x0: view.x0 - x0, x1: view.x1 - x0, y0: view.y0 - y0, y1: view.y1 - y0 },
+    withField,
+  };
+}
+
 export function renderPool({
   start,
   size = renderPoolSize(),
@@ -94,7 +111,7 @@ export function renderPool({
   };
 
   return async (frame, mosaics, withField, wanted, paced = true) => {
-    const bands = bandRows(frame.geo.height, size);
+    const bands: Band[] = (withField ? undefined : squarePieces(frame.geo, size)) ?? bandRows(frame.geo.height, size);
     let begun = false;
     let hasFailed = false;
     const paint = (band: Band) =>
@@ -105,12 +122,11 @@ export function renderPool({
           wanted: () => !hasFailed && wanted(begun),
           drop: () => resolve(null),
           ask: () => {
-            const part = cropMosaicRows(frame, mosaics, band.y0, band.y1);
-            const message: BandRequest = { frame: part.frame, mosaics: part.mosaics, ...band, withField };
+            const message = bandRequest(frame, mosaics, band, withField);
             begun = true;
             isRunning = true;
             if (paced && running++ === 0) pace(true);
-            return { message, transfer: part.mosaics.map(({ buffer }) => buffer) };
+            return { message, transfer: message.mosaics.map(({ buffer }) => buffer) };
           },
           answer: (painted) => {
             if (paced) budget.spend(painted.ms);

@@ -5,7 +5,7 @@ import type { COLLECT_GARBAGE } from "./workerPool.ts";
 
 addEventListener("message", ({ data }: MessageEvent<BandRequest | typeof COLLECT_GARBAGE>) => {
   if (data.type) return collectGarbage();
-  const band = paintBand(data.frame, data.mosaics, data, data.withField);
+  const band = paintBand(data.frame, data.mosaics, data, data.withField, data.view);
   const parts = [band.rgba, band.bits, band.field, band.land];
   const spent = data.mosaics.map(({ buffer }) => buffer);
   postMessage({ ...band, spent } satisfies PaintedBand, [

@@ -4,7 +4,7 @@ import { depthRows } from "../field/depthField.ts";
 import { SENTINEL, UNKNOWN } from "../field/fieldCodes.ts";
 import { PainterScratch } from "../field/painterScratch.ts";
 import { LAND_BYTE } from "../field/sharedNumbers.ts";
-import { marginOf } from "../frame/frameGeometry.ts";
+import { type FrameGeometry, marginOf } from "../frame/frameGeometry.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
 import type { PaintedStrip } from "./bandPainter.ts";
 import { engravedPainter } from "./engravedPainter.ts";
@@ -13,13 +13,29 @@ import { standardPainter } from "./standardPainter.ts";
 /** Missing depths are told for blocks of so many pixels a side. */
 export const UNKNOWN_BLOCK = 8;
 
-/** Rows `row0` to `row1` - 1 of the picture. */
+/** Columns and rows of a picture, the ends left out. */
+export interface PixelBox {
+  readonly x0: number;
+  readonly x1: number;
+  readonly y0: number;
+  readonly y1: number;
+}
+
+export const viewBox = ({ ext, width, height }: FrameGeometry): PixelBox => ({
+  x0: ext,
+  x1: width - ext,
+  y0: ext,
+  y1: height - ext,
+});
+
+/** Rows `row0` to `row1` - 1 of the picture. `view`: the pixels that are shown, where the frame is a part of another. */
 export function paintStrip(
   frame: ChartFrame,
   texels: readonly Mosaic[],
   row0: number,
   row1: number,
   withField = false,
+  view = viewBox(frame.geo),
 ): PaintedStrip {
   const { geo, data, paint } = frame;
   const margin = marginOf(geo);
@@ -42,7 +58,7 @@ export function paintStrip(
   const last = row1 === geo.height ? row1 - row0 + 2 * margin : row1 - row0 + margin;
   return {
     rgba,
-    ...unknownBlocks(frame, field, row0, row1),
+    ...unknownBlocks(frame, field, row0, row1, view),
     ...(withField && { field: field.slice(first * across, last * across), fieldRow0: row0 + first }),
     ...(paint.eng && { land: landMask(frame, field, row1 - row0) }),
   };
@@ -82,6 +98,7 @@ function unknownBlocks(
   field: Int32Array,
   row0: number,
   row1: number,
+  view: PixelBox,
 ): Pick<PaintedStrip, "bits" | "hasUnknown"> {
   const margin = marginOf(geo);
   const cols = Math.ceil(geo.width / UNKNOWN_BLOCK);
@@ -91,11 +108,11 @@ function unknownBlocks(
   for (let y = row0; y < row1; y += 1) {
     const from = (y - row0 + margin) * (geo.width + 2 * margin) + margin;
     const block = (Math.floor(y / UNKNOWN_BLOCK) - firstBlock) * cols;
-    const inView = y >= geo.ext && y < geo.height - geo.ext;
+    const inView = y >= view.y0 && y < view.y1;
     for (let x = 0; x < geo.width; x += 1) {
       if (field[from + x] !== UNKNOWN) continue;
       bits[block + Math.floor(x / UNKNOWN_BLOCK)] = 1;
-      hasUnknown ||= inView && x >= geo.ext && x < geo.width - geo.ext;
+      hasUnknown ||= inView && x >= view.x0 && x < view.x1;
     }
   }
   return { bits, hasUnknown };
