@@ -14,6 +14,7 @@ import { ChartContextMenu, type MenuEntry } from "./chart/frame/contextMenu.ts";
 import { FrameScheduler } from "./chart/frame/frameScheduler.ts";
 import { type FrameStep, frameTick } from "./chart/frame/frameTick.ts";
 import { ShownBoat } from "./chart/frame/shownBoat.ts";
+import { mountMapCredits } from "./chart/hud/mapCredits.ts";
 import { ChartMap } from "./chart/map/chartMap.ts";
 import { OwnVessel } from "./chart/ownShip/ownVessel.ts";
 import { readSavedView } from "./chart/renderer/savedView.ts";
@@ -90,6 +91,7 @@ const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "camera", run: ({ layout, follow }) => layout.onFitted(() => follow.fitted()) },
   { name: "anchoring", run: joinChartAnchor },
   { name: "menu", run: joinMenu },
+  { name: "credits", run: ({ chart, layout }) => mountMapCredits(chart, layout) },
   { name: "frames", run: ({ frames, watch }) => watch.core.onWatchState(() => frames.wake()) },
 ];
 

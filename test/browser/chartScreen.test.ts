@@ -1,14 +1,12 @@
 // The whole application over the sample waters: what its chart and readouts say of the boat, and of the water about her.
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { type Browser, type Page, chromium as playwright } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { chromium } from "../../scripts/chromium.ts";
 import { LocalApplication } from "../../scripts/localApplication.ts";
+import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
 
-const folder = mkdtempSync(join(tmpdir(), "quillomarn-chart-"));
+const folder = madeFolder();
 let application: LocalApplication;
 let browser: Browser;
 let page: Page;
@@ -28,7 +26,6 @@ beforeAll(async () => {
 afterAll(async () => {
   await browser?.close();
   await application?.close();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 /** What the map draws of a layer now, a piece for each tile. */
@@ -183,4 +180,12 @@ test("the chart comes closer and goes away by its buttons, and still follows the
   await page.getByRole("button", { name: "Zoom out" }).click();
   await expect.poll(zoom, { timeout: SLOW_MS }).toBeCloseTo(before, 1);
   expect(await follow.getAttribute("aria-pressed")).toBe("true");
+});
+
+test("whom the chart thanks is told on a press, until something else is touched", async () => {
+  const thanks = page.getByText("Imagined survey");
+  await page.getByRole("button", { name: "Map credits" }).click();
+  await thanks.waitFor();
+  await page.locator(".qm-hud-depth").dispatchEvent("pointerdown");
+  await thanks.waitFor({ state: "hidden", timeout: 4000 });
 });

@@ -123,7 +123,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
       const isNew = version !== release;
       release = version;
       registry = manifest;
-      if (manifest) chart.depthCredit = manifest.attribution;
+      if (manifest) chart.setDepthCredit(manifest.attribution);
       if (isNew && version !== null) requests.schedule(0);
     },
     // Only with all of them is there a heat map: the first request about new waters comes too early for it.

@@ -1,9 +1,6 @@
 // Whom the chart thanks for what it shows now.
 import type { Map as MapRenderer } from "maplibre-gl";
 
-/** Credits that always come together. */
-const COMPANIONS: Readonly<Record<string, string>> = {};
-
 /** `depths`: the depth data's own credit, which no source of the map carries. */
 export function attributionCredits(map: MapRenderer, depths: string | null): string[] {
   const credits = new Set<string>();
@@ -11,10 +8,7 @@ export function attributionCredits(map: MapRenderer, depths: string | null): str
   for (const id of isReadable ? map.getLayersOrder() : []) {
     const source = map.getLayer(id)?.source;
     const credit = source && map.getSource(source)?.attribution;
-    if (!credit || map.getLayoutProperty(id, "visibility") === "none") continue;
-    credits.add(credit);
-    const companion = COMPANIONS[credit];
-    if (companion) credits.add(companion);
+    if (credit && map.getLayoutProperty(id, "visibility") !== "none") credits.add(credit);
   }
   if (depths) credits.add(depths);
   return [...credits];

@@ -69,7 +69,6 @@ export class ChartMap implements ChartHost {
   landShade = 0;
   /** The user's depth unit is feet. */
   feet = false;
-  depthCredit: string | null = null;
 
   /** The release has official charts, whose depths are told from the chart datum. */
   private officialKnown = false;
@@ -82,7 +81,8 @@ export class ChartMap implements ChartHost {
   private isReady = false;
   private readonly groups: ChartGroup[] = [];
   private readonly readyJobs: (() => void)[] = [];
-  private readonly looks = new Listeners<ChartLook>();
+  private readonly credited = new Listeners<readonly string[]>();
+  private depthCredit: string | null = null;
   private readonly focuses = new Listeners<AnchorFocus | null>();
 
   constructor(container: HTMLElement, theme: Theme, options: ChartMapOptions = {}) {
@@ -231,11 +231,6 @@ export class ChartMap implements ChartHost {
     return { theme: this.theme, traditional: false, cover: this.cover, vessel: VESSEL_PALETTE[this.theme] };
   }
 
-  /** Hears each new look after every layer was painted for it. */
-  onLook(hear: (look: ChartLook) => void): Release {
-    return this.looks.add(hear);
-  }
-
   setTheme(theme: Theme): void {
     if (theme === this.theme) return;
     this.theme = theme;
@@ -294,11 +289,21 @@ export class ChartMap implements ChartHost {
     this.visibility.setVis("land", this.depth === null && look.cover === "none");
     this.visibility.setVis("imagery", look.cover !== "none");
     for (const group of this.groups) guarded(group.name, () => group.recolour?.(look));
-    this.looks.tell(look);
+    this.credited.tell(this.attributionCredits);
   }
 
   get attributionCredits(): string[] {
     return attributionCredits(this.map, this.depthCredit);
+  }
+
+  setDepthCredit(credit: string | null): void {
+    this.depthCredit = credit;
+    this.credited.tell(this.attributionCredits);
+  }
+
+  /** Hears whom the chart thanks, whenever that may have changed. */
+  onCredits(hear: (credits: readonly string[]) => void): Release {
+    return this.credited.add(hear);
   }
 
   // The view ---------------------------------------------------------------------------------------------------------
