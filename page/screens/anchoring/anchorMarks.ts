@@ -3,7 +3,7 @@ import { t } from "../../../src/i18n/index.ts";
 import { isPositiveNumber } from "../../../src/numbers.ts";
 import { type AnchorMarkPlace, fitAnchorMarks, type MarksFit } from "../../../src/ops/anchoring/anchorMarksFit.ts";
 import { circleRadiusM } from "../../../src/ops/anchoring/rodeReach.ts";
-import { fmtLen, fmtLen0 } from "../../../src/units.ts";
+import { fmtLen } from "../../../src/units.ts";
 import { MarksBar, type MarksTone } from "../anchorPanels/marksBar.ts";
 import type { ChartCircle, FlowContext } from "./anchoringState.ts";
 import type { Propose } from "./anchorProposal.ts";
@@ -113,7 +113,7 @@ function verdict(fit: MarksFit | null): readonly [words: string, tone: MarksTone
   if (fit.ok) return [t("anchorSetup.marksFound"), "ok"];
   if (fit.reason === "uncertain") {
     const { uncertainty, limit, arcDeg } = fit;
-    const lengths = { uncertainty: fmtLen0(uncertainty), limit: fmtLen0(limit) };
+    const lengths = { uncertainty: fmtLen(uncertainty), limit: fmtLen(limit) };
     return [t("anchorSetup.marksUncertain", { ...lengths, arc: Math.round(arcDeg) }), "bad"];
   }
   if (fit.reason === "small") {

@@ -3,7 +3,7 @@ export const anchorSetup = {
   "anchorSetup.marksNoAccuracy": "A point has no GPS accuracy — Undo it and Mark again.",
   "anchorSetup.marksNeed3": "Need at least 3 points, as far round the swing as you can.",
   "anchorSetup.marksUncertain":
-    "The anchor is only known to ±{uncertainty}, and ±{limit} is the most. Your points cover {arc}° of the swing: mark from further round.",
+    "The anchor is only known to ±{uncertainty}, and ±{limit} is the most. Your points cover {arc}° of the swing: mark more points, from further round.",
   "anchorSetup.marksLine": "The points lie in a line. Mark again when the boat lies to another side.",
   "anchorSetup.marksSmall":
     "The points lie only {radius} from their centre, and this position is taken {fromBow} from the bow. Let the boat lie back first.",
