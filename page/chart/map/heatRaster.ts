@@ -40,7 +40,8 @@ export class HeatRaster implements ChartGroup {
       type: "raster",
       source: SOURCE,
       layout: { visibility: "none" },
-      paint: { ...RASTER_PAINT, "raster-opacity": OPACITY, "raster-resampling": "linear" },
+      // Each cell has a verdict of its own: between two there is none.
+      paint: { ...RASTER_PAINT, "raster-opacity": OPACITY, "raster-resampling": "nearest" },
     });
   }
 

@@ -4,7 +4,7 @@ import type { Rgb } from "../../../src/chart/style/paintRecord.ts";
 import { STANDARD, type Theme } from "../../../src/chart/style/palettes.ts";
 import { COAST_LAYER, COAST_MAX_ZOOM } from "../../../src/data/land/coastSource.ts";
 import { IMAGERY_TILES } from "./imageryWalkUp.ts";
-import { landTilesUrl } from "./landTiles.ts";
+import { LAND_TILES_URL } from "./landTiles.ts";
 
 export const LAND_TILES = "land-tiles";
 const IMAGERY_MAX_ZOOM = 18;
@@ -38,7 +38,7 @@ export function baseStyle(theme: Theme): StyleSpecification {
         maxzoom: IMAGERY_MAX_ZOOM,
         attribution: "Satellite imagery",
       },
-      [LAND_TILES]: { type: "vector", tiles: [landTilesUrl()], minzoom: 0, maxzoom: COAST_MAX_ZOOM },
+      [LAND_TILES]: { type: "vector", tiles: [LAND_TILES_URL], minzoom: 0, maxzoom: COAST_MAX_ZOOM },
     },
     layers: [
       { id: "bg", type: "background", paint: { "background-color": waterColour(theme) } },

@@ -5,10 +5,9 @@ import { readTile } from "../../storage/blocks/blockReads.ts";
 
 const SCHEME = "qmtile";
 
-/** The edition makes other addresses, for the map keeps tiles by address. */
-export const landTilesUrl = (edition = ""): string => `${SCHEME}://coast/land/{z}/{x}/{y}.mvt?e=${edition}`;
+export const LAND_TILES_URL = `${SCHEME}://coast/land/{z}/{x}/{y}.mvt`;
 
-const LAND_TILE = /^qmtile:\/\/coast\/land\/(\d+)\/(\d+)\/(\d+)\.mvt(?:\?|$)/;
+const LAND_TILE = /^qmtile:\/\/coast\/land\/(\d+)\/(\d+)\/(\d+)\.mvt$/;
 
 const answer: AddProtocolAction = async ({ url }, { signal }) => {
   const place = LAND_TILE.exec(url);
