@@ -150,6 +150,17 @@ test(
   4 * SLOW_MS,
 );
 
+test("the camera that was freed to show the anchor's circle follows the boat again once she leaves", async () => {
+  const follow = page.getByRole("button", { name: /middle of the chart/ });
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
+  expect(await follow.getAttribute("aria-pressed")).toBe("false");
+  await press("Anchor");
+  await press("Raise");
+  await press("Confirm");
+  await expect.poll(() => drawn("ops-alarm"), { timeout: SLOW_MS }).toEqual([]);
+  expect(await follow.getAttribute("aria-pressed")).toBe("true");
+});
+
 test(
   "a depth measured at the boat corrects the chart, once",
   async () => {

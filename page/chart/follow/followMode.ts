@@ -15,6 +15,8 @@ export interface FollowMode {
   cycle(boat: LatLon | null): void;
   /** Back to following the boat. */
   resume(): void;
+  /** The task that freed the camera is over: it follows as before, unless the user has taken it since. */
+  giveBack(): void;
   /**
    * Moves the camera for a new position of the boat, with her course over ground and where this device is. Answers
    * whether it moved.

@@ -25,6 +25,8 @@ export class NorthUp implements FollowMode {
   private readonly onMode: (mode: FollowModeName) => void;
   private now: FollowModeName = "free";
   private heldUntilMs = 0;
+  /** It was freed by a task, and not by the user. */
+  private isLent = false;
 
   constructor({ map, openChart, onMode }: NorthUpOptions) {
     this.map = map;
@@ -36,6 +38,7 @@ export class NorthUp implements FollowMode {
     map.on("dragstart", () => {
       hold();
       this.setMode("free");
+      this.isLent = false;
     });
     map.on("wheel", hold);
     map.on("mousedown", hold);
@@ -50,17 +53,23 @@ export class NorthUp implements FollowMode {
     const next = mode === "free" ? "free" : "north";
     if (next === this.now) return;
     this.now = next;
+    this.isLent = next === "free";
     if (next !== "free") this.heldUntilMs = 0;
     this.onMode(next);
   }
 
   cycle(boat: LatLon | null): void {
     this.setMode(this.now === "free" ? "north" : "free");
+    this.isLent = false;
     if (this.now === "north") this.frame(boat, null, null);
   }
 
   resume(): void {
     this.setMode("north");
+  }
+
+  giveBack(): void {
+    if (this.isLent) this.resume();
   }
 
   frame(boat: LatLon | null, _cog: number | null, _me: LatLon | null): boolean {
@@ -78,6 +87,7 @@ export class NorthUp implements FollowMode {
 
   goTo(lon: number, lat: number, zoom: number): void {
     this.setMode("free");
+    this.isLent = false;
     this.map.jumpTo({ center: [lon, lat], zoom, padding: this.pad(this.openChart()) });
   }
 

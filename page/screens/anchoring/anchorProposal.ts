@@ -138,6 +138,7 @@ export class AnchorProposal extends ChartBarScreen<MoveBar> {
   override leave(): void {
     if (!this.state?.confirmFar) {
       this.close();
+      if (this.flow.mode === "chart") this.flow.follow.giveBack();
       return;
     }
     this.state = { ...this.state, confirmFar: false };

@@ -117,7 +117,7 @@ class MadePage {
         openChartPadding: (extra = 0) => ({ top: extra, right: extra, bottom: extra, left: extra }),
         taskOpen: false,
       },
-      follow: { mode: "free", setMode: () => {}, resume: note("follows"), placed: () => {} },
+      follow: { mode: "free", setMode: () => {}, resume: note("follows"), giveBack: () => {}, placed: () => {} },
       audio: { confirm: () => this.sounds.push("confirm"), reject: () => this.sounds.push("reject") },
       chainOut: { refresh: () => {} },
       sourceChip: chip,

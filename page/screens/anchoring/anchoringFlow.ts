@@ -243,6 +243,7 @@ export class AnchoringFlow implements FlowContext {
       this.console.setSettingInfo(null, null);
     }
     if (mode === "chart") {
+      this.follow.giveBack();
       this.dropPoint = null;
       this.chainSet = null;
       this.task.close();

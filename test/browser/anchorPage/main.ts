@@ -128,6 +128,7 @@ const flow: AnchoringFlow = new AnchoringFlow({
     setMode: () => {},
     cycle: () => {},
     resume: () => {},
+    giveBack: () => {},
     frame: () => false,
     goTo: () => {},
     placed: () => {},
