@@ -68,12 +68,8 @@ afterAll(async () => {
 });
 
 const position = () => service.state?.localInstruments?.position;
-const says = (line: string | RegExp, withinMs = 20_000) =>
-  until(
-    () => (typeof line === "string" ? link.line === line : line.test(link.line)),
-    `"${line}", not "${link.line}"`,
-    withinMs,
-  );
+const says = (line: string, withinMs = 20_000) =>
+  until(() => link.line === line, `"${line}", not "${link.line}"`, withinMs);
 
 test("a plotter: no address, a wrong one, the right one, and its cable out", { timeout: 60_000 }, async () => {
   connect({ mode: "tcp", host: "" });
@@ -82,6 +78,8 @@ test("a plotter: no address, a wrong one, the right one, and its cable out", { t
   await says("The plotter refused the connection; check the port");
   connect({ mode: "tcp", host: "no-such-boat.invalid" });
   await says("That address is not on this network");
+  connect({ mode: "signalk", port: await freePort() });
+  await says("Disconnected: the Signal K server can’t be reached");
   const { port } = boat.sentences;
   connect({ mode: "tcp", port });
   await says(`Connected · NMEA TCP ${HOST}:${port}`);
@@ -110,7 +108,7 @@ test("a real Signal K server, and its restart", { timeout: 300_000 }, async () =
     await says(`Connected · Signal K ${HOST}:${port}`, 60_000);
     await until(() => position()?.talker === "SK", "the server's position", 30_000);
     await server.kill();
-    await says(/^Disconnected/);
+    await says("Disconnected: the Signal K server closed the connection");
     server = new SignalKServer(port);
     await says(`Connected · Signal K ${HOST}:${port}`, 90_000);
   } finally {

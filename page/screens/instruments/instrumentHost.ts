@@ -39,6 +39,7 @@ export class InstrumentHost {
   private again: ReturnType<typeof setTimeout> | undefined;
   /** The server is looked for once more, while the watch goes on trying it where it was. */
   private isLookingAgain = false;
+  private wasOnServer = false;
 
   constructor(options: InstrumentHostOptions) {
     const { bridge, canScanSubnet, accessPollMs } = options;
@@ -127,12 +128,17 @@ export class InstrumentHost {
   private told(data: JsonRecord): void {
     const state = parseConnectionState(data);
     if (!state) return;
-    // The watch itself tells of a server only while it is on it.
-    if (state.mode === "signalk") {
-      if (state.state === "disconnected") this.lookAgain();
-      else if (state.state === "connected") clearTimeout(this.again);
-    }
-    this.states.tell(state);
+    this.states.tell(state.mode === "signalk" ? this.toldOfServer(state) : state);
+  }
+
+  /** The watch itself tells of a server only while it is on it, and never why it lost it. */
+  private toldOfServer(state: ConnectionState): ConnectionState {
+    const { wasOnServer } = this;
+    this.wasOnServer = state.state === "connected";
+    if (this.wasOnServer) clearTimeout(this.again);
+    if (state.state !== "disconnected") return state;
+    this.lookAgain();
+    return { message: wasOnServer ? "closed the connection" : "no connection", ...state };
   }
 
   private lookAgain(): void {

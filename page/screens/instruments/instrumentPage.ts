@@ -108,7 +108,8 @@ export class InstrumentPage {
     const options = this.modes.map(
       (known) => html`<option value=${known} ?selected=${known === this.mode}>${t(`settings.nmea.${known}`)}</option>`,
     );
-    return html`<label class="qm-field" ?hidden=${this.modes.length < 2}>
+    if (this.modes.length < 2) return html`<p class="qm-hint">${t(`settings.nmea.${this.mode}`)}</p>`;
+    return html`<label class="qm-field">
       ${t("settings.nmea.mode")}
       <select class="qm-input" @change=${choose}>${options}</select>
     </label>`;
