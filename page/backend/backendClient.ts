@@ -3,8 +3,8 @@
 import { backoffMs } from "../../src/backoff.ts";
 import { isRecord, parseJson, recordOf } from "../../src/json.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
-import { Listeners, type Release } from "../core/listeners.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
+import { Listeners, type Release } from "../storage/listeners.ts";
 import { BackendError } from "./backendError.ts";
 import { backendFetch, type SessionKeeper } from "./backendFetch.ts";
 import { type BackendSession, parseBackendSession, parseUser } from "./backendSession.ts";

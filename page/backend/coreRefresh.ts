@@ -2,7 +2,7 @@
 import { asText, recordOf } from "../../src/json.ts";
 import { isSession, type Session, sessionLineage } from "../../src/watch/crew/account/session.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
-import type { Release } from "../core/listeners.ts";
+import type { Release } from "../storage/listeners.ts";
 import type { BackendSession } from "./backendSession.ts";
 
 /** The core is asked for a new session when its own ends within this. */

@@ -1,8 +1,8 @@
 // Says in this page what the core asks to have said.
 import type { CoreRequest } from "../../src/watch/request.ts";
 import type { Speaker } from "../platform/speaker.ts";
+import type { Release } from "../storage/listeners.ts";
 import type { CoreHandle } from "./coreHandle.ts";
-import type { Release } from "./listeners.ts";
 
 const text = (value: unknown) => (typeof value === "string" ? value : "");
 

@@ -2,7 +2,6 @@
 
 import type { LanguageMessage } from "../../src/compute/computeMessages.ts";
 import type { CorePlace } from "../core/coreHandle.ts";
-import { Listeners } from "../core/listeners.ts";
 import type { Follow } from "../elements/view.ts";
 import type { InstrumentLink } from "../screens/instruments/instrumentLink.ts";
 import { type ConnectedMode, InstrumentPage } from "../screens/instruments/instrumentPage.ts";
@@ -19,6 +18,7 @@ import {
 import type { MenuPages } from "../screens/settings/menuPages.ts";
 import type { PageSettings } from "../screens/settings/pageSettings.ts";
 import { SettingSliders } from "../screens/settings/settingRows.ts";
+import { Listeners } from "../storage/listeners.ts";
 import { choosePageLang, chosenLang, deviceLang, wordsForWorkers } from "./pageWords.ts";
 import type { ScreenParts } from "./plainScreen.ts";
 

@@ -6,7 +6,7 @@ import type { ChartFrame, ChartFrameData } from "../../../src/chart/field/chartF
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 import { paintRecord } from "../../../src/chart/style/paintRecord.ts";
 import { STANDARD, themeOf } from "../../../src/chart/style/palettes.ts";
-import { Listeners } from "../../core/listeners.ts";
+import { Listeners } from "../../storage/listeners.ts";
 import type { UniformLookup } from "../gpu/glProgram.ts";
 import { GpuChartRenderer } from "../gpu/gpuChartRenderer.ts";
 import { openGpuProof } from "../gpu/selfTest/selfTestVerdict.ts";

@@ -5,7 +5,7 @@ import type { ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 import type { Theme } from "../../../src/chart/style/palettes.ts";
 import { type Bbox, DEG, type LatLon } from "../../../src/geo.ts";
 import { buildId } from "../../backend/buildSettings.ts";
-import { Listeners, type Release } from "../../core/listeners.ts";
+import { Listeners, type Release } from "../../storage/listeners.ts";
 import type { DepthLayer } from "../depth/depthLayer.ts";
 import { recolourOverlays } from "../ownShip/trailLayers.ts";
 import { baseStyle } from "../renderer/baseStyle.ts";

@@ -6,7 +6,7 @@ import type { WatchState } from "../../../src/watch/watchState.ts";
 import { MadeClock } from "../../../test/made/madeClock.ts";
 import { MadeDevice } from "../../../test/made/madeDevice.ts";
 import type { CoreStanding } from "../../core/coreHandle.ts";
-import { Listeners } from "../../core/listeners.ts";
+import { Listeners } from "../../storage/listeners.ts";
 import { AnchoringFlow, type RaisedAnchor } from "./anchoringFlow.ts";
 import type { AnchoringParts, FixAnswer, PlacingScreen } from "./anchoringState.ts";
 import { chainOutOf } from "./chainOutControl.ts";

@@ -3,7 +3,7 @@ import { asText, type JsonRecord } from "../../../src/json.ts";
 import { sourceName, sourceType } from "../../../src/native/streams/streamSource.ts";
 import type { CoreCommand } from "../../../src/watch/input.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
-import { Listeners } from "../../core/listeners.ts";
+import { Listeners } from "../../storage/listeners.ts";
 import { NEEDS_APP } from "./linkMarkers.ts";
 import type { InstrumentBridge } from "./nativeNmeaBridge.ts";
 

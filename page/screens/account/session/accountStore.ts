@@ -3,8 +3,8 @@ import type { Contacts } from "../../../../src/contacts.ts";
 import { t } from "../../../../src/i18n/index.ts";
 import { type BackendClient, backendClient, type SessionNews } from "../../../backend/backendClient.ts";
 import type { BackendSession } from "../../../backend/backendSession.ts";
-import { Listeners, type Release } from "../../../core/listeners.ts";
 import type { Outcome } from "../../../elements/statusLine.ts";
+import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { AccountExit, deleteUploadedLogs } from "./accountExit.ts";
 import { AccountRead } from "./accountRead.ts";
 import {

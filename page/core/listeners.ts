@@ -1,1 +1,0 @@
-export { Listeners, type Release } from "../storage/listeners.ts";
