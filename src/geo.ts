@@ -89,6 +89,11 @@ export function mercY2lat(ordinate: number): number {
   return (2 * Math.atan(Math.exp(ordinate)) - Math.PI / 2) / DEG;
 }
 
+/** On the ground, for a map whose whole world is 512 pixels wide at zoom 0. */
+export function metresPerPx(lat: number, zoom: number): number {
+  return (2 * Math.PI * EARTH_RADIUS_M * Math.cos(lat * DEG)) / (512 * 2 ** zoom);
+}
+
 // Longitudes across the antimeridian
 
 /** x modulo n, in [0, n). */

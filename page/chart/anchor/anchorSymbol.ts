@@ -1,6 +1,6 @@
 // The anchor on the chart: a dot far out, and from near an anchor that grows with its circle.
 import type { ExpressionSpecification, Map as MapRenderer } from "maplibre-gl";
-import { DEG, EARTH_RADIUS_M, type LatLon } from "../../../src/geo.ts";
+import { type LatLon, metresPerPx } from "../../../src/geo.ts";
 import type { ChartHost, ChartLook } from "../map/chartHost.ts";
 import { pointFeature } from "../map/features.ts";
 import { EMPTY } from "../map/overlaySources.ts";
@@ -27,8 +27,7 @@ export const pinDiameter = (scale = uiScale()): number => MOVING_PX * scale;
 
 /** The zooms at which a circle's radius spans the smallest and the largest symbol. */
 export function symbolZooms(lat: number, radiusM: number): readonly [small: number, large: number] {
-  const metresPerPx = (2 * Math.PI * EARTH_RADIUS_M * Math.cos(lat * DEG)) / 512;
-  const small = Math.log2((SMALL_PX * metresPerPx) / (radiusM || 1));
+  const small = Math.log2((SMALL_PX * metresPerPx(lat, 0)) / (radiusM || 1));
   return [small, small + Math.log2(LARGE_PX / SMALL_PX)];
 }
 

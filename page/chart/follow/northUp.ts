@@ -1,6 +1,6 @@
 // The camera that the user moves, or that keeps the boat in the middle with north up. The other modes fall back to it.
 import type { Map as MapRenderer } from "maplibre-gl";
-import { DEG, distanceM, EARTH_RADIUS_M, type LatLon } from "../../../src/geo.ts";
+import { distanceM, type LatLon, metresPerPx } from "../../../src/geo.ts";
 import type { Insets } from "../../layout/chartRoom.ts";
 import type { FollowMode, FollowModeName } from "./followMode.ts";
 
@@ -77,9 +77,8 @@ export class NorthUp implements FollowMode {
     if (!boat || this.now === "free" || performance.now() < this.heldUntilMs || map.isEasing()) return false;
     const padding = this.pad(this.openChart());
     const { lng, lat } = map.getCenter();
-    const metresPerPx = (2 * Math.PI * EARTH_RADIUS_M * Math.cos(lat * DEG)) / (512 * 2 ** map.getZoom());
-    const isThere =
-      distanceM({ lon: lng, lat }, boat) < LEAST_PX * metresPerPx && map.getBearing() === 0 && this.hasPadding(padding);
+    const leastM = LEAST_PX * metresPerPx(lat, map.getZoom());
+    const isThere = distanceM({ lon: lng, lat }, boat) < leastM && map.getBearing() === 0 && this.hasPadding(padding);
     if (isThere) return false;
     map.jumpTo({ center: [boat.lon, boat.lat], bearing: 0, padding }, { follow: true });
     return true;

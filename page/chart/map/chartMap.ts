@@ -3,7 +3,7 @@ import type { GeoJSON } from "geojson";
 import type { CustomLayerInterface, LayerSpecification, Map as MapRenderer } from "maplibre-gl";
 import type { ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 import type { Theme } from "../../../src/chart/style/palettes.ts";
-import { type Bbox, DEG, type LatLon } from "../../../src/geo.ts";
+import { type Bbox, type LatLon, metresPerPx } from "../../../src/geo.ts";
 import { buildId } from "../../backend/buildSettings.ts";
 import { Listeners, type Release } from "../../storage/listeners.ts";
 import type { DepthLayer } from "../depth/depthLayer.ts";
@@ -37,8 +37,6 @@ export interface ChartMapOptions {
   readonly view?: SavedView;
 }
 
-/** A pixel spans 360 / 2^(zoom + 9) degrees of longitude: the camera's zoom counts tiles of 512 pixels. */
-const EQUATOR_M_PER_PX = 40_075_016.686 / 512;
 /** A following camera comes to rest many times a minute. */
 const KEEP_VIEW_MS = 1000;
 const NO_WATER: ChartWater = {
@@ -314,7 +312,7 @@ export class ChartMap implements ChartHost {
   }
 
   metresPerPx(lat = this.map.getCenter().lat): number {
-    return (EQUATOR_M_PER_PX * Math.cos(lat * DEG)) / 2 ** this.map.getZoom();
+    return metresPerPx(lat, this.map.getZoom());
   }
 
   inView(margin: number): (lon: number, lat: number) => boolean {

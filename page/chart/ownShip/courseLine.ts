@@ -1,6 +1,6 @@
 // Where a boat is heading: her course across the view, with ticks where she will be in some minutes.
 import type { Map as MapRenderer } from "maplibre-gl";
-import { DEG, deltaLon, EARTH_RADIUS_M, lat2mercY, mercY2lat } from "../../../src/geo.ts";
+import { DEG, deltaLon, EARTH_RADIUS_M, lat2mercY, mercY2lat, metresPerPx } from "../../../src/geo.ts";
 import { durationText } from "../../../src/i18n/dateWords.ts";
 import { mapSize } from "../renderer/rendererInside.ts";
 import type { CourseSegment, Position } from "./courseLineLayer.ts";
@@ -9,7 +9,6 @@ import type { CourseSegment, Position } from "./courseLineLayer.ts";
 const LEAST_SPEED_MPS = 0.15;
 const MARGIN = 0.012;
 const LEAST_MARGIN_M = 12;
-const MAP_TILE = 512;
 
 /** What follows the ticks: their labels. */
 export interface MinuteTicks {
@@ -53,9 +52,9 @@ export function courseLineSegments(
 ): CourseSegment[] {
   // The world as the map shows it, in metres at the boat: so the line is straight on the chart.
   const scale = EARTH_RADIUS_M * Math.cos(lat * DEG);
-  const metresPerPx = (2 * Math.PI * scale) / (MAP_TILE * 2 ** map.getZoom());
+  const pixelM = metresPerPx(lat, map.getZoom());
   const { width, height } = mapSize(map);
-  const margin = Math.max(LEAST_MARGIN_M, MARGIN * Math.max(width, height) * metresPerPx);
+  const margin = Math.max(LEAST_MARGIN_M, MARGIN * Math.max(width, height) * pixelM);
 
   const bounds = map.getBounds();
   const span = bounds.getEast() - bounds.getWest();
@@ -76,7 +75,7 @@ export function courseLineSegments(
   const [from, to] = part;
   const segments: CourseSegment[] = [[along(from), along(to)]];
   if (!(sog > LEAST_SPEED_MPS)) return segments;
-  const minutes = labels.pickMinutes((sog * 60) / metresPerPx);
+  const minutes = labels.pickMinutes((sog * 60) / pixelM);
   for (const index of [0, 1] as const) {
     const distance = sog * minutes[index] * 60;
     if (distance < from || distance > to) continue;

@@ -1,7 +1,7 @@
 // A boat's outline seen from above: the bow, the two sides and the two corners of the stern.
 import type { Map as MapRenderer } from "maplibre-gl";
 import { hullBeamM } from "../../../src/boatGeometry.ts";
-import { DEG, EARTH_RADIUS_M, type LatLon, offsetMetres } from "../../../src/geo.ts";
+import { DEG, type LatLon, metresPerPx, offsetMetres } from "../../../src/geo.ts";
 import { project } from "./glOverlayLayer.ts";
 
 /** Metres. `fromBow`: where the boat's position is taken, back from the bow. */
@@ -44,8 +44,7 @@ function bodyPoints({ loa, beam, fromBow }: Hull): OutlinePoint[] {
  * is drawn larger.
  */
 export function hullShape(map: MapRenderer, { lat, heading, hull = ASSUMED }: PlacedBoat): OutlinePoint[] {
-  const pxPerM = (512 * 2 ** map.getZoom()) / (2 * Math.PI * EARTH_RADIUS_M * Math.cos(lat * DEG));
-  const scale = Math.max(pxPerM, LEAST_PX / hull.loa);
+  const scale = Math.max(1 / metresPerPx(lat, map.getZoom()), LEAST_PX / hull.loa);
   const angle = (heading - map.getBearing()) * DEG;
   const [sin, cos] = [Math.sin(angle), Math.cos(angle)];
   return bodyPoints(hull).map(([side, ahead]) => [

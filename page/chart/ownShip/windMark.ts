@@ -1,6 +1,6 @@
 // The arrow that shows the apparent wind on the own ship: it points at her from where the wind comes.
 import type { ExpressionSpecification, Map as MapRenderer } from "maplibre-gl";
-import { DEG, EARTH_RADIUS_M } from "../../../src/geo.ts";
+import { metresPerPx } from "../../../src/geo.ts";
 import type { VesselPalette } from "../map/chartHost.ts";
 import { drawnImage } from "../overlays/drawnImage.ts";
 
@@ -17,7 +17,7 @@ export const WIND_MARK_REACH_PX = LEAST_HALF_PX + GAP_PX + SIZE.height / 2;
 
 /** Clear of her bow at every zoom: from some zoom on she is drawn to size. */
 export function windMarkOffset(loaM: number, lat: number): ExpressionSpecification {
-  const halfPxAtZoom0 = (loaM / 2 / (2 * Math.PI * EARTH_RADIUS_M * Math.cos(lat * DEG))) * 512;
+  const halfPxAtZoom0 = loaM / 2 / metresPerPx(lat, 0);
   const from = Math.log2(LEAST_HALF_PX / halfPxAtZoom0);
   const offset = (halfPx: number): ExpressionSpecification => ["literal", [0, -halfPx - GAP_PX]];
   const farthest = halfPxAtZoom0 * 2 ** MAX_ZOOM;
