@@ -1,12 +1,12 @@
 // The sources and layers that the anchor's overlay draws with.
 import type { Feature } from "geojson";
-import type { FilterSpecification, Map as MapRenderer } from "maplibre-gl";
+import type { Map as MapRenderer } from "maplibre-gl";
 import type { Theme } from "../../../src/chart/style/palettes.ts";
 import type { LatLon } from "../../../src/geo.ts";
 import { casedLine } from "../map/casedLine.ts";
 import type { ChartHost, ChartLook } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
-import { lineFeature, pointFeature, polygonFeature } from "../map/features.ts";
+import { kindIs, lineFeature, pointFeature, polygonFeature, shapeIs } from "../map/features.ts";
 import { recolourOverlays } from "../ownShip/trailLayers.ts";
 
 export const OPS = "ops-src";
@@ -35,9 +35,6 @@ export const SOURCE_RING = { radius: 8, width: 2.2, casing: 2 } as const;
 const CIRCLE_PX = { core: 2.6, casing: 5.6 } as const;
 
 const AMBER = "#f4b740";
-
-const kindIs = (kind: string): ["==", ["get", string], string] => ["==", ["get", "kind"], kind];
-const isPoint: FilterSpecification = ["==", ["geometry-type"], "Point"];
 
 export function addAnchorLayers(host: ChartHost): void {
   for (const source of [OPS, PIN, SOURCE_MARK, SOURCE_LINE, HEAT, MOVE, MARKS]) host.addSource(source);
@@ -205,7 +202,7 @@ function addMarkLayers(host: ChartHost): void {
 export function addHullLayers(host: ChartHost, prefix: string): void {
   const source = `${prefix}-src`;
   host.addSource(source);
-  const filter: FilterSpecification = ["==", ["geometry-type"], "Polygon"];
+  const filter = shapeIs("Polygon");
   host.addLayer({
     id: `${prefix}-hull-fill`,
     type: "fill",
@@ -242,7 +239,7 @@ function addSternLayers(host: ChartHost): void {
     id: "stern-points",
     type: "circle",
     source: STERN,
-    filter: isPoint,
+    filter: shapeIs("Point"),
     paint: { "circle-radius": 5, "circle-stroke-width": 2 },
   });
 }
@@ -284,11 +281,9 @@ export interface SternGhost {
 }
 
 export function sternGhostFeatures({ hull, bow, anchor }: SternGhost): Feature[] {
-  const position = ({ lon, lat }: LatLon) => [lon, lat];
-  const [first] = hull;
   return [
-    polygonFeature([...hull, ...(first ? [first] : [])].map(position), { kind: "hull" }),
-    lineFeature([bow, anchor].map(position), { kind: "chain" }),
+    polygonFeature(hull, { kind: "hull" }),
+    lineFeature([bow, anchor], { kind: "chain" }),
     pointFeature(anchor, { kind: "anchor" }),
   ];
 }

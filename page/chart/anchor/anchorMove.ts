@@ -181,17 +181,9 @@ function pictureFeatures(
   const features: Feature[] = [];
   if (candidate) features.push(circleFeature(candidate, radiusM));
   if (origin) features.push(pointFeature(origin, { kind: "origin" }));
-  if (track && track.length > 1) {
-    features.push(
-      lineFeature(
-        track.map(([lon, lat]) => [lon, lat]),
-        { kind: "track" },
-      ),
-    );
-  }
+  if (track && track.length > 1) features.push(lineFeature(track, { kind: "track" }));
   if (candidate && boat) {
-    const rode = [boat, candidate].map(({ lon, lat }) => [lon, lat]);
-    features.push(lineFeature(rode, { kind: "rode", color: beyondRode ? BEYOND_RODE : WITHIN_RODE }));
+    features.push(lineFeature([boat, candidate], { kind: "rode", color: beyondRode ? BEYOND_RODE : WITHIN_RODE }));
   }
   // Where the boat was at a picked time, the pin does not stand for the anchor.
   if (candidate && at) features.push(pointFeature(candidate, { kind: "cand" }));

@@ -231,14 +231,7 @@ export class AnchorOverlay implements ChartGroup, AnchoringOverlay {
   setSternViz(picture: SternPicture | null): void {
     const { taps = [], line, ghost } = picture ?? {};
     const features: Feature[] = taps.map((tap) => pointFeature(tap, { kind: "tap" }));
-    if (line) {
-      features.push(
-        lineFeature(
-          line.map(({ lon, lat }) => [lon, lat]),
-          { kind: "line" },
-        ),
-      );
-    }
+    if (line) features.push(lineFeature(line, { kind: "line" }));
     if (ghost) features.push(...sternGhostFeatures(ghost));
     this.parts?.host.put(STERN, { type: "FeatureCollection", features });
   }
@@ -253,9 +246,6 @@ export function watchFeatures(picture: AnchorPicture): Feature[] {
   const features: Feature[] = [circleFeature(centre, radiusM, { kind: "alarm", dragging, off: !alarmOn })];
   const isApart = distanceM(anchor, centre) > SAME_M || Math.abs(radiusM - anchorRadiusM) > SAME_M;
   if (isApart) features.push(circleFeature(anchor, anchorRadiusM, { kind: "anchor" }));
-  if (track.length > 1) {
-    const line = track.map(([lon, lat]) => [lon, lat]);
-    features.push(lineFeature(line, { kind: "track" }));
-  }
+  if (track.length > 1) features.push(lineFeature(track, { kind: "track" }));
   return features;
 }

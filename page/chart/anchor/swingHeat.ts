@@ -36,13 +36,12 @@ export function heatFeatures({ grid, scale }: SwingHeat): Feature[] {
   const peak = Math.max(0, ...cells.map(({ ms }) => ms));
   return cells.map((cell) => {
     const { x, y } = hexCentre(cell, grid.m);
-    const ring = [0, 1, 2, 3, 4, 5, 0].map((k) => {
+    const corners = [0, 1, 2, 3, 4, 5].map((k) => {
       const angle = ((60 * k - 30) * Math.PI) / 180;
       const reach = grid.m / Math.sqrt(3);
-      const { lon, lat } = offsetMetres(grid, x + reach * Math.cos(angle), y + reach * Math.sin(angle));
-      return [lon, lat];
+      return offsetMetres(grid, x + reach * Math.cos(angle), y + reach * Math.sin(angle));
     });
-    return polygonFeature(ring, { w: heatWeight(cell.ms, peak, scale) });
+    return polygonFeature(corners, { w: heatWeight(cell.ms, peak, scale) });
   });
 }
 

@@ -1,21 +1,18 @@
-// Shapes of the overlays as the map's sources take them.
+// Shapes of the overlays as the map's sources take them, and the filters by which layers pick them.
 import type { Feature, Geometry, LineString, Point, Polygon, Position } from "geojson";
 import { type LatLon, offsetMetres } from "../../../src/geo.ts";
 
 type Properties = Readonly<Record<string, unknown>>;
+/** A place, or its longitude and latitude. */
+type Corner = LatLon | readonly number[];
 
 const CORNERS = 96;
 
-/** A closed ring of positions at one distance. */
-export function circleRing(middle: LatLon, radiusM: number): Position[] {
-  const ring = Array.from({ length: CORNERS }, (_, i): Position => {
+const circleRing = (middle: LatLon, radiusM: number): LatLon[] =>
+  Array.from({ length: CORNERS }, (_, i) => {
     const angle = (2 * Math.PI * i) / CORNERS;
-    const { lon, lat } = offsetMetres(middle, radiusM * Math.sin(angle), radiusM * Math.cos(angle));
-    return [lon, lat];
+    return offsetMetres(middle, radiusM * Math.sin(angle), radiusM * Math.cos(angle));
   });
-  const [first] = ring;
-  return first ? [...ring, first] : ring;
-}
 
 const feature = <Shape extends Geometry>(geometry: Shape, properties: Properties): Feature<Shape> => ({
   type: "Feature",
@@ -23,15 +20,26 @@ const feature = <Shape extends Geometry>(geometry: Shape, properties: Properties
   geometry,
 });
 
+const positionOf = (corner: Corner): Position => ("lat" in corner ? [corner.lon, corner.lat] : [...corner]);
+
 export const pointFeature = ({ lon, lat }: LatLon, properties: Properties = {}): Feature<Point> =>
   feature({ type: "Point", coordinates: [lon, lat] }, properties);
 
-export const lineFeature = (coordinates: Position[], properties: Properties = {}): Feature<LineString> =>
-  feature({ type: "LineString", coordinates }, properties);
+export const lineFeature = (corners: readonly Corner[], properties: Properties = {}): Feature<LineString> =>
+  feature({ type: "LineString", coordinates: corners.map(positionOf) }, properties);
 
-/** `ring` is closed. */
-export const polygonFeature = (ring: Position[], properties: Properties = {}): Feature<Polygon> =>
-  feature({ type: "Polygon", coordinates: [ring] }, properties);
+/** Closes the ring. */
+export const polygonFeature = (corners: readonly Corner[], properties: Properties = {}): Feature<Polygon> =>
+  feature({ type: "Polygon", coordinates: [[...corners, ...corners.slice(0, 1)].map(positionOf)] }, properties);
 
 export const circleFeature = (middle: LatLon, radiusM: number, properties: Properties = {}): Feature<Polygon> =>
   polygonFeature(circleRing(middle, radiusM), properties);
+
+/** Of a feature's own `kind`. */
+export const kindIs = (kind: string): ["==", ["get", "kind"], string] => ["==", ["get", "kind"], kind];
+
+export const shapeIs = (shape: "Point" | "LineString" | "Polygon"): ["==", ["geometry-type"], string] => [
+  "==",
+  ["geometry-type"],
+  shape,
+];

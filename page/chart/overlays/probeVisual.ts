@@ -4,13 +4,11 @@ import { distanceM, type LatLon, localDestination } from "../../../src/geo.ts";
 import { casedLine } from "../map/casedLine.ts";
 import type { ChartHost, OverlayHost } from "../map/chartHost.ts";
 import { VESSEL_PALETTE } from "../map/chartPalette.ts";
-import { circleFeature, lineFeature, pointFeature, polygonFeature } from "../map/features.ts";
-import { hullPolygon } from "../ownShip/hullOutline.ts";
+import { circleFeature, kindIs, lineFeature, pointFeature, polygonFeature } from "../map/features.ts";
+import { hullCorners } from "../ownShip/hullOutline.ts";
 import { ANCHOR_ICON, addAnchorIcon } from "./anchorIcon.ts";
 
 export const PROBE_SOURCE = "probe-src";
-
-const kindIs = (kind: string): ["==", ["get", "kind"], string] => ["==", ["get", "kind"], kind];
 
 export function addProbeLayers(host: ChartHost): void {
   const { core, casing } = VESSEL_PALETTE.day;
@@ -103,14 +101,8 @@ function ghostFeatures(spot: LatLon, { sternM, loa, downwindDeg }: ProbeGhost): 
   const downwind = (distance: number) => localDestination(spot.lat, spot.lon, distance, downwindDeg);
   const bow = downwind(Math.max(0, sternM - loa));
   return [
-    polygonFeature(hullPolygon(downwind(sternM - loa / 2), downwindDeg + 180, loa), { kind: "ghost" }),
-    lineFeature(
-      [
-        [spot.lon, spot.lat],
-        [bow.lon, bow.lat],
-      ],
-      { kind: "rode" },
-    ),
+    polygonFeature(hullCorners(downwind(sternM - loa / 2), downwindDeg + 180, loa), { kind: "ghost" }),
+    lineFeature([spot, bow], { kind: "rode" }),
     pointFeature(spot, { kind: "anchor" }),
   ];
 }

@@ -59,15 +59,12 @@ export function hullOutline(map: MapRenderer, boat: PlacedBoat): OutlinePoint[] 
   return hullShape(map, boat).map(([x, y]) => [at.x + x, at.y + y]);
 }
 
-/** A closed ring of longitudes and latitudes about the boat's middle. */
-export function hullPolygon(middle: LatLon, heading: number, loa: number): [lon: number, lat: number][] {
+/** The places of the outline's corners, from the boat's middle. */
+export function hullCorners(middle: LatLon, heading: number, loa: number): LatLon[] {
   const [sin, cos] = [Math.sin(heading * DEG), Math.cos(heading * DEG)];
-  const ring = bodyPoints({ loa, beam: hullBeamM(loa), fromBow: loa / 2 }).map(([side, ahead]): [number, number] => {
-    const { lon, lat } = offsetMetres(middle, side * cos + ahead * sin, ahead * cos - side * sin);
-    return [lon, lat];
-  });
-  const [first] = ring;
-  return first ? [...ring, first] : ring;
+  return bodyPoints({ loa, beam: hullBeamM(loa), fromBow: loa / 2 }).map(([side, ahead]) =>
+    offsetMetres(middle, side * cos + ahead * sin, ahead * cos - side * sin),
+  );
 }
 
 /** How far a point lies from a closed outline; 0 inside. */

@@ -12,7 +12,7 @@ import { courseLineSegments } from "./courseLine.ts";
 import { CourseLineLayer } from "./courseLineLayer.ts";
 import { project } from "./glOverlayLayer.ts";
 import { HullLayer } from "./hullLayer.ts";
-import { type Hull, hullPolygon, outlineDistance } from "./hullOutline.ts";
+import { type Hull, hullCorners, outlineDistance } from "./hullOutline.ts";
 import { OwnDotLayer } from "./ownDotLayer.ts";
 import { addTrailLayers, CREW_TRAIL, OWN_TRACK_STYLE, OWN_TRAIL, OWN_TRAIL_TAIL } from "./trailLayers.ts";
 import { drawWindMark, WIND_MARK, WIND_MARK_REACH_PX, windMarkOffset } from "./windMark.ts";
@@ -246,7 +246,7 @@ export class OwnVessel implements ChartGroup {
     if (isSame) return false;
     this.outline = { lon, lat, heading, loa };
     const middle = localDestination(lat, lon, loa / 2, heading);
-    host.put(BOAT, polygonFeature(hullPolygon(middle, heading, loa)));
+    host.put(BOAT, polygonFeature(hullCorners(middle, heading, loa)));
     return true;
   }
 
@@ -293,7 +293,7 @@ export class OwnVessel implements ChartGroup {
   }
 }
 
-const lineOrNothing = (points: readonly Position[]) => (points.length > 1 ? lineFeature([...points]) : EMPTY);
+const lineOrNothing = (points: readonly Position[]) => (points.length > 1 ? lineFeature(points) : EMPTY);
 
 /** The position is taken `fromBow` behind the bow. */
 function middleOf(at: LatLon, headingDeg: number, hull: Hull | null): LatLon {

@@ -1,12 +1,12 @@
 // The crew's other devices on the chart, with their names and the ways that they went.
 import type { Feature, Position } from "geojson";
-import type { ExpressionSpecification, FilterSpecification } from "maplibre-gl";
+import type { ExpressionSpecification } from "maplibre-gl";
 import { type LatLon, localDestination } from "../../../src/geo.ts";
 import { type LabelBox, placeNameLabels } from "../labels/nameLabels.ts";
 import { casedLine } from "../map/casedLine.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
-import { lineFeature, pointFeature } from "../map/features.ts";
+import { lineFeature, pointFeature, shapeIs } from "../map/features.ts";
 import { project } from "../ownShip/glOverlayLayer.ts";
 import { CREW_TRAIL } from "../ownShip/trailLayers.ts";
 import { mapSize } from "../renderer/rendererInside.ts";
@@ -33,8 +33,6 @@ export const fadedWhenStale = (opacity: number): ExpressionSpecification => [
   opacity / 2,
   opacity,
 ];
-const isLine: FilterSpecification = ["==", ["geometry-type"], "LineString"];
-const isPoint: FilterSpecification = ["==", ["geometry-type"], "Point"];
 
 const aboutPoint = ({ x, y }: ScreenPoint): LabelBox => ({
   left: x - OBSTACLE_PX,
@@ -55,7 +53,7 @@ export class CrewMarks implements ChartGroup {
     const lines = casedLine({
       id: "peer-heading",
       source: PEERS,
-      filter: isLine,
+      filter: shapeIs("LineString"),
       layout: { "line-cap": "round" },
       casing: { "line-width": 5, "line-opacity": fadedWhenStale(0.9) },
       core: { "line-width": 2.4, "line-opacity": fadedWhenStale(1) },
@@ -65,7 +63,7 @@ export class CrewMarks implements ChartGroup {
       id: "peer-dot",
       type: "circle",
       source: PEERS,
-      filter: isPoint,
+      filter: shapeIs("Point"),
       paint: {
         "circle-radius": 5,
         "circle-stroke-width": 2,
@@ -135,7 +133,7 @@ export class CrewMarks implements ChartGroup {
   setCrewTracks(tracks: readonly { readonly colour: string; readonly points: readonly Position[] }[]): void {
     const features = tracks
       .filter(({ points }) => points.length > 1)
-      .map(({ colour, points }) => lineFeature([...points], { colour }));
+      .map(({ colour, points }) => lineFeature(points, { colour }));
     this.host?.put(CREW_TRAIL, { type: "FeatureCollection", features });
   }
 
@@ -149,9 +147,5 @@ function peerFeatures({ lon, lat, heading, stale }: PeerMark): Feature[] {
   const point = pointFeature({ lon, lat }, { stale });
   if (heading === null) return [point];
   const ahead = localDestination(lat, lon, HEADING_M, heading);
-  const line = [
-    [lon, lat],
-    [ahead.lon, ahead.lat],
-  ];
-  return [lineFeature(line, { stale }), point];
+  return [lineFeature([{ lon, lat }, ahead], { stale }), point];
 }

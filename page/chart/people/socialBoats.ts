@@ -5,7 +5,7 @@ import { MovingLabels } from "../labels/movingLabels.ts";
 import { casedLine } from "../map/casedLine.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
-import { lineFeature, pointFeature } from "../map/features.ts";
+import { lineFeature, pointFeature, shapeIs } from "../map/features.ts";
 import { drawnImage } from "../overlays/drawnImage.ts";
 import { CourseLabels } from "../ownShip/courseLabels.ts";
 import { courseLineSegments } from "../ownShip/courseLine.ts";
@@ -81,7 +81,7 @@ export class SocialBoats implements ChartGroup {
       id: "social-dot",
       type: "circle",
       source: SOURCE,
-      filter: ["all", ["==", ["geometry-type"], "Point"], ["!=", ["get", "kind"], "public"], ["!", ["has", "dir"]]],
+      filter: ["all", shapeIs("Point"), ["!=", ["get", "kind"], "public"], ["!", ["has", "dir"]]],
       paint: { "circle-radius": 5, "circle-stroke-width": 2, "circle-opacity": fadedWhenStale(1) },
     });
     this.drawPublicIcon(host.look);
@@ -235,10 +235,7 @@ function boatFeature({ id, kind, lon, lat, heading, live, placed }: SharedBoat):
 }
 
 const trackFeature = ({ id, kind, live, track }: SharedBoat): Feature =>
-  lineFeature(
-    track.map(([lon = 0, lat = 0]) => [lon, lat]),
-    { id, kind, stale: !live, track: true },
-  );
+  lineFeature(track, { id, kind, stale: !live, track: true });
 
 function isUnder(element: HTMLElement, clientX: number, clientY: number): boolean {
   const { left, right, top, bottom, width } = element.getBoundingClientRect();

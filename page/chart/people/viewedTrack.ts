@@ -6,7 +6,7 @@ import { isFiniteNumber } from "../../../src/numbers.ts";
 import { casedLine } from "../map/casedLine.ts";
 import type { ChartGroup, ChartHost, ChartLook } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
-import { pointFeature } from "../map/features.ts";
+import { kindIs, pointFeature } from "../map/features.ts";
 import type { LayerVisibility } from "../map/layerVisibility.ts";
 import { EMPTY } from "../map/overlaySources.ts";
 import { addAnchorIcon } from "../overlays/anchorIcon.ts";
@@ -30,8 +30,6 @@ const OTHERS_STYLE: Readonly<Record<"core" | "casing", LinePaint>> = {
   casing: { "line-width": 5, "line-opacity": 0.7 },
 };
 const SOLID = [1, 0];
-
-const kindIs = (kind: string): ["==", ["get", "kind"], string] => ["==", ["get", "kind"], kind];
 
 export class ViewedTrack implements ChartGroup {
   readonly name = "viewed track";
