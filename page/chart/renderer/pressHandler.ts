@@ -13,7 +13,8 @@ type Hold = (point: ScreenPoint, isTouch: boolean) => boolean;
 /** `client`: in the window. */
 type ContextMenu = (at: LatLon, client: ScreenPoint) => void;
 
-const isOnMarker = ({ target }: Event): boolean => target instanceof Element && target.closest(MARKER) !== null;
+/** Buttons and handles that stand on the chart take their presses themselves. */
+export const isOnMarker = ({ target }: Event): boolean => target instanceof Element && target.closest(MARKER) !== null;
 
 export class PressHandler {
   onLongPress: LongPress = () => {};

@@ -10,8 +10,7 @@ import { VERDICT_COLOURS } from "../anchor/dropPreview.ts";
 import type { DepthProbes } from "../compute/depthProbes.ts";
 import type { FrameStep } from "../frame/frameTick.ts";
 import type { ChartMap } from "../map/chartMap.ts";
-
-const MARKER = ".maplibregl-marker";
+import { isOnMarker } from "../renderer/pressHandler.ts";
 
 export interface TappedSpotParts {
   readonly chart: ChartMap;
@@ -50,8 +49,7 @@ export class TappedSpot implements FrameStep {
 
   private clicked({ originalEvent, lngLat, defaultPrevented }: MapMouseEvent): void {
     const { press, taps } = this.parts.chart;
-    const isOnMarker = originalEvent.target instanceof Element && originalEvent.target.closest(MARKER) !== null;
-    if (press.consumeLongPressClick() || defaultPrevented || isOnMarker) return;
+    if (press.consumeLongPressClick() || defaultPrevented || isOnMarker(originalEvent)) return;
     const { lng: lon, lat } = lngLat.wrap();
     taps.after(originalEvent, () => this.tap({ lon, lat }));
   }
