@@ -60,13 +60,8 @@ export type ComputeWorkerMessage<Port> =
   /** `ping`: answered at once, so that a worker that hangs is found out. */
   | { readonly type: "debug-mem" | "ping"; readonly id: number };
 
-/** Milliseconds spent in each stage. */
-export interface StageSnapshot {
-  readonly stages: Readonly<Record<string, number>>;
-  readonly tiles: readonly unknown[];
-  readonly boat: readonly unknown[];
-  readonly resources: readonly unknown[];
-}
+/** Milliseconds spent in each stage of the work. */
+export type StageMs = Readonly<Record<string, number>>;
 
 export interface ChartResultStats {
   /** When the page should ask again; none: not at all. */
@@ -90,7 +85,7 @@ export interface ChartResult {
   /** A heat image follows. */
   readonly willHeat: boolean;
   readonly stats: ChartResultStats;
-  readonly perf: StageSnapshot;
+  readonly perf: StageMs;
 }
 
 export interface HeatResult {
@@ -101,7 +96,7 @@ export interface HeatResult {
   /** A PNG. */
   readonly heatImage: Uint8Array<ArrayBuffer>;
   readonly gridKey: string;
-  readonly perf: StageSnapshot;
+  readonly perf: StageMs;
 }
 
 /** A boat's window as the page holds it. */

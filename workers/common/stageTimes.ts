@@ -1,5 +1,5 @@
 // How many milliseconds a worker spent in each stage of its work.
-import type { StageSnapshot } from "../../src/compute/computeMessages.ts";
+import type { StageMs } from "../../src/compute/computeMessages.ts";
 import type { StageClock } from "../../src/compute/steps.ts";
 
 export class StageTimes implements StageClock {
@@ -17,12 +17,8 @@ export class StageTimes implements StageClock {
     this.stages.clear();
   }
 
-  snapshot(): StageSnapshot {
-    return { stages: Object.fromEntries(this.stages), tiles: [], boat: [], resources: [] };
-  }
-
-  counts(): { readonly tiles: number; readonly resources: number } {
-    return { tiles: 0, resources: performance.getEntriesByType("resource").length };
+  snapshot(): StageMs {
+    return Object.fromEntries(this.stages);
   }
 }
 

@@ -157,11 +157,10 @@ export class ComputeService {
   }
 
   private stats(): Readonly<Record<string, number>> {
-    const prefixed = (prefix: string, counts: object) =>
-      Object.fromEntries(Object.entries(counts).map(([name, count]) => [`${prefix}.${name}`, Number(count)]));
+    const tiles = Object.entries(this.data.tiles.stats()).map(([name, count]) => [`tiles.${name}`, Number(count)]);
     return {
-      ...prefixed("tiles", this.data.tiles.stats()),
-      ...prefixed("perf", stageTimes.counts()),
+      ...Object.fromEntries(tiles),
+      "perf.resources": performance.getEntriesByType("resource").length,
       boatWindows: this.boats.size,
     };
   }

@@ -57,8 +57,8 @@ export class AnchorageWorker {
       this.post({ type: "compute", id, ...view });
       const result = await this.hear("chart-result", (answer) => answer.id === id);
       if (result.willHeat) {
-        const { heatImage, perf } = await this.hear("heat-result", (answer) => answer.id === id);
-        return { heatImage, stages: perf.stages, ms: performance.now() - startedAt };
+        const { heatImage, perf: stages } = await this.hear("heat-result", (answer) => answer.id === id);
+        return { heatImage, stages, ms: performance.now() - startedAt };
       }
       // They may have come in before the result.
       await this.hear("hazards-updated");
