@@ -1,13 +1,12 @@
 // The sources and layers that the anchor's overlay draws with.
 import type { Feature } from "geojson";
-import type { Map as MapRenderer } from "maplibre-gl";
+import type { ExpressionSpecification, Map as MapRenderer } from "maplibre-gl";
 import type { Theme } from "../../../src/chart/style/palettes.ts";
 import type { LatLon } from "../../../src/geo.ts";
-import { casedLine } from "../map/casedLine.ts";
+import { casedLine, recolourCasedLine } from "../map/casedLine.ts";
 import type { ChartHost, ChartLook } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
 import { kindIs, lineFeature, pointFeature, polygonFeature, shapeIs } from "../map/features.ts";
-import { recolourOverlays } from "../ownShip/trailLayers.ts";
 
 export const OPS = "ops-src";
 export const PIN = "anchor-pin-src";
@@ -255,22 +254,21 @@ export function paintAlarmWidths(map: MapRenderer, scale: number): void {
 export function recolourAnchor(map: MapRenderer, { theme, vessel }: ChartLook): void {
   const { core, casing } = vessel;
   const { calm, dragging } = ALARM_COLOURS[theme];
-  const alarm = ["case", ["==", ["get", "dragging"], true], dragging, calm];
-  for (const id of ["ops-alarm", "ops-alarm-off", "ops-source-line"]) {
-    setPaint(map, id, { "line-color": alarm });
-    setPaint(map, `${id}-case`, { "line-color": casing });
-  }
+  const alarm: ExpressionSpecification = ["case", ["==", ["get", "dragging"], true], dragging, calm];
+  for (const id of ["ops-alarm", "ops-alarm-off", "ops-source-line"]) recolourCasedLine(map, id, alarm, casing);
   setPaint(map, "ops-fill", { "fill-color": dragging });
   const [short, long] = HEAT_COLOURS[theme];
   setPaint(map, "swing-heat", { "fill-color": ["interpolate", ["linear"], ["get", "w"], 0, short, 1, long] });
-  for (const id of ["move-circle-line", "move-track", "marks-fit", "stern-line"]) {
-    setPaint(map, id, { "line-color": core });
-    setPaint(map, `${id}-case`, { "line-color": casing });
+  for (const id of ["ops-track", "ops-anchor-line", "move-circle-line", "move-track", "marks-fit", "stern-line"]) {
+    recolourCasedLine(map, id, core, casing);
   }
+  setPaint(map, "move-rode-case", { "line-color": casing });
+  setPaint(map, "ops-source-ring-case", { "circle-stroke-color": casing });
+  setPaint(map, "ops-source-ring", { "circle-stroke-color": core });
+  setPaint(map, "ops-source-dot", { "circle-color": core, "circle-stroke-color": casing });
   for (const id of ["move-origin", "move-cand", "marks-mark", "marks-centre", "stern-points"]) {
     setPaint(map, id, { "circle-color": core, "circle-stroke-color": casing });
   }
-  recolourOverlays(map, vessel);
 }
 
 /** How the boat would lie with her stern to a quay. */

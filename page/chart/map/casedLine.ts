@@ -1,5 +1,11 @@
 // A line that shows on any ground: its core over a wider casing.
-import type { FilterSpecification, LineLayerSpecification } from "maplibre-gl";
+import type {
+  ExpressionSpecification,
+  FilterSpecification,
+  LineLayerSpecification,
+  Map as MapRenderer,
+} from "maplibre-gl";
+import { setPaint } from "./chartPalette.ts";
 
 type Paint = NonNullable<LineLayerSpecification["paint"]>;
 type Layout = NonNullable<LineLayerSpecification["layout"]>;
@@ -20,4 +26,14 @@ export function casedLine({ id, source, filter, layout, core, casing }: CasedLin
     { ...common, id: `${id}-case`, paint: casing },
     { ...common, id, paint: core },
   ];
+}
+
+export function recolourCasedLine(
+  map: MapRenderer,
+  id: string,
+  core: string | ExpressionSpecification,
+  casing: string,
+): void {
+  setPaint(map, id, { "line-color": core });
+  setPaint(map, `${id}-case`, { "line-color": casing });
 }

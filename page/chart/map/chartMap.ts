@@ -7,7 +7,6 @@ import { type Bbox, type LatLon, metresPerPx } from "../../../src/geo.ts";
 import { buildId } from "../../backend/buildSettings.ts";
 import { Listeners, type Release } from "../../storage/listeners.ts";
 import type { DepthLayer } from "../depth/depthLayer.ts";
-import { recolourOverlays } from "../ownShip/trailLayers.ts";
 import { baseStyle } from "../renderer/baseStyle.ts";
 import { createChartMap, saveView } from "../renderer/createChartMap.ts";
 import { DoubleTapGuard } from "../renderer/doubleTapGuard.ts";
@@ -282,7 +281,6 @@ export class ChartMap implements ChartHost {
     const { look, map } = this;
     this.styleDepths();
     applyChartPalette(map, look, this.landShade);
-    recolourOverlays(map, look.vessel);
     // The depth chart draws the land itself; imagery covers it.
     this.visibility.setVis("land", this.depth === null && look.cover === "none");
     this.visibility.setVis("imagery", look.cover !== "none");

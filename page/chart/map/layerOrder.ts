@@ -63,7 +63,7 @@ export const LAYER_ORDER: readonly string[] = [
   "probe-fill",
   "probe-line-case",
   "probe-line",
-  "probe-ghost-*",
+  "probe-ghost*",
   "probe-rode-case",
   "probe-rode",
   "probe-anchor",

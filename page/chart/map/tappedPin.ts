@@ -4,6 +4,7 @@ import type { LatLon } from "../../../src/geo.ts";
 import { ANCHOR_ICON, addAnchorIcon } from "../overlays/anchorIcon.ts";
 import { drawnImage } from "../overlays/drawnImage.ts";
 import { addProbeLayers, type ProbeGhost, ProbeVisual } from "../overlays/probeVisual.ts";
+import { recolourCasedLine } from "./casedLine.ts";
 import type { ChartGroup, ChartHost, ChartLook } from "./chartHost.ts";
 import { setPaint } from "./chartPalette.ts";
 import { pointFeature } from "./features.ts";
@@ -57,8 +58,9 @@ export class TappedPin implements ChartGroup {
     this.drawPin(look);
     addAnchorIcon(map, ANCHOR_ICON, core, casing);
     setPaint(map, "probe-ghost-fill", { "fill-color": core });
-    for (const id of ["probe-ghost-line", "probe-rode"]) setPaint(map, id, { "line-color": core });
-    for (const id of ["probe-ghost-case", "probe-rode-case"]) setPaint(map, id, { "line-color": casing });
+    for (const id of ["probe-ghost", "probe-rode"]) recolourCasedLine(map, id, core, casing);
+    setPaint(map, "probe-line-case", { "line-color": casing });
+    setPaint(map, "probe-point", { "circle-stroke-color": casing });
   }
 
   /** Answers whether anything changed. */

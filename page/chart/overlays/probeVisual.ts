@@ -25,6 +25,14 @@ export function addProbeLayers(host: ChartHost): void {
   });
   const lines = [
     ...casedLine({
+      id: "probe-ghost",
+      source,
+      filter: kindIs("ghost"),
+      layout: { "line-join": "round" },
+      casing: { "line-color": casing, "line-width": 3.4, "line-opacity": 0.7 },
+      core: { "line-color": core, "line-width": 1.2, "line-opacity": 0.8 },
+    }),
+    ...casedLine({
       id: "probe-line",
       source,
       filter: kindIs("circle"),
@@ -46,12 +54,6 @@ export function addProbeLayers(host: ChartHost): void {
     filter: kindIs("ghost"),
     paint: { "fill-color": core, "fill-opacity": 0.12 },
   });
-  for (const [id, paint] of [
-    ["probe-ghost-case", { "line-color": casing, "line-width": 3.4, "line-opacity": 0.7 }],
-    ["probe-ghost-line", { "line-color": core, "line-width": 1.2, "line-opacity": 0.8 }],
-  ] as const) {
-    host.addLayer({ id, type: "line", source, filter: kindIs("ghost"), layout: { "line-join": "round" }, paint });
-  }
   for (const line of lines) host.addLayer(line);
   host.addLayer({
     id: "probe-anchor",

@@ -14,7 +14,14 @@ import { project } from "./glOverlayLayer.ts";
 import { HullLayer } from "./hullLayer.ts";
 import { type Hull, hullCorners, outlineDistance } from "./hullOutline.ts";
 import { OwnDotLayer } from "./ownDotLayer.ts";
-import { addTrailLayers, CREW_TRAIL, OWN_TRACK_STYLE, OWN_TRAIL, OWN_TRAIL_TAIL } from "./trailLayers.ts";
+import {
+  addTrailLayers,
+  CREW_TRAIL,
+  OWN_TRACK_STYLE,
+  OWN_TRAIL,
+  OWN_TRAIL_TAIL,
+  recolourTrail,
+} from "./trailLayers.ts";
 import { drawWindMark, WIND_MARK, WIND_MARK_REACH_PX, windMarkOffset } from "./windMark.ts";
 
 /** Degrees true; null: not known. */
@@ -99,6 +106,7 @@ export class OwnVessel implements ChartGroup {
     for (const layer of [this.line, this.phoneLine, this.boat, this.dot]) layer.setPalette(vessel);
     if (!this.host) return;
     drawWindMark(this.host.map, vessel);
+    recolourTrail(this.host.map, vessel);
     setPaint(this.host.map, "boat-outline", { "line-color": vessel.core });
   }
 

@@ -1,8 +1,8 @@
-// The ways sailed by the own vessel and by crew devices, and the colours that lines about the own vessel share.
+// The ways sailed by the own vessel and by crew devices.
 import type { LineLayerSpecification, Map as MapRenderer } from "maplibre-gl";
-import { casedLine } from "../map/casedLine.ts";
+import { casedLine, recolourCasedLine } from "../map/casedLine.ts";
 import type { ChartHost } from "../map/chartHost.ts";
-import { setPaint, VESSEL_PALETTE } from "../map/chartPalette.ts";
+import { VESSEL_PALETTE } from "../map/chartPalette.ts";
 import type { LinePalette } from "./glOverlayLayer.ts";
 
 export const CREW_TRAIL = "crew-trail-src";
@@ -49,30 +49,6 @@ export function addTrailLayers(host: ChartHost): void {
   host.layersAdded();
 }
 
-const CORE_LINES = [
-  "vessel-trail",
-  "vessel-trail-tail",
-  "ops-track",
-  "ops-anchor-line",
-  "measure-line",
-  "measure-leader",
-] as const;
-const CASING_LINES = [
-  "probe-line-case",
-  "ops-anchor-line-case",
-  "ops-track-case",
-  "move-circle-line-case",
-  "move-rode-case",
-  "vessel-trail-case",
-  "vessel-trail-tail-case",
-  "measure-line-case",
-] as const;
-
-export function recolourOverlays(map: MapRenderer, { core, casing }: LinePalette): void {
-  for (const id of CORE_LINES) setPaint(map, id, { "line-color": core });
-  for (const id of CASING_LINES) setPaint(map, id, { "line-color": casing });
-  setPaint(map, "probe-point", { "circle-stroke-color": casing });
-  setPaint(map, "ops-source-ring-case", { "circle-stroke-color": casing });
-  setPaint(map, "ops-source-ring", { "circle-stroke-color": core });
-  setPaint(map, "ops-source-dot", { "circle-color": core, "circle-stroke-color": casing });
+export function recolourTrail(map: MapRenderer, { core, casing }: LinePalette): void {
+  for (const id of ["vessel-trail", "vessel-trail-tail"]) recolourCasedLine(map, id, core, casing);
 }

@@ -3,7 +3,7 @@ import type { Feature, Position } from "geojson";
 import type { ExpressionSpecification } from "maplibre-gl";
 import { type LatLon, localDestination } from "../../../src/geo.ts";
 import { type LabelBox, placeNameLabels } from "../labels/nameLabels.ts";
-import { casedLine } from "../map/casedLine.ts";
+import { casedLine, recolourCasedLine } from "../map/casedLine.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
 import { lineFeature, pointFeature, shapeIs } from "../map/features.ts";
@@ -92,8 +92,7 @@ export class CrewMarks implements ChartGroup {
   recolour({ vessel: { core, casing } }: ChartLook): void {
     const map = this.host?.map;
     if (!map) return;
-    setPaint(map, "peer-heading", { "line-color": core });
-    setPaint(map, "peer-heading-case", { "line-color": casing });
+    recolourCasedLine(map, "peer-heading", core, casing);
     setPaint(map, "peer-dot", { "circle-color": core, "circle-stroke-color": casing });
     setPaint(map, "peer-label", { "text-color": core, "text-halo-color": casing });
   }

@@ -2,7 +2,7 @@
 import type { Feature, Position } from "geojson";
 import type { LatLon } from "../../../src/geo.ts";
 import { MovingLabels } from "../labels/movingLabels.ts";
-import { casedLine } from "../map/casedLine.ts";
+import { casedLine, recolourCasedLine } from "../map/casedLine.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
 import { lineFeature, pointFeature, shapeIs } from "../map/features.ts";
@@ -108,8 +108,7 @@ export class SocialBoats implements ChartGroup {
     if (!map) return;
     const { friend } = PALETTES[look.theme];
     this.line.setPalette(friend);
-    setPaint(map, "social-track", { "line-color": friend.core });
-    setPaint(map, "social-track-case", { "line-color": friend.casing });
+    recolourCasedLine(map, "social-track", friend.core, friend.casing);
     setPaint(map, "social-dot", { "circle-color": friend.core, "circle-stroke-color": friend.casing });
     this.drawPublicIcon(look);
     this.drawHulls();
