@@ -42,8 +42,6 @@ export interface OverlayHost {
    * what the source holds. Without such a source nothing happens.
    */
   put(sourceId: string, data: GeoJSON, then?: () => void, append?: boolean): void;
-  /** To be called after adding layers or sources: from then on they follow the rules of visibility. */
-  layersAdded(): void;
   /** Where the own vessel and this device are drawn: labels keep clear of them. */
   labelObstacles(): readonly ScreenPoint[];
   focus(focus: AnchorFocus | null): void;

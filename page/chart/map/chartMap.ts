@@ -130,7 +130,7 @@ export class ChartMap implements ChartHost {
   private firstLoad(depth: CustomLayerInterface | undefined): void {
     if (depth) this.addLayer(depth);
     this.isReady = true;
-    for (const group of this.groups) this.addGroup(group);
+    this.addLayersOf(this.groups);
     this.applyChartPalette();
     for (const job of this.readyJobs.splice(0)) guarded("chart ready", job);
   }
@@ -141,15 +141,15 @@ export class ChartMap implements ChartHost {
   add<Group extends ChartGroup>(group: Group): Group {
     this.groups.push(group);
     if (this.isReady) {
-      this.addGroup(group);
+      this.addLayersOf([group]);
       guarded(group.name, () => group.recolour?.(this.look));
     }
     return group;
   }
 
-  private addGroup(group: ChartGroup): void {
-    guarded(group.name, () => group.addLayers?.(this));
-    this.layersAdded();
+  private addLayersOf(groups: readonly ChartGroup[]): void {
+    for (const group of groups) guarded(group.name, () => group.addLayers?.(this));
+    this.visibility.index((sourceId) => this.sources.holds(sourceId));
   }
 
   addSource(sourceId: string): void {
@@ -165,10 +165,6 @@ export class ChartMap implements ChartHost {
 
   put(sourceId: string, data: GeoJSON, then?: () => void, append = false): void {
     this.sources.put(sourceId, data, then, append);
-  }
-
-  layersAdded(): void {
-    this.visibility.index((sourceId) => this.sources.holds(sourceId));
   }
 
   setVis(layerId: string, on: boolean): void {

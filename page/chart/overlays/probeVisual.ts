@@ -79,7 +79,6 @@ export function addProbeLayers(host: ChartHost): void {
       "circle-stroke-color": "#fff",
     },
   });
-  host.layersAdded();
 }
 
 /** How the boat would lie: from the spot to her stern, her length, and where the wind blows her, degrees true. */

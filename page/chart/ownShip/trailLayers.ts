@@ -46,7 +46,6 @@ export function addTrailLayers(host: ChartHost): void {
     });
   });
   for (const layer of [...crew, ...own]) host.addLayer(layer);
-  host.layersAdded();
 }
 
 export function recolourTrail(map: MapRenderer, { core, casing }: LinePalette): void {
