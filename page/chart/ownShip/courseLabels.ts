@@ -118,7 +118,7 @@ export class CourseLabels implements MinuteTicks {
   private hidden = false;
 
   /** `own`: the own vessel's, which stay when the chart's other markings are hidden. */
-  constructor(map: MapRenderer, painter: LabelPainter = plainPainter, own = false) {
+  constructor(map: MapRenderer, own = false, painter: LabelPainter = plainPainter) {
     this.map = map;
     this.painter = painter;
     this.own = own;
@@ -162,13 +162,9 @@ export class CourseLabels implements MinuteTicks {
     for (const label of this.labels) label.tick = null;
   }
 
-  pickPair(pxPerMinute: number): number {
-    this.pair = pickPair(pxPerMinute, this.pair);
-    return this.pair;
-  }
-
   pickMinutes(pxPerMinute: number): readonly [near: number, far: number] {
-    return PAIRS[this.pickPair(pxPerMinute)] ?? PAIRS[FIRST_PAIR];
+    this.pair = pickPair(pxPerMinute, this.pair);
+    return PAIRS[this.pair] ?? PAIRS[FIRST_PAIR];
   }
 
   setTick(index: 0 | 1, segment: CourseSegment, text: string): void {

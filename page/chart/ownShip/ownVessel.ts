@@ -7,9 +7,8 @@ import { setPaint } from "../map/chartPalette.ts";
 import { lineFeature, pointFeature, polygonFeature } from "../map/features.ts";
 import { EMPTY } from "../map/overlaySources.ts";
 import { mapSize } from "../renderer/rendererInside.ts";
-import { CourseLabels } from "./courseLabels.ts";
-import { courseLineSegments } from "./courseLine.ts";
 import { CourseLineLayer } from "./courseLineLayer.ts";
+import { type Course, DrawnCourse } from "./drawnCourse.ts";
 import { project } from "./glOverlayLayer.ts";
 import { HullLayer } from "./hullLayer.ts";
 import { type Hull, hullCorners, outlineDistance } from "./hullOutline.ts";
@@ -25,9 +24,7 @@ import {
 import { drawWindMark, WIND_MARK, WIND_MARK_REACH_PX, windMarkOffset } from "./windMark.ts";
 
 /** Degrees true; null: not known. */
-export interface ShownVessel extends LatLon {
-  readonly cogDeg: number | null;
-  readonly sogMps: number;
+export interface ShownVessel extends Course {
   readonly headingDeg: number | null;
   /** The apparent wind's angle to the bow. */
   readonly awaDeg: number | null;
@@ -56,12 +53,10 @@ const turned = (a: number | null, b: number | null): number =>
 
 export class OwnVessel implements ChartGroup {
   readonly name = "own vessel";
-  private readonly line = new CourseLineLayer();
-  private readonly phoneLine = new CourseLineLayer("phone-cog-line", [4, 4]);
+  private readonly course = new DrawnCourse(new CourseLineLayer(), true);
+  private readonly phoneCourse = new DrawnCourse(new CourseLineLayer("phone-cog-line", [4, 4]), true);
   private readonly boat = new HullLayer();
   private readonly dot = new OwnDotLayer();
-  private labels: CourseLabels | null = null;
-  private phoneLabels: CourseLabels | null = null;
   private host: ChartHost | null = null;
   private hull: Hull | null = null;
   private alpha = 1;
@@ -72,8 +67,6 @@ export class OwnVessel implements ChartGroup {
 
   addLayers(host: ChartHost): void {
     this.host = host;
-    this.labels = new CourseLabels(host.map, undefined, true);
-    this.phoneLabels = new CourseLabels(host.map, undefined, true);
     addTrailLayers(host);
     for (const source of [VESSEL, BOAT]) host.addSource(source);
     drawWindMark(host.map, host.look.vessel);
@@ -91,19 +84,17 @@ export class OwnVessel implements ChartGroup {
       },
     });
     host.addLayer({ id: "boat-outline", type: "line", source: BOAT, paint: { "line-width": 1.5 } });
-    for (const layer of [this.line, this.phoneLine, this.boat, this.dot]) host.addLayer(layer);
+    for (const course of [this.course, this.phoneCourse]) course.addTo(host);
+    for (const layer of [this.boat, this.dot]) host.addLayer(layer);
     host.onFocus((focus) => {
       // The anchor's circle and heat show where she lies: her dot and the minutes of her course would only hide it.
       this.dot.setOwnHidden(focus !== null);
-      this.labels?.setHidden(focus !== null);
+      this.course.hideMinutes(focus !== null);
     });
-    // The lines reach to the view's edge.
-    host.map.on("move", () => this.drawLines());
-    host.map.on("resize", () => this.drawLines());
   }
 
   recolour({ vessel }: ChartLook): void {
-    for (const layer of [this.line, this.phoneLine, this.boat, this.dot]) layer.setPalette(vessel);
+    for (const layer of [this.course.line, this.phoneCourse.line, this.boat, this.dot]) layer.setPalette(vessel);
     if (!this.host) return;
     drawWindMark(this.host.map, vessel);
     recolourTrail(this.host.map, vessel);
@@ -136,7 +127,7 @@ export class OwnVessel implements ChartGroup {
         : [pointFeature(middleOf(vessel, headingDeg, hull), { awa: wrap360(headingDeg + awaDeg) })];
     host.put(VESSEL, { type: "FeatureCollection", features: marks });
     this.placeWindMark(host, vessel.lat);
-    this.drawLine();
+    this.course.set(vessel);
     return true;
   }
 
@@ -170,36 +161,6 @@ export class OwnVessel implements ChartGroup {
     this.dot.setOwn(drawn && heading === null ? { lon, lat } : null);
   }
 
-  private drawLines(): void {
-    if (this.drawn) this.drawLine();
-    if (this.phone?.me) this.drawPhoneLine();
-  }
-
-  private drawLine(): void {
-    const { vessel } = this.drawn ?? {};
-    this.drawCourse(this.line, this.labels, vessel ?? null, vessel?.cogDeg ?? null, vessel?.sogMps ?? 0);
-  }
-
-  private drawPhoneLine(): void {
-    const { at, me } = this.phone ?? {};
-    this.drawCourse(this.phoneLine, this.phoneLabels, at ?? null, me?.cogDeg ?? null, me?.sogMps ?? 0);
-  }
-
-  private drawCourse(
-    line: CourseLineLayer,
-    labels: CourseLabels | null,
-    at: LatLon | null,
-    cog: number | null,
-    sog: number,
-  ): void {
-    if (!this.host || !labels) return;
-    const isShown = at !== null && cog !== null;
-    if (isShown) labels.ensure();
-    labels.clearTicks();
-    line.set(isShown ? courseLineSegments(this.host.map, at.lat, at.lon, cog, sog, labels) : []);
-    labels.place();
-  }
-
   /** Where this device is, while that is not the boat. Answers whether it was redrawn. */
   setPhoneDot(at: LatLon | null, me: OwnMotion | null = null): boolean {
     const { host, phone } = this;
@@ -210,7 +171,7 @@ export class OwnVessel implements ChartGroup {
     }
     this.phone = at && { at, me, zoom };
     this.dot.setPhone(at);
-    this.drawPhoneLine();
+    this.phoneCourse.set(at && me && { lon: at.lon, lat: at.lat, ...me });
     return true;
   }
 
@@ -270,7 +231,7 @@ export class OwnVessel implements ChartGroup {
     this.drawn = null;
     this.outline = null;
     this.drawBoat();
-    this.drawLine();
+    this.course.set(null);
     this.setPhoneDot(null);
     for (const source of [VESSEL, BOAT, OWN_TRAIL, OWN_TRAIL_TAIL, CREW_TRAIL]) host.put(source, EMPTY);
   }
@@ -288,7 +249,7 @@ export class OwnVessel implements ChartGroup {
   }
 
   vesselRenderState() {
-    const { line, ticks, msPerRender: lineMs } = this.line.screenState();
+    const { line, ticks, msPerRender: lineMs } = this.course.line.screenState();
     const { ownDot, phoneDot, msPerRender: dotMs } = this.dot.screenState();
     const [bow, , starboard, port] = this.boat.outline;
     const middle = (a: number, b: number, c: number) => (a + (b + c) / 2) / 2;
@@ -296,7 +257,7 @@ export class OwnVessel implements ChartGroup {
       bow && starboard && port
         ? { x: middle(bow[0], starboard[0], port[0]), y: middle(bow[1], starboard[1], port[1]) }
         : ownDot;
-    const phoneLine = this.phoneLine.screenState().line;
+    const phoneLine = this.phoneCourse.line.screenState().line;
     return { line, ticks, phoneLine, boatCenter, ownDot, phoneDot, msPerRender: lineMs + dotMs };
   }
 }

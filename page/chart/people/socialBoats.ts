@@ -7,9 +7,8 @@ import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chart
 import { setPaint } from "../map/chartPalette.ts";
 import { lineFeature, pointFeature, shapeIs } from "../map/features.ts";
 import { drawnImage } from "../overlays/drawnImage.ts";
-import { CourseLabels } from "../ownShip/courseLabels.ts";
-import { courseLineSegments } from "../ownShip/courseLine.ts";
 import { CourseLineLayer } from "../ownShip/courseLineLayer.ts";
+import { type Course, DrawnCourse } from "../ownShip/drawnCourse.ts";
 import type { LinePalette } from "../ownShip/glOverlayLayer.ts";
 import { type HullBoat, HullLayer, type HullSymbol } from "../ownShip/hullLayer.ts";
 import { fadedWhenStale } from "./crewMarks.ts";
@@ -26,11 +25,6 @@ export interface SharedBoat extends LatLon {
   readonly placed: boolean;
   readonly caption: string;
   readonly track: readonly Position[];
-}
-
-export interface SocialCourse extends LatLon {
-  readonly cog: number | null;
-  readonly sogMps: number;
 }
 
 export interface SocialHit {
@@ -54,18 +48,15 @@ const PALETTES: Readonly<Record<"day" | "night", Readonly<Record<"friend" | "flo
 export class SocialBoats implements ChartGroup {
   readonly name = "friends' boats";
   private readonly hulls = new HullLayer("social-boat");
-  private readonly line = new CourseLineLayer("social-cog-line");
-  private labels: CourseLabels | null = null;
+  private readonly course = new DrawnCourse(new CourseLineLayer("social-cog-line"));
   private host: ChartHost | null = null;
   private boats: readonly SharedBoat[] = [];
   private selected: string | null = null;
-  private course: SocialCourse | null = null;
   private movingLabels: MovingLabels | null = null;
   private readonly captions = new Map<string, HTMLElement>();
 
   addLayers(host: ChartHost): void {
     this.host = host;
-    this.labels = new CourseLabels(host.map);
     this.movingLabels = new MovingLabels(host.map);
     host.addSource(SOURCE);
     const track = casedLine({
@@ -76,7 +67,8 @@ export class SocialBoats implements ChartGroup {
       casing: { "line-width": 4.4, "line-opacity": 0.6 },
       core: { "line-width": 2, "line-opacity": 0.85 },
     });
-    for (const layer of [...track, this.line, this.hulls]) host.addLayer(layer);
+    for (const layer of [...track, this.hulls]) host.addLayer(layer);
+    this.course.addTo(host);
     host.addLayer({
       id: "social-dot",
       type: "circle",
@@ -98,16 +90,13 @@ export class SocialBoats implements ChartGroup {
       },
       paint: { "icon-opacity": fadedWhenStale(1) },
     });
-    host.map.on("move", () => {
-      if (this.course) this.drawSocialCourse();
-    });
   }
 
   recolour(look: ChartLook): void {
     const map = this.host?.map;
     if (!map) return;
     const { friend } = PALETTES[look.theme];
-    this.line.setPalette(friend);
+    this.course.line.setPalette(friend);
     recolourCasedLine(map, "social-track", friend.core, friend.casing);
     setPaint(map, "social-dot", { "circle-color": friend.core, "circle-stroke-color": friend.casing });
     this.drawPublicIcon(look);
@@ -127,9 +116,8 @@ export class SocialBoats implements ChartGroup {
     this.draw();
   }
 
-  setSocialCourse(course: SocialCourse | null): void {
-    this.course = course;
-    this.drawSocialCourse();
+  setSocialCourse(course: Course | null): void {
+    this.course.set(course);
   }
 
   private draw(): void {
@@ -169,16 +157,6 @@ export class SocialBoats implements ChartGroup {
       element.classList.toggle("stale", !live);
       movingLabels.set(element, { lon, lat });
     }
-  }
-
-  private drawSocialCourse(): void {
-    const { host, labels, course } = this;
-    if (!host || !labels) return;
-    if (course) labels.ensure();
-    labels.clearTicks();
-    const { lat, lon, cog, sogMps } = course ?? { lat: 0, lon: 0, cog: null, sogMps: 0 };
-    this.line.set(cog === null ? [] : courseLineSegments(host.map, lat, lon, cog, sogMps, labels));
-    labels.place();
   }
 
   /** The boats whose mark or caption lies under a point. */
