@@ -54,8 +54,6 @@ void main() {
     line: null,
     ticks: [],
   };
-  private renders = 0;
-  private renderMs = 0;
 
   constructor(id = "vessel-predictor", dash: readonly [on: number, off: number] | null = null) {
     super(id);
@@ -79,18 +77,17 @@ void main() {
   }
 
   screenState() {
-    return { ...this.last, msPerRender: this.renders === 0 ? 0 : this.renderMs / this.renders };
+    return { ...this.last, msPerRender: this.msPerRender };
   }
 
-  protected draw(surface: Surface): void {
-    const started = performance.now();
+  protected draw(surface: Surface): boolean {
     const segments = this.projected();
     const [line = null, ...ticks] = segments;
     this.last = { line, ticks };
-    if (!line) return;
+    if (!line) return false;
     const { gl, ratio, width, height } = surface;
     const ends = segments.flat().map(([x, y]) => [x * ratio, y * ratio] as const);
-    if (!scissorAbout(surface, ends, (CASING_PX / 2 + 1) * ratio)) return;
+    if (!scissorAbout(surface, ends, (CASING_PX / 2 + 1) * ratio)) return false;
 
     const [on, off] = this.dash ?? [0, 0];
     const coordinates = new Float32Array(MAX_SEGMENTS * 4);
@@ -108,7 +105,6 @@ void main() {
       gl.uniform3fv(this.u("uColour"), colour);
       gl.drawArraysInstanced(gl.TRIANGLE_STRIP, 0, 4, segments.length);
     }
-    this.renders += 1;
-    this.renderMs += performance.now() - started;
+    return true;
   }
 }

@@ -139,10 +139,10 @@ void main() {
     for (const drawn of this.boats) drawn.shape = hullShape(map, drawn.boat);
   }
 
-  protected draw(surface: Surface): void {
+  protected draw(surface: Surface): boolean {
     const { gl, ratio, height } = surface;
     const { map } = this;
-    if (!map || this.boats.length === 0) return;
+    if (!map || this.boats.length === 0) return false;
     gl.uniform1f(this.u("uHeight"), height);
     gl.uniform1f(this.u("uCasing"), CASING_PX * ratio);
     this.shapeBoats(map);
@@ -156,5 +156,6 @@ void main() {
       gl.uniform1f(this.u("uAlpha"), alpha);
       gl.drawArrays(gl.TRIANGLES, 0, 3);
     }
+    return true;
   }
 }

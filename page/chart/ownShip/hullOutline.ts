@@ -1,6 +1,7 @@
 // A boat's outline seen from above: the bow, the two sides and the two corners of the stern.
 import type { Map as MapRenderer } from "maplibre-gl";
 import { hullBeamM } from "../../../src/boatGeometry.ts";
+import { ASSUMED_LOA_M } from "../../../src/config.ts";
 import { DEG, type LatLon, metresPerPx, offsetMetres } from "../../../src/geo.ts";
 import { project } from "./glOverlayLayer.ts";
 
@@ -28,11 +29,14 @@ const SHAPE = [
   [-1, 0.42],
 ] as const;
 
-/** Of a boat whose size nobody told. */
-const LOA_M = 12;
 /** A boat keeps this length on the screen, however far out the chart is. */
 const LEAST_PX = 26;
-const ASSUMED: Hull = { loa: LOA_M, beam: hullBeamM(LOA_M), fromBow: LOA_M / 2 };
+/** Of a boat whose size nobody told. */
+export const ASSUMED_HULL: Hull = {
+  loa: ASSUMED_LOA_M,
+  beam: hullBeamM(ASSUMED_LOA_M),
+  fromBow: ASSUMED_LOA_M / 2,
+};
 
 /** Points to starboard and forward of the boat's position, metres. */
 function bodyPoints({ loa, beam, fromBow }: Hull): OutlinePoint[] {
@@ -43,7 +47,7 @@ function bodyPoints({ loa, beam, fromBow }: Hull): OutlinePoint[] {
  * Pixels about her position on the screen: they hold while the map keeps its zoom and its bearing. A boat too small to see
  * is drawn larger.
  */
-export function hullShape(map: MapRenderer, { lat, heading, hull = ASSUMED }: PlacedBoat): OutlinePoint[] {
+export function hullShape(map: MapRenderer, { lat, heading, hull = ASSUMED_HULL }: PlacedBoat): OutlinePoint[] {
   const scale = Math.max(1 / metresPerPx(lat, map.getZoom()), LEAST_PX / hull.loa);
   const angle = (heading - map.getBearing()) * DEG;
   const [sin, cos] = [Math.sin(angle), Math.cos(angle)];

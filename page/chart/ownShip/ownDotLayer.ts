@@ -36,11 +36,9 @@ void main() {
   private readonly own: Dot = { at: null, isHidden: false };
   private readonly phone: Dot = { at: null, isHidden: false };
   private ownAlpha = 1;
-  private renders = 0;
-  private renderMs = 0;
 
-  constructor(id = "vessel-dot") {
-    super(id);
+  constructor() {
+    super("vessel-dot");
   }
 
   setOwn(at: LatLon | null): void {
@@ -75,26 +73,20 @@ void main() {
   }
 
   screenState() {
-    return {
-      ownDot: this.onScreen(this.own),
-      phoneDot: this.onScreen(this.phone),
-      msPerRender: this.renders === 0 ? 0 : this.renderMs / this.renders,
-    };
+    const { own, phone, msPerRender } = this;
+    return { ownDot: this.onScreen(own), phoneDot: this.onScreen(phone), msPerRender };
   }
 
   private onScreen({ at, isHidden }: Dot): ScreenPoint | null {
     return this.map && at && !isHidden ? project(this.map, at.lon, at.lat) : null;
   }
 
-  protected draw(surface: Surface): void {
-    const started = performance.now();
+  protected draw(surface: Surface): boolean {
     const { ownDot, phoneDot } = this.screenState();
     // This device is a ring: the boat's own dot is full.
     if (phoneDot) this.drawDot(surface, phoneDot, PHONE_PX, PHONE_PX / 2, 1);
     if (ownDot) this.drawDot(surface, ownDot, OWN_PX, -1, this.ownAlpha);
-    if (!ownDot && !phoneDot) return;
-    this.renders += 1;
-    this.renderMs += performance.now() - started;
+    return ownDot !== null || phoneDot !== null;
   }
 
   private drawDot(surface: Surface, { x, y }: ScreenPoint, radius: number, hole: number, alpha: number): void {

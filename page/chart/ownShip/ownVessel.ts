@@ -1,6 +1,5 @@
 // The own vessel on the chart, and this device where it is ashore. What would move by less than a pixel is not redrawn.
 import type { Position } from "geojson";
-import { ASSUMED_LOA_M } from "../../../src/config.ts";
 import { DEG, distanceM, type LatLon, localDestination, signedDeg, wrap360 } from "../../../src/geo.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
@@ -11,7 +10,7 @@ import { CourseLineLayer } from "./courseLineLayer.ts";
 import { type Course, DrawnCourse } from "./drawnCourse.ts";
 import { project } from "./glOverlayLayer.ts";
 import { HullLayer } from "./hullLayer.ts";
-import { type Hull, hullCorners, outlineDistance } from "./hullOutline.ts";
+import { ASSUMED_HULL, type Hull, hullCorners, outlineDistance } from "./hullOutline.ts";
 import { OwnDotLayer } from "./ownDotLayer.ts";
 import {
   addTrailLayers,
@@ -58,10 +57,10 @@ export class OwnVessel implements ChartGroup {
   private readonly boat = new HullLayer();
   private readonly dot = new OwnDotLayer();
   private host: ChartHost | null = null;
-  private hull: Hull | null = null;
+  private hull = ASSUMED_HULL;
   private alpha = 1;
   private windPlaced = "";
-  private drawn: { readonly vessel: ShownVessel; readonly hull: Hull | null; readonly zoom: number } | null = null;
+  private drawn: { readonly vessel: ShownVessel; readonly hull: Hull; readonly zoom: number } | null = null;
   private phone: { readonly at: LatLon; readonly me: OwnMotion | null; readonly zoom: number } | null = null;
   private outline: (LatLon & { readonly heading: number; readonly loa: number }) | null = null;
 
@@ -78,7 +77,7 @@ export class OwnVessel implements ChartGroup {
         "icon-image": WIND_MARK,
         "icon-rotate": ["get", "awa"],
         "icon-rotation-alignment": "map",
-        "icon-offset": windMarkOffset(ASSUMED_LOA_M, 0),
+        "icon-offset": windMarkOffset(ASSUMED_HULL.loa, 0),
         "icon-allow-overlap": true,
         "icon-ignore-placement": true,
       },
@@ -101,14 +100,9 @@ export class OwnVessel implements ChartGroup {
     setPaint(this.host.map, "boat-outline", { "line-color": vessel.core });
   }
 
-  setVesselHull(hull: Hull | null): void {
-    const before = this.hull;
-    const isSame =
-      before?.loa === hull?.loa &&
-      before?.beam === hull?.beam &&
-      before?.fromBow === hull?.fromBow &&
-      !before === !hull;
-    if (!isSame) this.hull = hull;
+  setVesselHull(hull: Hull): void {
+    const { loa, beam, fromBow } = this.hull;
+    if (loa !== hull.loa || beam !== hull.beam || fromBow !== hull.fromBow) this.hull = hull;
   }
 
   /** Answers whether it was redrawn. */
@@ -133,7 +127,7 @@ export class OwnVessel implements ChartGroup {
 
   /** Anew for another boat, or where a degree is another distance. */
   private placeWindMark({ map }: ChartHost, lat: number): void {
-    const loa = this.hull?.loa ?? ASSUMED_LOA_M;
+    const { loa } = this.hull;
     const placed = `${loa} ${Math.round(lat)}`;
     if (placed === this.windPlaced || !map.getLayer("vessel-awa")) return;
     this.windPlaced = placed;
@@ -143,7 +137,7 @@ export class OwnVessel implements ChartGroup {
   private looksAs(host: ChartHost, a: ShownVessel, b: ShownVessel): boolean {
     const pixelM = host.metresPerPx(b.lat);
     const { width, height } = mapSize(host.map);
-    const { loa, fromBow } = this.hull ?? { loa: 12, fromBow: 6 };
+    const { loa, fromBow } = this.hull;
     const endPx = Math.max(fromBow, loa - fromBow) / pixelM;
     return (
       distanceM(a, b) < pixelM &&
@@ -157,7 +151,7 @@ export class OwnVessel implements ChartGroup {
   private drawBoat(): void {
     const { drawn, alpha } = this;
     const { lon = 0, lat = 0, headingDeg: heading = null } = drawn?.vessel ?? {};
-    this.boat.set(heading === null ? null : { lon, lat, heading, ...(drawn?.hull && { hull: drawn.hull }) }, alpha);
+    this.boat.set(heading === null ? null : { lon, lat, heading, hull: drawn?.hull }, alpha);
     this.dot.setOwn(drawn && heading === null ? { lon, lat } : null);
   }
 
@@ -265,6 +259,5 @@ export class OwnVessel implements ChartGroup {
 const lineOrNothing = (points: readonly Position[]) => (points.length > 1 ? lineFeature(points) : EMPTY);
 
 /** The position is taken `fromBow` behind the bow. */
-function middleOf(at: LatLon, headingDeg: number, hull: Hull | null): LatLon {
-  return hull ? localDestination(at.lat, at.lon, hull.fromBow - hull.loa / 2, headingDeg) : at;
-}
+const middleOf = ({ lat, lon }: LatLon, headingDeg: number, { fromBow, loa }: Hull): LatLon =>
+  localDestination(lat, lon, fromBow - loa / 2, headingDeg);
