@@ -26,7 +26,7 @@ export class MovingLabels {
     this.places.set(element, at);
     if (!this.origin) this.placeAll();
     if (!element.parentNode) this.root.append(element);
-    this.place(element, at);
+    this.place([[element, at]]);
   }
 
   remove(element: HTMLElement): void {
@@ -49,15 +49,17 @@ export class MovingLabels {
     this.origin = { lon, lat };
     this.placedFor = scaleOf(map);
     this.follow();
-    for (const [element, at] of places) this.place(element, at);
+    this.place(places);
   }
 
-  private place(element: HTMLElement, at: LatLon): void {
+  private place(places: Iterable<readonly [HTMLElement, LatLon]>): void {
     const { map, origin } = this;
     if (!origin) return;
     const from = project(map, origin.lon, origin.lat);
-    const { x, y } = project(map, at.lon, at.lat);
-    element.style.transform = translation(x - from.x, y - from.y);
+    for (const [element, at] of places) {
+      const { x, y } = project(map, at.lon, at.lat);
+      element.style.transform = translation(x - from.x, y - from.y);
+    }
   }
 }
 
