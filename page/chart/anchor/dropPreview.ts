@@ -6,7 +6,7 @@ import type { BoatParams } from "../../../src/config.ts";
 import type { AnchorConsole } from "../../screens/anchorConsole/anchorConsole.ts";
 import type { AnchorPreview } from "../../screens/anchorConsole/statusChip.ts";
 import type { Verdict } from "../../screens/spotReadout/spotWords.ts";
-import type { FramePass, FrameStep } from "../frame/frameTick.ts";
+import type { FrameStep } from "../frame/frameTick.ts";
 import type { ShownBoat } from "../frame/shownBoat.ts";
 import { chartDepth } from "../hud/depthReadout.ts";
 import type { ChartMap } from "../map/chartMap.ts";
@@ -55,13 +55,11 @@ export class DropPreview implements FrameStep {
     this.parts = parts;
   }
 
-  run(_pass: FramePass): boolean {
+  run(): boolean {
     const { chart, boat, console, params, isWanted } = this.parts;
     if (!isWanted()) {
-      const wasShown = this.isShown && chart.tapped.probe.clear();
-      this.isShown = false;
       this.told = undefined;
-      return wasShown;
+      return this.hide();
     }
     const { place, depth } = boat;
     const preview = previewOf(depth, params());
@@ -71,14 +69,16 @@ export class DropPreview implements FrameStep {
       console.setAnchorPreview(preview);
       console.setAnchorChartAnswer(preview ? null : chartDepth(depth).source);
     }
-    if (!place || !preview?.feasible) {
-      const wasShown = this.isShown && chart.tapped.probe.clear();
-      this.isShown = false;
-      return wasShown;
-    }
+    if (!place || !preview?.feasible) return this.hide();
     this.isShown = true;
     const verdict: Verdict = preview.uncertain || preview.unconfirmed ? "unsure" : "good";
     const colour = VERDICT_COLOURS[chart.look.theme][verdict];
     return chart.tapped.probe.set(place.lon, place.lat, preview.sternRadius, colour, false);
+  }
+
+  private hide(): boolean {
+    const wasShown = this.isShown && this.parts.chart.tapped.probe.clear();
+    this.isShown = false;
+    return wasShown;
   }
 }
