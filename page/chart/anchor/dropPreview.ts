@@ -1,5 +1,4 @@
 // While the boat looks for her place: how she would swing if the anchor went down here, and what the chart says of it.
-
 import type { Theme } from "../../../src/chart/style/palettes.ts";
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import type { BoatParams } from "../../../src/config.ts";
@@ -72,8 +71,8 @@ export class DropPreview implements FrameStep {
     if (!place || !preview?.feasible) return this.hide();
     this.isShown = true;
     const verdict: Verdict = preview.uncertain || preview.unconfirmed ? "unsure" : "good";
-    const colour = VERDICT_COLOURS[chart.look.theme][verdict];
-    return chart.tapped.probe.set(place.lon, place.lat, preview.sternRadius, colour, false);
+    const color = VERDICT_COLOURS[chart.look.theme][verdict];
+    return chart.tapped.probe.set({ lon: place.lon, lat: place.lat, radiusM: preview.sternRadius, color });
   }
 
   private hide(): boolean {

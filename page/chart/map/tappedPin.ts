@@ -1,9 +1,8 @@
 // The spot that the user tapped: a pin, and how the boat would swing there.
-
 import type { LatLon } from "../../../src/geo.ts";
 import { ANCHOR_ICON, addAnchorIcon } from "../overlays/anchorIcon.ts";
 import { drawnImage } from "../overlays/drawnImage.ts";
-import { addProbeLayers, type ProbeGhost, ProbeVisual } from "../overlays/probeVisual.ts";
+import { addProbeLayers, type Probe, ProbeVisual } from "../overlays/probeVisual.ts";
 import { recolourCasedLine } from "./casedLine.ts";
 import type { ChartGroup, ChartHost, ChartLook } from "./chartHost.ts";
 import { setPaint } from "./chartPalette.ts";
@@ -13,14 +12,6 @@ import { EMPTY } from "./overlaySources.ts";
 const SOURCE = "tap-pin-src";
 const ICON = "tap-pin";
 const PIN = { width: 26, height: 34 } as const;
-
-export interface TappedSpot extends LatLon {
-  /** The swing circle's; none: only the pin shows. */
-  readonly radiusM: number | null;
-  /** Of the verdict. */
-  readonly color: string;
-  readonly ghost?: ProbeGhost;
-}
 
 /** Draws the spot that is looked at, tapped or not. */
 export class TappedPin implements ChartGroup {
@@ -64,13 +55,14 @@ export class TappedPin implements ChartGroup {
   }
 
   /** Answers whether anything changed. */
-  show({ lon, lat, radiusM, color, ghost }: TappedSpot): boolean {
+  show(spot: Probe): boolean {
+    const { lon, lat } = spot;
     const hasMoved = this.shown?.lon !== lon || this.shown.lat !== lat;
     if (hasMoved) {
       this.host.put(SOURCE, { type: "FeatureCollection", features: [pointFeature({ lon, lat })] });
       this.shown = { lon, lat };
     }
-    return this.probe.set(lon, lat, radiusM, color, false, ghost) || hasMoved;
+    return this.probe.set(spot) || hasMoved;
   }
 
   clear(): void {

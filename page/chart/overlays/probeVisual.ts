@@ -8,7 +8,7 @@ import { circleFeature, kindIs, lineFeature, pointFeature, polygonFeature } from
 import { hullCorners } from "../ownShip/hullOutline.ts";
 import { ANCHOR_ICON, addAnchorIcon } from "./anchorIcon.ts";
 
-export const PROBE_SOURCE = "probe-src";
+const PROBE_SOURCE = "probe-src";
 
 export function addProbeLayers(host: ChartHost): void {
   const { core, casing } = VESSEL_PALETTE.day;
@@ -88,14 +88,16 @@ export interface ProbeGhost {
   readonly downwindDeg: number;
 }
 
-interface DrawnProbe extends LatLon {
-  readonly r: number | null;
+export interface Probe extends LatLon {
+  /** The swing circle's; null: there is none, nor a ghost in it. */
+  readonly radiusM: number | null;
+  /** Of the verdict. */
   readonly color: string;
-  readonly point: boolean;
-  readonly ghost: ProbeGhost | null;
+  readonly hasDot?: boolean;
+  readonly ghost?: ProbeGhost;
 }
 
-const equalGhosts = (a: ProbeGhost | null, b: ProbeGhost | null): boolean =>
+const equalGhosts = (a?: ProbeGhost, b?: ProbeGhost): boolean =>
   a === b || (a?.sternM === b?.sternM && a?.loa === b?.loa && a?.downwindDeg === b?.downwindDeg);
 
 function ghostFeatures(spot: LatLon, { sternM, loa, downwindDeg }: ProbeGhost): Feature[] {
@@ -110,36 +112,27 @@ function ghostFeatures(spot: LatLon, { sternM, loa, downwindDeg }: ProbeGhost): 
 
 export class ProbeVisual {
   private readonly host: OverlayHost & Pick<ChartHost, "metresPerPx">;
-  private drawn: DrawnProbe | null = null;
+  private drawn: Probe | null = null;
 
   constructor(host: OverlayHost & Pick<ChartHost, "metresPerPx">) {
     this.host = host;
   }
 
-  /** `r`: the swing circle's radius, or none. `point`: with a dot at the spot. Answers whether anything changed. */
-  set(
-    lon: number,
-    lat: number,
-    r: number | null,
-    color: string,
-    point: boolean,
-    ghost: ProbeGhost | null = null,
-  ): boolean {
+  /** Answers whether anything changed. */
+  set(probe: Probe): boolean {
+    const { radiusM, color, hasDot, ghost } = probe;
     if (!this.host.map.getSource(PROBE_SOURCE)) return false;
-    if (r === null && !point) return this.clear();
-    const probe: DrawnProbe = { lon, lat, r, color, point, ghost: r === null ? null : ghost };
+    if (radiusM === null && !hasDot) return this.clear();
     if (this.drawn && this.looksAs(this.drawn, probe)) return false;
     const features: Feature[] = [];
-    if (r !== null) features.push(circleFeature(probe, r, { kind: "circle", color }));
-    if (probe.ghost) features.push(...ghostFeatures(probe, probe.ghost));
-    if (point) features.push(pointFeature(probe, { kind: "spot", color }));
+    if (radiusM !== null) {
+      features.push(circleFeature(probe, radiusM, { kind: "circle", color }));
+      if (ghost) features.push(...ghostFeatures(probe, ghost));
+    }
+    if (hasDot) features.push(pointFeature(probe, { kind: "spot", color }));
     this.host.put(PROBE_SOURCE, { type: "FeatureCollection", features });
     this.drawn = probe;
     return true;
-  }
-
-  get ghosted(): boolean {
-    return this.drawn?.ghost !== null && this.drawn?.ghost !== undefined;
   }
 
   clear(): boolean {
@@ -150,12 +143,13 @@ export class ProbeVisual {
   }
 
   /** Differences under a pixel do not show. */
-  private looksAs(a: DrawnProbe, b: DrawnProbe): boolean {
+  private looksAs(a: Probe, b: Probe): boolean {
     const pixel = this.host.metresPerPx(b.lat);
-    const isSameSize = a.r === null || b.r === null ? a.r === b.r : Math.abs(a.r - b.r) < pixel;
+    const isSameSize =
+      a.radiusM === null || b.radiusM === null ? a.radiusM === b.radiusM : Math.abs(a.radiusM - b.radiusM) < pixel;
     return (
       a.color === b.color &&
-      a.point === b.point &&
+      a.hasDot === b.hasDot &&
       isSameSize &&
       equalGhosts(a.ghost, b.ghost) &&
       distanceM(a, b) < pixel
