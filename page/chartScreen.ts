@@ -124,7 +124,7 @@ function joinMenu({ chart, menuEntries }: ChartScreen): void {
   chart.press.onContextMenu = (at, { x, y }) => open(at, x, y);
   // Fingers have no other button.
   chart.press.onLongPress = (at, _, { clientX, clientY }) => open(at, clientX, clientY);
-  menu.onReopen = (x, y) => open(chart.placeAt(x, y), x, y);
+  menu.onReopen = (x, y) => open(chart.press.placeAt({ x, y }), x, y);
 }
 
 /** Null where the browser can't draw a chart: the rest of the page goes on. */

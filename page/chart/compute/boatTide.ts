@@ -1,5 +1,4 @@
 // The tide at a place as depths are judged with it, and the page's word on it for the watch core.
-
 import { tideForStay } from "../../../src/tide/tideFacts.ts";
 import type { TideState } from "../../../src/tide/tideModel.ts";
 import { STAY_DEFAULT_H, type TideFact, type TideSource } from "../../../src/watch/tide/tideRecords.ts";

@@ -3,7 +3,7 @@ import type { GeoJSON } from "geojson";
 import type { CustomLayerInterface, LayerSpecification, Map as MapRenderer } from "maplibre-gl";
 import type { ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 import type { Theme } from "../../../src/chart/style/palettes.ts";
-import { type Bbox, type LatLon, metresPerPx } from "../../../src/geo.ts";
+import { type Bbox, metresPerPx } from "../../../src/geo.ts";
 import { buildId } from "../../backend/buildSettings.ts";
 import { Listeners, type Release } from "../../storage/listeners.ts";
 import type { DepthLayer } from "../depth/depthLayer.ts";
@@ -318,13 +318,6 @@ export class ChartMap implements ChartHost {
       const fromWest = (((lon - west + beyondX) % 360) + 360) % 360;
       return fromWest <= width && lat >= south - beyondY && lat <= north + beyondY;
     };
-  }
-
-  /** What lies under a point of the window. */
-  placeAt(clientX: number, clientY: number): LatLon {
-    const { left, top } = this.map.getContainer().getBoundingClientRect();
-    const { lng, lat } = this.map.unproject([clientX - left, clientY - top]).wrap();
-    return { lon: lng, lat };
   }
 
   upScreenDeg(): number {

@@ -98,7 +98,7 @@ export class PressHandler {
     if ((this.lastPointerType !== "" && this.lastPointerType !== "mouse") || isOnMarker(event)) return;
     const isOfKeyboard = event.clientX === 0 && event.clientY === 0;
     const client = isOfKeyboard ? this.middle() : { x: event.clientX, y: event.clientY };
-    this.onContextMenu(this.placeOf(this.inMap(client)), client);
+    this.onContextMenu(this.placeAt(client), client);
   }
 
   private cancel(): void {
@@ -114,6 +114,11 @@ export class PressHandler {
   private inMap({ x, y }: ScreenPoint): ScreenPoint {
     const { left, top } = this.map.getContainer().getBoundingClientRect();
     return { x: x - left, y: y - top };
+  }
+
+  /** What lies under a point of the window. */
+  placeAt(client: ScreenPoint): LatLon {
+    return this.placeOf(this.inMap(client));
   }
 
   private placeOf({ x, y }: ScreenPoint): LatLon {
