@@ -6,6 +6,7 @@ import { letArraysGo } from "../../src/chart/depth/spareArrays.ts";
 import { planCamera } from "../../src/chart/frame/cameraPlan.ts";
 import { DataShiftMemo } from "../../src/chart/shift/dataShift.ts";
 import type { ChartCamera, ChartStyle } from "../../src/chart/style/chartStyle.ts";
+import type { Steps } from "../../src/compute/steps.ts";
 import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
 import { routeTileMaybe } from "../../src/data/bathymetry/tileRouting.ts";
 import { TILE } from "../../src/data/tiles/tileGrid.ts";
@@ -13,8 +14,12 @@ import type { ChartDataClient } from "../chartData/chartDataClient.ts";
 import { yieldTurn } from "../common/pause.ts";
 import { shapeShore } from "../land/coastClasses.ts";
 
-const [WIDTH, HEIGHT] = [1920, 1080];
-const SHORES = 512;
+/** The view that memory is made ready for, and the one that is built: its stages must not keep a request waiting. */
+const LARGE = { width: 1920, height: 1080 };
+const SMALL = { width: 480, height: 320 };
+/** Arrays that a build and its copy for the next one need for each mosaic, by their bytes a texel. */
+const ARRAYS = [4, 4, 4, 4, 2, 2, 1, 1, 1, 1];
+const SHORES = 256;
 const STYLE: ChartStyle = {
   night: false,
   cover: "chart",
@@ -25,9 +30,12 @@ const STYLE: ChartStyle = {
 };
 
 /** Over the last area of the release: official charts come last. */
-function cameraOver({ regions, baseMaxzoom }: BathyRegistry): ChartCamera {
+function cameraOver(
+  { regions, baseMaxzoom }: BathyRegistry,
+  { width, height }: Pick<ChartCamera, "width" | "height">,
+): ChartCamera {
   const { bounds: [west, south, east, north] = [0, 0, 0, 0], maxzoom = baseMaxzoom } = regions.at(-1) ?? {};
-  const size = { width: WIDTH, height: HEIGHT, cssWidth: WIDTH, cssHeight: HEIGHT, dpr: 1 };
+  const size = { width, height, cssWidth: width, cssHeight: height, dpr: 1 };
   return { lon: (west + east) / 2, lat: (south + north) / 2, zoom: maxzoom - 1, bearing: 0, ...size };
 }
 
@@ -43,10 +51,40 @@ function madeUpTile(): Uint8Array {
 }
 
 /** What the land map would be drawn from; without it no build comes by its shores. */
-function drawShores(): void {
+function* drawShores(): Steps<void> {
   const box = { zs: 14, x0: 0, y0: 2 ** 20, w: SHORES, h: SHORES };
-  const classes = Uint8Array.from({ length: SHORES ** 2 }, (_, at) => 1 + ((at >> 6) & (at >> 14) & 1));
+  const classes = Uint8Array.from({ length: SHORES ** 2 }, (_, at) => 1 + ((at >> 5) & (at >> 13) & 1));
   shapeShore(box, classes, new Uint8Array(SHORES ** 2).fill(40));
+}
+
+/** Pauses between the stages. */
+function* buildMadeUp(registry: BathyRegistry): Steps<void> {
+  const bytes = madeUpTile();
+  const pick: TilePick = ({ src: { z, x, y } }): PickedTile => {
+    // Every other row of tiles from a coarser one.
+    const up = y % 2;
+    return { bytes, url: "rehearsal", src: { z: z - up, x: x >> up, y: y >> up }, interval: 0.1 };
+  };
+  const frame = planCamera(registry, cameraOver(registry, SMALL), STYLE);
+  const build = depthBuild(registry, frame, new Map(), "chart", pick, true, { from: null, keep: false });
+  for (;;) {
+    const { done, value } = build.next();
+    if (done) {
+      new DataShiftMemo(0).next(frame, value, null);
+      return;
+    }
+    yield;
+  }
+}
+
+/** Pauses after every array. */
+function* touchMemory(registry: BathyRegistry): Steps<void> {
+  for (const { w, h } of planCamera(registry, cameraOver(registry, LARGE), STYLE).mosaics) {
+    for (const bytes of ARRAYS) {
+      letArraysGo([new Uint8Array(w * h * bytes).fill(1)]);
+      yield;
+    }
+  }
 }
 
 /** Ends early when `goOn` says no. */
@@ -55,24 +93,7 @@ export async function rehearse(client: ChartDataClient, goOn: () => boolean): Pr
   // Tiles of the whole world, where the device has them, wake those who read and decode.
   const world = [0, 1, 2].flatMap((z) => routeTileMaybe(registry, "depth", z, 0, 0)?.url ?? []);
   void client.held(world).catch(() => undefined);
-  const bytes = madeUpTile();
-  const pick: TilePick = ({ src: { z, x, y } }): PickedTile => {
-    // Every other row of tiles from a coarser one.
-    const up = y % 2;
-    return { bytes, url: "rehearsal", src: { z: z - up, x: x >> up, y: y >> up }, interval: 0.1 };
-  };
-  const frame = planCamera(registry, cameraOver(registry), STYLE);
-  const build = depthBuild(registry, frame, new Map(), "chart", pick, true, { from: null, keep: false });
-  while (goOn()) {
-    const { done, value } = build.next();
-    if (done) {
-      const memo = new DataShiftMemo(0);
-      memo.next(frame, value, null);
-      memo.reset();
-      letArraysGo([...value.mosaics, ...(value.sourceMosaics ?? [])]);
-      drawShores();
-      return;
-    }
-    await yieldTurn();
+  for (const steps of [buildMadeUp(registry), drawShores(), touchMemory(registry)]) {
+    while (goOn() && !steps.next().done) await yieldTurn();
   }
 }
