@@ -24,6 +24,7 @@ import { NoDataMask } from "../depth/noDataMask.ts";
 import { ChartLogs, centreColour, type RequestCause, releaseDigest, type ZoomSharpRow } from "./chartLogs.ts";
 import { DataRequests, type RequestOptions } from "./dataRequests.ts";
 import { FillIndicator } from "./fillIndicator.ts";
+import { SharpTiming } from "./sharpTiming.ts";
 import { TileRequests } from "./tileRequests.ts";
 import { type KeptDepths, zoomSetBudget } from "./zoomSetKeep.ts";
 
@@ -45,22 +46,8 @@ export interface ChartHooks {
 const RETRY_MS = { soon: 300, first: 10_000, cap: 300_000 } as const;
 /** While a long pan leaves all pictures behind, the view is asked for so often. */
 const FOLLOW_MS = 250;
-/** A smaller change of zoom is not timed. */
-const SHARP_ZOOM = 0.25;
 /** So long the surroundings wait for the tide, which would have them painted anew. */
 const TIDE_PATIENCE_MS = 3000;
-
-interface SharpTiming {
-  readonly startedAt: number;
-  readonly from: number;
-  readonly to: number;
-  steps: number;
-}
-
-interface ViewTiming {
-  readonly at: number;
-  readonly answer: ChartFrameAnswer;
-}
 
 export class ChartController {
   readonly logs = new ChartLogs();
@@ -99,15 +86,13 @@ export class ChartController {
   /** The view shows places that have no chart data. */
   noDataShown = false;
 
-  private settledZoom: number;
-  private sharp: SharpTiming | null = null;
-  private viewTiming: ViewTiming | null = null;
+  private readonly sharp: SharpTiming;
 
   constructor(map: MapRenderer, layer: DepthChartLayer, hooks: ChartHooks) {
     this.map = map;
     this.layer = layer;
     this.hooks = hooks;
-    this.settledZoom = map.getZoom();
+    this.sharp = new SharpTiming(map.getZoom());
     this.fill = new FillIndicator(
       (event) => this.logs.mark(event),
       () => hooks.onWarning(),
@@ -143,7 +128,7 @@ export class ChartController {
     });
     map.on("moveend", () => {
       this.logs.mark("moveend");
-      this.noteZoom();
+      this.sharp.mapRests(map.getZoom());
       this.requestFor("moveend");
     });
     this.requestFor("attach");
@@ -344,7 +329,7 @@ export class ChartController {
 
   private tookView(answer: ImageAnswer | DataAnswer): void {
     if (this.isOther(answer.version) || answer.readAhead) return;
-    this.viewTiming = { at: performance.now(), answer };
+    this.sharp.viewAnswered(answer);
     if (!this.isLatest(answer)) return;
     const hadFailed = reasonsOf(this.failed).length > 0;
     this.isLoadingHere = answer.loadingOnScreen;
@@ -479,50 +464,12 @@ export class ChartController {
     this.hooks.onWarning();
   }
 
-  // How long the chart takes to be sharp -------------------------------------------------------------------------------
-
-  private noteZoom(): void {
-    const zoom = this.map.getZoom();
-    if (Math.abs(zoom - this.settledZoom) >= SHARP_ZOOM) {
-      this.sharp = { startedAt: performance.now(), from: this.settledZoom, to: zoom, steps: 0 };
-    }
-    this.settledZoom = zoom;
-  }
-
   /** A new picture is on the map. */
   private shown(): void {
-    if (this.sharp) this.sharp.steps += 1;
-    if (this.layer.shownWhole() && this.isSharp()) this.logSharp();
-  }
-
-  private isSharp(): boolean {
-    const image = this.layer.shownCamera();
-    return image !== null && image.cam.zoom === this.map.getZoom();
-  }
-
-  private logSharp(): void {
-    const { sharp, viewTiming } = this;
-    if (!sharp) return;
-    this.sharp = null;
-    const ms = Math.round(performance.now() - sharp.startedAt);
-    const answer = viewTiming && viewTiming.at >= sharp.startedAt ? viewTiming.answer : null;
-    const { readMs = 0, drawMs: computeMs = 0, behindMs = 0, coldReads = 0, tiles = 0, rivals = 0 } = answer ?? {};
-    const drawMs = Math.round(this.layer.drawMs);
-    const row = this.logs.sharp({
-      fromZoom: Math.round(sharp.from * 100) / 100,
-      toZoom: Math.round(sharp.to * 100) / 100,
-      msToSharp: ms,
-      readMs,
-      computeMs,
-      tilesRead: tiles,
-      fromCache: coldReads === 0,
-      behindMs,
-      drawMs,
-      otherMs: Math.max(0, ms - readMs - computeMs - behindMs - drawMs),
-      rivals,
-      steps: sharp.steps - 1,
-    });
-    this.hooks.onZoomSharp?.(row);
+    const { layer, map } = this;
+    const isSharp = layer.shownWhole() && layer.shownCamera()?.cam.zoom === map.getZoom();
+    const row = this.sharp.shown(isSharp, layer.drawMs);
+    if (row) this.hooks.onZoomSharp?.(this.logs.sharp(row));
   }
 }
 
