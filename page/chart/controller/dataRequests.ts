@@ -22,11 +22,14 @@ export interface DataPorts {
   swapped(set: KeptDepths): void;
 }
 
+/** The view at rest; the view as the layer has to paint it now; or where the view may go next. */
+type Purpose = "rest" | "view" | "ahead";
+
 interface Flight {
   readonly id: number;
   readonly cam: ChartCamera;
   readonly ext: number;
-  readonly reserve: boolean;
+  readonly isAhead: boolean;
   readonly datum: string;
   /** Pixels beyond the frame that the style looks at. */
   readonly edge: number;
@@ -79,8 +82,9 @@ export class DataRequests {
   requestView(cam: ChartCamera, style: ChartStyle): boolean {
     const { layer } = this.ports;
     const margin = this.isBare ? 0 : imageMargin(cam);
-    if (this.isCutOff || layer.holdsAhead(cam, margin) !== true || !layer.holdsWhole(cam))
-      return this.requestData(cam, style, false, true);
+    if (this.isCutOff || layer.holdsAhead(cam, margin) !== true || !layer.holdsWhole(cam)) {
+      return this.requestData(cam, style, "rest");
+    }
     this.requestMask(cam, style);
     return true;
   }
@@ -90,33 +94,31 @@ export class DataRequests {
     if (!this.ports.knowsNoData(cam) && !isComing) this.ports.post("key", cam, style);
   }
 
-  /**
-   * `reserve`: for where the view may go next. `atRest`: the view itself asks. Answers false while a failed request waits
-   * for its next try.
-   */
-  requestData(cam: ChartCamera, style: ChartStyle, reserve = false, atRest = false): boolean {
+  /** Answers false while a failed request waits for its next try. */
+  requestData(cam: ChartCamera, style: ChartStyle, purpose: Purpose = "view"): boolean {
     const { layer, post, isRetrying } = this.ports;
     if (isRetrying()) return false;
     const margin = imageMargin(cam);
-    const z = zoomSetOf(this.manifest, cam);
+    const z = this.zoomSetAt(cam);
     const held = layer.heldData;
-    if (!reserve && z !== null && z !== held?.z && this.swapKept(cam, style, z)) return true;
+    const isAhead = purpose === "ahead";
+    if (!isAhead && z !== null && z !== held?.z && this.swapKept(cam, style, z)) return true;
 
     const holdsView = layer.holdsAhead(cam, 0) === true;
     const isWhole = !this.isCutOff && layer.holdsWhole(cam);
-    const isFresh = !reserve && (!held || z !== held.z || (atRest && !(holdsView && isWhole)));
+    const isFresh = !isAhead && (!held || z !== held.z || (purpose === "rest" && !(holdsView && isWhole)));
     const ext = isFresh ? 0 : 2 * margin;
-    const need = isFresh ? 0 : reserve ? 2 * margin : margin;
-    if (this.isComing({ cam, style, z, reserve, atRest, need, isWhole })) return true;
+    const need = isFresh ? 0 : isAhead ? 2 * margin : margin;
+    if (this.isComing({ cam, style, z, purpose, need, isWhole })) return true;
 
-    const marginOnly = held !== null && !isFresh && !reserve && holdsView && isWhole;
+    const marginOnly = held !== null && !isFresh && !isAhead && holdsView && isWhole;
     if (marginOnly) this.requestMask(cam, style);
     const id = post("data", cam, style, {
       ext,
-      ...(reserve && { readAhead: true }),
+      ...(isAhead && { readAhead: true }),
       ...(marginOnly && { marginOnly }),
     });
-    this.inFlight = { id, cam, ext, reserve, datum: datumOf(style), edge: frameMargin(style) };
+    this.inFlight = { id, cam, ext, isAhead, datum: datumOf(style), edge: frameMargin(style) };
     this.isBare = isFresh;
     this.isCutOff = false;
     return true;
@@ -127,19 +129,18 @@ export class DataRequests {
     readonly cam: ChartCamera;
     readonly style: ChartStyle;
     readonly z: number | null;
-    readonly reserve: boolean;
-    readonly atRest: boolean;
+    readonly purpose: Purpose;
     readonly need: number;
     readonly isWhole: boolean;
   }): boolean {
     const { inFlight: flight } = this;
-    const { cam, style, z, reserve, atRest, need, isWhole } = asked;
+    const { cam, style, z, purpose, need, isWhole } = asked;
     const edge = frameMargin(style);
     if (!flight || flight.datum !== datumOf(style) || flight.edge !== edge) return false;
     // Nobody may wait for a picture behind reads that only look ahead.
-    if (!reserve && flight.reserve && !(atRest && isWhole)) return false;
-    if (sameCamera(flight.cam, cam)) return flight.ext >= need || (!reserve && !flight.reserve);
-    return !atRest && zoomSetOf(this.manifest, flight.cam) === z && cameraCovers(flight.cam, flight.ext, cam, need);
+    if (flight.isAhead && (purpose === "view" || (purpose === "rest" && !isWhole))) return false;
+    if (sameCamera(flight.cam, cam)) return flight.ext >= need || (purpose !== "ahead" && !flight.isAhead);
+    return purpose !== "rest" && this.zoomSetAt(flight.cam) === z && cameraCovers(flight.cam, flight.ext, cam, need);
   }
 
   /** Puts depths back on the map that were kept when their zoom was left. */
@@ -178,8 +179,8 @@ export class DataRequests {
   /** Asks for what lies about the view, once the view itself is there. Answers whether anything had to be asked for. */
   reserveAhead(cam: ChartCamera, style: ChartStyle): boolean {
     const { layer } = this.ports;
-    const isSameZoom = layer.heldData?.z === zoomSetOf(this.manifest, cam);
+    const isSameZoom = layer.heldData?.z === this.zoomSetAt(cam);
     if (!isSameZoom || layer.holdsAhead(cam, imageMargin(cam)) !== false) return false;
-    return this.requestData(cam, style, true);
+    return this.requestData(cam, style, "ahead");
   }
 }

@@ -1,12 +1,10 @@
 // Says that the chart is filling, once that takes longer than a moment.
-
 const SAY_MS = 1000;
 
 export class FillIndicator {
-  /** Whether it is filling. */
-  on = false;
   /** Whether that is to be shown. */
   said = false;
+  private on = false;
   private readonly mark: (event: string) => void;
   private readonly changed: () => void;
   private timer: ReturnType<typeof setTimeout> | undefined;
