@@ -41,13 +41,13 @@ import type { PageRecords } from "./start/pageRecords.ts";
 import type { ScreenParts } from "./start/plainScreen.ts";
 
 /** What the application hands over. */
-export interface GivenParts extends ScreenParts {
+interface GivenParts extends ScreenParts {
   readonly records: PageRecords;
   readonly workers: ChartWorkers;
 }
 
 /** What is there on every device, also where no chart can be drawn. */
-export interface PageParts extends GivenParts {
+interface PageParts extends GivenParts {
   readonly settings: PageSettings;
   readonly positions: PagePositions;
   readonly calibration: CalibrationBox;

@@ -198,7 +198,7 @@ function addMarkLayers(host: ChartHost): void {
 }
 
 /** A boat as she would lie, with her chain: its source and its layers begin with the prefix. */
-export function addHullLayers(host: ChartHost, prefix: string): void {
+function addHullLayers(host: ChartHost, prefix: string): void {
   const source = `${prefix}-src`;
   host.addSource(source);
   const filter = shapeIs("Polygon");

@@ -25,7 +25,7 @@ import { type SwingHeat, SwingHeatLayer } from "./swingHeat.ts";
 import "./anchorOverlay.css";
 
 /** The anchor as the watch has it. */
-export interface AnchorPicture {
+interface AnchorPicture {
   readonly anchor: LatLon;
   /** The alarm's circle: its middle may lie off the anchor. */
   readonly centre: LatLon;
@@ -37,12 +37,12 @@ export interface AnchorPicture {
   readonly alarmOn: boolean;
 }
 
-export interface PositionMarks {
+interface PositionMarks {
   readonly marks: MoveTrack;
   readonly circle: (LatLon & { readonly radiusM: number }) | null;
 }
 
-export interface SternPicture {
+interface SternPicture {
   readonly taps: readonly LatLon[];
   readonly line: readonly LatLon[] | null;
   readonly ghost: SternGhost | null;

@@ -79,7 +79,7 @@ export function drawSymbols(map: MapRenderer, { theme, vessel }: ChartLook): voi
   }
 }
 
-export interface ShownSymbol {
+interface ShownSymbol {
   readonly at: LatLon;
   readonly radiusM: number;
   readonly dragging: boolean;

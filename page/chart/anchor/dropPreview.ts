@@ -18,7 +18,7 @@ export const VERDICT_COLOURS: Readonly<Record<Theme, Readonly<Record<Verdict, st
 const RODE_LEFT_M = 0.5;
 
 /** Null where the chart says nothing of the water. */
-export function previewOf(answer: ProbeAnswer | null, { maxRode }: Pick<BoatParams, "maxRode">): AnchorPreview | null {
+function previewOf(answer: ProbeAnswer | null, { maxRode }: Pick<BoatParams, "maxRode">): AnchorPreview | null {
   if (!answer?.inGrid || !answer.water || !answer.known) return null;
   const { sternRadius, feasible, uncertain, currentDepth, unconfirmed, reason, rodeDeployed, flatScope } = answer;
   const chain = {
@@ -35,7 +35,7 @@ export function previewOf(answer: ProbeAnswer | null, { maxRode }: Pick<BoatPara
   };
 }
 
-export interface DropPreviewParts {
+interface DropPreviewParts {
   readonly chart: ChartMap;
   readonly boat: ShownBoat;
   readonly console: Pick<AnchorConsole, "setAnchorPreview" | "setAnchorChartAnswer" | "setAutoRadius">;

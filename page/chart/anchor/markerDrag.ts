@@ -2,7 +2,7 @@
 import type { Marker } from "maplibre-gl";
 import type { LatLon } from "../../../src/geo.ts";
 
-export interface MarkerDrag {
+interface MarkerDrag {
   start(): void;
   drag(at: LatLon): void;
   /** Comes once after each start. */

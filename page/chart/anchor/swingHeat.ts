@@ -26,7 +26,7 @@ interface HeatBox {
 const MARGIN_M = 5;
 
 /** 0 to 1. */
-export function heatWeight(ms: number, peakMs: number, scale: SwingHeatScale): number {
+function heatWeight(ms: number, peakMs: number, scale: SwingHeatScale): number {
   if (!(peakMs > 0)) return 0;
   return scale === "linear" ? ms / peakMs : Math.log1p(ms / 1000) / Math.log1p(peakMs / 1000);
 }

@@ -20,7 +20,7 @@ export interface SwingPlace extends LatLon {
   readonly device: string | null;
 }
 
-export interface SwingHeatParts {
+interface SwingHeatParts {
   readonly anchor: Pick<AnchorOverlay, "setSwingHeat" | "setSwingHeatMark">;
   readonly command: (command: CoreCommand) => void;
   readonly placeOf: (source: ShownSwing, now: number) => SwingPlace | null;

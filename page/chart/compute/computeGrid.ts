@@ -10,7 +10,7 @@ const FOLLOW_PART = 0.25;
 const NARROW_PX = 640;
 const LEAST_CELL_M = 2;
 
-export interface ViewSize {
+interface ViewSize {
   readonly windowPx: number;
   /** The canvas's shorter side. */
   readonly shorterPx: number;

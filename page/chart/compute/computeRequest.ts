@@ -19,7 +19,7 @@ const AWAITED_MS = 1000;
 /** The last heat map stays while hazards are read for the next one; when none comes it has no ground any more. */
 const OLD_HEAT_MS = 10_000;
 
-export interface ComputeRequestParts {
+interface ComputeRequestParts {
   readonly port: Pick<ComputePort, "post">;
   readonly chart: ChartHost & { readonly heat: Pick<HeatRaster, "updateHeat" | "clear"> };
   readonly tide: ViewTide;
@@ -35,7 +35,7 @@ export interface ComputeRequestParts {
 }
 
 /** Why the view has no depths, in words; null once it has. */
-export type ComputeFailure = string | null;
+type ComputeFailure = string | null;
 
 export class ComputeRequests {
   /** Depths were read anew: whatever is told of single spots may have changed. */

@@ -13,9 +13,9 @@ export interface ComputePort {
 }
 
 /** What a probe is for: a tapped spot, the readout of the boat, a proposed anchor, a drop, or a berth stern to. */
-export type ProbeKind = "tap" | "hud" | "anchor" | "drop" | "stern";
+type ProbeKind = "tap" | "hud" | "anchor" | "drop" | "stern";
 
-export type ProbeFields = Omit<ProbeRequest, "type" | "id">;
+type ProbeFields = Omit<ProbeRequest, "type" | "id">;
 
 interface AskedProbe {
   readonly id: number;

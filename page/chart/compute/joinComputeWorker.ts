@@ -32,7 +32,7 @@ const TIDE_GOES_ON_MS = 300_000;
 
 const tideRetryMs = (failures: number): number => backoffMs(failures, TIDE_RETRY_MS.first, TIDE_RETRY_MS.cap);
 
-export interface ComputeLinkParts {
+interface ComputeLinkParts {
   readonly worker: ComputeWorker;
   readonly core: CoreHandle;
   readonly chart: ChartMap;

@@ -45,7 +45,7 @@ export class BoatWindowMirror {
   }
 }
 
-export interface ProbedFix extends LatLon {
+interface ProbedFix extends LatLon {
   /** When it was observed, wall ms. */
   readonly time: number;
   readonly accuracy: number | null;
@@ -53,7 +53,7 @@ export interface ProbedFix extends LatLon {
   readonly receivedAt: number;
 }
 
-export interface OwnFixProbeParts {
+interface OwnFixProbeParts {
   readonly nextId: () => number;
   readonly sender: BoatFixSender;
   readonly mirror: BoatWindowMirror;

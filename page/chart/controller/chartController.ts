@@ -28,7 +28,7 @@ import { SharpTiming } from "./sharpTiming.ts";
 import { TileRequests } from "./tileRequests.ts";
 import { type KeptDepths, zoomSetBudget } from "./zoomSetKeep.ts";
 
-export interface ChartHooks {
+interface ChartHooks {
   readonly post: (message: ChartWorkerMessage<MessagePort>) => void;
   /** To the worker that makes hachures, where there is one. */
   readonly postRelief?: ChartHooks["post"];

@@ -10,7 +10,7 @@ interface Row {
   readonly at: number;
 }
 
-export interface RequestRow extends Row {
+interface RequestRow extends Row {
   readonly id: number;
   readonly want: ChartWant;
   readonly cam: ChartCamera;
@@ -18,7 +18,7 @@ export interface RequestRow extends Row {
   readonly cause: RequestCause;
 }
 
-export interface FrameRow extends Row {
+interface FrameRow extends Row {
   readonly id: number;
   readonly want: ChartWant;
   readonly pending: number;

@@ -12,7 +12,7 @@ import { type KeptDepths, type ZoomSetBudget, ZoomSetKeep } from "./zoomSetKeep.
 
 export type RequestOptions = Partial<Pick<ChartFrameRequest, "ext" | "readAhead" | "resync" | "asData" | "marginOnly">>;
 
-export interface DataPorts {
+interface DataPorts {
   readonly layer: DepthChartLayer;
   post(want: ChartWant, cam: ChartCamera, style: ChartStyle, options?: RequestOptions): number;
   /** Whether what is known of missing data holds for a camera. */

@@ -13,13 +13,13 @@ import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyl
 
 type Post = (message: ChartWorkerMessage<MessagePort>) => void;
 
-export interface ReliefOptions {
+interface ReliefOptions {
   readonly focus: NonNullable<ChartFrameRequest["reliefFocus"]>;
   readonly have: NonNullable<ChartFrameRequest["reliefHave"]>;
   readonly onPlate: (plate: ReliefPlate) => void;
 }
 
-export interface ReliefSummary {
+interface ReliefSummary {
   readonly ms: number;
   readonly stages: ReliefAnswer["reliefStages"];
   readonly level: ReliefAnswer["reliefLevel"];

@@ -25,7 +25,7 @@ import { reportFeel, type ScreenReport } from "./screenReport.ts";
 import { type PictureAnswer, WorkerPicture } from "./workerPicture.ts";
 
 /** Who paints: the chart worker's pictures are drawn, or the page paints the worker's depths itself. */
-export type ChartEngine = "cpu" | "gpu";
+type ChartEngine = "cpu" | "gpu";
 
 const REBUILD_MS = 1000;
 

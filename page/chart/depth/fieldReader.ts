@@ -22,7 +22,7 @@ import {
   sameCamera,
 } from "./imagePlacement.ts";
 
-export interface ReadableImage extends CameraImage {
+interface ReadableImage extends CameraImage {
   readonly frame: ChartFrame;
   readonly mosaics: readonly Mosaic[];
   readonly sourceMosaics: readonly SourceMosaic[];

@@ -5,9 +5,9 @@ import { sameStyle } from "./frameReach.ts";
 import { outlineOnScreen, type Point, sameCamera } from "./imagePlacement.ts";
 
 /** Of an older style or release; coarser; still loading; with unread parts; moved from another view; as it stays. */
-export type ShownClass = "stale-gen" | "coarser" | "provisional" | "hatch" | "placed" | "final";
+type ShownClass = "stale-gen" | "coarser" | "provisional" | "hatch" | "placed" | "final";
 
-export interface ScreenRegion {
+interface ScreenRegion {
   readonly cls: ShownClass;
   /** Its outline in device pixels, then that of a hole in it. */
   readonly polygon: readonly (readonly Point[])[];

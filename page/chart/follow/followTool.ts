@@ -3,7 +3,7 @@ import { html } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import { View } from "../../elements/view.ts";
 
-export interface FollowTool {
+interface FollowTool {
   readonly root: HTMLElement;
   show(isFollowing: boolean): void;
 }

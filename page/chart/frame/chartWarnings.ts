@@ -10,7 +10,7 @@ export interface ChartWarning {
   readonly isTrying: boolean;
 }
 
-export interface ChartWarningFacts {
+interface ChartWarningFacts {
   /** Charts or features that the page itself could not read. */
   readonly data?: ChartWarning | null;
   readonly stats: ChartResultStats | null;
@@ -21,7 +21,7 @@ export interface ChartWarningFacts {
   readonly tide: TideBanner | null;
 }
 
-export interface WarningLine {
+interface WarningLine {
   readonly text: string | null;
   readonly level: StatusLevel;
 }

@@ -16,7 +16,7 @@ const OFFSET_PX = 4;
 const EDGE_PX = 8;
 
 /** Beside the point on the side that has room, and always within the edges. */
-export function placeAlong(point: number, size: number, room: number): number {
+function placeAlong(point: number, size: number, room: number): number {
   const after = point + OFFSET_PX;
   const start = after + size > room - EDGE_PX ? point - OFFSET_PX - size : after;
   return clamp(start, EDGE_PX, Math.max(EDGE_PX, room - EDGE_PX - size));

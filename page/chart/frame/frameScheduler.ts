@@ -10,7 +10,7 @@ export interface FrameHost {
   polled(nowMs: number): boolean;
 }
 
-export interface FrameClock {
+interface FrameClock {
   now(): number;
   nextFrame(run: (timeMs: number) => void): void;
   setTimer(run: () => void, ms: number): unknown;

@@ -7,7 +7,7 @@ const REST_MS = 250;
 const MARGIN = 0.5;
 const RETRY_MS = { first: 5000, cap: 60_000 } as const;
 
-export interface ViewRead {
+interface ViewRead {
   /** Once the view has been at rest for a moment. */
   schedule(): void;
   /** At once, when the view has left what was read. */

@@ -3,7 +3,7 @@ import type { PictureDelta, PictureStrip } from "../../../src/chart/shift/shiftR
 import { copyMoved, type IntFormat, type IntTexture, intTexture, uploadTexels } from "./intTexture.ts";
 
 /** What decides whether the next picture can be made of this one. */
-export interface HeldPicture {
+interface HeldPicture {
   /** The worker's number for it. */
   readonly seq: number;
   readonly width: number;

@@ -15,7 +15,7 @@ const FORMATS = {
 
 const TEXEL_BYTES = { R16UI: 2, R32I: 4, RG32I: 8 } as const;
 
-export type TargetName = keyof typeof FORMATS;
+type TargetName = keyof typeof FORMATS;
 
 export class RenderTargets {
   private readonly gl: WebGL2RenderingContext;

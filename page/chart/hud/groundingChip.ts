@@ -5,7 +5,7 @@ import { t } from "../../../src/i18n/index.ts";
 import { firstMoreUrgent } from "../../../src/ops/depthTouch.ts";
 import type { DepthAlarmView, DepthWarning } from "../../screens/anchorConsole/depthAlarmView.ts";
 
-export interface ShownDepthAlarm {
+interface ShownDepthAlarm {
   readonly judge: "chart" | "sounder";
   readonly warning: DepthWarning;
   readonly lockRemainingSec: number;

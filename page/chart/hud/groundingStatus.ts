@@ -10,7 +10,7 @@ import type { SounderGap } from "../../../src/watch/depth/depthFeed.ts";
 import type { DepthSection } from "./depthSection.ts";
 
 /** What the chart's judge lacks. */
-export type LostInput =
+type LostInput =
   | "gps-wait"
   | "gps-blocked"
   | "gps-none"
@@ -18,7 +18,7 @@ export type LostInput =
   | "failed-ahead"
   | NonNullable<DepthSection["ground"]["groundGap"]>;
 
-export type JudgeState<Why> =
+type JudgeState<Why> =
   | { readonly state: "off" | "idle" | "pending" | "stood-down" | "watching" }
   | { readonly state: "muted"; readonly remainingSec: number }
   | { readonly state: "quiet"; readonly clearM: number }
@@ -89,9 +89,9 @@ function armedState(view: DepthEpisodeView | undefined): JudgeState<never> {
 
 // Words ----------------------------------------------------------------------------------------------------------------
 
-export type Severity = "error" | "warn" | "info";
+type Severity = "error" | "warn" | "info";
 
-export interface WatchWords {
+interface WatchWords {
   readonly short: string;
   readonly full: string;
   readonly severity: Severity;
@@ -122,7 +122,7 @@ const SOUNDER_LOST = {
 } as const satisfies Readonly<Record<SounderGap, readonly [MessageKey, MessageKey]>>;
 
 /** Nothing while the judge watches as it should. */
-export function depthWatchWords(judge: JudgeState<LostInput>): WatchWords | null {
+function depthWatchWords(judge: JudgeState<LostInput>): WatchWords | null {
   if (judge.state !== "blind" && judge.state !== "held") return commonWords(judge);
   const [note, reason, severity] = LOST[judge.why];
   const why = t(note);
@@ -135,7 +135,7 @@ export function depthWatchWords(judge: JudgeState<LostInput>): WatchWords | null
     : { short: t("grounding.notWatching", { why }), full: t("grounding.notWatching", { why: t(reason) }), severity };
 }
 
-export function sounderWatchWords(judge: JudgeState<SounderGap>): WatchWords | null {
+function sounderWatchWords(judge: JudgeState<SounderGap>): WatchWords | null {
   if (judge.state !== "blind" && judge.state !== "held") return commonWords(judge);
   const [note, reason] = SOUNDER_LOST[judge.why];
   const why = t(reason);

@@ -27,7 +27,7 @@ import type { SpeedLog } from "./speedLog.ts";
 import { type ShownWind, WindReadout, windRow } from "./windRows.ts";
 import "./hud.css";
 
-export interface HudParts {
+interface HudParts {
   readonly state: () => WatchState | undefined;
   readonly params: () => BoatParams;
   readonly speed: (now: number) => SpeedLog;

@@ -15,7 +15,7 @@ const EVERY_MS = 1000;
 const AGED_MS = 10_000;
 const MOVED_M = 3;
 
-export interface HudSpotParts {
+interface HudSpotParts {
   readonly probes: DepthProbes;
   readonly tide: TideLookup;
   readonly params: () => AnchoringParams;

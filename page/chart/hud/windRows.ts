@@ -15,7 +15,7 @@ import { FRESHNESS_MS, observationFresh } from "../../../src/time/freshness.ts";
 import { KNOT_MPS, LABEL, MPS_PER, units } from "../../../src/units.ts";
 import { NO_FIGURE } from "./depthReadout.ts";
 
-export interface WindRow {
+interface WindRow {
   readonly label: string;
   /** Degrees; null shows a dash. */
   readonly figure: number | null;

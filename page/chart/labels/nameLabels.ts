@@ -9,7 +9,7 @@ export interface LabelBox {
   readonly bottom: number;
 }
 
-export interface LabelPlace {
+interface LabelPlace {
   /** The side of the text at the point, as the map's symbols take it. */
   readonly anchor: "left" | "right" | "top" | "bottom";
   /** Pixels from the point. */
@@ -30,7 +30,7 @@ export interface NamedPoint extends LatLon {
   readonly drop?: boolean;
 }
 
-export interface PlacedLabel extends LatLon, LabelPlace {
+interface PlacedLabel extends LatLon, LabelPlace {
   readonly text: string;
   readonly stale: boolean;
   readonly box: LabelBox;
@@ -53,7 +53,7 @@ const HEADING_NORTH = [BELOW, ...BESIDE, ABOVE];
 const HEADING_SOUTH = [ABOVE, ...BESIDE, BELOW];
 const SOUTHWARD_COS = -0.3;
 
-export const labelText = ({ name, ageText }: Pick<NamedPoint, "name" | "ageText">): string =>
+const labelText = ({ name, ageText }: Pick<NamedPoint, "name" | "ageText">): string =>
   ageText ? `${name} (${ageText})` : name;
 
 export const meets = (a: LabelBox, b: LabelBox): boolean =>

@@ -10,7 +10,7 @@ import { setPaint } from "./chartPalette.ts";
 type Paint = NonNullable<LineLayerSpecification["paint"]>;
 type Layout = NonNullable<LineLayerSpecification["layout"]>;
 
-export interface CasedLine {
+interface CasedLine {
   readonly id: string;
   readonly source: string;
   readonly filter?: FilterSpecification;

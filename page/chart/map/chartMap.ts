@@ -27,7 +27,7 @@ import { type LayerGroup, LayerVisibility } from "./layerVisibility.ts";
 import { EMPTY, OverlaySources } from "./overlaySources.ts";
 import { TappedPin } from "./tappedPin.ts";
 
-export interface ChartMapOptions {
+interface ChartMapOptions {
   readonly basemap?: ImageryCover;
   readonly contours?: boolean;
   /** Draws the depths. Without one the chart shows land alone. */

@@ -20,7 +20,7 @@ export interface ChartWater {
   readonly cd: { readonly m: number; readonly datum: string | null };
 }
 
-export interface StyleFacts {
+interface StyleFacts {
   readonly theme: Theme;
   readonly cover: ImageryCover;
   readonly traditional: boolean;

@@ -35,7 +35,7 @@ const LIVE: ReadonlySet<string> = new Set([
 
 export const EMPTY: FeatureCollection = { type: "FeatureCollection", features: [] };
 
-export function holdsFeatures(data: GeoJSON): boolean {
+function holdsFeatures(data: GeoJSON): boolean {
   return data.type === "FeatureCollection" ? data.features.length > 0 : data.type === "Feature";
 }
 

@@ -2,7 +2,7 @@
 import type { Theme } from "../../../src/chart/style/palettes.ts";
 import { drawImage } from "./drawnImage.ts";
 
-export type CurrentKind = "flood" | "ebb" | "slack";
+type CurrentKind = "flood" | "ebb" | "slack";
 
 const COLOURS: Readonly<Record<Theme, Readonly<Record<CurrentKind | "halo", string>>>> = {
   day: { flood: "#0a5877", ebb: "#8a4b00", slack: "#43565d", halo: "#ffffff" },

@@ -1,7 +1,7 @@
 // Pictures for the map's symbols, drawn finely enough for any screen.
 import type { Map as MapRenderer } from "maplibre-gl";
 
-export const IMAGE_RATIO = 2;
+const IMAGE_RATIO = 2;
 
 /** Draws in CSS pixels, with round joins and caps. */
 export function drawImage(

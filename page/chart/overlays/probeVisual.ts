@@ -82,7 +82,7 @@ export function addProbeLayers(host: ChartHost): void {
 }
 
 /** How the boat would lie: from the spot to her stern, her length, and where the wind blows her, degrees true. */
-export interface ProbeGhost {
+interface ProbeGhost {
   readonly sternM: number;
   readonly loa: number;
   readonly downwindDeg: number;

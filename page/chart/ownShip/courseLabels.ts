@@ -22,13 +22,13 @@ const GAP_PX = 4;
 const APART_PX = 4;
 
 /** Writes a text into a label. Painting what stands there already changes nothing. */
-export interface LabelPainter {
+interface LabelPainter {
   paint(element: HTMLElement, text: string): void;
   /** What it still has to load before it paints as it should; null: nothing. */
   load(): Promise<void> | null;
 }
 
-export const plainPainter: LabelPainter = {
+const plainPainter: LabelPainter = {
   paint(element, text) {
     if (element.dataset.key === `${text}|`) return;
     element.dataset.key = `${text}|`;
@@ -45,7 +45,7 @@ interface EngravedLabel {
 }
 
 /** The lettering of the engraved look, where it is on. */
-export interface Engraver {
+interface Engraver {
   isOn(): boolean;
   load(): Promise<void> | null;
   letter(

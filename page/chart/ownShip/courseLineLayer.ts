@@ -4,7 +4,7 @@ import { GlOverlayLayer, project, type Surface, scissorAbout } from "./glOverlay
 export type Position = readonly [lon: number, lat: number];
 export type CourseSegment = readonly [from: Position, to: Position];
 /** Pixels of the map's container. */
-export type ScreenSegment = readonly [from: readonly [x: number, y: number], to: readonly [x: number, y: number]];
+type ScreenSegment = readonly [from: readonly [x: number, y: number], to: readonly [x: number, y: number]];
 
 /** The line and four ticks. */
 const MAX_SEGMENTS = 5;

@@ -23,7 +23,7 @@ import {
 import { drawWindMark, WIND_MARK, WIND_MARK_REACH_PX, windMarkOffset } from "./windMark.ts";
 
 /** Degrees true; null: not known. */
-export interface ShownVessel extends Course {
+interface ShownVessel extends Course {
   readonly headingDeg: number | null;
   /** The apparent wind's angle to the bow. */
   readonly awaDeg: number | null;

@@ -27,7 +27,7 @@ export interface SharedBoat extends LatLon {
   readonly track: readonly Position[];
 }
 
-export interface SocialHit {
+interface SocialHit {
   readonly id: string;
   readonly at: LatLon | null;
   /** Her hull, where one is drawn. */

@@ -12,7 +12,7 @@ import { EMPTY } from "../map/overlaySources.ts";
 import { addAnchorIcon } from "../overlays/anchorIcon.ts";
 import { OWN_TRACK_STYLE } from "../ownShip/trailLayers.ts";
 
-export interface TrackAnchor extends LatLon {
+interface TrackAnchor extends LatLon {
   readonly id: string;
   /** Wall ms. */
   readonly setAt: number;

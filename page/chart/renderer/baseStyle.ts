@@ -6,7 +6,7 @@ import { COAST_LAYER, COAST_MAX_ZOOM } from "../../../src/data/land/coastSource.
 import { IMAGERY_TILES } from "./imageryWalkUp.ts";
 import { LAND_TILES_URL } from "./landTiles.ts";
 
-export const LAND_TILES = "land-tiles";
+const LAND_TILES = "land-tiles";
 const IMAGERY_MAX_ZOOM = 18;
 
 export const rgb = ([red, green, blue]: Rgb | readonly number[]): string => `rgb(${red}, ${green}, ${blue})`;

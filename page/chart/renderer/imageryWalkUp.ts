@@ -14,10 +14,10 @@ const MAX_BYTES = 2 * 2 ** 20;
 
 type Bytes = Uint8Array<ArrayBuffer>;
 /** Answers no bytes where there is no image. */
-export type ReadImage = (z: number, x: number, y: number) => Promise<Bytes>;
+type ReadImage = (z: number, x: number, y: number) => Promise<Bytes>;
 
 /** The tile, or the part of its nearest parent that holds an image; without any, the tile's own empty answer. */
-export async function walkUpTile(z: number, x: number, y: number, read: ReadImage): Promise<Bytes> {
+async function walkUpTile(z: number, x: number, y: number, read: ReadImage): Promise<Bytes> {
   const own = await read(z, x, y);
   if (own.length > 0) return own;
   for (let k = 1; k <= Math.min(WALK_UP, z); k++) {

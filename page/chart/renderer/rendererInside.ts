@@ -1,7 +1,7 @@
 // The inner parts of the map renderer that the chart's adjustments reach into. Each may be missing in another version.
 import type { Map as MapRenderer } from "maplibre-gl";
 
-export interface InnerTile {
+interface InnerTile {
   readonly state: string;
   readonly timeAdded: number;
 }
@@ -87,7 +87,7 @@ interface RunningEase {
   readonly duration?: number;
 }
 
-export interface InnerMap {
+interface InnerMap {
   readonly style?: InnerStyle;
   readonly painter: InnerPainter;
   readonly transform: InnerCamera;

@@ -28,7 +28,7 @@ export function readSavedView(): SavedView | null {
   }
 }
 
-export function parseView(json: unknown): SavedView | null {
+function parseView(json: unknown): SavedView | null {
   if (!isRecord(json)) return null;
   const { lon, lat, zoom, padding } = json;
   if (!isFiniteNumber(lon) || !isFiniteNumber(lat) || !isFiniteNumber(zoom) || Math.abs(lat) > 90) return null;

@@ -4,7 +4,7 @@ import type { Strip } from "../depth/depthLayer.ts";
 import { classOf, type InnerPainter, type InnerStyle, insideOf, wrapOnce } from "./rendererInside.ts";
 
 /** What a custom layer may offer about the layers beneath it. */
-export interface CoveringLayer {
+interface CoveringLayer {
   uncoveredStrips(gl: WebGL2RenderingContext): readonly Strip[];
   /** The scissor rectangle that is in force already, when the chart's own pass draws a layer beneath. */
   outerScissor?(): Strip | null;
@@ -95,7 +95,7 @@ function drawInStrips(
   else gl.disable(gl.SCISSOR_TEST);
 }
 
-export function commonPart([ax, ay, aw, ah]: Strip, [bx, by, bw, bh]: Strip): Strip {
+function commonPart([ax, ay, aw, ah]: Strip, [bx, by, bw, bh]: Strip): Strip {
   const x = Math.max(ax, bx);
   const y = Math.max(ay, by);
   return [x, y, Math.min(ax + aw, bx + bw) - x, Math.min(ay + ah, by + bh) - y];

@@ -12,7 +12,7 @@ import type { FrameStep } from "../frame/frameTick.ts";
 import type { ChartMap } from "../map/chartMap.ts";
 import { isOnMarker } from "../renderer/pressHandler.ts";
 
-export interface TappedSpotParts {
+interface TappedSpotParts {
   readonly chart: ChartMap;
   readonly probes: DepthProbes;
   /** Depths were read anew. */

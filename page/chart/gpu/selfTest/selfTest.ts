@@ -6,7 +6,7 @@ import { DataShiftMemo } from "../../../../src/chart/shift/dataShift.ts";
 import type { GpuRenderer } from "../../depth/gpuRenderer.ts";
 import { holeCases, movedCase, type SelfTestCase, selfTestCases } from "./selfTestCases.ts";
 
-export type TestedRenderer = Pick<GpuRenderer, "setData" | "clearData" | "render" | "renderShifted" | "read">;
+type TestedRenderer = Pick<GpuRenderer, "setData" | "clearData" | "render" | "renderShifted" | "read">;
 
 export interface SelfTestResult {
   /** Comparisons made. */
@@ -19,7 +19,7 @@ export interface SelfTestResult {
 
 type Pixel = readonly number[];
 
-export interface PictureDifference {
+interface PictureDifference {
   readonly count: number;
   /** The first ones: the place, and the pixel in both pictures. */
   readonly listed: readonly { readonly x: number; readonly y: number; readonly a: Pixel; readonly b: Pixel }[];

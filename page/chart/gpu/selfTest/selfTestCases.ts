@@ -27,7 +27,7 @@ export interface SelfTestCase {
 }
 
 /** In device pixels, and how many of them make a CSS pixel. */
-export type CaseSize = readonly [width: number, height: number, ratio: number];
+type CaseSize = readonly [width: number, height: number, ratio: number];
 export const SIZES: readonly CaseSize[] = [
   [61, 47, 1],
   [80, 64, 2],

@@ -14,7 +14,7 @@ const MOST_KEPT = 4;
 const STEP_MS = 6;
 
 /** What the verdict holds for: this build, browser and graphics processor. */
-export function passKey(gl: WebGL2RenderingContext, keepsRaw: boolean): string {
+function passKey(gl: WebGL2RenderingContext, keepsRaw: boolean): string {
   const details = gl.getExtension("WEBGL_debug_renderer_info");
   const gpu = [gl.VENDOR, gl.RENDERER, gl.VERSION, details?.UNMASKED_VENDOR_WEBGL, details?.UNMASKED_RENDERER_WEBGL]
     .map((name) => (name === undefined ? "" : String(gl.getParameter(name))))
