@@ -10,6 +10,8 @@ export type FollowModeName = "free" | "north" | "cog" | "me" | "me-boat";
 
 export interface FollowMode {
   readonly mode: FollowModeName;
+  /** The user has moved the camera since a task placed it. */
+  readonly isTaken: boolean;
   setMode(mode: FollowModeName): void;
   /** The next mode, as the button steps through them. */
   cycle(boat: LatLon | null): void;

@@ -27,6 +27,7 @@ export class NorthUp implements FollowMode {
   private heldUntilMs = 0;
   /** It was freed by a task, and not by the user. */
   private isLent = false;
+  isTaken = false;
 
   constructor({ map, openChart, onMode }: NorthUpOptions) {
     this.map = map;
@@ -39,6 +40,7 @@ export class NorthUp implements FollowMode {
       hold();
       this.setMode("free");
       this.isLent = false;
+      this.isTaken = true;
     });
     map.on("wheel", hold);
     map.on("mousedown", hold);
@@ -90,7 +92,9 @@ export class NorthUp implements FollowMode {
     this.map.jumpTo({ center: [lon, lat], zoom, padding: this.pad(this.openChart()) });
   }
 
-  placed(): void {}
+  placed(): void {
+    this.isTaken = false;
+  }
 
   userMoved(): void {}
 

@@ -83,12 +83,14 @@ export class AnchorFraming {
     });
   }
 
-  /** Brings the watch's circle and the boat into the open chart, unless both are there. */
+  /** The watch's circle or the boat lies outside the open chart. */
+  get isWatchedHidden(): boolean {
+    return this.circleInOpenChart(this.flow.layout.openChartPadding(VIEW_MARGIN_PX)) === false;
+  }
+
+  /** Brings both into the open chart, unless they are there. */
   showWatched(): void {
-    void this.whenSettled(() => {
-      const insets = this.flow.layout.openChartPadding(VIEW_MARGIN_PX);
-      if (this.circleInOpenChart(insets) === false) this.frameCircleNow(true);
-    });
+    void this.whenSettled(() => this.isWatchedHidden && this.frameCircleNow(true));
   }
 
   /** Nothing without a circle. */

@@ -68,6 +68,10 @@ class MadePage {
   /** Where everything lies on the chart, and how often the chart was moved. */
   pixel = { x: 400, y: 300 };
   fits = 0;
+  readonly follow = {
+    ...{ mode: "free", isTaken: false },
+    ...{ setMode: () => {}, resume: () => {}, giveBack: () => {}, placed: () => {} },
+  };
   params = { ...DEFAULT_PARAMS, loa: 10, gpsAntennaFromBow: 3 as number | null };
   private readonly hearers: ((state: WatchState) => void)[] = [];
   readonly watch: PageAnchorWatch;
@@ -117,7 +121,7 @@ class MadePage {
         openChartPadding: (extra = 0) => ({ top: extra, right: extra, bottom: extra, left: extra }),
         taskOpen: false,
       },
-      follow: { mode: "free", setMode: () => {}, resume: note("follows"), giveBack: () => {}, placed: () => {} },
+      follow: this.follow,
       audio: { confirm: () => this.sounds.push("confirm"), reject: () => this.sounds.push("reject") },
       chainOut: { refresh: () => {} },
       sourceChip: chip,
@@ -315,7 +319,7 @@ test("a corrected distance from the bow moves the fresh anchor", () => {
   expect(anchor && distanceM(anchor, localDestination(SPOT.lat, SPOT.lon, 4, 0))).toBeLessThan(1);
 });
 
-test("a circle that outgrows the chart comes into sight, and once so does a boat that drags", async () => {
+test("a circle that outgrows the chart comes into sight, and so does a boat that drags", async () => {
   const { watch, tasks } = page;
   const seen = async () => {
     await vi.advanceTimersByTimeAsync(1);
@@ -332,11 +336,16 @@ test("a circle that outgrows the chart comes into sight, and once so does a boat
   watch.setRadius(40);
   tasks.close();
   const before = await seen();
+  // The user looks elsewhere on the chart, and later leaves it alone.
+  page.follow.isTaken = true;
   page.pixel = { x: -100, y: 300 };
   page.lie(30, 80);
   expect([watch.state.dragging, await seen()]).toEqual([true, before + 1]);
-  page.lie(30, 90);
+  page.lie(5, 90);
   expect(await seen()).toBe(before + 1);
+  page.follow.isTaken = false;
+  page.lie(1, 91);
+  expect(await seen()).toBe(before + 2);
 });
 
 test("another chain is asked about only where the alarm would sound for it", () => {

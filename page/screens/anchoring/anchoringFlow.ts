@@ -277,7 +277,7 @@ export class AnchoringFlow implements FlowContext {
     this.keepInSight(state, this.reviewing.watchChanged());
   }
 
-  /** A circle that was changed stays in sight while the panel is open, and who is woken sees where the boat lies. */
+  /** A circle that was changed stays in sight while the panel is open, and a dragging boat for whoever is woken. */
   private keepInSight({ anchor, circle, radius, dragging, silenced }: DragView, isFramed: boolean): void {
     const before = this.seen;
     const now = { circle: JSON.stringify([anchor, circle, radius]), sounds: dragging && silenced === null };
@@ -285,6 +285,8 @@ export class AnchoringFlow implements FlowContext {
     if (isFramed || this.openedScreen) return;
     const isChanged = now.circle !== before.circle && this.task.isShown;
     if (isChanged || (now.sounds && !before.sounds)) this.framing.showWatched();
+    // Who looks elsewhere on the chart meanwhile is not called back each second.
+    else if (now.sounds && !this.follow.isTaken && this.framing.isWatchedHidden) this.framing.showWatched();
   }
 
   /** An anchor that somebody moved, or raised, can no longer be placed anew from what it was set with. */

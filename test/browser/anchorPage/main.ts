@@ -125,6 +125,7 @@ const flow: AnchoringFlow = new AnchoringFlow({
   layout,
   follow: {
     mode: "free",
+    isTaken: false,
     setMode: () => {},
     cycle: () => {},
     resume: () => {},
