@@ -3,7 +3,7 @@ import { hullLoaM } from "../../src/config.ts";
 import { LOCAL_INSTRUMENTS } from "../../src/nmea/reading.ts";
 import type { DragView } from "../../src/watch/anchor/anchorView.ts";
 import type { AnchorOverlay } from "../chart/anchor/anchorOverlay.ts";
-import { type ComputeLink, newTideLookup } from "../chart/compute/joinComputeWorker.ts";
+import type { ComputeLink } from "../chart/compute/joinComputeWorker.ts";
 import type { FollowMode } from "../chart/follow/followMode.ts";
 import { BoatStep } from "../chart/frame/boatStep.ts";
 import { calibrateWaterLevel } from "../chart/frame/chartWater.ts";
@@ -23,6 +23,7 @@ import { BoatSource } from "../screens/position/boatSource.ts";
 import type { PagePositions } from "../screens/position/pagePositions.ts";
 import type { CalibrationBox } from "../screens/settings/calibrationBox.ts";
 import type { PageSettings } from "../screens/settings/pageSettings.ts";
+import { newTideLookup } from "../screens/tide/newTideLookup.ts";
 import { NoVesselBoard } from "../screens/watchNotes/noVesselBoard.ts";
 import type { ScreenParts } from "./plainScreen.ts";
 

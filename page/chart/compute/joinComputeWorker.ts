@@ -1,5 +1,4 @@
 // Joins the page with its compute worker: the anchorages of the view, depths at single points, and what the chart lacks.
-import { backoffMs } from "../../../src/backoff.ts";
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
 import type { LatLon } from "../../../src/geo.ts";
@@ -7,7 +6,7 @@ import type { TideState } from "../../../src/tide/tideModel.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 import type { StatusStack } from "../../layout/statusStack.ts";
 import type { PageSettings } from "../../screens/settings/pageSettings.ts";
-import { TideLookup } from "../../screens/tide/tideLookup.ts";
+import { newTideLookup, tideRetryMs } from "../../screens/tide/newTideLookup.ts";
 import { tideModelAt } from "../../screens/tide/tideModelAt.ts";
 import { ViewTide } from "../../screens/tide/viewTide.ts";
 import type { ComputeWorker } from "../../start/earlyChart.ts";
@@ -23,14 +22,11 @@ import { DepthProbes } from "./depthProbes.ts";
 import { BoatWindowMirror, OwnFixProbe } from "./ownFixProbe.ts";
 import { onComputeWorkerMessage } from "./workerRoutes.ts";
 
-const TIDE_RETRY_MS = { first: 5000, cap: 300_000 } as const;
 const PARAMS_MS = 220;
 /** A page that opens has the boat's position after so long, or goes on without it. */
 const FIRST_POSITION_MS = 15_000;
 /** The water rises and falls: so often the view is worked out anew. */
 const TIDE_GOES_ON_MS = 300_000;
-
-const tideRetryMs = (failures: number): number => backoffMs(failures, TIDE_RETRY_MS.first, TIDE_RETRY_MS.cap);
 
 interface ComputeLinkParts {
   readonly worker: ComputeWorker;
@@ -54,14 +50,6 @@ export interface ComputeLink {
   probeAnchor(at: LatLon, tide: TideState, answer: (answer: ProbeAnswer) => void, again: () => void): void;
   cancelAnchorProbe(): void;
 }
-
-/** One for each place that is asked for regularly. `settled`: another answer can be had. */
-export const newTideLookup = (settled: () => void, keep?: string): TideLookup =>
-  new TideLookup({
-    model: (lon, lat, signal) => tideModelAt(lon, lat, signal, keep === undefined ? {} : { keep }),
-    retryMs: tideRetryMs,
-    settled,
-  });
 
 export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
   const { worker, core, chart, settings, status } = parts;

@@ -5,8 +5,6 @@ import { modelReaches } from "../../../src/tide/heldWater.ts";
 import type { TideModel } from "../../../src/tide/tideModel.ts";
 import type { TideSource } from "../../../src/watch/tide/tideRecords.ts";
 
-export type { TideSource };
-
 /** A model is the same for days; another release may bring newer constants. */
 const FRESH_MS = 3_600_000;
 
