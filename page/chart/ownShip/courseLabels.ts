@@ -143,8 +143,6 @@ export class CourseLabels implements MinuteTicks {
     const looks = new MutationObserver(repaint);
     looks.observe(document.documentElement, { attributeFilter: ["data-theme", "data-chart-look", "class"] });
     document.fonts.addEventListener("loadingdone", repaint);
-    const turned = () => this.place();
-    map.on("rotate", turned);
     map.on("remove", () => {
       looks.disconnect();
       document.fonts.removeEventListener("loadingdone", repaint);
