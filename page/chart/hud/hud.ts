@@ -98,6 +98,10 @@ export class Hud {
     return this.parts.state()?.instruments ?? {};
   }
 
+  private get sources(): ReadingSources {
+    return (this.parts.state()?.instrumentSources ?? {}) as ReadingSources;
+  }
+
   private windReadingsChanged(): void {
     const { instruments } = this;
     const stamps = WIND_KEYS.map((key) => {
@@ -126,8 +130,7 @@ export class Hud {
     clearTimeout(this.windTimer);
     this.windTimer = undefined;
     this.burstAt = null;
-    const sources = (this.parts.state()?.instrumentSources ?? {}) as ReadingSources;
-    this.wind = this.winds.read(this.instruments, sources, Date.now());
+    this.wind = this.winds.read(this.instruments, this.sources, Date.now());
     this.view.draw();
   }
 
@@ -184,8 +187,7 @@ export class Hud {
   }
 
   private depthCell(now: number): unknown {
-    const sources = (this.parts.state()?.instrumentSources ?? {}) as ReadingSources;
-    const sounder = sounderDepth(this.instruments.depth, this.parts.params(), sources.depth?.name ?? null, now);
+    const sounder = sounderDepth(this.instruments.depth, this.parts.params(), this.sources.depth?.name ?? null, now);
     const isSounder = sounder !== null && !this.wantsChart;
     const record = isSounder ? sounder : this.chartRecord(now);
     const title = sounder ? t(isSounder ? "chart.hud.showingSounder" : "chart.hud.showingChart") : record.title;
