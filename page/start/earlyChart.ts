@@ -4,6 +4,7 @@ import type { ChartCamera } from "../../src/chart/style/chartStyle.ts";
 import type { ComputeWorkerAnswer, ComputeWorkerMessage } from "../../src/compute/computeMessages.ts";
 import { type Bbox, DEG } from "../../src/geo.ts";
 import { readSavedView, type SavedView } from "../chart/renderer/savedView.ts";
+import { deviceMemoryGiB } from "../run/deviceMemory.ts";
 import { PageWorker } from "../run/pageWorker.ts";
 import { wordsForWorkers } from "./pageWords.ts";
 
@@ -62,10 +63,9 @@ export function takeEarlyWorkers(): ChartWorkers {
 /** Lets the chart worker read its tiles from the compute worker. New ports take the place of earlier ones. */
 export function joinPorts({ compute, chart }: ChartWorkers): void {
   const { port1, port2 } = new MessageChannel();
-  // Gigabytes of memory, in coarse steps; not every browser tells.
-  const room: unknown = Reflect.get(navigator, "deviceMemory");
+  const room = deviceMemoryGiB();
   compute.post({ type: "chart-data-port", port: port1, client: "chart" }, [port1]);
-  chart.post({ type: "chart-data-port", port: port2, ...(typeof room === "number" && { room }) }, [port2]);
+  chart.post({ type: "chart-data-port", port: port2, ...(room !== null && { room }) }, [port2]);
 }
 
 /** "?workerSlow=4" shows the page as a slow device has it. */

@@ -17,6 +17,7 @@ import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyl
 import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
 import { failureLine, type ReasonCounts, reasonsOf } from "../../../src/data/failureWords.ts";
 import { t } from "../../../src/i18n/index.ts";
+import { deviceMemoryGiB } from "../../run/deviceMemory.ts";
 import type { DepthChartLayer } from "../depth/depthChartLayer.ts";
 import { imageMargin, lookKey, surroundCamera } from "../depth/frameReach.ts";
 import { mapCamera } from "../depth/mapCamera.ts";
@@ -106,7 +107,8 @@ export class ChartController {
         isRetrying: () => this.retry !== undefined,
         swapped: (set) => this.swapped(set),
       },
-      zoomSetBudget(deviceMemoryGiB()),
+      // One that does not tell is taken for a device of middling size.
+      zoomSetBudget(deviceMemoryGiB() ?? 4),
     );
     layer.needs.add((cam) => {
       this.cause = "layer";
@@ -475,9 +477,3 @@ export class ChartController {
 
 const maskOf = ({ unknownMask, cam, maskExt, unknownOnScreen }: ChartFrameAnswer): NoDataMask =>
   new NoDataMask(unknownMask, cam, maskExt, unknownOnScreen);
-
-/** Not every browser tells: then it is taken for one of middling size. */
-function deviceMemoryGiB(): number {
-  const memory: unknown = Reflect.get(navigator, "deviceMemory");
-  return typeof memory === "number" ? memory : 4;
-}

@@ -5,6 +5,7 @@ import type { ChartFrame, ChartFrameData } from "../../../src/chart/field/chartF
 import type { Mosaic } from "../../../src/chart/frame/plannedFrame.ts";
 import { uncoveredStrips } from "../../../src/chart/shift/frameShift.ts";
 import type { DataShift } from "../../../src/chart/shift/shiftRecord.ts";
+import { deviceMemoryGiB } from "../../run/deviceMemory.ts";
 import type { DataSetName, GpuMemory, GpuPicture, GpuRenderer } from "../depth/gpuRenderer.ts";
 import { ChartDataSet } from "./chartDataSet.ts";
 import { ChartPasses } from "./chartPasses.ts";
@@ -14,7 +15,7 @@ import { copyMoved, intTexture, readTexels } from "./intTexture.ts";
 const BAND_ROWS = 256;
 
 /** Whether the device has room to keep the largest target between two uploads. */
-export const keepsRawHere = (): boolean => Number(Reflect.get(navigator, "deviceMemory") ?? 0) >= 8;
+export const keepsRawHere = (): boolean => (deviceMemoryGiB() ?? 0) >= 8;
 
 export class GpuChartRenderer implements GpuRenderer {
   readonly passes: ChartPasses;
