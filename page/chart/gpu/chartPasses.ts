@@ -4,13 +4,13 @@ import { UNKNOWN } from "../../../src/chart/field/fieldCodes.ts";
 import { marginOf } from "../../../src/chart/frame/frameGeometry.ts";
 import type { GpuPicture } from "../depth/gpuRenderer.ts";
 import type { ChartDataSet } from "./chartDataSet.ts";
-import { COAST, RAW, SUMS } from "./coastPass.ts";
-import { bindEngraved, ENGRAVED, LAND } from "./engravedPass.ts";
-import { bindField, bindMosaic, FIELD, fieldTables, servedRect } from "./fieldPass.ts";
 import { type IntFormat, type IntTexture, intTexture, type TexelRect, uploadTexels } from "./intTexture.ts";
 import { PassProgram, type Uniforms } from "./passProgram.ts";
 import { RenderTargets } from "./renderTargets.ts";
-import { bindColour, COLOUR, ROWS } from "./standardPass.ts";
+import { COAST, RAW, SUMS } from "./shaders/coastPass.ts";
+import { bindEngraved, ENGRAVED, LAND } from "./shaders/engravedPass.ts";
+import { bindField, bindMosaic, FIELD, fieldTables, servedRect } from "./shaders/fieldPass.ts";
+import { bindColour, COLOUR, ROWS } from "./shaders/standardPass.ts";
 
 /** What the steps draw into. */
 const DRAWN: readonly IntFormat[] = ["R16UI", "R32I", "RG32I", "RGBA8UI", "R8UI"];

@@ -1,6 +1,6 @@
 // How depth mosaics lie on the graphics processor: each texel with its elevation and, beside it, the share of water about
 // it, by which shores are shaped. The elevation can be taken off again, so that the mosaic needs no second copy.
-import { SHORE_WEIGHTS } from "../../../src/chart/field/sharedNumbers.ts";
+import { SHORE_WEIGHTS } from "../../../../src/chart/field/sharedNumbers.ts";
 import { SHADER_HEADER } from "./shaderHeader.ts";
 
 /** 22 bits hold any elevation or code, counted from the bias on; 0 stands for no data. The other 10 hold the share. */

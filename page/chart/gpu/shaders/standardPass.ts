@@ -1,9 +1,9 @@
 // The standard look's pixels, equal to the workers'.
-import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
-import { MAX_LEVELS } from "../../../src/chart/field/sharedNumbers.ts";
-import { seamDashes } from "../../../src/chart/paint/seamDashes.ts";
+import type { ChartFrame } from "../../../../src/chart/field/chartFrame.ts";
+import { MAX_LEVELS } from "../../../../src/chart/field/sharedNumbers.ts";
+import { seamDashes } from "../../../../src/chart/paint/seamDashes.ts";
+import type { Uniforms } from "../passProgram.ts";
 import { bindGround, GROUND } from "./groundGlsl.ts";
-import type { Uniforms } from "./passProgram.ts";
 import { SHADER_HEADER } from "./shaderHeader.ts";
 import { STROKES } from "./strokesGlsl.ts";
 

@@ -1,6 +1,6 @@
 // What every program of the chart's pictures begins with: exact whole numbers, and the meanings that they share with the
 // workers' painters.
-import { BIAS, FREE_CLEAR_Q, FREE_E0, FREE_LAND, FREE_LAND_ELEV } from "../../../src/chart/depthCodes.ts";
+import { BIAS, FREE_CLEAR_Q, FREE_E0, FREE_LAND, FREE_LAND_ELEV } from "../../../../src/chart/depthCodes.ts";
 import {
   CLEAR_MIN,
   CLEAR_OFF,
@@ -11,7 +11,7 @@ import {
   OUTSIDE,
   SENTINEL,
   UNKNOWN,
-} from "../../../src/chart/field/fieldCodes.ts";
+} from "../../../../src/chart/field/fieldCodes.ts";
 import {
   ISO_CLAMP,
   LAND_BYTE,
@@ -21,8 +21,8 @@ import {
   NO_LINE,
   S_ONE,
   SEAM_COVERAGE,
-} from "../../../src/chart/field/sharedNumbers.ts";
-import { IN_CLEAR, IN_OFFICIAL } from "../../../src/chart/masks/areaMask.ts";
+} from "../../../../src/chart/field/sharedNumbers.ts";
+import { IN_CLEAR, IN_OFFICIAL } from "../../../../src/chart/masks/areaMask.ts";
 
 /** The range of no values: every value is less than the one, and more than the other. */
 const NONE_MIN = 2 ** 31 - 1;

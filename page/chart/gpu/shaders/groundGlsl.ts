@@ -1,10 +1,10 @@
 // What lies under the lines in both looks: a fill for each class of depth, hatching where there is no data, and a faint
 // ruling over water.
-import { hatchPhase, rulePhase } from "../../../src/chart/field/cameraGeometry.ts";
-import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
-import { marginOf } from "../../../src/chart/frame/frameGeometry.ts";
-import { groundFills } from "../../../src/chart/paint/groundFill.ts";
-import type { Uniforms } from "./passProgram.ts";
+import { hatchPhase, rulePhase } from "../../../../src/chart/field/cameraGeometry.ts";
+import type { ChartFrame } from "../../../../src/chart/field/chartFrame.ts";
+import { marginOf } from "../../../../src/chart/frame/frameGeometry.ts";
+import { groundFills } from "../../../../src/chart/paint/groundFill.ts";
+import type { Uniforms } from "../passProgram.ts";
 
 export const GROUND = `
 uniform isampler2D uField;

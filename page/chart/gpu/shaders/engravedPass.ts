@@ -1,9 +1,9 @@
 // The engraved look's pixels, equal to the workers', and its mask of the land.
-import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
-import { MAX_LEVELS } from "../../../src/chart/field/sharedNumbers.ts";
-import { waterLevels } from "../../../src/chart/paint/waterLines.ts";
+import type { ChartFrame } from "../../../../src/chart/field/chartFrame.ts";
+import { MAX_LEVELS } from "../../../../src/chart/field/sharedNumbers.ts";
+import { waterLevels } from "../../../../src/chart/paint/waterLines.ts";
+import type { Uniforms } from "../passProgram.ts";
 import { bindGround, GROUND } from "./groundGlsl.ts";
-import type { Uniforms } from "./passProgram.ts";
 import { SHADER_HEADER } from "./shaderHeader.ts";
 import { STROKES } from "./strokesGlsl.ts";
 

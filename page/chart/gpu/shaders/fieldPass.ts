@@ -1,14 +1,14 @@
 // The depth field of a frame: for each pixel and the margin's the value that the workers' painters find. One mosaic at a
 // time is read, first the base layer everywhere, then each finer one where it serves.
-import { Q } from "../../../src/chart/depthCodes.ts";
-import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
-import { CUBIC_HOLD } from "../../../src/chart/field/sharedNumbers.ts";
-import { BS_W, CR_W, QB_W, RAMP_L, RAMP_W } from "../../../src/chart/field/weightTables.ts";
-import { marginOf } from "../../../src/chart/frame/frameGeometry.ts";
-import { fieldLevels } from "../../../src/chart/style/contourLevels.ts";
+import { Q } from "../../../../src/chart/depthCodes.ts";
+import type { ChartFrame } from "../../../../src/chart/field/chartFrame.ts";
+import { CUBIC_HOLD } from "../../../../src/chart/field/sharedNumbers.ts";
+import { BS_W, CR_W, QB_W, RAMP_L, RAMP_W } from "../../../../src/chart/field/weightTables.ts";
+import { marginOf } from "../../../../src/chart/frame/frameGeometry.ts";
+import { fieldLevels } from "../../../../src/chart/style/contourLevels.ts";
+import type { TexelRect } from "../intTexture.ts";
+import type { Uniforms } from "../passProgram.ts";
 import { UNPACK } from "./coastPass.ts";
-import type { TexelRect } from "./intTexture.ts";
-import type { Uniforms } from "./passProgram.ts";
 import { SHADER_HEADER } from "./shaderHeader.ts";
 
 const TABLE_WIDTH = 256;
