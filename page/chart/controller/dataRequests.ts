@@ -8,6 +8,7 @@ import type { DepthChartLayer } from "../depth/depthChartLayer.ts";
 import { cameraCovers, dataCovers, dataLacks, dataSuits, imageMargin, zoomSetOf } from "../depth/frameReach.ts";
 import { sameCamera } from "../depth/imagePlacement.ts";
 import type { NoDataMask } from "../depth/noDataMask.ts";
+import { bytesOf, depthArrays } from "../depth/receivedBuffers.ts";
 import { type KeptDepths, type ZoomSetBudget, ZoomSetKeep } from "./zoomSetKeep.ts";
 
 export type RequestOptions = Partial<Pick<ChartFrameRequest, "ext" | "readAhead" | "resync" | "asData" | "marginOnly">>;
@@ -56,8 +57,7 @@ export class DataRequests {
     this.keepsSets = budget.sets > 0;
     whenMemoryShort(() => this.zoomSets.clear());
     ports.layer.received.keepAlsoFor = (buffer) =>
-      this.zoomSets.holds(buffer) ||
-      [...(this.shown?.mosaics ?? []), ...(this.shown?.sourceMosaics ?? [])].some((array) => array.buffer === buffer);
+      this.zoomSets.holds(buffer) || depthArrays(this.shown).some((array) => array.buffer === buffer);
   }
 
   setRelease(version: string, manifest: BathyRegistry): void {
@@ -163,8 +163,7 @@ export class DataRequests {
     if (pending === 0) this.ended(answer.id);
     this.leave(data.z);
     if (!this.keepsSets) return;
-    const bytes = [...mosaics, ...sourceMosaics].reduce((sum, { byteLength }) => sum + byteLength, 0);
-    this.shown = { data, mosaics, sourceMosaics, cam, noData, bytes };
+    this.shown = { data, mosaics, sourceMosaics, cam, noData, bytes: bytesOf(depthArrays(answer)) };
   }
 
   /** A request was answered or failed. */

@@ -4,6 +4,7 @@ import type { ChartFrameData } from "../../../src/chart/field/chartFrame.ts";
 import type { Mosaic } from "../../../src/chart/frame/plannedFrame.ts";
 import type { ChartCamera } from "../../../src/chart/style/chartStyle.ts";
 import type { NoDataMask } from "../depth/noDataMask.ts";
+import { depthArrays } from "../depth/receivedBuffers.ts";
 
 export interface KeptDepths {
   readonly data: ChartFrameData;
@@ -58,9 +59,7 @@ export class ZoomSetKeep {
   }
 
   holds(buffer: ArrayBuffer): boolean {
-    return [...this.held.values()].some(({ mosaics, sourceMosaics }) =>
-      [...mosaics, ...sourceMosaics].some((array) => array.buffer === buffer),
-    );
+    return depthArrays(...this.held.values()).some((array) => array.buffer === buffer);
   }
 
   clear(): void {

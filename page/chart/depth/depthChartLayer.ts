@@ -20,7 +20,7 @@ import { imageCovers, sameCamera, uncoveredRects } from "./imagePlacement.ts";
 import { bindLand } from "./landMasks.ts";
 import { mapCamera } from "./mapCamera.ts";
 import { OpacityProbe } from "./opacityProbe.ts";
-import { ReceivedBuffers } from "./receivedBuffers.ts";
+import { depthArrays, ReceivedBuffers } from "./receivedBuffers.ts";
 import { reportFeel, type ScreenReport } from "./screenReport.ts";
 import { type PictureAnswer, WorkerPicture } from "./workerPicture.ts";
 
@@ -337,7 +337,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
 
   /** Answers false when the picture builds on one that is not there: it must be asked for whole. */
   showImage(answer: PictureAnswer): boolean {
-    this.received.take(answer.want === "image" ? [...answer.mosaics, ...answer.sourceMosaics] : []);
+    this.received.take(answer.want === "image" ? depthArrays(answer) : []);
     if (this.isLost || this.isOther(answer.version)) return true;
     const isView = answer.want === "image";
     if (isView && this.isBetterShown(answer)) return true;
@@ -360,7 +360,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
 
   /** Takes depths of the view, to paint them at the next frame. */
   setData(depths: ViewDepths): void {
-    this.received.take([...depths.mosaics, ...depths.sourceMosaics]);
+    this.received.take(depthArrays(depths));
     const { version } = depths.data;
     if (this.isOther(version) || this.isBetterShown({ ...depths, version, style: this.style })) return;
     this.gpu?.take(depths);
@@ -405,8 +405,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
 
   private letGoUnheld(): void {
     const waiting = this.view.pending;
-    const held = [this.shown, waiting?.want === "image" ? waiting : null];
-    const arrays = held.flatMap((image) => (image ? [...image.mosaics, ...image.sourceMosaics] : []));
+    const arrays = depthArrays(this.shown, waiting?.want === "image" ? waiting : null);
     this.received.letGoUnheld([...arrays, ...(this.gpu?.heldArrays() ?? [])]);
   }
 

@@ -10,6 +10,7 @@ import type { ChartImage } from "./chartImages.ts";
 import { dataCovers, dataLacks, dataReaches, dataSuits, imageMargin, sameStyle } from "./frameReach.ts";
 import type { GpuPicture, GpuRenderer } from "./gpuRenderer.ts";
 import { sameCamera } from "./imagePlacement.ts";
+import { bytesOf, depthArrays } from "./receivedBuffers.ts";
 
 /** The depths of a view: an answer of the worker, or what was kept of one. */
 export interface ViewDepths
@@ -80,16 +81,11 @@ export class GpuPictures {
 
   /** The buffers that are needed still. Contour lines are read from the graphics processor's memory alone. */
   heldArrays(): readonly ArrayBufferView[] {
-    const { waiting, held, waitingAround } = this;
-    return [waiting, held, waitingAround].flatMap((set) => (set ? [...set.mosaics, ...set.sourceMosaics] : []));
+    return depthArrays(this.waiting, this.held, this.waitingAround);
   }
 
   get waitingBytes(): number {
-    const arrays = [this.waiting, this.waitingAround].flatMap((set) => [
-      ...(set?.mosaics ?? []),
-      ...(set?.sourceMosaics ?? []),
-    ]);
-    return arrays.reduce((sum, { byteLength }) => sum + byteLength, 0);
+    return bytesOf(depthArrays(this.waiting, this.waitingAround));
   }
 
   /**

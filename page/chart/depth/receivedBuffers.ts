@@ -1,4 +1,18 @@
 // Buffers that workers handed over. They are large: what nothing holds is freed at once, not when garbage is collected.
+import type { SourceMosaic } from "../../../src/chart/depth/officialOverlay.ts";
+import type { Mosaic } from "../../../src/chart/frame/plannedFrame.ts";
+
+interface DepthSet {
+  readonly mosaics: readonly Mosaic[];
+  readonly sourceMosaics: readonly SourceMosaic[];
+}
+
+/** All that the sets were sent with, those that are not there left out. */
+export const depthArrays = (...sets: readonly (DepthSet | null)[]): ArrayBufferView[] =>
+  sets.flatMap((set) => (set ? [...set.mosaics, ...set.sourceMosaics] : []));
+
+export const bytesOf = (arrays: readonly ArrayBufferView[]): number =>
+  arrays.reduce((sum, { byteLength }) => sum + byteLength, 0);
 
 export class ReceivedBuffers {
   private readonly received = new Set<ArrayBuffer>();
