@@ -8,11 +8,11 @@ import { buildId } from "../../backend/buildSettings.ts";
 import { Listeners, type Release } from "../../storage/listeners.ts";
 import type { DepthLayer } from "../depth/depthLayer.ts";
 import { baseStyle } from "../renderer/baseStyle.ts";
-import { createChartMap, saveView } from "../renderer/createChartMap.ts";
+import { createChartMap } from "../renderer/createChartMap.ts";
 import { DoubleTapGuard } from "../renderer/doubleTapGuard.ts";
 import { recoverGpuContext } from "../renderer/gpuRecovery.ts";
 import { PressHandler } from "../renderer/pressHandler.ts";
-import { readSavedView, type SavedView } from "../renderer/savedView.ts";
+import { keepViewOf, readSavedView, type SavedView } from "../renderer/savedView.ts";
 import { TileRetry } from "../renderer/tileRetry.ts";
 import { installWheelZoom } from "../renderer/wheelZoom.ts";
 import { attributionCredits } from "./chartCredits.ts";
@@ -28,16 +28,12 @@ import { EMPTY, OverlaySources } from "./overlaySources.ts";
 import { TappedPin } from "./tappedPin.ts";
 
 interface ChartMapOptions {
-  readonly basemap?: ImageryCover;
-  readonly contours?: boolean;
   /** Draws the depths. Without one the chart shows land alone. */
   readonly depth?: DepthLayer & CustomLayerInterface;
   /** Where to start. A map that is given a place neither reads nor keeps the page's own. */
   readonly view?: SavedView;
 }
 
-/** A following camera comes to rest many times a minute. */
-const KEEP_VIEW_MS = 1000;
 const NO_WATER: ChartWater = {
   shiftM: 0,
   shallowM: 5,
@@ -72,8 +68,8 @@ export class ChartMap implements ChartHost {
   /** "?freeShelf" tells unsurveyed water near the shore from the open sea. */
   private readonly freeShelf = new URLSearchParams(location.search).has("freeShelf");
   private theme: Theme;
-  private basemap: ImageryCover;
-  private contoursShown: boolean;
+  private basemap: ImageryCover = "none";
+  private contoursShown = true;
   private heatShown = false;
   private isReady = false;
   private readonly groups: ChartGroup[] = [];
@@ -84,8 +80,6 @@ export class ChartMap implements ChartHost {
 
   constructor(container: HTMLElement, theme: Theme, options: ChartMapOptions = {}) {
     this.theme = theme;
-    this.basemap = options.basemap ?? "none";
-    this.contoursShown = options.contours ?? true;
     this.depth = options.depth ?? null;
     this.map = createChartMap(container, baseStyle(theme), options.view ?? readSavedView());
     const { map } = this;
@@ -95,7 +89,7 @@ export class ChartMap implements ChartHost {
     this.heat = this.add(new HeatRaster(this.textures));
     this.tapped = this.add(new TappedPin(this));
     if (!options.view) {
-      this.keepView();
+      keepViewOf(map);
       publishDebugObject(this, buildId);
       mountDebugChip(map, buildId);
     }
@@ -106,25 +100,6 @@ export class ChartMap implements ChartHost {
     recoverGpuContext(map, () => this.textures.forget());
     // Not "load", which waits for every tile: the own ship is drawn whatever the land does.
     map.once("style.load", () => this.firstLoad(options.depth));
-  }
-
-  private keepView(): void {
-    const { map } = this;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const keep = () => saveView(map);
-    map.on("moveend", () => {
-      clearTimeout(timer);
-      timer = setTimeout(keep, KEEP_VIEW_MS);
-    });
-    const leave = () => {
-      clearTimeout(timer);
-      keep();
-    };
-    window.addEventListener("pagehide", leave);
-    map.on("remove", () => {
-      clearTimeout(timer);
-      window.removeEventListener("pagehide", leave);
-    });
   }
 
   private firstLoad(depth: CustomLayerInterface | undefined): void {
@@ -322,11 +297,6 @@ export class ChartMap implements ChartHost {
 
   upScreenDeg(): number {
     return (this.map.getBearing() + 360) % 360;
-  }
-
-  /** Takes the map out of the page. */
-  close(): void {
-    this.map.remove();
   }
 }
 

@@ -7,7 +7,7 @@ import { continueEases } from "./easeOnResize.ts";
 import { serveImagery } from "./imageryWalkUp.ts";
 import { deferLabelPlacement } from "./labelPlacement.ts";
 import { serveLandTiles } from "./landTiles.ts";
-import { keepView, readSavedView, type SavedView } from "./savedView.ts";
+import type { SavedView } from "./savedView.ts";
 import { drawUnderStrips } from "./uncoveredLayers.ts";
 
 const FIRST_VIEW: SavedView = { lon: -64.6177, lat: 18.3155, zoom: 14 };
@@ -22,11 +22,7 @@ const ADJUSTMENTS: Readonly<Record<string, (map: MapRenderer) => boolean>> = {
 };
 
 /** The container names in `data-adjusted` which adjustments are in force. */
-export function createChartMap(
-  container: HTMLElement,
-  style: StyleSpecification,
-  view: SavedView | null = readSavedView(),
-): MapRenderer {
+export function createChartMap(container: HTMLElement, style: StyleSpecification, view: SavedView | null): MapRenderer {
   serveLandTiles();
   serveImagery();
   const { lon, lat, zoom, padding } = view ?? FIRST_VIEW;
@@ -63,9 +59,4 @@ function adjust(map: MapRenderer, { dataset }: HTMLElement): void {
   apply();
   // Sources come with the style.
   map.once("styledata", apply);
-}
-
-export function saveView(map: MapRenderer): void {
-  const { lng, lat } = map.getCenter().wrap();
-  keepView({ lon: lng, lat, zoom: map.getZoom(), padding: map.getPadding() });
 }

@@ -1,5 +1,5 @@
 // The view that the chart last came to rest at.
-import type { PaddingOptions } from "maplibre-gl";
+import type { Map as MapRenderer, PaddingOptions } from "maplibre-gl";
 import { isRecord } from "../../../src/json.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
 
@@ -11,8 +11,32 @@ export interface SavedView {
 }
 
 const VIEW_KEY = "quillomarn:view";
+/** A following camera comes to rest many times a minute. */
+const REST_MS = 1000;
 
-export function keepView(view: SavedView): void {
+/** Keeps where the map rests, and where it was when the page is left. */
+export function keepViewOf(map: MapRenderer): void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const keep = () => {
+    const { lng, lat } = map.getCenter().wrap();
+    write({ lon: lng, lat, zoom: map.getZoom(), padding: map.getPadding() });
+  };
+  map.on("moveend", () => {
+    clearTimeout(timer);
+    timer = setTimeout(keep, REST_MS);
+  });
+  const leave = () => {
+    clearTimeout(timer);
+    keep();
+  };
+  window.addEventListener("pagehide", leave);
+  map.on("remove", () => {
+    clearTimeout(timer);
+    window.removeEventListener("pagehide", leave);
+  });
+}
+
+function write(view: SavedView): void {
   try {
     localStorage.setItem(VIEW_KEY, JSON.stringify(view));
   } catch {
