@@ -148,18 +148,17 @@ export class AnchorOverlay implements ChartGroup, AnchoringOverlay {
     return this.parts?.source.device ?? null;
   }
 
-  /** `mark`: the newest position; without one, where the heat ends. */
-  setSwingHeat(heat: SwingHeat | null, mark?: HeatMark | null): void {
+  /** The boat's mark in it is set apart: she moves on while the heat stays. */
+  setSwingHeat(heat: SwingHeat | null): void {
     const { heat: layer, source } = this.parts ?? {};
     if (!layer || !source) return;
     layer.set(heat);
-    const [lat = 0, lon = 0] = heat?.grid.end ?? [];
-    source.setHeatMark(mark ?? (heat && { at: { lat, lon }, silent: false, device: null }));
+    if (!heat) source.setHeatMark(null);
     this.syncFocus();
   }
 
   /** Answers whether it was redrawn. */
-  setSwingHeatMark(mark: HeatMark | null): boolean {
+  setSwingHeatMark(mark: HeatMark): boolean {
     return this.parts?.source.setHeatMark(mark) ?? false;
   }
 

@@ -57,7 +57,11 @@ export class SwingHeatChoice implements FrameStep {
 
   /** The heat itself is renewed once in a while; the boat's mark in it goes with her. */
   run({ input }: FramePass): boolean {
-    if (!input || !this.shown) return false;
+    return input && this.placeMark();
+  }
+
+  private placeMark(): boolean {
+    if (!this.shown) return false;
     const { anchor, placeOf } = this.parts;
     const now = Date.now();
     const place = placeOf(this.shown, now);
@@ -101,7 +105,7 @@ export class SwingHeatChoice implements FrameStep {
     this.shown = on ? chosen : null;
     this.quietAt = Number.POSITIVE_INFINITY;
     this.parts.anchor.setSwingHeat(this.shown && { grid: this.shown.grid, scale });
-    this.run({ timeMs: 0, input: true });
+    this.placeMark();
   }
 }
 
