@@ -14,11 +14,10 @@ export interface ScreenPoint {
 /** How far aerial imagery lies under the chart. */
 export type ImageryCover = "none" | "land" | "all";
 
-/** The own vessel's colours. */
-export interface VesselPalette {
+/** A line's colour, and that of the wider one under it which sets it off from any ground. */
+export interface LinePalette {
   readonly core: string;
   readonly casing: string;
-  readonly fill: string;
 }
 
 /** What every layer is painted for. */
@@ -27,7 +26,8 @@ export interface ChartLook {
   /** The look of an engraved paper chart. */
   readonly traditional: boolean;
   readonly cover: ImageryCover;
-  readonly vessel: VesselPalette;
+  /** The own vessel's. */
+  readonly vessel: LinePalette;
 }
 
 /** What the anchor is shown by: other layers are quieted for it. */

@@ -2,12 +2,12 @@
 import type { Map as MapRenderer } from "maplibre-gl";
 import { ENG_PALETTE, landDay, type Theme } from "../../../src/chart/style/palettes.ts";
 import { IMAGERY_PAINT, landColour, rgb, waterColour } from "../renderer/baseStyle.ts";
-import type { ChartLook, VesselPalette } from "./chartHost.ts";
+import type { ChartLook, LinePalette } from "./chartHost.ts";
 
 /** Dark on the day's light chart, warm and light on the night's dark one: she is found at a glance, and never glares. */
-export const VESSEL_PALETTE: Readonly<Record<Theme, VesselPalette>> = {
-  day: { core: "#14222b", casing: "#ffffff", fill: "#14222b" },
-  night: { core: "#e6dcc3", casing: "#05090e", fill: "#e6dcc3" },
+export const VESSEL_PALETTE: Readonly<Record<Theme, LinePalette>> = {
+  day: { core: "#14222b", casing: "#ffffff" },
+  night: { core: "#e6dcc3", casing: "#05090e" },
 };
 
 function groundColour({ theme, traditional, cover }: ChartLook, landShade: number): string {

@@ -10,13 +10,8 @@ import {
   type UniformLookup,
   uniformLookup,
 } from "../gpu/glProgram.ts";
-import type { ScreenPoint } from "../map/chartHost.ts";
+import type { LinePalette, ScreenPoint } from "../map/chartHost.ts";
 import { mapSize } from "../renderer/rendererInside.ts";
-
-export interface LinePalette {
-  readonly core: string;
-  readonly casing: string;
-}
 
 /** Black for a text that is no colour. */
 export const channelsOf = (colour: string): Channels => parseColourText(colour) ?? [0, 0, 0];

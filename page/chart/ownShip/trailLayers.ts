@@ -1,9 +1,8 @@
 // The ways sailed by the own vessel and by crew devices.
 import type { LineLayerSpecification, Map as MapRenderer } from "maplibre-gl";
 import { casedLine, recolourCasedLine } from "../map/casedLine.ts";
-import type { ChartHost } from "../map/chartHost.ts";
+import type { ChartHost, LinePalette } from "../map/chartHost.ts";
 import { VESSEL_PALETTE } from "../map/chartPalette.ts";
-import type { LinePalette } from "./glOverlayLayer.ts";
 
 export const CREW_TRAIL = "crew-trail-src";
 export const OWN_TRAIL = "vessel-trail-src";

@@ -1,7 +1,7 @@
 // The arrow that shows the apparent wind on the own ship: it points at her from where the wind comes.
 import type { ExpressionSpecification, Map as MapRenderer } from "maplibre-gl";
 import { metresPerPx } from "../../../src/geo.ts";
-import type { VesselPalette } from "../map/chartHost.ts";
+import type { LinePalette } from "../map/chartHost.ts";
 import { drawnImage } from "../overlays/drawnImage.ts";
 
 export const WIND_MARK = "vessel-awa-mark";
@@ -24,7 +24,7 @@ export function windMarkOffset(loaM: number, lat: number): ExpressionSpecificati
   return ["interpolate", ["exponential", 2], ["zoom"], from, offset(LEAST_HALF_PX), MAX_ZOOM, offset(farthest)];
 }
 
-export function drawWindMark(map: MapRenderer, { core, casing }: VesselPalette): void {
+export function drawWindMark(map: MapRenderer, { core, casing }: LinePalette): void {
   const { width, height } = SIZE;
   drawnImage(map, WIND_MARK, width, height, (canvas) => {
     canvas.beginPath();
