@@ -37,15 +37,15 @@ export function computeGridFor(view: Bbox, size: ViewSize): MapGrid {
   const { windowPx, shorterPx, metresPerPx, isFollowing, marginM } = size;
   const cells = windowPx < NARROW_PX ? 384 : 512;
   const base = padBbox(view, marginM);
-  if (!isFollowing) return gridOf(base, cells, LEAST_CELL_M);
+  if (!isFollowing) return gridOf(base, cells);
   const wide = padBbox(base, FOLLOW_PART * shorterPx * metresPerPx);
   // The cells keep their size.
-  return gridOf(wide, Math.ceil((cells * longer(wide)) / longer(base)), LEAST_CELL_M);
+  return gridOf(wide, Math.ceil((cells * longer(wide)) / longer(base)));
 }
 
-function gridOf(bbox: Bbox, cells: number, leastCellM: number): MapGrid {
+function gridOf(bbox: Bbox, cells: number): MapGrid {
   const { widthM, heightM } = spans(bbox);
-  const cellSize = Math.max(leastCellM, Math.max(widthM, heightM) / cells);
+  const cellSize = Math.max(LEAST_CELL_M, Math.max(widthM, heightM) / cells);
   const count = (metres: number) => Math.max(1, Math.ceil(metres / cellSize - 1e-9));
   return { bbox, width: count(widthM), height: count(heightM), cellSize };
 }

@@ -20,7 +20,7 @@ import { BoatTide } from "./boatTide.ts";
 import { ComputeRequests } from "./computeRequest.ts";
 import { DepthProbes } from "./depthProbes.ts";
 import { BoatWindowMirror, OwnFixProbe } from "./ownFixProbe.ts";
-import { onComputeWorkerMessage } from "./workerRoutes.ts";
+import { onComputeWorkerMessage, type WorkerRoutes } from "./workerRoutes.ts";
 
 const PARAMS_MS = 220;
 /** A page that opens has the boat's position after so long, or goes on without it. */
@@ -101,7 +101,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     showWarnings();
   });
 
-  const routes = {
+  const routes: WorkerRoutes = {
     "chart-result": (answer) => requests.takeResult(answer),
     "heat-result": (answer) => requests.takeHeat(answer),
     "chart-current": ({ id }) => requests.takeCurrent(id),
@@ -126,7 +126,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
       probes.tilesReachable();
       requests.schedule(0);
     },
-  } satisfies Parameters<typeof onComputeWorkerMessage>[1];
+  };
   onComputeWorkerMessage(worker, routes, parts.heard);
   worker.onRestart(() => {
     sender.workerRestarted();

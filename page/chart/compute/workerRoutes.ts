@@ -7,7 +7,7 @@ type Kind = ComputeWorkerAnswer["type"];
 type Answer<K extends Kind> = Extract<ComputeWorkerAnswer, { readonly type: K }>;
 
 /** One for each message that somebody uses; the others have no effect. */
-type WorkerRoutes = { readonly [K in Kind]?: (answer: Answer<K>) => void };
+export type WorkerRoutes = { readonly [K in Kind]?: (answer: Answer<K>) => void };
 
 /** `heard` runs before each that is used: something may have to be drawn. */
 export function onComputeWorkerMessage(port: ComputePort, routes: WorkerRoutes, heard: () => void): Release {
