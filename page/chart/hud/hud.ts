@@ -7,7 +7,7 @@ import { durationText } from "../../../src/i18n/dateWords.ts";
 import { fixed, t } from "../../../src/i18n/index.ts";
 import { type InstrumentSnapshot, WIND_KEYS } from "../../../src/nmea/reading.ts";
 import type { ReadingSources } from "../../../src/ops/wind/windSource.ts";
-import { freshMsOf } from "../../../src/time/freshness.ts";
+import { FRESHNESS_MS, freshMsOf } from "../../../src/time/freshness.ts";
 import { LABEL, MPS_PER, units } from "../../../src/units.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
 import { richText } from "../../elements/richText.ts";
@@ -144,6 +144,8 @@ export class Hud {
       if (!reading) return [];
       return [reading.time + freshMsOf(key, reading) - now].filter((left) => left > 0);
     });
+    const speedMs = (this.parts.position(now).lastAt ?? 0) + FRESHNESS_MS.position - now;
+    if (speedMs > 0) ends.push(speedMs);
     const next = Math.min(...ends, this.wind?.visible ? REDRAW_MS : Number.POSITIVE_INFINITY);
     if (next === Number.POSITIVE_INFINITY) return;
     this.rowTimer = setTimeout(() => {

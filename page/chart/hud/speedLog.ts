@@ -1,5 +1,6 @@
 // The boat's speed and course as they are shown, and where they come from.
 import type { CourseFilter } from "../../../src/ops/courseFilter.ts";
+import { FRESHNESS_MS, observationFresh } from "../../../src/time/freshness.ts";
 import { units } from "../../../src/units.ts";
 import type { PositionRef } from "../../screens/position/fixCandidates.ts";
 
@@ -23,8 +24,11 @@ export function speedLogOf(
 ): SpeedLog {
   const source = reference?.label ?? "";
   const motion = filter.motion(false, now);
-  // A source may tell its motion before the filter knows any.
+  // A source may tell its motion before the filter knows any, and a silent one tells none.
   if (!motion) {
+    if (!observationFresh(reference, now, FRESHNESS_MS.position)) {
+      return { sogMps: null, cogDeg: null, source: "", averageS: null };
+    }
     const sogMps = reference?.speed ?? null;
     const cogDeg = sogMps !== null && sogMps > COURSE_MPS ? (reference?.heading ?? null) : null;
     return { sogMps, cogDeg, source, averageS: null };
