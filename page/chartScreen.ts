@@ -86,6 +86,7 @@ const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
 
 const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "theme", run: ({ chart, theme }) => theme.onChange(() => chart.setTheme(theme.theme)) },
+  { name: "look of the chart", run: joinChartPrefs },
   { name: "depth chart", run: joinDepths },
   { name: "boat", run: joinBoat },
   { name: "camera", run: ({ layout, follow }) => layout.onFitted(() => follow.fitted()) },
@@ -105,6 +106,18 @@ function joinSettings({ settings, watch, layout, status }: PageParts): void {
 function joinAccount({ menu, tasks, watch }: PageParts): void {
   const leave = () => tasks.close();
   menu.add(new AccountPage({ account: accountStore, isWatching: () => isWatching(watch.core), leave }).menuPage);
+}
+
+function joinChartPrefs({ chart, settings }: ChartScreen): void {
+  const apply = () => {
+    const { units, basemap, landShade, layers } = settings.prefs;
+    chart.feet = units.length !== "m";
+    chart.setBasemap(basemap);
+    chart.setLandShade(landShade);
+    chart.setLayerVisible("contours", layers.contours !== false);
+  };
+  chart.onReady(apply);
+  settings.onChange(apply);
 }
 
 function joinDepths({ chart, depth, workers, compute }: ChartScreen): void {

@@ -134,16 +134,9 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     requests.schedule(0);
   });
 
-  const applyPrefs = () => {
-    const { prefs } = settings;
-    chart.feet = prefs.units.length !== "m";
-    chart.setBasemap(prefs.basemap);
-    chart.setLandShade(prefs.landShade);
-    chart.setLayerVisible("heat", wantsHeat());
-    chart.setLayerVisible("contours", prefs.layers.contours !== false);
-  };
+  const showHeat = () => chart.setLayerVisible("heat", wantsHeat());
   chart.onReady(() => {
-    applyPrefs();
+    showHeat();
     requests.schedule(0);
   });
   chart.map.on("moveend", () => requests.viewMoved());
@@ -151,11 +144,11 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
   core.onWatchState(() => {
     if (isAnchored() === wasAnchored) return;
     wasAnchored = !wasAnchored;
-    chart.setLayerVisible("heat", wantsHeat());
+    showHeat();
     requests.schedule(0);
   });
   settings.onChange(() => {
-    applyPrefs();
+    showHeat();
     requests.schedule(PARAMS_MS);
     ownFix.probeAgain();
   });
