@@ -85,7 +85,7 @@ export class ChartController {
 
   private noData: NoDataMask | null = null;
   /** The view shows places that have no chart data. */
-  noDataShown = false;
+  private noDataShown = false;
 
   private readonly sharp: SharpTiming;
 

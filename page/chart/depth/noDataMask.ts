@@ -44,7 +44,7 @@ export class NoDataMask implements CameraImage {
   }
 
   /** Whether a block without data lies on the screen, its edges taken generously (1) or strictly (-1). */
-  blockOn(screen: ChartCamera, side: 1 | -1): boolean {
+  private blockOn(screen: ChartCamera, side: 1 | -1): boolean {
     const { block, cols, rows } = this.mask;
     this.sums ??= sumsOf(this.mask);
     const back = inverse(placeImage(this, screen));

@@ -75,7 +75,7 @@ export class FrameScheduler {
     else this.fallAsleep();
   }
 
-  cancelSleep(): void {
+  private cancelSleep(): void {
     if (this.sleep !== null) this.clock.clearTimer(this.sleep);
     this.sleep = null;
   }

@@ -118,7 +118,7 @@ export class LayerVisibility {
   }
 
   /** Applies the rule to the layers that became quiet or are so no more. */
-  syncNoise(): void {
+  private syncNoise(): void {
     const quieted = [...(this.focus ? QUIETED[this.focus] : []), ...(this.viewsOwnTrack ? OWN_TRAIL : [])];
     const before = this.noise;
     this.noise = new Set(this.map.getLayersOrder().filter((id) => matches(quieted, id)));

@@ -105,7 +105,7 @@ export class OverlaySources {
     if (!isFilled) this.visibility.setFilled(sourceId, false);
   }
 
-  flushHeld(): void {
+  private flushHeld(): void {
     const held = [...this.held];
     this.held.clear();
     for (const [sourceId, { data, then }] of held) {

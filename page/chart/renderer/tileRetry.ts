@@ -24,7 +24,7 @@ const isGivenUp = ({ name }: Error): boolean => name === "AbortError";
 
 export class TileRetry {
   /** The source whose tiles are being removed: what it says meanwhile means nothing. */
-  removingForRetry: string | null = null;
+  private removingForRetry: string | null = null;
   private readonly map: MapRenderer;
   private readonly sources = new Map<string, Failures>();
 
@@ -66,7 +66,7 @@ export class TileRetry {
   }
 
   /** Asks for the failed tiles of a source now. */
-  retrySource(sourceId: string): void {
+  private retrySource(sourceId: string): void {
     const failures = this.sources.get(sourceId);
     if (!failures) return;
     if (failures.timer !== null) clearTimeout(failures.timer);
