@@ -56,8 +56,7 @@ export class DataRequests {
     this.zoomSets = new ZoomSetKeep(budget);
     this.keepsSets = budget.sets > 0;
     whenMemoryShort(() => this.zoomSets.clear());
-    ports.layer.received.keepAlsoFor = (buffer) =>
-      this.zoomSets.holds(buffer) || depthArrays(this.shown).some((array) => array.buffer === buffer);
+    ports.layer.received.keptElsewhere = () => depthArrays(this.shown, ...this.zoomSets.sets());
   }
 
   setRelease(version: string, manifest: BathyRegistry): void {

@@ -4,7 +4,6 @@ import type { ChartFrameData } from "../../../src/chart/field/chartFrame.ts";
 import type { Mosaic } from "../../../src/chart/frame/plannedFrame.ts";
 import type { ChartCamera } from "../../../src/chart/style/chartStyle.ts";
 import type { NoDataMask } from "../depth/noDataMask.ts";
-import { depthArrays } from "../depth/receivedBuffers.ts";
 
 export interface KeptDepths {
   readonly data: ChartFrameData;
@@ -58,8 +57,8 @@ export class ZoomSetKeep {
     return set;
   }
 
-  holds(buffer: ArrayBuffer): boolean {
-    return depthArrays(...this.held.values()).some((array) => array.buffer === buffer);
+  sets(): Iterable<KeptDepths> {
+    return this.held.values();
   }
 
   clear(): void {

@@ -16,8 +16,8 @@ export const bytesOf = (arrays: readonly ArrayBufferView[]): number =>
 
 export class ReceivedBuffers {
   private readonly received = new Set<ArrayBuffer>();
-  /** Told apart by whoever keeps buffers for later. */
-  keepAlsoFor: (buffer: ArrayBuffer) => boolean = () => false;
+  /** What somebody else keeps for later. */
+  keptElsewhere: () => readonly ArrayBufferView[] = () => [];
   /** What is handed over leaves its old place empty. */
   free: (buffers: ArrayBuffer[]) => void = (buffers) => structuredClone(null, { transfer: buffers });
 
@@ -28,9 +28,8 @@ export class ReceivedBuffers {
   /** Frees all but what lies under these arrays. */
   letGoUnheld(held: Iterable<ArrayBufferView>): void {
     if (this.received.size === 0) return;
-    const kept = new Set<ArrayBufferLike>();
-    for (const { buffer } of held) kept.add(buffer);
-    const free = [...this.received].filter((buffer) => !kept.has(buffer) && !this.keepAlsoFor(buffer));
+    const kept = new Set([...held, ...this.keptElsewhere()].map(({ buffer }) => buffer));
+    const free = [...this.received].filter((buffer) => !kept.has(buffer));
     for (const buffer of free) this.received.delete(buffer);
     if (free.length > 0) this.free(free);
   }
