@@ -1,5 +1,5 @@
 // Joins the anchoring with the chart: what it draws there, what is dragged there, and what the chart says of the water.
-import type { LatLon } from "../../src/geo.ts";
+import { type LatLon, wrap360 } from "../../src/geo.ts";
 import type { SwingView } from "../../src/watch/swing/swingGrids.ts";
 import { anchorPictureOf } from "../chart/anchor/anchorOverlay.ts";
 import { DropPreview } from "../chart/anchor/dropPreview.ts";
@@ -76,7 +76,7 @@ export function joinChartAnchor(screen: ChartAnchorScreen): void {
     isTaken: () => flow.isPlacing || flow.mode === "anchoring" || flow.mode === "setting",
     downwindDeg: () => {
       const from = boat.trueWind()?.fromDeg;
-      return from === undefined ? null : (from + 180) % 360;
+      return from === undefined ? null : wrap360(from + 180);
     },
   });
   screen.layout.mount("card", spot.readout.root, "spot");

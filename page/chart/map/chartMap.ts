@@ -3,7 +3,7 @@ import type { GeoJSON } from "geojson";
 import type { CustomLayerInterface, LayerSpecification, Map as MapRenderer } from "maplibre-gl";
 import type { ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 import type { Theme } from "../../../src/chart/style/palettes.ts";
-import { type Bbox, metresPerPx } from "../../../src/geo.ts";
+import { type Bbox, metresPerPx, wrap, wrap360 } from "../../../src/geo.ts";
 import { buildId } from "../../backend/buildSettings.ts";
 import { Listeners, type Release } from "../../storage/listeners.ts";
 import type { DepthLayer } from "../depth/depthLayer.ts";
@@ -290,13 +290,12 @@ export class ChartMap implements ChartHost {
     const beyondY = (north - south) * margin;
     const width = east - west + 2 * beyondX;
     return (lon, lat) => {
-      const fromWest = (((lon - west + beyondX) % 360) + 360) % 360;
-      return fromWest <= width && lat >= south - beyondY && lat <= north + beyondY;
+      return wrap(lon - west + beyondX, 360) <= width && lat >= south - beyondY && lat <= north + beyondY;
     };
   }
 
   upScreenDeg(): number {
-    return (this.map.getBearing() + 360) % 360;
+    return wrap360(this.map.getBearing());
   }
 }
 
