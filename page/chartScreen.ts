@@ -121,10 +121,9 @@ function joinChartPrefs({ chart, settings }: ChartScreen): void {
 }
 
 function joinDepths({ chart, depth, workers, compute }: ChartScreen): void {
-  const controller = joinDepthChart(chart, depth, workers, () => {
-    const { warning: text, isFailing: isTrying } = controller;
-    compute.setChartWarning(text ? { text, isTrying } : null);
-  });
+  joinDepthChart(chart, depth, workers, ({ warning: text, isFailing: isTrying }) =>
+    compute.setChartWarning(text ? { text, isTrying } : null),
+  );
 }
 
 function joinMenu({ chart, menuEntries }: ChartScreen): void {

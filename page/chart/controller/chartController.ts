@@ -15,8 +15,6 @@ import type {
 } from "../../../src/chart/chartMessages.ts";
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
-import { failureLine, type ReasonCounts, reasonsOf } from "../../../src/data/failureWords.ts";
-import { t } from "../../../src/i18n/index.ts";
 import { deviceMemoryGiB } from "../../run/deviceMemory.ts";
 import type { DepthChartLayer } from "../depth/depthChartLayer.ts";
 import { imageMargin, lookKey, surroundCamera } from "../depth/frameReach.ts";
@@ -24,9 +22,9 @@ import { mapCamera } from "../depth/mapCamera.ts";
 import { NoDataMask } from "../depth/noDataMask.ts";
 import { ChartLogs, centreColour, type RequestCause, releaseDigest, type ZoomSharpRow } from "./chartLogs.ts";
 import { DataRequests, type RequestOptions } from "./dataRequests.ts";
-import { FillIndicator } from "./fillIndicator.ts";
 import { SharpTiming } from "./sharpTiming.ts";
 import { TileRequests } from "./tileRequests.ts";
+import { ViewState } from "./viewState.ts";
 import { type KeptDepths, zoomSetBudget } from "./zoomSetKeep.ts";
 
 interface ChartHooks {
@@ -35,8 +33,8 @@ interface ChartHooks {
   readonly postRelief?: ChartHooks["post"];
   /** Whether the surroundings are asked for. */
   readonly readsAhead: () => boolean;
-  /** `warning` or `noDataShown` changed, or whether the chart is filling. */
-  readonly onWarning: () => void;
+  /** What is told of the view may be something else now. */
+  readonly onView: (view: ViewState) => void;
   readonly onZoomSharp?: (row: ZoomSharpRow) => void;
   /** A view has all its tiles. */
   readonly onDrawn?: (cam: ChartCamera) => void;
@@ -52,7 +50,7 @@ const TIDE_PATIENCE_MS = 3000;
 
 export class ChartController {
   readonly logs = new ChartLogs();
-  readonly fill: FillIndicator;
+  readonly view: ViewState;
   private readonly map: MapRenderer;
   private readonly layer: DepthChartLayer;
   private readonly hooks: ChartHooks;
@@ -76,17 +74,7 @@ export class ChartController {
 
   private failures = 0;
   private retry: ReturnType<typeof setTimeout> | undefined;
-  private frameWarning = "";
-  private failed: ReasonCounts = {};
-  /** The view's last request has all its tiles. */
-  private landed = false;
-  private isLoadingHere = false;
-  private hazardsOwed = false;
-
   private noData: NoDataMask | null = null;
-  /** The view shows places that have no chart data. */
-  private noDataShown = false;
-
   private readonly sharp: SharpTiming;
 
   constructor(map: MapRenderer, layer: DepthChartLayer, hooks: ChartHooks) {
@@ -94,9 +82,9 @@ export class ChartController {
     this.layer = layer;
     this.hooks = hooks;
     this.sharp = new SharpTiming(map.getZoom());
-    this.fill = new FillIndicator(
+    this.view = new ViewState(
       (event) => this.logs.mark(event),
-      () => hooks.onWarning(),
+      () => hooks.onView(this.view),
     );
     this.tiles = new TileRequests(() => this.nextId(), hooks.post, hooks.postRelief ?? hooks.post);
     this.depths = new DataRequests(
@@ -117,7 +105,6 @@ export class ChartController {
     layer.styles.add(() => this.requestFor("style"));
     layer.engines.add(() => this.requestFor("engine", true));
     layer.shownImages.add(() => this.shown());
-    this.fill.set(true);
   }
 
   /** Once the map has loaded. */
@@ -165,8 +152,7 @@ export class ChartController {
       this.surroundFlight = 0;
       this.askedAt = performance.now();
       if (!readAhead && !marginOnly) {
-        this.landed = false;
-        this.syncFill();
+        this.view.asked();
         const z = this.depths.zoomSetAt(cam);
         if (z !== null) this.hooks.onZoomSetUsed?.(z, cam.zoom);
       }
@@ -224,24 +210,19 @@ export class ChartController {
     this.layer.setData({ ...set, pending: 0, failed: 0, loadingOnScreen: false });
     this.noData = set.noData;
     this.syncNoData();
-    this.isLoadingHere = false;
-    this.viewStands();
+    this.viewStands({}, false);
     this.hooks.onZoomSetUsed?.(set.data.z, set.cam.zoom);
     this.landedAt(set.cam);
   }
 
   private landedAt(cam: ChartCamera): void {
-    this.landed = true;
-    this.syncFill();
+    this.view.completed();
     if (this.hooks.readsAhead()) this.hooks.onDrawn?.(cam);
   }
 
-  /** Nothing is wrong with the view any more. */
-  private viewStands(failed: ReasonCounts = {}): void {
+  private viewStands(...how: Parameters<ViewState["drawn"]>): void {
     this.failures = 0;
-    this.frameWarning = "";
-    this.failed = failed;
-    this.hooks.onWarning();
+    this.view.drawn(...how);
   }
 
   // Answers ----------------------------------------------------------------------------------------------------------
@@ -253,9 +234,7 @@ export class ChartController {
         else this.take(answer);
         break;
       case "chart-loading":
-        if (!this.isLatest(answer)) break;
-        this.isLoadingHere = true;
-        this.hooks.onWarning();
+        if (this.isLatest(answer)) this.view.loadsHere();
         break;
       case "chart-landed":
         if (this.isLatest(answer)) this.viewLanded(answer.cam);
@@ -315,7 +294,7 @@ export class ChartController {
   private takeKey(answer: ChartFrameAnswer): void {
     this.takeMask(answer);
     // It was the only thing that the view still lacked.
-    if (this.frameWarning && this.isLatest(answer) && this.layer.shownWhole()) this.viewStands(this.failed);
+    if (this.view.isNotDrawn && this.isLatest(answer) && this.layer.shownWhole()) this.viewStands();
   }
 
   /** Frames may come before word of the first release does. */
@@ -333,15 +312,11 @@ export class ChartController {
     if (this.isOther(answer.version) || answer.readAhead) return;
     this.sharp.viewAnswered(answer);
     if (!this.isLatest(answer)) return;
-    const hadFailed = reasonsOf(this.failed).length > 0;
-    this.isLoadingHere = answer.loadingOnScreen;
-    this.viewStands(answer.failed > 0 ? answer.failureReasons : {});
+    const { hasFailed: hadFailed } = this.view;
+    this.viewStands(answer.failed > 0 ? answer.failureReasons : {}, answer.loadingOnScreen);
     // The worker tells only of reads that landed at the first try.
     if (hadFailed && answer.failed === 0 && answer.pending === 0) this.viewLanded(answer.cam);
-    else if (answer.pending === 0) {
-      this.landed = true;
-      this.syncFill();
-    }
+    else if (answer.pending === 0) this.view.completed();
   }
 
   private takeSurround(answer: SurroundImageAnswer | SurroundDataAnswer): void {
@@ -376,10 +351,8 @@ export class ChartController {
     if (!this.isLatest({ id, want }) || readAhead) return;
     this.asked = null;
     console.error(`chart frame failed: ${message}`);
-    this.frameWarning = t("map.chartNotDrawn");
     this.layer.setNotDrawn();
-    this.fill.set(false);
-    this.hooks.onWarning();
+    this.view.notDrawn();
     this.armRetry();
   }
 
@@ -425,45 +398,10 @@ export class ChartController {
 
   // What the page is told --------------------------------------------------------------------------------------------
 
-  /** What is wrong with the chart, or what it still lacks. */
-  get warning(): string {
-    if (this.frameWarning) return this.frameWarning;
-    const reasons = reasonsOf(this.failed);
-    if (reasons.length > 0) {
-      const then = t("map.chartNoDepth");
-      return t("data.warningRetrying", { what: failureLine("depth", reasons), then });
-    }
-    if (this.fill.said && this.isLoadingHere) return t("map.chartLoadingHere");
-    if (this.fill.said && this.hazardsOwed) return t("map.chartMarksLoadingHere");
-    // Of what is still read nothing can be said.
-    return this.noDataShown && this.landed ? t("map.chartNoDataHere") : "";
-  }
-
-  /** Something could not be read, and is tried again. */
-  get isFailing(): boolean {
-    return this.frameWarning !== "" || reasonsOf(this.failed).length > 0;
-  }
-
-  /** Whether charted hazards of the view are still on their way. */
-  viewHazardsOwed(owed: boolean): void {
-    if (owed === this.hazardsOwed) return;
-    this.hazardsOwed = owed;
-    this.syncFill();
-    this.hooks.onWarning();
-  }
-
-  private syncFill(): void {
-    this.fill.set(!this.landed || this.hazardsOwed);
-  }
-
   private syncNoData(): void {
     const cam = mapCamera(this.map);
     // What the mask cannot tell stays as it was until the next picture.
-    if (!this.noData?.covers(cam)) return;
-    const shown = this.noData.onScreen(cam);
-    if (shown === this.noDataShown) return;
-    this.noDataShown = shown;
-    this.hooks.onWarning();
+    if (this.noData?.covers(cam)) this.view.setLacksData(this.noData.onScreen(cam));
   }
 
   /** A new picture is on the map. */

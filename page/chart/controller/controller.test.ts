@@ -45,7 +45,7 @@ function scene() {
   const controller = new ChartController(map as unknown as MapRenderer, layer, {
     post: (message) => message.type === "chart-frame" && asked.push(message),
     readsAhead: () => true,
-    onWarning: () => {},
+    onView: () => {},
     onDrawn: ({ lon, lat }) => notes.push(["drawn", lon, lat]),
     onZoomSetUsed: (z, mapZoom) => notes.push(["zoom", z, mapZoom]),
   });
@@ -132,7 +132,7 @@ test("a view that fails is told of and tried again, ever more seldom", () => {
   for (let round = 0; round < 4; round += 1) {
     const { id, want } = last(asked);
     controller.receive({ type: "chart-frame-error", id, want, message: "no" });
-    expect(controller.warning).toBe("⚠ The depth chart could not be drawn. Retrying…");
+    expect(controller.view.warning).toBe("⚠ The depth chart could not be drawn. Retrying…");
     const from = Date.now();
     vi.advanceTimersToNextTimer();
     waits.push(Date.now() - from);
@@ -140,19 +140,21 @@ test("a view that fails is told of and tried again, ever more seldom", () => {
   expect(waits).toEqual([300, 10_000, 20_000, 40_000]);
   controller.receive({ type: "chart-frame-error", id: 1, want: "image", message: "an old one" });
   controller.receive(answerTo(last(asked)));
-  expect([controller.warning, asked.length]).toEqual(["", 5]);
+  expect([controller.view.warning, asked.length]).toEqual(["", 5]);
 });
 
 test("what could not be read is told with its reason, and where data lacks", () => {
   const { asked, controller } = scene();
   const first = last(asked);
   controller.receive(answerTo(first, { failed: 2, failureReasons: { timeout: 2 }, unknownOnScreen: true }));
-  expect(controller.warning).toMatch(/^⚠ Some depth data failed to load.* — those areas of the chart show no depth/);
+  expect(controller.view.warning).toMatch(
+    /^⚠ Some depth data failed to load.* — those areas of the chart show no depth/,
+  );
   controller.receive(answerTo(first, { unknownOnScreen: true }));
-  expect(controller.warning).toBe("Parts of this view have no chart data");
+  expect(controller.view.warning).toBe("Parts of this view have no chart data");
   expect(last(asked).want, "now that the view is whole").toBe("surround");
   controller.receive(answerTo(first));
-  expect(controller.warning).toBe("");
+  expect(controller.view.warning).toBe("");
 });
 
 test("a worker that lost its requests is asked anew, and an old release's picture is not taken", () => {

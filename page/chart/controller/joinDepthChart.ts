@@ -8,21 +8,22 @@ import type { DepthChartLayer } from "../depth/depthChartLayer.ts";
 import type { ChartMap } from "../map/chartMap.ts";
 import { publishForDebugging } from "../map/debugChip.ts";
 import { ChartController } from "./chartController.ts";
+import type { ViewState } from "./viewState.ts";
 
 const PING_MS = 5000;
 
-/** `onWarning`: something that the controller says of the chart has changed. */
+/** `onView`: what is told of the view may be something else now. */
 export function joinDepthChart(
   chart: ChartMap,
   layer: DepthChartLayer,
   workers: ChartWorkers,
-  onWarning: () => void,
-): ChartController {
+  onView: (view: ViewState) => void,
+): void {
   const blocks = blockClient();
   const controller = new ChartController(chart.map, layer, {
     post: (message) => workers.chart.post(message),
     readsAhead: () => true,
-    onWarning,
+    onView,
     onDrawn: ({ lon, lat }) => blocks.noteChart({ t: "drawn", lon, lat }),
     onZoomSetUsed: (z, mapZoom) => blocks.noteChart({ t: "canvasZoom", z, mapZoom }),
   });
@@ -65,7 +66,7 @@ export function joinDepthChart(
   let isFirst = true;
   workers.compute.onMessage((answer) => {
     if (answer.type === "pong") computePings.answered(answer.id);
-    if (answer.type === "view-hazards") controller.viewHazardsOwed(answer.owed);
+    if (answer.type === "view-hazards") controller.view.setHazardsOwed(answer.owed);
     if (answer.type !== "manifest" || answer.version === null || !answer.manifest) return;
     chart.setOfficialKnown(answer.manifest.regions.some(({ enc }) => enc !== undefined));
     controller.setRelease(answer.version, answer.manifest, isFirst, answer.why);
@@ -76,7 +77,6 @@ export function joinDepthChart(
     controller.attach();
   });
   publishForDebugging({ depthChart: layer, chartLogs: controller.logs });
-  return controller;
 }
 
 function tellBoth({ chart, compute }: ChartWorkers, message: { type: "memory-short" | "collect-garbage" }): void {
