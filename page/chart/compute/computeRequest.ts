@@ -34,16 +34,14 @@ interface ComputeRequestParts {
   readonly release: () => string | null;
 }
 
-/** Why the view has no depths, in words; null once it has. */
-type ComputeFailure = string | null;
-
 export class ComputeRequests {
   /** Depths were read anew: whatever is told of single spots may have changed. */
   readonly shownChanged = new Listeners<void>();
   /** `stats` or `failure` is new, or the tide's state. */
   readonly statsChanged = new Listeners<void>();
   stats: ChartResultStats | null = null;
-  failure: ComputeFailure = null;
+  /** Why the view has no depths, in words; null once it has. */
+  failure: string | null = null;
   private readonly parts: ComputeRequestParts;
   private id = 0;
   /** The waters that can be judged: without the margin about them. */

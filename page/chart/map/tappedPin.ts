@@ -54,15 +54,13 @@ export class TappedPin implements ChartGroup {
     setPaint(map, "probe-point", { "circle-stroke-color": casing });
   }
 
-  /** Answers whether anything changed. */
-  show(spot: Probe): boolean {
+  show(spot: Probe): void {
     const { lon, lat } = spot;
-    const hasMoved = this.shown?.lon !== lon || this.shown.lat !== lat;
-    if (hasMoved) {
+    if (this.shown?.lon !== lon || this.shown.lat !== lat) {
       this.host.put(SOURCE, { type: "FeatureCollection", features: [pointFeature({ lon, lat })] });
       this.shown = { lon, lat };
     }
-    return this.probe.set(spot) || hasMoved;
+    this.probe.set(spot);
   }
 
   clear(): void {
