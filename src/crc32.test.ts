@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { utf8 } from "./bytes.ts";
 import { crc32 } from "./crc32.ts";
-import { utf8 } from "./watch/crew/bytes.ts";
 
 test("published values, whole and in pieces", () => {
   expect(crc32(utf8("123456789"))).toBe(0xcbf43926);

@@ -1,6 +1,7 @@
 // Internet requests of the page: through the phone's host where the page runs inside it, else by the browser itself.
+
+import { b64url, fromB64url } from "../../src/bytes.ts";
 import { isRecord, recordOf } from "../../src/json.ts";
-import { b64url, fromB64url } from "../../src/watch/crew/bytes.ts";
 import { type NativeHost, nativeHost } from "../platform/nativeHost.ts";
 import { pageRequestLimits, prepareRequest } from "./pageRequests.ts";
 

@@ -1,6 +1,6 @@
 // Keeps the session in cookies: browsers drop a page's storage sooner than its cookies.
 // A long value is spread over several. A mark tells that the session was removed here, so that no older copy revives it.
-import { b64url, fromB64url, fromUtf8, utf8 } from "../../src/watch/crew/bytes.ts";
+import { b64url, fromB64url, fromUtf8, utf8 } from "../../src/bytes.ts";
 import { type DeviceTexts, deviceTexts } from "../platform/deviceTexts.ts";
 
 /** Browsers take 4096 bytes for a cookie with its name and attributes. */

@@ -1,7 +1,8 @@
 // Gives the watch core the files of the data release that it asks its page for.
+
+import { b64url, utf8 } from "../../src/bytes.ts";
 import { isRecord, listOf } from "../../src/json.ts";
 import { MANIFEST_ASK } from "../../src/watch/coreBlocks/blockUse.ts";
-import { b64url, utf8 } from "../../src/watch/crew/bytes.ts";
 import type { CoreCommand } from "../../src/watch/input.ts";
 import { type BlockClient, blockClient } from "./blocks/blockClient.ts";
 

@@ -1,8 +1,9 @@
 // The alarm and event log that the page's host keeps in files, one or more for each day.
+
+import { utf8 } from "../../src/bytes.ts";
 import { crc32 } from "../../src/crc32.ts";
 import { isRecord, type JsonRecord, parseJson, recordOf } from "../../src/json.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
-import { utf8 } from "../../src/watch/crew/bytes.ts";
 import {
   type AlarmLogEvent,
   type AlarmLogRows,

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
+import { fromB64url, fromUtf8 } from "../../src/bytes.ts";
 import type { Bbox } from "../../src/geo.ts";
-import { fromB64url, fromUtf8 } from "../../src/watch/crew/bytes.ts";
 import type { CoreCommand } from "../../src/watch/input.ts";
 import { SampleWaters } from "../../test/made/sampleWaters.ts";
 import { CoreBlockAnswers } from "./coreBlockAnswers.ts";

@@ -1,6 +1,7 @@
 // The bytes that track chunks are made of: numbers of variable length, texts, and columns of one field after the other.
+
+import { fromUtf8, utf8 } from "../bytes.ts";
 import { type ByteCursor, readVarint } from "../data/blocks/varint.ts";
-import { fromUtf8, utf8 } from "../watch/crew/bytes.ts";
 
 /** Degrees are kept to about a centimetre. */
 export const COORDINATE_SCALE = 1e7;

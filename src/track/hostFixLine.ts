@@ -1,6 +1,7 @@
 // Positions that a phone's host wrote down as lines of text while no page was there.
+
+import { utf8 } from "../bytes.ts";
 import { crc32 } from "../crc32.ts";
-import { utf8 } from "../watch/crew/bytes.ts";
 import { type RawFix, validFix } from "./trackFix.ts";
 
 export type HostFix = RawFix & { readonly tag?: string };

@@ -1,6 +1,6 @@
 // Instrument observations as bytes, column by column and compressed as a whole.
 import { Unzlib, zlibSync } from "fflate";
-import { joinedBytes } from "../joinedBytes.ts";
+import { joinedBytes } from "../bytes.ts";
 import { isFiniteNumber } from "../numbers.ts";
 import { ChunkReader, ChunkWriter, COORDINATE_SCALE, type ColumnForm } from "./chunkBytes.ts";
 import {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { utf8 } from "../bytes.ts";
 import { crc32 } from "../crc32.ts";
-import { utf8 } from "../watch/crew/bytes.ts";
 import { ChunkReader, ChunkWriter } from "./chunkBytes.ts";
 import { readFixLine } from "./hostFixLine.ts";
 import { readObservationChunk, writeObservationChunk } from "./observationChunk.ts";

@@ -1,11 +1,12 @@
 // What the charts of the area show: marks, hazards, the pier and the cable, and towns and roads ashore.
+
+import { utf8 } from "../../src/bytes.ts";
 import type { TilePlace } from "../../src/data/blocks/tileKey.ts";
 import { featureBbox } from "../../src/data/features/chartedHazards.ts";
 import type { ChartFeature, Properties } from "../../src/data/features/feature.ts";
 import type { Geometry, Position } from "../../src/data/geojson.ts";
 import { bboxIntersects, type LatLon, metresPerDegLat, metresPerDegLon, tileBoundsAt } from "../../src/geo.ts";
 import { round } from "../../src/numbers.ts";
-import { utf8 } from "../../src/watch/crew/bytes.ts";
 import { AREA_TILE, OBJECTS } from "./area.ts";
 import { encodeFeatures } from "./encoders/featuresEncoder.ts";
 import type { TileSource } from "./tileSource.ts";

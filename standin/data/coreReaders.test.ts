@@ -1,9 +1,9 @@
 import { beforeAll, expect, it } from "vitest";
+import { b64url } from "../../src/bytes.ts";
 import type { LatLon } from "../../src/geo.ts";
 import type { PartContext } from "../../src/watch/context.ts";
 import { CoreBlocks } from "../../src/watch/coreBlocks/coreBlocks.ts";
 import { BULK_SLICE_BYTES, ReleaseRead } from "../../src/watch/coreBlocks/releaseRead.ts";
-import { b64url } from "../../src/watch/crew/bytes.ts";
 import { CoreHazards } from "../../src/watch/hazardRead/coreHazards.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
 import { LandMap } from "../../src/watch/land/landMap.ts";

@@ -1,9 +1,10 @@
 // Land and water of a release: an index tile and the quadtrees of the tiles with a shore.
+
+import { utf8 } from "../../src/bytes.ts";
 import type { TilePlace } from "../../src/data/blocks/tileKey.ts";
 import { cellM, WORLD_CELLS } from "../../src/data/land/landDisc.ts";
 import { DETAIL_Z, INDEX_Z, LAND, WATER } from "../../src/data/land/landTile.ts";
 import { latOfMercY, lonOfMercX } from "../../src/geo.ts";
-import { utf8 } from "../../src/watch/crew/bytes.ts";
 import { AREA_TILE, type HeightAt, STEEPEST } from "./area.ts";
 import { encodeLandDetail, encodeLandIndex, type LandChild, type LandIn } from "./encoders/landEncoder.ts";
 import { hashOf, type SourceTile, type TileSource } from "./tileSource.ts";

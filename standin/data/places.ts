@@ -1,7 +1,7 @@
 // The names of the area's places: tiles for the chart, and the index that a search reads.
 import { gzipSync } from "node:zlib";
+import { utf8 } from "../../src/bytes.ts";
 import { round } from "../../src/numbers.ts";
-import { utf8 } from "../../src/watch/crew/bytes.ts";
 import { type AreaObject, OBJECTS } from "./area.ts";
 import { textTile } from "./charted.ts";
 import { hashOf, type TileSource } from "./tileSource.ts";

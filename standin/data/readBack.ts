@@ -1,4 +1,6 @@
 // Reads a release as the product does, from its manifest on. Whatever the product's own parsers refuse fails it.
+
+import { fromUtf8 } from "../../src/bytes.ts";
 import { API_ROOT, BATHY_DOCS, OFFICIAL_DOC, REGISTRY_DOC } from "../../src/data/bathymetry/dataRoots.ts";
 import { validFootprint } from "../../src/data/bathymetry/officialAreas.ts";
 import { officialDocRows, withOfficialRows } from "../../src/data/bathymetry/officialRows.ts";
@@ -19,7 +21,6 @@ import type { LatLon } from "../../src/geo.ts";
 import { isRecord } from "../../src/json.ts";
 import { EOT20_DOC, EOT20_GRID_SOURCE, EOT20_SOURCE, eot20Zoom, parseEot20Tile } from "../../src/tide/eot20.ts";
 import { NOAA_DOC, NOAA_SOURCE, noaaZoom, parseStations } from "../../src/tide/stations/stationTiles.ts";
-import { fromUtf8 } from "../../src/watch/crew/bytes.ts";
 import { parseIndex as parsePointer, radarCovers, tileOf, tileRef } from "../../src/watch/weather/feedPointer.ts";
 import { FEEDS_URL, feedAt, feedUrl, parseFeeds, WEATHER_PATH } from "../../src/watch/weather/weatherFeeds.ts";
 import { parseTile, type WeatherTile } from "../../src/watch/weather/weatherTile.ts";

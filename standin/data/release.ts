@@ -1,4 +1,6 @@
 // A whole release as files: blocks, the index files that list them, documents and the manifest.
+
+import { utf8 } from "../../src/bytes.ts";
 import { BLOCK_FORMAT, BLOCK_VERSION, type Zooms } from "../../src/data/blocks/blockMeta.ts";
 import { INDEX_FORMAT } from "../../src/data/blocks/indexFile.ts";
 import {
@@ -11,7 +13,6 @@ import {
   ROOT_Z,
 } from "../../src/data/blocks/releaseManifest.ts";
 import type { TilePlace } from "../../src/data/blocks/tileKey.ts";
-import { utf8 } from "../../src/watch/crew/bytes.ts";
 import { type AreaObjects, heightsOf } from "./area.ts";
 import { chartedSources } from "./charted.ts";
 import { coastSource } from "./coast.ts";

@@ -1,6 +1,6 @@
 // Answers as the data service does, without a network: static files of the sample, and weather and relief as they are
 // asked for. Tests switch on what can go wrong.
-import { utf8 } from "../../src/watch/crew/bytes.ts";
+import { utf8 } from "../../src/bytes.ts";
 import type { Files } from "./release.ts";
 import { RELIEF_ROOT, reliefTile } from "./relief.ts";
 import { RELEASES, type ReleaseName, sampleData } from "./sampleData.ts";

@@ -1,9 +1,10 @@
 // The tide of the area: a made-up grid, and what the product reads from it.
+
+import { utf8 } from "../../src/bytes.ts";
 import type { TilePlace } from "../../src/data/blocks/tileKey.ts";
 import { tileBoundsAt } from "../../src/geo.ts";
 import { EOT20_GRID_SOURCE, EOT20_SOURCE, parseEot20Tile, sampleEot20, tileFor } from "../../src/tide/eot20.ts";
 import type { TideConstituent } from "../../src/tide/tideModel.ts";
-import { utf8 } from "../../src/watch/crew/bytes.ts";
 import { type HeightAt, heightAt, OBJECTS } from "./area.ts";
 import type { TileSource } from "./tileSource.ts";
 

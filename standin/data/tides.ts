@@ -1,11 +1,11 @@
 // The tides of a release: a made-up grid about the area, and real stations about Honolulu for the blend of stations.
 import { type Station, stationsById } from "@neaps/tide-database";
+import { utf8 } from "../../src/bytes.ts";
 import { haversine } from "../../src/geo.ts";
 import { round } from "../../src/numbers.ts";
 import { tileFor } from "../../src/tide/eot20.ts";
 import { TABLE } from "../../src/tide/harmonic/constituents.ts";
 import { NOAA_FORMAT, NOAA_SOURCE } from "../../src/tide/stations/stationTiles.ts";
-import { utf8 } from "../../src/watch/crew/bytes.ts";
 import type { HeightAt } from "./area.ts";
 import { freeStations, stationId } from "./freeStations.ts";
 import { gridSources, TIDE_ZOOM, tideSource } from "./tideGrid.ts";

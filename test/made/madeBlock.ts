@@ -1,5 +1,5 @@
 // Writes small block files.
-import { utf8 } from "../../src/watch/crew/bytes.ts";
+import { utf8 } from "../../src/bytes.ts";
 import { varint } from "../../standin/data/encoders/varint.ts";
 
 export type MadeEntry = readonly [tileId: number, data: Uint8Array, run?: number];

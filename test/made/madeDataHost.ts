@@ -1,8 +1,9 @@
 // A host that serves a data release to readers of the core: its store, its network and its bulk wakes, on a made-up clock.
+
+import { b64url } from "../../src/bytes.ts";
 import { API_ROOT } from "../../src/data/bathymetry/dataRoots.ts";
 import type { PartContext } from "../../src/watch/context.ts";
 import { BULK_SLICE_BYTES, ReleaseRead } from "../../src/watch/coreBlocks/releaseRead.ts";
-import { b64url } from "../../src/watch/crew/bytes.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
 import type { CoreLogRow, CoreRequest, HttpRequest } from "../../src/watch/request.ts";
 

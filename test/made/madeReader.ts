@@ -1,8 +1,9 @@
 // A reader of the core's chart data with its host. It wants the same tiles and documents all the time.
+
+import { fromB64url, fromUtf8 } from "../../src/bytes.ts";
 import type { TileKey } from "../../src/data/blocks/tileKey.ts";
 import type { BlockUse } from "../../src/watch/coreBlocks/blockUse.ts";
 import { CoreBlocks } from "../../src/watch/coreBlocks/coreBlocks.ts";
-import { fromB64url, fromUtf8 } from "../../src/watch/crew/bytes.ts";
 import { MadeDataHost } from "./madeDataHost.ts";
 import { type ServedBlock, type ServedFacts, servedRelease } from "./servedRelease.ts";
 

@@ -1,8 +1,8 @@
 // A data release as small as it can be, as the files that a server holds.
 import { createHash } from "node:crypto";
+import { utf8 } from "../../src/bytes.ts";
 import { archiveTileId } from "../../src/data/blocks/blockFile.ts";
 import type { Cadence } from "../../src/data/blocks/releaseManifest.ts";
-import { utf8 } from "../../src/watch/crew/bytes.ts";
 import { madeArchive, madeEnvelope } from "./madeBlock.ts";
 
 export interface ServedBlock {

@@ -1,11 +1,11 @@
 // A boat whose device runs the whole core on the sample data release: her GPS speaks once a second, and the data service
 // answers what the core asks of it.
 
+import { b64url } from "../../src/bytes.ts";
 import { API_ROOT } from "../../src/data/bathymetry/dataRoots.ts";
 import { type LatLon, localDestination } from "../../src/geo.ts";
 import { tideInfoOf } from "../../src/tide/tideFacts.ts";
 import type { TideInfo } from "../../src/tide/tideModel.ts";
-import { b64url } from "../../src/watch/crew/bytes.ts";
 import type { DepthFeedView } from "../../src/watch/depth/depthFeed.ts";
 import type { CoreRequest, HttpRequest } from "../../src/watch/request.ts";
 import { modelFrom } from "../../src/watch/tide/tideRecords.ts";

@@ -8,12 +8,12 @@ import {
 } from "../../page/storage/blocks/archiveWalk.ts";
 import { heldTile, pieceIsCurrent, readReleaseDoc, readText, readTile } from "../../page/storage/blocks/blockReads.ts";
 import { boatTiles } from "../../page/storage/blocks/keepSets.ts";
+import { fromUtf8, utf8 } from "../../src/bytes.ts";
 import { API_ROOT } from "../../src/data/bathymetry/dataRoots.ts";
 import type { AreaProgress } from "../../src/data/blocks/blockChannel.ts";
 import { decodePayload } from "../../src/data/blocks/rasterPayload.ts";
 import type { TileKey } from "../../src/data/blocks/tileKey.ts";
 import type { Bbox } from "../../src/geo.ts";
-import { fromUtf8, utf8 } from "../../src/watch/crew/bytes.ts";
 import { SampleWaters } from "../../test/made/sampleWaters.ts";
 import { isIndexBlock } from "./blockStore.ts";
 

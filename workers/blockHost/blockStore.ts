@@ -2,13 +2,13 @@
 import { type BlockDisk, isDiskFull } from "../../page/storage/blocks/blockDisks.ts";
 import { sha256Hex } from "../../page/storage/blocks/fileCheck.ts";
 import type { KvStore } from "../../page/storage/database.ts";
+import { utf8 } from "../../src/bytes.ts";
 import type { Pin } from "../../src/data/blocks/blockChannel.ts";
 import { BLOCK_READER, type BlockManifest } from "../../src/data/blocks/releaseManifest.ts";
 import type { Bbox } from "../../src/geo.ts";
 import { isRecord, listOf, parseJson } from "../../src/json.ts";
 import { clamp, isFiniteNumber } from "../../src/numbers.ts";
 import { isKeptManifest } from "../../src/watch/coreBlocks/keptManifest.ts";
-import { utf8 } from "../../src/watch/crew/bytes.ts";
 
 const MB = 2 ** 20;
 /** Of blocks that nobody pinned. */

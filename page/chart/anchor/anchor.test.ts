@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { b64url } from "../../../src/bytes.ts";
 import { localDestination } from "../../../src/geo.ts";
-import { b64url } from "../../../src/watch/crew/bytes.ts";
 import { packHexes } from "../../../src/watch/swing/hexGrid.ts";
 import { watchFeatures } from "./anchorOverlay.ts";
 import { symbolZooms } from "./anchorSymbol.ts";

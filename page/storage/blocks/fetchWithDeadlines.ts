@@ -1,6 +1,7 @@
 // One read over HTTP that cannot hang: on the first byte, between bytes and as a whole it waits only so long.
+
+import { joinedBytes } from "../../../src/bytes.ts";
 import { FetchFailed } from "../../../src/data/blocks/fetchFailed.ts";
-import { joinedBytes } from "../../../src/joinedBytes.ts";
 
 export interface ReadDeadlines {
   readonly firstByteMs: number;

@@ -1,7 +1,7 @@
 // Whether bytes are the file that a release lists.
 import { sha256 } from "@noble/hashes/sha2.js";
+import { hex } from "../../../src/bytes.ts";
 import type { FileRef } from "../../../src/data/blocks/releaseManifest.ts";
-import { hex } from "../../../src/watch/crew/bytes.ts";
 
 export async function sha256Hex(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
   // The browser's own is many times faster, but missing outside secure contexts.

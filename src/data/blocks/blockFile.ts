@@ -1,5 +1,5 @@
 // Opens a block file, an archive in the form of PMTiles 3 with nothing compressed, and finds the tiles in it.
-import { fromUtf8 } from "../../watch/crew/bytes.ts";
+import { fromUtf8 } from "../../bytes.ts";
 import type { TileAnswer } from "./answers.ts";
 import { BlockCorrupt, BlockUnsupported } from "./blockErrors.ts";
 import { type BlockMeta, type BlockSource, type ByteKind, isByteKind, parseBlockMeta } from "./blockMeta.ts";

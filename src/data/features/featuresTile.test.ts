@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { encodeFeatures } from "../../../standin/data/encoders/featuresEncoder.ts";
 import { damagedBytes } from "../../../test/made/damagedBytes.ts";
-import { utf8 } from "../../watch/crew/bytes.ts";
+import { utf8 } from "../../bytes.ts";
 import { FetchFailed } from "../blocks/fetchFailed.ts";
 import type { Geometry } from "../geojson.ts";
 import type { Feature } from "./feature.ts";

@@ -1,5 +1,5 @@
 // Reads the compact byte form of a tile of chart features.
-import { fromUtf8, utf8 } from "../../watch/crew/bytes.ts";
+import { fromUtf8, utf8 } from "../../bytes.ts";
 import { type ByteCursor, readVarint } from "../blocks/varint.ts";
 import type { Geometry, Position } from "../geojson.ts";
 import type { Feature, Properties } from "./feature.ts";

@@ -1,6 +1,7 @@
 // Decodes one tile of a tiled product and tests every feature in it.
+
+import { fromUtf8 } from "../../bytes.ts";
 import { isRecord } from "../../json.ts";
-import { fromUtf8 } from "../../watch/crew/bytes.ts";
 import { FetchFailed } from "../blocks/fetchFailed.ts";
 import { decodeFeatures } from "./featuresTile.ts";
 

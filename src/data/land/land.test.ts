@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { b64url } from "../../watch/crew/bytes.ts";
+import { b64url } from "../../bytes.ts";
 import { cellM, cellOf, discInTile, MEETS_LAND, MEETS_UNKNOWN, MEETS_WATER, tilesOfDisc } from "./landDisc.ts";
 import { childIndex, LAND, parseDetail, parseIndex, SIDE, SPLIT, splitsBefore, UNKNOWN, WATER } from "./landTile.ts";
 

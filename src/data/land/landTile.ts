@@ -1,7 +1,8 @@
 // Land and water as tiles: an index that tells whole areas apart, and quadtrees of the areas with a shore.
+
+import { parseB64url } from "../../bytes.ts";
 import { isRecord, type JsonRecord, parseJson } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
-import { parseB64url } from "../../watch/crew/bytes.ts";
 
 export const WATER = 0;
 export const LAND = 1;

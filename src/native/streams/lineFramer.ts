@@ -1,6 +1,7 @@
 // Cuts the bytes of instruments into their lines.
+
+import { hexDigit } from "../../bytes.ts";
 import { nmeaChecksum } from "../../nmea/sentences/checksum.ts";
-import { hexDigit } from "../../watch/crew/bytes.ts";
 
 export const MAX_LINE_BYTES = 1024;
 const MAX_SERIAL_CHARS = 512;

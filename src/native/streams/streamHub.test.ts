@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from "vitest";
 import { sentence } from "../../../test/made/madeBoat.ts";
 import { MadeClock } from "../../../test/made/madeClock.ts";
-import { b64url, utf8 } from "../../watch/crew/bytes.ts";
+import { b64url, utf8 } from "../../bytes.ts";
 import { StreamHub } from "./streamHub.ts";
 
 const DEPTH = sentence("SDDPT,7.4,0.5");

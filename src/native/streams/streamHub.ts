@@ -1,10 +1,10 @@
 // Keeps one connection to the boat's instruments: connects, cuts its bytes into sentences, watches for silence, and
 // tries again for as long as it is wanted.
 import { backoffMs } from "../../backoff.ts";
+import { parseB64url } from "../../bytes.ts";
 import { asText, isRecord } from "../../json.ts";
 import { NetworkChanges, type NetworkFacts } from "../../nmea/transport.ts";
 import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";
-import { parseB64url } from "../../watch/crew/bytes.ts";
 import type { HostClock, HostTimers } from "../../watch/host/shell/hostClock.ts";
 import { chooseBluetooth, chooseUart, chooseUsb, isNgt } from "./deviceChoice.ts";
 import { LineFramer, SerialFramer } from "./lineFramer.ts";

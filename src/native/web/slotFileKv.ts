@@ -1,5 +1,5 @@
 // A key-value store in two files that loses no write it acknowledged, whenever the power goes.
-import { joinedBytes } from "../../joinedBytes.ts";
+import { joinedBytes } from "../../bytes.ts";
 import { isRecord } from "../../json.ts";
 import {
   emptySlot,

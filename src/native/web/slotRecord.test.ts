@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { MadeDisk } from "../../../test/made/madeDisk.ts";
-import { fromUtf8, utf8 } from "../../watch/crew/bytes.ts";
+import { fromUtf8, utf8 } from "../../bytes.ts";
 import { readSlot, recordIn, type SlotRecord, slotBytes } from "./slotRecord.ts";
 
 const put = (gen: number, key: string, value: string | null): SlotRecord => ({ gen, key, value });

@@ -1,7 +1,8 @@
 // The records of a slot file, each with its checksum, and what one slot holds when it is read.
+
+import { fromUtf8, utf8 } from "../../bytes.ts";
 import { crc32 } from "../../crc32.ts";
 import { isRecord, type JsonRecord, parseJson } from "../../json.ts";
-import { fromUtf8, utf8 } from "../../watch/crew/bytes.ts";
 
 /** One open file. Every call has taken effect when it returns; a failure throws. */
 export interface SlotFile {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { MadeClock } from "../../../test/made/madeClock.ts";
-import { utf8 } from "../../watch/crew/bytes.ts";
+import { utf8 } from "../../bytes.ts";
 import type { CoreInput } from "../../watch/input.ts";
 import type { CoreRequest } from "../../watch/request.ts";
 import {

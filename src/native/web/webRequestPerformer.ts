@@ -1,9 +1,9 @@
 // Performs the core's requests that need the network or the crew's local line, and leaves the others to its caller.
+
+import { b64url, fromB64url, fromUtf8, joinedBytes, utf8Length } from "../../bytes.ts";
 import { errorMessage } from "../../errorMessage.ts";
-import { joinedBytes } from "../../joinedBytes.ts";
 import { recordOf } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
-import { b64url, fromB64url, fromUtf8, utf8Length } from "../../watch/crew/bytes.ts";
 import { HTTP_LIMITS, SOCKET_LIMITS } from "../../watch/host/net.ts";
 import type { HostTimers } from "../../watch/host/shell/hostClock.ts";
 import type { CoreRequest, HttpRequest, SocketRequest } from "../../watch/request.ts";

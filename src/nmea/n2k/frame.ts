@@ -1,7 +1,8 @@
 // One NMEA 2000 message, and the units that its fields come in.
+
+import { hex, hexDigit } from "../../bytes.ts";
 import { DEG, wrap360 } from "../../geo.ts";
 import { M_PER_NM } from "../../units.ts";
-import { hex, hexDigit } from "../../watch/crew/bytes.ts";
 import type { NmeaSentence } from "../reading.ts";
 
 export type N2kFormat = "yd-raw" | "actisense-ascii" | "pcdin" | "mxpgn" | "actisense-ngt";

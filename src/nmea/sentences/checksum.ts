@@ -1,5 +1,5 @@
 // Tag blocks and checksums of sentences, and which sources send checksums at all.
-import { hexDigit } from "../../watch/crew/bytes.ts";
+import { hexDigit } from "../../bytes.ts";
 
 /** Whether each named source was ever seen to send a checksum: from then on a sentence of it without one is damaged. */
 export const checksumSources = new Map<string, boolean>();

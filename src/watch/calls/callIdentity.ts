@@ -1,6 +1,7 @@
 // A call's id, who placed it, and the name that the others see.
+
+import { b64url } from "../../bytes.ts";
 import { t } from "../../i18n/index.ts";
-import { b64url } from "../crew/bytes.ts";
 
 /** The caller's member id, the call's start in base 36, and random bytes. */
 export const CALL_ID = /^[0-9a-f]{12}-[0-9a-z]{4,16}-[\w-]{8,32}$/;

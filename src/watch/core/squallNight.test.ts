@@ -3,8 +3,8 @@ import { OBJECTS } from "../../../standin/data/area.ts";
 import { DataService } from "../../../standin/data/service.ts";
 import { MadeClock } from "../../../test/made/madeClock.ts";
 import { MadeDevice } from "../../../test/made/madeDevice.ts";
+import { fromUtf8 } from "../../bytes.ts";
 import { API_ROOT } from "../../data/bathymetry/dataRoots.ts";
-import { fromUtf8 } from "../crew/bytes.ts";
 import type { CoreRequest } from "../request.ts";
 
 vi.hoisted(() => vi.stubGlobal("__QM_WEATHER__", "on"));

@@ -1,10 +1,10 @@
 // Verifies a fetched file against the release, and stores a block, in pieces of work that a step can afford.
 import { sha256 } from "@noble/hashes/sha2.js";
+import { b64url, fromB64url, hex, utf8, utf8Length } from "../../bytes.ts";
 import { decodeBlock, type OpenBlock, type TilePayload } from "../../data/blocks/blockFile.ts";
 import type { BlockEntry } from "../../data/blocks/indexFile.ts";
 import type { FileRef } from "../../data/blocks/releaseManifest.ts";
 import type { TileKey } from "../../data/blocks/tileKey.ts";
-import { b64url, fromB64url, hex, utf8, utf8Length } from "../crew/bytes.ts";
 import { MISSING_TILE, type TileText, tileName } from "./blockUse.ts";
 import type { TileTexts } from "./heldBlocks.ts";
 import { sealed, sealText, type UseStore } from "./useStore.ts";

@@ -1,5 +1,6 @@
 // One reader's part of the data release: fetched as the reader wants it, verified, kept in the core's store, read back.
 import type { RetryPace } from "../../backoff.ts";
+import { fromUtf8 } from "../../bytes.ts";
 import type { Covers, DocAnswer } from "../../data/blocks/answers.ts";
 import { parseBlockIndexFile } from "../../data/blocks/indexFile.ts";
 import type { BlockManifest } from "../../data/blocks/releaseManifest.ts";
@@ -7,7 +8,6 @@ import type { TileKey } from "../../data/blocks/tileKey.ts";
 import type { LatLon } from "../../geo.ts";
 import { asText } from "../../json.ts";
 import type { PartContext } from "../context.ts";
-import { fromUtf8 } from "../crew/bytes.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
 import { BlockReads } from "./blockReads.ts";
 import { verifyFile, workThrough } from "./blockTake.ts";

@@ -3,7 +3,7 @@ import { describe, expect, it, test } from "vitest";
 import { CODED, EAST, MadeReader, TEXTS, WEST, wordsBlock, wordsKey } from "../../../test/made/madeReader.ts";
 import { SeededRandom } from "../../../test/made/seededRandom.ts";
 import { servedRelease } from "../../../test/made/servedRelease.ts";
-import { b64url } from "../crew/bytes.ts";
+import { b64url } from "../../bytes.ts";
 import { DAY_MS } from "./blockUse.ts";
 
 const old = { version: "1" };

@@ -1,10 +1,10 @@
 // The one read of the release manifest for all readers of the core, and the bulk work that they may do in a step.
 import { nextWaitMs, type RetryPace } from "../../backoff.ts";
+import { fromB64url, fromUtf8 } from "../../bytes.ts";
 import { API_ROOT } from "../../data/bathymetry/dataRoots.ts";
 import { BLOCK_READER, type BlockManifest, parseBlockManifest } from "../../data/blocks/releaseManifest.ts";
 import { parseJson } from "../../json.ts";
 import type { PartContext } from "../context.ts";
-import { fromB64url, fromUtf8 } from "../crew/bytes.ts";
 import type { CoreInput } from "../input.ts";
 import { RECHECK_MS, SLOW_PACE } from "./blockUse.ts";
 import { type FailedRead, logFailed, onPage } from "./failedRead.ts";

@@ -3,7 +3,7 @@ import { describe, expect, it, test } from "vitest";
 import { fileAnswer, MadeDataHost } from "../../../test/made/madeDataHost.ts";
 import { CODED, EAST, MadeReader, TEXTS, WEST, wordsBlock, wordsKey } from "../../../test/made/madeReader.ts";
 import { servedRelease } from "../../../test/made/servedRelease.ts";
-import { fromUtf8, utf8 } from "../crew/bytes.ts";
+import { fromUtf8, utf8 } from "../../bytes.ts";
 import { DAY_MS } from "./blockUse.ts";
 
 const isBlock = (path: string) => path.endsWith(".pmtiles");

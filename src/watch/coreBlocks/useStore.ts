@@ -1,8 +1,8 @@
 // The core's store as one use sees it, and the count of its changes, shared by the parts of a `CoreBlocks`.
 import { sha256 } from "@noble/hashes/sha2.js";
+import { hex, utf8 } from "../../bytes.ts";
 import { parseJson } from "../../json.ts";
 import type { IoContext } from "../context.ts";
-import { hex, utf8 } from "../crew/bytes.ts";
 import { type BlockUse, type StoreKeys, storeKeys } from "./blockUse.ts";
 
 export type KeyValueStore = Pick<IoContext, "kvGet" | "kvPut">;

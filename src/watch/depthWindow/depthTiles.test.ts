@@ -1,10 +1,10 @@
 import { beforeEach, expect, it, test } from "vitest";
 import { colour, plainRaster } from "../../../standin/data/encoders/paletteEncoder.ts";
+import { b64url } from "../../bytes.ts";
 import type { TileBytes } from "../../chart/depth/terrainTiles.ts";
 import { BATHY_API } from "../../data/bathymetry/dataRoots.ts";
 import { REFUSED_URL } from "../../data/bathymetry/tileRouting.ts";
 import type { TileKey } from "../../data/blocks/tileKey.ts";
-import { b64url } from "../crew/bytes.ts";
 import { DepthTiles, type FoundTile, RGBA_TILES, type TileBlocks } from "./depthTiles.ts";
 
 const BAY = `${BATHY_API}/bay-0123456789ab.pmtiles`;

@@ -1,4 +1,6 @@
 // Reads depth tiles out of the blocks that the core holds, and decodes them slice by slice in bulk steps.
+
+import { fromB64url } from "../../bytes.ts";
 import { subSquare, type TileBytes } from "../../chart/depth/terrainTiles.ts";
 import { API_ROOT } from "../../data/bathymetry/dataRoots.ts";
 import { REFUSED_URL } from "../../data/bathymetry/tileRouting.ts";
@@ -9,7 +11,6 @@ import { type TileKey, tileKeyOf } from "../../data/blocks/tileKey.ts";
 import { TILE } from "../../data/tiles/tileGrid.ts";
 import { type BlockReader, tileName } from "../coreBlocks/blockUse.ts";
 import { BULK_SLICE_BYTES } from "../coreBlocks/releaseRead.ts";
-import { fromB64url } from "../crew/bytes.ts";
 
 export const RGBA_TILES = 16;
 const CODED_TILES = 4;

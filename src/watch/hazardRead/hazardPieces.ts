@@ -1,4 +1,6 @@
 // What the charted hazards are read from: the features manifest, the bathymetry registry and the pieces of features.
+
+import { b64url, fromB64url } from "../../bytes.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import type { TileKey } from "../../data/blocks/tileKey.ts";
 import type { ChartFeature } from "../../data/features/feature.ts";
@@ -16,7 +18,6 @@ import { parseTiledManifest, type TiledManifest } from "../../data/features/tile
 import { type BlockReader, type BlockUse, tileName } from "../coreBlocks/blockUse.ts";
 import { HeldRegistry, REGISTRY_DOCS, REGISTRY_UNREADABLE } from "../coreBlocks/heldRegistry.ts";
 import { LastParsed } from "../coreBlocks/lastParsed.ts";
-import { b64url, fromB64url } from "../crew/bytes.ts";
 
 export type MarkLayer = (typeof MARK_LAYERS)[number];
 

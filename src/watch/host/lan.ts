@@ -1,7 +1,8 @@
 // The crew's line on the local network as a phone runs it: facts of the phone's program go in, its next actions come out.
+
+import { b64url, parseB64url } from "../../bytes.ts";
 import { asText } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
-import { b64url, parseB64url } from "../crew/bytes.ts";
 import { CrewLanPolicy } from "../crew/lanRuntime/crewLanPolicy.ts";
 import { LIMITS, POLICY } from "../crew/lanRuntime/lanRecord.ts";
 import { LanSessions } from "../crew/lanRuntime/lanSessions.ts";

@@ -1,4 +1,6 @@
 // Land and water about the boat and her crew, known without the page.
+
+import { fromUtf8 } from "../../bytes.ts";
 import type { TileKey } from "../../data/blocks/tileKey.ts";
 import {
   cellM,
@@ -31,7 +33,6 @@ import { type BlockUse, tileName } from "../coreBlocks/blockUse.ts";
 import { CoreBlocks } from "../coreBlocks/coreBlocks.ts";
 import type { ReleaseRead } from "../coreBlocks/releaseRead.ts";
 import type { KeyValueStore } from "../coreBlocks/useStore.ts";
-import { fromUtf8 } from "../crew/bytes.ts";
 import type { CoreInput } from "../input.ts";
 import { DecodedTiles } from "./decodedTiles.ts";
 

@@ -1,5 +1,5 @@
 // A grid of hexagons with a time in each, and the few bytes that it is packed into.
-import { fromB64url } from "../crew/bytes.ts";
+import { fromB64url } from "../../bytes.ts";
 
 /** A hexagon by its axial coordinates: q runs east, r north-east. */
 export interface Hex {

@@ -1,7 +1,7 @@
 import { describe, expect, it, test } from "vitest";
+import { b64url } from "../../bytes.ts";
 import { localDestination } from "../../geo.ts";
 import type { SharedAnchor } from "../anchor/sharedAnchor.ts";
-import { b64url } from "../crew/bytes.ts";
 import { codeTime, hexCentre, hexOf, packHexes, timeCode, unpackGrid, unpackHexes } from "./hexGrid.ts";
 import { parseSwingGrids, type SwingGrid, swingSources } from "./swingGrids.ts";
 import { SwingHeat } from "./swingHeat.ts";

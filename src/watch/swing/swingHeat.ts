@@ -1,8 +1,9 @@
 // Adds up where the boat lay while her anchor is set, by each GPS of this device.
+
+import { b64url } from "../../bytes.ts";
 import { type LatLon, metresFrom } from "../../geo.ts";
 import { isFiniteNumber, round } from "../../numbers.ts";
 import type { SharedAnchor } from "../anchor/sharedAnchor.ts";
-import { b64url } from "../crew/bytes.ts";
 import { type HexTime, hexCentre, hexKey, hexOf, hexOfKey, packHexes, unpackGrid } from "./hexGrid.ts";
 import {
   parseSwingGrids,

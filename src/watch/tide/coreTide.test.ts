@@ -1,5 +1,6 @@
 import { stationsById } from "@neaps/tide-database";
 import { beforeEach, describe, expect, it } from "vitest";
+import { b64url } from "../../bytes.ts";
 import type { Covers, DocAnswer } from "../../data/blocks/answers.ts";
 import type { TileKey } from "../../data/blocks/tileKey.ts";
 import { recordOf, stationBlend } from "../../tide/stations/stationBlend.ts";
@@ -8,7 +9,6 @@ import { excessField, fieldHeld, keepFields } from "../../tide/stations/waterDis
 import type { TideModel, TideState } from "../../tide/tideModel.ts";
 import type { CoreHost, PartContext } from "../context.ts";
 import { tileName } from "../coreBlocks/blockUse.ts";
-import { b64url } from "../crew/bytes.ts";
 import type { CoreLogRow } from "../request.ts";
 import { CoreTide } from "./coreTide.ts";
 import type { TideBlocks } from "./ownTide.ts";

@@ -1,4 +1,6 @@
 // The core's own tide model at the boat, resolved from the data release with no page open.
+
+import { b64url, fromB64url, fromUtf8 } from "../../bytes.ts";
 import { errorMessage } from "../../errorMessage.ts";
 import { haversine, type LatLon } from "../../geo.ts";
 import { isRecord } from "../../json.ts";
@@ -27,7 +29,6 @@ import { keepFields } from "../../tide/stations/waterDistance.ts";
 import type { TideModel } from "../../tide/tideModel.ts";
 import type { CoreHost, PartContext } from "../context.ts";
 import type { BlockReader, TextUse } from "../coreBlocks/blockUse.ts";
-import { b64url, fromB64url, fromUtf8 } from "../crew/bytes.ts";
 import type { CoreInput } from "../input.ts";
 import { storedJson } from "../storedJson.ts";
 import { keeps, latLonOf, placeFrom, sourceFrom, type TidePlace, type TideSource } from "./tideRecords.ts";

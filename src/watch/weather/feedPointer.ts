@@ -1,8 +1,9 @@
 // The pointer of a weather feed: its radar frame, the state of its sources, and where the frame's tiles lie.
+
+import { fromB64url } from "../../bytes.ts";
 import type { LatLon } from "../../geo.ts";
 import { asText, isRecord, type JsonRecord, listOf, recordOf } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
-import { fromB64url } from "../crew/bytes.ts";
 import { WEATHER_PATH } from "./weatherFeeds.ts";
 import { numberField, objectField, wholeField } from "./weatherFields.ts";
 

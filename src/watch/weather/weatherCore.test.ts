@@ -1,11 +1,11 @@
 import { beforeEach, expect, it } from "vitest";
 import { OBJECTS } from "../../../standin/data/area.ts";
 import { DataService } from "../../../standin/data/service.ts";
+import { fromUtf8 } from "../../bytes.ts";
 import { API_ROOT } from "../../data/bathymetry/dataRoots.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
 import type { BoatPosition } from "../../ops/boatPosition.ts";
 import type { StepClock } from "../context.ts";
-import { fromUtf8 } from "../crew/bytes.ts";
 import type { CoreInput } from "../input.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
 import { WeatherCore } from "./weatherCore.ts";

@@ -1,8 +1,9 @@
 // A tile of the weather frame: squall edges, the storm cells of the nowcast, and a grid of probabilities.
+
+import { fromB64url } from "../../bytes.ts";
 import type { LatLon } from "../../geo.ts";
 import { asText, isRecord, listOf } from "../../json.ts";
 import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";
-import { fromB64url } from "../crew/bytes.ts";
 import { numberField, objectField, wholeField } from "./weatherFields.ts";
 
 export interface SquallEdge {

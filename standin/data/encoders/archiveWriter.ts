@@ -1,9 +1,9 @@
 // Writes a block file: the tiles of an area, each an envelope of its sources' payloads, in one archive.
+
+import { joinedBytes, utf8 } from "../../../src/bytes.ts";
 import { archiveTileId, ENVELOPE_MAGIC, ENVELOPE_VERSION } from "../../../src/data/blocks/blockFile.ts";
 import type { TilePlace } from "../../../src/data/blocks/tileKey.ts";
 import { tileBoundsAt } from "../../../src/geo.ts";
-import { joinedBytes } from "../../../src/joinedBytes.ts";
-import { utf8 } from "../../../src/watch/crew/bytes.ts";
 import { varint } from "./varint.ts";
 
 const HEADER_BYTES = 127;

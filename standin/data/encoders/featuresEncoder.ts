@@ -1,9 +1,10 @@
 // Writes a tile of chart features in its compact byte form.
+
+import { utf8 } from "../../../src/bytes.ts";
 import type { Feature } from "../../../src/data/features/feature.ts";
 import { FEATURES_MAGIC, FEATURES_VERSION, GEOMETRY_KINDS, GRID } from "../../../src/data/features/featuresTile.ts";
 import type { Position } from "../../../src/data/geojson.ts";
 import { isRecord } from "../../../src/json.ts";
-import { utf8 } from "../../../src/watch/crew/bytes.ts";
 import { varint } from "./varint.ts";
 
 /** Nested lists of positions, as a geometry has them. */

@@ -1,4 +1,6 @@
 // Writes land and water as tiles: quadtrees of the areas with a shore, and the index that names them.
+
+import { b64url } from "../../../src/bytes.ts";
 import {
   CHILDREN,
   childIndex,
@@ -10,7 +12,6 @@ import {
   SPLIT,
   WATER,
 } from "../../../src/data/land/landTile.ts";
-import { b64url } from "../../../src/watch/crew/bytes.ts";
 
 /** Land or water all over a square of cells, or nothing where both may be in it; a cell alone is then water. */
 export type LandIn = (x: number, y: number, side: number) => typeof LAND | typeof WATER | undefined;

@@ -1,7 +1,8 @@
 // Writes rasters of a few colours, with the models of their decoder.
+
+import { joinedBytes } from "../../../src/bytes.ts";
 import { Freq } from "../../../src/data/blocks/rangeDecoder.ts";
 import { U_CONTEXTS, U_FLAGS, U_MODELLED } from "../../../src/data/blocks/rasterPayload.ts";
-import { joinedBytes } from "../../../src/joinedBytes.ts";
 import { RangeEncoder } from "./rangeEncoder.ts";
 import { varint } from "./varint.ts";
 

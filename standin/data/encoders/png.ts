@@ -1,6 +1,6 @@
 // Writes a picture without transparency as PNG.
 import { crc32, deflateSync } from "node:zlib";
-import { joinedBytes } from "../../../src/joinedBytes.ts";
+import { joinedBytes } from "../../../src/bytes.ts";
 
 const SIGNATURE = [0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a];
 

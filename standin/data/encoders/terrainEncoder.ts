@@ -1,4 +1,6 @@
 // Writes terrain rasters, with the models and predictors of their decoder.
+
+import { joinedBytes } from "../../../src/bytes.ts";
 import { Freq } from "../../../src/data/blocks/rangeDecoder.ts";
 import {
   FLAG_PLANAR,
@@ -13,7 +15,6 @@ import {
   T_NB,
   T_NMASK,
 } from "../../../src/data/blocks/terrainPayload.ts";
-import { joinedBytes } from "../../../src/joinedBytes.ts";
 import { RangeEncoder } from "./rangeEncoder.ts";
 import { varint } from "./varint.ts";
 

@@ -1,6 +1,7 @@
 // The one driver through which every host steps the watch core, one settled step at a time.
+
+import { utf8Length } from "../../../bytes.ts";
 import { isFiniteNumber } from "../../../numbers.ts";
-import { utf8Length } from "../../crew/bytes.ts";
 import type { CoreInput, HostFacts } from "../../input.ts";
 import type { CoreLogRow } from "../../request.ts";
 import type { CoreOutput, WatchCore } from "../../watchState.ts";

@@ -1,5 +1,5 @@
 // The inputs that wait for a step: a live lane in the order of arrival, and a lane for bulk work behind it.
-import { utf8Length } from "../../crew/bytes.ts";
+import { utf8Length } from "../../../bytes.ts";
 import type { CoreInput, InputClass } from "../../input.ts";
 import type { HostClock } from "./hostClock.ts";
 import { BULK_WAKE_KEY, classifyHostInput, HOST_INPUT_MAX_BYTES, type HostInputClass } from "./inputClass.ts";

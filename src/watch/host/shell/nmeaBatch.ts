@@ -1,5 +1,5 @@
 // Gathers instrument sentences that can wait a moment, so that a busy bus does not step the core for each.
-import { utf8Length } from "../../crew/bytes.ts";
+import { utf8Length } from "../../../bytes.ts";
 import type { Deadline, HostTimers } from "./hostClock.ts";
 import { NMEA_JOIN_MAX_BYTES } from "./inputQueue.ts";
 

@@ -1,4 +1,4 @@
-// Bytes as text and back: base64url, hexadecimal and UTF-8. Script engines without any of these run the core too.
+// Bytes joined, and as text and back: base64url, hexadecimal and UTF-8. Script engines without any of these run the core too.
 
 const B64URL = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
 
@@ -215,4 +215,15 @@ function textOfUnits(units: Uint8Array | Uint16Array): string {
     text += Reflect.apply(String.fromCharCode, null, units.subarray(i, i + PIECE));
   }
   return text;
+}
+
+/** Pieces one after the other, in a plain array: the slices of a Node buffer would be no copies. */
+export function joinedBytes(pieces: readonly ArrayLike<number>[]): Uint8Array<ArrayBuffer> {
+  const bytes = new Uint8Array(pieces.reduce((sum, { length }) => sum + length, 0));
+  let at = 0;
+  for (const piece of pieces) {
+    bytes.set(piece, at);
+    at += piece.length;
+  }
+  return bytes;
 }
