@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { b64url, utf8 } from "../bytes.ts";
+import { b64url, utf8 } from "../../../bytes.ts";
 import { sessionLineage, tokenAccount } from "./session.ts";
 
 const tokenWith = (claims: unknown) => `head.${b64url(utf8(JSON.stringify(claims)))}.seal`;

@@ -1,7 +1,8 @@
 // A sign-in to the account's backend, and what its access token says.
+
+import { fromB64url, fromUtf8 } from "../../../bytes.ts";
 import { isRecord, type JsonRecord } from "../../../json.ts";
 import { isFiniteNumber } from "../../../numbers.ts";
-import { fromB64url, fromUtf8 } from "../bytes.ts";
 
 export interface Session {
   readonly accessToken: string;

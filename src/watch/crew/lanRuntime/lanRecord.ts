@@ -1,5 +1,5 @@
 // How a line of the crew travels between two devices on one network: its length in two bytes, then its bytes.
-import { parseB64url } from "../bytes.ts";
+import { parseB64url } from "../../../bytes.ts";
 
 /** Bounds of the sockets, and of what is handed to the core. */
 export const LIMITS = {

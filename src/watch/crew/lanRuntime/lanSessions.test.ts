@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it } from "vitest";
-import { b64url } from "../bytes.ts";
+import { b64url } from "../../../bytes.ts";
 import { KEEPALIVE, LIMITS, lineRecord } from "./lanRecord.ts";
 import { LanSessions } from "./lanSessions.ts";
 

@@ -1,6 +1,5 @@
 // The open sockets that carry crew records both ways. Anyone on the network may connect, so all of it is bounded.
-import { joinedBytes } from "../../../bytes.ts";
-import { b64url } from "../bytes.ts";
+import { b64url, joinedBytes } from "../../../bytes.ts";
 import { HEAD_BYTES, LIMITS, plainAddress } from "./lanRecord.ts";
 
 export interface LanSocket {
