@@ -148,7 +148,8 @@ export class PlainScreen {
   private showStatus(): void {
     this.status.show("core", standingWords(this.core.standing), "error");
     const { presentation, lowBattery } = this.core.watchState ?? {};
-    this.status.show("watch", presentation?.liveness?.statusLine ?? null);
+    this.status.show("watch", presentation?.liveness?.statusLine ?? null, "error");
+    this.status.show("position", presentation?.sourceStatus?.line ?? null, "error");
     this.status.show("battery", lowBattery?.lines.join(" ") || null);
   }
 

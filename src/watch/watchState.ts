@@ -72,7 +72,8 @@ export interface WatchState {
   readonly armed?: ArmedSection;
   readonly foreground?: unknown;
   readonly presentation?: {
-    readonly sourceStatus: unknown;
+    /** The anchor watch's own GPS is silent. */
+    readonly sourceStatus: { readonly line: string } | null;
     readonly watchLine: string;
     readonly liveness: Pick<LivenessVerdict, "stall" | "watch" | "statusLine"> | null;
   };

@@ -19,6 +19,12 @@ test.each<readonly [string, Partial<LineFacts>, string | null]>([
   ["at rest", {}, "|14 m| from anchor · circle 32 m"],
   ["task open", { taskOpen: true }, "|14 m| from anchor"],
   ["stale", { state: { ...DOWN, distanceStale: true } }, "stale|14 m stale| from anchor · circle 32 m"],
+  ["of a silent GPS", { state: { ...DOWN, judgedFixQuiet: true } }, "stale|14 m stale| from anchor · circle 32 m"],
+  [
+    "of a GPS that holds its position",
+    { state: { ...DOWN, judgedFixQuiet: true, judgedFixHeld: true } },
+    "|14 m| from anchor · circle 32 m",
+  ],
   ["alarm off", { state: { ...DOWN, alarmOff: true } }, "off|14 m| from anchor · circle 32 m · alarm off"],
   ["a small circle", { state: { ...DOWN, radius: 7.5 } }, "|14 m| from anchor · circle 7.5 m"],
   ["dragging", { state: { ...DOWN, dragging: true }, alarm: true }, "danger||Drag alarm"],

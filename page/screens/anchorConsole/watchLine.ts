@@ -26,6 +26,10 @@ export interface WatchLine {
   readonly opens: boolean;
 }
 
+/** The distance is no longer that of now: nothing judges it, or its GPS is silent. One that holds its position is not. */
+const isStale = ({ distanceStale, judgedFixQuiet, judgedFixHeld }: DragView): boolean =>
+  distanceStale === true || (judgedFixQuiet === true && judgedFixHeld !== true);
+
 /** Nothing where there is no anchor to tell of. */
 export function syncLine({ state, arming, alarm, taskOpen }: LineFacts): WatchLine | null {
   if (arming !== null) {
@@ -34,8 +38,9 @@ export function syncLine({ state, arming, alarm, taskOpen }: LineFacts): WatchLi
     return { tone: arming === "late" ? "danger" : "", distance: "", words, opens: true };
   }
   if (state.anchor === null) return null;
-  const { dragging, distanceStale = false, alarmOff = false, silenced, radius } = state;
-  const tone = dragging ? "danger" : distanceStale ? "stale" : alarmOff ? "off" : "";
+  const { dragging, alarmOff = false, silenced, radius } = state;
+  const isOld = isStale(state);
+  const tone = dragging ? "danger" : isOld ? "stale" : alarmOff ? "off" : "";
   const opens = !taskOpen;
   if (alarm || (silenced !== null && !dragging)) {
     return { tone, distance: "", words: t("anchorConsole.dragAlarm"), opens };
@@ -47,7 +52,7 @@ export function syncLine({ state, arming, alarm, taskOpen }: LineFacts): WatchLi
     : t("anchorConsole.lineFromCircle", { from, radius: radiusWords(radius) });
   return {
     tone,
-    distance: distanceStale ? t("anchorConsole.distStale", { distance: length }) : length,
+    distance: isOld ? t("anchorConsole.distStale", { distance: length }) : length,
     words: alarmOff ? words + t("anchorConsole.lineAlarmOff") : words,
     opens,
   };
@@ -125,5 +130,5 @@ export class AlarmBanner {
 
 function alarmLine(state: DragView): string {
   const words = { distance: fmtLen0(state.distance), from: fromCentreWords(state), radius: radiusWords(state.radius) };
-  return t(state.distanceStale ? "anchorConsole.alarmLineStale" : "anchorConsole.alarmLine", words);
+  return t(isStale(state) ? "anchorConsole.alarmLineStale" : "anchorConsole.alarmLine", words);
 }
