@@ -32,18 +32,21 @@ export interface PixelRun {
   stepY: number;
 }
 
-/**
- * Writes a value of the depth field for each pixel of a run, the first into `out[from]`, the last before `out[to]`;
- * into `held` 1 where it is a high point's, held against interpolation.
- */
+/** Where a field is written. */
+export interface FieldValues {
+  readonly values: Int32Array;
+  /** 1 for each pixel whose depth is a high point's, held against interpolation. Null: nobody asks. */
+  readonly held: Uint8Array | null;
+}
+
+/** Writes a value of the depth field for each pixel of a run, the first at `from`, the last before `to`. */
 export function sampleArea(
   scratch: PainterScratch,
   mosaic: MosaicEntry,
   run: PixelRun,
-  out: Int32Array,
+  { values, held }: FieldValues,
   from: number,
   to: number,
-  held: Uint8Array | null,
 ): void {
   const { texels, cells, w, h, x0, y0, dz } = mosaic;
   const { shift } = scratch;
@@ -62,7 +65,7 @@ export function sampleArea(
     const j = (py >> 12) - y0;
     if (held) held[n] = 0;
     if (i < 0 || j < 0 || i + 1 >= w || j + 1 >= h) {
-      out[n] = UNKNOWN;
+      values[n] = UNKNOWN;
     } else {
       const at = j * w + i;
       let cell = cells[at] as number;
@@ -77,11 +80,11 @@ export function sampleArea(
             if (held) held[n] = 1;
           }
         }
-        out[n] = shift - elevation;
+        values[n] = shift - elevation;
       } else if ((cell & EMPTY) !== 0) {
-        out[n] = UNKNOWN;
+        values[n] = UNKNOWN;
       } else {
-        out[n] = sampleCell(scratch, mosaic, settled(scratch, mosaic, cell, i, j), i, j, px, py);
+        values[n] = sampleCell(scratch, mosaic, settled(scratch, mosaic, cell, i, j), i, j, px, py);
         if (held) held[n] = scratch.held;
       }
     }
@@ -122,7 +125,7 @@ function sampleCell(
   px: number,
   py: number,
 ): number {
-  const { shift, corners } = scratch;
+  const { shift } = scratch;
   const { texels, w } = mosaic;
   const at = j * w + i;
   const fx = (px >> 4) & 255;
@@ -136,11 +139,7 @@ function sampleCell(
   const lowest = Math.min(nw, ne, sw, se);
   let elevation: number;
   if (isCoded) {
-    corners[0] = elevationOf(nw, shift);
-    corners[1] = elevationOf(ne, shift);
-    corners[2] = elevationOf(sw, shift);
-    corners[3] = elevationOf(se, shift);
-    elevation = bilinear(corners, 0, 2, fx, fy);
+    elevation = codedElevation(scratch, texels, at, w, fx, fy);
   } else if ((cell & CURVED) !== 0) {
     elevation = clamp(curved(texels, w, at, fx, fy), lowest, Math.max(nw, ne, sw, se));
   } else {
@@ -163,6 +162,22 @@ function sampleCell(
     }
   }
   return isCoded ? tagged(depth, lowest) : depth;
+}
+
+/** Between corners of which some are unsurveyed water or land without a height. */
+export function codedElevation(
+  { shift, corners }: PainterScratch,
+  texels: Int32Array,
+  at: number,
+  w: number,
+  fx: number,
+  fy: number,
+): number {
+  corners[0] = elevationOf(texels[at] as number, shift);
+  corners[1] = elevationOf(texels[at + 1] as number, shift);
+  corners[2] = elevationOf(texels[at + w] as number, shift);
+  corners[3] = elevationOf(texels[at + w + 1] as number, shift);
+  return bilinear(corners, 0, 2, fx, fy);
 }
 
 /** The cell's flags, once it is found out how its depths are interpolated and whether the shore shapes them. */

@@ -3,7 +3,7 @@ import { inClear, inCore, inRects } from "../depthSample.ts";
 import { marginOf, samplePos } from "../frame/frameGeometry.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
 import { work } from "../work.ts";
-import { type PixelRun, sampleArea } from "./areaSampler.ts";
+import { type FieldValues, type PixelRun, sampleArea } from "./areaSampler.ts";
 import type { ChartFrame } from "./chartFrame.ts";
 import { FREE_MIN, LOADING, OUTSIDE, SENTINEL, UNKNOWN } from "./fieldCodes.ts";
 import { sampleLine } from "./lineSampler.ts";
@@ -13,26 +13,16 @@ import { CORE_EVERYWHERE, CORE_NOWHERE, CORE_SOMEWHERE, type MosaicEntry, Painte
 const TILE_BITS = 20;
 const TILE_QUANTA = 2 ** TILE_BITS;
 
-const one = new Int32Array(1);
+const one = { values: new Int32Array(1), held: null };
 
 /** The value at a place of the frame. */
 export function fieldAt(scratch: PainterScratch, x: number, y: number): number {
-  fillRun(scratch, { x, y, stepX: 0, stepY: 0 }, one, 0, 1, null);
-  return one[0] as number;
+  fillRun(scratch, { x, y, stepX: 0, stepY: 0 }, one, 0, 1);
+  return one.values[0] as number;
 }
 
-/**
- * Fills the field's rows `row0` to `row1` - 1, margin and all. `firstRow`: the row that `out` begins with. `held` gets 1
- * for each pixel where a high point is held.
- */
-export function depthRows(
-  scratch: PainterScratch,
-  out: Int32Array,
-  row0: number,
-  row1: number,
-  firstRow = 0,
-  held: Uint8Array | null = null,
-): void {
+/** Fills the field's rows `row0` to `row1` - 1, margin and all. `firstRow`: the row that `into` begins with. */
+export function depthRows(scratch: PainterScratch, into: FieldValues, row0: number, row1: number, firstRow = 0): void {
   const { geo } = scratch.frame;
   const margin = marginOf(geo);
   const across = geo.width + 2 * margin;
@@ -41,19 +31,12 @@ export function depthRows(
     // Whole quanta a pixel: steps from the row's first pixel meet each pixel's own place exactly.
     [run.x, run.y] = samplePos(geo, -margin, row - margin);
     const start = (row - firstRow) * across;
-    fillRun(scratch, run, out, start, start + across, held);
+    fillRun(scratch, run, into, start, start + across);
   }
 }
 
 /** Fills the pixels of a run, one frame tile after the other: within a tile one mosaic serves them all. */
-function fillRun(
-  scratch: PainterScratch,
-  run: PixelRun,
-  out: Int32Array,
-  from: number,
-  to: number,
-  held: Uint8Array | null,
-): void {
+function fillRun(scratch: PainterScratch, run: PixelRun, into: FieldValues, from: number, to: number): void {
   const { data } = scratch.frame;
   const [north, south] = data.worldY;
   const { stepX, stepY } = run;
@@ -63,8 +46,8 @@ function fillRun(
     const top = y & -TILE_QUANTA;
     if (y < north || y >= south) {
       const end = Math.min(to, at + stepsWithin(y, stepY, y < north ? -Infinity : south, y < north ? north : Infinity));
-      out.fill(OUTSIDE, at, end);
-      held?.fill(0, at, end);
+      into.values.fill(OUTSIDE, at, end);
+      into.held?.fill(0, at, end);
       run.x += (end - at) * stepX;
       run.y += (end - at) * stepY;
       at = end;
@@ -75,7 +58,7 @@ function fillRun(
       at + stepsWithin(x, stepX, left, left + TILE_QUANTA),
       at + stepsWithin(y, stepY, Math.max(north, top), Math.min(south, top + TILE_QUANTA)),
     );
-    fillTile(scratch, run, out, at, end, held);
+    fillTile(scratch, run, into, at, end);
     run.x = x + (end - at) * stepX;
     run.y = y + (end - at) * stepY;
     at = end;
@@ -88,58 +71,35 @@ function stepsWithin(place: number, step: number, low: number, high: number): nu
   return 1 + Math.floor(step > 0 ? (high - 1 - place) / step : (place - low) / -step);
 }
 
-function fillTile(
-  scratch: PainterScratch,
-  run: PixelRun,
-  out: Int32Array,
-  from: number,
-  to: number,
-  held: Uint8Array | null,
-): void {
+function fillTile(scratch: PainterScratch, run: PixelRun, into: FieldValues, from: number, to: number): void {
   const { data } = scratch.frame;
+  const { values, held } = into;
+  const sample = scratch.line ? sampleLine : sampleArea;
   const col = (run.x >> TILE_BITS) - data.ftx0;
   const row = (run.y >> TILE_BITS) - data.fty0;
   let core = CORE_SOMEWHERE;
   if (col >= 0 && col < data.ftw && row >= 0 && row < data.fth) {
     const tile = row * data.ftw + col;
     core = scratch.tileCores[tile] as number;
-    sample(scratch, data.tileMosaic[tile] as number, run, out, from, to, held);
+    sample(scratch, scratch.entries[data.tileMosaic[tile] as number] as MosaicEntry, run, into, from, to);
   } else {
-    out.fill(UNKNOWN, from, to);
+    values.fill(UNKNOWN, from, to);
     held?.fill(0, from, to);
   }
   const needsBase = core !== CORE_EVERYWHERE;
   if (!needsBase && !scratch.hasHoles) return;
   const place = { x: 0, y: 0, stepX: 0, stepY: 0 };
   for (let at = from; at < to; at += 1) {
-    const value = out[at] as number;
+    const value = values[at] as number;
     if (value !== UNKNOWN && value < FREE_MIN) continue;
     place.x = run.x + (at - from) * run.stepX;
     place.y = run.y + (at - from) * run.stepY;
     if (value === UNKNOWN && needsBase && (core === CORE_NOWHERE || !inCore(data, place.x, place.y))) {
-      sample(scratch, data.base, place, out, at, at + 1, held);
+      sample(scratch, scratch.entries[data.base] as MosaicEntry, place, into, at, at + 1);
     }
     if (!scratch.hasHoles) continue;
-    out[at] = holeRule(scratch, out[at] as number, place.x, place.y);
-    if (held && (out[at] as number) < SENTINEL) held[at] = 0;
-  }
-}
-
-function sample(
-  scratch: PainterScratch,
-  k: number,
-  run: PixelRun,
-  out: Int32Array,
-  from: number,
-  to: number,
-  held: Uint8Array | null,
-): void {
-  const mosaic = scratch.entries[k] as MosaicEntry;
-  if (scratch.line) {
-    sampleLine(scratch, mosaic, run, out, from, to);
-    held?.fill(0, from, to);
-  } else {
-    sampleArea(scratch, mosaic, run, out, from, to, held);
+    values[at] = holeRule(scratch, values[at] as number, place.x, place.y);
+    if (held && (values[at] as number) < SENTINEL) held[at] = 0;
   }
 }
 
@@ -161,7 +121,7 @@ export function referenceField(
   work.depthFields += 1;
   const { geo } = frame;
   const rows = geo.height + 2 * marginOf(geo);
-  const field = new Int32Array((geo.width + 2 * marginOf(geo)) * rows);
-  depthRows(new PainterScratch(frame, texels, line), field, 0, rows, 0, held);
-  return field;
+  const values = new Int32Array((geo.width + 2 * marginOf(geo)) * rows);
+  depthRows(new PainterScratch(frame, texels, line), { values, held }, 0, rows);
+  return values;
 }

@@ -1,23 +1,24 @@
 // The depth that one mosaic gives at a point for contour lines: smoother than the depths themselves, and never deeper.
 import { BIAS, UNKNOWN } from "../depthCodes.ts";
-import { type PixelRun, settled } from "./areaSampler.ts";
+import { codedElevation, type FieldValues, type PixelRun, settled } from "./areaSampler.ts";
 import type { MosaicEntry, PainterScratch } from "./painterScratch.ts";
 import { LINE_HOLD } from "./sharedNumbers.ts";
 import { lineRamp, NO_S, smoothedShoreSign } from "./shoreShape.ts";
-import { bilinear, CODED, EMPTY, elevationOf, isPlain, SHAPED, tagged } from "./texelCells.ts";
+import { bilinear, CODED, EMPTY, isPlain, SHAPED, tagged } from "./texelCells.ts";
 import { QB_W } from "./weightTables.ts";
 
-/** Writes a value of the line field for each pixel of a run. */
+/** Writes a value of the line field for each pixel of a run. In one loop with the depths' it would take a tenth longer. */
 export function sampleLine(
   scratch: PainterScratch,
   mosaic: MosaicEntry,
   run: PixelRun,
-  out: Int32Array,
+  { values, held }: FieldValues,
   from: number,
   to: number,
 ): void {
   const { texels, cells, w, h, x0, y0, dz } = mosaic;
-  const { shift, corners } = scratch;
+  const { shift } = scratch;
+  held?.fill(0, from, to);
   const stepX = run.stepX | 0;
   const stepY = run.stepY | 0;
   let x = run.x | 0;
@@ -29,7 +30,7 @@ export function sampleLine(
     y += stepY;
     const i = (px >> 12) - x0;
     const j = (py >> 12) - y0;
-    out[n] = UNKNOWN;
+    values[n] = UNKNOWN;
     if (i < 0 || j < 0 || i + 1 >= w || j + 1 >= h) continue;
     const at = j * w + i;
     const cell = cells[at] as number;
@@ -37,20 +38,20 @@ export function sampleLine(
     const fx = (px >> 4) & 255;
     const fy = (py >> 4) & 255;
     if ((cell & CODED) !== 0) {
-      let lowest = 0;
-      for (let k = 0; k < 4; k += 1) {
-        const texel = texels[at + (k & 1) + (k >> 1) * w] as number;
-        if (texel < lowest) lowest = texel;
-        corners[k] = elevationOf(texel, shift);
-      }
-      out[n] = tagged(shift - bilinear(corners, 0, 2, fx, fy), lowest);
+      const lowest = Math.min(
+        texels[at] as number,
+        texels[at + 1] as number,
+        texels[at + w] as number,
+        texels[at + w + 1] as number,
+      );
+      values[n] = tagged(shift - codedElevation(scratch, texels, at, w, fx, fy), lowest);
       continue;
     }
     const smooth = mosaic.hold <= LINE_HOLD ? smoothed(mosaic, i, j, fx, fy) : UNKNOWN;
     const depth = shift - (smooth === UNKNOWN ? bilinear(texels, at, w, fx, fy) : smooth);
     const isShaped = (settled(scratch, mosaic, cell, i, j) & SHAPED) !== 0;
     const s = isShaped ? smoothedShoreSign(mosaic, i, j, fx, fy) : NO_S;
-    out[n] = s === NO_S ? depth : lineRamp(depth, s);
+    values[n] = s === NO_S ? depth : lineRamp(depth, s);
   }
 }
 

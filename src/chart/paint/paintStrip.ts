@@ -75,9 +75,9 @@ function fieldRows(
   const { geo } = frame;
   const margin = marginOf(geo);
   const end = row1 + 2 * margin;
-  const field = new Int32Array((geo.width + 2 * margin) * (end - row0));
-  depthRows(new PainterScratch(frame, texels, line), field, row0, end, row0);
-  return field;
+  const values = new Int32Array((geo.width + 2 * margin) * (end - row0));
+  depthRows(new PainterScratch(frame, texels, line), { values, held: null }, row0, end, row0);
+  return values;
 }
 
 function landMask({ geo }: ChartFrame, field: Int32Array, rows: number): Uint8Array<ArrayBuffer> {
