@@ -211,12 +211,12 @@ export class ChartController {
     this.noData = set.noData;
     this.syncNoData();
     this.viewStands({}, false);
+    this.view.completed();
     this.hooks.onZoomSetUsed?.(set.data.z, set.cam.zoom);
     this.landedAt(set.cam);
   }
 
   private landedAt(cam: ChartCamera): void {
-    this.view.completed();
     if (this.hooks.readsAhead()) this.hooks.onDrawn?.(cam);
   }
 
@@ -314,9 +314,10 @@ export class ChartController {
     if (!this.isLatest(answer)) return;
     const { hasFailed: hadFailed } = this.view;
     this.viewStands(answer.failed > 0 ? answer.failureReasons : {}, answer.loadingOnScreen);
+    if (answer.pending > 0) return;
+    this.view.completed();
     // The worker tells only of reads that landed at the first try.
-    if (hadFailed && answer.failed === 0 && answer.pending === 0) this.viewLanded(answer.cam);
-    else if (answer.pending === 0) this.view.completed();
+    if (hadFailed && answer.failed === 0) this.viewLanded(answer.cam);
   }
 
   private takeSurround(answer: SurroundImageAnswer | SurroundDataAnswer): void {
@@ -331,7 +332,7 @@ export class ChartController {
     if (this.isLatest(answer)) this.post("surround", answer.cam, answer.style, { readAhead: true, resync: true });
   }
 
-  /** Every tile of the view is there. */
+  /** Every tile of the view is there, though it may still be painted. */
   private viewLanded(cam: ChartCamera): void {
     const style = this.layer.chartStyle;
     this.landedAt(cam);

@@ -157,6 +157,18 @@ test("what could not be read is told with its reason, and where data lacks", () 
   expect(controller.view.warning).toBe("");
 });
 
+test("of a view whose picture is still painted nothing is said but that it loads", () => {
+  const { asked, controller, move } = scene();
+  controller.receive(answerTo(last(asked), { unknownOnScreen: true }));
+  move(11);
+  const { id, cam } = asked.findLast(({ want }) => want === "image") ?? last(asked);
+  controller.receive({ type: "chart-loading", id, want: "image" });
+  controller.receive({ type: "chart-landed", id, want: "image", cam });
+  expect(controller.view.warning).toBe("");
+  vi.advanceTimersByTime(1000);
+  expect(controller.view.warning).toBe("Chart still loading: the plain areas are not read yet");
+});
+
 test("a worker that lost its requests is asked anew, and an old release's picture is not taken", () => {
   const { asked, controller, layer } = scene();
   controller.receive({ type: "chart-request-lost" });

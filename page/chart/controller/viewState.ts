@@ -9,7 +9,7 @@ export class ViewState {
   private readonly changed: () => void;
   private readonly fill: FillIndicator;
   private failed: ReasonCounts = {};
-  /** All tiles of the view are there. */
+  /** It was answered with all of its tiles. */
   private isComplete = false;
   private isLoadingHere = false;
   private hazardsOwed = false;
