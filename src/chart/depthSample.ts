@@ -2,16 +2,13 @@
 // centimetre; and the top of a shoal is kept, for interpolation would smooth a rock away.
 import { polysHold } from "../rings.ts";
 import { BIAS, FREE_E0, FREE_LAND, FREE_LAND_ELEV, isClearFree, OUTSIDE, Q, UNKNOWN } from "./depthCodes.ts";
+import { frameTileAt } from "./frame/framePlaces.ts";
 import type { FrameGeo, GridSampler, Mosaic, MosaicLayout, RectTable, SampledFrame } from "./frame/plannedFrame.ts";
 
 type GridFrame = GridSampler["frame"];
 
 /** How far a point reading holds a high point, in quanta: half a texel's diagonal, plus one. */
 export const NATIVE_TEXEL_HOLD = Math.ceil((Math.SQRT2 * Q) / 2) + 1;
-
-/** Shifts between quanta and texels, and between quanta and tiles of 256 texels. */
-const TEXEL_BITS = 12;
-const TILE_BITS = 20;
 
 const landElevation = (value: number): number => (value >= FREE_LAND ? FREE_LAND_ELEV : value);
 
@@ -55,8 +52,8 @@ export function sample(
   // Half a texel back: the centres of texels now lie on whole texels.
   const xs = (x >> dz) - Q / 2;
   const ys = (y >> dz) - Q / 2;
-  const i = (xs >> TEXEL_BITS) - layout.x0;
-  const j = (ys >> TEXEL_BITS) - layout.y0;
+  const i = (xs >> 12) - layout.x0;
+  const j = (ys >> 12) - layout.y0;
   if (i < 0 || j < 0 || i + 1 >= w || j + 1 >= h) return UNKNOWN;
 
   const at = j * w + i;
@@ -136,12 +133,8 @@ export function elevationAt(
   freeKnown = false,
 ): number {
   if (y < frame.worldY[0] || y >= frame.worldY[1]) return OUTSIDE;
-  const col = (x >> TILE_BITS) - frame.ftx0;
-  const row = (y >> TILE_BITS) - frame.fty0;
-  let value = UNKNOWN;
-  if (col >= 0 && col < frame.ftw && row >= 0 && row < frame.fth) {
-    value = sample(frame, hold, mosaics, frame.tileMosaic[row * frame.ftw + col] as number, x, y, freeKnown);
-  }
+  const tile = frameTileAt(frame, x, y);
+  let value = tile < 0 ? UNKNOWN : sample(frame, hold, mosaics, frame.tileMosaic[tile] as number, x, y, freeKnown);
   if (value === UNKNOWN && !inCore(frame, x, y)) {
     value = sample(frame, hold, mosaics, frame.base, x, y, freeKnown);
     if (fill && value !== UNKNOWN) fill.base = true;

@@ -7,6 +7,7 @@ import { fieldAt } from "../../../src/chart/field/depthField.ts";
 import { UNKNOWN } from "../../../src/chart/field/fieldCodes.ts";
 import { PainterScratch } from "../../../src/chart/field/painterScratch.ts";
 import { type FrameRange, sampleBox, samplePos } from "../../../src/chart/frame/frameGeometry.ts";
+import { frameTileAt, TILE_BITS, texelBefore } from "../../../src/chart/frame/framePlaces.ts";
 import type { Mosaic } from "../../../src/chart/frame/plannedFrame.ts";
 import { liesInOne } from "../../../src/chart/masks/texelBoxes.ts";
 import type { ChartCamera } from "../../../src/chart/style/chartStyle.ts";
@@ -103,15 +104,10 @@ function rangeOf(places: readonly (Point | null)[]): FrameRange | null {
   return range;
 }
 
-const TILE_BITS = 20;
-
 function sourceOf(data: ChartFrameData, sources: readonly SourceMosaic[], x: number, y: number): string | undefined {
-  const col = (x >> TILE_BITS) - data.ftx0;
-  const row = (y >> TILE_BITS) - data.fty0;
-  if (col < 0 || row < 0 || col >= data.ftw || row >= data.fth) return undefined;
-  const k = data.tileMosaic[row * data.ftw + col] as number;
-  const layout = data.mosaics[k];
-  if (!layout) return undefined;
+  const k = data.tileMosaic[frameTileAt(data, x, y)];
+  const layout = k === undefined ? undefined : data.mosaics[k];
+  if (k === undefined || !layout) return undefined;
   const dz = data.z - layout.zs;
   const i = (x >> (12 + dz)) - layout.x0;
   const j = (y >> (12 + dz)) - layout.y0;
@@ -150,9 +146,8 @@ export function landPossible(
     if (!layout || !texels) return "lacks";
     const { x0, w, h } = layout;
     const dz = data.z - layout.zs;
-    const texel = (quanta: number) => ((quanta >> dz) - 2048) >> 12;
-    const [i0, i1] = [texel(left) - x0, texel(right) + 1 - x0];
-    const [j0, j1] = [texel(y0) - layout.y0, texel(y1) + 1 - layout.y0];
+    const [i0, i1] = [texelBefore(left, dz) - x0, texelBefore(right, dz) + 1 - x0];
+    const [j0, j1] = [texelBefore(y0, dz) - layout.y0, texelBefore(y1, dz) + 1 - layout.y0];
     let found: "lacks" | "water" = i0 < 0 || j0 < 0 || i1 >= w || j1 >= h ? "lacks" : "water";
     const [first, last] = [clamp(i0 - SHORE_REACH, 0, w), clamp(i1 + SHORE_REACH, -1, w - 1)];
     for (let j = Math.max(0, j0 - SHORE_REACH); j <= Math.min(h - 1, j1 + SHORE_REACH); j += 1) {

@@ -1,6 +1,7 @@
 // As much of a frame's mosaics as one part of it reads, so that nothing more is sent to a render worker or looked through.
 import { usedInt32 } from "../depth/spareArrays.ts";
 import { type FrameRange, marginOf, sampleBox } from "../frame/frameGeometry.ts";
+import { texelBefore } from "../frame/framePlaces.ts";
 import type { Mosaic, MosaicLayout } from "../frame/plannedFrame.ts";
 import type { ChartFrame } from "./chartFrame.ts";
 
@@ -35,7 +36,7 @@ export function cropMosaicBox(
 ): CroppedFrame {
   const { data } = frame;
   const span = (from: number, to: number, { zs }: MosaicLayout, start: number, size: number): Span => {
-    const texel = (quanta: number) => (((quanta >> (data.z - zs)) - 2048) >> 12) - start;
+    const texel = (quanta: number) => texelBefore(quanta, data.z - zs) - start;
     const first = Math.max(0, texel(from) - 1 - REACH);
     const last = Math.min(size - 1, texel(to) + 2 + REACH);
     return last < first ? { first: 0, count: 0 } : { first, count: last - first + 1 };

@@ -1,6 +1,7 @@
 // One depth for each pixel of a frame and of a margin about it. Whoever paints, masks or answers reads nothing else.
 import { inClear, inCore, inRects } from "../depthSample.ts";
 import { marginOf, samplePos } from "../frame/frameGeometry.ts";
+import { frameTileAt, TILE_QUANTA } from "../frame/framePlaces.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
 import { work } from "../work.ts";
 import { type FieldValues, type PixelRun, sampleArea } from "./areaSampler.ts";
@@ -8,10 +9,6 @@ import type { ChartFrame } from "./chartFrame.ts";
 import { FREE_MIN, LOADING, OUTSIDE, SENTINEL, UNKNOWN } from "./fieldCodes.ts";
 import { sampleLine } from "./lineSampler.ts";
 import { CORE_EVERYWHERE, CORE_NOWHERE, CORE_SOMEWHERE, type MosaicEntry, PainterScratch } from "./painterScratch.ts";
-
-/** Positions are in quanta; a frame tile has so many bits of them. */
-const TILE_BITS = 20;
-const TILE_QUANTA = 2 ** TILE_BITS;
 
 const one = { values: new Int32Array(1), held: null };
 
@@ -75,11 +72,9 @@ function fillTile(scratch: PainterScratch, run: PixelRun, into: FieldValues, fro
   const { data } = scratch.frame;
   const { values, held } = into;
   const sample = scratch.line ? sampleLine : sampleArea;
-  const col = (run.x >> TILE_BITS) - data.ftx0;
-  const row = (run.y >> TILE_BITS) - data.fty0;
+  const tile = frameTileAt(data, run.x, run.y);
   let core = CORE_SOMEWHERE;
-  if (col >= 0 && col < data.ftw && row >= 0 && row < data.fth) {
-    const tile = row * data.ftw + col;
+  if (tile >= 0) {
     core = scratch.tileCores[tile] as number;
     sample(scratch, scratch.entries[data.tileMosaic[tile] as number] as MosaicEntry, run, into, from, to);
   } else {

@@ -1,5 +1,5 @@
 // What one paint of one frame keeps: its mosaics with what was found out about their texels, and its tiles' cores.
-import { Q } from "../depthCodes.ts";
+import { TILE_QUANTA } from "../frame/framePlaces.ts";
 import type { Mosaic, MosaicLayout, SampledFrame } from "../frame/plannedFrame.ts";
 import { fieldLevels } from "../style/contourLevels.ts";
 import { type ChartFrame, lineMosaics } from "./chartFrame.ts";
@@ -65,8 +65,6 @@ export function mosaicEntries(frame: ChartFrame, texels: readonly Mosaic[], line
 export const CORE_NOWHERE = 0;
 export const CORE_EVERYWHERE = 1;
 export const CORE_SOMEWHERE = 2;
-
-const TILE_QUANTA = 256 * Q;
 
 export function tileCoreClass({ cores, official }: SampledFrame, tx: number, ty: number): number {
   const left = tx * TILE_QUANTA;

@@ -8,6 +8,7 @@ import { polysCoverBox } from "../../rings.ts";
 import { Q } from "../depthCodes.ts";
 import { type FramePlace, officialOutlines, regionCores } from "./frameCores.ts";
 import { type FrameGeometry, type FrameRange, marginOf, SPAN, sampleBox } from "./frameGeometry.ts";
+import { TILE_BITS, texelBefore } from "./framePlaces.ts";
 import type { MosaicLayout, SampledFrame } from "./plannedFrame.ts";
 
 export type { MosaicLayout } from "./plannedFrame.ts";
@@ -54,7 +55,7 @@ export function planOver(
   const place = placeOf(registry, z, geoAt, ext, extY);
   const { vx, vy, range } = place;
   const baseZ = Math.min(z, registry.baseMaxzoom);
-  const [ftx0, ftx1, fty0, fty1] = range.map((quanta) => quanta >> 20) as [number, number, number, number];
+  const [ftx0, ftx1, fty0, fty1] = range.map((quanta) => quanta >> TILE_BITS) as [number, number, number, number];
   const ftw = ftx1 - ftx0 + 1;
   const fth = fty1 - fty0 + 1;
   const zooms = Int32Array.from({ length: ftw * fth }, (_, i) => {
@@ -100,7 +101,7 @@ function placeOf({ baseMaxzoom }: BathyRegistry, z: number, geoAt: GeometryAt, e
 
 /** Reaches one texel beyond the four about every point, for the tops of shoals are looked for among their neighbours. */
 function mosaicOf({ z, range }: FramePlace, zs: number, pad: number, display: boolean): MosaicLayout {
-  const texel = (quanta: number) => ((quanta >> (z - zs)) - Q / 2) >> 12;
+  const texel = (quanta: number) => texelBefore(quanta, z - zs);
   const span = (from: number, to: number): [start: number, size: number] => {
     const start = texel(from) - 1 - pad;
     const end = texel(to) + 2 + pad;

@@ -4,13 +4,13 @@ import { inCore } from "../depthSample.ts";
 import type { ChartFrame } from "../field/chartFrame.ts";
 import { type MosaicEntry, mosaicEntries } from "../field/painterScratch.ts";
 import { sampleBox, samplePos } from "../frame/frameGeometry.ts";
+import { frameTileAt, TILE_BITS, texelBefore } from "../frame/framePlaces.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
 import { work } from "../work.ts";
 import { servingMosaic, texelBoxOf } from "./texelBoxes.ts";
 
 /** Pixels a side of the blocks that are told at once. */
 const BLOCK = 32;
-const TILE_BITS = 20;
 
 /** Entry (x + 1, y + 1) counts the texels without data in columns 0 to x and rows 0 to y. */
 export function knownPrefixSums({ texels, w, h }: Pick<MosaicEntry, "texels" | "w" | "h">): Uint32Array {
@@ -27,8 +27,8 @@ export function knownPrefixSums({ texels, w, h }: Pick<MosaicEntry, "texels" | "
 
 /** Whether the four texels about a place have data. */
 export function cellKnown({ texels, x0, y0, w, h, dz }: MosaicEntry, x: number, y: number): boolean {
-  const i = (((x >> dz) - 2048) >> 12) - x0;
-  const j = (((y >> dz) - 2048) >> 12) - y0;
+  const i = texelBefore(x, dz) - x0;
+  const j = texelBefore(y, dz) - y0;
   if (i < 0 || j < 0 || i + 1 >= w || j + 1 >= h) return false;
   const at = j * w + i;
   return (
@@ -71,10 +71,7 @@ export function knownRows(
 
   const isKnown = (x: number, y: number): boolean => {
     if (y < data.worldY[0] || y >= data.worldY[1]) return false;
-    const col = (x >> TILE_BITS) - data.ftx0;
-    const row = (y >> TILE_BITS) - data.fty0;
-    const isInside = col >= 0 && col < data.ftw && row >= 0 && row < data.fth;
-    const own = isInside ? entries[data.tileMosaic[row * data.ftw + col] as number] : undefined;
+    const own = entries[data.tileMosaic[frameTileAt(data, x, y)] ?? -1];
     if (own && cellKnown(own, x, y)) return true;
     const base = entries[data.base];
     return base !== undefined && !inCore(data, x, y) && cellKnown(base, x, y);

@@ -2,6 +2,7 @@
 import { FREE_E0, UNKNOWN } from "../depthCodes.ts";
 import type { MosaicEntry } from "../field/painterScratch.ts";
 import type { FrameRange } from "../frame/frameGeometry.ts";
+import { TILE_BITS, texelBefore } from "../frame/framePlaces.ts";
 import type { RectTable, SampledFrame } from "../frame/plannedFrame.ts";
 
 /** Columns i0 to i1 and rows j0 to j1 of a mosaic, the last ones included. */
@@ -12,16 +13,13 @@ export interface TexelBox {
   readonly j1: number;
 }
 
-const TILE_BITS = 20;
-
 /** The texels that the places of a box are interpolated from; nothing where some lie outside the mosaic. */
 export function texelBoxOf(mosaic: MosaicEntry, [x0, x1, y0, y1]: FrameRange): TexelBox | undefined {
-  const texel = (quanta: number) => ((quanta >> mosaic.dz) - 2048) >> 12;
   const box = {
-    i0: texel(x0) - mosaic.x0,
-    i1: texel(x1) - mosaic.x0 + 1,
-    j0: texel(y0) - mosaic.y0,
-    j1: texel(y1) - mosaic.y0 + 1,
+    i0: texelBefore(x0, mosaic.dz) - mosaic.x0,
+    i1: texelBefore(x1, mosaic.dz) - mosaic.x0 + 1,
+    j0: texelBefore(y0, mosaic.dz) - mosaic.y0,
+    j1: texelBefore(y1, mosaic.dz) - mosaic.y0 + 1,
   };
   return box.i0 >= 0 && box.j0 >= 0 && box.i1 < mosaic.w && box.j1 < mosaic.h ? box : undefined;
 }

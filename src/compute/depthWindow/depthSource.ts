@@ -1,7 +1,7 @@
 // Which official chart or survey gave the depth at a point of a frame.
 import type { SourceMosaic } from "../../chart/depth/officialOverlay.ts";
-import { Q } from "../../chart/depthCodes.ts";
 import { gridPointCoordinates, inCore } from "../../chart/depthSample.ts";
+import { frameTileAt, texelBefore } from "../../chart/frame/framePlaces.ts";
 import type { SampledFrame } from "../../chart/frame/plannedFrame.ts";
 import type { GridPlan } from "./gridPlan.ts";
 
@@ -13,8 +13,8 @@ function indexIn(frame: SampledFrame, sources: SourceMosaics, mosaic: number, x:
   const texels = sources?.[mosaic];
   if (!layout || !texels) return 0;
   const up = frame.z - layout.zs;
-  const i = (((x >> up) - Q / 2) >> 12) - layout.x0;
-  const j = (((y >> up) - Q / 2) >> 12) - layout.y0;
+  const i = texelBefore(x, up) - layout.x0;
+  const j = texelBefore(y, up) - layout.y0;
   if (i < 0 || j < 0 || i + 1 >= layout.w || j + 1 >= layout.h) return 0;
   const at = j * layout.w + i;
   return Math.max(
@@ -28,10 +28,7 @@ function indexIn(frame: SampledFrame, sources: SourceMosaics, mosaic: number, x:
 /** 0: no official source. */
 export function sourceIndexAt(frame: SampledFrame, sources: SourceMosaics, x: number, y: number): number {
   if (!sources || y < frame.worldY[0] || y >= frame.worldY[1]) return 0;
-  const col = (x >> 20) - frame.ftx0;
-  const row = (y >> 20) - frame.fty0;
-  const isOnFrame = col >= 0 && col < frame.ftw && row >= 0 && row < frame.fth;
-  const mosaic = isOnFrame ? (frame.tileMosaic[row * frame.ftw + col] as number) : frame.base;
+  const mosaic = frame.tileMosaic[frameTileAt(frame, x, y)] ?? frame.base;
   const index = indexIn(frame, sources, mosaic, x, y);
   return index > 0 || inCore(frame, x, y) ? index : indexIn(frame, sources, frame.base, x, y);
 }

@@ -1,10 +1,10 @@
 // The depth field of a frame: for each pixel and the margin's the value that the workers' painters find. One mosaic at a
 // time is read, first the base layer everywhere, then each finer one where it serves.
-import { Q } from "../../../../src/chart/depthCodes.ts";
 import type { ChartFrame } from "../../../../src/chart/field/chartFrame.ts";
 import { CUBIC_HOLD } from "../../../../src/chart/field/sharedNumbers.ts";
 import { BS_W, CR_W, QB_W, RAMP_L, RAMP_W } from "../../../../src/chart/field/weightTables.ts";
 import { marginOf } from "../../../../src/chart/frame/frameGeometry.ts";
+import { TILE_QUANTA } from "../../../../src/chart/frame/framePlaces.ts";
 import { fieldLevels } from "../../../../src/chart/style/contourLevels.ts";
 import type { TexelRect } from "../intTexture.ts";
 import type { Uniforms } from "../passProgram.ts";
@@ -259,8 +259,6 @@ export function bindMosaic({ geo, data }: ChartFrame, k: number, line: boolean):
     uLine: line,
   };
 }
-
-const TILE_QUANTA = 256 * Q;
 
 /** The part of the field that a mosaic can change: the base layer all of it, others where their tiles lie. */
 export function servedRect({ geo, data }: ChartFrame, k: number): TexelRect | null {
