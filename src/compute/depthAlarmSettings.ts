@@ -3,8 +3,6 @@ import { ASSUMED_DRAFT_M, GROUND_ALARM_MODES, type GroundAlarmMode, keelDraftM }
 import { isRecord } from "../json.ts";
 import { isFiniteNumber, isPositiveNumber } from "../numbers.ts";
 
-export { GROUND_ALARM_MODES, type GroundAlarmMode };
-
 export interface DepthParams {
   /** Metres, like all but the time. */
   readonly draft: number;

@@ -1,5 +1,5 @@
 // The whole numbers that place a camera's pixels in a frame, and frames cut out of frames.
-import { type Bbox, DEG, latOfMercY, lonOfMercX, mercX, mercY } from "../../geo.ts";
+import { type Bbox, DEG, latOfMercY, lonOfMercX, mercX, mercY, wrap } from "../../geo.ts";
 import { Q } from "../depthCodes.ts";
 import { type FrameGeometry, MARGIN } from "../frame/frameGeometry.ts";
 import type { ChartCamera } from "../style/chartStyle.ts";
@@ -7,7 +7,6 @@ import type { ChartFrame } from "./chartFrame.ts";
 
 const TILE = 256;
 const halfUp = (value: number): number => Math.floor(value + 0.5);
-const modulo = (value: number, period: number): number => ((value % period) + period) % period;
 
 /** `originX` and `originY`: the frame's origin in pixels of its zoom. */
 export function frameGeometry(
@@ -87,8 +86,8 @@ export function subFrame({ geo, data, paint }: ChartFrame, x0: number, x1: numbe
         ext: 0,
         cx: geo.cx + geo.a * l + geo.b * m,
         cy: geo.cy + geo.c * l + geo.d * m,
-        hatch: modulo((geo.hatch ?? 0) + left - top, paint.hatchP),
-        rule: modulo((geo.rule ?? 0) + left + top - 2 * geo.ext, paint.ruleP),
+        hatch: wrap((geo.hatch ?? 0) + left - top, paint.hatchP),
+        rule: wrap((geo.rule ?? 0) + left + top - 2 * geo.ext, paint.ruleP),
       },
     },
     x: left,
@@ -102,5 +101,5 @@ function evenCut(from: number, to: number, size: number): [from: number, to: num
 }
 
 /** Where the ruling begins in a frame: it is counted from the view's corner, not from the frame's. */
-export const rulePhase = ({ rule = 0, ext }: FrameGeometry, pitch: number): number => modulo(rule - 2 * ext, pitch);
-export const hatchPhase = ({ hatch = 0 }: FrameGeometry, pitch: number): number => modulo(hatch, pitch);
+export const rulePhase = ({ rule = 0, ext }: FrameGeometry, pitch: number): number => wrap(rule - 2 * ext, pitch);
+export const hatchPhase = ({ hatch = 0 }: FrameGeometry, pitch: number): number => wrap(hatch, pitch);

@@ -21,6 +21,14 @@ export const marginOf = ({ margin = MARGIN }: FrameGeometry): number => margin;
 /** Least and greatest x, then y, in quanta. */
 export type FrameRange = readonly [x0: number, x1: number, y0: number, y1: number];
 
+/** Columns x0 to x1 - 1 and rows y0 to y1 - 1 of a picture. */
+export interface PixelBox {
+  readonly x0: number;
+  readonly x1: number;
+  readonly y0: number;
+  readonly y1: number;
+}
+
 /** The middle of a pixel. */
 export function samplePos(geo: FrameGeo, px: number, py: number): [x: number, y: number] {
   const u = 2 * px + 1 - geo.width;

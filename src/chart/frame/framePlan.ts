@@ -11,8 +11,6 @@ import { type FrameGeometry, type FrameRange, marginOf, SPAN, sampleBox } from "
 import { TILE_BITS, texelBefore } from "./framePlaces.ts";
 import type { MosaicLayout, SampledFrame } from "./plannedFrame.ts";
 
-export type { MosaicLayout } from "./plannedFrame.ts";
-
 export const MAX_MOSAICS = 10;
 
 /** The datum that official depths are brought from: mean water lies `z0` metres above it. */

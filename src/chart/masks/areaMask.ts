@@ -4,7 +4,7 @@ import { clamp } from "../../numbers.ts";
 import { type PolygonSet, type PreparedPolygon, polysHold, prepared, type Ring } from "../../rings.ts";
 import { subFrame } from "../field/cameraGeometry.ts";
 import type { ChartFrame } from "../field/chartFrame.ts";
-import { type FrameGeometry, marginOf, sampleBox, samplePos } from "../frame/frameGeometry.ts";
+import { type FrameGeometry, marginOf, type PixelBox, sampleBox, samplePos } from "../frame/frameGeometry.ts";
 import type { SampledFrame } from "../frame/plannedFrame.ts";
 
 export const IN_OFFICIAL = 1;
@@ -40,14 +40,6 @@ interface Field {
   readonly h: number;
 }
 
-/** Columns and rows of the field, the ends left out. */
-interface Box {
-  readonly x0: number;
-  readonly x1: number;
-  readonly y0: number;
-  readonly y1: number;
-}
-
 /** A ring flips what it holds, so that the holes of a polygon stay out. */
 function flip(inside: Uint8Array, across: number): (row: number, start: number, end: number) => void {
   return (row, start, end) => {
@@ -56,7 +48,7 @@ function flip(inside: Uint8Array, across: number): (row: number, start: number, 
 }
 
 /** Moves what was found into the mask, and leaves `inside` empty for the next polygon. */
-function merge(mask: Uint8Array, inside: Uint8Array, { w }: Field, { x0, x1, y0, y1 }: Box, bit: number): void {
+function merge(mask: Uint8Array, inside: Uint8Array, { w }: Field, { x0, x1, y0, y1 }: PixelBox, bit: number): void {
   for (let y = y0; y < y1; y += 1) {
     for (let at = y * w + x0; at < y * w + x1; at += 1) if (inside[at] === 1) mask[at] = (mask[at] as number) | bit;
     inside.fill(0, y * w + x0, y * w + x1);
@@ -115,7 +107,7 @@ function inPixels(ring: Ring, { a, b, c, d, cx, cy, width, height }: FrameGeomet
   return corners;
 }
 
-function boxAbout(corners: Float64Array, { w, h }: Field): Box {
+function boxAbout(corners: Float64Array, { w, h }: Field): PixelBox {
   let [x0, x1, y0, y1] = [Infinity, -Infinity, Infinity, -Infinity];
   for (let i = 0; i + 1 < corners.length; i += 2) {
     const [x, y] = [corners[i] as number, corners[i + 1] as number];

@@ -10,8 +10,6 @@ import { UNKNOWN_BLOCK } from "../paint/paintStrip.ts";
 import { work } from "../work.ts";
 import { allKnown, liesInOne, meetsAny, servingMosaic, texelBoxOf } from "./texelBoxes.ts";
 
-export type { BlockMask } from "../paint/bandPainter.ts";
-
 /** So many blocks a side are looked at together. */
 const GROUP = 4;
 

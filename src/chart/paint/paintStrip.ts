@@ -4,7 +4,7 @@ import { depthRows } from "../field/depthField.ts";
 import { SENTINEL, UNKNOWN } from "../field/fieldCodes.ts";
 import { PainterScratch } from "../field/painterScratch.ts";
 import { LAND_BYTE } from "../field/sharedNumbers.ts";
-import { type FrameGeometry, marginOf } from "../frame/frameGeometry.ts";
+import { type FrameGeometry, marginOf, type PixelBox } from "../frame/frameGeometry.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
 import type { PaintedStrip } from "./bandPainter.ts";
 import { engravedPainter } from "./engravedPainter.ts";
@@ -12,14 +12,6 @@ import { standardPainter } from "./standardPainter.ts";
 
 /** Missing depths are told for blocks of so many pixels a side. */
 export const UNKNOWN_BLOCK = 8;
-
-/** Columns and rows of a picture, the ends left out. */
-export interface PixelBox {
-  readonly x0: number;
-  readonly x1: number;
-  readonly y0: number;
-  readonly y1: number;
-}
 
 export const viewBox = ({ ext, width, height }: FrameGeometry): PixelBox => ({
   x0: ext,

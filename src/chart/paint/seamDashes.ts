@@ -1,4 +1,5 @@
 // The dashed border between surveyed and unsurveyed water.
+import { wrap } from "../../geo.ts";
 import { Q } from "../depthCodes.ts";
 import type { ChartFrameData } from "../field/chartFrame.ts";
 import { CLEAR_MIN, FREE_MIN } from "../field/fieldCodes.ts";
@@ -22,11 +23,12 @@ export function seamDashes(
   if (seamR === 0) return { period: 1, on: 0, phaseX: 0, phaseY: 0 };
   const pixel = Math.sqrt(a * a + c * c);
   const period = Math.max(1, Math.round((on + off) * pixel));
-  const phase = (origin: number) => (((origin * Q) % period) + period) % period;
+  const phase = (origin: number) => wrap(origin * Q, period);
   return { period, on: Math.round(on * pixel), phaseX: phase(vx), phaseY: phase(vy) };
 }
 
-const isFree = (value: number): boolean => value >= FREE_MIN && value < CLEAR_MIN;
+/** Unsurveyed water that is painted as such. */
+export const isFree = (value: number): boolean => value >= FREE_MIN && value < CLEAR_MIN;
 
 /** Whether unsurveyed water lies above or below a pixel, or only beside it; `across` is the field's width. */
 export const NO_SEAM = 0;

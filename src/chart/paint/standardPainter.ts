@@ -1,12 +1,12 @@
 // The standard look: filled depth classes under a coast and contours of exact width, and a dashed seam where surveyed
 // water ends.
-import { CLEAR_MIN, FREE_MIN, SENTINEL } from "../field/fieldCodes.ts";
+import { FREE_MIN, SENTINEL } from "../field/fieldCodes.ts";
 import { NO_LINE, SEAM_COVERAGE } from "../field/sharedNumbers.ts";
 import { marginOf, samplePos } from "../frame/frameGeometry.ts";
 import type { PaintRecord } from "../style/paintRecord.ts";
 import { GroundFill } from "./groundFill.ts";
 import { IsoCoverage } from "./isoCoverage.ts";
-import { NO_SEAM, SEAM_BELOW, seamAt, seamDashes } from "./seamDashes.ts";
+import { isFree, NO_SEAM, SEAM_BELOW, seamAt, seamDashes } from "./seamDashes.ts";
 import { CHUNK_ROWS, type StripFields } from "./stripFields.ts";
 import { isqrt, lineCoverage, type Packed, packed, strokeOver } from "./strokes.ts";
 
@@ -130,9 +130,6 @@ class Seams {
 }
 
 function hasFree(field: Int32Array, from: number, length: number): boolean {
-  for (let at = from; at < from + length; at += 1) {
-    const value = field[at] as number;
-    if (value >= FREE_MIN && value < CLEAR_MIN) return true;
-  }
+  for (let at = from; at < from + length; at += 1) if (isFree(field[at] as number)) return true;
   return false;
 }

@@ -1,7 +1,8 @@
 // Follows a picture that moves by whole pixels: what of the old one stays, and what is still to be painted.
+import { wrap } from "../../geo.ts";
 import { Q } from "../depthCodes.ts";
 import type { ChartFrame } from "../field/chartFrame.ts";
-import type { FrameGeometry } from "../frame/frameGeometry.ts";
+import type { FrameGeometry, PixelBox } from "../frame/frameGeometry.ts";
 import type { SampledFrame } from "../frame/plannedFrame.ts";
 
 /** Pictures with the same key differ only in where they look. */
@@ -23,8 +24,6 @@ export interface FrameShift {
   /** The new picture's, placed exactly on the old one's pixels. */
   readonly geo: FrameGeometry;
 }
-
-const modulo = (value: number, period: number): number => ((value % period) + period) % period;
 
 /** For pictures with the same key. Nothing where less than half the width or height would stay. */
 export function shiftOnto(
@@ -51,18 +50,10 @@ export function shiftOnto(
       ...geo,
       cx: keptX + a * dx + b * dy,
       cy: keptY + c * dx + d * dy,
-      hatch: modulo((old.geo.hatch ?? 0) + dx - dy, paint.hatchP),
-      rule: modulo((old.geo.rule ?? 0) + dx + dy, paint.ruleP),
+      hatch: wrap((old.geo.hatch ?? 0) + dx - dy, paint.hatchP),
+      rule: wrap((old.geo.rule ?? 0) + dx + dy, paint.ruleP),
     },
   };
-}
-
-/** Columns x0 to x1 - 1 and rows y0 to y1 - 1. */
-export interface PixelRect {
-  readonly x0: number;
-  readonly x1: number;
-  readonly y0: number;
-  readonly y1: number;
 }
 
 /** What a picture takes over from an old one, which may have another size. */
@@ -73,7 +64,7 @@ export function coveredRect(
   dy: number,
   oldWidth = width,
   oldHeight = height,
-): PixelRect {
+): PixelBox {
   return {
     x0: Math.max(0, -dx),
     x1: Math.min(width, oldWidth - dx),
@@ -90,7 +81,7 @@ export function uncoveredStrips(
   dy: number,
   oldWidth = width,
   oldHeight = height,
-): PixelRect[] {
+): PixelBox[] {
   const { x0, x1, y0, y1 } = coveredRect(width, height, dx, dy, oldWidth, oldHeight);
   if (x0 >= x1 || y0 >= y1) return [{ x0: 0, x1: width, y0: 0, y1: height }];
   return [

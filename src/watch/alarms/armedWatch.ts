@@ -1,10 +1,6 @@
 // What is armed, and which alarms a Raise ends.
-import {
-  chartAlarmOn,
-  type GroundAlarmMode,
-  sounderAlarmOn,
-  sounderWatchWanted,
-} from "../../compute/depthAlarmSettings.ts";
+import { chartAlarmOn, sounderAlarmOn, sounderWatchWanted } from "../../compute/depthAlarmSettings.ts";
+import type { GroundAlarmMode } from "../../config.ts";
 import { asText, isRecord } from "../../json.ts";
 
 /** The section "armed" of the watch state. */

@@ -3,12 +3,12 @@ import {
   DEFAULT_DEPTH_PARAMS,
   type DepthParams,
   depthParamsFrom,
-  type GroundAlarmMode,
   isGroundAlarmMode,
 } from "../../compute/depthAlarmSettings.ts";
 import type { DepthNeed, DepthWindow, DepthWindowFact } from "../../compute/depthWindowFact.ts";
 import type { GroundVerdict } from "../../compute/groundingWindow.ts";
 import { NO_TIDE, onDatum, tideKnown, tideLevels, tideStatusOf } from "../../compute/tideDatum.ts";
+import type { GroundAlarmMode } from "../../config.ts";
 import type { JsonRecord } from "../../json.ts";
 import type { DepthReading, InstrumentSnapshot, MotionReading } from "../../nmea/reading.ts";
 import { earliest, finiteOrNull } from "../../numbers.ts";
