@@ -1,5 +1,5 @@
 // What one paint of one frame keeps: its mosaics with what was found out about their texels, and its tiles' cores.
-import { TILE_QUANTA } from "../frame/framePlaces.ts";
+import { holdIn, TILE_QUANTA } from "../frame/framePlaces.ts";
 import type { Mosaic, MosaicLayout, SampledFrame } from "../frame/plannedFrame.ts";
 import { fieldLevels } from "../style/contourLevels.ts";
 import { type ChartFrame, lineMosaics } from "./chartFrame.ts";
@@ -31,7 +31,7 @@ export class MosaicEntry {
     this.w = w;
     this.h = h;
     this.dz = data.z - zs;
-    this.hold = (geo.hold + 2 ** this.dz - 1) >> this.dz;
+    this.hold = holdIn(this.dz, geo);
     this.cubic = !line && this.hold <= CUBIC_HOLD;
     this.#shift = paint.shift;
   }

@@ -1,21 +1,15 @@
 // The engraved look's pixels, equal to the workers', and its mask of the land.
 import type { ChartFrame } from "../../../../src/chart/field/chartFrame.ts";
-import { MAX_LEVELS } from "../../../../src/chart/field/sharedNumbers.ts";
 import { waterLevels } from "../../../../src/chart/paint/waterLines.ts";
 import type { Uniforms } from "../passProgram.ts";
 import { bindGround, GROUND } from "./groundGlsl.ts";
 import { SHADER_HEADER } from "./shaderHeader.ts";
-import { STROKES } from "./strokesGlsl.ts";
+import { bindLines, LINES, STROKES } from "./strokesGlsl.ts";
 
 const RING_POINTS = 12;
 const WATER_LEVELS = 5;
 
-export const ENGRAVED = `${SHADER_HEADER}${STROKES}${GROUND}
-uniform isampler2D uLineField;
-/** The levels of the contours, and 1 beside each major one. */
-uniform ivec2 uLv[MAX_LEVELS];
-uniform int uNLv;
-uniform ivec3 uHw8;
+export const ENGRAVED = `${SHADER_HEADER}${STROKES}${LINES}${GROUND}
 uniform ivec2 uRing[${RING_POINTS}];
 uniform ivec4 uInkCoast, uInkMajor, uInkMinor, uInkWater;
 uniform int uHwWater;
@@ -72,11 +66,11 @@ void main() {
   int minor = 0;
   range = rangeAbout(uLineField, at, false);
   int k = 0;
-  while (k < uNLv && uLv[k].x <= range.x) k += 1;
-  for (; k < uNLv && uLv[k].x <= range.y; k += 1) {
-    int level = uLv[k].x;
+  while (k < uNLines && uLines[k].x <= range.x) k += 1;
+  for (; k < uNLines && uLines[k].x <= range.y; k += 1) {
+    int level = uLines[k].x;
     int distance2 = lineD2(uLineField, at, level, CONTOURS, REACH);
-    int asMajor = uLv[k].y == 1 ? coverageAt(distance2, uHw8.y) : 0;
+    int asMajor = uLines[k].y == 1 ? coverageAt(distance2, uHw8.y) : 0;
     int asMinor = coverageAt(distance2, uHw8.z);
     if ((asMajor <= major && asMinor <= minor) || !isParted(uLineField, at, level, false)) continue;
     major = max(major, asMajor);
@@ -114,16 +108,13 @@ void main() {
 export function bindEngraved(frame: ChartFrame): Uniforms {
   const { eng } = frame.paint;
   if (!eng) throw new Error("an engraved chart frame without its paint");
-  const levels = eng.levels.slice(0, MAX_LEVELS);
   const water = waterLevels(frame.geo, eng);
   if (eng.ring.length !== 2 * RING_POINTS || water.length !== WATER_LEVELS) {
     throw new Error("an engraved chart frame with other lines than its program draws");
   }
   return {
     ...bindGround(frame),
-    uLv: levels.flatMap((level, k) => [level, eng.major[k] ?? 0]),
-    uNLv: levels.length,
-    uHw8: eng.hw8,
+    ...bindLines(eng.levels, eng.major, eng.hw8),
     uRing: eng.ring,
     uInkCoast: eng.inkCoast,
     uInkMajor: eng.inkMajor,

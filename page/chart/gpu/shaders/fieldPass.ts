@@ -4,11 +4,12 @@ import type { ChartFrame } from "../../../../src/chart/field/chartFrame.ts";
 import { CUBIC_HOLD } from "../../../../src/chart/field/sharedNumbers.ts";
 import { BS_W, CR_W, QB_W, RAMP_L, RAMP_W } from "../../../../src/chart/field/weightTables.ts";
 import { marginOf } from "../../../../src/chart/frame/frameGeometry.ts";
-import { TILE_QUANTA } from "../../../../src/chart/frame/framePlaces.ts";
+import { holdIn, TILE_QUANTA } from "../../../../src/chart/frame/framePlaces.ts";
 import { fieldLevels } from "../../../../src/chart/style/contourLevels.ts";
 import type { TexelRect } from "../intTexture.ts";
 import type { Uniforms } from "../passProgram.ts";
 import { UNPACK } from "./coastPass.ts";
+import { bindPlaces, PLACES } from "./placesGlsl.ts";
 import { SHADER_HEADER } from "./shaderHeader.ts";
 
 const TABLE_WIDTH = 256;
@@ -31,7 +32,7 @@ export function fieldTables(): { readonly width: number; readonly height: number
   return { width: TABLE_WIDTH, height, texels };
 }
 
-export const FIELD = `${SHADER_HEADER}${UNPACK}
+export const FIELD = `${SHADER_HEADER}${UNPACK}${PLACES}
 const int CURVE = ${ROWS.CURVE};
 const int SHORE = ${ROWS.SHORE};
 const int LINE = ${ROWS.LINE};
@@ -43,8 +44,8 @@ uniform bool uAreasOn;
 uniform int uAreasRow;
 
 uniform int uMargin, uShift;
-uniform ivec2 uSize, uC, uWorldY;
-uniform ivec4 uM, uFt;
+uniform ivec2 uWorldY;
+uniform ivec4 uFt;
 
 /** The mosaic at hand: its number, its first texel and size, its zooms above the frame's. */
 uniform int uMos, uDz, uHold;
@@ -204,8 +205,7 @@ bool inRects(isampler2D rects, int from, int to, ivec2 at) {
 
 void main() {
   ivec2 here = ivec2(gl_FragCoord.xy);
-  ivec2 steps = 2 * (here - uMargin) + 1 - uSize;
-  ivec2 at = uC + ((uM.xz * steps.x + uM.yw * steps.y) >> 1);
+  ivec2 at = placeOf(here - uMargin);
   value = OUTSIDE;
   if (at.y < uWorldY.x || at.y >= uWorldY.y) return;
 
@@ -232,11 +232,9 @@ void main() {
 export function bindField({ geo, data, paint }: ChartFrame): Uniforms {
   const levels = fieldLevels(paint);
   return {
+    ...bindPlaces(geo),
     uMargin: marginOf(geo),
     uShift: paint.shift,
-    uSize: [geo.width, geo.height],
-    uC: [geo.cx, geo.cy],
-    uM: [geo.a, geo.b, geo.c, geo.d],
     uWorldY: data.worldY,
     uFt: [data.ftx0, data.fty0, data.ftw, data.fth],
     uLevels: levels,
@@ -248,7 +246,7 @@ export function bindMosaic({ geo, data }: ChartFrame, k: number, line: boolean):
   const layout = data.mosaics[k];
   if (!layout) throw new Error(`chart frame without its mosaic ${k}`);
   const dz = data.z - layout.zs;
-  const hold = (geo.hold + 2 ** dz - 1) >> dz;
+  const hold = holdIn(dz, geo);
   return {
     uMos: k,
     uDz: dz,

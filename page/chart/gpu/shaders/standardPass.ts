@@ -1,11 +1,11 @@
 // The standard look's pixels, equal to the workers'.
 import type { ChartFrame } from "../../../../src/chart/field/chartFrame.ts";
-import { MAX_LEVELS } from "../../../../src/chart/field/sharedNumbers.ts";
 import { seamDashes } from "../../../../src/chart/paint/seamDashes.ts";
 import type { Uniforms } from "../passProgram.ts";
 import { bindGround, GROUND } from "./groundGlsl.ts";
+import { bindPlaces, PLACES } from "./placesGlsl.ts";
 import { SHADER_HEADER } from "./shaderHeader.ts";
-import { STROKES } from "./strokesGlsl.ts";
+import { bindLines, LINES, STROKES } from "./strokesGlsl.ts";
 
 /**
  * The least and the greatest depth within a line's reach to the left and right of each pixel, so that few pixels have to
@@ -27,15 +27,10 @@ void main() {
   }
 }`;
 
-export const COLOUR = `${SHADER_HEADER}${STROKES}${GROUND}
-uniform isampler2D uLineField, uR0, uR1;
-/** The levels of the contours, and 1 beside each major one. */
-uniform ivec2 uLines[MAX_LEVELS];
-uniform int uNLines, uIsoR, uCasing8;
-uniform ivec3 uHw8;
+export const COLOUR = `${SHADER_HEADER}${STROKES}${LINES}${GROUND}${PLACES}
+uniform isampler2D uR0, uR1;
+uniform int uIsoR, uCasing8;
 uniform ivec4 uCoast, uMajor, uMinor, uCasing;
-uniform ivec2 uSize, uC;
-uniform ivec4 uM;
 uniform int uSeamR;
 /** Period, length of a dash, and the two phases. */
 uniform ivec4 uSeamDash;
@@ -66,8 +61,7 @@ bool isDash(int depth, ivec2 pixel) {
     isBeside = isBeside || isFree(at - ivec2(step, 0)) || isFree(at + ivec2(step, 0));
   }
   if (!isBeyond && !isBeside) return false;
-  ivec2 steps = 2 * pixel + 1 - uSize;
-  ivec2 place = uC + ((uM.xz * steps.x + uM.yw * steps.y) >> 1) + uSeamDash.zw;
+  ivec2 place = placeOf(pixel) + uSeamDash.zw;
   bool runsAlongX = isBeyond ? abs(uM.x) >= abs(uM.z) : abs(uM.y) >= abs(uM.w);
   return (runsAlongX ? place.x : place.y) % uSeamDash.x < uSeamDash.y;
 }
@@ -115,21 +109,16 @@ void main() {
 export function bindColour(frame: ChartFrame): Uniforms {
   const { geo, data, paint } = frame;
   const { period, on, phaseX, phaseY } = seamDashes(geo, data, paint);
-  const lines = paint.lines.slice(0, MAX_LEVELS);
   return {
     ...bindGround(frame),
-    uLines: lines.flatMap((level, k) => [level, paint.linesMajor[k] ?? 0]),
-    uNLines: lines.length,
+    ...bindPlaces(geo),
+    ...bindLines(paint.lines, paint.linesMajor, paint.hw8),
     uIsoR: paint.isoR,
     uCasing8: paint.casing8,
-    uHw8: paint.hw8,
     uCoast: paint.coast,
     uMajor: paint.major,
     uMinor: paint.minor,
     uCasing: paint.casing,
-    uSize: [geo.width, geo.height],
-    uC: [geo.cx, geo.cy],
-    uM: [geo.a, geo.b, geo.c, geo.d],
     uSeamR: paint.seamR,
     uSeamDash: [period, on, phaseX, phaseY],
   };

@@ -1,5 +1,27 @@
 // Lines of exact width in whole numbers, step for step as the workers' painters draw them: how far a pixel lies from a
 // level's lines, and what ink over a colour gives. Lengths are in 1/256 pixel.
+import { MAX_LEVELS } from "../../../../src/chart/field/sharedNumbers.ts";
+import type { HalfWidths } from "../../../../src/chart/style/paintRecord.ts";
+import type { Uniforms } from "../passProgram.ts";
+
+/** Which lines are drawn, from which field, and how wide. */
+export const LINES = `
+uniform isampler2D uLineField;
+/** The levels of the contours, and 1 beside each major one. */
+uniform ivec2 uLines[MAX_LEVELS];
+uniform int uNLines;
+/** Half widths of coast, major and minor contours. */
+uniform ivec3 uHw8;
+`;
+
+export function bindLines(levels: readonly number[], majors: readonly number[], halfWidths: HalfWidths): Uniforms {
+  const drawn = levels.slice(0, MAX_LEVELS);
+  return {
+    uLines: drawn.flatMap((level, k) => [level, majors[k] ?? 0]),
+    uNLines: drawn.length,
+    uHw8: halfWidths,
+  };
+}
 
 export const STROKES = `
 /** How far along from one corner to the next the level lies. */
