@@ -9,13 +9,12 @@ import {
 import { buildHeatGrid } from "../../src/compute/anchoring/heatGrid.ts";
 import { fixWindowGrid } from "../../src/compute/depthWindow/windowGrid.ts";
 import type { StageClock } from "../../src/compute/steps.ts";
-import { plainWords, SayError } from "../../src/data/failureWords.ts";
+import { SayError } from "../../src/data/failureWords.ts";
 import { type LatLon, MERC_MAX_LAT } from "../../src/geo.ts";
 import { fixed, t } from "../../src/i18n/index.ts";
 import { timeSlice } from "../common/pause.ts";
 import type { BoatHazards } from "../hazards/boatHazards.ts";
-import type { UncertaintyRead } from "./depthGrids.ts";
-import type { GridReads } from "./gridReads.ts";
+import { type GridReads, readWater } from "./gridReads.ts";
 
 export interface BuildRequest extends LatLon {
   readonly boat: string;
@@ -51,14 +50,7 @@ export async function buildBoatWindow(
 
   const { params, tide, tideStatus } = fp;
   const pause = timeSlice(signal);
-  const options = { signal, cls: "boat", clock, pause } as const;
-  const [read, uncertainty] = await Promise.all([
-    reads.elevation(registry, grid, { ...options, encFrame: tide }),
-    reads.uncertainty(registry, grid, options).catch((error: unknown): Partial<UncertaintyRead> => {
-      signal.throwIfAborted();
-      return { failures: [plainWords(error, t("compute.sigmaUnavailable"))] };
-    }),
-  ]);
+  const read = await readWater(reads, registry, grid, { signal, cls: "boat", clock, pause, encFrame: tide });
   signal.throwIfAborted();
 
   const charted = boatHazards.covering(boat, grid.bbox);
@@ -100,10 +92,10 @@ export async function buildBoatWindow(
     hazardsOk: hazardNote === undefined,
     structures,
     ...(hazardNote !== undefined && { hazardNote }),
-    ...(uncertainty.sigma && { lowConf: lowConfidence(uncertainty.sigma, params, tide) }),
+    ...(read.sigma && { lowConf: lowConfidence(read.sigma, params, tide) }),
     olderTiles: urls.filter((url) => reads.isOlder(url)),
     failures: read.failures,
-    sigmaFailures: uncertainty.failures ?? [],
+    sigmaFailures: read.sigmaFailures,
     holesOnly: reads.isFinal(urls),
     builtAt: Date.now(),
     version: read.version,

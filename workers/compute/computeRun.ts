@@ -9,15 +9,14 @@ import type { Pause } from "../../src/compute/steps.ts";
 import { tideLevels, tideStatusOf } from "../../src/compute/tideDatum.ts";
 import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
 import { manifestVersion } from "../../src/data/bathymetry/registryVersion.ts";
-import { plainWords, SayError } from "../../src/data/failureWords.ts";
+import { SayError } from "../../src/data/failureWords.ts";
 import { gridKey } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
 import { timeSlice } from "../common/pause.ts";
 import type { StageTimes } from "../common/stageTimes.ts";
 import type { HeldHazards, ViewHazards } from "../hazards/viewHazards.ts";
-import type { ElevationRead, UncertaintyRead } from "./depthGrids.ts";
 import type { Tell } from "./fixWindow.ts";
-import type { GridReads } from "./gridReads.ts";
+import { type GridReads, readWater, type WaterRead } from "./gridReads.ts";
 import { confidentRoomRaster, type EncodeImage, encodePng } from "./heatImage.ts";
 import { type ComputeRunRecord, computeRunCurrent } from "./runCurrent.ts";
 
@@ -27,10 +26,8 @@ const RETRY_MS = 5000;
 const RETRY_CAP_MS = 30_000;
 
 /** The depths of a view, kept while only tide, boat or hazards change. */
-interface DepthFrame extends ElevationRead {
+interface DepthFrame extends WaterRead {
   readonly key: string;
-  readonly sigma: Float32Array | null;
-  readonly sigmaFailures: readonly string[];
   /** Addresses of its tiles. */
   readonly urls: readonly string[];
 }
@@ -157,16 +154,8 @@ export class ComputeRuns {
     const encFrame = tideLevels(tide);
     const key = `${gridKey(grid)}|${manifestVersion(registry)}|z${encFrame.z0}${encFrame.datum ?? ""}`;
     if (this.frame?.key === key && this.isWhole(this.frame)) return this.frame;
-    const options = { signal, clock, pause };
-    const [read, uncertainty] = await Promise.all([
-      reads.elevation(registry, grid, { ...options, encFrame }),
-      reads.uncertainty(registry, grid, options).catch((error: unknown): Partial<UncertaintyRead> => {
-        signal.throwIfAborted();
-        return { failures: [plainWords(error, t("compute.sigmaUnavailable"))] };
-      }),
-    ]);
-    const { sigma = null, failures: sigmaFailures = [] } = uncertainty;
-    return { ...read, key, sigma, sigmaFailures, urls: reads.tilesOf(registry, grid) };
+    const read = await readWater(reads, registry, grid, { signal, clock, pause, encFrame });
+    return { ...read, key, urls: reads.tilesOf(registry, grid) };
   }
 
   /** Reading again would give the same. */

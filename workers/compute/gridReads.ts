@@ -5,6 +5,8 @@ import type { MapGrid } from "../../src/compute/anchoring/heatGrid.ts";
 import { API_ROOT } from "../../src/data/bathymetry/dataRoots.ts";
 import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
 import { tileKeyOf } from "../../src/data/blocks/tileKey.ts";
+import { plainWords } from "../../src/data/failureWords.ts";
+import { t } from "../../src/i18n/index.ts";
 import type { ChartData } from "../chartData/chartData.ts";
 import {
   type ElevationRead,
@@ -27,6 +29,30 @@ export interface GridReads {
   isOlder(url: string): boolean;
   /** Whether none of the tiles that failed is worth another try. */
   isFinal(urls: readonly string[]): boolean;
+}
+
+/** The charted water of a grid. */
+export interface WaterRead extends ElevationRead {
+  /** How uncertain each cell's depth is; null where that could not be read. */
+  readonly sigma: Float32Array | null;
+  readonly sigmaFailures: readonly string[];
+}
+
+/** Throws what kept the depths from being read, or the signal's reason. They serve without their uncertainty. */
+export async function readWater(
+  reads: Pick<GridReads, "elevation" | "uncertainty">,
+  registry: BathyRegistry,
+  grid: MapGrid,
+  { encFrame, ...options }: GridReadOptions,
+): Promise<WaterRead> {
+  const [read, uncertainty] = await Promise.all([
+    reads.elevation(registry, grid, { ...options, encFrame }),
+    reads.uncertainty(registry, grid, options).catch((error: unknown): Partial<UncertaintyRead> => {
+      options.signal?.throwIfAborted();
+      return { failures: [plainWords(error, t("compute.sigmaUnavailable"))] };
+    }),
+  ]);
+  return { ...read, sigma: uncertainty.sigma ?? null, sigmaFailures: uncertainty.failures ?? [] };
 }
 
 export function gridReads({ tiles, manifests, blocks }: ChartData): GridReads {
