@@ -57,10 +57,15 @@ function fillFromCoast({ coast }: HeldLand, box: TexelBox, classes: Uint8Array):
   }
 }
 
+/** How many texels off others still tell a texel's class, where the shore may be off by so many metres. */
+export function majorityReach({ zs, y0, h }: Pick<TexelBox, "zs" | "y0" | "h">, errorM: number): number {
+  return Math.round((0.7 * errorM) / Math.min(texelM(zs, y0 + 0.5), texelM(zs, y0 + h - 0.5)));
+}
+
 /** Each texel takes the class that most texels have as far round it as the shore may be off, at most `worst` metres. */
 function smoothByMajority({ zs, y0, w, h }: TexelBox, classes: Uint8Array, errors: Uint8Array, worst: number): void {
   const perM = (row: number) => 0.7 / texelM(zs, y0 + row + 0.5);
-  const widest = Math.round(worst * Math.max(perM(0), perM(h - 1)));
+  const widest = majorityReach({ zs, y0, h }, worst);
   if (widest === 0) return;
   // Land texels above and to the left of each corner, of no more rows than one texel looks at.
   const side = w + 1;

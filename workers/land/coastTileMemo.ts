@@ -3,9 +3,10 @@
 import { emptyBytes, letArraysGo } from "../../src/chart/depth/spareArrays.ts";
 import { whenMemoryShort } from "../../src/data/tiles/memoryShort.ts";
 import { TileLru } from "../../src/data/tiles/tileLru.ts";
-import { type CoastPlanes, coastClasses } from "./coastClasses.ts";
+import { type CoastPlanes, coastClasses, majorityReach } from "./coastClasses.ts";
 import { isStaleBox, landAndCoastKey } from "./landQueries.ts";
-import type { HeldLand } from "./landRaster.ts";
+import { type HeldLand, shoreErrors, soleClass } from "./landRaster.ts";
+import { LAND_GATE_Z } from "./landTiles.ts";
 import { grown, type TexelBox, texelM } from "./texelBox.ts";
 
 const KEPT_BYTES = 128 * 2 ** 20;
@@ -65,8 +66,6 @@ export class FieldTileMemo {
   }
 
   set(key: string, epoch: number, held: string, values: Planes): void {
-    this.made += 1;
-    this.note(key);
     this.kept.set(key, { values, held, epoch });
     const before = this.kept.size;
     this.kept.trim(KEPT_BYTES);
@@ -98,7 +97,9 @@ export class FieldTileMemo {
     return lines.join(" ");
   }
 
-  private note(key: string): void {
+  /** A square took work. */
+  noteMade(key: string): void {
+    this.made += 1;
     const [, kind = "", column, row] = /^(.*)\/(-?\d+)\/(-?\d+)$/.exec(key) ?? [];
     const [x, y] = [Number(column), Number(row)];
     const { count, x0, x1, y0, y1 } = this.lately.get(kind) ?? { count: 0, x0: x, x1: x, y0: y, y1: y };
@@ -178,6 +179,21 @@ export function rectanglesOf(missing: Uint8Array, { columns, rows }: SquareGrid)
   return rects;
 }
 
+/** The least rectangle about the squares of another that are still missing. */
+function stillMissing(missing: Uint8Array, { columns }: SquareGrid, rect: SquareRect): SquareRect | undefined {
+  let [left, right, top, bottom] = [columns, -1, -1, -1];
+  for (let row = rect.row; row < rect.row + rect.rows; row += 1) {
+    for (let column = rect.column; column < rect.column + rect.columns; column += 1) {
+      if (missing[row * columns + column] !== 1) continue;
+      left = Math.min(left, column);
+      right = Math.max(right, column);
+      if (top < 0) top = row;
+      bottom = row;
+    }
+  }
+  return top < 0 ? undefined : { column: left, row: top, columns: right - left + 1, rows: bottom - top + 1 };
+}
+
 export interface SquareRect {
   readonly column: number;
   readonly row: number;
@@ -239,7 +255,9 @@ export function coastClassTiles(land: WorkedLand, z: number, box: TexelBox, want
       copyTexels(new Uint8Array(size).fill(1), square, out.held, box);
     }
   };
-  throughMemo<Uint8Array>(land, `c${z < 9 ? "~" : ""}${box.zs}`, z, box, wanted, 0, take, (rect) => {
+  const plain = (size: number, code: number, error: number) =>
+    new Uint8Array(2 * size).fill(code, 0, size).fill(error, size);
+  throughMemo<Uint8Array>(land, `c${z < 9 ? "~" : ""}${box.zs}`, z, box, wanted, 0, take, plain, (rect) => {
     const margin = coastMargin(rect);
     const around = grown(rect, margin);
     const planes = coastClasses(land, z, around);
@@ -278,6 +296,35 @@ function countUnheld(held: Uint8Array, box: TexelBox): (part: TexelBox) => numbe
 /** What is worked out for a rectangle, square by square, and whether it can change before the next release. */
 type SquareValues<Values> = (square: TexelBox) => { readonly values: Values; readonly isWhole: boolean };
 
+/** The values of a square that has one class alone, as far about it as they depend on the land. */
+type PlainValues<Values> = (size: number, code: number, error: number) => Values;
+
+/**
+ * Most squares of a sea or a large island have one class alone: they need no work, and share their values. Nothing for any
+ * other.
+ */
+function plainSquares<Values>(
+  { tiles }: WorkedLand,
+  z: number,
+  box: TexelBox,
+  reach: number,
+  plain: PlainValues<Values>,
+): (square: TexelBox) => Values | undefined {
+  const margin = coastMargin(box);
+  const about = grown(box, landTileSize(box.zs) + reach + margin);
+  if (z < LAND_GATE_Z || majorityReach(about, shoreErrors(tiles, about).most) > margin) return () => undefined;
+  const made = new Map<number, Values>();
+  return (square) => {
+    const code = soleClass(tiles, grown(square, reach + coastMargin(square)));
+    const { least, most } = shoreErrors(tiles, square);
+    if (code === undefined || least !== most) return undefined;
+    const kind = 256 * code + most;
+    const values = made.get(kind) ?? plain(square.w * square.h, code, most);
+    made.set(kind, values);
+    return values;
+  };
+}
+
 /** Takes each square from the memo, and works out together what is missing. `reach`: of the work beyond its classes. */
 export function throughMemo<Values extends Planes>(
   land: WorkedLand,
@@ -287,6 +334,7 @@ export function throughMemo<Values extends Planes>(
   wanted: Uint8Array | undefined,
   reach: number,
   take: (values: Values, square: TexelBox) => void,
+  plain: PlainValues<Values>,
   workOut: (rect: TexelBox) => SquareValues<Values>,
 ): void {
   const grid = squaresOver(box);
@@ -296,7 +344,22 @@ export function throughMemo<Values extends Planes>(
   /** All that a square's values depend on. */
   const around = (square: TexelBox) => grown(square, reach + coastMargin(square));
 
+  const keep = (square: TexelBox, values: Values, isWhole: boolean) => {
+    const lasts = isWhole && !isStaleBox(land, around(square));
+    const held = lasts ? "" : landAndCoastKey(land, { z }, around(square));
+    land.memo.set(keyOf(square), epoch, held, values);
+    take(values, square);
+  };
+
   const missing = new Uint8Array(grid.columns * grid.rows);
+  const eachMissing = (rect: SquareRect, visit: (square: TexelBox, at: number) => void) => {
+    for (let row = rect.row; row < rect.row + rect.rows; row += 1) {
+      for (let column = rect.column; column < rect.column + rect.columns; column += 1) {
+        const at = row * grid.columns + column;
+        if (missing[at] === 1) visit(one(column, row), at);
+      }
+    }
+  };
   for (let row = 0; row < grid.rows; row += 1) {
     for (let column = 0; column < grid.columns; column += 1) {
       const at = row * grid.columns + column;
@@ -307,17 +370,21 @@ export function throughMemo<Values extends Planes>(
       else missing[at] = 1;
     }
   }
+  const plainOf = plainSquares(land, z, box, reach, plain);
   for (const rect of rectanglesOf(missing, grid)) {
-    const valuesOf = workOut(squareBox(box.zs, grid, rect));
-    for (let row = rect.row; row < rect.row + rect.rows; row += 1) {
-      for (let column = rect.column; column < rect.column + rect.columns; column += 1) {
-        const square = one(column, row);
-        const { values, isWhole } = valuesOf(square);
-        const lasts = isWhole && !isStaleBox(land, around(square));
-        const held = lasts ? "" : landAndCoastKey(land, { z }, around(square));
-        land.memo.set(keyOf(square), epoch, held, values);
-        take(values, square);
-      }
-    }
+    eachMissing(rect, (square, at) => {
+      const values = plainOf(square);
+      if (!values) return;
+      missing[at] = 0;
+      keep(square, values, true);
+    });
+    const left = stillMissing(missing, grid, rect);
+    if (!left) continue;
+    const valuesOf = workOut(squareBox(box.zs, grid, left));
+    eachMissing(left, (square) => {
+      const { values, isWhole } = valuesOf(square);
+      land.memo.noteMade(keyOf(square));
+      keep(square, values, isWhole);
+    });
   }
 }

@@ -32,8 +32,9 @@ export function freeWaterField(
   const field = new Uint16Array(box.w * box.h);
   const reach = fieldReach(scale);
   const take = (values: Uint16Array, square: TexelBox) => copyTexels(values, square, field, box);
+  const plain = (size: number, code: number) => new Uint16Array(size).fill(code === LAND_CLASS ? 0 : FREE_Q_MAX);
   const kind = `${gate ? "g" : "w"}${z < 9 ? "~" : ""}${scale}/${box.zs}`;
-  throughMemo<Uint16Array>(land, kind, z, box, wanted, reach, take, (rect) => {
+  throughMemo<Uint16Array>(land, kind, z, box, wanted, reach, take, plain, (rect) => {
     const around = grown(rect, reach);
     const { classes, whole } = coastClassTiles(land, z, around);
     const values = distancesToLand(classes, around.w, around.h, scale, gate);

@@ -19,11 +19,12 @@ import { AREA_BOUNDS, heightAt, OBJECTS } from "../../standin/data/area.ts";
 import { madeRegistry, surveyRow } from "../../test/made/madeChart.ts";
 import { SampleWaters } from "../../test/made/sampleWaters.ts";
 import { coarseCoast } from "./coarseCoast.ts";
-import { coastClassTiles, type WorkedLand } from "./coastTileMemo.ts";
+import { coastClasses } from "./coastClasses.ts";
+import { coastClassTiles, copyTexels, type WorkedLand } from "./coastTileMemo.ts";
 import { coastLevel } from "./coastTiles.ts";
 import { openLand } from "./depthBuildPorts.ts";
 import { freeGate, freeGateWant, freeLand, runFreeGates } from "./freeWater.ts";
-import { freeWaterField } from "./freeWaterField.ts";
+import { distancesToLand, freeWaterField } from "./freeWaterField.ts";
 import { landWithin } from "./landQueries.ts";
 import { coastRaster, LAND_CLASS, landClassRaster } from "./landRaster.ts";
 import { grown, type TexelBox, tilesOverBox } from "./texelBox.ts";
@@ -91,6 +92,27 @@ test("land and water of the land map, of the coast polygons and smoothed are tho
   expect(wrongPart(coastRaster(land.coast, box) ?? [], 1, box)).toBeLessThan(0.01);
   const read = coastClassTiles(land, 13, box);
   expect([read.whole, wrongPart(read.classes, LAND_CLASS, box) < 0.005]).toEqual([true, true]);
+});
+
+test("squares in the open, which need no work, have what a box worked out in one piece gives them", async () => {
+  const box = { ...boxAt(14), w: 1280, h: 1024 };
+  const around = grown(box, 256);
+  const { land } = await madeLand(around);
+  const { classes, errors } = coastClassTiles(land, 14, box);
+  // Some of all that there are.
+  expect(land.memo.made).toBeGreaterThan(0);
+  expect(land.memo.made).toBeLessThan(land.memo.stats()["fields.tiles"] ?? 0);
+  const whole = coastClasses(land, 14, around);
+  const field = distancesToLand(whole.classes, around.w, around.h, 1, true);
+  const cut = <Values extends Uint8Array | Uint16Array>(values: Values, own: Values) => {
+    copyTexels(values, around, own, box);
+    return Buffer.from(own.buffer);
+  };
+  const length = box.w * box.h;
+  expect(cut(whole.classes, new Uint8Array(length)).equals(classes)).toBe(true);
+  expect(cut(whole.errors, new Uint8Array(length)).equals(errors)).toBe(true);
+  const own = freeWaterField(land, 14, box, undefined, 1, true);
+  expect(cut(field, new Uint16Array(length)).equals(Buffer.from(own.buffer))).toBe(true);
 });
 
 test("a new release leaves no old shore: what its tiles are not read for yet is worked out again", async () => {

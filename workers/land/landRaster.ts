@@ -27,6 +27,7 @@ export interface HeldLand {
 /** Classes of texels; 0 where nothing answers. */
 export const WATER_CLASS = 1;
 export const LAND_CLASS = 2;
+const SEVERAL = WATER_CLASS | LAND_CLASS;
 
 /** An undetermined square as narrow as this counts as water. */
 const SMALL_UNKNOWN = 16;
@@ -47,11 +48,27 @@ export function landClassRaster(tiles: LandTiles, box: TexelBox, out: Uint8Array
       const detail = code === SPLIT ? tiles.detail(x, ty) : undefined;
       if (!detail) continue;
       if (errors) {
-        fillCentres(errors, box, left, left + side, top, top + side, Math.min(255, Math.round(detail.errM)));
+        fillCentres(errors, box, left, left + side, top, top + side, errorOf(detail));
       }
       walk({ detail, out, w: box.w, h: box.h, scale: side / SIDE }, 0, SIDE, left, top);
     }
   }
+}
+
+const errorOf = ({ errM }: LandDetail): number => Math.min(255, Math.round(errM));
+
+/** The least and the most that the shore may be off under a box, in metres. */
+export function shoreErrors(tiles: LandTiles, box: TexelBox): { readonly least: number; readonly most: number } {
+  const { x0, x1, y0, y1 } = tilesOverBox(box);
+  const errors: number[] = [];
+  for (let ty = y0; ty <= y1; ty += 1) {
+    for (let tx = x0; tx <= x1; tx += 1) {
+      const x = wrapTileX(tx, DETAIL_Z);
+      const detail = tiles.codeAt(x, ty) === SPLIT ? tiles.detail(x, ty) : undefined;
+      errors.push(detail ? errorOf(detail) : 0);
+    }
+  }
+  return { least: Math.min(...errors), most: Math.max(...errors) };
 }
 
 interface Walk {
@@ -84,6 +101,50 @@ function walk(on: Walk, node: number, cells: number, left: number, top: number):
   if (code === UNKNOWN && cells >= SMALL_UNKNOWN) return;
   const value = code === LAND ? LAND_CLASS : WATER_CLASS;
   for (let j = first; j < end; j += 1) on.out.fill(value, j * on.w + from, j * on.w + to);
+}
+
+/** The class that every texel of a box has in the land tiles; nothing where there are several, or some has none. */
+export function soleClass(tiles: LandTiles, box: TexelBox): number | undefined {
+  if (box.y0 < 0 || box.y0 + box.h > TILE * 2 ** box.zs) return undefined;
+  const side = TILE * 2 ** (box.zs - DETAIL_Z);
+  const range = tilesOverBox(box);
+  let seen = 0;
+  for (let ty = range.y0; ty <= range.y1; ty += 1) {
+    for (let tx = range.x0; tx <= range.x1; tx += 1) {
+      const x = wrapTileX(tx, DETAIL_Z);
+      const code = tiles.codeAt(x, ty);
+      const detail = code === SPLIT ? tiles.detail(x, ty) : undefined;
+      if (detail) seen |= seenIn(detail, box, 0, SIDE, side / SIDE, tx * side - box.x0, ty * side - box.y0);
+      else seen |= code === WATER ? WATER_CLASS : code === LAND ? LAND_CLASS : SEVERAL;
+      if (seen === SEVERAL) return undefined;
+    }
+  }
+  return seen === WATER_CLASS || seen === LAND_CLASS ? seen : undefined;
+}
+
+/** The classes within the part of a node that lies in the box, joined. */
+function seenIn(
+  detail: LandDetail,
+  box: TexelBox,
+  node: number,
+  cells: number,
+  scale: number,
+  left: number,
+  top: number,
+): number {
+  const size = cells * scale;
+  if (left >= box.w || top >= box.h || left + size <= 0 || top + size <= 0) return 0;
+  const code = codeAt(detail.bytes, node);
+  if (code === UNKNOWN && cells >= SMALL_UNKNOWN) return SEVERAL;
+  if (code !== SPLIT || cells === 1) return code === LAND ? LAND_CLASS : WATER_CLASS;
+  const child = 1 + 4 * splitsBefore(detail, node);
+  const half = size / 2;
+  let seen = 0;
+  for (let part = 0; part < 4 && seen !== SEVERAL; part += 1) {
+    const [x, y] = [left + (part & 1) * half, top + (part >> 1) * half];
+    seen |= seenIn(detail, box, child + part, cells / 2, scale, x, y);
+  }
+  return seen;
 }
 
 /** 1 for each texel inside a coast polygon; nothing where no coast is held. */

@@ -150,6 +150,6 @@ test("a public release's depths are averaged over its native texels, and far inl
 
 test("the memo tells what was made since it was last asked, and where", () => {
   const memo = new FieldTileMemo();
-  for (const key of ["g1/13/5/7", "c13/5/7", "g1/13/-1/9"]) memo.set(key, 0, "", new Uint8Array());
+  for (const key of ["g1/13/5/7", "c13/5/7", "g1/13/-1/9"]) memo.noteMade(key);
   expect([memo.summary(), memo.summary()]).toEqual(["g1/13:2@-1-5,7-9 c13:1@5-5,7-7", ""]);
 });
