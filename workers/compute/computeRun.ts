@@ -17,7 +17,7 @@ import type { StageTimes } from "../common/stageTimes.ts";
 import type { HeldHazards, ViewHazards } from "../hazards/viewHazards.ts";
 import type { Tell } from "./fixWindow.ts";
 import { type GridReads, readWater, type WaterRead } from "./gridReads.ts";
-import { confidentRoomRaster, type EncodeImage, encodePng } from "./heatImage.ts";
+import { confidentRoomRaster, type EncodeImage } from "./heatImage.ts";
 import { type ComputeRunRecord, computeRunCurrent } from "./runCurrent.ts";
 
 /** Coarser depths do not tell one anchorage from another. */
@@ -44,7 +44,7 @@ export interface ComputeRunsOptions {
   readonly registry: () => BathyRegistry | null;
   readonly times: StageTimes;
   readonly tell: Tell;
-  readonly encode?: EncodeImage;
+  readonly encode: EncodeImage;
 }
 
 export class ComputeRuns {
@@ -129,18 +129,13 @@ export class ComputeRuns {
     if (!willHeat) return;
 
     stage("heat");
-    const heatImage = await confidentRoomRaster(
-      grid,
-      heat,
-      params,
-      frame.sigma,
-      pause,
-      this.options.encode ?? encodePng,
-    ).catch((error: unknown) => {
-      signal.throwIfAborted();
-      console.error("compute worker: no heat map", error);
-      throw new SayError(t("compute.heat.failed"));
-    });
+    const heatImage = await confidentRoomRaster(grid, heat, params, frame.sigma, pause, this.options.encode).catch(
+      (error: unknown) => {
+        signal.throwIfAborted();
+        console.error("compute worker: no heat map", error);
+        throw new SayError(t("compute.heat.failed"));
+      },
+    );
     signal.throwIfAborted();
     const message = { type: "heat-result", id, version, bbox: grid.bbox, heatImage, gridKey: key } as const;
     tell({ ...message, perf: times.snapshot() }, [heatImage.buffer]);

@@ -1,6 +1,7 @@
 // All that the compute worker does for the page: heat maps, probes, boats' windows, and chart tiles for other workers.
 
 import { boatTiles } from "../../page/storage/blocks/keepSets.ts";
+import { OWN_BOAT } from "../../src/compute/anchoring/boatWindow.ts";
 import { lowconfAt, type ProbeContext, type ProbeRequest, probeCell } from "../../src/compute/anchoring/depthProbe.ts";
 import type { ComputeWorkerAnswer, ComputeWorkerMessage } from "../../src/compute/computeMessages.ts";
 import { officialAreasOf } from "../../src/data/bathymetry/officialRows.ts";
@@ -20,9 +21,9 @@ import { BoatWindows } from "./boatWindows.ts";
 import { computeErrorReply } from "./computeReplies.ts";
 import { ComputeRuns } from "./computeRun.ts";
 import { warmGrid } from "./depthGrids.ts";
-import { FixWindow, OWN_BOAT, type Tell } from "./fixWindow.ts";
+import { FixWindow, type Tell } from "./fixWindow.ts";
 import { gridReads } from "./gridReads.ts";
-import type { EncodeImage } from "./heatImage.ts";
+import { type EncodeImage, encodePng } from "./heatImage.ts";
 import { probeHud } from "./hudProbe.ts";
 
 /** The cells that a view's grid has at most. */
@@ -35,7 +36,7 @@ export class ComputeService {
   private readonly boats: BoatWindows;
   private readonly fixWindow: FixWindow;
 
-  constructor(data: ChartData, features: FeatureSource, tell: Tell, encode?: EncodeImage) {
+  constructor(data: ChartData, features: FeatureSource, tell: Tell, encode: EncodeImage = encodePng) {
     const { blocks, manifests, tiles } = data;
     this.data = data;
     this.tell = tell;
@@ -43,7 +44,7 @@ export class ComputeService {
     const readHazards = readChartHazards(features);
     const registry = () => manifests.held;
     const hazards = new ViewHazards({ read: readHazards, tell });
-    this.runs = new ComputeRuns({ reads, hazards, registry, times: stageTimes, tell, ...(encode && { encode }) });
+    this.runs = new ComputeRuns({ reads, hazards, registry, times: stageTimes, tell, encode });
     const boatHazards = new BoatHazards({
       read: readHazards,
       needs: (boat, keys) => boatTiles(`haz:${boat}`, keys, blocks),

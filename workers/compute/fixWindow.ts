@@ -1,10 +1,8 @@
 // Hands the own boat's window to the page, which answers her fixes from it.
-import type { BoatWindow } from "../../src/compute/anchoring/boatWindow.ts";
+import { type BoatWindow, OWN_BOAT } from "../../src/compute/anchoring/boatWindow.ts";
 import type { BoatFixMessage, ComputeWorkerAnswer, SentWindow } from "../../src/compute/computeMessages.ts";
 import { errorMessage } from "../../src/errorMessage.ts";
 import type { BoatWindows } from "./boatWindows.ts";
-
-export const OWN_BOAT = "self";
 
 export type Tell = (message: ComputeWorkerAnswer, transfer?: Transferable[]) => void;
 

@@ -26,7 +26,7 @@ export async function confidentRoomRaster(
   params: AnchoringParams,
   sigma: Float32Array | null,
   pause: Pause,
-  encode: EncodeImage = encodePng,
+  encode: EncodeImage,
 ): Promise<Uint8Array<ArrayBuffer>> {
   await pause();
   const record = await heat.distAsync(pause);

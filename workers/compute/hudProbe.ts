@@ -1,5 +1,5 @@
 // The depth under the boat, from whichever of two windows has it: the own boat's, or one kept for the readout alone.
-import { isWithin, maskKey } from "../../src/compute/anchoring/boatWindow.ts";
+import { isWithin, maskKey, OWN_BOAT } from "../../src/compute/anchoring/boatWindow.ts";
 import {
   type ProbeAnswer,
   type ProbeContext,
@@ -8,7 +8,6 @@ import {
 } from "../../src/compute/anchoring/depthProbe.ts";
 import { cellIndexAt } from "../../src/geo.ts";
 import type { BoatWindows } from "./boatWindows.ts";
-import { OWN_BOAT } from "./fixWindow.ts";
 
 const HUD = "hud";
 /** Within this part of its half width the own boat's window is preferred. */

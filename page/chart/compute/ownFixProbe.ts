@@ -1,6 +1,6 @@
 // The depth at this device's own position: each fix is answered on the page, from the boat's window that the worker sends.
 import type { AnchoringParams } from "../../../src/compute/anchoring/anchoringGeometry.ts";
-import type { BoatWindow, BoatWindowState } from "../../../src/compute/anchoring/boatWindow.ts";
+import { type BoatWindow, type BoatWindowState, OWN_BOAT } from "../../../src/compute/anchoring/boatWindow.ts";
 import {
   emptyProbeResult,
   type ProbeAnswer,
@@ -22,7 +22,6 @@ import type { DepthSection } from "../hud/depthSection.ts";
 import type { BoatFixSender } from "./boatFixSender.ts";
 import { type BoatTide, tideStateOf } from "./boatTide.ts";
 
-const OWN_BOAT = "self";
 /** A result for a place that the boat has left says nothing about her. */
 const REACH_M = 30;
 const CHAIN_LOG_MS = 60_000;

@@ -10,6 +10,9 @@ import type { AnchoringParams } from "./anchoringGeometry.ts";
 import type { AreaObstacle } from "./areaObstacles.ts";
 import type { DistanceRecord, MapGrid } from "./heatGrid.ts";
 
+/** The boat of this device, among those that windows are kept for. */
+export const OWN_BOAT = "self";
+
 /** What any point of a depth read is told from. */
 export interface DepthSampler {
   readonly frame: GridPlan;
