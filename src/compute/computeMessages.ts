@@ -29,8 +29,6 @@ export interface ComputeRequest {
   /** Keys of the result and of the heat image that the page shows. */
   readonly shown?: string | null;
   readonly shownHeat?: string | null;
-  /** The time that the tide is shown for, wall ms; none: now. */
-  readonly tideAt?: number | null;
 }
 
 /** A fix of the own boat, to keep a window about it. */

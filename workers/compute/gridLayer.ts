@@ -22,7 +22,7 @@ export type ReadTilePixels = (
 ) => Promise<TilePixels | null>;
 
 export interface GridLayer {
-  /** Metres at the middle of each cell; not a number where there is none. Empty when not sampled. */
+  /** Metres at the middle of each cell; not a number where there is none. */
   readonly values: Float32Array;
   readonly mosaics: readonly Mosaic[];
   readonly sourceMosaics: readonly SourceMosaic[] | null;
@@ -36,7 +36,6 @@ export interface GridLayer {
 
 export interface GridLayerOptions {
   readonly signal?: AbortSignal | undefined;
-  readonly sample?: boolean;
   readonly clock?: StageClock | undefined;
   /** Lets others have their turn between tiles, and while the cells are read. */
   readonly pause?: Pause | undefined;
@@ -52,7 +51,7 @@ export async function readGridLayer(
   plan: GridPlan,
   layer: GridLayerName,
   readTile: ReadTilePixels,
-  { signal, sample = true, clock, pause = noPause, failed }: GridLayerOptions = {},
+  { signal, clock, pause = noPause, failed }: GridLayerOptions = {},
 ): Promise<GridLayer> {
   const { tiles, failureReasons } = await readTiles(registry, plan, layer, readTile, signal, failed);
   const timed = async <Result>(stage: string, steps: Generator<unknown, Result>): Promise<Result> => {
@@ -69,9 +68,7 @@ export async function readGridLayer(
   const is = (state: string) => (url: string) => tiles.get(url) === state;
   const rects = readRects(registry, plan.data, layer, is("failed"), is("absent"));
   const frame: GridPlan = { geo: plan.geo, data: withFailedCores(plan.data, rects) };
-  const sampled = sample
-    ? await timed("sample", elevationSteps(frame, mosaics))
-    : { values: new Float32Array(), baseFilled: false };
+  const sampled = await timed("sample", elevationSteps(frame, mosaics));
   const failedTiles = [...tiles.values()].filter((tile) => tile === "failed").length;
   return { ...sampled, mosaics, sourceMosaics, tiles, failedTiles, failureReasons, frame };
 }

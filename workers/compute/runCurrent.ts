@@ -45,7 +45,6 @@ export function computeRunCurrent(
     demKey === last.demKey &&
     req.includeHazards === before.includeHazards &&
     req.includeHeat === before.includeHeat &&
-    (req.tideAt ?? null) === (before.tideAt ?? null) &&
     tideEquals(before.tide, req.tide) &&
     JSON.stringify(req.params) === JSON.stringify(before.params) &&
     bboxCovers(before.grid.bbox, req.grid.bbox) &&

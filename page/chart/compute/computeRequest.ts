@@ -159,7 +159,6 @@ export class ComputeRequests {
       tide,
       shown: this.shown,
       shownHeat: this.shownHeat,
-      tideAt: null,
     });
     this.statsChanged.tell();
   }
