@@ -1,6 +1,6 @@
 // What whoever looks into a running chart is given: an object for the console, and a chip with zoom and scale.
 import type { Map as MapRenderer } from "maplibre-gl";
-import { DEG } from "../../../src/geo.ts";
+import { tilePixelM } from "../../../src/data/tiles/tileGrid.ts";
 import { fixed } from "../../../src/i18n/index.ts";
 
 const debugObject: Record<string, unknown> = {};
@@ -14,8 +14,6 @@ export function publishForDebugging(parts: object): void {
   Reflect.set(globalThis, "__quillomarn", Object.assign(debugObject, parts));
 }
 
-const EQUATOR_M_PER_PX = 156543.03;
-
 /** Only with `debug` in the page's address. */
 export function mountDebugChip(map: MapRenderer, build: string): HTMLElement | null {
   if (!new URLSearchParams(location.search).has("debug")) return null;
@@ -23,7 +21,7 @@ export function mountDebugChip(map: MapRenderer, build: string): HTMLElement | n
   chip.className = "qm-debugchip";
   chip.dataset.tech = "";
   const show = () => {
-    const scale = (EQUATOR_M_PER_PX * Math.cos(map.getCenter().lat * DEG)) / 2 ** map.getZoom();
+    const scale = tilePixelM(map.getZoom(), map.getCenter().lat);
     chip.textContent = `z${fixed(map.getZoom(), 2)} · ${fixed(scale, 1)} m/px · ${build}`;
   };
   map.on("move", show);
