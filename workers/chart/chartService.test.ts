@@ -101,8 +101,9 @@ function isSame(a: ArrayBufferView | undefined, b: ArrayBufferView | undefined):
 const view = (fields: Parameters<typeof madeCamera>[0] = {}) => madeCamera({ width: 320, height: 240, ...fields });
 
 test("the depths of a view are those of the sea bed, and the next view tells what changed", async () => {
-  const { ask, whole, heard } = await madeWorker();
-  const first = await whole<DataAnswer>(ask("data", view({ ...BAY, zoom: 12 }), { ext: 40 }));
+  const { ask, answersTo, whole, heard } = await madeWorker();
+  const id = ask("data", view({ ...BAY, zoom: 12 }), { ext: 40 });
+  const first = await whole<DataAnswer>(id);
   expect(first).toMatchObject({ failed: 0, pendingOwn: 0, loadingOnScreen: false, olderTiles: false, ext: 40 });
   expect(first.failureReasons).toEqual({});
   for (const place of [BAY, { lon: -30.013, lat: 46.838 }, { lon: -30.03, lat: 46.82 }]) {
@@ -110,7 +111,10 @@ test("the depths of a view are those of the sea bed, and the next view tells wha
   }
   expect(valueAt(first, OBJECTS.hollinIsland)).toBeLessThan(0);
   // The margin has no tiles yet beyond those of the view.
-  expect([first.unknownOnScreen, first.shift.base]).toEqual([false, null]);
+  expect(first.unknownOnScreen).toBe(false);
+  // Where tiles come slowly there are answers before the whole one, and each builds on the one before it.
+  const steps = answersTo<DataAnswer>(id).map(({ shift }) => shift);
+  expect(steps.map(({ base }) => base)).toEqual([null, ...steps.slice(0, -1).map(({ seq }) => seq)]);
   expect(heard.map(({ type }) => type)).toContain("chart-landed");
 
   const next = await whole<DataAnswer>(
