@@ -25,6 +25,12 @@ export interface Grid {
   readonly height: number;
 }
 
+/** A grid whose cells are about as wide as high. */
+export interface MapGrid extends Grid {
+  /** Metres. */
+  readonly cellSize: number;
+}
+
 export const DEG = Math.PI / 180;
 /** Where the Web Mercator square ends. */
 export const MERC_MAX_LAT = 85.0511287798066;

@@ -1,14 +1,14 @@
 // The messages between the page and its compute worker.
 import type { BathyRegistry } from "../data/bathymetry/registry.ts";
 import type { ChartedHazard } from "../data/features/chartedHazards.ts";
-import type { Bbox, LatLon } from "../geo.ts";
+import type { Bbox, LatLon, MapGrid } from "../geo.ts";
 import type { Table } from "../i18n/catalogue.ts";
 import type { Lang } from "../i18n/languages.ts";
 import type { TideState } from "../tide/tideModel.ts";
 import type { AnchoringParams } from "./anchoring/anchoringGeometry.ts";
 import type { BoatWindow, FixFingerprint, WindowFailure } from "./anchoring/boatWindow.ts";
 import type { ProbeAnswer, ProbeRequest } from "./anchoring/depthProbe.ts";
-import type { DistanceRecord, MapGrid } from "./anchoring/heatGrid.ts";
+import type { DistanceRecord } from "./anchoring/heatGrid.ts";
 
 /** The page's language and its words, as every worker of the page takes them. */
 export interface LanguageMessage {

@@ -1,20 +1,10 @@
 // The charted depths about the boat and ahead of her, as the depth window gives them to the alarms.
 import type { GridSampler } from "../chart/frame/plannedFrame.ts";
+import type { Bbox, MapGrid } from "../geo.ts";
 import type { TideLevels, TideState, TideStatus } from "../tide/tideModel.ts";
 
-/** West, south, east, north in degrees. */
-export type Bbox = readonly [west: number, south: number, east: number, north: number];
-
-export interface WindowGrid {
-  readonly bbox: Bbox;
-  readonly width: number;
-  readonly height: number;
-  /** Metres. */
-  readonly cellSize: number;
-}
-
 export interface DepthWindow {
-  readonly grid: WindowGrid;
+  readonly grid: MapGrid;
   readonly sampler: GridSampler;
   /** Depth below the datum for each cell, metres; NaN where there is none. */
   readonly depthCD: Float32Array;
@@ -33,7 +23,7 @@ export interface DepthWindow {
 
 /** One grid of the strip ahead. The sampler is null where the layer holds no data. */
 export interface StripSegment {
-  readonly grid: WindowGrid;
+  readonly grid: MapGrid;
   readonly sampler: GridSampler | null;
 }
 

@@ -8,6 +8,7 @@ import {
   type LatLon,
   lat2mercY,
   lonLatToCell,
+  type MapGrid,
   mercY2lat,
   metresPerDegLat,
   metresPerDegLon,
@@ -16,7 +17,7 @@ import {
 import { finiteOrNull } from "../numbers.ts";
 import type { TideLevels } from "../tide/tideModel.ts";
 import { alarmKeel, type DepthParams } from "./depthAlarmSettings.ts";
-import type { DepthWindow, DepthWindowData, WindowGrid } from "./depthWindowFact.ts";
+import type { DepthWindow, DepthWindowData } from "./depthWindowFact.ts";
 import { type DiscCells, keelTouchSec, keelTouchSecAnyHeading } from "./keelTouch.ts";
 import { alarmLookaheadDistanceM, alarmLookaheadTimeSec } from "./stopping.ts";
 import { depthBelowDatum } from "./tideDatum.ts";
@@ -80,7 +81,7 @@ interface GridCell {
   readonly row: number;
 }
 
-export function inGrid({ width, height }: WindowGrid, { col, row }: GridCell): boolean {
+export function inGrid({ width, height }: MapGrid, { col, row }: GridCell): boolean {
   return col >= 0 && row >= 0 && col < width && row < height;
 }
 

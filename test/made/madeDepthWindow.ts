@@ -1,15 +1,25 @@
 // A depth window over a made-up sea floor. Its cells lie on the texels of its one mosaic.
 import { FREE_E0, Q, UNKNOWN } from "../../src/chart/depthCodes.ts";
 import type { GridSampler } from "../../src/chart/frame/plannedFrame.ts";
-import type { DepthWindow, DepthWindowData, DepthWindowFact, WindowGrid } from "../../src/compute/depthWindowFact.ts";
+import type { DepthWindow, DepthWindowData, DepthWindowFact } from "../../src/compute/depthWindowFact.ts";
 import { NO_TIDE } from "../../src/compute/tideDatum.ts";
-import { DEG, EARTH_RADIUS_M, type LatLon, latOfMercY, localOffsetM, lonOfMercX, mercX, mercY } from "../../src/geo.ts";
+import {
+  DEG,
+  EARTH_RADIUS_M,
+  type LatLon,
+  latOfMercY,
+  localOffsetM,
+  lonOfMercX,
+  type MapGrid,
+  mercX,
+  mercY,
+} from "../../src/geo.ts";
 
 /** Depth below mean water in metres, so far east and north of the window's centre; not a number: none is known. */
 export type SeaFloor = (eastM: number, northM: number) => number;
 
 interface Laid {
-  readonly grid: WindowGrid;
+  readonly grid: MapGrid;
   readonly sampler: GridSampler;
   /** Centimetres, row by row, as the mosaic has them. */
   readonly elevations: Int32Array;

@@ -1,8 +1,9 @@
 // The heat map as a PNG.
 import type { AnchoringParams } from "../../src/compute/anchoring/anchoringGeometry.ts";
 import { confidentRoomPixels } from "../../src/compute/anchoring/confidentRoom.ts";
-import type { HeatGrid, MapGrid } from "../../src/compute/anchoring/heatGrid.ts";
+import type { HeatGrid } from "../../src/compute/anchoring/heatGrid.ts";
 import { finishWithPauses, type Pause } from "../../src/compute/steps.ts";
+import type { MapGrid } from "../../src/geo.ts";
 
 export type EncodeImage = (
   pixels: Uint8ClampedArray<ArrayBuffer>,

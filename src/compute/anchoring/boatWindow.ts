@@ -2,13 +2,13 @@
 import type { SourceMosaic } from "../../chart/depth/officialOverlay.ts";
 import type { Mosaic } from "../../chart/frame/plannedFrame.ts";
 import { keelDraftM } from "../../config.ts";
-import { type LatLon, metresFrom } from "../../geo.ts";
+import { type LatLon, type MapGrid, metresFrom } from "../../geo.ts";
 import { round } from "../../numbers.ts";
 import type { TideLevels, TideStatus } from "../../tide/tideModel.ts";
 import type { GridPlan } from "../depthWindow/gridPlan.ts";
 import type { AnchoringParams } from "./anchoringGeometry.ts";
 import type { AreaObstacle } from "./areaObstacles.ts";
-import type { DistanceRecord, MapGrid } from "./heatGrid.ts";
+import type { DistanceRecord } from "./heatGrid.ts";
 
 /** The boat of this device, among those that windows are kept for. */
 export const OWN_BOAT = "self";

@@ -1,9 +1,10 @@
 // The heat map's pixels: a colour for every cell where the boat can lie for certain, nothing for all others.
 import { hullLoaM, keelDraftM } from "../../config.ts";
+import type { MapGrid } from "../../geo.ts";
 import type { Steps } from "../steps.ts";
 import type { AnchoringParams } from "./anchoringGeometry.ts";
 import { anchorVerdict } from "./cellVerdict.ts";
-import type { DistanceRecord, HeatGrid, MapGrid } from "./heatGrid.ts";
+import type { DistanceRecord, HeatGrid } from "./heatGrid.ts";
 
 /** Red, green and blue. */
 export const ROOM_COLOUR = [38, 166, 91] as const;

@@ -2,10 +2,9 @@
 import { emptyBytes, letArraysGo, usedFloat32, usedFloat64 } from "../../chart/depth/spareArrays.ts";
 import { keelDraftM } from "../../config.ts";
 import type { ChartedHazard } from "../../data/features/chartedHazards.ts";
-import { lonLatToCell } from "../../geo.ts";
+import { lonLatToCell, type MapGrid } from "../../geo.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { TideLevels } from "../../tide/tideModel.ts";
-import type { WindowGrid } from "../depthWindowFact.ts";
 import { squaredDistanceSteps } from "../squaredDistance.ts";
 import { finish, finishWithPauses, type Pause, type StageClock, type Steps } from "../steps.ts";
 import { depthBelowDatum } from "../tideDatum.ts";
@@ -13,9 +12,6 @@ import type { AnchoringParams } from "./anchoringGeometry.ts";
 import type { AreaObstacle } from "./areaObstacles.ts";
 import { fillRing, stampDisc, stampGeometry, stampLine } from "./obstacleMask.ts";
 import { slopeSteps } from "./seabedSlope.ts";
-
-/** Columns evenly spaced in longitude, rows in the Mercator ordinate; cells row by row from the north-west. */
-export type MapGrid = WindowGrid;
 
 export interface DistanceRecord {
   /** Metres to the nearest obstacle, from the edge of the cell beside. */

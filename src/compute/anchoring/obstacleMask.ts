@@ -1,8 +1,7 @@
 // Marks the cells of a grid that a swinging boat must stay clear of: 1 for each.
 import type { Geometry } from "../../data/geojson.ts";
-import { deltaLon, lat2mercY, lonLatToCell } from "../../geo.ts";
+import { deltaLon, lat2mercY, lonLatToCell, type MapGrid } from "../../geo.ts";
 import type { Ring } from "../../rings.ts";
-import type { WindowGrid as MapGrid } from "../depthWindowFact.ts";
 import { collectShapes } from "./areaObstacles.ts";
 import { scanlineFill } from "./scanlineFill.ts";
 

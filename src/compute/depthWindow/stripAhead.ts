@@ -1,8 +1,7 @@
 // The chain of grids along the boat's course, beyond the window about her.
 import { maxzoomInBbox } from "../../data/bathymetry/officialRouting.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
-import { type LatLon, localDestination, lonInBbox, metresPerDegLat, metresPerDegLon } from "../../geo.ts";
-import type { WindowGrid } from "../depthWindowFact.ts";
+import { type LatLon, localDestination, lonInBbox, type MapGrid, metresPerDegLat, metresPerDegLon } from "../../geo.ts";
 import { BOAT_RECENTER_FRAC, boxAbout, cellAtZoom } from "./windowGrid.ts";
 
 const STRIP_SEG_M = 400;
@@ -13,8 +12,8 @@ const COURSE_STEP_M = 16;
 /** A strip is planned longer than the boat looks ahead, so that it serves her for a while. */
 export const stripLengthM = (lookAheadM: number): number => lookAheadM / (1 - BOAT_RECENTER_FRAC);
 
-export function planStrip(registry: BathyRegistry, fix: LatLon, heading: number, lookAheadM: number): WindowGrid[] {
-  const grids: WindowGrid[] = [];
+export function planStrip(registry: BathyRegistry, fix: LatLon, heading: number, lookAheadM: number): MapGrid[] {
+  const grids: MapGrid[] = [];
   const lengthM = stripLengthM(lookAheadM);
   for (let from = 0; from < lengthM; from += STRIP_SEG_M) {
     const start = localDestination(fix.lat, fix.lon, from, heading);
@@ -24,7 +23,7 @@ export function planStrip(registry: BathyRegistry, fix: LatLon, heading: number,
   return grids;
 }
 
-function segmentGrid(registry: BathyRegistry, start: LatLon, end: LatLon): WindowGrid {
+function segmentGrid(registry: BathyRegistry, start: LatLon, end: LatLon): MapGrid {
   const middle = (start.lat + end.lat) / 2;
   const bbox = boxAbout(start, end, STRIP_PAD_M, middle);
   const cellSize = cellAtZoom(maxzoomInBbox(registry, bbox), middle);
@@ -34,11 +33,11 @@ function segmentGrid(registry: BathyRegistry, start: LatLon, end: LatLon): Windo
   return { bbox, width: side, height: side, cellSize };
 }
 
-export const holdsPlace = ({ bbox }: WindowGrid, { lon, lat }: LatLon): boolean =>
+export const holdsPlace = ({ bbox }: MapGrid, { lon, lat }: LatLon): boolean =>
   bbox[1] <= lat && lat <= bbox[3] && lonInBbox(lon, bbox);
 
 /** Whether some grid holds every point of the course, as far as the boat looks ahead. */
-export function courseCovered(grids: readonly WindowGrid[], fix: LatLon, heading: number, lookAheadM: number): boolean {
+export function courseCovered(grids: readonly MapGrid[], fix: LatLon, heading: number, lookAheadM: number): boolean {
   for (let along = 0; ; along = Math.min(lookAheadM, along + COURSE_STEP_M)) {
     const place = localDestination(fix.lat, fix.lon, along, heading);
     if (!grids.some((grid) => holdsPlace(grid, place))) return false;

@@ -2,8 +2,7 @@
 import { maxzoomAt } from "../../data/bathymetry/officialRouting.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import { tilePixelM } from "../../data/tiles/tileGrid.ts";
-import { type Bbox, type LatLon, metresPerDegLat, metresPerDegLon, normalizeBbox } from "../../geo.ts";
-import type { WindowGrid } from "../depthWindowFact.ts";
+import { type Bbox, type LatLon, type MapGrid, metresPerDegLat, metresPerDegLon, normalizeBbox } from "../../geo.ts";
 
 /** Cells a side. */
 export const BOAT_WIN_DIM = 512;
@@ -15,7 +14,7 @@ export const BOAT_RECENTER_FRAC = 0.4;
 export const cellAtZoom = (z: number, lat: number): number => Math.max(BOAT_WIN_CELL_MIN_M, tilePixelM(z, lat));
 
 export interface LaidGrid {
-  readonly grid: WindowGrid;
+  readonly grid: MapGrid;
   readonly halfM: number;
 }
 

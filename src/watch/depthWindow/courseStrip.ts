@@ -2,9 +2,10 @@
 import type { EncFrame } from "../../chart/frame/framePlan.ts";
 import { courseCovered, planStrip, stripLengthM } from "../../compute/depthWindow/stripAhead.ts";
 import { BOAT_RECENTER_FRAC, type LaidGrid } from "../../compute/depthWindow/windowGrid.ts";
-import type { DepthNeed, StripSegment, WindowGrid } from "../../compute/depthWindowFact.ts";
+import type { DepthNeed, StripSegment } from "../../compute/depthWindowFact.ts";
 import { alarmLookaheadDistanceM } from "../../compute/stopping.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
+import type { MapGrid } from "../../geo.ts";
 import type { DepthLayers } from "./depthLayers.ts";
 
 /** A strip longer than this many times what is now needed is laid again. */
@@ -14,7 +15,7 @@ const MAX_LOOK_AHEAD_M = 12_000;
 
 interface LaidStrip {
   readonly toM: number;
-  readonly grids: readonly WindowGrid[];
+  readonly grids: readonly MapGrid[];
 }
 
 export interface StripRead {

@@ -8,11 +8,10 @@ import type { EncFrame } from "../../chart/frame/framePlan.ts";
 import { type ChartRead, chartReads, readRects } from "../../chart/frame/frameReads.ts";
 import type { GridSampler } from "../../chart/frame/plannedFrame.ts";
 import { type GridPlan, gridElevations, planGrid } from "../../compute/depthWindow/gridPlan.ts";
-import type { WindowGrid } from "../../compute/depthWindowFact.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import { manifestVersion } from "../../data/bathymetry/registryVersion.ts";
 import type { TileKey } from "../../data/blocks/tileKey.ts";
-import { type Bbox, gridKey } from "../../geo.ts";
+import { type Bbox, gridKey, type MapGrid } from "../../geo.ts";
 import type { BlockReader } from "../coreBlocks/blockUse.ts";
 import type { DepthTiles, FoundTile } from "./depthTiles.ts";
 
@@ -71,7 +70,7 @@ export class DepthLayers {
   }
 
   /** Nothing while some of its tiles are on the way or still to be decoded. */
-  read(registry: BathyRegistry, grid: WindowGrid, name: LayerName, encFrame?: EncFrame): ReadLayer | undefined {
+  read(registry: BathyRegistry, grid: MapGrid, name: LayerName, encFrame?: EncFrame): ReadLayer | undefined {
     const key = [manifestVersion(registry), gridKey(grid), encFrame ? frameKey(encFrame) : "", name].join(" ");
     this.#used.add(key);
     const kept = this.#layers.get(key);
@@ -103,7 +102,7 @@ export class DepthLayers {
     for (const [name, key] of asked) this.wanted.set(name, key);
   }
 
-  #planOf(key: string, registry: BathyRegistry, grid: WindowGrid, name: LayerName, encFrame?: EncFrame): LayerPlan {
+  #planOf(key: string, registry: BathyRegistry, grid: MapGrid, name: LayerName, encFrame?: EncFrame): LayerPlan {
     let planned = this.#plans.get(key);
     if (!planned) {
       const plan = planGrid(registry, grid, encFrame);
