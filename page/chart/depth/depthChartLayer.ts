@@ -1,39 +1,27 @@
-// The map's layer that draws the depth chart: the view's picture, its coarser surroundings where that does not reach, and
-// the ground where there is neither. What it holds stays on the map until something better comes, so it never blanks.
+// The map's layer that shows the depth chart. What it holds stays on the map until something better comes, so it never
+// blanks.
 import type { CustomLayerInterface, Map as MapRenderer } from "maplibre-gl";
 import type { SurroundDataAnswer } from "../../../src/chart/chartMessages.ts";
 import type { ChartFrame, ChartFrameData } from "../../../src/chart/field/chartFrame.ts";
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
-import { paintRecord } from "../../../src/chart/style/paintRecord.ts";
-import { STANDARD, themeOf } from "../../../src/chart/style/palettes.ts";
 import { Listeners } from "../../storage/listeners.ts";
 import type { UniformLookup } from "../gpu/glProgram.ts";
-import { GpuChartRenderer } from "../gpu/gpuChartRenderer.ts";
-import { openGpuProof } from "../gpu/selfTest/selfTestVerdict.ts";
-import { type ChartImage, type Ground, ImagePainter } from "./chartImages.ts";
+import { ChartDrawing, type ShownPictures, wholeBuffer } from "./chartDrawing.ts";
+import { type ChartEngine, engineAsked, openOwnPainting } from "./chartEngine.ts";
+import type { ChartImage } from "./chartImages.ts";
 import type { DepthLayer, DepthSample, ShownCamera, Strip } from "./depthLayer.ts";
 import { type FieldReader, fieldReader } from "./fieldReader.ts";
 import { lookKey, sameStyle, surroundServes } from "./frameReach.ts";
-import { GpuPictures, type ViewDepths } from "./gpuPictures.ts";
+import type { GpuPictures, ViewDepths } from "./gpuPictures.ts";
 import type { GpuProof } from "./gpuRenderer.ts";
-import { imageCovers, sameCamera, uncoveredRects } from "./imagePlacement.ts";
+import { imageCovers, sameCamera } from "./imagePlacement.ts";
 import { bindLand } from "./landMasks.ts";
 import { mapCamera } from "./mapCamera.ts";
-import { OpacityProbe } from "./opacityProbe.ts";
 import { depthArrays, ReceivedBuffers } from "./receivedBuffers.ts";
 import { reportFeel, type ScreenReport } from "./screenReport.ts";
 import { type PictureAnswer, WorkerPicture } from "./workerPicture.ts";
 
-/** Who paints: the chart worker's pictures are drawn, or the page paints the worker's depths itself. */
-type ChartEngine = "cpu" | "gpu";
-
 const REBUILD_MS = 1000;
-
-/** What lies in the graphics processor's memory, and is lost with it. */
-interface GlParts {
-  readonly painter: ImagePainter;
-  readonly probe: OpacityProbe;
-}
 
 export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
   readonly id = "depth-chart";
@@ -52,7 +40,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
 
   private map: MapRenderer | null = null;
   private gl: WebGL2RenderingContext | null = null;
-  private parts: GlParts | null = null;
+  private drawing: ChartDrawing | null = null;
   private readonly wanted: ChartEngine | null;
   private gpu: GpuPictures | null = null;
   /** While it runs the workers paint. */
@@ -94,10 +82,9 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
   onRemove(map: MapRenderer): void {
     map.getCanvas().removeEventListener("webglcontextlost", this.lose);
     clearTimeout(this.rebuild);
-    const { gl, parts } = this;
+    const { gl } = this;
     if (gl && !gl.isContextLost()) {
-      parts?.painter.dispose();
-      parts?.probe.dispose();
+      this.drawing?.dispose();
       this.view.dispose(gl);
       this.around.dispose(gl);
       this.gpu?.renderer.dispose();
@@ -112,7 +99,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
   prerender(): void {
     const { gl, map } = this;
     if (this.isLost) this.restore();
-    if (!gl || !map || !this.parts) return;
+    if (!gl || !map || !this.drawing) return;
     const startedAt = performance.now();
     const image = this.engine === "gpu" ? this.paint(gl, map) : this.view.upload(gl);
     this.surround = this.restyled(this.around.upload(gl)) ?? this.surround;
@@ -127,71 +114,28 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
   }
 
   render(): void {
-    const { gl, map, parts, shown, surround, style } = this;
-    if (!gl || !map || !parts || !style || gl.isContextLost()) return;
-    const { painter, probe } = parts;
-    const screen = mapCamera(map);
-    painter.begin();
-    if (!shown || !imageCovers(shown, screen)) {
-      painter.drawGround(this.groundOf(style, screen), screen, shown, surround);
-    }
-    if (surround && !(shown && sameCamera(shown.cam, screen))) this.drawSurround(gl, painter, surround, screen);
-    if (shown) painter.drawImage(shown, screen);
-    painter.end();
-    if (shown) probe.probe(shown);
-  }
-
-  private drawSurround(
-    gl: WebGL2RenderingContext,
-    painter: ImagePainter,
-    surround: ChartImage,
-    screen: ChartCamera,
-  ): void {
-    const rects = this.shown ? uncoveredRects(this.shown, screen) : null;
-    if (!rects) {
-      painter.drawImage(surround, screen, this.shown);
-      return;
-    }
-    gl.enable(gl.SCISSOR_TEST);
-    for (const rect of rects) {
-      gl.scissor(...rect);
-      painter.drawImage(surround, screen);
-    }
-    gl.disable(gl.SCISSOR_TEST);
-  }
-
-  private groundOf(style: ChartStyle, screen: ChartCamera): Ground {
-    if (!this.notDrawn) return { colour: STANDARD[themeOf(style.night)].loading };
-    const { hatchBase: base, hatchStripe: stripe, hatchP: pitch, hatchS: width } = paintRecord(screen, style);
-    return { base, stripe, pitch, width };
+    const { gl, map, drawing, pictures } = this;
+    if (gl && map && drawing && pictures && !gl.isContextLost()) drawing.draw(pictures, mapCamera(map));
   }
 
   uncoveredStrips(gl: WebGL2RenderingContext): readonly Strip[] {
-    const { map, parts, shown, surround, style } = this;
-    const all: readonly Strip[] = [[0, 0, gl.drawingBufferWidth, gl.drawingBufferHeight]];
-    if (!map || !parts || !style || this.isLost) return all;
-    // The ground is opaque but for hatching over imagery.
-    const isGroundOpaque = !this.notDrawn || style.cover !== "all";
-    if (!shown) return surround || !isGroundOpaque ? all : [];
-    if (!parts.probe.isOpaque(shown)) return all;
-    const rects = uncoveredRects(shown, mapCamera(map)) ?? all;
-    return surround || !isGroundOpaque ? rects : [];
+    const { map, drawing, pictures } = this;
+    return map && drawing && pictures ? drawing.uncoveredStrips(pictures, mapCamera(map)) : wholeBuffer(gl);
+  }
+
+  /** Null before the first style. */
+  private get pictures(): ShownPictures | null {
+    const { shown, surround, style, notDrawn } = this;
+    return style && { shown, surround, style, notDrawn };
   }
 
   // The page's own painting ------------------------------------------------------------------------------------------
 
   private build(gl: WebGL2RenderingContext): void {
-    this.parts = { painter: new ImagePainter(gl), probe: new OpacityProbe(gl) };
-    if (this.wanted === "cpu" || (this.wanted === null && isSoftware(gl))) return;
-    try {
-      const proof = openGpuProof(gl);
-      const renderer = proof.verdict === "failed" ? null : GpuChartRenderer.create(gl);
-      if (!renderer) return;
-      this.gpu = new GpuPictures(renderer);
-      this.proof = proof.verdict === "passed" ? null : proof;
-    } catch (error) {
-      console.warn("depth chart: the workers paint it:", error);
-    }
+    this.drawing = new ChartDrawing(gl);
+    const own = openOwnPainting(gl, this.wanted);
+    this.gpu = own?.gpu ?? null;
+    this.proof = own?.proof ?? null;
   }
 
   /** The view's new picture, if it needs one. */
@@ -256,7 +200,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
   };
 
   private forgetGl(): void {
-    this.parts = null;
+    this.drawing = null;
     this.gpu = null;
     this.proof = null;
     this.needed = null;
@@ -454,11 +398,11 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
 
   /** Gives the land masks to another layer's program, from a texture unit on. */
   bindLand(gl: WebGL2RenderingContext, at: UniformLookup, firstUnit: number): void {
-    const { map, parts, shown, surround } = this;
+    const { map, drawing, shown, surround } = this;
     if (!map) return;
     const screen = mapCamera(map);
     const isExact = shown !== null && sameCamera(shown.cam, screen);
-    bindLand(gl, at, firstUnit, [shown, isExact ? null : surround], parts?.painter.noLand ?? null, screen);
+    bindLand(gl, at, firstUnit, [shown, isExact ? null : surround], drawing?.painter.noLand ?? null, screen);
   }
 
   /** What each part of the screen shows, for whoever measures the page. */
@@ -494,17 +438,4 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
     const { shown, map } = this;
     return shown !== null && map !== null && shown.pending === 0 && imageCovers(shown, mapCamera(map));
   }
-}
-
-/** "?engine=gpu" and "?engine=cpu" show how either draws. */
-function engineAsked(): ChartEngine | null {
-  const engine = new URLSearchParams(location.search).get("engine");
-  return engine === "gpu" || engine === "cpu" ? engine : null;
-}
-
-/** Without a graphics processor the browser draws on one core, and several workers paint sooner. */
-function isSoftware(gl: WebGL2RenderingContext): boolean {
-  const details = gl.getExtension("WEBGL_debug_renderer_info");
-  const name: unknown = gl.getParameter(details ? details.UNMASKED_RENDERER_WEBGL : gl.RENDERER);
-  return /swiftshader|llvmpipe|software|basic render/i.test(String(name));
 }
