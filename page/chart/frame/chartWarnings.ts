@@ -30,7 +30,9 @@ const SEPARATOR = " · ";
 
 export function chartWarningLine({ data, stats, chart, withHazards, tide }: ChartWarningFacts): WarningLine {
   const { sourceWarning, sourceTrying, hazardWarning, olderChart } = stats ?? {};
-  const source = sourceWarning ? { text: sourceWarning, isTrying: sourceTrying ?? false } : chart;
+  const ofDepths = sourceWarning ? { text: sourceWarning, isTrying: sourceTrying ?? false } : null;
+  // Each reads the depths for itself: once is enough to say why they do not come.
+  const source = ofDepths ?? (data ? null : chart);
   const hazards = withHazards ? hazardWarning : undefined;
   const parts = [data?.text, source?.text, hazards, olderChart && t("compute.boat.olderChart")].filter(Boolean);
   const banner = withHazards ? tide : null;
