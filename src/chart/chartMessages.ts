@@ -2,7 +2,8 @@
 import type { FailReason } from "../data/blocks/fetchFailed.ts";
 import type { Bbox } from "../geo.ts";
 import type { SourceMosaic } from "./depth/officialOverlay.ts";
-import type { ChartFrame, ChartFrameData } from "./field/chartFrame.ts";
+import type { ChartFrame } from "./field/chartFrame.ts";
+import type { PlannedFrame } from "./frame/framePlan.ts";
 import type { Mosaic } from "./frame/plannedFrame.ts";
 import type { BlockMask } from "./paint/bandPainter.ts";
 import type { DataShift, PictureDelta } from "./shift/shiftRecord.ts";
@@ -144,7 +145,7 @@ export type SurroundImageAnswer = AnswerHeader &
   };
 
 interface MosaicPayload {
-  readonly data: ChartFrameData;
+  readonly data: PlannedFrame;
   /** The depth mosaics, then as many for the contour lines where the plan has a contour band. */
   readonly mosaics: readonly Mosaic[];
   /** By texel, which official chart or survey gave the depth. */

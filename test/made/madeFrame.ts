@@ -2,8 +2,8 @@
 import { UNKNOWN } from "../../src/chart/depthCodes.ts";
 import { mosaicOrigin } from "../../src/chart/depthSample.ts";
 import { frameGeometry } from "../../src/chart/field/cameraGeometry.ts";
-import type { ChartFrame, ChartFrameData } from "../../src/chart/field/chartFrame.ts";
-import { planOver } from "../../src/chart/frame/framePlan.ts";
+import type { ChartFrame } from "../../src/chart/field/chartFrame.ts";
+import { type PlannedFrame, planOver } from "../../src/chart/frame/framePlan.ts";
 import type { Mosaic } from "../../src/chart/frame/plannedFrame.ts";
 import type { ChartCamera, ChartStyle } from "../../src/chart/style/chartStyle.ts";
 import { frameMargin, paintRecord } from "../../src/chart/style/paintRecord.ts";
@@ -38,7 +38,7 @@ export type TexelAt = (lon: number, lat: number, zs: number) => number;
 interface Options {
   readonly rows?: readonly BathyRow[];
   readonly z?: number;
-  readonly data?: Partial<ChartFrameData>;
+  readonly data?: Partial<PlannedFrame>;
 }
 
 export function madeFrame(

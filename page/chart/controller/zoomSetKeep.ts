@@ -1,12 +1,12 @@
 // The depths of zooms that were just left: zooming back shows them at once.
 import type { SourceMosaic } from "../../../src/chart/depth/officialOverlay.ts";
-import type { ChartFrameData } from "../../../src/chart/field/chartFrame.ts";
+import type { PlannedFrame } from "../../../src/chart/frame/framePlan.ts";
 import type { Mosaic } from "../../../src/chart/frame/plannedFrame.ts";
 import type { ChartCamera } from "../../../src/chart/style/chartStyle.ts";
 import type { NoDataMask } from "../depth/noDataMask.ts";
 
 export interface KeptDepths {
-  readonly data: ChartFrameData;
+  readonly data: PlannedFrame;
   readonly mosaics: readonly Mosaic[];
   readonly sourceMosaics: readonly SourceMosaic[];
   readonly cam: ChartCamera;

@@ -2,7 +2,8 @@
 // blanks.
 import type { CustomLayerInterface, Map as MapRenderer } from "maplibre-gl";
 import type { SurroundDataAnswer } from "../../../src/chart/chartMessages.ts";
-import type { ChartFrame, ChartFrameData } from "../../../src/chart/field/chartFrame.ts";
+import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
+import type { PlannedFrame } from "../../../src/chart/frame/framePlan.ts";
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 import { Listeners } from "../../storage/listeners.ts";
 import type { UniformLookup } from "../gpu/glProgram.ts";
@@ -320,7 +321,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
   }
 
   /** The depths of the view that are here. */
-  get heldData(): ChartFrameData | null {
+  get heldData(): PlannedFrame | null {
     return this.gpu?.depths?.data ?? null;
   }
 

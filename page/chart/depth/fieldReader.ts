@@ -1,13 +1,14 @@
 // Depths and possible land at points of the screen, out of the frame that is shown there.
 import type { SourceMosaic } from "../../../src/chart/depth/officialOverlay.ts";
 import { inRects } from "../../../src/chart/depthSample.ts";
-import type { ChartFrame, ChartFrameData } from "../../../src/chart/field/chartFrame.ts";
+import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
 import { cropMosaicBox } from "../../../src/chart/field/cropMosaics.ts";
 import { fieldAt } from "../../../src/chart/field/depthField.ts";
 import { UNKNOWN } from "../../../src/chart/field/fieldCodes.ts";
 import { PainterScratch } from "../../../src/chart/field/painterScratch.ts";
 import { type FrameRange, sampleBox, samplePos } from "../../../src/chart/frame/frameGeometry.ts";
 import { frameTileAt, TILE_BITS, texelBefore } from "../../../src/chart/frame/framePlaces.ts";
+import type { PlannedFrame } from "../../../src/chart/frame/framePlan.ts";
 import type { Mosaic } from "../../../src/chart/frame/plannedFrame.ts";
 import { liesInOne } from "../../../src/chart/masks/texelBoxes.ts";
 import type { ChartCamera } from "../../../src/chart/style/chartStyle.ts";
@@ -104,7 +105,7 @@ function rangeOf(places: readonly (Point | null)[]): FrameRange | null {
   return range;
 }
 
-function sourceOf(data: ChartFrameData, sources: readonly SourceMosaic[], x: number, y: number): string | undefined {
+function sourceOf(data: PlannedFrame, sources: readonly SourceMosaic[], x: number, y: number): string | undefined {
   const k = data.tileMosaic[frameTileAt(data, x, y)];
   const layout = k === undefined ? undefined : data.mosaics[k];
   if (k === undefined || !layout) return undefined;
@@ -120,7 +121,7 @@ const SHORE_REACH = 4;
 
 /** Whether land may lie in a box of the frame. False only where none can; `level` is the water's. */
 export function landPossible(
-  data: ChartFrameData,
+  data: PlannedFrame,
   mosaics: readonly Mosaic[],
   [left, right, top, bottom]: FrameRange,
   level: number,

@@ -1,7 +1,7 @@
 // How far a chart picture reaches beyond the view, and what it therefore serves.
-import type { ChartFrameData } from "../../../src/chart/field/chartFrame.ts";
 import { cameraGeometry, frameZoom } from "../../../src/chart/frame/cameraPlan.ts";
 import { type FrameGeometry, type FrameRange, marginOf, sampleBox } from "../../../src/chart/frame/frameGeometry.ts";
+import type { PlannedFrame } from "../../../src/chart/frame/framePlan.ts";
 import { meetsAny } from "../../../src/chart/masks/texelBoxes.ts";
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 import { contourLevels } from "../../../src/chart/style/contourLevels.ts";
@@ -72,7 +72,7 @@ function grown(cam: ChartCamera, beyondX: number, beyondY: number): ChartCamera 
 }
 
 /** Whether a style can be painted from these depths: its datum and its contours are in them. */
-export function dataSuits({ encFrame, contourBand }: ChartFrameData, style: ChartStyle): boolean {
+export function dataSuits({ encFrame, contourBand }: PlannedFrame, style: ChartStyle): boolean {
   const { datum, engraved, lines, contours, feet } = style;
   const drawn = contourLevels(engraved ? lines : contours, feet === true);
   return (drawn.length === 0 || contourBand === true) && JSON.stringify(encFrame) === JSON.stringify(datum);
@@ -84,18 +84,18 @@ function rangeOf(geo: FrameGeometry): FrameRange {
   return sampleBox(geo, -margin, geo.width - 1 + margin, -margin, geo.height - 1 + margin);
 }
 
-export function dataReaches({ range }: ChartFrameData, geo: FrameGeometry): boolean {
+export function dataReaches({ range }: PlannedFrame, geo: FrameGeometry): boolean {
   const [x0, x1, y0, y1] = rangeOf(geo);
   const [left, right, top, bottom] = range;
   return x0 >= left && x1 <= right && y0 >= top && y1 <= bottom;
 }
 
 /** Whether depths reach over a view and so many pixels beyond it, at the view's own zoom. */
-export const dataCovers = (data: ChartFrameData, cam: ChartCamera, style: ChartStyle, ext: number): boolean =>
+export const dataCovers = (data: PlannedFrame, cam: ChartCamera, style: ChartStyle, ext: number): boolean =>
   frameZoom(data.zoom, cam.zoom) === data.z && dataReaches(data, cameraGeometry(cam, style, data, ext));
 
 /** Whether some of the view's depths were still to come, or could not be read. */
-export function dataLacks(data: ChartFrameData, cam: ChartCamera, style: ChartStyle): boolean {
+export function dataLacks(data: PlannedFrame, cam: ChartCamera, style: ChartStyle): boolean {
   const range = rangeOf(cameraGeometry(cam, style, data));
   return meetsAny(data.loading, range) || meetsAny(data.failed, range);
 }

@@ -1,6 +1,7 @@
 // What the depth chart's layer asks of whoever paints its frames on the graphics processor. Everything is called within
 // the map's frames, before it draws; bindings, viewport and framebuffer may be left as they fall.
-import type { ChartFrame, ChartFrameData } from "../../../src/chart/field/chartFrame.ts";
+import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
+import type { PlannedFrame } from "../../../src/chart/frame/framePlan.ts";
 import type { Mosaic } from "../../../src/chart/frame/plannedFrame.ts";
 import type { DataShift } from "../../../src/chart/shift/shiftRecord.ts";
 import type { IntTexture } from "../gpu/intTexture.ts";
@@ -26,11 +27,11 @@ export interface GpuRenderer {
   readonly maxTex: number;
   readonly memory: GpuMemory;
   /** `mosaics` as a data answer brings them. Throws on one that is too large. */
-  setData(data: ChartFrameData, mosaics: readonly Mosaic[], set?: DataSetName, shift?: DataShift | null): void;
+  setData(data: PlannedFrame, mosaics: readonly Mosaic[], set?: DataSetName, shift?: DataShift | null): void;
   /** Both sets when none is named. */
   clearData(set?: DataSetName): void;
   /** The plan that the surround's set holds. */
-  readonly surroundData: ChartFrameData | null;
+  readonly surroundData: PlannedFrame | null;
   /** A whole frame of the view. Its `data` must be the very record that a set holds. */
   render(frame: ChartFrame): GpuPicture;
   /** The frame made of the view's last picture: its pixel (x, y) was (x + dx, y + dy). */

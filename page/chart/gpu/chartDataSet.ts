@@ -1,7 +1,8 @@
 // One planned frame's depth mosaics on the graphics processor, and what tells where each serves.
-import type { ChartFrame, ChartFrameData } from "../../../src/chart/field/chartFrame.ts";
+import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
 import type { FrameGeometry } from "../../../src/chart/frame/frameGeometry.ts";
 import { marginOf } from "../../../src/chart/frame/frameGeometry.ts";
+import type { PlannedFrame } from "../../../src/chart/frame/framePlan.ts";
 import type { Mosaic } from "../../../src/chart/frame/plannedFrame.ts";
 import { areaMask } from "../../../src/chart/masks/areaMask.ts";
 import { type DataShift, type MosaicShift, SHIFT_BLOCK } from "../../../src/chart/shift/shiftRecord.ts";
@@ -11,7 +12,7 @@ import type { Uniforms } from "./passProgram.ts";
 
 export class ChartDataSet {
   /** The plan that the mosaics were built from. */
-  data: ChartFrameData | null = null;
+  data: PlannedFrame | null = null;
   /** The depth mosaics, then those of the contour lines where they are drawn from others. */
   private coasts: IntTexture[] = [];
   /** The water's level that the shores in them were told for. */
@@ -29,7 +30,7 @@ export class ChartDataSet {
   }
 
   /** With a record that builds on what is here only changed blocks are uploaded. */
-  set(data: ChartFrameData, mosaics: readonly Mosaic[], record: DataShift | null): void {
+  set(data: PlannedFrame, mosaics: readonly Mosaic[], record: DataShift | null): void {
     const { gl, maxTex } = this.passes;
     for (const { w, h } of data.mosaics) {
       if (w > maxTex || h > maxTex) throw new Error(`chart mosaic ${w}×${h} exceeds the GPU's ${maxTex}`);
@@ -57,7 +58,7 @@ export class ChartDataSet {
     this.data = data;
   }
 
-  private setTables(data: ChartFrameData): void {
+  private setTables(data: PlannedFrame): void {
     const { gl } = this.passes;
     const { ftw: width, fth: height } = data;
     this.index = intTexture(gl, this.index, width, height, "R32I");

@@ -1,7 +1,8 @@
 // Paints chart frames on the graphics processor from the depth mosaics that the chart worker sends, pixel for pixel as the
 // workers' painters would.
 import { subFrame } from "../../../src/chart/field/cameraGeometry.ts";
-import type { ChartFrame, ChartFrameData } from "../../../src/chart/field/chartFrame.ts";
+import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
+import type { PlannedFrame } from "../../../src/chart/frame/framePlan.ts";
 import type { Mosaic } from "../../../src/chart/frame/plannedFrame.ts";
 import { uncoveredStrips } from "../../../src/chart/shift/frameShift.ts";
 import type { DataShift } from "../../../src/chart/shift/shiftRecord.ts";
@@ -47,7 +48,7 @@ export class GpuChartRenderer implements GpuRenderer {
   }
 
   setData(
-    data: ChartFrameData,
+    data: PlannedFrame,
     mosaics: readonly Mosaic[],
     set: DataSetName = "view",
     shift: DataShift | null = null,
@@ -61,7 +62,7 @@ export class GpuChartRenderer implements GpuRenderer {
     for (const name of set ? [set] : (["view", "surround"] as const)) this.sets[name].clear();
   }
 
-  get surroundData(): ChartFrameData | null {
+  get surroundData(): PlannedFrame | null {
     return this.sets.surround.data;
   }
 

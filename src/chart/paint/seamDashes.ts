@@ -1,8 +1,8 @@
 // The dashed border between surveyed and unsurveyed water.
 import { wrap } from "../../geo.ts";
 import { Q } from "../depthCodes.ts";
-import type { ChartFrameData } from "../field/chartFrame.ts";
 import { CLEAR_MIN, FREE_MIN } from "../field/fieldCodes.ts";
+import type { PlannedFrame } from "../frame/framePlan.ts";
 import type { FrameGeo } from "../frame/plannedFrame.ts";
 import type { PaintRecord } from "../style/paintRecord.ts";
 
@@ -17,7 +17,7 @@ export interface SeamDashes {
 /** The dashes are counted from the world's corner, so that they keep their place while the view moves. */
 export function seamDashes(
   { a, c }: FrameGeo,
-  { vx, vy }: Pick<ChartFrameData, "vx" | "vy">,
+  { vx, vy }: Pick<PlannedFrame, "vx" | "vy">,
   { seamR, seamDash: [on, off] }: PaintRecord,
 ): SeamDashes {
   if (seamR === 0) return { period: 1, on: 0, phaseX: 0, phaseY: 0 };

@@ -11,7 +11,8 @@ import type {
 } from "../../../src/chart/chartMessages.ts";
 import type { DepthBuild } from "../../../src/chart/depth/depthBuild.ts";
 import { Q } from "../../../src/chart/depthCodes.ts";
-import type { ChartFrame, ChartFrameData } from "../../../src/chart/field/chartFrame.ts";
+import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
+import type { PlannedFrame } from "../../../src/chart/frame/framePlan.ts";
 import type { BlockMask } from "../../../src/chart/paint/bandPainter.ts";
 import type { DataShift } from "../../../src/chart/shift/shiftRecord.ts";
 import type { ChartCamera } from "../../../src/chart/style/chartStyle.ts";
@@ -97,7 +98,7 @@ export function keyAnswer(header: AnswerHeader, lacks: LacksData): Answer {
 export function dataAnswer(
   header: AnswerHeader,
   lacks: LacksData,
-  data: ChartFrameData,
+  data: PlannedFrame,
   { mosaics, sourceMosaics }: DepthBuild,
   shift: DataShift | null,
 ): Answer {

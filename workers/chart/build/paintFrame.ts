@@ -4,7 +4,7 @@ import type { MemoFrom } from "../../../src/chart/depth/buildMemo.ts";
 import { type DepthBuild, depthBuild, finished, stageMs } from "../../../src/chart/depth/depthBuild.ts";
 import type { TilePick } from "../../../src/chart/depth/routedMosaics.ts";
 import { letArraysGo } from "../../../src/chart/depth/spareArrays.ts";
-import type { ChartFrame, ChartFrameData } from "../../../src/chart/field/chartFrame.ts";
+import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
 import { fieldAt, referenceField } from "../../../src/chart/field/depthField.ts";
 import { UNKNOWN } from "../../../src/chart/field/fieldCodes.ts";
 import { PainterScratch } from "../../../src/chart/field/painterScratch.ts";
@@ -161,8 +161,8 @@ export class FramePainter {
     return frame;
   }
 
-  /** The plan with the areas whose tiles failed, are on their way, or were drawn from others. */
-  private dataRecord(frame: PlannedFrame): ChartFrameData {
+  /** The plan with the areas whose tiles failed or are on their way. */
+  private dataRecord(frame: PlannedFrame): PlannedFrame {
     const { registry, plan, tiles, standIns } = this.build;
     const { values } = tiles;
     const rects = (hit: (url: string) => boolean) =>
@@ -172,7 +172,6 @@ export class FramePainter {
     return {
       ...withFailedCores(frame, failed),
       ...(showsLoading && { loading: rects((url) => standIns.missing.has(url)) }),
-      ...(standIns.replaced.size > 0 && { standIns: rects((url) => standIns.replaced.has(url)) }),
     };
   }
 

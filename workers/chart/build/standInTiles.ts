@@ -68,8 +68,7 @@ export class StandInTiles {
   /** Coarser tiles that were found, and those that the release does not have. */
   readonly coarser = new Map<string, TilePixels | Absent>();
   readonly finer = new Map<string, FinerStandIn>();
-  /** Of the last paint: tiles drawn from others, tiles not drawn at all, and those of them that the view itself needs. */
-  readonly replaced = new Set<string>();
+  /** Of the last paint: tiles not drawn at all, and those of them that the view itself needs. */
   readonly missing = new Set<string>();
   readonly loading = new Set<string>();
 
@@ -99,7 +98,6 @@ export class StandInTiles {
   }
 
   beginPaint(): void {
-    this.replaced.clear();
     this.missing.clear();
     this.loading.clear();
   }
@@ -114,10 +112,7 @@ export class StandInTiles {
     }
     const finer = this.finer.get(url);
     const standIn = finer?.whole ? finer : this.coarserOf(read);
-    if (standIn) {
-      this.replaced.add(url);
-      return standIn;
-    }
+    if (standIn) return standIn;
     this.loading.add(url);
     this.missing.add(url);
     return finer ?? null;

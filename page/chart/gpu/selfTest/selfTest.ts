@@ -1,5 +1,5 @@
 // Proves that the graphics processor's pictures equal those of the workers, pixel for pixel, on the device at hand.
-import type { ChartFrameData } from "../../../../src/chart/field/chartFrame.ts";
+import type { PlannedFrame } from "../../../../src/chart/frame/framePlan.ts";
 import type { Mosaic } from "../../../../src/chart/frame/plannedFrame.ts";
 import { paintStrip } from "../../../../src/chart/paint/paintStrip.ts";
 import { DataShiftMemo } from "../../../../src/chart/shift/dataShift.ts";
@@ -119,7 +119,7 @@ export function runSelfTest(...what: Parameters<typeof selfTest>): SelfTestResul
 
 /** Mosaics that reach further on every side, as after a small pan. */
 function grown({ name, frame, mosaics }: SelfTestCase): SelfTestCase {
-  const data: ChartFrameData = {
+  const data: PlannedFrame = {
     ...frame.data,
     mosaics: frame.data.mosaics.map(({ zs, x0, y0, w, h }) => ({ zs, x0: x0 - 2, y0: y0 - 1, w: w + 3, h: h + 2 })),
   };

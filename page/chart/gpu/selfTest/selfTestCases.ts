@@ -11,8 +11,9 @@ import {
 } from "../../../../src/chart/depthCodes.ts";
 import { inRects } from "../../../../src/chart/depthSample.ts";
 import { frameGeometry } from "../../../../src/chart/field/cameraGeometry.ts";
-import type { ChartFrame, ChartFrameData } from "../../../../src/chart/field/chartFrame.ts";
+import type { ChartFrame } from "../../../../src/chart/field/chartFrame.ts";
 import { type FrameGeometry, marginOf, SPAN, sampleBox } from "../../../../src/chart/frame/frameGeometry.ts";
+import type { PlannedFrame } from "../../../../src/chart/frame/framePlan.ts";
 import type { Mosaic, MosaicLayout } from "../../../../src/chart/frame/plannedFrame.ts";
 import type { ChartCamera, ChartStyle } from "../../../../src/chart/style/chartStyle.ts";
 import { frameMargin, paintRecord } from "../../../../src/chart/style/paintRecord.ts";
@@ -111,7 +112,7 @@ function madeCase([width, height, dpr]: CaseSize, s: number, c: number, random: 
   };
 }
 
-function madePlan(geo: FrameGeometry, c: number): ChartFrameData {
+function madePlan(geo: FrameGeometry, c: number): PlannedFrame {
   const margin = marginOf(geo);
   const range = sampleBox(geo, -margin, geo.width + margin - 1, -margin, geo.height + margin - 1);
   const [left, right, top, bottom] = range;
@@ -156,7 +157,7 @@ function madePlan(geo: FrameGeometry, c: number): ChartFrameData {
 }
 
 /** Waves on a slope, with rocks, pits, holes and, where `isFree`, unsurveyed water and land in the lower two thirds. */
-function madeMosaics({ range, mosaics }: ChartFrameData, c: number, isFree: boolean, random: () => number): Mosaic[] {
+function madeMosaics({ range, mosaics }: PlannedFrame, c: number, isFree: boolean, random: () => number): Mosaic[] {
   const amplitude = 400 + 3000 * random();
   const slope = c % 2 === 1 ? 0.05 : 1;
   const middleX = (range[0] + range[1]) / 2 / Q;
