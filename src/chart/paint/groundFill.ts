@@ -3,7 +3,7 @@ import { hatchPhase, rulePhase } from "../field/cameraGeometry.ts";
 import type { ChartFrame } from "../field/chartFrame.ts";
 import { CLEAR_MIN, FREE_MIN, FREE_OCEAN_V, FREE_OFF, LOADING, SENTINEL, UNKNOWN } from "../field/fieldCodes.ts";
 import { clearedRowsMask } from "../masks/areaMask.ts";
-import { type PaintRecord, paintFills, type Rgb, type Rgba } from "../style/paintRecord.ts";
+import type { PaintRecord, Rgb, Rgba } from "../style/paintRecord.ts";
 import { type Packed, packed, strokeOver } from "./strokes.ts";
 
 /** Of a depth field's value that is no code: land, very shallow, shallow, deep, unsurveyed, open ocean, cleared. */
@@ -15,13 +15,17 @@ export function depthClass(value: number, vs: number, shallow: number): DepthCla
   return value < vs ? 1 : value < shallow ? 2 : 3;
 }
 
+const NOTHING: Rgba = [0, 0, 0, 0];
+
 /** The colours of either look in the order of the classes. */
 export function groundFills(paint: PaintRecord): readonly (Rgba | Rgb)[] {
   const { eng, cover } = paint;
-  if (!eng) return paintFills(paint).fills;
-  const nothing = [0, 0, 0, 0] as const;
-  const { land, washVery, washShallow, paper, free, freeOcean } = eng;
-  return [cover === 1 ? nothing : land, washVery, washShallow, paper, free, freeOcean, nothing];
+  if (eng) {
+    const { land, washVery, washShallow, paper, free, freeOcean } = eng;
+    return [cover === 1 ? NOTHING : land, washVery, washShallow, paper, free, freeOcean, NOTHING];
+  }
+  const water = [paint.very, paint.shallowC, paint.deep, paint.free, paint.freeOcean];
+  return [cover === 0 ? paint.land : NOTHING, ...(cover === 2 ? water.map(() => NOTHING) : water), NOTHING];
 }
 
 export class GroundFill {

@@ -2,9 +2,10 @@ import { expect, test } from "vitest";
 import { madeCamera, madeStyle } from "../../../test/made/madeFrame.ts";
 import { MAX_LEVELS } from "../field/sharedNumbers.ts";
 import { MARGIN } from "../frame/frameGeometry.ts";
+import { groundFills } from "../paint/groundFill.ts";
 import type { ChartCover } from "./chartStyle.ts";
 import { contourLevels } from "./contourLevels.ts";
-import { frameMargin, paintFills, paintRecord } from "./paintRecord.ts";
+import { frameMargin, paintRecord } from "./paintRecord.ts";
 import { landDay, landShadeOf } from "./palettes.ts";
 
 test.each([
@@ -33,7 +34,7 @@ test.each<[ChartCover, number[], boolean]>([
   ["all", [0, 0, 0, 0, 0, 0, 0], false],
 ])("imagery shows through: cover %s", (cover, alphas, isRuled) => {
   const paint = paintRecord(madeCamera(), madeStyle({ cover }));
-  expect(paintFills(paint).fills.map(([, , , alpha]) => alpha)).toEqual(alphas);
+  expect(groundFills(paint).map(([, , , alpha]) => alpha)).toEqual(alphas);
   expect(paint.rule[3] > 0).toBe(isRuled);
 });
 

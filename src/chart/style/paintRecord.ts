@@ -1,7 +1,7 @@
 // Everything of style and camera that changes a pixel of the chart, in whole device pixels and centimetres.
 import { clamp } from "../../numbers.ts";
 import { MARGIN } from "../frame/frameGeometry.ts";
-import type { ChartCamera, ChartStyle, ContourSettings } from "./chartStyle.ts";
+import type { ChartCamera, ChartStyle } from "./chartStyle.ts";
 import { type ContourLevel, contourLevels } from "./contourLevels.ts";
 import { ENG_PALETTE, ENGRAVED_RULE_ALPHA, landDay, opaque, standardPalette, themeOf, withAlpha } from "./palettes.ts";
 
@@ -22,10 +22,6 @@ export interface PaintRecord {
   readonly linesMajor: readonly number[];
   /** Imagery: 0 nowhere, 1 on land, 2 everywhere. */
   readonly cover: 0 | 1 | 2;
-  /** Line widths in whole pixels. */
-  readonly wCoast: number;
-  readonly wMinor: number;
-  readonly wMajor: number;
   /** Pixels about a line that it can reach. */
   readonly isoR: number;
   /** Width of the dark casing on either side of a line, in 1/256 pixel. */
@@ -107,7 +103,6 @@ export function paintRecord(cam: ChartCamera, style: ChartStyle): PaintRecord {
   const widths = engraved
     ? { coast: 0.7, major: 0.9, minor: 0.7 }
     : { coast: everywhere ? 1.5 : 1, major: 1.2 + ramp, minor: 0.6 + 0.5 * ramp };
-  const whole = (css: number) => clamp(Math.round(css * dpr), 1, maxW);
   const half = (css: number) => Math.round(clamp(css * dpr, 0.5, maxW) * 128);
   const hw8 = [half(widths.coast), half(widths.major), half(widths.minor)] as const;
   const casing8 = everywhere ? Math.min(512, Math.round(CASING * dpr * 256)) : 0;
@@ -130,9 +125,6 @@ export function paintRecord(cam: ChartCamera, style: ChartStyle): PaintRecord {
     lines: levels.map(({ cm }) => cm),
     linesMajor: majorFlags(levels),
     cover: cover === "chart" ? 0 : cover === "land" ? 1 : 2,
-    wCoast: whole(widths.coast),
-    wMinor: whole(widths.minor),
-    wMajor: whole(widths.major),
     // Its cell may lie a pixel's half ramp beyond the line's edge.
     isoR: Math.ceil((Math.max(...hw8) + casing8 + 128) / 256),
     casing8,
@@ -143,26 +135,18 @@ export function paintRecord(cam: ChartCamera, style: ChartStyle): PaintRecord {
     ruleS: 1,
     seamR: engraved ? 0 : Math.min(MARGIN, pixels(SEAM_WIDTH, 1)),
     seamDash: [SEAM_DASH * dpr, SEAM_GAP * dpr],
-    ...(engraved && { eng: engravedOf(cam, style) }),
+    ...(engraved && { eng: engravedPaint(cam, style) }),
   };
 }
 
 const majorFlags = (levels: readonly ContourLevel[]): number[] => levels.map(({ major }) => (major ? 1 : 0));
 
-function engravedOf(cam: ChartCamera, { feet, night, lines, landShade, freeShelf }: ChartStyle): EngravedPaint {
-  const paint = engravedPaint(cam, feet === true, night, lines, landShade);
-  return freeShelf ? { ...paint, freeOcean: ENG_PALETTE[themeOf(night)].freeOcean } : paint;
-}
-
-export function engravedPaint(
+function engravedPaint(
   { dpr }: ChartCamera,
-  feet: boolean,
-  night: boolean,
-  lines: ContourSettings | undefined,
-  landShade = 0,
+  { feet, night, lines, landShade = 0, freeShelf }: ChartStyle,
 ): EngravedPaint {
-  const { paper, washVery, washShallow, ink, alpha } = ENG_PALETTE[themeOf(night)];
-  const levels = contourLevels(lines, feet);
+  const { paper, washVery, washShallow, freeOcean, ink, alpha } = ENG_PALETTE[themeOf(night)];
+  const levels = contourLevels(lines, feet === true);
   const half = (css: number) => Math.min(384, Math.round(css * dpr * 128));
   const radius = Math.min(RING_LIMIT - 1, Math.round(RING_RADIUS * dpr));
   return {
@@ -178,7 +162,7 @@ export function engravedPaint(
     washVery,
     washShallow,
     free: paper,
-    freeOcean: paper,
+    freeOcean: freeShelf ? freeOcean : paper,
     inkCoast: withAlpha(ink, alpha),
     inkMajor: opaque(ink),
     inkMinor: opaque(ink),
@@ -192,14 +176,4 @@ export function engravedPaint(
 /** Pixels about a frame whose depths can change a pixel of it. */
 export function frameMargin({ engraved }: ChartStyle): number {
   return engraved ? Math.max(MARGIN, RING_LIMIT - 1 + 2) : MARGIN;
-}
-
-const NOTHING: Rgba = [0, 0, 0, 0];
-
-/** The standard look's fills by depth class, and its hatching. */
-export function paintFills(paint: PaintRecord) {
-  const { cover, hatchBase, hatchStripe, hatchP, hatchS } = paint;
-  const water = [paint.very, paint.shallowC, paint.deep, paint.free, paint.freeOcean];
-  const fills = [cover === 0 ? paint.land : NOTHING, ...(cover === 2 ? water.map(() => NOTHING) : water), NOTHING];
-  return { fills, hatchBase, hatchStripe, hatchP, hatchS };
 }
