@@ -153,6 +153,7 @@ export class ChartController {
       this.askedAt = performance.now();
       if (!readAhead && !marginOnly) {
         this.view.asked();
+        if (!this.layer.coversScreen() && this.layer.holdsAhead(cam, 0) !== true) this.view.loadsHere();
         const z = this.depths.zoomSetAt(cam);
         if (z !== null) this.hooks.onZoomSetUsed?.(z, cam.zoom);
       }

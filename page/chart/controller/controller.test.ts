@@ -162,7 +162,6 @@ test("of a view whose picture is still painted nothing is said but that it loads
   controller.receive(answerTo(last(asked), { unknownOnScreen: true }));
   move(11);
   const { id, cam } = asked.findLast(({ want }) => want === "image") ?? last(asked);
-  controller.receive({ type: "chart-loading", id, want: "image" });
   controller.receive({ type: "chart-landed", id, want: "image", cam });
   expect(controller.view.warning).toBe("");
   vi.advanceTimersByTime(1000);

@@ -31,6 +31,7 @@ export class ViewState {
     this.syncFill();
   }
 
+  /** Some of the screen is plain ground until the answer comes. */
   loadsHere(): void {
     this.isLoadingHere = true;
     this.changed();
