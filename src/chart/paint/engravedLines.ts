@@ -1,9 +1,8 @@
 // The coverage of each pixel by the inked lines of the engraved look.
-import { CLEAR_MIN, FREE_MIN, FREE_OFF, SENTINEL, untagged } from "../field/fieldCodes.ts";
+import { CLEAR_MIN, FREE_OFF, SENTINEL, untagged } from "../field/fieldCodes.ts";
 import { NO_LINE } from "../field/sharedNumbers.ts";
-import { marginOf } from "../frame/frameGeometry.ts";
 import type { EngravedPaint } from "../style/paintRecord.ts";
-import { type CellVisitor, firstAbove, visitCrossedCells } from "./crossedCells.ts";
+import { CellLines } from "./cellLines.ts";
 import { CHUNK_ROWS, type StripFields } from "./stripFields.ts";
 import { crossingPoints, isqrt, lineCoverage, segmentDistance2 } from "./strokes.ts";
 import { waterLevels } from "./waterLines.ts";
@@ -35,7 +34,7 @@ class Segments {
   }
 }
 
-export class EngravedLines implements CellVisitor {
+export class EngravedLines extends CellLines {
   /** 0 to 256 for each painted pixel, row by row. */
   readonly coast: Uint16Array;
   readonly water: Uint16Array;
@@ -45,32 +44,26 @@ export class EngravedLines implements CellVisitor {
   readonly inked: Int32Array;
   inkedCount = 0;
 
-  readonly #strip: StripFields;
   readonly #eng: EngravedPaint;
-  readonly #width: number;
-  readonly #margin: number;
-  readonly #across: number;
   /** The ring's points as steps in the field. */
   readonly #ring: Int32Array;
-  readonly #levels: Int32Array;
   readonly #waterLevels: readonly number[];
   readonly #coastSegments = new Segments();
   readonly #contourSegments: readonly Segments[];
   readonly #waterSegments: readonly Segments[];
-  readonly #points = new Int32Array(8);
   /** Squared distances to the lines at hand, and the pixels that they reached. */
   readonly #near: Int32Array;
   readonly #reached: Int32Array;
   #reachedCount = 0;
   readonly #isInked: Uint8Array;
-  #coasts = false;
-  #contours = false;
-  /** The painted rows, as rows of the field. */
-  #top = 0;
-  #bottom = 0;
 
   constructor(strip: StripFields, eng: EngravedPaint) {
     const { geo } = strip.frame;
+    const water = waterLevels(geo, eng);
+    super(strip, eng.levels, REACH, [
+      ...water.filter((level) => level > 0).map((level) => level + FREE_OFF),
+      CLEAR_MIN,
+    ]);
     const pixels = geo.width * CHUNK_ROWS;
     this.coast = new Uint16Array(pixels);
     this.water = new Uint16Array(pixels);
@@ -80,37 +73,26 @@ export class EngravedLines implements CellVisitor {
     this.#isInked = new Uint8Array(pixels);
     this.#near = new Int32Array(pixels).fill(NO_LINE);
     this.#reached = new Int32Array(pixels);
-    this.#strip = strip;
     this.#eng = eng;
-    this.#width = geo.width;
-    this.#margin = marginOf(geo);
-    this.#across = geo.width + 2 * this.#margin;
     this.#ring = Int32Array.from({ length: eng.ring.length / 2 }, (_, k) => {
       const [dx = 0, dy = 0] = eng.ring.slice(2 * k, 2 * k + 2);
-      return dy * this.#across + dx;
+      return dy * this.across + dx;
     });
-    this.#levels = Int32Array.from(eng.levels);
-    this.#waterLevels = waterLevels(geo, eng);
+    this.#waterLevels = water;
     this.#contourSegments = eng.levels.map(() => new Segments());
     this.#waterSegments = this.#waterLevels.map(() => new Segments());
   }
 
   /** The place in the field of a painted pixel. */
   fieldIndex(pixel: number): number {
-    const row = (pixel / this.#width) | 0;
-    return (this.#top + row) * this.#across + this.#margin + pixel - row * this.#width;
+    const row = (pixel / this.width) | 0;
+    return (this.top + row) * this.across + this.margin + pixel - row * this.width;
   }
 
   /** Covers the frame's rows `row0` to `row1` - 1, at most `CHUNK_ROWS`. */
   measure(row0: number, row1: number): void {
-    const { field, lineField, fieldRow0 } = this.#strip;
     this.#forget();
-    this.#top = row0 + this.#margin - fieldRow0;
-    this.#bottom = row1 + this.#margin - fieldRow0;
-    const isOne = field === lineField;
-    this.#scan(field, true, isOne);
-    if (!isOne) this.#scan(lineField, false, true);
-
+    this.findLines(row0, row1);
     this.#inkCoast();
     this.#contourSegments.forEach((segments, k) => {
       this.#inkContour(segments, k);
@@ -133,59 +115,22 @@ export class EngravedLines implements CellVisitor {
     for (const segments of [this.#coastSegments, ...this.#contourSegments, ...this.#waterSegments]) segments.length = 0;
   }
 
-  #scan(field: Int32Array, coasts: boolean, contours: boolean): void {
-    this.#coasts = coasts;
-    this.#contours = contours;
-    const levels = [
-      SENTINEL,
-      ...(coasts ? [1] : []),
-      ...(contours ? this.#levels : []),
-      FREE_MIN,
-      ...(coasts ? this.#waterLevels.filter((level) => level > 0).map((level) => level + FREE_OFF) : []),
-      CLEAR_MIN,
-    ];
-    const range = {
-      across: this.#across,
-      firstCol: Math.max(0, this.#margin - REACH),
-      lastCol: Math.min(this.#across - 2, this.#width + this.#margin + REACH - 2),
-      firstRow: Math.max(0, this.#top - REACH),
-      lastRow: Math.min(field.length / this.#across - 2, this.#bottom + REACH - 2),
-    };
-    visitCrossedCells(field, range, Int32Array.from(levels).sort(), this);
+  protected coastLines(count: number, col: number, row: number): void {
+    this.#file(this.#coastSegments, count, col, row);
   }
 
-  /** Files the lines that cross one cell. */
-  cell(nwValue: number, neValue: number, seValue: number, swValue: number, col: number, row: number): void {
-    const lowest = Math.min(nwValue, neValue, seValue, swValue);
-    const highest = Math.max(nwValue, neValue, seValue, swValue);
-    if (lowest < SENTINEL) return;
-    const nw = untagged(nwValue);
-    const ne = untagged(neValue);
-    const se = untagged(seValue);
-    const sw = untagged(swValue);
-    const least = Math.min(nw, ne, se, sw);
-    const greatest = Math.max(nw, ne, se, sw);
-    if (this.#coasts && least < 1 && greatest >= 1) {
-      this.#file(this.#coastSegments, crossingPoints(nw, ne, se, sw, 1, this.#points), col, row);
-    }
-    if (highest >= FREE_MIN) {
-      if (!this.#coasts || lowest < FREE_MIN || highest >= CLEAR_MIN) return;
-      this.#waterLevels.forEach((level, k) => {
-        if (level <= least || level > greatest) return;
-        this.#file(this.#waterSegments[k], crossingPoints(nw, ne, se, sw, level, this.#points), col, row);
-      });
-      return;
-    }
-    if (!this.#contours) return;
-    const levels = this.#levels;
-    for (let k = firstAbove(levels, least); k < levels.length && (levels[k] as number) <= greatest; k += 1) {
-      const count = crossingPoints(nw, ne, se, sw, levels[k] as number, this.#points);
-      this.#file(this.#contourSegments[k], count, col, row);
-    }
+  protected contourLines(count: number, col: number, row: number, k: number): void {
+    this.#file(this.#contourSegments[k], count, col, row);
+  }
+
+  protected override freeCell(nw: number, ne: number, se: number, sw: number, col: number, row: number): void {
+    this.#waterLevels.forEach((level, k) => {
+      this.#file(this.#waterSegments[k], crossingPoints(nw, ne, se, sw, level, this.points), col, row);
+    });
   }
 
   #file(segments: Segments | undefined, count: number, col: number, row: number): void {
-    for (let p = 0; p < 2 * count; p += 4) segments?.add(col, row, this.#points, p);
+    for (let p = 0; p < 2 * count; p += 4) segments?.add(col, row, this.points, p);
   }
 
   #inkCoast(): void {
@@ -198,7 +143,7 @@ export class EngravedLines implements CellVisitor {
 
   #inkContour(segments: Segments, k: number): void {
     const { hw8, major: majors } = this.#eng;
-    const level = this.#levels[k] as number;
+    const level = this.levels[k] as number;
     this.#reach(segments);
     for (let n = 0; n < this.#reachedCount; n += 1) {
       const at = this.#reached[n] as number;
@@ -206,7 +151,7 @@ export class EngravedLines implements CellVisitor {
       const major = majors[k] === 1 ? lineCoverage(distance, hw8[1]) : 0;
       const minor = lineCoverage(distance, hw8[2]);
       if (major <= (this.major[at] as number) && minor <= (this.minor[at] as number)) continue;
-      if (!this.#isParted(this.#strip.lineField, at, level, false)) continue;
+      if (!this.#isParted(this.strip.lineField, at, level, false)) continue;
       this.major[at] = Math.max(major, this.major[at] as number);
       this.minor[at] = Math.max(minor, this.minor[at] as number);
     }
@@ -220,7 +165,7 @@ export class EngravedLines implements CellVisitor {
       const at = this.#reached[n] as number;
       const coverage = (lineCoverage(this.#distance(at), hwWater) * (waterFade[k] as number) + 128) >> 8;
       if (coverage <= (this.water[at] as number)) continue;
-      if (this.#isParted(this.#strip.field, at, level, true)) this.water[at] = coverage;
+      if (this.#isParted(this.strip.field, at, level, true)) this.water[at] = coverage;
     }
   }
 
@@ -259,12 +204,12 @@ export class EngravedLines implements CellVisitor {
       const length2 = dx * dx + dy * dy;
       const adx = Math.abs(dx);
       const ady = Math.abs(dy);
-      const firstCol = Math.max(this.#margin, col - REACH + 1);
-      const lastCol = Math.min(this.#margin + this.#width - 1, col + REACH);
-      const lastRow = Math.min(this.#bottom - 1, row + REACH);
-      for (let r = Math.max(this.#top, row - REACH + 1); r <= lastRow; r += 1) {
+      const firstCol = Math.max(this.margin, col - REACH + 1);
+      const lastCol = Math.min(this.margin + this.width - 1, col + REACH);
+      const lastRow = Math.min(this.bottom - 1, row + REACH);
+      for (let r = Math.max(this.top, row - REACH + 1); r <= lastRow; r += 1) {
         const py = y - (r - row) * 256;
-        const start = (r - this.#top) * this.#width - this.#margin;
+        const start = (r - this.top) * this.width - this.margin;
         for (let c = firstCol; c <= lastCol; c += 1) {
           const distance2 = segmentDistance2(x - (c - col) * 256, py, dx, dy, length2, adx, ady);
           const before = near[start + c] as number;

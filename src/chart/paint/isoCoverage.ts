@@ -1,41 +1,25 @@
 // How far each pixel lies from the coast and from the contour lines.
-import { FREE_MIN, SENTINEL, untagged } from "../field/fieldCodes.ts";
 import { NO_LINE } from "../field/sharedNumbers.ts";
-import { marginOf } from "../frame/frameGeometry.ts";
-import { type CellVisitor, firstAbove, visitCrossedCells } from "./crossedCells.ts";
+import { CellLines } from "./cellLines.ts";
 import { CHUNK_ROWS, type StripFields } from "./stripFields.ts";
-import { crossingPoints, segmentDistance2 } from "./strokes.ts";
+import { segmentDistance2 } from "./strokes.ts";
 
 /** Squared distances of the painted pixels, row by row; `NO_LINE` where none is near. */
-export class IsoCoverage implements CellVisitor {
+export class IsoCoverage extends CellLines {
   readonly coast: Int32Array;
   readonly major: Int32Array;
   /** To any contour, major or not. */
   readonly contour: Int32Array;
   /** Whether any line was drawn. */
   drawn = false;
-  readonly #strip: StripFields;
-  readonly #levels: Int32Array;
   readonly #isMajor: Int32Array;
   readonly #reach: number;
-  readonly #width: number;
-  readonly #margin: number;
-  readonly #points = new Int32Array(8);
-  /** Which lines are looked for in the field at hand. */
-  #coasts = false;
-  #contours = false;
-  /** The painted rows, as rows of the field. */
-  #top = 0;
-  #bottom = 0;
 
   constructor(strip: StripFields) {
     const { geo, paint } = strip.frame;
-    this.#strip = strip;
-    this.#levels = Int32Array.from(paint.lines);
+    super(strip, paint.lines, paint.isoR);
     this.#isMajor = Int32Array.from(paint.linesMajor);
     this.#reach = paint.isoR;
-    this.#width = geo.width;
-    this.#margin = marginOf(geo);
     const pixels = geo.width * CHUNK_ROWS;
     this.coast = new Int32Array(pixels);
     this.major = new Int32Array(pixels);
@@ -48,48 +32,15 @@ export class IsoCoverage implements CellVisitor {
     this.major.fill(NO_LINE);
     this.contour.fill(NO_LINE);
     this.drawn = false;
-    const { field, lineField, fieldRow0 } = this.#strip;
-    this.#top = row0 + this.#margin - fieldRow0;
-    this.#bottom = row1 + this.#margin - fieldRow0;
-    const isOne = field === lineField;
-    this.#scan(field, true, isOne);
-    if (!isOne) this.#scan(lineField, false, true);
+    this.findLines(row0, row1);
   }
 
-  #scan(field: Int32Array, coasts: boolean, contours: boolean): void {
-    this.#coasts = coasts;
-    this.#contours = contours;
-    const across = this.#width + 2 * this.#margin;
-    const levels = [SENTINEL, ...(coasts ? [1] : []), ...(contours ? this.#levels : []), FREE_MIN];
-    const range = {
-      across,
-      firstCol: Math.max(0, this.#margin - this.#reach),
-      lastCol: Math.min(across - 2, this.#width + this.#margin + this.#reach - 2),
-      firstRow: Math.max(0, this.#top - this.#reach),
-      lastRow: Math.min(field.length / across - 2, this.#bottom + this.#reach - 2),
-    };
-    visitCrossedCells(field, range, Int32Array.from(levels), this);
+  protected coastLines(count: number, col: number, row: number): void {
+    this.#lines(count, col, row, this.coast, null);
   }
 
-  /** Draws the lines that cross one cell. Unsurveyed water has a coast, but no contours. */
-  cell(nwValue: number, neValue: number, seValue: number, swValue: number, col: number, row: number): void {
-    if (Math.min(nwValue, neValue, seValue, swValue) < SENTINEL) return;
-    const isFree = Math.max(nwValue, neValue, seValue, swValue) >= FREE_MIN;
-    const nw = untagged(nwValue);
-    const ne = untagged(neValue);
-    const se = untagged(seValue);
-    const sw = untagged(swValue);
-    const least = Math.min(nw, ne, se, sw);
-    const greatest = Math.max(nw, ne, se, sw);
-    if (this.#coasts && least < 1 && greatest >= 1) {
-      this.#lines(crossingPoints(nw, ne, se, sw, 1, this.#points), col, row, this.coast, null);
-    }
-    if (!this.#contours || isFree) return;
-    const levels = this.#levels;
-    for (let k = firstAbove(levels, least); k < levels.length && (levels[k] as number) <= greatest; k += 1) {
-      const count = crossingPoints(nw, ne, se, sw, levels[k] as number, this.#points);
-      this.#lines(count, col, row, this.contour, this.#isMajor[k] === 1 ? this.major : null);
-    }
+  protected contourLines(count: number, col: number, row: number, k: number): void {
+    this.#lines(count, col, row, this.contour, this.#isMajor[k] === 1 ? this.major : null);
   }
 
   #lines(count: number, col: number, row: number, near: Int32Array, alsoNear: Int32Array | null): void {
@@ -99,7 +50,7 @@ export class IsoCoverage implements CellVisitor {
 
   /** Notes the distance of every pixel that the line from point `p` to the next can reach. */
   #line(p: number, col: number, row: number, near: Int32Array, alsoNear: Int32Array | null): void {
-    const points = this.#points;
+    const points = this.points;
     const x = points[p] as number;
     const y = points[p + 1] as number;
     const dx = (points[p + 2] as number) - x;
@@ -107,12 +58,12 @@ export class IsoCoverage implements CellVisitor {
     const length2 = dx * dx + dy * dy;
     const adx = Math.abs(dx);
     const ady = Math.abs(dy);
-    const firstCol = Math.max(this.#margin, col - this.#reach + 1);
-    const lastCol = Math.min(this.#margin + this.#width - 1, col + this.#reach);
-    const lastRow = Math.min(this.#bottom - 1, row + this.#reach);
-    for (let r = Math.max(this.#top, row - this.#reach + 1); r <= lastRow; r += 1) {
+    const firstCol = Math.max(this.margin, col - this.#reach + 1);
+    const lastCol = Math.min(this.margin + this.width - 1, col + this.#reach);
+    const lastRow = Math.min(this.bottom - 1, row + this.#reach);
+    for (let r = Math.max(this.top, row - this.#reach + 1); r <= lastRow; r += 1) {
       const py = y - (r - row) * 256;
-      const start = (r - this.#top) * this.#width - this.#margin;
+      const start = (r - this.top) * this.width - this.margin;
       for (let c = firstCol; c <= lastCol; c += 1) {
         const distance2 = segmentDistance2(x - (c - col) * 256, py, dx, dy, length2, adx, ady);
         if (distance2 < (near[start + c] as number)) near[start + c] = distance2;
