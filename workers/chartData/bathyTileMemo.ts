@@ -1,6 +1,6 @@
 // The page's one memo of depth and relief tiles: bodies as they were published, and pixels where they were decoded.
 import { archiveChain, bodyOf, fetchChain, heldArchiveTile } from "../../page/storage/blocks/archiveWalk.ts";
-import { blockOf, dropDamaged, heldTile } from "../../page/storage/blocks/blockReads.ts";
+import { dropDamaged, heldBlockOf, heldTile } from "../../page/storage/blocks/blockReads.ts";
 import { type SharedReads, sharedRead } from "../../page/storage/blocks/sharedRead.ts";
 import { Listeners } from "../../page/storage/listeners.ts";
 import { classRank, type ReadClass } from "../../src/data/blocks/blockChannel.ts";
@@ -212,13 +212,13 @@ export class BathyTileMemo {
   }
 
   /** Whether reading the tile needs a download. */
-  waits(url: string): boolean {
+  async waits(url: string): Promise<boolean> {
     if (this.pixels.has(url) || this.bodies.has(url)) return false;
     const { blocks, root } = this.sources;
     const chain = archiveChain(url, root);
     const key = tileKeyOf(url, root);
     for (const at of chain.length > 0 ? chain : key ? [key] : []) {
-      const entry = blockOf(at, blocks);
+      const entry = await heldBlockOf(at, blocks);
       if (entry !== "none") return entry === "not yet" || !blocks.has(entry.id);
     }
     return isRelief(this.sources, url);

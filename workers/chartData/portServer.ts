@@ -87,7 +87,9 @@ class PortServer {
         void this.answer(request.id, async () => this.startReads(request));
         break;
       case "waits":
-        void this.answer(request.id, async () => ({ waits: request.urls.map((url) => tiles.waits(url)) }));
+        void this.answer(request.id, async () => ({
+          waits: await Promise.all(request.urls.map((url) => tiles.waits(url))),
+        }));
         break;
       case "stand-in":
         void this.answer(request.id, async () => ({

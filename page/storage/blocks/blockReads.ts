@@ -145,6 +145,12 @@ export function blockOf(key: TileKey, client = blockClient()): EntryAnswer {
   return client.known[0]?.index.blockFor(key) ?? "not yet";
 }
 
+/** The same as far as index files on the device tell. */
+export async function heldBlockOf(key: TileKey, client = blockClient()): Promise<EntryAnswer> {
+  const [current] = client.known;
+  return current ? locate({ client }, current, key).catch(() => "not yet" as const) : "not yet";
+}
+
 /** Index files, not read yet, that would tell. */
 export function indexFilesOf(key: TileKey, client = blockClient()): readonly string[] {
   return (client.known[0]?.index.filesFor(key) ?? []).map(({ id }) => id);
