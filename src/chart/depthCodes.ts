@@ -21,12 +21,6 @@ export const FREE_CLEAR_Q = 2 ** 14;
 export const FREE_LAND = 2 ** 20 + 1;
 export const FREE_LAND_ELEV = 2000;
 
-/** From this elevation on, the floor under shoals takes a texel for dry land. */
-export const SURFACE_LAND_CM = 500;
-
-/** The alpha of a depth tile's own texels; texels repeated from coarser zooms have less. */
-export const REPEATED_ALPHA = 255;
-
 /** Added to elevations before they are interpolated, so that depths round as heights do. */
 export const BIAS = 2 ** 21;
 

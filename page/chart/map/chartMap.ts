@@ -205,10 +205,6 @@ export class ChartMap implements ChartHost {
     this.applyChartPalette();
   }
 
-  get basemapChoice(): ImageryCover {
-    return this.basemap;
-  }
-
   setBasemap(choice: ImageryCover): void {
     if (choice === this.basemap) return;
     this.basemap = choice;

@@ -48,8 +48,6 @@ export class OverlaySources {
   private readonly map: MapRenderer;
   private readonly visibility: LayerVisibility;
   private readonly asked = new Map<string, string>();
-  /** Texts that whoever made the data had at hand. */
-  private readonly texts = new WeakMap<GeoJSON, string>();
   private readonly held = new Map<string, Held>();
   private readonly shown = new Map<string, GeoJSON>();
   /** Sources that are set again once they have loaded. */
@@ -59,11 +57,6 @@ export class OverlaySources {
     this.map = map;
     this.visibility = visibility;
     map.on("moveend", () => this.flushHeld());
-  }
-
-  /** Spares the comparison of unchanged data the making of its text. */
-  keepText(data: GeoJSON, text: string): void {
-    this.texts.set(data, text);
   }
 
   holds(sourceId: string): boolean {
@@ -79,7 +72,7 @@ export class OverlaySources {
       return;
     }
     if (DEDUPED.has(sourceId)) {
-      const text = this.texts.get(data) ?? JSON.stringify(data);
+      const text = JSON.stringify(data);
       if (text === this.asked.get(sourceId)) return;
       this.asked.set(sourceId, text);
     }

@@ -1,6 +1,6 @@
 // Lays official chart depths over the survey depths. Where a chart covers the ground its word holds, also when it has no
 // depth there; where several do, the shoalest.
-import { finish, type Steps } from "../../compute/steps.ts";
+import type { Steps } from "../../compute/steps.ts";
 import type { EncRoute } from "../../data/bathymetry/officialRouting.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import { TILE } from "../../data/tiles/tileGrid.ts";
@@ -26,7 +26,7 @@ export interface OfficialTexels {
   readonly covered: Uint8Array;
 }
 
-export interface OverlayOptions {
+interface OverlayOptions {
   readonly layer?: "depth" | "uncertainty";
   readonly standIn?: TilePick | null;
   /** Ground under a chart whose coverage could not be read counts as covered: a survey may miss what the chart shows. */
@@ -37,18 +37,7 @@ export interface OverlayOptions {
   readonly skips?: TileTest;
 }
 
-/** Writes into the mosaics. Nothing for a mosaic that no chart meets. */
-export function overlayOfficial(
-  registry: BathyRegistry,
-  frame: PlannedFrame,
-  mosaics: readonly Mosaic[],
-  tiles: TilesByUrl,
-  options: OverlayOptions = {},
-): (OfficialTexels | undefined)[] {
-  return finish(overlaySteps(registry, frame, mosaics, tiles, options));
-}
-
-/** Pauses after every tile. */
+/** Writes into the mosaics, and pauses after every tile. Nothing for a mosaic that no chart meets. */
 export function* overlaySteps(
   registry: BathyRegistry,
   frame: PlannedFrame,
