@@ -61,7 +61,7 @@ export function sounderAlarmOn({ groundAlarmMode }: ModeSetting): boolean {
   return groundAlarmMode === "sounder" || groundAlarmMode === "both";
 }
 
-export interface SounderWatchFacts {
+interface SounderWatchFacts {
   /** Null while no page has said a mode. */
   readonly alarmOn: boolean | null;
   /** A simulated boat stands in for the GPS. */

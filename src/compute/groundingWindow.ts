@@ -23,7 +23,7 @@ import { alarmLookaheadDistanceM, alarmLookaheadTimeSec } from "./stopping.ts";
 import { depthBelowDatum } from "./tideDatum.ts";
 
 /** Why the ground cannot be judged. */
-export type GroundGap =
+type GroundGap =
   | "no-chart"
   | "depth-loading"
   | "depth-failed"
@@ -34,7 +34,7 @@ export type GroundGap =
   | "ahead-loading"
   | "ahead-failed";
 
-export interface GroundFacts {
+interface GroundFacts {
   /** Seconds until the alarm keel touches: 0 now, infinite when not within the horizon. */
   readonly touchSec: number;
   readonly bareTouchSec: number;
@@ -99,7 +99,7 @@ function sigmaAt({ grid, lowConf }: DepthWindow, lon: number, lat: number): numb
 
 const windowFailedSince = (win: DepthWindow): number => win.incompleteSince ?? win.builtAt;
 
-export function failedVerdict(facts: GroundFacts, failed: boolean, win: DepthWindow): GroundVerdict {
+function failedVerdict(facts: GroundFacts, failed: boolean, win: DepthWindow): GroundVerdict {
   return failed ? { ground: { ...facts, failed }, failedSince: windowFailedSince(win) } : { ground: facts };
 }
 
@@ -347,7 +347,7 @@ function stepsInGrid(steps: number, size: number, cellAt: (step: number) => numb
  * Whether every cell that a disc touches is deeper than that. "failure" when all that have a depth are, and the others
  * lack it because their reads failed.
  */
-export function discClearance(
+function discClearance(
   win: DepthWindow,
   { lon, lat }: LatLon,
   radiusM: number,

@@ -3,14 +3,14 @@ import type { TideLevels } from "../tide/tideModel.ts";
 import { alarmLookaheadDistanceM, alarmLookaheadTimeSec } from "./stopping.ts";
 
 /** A keel's depth in metres, and the boat's way: metres per second, and the skipper's reaction time. */
-export interface KeelRun {
+interface KeelRun {
   readonly keelM: number;
   readonly speedMps: number;
   readonly reactionSec: number;
 }
 
 /** The levels that a touch is worked out with. */
-export type TideNow = Pick<TideLevels, "now" | "rate">;
+type TideNow = Pick<TideLevels, "now" | "rate">;
 
 /** The points about a fix, the fix itself first. Only the first `count` are set. */
 export interface DiscCells {
@@ -25,7 +25,7 @@ export interface DiscCells {
   readonly failed: Uint8Array;
 }
 
-export function validLevel(tide: TideNow): boolean {
+function validLevel(tide: TideNow): boolean {
   return Number.isFinite(tide.now) && Number.isFinite(tide.rate);
 }
 

@@ -10,11 +10,11 @@ export type DepthSounding = Pick<DepthReading, "depthBelowTransducerM" | "refere
 
 type SounderBoat = Pick<DepthParams, "draft" | "transducerDepth">;
 
-export const SOUNDER_BOTTOM_SLOPE = 0.05;
+const SOUNDER_BOTTOM_SLOPE = 0.05;
 /** Clearances closer than this are the same. */
 const SAME_CLEARANCE_M = 1e-9;
 
-export interface SounderJudgement {
+interface SounderJudgement {
   /** Water under the keel now. */
   readonly clearanceM: number;
   /** Seconds until the alarm keel may touch: 0 now, infinite when clear. */
@@ -50,7 +50,7 @@ export function sounderWaterDepthM(sounding: DepthSounding, boat: SounderBoat): 
 const isNotNegative = (value: number): boolean => Number.isFinite(value) && value >= 0;
 
 /** The clearance that a speed asks for, metres. */
-export function sounderAlarmRequiredClearanceM(ukcM: number, speedMps: number, reactionSec: number): number {
+function sounderAlarmRequiredClearanceM(ukcM: number, speedMps: number, reactionSec: number): number {
   if (!isNotNegative(ukcM) || !isNotNegative(reactionSec)) return Number.NaN;
   return ukcM + SOUNDER_BOTTOM_SLOPE * alarmLookaheadDistanceM(speedMps, reactionSec);
 }

@@ -5,14 +5,14 @@ import { finish, type Steps } from "./steps.ts";
 const ROWS_PER_PAUSE = 32;
 
 /** The scratch of one row, as long as the row. */
-export interface Envelope {
+interface Envelope {
   /** The columns whose parabolas form the envelope, from the left. */
   readonly positions: Int32Array;
   /** Where each begins to be the lowest, and where the last one ends: one item more. */
   readonly boundaries: Float64Array;
 }
 
-export const envelopeFor = (length: number): Envelope => ({
+const envelopeFor = (length: number): Envelope => ({
   positions: new Int32Array(length),
   boundaries: new Float64Array(length + 1),
 });
@@ -21,7 +21,7 @@ export const envelopeFor = (length: number): Envelope => ({
  * At each of `n` places the least of `values[q] + (distance to q)²`, put into `output` from `start` on. Places whose value
  * is `none` have no parabola; without any the row is left as it is.
  */
-export function lowerEnvelope(
+function lowerEnvelope(
   values: Float64Array,
   output: Float64Array,
   { positions, boundaries }: Envelope,

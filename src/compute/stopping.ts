@@ -1,7 +1,7 @@
 // How far the boat runs before she lies still: she goes on while the skipper reacts, then stops in hard reverse.
 import { isPositiveNumber } from "../numbers.ts";
 
-export const ALARM_STOP_DECEL_MPS2 = 0.3;
+const ALARM_STOP_DECEL_MPS2 = 0.3;
 
 const orNone = (value: number | null | undefined): number => (isPositiveNumber(value) ? value : 0);
 

@@ -16,7 +16,7 @@ import { timeSlice } from "../common/pause.ts";
 import type { BoatHazards } from "../hazards/boatHazards.ts";
 import { type GridReads, readWater } from "./gridReads.ts";
 
-export interface BuildRequest extends LatLon {
+interface BuildRequest extends LatLon {
   readonly boat: string;
   readonly fp: FixFingerprint;
   readonly signal: AbortSignal;
@@ -26,7 +26,7 @@ export interface BuildRequest extends LatLon {
 }
 
 /** Without `incomplete`, which counts builds. */
-export type BuiltWindow = Omit<BoatWindow, "incomplete">;
+type BuiltWindow = Omit<BoatWindow, "incomplete">;
 
 export const isIncomplete = ({ failures, sigmaFailures }: BuiltWindow): boolean =>
   failures.length + sigmaFailures.length > 0;

@@ -26,7 +26,7 @@ const RETRY_CAP_MS = 30_000;
 /** Half a window's side, until the charts tell how fine it is. */
 const ASSUMED_HALF_M = 1024;
 
-export interface KeptFix extends LatLon {
+interface KeptFix extends LatLon {
   readonly fp: FixFingerprint;
 }
 
@@ -49,7 +49,7 @@ interface Boat {
   timer: ReturnType<typeof setTimeout> | undefined;
 }
 
-export interface BoatWindowsOptions {
+interface BoatWindowsOptions {
   readonly reads: GridReads;
   readonly hazards: BoatHazards;
   readonly clock?: StageClock;

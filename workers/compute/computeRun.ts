@@ -38,7 +38,7 @@ interface JudgedView {
   readonly heat: HeatGrid;
 }
 
-export interface ComputeRunsOptions {
+interface ComputeRunsOptions {
   readonly reads: GridReads;
   readonly hazards: ViewHazards;
   readonly registry: () => BathyRegistry | null;

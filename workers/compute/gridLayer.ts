@@ -34,7 +34,7 @@ export interface GridLayer {
   readonly frame: GridPlan;
 }
 
-export interface GridLayerOptions {
+interface GridLayerOptions {
   readonly signal?: AbortSignal | undefined;
   readonly clock?: StageClock | undefined;
   /** Lets others have their turn between tiles, and while the cells are read. */

@@ -21,7 +21,7 @@ export interface ComputeRunRecord {
 }
 
 /** What holds now. */
-export interface ComputeWorld {
+interface ComputeWorld {
   readonly registry: BathyRegistry | null;
   readonly hazVersion: number;
   readonly demKey: string | undefined;
@@ -53,7 +53,7 @@ export function computeRunCurrent(
   );
 }
 
-export function tideEquals(a: TideState, b: TideState): boolean {
+function tideEquals(a: TideState, b: TideState): boolean {
   if (a.state === "known" && b.state === "known") {
     return (
       Math.abs(a.now - b.now) < 0.005 &&

@@ -7,7 +7,7 @@ import { cores, type PoolJob, type PoolWorker, workerPool } from "./workerPool.t
 /** Of a decode worker. `reason`: the bytes themselves are bad. */
 export type DecodeAnswer = DecodedImage | { readonly error: string; readonly reason?: "corrupt" };
 
-export const decodePoolSize = (): number => Math.max(1, Math.min(3, cores() - 2));
+const decodePoolSize = (): number => Math.max(1, Math.min(3, cores() - 2));
 
 export function decodePool(start: () => PoolWorker, size = decodePoolSize()): TileDecoder {
   const queue: PoolJob<DecodeAnswer>[] = [];

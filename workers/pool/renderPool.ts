@@ -20,7 +20,7 @@ interface BandJob extends PoolJob<PaintedBand> {
   drop(): void;
 }
 
-export interface RenderPoolOptions {
+interface RenderPoolOptions {
   readonly start: () => PoolWorker;
   readonly size?: number;
   /** Told when the first paced band begins and when the last has ended. */
@@ -28,7 +28,7 @@ export interface RenderPoolOptions {
   readonly now?: () => number;
 }
 
-export const renderPoolSize = (): number => Math.max(1, Math.min(8, cores() - 2));
+const renderPoolSize = (): number => Math.max(1, Math.min(8, cores() - 2));
 
 /** Milliseconds of work that paced bands may take. They grow with time, up to twice what a frame costs. */
 class PaceBudget {

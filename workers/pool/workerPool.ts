@@ -14,7 +14,7 @@ export interface PoolJob<Answer> {
   ended?(): void;
 }
 
-export interface PoolOptions<Answer> {
+interface PoolOptions<Answer> {
   readonly start: () => PoolWorker;
   readonly most: number;
   readonly next: () => PoolJob<Answer> | undefined;

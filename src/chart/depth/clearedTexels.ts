@@ -4,7 +4,7 @@ import { Q } from "../depthCodes.ts";
 import type { MosaicLayout, SampledFrame } from "../frame/plannedFrame.ts";
 
 /** Surveys reach so many texels into a chart's outline, so that no gap shows at its edge. */
-export const CLEAR_REACH = 8;
+const CLEAR_REACH = 8;
 const BLOCK = 64;
 const SMALLEST = 4;
 

@@ -13,11 +13,11 @@ import { routedMosaicSteps, type TilePick, type TilesByUrl, wholeMosaics } from 
 import { emptyUint16, letArraysGo } from "./spareArrays.ts";
 
 /** "safety": the alarms and the heat map. */
-export type DepthReader = "chart" | "safety";
+type DepthReader = "chart" | "safety";
 
 /** On a public release land stands at least so high; it is read for mosaics from this zoom on. */
-export const REFUSED_LAND_CM = 100;
-export const REFUSED_ZS = 15;
+const REFUSED_LAND_CM = 100;
+const REFUSED_ZS = 15;
 
 export interface DepthBuild {
   /** One for each planned mosaic, then as many with the contour lines where the frame has a contour band. */
@@ -32,7 +32,7 @@ export interface DepthBuild {
   readonly sameAsLast?: TileTest;
 }
 
-export interface ReuseOptions {
+interface ReuseOptions {
   readonly from: MemoFrom | null;
   /** The next build may take from this one. */
   readonly keep: boolean;

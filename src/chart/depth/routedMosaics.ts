@@ -54,7 +54,7 @@ export function tilePart(frame: SampledFrame, mosaic: MosaicLayout, tx: number, 
 }
 
 /** Where a source tile's texels lie under a mosaic's: column i reads column (left + i) >> up, and rows alike. */
-export interface SourceOffset {
+interface SourceOffset {
   readonly up: number;
   readonly left: number;
   readonly top: number;
@@ -67,7 +67,7 @@ export function sourceOffset(frame: SampledFrame, mosaic: MosaicLayout, srcZ: nu
   return { up, left: within(tx) - (tx * TILE - gx0), top: within(ty) - (ty * TILE - gy0) };
 }
 
-export interface RoutedOptions {
+interface RoutedOptions {
   readonly layer?: Exclude<BathyLayer, "coverage">;
   readonly standIn?: TilePick | null;
   /** Filled for each mosaic, where given. */

@@ -195,7 +195,7 @@ export function settled(scratch: PainterScratch, mosaic: MosaicEntry, flags: num
  * Whether a cell is interpolated in curves: all sixteen texels about it are plain, and a level at which the picture
  * changes lies between their depths.
  */
-export function cubicAllowed({ levels, shift }: PainterScratch, mosaic: MosaicEntry, i: number, j: number): boolean {
+function cubicAllowed({ levels, shift }: PainterScratch, mosaic: MosaicEntry, i: number, j: number): boolean {
   const { texels, w, h } = mosaic;
   if (i < 1 || j < 1 || i + 2 >= w || j + 2 >= h) return false;
   let least = texels[j * w + i] as number;

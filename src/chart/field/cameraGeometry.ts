@@ -58,7 +58,7 @@ export function viewBounds({ lon, lat, zoom, bearing, cssWidth, cssHeight }: Cha
 }
 
 /** A part of a frame, and the pixel of the frame that it begins at. */
-export interface SubFrame {
+interface SubFrame {
   readonly frame: ChartFrame;
   readonly x: number;
   readonly y: number;

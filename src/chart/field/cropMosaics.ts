@@ -14,7 +14,7 @@ interface Span {
   readonly count: number;
 }
 
-export interface CroppedFrame {
+interface CroppedFrame {
   readonly frame: ChartFrame;
   readonly mosaics: Int32Array<ArrayBuffer>[];
 }

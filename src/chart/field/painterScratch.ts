@@ -66,7 +66,7 @@ export const CORE_NOWHERE = 0;
 export const CORE_EVERYWHERE = 1;
 export const CORE_SOMEWHERE = 2;
 
-export function tileCoreClass({ cores, official }: SampledFrame, tx: number, ty: number): number {
+function tileCoreClass({ cores, official }: SampledFrame, tx: number, ty: number): number {
   const left = tx * TILE_QUANTA;
   const right = left + TILE_QUANTA - 1;
   const top = ty * TILE_QUANTA;

@@ -22,8 +22,8 @@ export const SHAPED = 128;
 export const CURVED = 256;
 
 /** What a block of four by four texels holds, and the blocks about it. */
-export const HAS_WATER = 1;
-export const HAS_LAND = 2;
+const HAS_WATER = 1;
+const HAS_LAND = 2;
 export const HAS_SHORE = HAS_WATER | HAS_LAND;
 
 export const isPlain = (texel: number): boolean => texel > FREE_E0 && texel < FREE_LAND;

@@ -11,7 +11,7 @@ import { type FrameGeometry, type FrameRange, marginOf, SPAN, sampleBox } from "
 import { TILE_BITS, texelBefore } from "./framePlaces.ts";
 import type { MosaicLayout, SampledFrame } from "./plannedFrame.ts";
 
-export const MAX_MOSAICS = 10;
+const MAX_MOSAICS = 10;
 
 /** The datum that official depths are brought from: mean water lies `z0` metres above it. */
 export interface EncFrame {

@@ -13,7 +13,7 @@ import { servingMosaic, texelBoxOf } from "./texelBoxes.ts";
 const BLOCK = 32;
 
 /** Entry (x + 1, y + 1) counts the texels without data in columns 0 to x and rows 0 to y. */
-export function knownPrefixSums({ texels, w, h }: Pick<MosaicEntry, "texels" | "w" | "h">): Uint32Array {
+function knownPrefixSums({ texels, w, h }: Pick<MosaicEntry, "texels" | "w" | "h">): Uint32Array {
   const sums = new Uint32Array((w + 1) * (h + 1));
   for (let y = 0; y < h; y += 1) {
     let row = 0;

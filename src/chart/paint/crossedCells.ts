@@ -13,7 +13,7 @@ export function firstAbove(levels: Int32Array, depth: number): number {
 }
 
 /** Cells of a field, the last ones included; `across` is its width. */
-export interface CellRange {
+interface CellRange {
   readonly across: number;
   readonly firstCol: number;
   readonly lastCol: number;

@@ -7,7 +7,7 @@ import type { PaintRecord, Rgb, Rgba } from "../style/paintRecord.ts";
 import { type Packed, packed, strokeOver } from "./strokes.ts";
 
 /** Of a depth field's value that is no code: land, very shallow, shallow, deep, unsurveyed, open ocean, cleared. */
-export type DepthClass = 0 | 1 | 2 | 3 | 4 | 5 | 6;
+type DepthClass = 0 | 1 | 2 | 3 | 4 | 5 | 6;
 
 export function depthClass(value: number, vs: number, shallow: number): DepthClass {
   if (value <= 0) return 0;

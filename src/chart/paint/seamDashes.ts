@@ -7,7 +7,7 @@ import type { FrameGeo } from "../frame/plannedFrame.ts";
 import type { PaintRecord } from "../style/paintRecord.ts";
 
 /** Quanta: a dash lies where (position + phase) % period < on. */
-export interface SeamDashes {
+interface SeamDashes {
   readonly period: number;
   readonly on: number;
   readonly phaseX: number;
@@ -33,7 +33,7 @@ export const isFree = (value: number): boolean => value >= FREE_MIN && value < C
 /** Whether unsurveyed water lies above or below a pixel, or only beside it; `across` is the field's width. */
 export const NO_SEAM = 0;
 export const SEAM_BELOW = 1;
-export const SEAM_BESIDE = 2;
+const SEAM_BESIDE = 2;
 
 export function seamAt(field: Int32Array, at: number, across: number, reach: number): number {
   for (let step = 1; step <= reach; step += 1) {

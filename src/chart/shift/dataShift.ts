@@ -55,7 +55,7 @@ function equalBlock(now: PlacedMosaic, before: PlacedMosaic, x0: number, x1: num
 }
 
 /** The parts of a build that the next one may use. */
-export interface ShiftedBuild {
+interface ShiftedBuild {
   readonly mosaics: readonly Mosaic[];
   readonly sourceMosaics?: readonly SourceMosaic[] | null;
   readonly built?: BuiltTiles;

@@ -57,7 +57,7 @@ export function shiftOnto(
 }
 
 /** What a picture takes over from an old one, which may have another size. */
-export function coveredRect(
+function coveredRect(
   width: number,
   height: number,
   dx: number,

@@ -27,7 +27,7 @@ export interface ContourSettings {
 }
 
 /** The tide that the water level was taken from. */
-export interface StyleTide {
+interface StyleTide {
   readonly state: string;
   readonly at?: number;
 }

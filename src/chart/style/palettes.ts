@@ -80,7 +80,7 @@ export const STANDARD: Readonly<Record<Theme, StandardColours>> = {
 };
 
 /** Over imagery that covers everything, in either look. */
-export const IMAGERY = {
+const IMAGERY = {
   coast: { day: [255, 255, 255, alpha(0.95)], night: [196, 212, 226, alpha(0.85)] },
   minor: { day: [255, 255, 255, alpha(0.72)], night: [160, 180, 198, alpha(0.62)] },
   hatch: { base: [20, 32, 42, alpha(0.35)], stripe: [214, 224, 230, alpha(0.35)] },
@@ -91,7 +91,7 @@ export const IMAGERY = {
 
 const RULE_ALPHA = 0.1;
 
-export type StandardPalette = Pick<
+type StandardPalette = Pick<
   PaintRecord,
   | "land"
   | "very"
@@ -172,8 +172,8 @@ export const ENG_PALETTE: {
 
 export const ENGRAVED_RULE_ALPHA = 0.08;
 
-export const LAND_SHADE_MAX = 100;
-export const LAND_SHADE_DEFAULT = 40;
+const LAND_SHADE_MAX = 100;
+const LAND_SHADE_DEFAULT = 40;
 const LIGHT: Rgb = [231, 214, 175];
 const STRONG: Rgb = [219, 190, 128];
 

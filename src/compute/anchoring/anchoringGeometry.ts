@@ -8,7 +8,7 @@ export type AnchoringParams = Pick<
   "loa" | "draft" | "maxRode" | "rollerHeight" | "scope" | "safetyMargin" | "dangerClearance" | "waterLevel"
 >;
 
-export interface AnchoringGeometry {
+interface AnchoringGeometry {
   /** Paid out. */
   readonly rode: number;
   /** The rode for each metre of height at high water. */

@@ -21,7 +21,7 @@ export interface DepthSampler {
 }
 
 /** How uncertain the depths are. */
-export interface LowConfidence {
+interface LowConfidence {
   /** One sigma for each cell, metres; not a number where none is told. */
   readonly sigma: Float32Array;
   /** How deep the keel reaches below the chart datum at low water. */

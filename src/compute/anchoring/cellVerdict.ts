@@ -6,11 +6,11 @@ import type { TideLevels } from "../../tide/tideModel.ts";
 import { type AnchoringParams, anchoringGeometry, rodeNeeded } from "./anchoringGeometry.ts";
 
 /** Codes of refusals. Where there is room the code is the scope, above 0. */
-export const NO_DATA = -1;
+const NO_DATA = -1;
 export const LAND = -2;
 export const SHALLOW = -3;
 export const NO_ROOM = -4;
-export const TOO_TIGHT = -5;
+const TOO_TIGHT = -5;
 
 type RefusalKey = `compute.verdict.${"noData" | "land" | "shallow" | "noRoom" | "tooTight"}`;
 

@@ -7,7 +7,7 @@ import { anchorVerdict } from "./cellVerdict.ts";
 import type { DistanceRecord, HeatGrid } from "./heatGrid.ts";
 
 /** Red, green and blue. */
-export const ROOM_COLOUR = [38, 166, 91] as const;
+const ROOM_COLOUR = [38, 166, 91] as const;
 /** The heat map says nothing of deeper water. */
 export const HEAT_DEEPEST_M = 15;
 

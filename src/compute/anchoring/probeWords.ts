@@ -12,7 +12,7 @@ export const tideWords = (why: UnknownTide): string =>
 export const isHere = (boat: string | undefined): boolean => boat === undefined || boat === "anchor";
 
 /** Why a boat has no window to answer from; nothing when none of these is the reason. */
-export interface MissingWindow {
+interface MissingWindow {
   readonly boat?: string;
   /** Of a read near the place. */
   readonly failed?: WindowFailure | null;

@@ -67,7 +67,7 @@ export function planGrid(registry: BathyRegistry, grid: Grid, encFrame?: EncFram
   return { geo: geoAt(data.vx, data.vy), data: encFrame ? { ...data, encFrame } : data };
 }
 
-export interface GridElevations {
+interface GridElevations {
   /** Metres at the middle of each cell, row by row; not a number where there is none. */
   readonly values: Float32Array;
   /** Some cell was read from the coarse base layer. */

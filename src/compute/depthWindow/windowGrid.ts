@@ -5,8 +5,8 @@ import { tilePixelM } from "../../data/tiles/tileGrid.ts";
 import { type Bbox, type LatLon, type MapGrid, metresPerDegLat, metresPerDegLon, normalizeBbox } from "../../geo.ts";
 
 /** Cells a side. */
-export const BOAT_WIN_DIM = 512;
-export const BOAT_WIN_CELL_MIN_M = 4;
+const BOAT_WIN_DIM = 512;
+const BOAT_WIN_CELL_MIN_M = 4;
 /** The grid is laid again once the boat has moved by this part of its half width. */
 export const BOAT_RECENTER_FRAC = 0.4;
 
