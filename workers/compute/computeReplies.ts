@@ -1,6 +1,5 @@
 // The answers to requests that failed: nobody waits for ever.
-import { emptyProbeResult, statusOf } from "../../src/compute/anchoring/depthProbe.ts";
-import { isHere } from "../../src/compute/anchoring/probeWords.ts";
+import { failedProbeResult } from "../../src/compute/anchoring/depthProbe.ts";
 import type { ComputeWorkerAnswer, ComputeWorkerMessage } from "../../src/compute/computeMessages.ts";
 import { plainWords } from "../../src/data/failureWords.ts";
 import { t } from "../../src/i18n/index.ts";
@@ -15,20 +14,8 @@ export function computeErrorReply(
       const message = plainWords(error, t("compute.depthNotRead"), (line) => console.warn(line));
       return { type: "error", id: request.id, ok: false, message };
     }
-    case "probe": {
-      const { boat, tide } = request;
-      const here = isHere(boat);
-      return emptyProbeResult(
-        request,
-        t(here ? "compute.depth.notReadHere" : "compute.depth.notReadBoat"),
-        statusOf(tide),
-        false,
-        {
-          ...(boat !== undefined && { winState: "failed" as const }),
-          warning: t(here ? "compute.depth.notReadHereRetrying" : "compute.depth.notReadBoatRetrying"),
-        },
-      );
-    }
+    case "probe":
+      return failedProbeResult(request);
     case "lowconf-at":
       return { type: "lowconf-at", id: request.id };
     default:

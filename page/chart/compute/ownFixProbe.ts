@@ -2,19 +2,17 @@
 import type { AnchoringParams } from "../../../src/compute/anchoring/anchoringGeometry.ts";
 import { type BoatWindow, type BoatWindowState, OWN_BOAT } from "../../../src/compute/anchoring/boatWindow.ts";
 import {
-  emptyProbeResult,
+  failedProbeResult,
   type ProbeAnswer,
   type ProbeContext,
   type ProbeRequest,
   probeCell,
-  statusOf,
 } from "../../../src/compute/anchoring/depthProbe.ts";
 import type { FixWindowMessage } from "../../../src/compute/computeMessages.ts";
 import { officialAreasOf } from "../../../src/data/bathymetry/officialRows.ts";
 import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
 import { errorMessage } from "../../../src/errorMessage.ts";
 import { distanceM, type LatLon } from "../../../src/geo.ts";
-import { t } from "../../../src/i18n/index.ts";
 import { diaryRow } from "../../diagnostics/diary.ts";
 import type { TideLookup } from "../../screens/tide/tideLookup.ts";
 import { Listeners, type Release } from "../../storage/listeners.ts";
@@ -101,7 +99,7 @@ export class OwnFixProbe {
       result = probeCell(request, this.context());
     } catch (error) {
       console.error("the boat fix could not be answered", error);
-      result = failureOf(request);
+      result = failedProbeResult(request);
       isFailed = true;
     }
     try {
@@ -157,9 +155,3 @@ export class OwnFixProbe {
     this.chain = { key, at: judgedAt, fixes: 0 };
   }
 }
-
-const failureOf = (request: ProbeRequest): ProbeAnswer =>
-  emptyProbeResult(request, t("compute.depth.notReadBoat"), statusOf(request.tide), false, {
-    winState: "failed",
-    warning: t("compute.depth.notReadBoatRetrying"),
-  });

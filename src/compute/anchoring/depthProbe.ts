@@ -28,7 +28,7 @@ import {
   NO_ROOM,
   verdictWords,
 } from "./cellVerdict.ts";
-import { boatWindowWarning, missingWindowWords, retryingWords, tideWords } from "./probeWords.ts";
+import { boatWindowWarning, isHere, missingWindowWords, retryingWords, tideWords } from "./probeWords.ts";
 import { noRoomWords } from "./structureKinds.ts";
 
 export interface ProbeRequest extends LatLon {
@@ -78,7 +78,7 @@ export interface ProbeContext {
 }
 
 /** Of a request that may have no tide. */
-export const statusOf = (tide: TideState = { state: "none" }): TideStatus => tideStatusOf(tide);
+const statusOf = (tide: TideState = { state: "none" }): TideStatus => tideStatusOf(tide);
 
 /** The answer where nothing can be judged. */
 export function emptyProbeResult(
@@ -115,6 +115,22 @@ export function emptyProbeResult(
     tideStatus,
     ...extra,
   };
+}
+
+/** The answer where judging itself failed: it is tried again. */
+export function failedProbeResult(request: ProbeRequest): ProbeAnswer {
+  const { boat, tide } = request;
+  const here = isHere(boat);
+  return emptyProbeResult(
+    request,
+    t(here ? "compute.depth.notReadHere" : "compute.depth.notReadBoat"),
+    statusOf(tide),
+    false,
+    {
+      ...(boat !== undefined && { winState: "failed" as const }),
+      warning: t(here ? "compute.depth.notReadHereRetrying" : "compute.depth.notReadBoatRetrying"),
+    },
+  );
 }
 
 /** The words for a tide that cannot be judged with, if it is one. */
