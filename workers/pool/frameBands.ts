@@ -1,7 +1,6 @@
 // Cuts a frame into bands of rows that can be painted apart, and joins what was painted.
 import type { ChartFrame } from "../../src/chart/field/chartFrame.ts";
-import type { PixelBox } from "../../src/chart/frame/frameGeometry.ts";
-import { type FrameGeometry, marginOf } from "../../src/chart/frame/frameGeometry.ts";
+import { type FrameGeometry, marginOf, type PixelBox } from "../../src/chart/frame/frameGeometry.ts";
 import type { BandPainter, PaintedFrame, PaintedStrip } from "../../src/chart/paint/bandPainter.ts";
 import { paintStrip, UNKNOWN_BLOCK } from "../../src/chart/paint/paintStrip.ts";
 import { putPixels } from "../../src/chart/shift/frameShift.ts";

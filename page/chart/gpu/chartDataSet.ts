@@ -1,7 +1,6 @@
 // One planned frame's depth mosaics on the graphics processor, and what tells where each serves.
 import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
-import type { FrameGeometry } from "../../../src/chart/frame/frameGeometry.ts";
-import { marginOf } from "../../../src/chart/frame/frameGeometry.ts";
+import { type FrameGeometry, marginOf } from "../../../src/chart/frame/frameGeometry.ts";
 import type { PlannedFrame } from "../../../src/chart/frame/framePlan.ts";
 import type { Mosaic } from "../../../src/chart/frame/plannedFrame.ts";
 import { areaMask } from "../../../src/chart/masks/areaMask.ts";
