@@ -2,14 +2,8 @@
 import type { Map as MapRenderer } from "maplibre-gl";
 import { deltaLon } from "../../../src/geo.ts";
 import { CustomGlLayer } from "../gpu/customGlLayer.ts";
-import {
-  type Channels,
-  compileProgram,
-  FULL_SCREEN,
-  parseColourText,
-  type UniformLookup,
-  uniformLookup,
-} from "../gpu/glProgram.ts";
+import { type Channels, parseColourText } from "../gpu/glColour.ts";
+import { compileProgram, FULL_SCREEN, type UniformLookup, uniformLookup } from "../gpu/glProgram.ts";
 import type { LinePalette, ScreenPoint } from "../map/chartHost.ts";
 import { mapSize } from "../renderer/rendererInside.ts";
 

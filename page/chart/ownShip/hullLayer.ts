@@ -1,6 +1,6 @@
 // Boats drawn by their hulls, each on a casing.
 import type { Map as MapRenderer } from "maplibre-gl";
-import type { Channels } from "../gpu/glProgram.ts";
+import type { Channels } from "../gpu/glColour.ts";
 import type { LinePalette, ScreenPoint } from "../map/chartHost.ts";
 import { channelsOf, GlOverlayLayer, project, type Surface, scissorAbout } from "./glOverlayLayer.ts";
 import { hullOutline, hullShape, type OutlinePoint, outlineDistance, type PlacedBoat } from "./hullOutline.ts";

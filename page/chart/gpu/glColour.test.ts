@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { parseColourText } from "./glProgram.ts";
+import { parseColourText } from "./glColour.ts";
 
 test.each([
   ["#0AF", [0, 170, 255]],
