@@ -7,7 +7,7 @@ import type { FrameGeo } from "../frame/plannedFrame.ts";
 import type { PaintRecord } from "../style/paintRecord.ts";
 
 /** Quanta: a dash lies where (position + phase) % period < on. */
-interface SeamDashes {
+export interface SeamDashes {
   readonly period: number;
   readonly on: number;
   readonly phaseX: number;

@@ -6,7 +6,7 @@ import { marginOf, samplePos } from "../frame/frameGeometry.ts";
 import type { PaintRecord } from "../style/paintRecord.ts";
 import { GroundFill } from "./groundFill.ts";
 import { IsoCoverage } from "./isoCoverage.ts";
-import { isFree, NO_SEAM, SEAM_BELOW, seamAt, seamDashes } from "./seamDashes.ts";
+import { isFree, NO_SEAM, SEAM_BELOW, type SeamDashes, seamAt, seamDashes } from "./seamDashes.ts";
 import { CHUNK_ROWS, type StripFields } from "./stripFields.ts";
 import { isqrt, lineCoverage, type Packed, packed, strokeOver } from "./strokes.ts";
 
@@ -90,10 +90,12 @@ class Seams {
   readonly #strip: StripFields;
   /** For each row of the field whether it has unsurveyed water: most have none, and need no search. */
   readonly #free: Uint8Array;
+  readonly #dashes: SeamDashes;
 
   constructor(strip: StripFields) {
     this.#strip = strip;
-    const { geo } = strip.frame;
+    const { geo, data, paint } = strip.frame;
+    this.#dashes = seamDashes(geo, data, paint);
     const across = geo.width + 2 * marginOf(geo);
     this.#free = Uint8Array.from({ length: strip.field.length / across }, (_, row) =>
       hasFree(strip.field, row * across, across) ? 1 : 0,
@@ -103,13 +105,13 @@ class Seams {
   /** Marks the dashes of row `y` with 1; false where the row has none. */
   row(y: number, dashed: Uint8Array): boolean {
     const { frame, field, fieldRow0 } = this.#strip;
-    const { geo, paint, data } = frame;
-    const { seamR } = paint;
+    const { geo } = frame;
+    const { seamR } = frame.paint;
     const margin = marginOf(geo);
     const across = geo.width + 2 * margin;
     const fieldRow = y + margin - fieldRow0;
     if (!this.#free.subarray(Math.max(0, fieldRow - seamR), fieldRow + seamR + 1).includes(1)) return false;
-    const { period, on, phaseX, phaseY } = seamDashes(geo, data, paint);
+    const { period, on, phaseX, phaseY } = this.#dashes;
     const [x0, y0] = samplePos(geo, 0, y);
     let hasDashes = false;
     for (let x = 0; x < geo.width; x += 1) {

@@ -9,15 +9,16 @@ int elevationIn(int texel) { return texel & 0x3fffff; }
 int waterShareIn(int texel) { return int(uint(texel) >> 22u); }
 `;
 
-const WEIGHTS = `const int WEIGHTS[7] = int[7](${SHORE_WEIGHTS.join(", ")});`;
-
-/** Adds up how much water and land lies above and below each texel of a mosaic. */
-export const SUMS = `${SHADER_HEADER}
+/** The mosaic, and the weights of a texel and three on either side of it: first down the columns, then along the rows. */
+const MOSAIC = `
 uniform isampler2D uRaw;
 uniform ivec2 uSize;
+const int WEIGHTS[7] = int[7](${SHORE_WEIGHTS.join(", ")});`;
+
+/** Adds up how much water and land lies above and below each texel of a mosaic. */
+export const SUMS = `${SHADER_HEADER}${MOSAIC}
 uniform int uShift;
 out uint sums;
-${WEIGHTS}
 void main() {
   ivec2 here = ivec2(gl_FragCoord.xy);
   int known = 0;
@@ -32,12 +33,9 @@ void main() {
 }`;
 
 /** Makes the texels out of a mosaic and its sums. The share goes from 0, all land, to 512, all water. */
-export const COAST = `${SHADER_HEADER}
-uniform isampler2D uRaw;
+export const COAST = `${SHADER_HEADER}${MOSAIC}
 uniform usampler2D uSums;
-uniform ivec2 uSize;
 out int texel;
-${WEIGHTS}
 void main() {
   ivec2 here = ivec2(gl_FragCoord.xy);
   int known = 0;
