@@ -42,10 +42,11 @@ function scene() {
   const layer = new DepthChartLayer("cpu");
   const asked: ChartFrameRequest[] = [];
   const notes: unknown[] = [];
+  const told: string[] = [];
   const controller = new ChartController(map as unknown as MapRenderer, layer, {
     post: (message) => message.type === "chart-frame" && asked.push(message),
     readsAhead: () => true,
-    onView: () => {},
+    onView: ({ warning }) => told.push(warning),
     onDrawn: ({ lon, lat }) => notes.push(["drawn", lon, lat]),
     onZoomSetUsed: (z, mapZoom) => notes.push(["zoom", z, mapZoom]),
   });
@@ -56,7 +57,7 @@ function scene() {
     view.zoom = zoom;
     hearers.get("moveend")?.();
   };
-  return { asked, controller, layer, move, notes };
+  return { asked, controller, layer, move, notes, told };
 }
 
 const { frame, mosaics } = madeFrame(madeCamera(), style, () => -900);
@@ -158,14 +159,16 @@ test("what could not be read is told with its reason, and where data lacks", () 
 });
 
 test("of a view whose picture is still painted nothing is said but that it loads", () => {
-  const { asked, controller, move } = scene();
+  const { asked, controller, move, told } = scene();
   controller.receive(answerTo(last(asked), { unknownOnScreen: true }));
+  expect(told.at(-1)).toBe("Parts of this view have no chart data");
   move(11);
+  expect(told.at(-1)).toBe("");
   const { id, cam } = asked.findLast(({ want }) => want === "image") ?? last(asked);
   controller.receive({ type: "chart-landed", id, want: "image", cam });
   expect(controller.view.warning).toBe("");
   vi.advanceTimersByTime(1000);
-  expect(controller.view.warning).toBe("Chart still loading: the plain areas are not read yet");
+  expect(told.at(-1)).toBe("Chart still loading: the plain areas are not read yet");
 });
 
 test("a worker that lost its requests is asked anew, and an old release's picture is not taken", () => {

@@ -18,7 +18,7 @@ export class ViewState {
   constructor(mark: (event: string) => void, changed: () => void) {
     this.changed = changed;
     this.fill = new FillIndicator(mark, changed);
-    this.syncFill();
+    this.fill.set(true);
   }
 
   asked(): void {
@@ -56,7 +56,6 @@ export class ViewState {
     if (owed === this.hazardsOwed) return;
     this.hazardsOwed = owed;
     this.syncFill();
-    this.changed();
   }
 
   /** Whether it shows places that have no chart data. */
@@ -90,5 +89,6 @@ export class ViewState {
 
   private syncFill(): void {
     this.fill.set(!this.isComplete || this.hazardsOwed);
+    this.changed();
   }
 }
