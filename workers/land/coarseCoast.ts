@@ -1,12 +1,12 @@
 // Fits coarse depths to the land map's shore: a block of a coarse tile may be half land and half bay.
-import type { CoarseLevels } from "../../src/chart/depth/coarseCells.ts";
+import { type CoarseLevels, coarsest } from "../../src/chart/depth/coarseCells.ts";
 import { letArraysGo } from "../../src/chart/depth/spareArrays.ts";
 import { FREE_LAND_ELEV, UNKNOWN } from "../../src/chart/depthCodes.ts";
 import type { PlannedFrame } from "../../src/chart/frame/framePlan.ts";
 import type { Mosaic } from "../../src/chart/frame/plannedFrame.ts";
 import { squaredDistance } from "../../src/compute/squaredDistance.ts";
 import { NONE } from "./coastClasses.ts";
-import { coastClassTiles, type SquareGrid, squaresOver, type WorkedLand } from "./coastTileMemo.ts";
+import { coastClassTiles, eachCoastSquare, type SquareGrid, squaresOver, type WorkedLand } from "./coastTileMemo.ts";
 import { frameScale } from "./freeWater.ts";
 import { fieldReach } from "./freeWaterField.ts";
 import { LAND_CLASS } from "./landRaster.ts";
@@ -27,58 +27,76 @@ export function coarseCoast(
   const box = mosaicBox(d, m);
   const reach = fieldReach(frameScale(d, m));
   const around = grown(box, reach);
-  const { classes, errors, held } = coastClassTiles(land, d.z, around, coarseSquares(box, around, levels));
+  const wanted = coarseSquares(box, around, levels);
   /** The last centimetre under water, in the datum that the depths are counted from. */
   const wettest = -Math.round((d.encFrame?.z0 ?? 0) * 100) - 1;
-  let toLand: Float64Array | undefined;
 
-  for (let j = 0; j < box.h; j += 1) {
-    const size = texelM(box.zs, box.y0 + j + 0.5);
-    for (let i = 0; i < box.w; i += 1) {
-      const at = j * box.w + i;
-      const level = levels[at] as number;
-      const near = (j + reach) * around.w + i + reach;
-      if (level === 0 || held[near] !== 1 || size * (1 << level) <= 2 * (errors[near] as number)) continue;
-      const value = values[at] as number;
-      const lineValue = line?.[at] ?? UNKNOWN;
-      if (classes[near] === LAND_CLASS) {
-        if (value !== UNKNOWN && value <= wettest) values[at] = FREE_LAND_ELEV;
-        if (line && lineValue !== UNKNOWN && lineValue <= wettest) line[at] = FREE_LAND_ELEV;
-        continue;
-      }
-      const open = wet?.(at) ?? UNKNOWN;
-      if (line && lineValue !== UNKNOWN && (lineValue > wettest || open > wettest)) line[at] = UNKNOWN;
-      if (value === UNKNOWN) continue;
-      if (open === UNKNOWN) {
-        if (value > wettest) values[at] = wettest;
-      } else if (open > wettest) {
-        values[at] = open;
-      } else {
-        // From the shore down to the open water's depth within one coarse block.
-        toLand ??= squaredDistance(classes, around.w, around.h, LAND_CLASS, NONE);
-        const part = Math.min(1, Math.max(0, Math.sqrt(toLand[near] as number) - 0.5) / 2 ** level);
-        values[at] = wettest - Math.round(part * (wettest - open));
+  let toLand: Float64Array | undefined;
+  /** From the shore down to the open water's depth within one coarse block. */
+  const slope = (i: number, j: number, level: number, open: number): number => {
+    toLand ??= distancesOver(land, d, around, wanted);
+    const distance = Math.sqrt(toLand[(j + reach) * around.w + i + reach] as number) - 0.5;
+    return wettest - Math.round(Math.min(1, Math.max(0, distance) / 2 ** level) * (wettest - open));
+  };
+
+  const sizes = Float64Array.from({ length: box.h }, (_, j) => texelM(box.zs, box.y0 + j + 0.5));
+  eachCoastSquare(land, d.z, around, wanted, (coast, square) => {
+    const texels = square.w * square.h;
+    const isWhole = coast.length === 2 * texels;
+    const [left, top] = [square.x0 - box.x0, square.y0 - box.y0];
+    const end = Math.min(box.w, left + square.w);
+    for (let j = Math.max(0, top); j < Math.min(box.h, top + square.h); j += 1) {
+      const size = sizes[j] as number;
+      const row = (j - top) * square.w - left;
+      for (let i = Math.max(0, left); i < end; i += 1) {
+        const at = j * box.w + i;
+        const level = levels[at] as number;
+        if (level === 0 || size * (1 << level) <= 2 * (coast[texels + row + i] as number)) continue;
+        if (!isWhole && coast[2 * texels + row + i] !== 1) continue;
+        const value = values[at] as number;
+        const lineValue = line ? (line[at] as number) : UNKNOWN;
+        if (coast[row + i] === LAND_CLASS) {
+          if (value !== UNKNOWN && value <= wettest) values[at] = FREE_LAND_ELEV;
+          if (line && lineValue !== UNKNOWN && lineValue <= wettest) line[at] = FREE_LAND_ELEV;
+          continue;
+        }
+        const open = wet ? wet(at) : UNKNOWN;
+        if (line && lineValue !== UNKNOWN && (lineValue > wettest || open > wettest)) line[at] = UNKNOWN;
+        if (value === UNKNOWN) continue;
+        if (open !== UNKNOWN) values[at] = open > wettest ? open : slope(i, j, level, open);
+        else if (value > wettest) values[at] = wettest;
       }
     }
-  }
+  });
+}
+
+function distancesOver(land: WorkedLand, { z }: PlannedFrame, around: TexelBox, wanted: Uint8Array): Float64Array {
+  const { classes, errors, held } = coastClassTiles(land, z, around, wanted);
+  const toLand = squaredDistance(classes, around.w, around.h, LAND_CLASS, NONE);
   letArraysGo([classes, errors, held]);
+  return toLand;
 }
 
 /** The squares about coarse texels, as far as their blocks reach. */
 function coarseSquares(box: TexelBox, around: TexelBox, levels: CoarseLevels): Uint8Array {
   const grid = squaresOver(around);
   const marked = new Uint8Array(grid.columns * grid.rows);
-  let deepest = 0;
   for (let j = 0; j < box.h; j += 1) {
-    const row = (Math.floor((box.y0 + j) / grid.side) - grid.row0) * grid.columns - grid.column0;
-    for (let i = 0; i < box.w; i += 1) {
-      const level = levels[j * box.w + i] as number;
-      if (level === 0) continue;
-      if (level > deepest) deepest = level;
-      marked[row + Math.floor((box.x0 + i) / grid.side)] = 1;
+    const row = (Math.floor((box.y0 + j) / grid.side) - grid.row0) * grid.columns;
+    for (let i = 0; i < box.w; ) {
+      const column = Math.floor((box.x0 + i) / grid.side);
+      const end = Math.min(box.w, (column + 1) * grid.side - box.x0);
+      const square = row + column - grid.column0;
+      if (marked[square] === 0) {
+        let at = j * box.w + i;
+        const last = j * box.w + end;
+        while (at < last && levels[at] === 0) at += 1;
+        if (at < last) marked[square] = 1;
+      }
+      i = end;
     }
   }
-  return widened(marked, grid, Math.ceil((2 ** deepest + 1) / grid.side));
+  return widened(marked, grid, Math.ceil((2 ** coarsest(levels) + 1) / grid.side));
 }
 
 function widened(marked: Uint8Array, { columns, rows }: SquareGrid, by: number): Uint8Array {

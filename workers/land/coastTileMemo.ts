@@ -238,13 +238,15 @@ export interface CoastRead extends CoastPlanes {
   readonly whole: boolean;
 }
 
+/** The classes of a square's texels, then as many errors; then what is held, unless all is. */
+export type CoastValues = Uint8Array;
+
 /** The classes of a box, or only of the squares in `wanted`. `z`: of the frame that is built. */
 export function coastClassTiles(land: WorkedLand, z: number, box: TexelBox, wanted?: Uint8Array): CoastRead {
   const length = box.w * box.h;
   const out = { classes: emptyBytes(length), errors: emptyBytes(length), held: emptyBytes(length) };
-  const used: Uint8Array[] = [];
   let whole = true;
-  const take = (values: Uint8Array, square: TexelBox) => {
+  eachCoastSquare(land, z, box, wanted, (values, square) => {
     const size = square.w * square.h;
     copyTexels(values.subarray(0, size), square, out.classes, box);
     copyTexels(values.subarray(size, 2 * size), square, out.errors, box);
@@ -254,10 +256,22 @@ export function coastClassTiles(land: WorkedLand, z: number, box: TexelBox, want
     } else {
       copyTexels(new Uint8Array(size).fill(1), square, out.held, box);
     }
-  };
+  });
+  return { ...out, whole };
+}
+
+/** The same square by square, where nobody needs them side by side. */
+export function eachCoastSquare(
+  land: WorkedLand,
+  z: number,
+  box: TexelBox,
+  wanted: Uint8Array | undefined,
+  take: (values: CoastValues, square: TexelBox) => void,
+): void {
+  const used: Uint8Array[] = [];
   const plain = (size: number, code: number, error: number) =>
     new Uint8Array(2 * size).fill(code, 0, size).fill(error, size);
-  throughMemo<Uint8Array>(land, `c${z < 9 ? "~" : ""}${box.zs}`, z, box, wanted, 0, take, plain, (rect) => {
+  throughMemo<CoastValues>(land, `c${z < 9 ? "~" : ""}${box.zs}`, z, box, wanted, 0, take, plain, (rect) => {
     const margin = coastMargin(rect);
     const around = grown(rect, margin);
     const planes = coastClasses(land, z, around);
@@ -274,7 +288,6 @@ export function coastClassTiles(land: WorkedLand, z: number, box: TexelBox, want
     };
   });
   letArraysGo(used);
-  return { ...out, whole };
 }
 
 /** Counts the texels within a part of the box that the land map does not answer. */
