@@ -187,12 +187,17 @@ export function lonLatToCell(grid: Grid, lon: number, lat: number): { col: numbe
   };
 }
 
+export function inGrid(
+  { width, height }: Pick<Grid, "width" | "height">,
+  { col, row }: { readonly col: number; readonly row: number },
+): boolean {
+  return col >= 0 && row >= 0 && col < width && row < height;
+}
+
 /** The index of the cell that holds the place, or -1 outside the grid. */
 export function cellIndexAt(grid: Grid, lon: number, lat: number): number {
   const cell = lonLatToCell(grid, lon, lat);
-  const col = Math.floor(cell.col);
-  const row = Math.floor(cell.row);
-  return col >= 0 && col < grid.width && row >= 0 && row < grid.height ? row * grid.width + col : -1;
+  return inGrid(grid, cell) ? Math.floor(cell.row) * grid.width + Math.floor(cell.col) : -1;
 }
 
 // Angles

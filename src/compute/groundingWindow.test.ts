@@ -6,12 +6,13 @@ import {
   madeDepthWindow,
   type SeaFloor,
 } from "../../test/made/madeDepthWindow.ts";
-import { localDestination, lonLatToCell, metresPerDegLat, metresPerDegLon } from "../geo.ts";
+import { inGrid, localDestination, lonLatToCell, metresPerDegLat, metresPerDegLon } from "../geo.ts";
 import { groundingVerdict, groundResult } from "../watch/depth/depthJudgement.ts";
 import { DEFAULT_DEPTH_PARAMS, type DepthParams } from "./depthAlarmSettings.ts";
 import type { DepthWindowData } from "./depthWindowFact.ts";
-import { inGrid, type JudgedFix, pointDisc } from "./groundingWindow.ts";
+import type { JudgedFix } from "./groundingWindow.ts";
 import { NO_TIDE } from "./tideDatum.ts";
+import { pointDisc } from "./waterAbout.ts";
 
 /** Cells of 4.8 m; the window reaches 306 m each way. */
 const HERE = { lat: 60, lon: 24 };

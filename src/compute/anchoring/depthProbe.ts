@@ -2,13 +2,12 @@
 import { gridPointElevationAt } from "../../chart/depthSample.ts";
 import type { OfficialArea } from "../../data/bathymetry/officialAreas.ts";
 import { ENC_LABEL, SURVEY_LABEL } from "../../data/bathymetry/registryRow.ts";
-import { type Bbox, cellIndexAt, type LatLon, lonLatToCell, seesAt } from "../../geo.ts";
+import { type Bbox, cellIndexAt, inGrid, type LatLon, lonLatToCell, seesAt } from "../../geo.ts";
 import { t } from "../../i18n/index.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { TideState, TideStatus } from "../../tide/tideModel.ts";
 import type { LowConfidenceAnswer, LowConfidenceRequest } from "../computeMessages.ts";
 import { sourceLabelAt } from "../depthWindow/depthSource.ts";
-import { inGrid } from "../groundingWindow.ts";
 import { depthBelowDatum, onDatum, tideLevels, tideStatusOf } from "../tideDatum.ts";
 import type { AnchoringParams } from "./anchoringGeometry.ts";
 import { type AreaObstacle, structureDistanceM } from "./areaObstacles.ts";

@@ -2,10 +2,10 @@
 import { gridPointElevationAt } from "../../chart/depthSample.ts";
 import type { DepthParams } from "../../compute/depthAlarmSettings.ts";
 import type { DepthWindowFact } from "../../compute/depthWindowFact.ts";
-import { type GroundVerdict, inGrid, type JudgedFix, judgeCourse } from "../../compute/groundingWindow.ts";
+import { type GroundVerdict, type JudgedFix, judgeCourse } from "../../compute/groundingWindow.ts";
 import { type DepthSounding, sounderAlarmJudgement, sounderMarginNowM } from "../../compute/sounderAlarm.ts";
 import { depthBelowDatum } from "../../compute/tideDatum.ts";
-import { lonLatToCell } from "../../geo.ts";
+import { inGrid, lonLatToCell } from "../../geo.ts";
 import type { DepthTouch } from "../../ops/depthTouch.ts";
 import type { ShallowFacts } from "../../ops/shallowBurst.ts";
 import type { TideStatus } from "../../tide/tideModel.ts";
