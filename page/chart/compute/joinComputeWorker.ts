@@ -80,7 +80,9 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
   });
   const ownFix: OwnFixProbe = new OwnFixProbe({
     nextId: () => probes.nextId(),
-    ...{ sender, mirror, params },
+    sender,
+    mirror,
+    params,
     tide: newTideLookup(() => ownFix.probeAgain(), "boat"),
     boatTide: new BoatTide(core),
     registry: () => registry,
@@ -157,7 +159,9 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
   }, TIDE_GOES_ON_MS);
 
   return {
-    ...{ probes, ownFix, requests },
+    probes,
+    ownFix,
+    requests,
     setChartWarning: (warning) => {
       chartWarning = warning;
       showWarnings();

@@ -241,10 +241,8 @@ export class ChartMap implements ChartHost {
   }
 
   applyChartPalette(): void {
-    if (!this.isReady) {
-      // The style may not have loaded yet: the first load paints.
-      return;
-    }
+    // The style may not have loaded yet: the first load paints.
+    if (!this.isReady) return;
     const { look, map } = this;
     this.styleDepths();
     applyChartPalette(map, look, this.landShade);

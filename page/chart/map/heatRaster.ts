@@ -12,6 +12,9 @@ const OPACITY = 0.42;
 const BLANK =
   "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==";
 
+/** Where that lies: a picture must have some extent. */
+const NOWHERE: Bbox = [0, 0, 0.001, 0.001];
+
 type Corners = Parameters<ImageSource["setCoordinates"]>[0];
 
 const cornersOf = ([west, south, east, north]: Bbox): Corners => [
@@ -33,7 +36,7 @@ export class HeatRaster implements ChartGroup {
 
   addLayers(host: ChartHost): void {
     this.host = host;
-    host.map.addSource(SOURCE, { type: "image", url: BLANK, coordinates: cornersOf([0, 0, 0.001, 0.001]) });
+    host.map.addSource(SOURCE, { type: "image", url: BLANK, coordinates: cornersOf(NOWHERE) });
     this.textures.follow(SOURCE);
     host.addLayer({
       id: "heat",
@@ -51,7 +54,7 @@ export class HeatRaster implements ChartGroup {
   }
 
   clear(): void {
-    if (this.url) this.show(null, [0, 0, 0.001, 0.001]);
+    if (this.url) this.show(null, NOWHERE);
   }
 
   private show(url: string | null, bbox: Bbox): void {
