@@ -1,6 +1,6 @@
 // Thickens the contour lines that are drawn from a depth mosaic.
 import { usedInt32 } from "./depth/spareArrays.ts";
-import { FREE_E0, FREE_LAND, UNKNOWN } from "./depthCodes.ts";
+import { FREE_E0, FREE_LAND } from "./depthCodes.ts";
 
 /** Marks a cell without data in a tile of contour bands. */
 export const BAND_UNKNOWN = 2 ** 24 - 1;
@@ -10,47 +10,44 @@ export const BAND_UNKNOWN = 2 ** 24 - 1;
  * it to no neighbour. `out` may be the grid itself.
  */
 export function lineDilate(src: Int32Array, w: number, h: number, out: Int32Array = usedInt32(w * h)): Int32Array {
-  // The highest of three cells side by side, in three rows that follow each other.
-  let above = new Int32Array(w).fill(UNKNOWN);
-  let here = new Int32Array(w);
-  let below = new Int32Array(w);
-  highestAcross(src, w, 0, h, here);
+  // Three rows that follow each other, with a cell more on either side.
+  let above = new Int32Array(w + 2).fill(CODE);
+  let here = new Int32Array(w + 2).fill(CODE);
+  let below = new Int32Array(w + 2).fill(CODE);
+  elevationsOf(src, w, 0, h, here);
   for (let j = 0; j < h; j += 1) {
-    highestAcross(src, w, j + 1, h, below);
+    elevationsOf(src, w, j + 1, h, below);
     const row = j * w;
+    let west = CODE;
+    let own = higher(higher(above[1] as number, here[1] as number), below[1] as number);
     for (let i = 0; i < w; i += 1) {
-      const value = src[row + i] as number;
-      let highest = value;
-      if (value > FREE_E0 && value < FREE_LAND) {
-        highest = here[i] as number;
-        if ((above[i] as number) > highest) highest = above[i] as number;
-        if ((below[i] as number) > highest) highest = below[i] as number;
-      }
-      out[row + i] = highest;
+      const east = higher(higher(above[i + 2] as number, here[i + 2] as number), below[i + 2] as number);
+      out[row + i] = here[i + 1] === CODE ? (src[row + i] as number) : higher(higher(west, own), east);
+      west = own;
+      own = east;
     }
     [above, here, below] = [here, below, above];
   }
   return out;
 }
 
-function highestAcross(src: Int32Array, w: number, row: number, h: number, out: Int32Array): void {
-  if (row >= h) {
-    out.fill(UNKNOWN);
-    return;
-  }
-  const at = row * w;
-  let left = UNKNOWN;
-  let here = depthOr(src[at] as number);
-  for (let i = 0; i < w; i += 1) {
-    const right = i + 1 < w ? depthOr(src[at + i + 1] as number) : UNKNOWN;
-    let highest = here;
-    if (left > highest) highest = left;
-    if (right > highest) highest = right;
-    out[i] = highest;
-    left = here;
-    here = right;
-  }
+/** Stands for any code: lower than each elevation, and near enough that their difference fits 32 bits. */
+const CODE = FREE_E0;
+
+/** Without a branch, for which of two neighbours is higher cannot be foretold: that takes half as long. */
+function higher(a: number, b: number): number {
+  const above = a - b;
+  return a - (above & (above >> 31));
 }
 
-/** An elevation, not a code. */
-const depthOr = (value: number): number => (value > FREE_E0 && value < FREE_LAND ? value : UNKNOWN);
+function elevationsOf(src: Int32Array, w: number, row: number, h: number, out: Int32Array): void {
+  if (row >= h) {
+    out.fill(CODE);
+    return;
+  }
+  const start = row * w;
+  for (let i = 0; i < w; i += 1) {
+    const value = src[start + i] as number;
+    out[i + 1] = value > FREE_E0 && value < FREE_LAND ? value : CODE;
+  }
+}
