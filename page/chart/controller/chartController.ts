@@ -153,7 +153,7 @@ export class ChartController {
       this.askedAt = performance.now();
       if (!readAhead && !marginOnly) {
         this.view.asked();
-        if (!this.layer.coversScreen() && this.layer.holdsAhead(cam, 0) !== true) this.view.loadsHere();
+        if (this.isPlain(cam)) this.view.loadsHere();
         const z = this.depths.zoomSetAt(cam);
         if (z !== null) this.hooks.onZoomSetUsed?.(z, cam.zoom);
       }
@@ -173,6 +173,13 @@ export class ChartController {
     this.logs.request({ id, want, cam, readAhead, cause: this.cause });
     this.cause = "app";
     return id;
+  }
+
+  /** Nothing of the chart is there for the most part of a view. A strip that a pan uncovers is not worth a word. */
+  private isPlain(cam: ChartCamera): boolean {
+    const { layer } = this;
+    if (layer.coversScreen() || layer.holdsAhead(cam, 0) === true) return false;
+    return layer.depthAt(cam.cssWidth / 2, cam.cssHeight / 2) === null;
   }
 
   private nextId(): number {
