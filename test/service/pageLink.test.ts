@@ -56,7 +56,7 @@ function connect(changes: object): void {
 beforeAll(async () => {
   script = await builtScript("service");
   service = new RunningService(script, dir);
-  boat = await SampleBoat.start();
+  boat = await SampleBoat.start({ sentences: { udpPort: await freePort() } });
   const bridge = serviceInstruments(bridgeTo(() => service) as ServiceBridge);
   const host = new InstrumentHost({ bridge, canScanSubnet: true, accessPollMs: 50, lookAgainMs: 500 });
   link = new InstrumentLink({ host, settings, core: { where: "service", command: () => {}, watchState: undefined } });
@@ -88,6 +88,16 @@ test("a plotter: no address, a wrong one, the right one, and its cable out", { t
   await says("Disconnected: nothing is coming from the plotter", 40_000);
   boat.isSilent = false;
   await says(`Connected · NMEA TCP ${HOST}:${port}`);
+});
+
+test("a gateway that sends to everybody: another port, and the right one", { timeout: 60_000 }, async () => {
+  const port = boat.sentences.udpPort as number;
+  connect({ mode: "udp", port: await freePort() });
+  await says("No data", 40_000);
+  connect({ mode: "udp", port });
+  await says(`Connected · NMEA UDP :${port}`);
+  connect({ mode: "tcp", port: boat.sentences.port });
+  await says(`Connected · NMEA TCP ${HOST}:${boat.sentences.port}`);
 });
 
 test("a killed service is connected again", { timeout: 60_000 }, async () => {
