@@ -2,6 +2,7 @@
 import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
 import { UNKNOWN } from "../../../src/chart/field/fieldCodes.ts";
 import { marginOf } from "../../../src/chart/frame/frameGeometry.ts";
+import { coveredRect } from "../../../src/chart/shift/frameShift.ts";
 import type { GpuPicture } from "../depth/gpuRenderer.ts";
 import type { ChartDataSet } from "./chartDataSet.ts";
 import { type IntFormat, type IntTexture, intTexture, type TexelRect, uploadTexels } from "./intTexture.ts";
@@ -103,11 +104,9 @@ export class ChartPasses {
 
   /** Gives back what was uploaded for a mosaic: texel (x, y) was (x + dx, y + dy). */
   copyRaw(coast: IntTexture, raw: IntTexture, dx: number, dy: number): void {
-    const x = Math.max(0, -dx);
-    const y = Math.max(0, -dy);
-    const width = Math.min(raw.width, coast.width - dx) - x;
-    const height = Math.min(raw.height, coast.height - dy) - y;
-    if (width > 0 && height > 0) this.run("raw", raw, { x, y, width, height }, { uSrc: coast, uOff: [dx, dy] });
+    const { x0, x1, y0, y1 } = coveredRect(raw, dx, dy, coast);
+    if (x0 >= x1 || y0 >= y1) return;
+    this.run("raw", raw, { x: x0, y: y0, width: x1 - x0, height: y1 - y0 }, { uSrc: coast, uOff: [dx, dy] });
   }
 
   /** `old` is used again where its size is the same, and else deleted. */

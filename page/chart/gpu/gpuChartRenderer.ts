@@ -84,8 +84,7 @@ export class GpuChartRenderer implements GpuRenderer {
     const next = this.pictureFor(frame, this.spare);
     copyMoved(gl, this.moving, old.tex, next.tex, dx, dy);
     if (old.land && next.land) copyMoved(gl, this.moving, old.land, next.land, dx, dy);
-    const { width, height } = frame.geo;
-    for (const { x0, x1, y0, y1 } of uncoveredStrips(width, height, dx, dy, old.tex.width, old.tex.height)) {
+    for (const { x0, x1, y0, y1 } of uncoveredStrips(frame.geo, dx, dy, old.tex)) {
       const part = subFrame(frame, x0, x1, y0, y1);
       this.paint(part.frame, next, part.x, part.y);
     }

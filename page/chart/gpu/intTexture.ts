@@ -1,4 +1,5 @@
 // Textures of whole numbers. The chart's pixels are exact, so none of them is ever filtered.
+import { coveredRect } from "../../../src/chart/shift/frameShift.ts";
 
 export interface IntTexture {
   readonly texture: WebGLTexture;
@@ -110,16 +111,13 @@ export function copyMoved(
   dx: number,
   dy: number,
 ): void {
-  const x0 = Math.max(0, -dx);
-  const y0 = Math.max(0, -dy);
-  const width = Math.min(into.width, from.width - dx) - x0;
-  const height = Math.min(into.height, from.height - dy) - y0;
-  if (width <= 0 || height <= 0) return;
+  const { x0, x1, y0, y1 } = coveredRect(into, dx, dy, from);
+  if (x0 >= x1 || y0 >= y1) return;
   gl.bindFramebuffer(gl.READ_FRAMEBUFFER, framebuffer);
   gl.framebufferTexture2D(gl.READ_FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, from.texture, 0);
   gl.activeTexture(gl.TEXTURE0);
   gl.bindTexture(gl.TEXTURE_2D, into.texture);
-  gl.copyTexSubImage2D(gl.TEXTURE_2D, 0, x0, y0, x0 + dx, y0 + dy, width, height);
+  gl.copyTexSubImage2D(gl.TEXTURE_2D, 0, x0, y0, x0 + dx, y0 + dy, x1 - x0, y1 - y0);
   gl.framebufferTexture2D(gl.READ_FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, null, 0);
   gl.bindFramebuffer(gl.READ_FRAMEBUFFER, null);
 }

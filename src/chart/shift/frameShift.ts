@@ -56,33 +56,22 @@ export function shiftOnto(
   };
 }
 
+type PixelSize = Pick<FrameGeometry, "width" | "height">;
+
 /** What a picture takes over from an old one, which may have another size. */
-function coveredRect(
-  width: number,
-  height: number,
-  dx: number,
-  dy: number,
-  oldWidth = width,
-  oldHeight = height,
-): PixelBox {
+export function coveredRect({ width, height }: PixelSize, dx: number, dy: number, old: PixelSize): PixelBox {
   return {
     x0: Math.max(0, -dx),
-    x1: Math.min(width, oldWidth - dx),
+    x1: Math.min(width, old.width - dx),
     y0: Math.max(0, -dy),
-    y1: Math.min(height, oldHeight - dy),
+    y1: Math.min(height, old.height - dy),
   };
 }
 
 /** What the old picture does not cover: above and below it, then beside it. */
-export function uncoveredStrips(
-  width: number,
-  height: number,
-  dx: number,
-  dy: number,
-  oldWidth = width,
-  oldHeight = height,
-): PixelBox[] {
-  const { x0, x1, y0, y1 } = coveredRect(width, height, dx, dy, oldWidth, oldHeight);
+export function uncoveredStrips(size: PixelSize, dx: number, dy: number, old = size): PixelBox[] {
+  const { width, height } = size;
+  const { x0, x1, y0, y1 } = coveredRect(size, dx, dy, old);
   if (x0 >= x1 || y0 >= y1) return [{ x0: 0, x1: width, y0: 0, y1: height }];
   return [
     { x0: 0, x1: width, y0: 0, y1: y0 },
@@ -101,7 +90,7 @@ export function movePixels(
   dx: number,
   dy: number,
 ): void {
-  const { x0, x1, y0, y1 } = coveredRect(width, height, dx, dy);
+  const { x0, x1, y0, y1 } = coveredRect({ width, height }, dx, dy, { width, height });
   const move = (y: number) => {
     const from = ((y + dy) * width + x0 + dx) * bytes;
     pixels.copyWithin((y * width + x0) * bytes, from, from + (x1 - x0) * bytes);

@@ -7,7 +7,7 @@ import { DataShiftMemo, diffMosaic, type PlacedMosaic } from "./dataShift.ts";
 import { movePixels, reuseKey, shiftOnto, uncoveredStrips } from "./frameShift.ts";
 
 const strips = (width: number, height: number, dx: number, dy: number) =>
-  uncoveredStrips(width, height, dx, dy).map(({ x0, x1, y0, y1 }) => [x0, x1, y0, y1]);
+  uncoveredStrips({ width, height }, dx, dy).map(({ x0, x1, y0, y1 }) => [x0, x1, y0, y1]);
 
 test.each([
   [

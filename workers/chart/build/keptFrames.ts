@@ -98,9 +98,8 @@ export class KeptFrames {
   }
 
   private async paintStrips(frame: ChartFrame, dx: number, dy: number, paint: PaintPart) {
-    const { width, height } = frame.geo;
     // A part may be a pixel wider than what was asked for.
-    const parts = uncoveredStrips(width, height, dx, dy).map(({ x0, x1, y0, y1 }) => subFrame(frame, x0, x1, y0, y1));
+    const parts = uncoveredStrips(frame.geo, dx, dy).map(({ x0, x1, y0, y1 }) => subFrame(frame, x0, x1, y0, y1));
     const painted = await Promise.all(parts.map((part) => paint(part.frame)));
     let cpuMs = 0;
     const strips: PictureStrip[] = [];
