@@ -24,27 +24,36 @@ export function calloutsTool({ core, speaker, status, set }: CalloutsToolOptions
     set(on);
     view.draw();
   };
+  const sayWhy = (words: string) => {
+    status.show("callouts", words, "warn");
+    setTimeout(() => status.show("callouts", null), REASON_MS);
+  };
+  /** Without GPS time nobody knows how old a depth is, and none is said. */
+  const isLacking = () => {
+    const { instruments, observationClock } = core.watchState ?? {};
+    return !isOn && !(instruments?.depth && observationClock);
+  };
   const press = async () => {
+    if (isLacking()) {
+      sayWhy(t("callouts.needs"));
+      return;
+    }
     turn(!isOn);
     if (!isOn || (await speaker.ready())) return;
     // Whoever relies on a voice must not take its silence for an unchanged depth.
     turn(false);
-    status.show("callouts", t("native.speech.browserCannotSpeak"), "warn");
-    setTimeout(() => status.show("callouts", null), REASON_MS);
+    sayWhy(t("native.speech.browserCannotSpeak"));
   };
   const view = new View(
     () => {
       const title = t(isOn ? "callouts.sounderOn" : "callouts.title");
-      // Without GPS time nobody knows how old a depth is, and none is said.
-      const { instruments, observationClock } = core.watchState ?? {};
-      const isUsable = Boolean(instruments?.depth && observationClock);
-      const isOff = !isOn && !isUsable;
+      const isOff = isLacking();
       return html`<button
         class="qm-tool"
         aria-pressed=${isOn}
         aria-label=${title}
         title=${isOff ? t("callouts.needs") : title}
-        ?disabled=${isOff}
+        aria-disabled=${isOff}
         @click=${press}
       >
         ${icon("voice")}
