@@ -45,6 +45,11 @@ export function effectiveScope(flatScope: number, slope: number): number {
   return angle >= Math.PI / 2 ? 0 : 1 / Math.sin(angle);
 }
 
+/** From the anchor to the stern, with the chain drawn out at low water. */
+export function sternRadiusM(rode: number, lowDepthM: number, params: AnchoringParams): number {
+  return chainReachM(rode, lowDepthM + params.rollerHeight) + hullLoaM(params);
+}
+
 /** The rode is paid out for high water; the boat swings widest at low water. */
 export function anchoringGeometry(
   highDepthM: number,
@@ -56,7 +61,7 @@ export function anchoringGeometry(
   const low = lowDepthM + params.rollerHeight;
   const rode = high > 0 && low > 0 ? Math.min(rodeNeeded(highDepthM, slope, params), params.maxRode) : 0;
   const flatScope = high > 0 ? rode / high : 0;
-  const sternRadius = chainReachM(rode, low) + hullLoaM(params);
+  const sternRadius = sternRadiusM(rode, lowDepthM, params);
   return {
     rode,
     flatScope,

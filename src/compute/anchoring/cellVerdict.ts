@@ -1,9 +1,8 @@
 // Whether a boat can anchor at a place, and why not.
-import { hullLoaM, keelDraftM } from "../../config.ts";
+import { keelDraftM } from "../../config.ts";
 import { t } from "../../i18n/index.ts";
-import { chainReachM } from "../../ops/anchoring/rodeReach.ts";
 import type { TideLevels } from "../../tide/tideModel.ts";
-import { type AnchoringParams, anchoringGeometry, rodeNeeded } from "./anchoringGeometry.ts";
+import { type AnchoringParams, anchoringGeometry, rodeNeeded, sternRadiusM } from "./anchoringGeometry.ts";
 
 /** Codes of refusals. Where there is room the code is the scope, above 0. */
 const NO_DATA = -1;
@@ -38,7 +37,7 @@ export function anchorVerdict(
   if (lowDepthM < keelDraftM(params) + params.safetyMargin) return SHALLOW;
   const rode = rodeNeeded(highDepthM, slope, params);
   if (rode > params.maxRode) return TOO_TIGHT;
-  const swing = chainReachM(rode, lowDepthM + params.rollerHeight) + hullLoaM(params) + params.dangerClearance;
+  const swing = sternRadiusM(rode, lowDepthM, params) + params.dangerClearance;
   return distM - swing >= 0 ? params.scope : NO_ROOM;
 }
 

@@ -160,6 +160,6 @@ function* distanceSteps(
   }
   letArraysGo([squared]);
   const slope = usedFloat32(obstacles.length).fill(0);
-  yield* slopeSteps(depthCD, known, -tide.low, width, height, cellSize, rowsPerPause(grid), slope);
+  yield* slopeSteps({ grid, depths: depthCD, known, thresholdM: -tide.low }, rowsPerPause(grid), slope);
   return { distM, slope };
 }

@@ -1,35 +1,27 @@
 // How steep the sea bed is at each cell that is wet.
+import type { MapGrid } from "../../geo.ts";
 import type { Steps } from "../steps.ts";
 
-/** Radians. Cells that are unknown, or no deeper than the threshold, take no part and are left as they are. */
-export function* slopeSteps(
-  depths: Float32Array,
-  known: Uint8Array,
-  thresholdM: number,
-  width: number,
-  height: number,
-  spacingM: number,
-  rowsPerPause: number,
-  output: Float32Array,
-): Steps<Float32Array> {
-  for (let row = 0; row < height; row += 1) {
+interface SeaBed {
+  readonly grid: MapGrid;
+  readonly depths: Float32Array;
+  readonly known: Uint8Array;
+  /** Cells that are unknown, or no deeper, take no part. */
+  readonly thresholdM: number;
+}
+
+/** Radians. Cells that take no part are left as they are. */
+export function* slopeSteps(bed: SeaBed, rowsPerPause: number, output: Float32Array): Steps<Float32Array> {
+  for (let row = 0; row < bed.grid.height; row += 1) {
     if (row > 0 && row % rowsPerPause === 0) yield;
-    slopeRow(depths, known, thresholdM, width, height, spacingM, row, output);
+    slopeRow(bed, row, output);
   }
   yield;
   return output;
 }
 
-function slopeRow(
-  depths: Float32Array,
-  known: Uint8Array,
-  thresholdM: number,
-  width: number,
-  height: number,
-  spacingM: number,
-  row: number,
-  output: Float32Array,
-): void {
+function slopeRow({ grid, depths, known, thresholdM }: SeaBed, row: number, output: Float32Array): void {
+  const { width, height, cellSize: spacingM } = grid;
   const start = row * width;
   for (let col = 0, at = start; col < width; col += 1, at += 1) {
     const depth = depths[at] as number;
