@@ -1,8 +1,7 @@
 // Who paints the depth chart: the chart worker, whose pictures are drawn, or the page itself from the worker's depths.
 import { GpuChartRenderer } from "../gpu/gpuChartRenderer.ts";
-import { openGpuProof } from "../gpu/selfTest/selfTestVerdict.ts";
+import { type GpuProof, openGpuProof } from "../gpu/selfTest/selfTestVerdict.ts";
 import { GpuPictures } from "./gpuPictures.ts";
-import type { GpuProof } from "./gpuRenderer.ts";
 
 export type ChartEngine = "cpu" | "gpu";
 

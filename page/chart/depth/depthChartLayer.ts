@@ -7,6 +7,7 @@ import type { PlannedFrame } from "../../../src/chart/frame/framePlan.ts";
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 import { Listeners } from "../../storage/listeners.ts";
 import type { UniformLookup } from "../gpu/glProgram.ts";
+import type { GpuProof } from "../gpu/selfTest/selfTestVerdict.ts";
 import { ChartDrawing, type ShownPictures, wholeBuffer } from "./chartDrawing.ts";
 import { type ChartEngine, engineAsked, openOwnPainting } from "./chartEngine.ts";
 import type { ChartImage } from "./chartImages.ts";
@@ -14,7 +15,6 @@ import type { DepthLayer, DepthSample, ShownCamera, Strip } from "./depthLayer.t
 import { type FieldReader, fieldReader } from "./fieldReader.ts";
 import { lookKey, sameStyle, surroundServes } from "./frameReach.ts";
 import type { GpuPictures, ViewDepths } from "./gpuPictures.ts";
-import type { GpuProof } from "./gpuRenderer.ts";
 import { imageCovers, sameCamera } from "./imagePlacement.ts";
 import { bindLand } from "./landMasks.ts";
 import { mapCamera } from "./mapCamera.ts";

@@ -6,9 +6,10 @@ import type { DataShift } from "../../../src/chart/shift/shiftRecord.ts";
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 import { paintRecord } from "../../../src/chart/style/paintRecord.ts";
 import { onLattice } from "../gpu/chartLattice.ts";
+import type { GpuPicture } from "../gpu/chartPasses.ts";
+import type { GpuChartRenderer } from "../gpu/gpuChartRenderer.ts";
 import type { ChartImage } from "./chartImages.ts";
 import { dataCovers, dataLacks, dataReaches, dataSuits, imageMargin, sameStyle } from "./frameReach.ts";
-import type { GpuPicture, GpuRenderer } from "./gpuRenderer.ts";
 import { sameCamera } from "./imagePlacement.ts";
 import { bytesOf, depthArrays } from "./receivedBuffers.ts";
 
@@ -22,7 +23,7 @@ const isWhole = ({ pending, failed, data }: Pick<ViewDepths, "pending" | "failed
   pending === 0 && failed === 0 && !data.loading?.length;
 
 export class GpuPictures {
-  readonly renderer: GpuRenderer;
+  readonly renderer: GpuChartRenderer;
   private waiting: ViewDepths | null = null;
   private held: ViewDepths | null = null;
   /** Nothing was painted yet from what is held. */
@@ -30,7 +31,7 @@ export class GpuPictures {
   private waitingAround: SurroundDataAnswer | null = null;
   private heldAround: SurroundDataAnswer | null = null;
 
-  constructor(renderer: GpuRenderer) {
+  constructor(renderer: GpuChartRenderer) {
     this.renderer = renderer;
   }
 

@@ -3,7 +3,6 @@ import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
 import { UNKNOWN } from "../../../src/chart/field/fieldCodes.ts";
 import { marginOf } from "../../../src/chart/frame/frameGeometry.ts";
 import { coveredRect } from "../../../src/chart/shift/frameShift.ts";
-import type { GpuPicture } from "../depth/gpuRenderer.ts";
 import type { ChartDataSet } from "./chartDataSet.ts";
 import { type IntFormat, type IntTexture, intTexture, type TexelRect, uploadTexels } from "./intTexture.ts";
 import { PassProgram, type Uniforms } from "./passProgram.ts";
@@ -12,6 +11,13 @@ import { COAST, RAW, SUMS } from "./shaders/coastPass.ts";
 import { bindEngraved, ENGRAVED, LAND } from "./shaders/engravedPass.ts";
 import { bindField, bindMosaic, FIELD, fieldTables, servedRect } from "./shaders/fieldPass.ts";
 import { bindColour, COLOUR, ROWS } from "./shaders/standardPass.ts";
+
+/** A picture in straight alpha, its top row first. */
+export interface GpuPicture {
+  readonly tex: IntTexture;
+  /** 255 where land is; in the engraved look. */
+  readonly land: IntTexture | null;
+}
 
 /** What the steps draw into. */
 const DRAWN: readonly IntFormat[] = ["R16UI", "R32I", "RG32I", "RGBA8UI", "R8UI"];

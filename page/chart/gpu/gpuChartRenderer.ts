@@ -1,5 +1,6 @@
 // Paints chart frames on the graphics processor from the depth mosaics that the chart worker sends, pixel for pixel as the
-// workers' painters would.
+// workers' painters would. Everything is called within the map's frames, before it draws; bindings, viewport and
+// framebuffer are left as they fall.
 import { subFrame } from "../../../src/chart/field/cameraGeometry.ts";
 import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
 import type { PlannedFrame } from "../../../src/chart/frame/framePlan.ts";
@@ -7,10 +8,18 @@ import type { Mosaic } from "../../../src/chart/frame/plannedFrame.ts";
 import { uncoveredStrips } from "../../../src/chart/shift/frameShift.ts";
 import type { DataShift } from "../../../src/chart/shift/shiftRecord.ts";
 import { deviceMemoryGiB } from "../../run/deviceMemory.ts";
-import type { DataSetName, GpuMemory, GpuPicture, GpuRenderer } from "../depth/gpuRenderer.ts";
 import { ChartDataSet } from "./chartDataSet.ts";
-import { ChartPasses } from "./chartPasses.ts";
+import { ChartPasses, type GpuPicture } from "./chartPasses.ts";
 import { copyMoved, intTexture, readTexels } from "./intTexture.ts";
+
+type DataSetName = "view" | "surround";
+
+interface GpuMemory {
+  readonly textures: number;
+  readonly dataBytes: number;
+  readonly targetBytes: number;
+  readonly rawBytes: number;
+}
 
 /** So many rows are painted at a time, so that a large screen needs no large fields. */
 const BAND_ROWS = 256;
@@ -18,7 +27,8 @@ const BAND_ROWS = 256;
 /** Whether the device has room to keep the largest target between two uploads. */
 export const keepsRawHere = (): boolean => (deviceMemoryGiB() ?? 0) >= 8;
 
-export class GpuChartRenderer implements GpuRenderer {
+/** The next picture of the same kind may reuse the textures of the one before. */
+export class GpuChartRenderer {
   readonly passes: ChartPasses;
   private readonly gl: WebGL2RenderingContext;
   private readonly sets: Readonly<Record<DataSetName, ChartDataSet>>;
@@ -43,10 +53,12 @@ export class GpuChartRenderer implements GpuRenderer {
     this.moving = gl.createFramebuffer();
   }
 
+  /** The largest side that a mosaic may have. */
   get maxTex(): number {
     return this.passes.maxTex;
   }
 
+  /** `mosaics` as a data answer brings them. Throws on one that is too large. */
   setData(
     data: PlannedFrame,
     mosaics: readonly Mosaic[],
@@ -58,14 +70,17 @@ export class GpuChartRenderer implements GpuRenderer {
     this.passes.end();
   }
 
+  /** Both sets when none is named. */
   clearData(set?: DataSetName): void {
     for (const name of set ? [set] : (["view", "surround"] as const)) this.sets[name].clear();
   }
 
+  /** The plan that the surround's set holds. */
   get surroundData(): PlannedFrame | null {
     return this.sets.surround.data;
   }
 
+  /** A whole frame of the view. Its `data` must be the very record that a set holds. */
   render(frame: ChartFrame): GpuPicture {
     this.out = this.pictureFor(frame, this.out);
     this.paint(frame, this.out);
@@ -78,6 +93,7 @@ export class GpuChartRenderer implements GpuRenderer {
     return this.around;
   }
 
+  /** The frame made of the view's last picture: its pixel (x, y) was (x + dx, y + dy). */
   renderShifted(frame: ChartFrame, dx: number, dy: number): GpuPicture {
     const { gl, out: old } = this;
     if (!old || (frame.paint.eng && !old.land)) throw new Error("a shifted chart frame on no image");
@@ -150,6 +166,7 @@ export class GpuChartRenderer implements GpuRenderer {
     for (const held of [picture?.tex, picture?.land]) if (held) this.gl.deleteTexture(held.texture);
   }
 
+  /** Gives back all that can be made anew; the view stays. */
   letGo(): void {
     this.clearData("surround");
     for (const picture of [this.around, this.spare]) this.drop(picture);

@@ -3,10 +3,10 @@ import type { PlannedFrame } from "../../../../src/chart/frame/framePlan.ts";
 import type { Mosaic } from "../../../../src/chart/frame/plannedFrame.ts";
 import { paintStrip } from "../../../../src/chart/paint/paintStrip.ts";
 import { DataShiftMemo } from "../../../../src/chart/shift/dataShift.ts";
-import type { GpuRenderer } from "../../depth/gpuRenderer.ts";
+import type { GpuChartRenderer } from "../gpuChartRenderer.ts";
 import { holeCases, movedCase, type SelfTestCase, selfTestCases } from "./selfTestCases.ts";
 
-type TestedRenderer = Pick<GpuRenderer, "setData" | "clearData" | "render" | "renderShifted" | "read">;
+type TestedRenderer = Pick<GpuChartRenderer, "setData" | "clearData" | "render" | "renderShifted" | "read">;
 
 export interface SelfTestResult {
   /** Comparisons made. */

@@ -1,8 +1,7 @@
 // Whether this device's graphics processor may paint the chart: found out once for each build, and remembered.
 import { buildId } from "../../../backend/buildSettings.ts";
 import { type DeviceTexts, deviceTexts } from "../../../platform/deviceTexts.ts";
-import type { GpuProof, GpuRenderer } from "../../depth/gpuRenderer.ts";
-import { keepsRawHere } from "../gpuChartRenderer.ts";
+import { type GpuChartRenderer, keepsRawHere } from "../gpuChartRenderer.ts";
 import { type SelfTestResult, selfTest } from "./selfTest.ts";
 
 export type Verdict = "passed" | "failed";
@@ -46,6 +45,17 @@ export function keepVerdict(key: string, verdict: Verdict, texts: DeviceTexts = 
   texts.setItem(STORED_AS, JSON.stringify([[key, verdict], ...others].slice(0, MOST_KEPT)));
 }
 
+/**
+ * The proof, owed once for each device and build, that the page's pictures equal those of the workers. Until it is brought
+ * the workers paint.
+ */
+export interface GpuProof {
+  /** What was found before, on this device and build. */
+  readonly verdict: Verdict | null;
+  /** Runs the next cases, for a few milliseconds. Null while some are left; the verdict is remembered. */
+  step(renderer: GpuChartRenderer): Verdict | null;
+}
+
 export function openGpuProof(gl: WebGL2RenderingContext, keepsRaw = keepsRawHere()): GpuProof {
   const key = passKey(gl, keepsRaw);
   let steps: Generator<SelfTestResult, SelfTestResult> | undefined;
@@ -56,7 +66,7 @@ export function openGpuProof(gl: WebGL2RenderingContext, keepsRaw = keepsRawHere
   };
   return {
     verdict: verdictOf(key),
-    step(renderer: GpuRenderer): Verdict | null {
+    step(renderer: GpuChartRenderer): Verdict | null {
       steps ??= selfTest(renderer);
       const end = performance.now() + STEP_MS;
       try {
