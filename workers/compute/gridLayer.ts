@@ -1,5 +1,5 @@
 // Reads one layer of the charts over a regular grid.
-import { depthBuild, mosaicSteps } from "../../src/chart/depth/depthBuild.ts";
+import { depthBuild, uncertaintySteps } from "../../src/chart/depth/depthBuild.ts";
 import type { SourceMosaic } from "../../src/chart/depth/officialOverlay.ts";
 import type { TilesByUrl } from "../../src/chart/depth/routedMosaics.ts";
 import { withFailedCores } from "../../src/chart/frame/frameCores.ts";
@@ -63,7 +63,7 @@ export async function readGridLayer(
   const built =
     layer === "depth"
       ? await timed("mosaics", depthBuild(registry, plan.data, tiles, "safety"))
-      : { mosaics: await timed("mosaics", mosaicSteps(registry, plan.data, tiles, layer)), sourceMosaics: null };
+      : { mosaics: await timed("mosaics", uncertaintySteps(registry, plan.data, tiles)), sourceMosaics: null };
   const { mosaics, sourceMosaics } = built;
   const is = (state: string) => (url: string) => tiles.get(url) === state;
   const rects = readRects(registry, plan.data, layer, is("failed"), is("absent"));

@@ -20,7 +20,7 @@ import type { Mosaic } from "../frame/plannedFrame.ts";
 import type { MemoFrom } from "./buildMemo.ts";
 import { clearedTexels, rowSpans } from "./clearedTexels.ts";
 import { smoothCoarseCells } from "./coarseCells.ts";
-import { buildDepthMosaics, buildMosaics, type DepthBuild, depthBuild, finished } from "./depthBuild.ts";
+import { buildDepthMosaics, buildUncertaintyMosaics, type DepthBuild, depthBuild, finished } from "./depthBuild.ts";
 import { type DepthPorts, installDepthPorts } from "./depthPorts.ts";
 import { buildRoutedMosaics, type PickedTile, routeBytes, type TilesByUrl } from "./routedMosaics.ts";
 
@@ -126,7 +126,7 @@ describe("official charts over a survey of 30 m", () => {
 
   test("their uncertainty takes the survey's place too", () => {
     const { registry, plan } = read([survey, enc], new Map());
-    const [mosaic] = buildMosaics(
+    const [mosaic] = buildUncertaintyMosaics(
       registry,
       plan.data,
       new Map([
@@ -134,7 +134,6 @@ describe("official charts over a survey of 30 m", () => {
         [url("enc1-sigma"), depthTile(() => 200)],
         [url("enc1-cover"), west],
       ]),
-      "uncertainty",
     );
     expect(new Set(mosaic)).toEqual(new Set([UNKNOWN, 200]));
   });

@@ -138,21 +138,12 @@ export function buildDepthMosaics(registry: BathyRegistry, frame: PlannedFrame, 
 }
 
 /** The uncertainty of a grid's depths. */
-export function buildMosaics(
-  registry: BathyRegistry,
-  frame: PlannedFrame,
-  tiles: TilesByUrl,
-  layer: "uncertainty",
-): Mosaic[] {
-  return finish(mosaicSteps(registry, frame, tiles, layer));
+export function buildUncertaintyMosaics(registry: BathyRegistry, frame: PlannedFrame, tiles: TilesByUrl): Mosaic[] {
+  return finish(uncertaintySteps(registry, frame, tiles));
 }
 
-export function* mosaicSteps(
-  registry: BathyRegistry,
-  frame: PlannedFrame,
-  tiles: TilesByUrl,
-  layer: "uncertainty",
-): Steps<Mosaic[]> {
+export function* uncertaintySteps(registry: BathyRegistry, frame: PlannedFrame, tiles: TilesByUrl): Steps<Mosaic[]> {
+  const layer = "uncertainty";
   const mosaics = yield* routedMosaicSteps(registry, frame, tiles, { layer });
   const official = yield* overlaySteps(registry, frame, mosaics, tiles, { layer, strict: true });
   letArraysGo(official.flatMap((texels) => [texels?.sources, texels?.covered]));

@@ -1,5 +1,5 @@
 // Depths and uncertainties composed for the window's grids, and kept while their tiles stay the same.
-import { buildDepthMosaics, buildMosaics } from "../../chart/depth/depthBuild.ts";
+import { buildDepthMosaics, buildUncertaintyMosaics } from "../../chart/depth/depthBuild.ts";
 import type { TileBytes } from "../../chart/depth/terrainTiles.ts";
 import { inRects } from "../../chart/depthSample.ts";
 import { failedRectsLonLat, withFailedCores } from "../../chart/frame/frameCores.ts";
@@ -163,7 +163,9 @@ function composed(
   number: number,
 ): ReadLayer {
   const mosaics =
-    name === "depth" ? buildDepthMosaics(registry, data, pixels).mosaics : buildMosaics(registry, data, pixels, name);
+    name === "depth"
+      ? buildDepthMosaics(registry, data, pixels).mosaics
+      : buildUncertaintyMosaics(registry, data, pixels);
   const is = (state: string) => (url: string) => pixels.get(url) === state;
   const rects = readRects(registry, data, name, is("failed"), is("absent"));
   const frame = { geo, data: withFailedCores(data, rects) };
