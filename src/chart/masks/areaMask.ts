@@ -17,19 +17,26 @@ export function areaMask(
 ): Uint8Array<ArrayBuffer> {
   const margin = marginOf(geo);
   const field: Field = { geo, margin, w: geo.width + 2 * margin, h: geo.height + 2 * margin };
-  const mask = new Uint8Array(field.w * field.h);
+  const mask = marked(field, official, IN_OFFICIAL);
+  if (clears.length === 0) return mask;
+  const cleared = marked(field, clears, IN_CLEAR);
+  for (let at = 0; at < mask.length; at += 1) mask[at] = (mask[at] as number) | (cleared[at] as number);
+  return mask;
+}
+
+/** `bit` for each pixel that lies in some polygon. */
+function marked(field: Field, sets: readonly PolygonSet[], bit: number): Uint8Array<ArrayBuffer> {
+  const { geo, margin, w, h } = field;
+  const mask = new Uint8Array(w * h);
+  if (sets.length === 0) return mask;
   const range = sampleBox(geo, -margin, geo.width + margin - 1, -margin, geo.height + margin - 1);
   const isNorthUp = geo.b === 0 && geo.c === 0 && geo.a > 0 && geo.d > 0;
-  const inside = new Uint8Array(mask.length);
-  const mark = (sets: readonly PolygonSet[], bit: number) => {
-    for (const polygon of sets.flatMap(prepared)) {
-      if (polygon.e < range[0] || polygon.w > range[1] || polygon.n < range[2] || polygon.s > range[3]) continue;
-      if (isNorthUp) markRows(mask, inside, field, polygon, bit);
-      else markTurned(mask, inside, field, polygon, bit);
-    }
-  };
-  mark(official, IN_OFFICIAL);
-  mark(clears, IN_CLEAR);
+  const scratch = new Uint8Array(mask.length);
+  for (const polygon of sets.flatMap(prepared)) {
+    if (polygon.e < range[0] || polygon.w > range[1] || polygon.n < range[2] || polygon.s > range[3]) continue;
+    if (isNorthUp) markRows(mask, scratch, field, polygon, bit);
+    else markTurned(mask, scratch, field, polygon, bit);
+  }
   return mask;
 }
 
@@ -50,17 +57,37 @@ function flip(inside: Uint8Array, across: number): (row: number, start: number, 
 /** Moves what was found into the mask, and leaves `inside` empty for the next polygon. */
 function merge(mask: Uint8Array, inside: Uint8Array, { w }: Field, { x0, x1, y0, y1 }: PixelBox, bit: number): void {
   for (let y = y0; y < y1; y += 1) {
-    for (let at = y * w + x0; at < y * w + x1; at += 1) if (inside[at] === 1) mask[at] = (mask[at] as number) | bit;
+    for (let at = y * w + x0; at < y * w + x1; at += 1) if (inside[at] === 1) mask[at] = bit;
     inside.fill(0, y * w + x0, y * w + x1);
   }
 }
 
-function markRows(mask: Uint8Array, inside: Uint8Array, field: Field, { rings }: PreparedPolygon, bit: number): void {
+/** `ends` holds only where the rings are crossed: between two crossings all of a row is inside. */
+function markRows(mask: Uint8Array, ends: Uint8Array, field: Field, { rings }: PreparedPolygon, bit: number): void {
   const { geo, margin, w, h } = field;
   const [originX, originY] = samplePos(geo, -margin, -margin);
   const lattice = { originX, originY, stepX: geo.a, stepY: geo.d, columnMin: 0, columnMax: w, rowMin: 0, rowMax: h };
-  for (const ring of rings) scanlineFill(Float64Array.from(ring.flat()), lattice, flip(inside, w));
-  merge(mask, inside, field, boxAbout(inPixels(rings[0] ?? [], geo, margin), field), bit);
+  const cross = (row: number, column: number) => {
+    if (column < w) ends[row * w + column] = 1 - (ends[row * w + column] as number);
+  };
+  for (const ring of rings) {
+    scanlineFill(Float64Array.from(ring.flat()), lattice, (row, start, end) => {
+      cross(row, start);
+      cross(row, end);
+    });
+  }
+  const { x0, x1, y0, y1 } = boxAbout(inPixels(rings[0] ?? [], geo, margin), field);
+  for (let y = y0; y < y1; y += 1) {
+    const from = y * w + x0;
+    const row = ends.subarray(from, y * w + x1);
+    for (let start = row.indexOf(1); start >= 0; start = row.indexOf(1, start)) {
+      const next = row.indexOf(1, start + 1);
+      const end = next < 0 ? row.length : next;
+      mask.fill(bit, from + start, from + end);
+      row.fill(0, start, end + 1);
+      start = end;
+    }
+  }
 }
 
 /** The rings are turned instead of the frame, and pixels so near an edge that this may err are asked for themselves. */
