@@ -1,13 +1,15 @@
 // A real Signal K server with its sample data, in a process of its own that only this computer can reach.
 import { type ChildProcess, execFile, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { copyFileSync, existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
 
 const HOME = fileURLToPath(new URL("server/", import.meta.url));
+const PACKAGES = join(HOME, "node_modules");
+const SCRATCH = fileURLToPath(new URL("../../.data/", import.meta.url));
 const INSTALL_MAX_MS = 240_000;
 
 /** Everything off but the stream: the server otherwise looks for updates, plugins and neighbours. */
@@ -20,12 +22,28 @@ const SETTINGS = {
   pipedProviders: [],
 };
 
-/** Installs the server's packages when they are missing or outdated. They stay beside it. */
+const isInstalled = () => {
+  const installed = join(PACKAGES, ".package-lock.json");
+  return existsSync(installed) && statSync(installed).mtimeMs >= statSync(join(HOME, "package-lock.json")).mtimeMs;
+};
+
+/**
+ * Installs the server's packages when they are missing or outdated. They stay beside it. They come there whole, for
+ * another test file may install them at the same time.
+ */
 export async function installServer(): Promise<void> {
-  const installed = join(HOME, "node_modules/.package-lock.json");
-  if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(join(HOME, "package-lock.json")).mtimeMs) return;
-  const quietly = ["--omit=optional", "--ignore-scripts", "--no-audit", "--no-fund", "--loglevel=error"];
-  await promisify(execFile)("npm", ["ci", ...quietly], { cwd: HOME, timeout: INSTALL_MAX_MS });
+  if (isInstalled()) return;
+  rmSync(PACKAGES, { recursive: true, force: true });
+  mkdirSync(SCRATCH, { recursive: true });
+  const folder = mkdtempSync(join(SCRATCH, "signalk-"));
+  try {
+    for (const file of ["package.json", "package-lock.json"]) copyFileSync(join(HOME, file), join(folder, file));
+    const quietly = ["--omit=optional", "--ignore-scripts", "--no-audit", "--no-fund", "--loglevel=error"];
+    await promisify(execFile)("npm", ["ci", ...quietly], { cwd: folder, timeout: INSTALL_MAX_MS });
+    if (!isInstalled()) renameSync(join(folder, "node_modules"), PACKAGES);
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
 }
 
 export class SignalKServer {
