@@ -56,11 +56,11 @@ export class WhatsNew {
   }
 
   get menuPage(): MenuPage {
-    const latest = () => t("chrome.whatsNew.latest", { n: this.changes.length });
     return {
       ...{ name: "whats-new", icon: "star", titleKey: "chrome.whatsNew.title" },
-      summary: () => (this.unread > 0 ? t("chrome.whatsNew.new") : latest()),
-      template: () => html`<p class="qm-hint">${latest()}</p>${this.list(this.changes)}`,
+      summary: () => (this.unread > 0 ? t("chrome.whatsNew.new") : ""),
+      template: () =>
+        html`<p class="qm-hint">${t("chrome.whatsNew.latest", { n: this.changes.length })}</p>${this.list(this.changes)}`,
       follows: [(changed) => this.listeners.add(changed)],
       left: () => this.setRead(),
     };
