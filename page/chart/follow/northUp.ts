@@ -42,6 +42,10 @@ export class NorthUp implements FollowMode {
       this.isLent = false;
       this.isTaken = true;
     });
+    // Movements that the page makes by itself have no such event.
+    map.on("zoomstart", ({ originalEvent }) => {
+      if (originalEvent) this.isTaken = true;
+    });
     map.on("wheel", hold);
     map.on("mousedown", hold);
     map.on("touchstart", hold);

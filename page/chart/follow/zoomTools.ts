@@ -14,7 +14,7 @@ export function zoomTools(map: Pick<MapRenderer, "zoomIn" | "zoomOut">): HTMLEle
   return TOOLS.map(({ sign, titleKey, press }) => {
     const { root } = new View(() => {
       const title = t(titleKey);
-      return html`<button class="qm-tool" aria-label=${title} title=${title} @click=${() => map[press]()}>
+      return html`<button class="qm-tool" aria-label=${title} title=${title} @click=${(event: Event) => map[press]({}, { originalEvent: event })}>
         ${icon(sign)}
       </button>`;
     });

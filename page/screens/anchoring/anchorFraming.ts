@@ -71,10 +71,17 @@ export class AnchorFraming {
   showScreenCircle(): void {
     void this.whenSettled(() => {
       const { camera, follow, layout, screenCircle } = this.flow;
+      if (!screenCircle || leastSide(layout.openChartPadding()) < LEAST_VIEW_PX) return;
       const insets = layout.openChartPadding(KEEP_MARGIN_PX);
-      const { width, height } = openSize(insets);
-      if (!screenCircle || Math.min(width, height) < LEAST_VIEW_PX) return;
       const { centre, radius } = screenCircle;
+      if (leastSide(insets) < LEAST_VIEW_PX) {
+        // No room for all of it: at least the anchor can be seen.
+        if (isInside(camera.project(centre), insets)) return;
+        follow.setMode("free");
+        camera.easeTo({ centre }, FIT_MS);
+        follow.placed();
+        return;
+      }
       const isSmall = radius / camera.metresPerPx(centre.lat) < LEAST_WORK_PX;
       if (!isSmall && this.isInOpenChart(screenCircle, insets)) return;
       follow.setMode("free");
@@ -85,7 +92,9 @@ export class AnchorFraming {
 
   /** The watch's circle or the boat lies outside the open chart. */
   get isWatchedHidden(): boolean {
-    return this.circleInOpenChart(this.flow.layout.openChartPadding(VIEW_MARGIN_PX)) === false;
+    const { flow } = this;
+    const boat = flow.watch.state.judgedFix ?? flow.boatPlace();
+    return this.circleInOpenChart(flow.layout.openChartPadding(VIEW_MARGIN_PX), boat) === false;
   }
 
   /** Brings both into the open chart, unless they are there. */
@@ -94,11 +103,10 @@ export class AnchorFraming {
   }
 
   /** Nothing without a circle. */
-  circleInOpenChart(insets: Insets): boolean | null {
+  circleInOpenChart(insets: Insets, boat = this.flow.boatPlace()): boolean | null {
     const { circle, anchor, radius } = this.flow.watch.state;
     const centre = circle ?? anchor;
     if (!centre) return null;
-    const boat = this.flow.boatPlace();
     const isBoatIn = !boat || isInside(this.flow.camera.project(boat), insets);
     return isBoatIn && this.isInOpenChart({ centre, radius }, insets);
   }
@@ -167,6 +175,11 @@ function squareOf({ centre, radius }: ChartCircle): LatLon[] {
 
 function openSize({ top, right, bottom, left }: Insets): { readonly width: number; readonly height: number } {
   return { width: innerWidth - left - right, height: innerHeight - top - bottom };
+}
+
+function leastSide(insets: Insets): number {
+  const { width, height } = openSize(insets);
+  return Math.min(width, height);
 }
 
 function isInside({ x, y }: { readonly x: number; readonly y: number }, { top, right, bottom, left }: Insets): boolean {

@@ -70,7 +70,10 @@ class MadePage {
   fits = 0;
   readonly follow = {
     ...{ mode: "free", isTaken: false },
-    ...{ setMode: () => {}, resume: () => {}, giveBack: () => {}, placed: () => {} },
+    ...{ setMode: () => {}, resume: () => {}, giveBack: () => {} },
+    placed: () => {
+      this.follow.isTaken = false;
+    },
   };
   params = { ...DEFAULT_PARAMS, loa: 10, gpsAntennaFromBow: 3 as number | null };
   private readonly hearers: ((state: WatchState) => void)[] = [];
@@ -336,11 +339,13 @@ test("a circle that outgrows the chart comes into sight, and so does a boat that
   watch.setRadius(40);
   tasks.close();
   const before = await seen();
-  // The user looks elsewhere on the chart, and later leaves it alone.
+  // Where the user looked before the alarm doesn't matter.
   page.follow.isTaken = true;
   page.pixel = { x: -100, y: 300 };
   page.lie(30, 80);
   expect([watch.state.dragging, await seen()]).toEqual([true, before + 1]);
+  // Looks elsewhere during it, and later leaves the chart alone.
+  page.follow.isTaken = true;
   page.lie(5, 90);
   expect(await seen()).toBe(before + 1);
   page.follow.isTaken = false;

@@ -282,9 +282,12 @@ export class AnchoringFlow implements FlowContext {
     const before = this.seen;
     const now = { circle: JSON.stringify([anchor, circle, radius]), sounds: dragging && silenced === null };
     this.seen = now;
+    const begins = now.sounds && !before.sounds;
+    // Wherever the chart was moved to before the alarm.
+    if (begins) this.follow.placed();
     if (isFramed || this.openedScreen) return;
     const isChanged = now.circle !== before.circle && this.task.isShown;
-    if (isChanged || (now.sounds && !before.sounds)) this.framing.showWatched();
+    if (isChanged || begins) this.framing.showWatched();
     // Who looks elsewhere on the chart meanwhile is not called back each second.
     else if (now.sounds && !this.follow.isTaken && this.framing.isWatchedHidden) this.framing.showWatched();
   }
