@@ -89,9 +89,21 @@ test("an account that left while the device was registered has no pushes here", 
   expect(await push.state()).toBe("off");
 });
 
-test("a registration that is overtaken by a sign-out ends the address itself", async () => {
-  meanwhile = () => push.unregister();
+test("a registration that is overtaken by a sign-out is taken back before the account goes, and ends the address", async () => {
+  let left: Promise<unknown> | undefined;
+  meanwhile = async () => {
+    left ??= push.unregister();
+  };
   expect([await push.enable(), ended]).toEqual(["off", 1]);
+  await left;
+  expect(calls.map(([name]) => name)).toEqual(["push_register", "push_unregister"]);
+});
+
+test("a sign-out while the switches are read is not followed by a registration", async () => {
+  permission = "granted";
+  meanwhile = () => push.unregister();
+  await push.refresh();
+  expect(calls.map(([name]) => name)).toEqual(["push_prefs"]);
 });
 
 test("switches that cannot be read turn nothing on", async () => {

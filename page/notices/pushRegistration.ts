@@ -29,6 +29,9 @@ const DEVICE_KEY = "quillomarn:push-device";
 const REGISTERED_KEY = "quillomarn:push-registered";
 const TURNED_OFF_KEY = "quillomarn:push-off";
 
+/** Signing out does not wait longer for the backend, nor for a registration that is under way. */
+export const LEAVE_MS = 5000;
+
 export interface PushRegistrationOptions {
   readonly device: PushDevice | null;
   readonly account: () => string | null;
@@ -89,9 +92,11 @@ export class PushRegistration {
   async refresh(): Promise<void> {
     const { device, account } = this.options;
     if (account() === null) return;
+    const { unregistered } = this;
     // At once: messages that are pushed as well are not to be shown twice while the switches are read.
     const permission = device && (await this.allowed(device, false));
     await this.readPrefs();
+    if (unregistered !== this.unregistered) return;
     if (permission === "granted" && !this.isOf(TURNED_OFF_KEY)) await this.register();
   }
 
@@ -99,10 +104,16 @@ export class PushRegistration {
   async unregister(): Promise<void> {
     const { device, texts } = this.options;
     this.unregistered += 1;
+    // One that is under way takes back what it told the backend: that, too, needs the account.
+    await Promise.race([this.registering, new Promise((resolve) => setTimeout(resolve, LEAVE_MS))]);
     if (texts.getItem(REGISTERED_KEY) === null) return;
     texts.removeItem(REGISTERED_KEY);
-    if (await this.ask("push_unregister", { p_device: this.deviceId() }, "this device was not unregistered")) return;
+    if (await this.tellUnregistered()) return;
     await device?.end().catch((error) => console.warn("push: the address was not ended", error));
+  }
+
+  private tellUnregistered(): Promise<BackendAnswer | null> {
+    return this.ask("push_unregister", { p_device: this.deviceId() }, "this device was not unregistered");
   }
 
   /** All on until they were read for this account. */
@@ -149,9 +160,11 @@ export class PushRegistration {
       };
       const failure = "this device was not registered";
       const answer = await this.ask("push_register", { ...args, p_p256dh: p256dh, p_auth: auth }, failure);
-      // The backend may have heard of the sign-out before it heard of this.
-      if (unregistered !== this.unregistered) await device.end();
-      else if (answer && account() === id) texts.setItem(REGISTERED_KEY, id);
+      if (unregistered !== this.unregistered) {
+        await this.tellUnregistered();
+        // The account may be gone by now.
+        await device.end();
+      } else if (answer && account() === id) texts.setItem(REGISTERED_KEY, id);
     } catch (error) {
       console.warn("push: this device was not registered", error);
     }

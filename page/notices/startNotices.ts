@@ -12,7 +12,7 @@ import { NOTICE_KINDS, type NoticeKind } from "./notice.ts";
 import { NoticesReader } from "./noticesReader.ts";
 import { NotifyQuestion } from "./notifyQuestion.ts";
 import { nativePushDevice, webPushDevice } from "./pushDevice.ts";
-import { PushRegistration } from "./pushRegistration.ts";
+import { LEAVE_MS, PushRegistration } from "./pushRegistration.ts";
 
 export interface NoticesAccount {
   readonly snapshot: { readonly user: { readonly id: string } | null };
@@ -36,9 +36,6 @@ export interface NoticesOptions {
   /** The screens that show whether notifications are on draw again. */
   readonly changed?: () => void;
 }
-
-/** Signing out does not wait longer for the backend. */
-const LEAVE_MS = 5000;
 
 export function startNotices({ core, service, account, openThread, changed = () => {} }: NoticesOptions): Notices {
   const accountId = () => account.snapshot.user?.id ?? null;
