@@ -62,11 +62,22 @@ describe.each(["image", "data"] as const)("a frame of 1920 x 1080 as %s", (want)
   let lon = CAM.lon;
   const timed = async (name: string, workers: number) => note(`${want} ${name}`, await draw(workers, want, lon));
 
-  const cold = async () => timed("cold", fresh.pop() ?? (await open()));
-  bench("with blocks on the disk", cold, {
+  const next = (name: string) => async () => timed(name, fresh.pop() ?? (await open()));
+  bench("the first of a page, with blocks on the disk", next("first"), {
     ...OPTIONS,
     async setup() {
       while (fresh.length < RUNS) fresh.push(await open());
+    },
+  });
+
+  bench("of a new place, with blocks on the disk", next("cold"), {
+    ...OPTIONS,
+    async setup() {
+      while (fresh.length < RUNS) {
+        const workers = await open();
+        await draw(workers, want, ELSEWHERE);
+        fresh.push(workers);
+      }
     },
   });
 
