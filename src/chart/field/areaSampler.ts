@@ -6,6 +6,7 @@ import { BIAS, UNKNOWN } from "../depthCodes.ts";
 import type { MosaicEntry, PainterScratch } from "./painterScratch.ts";
 import { NO_S, shoreRamp, shoreZone, smoothedShoreSign } from "./shoreShape.ts";
 import {
+  ASKED,
   bilinear,
   CODED,
   CURVED,
@@ -20,7 +21,6 @@ import {
   isPlain,
   SHAPED,
   tagged,
-  UNSETTLED,
 } from "./texelCells.ts";
 import { CR_W } from "./weightTables.ts";
 
@@ -68,12 +68,10 @@ export function sampleArea(
       values[n] = UNKNOWN;
     } else {
       const at = j * w + i;
-      let cell = cells[at] as number;
-      // Whoever asks is told of level ground too.
-      if (held && (cell & EMPTY) === 0) cell |= highCorners(texels, mosaic, i, j);
-      if ((cell & ~HIGH_ANY) === 0) {
+      const cell = (cells[at] as number) || askCell(scratch, mosaic, i, j);
+      if ((cell & ~HIGH_ANY) === ASKED) {
         let elevation = bilinear(texels, at, w, (px >> 4) & 255, (py >> 4) & 255);
-        if (cell !== 0) {
+        if (cell !== ASKED) {
           const peak = peakNear(cell, px & 4095, py & 4095, mosaic.hold, texels, at, w);
           if (peak >= elevation) {
             elevation = peak;
@@ -84,7 +82,7 @@ export function sampleArea(
       } else if ((cell & EMPTY) !== 0) {
         values[n] = UNKNOWN;
       } else {
-        values[n] = sampleCell(scratch, mosaic, settled(scratch, mosaic, cell, i, j), i, j, px, py);
+        values[n] = sampleCell(scratch, mosaic, cell, i, j, px, py);
         if (held) held[n] = scratch.held;
       }
     }
@@ -180,14 +178,24 @@ export function codedElevation(
   return bilinear(corners, 0, 2, fx, fy);
 }
 
-/** The cell's flags, once it is found out how its depths are interpolated and whether the shore shapes them. */
-export function settled(scratch: PainterScratch, mosaic: MosaicEntry, flags: number, i: number, j: number): number {
-  if ((flags & UNSETTLED) === 0) return flags;
-  let cell = flags & ~UNSETTLED;
-  if (mosaic.cubic && cubicAllowed(scratch, mosaic, i, j)) cell |= CURVED;
-  // Even level ground is held against the shore's ramp.
-  if (shoreZone(mosaic, scratch.shift, i, j)) cell |= SHAPED | highCorners(mosaic.texels, mosaic, i, j);
-  mosaic.cells[j * mosaic.w + i] = cell;
+/** Finds out what is special about a cell, and keeps it for the next place in it. */
+export function askCell(scratch: PainterScratch, mosaic: MosaicEntry, i: number, j: number): number {
+  const { texels, w } = mosaic;
+  const at = j * w + i;
+  const nw = texels[at] as number;
+  const ne = texels[at + 1] as number;
+  const sw = texels[at + w] as number;
+  const se = texels[at + w + 1] as number;
+  let cell = ASKED;
+  if (nw === UNKNOWN || ne === UNKNOWN || sw === UNKNOWN || se === UNKNOWN) {
+    cell |= EMPTY;
+  } else {
+    if (!(isPlain(nw) && isPlain(ne) && isPlain(sw) && isPlain(se))) cell |= CODED;
+    else if (mosaic.cubic && cubicAllowed(scratch, mosaic, i, j)) cell |= CURVED;
+    if (!scratch.line) cell |= highCorners(texels, mosaic, i, j);
+    if (shoreZone(mosaic, scratch.shift, i, j)) cell |= SHAPED;
+  }
+  mosaic.cells[at] = cell;
   return cell;
 }
 

@@ -1,6 +1,6 @@
 // One depth for each pixel of a frame and of a margin about it. Whoever paints, masks or answers reads nothing else.
 import { inClear, inCore, inRects } from "../depthSample.ts";
-import { marginOf, samplePos } from "../frame/frameGeometry.ts";
+import { marginOf, type PixelBox, samplePos } from "../frame/frameGeometry.ts";
 import { frameTileAt, TILE_QUANTA } from "../frame/framePlaces.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
 import { work } from "../work.ts";
@@ -18,17 +18,22 @@ export function fieldAt(scratch: PainterScratch, x: number, y: number): number {
   return one.values[0] as number;
 }
 
-/** Fills the field's rows `row0` to `row1` - 1, margin and all. `firstRow`: the row that `into` begins with. */
-export function depthRows(scratch: PainterScratch, into: FieldValues, row0: number, row1: number, firstRow = 0): void {
+/** Fills a box of the field, margin and all. `firstRow`: the row that `into` begins with. */
+export function fillBox(
+  scratch: PainterScratch,
+  into: FieldValues,
+  { x0, x1, y0, y1 }: PixelBox,
+  firstRow: number,
+): void {
   const { geo } = scratch.frame;
   const margin = marginOf(geo);
   const across = geo.width + 2 * margin;
   const run = { x: 0, y: 0, stepX: geo.a, stepY: geo.c };
-  for (let row = row0; row < row1; row += 1) {
+  for (let row = y0; row < y1; row += 1) {
     // Whole quanta a pixel: steps from the row's first pixel meet each pixel's own place exactly.
-    [run.x, run.y] = samplePos(geo, -margin, row - margin);
+    [run.x, run.y] = samplePos(geo, x0 - margin, row - margin);
     const start = (row - firstRow) * across;
-    fillRun(scratch, run, into, start, start + across);
+    fillRun(scratch, run, into, start + x0, start + x1);
   }
 }
 
@@ -115,8 +120,9 @@ export function referenceField(
 ): Int32Array<ArrayBuffer> {
   work.depthFields += 1;
   const { geo } = frame;
+  const across = geo.width + 2 * marginOf(geo);
   const rows = geo.height + 2 * marginOf(geo);
-  const values = new Int32Array((geo.width + 2 * marginOf(geo)) * rows);
-  depthRows(new PainterScratch(frame, texels, line), { values, held }, 0, rows);
+  const values = new Int32Array(across * rows);
+  fillBox(new PainterScratch(frame, texels, line), { values, held }, { x0: 0, x1: across, y0: 0, y1: rows }, 0);
   return values;
 }

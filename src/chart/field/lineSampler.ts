@@ -1,6 +1,6 @@
 // The depth that one mosaic gives at a point for contour lines: smoother than the depths themselves, and never deeper.
 import { BIAS, UNKNOWN } from "../depthCodes.ts";
-import { codedElevation, type FieldValues, type PixelRun, settled } from "./areaSampler.ts";
+import { askCell, codedElevation, type FieldValues, type PixelRun } from "./areaSampler.ts";
 import type { MosaicEntry, PainterScratch } from "./painterScratch.ts";
 import { LINE_HOLD } from "./sharedNumbers.ts";
 import { lineRamp, NO_S, smoothedShoreSign } from "./shoreShape.ts";
@@ -33,7 +33,7 @@ export function sampleLine(
     values[n] = UNKNOWN;
     if (i < 0 || j < 0 || i + 1 >= w || j + 1 >= h) continue;
     const at = j * w + i;
-    const cell = cells[at] as number;
+    const cell = (cells[at] as number) || askCell(scratch, mosaic, i, j);
     if ((cell & EMPTY) !== 0) continue;
     const fx = (px >> 4) & 255;
     const fy = (py >> 4) & 255;
@@ -49,8 +49,7 @@ export function sampleLine(
     }
     const smooth = mosaic.hold <= LINE_HOLD ? smoothed(mosaic, i, j, fx, fy) : UNKNOWN;
     const depth = shift - (smooth === UNKNOWN ? bilinear(texels, at, w, fx, fy) : smooth);
-    const isShaped = (settled(scratch, mosaic, cell, i, j) & SHAPED) !== 0;
-    const s = isShaped ? smoothedShoreSign(mosaic, i, j, fx, fy) : NO_S;
+    const s = (cell & SHAPED) !== 0 ? smoothedShoreSign(mosaic, i, j, fx, fy) : NO_S;
     values[n] = s === NO_S ? depth : lineRamp(depth, s);
   }
 }

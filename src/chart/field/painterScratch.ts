@@ -4,7 +4,7 @@ import type { Mosaic, MosaicLayout, SampledFrame } from "../frame/plannedFrame.t
 import { fieldLevels } from "../style/contourLevels.ts";
 import { type ChartFrame, lineMosaics } from "./chartFrame.ts";
 import { CUBIC_HOLD, NOT_SIGNED } from "./sharedNumbers.ts";
-import { blocksAround, flagCells } from "./texelCells.ts";
+import { type TexelBlocks, texelBlocks } from "./texelBlocks.ts";
 
 /** One mosaic of a frame as the samplers read it. What is found out about its texels is kept for the paint. */
 export class MosaicEntry {
@@ -19,12 +19,12 @@ export class MosaicEntry {
   readonly hold: number;
   /** Whether its depths may be interpolated in curves. */
   readonly cubic: boolean;
-  readonly #shift: number;
   #cells: Uint16Array | undefined;
   #signs: Int16Array | undefined;
-  #blocks: Uint8Array | undefined;
+  #blocks: TexelBlocks | undefined;
+  #shores: Uint8Array | undefined;
 
-  constructor(texels: Mosaic, { zs, x0, y0, w, h }: MosaicLayout, { geo, data, paint }: ChartFrame, line: boolean) {
+  constructor(texels: Mosaic, { zs, x0, y0, w, h }: MosaicLayout, { geo, data }: ChartFrame, line: boolean) {
     this.texels = texels;
     this.x0 = x0 | 0;
     this.y0 = y0 | 0;
@@ -33,12 +33,11 @@ export class MosaicEntry {
     this.dz = data.z - zs;
     this.hold = holdIn(this.dz, geo);
     this.cubic = !line && this.hold <= CUBIC_HOLD;
-    this.#shift = paint.shift;
   }
 
-  /** Flags of each cell. */
+  /** Flags of each cell; 0 where nobody has asked. */
   get cells(): Uint16Array {
-    this.#cells ??= flagCells(this.texels, this, this.blocks, this.cubic);
+    this.#cells ??= new Uint16Array(this.w * this.h);
     return this.#cells;
   }
 
@@ -47,9 +46,15 @@ export class MosaicEntry {
     return this.#signs;
   }
 
-  get blocks(): Uint8Array {
-    this.#blocks ??= blocksAround(this.texels, this.w, this.h, this.#shift);
+  get blocks(): TexelBlocks {
+    this.#blocks ??= texelBlocks(this.texels, this.w, this.h);
     return this.#blocks;
+  }
+
+  /** Whether a shore passes near a block; 0 where nobody has asked. */
+  get shores(): Uint8Array {
+    this.#shores ??= new Uint8Array(this.blocks.low.length);
+    return this.#shores;
   }
 }
 

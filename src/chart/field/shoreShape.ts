@@ -3,7 +3,7 @@
 import { UNKNOWN } from "../depthCodes.ts";
 import type { MosaicEntry } from "./painterScratch.ts";
 import { NO_DATA_SIGN, NOT_SIGNED, S_ONE, SHORE_WEIGHTS } from "./sharedNumbers.ts";
-import { blocksAcross, HAS_SHORE } from "./texelCells.ts";
+import { allWithin, BLOCK_BITS } from "./texelBlocks.ts";
 import { BS_W, RAMP_L, RAMP_W } from "./weightTables.ts";
 
 /** The smoothed sign of a place that lies fully on one side. */
@@ -61,12 +61,26 @@ function signRun({ texels, signs, w, h }: MosaicEntry, shift: number, x0: number
   }
 }
 
+const SHORE_NEAR = 1;
+const NO_SHORE_NEAR = 2;
+
+/** Whether the texels that the signs about a block's cells are told from hold water and land. */
+function shoreNear({ blocks, shores }: MosaicEntry, shift: number, column: number, row: number): boolean {
+  const block = row * blocks.across + column;
+  if (shores[block] === 0) {
+    const [x0, x1, y0, y1] = [column - 1, column + 2, row - 1, row + 2];
+    const isEven =
+      allWithin(blocks, x0, x1, y0, y1, UNKNOWN, shift) || allWithin(blocks, x0, x1, y0, y1, shift, 2 ** 31);
+    shores[block] = isEven ? NO_SHORE_NEAR : SHORE_NEAR;
+  }
+  return shores[block] === SHORE_NEAR;
+}
+
 /** Whether a shore passes near the cell: then its depths are shaped. */
 export function shoreZone(mosaic: MosaicEntry, shift: number, i: number, j: number): boolean {
   const { w, h } = mosaic;
   if (i < 1 || j < 1 || i + 2 >= w || j + 2 >= h) return false;
-  const near = mosaic.blocks[(j >> 2) * blocksAcross(w) + (i >> 2)] as number;
-  if ((near & HAS_SHORE) !== HAS_SHORE) return false;
+  if (!shoreNear(mosaic, shift, i >> BLOCK_BITS, j >> BLOCK_BITS)) return false;
   let least = 256;
   let greatest = -256;
   for (let r = j - 1; r <= j + 2; r += 1) {

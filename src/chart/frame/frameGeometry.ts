@@ -38,8 +38,15 @@ export function samplePos(geo: FrameGeo, px: number, py: number): [x: number, y:
 
 /** What the corner pixels of a box of pixels reach; the last column and row are part of it. */
 export function sampleBox(geo: FrameGeo, px0: number, px1: number, py0: number, py1: number): FrameRange {
-  const corners = [px0, px1].flatMap((px) => [py0, py1].map((py) => samplePos(geo, px, py)));
-  const xs = corners.map(([x]) => x);
-  const ys = corners.map(([, y]) => y);
-  return [Math.min(...xs), Math.max(...xs), Math.min(...ys), Math.max(...ys)];
+  // Whole quanta a pixel: steps from one pixel meet each other one's own place exactly.
+  const [x, y] = samplePos(geo, px0, py0);
+  const across = px1 - px0;
+  const down = py1 - py0;
+  const [ax, bx, cy, dy] = [geo.a * across, geo.b * down, geo.c * across, geo.d * down];
+  return [
+    x + Math.min(ax, 0) + Math.min(bx, 0),
+    x + Math.max(ax, 0) + Math.max(bx, 0),
+    y + Math.min(cy, 0) + Math.min(dy, 0),
+    y + Math.max(cy, 0) + Math.max(dy, 0),
+  ];
 }

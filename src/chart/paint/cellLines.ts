@@ -2,6 +2,7 @@
 import { CLEAR_MIN, FREE_MIN, SENTINEL, untagged } from "../field/fieldCodes.ts";
 import { marginOf } from "../frame/frameGeometry.ts";
 import { type CellVisitor, firstAbove, visitCrossedCells } from "./crossedCells.ts";
+import type { PaintedDepths } from "./plainDepths.ts";
 import type { StripFields } from "./stripFields.ts";
 import { crossingPoints } from "./strokes.ts";
 
@@ -37,6 +38,12 @@ export abstract class CellLines implements CellVisitor {
     this.#freeLevels = freeLevels;
   }
 
+  /** The place in the field of a painted pixel. */
+  fieldIndex(pixel: number): number {
+    const row = (pixel / this.width) | 0;
+    return (this.top + row) * this.across + this.margin + pixel - row * this.width;
+  }
+
   /** Of the points found, the first `count` count. */
   protected abstract coastLines(count: number, col: number, row: number): void;
   /** `k`: the number of the contour's level. */
@@ -54,7 +61,7 @@ export abstract class CellLines implements CellVisitor {
     if (!isOne) this.#scan(lineField, false, true);
   }
 
-  #scan(field: Int32Array, coasts: boolean, contours: boolean): void {
+  #scan({ values, boxes }: PaintedDepths, coasts: boolean, contours: boolean): void {
     this.#coasts = coasts;
     this.#contours = contours;
     const { across, width, margin, top, bottom } = this;
@@ -66,14 +73,21 @@ export abstract class CellLines implements CellVisitor {
       FREE_MIN,
       ...(coasts ? this.#freeLevels : []),
     ];
-    const range = {
-      across,
-      firstCol: Math.max(0, margin - reach),
-      lastCol: Math.min(across - 2, width + margin + reach - 2),
-      firstRow: Math.max(0, top - reach),
-      lastRow: Math.min(field.length / across - 2, bottom + reach - 2),
-    };
-    visitCrossedCells(field, range, Int32Array.from(levels).sort(), this);
+    const sorted = Int32Array.from(levels).sort();
+    const firstCol = Math.max(0, margin - reach);
+    const lastCol = Math.min(across - 2, width + margin + reach - 2);
+    const firstRow = Math.max(0, top - reach);
+    const lastRow = Math.min(values.length / across - 2, bottom + reach - 2);
+    for (let box = 0; box < boxes.length; box += 4) {
+      const range = {
+        across,
+        firstCol: Math.max(firstCol, boxes[box] as number),
+        lastCol: Math.min(lastCol, (boxes[box + 1] as number) - 1),
+        firstRow: Math.max(firstRow, boxes[box + 2] as number),
+        lastRow: Math.min(lastRow, (boxes[box + 3] as number) - 1),
+      };
+      visitCrossedCells(values, range, sorted, this);
+    }
   }
 
   /** Unsurveyed water has a coast, but no contours. */

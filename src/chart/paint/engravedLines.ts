@@ -3,6 +3,7 @@ import { CLEAR_MIN, FREE_OFF, SENTINEL, untagged } from "../field/fieldCodes.ts"
 import { NO_LINE } from "../field/sharedNumbers.ts";
 import type { EngravedPaint } from "../style/paintRecord.ts";
 import { CellLines } from "./cellLines.ts";
+import type { PaintedDepths } from "./plainDepths.ts";
 import { CHUNK_ROWS, type StripFields } from "./stripFields.ts";
 import { crossingPoints, isqrt, lineCoverage, segmentDistance2 } from "./strokes.ts";
 import { waterLevels } from "./waterLines.ts";
@@ -81,12 +82,6 @@ export class EngravedLines extends CellLines {
     this.#waterLevels = water;
     this.#contourSegments = eng.levels.map(() => new Segments());
     this.#waterSegments = this.#waterLevels.map(() => new Segments());
-  }
-
-  /** The place in the field of a painted pixel. */
-  fieldIndex(pixel: number): number {
-    const row = (pixel / this.width) | 0;
-    return (this.top + row) * this.across + this.margin + pixel - row * this.width;
   }
 
   /** Covers the frame's rows `row0` to `row1` - 1, at most `CHUNK_ROWS`. */
@@ -170,12 +165,12 @@ export class EngravedLines extends CellLines {
   }
 
   /** Whether the line parts deeper from shoaler water in the ring about a pixel, or meets the end of the data there. */
-  #isParted(field: Int32Array, pixel: number, level: number, untag: boolean): boolean {
+  #isParted({ values }: PaintedDepths, pixel: number, level: number, untag: boolean): boolean {
     const centre = this.fieldIndex(pixel);
     let isAbove = false;
     let isBelow = false;
     for (let k = 0; k < this.#ring.length; k += 1) {
-      const value = field[centre + (this.#ring[k] as number)] as number;
+      const value = values[centre + (this.#ring[k] as number)] as number;
       if (value < SENTINEL) return true;
       if ((untag ? untagged(value) : value) >= level) isAbove = true;
       else isBelow = true;

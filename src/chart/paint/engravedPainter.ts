@@ -27,13 +27,13 @@ export function engravedPainter(strip: StripFields, row0: number, row1: number):
     const end = Math.min(row1, chunk + CHUNK_ROWS);
     for (let y = chunk; y < end; y += 1) {
       const from = (y + margin - fieldRow0) * (geo.width + 2 * margin) + margin;
-      ground.row(field, from, out, (y - outRow0) * geo.width, y);
+      ground.row(field.values, from, out, (y - outRow0) * geo.width, y);
     }
     lines.measure(chunk, end);
     const to = (chunk - outRow0) * geo.width;
     for (let n = 0; n < lines.inkedCount; n += 1) {
       const at = lines.inked[n] as number;
-      if ((field[lines.fieldIndex(at)] as number) < SENTINEL) continue;
+      if ((field.values[lines.fieldIndex(at)] as number) < SENTINEL) continue;
       const top = inks.find(({ coverage }) => coverage[at] !== 0);
       if (top) out[to + at] = strokeOver(top.ink, top.coverage[at] as number, out[to + at] as number);
     }

@@ -10,8 +10,11 @@ export class IsoCoverage extends CellLines {
   readonly major: Int32Array;
   /** To any contour, major or not. */
   readonly contour: Int32Array;
-  /** Whether any line was drawn. */
-  drawn = false;
+  /** 1 for a dash of the seam. */
+  readonly dashes: Uint8Array;
+  /** The pixels that a line came near or a dash covers, each once; the first `inkedCount` count. */
+  readonly inked: Int32Array;
+  inkedCount = 0;
   readonly #isMajor: Int32Array;
   readonly #reach: number;
 
@@ -21,18 +24,35 @@ export class IsoCoverage extends CellLines {
     this.#isMajor = Int32Array.from(paint.linesMajor);
     this.#reach = paint.isoR;
     const pixels = geo.width * CHUNK_ROWS;
-    this.coast = new Int32Array(pixels);
-    this.major = new Int32Array(pixels);
-    this.contour = new Int32Array(pixels);
+    this.coast = new Int32Array(pixels).fill(NO_LINE);
+    this.major = new Int32Array(pixels).fill(NO_LINE);
+    this.contour = new Int32Array(pixels).fill(NO_LINE);
+    this.dashes = new Uint8Array(pixels);
+    this.inked = new Int32Array(pixels);
   }
 
   /** Measures the frame's rows `row0` to `row1` - 1, at most `CHUNK_ROWS`. */
   measure(row0: number, row1: number): void {
-    this.coast.fill(NO_LINE);
-    this.major.fill(NO_LINE);
-    this.contour.fill(NO_LINE);
-    this.drawn = false;
+    for (let n = 0; n < this.inkedCount; n += 1) {
+      const at = this.inked[n] as number;
+      this.coast[at] = NO_LINE;
+      this.major[at] = NO_LINE;
+      this.contour[at] = NO_LINE;
+      this.dashes[at] = 0;
+    }
+    this.inkedCount = 0;
     this.findLines(row0, row1);
+  }
+
+  addDash(pixel: number): void {
+    this.#touch(pixel);
+    this.dashes[pixel] = 1;
+  }
+
+  #touch(pixel: number): void {
+    if (this.coast[pixel] !== NO_LINE || this.contour[pixel] !== NO_LINE) return;
+    this.inked[this.inkedCount] = pixel;
+    this.inkedCount += 1;
   }
 
   protected coastLines(count: number, col: number, row: number): void {
@@ -44,7 +64,6 @@ export class IsoCoverage extends CellLines {
   }
 
   #lines(count: number, col: number, row: number, near: Int32Array, alsoNear: Int32Array | null): void {
-    this.drawn = true;
     for (let p = 0; p < 2 * count; p += 4) this.#line(p, col, row, near, alsoNear);
   }
 
@@ -66,7 +85,10 @@ export class IsoCoverage extends CellLines {
       const start = (r - this.top) * this.width - this.margin;
       for (let c = firstCol; c <= lastCol; c += 1) {
         const distance2 = segmentDistance2(x - (c - col) * 256, py, dx, dy, length2, adx, ady);
-        if (distance2 < (near[start + c] as number)) near[start + c] = distance2;
+        if (distance2 < (near[start + c] as number)) {
+          this.#touch(start + c);
+          near[start + c] = distance2;
+        }
         if (alsoNear && distance2 < (alsoNear[start + c] as number)) alsoNear[start + c] = distance2;
       }
     }

@@ -2,7 +2,7 @@ import { contours } from "d3-contour";
 import { expect, test } from "vitest";
 import { madeCamera, madeFrame, madeStyle } from "../../../test/made/madeFrame.ts";
 import type { Ring } from "../../rings.ts";
-import { FREE_CLEAR_Q, FREE_E0, FREE_OCEAN_Q, FREE_Q_MAX, UNKNOWN } from "../depthCodes.ts";
+import { FREE_CLEAR_Q, FREE_E0, FREE_LAND, FREE_OCEAN_Q, FREE_Q_MAX, UNKNOWN } from "../depthCodes.ts";
 import { subFrame } from "../field/cameraGeometry.ts";
 import type { ChartFrame } from "../field/chartFrame.ts";
 import { referenceField } from "../field/depthField.ts";
@@ -113,6 +113,38 @@ test.each<[string, Partial<ChartStyle>]>([
     (_pixel, at) => colours[(part.y + Math.floor(at / width)) * 150 + part.x + (at % width)] ?? 0,
   );
   expect(cut).toEqual(expected);
+});
+
+test.each<[string, Partial<ChartStyle>, number, number]>([
+  ["standard", { shiftM: 0.7 }, 13, 0],
+  ["standard, turned", {}, 13.6, 50],
+  ["standard, over imagery", { cover: "all" }, 12.3, 0],
+  ["engraved", ENGRAVED, 13, 0],
+  ["engraved, turned", { ...ENGRAVED, freeShelf: true }, 14.2, -20],
+])("where nothing changes one depth stands for all, and the picture is the same: %s", (_, style, zoom, bearing) => {
+  const scale = 2 ** (zoom - 13);
+  const ground = (lon: number, lat: number) => {
+    const [east, north] = [(lon + 29.993) * scale, (lat - 46.83) * scale];
+    const cm = swells(-29.993 + east / 3, 46.83 + north / 3);
+    if (east > 0.017 && north > 0.004) return UNKNOWN;
+    if (east < -0.01)
+      return cm > 100 ? FREE_LAND : FREE_E0 + Math.round(6 * Math.min(0, cm - 100)) - (north > 0 ? 0 : FREE_CLEAR_Q);
+    // Quays, with deep water beside them.
+    return north < -0.002 ? (Math.sin(lon * 1500) * Math.cos(lat * 2500) > 0.1 ? 300 : -12_500) : cm;
+  };
+  const cam = madeCamera({ width: 420, height: 260, zoom, bearing });
+  const { frame, mosaics } = madeFrame(cam, madeStyle({ ...style, contours: { intervalM: 2 } }), ground);
+  for (const texels of [
+    mosaics,
+    [...mosaics, ...mosaics.map((mosaic) => mosaic.map((texel) => (texel < -900 ? texel : texel - 40)))],
+  ]) {
+    const [exact, plain] = [true, false].map((withField) => {
+      const { rgba, bits, land = bits } = paintStrip(frame, texels, 0, 260, withField);
+      return [...new Int32Array(rgba.buffer), ...bits, ...land];
+    });
+    expect(new Set(exact).size).toBeGreaterThan(20);
+    expect(exact?.filter((value, at) => value !== plain?.[at])).toEqual([]);
+  }
 });
 
 /** Everywhere in the frame. */

@@ -1,14 +1,17 @@
 // Paints some rows of a frame: their depths, their colours, and what the page wants to know of them.
+
+import { letArraysGo } from "../depth/spareArrays.ts";
 import type { ChartFrame } from "../field/chartFrame.ts";
-import { depthRows } from "../field/depthField.ts";
-import { SENTINEL, UNKNOWN } from "../field/fieldCodes.ts";
+import { FREE_OCEAN_V, SENTINEL, UNKNOWN } from "../field/fieldCodes.ts";
 import { PainterScratch } from "../field/painterScratch.ts";
 import { LAND_BYTE } from "../field/sharedNumbers.ts";
 import { type FrameGeometry, marginOf, type PixelBox } from "../frame/frameGeometry.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
 import type { PaintedStrip } from "./bandPainter.ts";
 import { engravedPainter } from "./engravedPainter.ts";
+import { allDepths, type PaintedDepths, PlainDepths, type TurningDepths } from "./plainDepths.ts";
 import { standardPainter } from "./standardPainter.ts";
+import { waterLevels } from "./waterLines.ts";
 
 /** Missing depths are told for blocks of so many pixels a side. */
 export const UNKNOWN_BLOCK = 8;
@@ -32,13 +35,24 @@ export function paintStrip(
   const { geo, data, paint } = frame;
   const margin = marginOf(geo);
   const across = geo.width + 2 * margin;
-  const field = fieldRows(frame, texels, row0, row1, false);
+  const bottom = row1 + 2 * margin;
+  const depthRows = (line: boolean, turning: TurningDepths): PaintedDepths => {
+    const scratch = new PainterScratch(frame, texels, line);
+    return withField ? allDepths(scratch, row0, bottom) : new PlainDepths(scratch, row0, bottom, turning);
+  };
   const hasLines = texels.length > data.mosaics.length;
+  const contours = paint.eng?.levels ?? paint.lines;
+  const waterLines = paint.eng ? waterLevels(geo, paint.eng) : [];
+  const field = depthRows(false, {
+    depths: [1, paint.vs, paint.shallow, ...waterLines, ...(hasLines ? [] : contours)],
+    distances: [FREE_OCEAN_V, ...waterLines],
+  });
+  const lineField = hasLines ? depthRows(true, { depths: contours, distances: [] }) : field;
   const rgba = new Uint8ClampedArray(geo.width * (row1 - row0) * 4);
   const strip = {
     frame,
     field,
-    lineField: hasLines ? fieldRows(frame, texels, row0, row1, true) : field,
+    lineField,
     fieldRow0: row0,
     out: new Int32Array(rgba.buffer),
     outRow0: row0,
@@ -48,28 +62,14 @@ export function paintStrip(
   // Joined strips give each row of the field once: the first and the last have the margins too.
   const first = row0 === 0 ? 0 : margin;
   const last = row1 === geo.height ? row1 - row0 + 2 * margin : row1 - row0 + margin;
-  return {
+  const painted = {
     rgba,
-    ...unknownBlocks(frame, field, row0, row1, view),
-    ...(withField && { field: field.slice(first * across, last * across), fieldRow0: row0 + first }),
-    ...(paint.eng && { land: landMask(frame, field, row1 - row0) }),
+    ...unknownBlocks(frame, field.values, row0, row1, view),
+    ...(withField && { field: field.values.slice(first * across, last * across), fieldRow0: row0 + first }),
+    ...(paint.eng && { land: landMask(frame, field.values, row1 - row0) }),
   };
-}
-
-/** The field's rows for some of the picture's, with the margin above and below them. */
-function fieldRows(
-  frame: ChartFrame,
-  texels: readonly Mosaic[],
-  row0: number,
-  row1: number,
-  line: boolean,
-): Int32Array<ArrayBuffer> {
-  const { geo } = frame;
-  const margin = marginOf(geo);
-  const end = row1 + 2 * margin;
-  const values = new Int32Array((geo.width + 2 * margin) * (end - row0));
-  depthRows(new PainterScratch(frame, texels, line), { values, held: null }, row0, end, row0);
-  return values;
+  letArraysGo([field.values, lineField.values]);
+  return painted;
 }
 
 function landMask({ geo }: ChartFrame, field: Int32Array, rows: number): Uint8Array<ArrayBuffer> {

@@ -20,25 +20,20 @@ export function standardPainter(strip: StripFields, row0: number, row1: number):
   const near = new IsoCoverage(strip);
   const inks = new Inks(paint);
   const seams = paint.seamR > 0 ? new Seams(strip) : null;
-  const dashed = new Uint8Array(geo.width);
   for (let chunk = row0; chunk < row1; chunk += CHUNK_ROWS) {
     const end = Math.min(row1, chunk + CHUNK_ROWS);
     near.measure(chunk, end);
     for (let y = chunk; y < end; y += 1) {
       const from = (y + margin - fieldRow0) * across + margin;
-      const to = (y - outRow0) * geo.width;
-      ground.row(field, from, out, to, y);
-      const hasDashes = seams?.row(y, dashed) === true;
-      if (!near.drawn && !hasDashes) continue;
-      const first = (y - chunk) * geo.width;
-      for (let x = 0; x < geo.width; x += 1) {
-        const coast2 = near.coast[first + x] as number;
-        const contour2 = near.contour[first + x] as number;
-        const isDash = hasDashes && dashed[x] === 1;
-        // A pixel without depth takes no line.
-        if ((coast2 === NO_LINE && contour2 === NO_LINE && !isDash) || (field[from + x] as number) < SENTINEL) continue;
-        out[to + x] = inks.over(out[to + x] as number, coast2, near.major[first + x] as number, contour2, isDash);
-      }
+      ground.row(field.values, from, out, (y - outRow0) * geo.width, y);
+      seams?.row(y, near, (y - chunk) * geo.width);
+    }
+    const to = (chunk - outRow0) * geo.width;
+    for (let n = 0; n < near.inkedCount; n += 1) {
+      const at = near.inked[n] as number;
+      // A pixel without depth takes no line.
+      if ((field.values[near.fieldIndex(at)] as number) < SENTINEL) continue;
+      out[to + at] = inks.over(out[to + at] as number, near, at);
     }
   }
 }
@@ -61,11 +56,11 @@ class Inks {
     this.#casing = packed(paint.casing);
   }
 
-  over(ground: Packed, coast2: number, major2: number, contour2: number, isDash: boolean): Packed {
+  over(ground: Packed, near: IsoCoverage, pixel: number): Packed {
     const { casing8, hw8 } = this.#paint;
-    const toCoast = distanceOf(coast2);
-    const toMajor = distanceOf(major2);
-    const toContour = distanceOf(contour2);
+    const toCoast = distanceOf(near.coast[pixel] as number);
+    const toMajor = distanceOf(near.major[pixel] as number);
+    const toContour = distanceOf(near.contour[pixel] as number);
     let base = ground;
     if (casing8 > 0) {
       const coverage = Math.max(
@@ -81,7 +76,7 @@ class Inks {
     if (major > 0) return strokeOver(this.#major, major, base);
     const minor = lineCoverage(toContour, hw8[2]);
     if (minor > 0) return strokeOver(this.#minor, minor, base);
-    return isDash ? strokeOver(this.#major, SEAM_COVERAGE, base) : base;
+    return near.dashes[pixel] === 1 ? strokeOver(this.#major, SEAM_COVERAGE, base) : base;
   }
 }
 
@@ -97,25 +92,24 @@ class Seams {
     const { geo, data, paint } = strip.frame;
     this.#dashes = seamDashes(geo, data, paint);
     const across = geo.width + 2 * marginOf(geo);
-    this.#free = Uint8Array.from({ length: strip.field.length / across }, (_, row) =>
-      hasFree(strip.field, row * across, across) ? 1 : 0,
+    this.#free = Uint8Array.from({ length: strip.field.values.length / across }, (_, row) =>
+      hasFree(strip.field.values, row * across, across) ? 1 : 0,
     );
   }
 
-  /** Marks the dashes of row `y` with 1; false where the row has none. */
-  row(y: number, dashed: Uint8Array): boolean {
-    const { frame, field, fieldRow0 } = this.#strip;
+  /** Adds the dashes of row `y`, of which `first` is the first painted pixel. */
+  row(y: number, near: IsoCoverage, first: number): void {
+    const { frame, fieldRow0 } = this.#strip;
+    const { values: field } = this.#strip.field;
     const { geo } = frame;
     const { seamR } = frame.paint;
     const margin = marginOf(geo);
     const across = geo.width + 2 * margin;
     const fieldRow = y + margin - fieldRow0;
-    if (!this.#free.subarray(Math.max(0, fieldRow - seamR), fieldRow + seamR + 1).includes(1)) return false;
+    if (!this.#free.subarray(Math.max(0, fieldRow - seamR), fieldRow + seamR + 1).includes(1)) return;
     const { period, on, phaseX, phaseY } = this.#dashes;
     const [x0, y0] = samplePos(geo, 0, y);
-    let hasDashes = false;
     for (let x = 0; x < geo.width; x += 1) {
-      dashed[x] = 0;
       const at = fieldRow * across + margin + x;
       const value = field[at] as number;
       if (value <= 0 || value >= FREE_MIN) continue;
@@ -123,11 +117,8 @@ class Seams {
       if (seam === NO_SEAM) continue;
       const runsAlongX = seam === SEAM_BELOW ? Math.abs(geo.a) >= Math.abs(geo.c) : Math.abs(geo.b) >= Math.abs(geo.d);
       const place = runsAlongX ? x0 + geo.a * x + phaseX : y0 + geo.c * x + phaseY;
-      if (place % period >= on) continue;
-      dashed[x] = 1;
-      hasDashes = true;
+      if (place % period < on) near.addDash(first + x);
     }
-    return hasDashes;
   }
 }
 

@@ -110,6 +110,10 @@ export function putPixels(
   x: number,
   y: number,
 ): void {
+  if (stripWidth === width) {
+    into.set(strip, y * width * bytes);
+    return;
+  }
   const rows = strip.length / (stripWidth * bytes);
   for (let row = 0; row < rows; row += 1) {
     const from = row * stripWidth * bytes;
