@@ -49,6 +49,11 @@ test("a reload without a network finds everything that was read before", async (
   expect(await tile(await opened(), SURVEY)).toBe(read);
 });
 
+test("a file that is replaced while somebody reads it is read whole", async () => {
+  const page = await opened();
+  expect(await page.evaluate(() => window.storage.readWhileWritten(300_000, 40))).toEqual([300_000]);
+});
+
 test("a worker draws what the page recorded", async () => {
   const page = await opened();
   const line = await page.evaluate(async () => {

@@ -6,7 +6,14 @@ import {
   heldArchiveTile,
   readArchiveTile,
 } from "../../page/storage/blocks/archiveWalk.ts";
-import { heldTile, pieceIsCurrent, readReleaseDoc, readText, readTile } from "../../page/storage/blocks/blockReads.ts";
+import {
+  findBlock,
+  heldTile,
+  pieceIsCurrent,
+  readReleaseDoc,
+  readText,
+  readTile,
+} from "../../page/storage/blocks/blockReads.ts";
 import { boatTiles } from "../../page/storage/blocks/keepSets.ts";
 import { fromUtf8, utf8 } from "../../src/bytes.ts";
 import { API_ROOT } from "../../src/data/bathymetry/dataRoots.ts";
@@ -184,6 +191,23 @@ test("a block in no release fails with its name, and a reader that gives up leav
   await patient;
   expect(client.has(doc)).toBe(true);
   await client.turn("ahead");
+});
+
+test("a block wanted once more, and more urgently, is fetched once", async () => {
+  const { startHost, join } = madeDevice();
+  const { host } = await startHost();
+  const client = join();
+  await client.release();
+  await vi.waitFor(() => expect(host.stats).toMatchObject({ busy: 0, queued: 0 }));
+  waters.service.fault = "slow";
+  waters.service.slowMs = 200;
+  const entry = await findBlock(SURVEY, "ahead", undefined, client);
+  if (typeof entry === "string") throw new Error(entry);
+  waters.asked = [];
+  const wanted = client.want(entry.id, "ahead");
+  await vi.waitFor(() => expect(waters.asked).toHaveLength(1));
+  await Promise.all([wanted, client.want(entry.id, "view")]);
+  expect(waters.asked).toHaveLength(1);
 });
 
 test("an archive's missing tile is stood for by the nearest one above", async () => {

@@ -254,8 +254,8 @@ export class BlockHost {
 
   private async want({ client, id, cls }: { client: string; id: string; cls: ReadClass }): Promise<void> {
     const pair = `${client}:${id}`;
-    this.unwant(pair);
-    const handle = new AbortController();
+    // Wanted once more, its download goes on: one begun anew would write the file while others read it.
+    const handle = this.wants.get(pair) ?? new AbortController();
     this.wants.set(pair, handle);
     const isWanted = () => this.wants.get(pair) === handle;
     await this.begun;

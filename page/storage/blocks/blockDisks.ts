@@ -25,19 +25,25 @@ export function isDiskFull(error: unknown): boolean {
   return error instanceof Error && error.name === "QuotaExceededError";
 }
 
-const isMissing = (error: unknown): boolean => error instanceof Error && error.name === "NotFoundError";
+const isNamed = (error: unknown, name: string): boolean => error instanceof Error && error.name === name;
+const isMissing = (error: unknown): boolean => isNamed(error, "NotFoundError");
 
 // Private files
+
+const READ_TRIES = 4;
 
 /** Throws where the browser offers no private files. */
 export async function openOpfsDisk(name: string): Promise<BlockDisk> {
   const root = await navigator.storage.getDirectory();
   const directory = await root.getDirectoryHandle(name, { create: true });
-  const read = async (id: string) => {
+  const read = async (id: string, triesLeft = READ_TRIES - 1): Promise<Bytes | undefined> => {
     try {
       const file = await (await directory.getFileHandle(id)).getFile();
       return new Uint8Array(await file.arrayBuffer());
     } catch (error) {
+      // A file that is being replaced is gone for a moment, and whoever opened it before can no longer read it.
+      const mayBeThere = isMissing(error) || isNamed(error, "NotReadableError");
+      if (mayBeThere && triesLeft > 0) return read(id, triesLeft - 1);
       if (isMissing(error)) return undefined;
       throw error;
     }
@@ -48,7 +54,7 @@ export async function openOpfsDisk(name: string): Promise<BlockDisk> {
     });
   return {
     kind: "opfs",
-    read,
+    read: (id) => read(id),
     remove,
     list: async () => {
       const ids: string[] = [];

@@ -1,5 +1,6 @@
 // A page with the stores of the product, and no screen.
 import { BlockClient } from "../../../page/storage/blocks/blockClient.ts";
+import { openOpfsDisk } from "../../../page/storage/blocks/blockDisks.ts";
 import { readTile } from "../../../page/storage/blocks/blockReads.ts";
 import { TrackStore } from "../../../page/storage/trackStore.ts";
 import { TrailClient } from "../../../page/storage/trailClient.ts";
@@ -17,6 +18,21 @@ const storage = {
     this.client ??= new BlockClient();
     const tile = await readTile(key, "view", undefined, this.client);
     return tile === "absent" ? tile : `${tile.codec} ${tile.bytes.length} ${tile.block}`;
+  },
+  /** Reads a file for as long as it is written anew, and tells which lengths it had. */
+  async readWhileWritten(bytes: number, times: number): Promise<(number | undefined)[]> {
+    const disk = await openOpfsDisk("written anew");
+    const write = () => disk.write("file", new Uint8Array(bytes));
+    await write();
+    let isWritten = false;
+    const written = (async () => {
+      for (let i = 0; i < times; i += 1) await write();
+      isWritten = true;
+    })();
+    const lengths = new Set<number | undefined>();
+    while (!isWritten) lengths.add((await disk.read("file"))?.length);
+    await written;
+    return [...lengths];
   },
   async trail(from: number, to: number): Promise<number[]> {
     const worker = new Worker(new URL("../../../workers/trail/trailWorker.ts", import.meta.url), { type: "module" });
