@@ -5,6 +5,9 @@ import type {
   ComputeWorkerMessage,
 } from "../../../src/compute/computeMessages.ts";
 
+const MOST_REQUESTS = 5;
+const RETRY_MS = 5000;
+
 export type AnchorageView = Omit<ComputeRequest, "type" | "id">;
 
 export class AnchorageWorker {
@@ -27,17 +30,11 @@ export class AnchorageWorker {
     this.worker.postMessage(request, transfer);
   }
 
-  /** The first answer that passes. */
-  hear<Type extends ComputeWorkerAnswer["type"]>(
-    type: Type,
-    test: (answer: Extract<ComputeWorkerAnswer, { type: Type }>) => boolean = () => true,
-  ): Promise<Extract<ComputeWorkerAnswer, { type: Type }>> {
+  /** The first answer that passes, of those since the last request too. */
+  private hear(test: (answer: ComputeWorkerAnswer) => boolean): Promise<ComputeWorkerAnswer> {
     return new Promise((resolve) => {
       const look = () => {
-        const found = this.heard.find(
-          (answer): answer is Extract<ComputeWorkerAnswer, { type: Type }> =>
-            answer.type === type && test(answer as Extract<ComputeWorkerAnswer, { type: Type }>),
-        );
+        const found = this.heard.find(test);
         if (!found) return;
         this.waiting.delete(look);
         resolve(found);
@@ -47,22 +44,34 @@ export class AnchorageWorker {
     });
   }
 
-  /** Asks until the hazards are in, and answers with the heat map, its stages, and the milliseconds of the last request. */
+  /**
+   * Asks as the page does, again whenever what was missing came in, and answers with the heat map, its stages, and the
+   * milliseconds of the last request. Throws what the worker said when no heat map comes of it.
+   */
   async heatMap(view: AnchorageView) {
-    for (;;) {
+    const refusals: string[] = [];
+    while (refusals.length < MOST_REQUESTS) {
       this.requests += 1;
       const id = this.requests;
       this.heard.length = 0;
       const startedAt = performance.now();
       this.post({ type: "compute", id, ...view });
-      const result = await this.hear("chart-result", (answer) => answer.id === id);
-      if (result.willHeat) {
-        const { heatImage, perf: stages } = await this.hear("heat-result", (answer) => answer.id === id);
-        return { heatImage, stages, ms: performance.now() - startedAt };
+      const answer = await this.hear(
+        (heard) =>
+          (heard.type === "heat-result" ||
+            heard.type === "error" ||
+            (heard.type === "chart-result" && !heard.willHeat)) &&
+          heard.id === id,
+      );
+      if (answer.type === "heat-result") {
+        return { heatImage: answer.heatImage, stages: answer.perf, ms: performance.now() - startedAt };
       }
-      // They may have come in before the result.
-      await this.hear("hazards-updated");
+      refusals.push(answer.type === "error" ? answer.message : JSON.stringify(answer));
+      // It may have come in before the answer.
+      const cameIn = this.hear(({ type }) => type === "hazards-updated" || type === "tiles-reachable");
+      await Promise.race([cameIn, new Promise((resolve) => setTimeout(resolve, RETRY_MS))]);
     }
+    throw new Error(`no heat map: ${refusals.join("; ")}`);
   }
 
   /** How long another worker waits at most for the tiles that this one holds, while some work runs. */
