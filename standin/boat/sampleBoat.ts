@@ -29,13 +29,13 @@ export class SampleBoat {
   readonly signalK: SignalKServer;
   /** A cable is out: connections stay, and nothing comes. */
   isSilent = false;
-  private readonly timer: NodeJS.Timeout;
+  private timer: NodeJS.Timeout;
 
   private constructor(boat: SimulatedBoat, sentences: SentenceServer, signalK: SignalKServer) {
     this.boat = boat;
     this.sentences = sentences;
     this.signalK = signalK;
-    this.timer = setInterval(() => this.send(), EVERY_MS);
+    this.timer = setTimeout(() => this.send(), EVERY_MS);
   }
 
   static async start({ sentences, signalK }: SampleBoatOptions = {}): Promise<SampleBoat> {
@@ -86,12 +86,15 @@ export class SampleBoat {
   }
 
   async close(): Promise<void> {
-    clearInterval(this.timer);
+    clearTimeout(this.timer);
     await Promise.all([this.sentences.close(), this.signalK.close()]);
   }
 
   private send(): void {
-    const now = this.boat.at(Date.now());
+    const nowMs = Date.now();
+    const now = this.boat.at(nowMs);
+    // In the middle of her next second: like any GPS she leaves none out, though a busy computer is late.
+    this.timer = setTimeout(() => this.send(), now.timeMs + 1.5 * EVERY_MS - nowMs);
     if (this.isSilent) return;
     this.sentences.send(sentencesOf(now));
     this.signalK.send(now);

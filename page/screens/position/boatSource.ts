@@ -47,15 +47,21 @@ export class BoatSource {
 
   /** To be called before each drawing of the boat. */
   choose(now: number): FixCandidate | null {
-    const candidates = [this.ownCandidate(now), this.boatCandidate(now), ...this.crewCandidates(now)].filter(
-      (candidate) => candidate !== null,
-    );
+    const candidates = this.candidates(now);
     const grounds = this.options.state()?.aboard?.grounds ?? {};
     const pick = this.chooser.choose(now, this.pool(candidates, now), this.circles(), ({ id }) => grounds[id] ?? null);
     this.pick = pick;
     if (pick) this.motion.step(pick.ref, now, this.options.ownFilter);
     this.label = pick?.ref.label ?? t("chart.boatFrom.lastKnown");
     return pick;
+  }
+
+  /**
+   * Learns how each source moves, also while nothing is drawn: a page that is busy or out of sight would miss fixes, and
+   * then not know for some time where the boat is.
+   */
+  learnMotion(now: number): void {
+    for (const { ref } of this.candidates(now)) this.motion.ready(ref, now, this.options.ownFilter);
   }
 
   reset(): void {
@@ -105,6 +111,12 @@ export class BoatSource {
         kind !== "self" && ageMs < FRESHNESS_MS.position && (kind === "boat-gps" || ref.speed !== null),
     );
     return isAwaited ? [] : candidates.filter(({ kind, ref }) => kind === "self" && ref.speed === null);
+  }
+
+  private candidates(now: number): FixCandidate[] {
+    return [this.ownCandidate(now), this.boatCandidate(now), ...this.crewCandidates(now)].filter(
+      (candidate) => candidate !== null,
+    );
   }
 
   private ownCandidate(now: number): FixCandidate | null {

@@ -59,9 +59,9 @@ const own = (more: Partial<OwnFix> = {}): OwnFix => ({
   ...more,
 });
 
-function made(state: object, fix: OwnFix | null) {
+function made(state: () => object, fix: OwnFix | null) {
   return new BoatSource({
-    state: () => state as WatchState,
+    state: () => state() as WatchState,
     own: () => fix,
     ownGpsNone: () => false,
     ownFilter: new CourseFilter(),
@@ -87,10 +87,21 @@ test.each([
     undefined,
   ],
 ])("the boat is where %s", (_, state, fix, id, bowOffsetM) => {
-  const source = made(state, fix);
+  const source = made(() => state, fix);
   expect(source.choose(T)?.id).toBe(id);
   const place = source.boatFromForHud({ boat: null, bowOffsetM: 1 }, null, T);
   expect(place?.bowOffsetM).toBe(bowOffsetM);
+});
+
+test("a page that was out of sight knows the boat at once, as far as it heard her all the time", () => {
+  let state: object = {};
+  const source = made(() => state, null);
+  for (let time = T; time <= T + 20_000; time += 1000) {
+    const motion = { time, sogMps: 0.1, cogTrueDeg: 90, talker: "GP" };
+    state = { instruments: { position: { ...AT, time, talker: "GP" }, motion } };
+    source.learnMotion(time);
+  }
+  expect(source.choose(T + 20_000)?.id).toBe("boat-gps");
 });
 
 test("a position never gets younger than the crew said, and those ashore are told why they can't be chosen", () => {
