@@ -1,5 +1,5 @@
 // Keeps the circle and the boat in the part of the chart that the panels leave open.
-import { distanceM, type LatLon, localDestination } from "../../../src/geo.ts";
+import { distanceM, type LatLon, localDestination, metresFrom, offsetMetres } from "../../../src/geo.ts";
 import type { Insets } from "../../layout/chartRoom.ts";
 import type { ChartCircle, FlowContext } from "./anchoringState.ts";
 
@@ -16,6 +16,10 @@ const KEEP_MARGIN_PX = 36;
 const LEAST_ROOM_PX = 24;
 const LEAST_VIEW_PX = 80;
 const VIEW_MARGIN_PX = 8;
+/** Of her whole hull, not of her GPS alone. */
+const BOAT_MARGIN_PX = 20;
+/** A boat that left her circle goes on: the chart leaves her this share of her way, and moves less often. */
+const GOES_ON = 0.15;
 /** A following camera this near shows the boat where she lies. */
 const FOLLOWS_M = 25;
 
@@ -48,7 +52,7 @@ export class AnchorFraming {
     const padding = layout.openChartPadding(FIT_MARGIN_PX);
     const { width, height } = openSize(layout.openChartPadding());
     const roomPx = Math.min(width, height) / 2;
-    const points = [...squareOf({ centre, radius: shown }), ...(boat ? [boat] : [])];
+    const points = [...squareOf({ centre, radius: shown }), ...(boat ? [goingOn(boat, centre, radius)] : [])];
     const reach = Math.max(shown, boat ? distanceM(boat, centre) + shown : 0);
     const zoomAt = (px: number) => camera.zoom + Math.log2((camera.metresPerPx(centre.lat) * px) / reach);
     if (roomPx >= LEAST_CIRCLE_PX + BELOW_PX) {
@@ -94,7 +98,9 @@ export class AnchorFraming {
   get isWatchedHidden(): boolean {
     const { flow } = this;
     const boat = flow.watch.state.judgedFix ?? flow.boatPlace();
-    return this.circleInOpenChart(flow.layout.openChartPadding(VIEW_MARGIN_PX), boat) === false;
+    const areIn = this.circleInOpenChart(flow.layout.openChartPadding(VIEW_MARGIN_PX), boat);
+    if (!areIn || !boat) return areIn === false;
+    return !isInside(flow.camera.project(boat), flow.layout.openChartPadding(BOAT_MARGIN_PX));
   }
 
   /** Brings both into the open chart, unless they are there. */
@@ -171,6 +177,12 @@ export class AnchorFraming {
 
 function squareOf({ centre, radius }: ChartCircle): LatLon[] {
   return [0, 90, 180, 270].map((bearing) => localDestination(centre.lat, centre.lon, radius, bearing));
+}
+
+function goingOn(boat: LatLon, centre: LatLon, radius: number): LatLon {
+  if (distanceM(boat, centre) <= radius) return boat;
+  const [east, north] = metresFrom(centre, boat);
+  return offsetMetres(boat, east * GOES_ON, north * GOES_ON);
 }
 
 function openSize({ top, right, bottom, left }: Insets): { readonly width: number; readonly height: number } {

@@ -351,6 +351,14 @@ test("a circle that outgrows the chart comes into sight, and so does a boat that
   page.follow.isTaken = false;
   page.lie(1, 91);
   expect(await seen()).toBe(before + 2);
+  // Whoever has silenced the alarm still looks after her.
+  watch.silence();
+  page.lie(1, 92);
+  expect([watch.state.dragging, await seen()]).toEqual([false, before + 3]);
+  // Under the edge of a panel already: her GPS is in sight, her hull is not.
+  page.pixel = { x: 12, y: 300 };
+  page.lie(1, 93);
+  expect(await seen()).toBe(before + 4);
 });
 
 test("another chain is asked about only where the alarm would sound for it", () => {
