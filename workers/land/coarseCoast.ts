@@ -1,5 +1,5 @@
 // Fits coarse depths to the land map's shore: a block of a coarse tile may be half land and half bay.
-import { type CoarseLevels, coarsest } from "../../src/chart/depth/coarseCells.ts";
+import type { CoarseLevels } from "../../src/chart/depth/coarseCells.ts";
 import { letArraysGo } from "../../src/chart/depth/spareArrays.ts";
 import { FREE_LAND_ELEV, UNKNOWN } from "../../src/chart/depthCodes.ts";
 import type { PlannedFrame } from "../../src/chart/frame/framePlan.ts";
@@ -26,8 +26,9 @@ export function coarseCoast(
   if (!m || !values || d.z < LAND_GATE_Z) return;
   const box = mosaicBox(d, m);
   const reach = fieldReach(frameScale(d, m));
-  const around = grown(box, reach);
-  const wanted = coarseSquares(box, around, levels);
+  // Only the slope to open water looks further than the coarse texels.
+  const around = wet ? grown(box, reach) : box;
+  const wanted = coarseSquares(box, around, levels, wet !== null);
   /** The last centimetre under water, in the datum that the depths are counted from. */
   const wettest = -Math.round((d.encFrame?.z0 ?? 0) * 100) - 1;
 
@@ -48,9 +49,12 @@ export function coarseCoast(
     for (let j = Math.max(0, top); j < Math.min(box.h, top + square.h); j += 1) {
       const size = sizes[j] as number;
       const row = (j - top) * square.w - left;
+      const start = j * box.w;
       for (let i = Math.max(0, left); i < end; i += 1) {
-        const at = j * box.w + i;
-        const level = levels[at] as number;
+        if (!wet) i = nextMisfit(values, line ?? values, start, coast, row, i, end, wettest);
+        if (i === end) break;
+        const at = start + i;
+        const level = levels.texels[at] as number;
         if (level === 0 || size * (1 << level) <= 2 * (coast[texels + row + i] as number)) continue;
         if (!isWhole && coast[2 * texels + row + i] !== 1) continue;
         const value = values[at] as number;
@@ -70,6 +74,25 @@ export function coarseCoast(
   });
 }
 
+/** The first column from `i` on where the depth is dry at sea, or wet on land. Most texels agree with the shore. */
+function nextMisfit(
+  values: Mosaic,
+  line: Mosaic,
+  start: number,
+  coast: Uint8Array,
+  row: number,
+  i: number,
+  end: number,
+  wettest: number,
+): number {
+  for (let column = i; column < end; column += 1) {
+    const isLand = coast[row + column] === LAND_CLASS;
+    const at = start + column;
+    if ((values[at] as number) > wettest !== isLand || (line[at] as number) > wettest !== isLand) return column;
+  }
+  return end;
+}
+
 function distancesOver(land: WorkedLand, { z }: PlannedFrame, around: TexelBox, wanted: Uint8Array): Float64Array {
   const { classes, errors, held } = coastClassTiles(land, z, around, wanted);
   const toLand = squaredDistance(classes, around.w, around.h, LAND_CLASS, NONE);
@@ -77,26 +100,20 @@ function distancesOver(land: WorkedLand, { z }: PlannedFrame, around: TexelBox, 
   return toLand;
 }
 
-/** The squares about coarse texels, as far as their blocks reach. */
-function coarseSquares(box: TexelBox, around: TexelBox, levels: CoarseLevels): Uint8Array {
+/** The squares with coarse texels, and on request those about them, as far as their blocks reach. */
+function coarseSquares(box: TexelBox, around: TexelBox, { parts }: CoarseLevels, reaches: boolean): Uint8Array {
   const grid = squaresOver(around);
   const marked = new Uint8Array(grid.columns * grid.rows);
-  for (let j = 0; j < box.h; j += 1) {
-    const row = (Math.floor((box.y0 + j) / grid.side) - grid.row0) * grid.columns;
-    for (let i = 0; i < box.w; ) {
-      const column = Math.floor((box.x0 + i) / grid.side);
-      const end = Math.min(box.w, (column + 1) * grid.side - box.x0);
-      const square = row + column - grid.column0;
-      if (marked[square] === 0) {
-        let at = j * box.w + i;
-        const last = j * box.w + end;
-        while (at < last && levels[at] === 0) at += 1;
-        if (at < last) marked[square] = 1;
-      }
-      i = end;
+  let deepest = 0;
+  for (const { i0, i1, j0, j1, level } of parts) {
+    deepest = Math.max(deepest, level);
+    const part = squaresOver({ zs: box.zs, x0: box.x0 + i0, y0: box.y0 + j0, w: i1 - i0, h: j1 - j0 });
+    for (let row = 0; row < part.rows; row += 1) {
+      const start = (part.row0 + row - grid.row0) * grid.columns + part.column0 - grid.column0;
+      marked.fill(1, start, start + part.columns);
     }
   }
-  return widened(marked, grid, Math.ceil((2 ** coarsest(levels) + 1) / grid.side));
+  return reaches ? widened(marked, grid, Math.ceil((2 ** deepest + 1) / grid.side)) : marked;
 }
 
 function widened(marked: Uint8Array, { columns, rows }: SquareGrid, by: number): Uint8Array {

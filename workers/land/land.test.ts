@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
 import type { BlockClient } from "../../page/storage/blocks/blockClient.ts";
+import { CoarseLevels } from "../../src/chart/depth/coarseCells.ts";
 import {
   FREE_CLEAR_Q,
   FREE_E0,
@@ -226,7 +227,9 @@ describe("in a mosaic", () => {
 
   test("coarse depths keep to the shore: none on land, and none dry at sea", async () => {
     const { land, data, values, at } = await filled(11, -300);
-    const levels = new Uint8Array(values.length).fill(3);
+    const levels = new CoarseLevels(values.length);
+    const [{ w, h } = { w: 0, h: 0 }] = data.mosaics;
+    levels.fill({ i0: 0, i1: w, j0: 0, j1: h }, w, 3, true);
     values[at(BAY)] = 40;
     const lines = values.slice();
     coarseCoast(land, data, [values], [lines], 0, levels, null);

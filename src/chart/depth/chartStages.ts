@@ -5,7 +5,7 @@ import { UNKNOWN } from "../depthCodes.ts";
 import type { PlannedFrame } from "../frame/framePlan.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
 import type { BuildMemo } from "./buildMemo.ts";
-import { type CoarseLevels, coarsest, smoothCoarseCells } from "./coarseCells.ts";
+import { type CoarseLevels, smoothCoarseCells } from "./coarseCells.ts";
 import { addBands } from "./contourBands.ts";
 import type { DepthPorts, FreeGateWant, TexelMask } from "./depthPorts.ts";
 import { gateOfficialHoles, type OfficialTexels } from "./officialOverlay.ts";
@@ -31,7 +31,6 @@ export function* chartStages(stages: ChartStages): Generator<readonly FreeGateWa
   const { registry, frame, tiles, ports, mosaics, levels, official, memo } = stages;
   frame.mosaics.forEach((mosaic, k) => {
     const [depths, coarse] = [mosaics[k], levels[k]];
-    if (coarse) memo?.unmark(coarse, k);
     if (depths && coarse) smoothCoarseCells(frame, mosaic, depths, coarse);
   });
   const holes = marked(gateOfficialHoles(registry, frame, official), memo);
@@ -41,7 +40,7 @@ export function* chartStages(stages: ChartStages): Generator<readonly FreeGateWa
   const lines = frame.contourBand ? mosaics.map(copied) : null;
   if (stages.coastPass) {
     levels.forEach((coarse, k) => {
-      if (coarsest(coarse) > 0) ports.coarseCoast(frame, mosaics, lines, k, coarse, null);
+      if (coarse.parts.length > 0) ports.coarseCoast(frame, mosaics, lines, k, coarse, null);
     });
   }
   for (const set of lines ? [mosaics, lines] : [mosaics]) {
@@ -100,10 +99,12 @@ function blanksOf(depths: Mosaic | undefined, texels: OfficialTexels | undefined
   if (!depths || !texels) return undefined;
   const { covered } = texels;
   let blanks: TexelMask | undefined;
-  for (let at = covered.indexOf(1); at >= 0 && at < covered.length; at += 1) {
-    if (covered[at] !== 1 || depths[at] !== UNKNOWN) continue;
-    blanks ??= emptyBytes(covered.length);
-    blanks[at] = 1;
+  for (let from = covered.indexOf(1); from >= 0; from = covered.indexOf(1, from)) {
+    for (; covered[from] === 1; from += 1) {
+      if (depths[from] !== UNKNOWN) continue;
+      blanks ??= emptyBytes(covered.length);
+      blanks[from] = 1;
+    }
   }
   return blanks;
 }

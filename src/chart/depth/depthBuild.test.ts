@@ -19,7 +19,7 @@ import { chartReads } from "../frame/frameReads.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
 import type { MemoFrom } from "./buildMemo.ts";
 import { clearedTexels, rowSpans } from "./clearedTexels.ts";
-import { smoothCoarseCells } from "./coarseCells.ts";
+import { CoarseLevels, smoothCoarseCells } from "./coarseCells.ts";
 import { buildDepthMosaics, buildUncertaintyMosaics, type DepthBuild, depthBuild, finished } from "./depthBuild.ts";
 import { type DepthPorts, installDepthPorts } from "./depthPorts.ts";
 import { buildRoutedMosaics, type PickedTile, routeBytes, type TilesByUrl } from "./routedMosaics.ts";
@@ -149,7 +149,7 @@ function change(mosaic: Mosaic | undefined, marks: Uint8Array, value: (before: n
 const PORTS = {
   coarseCoast: (_d, mosaics, lines, k, levels) => {
     calls.push(`coast ${k}`);
-    for (const set of [mosaics, lines]) change(set?.[k], levels, (before) => before + 3);
+    for (const set of [mosaics, lines]) change(set?.[k], levels.texels, (before) => before + 3);
   },
   freeGate: (_d, mosaics, k, marks) => {
     calls.push(`gate ${k}`);
@@ -244,10 +244,27 @@ test("coarse cells are rounded off upwards only", () => {
   // Cells of four texels, each a metre deeper than the one to its west.
   const steps = Int32Array.from({ length: w * h }, (_, at) => -100 * Math.floor(((at % w) - (from % w) + 400) / 4));
   const out = steps.slice();
-  smoothCoarseCells(plan.data, mosaic, out, new Uint8Array(w * h).fill(2));
+  const levels = new CoarseLevels(w * h);
+  levels.fill({ i0: 0, i1: w, j0: 0, j1: h }, w, 2, true);
+  smoothCoarseCells(plan.data, mosaic, out, levels);
   expect([...steps.slice(from, from + 4)]).toEqual([-10_000, -10_000, -10_000, -10_000]);
   expect([...out.slice(from, from + 4)]).toEqual([-9912, -9937, -9962, -9987]);
   expect(out.every((cm, at) => cm >= (steps[at] ?? 0))).toBe(true);
+
+  // Cells of two texels, taken together and texel by texel.
+  const { gx0, gy0 } = mosaicOrigin(plan.data, mosaic);
+  const [i0, j0] = [gx0 & 1, gy0 & 1];
+  const smoothed = [true, false].map((isWhole) => {
+    const bumps = Int32Array.from({ length: w * h }, (_, at) => {
+      const [x, y] = [(gx0 + (at % w)) >> 1, (gy0 + Math.floor(at / w)) >> 1];
+      return Math.round(900 * Math.sin(x * 7 + y * y));
+    });
+    const pairs = new CoarseLevels(w * h);
+    pairs.fill({ i0, i1: i0 + 200, j0, j1: j0 + 200 }, w, 1, isWhole);
+    smoothCoarseCells(plan.data, mosaic, bumps, pairs);
+    return bumps;
+  });
+  expect(smoothed[0]).toEqual(smoothed[1]);
 });
 
 test("surveys keep eight texels of the ground that a display leaves to a chart", () => {

@@ -94,7 +94,7 @@ export function* depthBuild(
   const allKnown = sourceMosaics ? frame.mosaics.map(() => false) : wholeMosaics(registry, frame, tiles, standIn);
   const build = { mosaics: made, sourceMosaics, allKnown };
   const whole = memo ? { ...build, ...memo.whole(made), sameAsLast: memo.sameAsLast } : build;
-  letArraysGo([...levels, ...official.map((texels) => texels?.covered)]);
+  letArraysGo([...levels.map(({ texels }) => texels), ...official.map((texels) => texels?.covered)]);
   lap("bands");
   return memo && reuse?.keep ? { ...whole, built: memo.built } : whole;
 }

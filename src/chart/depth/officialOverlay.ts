@@ -60,13 +60,14 @@ export function* overlaySteps(
       texels ??= { sources: emptyUint16(out.length), covered: emptyBytes(out.length) };
       if (skips?.(k, tx, ty)) continue;
       const { sources, covered } = texels;
-      const coarse = levels?.[k];
 
       const { i0, i1, j0, j1 } = tilePart(frame, mosaic, tx, ty);
       const coverAt = sourceOffset(frame, mosaic, coverage?.src.z ?? mosaic.zs, tx, ty);
       const depthAt = sourceOffset(frame, mosaic, depth?.src.z ?? mosaic.zs, tx, ty);
       const cover = coverage && tileWords(coverage.bytes);
       const values = depth && decodeTileCm(depth.bytes, intervalCm(depth.interval), depth.url).values;
+      levels?.[k]?.mix({ i0, i1, j0, j1 }, depthAt.up);
+      const coarse = levels?.[k]?.texels;
       const lowered = layer === "depth" ? loweringCm(official, frame.encFrame) : 0;
       for (let j = j0; j < j1; j += 1) {
         const coverRow = ((coverAt.top + j) >> coverAt.up) * TILE;

@@ -7,9 +7,9 @@ import { UNKNOWN } from "../depthCodes.ts";
 import { mosaicOrigin } from "../depthSample.ts";
 import { forEachMosaicTile } from "../frame/mosaicWalk.ts";
 import type { Mosaic, MosaicLayout, SampledFrame } from "../frame/plannedFrame.ts";
-import { clearedTexels, rowSpans } from "./clearedTexels.ts";
-import type { CoarseLevels } from "./coarseCells.ts";
-import { emptyBytes, usedInt32 } from "./spareArrays.ts";
+import { clearedTexels, rowSpans, type TexelRect } from "./clearedTexels.ts";
+import { CoarseLevels } from "./coarseCells.ts";
+import { usedInt32 } from "./spareArrays.ts";
 import { decodeTileCm, intervalCm, type TileBytes } from "./terrainTiles.ts";
 
 /** The tiles at hand, by address. "absent": the release has none there. */
@@ -52,6 +52,9 @@ export function tilePart(frame: SampledFrame, mosaic: MosaicLayout, tx: number, 
     j1: Math.min(mosaic.h, top + TILE),
   };
 }
+
+const meetsPart = ([i0, i1, j0, j1]: TexelRect, part: TilePart): boolean =>
+  i0 < part.i1 && i1 > part.i0 && j0 < part.j1 && j1 > part.j0;
 
 /** Where a source tile's texels lie under a mosaic's: column i reads column (left + i) >> up, and rows alike. */
 interface SourceOffset {
@@ -96,8 +99,9 @@ export function* routedMosaicSteps(
   for (const [k, mosaic] of frame.mosaics.entries()) {
     const { w, h } = mosaic;
     const out = usedInt32(w * h).fill(UNKNOWN);
-    const coarse = levels && emptyBytes(w * h);
-    const cleared = rowSpans(clearedTexels(frame, mosaic), h);
+    const coarse = levels && new CoarseLevels(w * h);
+    const rects = clearedTexels(frame, mosaic);
+    const cleared = rowSpans(rects, h);
     const routed: (readonly [TileRoute, tx: number, ty: number])[] = [];
     forEachMosaicTile(registry, frame, mosaic, layer, (...tile) => routed.push(tile));
     for (const [route, tx, ty] of routed) {
@@ -108,9 +112,7 @@ export function* routedMosaicSteps(
       const part = tilePart(frame, mosaic, tx, ty);
       const offset = sourceOffset(frame, mosaic, tile.src.z, tx, ty);
       copyTile(out, w, decoded.values, part, offset, cleared);
-      if (coarse && offset.up > 0) {
-        for (let j = part.j0; j < part.j1; j += 1) coarse.fill(offset.up, j * w + part.i0, j * w + part.i1);
-      }
+      coarse?.fill(part, w, offset.up, decoded.allKnown && !rects.some((rect) => meetsPart(rect, part)));
       yield;
     }
     if (coarse) levels.push(coarse);
