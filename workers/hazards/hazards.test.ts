@@ -102,6 +102,16 @@ test("the view's hazards are read about it, and again after 10, 20, 40 seconds w
   expect(view.viewHazardsFor(FAR)).toMatchObject({ ready: true, hazards: [{ id: "3" }] });
 });
 
+test("a view whose hazards could not be read at all does not wait for the next one", async () => {
+  const warned = vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  const view = new ViewHazards({ read: vi.fn(read).mockRejectedValueOnce(new Error("broken")), tell: () => undefined });
+  view.viewHazardsFor(BOX);
+  await vi.advanceTimersByTimeAsync(10_100);
+  expect(view.viewHazardsFor(BOX)).toMatchObject({ ready: true });
+  expect([reads.length, warned.mock.calls.length]).toEqual([1, 1]);
+  warned.mockRestore();
+});
+
 test("a boat's incomplete hazards add up until a complete read replaces them", async () => {
   const updated: string[] = [];
   const boats = new BoatHazards({ read, needs: () => undefined, updated: (boat) => updated.push(boat) });

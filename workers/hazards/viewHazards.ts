@@ -79,7 +79,10 @@ export class ViewHazards {
       const read = await this.options.read(reading.bbox, { signal: reading.stop.signal, cls: "own" });
       if (this.reading === reading) this.take({ ...read, bbox: reading.bbox, at: performance.now() });
     } catch (error) {
-      if (!reading.stop.signal.aborted) console.warn("charted hazards not read", error);
+      if (reading.stop.signal.aborted) return;
+      console.warn("charted hazards not read", error);
+      this.incomplete += 1;
+      this.retryLater();
     } finally {
       if (this.reading === reading) this.reading = null;
     }
@@ -88,16 +91,23 @@ export class ViewHazards {
   private take(kept: Kept): void {
     this.kept = kept;
     this.incomplete = kept.complete ? 0 : this.incomplete + 1;
-    const isPaid = kept.complete && this.view !== null && bboxCovers(kept.bbox, this.view);
+    const isPaid = this.view !== null && this.isComplete(this.view);
     this.setOwed(this.owed && !isPaid);
     this.version += 1;
     const { hazards, complete } = kept;
     this.options.tell({ type: "hazards-updated", count: hazards.length, complete, hazards });
-    clearTimeout(this.retry);
-    if (!complete) this.retry = setTimeout(() => this.readAgain(), this.retryMs());
+    if (complete) clearTimeout(this.retry);
+    else this.retryLater();
   }
 
-  private readAgain(): void {
-    if (this.reading === null && this.kept?.complete === false && this.view) void this.read(this.view);
+  private retryLater(): void {
+    clearTimeout(this.retry);
+    this.retry = setTimeout(() => {
+      if (this.reading === null && this.view && !this.isComplete(this.view)) void this.read(this.view);
+    }, this.retryMs());
+  }
+
+  private isComplete(view: Bbox): boolean {
+    return this.kept?.complete === true && bboxCovers(this.kept.bbox, view);
   }
 }
