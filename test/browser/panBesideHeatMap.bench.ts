@@ -7,7 +7,9 @@ import { viewOf } from "./anchorages.ts";
 import { BuiltPage } from "./builtPage.ts";
 import type {} from "./chartPage/main.ts";
 
-const PAIRS = 8;
+const PLACES = 8;
+/** Before the measured ones: new workers are slow at first. */
+const WARM_UP = 5;
 /** Where the pans begin. */
 const WEST = -30.1;
 const CAM = madeCamera({ ...OBJECTS.westBay, width: 1920, height: 1080 });
@@ -21,12 +23,10 @@ await built.start("chartPage");
 const page = await (await built.visitor()).newPage();
 await page.goto(built.served.address);
 await page.evaluate((url) => window.charts.startHost(url), `${server.origin}/blocks/v1/manifest.json`);
-const workers = await page.evaluate(() => window.charts.open());
+const open = () => page.evaluate(() => window.charts.open());
 
-let pans = 0;
-/** The milliseconds of the next frame to the east, and how long a tile is waited for at most. */
-function pan(want: "image" | "data", withHeat: boolean) {
-  pans += 1;
+/** The milliseconds of the frame so many pans to the east, and how long a tile is waited for at most. */
+function pan(workers: number, want: "image" | "data", pans: number, withHeat: boolean) {
   const lon = WEST + pans * STEP;
   return page.evaluate(
     async ([index, kind, cam, style, view, isJudged]) => {
@@ -43,26 +43,37 @@ function pan(want: "image" | "data", withHeat: boolean) {
 
 const middle = (values: readonly number[]): number => [...values].sort((a, b) => a - b)[values.length >> 1] ?? 0;
 
+/**
+ * Some places cost three times what others do, by how many new tiles come into view. So each is panned to twice, by new
+ * workers each time: once alone, and once beside a heat map.
+ */
+async function measure(want: "image" | "data") {
+  const runs = { alone: [] as number[], beside: [] as number[], waits: [] as number[] };
+  for (const odd of [0, 1]) {
+    const workers = await open();
+    for (let at = -WARM_UP; at < PLACES; at += 1) {
+      const withHeat = at < 0 || at % 2 === odd;
+      const { ms, waitMs } = await pan(workers, want, at + WARM_UP, withHeat);
+      if (at < 0) continue;
+      runs[withHeat ? "beside" : "alone"][at] = ms;
+      if (withHeat) runs.waits.push(waitMs);
+    }
+    await page.evaluate((index) => window.charts.workers(index).end(), workers);
+  }
+  const more = runs.beside.map((ms, at) => ms - (runs.alone[at] ?? 0));
+  const [alone, beside] = [middle(runs.alone), middle(runs.beside)];
+  return { alone, beside, more: middle(more), "longest wait": middle(runs.waits) };
+}
+
+/** All blocks are on the disk from now on. */
+await pan(await open(), "data", 0, true);
+
 describe("a pan while anchorages are worked out", () => {
-  const table: Record<string, Record<string, number>> = {};
+  const table: Record<string, Awaited<ReturnType<typeof measure>>> = {};
   bench(
-    "and one without, in turns",
+    "and one without",
     async () => {
-      for (const want of ["data", "image"] as const) {
-        pans = 0;
-        const runs = { alone: [] as number[], beside: [] as number[], waits: [] as number[] };
-        await pan(want, true);
-        for (let pair = 0; pair < PAIRS; pair += 1) {
-          // Each goes first in every other pair: no two places cost the same.
-          for (const withHeat of pair % 2 === 0 ? [false, true] : [true, false]) {
-            const { ms, waitMs } = await pan(want, withHeat);
-            (withHeat ? runs.beside : runs.alone).push(ms);
-            if (withHeat) runs.waits.push(waitMs);
-          }
-        }
-        const [alone, beside] = [middle(runs.alone), middle(runs.beside)];
-        table[want] = { alone, beside, more: beside - alone, "longest wait": middle(runs.waits) };
-      }
+      for (const want of ["data", "image"] as const) table[want] = await measure(want);
     },
     {
       iterations: 1,
