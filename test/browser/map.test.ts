@@ -33,7 +33,7 @@ const colourAt = (x: number, y: number) =>
   page.evaluate(([x = 0, y = 0]) => window.chartStage.colourAt(x, y), [x, y] as const);
 
 test("every adjustment of the renderer is in force, and the own ship lies in the middle", async () => {
-  expect(await page.locator(".qm-chart").getAttribute("data-adjusted")).toBe("labels strips tiles eases");
+  expect(await page.locator(".qm-chart").getAttribute("data-adjusted")).toBe("labels strips tiles eases overtaken");
   expect(await colourAt(400, 305)).toEqual(HULL);
   expect(await colourAt(200, 100)).toEqual(WATER);
 });
@@ -195,6 +195,28 @@ test("the heat map shows its newest picture and keeps no memory of the others", 
   expect(red - Math.max(green, blue)).toBeGreaterThan(60); // The last picture was red; the depths show through it.
   await page.evaluate(() => window.chartStage.chart.setLayerVisible("heat", false));
   expect(await colourAt(200, 100)).toEqual(WATER);
+});
+
+test("no request for a tile is left open, though its data changed while it loaded", async () => {
+  const open = await page.evaluate(async () => {
+    const { map, chart, boat } = window.chartStage;
+    const idle = () => new Promise((resolve) => map.once("idle", resolve));
+    for (let turn = 0; turn < 10; turn += 1) {
+      const name = `Bank ${String.fromCharCode(0x400 + turn)}`;
+      const geometry = { type: "Point" as const, coordinates: [boat.lon, boat.lat] };
+      const features = [{ type: "Feature" as const, geometry, properties: { name } }];
+      map.jumpTo({ zoom: 9 + (turn % 2) * 4 + turn / 100 });
+      map.redraw();
+      chart.put("names-a", { type: "FeatureCollection", features });
+      await new Promise((resolve) => setTimeout(resolve, 5));
+      chart.put("names-a", { type: "FeatureCollection", features: [] });
+      chart.put("names-a", { type: "FeatureCollection", features });
+      await idle();
+    }
+    const { actors } = Reflect.get(map.style, "dispatcher") as { actors: { resolveRejects: object }[] };
+    return actors.flatMap(({ resolveRejects }) => Object.keys(resolveRejects));
+  });
+  expect(open).toEqual([]);
 });
 
 test("a burst of the wheel zooms by half a step about the pointer", async () => {

@@ -7,6 +7,7 @@ import { continueEases } from "./easeOnResize.ts";
 import { serveImagery } from "./imageryWalkUp.ts";
 import { deferLabelPlacement } from "./labelPlacement.ts";
 import { serveLandTiles } from "./landTiles.ts";
+import { forgetOvertakenTiles } from "./overtakenTiles.ts";
 import type { SavedView } from "./savedView.ts";
 import { drawUnderStrips } from "./uncoveredLayers.ts";
 
@@ -19,6 +20,7 @@ const ADJUSTMENTS: Readonly<Record<string, (map: MapRenderer) => boolean>> = {
   strips: drawUnderStrips,
   tiles: rememberCoveringTiles,
   eases: continueEases,
+  overtaken: forgetOvertakenTiles,
 };
 
 /** The container names in `data-adjusted` which adjustments are in force. */
