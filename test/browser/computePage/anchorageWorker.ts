@@ -1,9 +1,11 @@
 // The compute worker as a page of tests talks to it.
+import type { FixFingerprint } from "../../../src/compute/anchoring/boatWindow.ts";
 import type {
   ComputeRequest,
   ComputeWorkerAnswer,
   ComputeWorkerMessage,
 } from "../../../src/compute/computeMessages.ts";
+import type { LatLon } from "../../../src/geo.ts";
 
 const MOST_REQUESTS = 5;
 const RETRY_MS = 5000;
@@ -72,6 +74,19 @@ export class AnchorageWorker {
       await Promise.race([cameIn, new Promise((resolve) => setTimeout(resolve, RETRY_MS))]);
     }
     throw new Error(`no heat map: ${refusals.join("; ")}`);
+  }
+
+  async ready(): Promise<void> {
+    this.post({ type: "ping", id: 0 });
+    await this.hear(({ type }) => type === "pong");
+  }
+
+  /** The milliseconds from a boat's fix to the depths about her. */
+  async boatWindow({ lon, lat }: LatLon, fp: FixFingerprint): Promise<number> {
+    const startedAt = performance.now();
+    this.post({ type: "boat-fix", id: 1, lon, lat, fp });
+    await this.hear((answer) => answer.type === "fix-window" && !!answer.win);
+    return performance.now() - startedAt;
   }
 
   /** How long another worker waits at most for the tiles that this one holds, while some work runs. */

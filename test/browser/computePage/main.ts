@@ -5,6 +5,8 @@ const host = new Worker(new URL("../storagePage/hostWorker.ts", import.meta.url)
 
 const anchorages = Object.assign(new AnchorageWorker(), {
   startHost: (manifestUrl: string): void => host.postMessage(manifestUrl),
+  /** A worker that holds nothing yet. */
+  another: () => new AnchorageWorker(),
 });
 
 declare global {
