@@ -54,7 +54,7 @@ function madeUpTile(): Uint8Array {
 function* drawShores(): Steps<void> {
   const box = { zs: 14, x0: 0, y0: 2 ** 20, w: SHORES, h: SHORES };
   const classes = Uint8Array.from({ length: SHORES ** 2 }, (_, at) => 1 + ((at >> 5) & (at >> 13) & 1));
-  shapeShore(box, classes, new Uint8Array(SHORES ** 2).fill(40));
+  shapeShore(box, classes, new Uint8Array(SHORES ** 2).fill(40), 40);
 }
 
 /** Pauses between the stages. */

@@ -3,7 +3,7 @@
 import { emptyBytes } from "../../src/chart/depth/spareArrays.ts";
 import { squaredDistance } from "../../src/compute/squaredDistance.ts";
 import { landPatches } from "./landPatches.ts";
-import { coastRaster, type HeldLand, LAND_CLASS, landClassRaster, WATER_CLASS } from "./landRaster.ts";
+import { coastRaster, type HeldLand, LAND_CLASS, landClassRaster, shoreErrors, WATER_CLASS } from "./landRaster.ts";
 import { LAND_GATE_Z } from "./landTiles.ts";
 import { type TexelBox, texelM } from "./texelBox.ts";
 import { valueNoise } from "./valueNoise.ts";
@@ -12,7 +12,7 @@ import { valueNoise } from "./valueNoise.ts";
 export const NONE = 1e18;
 
 /** A shore that may be off by so many metres has slivers, and too smooth a line. */
-const ROUGH_ERR_M = 30;
+export const ROUGH_ERR_M = 30;
 const ROUGHNESS_M = 10;
 const NOISE_Z = 17;
 /** So many texels side by side are first looked at together. */
@@ -33,16 +33,16 @@ export function coastClasses(land: HeldLand, z: number, box: TexelBox): CoastPla
   const errors = emptyBytes(length);
   if (z >= LAND_GATE_Z) landClassRaster(land.tiles, box, classes, errors);
   const held = emptyBytes(length);
-  for (let at = 0; at < length; at += 1) held[at] = classes[at] === 0 ? 0 : 1;
-  if (held.includes(0)) fillFromCoast(land, box, classes);
-  shapeShore(box, classes, errors);
+  if (classes.includes(0)) {
+    for (let at = 0; at < length; at += 1) held[at] = classes[at] === 0 ? 0 : 1;
+    fillFromCoast(land, box, classes);
+  } else held.fill(1);
+  if (z >= LAND_GATE_Z) shapeShore(box, classes, errors, shoreErrors(land.tiles, box).most);
   return { classes, errors, held };
 }
 
-/** Draws the shore as sure as it is. */
-export function shapeShore(box: TexelBox, classes: Uint8Array, errors: Uint8Array): void {
-  let worst = 0;
-  for (let at = 0; at < errors.length; at += 1) if ((errors[at] as number) > worst) worst = errors[at] as number;
+/** Draws the shore as sure as it is. `worst`: no error is greater. */
+export function shapeShore(box: TexelBox, classes: Uint8Array, errors: Uint8Array, worst: number): void {
   if (worst >= 1) smoothByMajority(box, classes, errors, worst);
   if (worst >= ROUGH_ERR_M) {
     dropSlivers(box, classes, errors);

@@ -3,7 +3,7 @@
 import { emptyBytes, letArraysGo } from "../../src/chart/depth/spareArrays.ts";
 import { whenMemoryShort } from "../../src/data/tiles/memoryShort.ts";
 import { TileLru } from "../../src/data/tiles/tileLru.ts";
-import { type CoastPlanes, coastClasses, majorityReach } from "./coastClasses.ts";
+import { type CoastPlanes, coastClasses, majorityReach, ROUGH_ERR_M } from "./coastClasses.ts";
 import { isStaleBox, landAndCoastKey } from "./landQueries.ts";
 import { type HeldLand, shoreErrors, soleClass } from "./landRaster.ts";
 import { LAND_GATE_Z } from "./landTiles.ts";
@@ -233,6 +233,16 @@ export function coastMargin({ zs, y0, h }: TexelBox): number {
   return [y0 - MARGIN - 0.5, y0 + h + MARGIN - 0.5].every((row) => texelM(zs, row) > COARSE_M) ? 0 : MARGIN;
 }
 
+/**
+ * The same for a box whose errors are known: mostly the shore is so sure that hardly anything beyond the box matters. Only
+ * where it is rough do whole patches of land.
+ */
+function around({ tiles }: HeldLand, box: TexelBox): TexelBox {
+  const { most } = shoreErrors(tiles, box);
+  const margin = coastMargin(box);
+  return grown(box, most < ROUGH_ERR_M ? Math.min(margin, majorityReach(box, most)) : margin);
+}
+
 export interface CoastRead extends CoastPlanes {
   /** The land map answered every texel that this was made from. */
   readonly whole: boolean;
@@ -272,18 +282,17 @@ export function eachCoastSquare(
   const plain = (size: number, code: number, error: number) =>
     new Uint8Array(2 * size).fill(code, 0, size).fill(error, size);
   throughMemo<CoastValues>(land, `c${z < 9 ? "~" : ""}${box.zs}`, z, box, wanted, 0, take, plain, (rect) => {
-    const margin = coastMargin(rect);
-    const around = grown(rect, margin);
-    const planes = coastClasses(land, z, around);
+    const worked = around(land, rect);
+    const planes = coastClasses(land, z, worked);
     used.push(planes.classes, planes.errors, planes.held);
-    const unheld = countUnheld(planes.held, around);
+    const unheld = countUnheld(planes.held, worked);
     return (square) => {
-      const isWhole = unheld(grown(square, margin)) === 0;
+      const isWhole = unheld(grown(square, rect.x0 - worked.x0)) === 0;
       const size = square.w * square.h;
       const values = new Uint8Array((isWhole ? 2 : 3) * size);
-      copyTexels(planes.classes, around, values.subarray(0, size), square);
-      copyTexels(planes.errors, around, values.subarray(size, 2 * size), square);
-      if (!isWhole) copyTexels(planes.held, around, values.subarray(2 * size), square);
+      copyTexels(planes.classes, worked, values.subarray(0, size), square);
+      copyTexels(planes.errors, worked, values.subarray(size, 2 * size), square);
+      if (!isWhole) copyTexels(planes.held, worked, values.subarray(2 * size), square);
       return { values, isWhole };
     };
   });
@@ -317,18 +326,19 @@ type PlainValues<Values> = (size: number, code: number, error: number) => Values
  * other.
  */
 function plainSquares<Values>(
-  { tiles }: WorkedLand,
+  land: WorkedLand,
   z: number,
   box: TexelBox,
   reach: number,
   plain: PlainValues<Values>,
 ): (square: TexelBox) => Values | undefined {
+  const { tiles } = land;
   const margin = coastMargin(box);
   const about = grown(box, landTileSize(box.zs) + reach + margin);
   if (z < LAND_GATE_Z || majorityReach(about, shoreErrors(tiles, about).most) > margin) return () => undefined;
   const made = new Map<number, Values>();
   return (square) => {
-    const code = soleClass(tiles, grown(square, reach + coastMargin(square)));
+    const code = soleClass(tiles, around(land, grown(square, reach)));
     const { least, most } = shoreErrors(tiles, square);
     if (code === undefined || least !== most) return undefined;
     const kind = 256 * code + most;
@@ -355,11 +365,11 @@ export function throughMemo<Values extends Planes>(
   const one = (column: number, row: number) => squareBox(box.zs, grid, { column, row, columns: 1, rows: 1 });
   const keyOf = ({ x0, y0 }: TexelBox) => `${kind}/${x0 / grid.side}/${y0 / grid.side}`;
   /** All that a square's values depend on. */
-  const around = (square: TexelBox) => grown(square, reach + coastMargin(square));
+  const sourceOf = (square: TexelBox) => around(land, grown(square, reach));
 
   const keep = (square: TexelBox, values: Values, isWhole: boolean) => {
-    const lasts = isWhole && !isStaleBox(land, around(square));
-    const held = lasts ? "" : landAndCoastKey(land, { z }, around(square));
+    const lasts = isWhole && !isStaleBox(land, sourceOf(square));
+    const held = lasts ? "" : landAndCoastKey(land, { z }, sourceOf(square));
     land.memo.set(keyOf(square), epoch, held, values);
     take(values, square);
   };
@@ -378,7 +388,7 @@ export function throughMemo<Values extends Planes>(
       const at = row * grid.columns + column;
       if (wanted && wanted[at] !== 1) continue;
       const square = one(column, row);
-      const kept = land.memo.get<Values>(keyOf(square), epoch, () => landAndCoastKey(land, { z }, around(square)));
+      const kept = land.memo.get<Values>(keyOf(square), epoch, () => landAndCoastKey(land, { z }, sourceOf(square)));
       if (kept) take(kept.values, square);
       else missing[at] = 1;
     }

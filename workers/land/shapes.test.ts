@@ -92,7 +92,7 @@ test("an uncertain shore is the same in every box that holds it, and a sure one 
   const shaped = (left: number, error: number) => {
     const classes = classesOf(w, h, (i, j) => isLand(left + i, y0 + j));
     const before = classes.slice();
-    shapeShore({ zs, x0: left, y0, w, h }, classes, new Uint8Array(w * h).fill(error));
+    shapeShore({ zs, x0: left, y0, w, h }, classes, new Uint8Array(w * h).fill(error), error);
     return { classes, changed: classes.filter((code, at) => code !== before[at]).length };
   };
   expect(shaped(x0, 0).changed).toBe(0);
