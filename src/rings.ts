@@ -163,11 +163,14 @@ function meets(polygon: PreparedPolygon, west: number, south: number, east: numb
   return centreInside;
 }
 
-/** Whether some polygon meets the box, also one drawn on the other side of the antimeridian. */
+/** Whether some polygon meets the box, in any units. */
+export function polygonsMeetBox(polygons: readonly PreparedPolygon[], [west, south, east, north]: Box): boolean {
+  return polygons.some((polygon) => meets(polygon, west, south, east, north));
+}
+
+/** The same in degrees, also of a polygon drawn on the other side of the antimeridian. */
 export function polygonsMeetBbox(polygons: readonly PreparedPolygon[], [west, south, east, north]: Box): boolean {
-  return [0, -360, 360].some((shift) =>
-    polygons.some((polygon) => meets(polygon, west + shift, south, east + shift, north)),
-  );
+  return [0, -360, 360].some((shift) => polygonsMeetBox(polygons, [west + shift, south, east + shift, north]));
 }
 
 /** Whether one polygon of the set covers the whole box. */

@@ -1,11 +1,11 @@
 // The texels of a mosaic that surveys leave to the official charts of a display.
-import { polygonsMeetBbox, polysCoverBox, prepared } from "../../rings.ts";
+import { type PolygonSet, polygonsMeetBox, polysCoverBox, prepared } from "../../rings.ts";
 import { Q } from "../depthCodes.ts";
 import type { MosaicLayout, SampledFrame } from "../frame/plannedFrame.ts";
 
 /** Surveys reach so many texels into a chart's outline, so that no gap shows at its edge. */
 const CLEAR_REACH = 8;
-const BLOCK = 64;
+const BLOCK = 256;
 const SMALLEST = 4;
 
 /** First and past the last column, then row. */
@@ -17,7 +17,7 @@ export function clearedTexels(frame: SampledFrame, mosaic: MosaicLayout, reach =
   if (frame.clears.length === 0) return rects;
   const { x0, y0, w, h } = mosaic;
   const texel = Q * 2 ** (frame.z - mosaic.zs);
-  const look = (i: number, j: number, size: number): void => {
+  const look = (i: number, j: number, size: number, outlines: readonly PolygonSet[]): void => {
     const [i1, j1] = [Math.min(w, i + size), Math.min(h, j + size)];
     if (i >= i1 || j >= j1) return;
     const box = [
@@ -26,11 +26,11 @@ export function clearedTexels(frame: SampledFrame, mosaic: MosaicLayout, reach =
       (x0 + i1 + reach) * texel,
       (y0 + j1 + reach) * texel,
     ] as const;
-    const near = frame.clears.filter((outline) => polygonsMeetBbox(prepared(outline), box));
-    if (near.length === 0) return;
-    if (near.some((outline) => polysCoverBox(outline, box))) {
+    if (outlines.some((outline) => polysCoverBox(outline, box))) {
       rects.push([i, i1, j, j1]);
     } else if (size > SMALLEST) {
+      const near = outlines.filter((outline) => polygonsMeetBox(prepared(outline), box));
+      if (near.length === 0) return;
       const half = size / 2;
       for (const [dx, dy] of [
         [0, 0],
@@ -38,11 +38,11 @@ export function clearedTexels(frame: SampledFrame, mosaic: MosaicLayout, reach =
         [0, half],
         [half, half],
       ] as const) {
-        look(i + dx, j + dy, half);
+        look(i + dx, j + dy, half, near);
       }
     }
   };
-  for (let j = 0; j < h; j += BLOCK) for (let i = 0; i < w; i += BLOCK) look(i, j, BLOCK);
+  for (let j = 0; j < h; j += BLOCK) for (let i = 0; i < w; i += BLOCK) look(i, j, BLOCK, frame.clears);
   return rects;
 }
 

@@ -13,7 +13,15 @@ import type { TileTest } from "./buildMemo.ts";
 import { clearedTexels } from "./clearedTexels.ts";
 import type { CoarseLevels } from "./coarseCells.ts";
 import type { TexelMask } from "./depthPorts.ts";
-import { routeBytes, sourceOffset, type TilePick, type TilesByUrl, tilePart } from "./routedMosaics.ts";
+import {
+  routeBytes,
+  type SourceOffset,
+  sourceOffset,
+  type TilePart,
+  type TilePick,
+  type TilesByUrl,
+  tilePart,
+} from "./routedMosaics.ts";
 import { emptyBytes, emptyUint16 } from "./spareArrays.ts";
 import { decodeTileCm, E_MIN, intervalCm, tileWords } from "./terrainTiles.ts";
 
@@ -59,43 +67,69 @@ export function* overlaySteps(
       if (!coverage && !depth && !isCovered) continue;
       texels ??= { sources: emptyUint16(out.length), covered: emptyBytes(out.length) };
       if (skips?.(k, tx, ty)) continue;
-      const { sources, covered } = texels;
 
-      const { i0, i1, j0, j1 } = tilePart(frame, mosaic, tx, ty);
-      const coverAt = sourceOffset(frame, mosaic, coverage?.src.z ?? mosaic.zs, tx, ty);
+      const part = tilePart(frame, mosaic, tx, ty);
       const depthAt = sourceOffset(frame, mosaic, depth?.src.z ?? mosaic.zs, tx, ty);
-      const cover = coverage && tileWords(coverage.bytes);
-      const values = depth && decodeTileCm(depth.bytes, intervalCm(depth.interval), depth.url).values;
-      levels?.[k]?.mix({ i0, i1, j0, j1 }, depthAt.up);
-      const coarse = levels?.[k]?.texels;
-      const lowered = layer === "depth" ? loweringCm(official, frame.encFrame) : 0;
-      for (let j = j0; j < j1; j += 1) {
-        const coverRow = ((coverAt.top + j) >> coverAt.up) * TILE;
-        const depthRow = ((depthAt.top + j) >> depthAt.up) * TILE;
-        for (let i = i0; i < i1; i += 1) {
-          const at = j * mosaic.w + i;
-          const covers = cover
-            ? ((cover[coverRow + ((coverAt.left + i) >> coverAt.up)] as number) & 255) === 1
-            : isCovered;
-          if (covers && covered[at] === 0) {
-            covered[at] = 1;
-            sources[at] = 0;
-            out[at] = UNKNOWN;
-          }
-          const value = values ? (values[depthRow + ((depthAt.left + i) >> depthAt.up)] as number) : UNKNOWN;
-          if (value === UNKNOWN) continue;
-          const height = Math.max(E_MIN, value - lowered);
-          if (sources[at] !== 0 && height <= (out[at] as number)) continue;
-          out[at] = height;
-          sources[at] = covers ? official.sourceIndex : official.surveyIndex;
-          if (coarse) coarse[at] = depthAt.up;
-        }
-      }
+      levels?.[k]?.mix(part, depthAt.up);
+      overlayTile(out, texels, levels?.[k], mosaic.w, part, {
+        official,
+        cover: coverage && tileWords(coverage.bytes),
+        coverAt: sourceOffset(frame, mosaic, coverage?.src.z ?? mosaic.zs, tx, ty),
+        isCovered,
+        values: depth && decodeTileCm(depth.bytes, intervalCm(depth.interval), depth.url).values,
+        depthAt,
+        lowered: layer === "depth" ? loweringCm(official, frame.encFrame) : 0,
+      });
       yield;
     }
     overlaid.push(texels);
   }
   return overlaid;
+}
+
+/** One chart over one tile. */
+interface ChartedTile {
+  readonly official: Pick<EncRoute, "sourceIndex" | "surveyIndex">;
+  /** 1 in the lowest byte where the chart covers the ground. */
+  readonly cover: Uint32Array | null;
+  readonly coverAt: SourceOffset;
+  /** All of it, where the tile has no coverage to tell. */
+  readonly isCovered: boolean;
+  readonly values: Int32Array | null;
+  readonly depthAt: SourceOffset;
+  readonly lowered: number;
+}
+
+function overlayTile(
+  out: Mosaic,
+  { sources, covered }: OfficialTexels,
+  levels: CoarseLevels | undefined,
+  w: number,
+  { i0, i1, j0, j1 }: TilePart,
+  { official, cover, coverAt, isCovered, values, depthAt, lowered }: ChartedTile,
+): void {
+  for (let j = j0; j < j1; j += 1) {
+    const coverRow = ((coverAt.top + j) >> coverAt.up) * TILE;
+    const depthRow = ((depthAt.top + j) >> depthAt.up) * TILE;
+    for (let i = i0; i < i1; i += 1) {
+      const covers = cover ? ((cover[coverRow + ((coverAt.left + i) >> coverAt.up)] as number) & 255) === 1 : isCovered;
+      const value = values ? (values[depthRow + ((depthAt.left + i) >> depthAt.up)] as number) : UNKNOWN;
+      // Most of a tile at a chart's edge lies outside it.
+      if (!covers && value === UNKNOWN) continue;
+      const at = j * w + i;
+      if (covers && covered[at] === 0) {
+        covered[at] = 1;
+        sources[at] = 0;
+        out[at] = UNKNOWN;
+      }
+      if (value === UNKNOWN) continue;
+      const height = Math.max(E_MIN, value - lowered);
+      if (sources[at] !== 0 && height <= (out[at] as number)) continue;
+      out[at] = height;
+      sources[at] = covers ? official.sourceIndex : official.surveyIndex;
+      if (levels) levels.texels[at] = depthAt.up;
+    }
+  }
 }
 
 /**
@@ -119,16 +153,15 @@ export function gateOfficialHoles(
 ): (TexelMask | undefined)[] {
   const outlines = officialOutlines(registry, frame, true).clears;
   return frame.mosaics.map((mosaic, k) => {
-    const rects = clearedTexels({ ...frame, clears: outlines }, mosaic, 0);
-    if (rects.length === 0) return undefined;
-    const marks = emptyBytes(mosaic.w * mosaic.h);
     const { sources, covered } = official[k] ?? {};
-    for (const [i0, i1, j0, j1] of rects) {
+    let marks: TexelMask | undefined;
+    for (const [i0, i1, j0, j1] of clearedTexels({ ...frame, clears: outlines }, mosaic, 0)) {
       for (let j = j0; j < j1; j += 1) {
-        const [from, to] = [j * mosaic.w + i0, j * mosaic.w + i1];
-        marks.fill(1, from, to);
-        if (!sources || !covered) continue;
-        for (let at = from; at < to; at += 1) if (covered[at] === 1 || sources[at] !== 0) marks[at] = 0;
+        for (let at = j * mosaic.w + i0; at < j * mosaic.w + i1; at += 1) {
+          if (covered?.[at] === 1 || (sources?.[at] ?? 0) !== 0) continue;
+          marks ??= emptyBytes(mosaic.w * mosaic.h);
+          marks[at] = 1;
+        }
       }
     }
     return marks;

@@ -57,7 +57,7 @@ const meetsPart = ([i0, i1, j0, j1]: TexelRect, part: TilePart): boolean =>
   i0 < part.i1 && i1 > part.i0 && j0 < part.j1 && j1 > part.j0;
 
 /** Where a source tile's texels lie under a mosaic's: column i reads column (left + i) >> up, and rows alike. */
-interface SourceOffset {
+export interface SourceOffset {
   readonly up: number;
   readonly left: number;
   readonly top: number;

@@ -73,13 +73,15 @@ export async function buildChartFrame(
 }
 
 async function runBuild(build: FrameBuild): Promise<void> {
-  const { request, plan, tiles, hooks, signal, stages, startedAt } = build;
+  const { request, plan, tiles, land, hooks, signal, stages, startedAt } = build;
   if (request.want === "paper") await hooks.netBusy();
   signal.throwIfAborted();
   await tiles.start();
   stages.readAll = Math.round(performance.now() - startedAt);
   const margin = tiles.lookUpMargin();
   hooks.issued();
+  // The first paint needs the land: it is read behind the tiles, not after them.
+  if (plan.onScreen && tiles.inFlight.size > 0) void land.read();
 
   const painter = new FramePainter(build);
   const isComplete = await new ProgressivePaints(build, painter).run();
