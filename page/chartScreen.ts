@@ -197,7 +197,12 @@ function makeChart(parts: PageParts): ChartScreen {
   });
   const boat = new ShownBoat();
   const vessel = chart.add(new OwnVessel());
-  const anchor = chart.add(new AnchorOverlay((point) => vessel.isAt(point)));
+  const anchor = chart.add(
+    new AnchorOverlay(
+      (point) => vessel.isAt(point),
+      () => layout.openChartPadding(),
+    ),
+  );
   const compute = joinComputeWorker({
     ...{ chart, boat, settings: parts.settings, status: parts.status },
     core: watch.core,

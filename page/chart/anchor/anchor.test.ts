@@ -40,16 +40,22 @@ describe("the anchor's circle", () => {
 describe("the label of the judged position", () => {
   const label = { width: 60, height: 20 };
   const map = { width: 400, height: 300 };
+  const open = { top: 0, right: 0, bottom: 0, left: 0 };
 
   it("stands beyond the position, seen from the anchor", () => {
-    const { x, y } = labelCentre({ x: 100, y: 100 }, { x: 200, y: 100 }, label, map);
+    const { x, y } = labelCentre({ x: 100, y: 100 }, { x: 200, y: 100 }, label, map, open);
     expect(x).toBeGreaterThan(200 + 30);
     expect(y).toBe(100);
   });
 
   it("stays on the map while the position does", () => {
-    expect(labelCentre({ x: 100, y: 100 }, { x: 398, y: 100 }, label, map).x).toBe(400 - 4 - 30);
-    expect(labelCentre({ x: 100, y: 100 }, { x: 410, y: 100 }, label, map).x).toBeGreaterThan(440);
+    expect(labelCentre({ x: 100, y: 100 }, { x: 398, y: 100 }, label, map, open).x).toBe(400 - 4 - 30);
+    expect(labelCentre({ x: 100, y: 100 }, { x: 410, y: 100 }, label, map, open).x).toBeGreaterThan(440);
+  });
+
+  it("keeps clear of the tools beside the chart", () => {
+    const beside = { ...open, right: 60 };
+    expect(labelCentre({ x: 100, y: 100 }, { x: 300, y: 100 }, label, map, beside).x).toBe(340 - 4 - 30);
   });
 });
 

@@ -2,6 +2,7 @@
 import type { Feature } from "geojson";
 import { distanceM, type LatLon } from "../../../src/geo.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
+import type { Insets } from "../../layout/chartRoom.ts";
 import type { AnchoringOverlay, MovePicture } from "../../screens/anchoring/anchoringState.ts";
 import type { SourceMark as JudgedFixMark } from "../../screens/watchNotes/sourceFixMark.ts";
 import type { AnchorFocus, ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
@@ -75,14 +76,19 @@ export class AnchorOverlay implements ChartGroup, AnchoringOverlay {
   onAnchorDrag: DragHeard = () => {};
   onRadiusDrag: DragHeard = () => {};
   private readonly isBoatAt: (point: ScreenPoint) => boolean;
+  private readonly openChart: () => Insets;
   private parts: Parts | null = null;
   private shown: AnchorPicture | null = null;
   private drawn = "";
   private focus: AnchorFocus | null = null;
 
-  /** `isBoatAt`: a tap there means the boat, though the anchor lies under her. */
-  constructor(isBoatAt: (point: ScreenPoint) => boolean) {
+  /**
+   * @param isBoatAt a tap there means the boat, though the anchor lies under her
+   * @param openChart what panels and tools leave free
+   */
+  constructor(isBoatAt: (point: ScreenPoint) => boolean, openChart: () => Insets) {
     this.isBoatAt = isBoatAt;
+    this.openChart = openChart;
   }
 
   addLayers(host: ChartHost): void {
@@ -91,7 +97,7 @@ export class AnchorOverlay implements ChartGroup, AnchoringOverlay {
     const move = new AnchorMove(host, () => this.updateAnchorPin());
     move.onAnchorDrag = (at, isEnd) => this.onAnchorDrag(at, isEnd);
     move.onRadiusDrag = (at, isEnd) => this.onRadiusDrag(at, isEnd);
-    const source = new SourceMark(host, () => this.focus);
+    const source = new SourceMark(host, () => this.focus, this.openChart);
     this.parts = { host, move, source, symbol: new AnchorSymbol(host), heat: new SwingHeatLayer(host) };
     // Before every other tap on the chart.
     host.map.on("click", (event) => {

@@ -2,6 +2,7 @@
 import { Marker } from "maplibre-gl";
 import { deltaLon, distanceM, type LatLon } from "../../../src/geo.ts";
 import { clamp } from "../../../src/numbers.ts";
+import type { Insets } from "../../layout/chartRoom.ts";
 import type { SourceMark as JudgedFixMark } from "../../screens/watchNotes/sourceFixMark.ts";
 import type { AnchorFocus, ChartHost, ScreenPoint } from "../map/chartHost.ts";
 import { lineFeature, pointFeature } from "../map/features.ts";
@@ -24,6 +25,9 @@ const OUTER_PX = SOURCE_RING.radius + SOURCE_RING.width / 2 + SOURCE_RING.casing
 export class SourceMark {
   private readonly host: ChartHost;
   private readonly focus: () => AnchorFocus | null;
+  private readonly openChart: () => Insets;
+  /** What panels and tools cover. Measured when the chart has come to rest, not while it moves. */
+  private covered: Insets | null = null;
   private readonly marker: Marker;
   private readonly element = document.createElement("div");
   private asked: JudgedFixMark | null = null;
@@ -32,15 +36,20 @@ export class SourceMark {
   private heatDrawn: HeatMark | null = null;
   private size: { readonly text: string; readonly width: number; readonly height: number } | null = null;
 
-  constructor(host: ChartHost, focus: () => AnchorFocus | null) {
+  constructor(host: ChartHost, focus: () => AnchorFocus | null, openChart: () => Insets) {
     this.host = host;
     this.focus = focus;
+    this.openChart = openChart;
     this.element.className = "qm-source-label";
     this.element.hidden = true;
     this.marker = new Marker({ element: this.element, anchor: "center" })
       .setLngLat(host.map.getCenter())
       .addTo(host.map);
     host.map.on("move", () => {
+      if (this.drawn) this.placeSourceLabel();
+    });
+    host.map.on("moveend", () => {
+      this.covered = null;
       if (this.drawn) this.placeSourceLabel();
     });
   }
@@ -83,6 +92,7 @@ export class SourceMark {
     this.host.put(SOURCE_LINE, lineFeature([[anchor.lon, anchor.lat], end], { silent, dragging }));
     if (this.element.textContent !== label) this.element.textContent = label;
     this.element.classList.toggle("silent", silent);
+    this.covered = null;
     this.placeSourceLabel();
     return true;
   }
@@ -115,7 +125,7 @@ export class SourceMark {
     return distanceM(a, b) <= this.host.metresPerPx(b.lat);
   }
 
-  /** Just beyond the position, on the far side of the anchor, and on the screen. */
+  /** Just beyond the position, on the far side of the anchor, and where nothing covers it. */
   private placeSourceLabel(): void {
     const { drawn, element, host } = this;
     if (!drawn?.label) {
@@ -125,7 +135,8 @@ export class SourceMark {
     const { width, height } = this.sizeOf(drawn.label);
     const anchor = project(host.map, drawn.anchor.lon, drawn.anchor.lat);
     const fix = project(host.map, drawn.at.lon, drawn.at.lat);
-    const centre = labelCentre(anchor, fix, { width, height }, mapSize(host.map));
+    this.covered ??= this.openChart();
+    const centre = labelCentre(anchor, fix, { width, height }, mapSize(host.map), this.covered);
     const pin = pinDiameter();
     const isOverAnchor =
       Math.abs(centre.x - anchor.x) < (width + pin) / 2 && Math.abs(centre.y - anchor.y) < (height + pin) / 2;
@@ -151,14 +162,26 @@ interface Size {
 }
 
 /** Where a label stands beside the judged position. All in pixels of the map. */
-export function labelCentre(anchor: ScreenPoint, fix: ScreenPoint, label: Size, map: Size): ScreenPoint {
+export function labelCentre(
+  anchor: ScreenPoint,
+  fix: ScreenPoint,
+  label: Size,
+  map: Size,
+  covered: Insets,
+): ScreenPoint {
   const length = Math.hypot(fix.x - anchor.x, fix.y - anchor.y);
   const [dx, dy] = length < 0.5 ? [0, 1] : [(fix.x - anchor.x) / length, (fix.y - anchor.y) / length];
   const away = OUTER_PX + (Math.abs(dx) * label.width + Math.abs(dy) * label.height) / 2;
   const centre = { x: fix.x + dx * away, y: fix.y + dy * away };
   const isInside = fix.x >= 0 && fix.y >= 0 && fix.x <= map.width && fix.y <= map.height;
   if (!isInside) return centre;
-  const within = (value: number, size: number, room: number) =>
-    clamp(value, EDGE_PX + size / 2, Math.max(EDGE_PX + size / 2, room - EDGE_PX - size / 2));
-  return { x: within(centre.x, label.width, map.width), y: within(centre.y, label.height, map.height) };
+  const within = (value: number, size: number, from: number, to: number) => {
+    const least = from + EDGE_PX + size / 2;
+    return clamp(value, least, Math.max(least, to - EDGE_PX - size / 2));
+  };
+  const { top, right, bottom, left } = covered;
+  return {
+    x: within(centre.x, label.width, left, map.width - right),
+    y: within(centre.y, label.height, top, map.height - bottom),
+  };
 }
