@@ -1,5 +1,6 @@
 // What a worker does when the page runs short of memory.
 import { Listeners, type Release } from "../../page/storage/listeners.ts";
+import { forgetSpareArrays } from "../../src/chart/depth/spareArrays.ts";
 import { letGo } from "../../src/data/tiles/memoryShort.ts";
 
 const MIB = 2 ** 20;
@@ -35,5 +36,6 @@ export function memoryShort(busy: boolean): void {
 
 export function collectGarbage(): void {
   collecting.tell();
+  forgetSpareArrays();
   probeMemory();
 }

@@ -9,10 +9,13 @@ const SLACK = 1.25;
 
 const spare: ArrayBuffer[] = [];
 let spareBytes = 0;
-whenMemoryShort(() => {
+whenMemoryShort(forgetSpareArrays);
+
+/** For a while nobody needs any. */
+export function forgetSpareArrays(): void {
   spare.length = 0;
   spareBytes = 0;
-});
+}
 
 /** How much of it may be held from now on. */
 export function keepSpareArrays(bytes: number): void {
