@@ -9,6 +9,8 @@ import type { LatLon } from "../../../src/geo.ts";
 
 const MOST_REQUESTS = 5;
 const RETRY_MS = 5000;
+/** Nothing takes so long: whoever waits is told instead. */
+const ANSWER_MS = 60_000;
 
 export type AnchorageView = Omit<ComputeRequest, "type" | "id">;
 
@@ -32,15 +34,23 @@ export class AnchorageWorker {
     this.worker.postMessage(request, transfer);
   }
 
-  /** The first answer that passes, of those since the last request too. */
+  /** The first answer that passes, also of those that came since the last request. */
   private hear(test: (answer: ComputeWorkerAnswer) => boolean): Promise<ComputeWorkerAnswer> {
-    return new Promise((resolve) => {
+    return new Promise((resolve, reject) => {
+      const end = () => {
+        clearTimeout(late);
+        this.waiting.delete(look);
+      };
       const look = () => {
         const found = this.heard.find(test);
         if (!found) return;
-        this.waiting.delete(look);
+        end();
         resolve(found);
       };
+      const late = setTimeout(() => {
+        end();
+        reject(new Error(`the compute worker said only: ${this.heard.map(({ type }) => type).join()}`));
+      }, ANSWER_MS);
       this.waiting.add(look);
       look();
     });
@@ -94,7 +104,7 @@ export class AnchorageWorker {
     const { port1, port2 } = new MessageChannel();
     this.post({ type: "chart-data-port", port: port1, client: "test" }, [port1]);
     let isRunning = true;
-    void work.finally(() => {
+    const ended = work.finally(() => {
       isRunning = false;
     });
     let longest = 0;
@@ -107,6 +117,7 @@ export class AnchorageWorker {
       longest = Math.max(longest, performance.now() - askedAt);
     }
     port2.close();
+    await ended;
     return longest;
   }
 }
