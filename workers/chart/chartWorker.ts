@@ -1,6 +1,7 @@
 // The page's chart worker. The page starts it beside the compute worker and joins both by a "chart-data-port".
 import type { ChartWorkerAnswer, ChartWorkerMessage } from "../../src/chart/chartMessages.ts";
 import { chartDataPortClient } from "../chartData/portClient.ts";
+import { expectTransfers } from "../common/expectTransfers.ts";
 import { slowFactor } from "../common/slowed.ts";
 import { installErrorHooks } from "../common/workerErrors.ts";
 import { installWorkerPorts } from "../land/depthBuildPorts.ts";
@@ -9,6 +10,8 @@ import { paintHere } from "../pool/frameBands.ts";
 import { renderPool } from "../pool/renderPool.ts";
 import { ChartService } from "./chartService.ts";
 import { ChartGates } from "./gateHold.ts";
+
+expectTransfers();
 
 const post = (message: ChartWorkerAnswer, transfer: Transferable[] = []) => postMessage(message, transfer);
 

@@ -1,10 +1,13 @@
 // Decodes the tile bodies that the chart worker sends, one after the other.
 import { errorMessage } from "../../src/errorMessage.ts";
 import { type DecodeRequest, decodeHere } from "../chartData/tileBodies.ts";
+import { expectTransfers } from "../common/expectTransfers.ts";
 import { collectGarbage } from "../common/releaseMemory.ts";
 import { slowed } from "../common/slowed.ts";
 import type { DecodeAnswer } from "./decodePool.ts";
 import type { COLLECT_GARBAGE } from "./workerPool.ts";
+
+expectTransfers();
 
 let last = Promise.resolve();
 

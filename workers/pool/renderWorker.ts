@@ -1,8 +1,11 @@
 // Paints bands of chart frames for the chart worker.
 import { keepSpareArrays } from "../../src/chart/depth/spareArrays.ts";
+import { expectTransfers } from "../common/expectTransfers.ts";
 import { collectGarbage } from "../common/releaseMemory.ts";
 import { type BandRequest, type PaintedBand, paintBand } from "./frameBands.ts";
 import type { COLLECT_GARBAGE } from "./workerPool.ts";
+
+expectTransfers();
 
 /** Bands come in many sizes, and there are up to eight such workers. A large screen's needs half of it. */
 keepSpareArrays(16 * 2 ** 20);
