@@ -17,6 +17,7 @@ export function decodePool(start: () => PoolWorker, size = decodePoolSize()): Ti
     next: () => queue.shift(),
     label: "the decode worker failed",
     jobsEach: Number.POSITIVE_INFINITY,
+    atOnce: true,
   });
   return (request) =>
     new Promise<DecodedImage>((resolve, reject) => {

@@ -5,14 +5,17 @@ import { expectTransfers } from "../common/expectTransfers.ts";
 import { collectGarbage } from "../common/releaseMemory.ts";
 import { slowed } from "../common/slowed.ts";
 import type { DecodeAnswer } from "./decodePool.ts";
+import { rehearseDecoding } from "./decodeRehearsal.ts";
 import type { COLLECT_GARBAGE } from "./workerPool.ts";
 
 expectTransfers();
 
 let last = Promise.resolve();
+let isAsked = false;
 
 addEventListener("message", ({ data }: MessageEvent<DecodeRequest | typeof COLLECT_GARBAGE>) => {
   if ("type" in data) return collectGarbage();
+  isAsked = true;
   // Answers go out in the order of the requests.
   const decoding = answerOf(data);
   last = last.then(async () => {
@@ -20,6 +23,8 @@ addEventListener("message", ({ data }: MessageEvent<DecodeRequest | typeof COLLE
     postMessage(answer, "rgba" in answer ? [answer.rgba.buffer] : []);
   });
 });
+
+void rehearseDecoding(() => !isAsked);
 
 async function answerOf(request: DecodeRequest): Promise<DecodeAnswer> {
   try {

@@ -5,6 +5,7 @@ import { heightAt } from "../../standin/data/area.ts";
 import { madeCamera, madeFrame, madeStyle } from "../../test/made/madeFrame.ts";
 import type { DecodeRequest } from "../chartData/tileBodies.ts";
 import { decodePool } from "./decodePool.ts";
+import { rehearseDecoding } from "./decodeRehearsal.ts";
 import { assembleBands, type BandRequest, bandRows, paintBand, paintHere } from "./frameBands.ts";
 import { renderPool } from "./renderPool.ts";
 import { type PoolWorker, SILENCE_MS } from "./workerPool.ts";
@@ -234,5 +235,14 @@ describe("the decode pool", () => {
     const next = decode(png(3));
     workers[1]?.answer(pixels);
     expect(await next).toBe(pixels);
+  });
+
+  test("all workers are started before the first tile, and the tiles that they rehearse with can be decoded", async () => {
+    const { workers, start } = madeWorkers<DecodeRequest>();
+    decodePool(start, 3);
+    expect(workers).toHaveLength(3);
+    let turns = 0;
+    await rehearseDecoding(() => ++turns <= 3);
+    expect(turns).toBe(5);
   });
 });

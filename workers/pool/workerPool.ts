@@ -22,6 +22,8 @@ interface PoolOptions<Answer> {
   readonly label: string;
   /** Jobs that one worker may have at a time. */
   readonly jobsEach?: number;
+  /** All are started before there is work, which then finds them ready. */
+  readonly atOnce?: boolean;
 }
 
 /** To every worker of a pool, which does not answer it. */
@@ -34,7 +36,14 @@ export const SILENCE_MS = 20_000;
 export const cores = (): number => navigator.hardwareConcurrency || 4;
 
 /** Gives a function that starts as many jobs as there is room for. */
-export function workerPool<Answer>({ start, most, next, label, jobsEach = 1 }: PoolOptions<Answer>): () => void {
+export function workerPool<Answer>({
+  start,
+  most,
+  next,
+  label,
+  jobsEach = 1,
+  atOnce = false,
+}: PoolOptions<Answer>): () => void {
   const pool = new Map<PoolWorker, PoolJob<Answer>[]>();
   /** Those that owed an answer when last looked at, and have given none since. */
   const silent = new Set<PoolWorker>();
@@ -115,5 +124,6 @@ export function workerPool<Answer>({ start, most, next, label, jobsEach = 1 }: P
   whenCollecting(() => {
     for (const worker of pool.keys()) worker.postMessage(COLLECT_GARBAGE);
   });
+  if (atOnce) while (pool.size < most) begin();
   return pump;
 }

@@ -44,6 +44,12 @@ export function usedInt32(length: number): Int32Array<ArrayBuffer> {
 }
 
 /** It may hold anything. */
+export function usedUint32(length: number): Uint32Array<ArrayBuffer> {
+  const buffer = take(4 * length);
+  return buffer ? new Uint32Array(buffer, 0, length) : new Uint32Array(length);
+}
+
+/** It may hold anything. */
 export function usedFloat32(length: number): Float32Array<ArrayBuffer> {
   const buffer = take(4 * length);
   return buffer ? new Float32Array(buffer, 0, length) : new Float32Array(length);

@@ -1,4 +1,5 @@
 // Palette rasters, and the choice of a raster's decoder by the name of its codec.
+import { usedUint32 } from "../../chart/depth/spareArrays.ts";
 import { BlockCorrupt } from "./blockErrors.ts";
 import { FLUSH_BYTES, Freq, RangeDecoder } from "./rangeDecoder.ts";
 import { MAX_SIDE, type Raster, terrainHead, terrainPixels } from "./terrainPayload.ts";
@@ -36,11 +37,11 @@ export function decodeU32(payload: Uint8Array): Raster {
   const colours = new DataView(payload.buffer, payload.byteOffset + at, 4 * n);
   // Read so that writing a colour as one number lays its bytes down in the payload's order.
   for (let i = 0; i < n; i += 1) palette[i] = colours.getUint32(4 * i, LITTLE_ENDIAN);
-  const texels = new Uint32Array(width * height);
+  const texels = usedUint32(width * height);
   if (n === 1) texels.fill(palette[0] as number);
   else decodeIndices(texels, width, n, new RangeDecoder(payload, at + 4 * n, payload.length));
   if (n > 1) for (let i = 0; i < texels.length; i += 1) texels[i] = palette[texels[i] as number] as number;
-  return { width, height, rgba: new Uint8Array(texels.buffer) };
+  return { width, height, rgba: new Uint8Array(texels.buffer, 0, texels.byteLength) };
 }
 
 function decodeIndices(cells: Uint32Array, w: number, n: number, decoder: RangeDecoder): void {

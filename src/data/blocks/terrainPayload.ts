@@ -1,4 +1,5 @@
 // Terrain rasters: 24-bit codes, each coded as its difference from what its neighbours foretell.
+import { usedUint32 } from "../../chart/depth/spareArrays.ts";
 import { BlockCorrupt } from "./blockErrors.ts";
 import { FLUSH_BYTES, Freq, RangeDecoder } from "./rangeDecoder.ts";
 import { type ByteCursor, readSize } from "./varint.ts";
@@ -17,6 +18,8 @@ export const T_NMASK = 16;
 
 export const MAX_SIDE = 4096;
 const MAX_VALUE = 2 ** 24 - 1;
+/** The alpha of a texel as one number, whose lowest byte is its red. */
+const OPAQUE = 255 << 24;
 
 export interface Raster {
   readonly width: number;
@@ -95,7 +98,7 @@ export class TerrainDecode {
   /** The one being decoded and the one above. They change places after each row. */
   #row: Row;
   #above: Row;
-  #rgba: Uint8Array<ArrayBuffer> | undefined;
+  #texels: Uint32Array<ArrayBuffer> | undefined;
   #done = 0;
 
   constructor(payload: Uint8Array) {
@@ -112,11 +115,10 @@ export class TerrainDecode {
   /** Decodes the next rows; true once the raster is whole. */
   rows(count: number): boolean {
     const { width, height } = this;
-    this.#rgba ??= new Uint8Array(4 * width * height);
+    this.#texels ??= usedUint32(width * height).fill(0);
     if (this.#mask === MASK_NONE) return true;
     for (const stop = Math.min(height, this.#done + count); this.#done < stop; this.#done += 1) {
-      this.#decodeRow(this.#above, this.#row);
-      putTexels(this.#row, this.#rgba, 4 * this.#done * width);
+      this.#decodeRow(this.#above, this.#row, this.#texels, this.#done * width);
       [this.#above, this.#row] = [this.#row, this.#above];
     }
     if (this.#done < height) return false;
@@ -126,13 +128,14 @@ export class TerrainDecode {
 
   /** Once, when whole: the decoder lets go of them. */
   rgba(): Uint8Array<ArrayBuffer> {
-    const rgba = this.#rgba;
-    if (!rgba) throw new Error("a terrain raster was asked for before its rows");
-    this.#rgba = undefined;
-    return rgba;
+    const texels = this.#texels;
+    if (!texels) throw new Error("a terrain raster was asked for before its rows");
+    this.#texels = undefined;
+    return new Uint8Array(texels.buffer, 0, texels.byteLength);
   }
 
-  #decodeRow(above: Row, row: Row): void {
+  /** Cells without a value stay transparent. */
+  #decodeRow(above: Row, row: Row, texels: Uint32Array, start: number): void {
     const decoder = this.#decoder;
     const planar = this.#planar;
     const mixed = this.#mask === MASK_MIXED;
@@ -164,26 +167,16 @@ export class TerrainDecode {
       );
       const size = decoder.sym(this.#magnitudes, context);
       const u = size < 2 ? size : (1 << (size - 1)) + decoder.bits(size - 1);
+      const value = foretold + ((u >>> 1) ^ -(u & 1));
+      if (value < 0 || value > MAX_VALUE) throw new BlockCorrupt(`terrain value ${value} out of range`);
       magnitudes[i] = u;
-      values[i] = foretold + ((u >>> 1) ^ -(u & 1));
+      values[i] = value;
+      texels[start + i - 1] = OPAQUE | ((value & 255) << 16) | (value & 0xff00) | (value >> 16);
     }
   }
 }
 
 const validSide = (side: number): boolean => side >= 1 && side <= MAX_SIDE && side % 2 === 0;
-
-/** Cells without a value stay transparent. */
-function putTexels({ values, valid }: Row, rgba: Uint8Array, start: number): void {
-  for (let i = 1, at = start; i + 1 < values.length; i += 1, at += 4) {
-    if (valid[i] === 0) continue;
-    const value = values[i] as number;
-    if (value < 0 || value > MAX_VALUE) throw new BlockCorrupt(`terrain value ${value} out of range`);
-    rgba[at] = value >> 16;
-    rgba[at + 1] = value >> 8;
-    rgba[at + 2] = value;
-    rgba[at + 3] = 255;
-  }
-}
 
 /** A terrain payload decoded whole. */
 export function terrainPixels(payload: Uint8Array): Raster {
