@@ -1,7 +1,6 @@
 // All that the chart worker does for the page: frames of the depth chart, and masks of what is known.
 import type { ChartFrameRequest, ChartWorkerMessage } from "../../src/chart/chartMessages.ts";
 import { keepSpareArrays, letBuffersGo } from "../../src/chart/depth/spareArrays.ts";
-import { keepDecodedTiles } from "../../src/chart/depth/terrainTiles.ts";
 import type { BandPainter } from "../../src/chart/paint/bandPainter.ts";
 import { DataShiftMemo } from "../../src/chart/shift/dataShift.ts";
 import { work } from "../../src/chart/work.ts";
@@ -101,7 +100,6 @@ export class ChartService {
 
   private joinData(port: MessagePort, cacheBytes: number): void {
     const client = this.options.openClient(port, cacheBytes);
-    keepDecodedTiles(cacheBytes);
     keepSpareArrays(SPARE_SHARE * cacheBytes);
     this.giveClient(client);
     this.client = Promise.resolve(client);

@@ -1,5 +1,4 @@
 // The page's compute worker.
-import { keepDecodedTiles } from "../../src/chart/depth/terrainTiles.ts";
 import type { ComputeWorkerAnswer, ComputeWorkerMessage } from "../../src/compute/computeMessages.ts";
 import { onSkippedRow } from "../../src/data/skippedRows.ts";
 import { compute } from "../../src/i18n/en/compute.ts";
@@ -21,8 +20,6 @@ installErrorHooks("compute worker");
 onSkippedRow((line) => console.warn(line));
 useEnglish([compute, data, map]);
 
-// Grids are read too seldom for their tiles to be kept twice.
-keepDecodedTiles(0);
 // A view's tiles come all at once, and other workers wait for theirs meanwhile.
 const inTurn = oneByOne();
 const chartData = openChartData({ decode: (request) => inTurn(() => decodeHere(request)) });

@@ -6,7 +6,7 @@ import { tileBoundsAt } from "../../geo.ts";
 import { UNKNOWN } from "../depthCodes.ts";
 import { chartReads } from "../frame/frameReads.ts";
 import { buildDepthMosaics } from "./depthBuild.ts";
-import { decodedTiles, decodeTerrainCm, decodeTileCm, type TileBytes } from "./terrainTiles.ts";
+import { decodeTerrainCm, decodeTileCm, type TileBytes } from "./terrainTiles.ts";
 
 const slopes = Array.from({ length: 60 }, (_, n) => depthTile((i, j) => -3000 + 10 * ((i * j + n) % 500)));
 
@@ -21,14 +21,10 @@ function plainly(bytes: TileBytes): number[] {
 
 describe("60 tiles to centimetres", () => {
   bench("decoded", () => {
-    decodedTiles.clear();
-    for (const [n, tile] of slopes.entries()) decodeTileCm(tile, 10, `${n}`);
+    for (const tile of slopes) decodeTileCm(tile, 10);
   });
   bench("in plain code", () => {
     for (const tile of slopes) plainly(tile);
-  });
-  bench("found decoded", () => {
-    for (const [n, tile] of slopes.entries()) decodeTileCm(tile, 10, `${n}`);
   });
 });
 
@@ -49,7 +45,7 @@ describe("a grid of 1024 x 1024 cells over 16 tiles, a quarter of them under an 
   bench("planned", () => {
     planGrid(registry, { bbox: tileBoundsAt(11, 853, 721), width: 1024, height: 1024 });
   });
-  bench("built from decoded tiles", () => {
+  bench("built", () => {
     buildDepthMosaics(registry, plan.data, tiles);
   });
   bench("sampled at each cell", () => {

@@ -76,7 +76,7 @@ export function* overlaySteps(
         cover: coverage && tileWords(coverage.bytes),
         coverAt: sourceOffset(frame, mosaic, coverage?.src.z ?? mosaic.zs, tx, ty),
         isCovered,
-        values: depth && decodeTileCm(depth.bytes, intervalCm(depth.interval), depth.url).values,
+        values: depth && decodeTileCm(depth.bytes, intervalCm(depth.interval)).values,
         depthAt,
         lowered: layer === "depth" ? loweringCm(official, frame.encFrame) : 0,
       });

@@ -10,7 +10,7 @@ import type { Mosaic, MosaicLayout, SampledFrame } from "../frame/plannedFrame.t
 import { clearedTexels, rowSpans, type TexelRect } from "./clearedTexels.ts";
 import { CoarseLevels } from "./coarseCells.ts";
 import { usedInt32 } from "./spareArrays.ts";
-import { decodeTileCm, intervalCm, type TileBytes } from "./terrainTiles.ts";
+import { decodeTileCm, intervalCm, isAllKnown, type TileBytes } from "./terrainTiles.ts";
 
 /** The tiles at hand, by address. "absent": the release has none there. */
 export type TilesByUrl = ReadonlyMap<string, TileBytes | "absent" | "failed">;
@@ -108,7 +108,7 @@ export function* routedMosaicSteps(
       if (skips?.(k, tx, ty)) continue;
       const tile = routeBytes(tiles, route, standIn);
       if (!tile) continue;
-      const decoded = decodeTileCm(tile.bytes, intervalCm(tile.interval), tile.url);
+      const decoded = decodeTileCm(tile.bytes, intervalCm(tile.interval));
       const part = tilePart(frame, mosaic, tx, ty);
       const offset = sourceOffset(frame, mosaic, tile.src.z, tx, ty);
       copyTile(out, w, decoded.values, part, offset, cleared);
@@ -132,7 +132,7 @@ export function wholeMosaics(
     let known = 0;
     forEachMosaicTile(registry, frame, mosaic, "depth", (route, tx, ty) => {
       const tile = routeBytes(tiles, route, standIn);
-      if (!tile || !decodeTileCm(tile.bytes, intervalCm(tile.interval), tile.url).allKnown) return;
+      if (!tile || !isAllKnown(tile.bytes)) return;
       const { i0, i1, j0, j1 } = tilePart(frame, mosaic, tx, ty);
       known += (i1 - i0) * (j1 - j0);
     });

@@ -1,19 +1,11 @@
 import { expect, test } from "vitest";
 import { depthTile } from "../../../test/made/madeChart.ts";
 import { UNKNOWN } from "../depthCodes.ts";
-import {
-  decodedTiles,
-  decodeTerrainCm,
-  decodeTileCm,
-  E_MAX,
-  intervalCm,
-  keepDecodedTiles,
-  subSquare,
-} from "./terrainTiles.ts";
+import { decodeTerrainCm, decodeTileCm, E_MAX, intervalCm, subSquare } from "./terrainTiles.ts";
 
 test("codes become centimetres, the greatest elevation at most", () => {
   const tile = depthTile((i, j) => (j === 0 ? [undefined, -1234, 0, 2_000_000][i] : i - 300), 1);
-  const { values, allKnown } = decodeTileCm(tile, 1, "codes");
+  const { values, allKnown } = decodeTileCm(tile, 1);
   expect([...values.slice(0, 5), allKnown]).toEqual([UNKNOWN, -1234, 0, E_MAX, UNKNOWN, false]);
   expect(values[256 + 7]).toBe(-293);
   expect([decodeTerrainCm(15, 66, 64, 1), decodeTerrainCm(255, 255, 255, 500)]).toEqual([0, E_MAX]);
@@ -21,7 +13,6 @@ test("codes become centimetres, the greatest elevation at most", () => {
     decodeTileCm(
       depthTile(() => -40, 20),
       20,
-      "coarse",
     ),
   ).toMatchObject({ allKnown: true });
   expect([intervalCm(0.1), intervalCm(0.29), intervalCm(1)]).toEqual([10, 29, 100]);
@@ -29,26 +20,9 @@ test("codes become centimetres, the greatest elevation at most", () => {
     expect(() => intervalCm(interval)).toThrow(`tile interval ${interval} m is not`);
 });
 
-test("what was decoded answers for its own bytes alone: a new release has other depths under the same address", () => {
-  const old = depthTile(() => -1000);
-  const first = decodeTileCm(old, 10, "bay/14/1/2.png");
-  expect(decodeTileCm(old, 10, "bay/14/1/2.png")).toBe(first);
-  expect(
-    decodeTileCm(
-      depthTile(() => -900),
-      10,
-      "bay/14/1/2.png",
-    ).values[0],
-  ).toBe(-900);
-  keepDecodedTiles(0);
-  expect(decodedTiles.size).toBe(0);
-  keepDecodedTiles(48 << 20);
-});
-
 test("a finer tile is cut out of a coarser one, and looks repeated", () => {
   const coarse = depthTile((i, j) => (i === 255 ? undefined : 100 * j + i));
-  const values = (k: number, x: number, y: number) =>
-    decodeTileCm(subSquare(coarse, k, x, y), 10, `${k}/${x}/${y}`).values;
+  const values = (k: number, x: number, y: number) => decodeTileCm(subSquare(coarse, k, x, y), 10).values;
   const child = values(2, 5, 6);
   expect([child[0], child[3], child[4], child[4 * 256]]).toEqual([12_860, 12_860, 12_870, 12_960].map(Number));
   expect(values(1, 1, 0)[255]).toBe(UNKNOWN);

@@ -1,7 +1,5 @@
-// Depth tiles as they are published, four bytes a texel, decoded to centimetres; what is decoded is kept for all builds.
-import { whenMemoryShort } from "../../data/tiles/memoryShort.ts";
+// Depth tiles as they are published, four bytes a texel, and decoded to centimetres.
 import { TILE } from "../../data/tiles/tileGrid.ts";
-import { TileLru } from "../../data/tiles/tileLru.ts";
 import { UNKNOWN } from "../depthCodes.ts";
 
 /** The elevations that a tile can hold, in centimetres. */
@@ -10,7 +8,6 @@ export const E_MAX = 2 ** 20 - 1;
 /** What code 0 stands for. */
 const LOWEST_CM = -1_000_000;
 const TEXELS = TILE * TILE;
-const DECODED_TILES_BYTES = 48 << 20;
 
 /** 256 x 256 texels of red, green, blue and alpha, row by row from the north. */
 export type TileBytes = Uint8Array;
@@ -27,12 +24,6 @@ export function decodeTerrainCm(red: number, green: number, blue: number, k: num
   return Math.min(E_MAX, Math.max(E_MIN, (red * 65536 + green * 256 + blue) * k + LOWEST_CM));
 }
 
-export interface DecodedTile {
-  /** `UNKNOWN` where the tile is transparent. */
-  readonly values: Int32Array;
-  readonly allKnown: boolean;
-}
-
 /** The tile's texels as numbers of 32 bits: a byte array may begin anywhere in its buffer. */
 export function tileWords(bytes: TileBytes): Uint32Array {
   if (bytes.length !== 4 * TEXELS) throw new Error(`a tile of ${bytes.length} bytes`);
@@ -40,7 +31,16 @@ export function tileWords(bytes: TileBytes): Uint32Array {
   return new Uint32Array(whole.buffer, whole.byteOffset, TEXELS);
 }
 
-function decoded(bytes: TileBytes, k: number, values: Int32Array): DecodedTile {
+export interface DecodedTile {
+  /** `UNKNOWN` where the tile is transparent. They hold until the next tile is decoded. */
+  readonly values: Int32Array;
+  readonly allKnown: boolean;
+}
+
+/** Serves one tile after the other: the first touch of fresh memory costs many times what the decoding does. */
+const values = new Int32Array(TEXELS);
+
+export function decodeTileCm(bytes: TileBytes, k: number): DecodedTile {
   const words = tileWords(bytes);
   // Larger codes pass the greatest elevation, and would pass 32 bits.
   const greatest = Math.floor((E_MAX - LOWEST_CM) / k);
@@ -58,21 +58,11 @@ function decoded(bytes: TileBytes, k: number, values: Int32Array): DecodedTile {
   return { values, allKnown };
 }
 
-interface KeptTile extends DecodedTile {
-  readonly of: number;
-}
-
-export const decodedTiles = new TileLru<KeptTile>(({ values }) => values.byteLength);
-whenMemoryShort(() => decodedTiles.clear());
-let keptBytes = DECODED_TILES_BYTES;
-
-/** Serves one tile after the other where none are kept: the first touch of fresh memory costs more than the decoding. */
-let scratch: Int32Array | undefined;
-
-/** How much of it may be held from now on. */
-export function keepDecodedTiles(bytes: number): void {
-  keptBytes = bytes;
-  decodedTiles.trim(bytes);
+/** Whether the tile has a depth at every texel. */
+export function isAllKnown(bytes: TileBytes): boolean {
+  const words = tileWords(bytes);
+  for (let i = 0; i < TEXELS; i += 1) if ((words[i] as number) >>> 24 === 0) return false;
+  return true;
 }
 
 const numbers = new WeakMap<TileBytes, number>();
@@ -87,25 +77,6 @@ export function tileNumber(bytes: TileBytes): number {
     numbers.set(bytes, number);
   }
   return number;
-}
-
-/**
- * `key` is the tile's address. Two releases may publish different depths under one, so that what is kept answers only for
- * the byte array that it was decoded from. Where none are kept, the values hold until the next tile is decoded.
- */
-export function decodeTileCm(bytes: TileBytes, k: number, key: string): DecodedTile {
-  if (keptBytes === 0) {
-    scratch ??= new Int32Array(TEXELS);
-    return decoded(bytes, k, scratch);
-  }
-  const name = `${key}|${k}`;
-  const of = tileNumber(bytes);
-  const kept = decodedTiles.touch(name);
-  if (kept?.of === of) return kept;
-  const tile = { ...decoded(bytes, k, new Int32Array(TEXELS)), of };
-  decodedTiles.set(name, tile);
-  decodedTiles.trim(keptBytes);
-  return tile;
 }
 
 /**

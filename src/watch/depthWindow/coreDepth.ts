@@ -1,5 +1,4 @@
 // The core's own depth window: the charted depths about the boat and along her course, out of the blocks that it holds.
-import { keepDecodedTiles } from "../../chart/depth/terrainTiles.ts";
 import type { EncFrame } from "../../chart/frame/framePlan.ts";
 import { holdsPlace } from "../../compute/depthWindow/stripAhead.ts";
 import {
@@ -30,8 +29,6 @@ import { ReadDeadlines } from "./readDeadlines.ts";
 
 /** Cells a side. */
 export const CORE_WIN_DIM = 128;
-/** Of decoded depths, while the core runs; a page keeps more. */
-const DECODED_BYTES = 6 << 20;
 const PROBLEMS_LOGGED = 6;
 const MAX_WHY = 400;
 
@@ -76,7 +73,6 @@ export class CoreDepth {
     this.#chart = new ChartAtFix(this.#blocks);
     this.#tiles = new DepthTiles(this.#blocks);
     this.#layers = new DepthLayers(this.#blocks, this.#tiles);
-    keepDecodedTiles(DECODED_BYTES);
   }
 
   /** Decoding waits for a bulk step. */
@@ -284,7 +280,5 @@ export class CoreDepth {
   release(): void {
     this.#tiles.release();
     this.#layers.release();
-    keepDecodedTiles(0);
-    keepDecodedTiles(DECODED_BYTES);
   }
 }

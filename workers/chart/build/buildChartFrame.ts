@@ -3,7 +3,6 @@
 import type { ChartFrameRequest } from "../../../src/chart/chartMessages.ts";
 import type { ChartDataClient } from "../../chartData/chartDataClient.ts";
 import { paintHere } from "../../pool/frameBands.ts";
-import { decodeAhead } from "./decodeAhead.ts";
 import type { BuildHooks, ChartMemory, FrameBuild, Post } from "./frameBuild.ts";
 import { planFrameRequest } from "./framePlanning.ts";
 import { FrameTiles } from "./frameTiles.ts";
@@ -54,8 +53,7 @@ export async function buildChartFrame(
 
   const plan = planFrameRequest(registry, request);
   const wake = new Wake();
-  const came = decodeAhead(registry, plan.frame);
-  const tiles = new FrameTiles(plan, { client, signal, wake, came, reading: (busy) => hooks.reading(busy) });
+  const tiles = new FrameTiles(plan, { client, signal, wake, reading: (busy) => hooks.reading(busy) });
   const standIns = new StandInTiles(registry, plan, tiles, client, signal);
   const land = new LandReadAhead(memory.land, registry, plan.frame, plan.onScreen ? "own" : undefined, wake.ring);
   const stages = { inbox };

@@ -14,8 +14,6 @@ export interface TileReader {
   readonly wake: Wake;
   /** Told when the first read begins and when the last has ended. */
   readonly reading: (busy: boolean) => void;
-  /** Told of each tile that had to be waited for. */
-  readonly came: (url: string, tile: TilePixels) => void;
 }
 
 /** Trying again gives the same: a contour tile that failed so is left out for good. */
@@ -160,7 +158,7 @@ export class FrameTiles {
   }
 
   private async follow(url: string, read: FrameRead): Promise<void> {
-    const { client, signal, wake, reading, came } = this.reader;
+    const { client, signal, wake, reading } = this.reader;
     const isOwn = !this.plan.band.has(url);
     this.replaced.delete(url);
     this.inFlight.add(url);
@@ -172,7 +170,6 @@ export class FrameTiles {
         this.started.get(url) ?? client.tileBytes(url, signal, read.absentOk, purpose, isOwn ? cls : "band");
       this.started.delete(url);
       const tile = await started;
-      if (tile) came(url, tile);
       this.land(url, read, tile ?? ABSENT);
     } catch (error) {
       if (!signal.aborted) this.fail(url, read, reasonOf(error));
