@@ -1,4 +1,5 @@
 // Cuts a frame into bands of rows that can be painted apart, and joins what was painted.
+import { letArraysGo, usedInt32 } from "../../src/chart/depth/spareArrays.ts";
 import type { ChartFrame } from "../../src/chart/field/chartFrame.ts";
 import { type FrameGeometry, marginOf, type PixelBox } from "../../src/chart/frame/frameGeometry.ts";
 import type { BandPainter, PaintedFrame, PaintedStrip } from "../../src/chart/paint/bandPainter.ts";
@@ -20,6 +21,8 @@ export interface BandRequest extends Band {
   readonly withField: boolean;
   /** The pixels that are shown, where the frame is a part of another. */
   readonly view?: PixelBox;
+  /** Memory for the picture: that of an earlier one, mostly. */
+  readonly room: ArrayBuffer;
   readonly type?: never;
 }
 
@@ -78,7 +81,8 @@ export function assembleBands(
   const across = width + 2 * margin;
   const cols = Math.ceil(width / UNKNOWN_BLOCK);
   const rows = Math.ceil(height / UNKNOWN_BLOCK);
-  const rgba = new Uint8ClampedArray(width * height * 4);
+  const pixels = usedInt32(width * height);
+  const rgba = new Uint8ClampedArray(pixels.buffer, 0, pixels.byteLength);
   const bits = new Uint8Array(cols * rows);
   const field = painted[0]?.field && new Int32Array(across * (height + 2 * margin));
   const land = painted[0]?.land && new Uint8Array(width * height);
@@ -89,6 +93,7 @@ export function assembleBands(
     if (band.field) field?.set(band.field, (band.fieldRow0 ?? 0) * across);
     if (band.land && land) putPixels(land, 1, width, band.land, x1 - x0, x0, y0);
   });
+  letArraysGo(painted.map((band) => band.rgba));
   return {
     rgba,
     mask: { block: UNKNOWN_BLOCK, cols, rows, bits },

@@ -1,5 +1,5 @@
 // Paints chart frames in several workers at once, yet leaves the machine to others: on average it takes about one core.
-import { letBuffersGo } from "../../src/chart/depth/spareArrays.ts";
+import { letBuffersGo, usedInt32 } from "../../src/chart/depth/spareArrays.ts";
 import { subFrame } from "../../src/chart/field/cameraGeometry.ts";
 import type { ChartFrame } from "../../src/chart/field/chartFrame.ts";
 import { cropMosaicRows } from "../../src/chart/field/cropMosaics.ts";
@@ -64,7 +64,10 @@ class PaceBudget {
 
 function bandRequest(frame: ChartFrame, texels: readonly Mosaic[], band: Band, withField: boolean): BandRequest {
   const { x0, x1, y0, y1 } = band;
-  if (x0 === undefined || x1 === undefined) return { ...cropMosaicRows(frame, texels, y0, y1), y0, y1, withField };
+  const room = usedInt32(((x1 ?? frame.geo.width) - (x0 ?? 0)) * (y1 - y0)).buffer;
+  if (x0 === undefined || x1 === undefined) {
+    return { ...cropMosaicRows(frame, texels, y0, y1), y0, y1, withField, room };
+  }
   const view = viewBox(frame.geo);
   return {
     ...cropMosaicRows(subFrame(frame, x0, x1, y0, y1).frame, texels, 0, y1 - y0),
@@ -72,6 +75,7 @@ function bandRequest(frame: ChartFrame, texels: readonly Mosaic[], band: Band, w
     y1: y1 - y0,
     view: { x0: view.x0 - x0, x1: view.x1 - x0, y0: view.y0 - y0, y1: view.y1 - y0 },
     withField,
+    room,
   };
 }
 
@@ -126,7 +130,7 @@ export function renderPool({
             begun = true;
             isRunning = true;
             if (paced && running++ === 0) pace(true);
-            return { message, transfer: message.mosaics.map(({ buffer }) => buffer) };
+            return { message, transfer: [message.room, ...message.mosaics.map(({ buffer }) => buffer)] };
           },
           answer: (painted) => {
             if (paced) budget.spend(painted.ms);

@@ -1,5 +1,5 @@
 // Paints bands of chart frames for the chart worker.
-import { keepSpareArrays } from "../../src/chart/depth/spareArrays.ts";
+import { keepSpareArrays, letBuffersGo } from "../../src/chart/depth/spareArrays.ts";
 import { expectTransfers } from "../common/expectTransfers.ts";
 import { collectGarbage } from "../common/releaseMemory.ts";
 import { type BandRequest, type PaintedBand, paintBand } from "./frameBands.ts";
@@ -12,6 +12,7 @@ keepSpareArrays(16 * 2 ** 20);
 
 addEventListener("message", ({ data }: MessageEvent<BandRequest | typeof COLLECT_GARBAGE>) => {
   if (data.type) return collectGarbage();
+  letBuffersGo([data.room]);
   const band = paintBand(data.frame, data.mosaics, data, data.withField, data.view);
   const parts = [band.rgba, band.bits, band.field, band.land];
   const spent = data.mosaics.map(({ buffer }) => buffer);

@@ -1,4 +1,5 @@
 // What one paint of one frame keeps: its mosaics with what was found out about their texels, and its tiles' cores.
+import { emptyUint16, letArraysGo } from "../depth/spareArrays.ts";
 import { holdIn, TILE_QUANTA } from "../frame/framePlaces.ts";
 import type { Mosaic, MosaicLayout, SampledFrame } from "../frame/plannedFrame.ts";
 import { fieldLevels } from "../style/contourLevels.ts";
@@ -37,12 +38,13 @@ export class MosaicEntry {
 
   /** Flags of each cell; 0 where nobody has asked. */
   get cells(): Uint16Array {
-    this.#cells ??= new Uint16Array(this.w * this.h);
+    this.#cells ??= emptyUint16(this.w * this.h);
     return this.#cells;
   }
 
   get signs(): Int16Array {
-    this.#signs ??= new Int16Array(this.w * this.h).fill(NOT_SIGNED);
+    const texels = this.w * this.h;
+    this.#signs ??= new Int16Array(emptyUint16(texels).buffer, 0, texels).fill(NOT_SIGNED);
     return this.#signs;
   }
 
@@ -55,6 +57,11 @@ export class MosaicEntry {
   get shores(): Uint8Array {
     this.#shores ??= new Uint8Array(this.blocks.low.length);
     return this.#shores;
+  }
+
+  /** Leaves its memory to others. */
+  close(): void {
+    letArraysGo([this.#cells, this.#signs, this.#blocks?.low, this.#blocks?.high]);
   }
 }
 
@@ -114,5 +121,10 @@ export class PainterScratch {
       tileCoreClass(data, data.ftx0 + (t % data.ftw), data.fty0 + Math.floor(t / data.ftw)),
     );
     this.hasHoles = data.clears.length + (data.loading?.length ?? 0) + (data.failed?.length ?? 0) > 0;
+  }
+
+  /** Nothing can be read any more: its memory is left to others. */
+  close(): void {
+    for (const entry of this.entries) entry.close();
   }
 }

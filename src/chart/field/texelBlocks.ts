@@ -1,4 +1,5 @@
 // The least and the greatest texel of every four by four: they tell of whole boxes of a mosaic that all is alike there.
+import { usedInt32 } from "../depth/spareArrays.ts";
 import { UNKNOWN } from "../depthCodes.ts";
 
 export const BLOCK_BITS = 2;
@@ -15,8 +16,8 @@ export interface TexelBlocks {
 export function texelBlocks(texels: Int32Array, w: number, h: number): TexelBlocks {
   const across = Math.ceil(w / BLOCK);
   const down = Math.ceil(h / BLOCK);
-  const low = new Int32Array(across * down).fill(2 ** 31 - 1);
-  const high = new Int32Array(across * down).fill(UNKNOWN);
+  const low = usedInt32(across * down).fill(2 ** 31 - 1);
+  const high = usedInt32(across * down).fill(UNKNOWN);
   for (let j = 0; j < h; j += 1) {
     const row = (j >> BLOCK_BITS) * across;
     const end = (j + 1) * w;

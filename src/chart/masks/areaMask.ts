@@ -17,6 +17,7 @@ export function areaMask(
 ): Uint8Array<ArrayBuffer> {
   const margin = marginOf(geo);
   const field: Field = { geo, margin, w: geo.width + 2 * margin, h: geo.height + 2 * margin };
+  if (official.length === 0) return marked(field, clears, IN_CLEAR);
   const mask = marked(field, official, IN_OFFICIAL);
   if (clears.length === 0) return mask;
   const cleared = marked(field, clears, IN_CLEAR);

@@ -1,4 +1,5 @@
 // The coverage of each pixel by the inked lines of the engraved look.
+import { emptyUint16, letArraysGo, usedInt32 } from "../depth/spareArrays.ts";
 import { CLEAR_MIN, FREE_OFF, SENTINEL, untagged } from "../field/fieldCodes.ts";
 import { NO_LINE } from "../field/sharedNumbers.ts";
 import type { EngravedPaint } from "../style/paintRecord.ts";
@@ -66,14 +67,14 @@ export class EngravedLines extends CellLines {
       CLEAR_MIN,
     ]);
     const pixels = geo.width * CHUNK_ROWS;
-    this.coast = new Uint16Array(pixels);
-    this.water = new Uint16Array(pixels);
-    this.major = new Uint16Array(pixels);
-    this.minor = new Uint16Array(pixels);
-    this.inked = new Int32Array(pixels);
+    this.coast = emptyUint16(pixels);
+    this.water = emptyUint16(pixels);
+    this.major = emptyUint16(pixels);
+    this.minor = emptyUint16(pixels);
+    this.inked = usedInt32(pixels);
     this.#isInked = new Uint8Array(pixels);
-    this.#near = new Int32Array(pixels).fill(NO_LINE);
-    this.#reached = new Int32Array(pixels);
+    this.#near = usedInt32(pixels).fill(NO_LINE);
+    this.#reached = usedInt32(pixels);
     this.#eng = eng;
     this.#ring = Int32Array.from({ length: eng.ring.length / 2 }, (_, k) => {
       const [dx = 0, dy = 0] = eng.ring.slice(2 * k, 2 * k + 2);
@@ -82,6 +83,11 @@ export class EngravedLines extends CellLines {
     this.#waterLevels = water;
     this.#contourSegments = eng.levels.map(() => new Segments());
     this.#waterSegments = this.#waterLevels.map(() => new Segments());
+  }
+
+  /** Leaves its memory to others. */
+  close(): void {
+    letArraysGo([this.coast, this.water, this.major, this.minor, this.inked, this.#near, this.#reached]);
   }
 
   /** Covers the frame's rows `row0` to `row1` - 1, at most `CHUNK_ROWS`. */

@@ -38,4 +38,5 @@ export function engravedPainter(strip: StripFields, row0: number, row1: number):
       if (top) out[to + at] = strokeOver(top.ink, top.coverage[at] as number, out[to + at] as number);
     }
   }
+  lines.close();
 }

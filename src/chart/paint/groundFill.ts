@@ -61,9 +61,20 @@ export class GroundFill {
     const fills = this.#fills;
     const { vs, shallow } = this.#frame.paint;
     const { width } = this.#frame.geo;
+    // Neighbours mostly share their depth.
+    let last = 0;
+    let fill = fills[0] as number;
     for (let x = 0; x < width; x += 1) {
       const value = field[from + x] as number;
-      out[to + x] = value < SENTINEL ? this.#noDepth(value, x, y) : (fills[depthClass(value, vs, shallow)] as number);
+      if (value < SENTINEL) {
+        out[to + x] = this.#noDepth(value, x, y);
+        continue;
+      }
+      if (value !== last) {
+        last = value;
+        fill = fills[depthClass(value, vs, shallow)] as number;
+      }
+      out[to + x] = fill;
     }
     if (this.#rule >>> 24 > 0) this.#ruleRow(field, from, out, to, y);
   }

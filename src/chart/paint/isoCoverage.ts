@@ -1,4 +1,5 @@
 // How far each pixel lies from the coast and from the contour lines.
+import { letArraysGo, usedInt32 } from "../depth/spareArrays.ts";
 import { NO_LINE } from "../field/sharedNumbers.ts";
 import { CellLines } from "./cellLines.ts";
 import { CHUNK_ROWS, type StripFields } from "./stripFields.ts";
@@ -24,11 +25,11 @@ export class IsoCoverage extends CellLines {
     this.#isMajor = Int32Array.from(paint.linesMajor);
     this.#reach = paint.isoR;
     const pixels = geo.width * CHUNK_ROWS;
-    this.coast = new Int32Array(pixels).fill(NO_LINE);
-    this.major = new Int32Array(pixels).fill(NO_LINE);
-    this.contour = new Int32Array(pixels).fill(NO_LINE);
+    this.coast = usedInt32(pixels).fill(NO_LINE);
+    this.major = usedInt32(pixels).fill(NO_LINE);
+    this.contour = usedInt32(pixels).fill(NO_LINE);
     this.dashes = new Uint8Array(pixels);
-    this.inked = new Int32Array(pixels);
+    this.inked = usedInt32(pixels);
   }
 
   /** Measures the frame's rows `row0` to `row1` - 1, at most `CHUNK_ROWS`. */
@@ -42,6 +43,11 @@ export class IsoCoverage extends CellLines {
     }
     this.inkedCount = 0;
     this.findLines(row0, row1);
+  }
+
+  /** Leaves its memory to others. */
+  close(): void {
+    letArraysGo([this.coast, this.major, this.contour, this.inked]);
   }
 
   addDash(pixel: number): void {

@@ -10,15 +10,19 @@ import { marginOf } from "../frame/frameGeometry.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
 import type { ChartStyle } from "../style/chartStyle.ts";
 import type { PaintRecord, Rgb, Rgba } from "../style/paintRecord.ts";
+import type { PaintedStrip } from "./bandPainter.ts";
 import { paintStrip } from "./paintStrip.ts";
 import { packed } from "./strokes.ts";
 
 const ENGRAVED: Partial<ChartStyle> = { engraved: true, lines: { intervalM: 5 } };
 const NO_RULING = { rule: [0, 0, 0, 0] } as const;
 
+/** Its memory may be larger. */
+const wordsOf = ({ rgba }: PaintedStrip): Int32Array => new Int32Array(rgba.buffer, 0, rgba.length / 4);
+
 function pixelsOf(frame: ChartFrame, mosaics: readonly Mosaic[], paint: Partial<PaintRecord> = {}): Int32Array {
   const strip = paintStrip({ ...frame, paint: { ...frame.paint, ...paint } }, mosaics, 0, frame.geo.height);
-  return new Int32Array(strip.rgba.buffer);
+  return wordsOf(strip);
 }
 
 const swells = (lon: number, lat: number): number =>
@@ -95,7 +99,7 @@ test.each<[string, Partial<ChartStyle>]>([
   );
   const frame = { ...made.frame, geo: { ...made.frame.geo, ext: 3, hatch: 4, rule: 5 } };
   const whole = paintStrip(frame, made.mosaics, 0, 100, true);
-  const colours = new Int32Array(whole.rgba.buffer);
+  const colours = wordsOf(whole);
   expect(new Set(colours).size).toBeGreaterThan(20);
   expect(whole.field).toEqual(referenceField(frame, made.mosaics));
   const strips = [
@@ -108,7 +112,7 @@ test.each<[string, Partial<ChartStyle>]>([
   }
   const part = subFrame(frame, 31, 97, 20, 61);
   const { width, height } = part.frame.geo;
-  const cut = new Int32Array(paintStrip(part.frame, made.mosaics, 0, height).rgba.buffer);
+  const cut = wordsOf(paintStrip(part.frame, made.mosaics, 0, height));
   const expected = cut.map(
     (_pixel, at) => colours[(part.y + Math.floor(at / width)) * 150 + part.x + (at % width)] ?? 0,
   );
@@ -139,8 +143,8 @@ test.each<[string, Partial<ChartStyle>, number, number]>([
     [...mosaics, ...mosaics.map((mosaic) => mosaic.map((texel) => (texel < -900 ? texel : texel - 40)))],
   ]) {
     const [exact, plain] = [true, false].map((withField) => {
-      const { rgba, bits, land = bits } = paintStrip(frame, texels, 0, 260, withField);
-      return [...new Int32Array(rgba.buffer), ...bits, ...land];
+      const strip = paintStrip(frame, texels, 0, 260, withField);
+      return [...wordsOf(strip), ...strip.bits, ...(strip.land ?? [])];
     });
     expect(new Set(exact).size).toBeGreaterThan(20);
     expect(exact?.filter((value, at) => value !== plain?.[at])).toEqual([]);
@@ -218,7 +222,7 @@ test.each([
 test("missing data is hatched, and takes no line", () => {
   const { frame, mosaics } = border({}, UNKNOWN);
   const strip = paintStrip(frame, mosaics, 0, 64);
-  const pixels = new Int32Array(strip.rgba.buffer);
+  const pixels = wordsOf(strip);
   const stripe = (x: number, y: number) => pixels[y * 96 + x] === packed(frame.paint.hatchStripe);
   expect([60, 61, 62, 63, 64, 65, 66, 67, 68, 69].filter((x) => stripe(x, 9))).toHaveLength(frame.paint.hatchS);
   for (const x of [60, 65, 69]) expect(stripe(x + 1, 10)).toBe(stripe(x, 9));

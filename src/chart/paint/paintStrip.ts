@@ -1,6 +1,6 @@
 // Paints some rows of a frame: their depths, their colours, and what the page wants to know of them.
 
-import { letArraysGo } from "../depth/spareArrays.ts";
+import { letArraysGo, usedInt32 } from "../depth/spareArrays.ts";
 import type { ChartFrame } from "../field/chartFrame.ts";
 import { FREE_OCEAN_V, SENTINEL, UNKNOWN } from "../field/fieldCodes.ts";
 import { PainterScratch } from "../field/painterScratch.ts";
@@ -38,7 +38,9 @@ export function paintStrip(
   const bottom = row1 + 2 * margin;
   const depthRows = (line: boolean, turning: TurningDepths): PaintedDepths => {
     const scratch = new PainterScratch(frame, texels, line);
-    return withField ? allDepths(scratch, row0, bottom) : new PlainDepths(scratch, row0, bottom, turning);
+    const depths = withField ? allDepths(scratch, row0, bottom) : new PlainDepths(scratch, row0, bottom, turning);
+    scratch.close();
+    return depths;
   };
   const hasLines = texels.length > data.mosaics.length;
   const contours = paint.eng?.levels ?? paint.lines;
@@ -48,13 +50,13 @@ export function paintStrip(
     distances: [FREE_OCEAN_V, ...waterLines],
   });
   const lineField = hasLines ? depthRows(true, { depths: contours, distances: [] }) : field;
-  const rgba = new Uint8ClampedArray(geo.width * (row1 - row0) * 4);
+  const out = usedInt32(geo.width * (row1 - row0));
   const strip = {
     frame,
     field,
     lineField,
     fieldRow0: row0,
-    out: new Int32Array(rgba.buffer),
+    out,
     outRow0: row0,
   };
   (paint.eng ? engravedPainter : standardPainter)(strip, row0, row1);
@@ -63,7 +65,7 @@ export function paintStrip(
   const first = row0 === 0 ? 0 : margin;
   const last = row1 === geo.height ? row1 - row0 + 2 * margin : row1 - row0 + margin;
   const painted = {
-    rgba,
+    rgba: new Uint8ClampedArray(out.buffer, 0, out.byteLength),
     ...unknownBlocks(frame, field.values, row0, row1, view),
     ...(withField && { field: field.values.slice(first * across, last * across), fieldRow0: row0 + first }),
     ...(paint.eng && { land: landMask(frame, field.values, row1 - row0) }),

@@ -36,6 +36,7 @@ export function standardPainter(strip: StripFields, row0: number, row1: number):
       out[to + at] = inks.over(out[to + at] as number, near, at);
     }
   }
+  near.close();
 }
 
 const distanceOf = (distance2: number): number => (distance2 === NO_LINE ? -1 : isqrt(distance2));
