@@ -66,6 +66,7 @@ export function sampleArea(
     if (held) held[n] = 0;
     if (i < 0 || j < 0 || i + 1 >= w || j + 1 >= h) {
       values[n] = UNKNOWN;
+      scratch.isPlain = false;
     } else {
       const at = j * w + i;
       const cell = (cells[at] as number) || askCell(scratch, mosaic, i, j);
@@ -81,6 +82,7 @@ export function sampleArea(
         values[n] = shift - elevation;
       } else if ((cell & EMPTY) !== 0) {
         values[n] = UNKNOWN;
+        scratch.isPlain = false;
       } else {
         values[n] = sampleCell(scratch, mosaic, cell, i, j, px, py);
         if (held) held[n] = scratch.held;
@@ -164,13 +166,15 @@ function sampleCell(
 
 /** Between corners of which some are unsurveyed water or land without a height. */
 export function codedElevation(
-  { shift, corners }: PainterScratch,
+  scratch: PainterScratch,
   texels: Int32Array,
   at: number,
   w: number,
   fx: number,
   fy: number,
 ): number {
+  scratch.isPlain = false;
+  const { shift, corners } = scratch;
   corners[0] = elevationOf(texels[at] as number, shift);
   corners[1] = elevationOf(texels[at + 1] as number, shift);
   corners[2] = elevationOf(texels[at + w] as number, shift);

@@ -29,11 +29,15 @@ export function fillBox(
   const margin = marginOf(geo);
   const across = geo.width + 2 * margin;
   const run = { x: 0, y: 0, stepX: geo.a, stepY: geo.c };
+  // Whole quanta a pixel: steps from the first one meet each pixel's own place exactly.
+  let [x, y] = samplePos(geo, x0 - margin, y0 - margin);
   for (let row = y0; row < y1; row += 1) {
-    // Whole quanta a pixel: steps from the row's first pixel meet each pixel's own place exactly.
-    [run.x, run.y] = samplePos(geo, x0 - margin, row - margin);
+    run.x = x;
+    run.y = y;
     const start = (row - firstRow) * across;
     fillRun(scratch, run, into, start + x0, start + x1);
+    x += geo.b;
+    y += geo.d;
   }
 }
 
@@ -79,13 +83,18 @@ function fillTile(scratch: PainterScratch, run: PixelRun, into: FieldValues, fro
   const sample = scratch.line ? sampleLine : sampleArea;
   const tile = frameTileAt(data, run.x, run.y);
   let core = CORE_SOMEWHERE;
+  scratch.isPlain = true;
   if (tile >= 0) {
     core = scratch.tileCores[tile] as number;
-    sample(scratch, scratch.entries[data.tileMosaic[tile] as number] as MosaicEntry, run, into, from, to);
+    const mosaic = scratch.entries[data.tileMosaic[tile] as number] as MosaicEntry;
+    sample(scratch, mosaic.open(), run, into, from, to);
   } else {
     values.fill(UNKNOWN, from, to);
     held?.fill(0, from, to);
+    scratch.isPlain = false;
   }
+  if (scratch.isPlain) return;
+  scratch.isSurveyed = false;
   const needsBase = core !== CORE_EVERYWHERE;
   if (!needsBase && !scratch.hasHoles) return;
   const place = { x: 0, y: 0, stepX: 0, stepY: 0 };
@@ -95,7 +104,7 @@ function fillTile(scratch: PainterScratch, run: PixelRun, into: FieldValues, fro
     place.x = run.x + (at - from) * run.stepX;
     place.y = run.y + (at - from) * run.stepY;
     if (value === UNKNOWN && needsBase && (core === CORE_NOWHERE || !inCore(data, place.x, place.y))) {
-      sample(scratch, scratch.entries[data.base] as MosaicEntry, place, into, at, at + 1);
+      sample(scratch, (scratch.entries[data.base] as MosaicEntry).open(), place, into, at, at + 1);
     }
     if (!scratch.hasHoles) continue;
     values[at] = holeRule(scratch, values[at] as number, place.x, place.y);

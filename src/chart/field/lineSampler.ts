@@ -30,11 +30,14 @@ export function sampleLine(
     y += stepY;
     const i = (px >> 12) - x0;
     const j = (py >> 12) - y0;
-    values[n] = UNKNOWN;
-    if (i < 0 || j < 0 || i + 1 >= w || j + 1 >= h) continue;
+    const isInside = i >= 0 && j >= 0 && i + 1 < w && j + 1 < h;
     const at = j * w + i;
-    const cell = (cells[at] as number) || askCell(scratch, mosaic, i, j);
-    if ((cell & EMPTY) !== 0) continue;
+    const cell = isInside ? (cells[at] as number) || askCell(scratch, mosaic, i, j) : EMPTY;
+    if ((cell & EMPTY) !== 0) {
+      values[n] = UNKNOWN;
+      scratch.isPlain = false;
+      continue;
+    }
     const fx = (px >> 4) & 255;
     const fy = (py >> 4) & 255;
     if ((cell & CODED) !== 0) {

@@ -5,7 +5,7 @@ import type { Mosaic, MosaicLayout, SampledFrame } from "../frame/plannedFrame.t
 import { fieldLevels } from "../style/contourLevels.ts";
 import { type ChartFrame, lineMosaics } from "./chartFrame.ts";
 import { CUBIC_HOLD, NOT_SIGNED } from "./sharedNumbers.ts";
-import { type TexelBlocks, texelBlocks } from "./texelBlocks.ts";
+import { NO_BLOCKS, type TexelBlocks, texelBlocks } from "./texelBlocks.ts";
 
 /** One mosaic of a frame as the samplers read it. What is found out about its texels is kept for the paint. */
 export class MosaicEntry {
@@ -20,10 +20,13 @@ export class MosaicEntry {
   readonly hold: number;
   /** Whether its depths may be interpolated in curves. */
   readonly cubic: boolean;
-  #cells: Uint16Array | undefined;
-  #signs: Int16Array | undefined;
-  #blocks: TexelBlocks | undefined;
-  #shores: Uint8Array | undefined;
+  /** Flags of each cell; 0 where nobody has asked. */
+  cells = new Uint16Array();
+  /** Shore signs of each texel. */
+  signs = new Int16Array();
+  blocks: TexelBlocks = NO_BLOCKS;
+  /** Whether a shore passes near a block; 0 where nobody has asked. */
+  shores = new Uint8Array();
 
   constructor(texels: Mosaic, { zs, x0, y0, w, h }: MosaicLayout, { geo, data }: ChartFrame, line: boolean) {
     this.texels = texels;
@@ -36,32 +39,20 @@ export class MosaicEntry {
     this.cubic = !line && this.hold <= CUBIC_HOLD;
   }
 
-  /** Flags of each cell; 0 where nobody has asked. */
-  get cells(): Uint16Array {
-    this.#cells ??= emptyUint16(this.w * this.h);
-    return this.#cells;
-  }
-
-  get signs(): Int16Array {
+  /** Takes memory for what will be found out. */
+  open(): this {
+    if (this.cells.length > 0) return this;
     const texels = this.w * this.h;
-    this.#signs ??= new Int16Array(emptyUint16(texels).buffer, 0, texels).fill(NOT_SIGNED);
-    return this.#signs;
-  }
-
-  get blocks(): TexelBlocks {
-    this.#blocks ??= texelBlocks(this.texels, this.w, this.h);
-    return this.#blocks;
-  }
-
-  /** Whether a shore passes near a block; 0 where nobody has asked. */
-  get shores(): Uint8Array {
-    this.#shores ??= new Uint8Array(this.blocks.low.length);
-    return this.#shores;
+    this.cells = emptyUint16(texels);
+    this.signs = new Int16Array(emptyUint16(texels).buffer, 0, texels).fill(NOT_SIGNED);
+    this.blocks = texelBlocks(this.texels, this.w, this.h);
+    this.shores = new Uint8Array(this.blocks.low.length);
+    return this;
   }
 
   /** Leaves its memory to others. */
   close(): void {
-    letArraysGo([this.#cells, this.#signs, this.#blocks?.low, this.#blocks?.high]);
+    letArraysGo([this.cells, this.signs, this.blocks.low, this.blocks.high]);
   }
 }
 
@@ -107,6 +98,9 @@ export class PainterScratch {
   readonly hasHoles: boolean;
   /** 1 when the last value read is that of a high point held against interpolation. */
   held = 0;
+  /** False once a run met a place without a surveyed depth: this run, and any. */
+  isPlain = true;
+  isSurveyed = true;
   /** Four elevations on their way into the interpolation. */
   readonly corners = new Int32Array(4);
 

@@ -14,17 +14,10 @@ const RUN = 8;
 const REACH = 3;
 const WEIGHTS = Int32Array.from(SHORE_WEIGHTS);
 
-/** 256 where all about a texel is water, -256 where all is land; `NO_DATA_SIGN` for a texel without data. */
-export function shoreSign(mosaic: MosaicEntry, shift: number, i: number, j: number): number {
-  const { signs, w } = mosaic;
-  const at = j * w + i;
-  if (signs[at] === NOT_SIGNED) signRun(mosaic, shift, i - (i % RUN), j);
-  return signs[at] as number;
-}
-
 const known = new Int32Array(RUN + 2 * REACH);
 const water = new Int32Array(RUN + 2 * REACH);
 
+/** 256 where all about a texel is water, -256 where all is land; `NO_DATA_SIGN` for a texel without data. */
 function signRun({ texels, signs, w, h }: MosaicEntry, shift: number, x0: number, j: number): void {
   const x1 = Math.min(w, x0 + RUN);
   const first = Math.max(0, x0 - REACH);
@@ -68,9 +61,9 @@ const NO_SHORE_NEAR = 2;
 function shoreNear({ blocks, shores }: MosaicEntry, shift: number, column: number, row: number): boolean {
   const block = row * blocks.across + column;
   if (shores[block] === 0) {
-    const [x0, x1, y0, y1] = [column - 1, column + 2, row - 1, row + 2];
-    const isEven =
-      allWithin(blocks, x0, x1, y0, y1, UNKNOWN, shift) || allWithin(blocks, x0, x1, y0, y1, shift, 2 ** 31);
+    const isWet = (blocks.low[block] as number) < shift;
+    const from = isWet ? UNKNOWN : shift;
+    const isEven = allWithin(blocks, column - 1, column + 2, row - 1, row + 2, from, isWet ? shift : 2 ** 31);
     shores[block] = isEven ? NO_SHORE_NEAR : SHORE_NEAR;
   }
   return shores[block] === SHORE_NEAR;
@@ -81,11 +74,13 @@ export function shoreZone(mosaic: MosaicEntry, shift: number, i: number, j: numb
   const { w, h } = mosaic;
   if (i < 1 || j < 1 || i + 2 >= w || j + 2 >= h) return false;
   if (!shoreNear(mosaic, shift, i >> BLOCK_BITS, j >> BLOCK_BITS)) return false;
+  const { signs } = mosaic;
   let least = 256;
   let greatest = -256;
   for (let r = j - 1; r <= j + 2; r += 1) {
     for (let c = i - 1; c <= i + 2; c += 1) {
-      const sign = shoreSign(mosaic, shift, c, r);
+      if (signs[r * w + c] === NOT_SIGNED) signRun(mosaic, shift, c - (c % RUN), r);
+      const sign = signs[r * w + c] as number;
       if (sign === NO_DATA_SIGN) return false;
       if (sign < least) least = sign;
       if (sign > greatest) greatest = sign;

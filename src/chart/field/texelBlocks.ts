@@ -1,6 +1,5 @@
 // The least and the greatest texel of every four by four: they tell of whole boxes of a mosaic that all is alike there.
 import { usedInt32 } from "../depth/spareArrays.ts";
-import { UNKNOWN } from "../depthCodes.ts";
 
 export const BLOCK_BITS = 2;
 const BLOCK = 1 << BLOCK_BITS;
@@ -13,18 +12,20 @@ export interface TexelBlocks {
   readonly high: Int32Array;
 }
 
+export const NO_BLOCKS: TexelBlocks = { across: 0, down: 0, low: new Int32Array(), high: new Int32Array() };
+
 export function texelBlocks(texels: Int32Array, w: number, h: number): TexelBlocks {
   const across = Math.ceil(w / BLOCK);
   const down = Math.ceil(h / BLOCK);
-  const low = usedInt32(across * down).fill(2 ** 31 - 1);
-  const high = usedInt32(across * down).fill(UNKNOWN);
+  const low = usedInt32(across * down);
+  const high = usedInt32(across * down);
   for (let j = 0; j < h; j += 1) {
-    const row = (j >> BLOCK_BITS) * across;
     const end = (j + 1) * w;
-    let block = row;
+    const isFirst = j % BLOCK === 0;
+    let block = (j >> BLOCK_BITS) * across;
     for (let at = j * w; at < end; block += 1) {
-      let least = low[block] as number;
-      let greatest = high[block] as number;
+      let least = (isFirst ? texels[at] : low[block]) as number;
+      let greatest = (isFirst ? least : high[block]) as number;
       for (const last = Math.min(end, at + BLOCK); at < last; at += 1) {
         const texel = texels[at] as number;
         if (texel < least) least = texel;

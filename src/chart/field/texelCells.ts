@@ -43,21 +43,26 @@ export function bilinear(texels: Int32Array, at: number, w: number, fx: number, 
   return ((top * (256 - fy) + bottom * fy + 128) >> 8) - BIAS;
 }
 
-/** The high corners of a cell. */
+/** The high corners of a cell: none but its highest are asked about. */
 export function highCorners(
   texels: Int32Array,
   size: { readonly w: number; readonly h: number },
   i: number,
   j: number,
 ): number {
-  const isHigh = (col: number, row: number) => {
-    const texel = texels[row * size.w + col] as number;
-    return isPlain(texel) && highPoint(texels, size, col, row, texel);
-  };
-  return (
-    (isHigh(i, j) ? HIGH_NW : 0) |
-    (isHigh(i + 1, j) ? HIGH_NE : 0) |
-    (isHigh(i, j + 1) ? HIGH_SW : 0) |
-    (isHigh(i + 1, j + 1) ? HIGH_SE : 0)
-  );
+  const at = j * size.w + i;
+  const nw = texels[at] as number;
+  const ne = texels[at + 1] as number;
+  const sw = texels[at + size.w] as number;
+  const se = texels[at + size.w + 1] as number;
+  const top = Math.max(heightOf(nw), heightOf(ne), heightOf(sw), heightOf(se));
+  let high = 0;
+  if (nw >= top && isPlain(nw) && highPoint(texels, size, i, j, nw)) high |= HIGH_NW;
+  if (ne >= top && isPlain(ne) && highPoint(texels, size, i + 1, j, ne)) high |= HIGH_NE;
+  if (sw >= top && isPlain(sw) && highPoint(texels, size, i, j + 1, sw)) high |= HIGH_SW;
+  if (se >= top && isPlain(se) && highPoint(texels, size, i + 1, j + 1, se)) high |= HIGH_SE;
+  return high;
 }
+
+/** Codes of unsurveyed water lie below every height. */
+const heightOf = (texel: number): number => (texel >= FREE_LAND ? FREE_LAND_ELEV : texel);

@@ -42,7 +42,10 @@ export function sampleBox(geo: FrameGeo, px0: number, px1: number, py0: number, 
   const [x, y] = samplePos(geo, px0, py0);
   const across = px1 - px0;
   const down = py1 - py0;
-  const [ax, bx, cy, dy] = [geo.a * across, geo.b * down, geo.c * across, geo.d * down];
+  const ax = geo.a * across;
+  const bx = geo.b * down;
+  const cy = geo.c * across;
+  const dy = geo.d * down;
   return [
     x + Math.min(ax, 0) + Math.min(bx, 0),
     x + Math.max(ax, 0) + Math.max(bx, 0),

@@ -14,22 +14,24 @@ export interface TexelBox {
 }
 
 /** The texels that the places of a box are interpolated from; nothing where some lie outside the mosaic. */
-export function texelBoxOf(mosaic: MosaicEntry, [x0, x1, y0, y1]: FrameRange): TexelBox | undefined {
+export function texelBoxOf(mosaic: MosaicEntry, range: FrameRange): TexelBox | undefined {
   const box = {
-    i0: texelBefore(x0, mosaic.dz) - mosaic.x0,
-    i1: texelBefore(x1, mosaic.dz) - mosaic.x0 + 1,
-    j0: texelBefore(y0, mosaic.dz) - mosaic.y0,
-    j1: texelBefore(y1, mosaic.dz) - mosaic.y0 + 1,
+    i0: texelBefore(range[0], mosaic.dz) - mosaic.x0,
+    i1: texelBefore(range[1], mosaic.dz) - mosaic.x0 + 1,
+    j0: texelBefore(range[2], mosaic.dz) - mosaic.y0,
+    j1: texelBefore(range[3], mosaic.dz) - mosaic.y0 + 1,
   };
   return box.i0 >= 0 && box.j0 >= 0 && box.i1 < mosaic.w && box.j1 < mosaic.h ? box : undefined;
 }
 
 /** The index of the one mosaic that serves the whole box; nothing where several do, or the world ends. */
-export function servingMosaic(data: SampledFrame, [x0, x1, y0, y1]: FrameRange): number | undefined {
+export function servingMosaic(data: SampledFrame, range: FrameRange): number | undefined {
   const { worldY, ftx0, fty0, ftw, fth, tileMosaic } = data;
-  if (y0 < worldY[0] || y1 >= worldY[1]) return undefined;
-  const [left, right] = [(x0 >> TILE_BITS) - ftx0, (x1 >> TILE_BITS) - ftx0];
-  const [top, bottom] = [(y0 >> TILE_BITS) - fty0, (y1 >> TILE_BITS) - fty0];
+  if (range[2] < worldY[0] || range[3] >= worldY[1]) return undefined;
+  const left = (range[0] >> TILE_BITS) - ftx0;
+  const right = (range[1] >> TILE_BITS) - ftx0;
+  const top = (range[2] >> TILE_BITS) - fty0;
+  const bottom = (range[3] >> TILE_BITS) - fty0;
   if (left < 0 || top < 0 || right >= ftw || bottom >= fth) return undefined;
   const first = tileMosaic[top * ftw + left];
   for (let row = top; row <= bottom; row += 1) {

@@ -45,7 +45,7 @@ describe.each([
   const { frame, mosaics } = frameAt(13, 0, style);
   const { geo } = frame;
   const [across, down] = [geo.width + 2 * marginOf(geo), geo.height + 2 * marginOf(geo)];
-  const field = { values: referenceField(frame, mosaics), boxes: [0, across, 0, down] };
+  const field = { values: referenceField(frame, mosaics), boxes: [0, across, 0, down], isSurveyed: false };
   const strip = { frame, field, lineField: field, fieldRow0: 0, out: new Int32Array(1920 * 1080), outRow0: 0 };
   bench("from depths at hand", () => painter(strip, 0, 1080), OPTIONS);
   bench("with the depths and all masks", () => void paintStrip(frame, mosaics, 0, 1080), OPTIONS);

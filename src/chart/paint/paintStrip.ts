@@ -36,9 +36,13 @@ export function paintStrip(
   const margin = marginOf(geo);
   const across = geo.width + 2 * margin;
   const bottom = row1 + 2 * margin;
+  // Lines of the standard look and its seam reach less far than the margin.
+  const unread = paint.eng ? 0 : margin - Math.max(paint.isoR, paint.seamR);
   const depthRows = (line: boolean, turning: TurningDepths): PaintedDepths => {
     const scratch = new PainterScratch(frame, texels, line);
-    const depths = withField ? allDepths(scratch, row0, bottom) : new PlainDepths(scratch, row0, bottom, turning);
+    const depths = withField
+      ? allDepths(scratch, row0, bottom)
+      : new PlainDepths(scratch, row0, bottom, unread, turning);
     scratch.close();
     return depths;
   };
@@ -66,7 +70,7 @@ export function paintStrip(
   const last = row1 === geo.height ? row1 - row0 + 2 * margin : row1 - row0 + margin;
   const painted = {
     rgba: new Uint8ClampedArray(out.buffer, 0, out.byteLength),
-    ...unknownBlocks(frame, field.values, row0, row1, view),
+    ...unknownBlocks(frame, field, row0, row1, view),
     ...(withField && { field: field.values.slice(first * across, last * across), fieldRow0: row0 + first }),
     ...(paint.eng && { land: landMask(frame, field.values, row1 - row0) }),
   };
@@ -89,7 +93,7 @@ function landMask({ geo }: ChartFrame, field: Int32Array, rows: number): Uint8Ar
 
 function unknownBlocks(
   { geo }: ChartFrame,
-  field: Int32Array,
+  { values, isSurveyed }: PaintedDepths,
   row0: number,
   row1: number,
   view: PixelBox,
@@ -99,12 +103,13 @@ function unknownBlocks(
   const firstBlock = Math.floor(row0 / UNKNOWN_BLOCK);
   const bits = new Uint8Array(cols * (Math.ceil(row1 / UNKNOWN_BLOCK) - firstBlock));
   let hasUnknown = false;
+  if (isSurveyed) return { bits, hasUnknown };
   for (let y = row0; y < row1; y += 1) {
     const from = (y - row0 + margin) * (geo.width + 2 * margin) + margin;
     const block = (Math.floor(y / UNKNOWN_BLOCK) - firstBlock) * cols;
     const inView = y >= view.y0 && y < view.y1;
     for (let x = 0; x < geo.width; x += 1) {
-      if (field[from + x] !== UNKNOWN) continue;
+      if (values[from + x] !== UNKNOWN) continue;
       bits[block + Math.floor(x / UNKNOWN_BLOCK)] = 1;
       hasUnknown ||= inView && x >= view.x0 && x < view.x1;
     }

@@ -4,6 +4,7 @@
 import { usedInt32 } from "../depth/spareArrays.ts";
 import { FREE_CLEAR_Q, FREE_E0, FREE_LAND, UNKNOWN } from "../depthCodes.ts";
 import { fillBox } from "../field/depthField.ts";
+import { FREE_MIN } from "../field/fieldCodes.ts";
 import type { MosaicEntry, PainterScratch } from "../field/painterScratch.ts";
 import { allWithin, BLOCK_BITS } from "../field/texelBlocks.ts";
 import { elevationOf, isPlain, tagged } from "../field/texelCells.ts";
@@ -22,6 +23,8 @@ export interface PaintedDepths {
   readonly values: Int32Array<ArrayBuffer>;
   /** Where the picture may change: of each box its columns x0 to x1 - 1 and rows y0 to y1 - 1. No line runs elsewhere. */
   readonly boxes: readonly number[];
+  /** Whether there is surveyed water or land everywhere. */
+  readonly isSurveyed: boolean;
 }
 
 /** Each pixel's own depth; `row0` to `row1` - 1 are rows of the field. */
@@ -30,7 +33,7 @@ export function allDepths(scratch: PainterScratch, row0: number, row1: number): 
   const across = geo.width + 2 * marginOf(geo);
   const values = usedInt32(across * (row1 - row0));
   fillBox(scratch, { values, held: null }, { x0: 0, x1: across, y0: row0, y1: row1 }, row0);
-  return { values, boxes: [0, across, 0, row1 - row0] };
+  return { values, boxes: [0, across, 0, row1 - row0], isSurveyed: scratch.isSurveyed };
 }
 
 /** Depths at which a picture changes, and such distances to land in unsurveyed water, plus one. */
@@ -55,6 +58,7 @@ function turningTexels({ depths, distances }: TurningDepths, shift: number): Int
 export class PlainDepths implements PaintedDepths {
   readonly values: Int32Array<ArrayBuffer>;
   readonly boxes: number[] = [];
+  isSurveyed: boolean;
   readonly #scratch: PainterScratch;
   /** The field's width. */
   readonly #across: number;
@@ -66,8 +70,8 @@ export class PlainDepths implements PaintedDepths {
   /** Whether unsurveyed water may be shown as something else. */
   readonly #hasGaps: boolean;
 
-  /** Rows `row0` to `row1` - 1 of the field, its margin counted. */
-  constructor(scratch: PainterScratch, row0: number, row1: number, turning: TurningDepths) {
+  /** Rows `row0` to `row1` - 1 of the field, its margin counted; the first and the last `unread` may hold anything. */
+  constructor(scratch: PainterScratch, row0: number, row1: number, unread: number, turning: TurningDepths) {
     const { geo, data } = scratch.frame;
     this.#scratch = scratch;
     this.#across = geo.width + 2 * marginOf(geo);
@@ -75,8 +79,10 @@ export class PlainDepths implements PaintedDepths {
     this.#turning = turningTexels(turning, scratch.shift);
     this.#shoalest = scratch.shift + 1 - Math.min(...turning.depths);
     this.#hasGaps = (data.loading?.length ?? 0) + (data.failed?.length ?? 0) > 0;
+    this.isSurveyed = true;
     this.values = usedInt32(this.#across * (row1 - row0));
-    this.#fill(0, this.#across, 0, row1 - row0);
+    this.#fill(0, this.#across, unread, row1 - row0 - unread);
+    this.isSurveyed &&= scratch.isSurveyed;
   }
 
   #fill(x0: number, x1: number, y0: number, y1: number): void {
@@ -84,6 +90,7 @@ export class PlainDepths implements PaintedDepths {
     const width = x1 - x0;
     const height = y1 - y0;
     if (depth !== UNKNOWN) {
+      if (depth >= FREE_MIN) this.isSurveyed = false;
       for (let row = y0 * this.#across; row < y1 * this.#across; row += this.#across) {
         this.values.fill(depth, row + x0, row + x1);
       }
@@ -108,7 +115,7 @@ export class PlainDepths implements PaintedDepths {
     const margin = marginOf(frame.geo);
     const top = this.#firstRow - margin;
     const range = sampleBox(frame.geo, x0 - margin - 1, x1 - margin, top + y0 - 1, top + y1);
-    const mosaic = entries[servingMosaic(frame.data, range) ?? -1];
+    const mosaic = entries[servingMosaic(frame.data, range) ?? -1]?.open();
     const box = mosaic && texelBoxOf(mosaic, range);
     if (!mosaic || !box) return UNKNOWN;
     const texel = mosaic.texels[box.j0 * mosaic.w + box.i0] as number;
@@ -121,8 +128,9 @@ export class PlainDepths implements PaintedDepths {
     if (!isWithin(mosaic, box, CURVE_REACH, from, to)) return UNKNOWN;
     // The shore bends contour lines too, but never to more water.
     const isBent = !line || from < this.#shoalest;
-    const [least, most] = texel < shift ? [UNKNOWN, shift] : [shift, 2 ** 31];
-    if (isBent && !isWithin(mosaic, box, SHORE_REACH, least, most)) return UNKNOWN;
+    const isWet = texel < shift;
+    const least = isWet ? UNKNOWN : shift;
+    if (isBent && !isWithin(mosaic, box, SHORE_REACH, least, isWet ? shift : 2 ** 31)) return UNKNOWN;
     const depth = shift - elevationOf(texel, shift);
     return isPlain(texel) ? depth : tagged(depth, texel);
   }
@@ -132,8 +140,14 @@ export class PlainDepths implements PaintedDepths {
 const half = (length: number): number => Math.ceil(length / 2 / LEAST) * LEAST;
 
 /** Whether the texels of a box, and so many about it, are at least `from` and less than `to`. */
-function isWithin({ blocks }: MosaicEntry, box: TexelBox, reach: number, from: number, to: number): boolean {
-  const { i0, i1, j0, j1 } = box;
-  const columns = [(i0 - reach) >> BLOCK_BITS, (i1 + reach) >> BLOCK_BITS] as const;
-  return allWithin(blocks, ...columns, (j0 - reach) >> BLOCK_BITS, (j1 + reach) >> BLOCK_BITS, from, to);
+function isWithin(
+  { blocks }: MosaicEntry,
+  { i0, i1, j0, j1 }: TexelBox,
+  reach: number,
+  from: number,
+  to: number,
+): boolean {
+  const west = (i0 - reach) >> BLOCK_BITS;
+  const east = (i1 + reach) >> BLOCK_BITS;
+  return allWithin(blocks, west, east, (j0 - reach) >> BLOCK_BITS, (j1 + reach) >> BLOCK_BITS, from, to);
 }

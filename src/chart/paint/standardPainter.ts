@@ -19,7 +19,7 @@ export function standardPainter(strip: StripFields, row0: number, row1: number):
   const ground = new GroundFill(frame, row0, row1);
   const near = new IsoCoverage(strip);
   const inks = new Inks(paint);
-  const seams = paint.seamR > 0 ? new Seams(strip) : null;
+  const seams = paint.seamR > 0 && !field.isSurveyed ? new Seams(strip) : null;
   for (let chunk = row0; chunk < row1; chunk += CHUNK_ROWS) {
     const end = Math.min(row1, chunk + CHUNK_ROWS);
     near.measure(chunk, end);
