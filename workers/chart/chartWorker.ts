@@ -7,7 +7,7 @@ import { installErrorHooks } from "../common/workerErrors.ts";
 import { installWorkerPorts } from "../land/depthBuildPorts.ts";
 import { decodePool } from "../pool/decodePool.ts";
 import { paintHere } from "../pool/frameBands.ts";
-import { renderPool } from "../pool/renderPool.ts";
+import { renderPool, renderPoolSize } from "../pool/renderPool.ts";
 import { ChartService } from "./chartService.ts";
 import { ChartGates } from "./gateHold.ts";
 
@@ -24,7 +24,10 @@ const startDecode = () =>
 
 const gates = new ChartGates();
 const hasWorkers = typeof Worker === "function";
-const render = hasWorkers ? renderPool({ start: startRender, pace: (busy) => gates.cores.hold(busy) }) : paintHere;
+/** More of them paint no sooner: each compiles the same code first, and they wait for each other's memory. */
+const PAINTERS = 3;
+const pace = (busy: boolean) => gates.cores.hold(busy);
+const render = hasWorkers ? renderPool({ start: startRender, size: renderPoolSize(PAINTERS), pace }) : paintHere;
 const decode = hasWorkers ? decodePool(startDecode) : undefined;
 
 installErrorHooks("chart worker", () => post({ type: "chart-request-lost" }));

@@ -28,7 +28,7 @@ interface RenderPoolOptions {
   readonly now?: () => number;
 }
 
-const renderPoolSize = (): number => Math.max(1, Math.min(8, cores() - 2));
+export const renderPoolSize = (most = 8): number => Math.max(1, Math.min(most, cores() - 2));
 
 /** Milliseconds of work that paced bands may take. They grow with time, up to twice what a frame costs. */
 class PaceBudget {
