@@ -53,9 +53,11 @@ describe("the label of the judged position", () => {
     expect(labelCentre({ x: 100, y: 100 }, { x: 410, y: 100 }, label, map, open).x).toBeGreaterThan(440);
   });
 
-  it("keeps clear of the tools beside the chart", () => {
+  it("keeps clear of the tools beside the chart, unless it would hide the boat", () => {
     const beside = { ...open, right: 60 };
-    expect(labelCentre({ x: 100, y: 100 }, { x: 300, y: 100 }, label, map, beside).x).toBe(340 - 4 - 30);
+    const at = (x: number, y: number) => labelCentre({ x: 320, y: 100 }, { x, y }, label, map, beside);
+    expect(at(320, 150).x).toBe(340 - 4 - 30);
+    expect(at(335, 100).x).toBeGreaterThan(335 + 30);
   });
 });
 

@@ -20,6 +20,7 @@ export interface HeatMark {
 
 const GAP_PX = 4;
 const EDGE_PX = 4;
+const NOTHING: Insets = { top: 0, right: 0, bottom: 0, left: 0 };
 const OUTER_PX = SOURCE_RING.radius + SOURCE_RING.width / 2 + SOURCE_RING.casing + GAP_PX;
 
 export class SourceMark {
@@ -179,9 +180,13 @@ export function labelCentre(
     const least = from + EDGE_PX + size / 2;
     return clamp(value, least, Math.max(least, to - EDGE_PX - size / 2));
   };
-  const { top, right, bottom, left } = covered;
-  return {
+  const clampedTo = ({ top, right, bottom, left }: Insets): ScreenPoint => ({
     x: within(centre.x, label.width, left, map.width - right),
     y: within(centre.y, label.height, top, map.height - bottom),
-  };
+  });
+  const open = clampedTo(covered);
+  const gapX = Math.abs(open.x - fix.x) - label.width / 2;
+  const gapY = Math.abs(open.y - fix.y) - label.height / 2;
+  // Better a label under a panel than one over the boat.
+  return Math.max(gapX, gapY) < OUTER_PX - GAP_PX ? clampedTo(NOTHING) : open;
 }

@@ -16,8 +16,8 @@ const KEEP_MARGIN_PX = 36;
 const LEAST_ROOM_PX = 24;
 const LEAST_VIEW_PX = 80;
 const VIEW_MARGIN_PX = 8;
-/** Of her whole hull, not of her GPS alone. */
-const BOAT_MARGIN_PX = 20;
+/** For the hull of a boat that left her circle: she lies beyond her GPS. Less than any framing leaves her. */
+const BOAT_MARGIN_PX = 28;
 /** A boat that left her circle goes on: the chart leaves her this share of her way, and moves less often. */
 const GOES_ON = 0.15;
 /** A following camera this near shows the boat where she lies. */
@@ -99,7 +99,9 @@ export class AnchorFraming {
     const { flow } = this;
     const boat = flow.watch.state.judgedFix ?? flow.boatPlace();
     const areIn = this.circleInOpenChart(flow.layout.openChartPadding(VIEW_MARGIN_PX), boat);
-    if (!areIn || !boat) return areIn === false;
+    const { circle, anchor, radius } = flow.watch.state;
+    const centre = circle ?? anchor;
+    if (!areIn || !boat || !centre || distanceM(boat, centre) <= radius) return areIn === false;
     return !isInside(flow.camera.project(boat), flow.layout.openChartPadding(BOAT_MARGIN_PX));
   }
 
