@@ -18,7 +18,7 @@ import type { GpuPictures, ViewDepths } from "./gpuPictures.ts";
 import { imageCovers, sameCamera } from "./imagePlacement.ts";
 import { bindLand } from "./landMasks.ts";
 import { mapCamera } from "./mapCamera.ts";
-import { depthArrays, ReceivedBuffers } from "./receivedBuffers.ts";
+import { depthArrays, pictureArrays, ReceivedBuffers } from "./receivedBuffers.ts";
 import { reportFeel, type ScreenReport } from "./screenReport.ts";
 import { type PictureAnswer, WorkerPicture } from "./workerPicture.ts";
 
@@ -282,7 +282,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
 
   /** Answers false when the picture builds on one that is not there: it must be asked for whole. */
   showImage(answer: PictureAnswer): boolean {
-    this.received.take(answer.want === "image" ? depthArrays(answer) : []);
+    this.received.take([...pictureArrays(answer), ...(answer.want === "image" ? depthArrays(answer) : [])]);
     if (this.isLost || this.isOther(answer.version)) return true;
     const isView = answer.want === "image";
     if (isView && this.isBetterShown(answer)) return true;
@@ -351,7 +351,8 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
   private letGoUnheld(): void {
     const waiting = this.view.pending;
     const arrays = depthArrays(this.shown, waiting?.want === "image" ? waiting : null);
-    this.received.letGoUnheld([...arrays, ...(this.gpu?.heldArrays() ?? [])]);
+    const pixels = [...this.view.waitingArrays, ...this.around.waitingArrays];
+    this.received.letGoUnheld([...arrays, ...pixels, ...(this.gpu?.heldArrays() ?? [])]);
   }
 
   /** Gives back what can be painted anew. The view stays. */

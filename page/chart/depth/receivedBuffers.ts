@@ -1,4 +1,5 @@
 // Buffers that workers handed over. They are large: what nothing holds is freed at once, not when garbage is collected.
+import type { ChartPicture } from "../../../src/chart/chartMessages.ts";
 import type { SourceMosaic } from "../../../src/chart/depth/officialOverlay.ts";
 import type { Mosaic } from "../../../src/chart/frame/plannedFrame.ts";
 
@@ -10,6 +11,12 @@ interface DepthSet {
 /** All that the sets were sent with, those that are not there left out. */
 export const depthArrays = (...sets: readonly (DepthSet | null)[]): ArrayBufferView[] =>
   sets.flatMap((set) => (set ? [...set.mosaics, ...set.sourceMosaics] : []));
+
+/** The pixels of a picture, or of the strips that complete a moved one. */
+export const pictureArrays = ({ rgba, land, delta }: ChartPicture): ArrayBufferView[] =>
+  [rgba, land, ...(delta?.strips.flatMap((strip) => [strip.rgba, strip.land]) ?? [])].filter(
+    (array) => array !== undefined,
+  );
 
 export const bytesOf = (arrays: readonly ArrayBufferView[]): number =>
   arrays.reduce((sum, { byteLength }) => sum + byteLength, 0);

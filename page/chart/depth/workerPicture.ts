@@ -3,6 +3,7 @@ import type { ImageAnswer, SurroundImageAnswer } from "../../../src/chart/chartM
 import { ChartImageHolder } from "../gpu/chartImageHolder.ts";
 import type { ChartImage } from "./chartImages.ts";
 import { imageHeight, imageWidth } from "./imagePlacement.ts";
+import { pictureArrays } from "./receivedBuffers.ts";
 
 export type PictureAnswer = ImageAnswer | SurroundImageAnswer;
 
@@ -24,6 +25,11 @@ export class WorkerPicture {
         sum + (rgba?.byteLength ?? delta?.strips.reduce((all, strip) => all + strip.rgba.byteLength, 0) ?? 0),
       0,
     );
+  }
+
+  /** The pixels that no texture holds yet. */
+  get waitingArrays(): ArrayBufferView[] {
+    return this.waiting.flatMap(pictureArrays);
   }
 
   get textureBytes(): number {

@@ -1,4 +1,5 @@
 // A page with the product's chart workers, and no screen.
+import { pictureArrays } from "../../../page/chart/depth/receivedBuffers.ts";
 import type {
   ChartFrameAnswer,
   ChartFrameRequest,
@@ -62,7 +63,9 @@ class Workers {
   private giveBack(): void {
     const { last } = this;
     if (!last || !("mosaics" in last)) return;
-    const buffers = [...last.mosaics, ...last.sourceMosaics].map(({ buffer }) => buffer as ArrayBuffer);
+    const pixels = last.want === "image" ? pictureArrays(last) : [];
+    const arrays = [...last.mosaics, ...last.sourceMosaics, ...pixels];
+    const buffers = [...new Set(arrays.map(({ buffer }) => buffer as ArrayBuffer))];
     this.last = undefined;
     this.send({ type: "chart-spent", buffers }, buffers);
   }
