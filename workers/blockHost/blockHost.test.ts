@@ -195,19 +195,19 @@ test("a block in no release fails with its name, and a reader that gives up leav
 
 test("a block wanted once more, and more urgently, is fetched once", async () => {
   const { startHost, join } = madeDevice();
-  const { host } = await startHost();
+  await startHost();
   const client = join();
   await client.release();
-  await vi.waitFor(() => expect(host.stats).toMatchObject({ busy: 0, queued: 0 }));
-  waters.service.fault = "slow";
-  waters.service.slowMs = 200;
   const entry = await findBlock(SURVEY, "ahead", undefined, client);
   if (typeof entry === "string") throw new Error(entry);
-  waters.asked = [];
+  const asked = () => waters.asked.filter((path) => path.includes(entry.id.slice(0, 16)));
+  expect(asked()).toHaveLength(0);
+  waters.service.fault = "slow";
+  waters.service.slowMs = 200;
   const wanted = client.want(entry.id, "ahead");
-  await vi.waitFor(() => expect(waters.asked).toHaveLength(1));
+  await vi.waitFor(() => expect(asked()).toHaveLength(1));
   await Promise.all([wanted, client.want(entry.id, "view")]);
-  expect(waters.asked).toHaveLength(1);
+  expect(asked()).toHaveLength(1);
 });
 
 test("an archive's missing tile is stood for by the nearest one above", async () => {

@@ -1,5 +1,5 @@
 import "fake-indexeddb/auto";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { type BlockDisk, memoryDisk } from "../../page/storage/blocks/blockDisks.ts";
 import { openKvStore } from "../../page/storage/database.ts";
 import { parseBlockManifest } from "../../src/data/blocks/releaseManifest.ts";
@@ -41,6 +41,18 @@ test("a full disk loses the blocks not used for longest, never pinned ones or th
     message: "no room for block huge (70 bytes): every block held is pinned or in use",
   });
   expect(await disk.list()).not.toContain("huge");
+});
+
+test("a block that is held, or being written, is not written again: others may be reading it", async () => {
+  const disk = memoryDisk("busy");
+  const write = vi.fn(disk.write);
+  const store = await openBlockStore({ disk: { ...disk, write } });
+  await Promise.all([store.write("a", bytes(5), "v1"), store.write("a", bytes(5), "v2")]);
+  await store.write("a", bytes(5), "v2");
+  expect([write.mock.calls.length, store.stats.bytes, ...store.carried]).toEqual([1, 5, "v2"]);
+  await store.drop(["a"]);
+  await store.write("a", bytes(5));
+  expect(await store.read("a")).toEqual(bytes(5));
 });
 
 test("a restart finds blocks, pins and releases again, and what a crash left behind", async () => {

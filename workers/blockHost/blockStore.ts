@@ -164,25 +164,30 @@ export class BlockStore {
   /** Throws `NoRoom` when nothing more can go for it. */
   async write(id: string, bytes: Uint8Array<ArrayBuffer>, rel?: string): Promise<void> {
     await this.alone(id, async () => {
-      for (;;) {
-        try {
-          await this.disk.write(id, bytes);
-          return;
-        } catch (error) {
-          if (!isDiskFull(error)) throw error;
-          if ((await this.evict(bytes.length, id)) > 0) continue;
-          throw new NoRoom(`no room for block ${id} (${bytes.length} bytes): every block held is pinned or in use`);
-        }
-      }
+      // Ids are made of hashes: what is held is the same, and others may be reading it.
+      if (!this.has(id)) await this.writeFile(id, bytes);
+      if (this.retired) return;
+      this.count(id, -1);
+      this.blocks.delete(id);
+      this.blocks.set(id, { bytes: bytes.length, used: Date.now(), ...(rel !== undefined && { rel }) });
+      this.count(id, 1);
+      this.mark(`b:${id}`);
+      this.changed([id], []);
     });
-    if (this.retired) return;
-    this.count(id, -1);
-    this.blocks.delete(id);
-    this.blocks.set(id, { bytes: bytes.length, used: Date.now(), ...(rel !== undefined && { rel }) });
-    this.count(id, 1);
-    this.mark(`b:${id}`);
-    this.changed([id], []);
-    if (this.loose > this.budget) await this.evict(this.loose - this.budget, id);
+    if (!this.retired && this.loose > this.budget) await this.evict(this.loose - this.budget, id);
+  }
+
+  private async writeFile(id: string, bytes: Uint8Array<ArrayBuffer>): Promise<void> {
+    for (;;) {
+      try {
+        await this.disk.write(id, bytes);
+        return;
+      } catch (error) {
+        if (!isDiskFull(error)) throw error;
+        if ((await this.evict(bytes.length, id)) > 0) continue;
+        throw new NoRoom(`no room for block ${id} (${bytes.length} bytes): every block held is pinned or in use`);
+      }
+    }
   }
 
   /** Whether a saved area's block would leave the device enough room, once all that nobody pinned has gone. */
