@@ -116,6 +116,12 @@ test("squares in the open, which need no work, have what a box worked out in one
   expect(cut(field, new Uint16Array(length)).equals(Buffer.from(own.buffer))).toBe(true);
 });
 
+test("beyond the edge of the world there is no shore", async () => {
+  const { land } = await madeLand();
+  const field = freeWaterField(land, 11, { zs: 11, x0: 0, y0: -256, w: 128, h: 128 }, undefined, 1, true);
+  expect(field.every((distance) => distance === FREE_Q_MAX)).toBe(true);
+});
+
 test("a new release leaves no old shore: what its tiles are not read for yet is worked out again", async () => {
   const box = boxAt(13);
   const around = grown(box, 400);

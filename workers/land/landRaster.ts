@@ -68,7 +68,8 @@ export function shoreErrors(tiles: LandTiles, box: TexelBox): { readonly least: 
       errors.push(detail ? errorOf(detail) : 0);
     }
   }
-  return { least: Math.min(...errors), most: Math.max(...errors) };
+  // Beyond the edge of the world there is no shore.
+  return errors.length === 0 ? { least: 0, most: 0 } : { least: Math.min(...errors), most: Math.max(...errors) };
 }
 
 interface Walk {

@@ -10,6 +10,7 @@ import {
 import { type GridPlan, gridElevations, planGrid } from "../../compute/depthWindow/gridPlan.ts";
 import { BATHY_API } from "../../data/bathymetry/dataRoots.ts";
 import type { BathyRow } from "../../data/bathymetry/registryRow.ts";
+import type { TileRoute } from "../../data/bathymetry/tileRouting.ts";
 import { tileBoundsAt } from "../../geo.ts";
 import type { Ring } from "../../rings.ts";
 import { FREE_E0, FREE_LAND, UNKNOWN } from "../depthCodes.ts";
@@ -265,6 +266,20 @@ test("coarse cells are rounded off upwards only", () => {
     return bumps;
   });
   expect(smoothed[0]).toEqual(smoothed[1]);
+});
+
+test("a rock that a public release's softened depths show is not smoothed away", () => {
+  const registry = { ...madeRegistry([survey]), public: { root: BATHY_API, nativeMaxzoom: 11, stepM: 0.1 } };
+  const plan = planGrid(registry, grid);
+  const rock = texelAt(plan, TILE_11, 100, 100);
+  const sketchPublicDepth: DepthPorts["sketchPublicDepth"] = (_, [mosaic]) => mosaic?.fill(-50, rock, rock + 1);
+  installDepthPorts({ ...PORTS, sketchPublicDepth });
+  const bytes = depthTile(() => -3000);
+  const coarser = ({ src: { z, x, y }, url }: TileRoute): PickedTile => {
+    return { bytes, url, src: { z: z - 1, x: x >> 1, y: y >> 1 }, interval: 0.1 };
+  };
+  const { mosaics } = finished(depthBuild(registry, plan.data, new Map(), "chart", coarser, false));
+  expect(mosaics[0]?.[rock]).toBe(-50);
 });
 
 test("surveys keep eight texels of the ground that a display leaves to a chart", () => {

@@ -112,7 +112,9 @@ export function* routedMosaicSteps(
       const part = tilePart(frame, mosaic, tx, ty);
       const offset = sourceOffset(frame, mosaic, tile.src.z, tx, ty);
       copyTile(out, w, decoded.values, part, offset, cleared);
-      coarse?.fill(part, w, offset.up, decoded.allKnown && !rects.some((rect) => meetsPart(rect, part)));
+      // A public release's depths are softened first, and then differ within a cell.
+      const isWhole = decoded.allKnown && !registry.public && !rects.some((rect) => meetsPart(rect, part));
+      coarse?.fill(part, w, offset.up, isWhole);
       yield;
     }
     if (coarse) levels.push(coarse);
