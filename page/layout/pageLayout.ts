@@ -418,7 +418,7 @@ export class PageLayout {
 
   /** The height that the bar at the bottom may take, so that the tools and an open card keep theirs. */
   private writeRoom(): void {
-    const { shell, taskbar, foot, mapbar, regions } = this.parts;
+    const { shell, foot, mapbar, regions } = this.parts;
     const { style } = shell;
     style.removeProperty("--task-room");
     const inner = innerBox(shell);
@@ -427,14 +427,12 @@ export class PageLayout {
     style.setProperty("--foot-min", `${foot.offsetHeight}px`);
     style.setProperty("--rail-w", `${regions.rail.offsetWidth}px`);
     if (!this.task || this.pos === "side") return;
-    const natural = taskbar.offsetHeight;
-    const head = regions.band.offsetHeight + regions.alert.offsetHeight;
-    const stage = heightOf(inner) - head - natural;
-    const needed =
-      this.task.tall || this.tallHeld || this.sheetOpen || this.task.fullscreen ? 0 : heightOf(inner) * 0.4;
+    // Not what it takes now: its words may grow.
+    const free = heightOf(inner) - regions.band.offsetHeight - regions.alert.offsetHeight;
+    const hidesChart = this.task.tall || this.tallHeld || this.sheetOpen || this.task.fullscreen;
     const least = foot.offsetHeight + LEAST_TASK.scaledPx * uiScale() + LEAST_TASK.fixedPx;
-    const room = Math.min(natural, Math.max(least, natural - Math.max(0, needed - stage)));
-    style.setProperty("--task-room", `${Math.min(room, heightOf(inner) - head)}px`);
+    const room = Math.max(least, free - (hidesChart ? 0 : heightOf(inner) * 0.4));
+    style.setProperty("--task-room", `${Math.min(room, free)}px`);
   }
 
   private frameInsets(): Insets {

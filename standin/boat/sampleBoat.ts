@@ -18,6 +18,7 @@ export const BOAT_COMMANDS = [
   "anchor            lie at anchor, here",
   "drag [KNOTS]      let the anchor drag",
   "sail COURSE [KNOTS]",
+  "wind FROM         the wind shifts, and she swings",
   "silent            the instruments send nothing, though they stay connected",
   "talk              and send again",
   "where             tell how she fares",
@@ -72,6 +73,10 @@ export class SampleBoat {
       case "sail":
         if (first === undefined) return BOAT_COMMANDS.join("\n");
         this.boat.sail(first, speedOf(second));
+        break;
+      case "wind":
+        if (first === undefined) return BOAT_COMMANDS.join("\n");
+        this.boat.shiftWind(first);
         break;
       case "silent":
       case "talk":

@@ -44,10 +44,13 @@ const WATER_PUSH = 600;
 
 const wave = (timeMs: number, periodS: number) => Math.sin((timeMs / 1000 / periodS) * 2 * Math.PI);
 
+/** Where the wind mostly comes from. */
+const WIND_DEG = 240;
+
 /** The wind over the ground: where it comes from, and its speed. */
-function windAt(timeMs: number): { readonly fromDeg: number; readonly speedMps: number } {
+function windAt(timeMs: number, mostlyDeg: number): { readonly fromDeg: number; readonly speedMps: number } {
   return {
-    fromDeg: wrap360(240 + 15 * wave(timeMs, 2900) + 6 * wave(timeMs, 97)),
+    fromDeg: wrap360(mostlyDeg + 15 * wave(timeMs, 2900) + 6 * wave(timeMs, 97)),
     speedMps: 6 + 1.5 * wave(timeMs, 1300) + 0.8 * wave(timeMs, 41),
   };
 }
@@ -68,6 +71,7 @@ export class SimulatedBoat {
   /** Where she lies from her anchor. */
   private lies: Vector;
   private doing: Conduct = { is: "anchored" };
+  private windDeg = WIND_DEG;
 
   constructor(timeMs: number, anchor: LatLon = OBJECTS.westBay) {
     this.timeMs = timeMs;
@@ -98,6 +102,11 @@ export class SimulatedBoat {
 
   sail(courseDeg: number, speedMps = 2.5): void {
     this.doing = { is: "sailing", speedMps, courseDeg: wrap360(courseDeg) };
+  }
+
+  /** The wind shifts, and mostly comes from there. */
+  shiftWind(fromDeg: number): void {
+    this.windDeg = fromDeg;
   }
 
   /** Lives on until then. Answers how she fares. */
@@ -135,7 +144,7 @@ export class SimulatedBoat {
     const { timeMs, here } = this;
     const made = metresFrom(this.before, here);
     const headingDeg = this.headingDeg();
-    const { fromDeg, speedMps } = windAt(timeMs);
+    const { fromDeg, speedMps } = windAt(timeMs, this.windDeg);
     const air = towards(fromDeg + 180, speedMps);
     // What a moving boat feels.
     const felt: Vector = [air[0] - made[0], air[1] - made[1]];
@@ -162,7 +171,7 @@ export class SimulatedBoat {
 
   /** Where wind and stream would have her lie from her anchor. */
   private pulledTo(timeMs: number): Vector {
-    const { fromDeg, speedMps } = windAt(timeMs);
+    const { fromDeg, speedMps } = windAt(timeMs, this.windDeg);
     const streamMps = STREAM_MPS * tideRate(this.tide, timeMs);
     const wind = towards(fromDeg + 180, speedMps ** 2);
     const stream = towards(FLOOD_DEG, WATER_PUSH * streamMps * Math.abs(streamMps));

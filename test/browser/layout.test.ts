@@ -193,6 +193,23 @@ test("tools that a low screen has no room for open beside the last one", async (
   expect(names).toEqual(["In", "Out", "N-up", "Boat", "Find", "Auto"]);
 });
 
+test("a task grows with its words, as far as the chart allows", async () => {
+  const page = await opened([600, 1100]);
+  await page.evaluate(() => window.stage.openTask("task"));
+  await settled(page);
+  const grown = (px: number) =>
+    page.evaluate(async (height) => {
+      const words = document.createElement("p");
+      words.style.height = `${height}px`;
+      const { body } = window.stage.task;
+      body.append(words);
+      await window.stage.layout.settle();
+      return { hidden: body.scrollHeight - body.clientHeight, free: body.getBoundingClientRect().top / innerHeight };
+    }, px);
+  expect(await grown(60)).toMatchObject({ hidden: 0 });
+  expect((await grown(900)).free).toBeGreaterThan(0.4);
+});
+
 test("while something follows the finger the page takes no other arrangement back", async () => {
   const page = await opened([360, 560]);
   await page.evaluate(() => {

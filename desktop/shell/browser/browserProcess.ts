@@ -1,10 +1,12 @@
 // Starts Chromium in application mode.
 import { spawn } from "node:child_process";
-import { readlinkSync, rmSync } from "node:fs";
+import { mkdirSync, readlinkSync, rmSync } from "node:fs";
 import { hostname } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
+import { recordOf } from "../../../src/json.ts";
+import { keep, readKept } from "../../keptJson.ts";
 import { DevToolsPipe } from "./devToolsPipe.ts";
 
 export interface BrowserOptions {
@@ -50,6 +52,7 @@ const PREVIOUS_MS = 10_000;
 
 export async function startBrowser({ program, switches, profile, url }: BrowserOptions): Promise<RunningBrowser> {
   await previousEnded(profile);
+  keepNoPasswords(profile);
   const args = [...joined([...OWN_SWITCHES, ...switches]), `--user-data-dir=${profile}`, `--app=${url}`];
   // In a group of its own: Ctrl+C in a terminal is for the main process, which asks before it ends the browser.
   const child = spawn(program, args, { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"], detached: true });
@@ -67,6 +70,16 @@ export async function startBrowser({ program, switches, profile, url }: BrowserO
     clearTimeout(late);
   };
   return { pipe, pid: child.pid ?? 0, ended, close };
+}
+
+/** Else the browser asks after a sign-in whether it shall, and its question hides the tools and would hide an alarm. */
+function keepNoPasswords(profile: string): void {
+  const folder = join(profile, "Default");
+  const file = join(folder, "Preferences");
+  const kept = recordOf(readKept(file));
+  if (kept.credentials_enable_service === false) return;
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  keep(file, { ...kept, credentials_enable_service: false });
 }
 
 /** The browser heeds only the last switch of a name, so that the lists of features are joined. */
