@@ -56,7 +56,7 @@ export function joinBoat(screen: BoatScreen): void {
     loa: () => settings.params.loa,
     ownFromBowM: () => settings.prefs.fromBow.set ?? hullLoaM(settings.params) / 2,
   });
-  positions.boat.steps.push({ name: "motion", run: () => source.learnMotion(Date.now()) });
+  core.onWatchState(() => source.learnMotion(Date.now()));
   const spot = new HudSpot({
     probes: compute.probes,
     tide: newTideLookup(() => spot.probeHudSpot()),
