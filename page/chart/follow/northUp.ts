@@ -67,6 +67,7 @@ export class NorthUp implements FollowMode {
   cycle(boat: LatLon | null): void {
     this.setMode(this.now === "free" ? "north" : "free");
     this.isLent = false;
+    this.isTaken = true;
     if (this.now === "north") this.frame(boat, null, null);
   }
 
@@ -93,6 +94,7 @@ export class NorthUp implements FollowMode {
   goTo(lon: number, lat: number, zoom: number): void {
     this.setMode("free");
     this.isLent = false;
+    this.isTaken = true;
     this.map.jumpTo({ center: [lon, lat], zoom, padding: this.pad(this.openChart()) });
   }
 

@@ -359,6 +359,10 @@ test("a circle that outgrows the chart comes into sight, and so does a boat that
   page.pixel = { x: 12, y: 300 };
   page.lie(1, 93);
   expect(await seen()).toBe(before + 4);
+  // She drags on, and it sounds anew: wherever the user looks meanwhile.
+  page.follow.isTaken = true;
+  page.lie(30, 160);
+  expect([watch.state.dragging, await seen()]).toEqual([true, before + 5]);
 });
 
 test("another chain is asked about only where the alarm would sound for it", () => {

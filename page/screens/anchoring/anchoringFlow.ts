@@ -71,7 +71,7 @@ export class AnchoringFlow implements FlowContext {
   private shownAt: LatLon | null = null;
   private drawn = "";
   /** What the chart was last asked to show of the watch. */
-  private seen = { circle: "", isOut: false };
+  private seen = { circle: "", sounds: false };
 
   constructor(parts: AnchoringParts) {
     this.watch = parts.watch;
@@ -277,19 +277,23 @@ export class AnchoringFlow implements FlowContext {
     this.keepInSight(state, this.reviewing.watchChanged());
   }
 
-  /** A circle that was changed stays in sight while the panel is open, and a dragging boat for whoever is woken, who silences the alarm first. */
+  /**
+   * A circle that was changed stays in sight while the panel is open, and a dragging boat for whoever is woken, who
+   * silences the alarm first.
+   */
   private keepInSight({ anchor, circle, radius, dragging, silenced }: DragView, isFramed: boolean): void {
     const before = this.seen;
-    const now = { circle: JSON.stringify([anchor, circle, radius]), isOut: dragging || silenced !== null };
+    const now = { circle: JSON.stringify([anchor, circle, radius]), sounds: dragging && silenced === null };
     this.seen = now;
-    const begins = now.isOut && !before.isOut;
+    const begins = now.sounds && !before.sounds;
+    const isOut = dragging || silenced !== null;
     // Wherever the chart was moved to before the alarm.
     if (begins) this.follow.placed();
     if (isFramed || this.openedScreen) return;
     const isChanged = now.circle !== before.circle && this.task.isShown;
     if (isChanged || begins) this.framing.showWatched();
     // Who looks elsewhere on the chart meanwhile is not called back each second.
-    else if (now.isOut && !this.follow.isTaken && this.framing.isWatchedHidden) this.framing.showWatched();
+    else if (isOut && !this.follow.isTaken && this.framing.isWatchedHidden) this.framing.showWatched();
   }
 
   /** An anchor that somebody moved, or raised, can no longer be placed anew from what it was set with. */
