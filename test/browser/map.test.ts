@@ -198,7 +198,7 @@ test("the heat map shows its newest picture and keeps no memory of the others", 
 });
 
 test("no request for a tile is left open, though its data changed while it loaded", async () => {
-  const open = await page.evaluate(async () => {
+  await page.evaluate(async () => {
     const { map, chart, boat } = window.chartStage;
     const idle = () => new Promise((resolve) => map.once("idle", resolve));
     for (let turn = 0; turn < 10; turn += 1) {
@@ -213,10 +213,16 @@ test("no request for a tile is left open, though its data changed while it loade
       chart.put("names-a", { type: "FeatureCollection", features });
       await idle();
     }
-    const { actors } = Reflect.get(map.style, "dispatcher") as { actors: { resolveRejects: object }[] };
-    return actors.flatMap(({ resolveRejects }) => Object.keys(resolveRejects));
   });
-  expect(open).toEqual([]);
+  const open = () =>
+    page.evaluate(() => {
+      const { actors } = Reflect.get(window.chartStage.map.style, "dispatcher") as {
+        actors: { resolveRejects: object }[];
+      };
+      return actors.flatMap(({ resolveRejects }) => Object.keys(resolveRejects));
+    });
+  // Tiles that are let go at the end are still told of.
+  await expect.poll(open).toEqual([]);
 });
 
 test("a burst of the wheel zooms by half a step about the pointer", async () => {
