@@ -7,7 +7,7 @@ import type { COLLECT_GARBAGE } from "./workerPool.ts";
 
 expectTransfers();
 
-/** Bands come in many sizes, and there are up to eight such workers. A large screen's needs half of it. */
+/** Enough for the largest screens. Bands come in many sizes, and every such worker would keep arrays for each. */
 keepSpareArrays(16 * 2 ** 20);
 
 addEventListener("message", ({ data }: MessageEvent<BandRequest | typeof COLLECT_GARBAGE>) => {
