@@ -26,6 +26,12 @@ describe("the simulated boat", () => {
     expect(Math.max(...day.map(({ speedMps }) => speedMps))).toBeLessThan(0.6);
   });
 
+  it("lives on at once when the computer's clock is set back", () => {
+    const boat = new SimulatedBoat(T);
+    const [before, after] = watch(boat, T - 60 * MINUTE_MS, 1);
+    expect([before?.timeMs, after?.timeMs]).toEqual([T - 60 * MINUTE_MS, T - 59 * MINUTE_MS]);
+  });
+
   it("drags towards the shore and stays there, and sails away", () => {
     const boat = new SimulatedBoat(T);
     boat.at(T);

@@ -111,7 +111,9 @@ export class SimulatedBoat {
 
   /** Lives on until then. Answers how she fares. */
   at(timeMs: number): BoatNow {
-    if (timeMs - this.timeMs > UNSEEN_MAX_MS) this.timeMs = timeMs - STEP_MS;
+    const unseenMs = timeMs - this.timeMs;
+    // A clock that was set back must not stop her until it has caught up.
+    if (unseenMs > UNSEEN_MAX_MS || unseenMs < 0) this.timeMs = timeMs - STEP_MS;
     while (this.timeMs + STEP_MS <= timeMs) {
       this.timeMs += STEP_MS;
       this.step();
