@@ -69,7 +69,7 @@ export class CoastTiles {
   }
 
   hasFailed(place: CoastPlace): boolean {
-    return this.failures.has(nameOf(place));
+    return this.failures.size > 0 && this.failures.has(nameOf(place));
   }
 
   /** Resolves when these tiles are held or failed. */

@@ -26,7 +26,7 @@ import { coastLevel } from "./coastTiles.ts";
 import { openLand } from "./depthBuildPorts.ts";
 import { freeGate, freeGateWant, freeLand, runFreeGates } from "./freeWater.ts";
 import { distancesToLand, freeWaterField } from "./freeWaterField.ts";
-import { landWithin } from "./landQueries.ts";
+import { landAndCoastKey, landWithin } from "./landQueries.ts";
 import { coastRaster, LAND_CLASS, landClassRaster } from "./landRaster.ts";
 import { grown, type TexelBox, tilesOverBox } from "./texelBox.ts";
 
@@ -226,7 +226,12 @@ describe("in a mosaic", () => {
     const { client } = await madeClient();
     waters.service.fault = "missing";
     waters.service.faulty = /\/b\/(land|coast)/;
-    const land = await heldLand(client, boxAt(11, AREA_BOUNDS));
+    const land = openLand(client);
+    const box = boxAt(11, AREA_BOUNDS);
+    const before = landAndCoastKey(land, data, box);
+    await read(land, box);
+    // What a build made of it before it failed serves no longer.
+    expect(landAndCoastKey(land, data, box)).not.toBe(before);
     freeGate(land, data, [values], 0, all);
     expect(values[at(ISLAND)]).toBe(UNKNOWN);
   });

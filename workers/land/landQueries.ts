@@ -65,7 +65,7 @@ export function failedCoastMask(
 
 // Versions
 
-/** Changes with every tile of the land map, and of the coast, that a box is made from. */
+/** Changes with every tile of the land map, and of the coast, that a box is made from, and when one fails. */
 export function landAndCoastKey({ tiles, coast }: HeldLand, frame: Pick<PlannedFrame, "z">, box: TexelBox): string {
   return `${frame.z >= LAND_GATE_Z ? landKeyOf(tiles, box) : "c"}|${coastKeyOf(coast, box)}`;
 }
@@ -78,7 +78,7 @@ function landKeyOf(tiles: LandTiles, box: TexelBox): string {
     const index = tiles.indexVersion(x, ty) ?? -1;
     if (!indexes.has(index)) key += index < 0 ? "i-," : `i${index},`;
     indexes.add(index);
-    key += `${tiles.detailVersion(x, ty) ?? "-"},`;
+    key += `${tiles.detailVersion(x, ty) ?? tiles.failureAt(x, ty) ?? "-"},`;
   });
   return key;
 }
@@ -86,7 +86,7 @@ function landKeyOf(tiles: LandTiles, box: TexelBox): string {
 function coastKeyOf(coast: CoastTiles, box: TexelBox): string {
   let key = "";
   eachCoastPlace(box, (place) => {
-    key += `${coast.version(place) ?? "-"},`;
+    key += `${coast.version(place) ?? "-"}${coast.hasFailed(place) ? "!" : ""},`;
   });
   return key;
 }

@@ -107,6 +107,7 @@ export class LandTiles {
 
   /** Why a place is not known, where its last read failed. */
   failureAt(x: number, y: number): FailReason | undefined {
+    if (this.failures.size === 0) return undefined;
     const key = this.hasIndex(x, y) ? detailKey(x, y) : indexKey(x, y);
     return this.failures.get(nameOf(key))?.reason;
   }

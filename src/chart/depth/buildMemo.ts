@@ -2,7 +2,11 @@
 // neighbours were, are taken from it.
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import type { TileRoute } from "../../data/bathymetry/tileRouting.ts";
+import { TILE } from "../../data/tiles/tileGrid.ts";
+import { Q, UNKNOWN } from "../depthCodes.ts";
 import { mosaicOrigin } from "../depthSample.ts";
+import { officialOver } from "../frame/frameCores.ts";
+import type { FrameRange } from "../frame/frameGeometry.ts";
 import type { PlannedFrame } from "../frame/framePlan.ts";
 import { forEachEncMosaicTile, forEachMosaicTile, walkMosaicTiles } from "../frame/mosaicWalk.ts";
 import type { Mosaic, MosaicLayout } from "../frame/plannedFrame.ts";
@@ -73,30 +77,38 @@ export class BuildMemo {
     frame: PlannedFrame,
     tiles: TilesByUrl,
     standIn: TilePick | null,
+    coastPass: boolean,
     { landKey }: Pick<DepthPorts, "landKey">,
     from: MemoFrom | null,
   ) {
-    const read = (route: TileRoute | undefined) => {
+    const read = (route: TileRoute | undefined, zs: number) => {
       const tile = route && routeBytes(tiles, route, standIn);
-      return tile ? `${tileNumber(tile.bytes)}@${tile.src.z}` : "";
+      if (!tile) return "";
+      const isShaped = coastPass && tile.src.z < zs;
+      return `${tileNumber(tile.bytes)}@${tile.src.z}${isShaped ? " shaped" : ""}`;
     };
+    const chartsOver = officialOver(registry, frame);
     this.#frame = frame;
     this.built = {
       of: JSON.stringify([frame.version, frame.z, frame.encFrame ?? null]),
       mosaics: frame.mosaics.map((mosaic) => {
+        const { zs } = mosaic;
         const madeOf = new Map<string, string>();
         const add = (tx: number, ty: number, ...parts: readonly string[]) => {
           const place = `${tx}/${ty}`;
           madeOf.set(place, [madeOf.get(place), ...parts].join(" "));
         };
-        walkMosaicTiles(frame, mosaic, (tx, _, ty) => add(tx, ty, landKey(frame, mosaic, tx, ty)));
-        forEachMosaicTile(registry, frame, mosaic, "depth", (route, tx, ty) => add(tx, ty, read(route)));
-        forEachEncMosaicTile(registry, frame, mosaic, ({ row, coverage, depth, contour }, tx, ty) => {
-          const [covered, charted] = [read(coverage), read(depth)];
-          this.#hasOfficial ||= covered !== "" || charted !== "";
-          add(tx, ty, row.id, covered, charted, read(contour));
+        walkMosaicTiles(frame, mosaic, (tx, _, ty) => {
+          // A chart clears its ground, but not while it lies beyond the frame.
+          add(tx, ty, landKey(frame, mosaic, tx, ty), chartsOver(tileRange(frame, zs, tx, ty)));
         });
-        return { zs: mosaic.zs, w: mosaic.w, ...mosaicOrigin(frame, mosaic), madeOf };
+        forEachMosaicTile(registry, frame, mosaic, "depth", (route, tx, ty) => add(tx, ty, read(route, zs)));
+        forEachEncMosaicTile(registry, frame, mosaic, ({ row, coverage, depth, contour }, tx, ty) => {
+          const [covered, charted] = [read(coverage, zs), read(depth, zs)];
+          this.#hasOfficial ||= covered !== "" || charted !== "";
+          add(tx, ty, row.id, covered, charted, read(contour, zs));
+        });
+        return { zs, w: mosaic.w, ...mosaicOrigin(frame, mosaic), madeOf };
       }),
     };
     this.#from = from?.current() && from.built.of === this.built.of ? from : null;
@@ -130,7 +142,7 @@ export class BuildMemo {
       const k = at % layouts.length;
       const last = this.#kept[k]?.last ?? -1;
       const before = at < layouts.length ? held[last] : held[last + held.length / 2];
-      const taken = this.#fill(k, texels, before, usedInt32);
+      const taken = this.#fill(k, texels, before, (length) => this.#unfilled(k, length));
       if (at >= layouts.length) {
         counts.bandTaken += taken.count;
         return taken.texels;
@@ -140,6 +152,15 @@ export class BuildMemo {
       return taken.texels;
     });
     return { mosaics, reuse: counts };
+  }
+
+  /** Room for a mosaic. Tiles fill it, but for what lies beyond the edge of the world. */
+  #unfilled(k: number, length: number): Mosaic {
+    const texels = usedInt32(length);
+    const layout = this.#frame.mosaics[k];
+    if (!layout) return texels;
+    const { gy0 } = mosaicOrigin(this.#frame, layout);
+    return gy0 < 0 || gy0 + layout.h > TILE * 2 ** layout.zs ? texels.fill(UNKNOWN) : texels;
   }
 
   /** Likewise who gave the depths; null where no official chart meets the frame. */
@@ -226,6 +247,13 @@ function keptOf({ zs, madeOf }: BuiltMosaic, before: readonly BuiltMosaic[]): Ke
   );
   const skipped = new Set(places.filter((place) => about(place).every((at) => !madeOf.has(at) || same.has(at))));
   return { last, same, skipped };
+}
+
+/** In quanta. */
+function tileRange({ z, vx, vy }: PlannedFrame, zs: number, tx: number, ty: number): FrameRange {
+  const side = TILE * 2 ** (z - zs);
+  const [left, top] = [tx * side - vx, ty * side - vy];
+  return [left * Q, (left + side) * Q, top * Q, (top + side) * Q];
 }
 
 /** A tile and its neighbours. */

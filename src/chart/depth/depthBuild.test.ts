@@ -9,6 +9,7 @@ import {
 } from "../../../test/made/madeChart.ts";
 import { type GridPlan, gridElevations, planGrid } from "../../compute/depthWindow/gridPlan.ts";
 import { BATHY_API } from "../../data/bathymetry/dataRoots.ts";
+import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import type { BathyRow } from "../../data/bathymetry/registryRow.ts";
 import type { TileRoute } from "../../data/bathymetry/tileRouting.ts";
 import { tileBoundsAt } from "../../geo.ts";
@@ -24,6 +25,7 @@ import { CoarseLevels, smoothCoarseCells } from "./coarseCells.ts";
 import { buildDepthMosaics, buildUncertaintyMosaics, type DepthBuild, depthBuild, finished } from "./depthBuild.ts";
 import { type DepthPorts, installDepthPorts } from "./depthPorts.ts";
 import { buildRoutedMosaics, type PickedTile, routeBytes, type TilesByUrl } from "./routedMosaics.ts";
+import { letArraysGo } from "./spareArrays.ts";
 
 /** The grid lies on one tile of zoom 11, a texel to a cell. */
 const TILE_11 = [11, 852, 720] as const;
@@ -200,41 +202,86 @@ describe("for the chart", () => {
   });
 });
 
-test("after a pan only the new tiles and those beside them are built, and the picture is the same", () => {
-  const chart = madeRegistry([
-    surveyRow([9, 213, 180], { maxzoom: 10 }),
-    officialRow([12, 1706, 1443], 1, { maxzoom: 12 }),
-  ]);
-  const frameAt = (tile: number) => {
-    const z = 12;
+describe("after another build", () => {
+  beforeEach(() => installDepthPorts(PORTS));
+
+  /** The middle is a place among the frame's tiles. */
+  function frameAt(chart: BathyRegistry, z: number, x: number, y: number, width: number, height: number): PlannedFrame {
     const geoAt: GeometryAt = (vx, vy) => {
-      const [cx, cy] = [((1704 + tile) * 256 - vx) * 4096, (1443.5 * 256 - vy) * 4096];
-      return { width: 1500, height: 200, ext: 0, z, hold: 1, cx, cy, a: 4096, b: 0, c: 0, d: 4096 };
+      const [cx, cy] = [(x * 256 - vx) * 4096, (y * 256 - vy) * 4096];
+      return { width, height, ext: 0, z, hold: 1, cx, cy, a: 4096, b: 0, c: 0, d: 4096 };
     };
-    return { ...planOver(chart, z, geoAt, 0, 0, 0, true), contourBand: true as const };
-  };
-  const [before, after] = [frameAt(4), frameAt(5)];
-  const all = [...chartReads(chart, before), ...chartReads(chart, after)].map(([url, { z }]) => [url, z] as const);
-  const tiles = new Map(
-    all.map(([url], n) => [
-      url,
-      url.includes("cover")
-        ? coverTile((i) => i % 50 > 9)
-        : depthTile((i, j) => ((i + j) % 40 === 7 ? undefined : -((i * j) % 977) - n)),
-    ]),
-  );
-  const run = (frame: PlannedFrame, from: MemoFrom | null) =>
-    finished(depthBuild(chart, frame, tiles, "chart", null, true, { from, keep: true }));
-  installDepthPorts(PORTS);
-  const first = run(before, null);
-  if (!first.built) throw new Error("nothing kept");
-  const from = { built: first.built, mosaics: first.mosaics, sources: first.sourceMosaics, current: () => true };
-  const [panned, whole] = [run(after, from), run(after, null)];
-  const differing = (arrays: keyof Pick<DepthBuild, "mosaics" | "sourceMosaics">) =>
-    panned[arrays]?.map((mosaic, k) => mosaic.findIndex((value, at) => value !== whole[arrays]?.[k]?.[at]));
-  expect([differing("mosaics"), differing("sourceMosaics")]).toEqual([Array(6).fill(-1), Array(3).fill(-1)]);
-  expect(panned.reuse?.taken).toBeGreaterThan(4);
-  expect([panned.reuse?.bandTaken, whole.reuse?.taken]).toEqual([panned.reuse?.taken, 0]);
+    return { ...planOver(chart, z, geoAt, 0, 0, 0, true), contourBand: true };
+  }
+
+  /** The second frame, taken from the first where it can be, and from nothing. `early`: the first was without its shores. */
+  function second(
+    chart: BathyRegistry,
+    frames: readonly [PlannedFrame, PlannedFrame],
+    tiles: TilesByUrl,
+    early = false,
+  ) {
+    const run = (frame: PlannedFrame, from: MemoFrom | null, coastPass = true) =>
+      finished(depthBuild(chart, frame, tiles, "chart", null, coastPass, { from, keep: true }));
+    const { built, mosaics, sourceMosaics: sources } = run(frames[0], null, !early);
+    if (!built) throw new Error("nothing kept");
+    return [run(frames[1], { built, mosaics, sources, current: () => true }), run(frames[1], null)] as const;
+  }
+
+  const differing = (one: DepthBuild, other: DepthBuild, arrays: keyof Pick<DepthBuild, "mosaics" | "sourceMosaics">) =>
+    one[arrays]?.map((mosaic, k) => mosaic.findIndex((value, at) => value !== other[arrays]?.[k]?.[at]));
+
+  test("only the new tiles and those beside them are built, and the picture is the same", () => {
+    const chart = madeRegistry([
+      surveyRow([9, 213, 180], { maxzoom: 10 }),
+      officialRow([12, 1706, 1443], 1, { maxzoom: 12 }),
+    ]);
+    const frames = [frameAt(chart, 12, 1708, 1443.5, 1500, 200), frameAt(chart, 12, 1709, 1443.5, 1500, 200)] as const;
+    const tiles = new Map(
+      frames
+        .flatMap((frame) => [...chartReads(chart, frame).keys()])
+        .map((url, n) => [
+          url,
+          url.includes("cover")
+            ? coverTile((i) => i % 50 > 9)
+            : depthTile((i, j) => ((i + j) % 40 === 7 ? undefined : -((i * j) % 977) - n)),
+        ]),
+    );
+    const [panned, whole] = second(chart, frames, tiles);
+    expect(differing(panned, whole, "mosaics")).toEqual(Array(6).fill(-1));
+    expect(differing(panned, whole, "sourceMosaics")).toEqual(Array(3).fill(-1));
+    expect(panned.reuse?.taken).toBeGreaterThan(4);
+    expect([panned.reuse?.bandTaken, whole.reuse?.taken]).toEqual([panned.reuse?.taken, 0]);
+  });
+
+  test("a chart that comes into the frame clears its ground in tiles that were built before", () => {
+    const [west, south, east, north] = tileBoundsAt(...TILE_11);
+    const bounds = [east - (east - west) / 4, south, east, north] as const;
+    const chart = madeRegistry([survey, officialRow(TILE_11, 1, { bounds })]);
+    const frames = [frameAt(chart, 11, 852.3, 720.5, 60, 60), frameAt(chart, 11, 852.8, 720.5, 60, 60)] as const;
+    const [panned, whole] = second(chart, frames, new Map([[url("survey"), depthTile(() => -3000)]]));
+    expect(new Set(whole.mosaics[0])).toEqual(new Set([-3000, FREE_E0 - 100]));
+    expect(differing(panned, whole, "mosaics")).toEqual(Array(4).fill(-1));
+  });
+
+  test("coarse depths get their shore once all tiles are there", () => {
+    const chart = madeRegistry([{ ...survey, complete: false }]);
+    const frame = frameAt(chart, 11, 852.5, 720.5, 60, 60);
+    const reads = [...chartReads(chart, frame).values()].flatMap(({ fallback }) => fallback?.url ?? []);
+    const tiles = new Map<string, Uint8Array | "absent">(reads.map((base) => [base, depthTile(() => -3000, 100)]));
+    tiles.set(url("survey"), "absent");
+    const [shaped, whole] = second(chart, [frame, frame], tiles, true);
+    expect(new Set(whole.mosaics[0])).toEqual(new Set([-2997]));
+    expect(differing(shaped, whole, "mosaics")).toEqual(Array(4).fill(-1));
+  });
+
+  test("nothing lies beyond the edge of the world, whatever the memory held", () => {
+    const chart = madeRegistry([]);
+    const frame = frameAt(chart, 2, 2, 4, 60, 60);
+    letArraysGo([new Int32Array(512 * 512).fill(-7)]);
+    const { mosaics } = finished(depthBuild(chart, frame, new Map(), "chart", null, true, { from: null, keep: true }));
+    expect(mosaics.every((mosaic) => mosaic.every((value) => value === UNKNOWN))).toBe(true);
+  });
 });
 
 test("coarse cells are rounded off upwards only", () => {

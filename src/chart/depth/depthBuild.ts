@@ -58,7 +58,7 @@ export function* depthBuild(
   const ports = isChart ? depthPorts() : null;
   const memo =
     reuse && ports && frame.contourBand && !registry.public
-      ? new BuildMemo(registry, frame, tiles, standIn, ports, reuse.from)
+      ? new BuildMemo(registry, frame, tiles, standIn, coastPass, ports, reuse.from)
       : null;
   let startedAt = ports?.now() ?? 0;
   const lap = (stage: keyof typeof stageMs) => {

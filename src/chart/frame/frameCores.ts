@@ -44,26 +44,46 @@ export function regionCores({ regions }: BathyRegistry, place: FramePlace): Rect
   return Int32Array.from(cores.flat(), inSpan);
 }
 
+interface OfficialPlace {
+  readonly row: BathyRow;
+  /** In quanta. */
+  readonly box: FrameRange;
+  readonly turn: number;
+}
+
+/** The official charts that the frame meets. */
+function officialIn({ regions }: BathyRegistry, place: FramePlace): OfficialPlace[] {
+  return regions
+    .filter(({ enc }) => enc !== undefined)
+    .flatMap((row) => TURNS.map((turn) => ({ row, turn, box: boxOf(place, row.bounds, turn) })))
+    .filter(({ box }) => meets(box, place.range));
+}
+
+/** Tells by name which official charts that the frame meets also meet a part of it, or of what lies about it. */
+export function officialOver(registry: BathyRegistry, place: FramePlace): (part: FrameRange) => string {
+  const charts = officialIn(registry, place);
+  return (part) =>
+    charts
+      .filter(({ box }) => meets(box, part))
+      .map(({ row }) => row.id)
+      .join();
+}
+
 /**
  * The official charts that the frame meets. `clears`, for a display alone: nothing else may be shown there. `official`:
  * the charts that are complete.
  */
 export function officialOutlines(
-  { regions }: BathyRegistry,
+  registry: BathyRegistry,
   place: FramePlace,
   display: boolean,
 ): Pick<SampledFrame, "clears" | "official"> {
   const clears: PolygonSet[] = [];
   const official: PolygonSet[] = [];
-  for (const row of regions) {
-    if (!row.enc) continue;
-    for (const turn of TURNS) {
-      const box = boxOf(place, row.bounds, turn);
-      if (!meets(box, place.range)) continue;
-      const outline = row.footprint ? outlineOf(place, row.footprint, turn) : [[boxRing(box)]];
-      if (display) clears.push(outline);
-      if (row.footprint && row.complete) official.push(outline);
-    }
+  for (const { row, box, turn } of officialIn(registry, place)) {
+    const outline = row.footprint ? outlineOf(place, row.footprint, turn) : [[boxRing(box)]];
+    if (display) clears.push(outline);
+    if (row.footprint && row.complete) official.push(outline);
   }
   return { clears, official };
 }
