@@ -315,18 +315,45 @@ test("coarse cells are rounded off upwards only", () => {
   expect(smoothed[0]).toEqual(smoothed[1]);
 });
 
-test("a rock that a public release's softened depths show is not smoothed away", () => {
-  const registry = { ...madeRegistry([survey]), public: { root: BATHY_API, nativeMaxzoom: 11, stepM: 0.1 } };
-  const plan = planGrid(registry, grid);
-  const rock = texelAt(plan, TILE_11, 100, 100);
-  const sketchPublicDepth: DepthPorts["sketchPublicDepth"] = (_, [mosaic]) => mosaic?.fill(-50, rock, rock + 1);
-  installDepthPorts({ ...PORTS, sketchPublicDepth });
-  const bytes = depthTile(() => -3000);
-  const coarser = ({ src: { z, x, y }, url }: TileRoute): PickedTile => {
-    return { bytes, url, src: { z: z - 1, x: x >> 1, y: y >> 1 }, interval: 0.1 };
-  };
-  const { mosaics } = finished(depthBuild(registry, plan.data, new Map(), "chart", coarser, false));
-  expect(mosaics[0]?.[rock]).toBe(-50);
+describe("amid coarse depths", () => {
+  beforeEach(() => installDepthPorts(PORTS));
+
+  /** The first mosaic, with tiles of the next coarser zoom for those that are not at hand. */
+  function build(registry: BathyRegistry, { data }: GridPlan, tiles: TilesByUrl, bytes = depthTile(() => -3000)) {
+    const coarser = ({ src: { z, x, y }, url }: TileRoute): PickedTile => {
+      return { bytes, url, src: { z: z - 1, x: x >> 1, y: y >> 1 }, interval: 0.1 };
+    };
+    return finished(depthBuild(registry, data, tiles, "chart", coarser, false)).mosaics[0];
+  }
+
+  const isRock = (i: number, j: number) => i === 100 && j === 100;
+  const charted: TilesByUrl = new Map([
+    [url("enc1"), depthTile((i, j) => (isRock(i, j) ? -50 : undefined))],
+    [url("enc1-cover"), coverTile(isRock)],
+  ]);
+
+  test.each([
+    ["an official chart", madeRegistry([survey, officialRow([9, 213, 180])]), charted],
+    [
+      "the softened depths of a public release",
+      { ...madeRegistry([survey]), public: { root: BATHY_API, nativeMaxzoom: 11, stepM: 0.1 } },
+      new Map(),
+    ],
+  ])("no rock is smoothed away that is in %s", (_, registry, tiles) => {
+    const plan = planGrid(registry, grid);
+    const rock = texelAt(plan, TILE_11, 100, 100);
+    const sketchPublicDepth: DepthPorts["sketchPublicDepth"] = (_d, [mosaic]) => mosaic?.fill(-50, rock, rock + 1);
+    installDepthPorts({ ...PORTS, sketchPublicDepth });
+    expect(build(registry, plan, tiles)?.[rock]).toBe(-50);
+  });
+
+  test("a hole stays one", () => {
+    const registry = madeRegistry([survey]);
+    const plan = planGrid(registry, grid);
+    const holed = depthTile((i, j) => (i === 50 && j === 50 ? undefined : -3000));
+    const depths = build(registry, plan, new Map(), holed);
+    expect([100, 102].map((i) => depths?.[texelAt(plan, TILE_11, i, 100)])).toEqual([UNKNOWN, -3000]);
+  });
 });
 
 test("surveys keep eight texels of the ground that a display leaves to a chart", () => {

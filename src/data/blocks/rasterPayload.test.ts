@@ -4,6 +4,7 @@ import { encodeTerrain, NO_VALUE } from "../../../standin/data/encoders/terrainE
 import { varint } from "../../../standin/data/encoders/varint.ts";
 import { damagedBytes } from "../../../test/made/damagedBytes.ts";
 import { SeededRandom } from "../../../test/made/seededRandom.ts";
+import { letArraysGo } from "../../chart/depth/spareArrays.ts";
 import { BlockCorrupt } from "./blockErrors.ts";
 import { decodePayload, rasterSize } from "./rasterPayload.ts";
 import { magnitudeContext, medPredictor, planarPredictor, TerrainDecode } from "./terrainPayload.ts";
@@ -59,7 +60,8 @@ describe("terrain", () => {
     expect(magnitudeContext(2 ** 24, 0, 0, 0)).toBe(13);
   });
 
-  test("a tile without values ends after its size", () => {
+  test("a tile without values ends after its size, whatever its memory held before", () => {
+    letArraysGo([new Uint8Array(262_144).fill(7)]);
     const { rgba } = decodePayload("terrain", Uint8Array.from([1, ...varint(256), ...varint(256), 7, 7, 7]));
     expect(rgba.length).toBe(262_144);
     expect(rgba.every((byte) => byte === 0)).toBe(true);
