@@ -57,6 +57,7 @@ export function joinBoat(screen: BoatScreen): void {
     ownFromBowM: () => settings.prefs.fromBow.set ?? hullLoaM(settings.params) / 2,
   });
   core.onWatchState(() => source.learnMotion(Date.now()));
+  boat.isHeard = () => source.pick !== null;
   const spot = new HudSpot({
     probes: compute.probes,
     tide: newTideLookup(() => spot.probeHudSpot()),
@@ -96,8 +97,7 @@ export function joinBoat(screen: BoatScreen): void {
     params: () => settings.params,
     speed: (now) => speedLogOf(source.motion.filter, source.motion.reference, now),
     position: (now) => ({
-      // Her last known place, where she is drawn meanwhile, is none that anything can be judged by.
-      hasPosition: source.pick !== null,
+      hasPosition: boat.isHeard(),
       isExpected: core.watchState?.armed?.anchor === true || core.watchState?.armed?.grounding === true,
       isBlocked: positions.gps.isRefused,
       hasNone: positions.ownGpsNone(now),

@@ -1,8 +1,9 @@
 // Joins the menu's pages of settings, and applies what they say of the page's own look and language.
 
 import type { LanguageMessage } from "../../src/compute/computeMessages.ts";
+import { onUnits } from "../../src/units.ts";
 import type { CorePlace } from "../core/coreHandle.ts";
-import type { Follow } from "../elements/view.ts";
+import { type Follow, redrawAll } from "../elements/view.ts";
 import type { InstrumentLink } from "../screens/instruments/instrumentLink.ts";
 import { type ConnectedMode, InstrumentPage } from "../screens/instruments/instrumentPage.ts";
 import { AlarmPage, alarmSummary } from "../screens/settings/alarmPage.ts";
@@ -58,6 +59,8 @@ export function joinSettingPages({
   theme,
   workers,
 }: SettingParts): void {
+  // Any template may tell a length or a speed.
+  onUnits(redrawAll);
   const ownChanges = new Listeners<void>();
   const changed = () => ownChanges.tell();
   const sliders = new SettingSliders(changed);

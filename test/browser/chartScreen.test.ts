@@ -200,3 +200,20 @@ test("whom the chart thanks is told on a press, until something else is touched"
   await page.locator(".qm-hud-depth").dispatchEvent("pointerdown");
   await thanks.waitFor({ state: "hidden", timeout: 4000 });
 });
+
+test(
+  "a measured depth is asked for in the unit that it is read in",
+  async () => {
+    const press = (name: RegExp) => page.getByRole("button", { name }).first().click();
+    await press(/^Menu$/);
+    for (const unit of ["ft", "m"]) {
+      await press(/^Units/);
+      await page.getByRole("radio", { name: unit, exact: true }).click();
+      await press(/^Back to Menu/);
+      await press(/^Boat /);
+      await page.getByLabel(`Measured depth at the boat (${unit})`).waitFor();
+      await press(/^Back to Menu/);
+    }
+  },
+  4 * SLOW_MS,
+);

@@ -60,11 +60,12 @@ export class DropPreview implements FrameStep {
       this.told = undefined;
       return this.hide();
     }
-    const { place, depth } = boat;
+    const { place } = boat;
+    const depth = boat.isHeard() ? boat.depth : null;
     const preview = previewOf(depth, params());
     if (depth !== this.told) {
       this.told = depth;
-      console.setAutoRadius(boat.stayRadiusM);
+      console.setAutoRadius(depth && boat.stayRadiusM);
       console.setAnchorPreview(preview);
       console.setAnchorChartAnswer(preview ? null : chartDepth(depth).source);
     }

@@ -6,6 +6,8 @@ import { Listeners } from "../../storage/listeners.ts";
 
 export class ShownBoat {
   place: BoatPlace | null = null;
+  /** Else her place is the last known one, and nothing can be judged by it. */
+  isHeard: () => boolean = () => false;
   /** Null while none is heard. */
   trueWind: () => TrueWind | null = () => null;
   readonly depthChanged = new Listeners<ProbeAnswer | null>();

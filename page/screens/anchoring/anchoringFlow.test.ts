@@ -8,7 +8,7 @@ import { MadeDevice } from "../../../test/made/madeDevice.ts";
 import type { CoreStanding } from "../../core/coreHandle.ts";
 import { Listeners } from "../../storage/listeners.ts";
 import { AnchoringFlow, type RaisedAnchor } from "./anchoringFlow.ts";
-import type { AnchoringParts, FixAnswer, PlacingScreen } from "./anchoringState.ts";
+import type { AnchoringFix, AnchoringParts, FixAnswer, PlacingScreen } from "./anchoringState.ts";
 import { chainOutOf } from "./chainOutControl.ts";
 import { PageAnchorWatch } from "./pageAnchorWatch.ts";
 
@@ -64,6 +64,8 @@ class MadePage {
   /** How many seconds ago this device's GPS was last heard. */
   ownAgeMs = 0;
   boatGps: FixAnswer = { ok: false, error: "No position from Boat GPS" };
+  /** However old. */
+  lastBoatFix: AnchoringFix | null = null;
   standing: CoreStanding = { state: "running" };
   /** Where everything lies on the chart, and how often the chart was moved. */
   pixel = { x: 400, y: 300 };
@@ -95,9 +97,11 @@ class MadePage {
         return page.standing;
       },
     });
-    const note = (name: string) => (value: unknown, more?: unknown) => {
-      this.shown[name] = more === undefined ? value : [value, more];
-    };
+    const note =
+      (name: string) =>
+      (...values: unknown[]) => {
+        this.shown[name] = values.length > 1 ? values : values[0];
+      };
     const chip = { root: {}, set: note("sources"), setReadOnly: note("readOnly") };
     const own = () => ({ ...this.place, time: Date.now() - this.ownAgeMs, accuracy: 3 });
     this.flow = new AnchoringFlow({
@@ -142,7 +146,7 @@ class MadePage {
         observe: () => {},
         boatGps: () => this.boatGps,
         remote: {
-          position: () => (this.boatGps.ok ? this.boatGps.fix : null),
+          position: () => (this.boatGps.ok ? this.boatGps.fix : this.lastBoatFix),
           freshMs: () => 5000,
           name: ({ kind }: AnchorSource) => (kind === "boat" ? "Boat GPS" : "this device"),
           fromBowM: () => null,
@@ -308,6 +312,18 @@ test("on a device without a GPS the boat's measures and is judged, wherever her 
   page.boatGps = { ok: true, fix: { ...page.place, time: Date.now(), accuracy: 2 } };
   for (let presses = 0; presses < 3; presses += 1) page.press();
   expect([page.flow.mode, page.flow.dropMeasure, page.watch.state.source]).toEqual(["anchored", BOAT, BOAT]);
+});
+
+test("a boat's GPS that fell silent is what a device without one tells of", () => {
+  page.ownAgeMs = 60_000;
+  page.lastBoatFix = { ...page.place, time: Date.now() - 60_000, accuracy: 2 };
+  page.press();
+  page.press();
+  expect([page.flow.mode, page.said, (page.shown.sources as unknown[]).at(2)]).toEqual([
+    "anchoring",
+    [],
+    "No position from Boat GPS",
+  ]);
 });
 
 test("a corrected distance from the bow moves the fresh anchor", () => {

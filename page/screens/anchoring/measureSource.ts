@@ -104,10 +104,10 @@ export class MeasureSource {
   forTap(now: number): AnchorSource {
     if (this.choice) return this.choice;
     const { host } = this.flow;
-    const isBoatReady = this.fallback === null && host.boatGps(now).ok;
-    // Many a desktop has no GPS: then the boat's will do, wherever her antenna stands.
-    const isBoatBetter = gpsAntennaPositionSet(host.params()) || !this.ownFix(now).ok;
-    return isBoatReady && isBoatBetter ? BOAT : SELF_SOURCE;
+    if (this.fallback) return SELF_SOURCE;
+    // Many a desktop has no GPS: then the boat's will do, wherever her antenna stands. One that fell silent is told of.
+    if (!this.ownFix(now).ok) return host.remote.position(BOAT, now) ? BOAT : SELF_SOURCE;
+    return gpsAntennaPositionSet(host.params()) && host.boatGps(now).ok ? BOAT : SELF_SOURCE;
   }
 
   choose(source: AnchorSource): void {

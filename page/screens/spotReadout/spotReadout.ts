@@ -4,7 +4,6 @@ import { html, nothing } from "lit-html";
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import type { BoatParams } from "../../../src/config.ts";
 import { t } from "../../../src/i18n/index.ts";
-import { onUnits } from "../../../src/units.ts";
 import { icon } from "../../elements/icon.ts";
 import { View } from "../../elements/view.ts";
 import { BackStep } from "../../run/backStack.ts";
@@ -17,7 +16,7 @@ export interface SpotReadoutParts {
 
 export class SpotReadout {
   private readonly parts: SpotReadoutParts;
-  private readonly view = new View(() => this.template(), { follows: [onUnits] });
+  private readonly view = new View(() => this.template());
   readonly root = this.view.root;
   private readonly back = new BackStep(() => this.hide());
   private answer: ProbeAnswer | null = null;
