@@ -8,7 +8,7 @@ import { MadeDevice } from "../../../test/made/madeDevice.ts";
 import type { CoreStanding } from "../../core/coreHandle.ts";
 import { Listeners } from "../../storage/listeners.ts";
 import { AnchoringFlow, type RaisedAnchor } from "./anchoringFlow.ts";
-import type { AnchoringFix, AnchoringParts, FixAnswer, PlacingScreen } from "./anchoringState.ts";
+import type { AnchoringParts, FixAnswer, PlacingScreen } from "./anchoringState.ts";
 import { chainOutOf } from "./chainOutControl.ts";
 import { PageAnchorWatch } from "./pageAnchorWatch.ts";
 
@@ -64,8 +64,6 @@ class MadePage {
   /** How many seconds ago this device's GPS was last heard. */
   ownAgeMs = 0;
   boatGps: FixAnswer = { ok: false, error: "No position from Boat GPS" };
-  /** However old. */
-  lastBoatFix: AnchoringFix | null = null;
   standing: CoreStanding = { state: "running" };
   /** Where everything lies on the chart, and how often the chart was moved. */
   pixel = { x: 400, y: 300 };
@@ -146,7 +144,7 @@ class MadePage {
         observe: () => {},
         boatGps: () => this.boatGps,
         remote: {
-          position: () => (this.boatGps.ok ? this.boatGps.fix : this.lastBoatFix),
+          position: () => (this.boatGps.ok ? this.boatGps.fix : null),
           freshMs: () => 5000,
           name: ({ kind }: AnchorSource) => (kind === "boat" ? "Boat GPS" : "this device"),
           fromBowM: () => null,
@@ -316,8 +314,9 @@ test("on a device without a GPS the boat's measures and is judged, wherever her 
 
 test("a boat's GPS that fell silent is what a device without one tells of", () => {
   page.ownAgeMs = 60_000;
-  page.lastBoatFix = { ...page.place, time: Date.now() - 60_000, accuracy: 2 };
+  page.boatGps = { ok: true, fix: { ...page.place, time: Date.now(), accuracy: 2 } };
   page.press();
+  page.boatGps = { ok: false, error: "No position from Boat GPS" };
   page.press();
   expect([page.flow.mode, page.said, (page.shown.sources as unknown[]).at(2)]).toEqual([
     "anchoring",

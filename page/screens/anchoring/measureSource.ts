@@ -105,9 +105,10 @@ export class MeasureSource {
     if (this.choice) return this.choice;
     const { host } = this.flow;
     if (this.fallback) return SELF_SOURCE;
+    const isBoatReady = host.boatGps(now).ok;
     // Many a desktop has no GPS: then the boat's will do, wherever her antenna stands. One that fell silent is told of.
-    if (!this.ownFix(now).ok) return host.remote.position(BOAT, now) ? BOAT : SELF_SOURCE;
-    return gpsAntennaPositionSet(host.params()) && host.boatGps(now).ok ? BOAT : SELF_SOURCE;
+    if (!this.ownFix(now).ok) return isBoatReady || this.shown.kind === "boat" ? BOAT : SELF_SOURCE;
+    return isBoatReady && gpsAntennaPositionSet(host.params()) ? BOAT : SELF_SOURCE;
   }
 
   choose(source: AnchorSource): void {
