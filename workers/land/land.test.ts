@@ -1,4 +1,4 @@
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import type { BlockClient } from "../../page/storage/blocks/blockClient.ts";
 import { CoarseLevels } from "../../src/chart/depth/coarseCells.ts";
 import {
@@ -95,12 +95,22 @@ test("land and water of the land map, of the coast polygons and smoothed are tho
   expect([read.whole, wrongPart(read.classes, LAND_CLASS, box) < 0.005]).toEqual([true, true]);
 });
 
-test("squares in the open, which need no work, have what a box worked out in one piece gives them", async () => {
+test.each([
+  ["sure", 0],
+  ["25 m off", 25],
+])("squares have what a box worked out in one piece gives them, with a shore that is %s", async (_, errM) => {
   const box = { ...boxAt(14), w: 1280, h: 1024 };
   const around = grown(box, 256);
   const { land } = await madeLand(around);
+  const { tiles } = land;
+  const held = tiles.detail.bind(tiles);
+  vi.spyOn(tiles, "detail").mockImplementation((x, y) => {
+    const detail = held(x, y);
+    return detail && { ...detail, errM };
+  });
+  for (let i = 0; i < box.w; i += 128) coastClassTiles(land, 14, { ...box, x0: box.x0 + i, w: 128 });
   const { classes, errors } = coastClassTiles(land, 14, box);
-  // Some of all that there are.
+  // Some of all that there are: those in the open need no work.
   expect(land.memo.made).toBeGreaterThan(0);
   expect(land.memo.made).toBeLessThan(land.memo.stats()["fields.tiles"] ?? 0);
   const whole = coastClasses(land, 14, around);

@@ -21,12 +21,13 @@ export interface FramePlace extends Pick<SampledFrame, "z" | "vx" | "vy"> {
 
 const quantaAcross = (z: number): number => Q * TILE * 2 ** z;
 
-/** Bounds in quanta, in floating numbers: far from the frame they pass 32 bits. */
-function boxOf({ z, vx, vy }: FramePlace, [west, south, east, north]: Bbox, turn: number): FrameRange {
+/** Bounds in quanta, once for each turn, in floating numbers: far from the frame they pass 32 bits. */
+function boxesOf({ z, vx, vy }: FramePlace, [west, south, east, north]: Bbox): FrameRange[] {
   const world = quantaAcross(z);
-  const x = (lon: number) => Math.round((mercX(lon) + turn) * world - vx * Q);
+  const x = (lon: number, turn: number) => Math.round((mercX(lon) + turn) * world - vx * Q);
   const y = (lat: number) => Math.round(mercY(lat) * world - vy * Q);
-  return [x(west), x(east), y(north), y(south)];
+  const [top, bottom] = [y(north), y(south)];
+  return TURNS.map((turn) => [x(west, turn), x(east, turn), top, bottom]);
 }
 
 const meets = ([x0, x1, y0, y1]: FrameRange, [left, right, top, bottom]: FrameRange): boolean =>
@@ -38,7 +39,7 @@ export const inSpan = (quanta: number): number => clamp(quanta, -1, SPAN);
 export function regionCores({ regions }: BathyRegistry, place: FramePlace): RectTable {
   const cores = regions
     .filter(({ complete, footprint }) => complete && !footprint)
-    .flatMap(({ bounds }) => TURNS.map((turn) => boxOf(place, bounds, turn)))
+    .flatMap(({ bounds }) => boxesOf(place, bounds))
     .filter((box) => meets(box, place.range));
   if (cores.length > MAX_CORES) throw new Error(`chart frame meets ${cores.length} complete rows`);
   return Int32Array.from(cores.flat(), inSpan);
@@ -53,10 +54,14 @@ interface OfficialPlace {
 
 /** The official charts that the frame meets. */
 function officialIn({ regions }: BathyRegistry, place: FramePlace): OfficialPlace[] {
-  return regions
-    .filter(({ enc }) => enc !== undefined)
-    .flatMap((row) => TURNS.map((turn) => ({ row, turn, box: boxOf(place, row.bounds, turn) })))
-    .filter(({ box }) => meets(box, place.range));
+  const charts: OfficialPlace[] = [];
+  for (const row of regions) {
+    if (!row.enc) continue;
+    for (const [k, box] of boxesOf(place, row.bounds).entries()) {
+      if (meets(box, place.range)) charts.push({ row, box, turn: TURNS[k] ?? 0 });
+    }
+  }
+  return charts;
 }
 
 /** Tells by name which official charts that the frame meets also meet a part of it, or of what lies about it. */
