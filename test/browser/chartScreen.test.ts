@@ -57,14 +57,16 @@ const isCircleInSight = (source: string) =>
     });
   }, source);
 
+/** The bay is 8 m deep at chart datum, and the tide adds up to 4.5 m. */
+const DEPTH = String.raw`\b(8|9|1[0-2])\.\d\s*m`;
+
 test(
   "the readouts tell the depth under the boat, by her sounder and by the chart",
   async () => {
     const depth = page.locator(".qm-hud-depth");
     await depth.filter({ hasText: /\d\.\d\s*m\s*sounder/ }).waitFor();
     await depth.click();
-    // Sounder and chart agree within the sample sea's waves.
-    await depth.filter({ hasText: /1\d\.\d\s*m\s*chart/ }).waitFor();
+    await depth.filter({ hasText: new RegExp(String.raw`${DEPTH}\s*chart`) }).waitFor();
     await depth.click();
   },
   3 * SLOW_MS,
@@ -94,7 +96,7 @@ test(
     await page.mouse.up();
     await tap(-29.996, 46.832);
     await card.filter({ hasText: /Let out \d+ m of chain/ }).waitFor();
-    expect(await card.innerText()).toMatch(/Depth now\s*1\d\.\d/);
+    expect(await card.innerText()).toMatch(new RegExp(String.raw`Depth now\s*${DEPTH}`));
     // The rock in the mouth of the bay.
     await tap(-30.01, 46.8265);
     await card.filter({ hasText: "Dries or too shallow at low water" }).waitFor();
