@@ -65,11 +65,13 @@ function merge(mask: Uint8Array, inside: Uint8Array, { w }: Field, { x0, x1, y0,
 
 /** `ends` holds only where the rings are crossed: between two crossings all of a row is inside. */
 function markRows(mask: Uint8Array, ends: Uint8Array, field: Field, { rings }: PreparedPolygon, bit: number): void {
-  const { geo, margin, w, h } = field;
+  const { geo, margin, w } = field;
+  const box = boxAbout(inPixels(rings[0] ?? [], geo, margin), field);
+  const { x0, x1, y0, y1 } = box;
   const [originX, originY] = samplePos(geo, -margin, -margin);
-  const lattice = { originX, originY, stepX: geo.a, stepY: geo.d, columnMin: 0, columnMax: w, rowMin: 0, rowMax: h };
+  const lattice = { originX, originY, stepX: geo.a, stepY: geo.d, ...latticeOf(box) };
   const cross = (row: number, column: number) => {
-    if (column < w) ends[row * w + column] = 1 - (ends[row * w + column] as number);
+    if (column < x1) ends[row * w + column] = 1 - (ends[row * w + column] as number);
   };
   for (const ring of rings) {
     scanlineFill(Float64Array.from(ring.flat()), lattice, (row, start, end) => {
@@ -77,7 +79,6 @@ function markRows(mask: Uint8Array, ends: Uint8Array, field: Field, { rings }: P
       cross(row, end);
     });
   }
-  const { x0, x1, y0, y1 } = boxAbout(inPixels(rings[0] ?? [], geo, margin), field);
   for (let y = y0; y < y1; y += 1) {
     const from = y * w + x0;
     const row = ends.subarray(from, y * w + x1);
@@ -93,11 +94,11 @@ function markRows(mask: Uint8Array, ends: Uint8Array, field: Field, { rings }: P
 
 /** The rings are turned instead of the frame, and pixels so near an edge that this may err are asked for themselves. */
 function markTurned(mask: Uint8Array, inside: Uint8Array, field: Field, polygon: PreparedPolygon, bit: number): void {
-  const { geo, margin, w, h } = field;
+  const { geo, margin, w } = field;
   const turned = polygon.rings.map((ring) => inPixels(ring, geo, margin));
   const box = boxAbout(turned[0] ?? new Float64Array(), field);
   if (box.x0 >= box.x1 || box.y0 >= box.y1) return;
-  const lattice = { originX: 0, originY: 0, stepX: 1, stepY: 1, columnMin: 0, columnMax: w, rowMin: 0, rowMax: h };
+  const lattice = { originX: 0, originY: 0, stepX: 1, stepY: 1, ...latticeOf(box) };
   for (const ring of turned) scanlineFill(ring, lattice, flip(inside, w));
 
   const own = [polygon.rings];
@@ -134,6 +135,9 @@ function inPixels(ring: Ring, { a, b, c, d, cx, cy, width, height }: FrameGeomet
   });
   return corners;
 }
+
+/** Nothing is found beyond the outer ring: a hole that reaches further would show in the next polygon. */
+const latticeOf = ({ x0, x1, y0, y1 }: PixelBox) => ({ columnMin: x0, columnMax: x1, rowMin: y0, rowMax: y1 });
 
 function boxAbout(corners: Float64Array, { w, h }: Field): PixelBox {
   let [x0, x1, y0, y1] = [Infinity, -Infinity, Infinity, -Infinity];

@@ -90,7 +90,13 @@ describe.each(VIEWS)("at zoom %d, turned by %d", (zoom, bearing) => {
       return [r * Math.sin(i * 0.571), r * Math.cos(i * 0.571)];
     });
     const hole = star.map(([x, y]): [number, number] => [x / 4 + 3, y / 4]);
-    const official: PolygonSet[] = [[[shape(star), shape(hole)]], [[shape(hole)]]];
+    // Wrongly drawn: it lies beyond its ring, and before the next polygon.
+    const stray = star.map(([x, y]): [number, number] => [x / 4 - 500, y / 4]);
+    const official: PolygonSet[] = [
+      [[shape(star), shape(hole), shape(stray)]],
+      [[shape(hole)]],
+      [[shape(star.map(([x, y]) => [x / 2 - 450, y / 2]))]],
+    ];
     const clears: PolygonSet[] = [[[shape(star.map(([x, y]) => [x + 220, y - 80]))]]];
     const data = { ...frame.data, official, clears };
     const mask = areaMask(data, geo);
