@@ -1,11 +1,13 @@
 import { contours } from "d3-contour";
 import { expect, test } from "vitest";
 import { madeCamera, madeFrame, madeStyle } from "../../../test/made/madeFrame.ts";
+import { SeededRandom } from "../../../test/made/seededRandom.ts";
 import type { Ring } from "../../rings.ts";
 import { FREE_CLEAR_Q, FREE_E0, FREE_LAND, FREE_OCEAN_Q, FREE_Q_MAX, UNKNOWN } from "../depthCodes.ts";
 import { subFrame } from "../field/cameraGeometry.ts";
 import type { ChartFrame } from "../field/chartFrame.ts";
 import { referenceField } from "../field/depthField.ts";
+import { FREE_OCEAN_V } from "../field/fieldCodes.ts";
 import { marginOf } from "../frame/frameGeometry.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
 import type { ChartStyle } from "../style/chartStyle.ts";
@@ -13,6 +15,7 @@ import type { PaintRecord, Rgb, Rgba } from "../style/paintRecord.ts";
 import type { PaintedStrip } from "./bandPainter.ts";
 import { paintStrip } from "./paintStrip.ts";
 import { packed } from "./strokes.ts";
+import { waterLevels } from "./waterLines.ts";
 
 const ENGRAVED: Partial<ChartStyle> = { engraved: true, lines: { intervalM: 5 } };
 const NO_RULING = { rule: [0, 0, 0, 0] } as const;
@@ -119,6 +122,15 @@ test.each<[string, Partial<ChartStyle>]>([
   expect(cut).toEqual(expected);
 });
 
+/** A picture for which each pixel's own depth was told, and what is not the same where one may stand for many. */
+function withEachDepth(frame: ChartFrame, mosaics: readonly Mosaic[]) {
+  const [painted = [], plain = []] = [true, false].map((withField) => {
+    const strip = paintStrip(frame, mosaics, 0, frame.geo.height, withField);
+    return [...wordsOf(strip), ...strip.bits, ...(strip.land ?? [])];
+  });
+  return { painted, differing: painted.filter((value, at) => value !== plain[at]) };
+}
+
 test.each<[string, Partial<ChartStyle>, number, number]>([
   ["standard", { shiftM: 0.7 }, 13, 0],
   ["standard, turned", {}, 13.6, 50],
@@ -142,12 +154,37 @@ test.each<[string, Partial<ChartStyle>, number, number]>([
     mosaics,
     [...mosaics, ...mosaics.map((mosaic) => mosaic.map((texel) => (texel < -900 ? texel : texel - 40)))],
   ]) {
-    const [exact, plain] = [true, false].map((withField) => {
-      const strip = paintStrip(frame, texels, 0, 260, withField);
-      return [...wordsOf(strip), ...strip.bits, ...(strip.land ?? [])];
-    });
-    expect(new Set(exact).size).toBeGreaterThan(20);
-    expect(exact?.filter((value, at) => value !== plain?.[at])).toEqual([]);
+    const { painted, differing } = withEachDepth(frame, texels);
+    expect(new Set(painted).size).toBeGreaterThan(20);
+    expect(differing).toEqual([]);
+  }
+});
+
+test.each<[string, Partial<ChartStyle>, number, number]>([
+  ["standard", { shiftM: 0.7 }, 13, 0],
+  ["standard, turned", { freeShelf: true }, 15.3, 3],
+  ["engraved", ENGRAVED, 12, 0],
+  ["engraved, turned", { ...ENGRAVED, freeShelf: true }, 14.6, -20],
+])("where one depth stands for all, no single texel is overlooked: %s", (_, style, zoom, bearing) => {
+  const random = new SeededRandom(zoom);
+  const cam = madeCamera({ width: 160, height: 100, zoom, bearing });
+  const made = madeFrame(cam, madeStyle({ ...style, contours: { intervalM: 2 } }), () => 0);
+  const { geo, data, paint } = made.frame;
+  // About a dozen in view.
+  const rare = 0.0005 * 4 ** Math.max(0, zoom - 13);
+  const half = Int32Array.of(0, geo.cx, 0, 2 ** 30);
+  const depths = [1, paint.vs, paint.shallow, ...(paint.eng?.levels ?? paint.lines).slice(0, 3)];
+  const distances = [FREE_OCEAN_V, ...(paint.eng ? waterLevels(geo, paint.eng) : [])].filter((level) => level > 0);
+  // The highest texels that are still so deep, or so far from land.
+  const turning = [...depths.map((depth) => paint.shift - depth), ...distances.map((level) => FREE_E0 + 1 - level)];
+  const grounds = [-1, 0, 1].flatMap((step) => turning.map((texel) => [texel, texel + step] as const));
+  for (const [n, [texel, calm]] of grounds.entries()) {
+    const odd = [texel, texel + 1, texel + 900, UNKNOWN, FREE_LAND, FREE_E0 - 300] as const;
+    const fill = () => made.mosaics.map((mosaic) => mosaic.map(() => (random.chance(rare) ? random.pick(odd) : calm)));
+    const holes = [{}, { loading: half }, { failed: half }][n % 3];
+    const frame = { ...made.frame, data: { ...data, ...holes } };
+    const mosaics = [...fill(), ...(n % 2 === 0 ? fill() : [])];
+    expect([calm, withEachDepth(frame, mosaics).differing]).toEqual([calm, []]);
   }
 });
 

@@ -25,6 +25,10 @@ interface PictureDifference {
   readonly listed: readonly { readonly x: number; readonly y: number; readonly a: Pixel; readonly b: Pixel }[];
 }
 
+/** A painted picture may lie in a larger buffer. */
+const wordsOf = ({ buffer, byteOffset, length }: Uint8ClampedArray): Uint32Array =>
+  new Uint32Array(buffer, byteOffset, length / 4);
+
 /** Pictures of different sizes differ everywhere. */
 export function comparePictures(
   a: Uint8ClampedArray<ArrayBuffer>,
@@ -33,7 +37,7 @@ export function comparePictures(
   mostListed = 20,
 ): PictureDifference {
   if (a.length !== b.length) return { count: Math.max(a.length, b.length) / 4, listed: [] };
-  const [pixelsA, pixelsB] = [new Uint32Array(a.buffer), new Uint32Array(b.buffer)];
+  const [pixelsA, pixelsB] = [wordsOf(a), wordsOf(b)];
   const listed: PictureDifference["listed"][number][] = [];
   let count = 0;
   for (let at = 0; at < pixelsA.length; at += 1) {
