@@ -14,7 +14,7 @@ import { firstSeq, KeptFrames } from "./build/keptFrames.ts";
 import { FrameJobs } from "./frameJobs.ts";
 import { scheduleChartFrames } from "./frameSchedule.ts";
 import type { ChartGates } from "./gateHold.ts";
-import { rehearse } from "./rehearsal.ts";
+import { Rehearsal } from "./rehearsal.ts";
 
 const MIB = 2 ** 20;
 /** Two sets of mosaics of a large screen. */
@@ -38,6 +38,7 @@ export class ChartService {
   private readonly options: ChartServiceOptions;
   private readonly memory: ChartMemory;
   private readonly jobs: FrameJobs;
+  private readonly rehearsal = new Rehearsal(() => !this.jobs.busy);
   private readonly schedule: (request: ChartFrameRequest) => void;
   private client: Promise<ChartDataClient>;
   private giveClient: (client: ChartDataClient) => void = () => undefined;
@@ -58,7 +59,10 @@ export class ChartService {
     };
     const client = () => this.client;
     this.jobs = new FrameJobs({ client, post, memory: this.memory, gates, render, onOnline });
-    this.schedule = scheduleChartFrames((request) => void this.jobs.runChartFrame(request));
+    this.schedule = scheduleChartFrames(async (request) => {
+      await this.jobs.runChartFrame(request);
+      this.rehearsal.goOnLater();
+    });
   }
 
   take(message: ChartWorkerMessage<MessagePort>): void {
@@ -103,11 +107,12 @@ export class ChartService {
     keepSpareArrays(SPARE_SHARE * cacheBytes);
     this.giveClient(client);
     this.client = Promise.resolve(client);
-    void rehearse(client, () => !this.jobs.busy).catch(() => undefined);
+    void this.rehearsal.begin(client).catch(() => undefined);
   }
 
   private memoryShort(): void {
     const { busy } = this.jobs;
+    this.rehearsal.end();
     if (!busy) {
       this.memory.kept.forget();
       this.memory.shift.reset();

@@ -20,6 +20,7 @@ const SMALL = { width: 480, height: 320 };
 /** Arrays that a build and its copy for the next one need for each mosaic, by their bytes a texel. */
 const ARRAYS = [4, 4, 4, 4, 2, 2, 1, 1, 1, 1];
 const SHORES = 256;
+const REST_MS = 500;
 const STYLE: ChartStyle = {
   night: false,
   cover: "chart",
@@ -87,13 +88,45 @@ function* touchMemory(registry: BathyRegistry): Steps<void> {
   }
 }
 
-/** Ends early when `goOn` says no. */
-export async function rehearse(client: ChartDataClient, goOn: () => boolean): Promise<void> {
-  const registry = await client.manifest();
-  // Tiles of the whole world, where the device has them, wake those who read and decode.
-  const world = [0, 1, 2].flatMap((z) => routeTileMaybe(registry, "depth", z, 0, 0)?.url ?? []);
-  void client.held(world).catch(() => undefined);
-  for (const steps of [buildMadeUp(registry), drawShores(), touchMemory(registry)]) {
-    while (goOn() && !steps.next().done) await yieldTurn();
+export class Rehearsal {
+  private readonly isFree: () => boolean;
+  private steps: Steps<void> | undefined;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  /** `isFree`: nobody waits for the worker. */
+  constructor(isFree: () => boolean) {
+    this.isFree = isFree;
   }
+
+  async begin(client: ChartDataClient): Promise<void> {
+    const registry = await client.manifest();
+    // Tiles of the whole world, where the device has them, wake those who read and decode.
+    const world = [0, 1, 2].flatMap((z) => routeTileMaybe(registry, "depth", z, 0, 0)?.url ?? []);
+    void client.held(world).catch(() => undefined);
+    this.steps = allSteps(registry);
+    await this.run();
+  }
+
+  /** After a frame that broke it off: a moment later, for the next one mostly follows at once. */
+  goOnLater(): void {
+    clearTimeout(this.timer);
+    if (this.steps) this.timer = setTimeout(() => void this.run().catch(() => undefined), REST_MS);
+  }
+
+  end(): void {
+    this.steps = undefined;
+  }
+
+  private async run(): Promise<void> {
+    while (this.isFree() && this.steps) {
+      if (this.steps.next().done) this.steps = undefined;
+      await yieldTurn();
+    }
+  }
+}
+
+function* allSteps(registry: BathyRegistry): Steps<void> {
+  yield* buildMadeUp(registry);
+  yield* drawShores();
+  yield* touchMemory(registry);
 }
