@@ -1,7 +1,7 @@
 // Which pixels of a frame, and of the margin about it, lie inside official charts and inside cleared areas.
 import { scanlineFill } from "../../compute/anchoring/scanlineFill.ts";
 import { clamp } from "../../numbers.ts";
-import { type PolygonSet, type PreparedPolygon, polysHold, prepared, type Ring } from "../../rings.ts";
+import { type Point, type PolygonSet, type PreparedPolygon, polysHold, prepared, type Ring } from "../../rings.ts";
 import { subFrame } from "../field/cameraGeometry.ts";
 import type { ChartFrame } from "../field/chartFrame.ts";
 import { type FrameGeometry, marginOf, type PixelBox, sampleBox, samplePos } from "../frame/frameGeometry.ts";
@@ -64,16 +64,18 @@ function merge(mask: Uint8Array, inside: Uint8Array, { w }: Field, { x0, x1, y0,
 }
 
 /** `ends` holds only where the rings are crossed: between two crossings all of a row is inside. */
-function markRows(mask: Uint8Array, ends: Uint8Array, field: Field, { rings }: PreparedPolygon, bit: number): void {
-  const { geo, margin, w } = field;
-  const box = boxAbout(inPixels(rings[0] ?? [], geo, margin), field);
-  const { x0, x1, y0, y1 } = box;
+function markRows(mask: Uint8Array, ends: Uint8Array, field: Field, polygon: PreparedPolygon, bit: number): void {
+  const { geo, margin, w, h } = field;
   const [originX, originY] = samplePos(geo, -margin, -margin);
-  const lattice = { originX, originY, stepX: geo.a, stepY: geo.d, ...latticeOf(box) };
+  const x0 = clamp(Math.ceil((polygon.w - originX) / geo.a), 0, w);
+  const x1 = clamp(Math.floor((polygon.e - originX) / geo.a) + 1, 0, w);
+  const y0 = clamp(Math.ceil((polygon.s - originY) / geo.d), 0, h);
+  const y1 = clamp(Math.floor((polygon.n - originY) / geo.d) + 1, 0, h);
+  const lattice = { originX, originY, stepX: geo.a, stepY: geo.d, ...latticeOf({ x0, x1, y0, y1 }) };
   const cross = (row: number, column: number) => {
     if (column < x1) ends[row * w + column] = 1 - (ends[row * w + column] as number);
   };
-  for (const ring of rings) {
+  for (const ring of polygon.rings) {
     scanlineFill(Float64Array.from(ring.flat()), lattice, (row, start, end) => {
       cross(row, start);
       cross(row, end);
@@ -95,13 +97,17 @@ function markRows(mask: Uint8Array, ends: Uint8Array, field: Field, { rings }: P
 /** The rings are turned instead of the frame, and pixels so near an edge that this may err are asked for themselves. */
 function markTurned(mask: Uint8Array, inside: Uint8Array, field: Field, polygon: PreparedPolygon, bit: number): void {
   const { geo, margin, w } = field;
-  const turned = polygon.rings.map((ring) => inPixels(ring, geo, margin));
-  const box = boxAbout(turned[0] ?? new Float64Array(), field);
+  const { rings, w: west, e: east, s: top, n: bottom } = polygon;
+  const turned = rings.map((ring) => inPixels(ring, geo, margin));
+  const corners: Ring = [west, east].flatMap((x) => [top, bottom].map((y) => [x, y] as const));
+  const box = boxAbout(inPixels(corners, geo, margin), field);
   if (box.x0 >= box.x1 || box.y0 >= box.y1) return;
   const lattice = { originX: 0, originY: 0, stepX: 1, stepY: 1, ...latticeOf(box) };
   for (const ring of turned) scanlineFill(ring, lattice, flip(inside, w));
 
-  const own = [polygon.rings];
+  const own = [rings];
+  const isBeyond = ([x, y]: Point) => x < west || x > east || y < top || y > bottom;
+  const hasStray = rings.some((ring) => ring.some(isBeyond));
   const uncertain = new Set<number>();
   const isIn = (x: number, y: number) => x >= box.x0 && x < box.x1 && y >= box.y0 && y < box.y1;
   for (const ring of turned) {
@@ -117,6 +123,7 @@ function markTurned(mask: Uint8Array, inside: Uint8Array, field: Field, polygon:
       const at = y * w + x;
       if (x + 1 < box.x1 && inside[at] !== inside[at + 1]) uncertain.add(at).add(at + 1);
       if (y + 1 < box.y1 && inside[at] !== inside[at + w]) uncertain.add(at).add(at + w);
+      if (hasStray && inside[at] === 1 && isBeyond(samplePos(geo, x - margin, y - margin))) uncertain.add(at);
     }
   }
   for (const at of uncertain) {
@@ -136,7 +143,7 @@ function inPixels(ring: Ring, { a, b, c, d, cx, cy, width, height }: FrameGeomet
   return corners;
 }
 
-/** Nothing is found beyond the outer ring: a hole that reaches further would show in the next polygon. */
+/** Nothing is found beyond the outer ring's bounds: a hole that reaches further would show in the next polygon. */
 const latticeOf = ({ x0, x1, y0, y1 }: PixelBox) => ({ columnMin: x0, columnMax: x1, rowMin: y0, rowMax: y1 });
 
 function boxAbout(corners: Float64Array, { w, h }: Field): PixelBox {

@@ -90,10 +90,11 @@ describe.each(VIEWS)("at zoom %d, turned by %d", (zoom, bearing) => {
       return [r * Math.sin(i * 0.571), r * Math.cos(i * 0.571)];
     });
     const hole = star.map(([x, y]): [number, number] => [x / 4 + 3, y / 4]);
-    // Wrongly drawn: it lies beyond its ring, and before the next polygon.
+    // Wrongly drawn: one lies beyond its ring, and before the next polygon; one reaches out of it.
     const stray = star.map(([x, y]): [number, number] => [x / 4 - 500, y / 4]);
+    const reaching = star.map(([x, y]): [number, number] => [x / 4 + 270, y / 4 + 100]);
     const official: PolygonSet[] = [
-      [[shape(star), shape(hole), shape(stray)]],
+      [[shape(star), shape(hole), shape(stray), shape(reaching)]],
       [[shape(hole)]],
       [[shape(star.map(([x, y]) => [x / 2 - 450, y / 2]))]],
     ];
