@@ -53,11 +53,14 @@ describe("the label of the judged position", () => {
     expect(labelCentre({ x: 100, y: 100 }, { x: 410, y: 100 }, label, map, open).x).toBeGreaterThan(440);
   });
 
-  it("keeps clear of the tools beside the chart, unless it would hide the boat", () => {
-    const beside = { ...open, right: 60 };
-    const at = (x: number, y: number) => labelCentre({ x: 320, y: 100 }, { x, y }, label, map, beside);
-    expect(at(320, 150).x).toBe(340 - 4 - 30);
-    expect(at(335, 100).x).toBeGreaterThan(335 + 30);
+  it.each([
+    ["beside the tools", { x: 335, y: 100 }],
+    ["at the chart's own edge", { x: 30, y: 100 }],
+    ["above a panel", { x: 200, y: 215 }],
+  ])("keeps clear of the boat and of what covers the chart: %s", (_, boat) => {
+    const { x, y } = labelCentre({ x: 200, y: 100 }, boat, label, map, { ...open, right: 60, bottom: 70 });
+    expect(Math.max(Math.abs(x - boat.x) - 30, Math.abs(y - boat.y) - 10)).toBeGreaterThan(10);
+    expect([x - 30 >= 0, x + 30 <= 340, y + 10 <= 230]).toEqual([true, true, true]);
   });
 });
 

@@ -20,7 +20,6 @@ export interface HeatMark {
 
 const GAP_PX = 4;
 const EDGE_PX = 4;
-const NOTHING: Insets = { top: 0, right: 0, bottom: 0, left: 0 };
 const OUTER_PX = SOURCE_RING.radius + SOURCE_RING.width / 2 + SOURCE_RING.casing + GAP_PX;
 
 export class SourceMark {
@@ -180,13 +179,21 @@ export function labelCentre(
     const least = from + EDGE_PX + size / 2;
     return clamp(value, least, Math.max(least, to - EDGE_PX - size / 2));
   };
-  const clampedTo = ({ top, right, bottom, left }: Insets): ScreenPoint => ({
-    x: within(centre.x, label.width, left, map.width - right),
-    y: within(centre.y, label.height, top, map.height - bottom),
-  });
-  const open = clampedTo(covered);
-  const gapX = Math.abs(open.x - fix.x) - label.width / 2;
-  const gapY = Math.abs(open.y - fix.y) - label.height / 2;
-  // Better a label under a panel than one over the boat.
-  return Math.max(gapX, gapY) < OUTER_PX - GAP_PX ? clampedTo(NOTHING) : open;
+  const { top, right, bottom, left } = covered;
+  const besideX = OUTER_PX + label.width / 2;
+  const besideY = OUTER_PX + label.height / 2;
+  // Beyond the boat, else below, above or beside her: near the edge of the open chart it would slide over her.
+  const places = [
+    centre,
+    { x: centre.x, y: fix.y + besideY },
+    { x: centre.x, y: fix.y - besideY },
+    { x: fix.x + besideX, y: centre.y },
+    { x: fix.x - besideX, y: centre.y },
+  ].map(({ x, y }) => ({
+    x: within(x, label.width, left, map.width - right),
+    y: within(y, label.height, top, map.height - bottom),
+  }));
+  const isClear = ({ x, y }: ScreenPoint) =>
+    Math.max(Math.abs(x - fix.x) - label.width / 2, Math.abs(y - fix.y) - label.height / 2) >= OUTER_PX - GAP_PX;
+  return places.find(isClear) ?? centre;
 }
