@@ -161,13 +161,9 @@ export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServic
       },
     },
   );
-  positions.boat.steps.push({
-    name: "anchoring",
-    run: ({ time }) => {
-      flow.measure.boatHeard(time);
-      flow.positionsChanged();
-    },
-  });
+  positions.boat.steps.push({ name: "anchoring", run: ({ time }) => flow.measure.boatHeard(time) });
+  // Not only with a new position: a source that falls silent tells none.
+  core.onWatchState(() => flow.positionsChanged());
   joinNotes(screen, watch);
   return { watch, flow, console, placing };
 }

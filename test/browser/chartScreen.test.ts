@@ -123,6 +123,25 @@ test(
 );
 
 test(
+  "where the boat would swing is shown only while somebody tells where she is",
+  async () => {
+    const isShown = () => isCircleInSight("move-src");
+    await page.getByRole("button", { name: "Anchor", exact: true }).first().click();
+    await page.getByRole("menuitem", { name: /Drop, back down, set/ }).click();
+    await expect.poll(isShown, { timeout: SLOW_MS }).toBe(true);
+    application.boat.command("silent");
+    await page.context().setGeolocation(null);
+    await expect.poll(isShown, { timeout: 2 * SLOW_MS }).toBeUndefined();
+    await page.getByText("No position from Boat GPS").waitFor();
+    application.boat.command("talk");
+    await page.context().setGeolocation(AT_THE_BOAT);
+    await expect.poll(isShown, { timeout: SLOW_MS }).toBe(true);
+    await page.getByRole("button", { name: "Back", exact: true }).click();
+  },
+  5 * SLOW_MS,
+);
+
+test(
   "the chart tells that there is room to anchor, and shows the circle of the anchor that is set",
   async () => {
     const press = (name: string) => page.getByRole("button", { name, exact: true }).first().click();

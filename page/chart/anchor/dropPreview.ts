@@ -65,7 +65,7 @@ export class DropPreview implements FrameStep {
     const preview = previewOf(depth, params());
     if (depth !== this.told) {
       this.told = depth;
-      console.setAutoRadius(depth && boat.stayRadiusM);
+      console.setAutoRadius(boat.stayRadiusM);
       console.setAnchorPreview(preview);
       console.setAnchorChartAnswer(preview ? null : chartDepth(depth).source);
     }

@@ -31,7 +31,7 @@ export class ShownBoat {
 
   /** The radius that she would swing on where she is; null where she can't lie, or nobody can tell. */
   get stayRadiusM(): number | null {
-    const { feasible = false, sternRadius = 0 } = this.answer ?? {};
+    const { feasible = false, sternRadius = 0 } = (this.isHeard() && this.answer) || {};
     return feasible && sternRadius > 0 ? sternRadius : null;
   }
 }

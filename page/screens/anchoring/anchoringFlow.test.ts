@@ -316,13 +316,12 @@ test("a boat's GPS that fell silent is what a device without one tells of", () =
   page.ownAgeMs = 60_000;
   page.boatGps = { ok: true, fix: { ...page.place, time: Date.now(), accuracy: 2 } };
   page.press();
-  page.boatGps = { ok: false, error: "No position from Boat GPS" };
+  const error = "No position from Boat GPS";
+  page.boatGps = { ok: false, error };
+  page.flow.paramsChanged();
+  expect(page.shown.sources).toMatchObject([[{ source: BOAT, off: error }, {}], BOAT, error]);
   page.press();
-  expect([page.flow.mode, page.said, (page.shown.sources as unknown[]).at(2)]).toEqual([
-    "anchoring",
-    [],
-    "No position from Boat GPS",
-  ]);
+  expect([page.flow.mode, page.said, (page.shown.sources as unknown[]).at(2)]).toEqual(["anchoring", [], error]);
 });
 
 test("a corrected distance from the bow moves the fresh anchor", () => {

@@ -153,7 +153,7 @@ export class MeasureSource {
     const { host, measureChip } = this.flow;
     this.shown = this.forTap(now);
     const boat = host.boatGps(now);
-    const isBoatOffered = host.remote.position(BOAT, now) !== null || this.choice?.kind === "boat";
+    const isBoatOffered = host.remote.position(BOAT, now) !== null || this.shown.kind === "boat";
     const rows = host.remote.options(this.shown, true).filter(({ source }) => source.kind !== "boat" || isBoatOffered);
     const options = rows.map((row): SourceOption => {
       return row.source.kind === "boat" && !boat.ok ? { ...row, off: row.off ?? boat.error } : row;
