@@ -6,6 +6,7 @@ import {
   heldArchiveTile,
   readArchiveTile,
 } from "../../page/storage/blocks/archiveWalk.ts";
+import { memoryDisk } from "../../page/storage/blocks/blockDisks.ts";
 import {
   findBlock,
   heldTile,
@@ -22,7 +23,8 @@ import { decodePayload } from "../../src/data/blocks/rasterPayload.ts";
 import type { TileKey } from "../../src/data/blocks/tileKey.ts";
 import type { Bbox } from "../../src/geo.ts";
 import { SampleWaters } from "../../test/made/sampleWaters.ts";
-import { isIndexBlock } from "./blockStore.ts";
+import { BlockHost } from "./blockHost.ts";
+import { isIndexBlock, openBlockStore } from "./blockStore.ts";
 
 const SURVEY: TileKey = { source: "bathymetry/v1/survey/area", z: 11, x: 854, y: 721 };
 const BAY: Bbox = [-30.03, 46.81, -29.97, 46.85];
@@ -208,6 +210,17 @@ test("a block wanted once more, and more urgently, is fetched once", async () =>
   await vi.waitFor(() => expect(asked()).toHaveLength(1));
   await Promise.all([wanted, client.want(entry.id, "view")]);
   expect(asked()).toHaveLength(1);
+});
+
+test("a host that was stopped tells nobody how its last reads failed", async () => {
+  const say = vi.fn();
+  const fetchManifest = () => Promise.reject(new Error("too late"));
+  const store = await openBlockStore({ disk: memoryDisk("stopped") });
+  const host = new BlockHost({ store, say, fetchManifest });
+  const reading = host.read();
+  host.stop();
+  await reading;
+  expect(say).not.toHaveBeenCalled();
 });
 
 test("an archive's missing tile is stood for by the nearest one above", async () => {

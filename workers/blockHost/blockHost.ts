@@ -58,7 +58,10 @@ export class BlockHost {
 
   constructor({ store, fetchManifest, say, readable = () => true, sparing = () => false }: BlockHostOptions) {
     this.store = store;
-    this.say = say;
+    // Another host may be at work by then: the clients would take this one's failures for its own.
+    this.say = (...words) => {
+      if (!this.stopped) say(...words);
+    };
     this.readable = readable;
     this.sparing = sparing;
     this.begun = new Promise((resolve) => {
