@@ -120,7 +120,8 @@ export class Rehearsal {
   private async run(): Promise<void> {
     while (this.isFree() && this.steps) {
       if (this.steps.next().done) this.steps = undefined;
-      await yieldTurn();
+      // Frames that were asked for meanwhile begin in the same turn, and go first.
+      await yieldTurn().then(() => undefined);
     }
   }
 }
