@@ -99,8 +99,9 @@ function markTurned(mask: Uint8Array, inside: Uint8Array, field: Field, polygon:
   const { geo, margin, w } = field;
   const { rings, w: west, e: east, s: top, n: bottom } = polygon;
   const turned = rings.map((ring) => inPixels(ring, geo, margin));
+  // A hole may reach out of the outer ring.
   const corners: Ring = [west, east].flatMap((x) => [top, bottom].map((y) => [x, y] as const));
-  const box = boxAbout(inPixels(corners, geo, margin), field);
+  const box = boxAbout((rings.length === 1 && turned[0]) || inPixels(corners, geo, margin), field);
   if (box.x0 >= box.x1 || box.y0 >= box.y1) return;
   const lattice = { originX: 0, originY: 0, stepX: 1, stepY: 1, ...latticeOf(box) };
   for (const ring of turned) scanlineFill(ring, lattice, flip(inside, w));
