@@ -10,6 +10,7 @@ import {
   sourceKey,
 } from "../../../src/track/sourceHistory.ts";
 import { quantizeFix, type RawFix, tenMinuteSlotStart, validFix } from "../../../src/track/trackFix.ts";
+import { AT_ONCE, type WorkRunner } from "../../../src/workRunner.ts";
 import { type ChunkFold, readHistoryBetween, type SourceFixes, SourceHistoryDb } from "./sourceHistoryDb.ts";
 
 interface FoldGroup {
@@ -24,8 +25,8 @@ export interface SourceHistoryOptions {
   readonly device?: Omit<SourceRef, "kind">;
   /** Is told of chunks that are about to change. */
   readonly folding?: (chunks: readonly Pick<ChunkDigest, "src" | "start">[]) => void | Promise<void>;
-  /** Waits until the page has time for work of this size. */
-  readonly turn?: (kind: "history-compaction", size: number) => Promise<void>;
+  /** Leaves the thread to others between the steps of a compaction. */
+  readonly runner?: WorkRunner;
 }
 
 export class SourceHistoryStore {
@@ -66,8 +67,9 @@ export class SourceHistoryStore {
 
   /** Folds the journal into chunks. What another context folded first is taken up the next time. */
   compact(): Promise<void> {
+    const { runner = AT_ONCE, folding } = this.options;
     return this.inTurn(async () => {
-      await this.options.turn?.("history-compaction", 0);
+      await runner.yield();
       const journal = await this.database.journal();
       if (journal.length === 0) return;
       const groups = new Map<string, FoldGroup>();
@@ -76,10 +78,9 @@ export class SourceHistoryStore {
       }
       const folds: ChunkFold[] = [];
       for (const group of groups.values()) {
-        await this.options.turn?.("history-compaction", group.fixes.length);
-        folds.push(...(await this.foldGroup(group)));
+        folds.push(...(await runner.work("history-compaction", group.fixes.length, () => this.foldGroup(group))));
       }
-      await this.options.folding?.(folds.map(({ chunk: { src, start } }) => ({ src, start })));
+      await folding?.(folds.map(({ chunk: { src, start } }) => ({ src, start })));
       await this.database.fold(
         folds,
         journal.map(({ key }) => key),
