@@ -1,5 +1,6 @@
 // Small cards over the page: a question, a choice, a form. Back, Escape and a touch beside them close them.
 import { html, nothing } from "lit-html";
+import { t } from "../../src/i18n/index.ts";
 import { pushBack } from "../run/backStack.ts";
 import { View } from "./view.ts";
 
@@ -24,7 +25,10 @@ export function setDialogLayer(element: HTMLElement): void {
   layer = element;
 }
 
-/** The focus moves into the card and stays there; when it closes it goes back to where it was. */
+/**
+ * The focus moves into the card, to what is marked with `data-focus`, and stays there; when the card closes it goes back
+ * to where it was.
+ */
 export function openDialog({ title, content, closed, className = "" }: DialogOptions): Dialog {
   const host = layer ?? document.body;
   const before = document.activeElement;
@@ -55,7 +59,7 @@ export function openDialog({ title, content, closed, className = "" }: DialogOpt
   root.addEventListener("keydown", keepFocus);
   view.drawNow();
   host.append(root);
-  root.focus({ preventScroll: true });
+  (root.querySelector<HTMLElement>("[data-focus]") ?? root).focus({ preventScroll: true });
   return { view, close };
 }
 
@@ -79,29 +83,59 @@ function keepFocus(event: KeyboardEvent): void {
 export interface Question {
   readonly title: string;
   readonly lead?: string;
+  /** Stands under the lead. */
+  readonly body?: () => unknown;
   readonly yes: string;
-  readonly no: string;
+  /** "Cancel" unless it is given. */
+  readonly no?: string;
   /** What "yes" does cannot be undone. */
   readonly danger?: boolean;
+  /** A third way, which is neither: it runs once the card has closed. */
+  readonly also?: { readonly label: string; readonly run: () => void };
+  /** Takes the question back. */
+  readonly signal?: AbortSignal;
+  /** Which button has the focus: "yes", but "no" where there is danger, so that a key held down agrees to nothing. */
+  readonly focus?: "yes" | "no";
 }
 
-/** Closing it in any other way is a no. */
-export function confirmDialog({ title, lead, yes, no, danger = false }: Question): Promise<boolean> {
+/** Answers null when nobody said yes or no: the card was left, the third way was taken or the question taken back. */
+export function confirmDialog(question: Question): Promise<boolean | null> {
+  const { title, lead, body, yes, no = t("chrome.cancel"), danger = false, also, signal } = question;
+  const { focus = danger ? "no" : "yes" } = question;
+  if (signal?.aborted) return Promise.resolve(null);
   return new Promise((resolve) => {
-    const answer = (agreed: boolean) => () => {
-      resolve(agreed);
+    let answer: boolean | null = null;
+    const agree = (agreed: boolean) => () => {
+      answer = agreed;
       dialog.close();
     };
+    const takeThird = () => {
+      dialog.close();
+      also?.run();
+    };
+    const takeBack = () => dialog.close();
     const dialog = openDialog({
       title,
-      closed: () => resolve(false),
+      closed: () => {
+        signal?.removeEventListener("abort", takeBack);
+        resolve(answer);
+      },
       content: () => html`
-        ${lead === undefined ? nothing : html`<p>${lead}</p>`}
+        ${lead === undefined ? nothing : html`<p>${lead}</p>`} ${body?.()}
         <div class="qm-actions">
-          <button type="button" class="qm-button" @click=${answer(false)}>${no}</button>
-          <button type="button" class=${danger ? "qm-button danger" : "qm-button primary"} @click=${answer(true)}>${yes}</button>
+          ${also ? html`<button type="button" class="qm-button" @click=${takeThird}>${also.label}</button>` : nothing}
+          <button type="button" class="qm-button" ?data-focus=${focus === "no"} @click=${agree(false)}>${no}</button>
+          <button
+            type="button"
+            class=${danger ? "qm-button danger" : "qm-button primary"}
+            ?data-focus=${focus === "yes"}
+            @click=${agree(true)}
+          >
+            ${yes}
+          </button>
         </div>
       `,
     });
+    signal?.addEventListener("abort", takeBack);
   });
 }

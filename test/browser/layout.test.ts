@@ -298,7 +298,7 @@ test("tasks open one after another, and Back leads out of each", async () => {
   expect(await page.evaluate(() => window.stage.layout.settle())).toMatchObject({ sheet: "closed", task: false });
 });
 
-test("a question holds the focus, answers no when it is left, and gives the focus back", async () => {
+test("a question holds the focus, is unanswered when it is left, and gives the focus back", async () => {
   const page = await opened([360, 740]);
   await page.evaluate(() => window.stage.fill(0));
   const menu = page.getByRole("button", { name: "Menu" });
@@ -310,18 +310,47 @@ test("a question holds the focus, answers no when it is left, and gives the focu
     await page.getByRole("dialog", { name: "Raise the anchor?" }).waitFor();
   };
   const answers = () => page.evaluate(() => window.stage.answers);
+  const focused = () => page.evaluate(() => document.activeElement?.textContent?.trim());
   await ask();
+  expect(await focused()).toBe("Raise");
   await page.keyboard.press("Tab");
-  await page.keyboard.press("Tab");
-  await page.keyboard.press("Tab");
-  expect(await page.evaluate(() => document.activeElement?.textContent?.trim())).toBe("Keep watching");
+  expect(await focused()).toBe("Keep watching");
   await page.keyboard.press("Escape");
-  await expect.poll(answers).toEqual([false]);
-  expect(await menu.evaluate((button) => button === document.activeElement)).toBe(true);
+  await expect.poll(answers).toEqual([null]);
+  expect(await focused()).toBe("Menu");
   await ask();
   await page.getByRole("button", { name: "Raise", exact: true }).click();
-  await expect.poll(answers).toEqual([false, true]);
+  await expect.poll(answers).toEqual([null, true]);
   await ask();
   await page.mouse.click(10, 700);
-  await expect.poll(answers).toEqual([false, true, false]);
+  await expect.poll(answers).toEqual([null, true, null]);
+});
+
+test("a held key agrees to no danger, a third way may ask the next question, and a question can be taken back", async () => {
+  const page = await opened([360, 740]);
+  const answers = () => page.evaluate(() => window.stage.answers);
+  await page.evaluate(() => window.stage.ask({ danger: true }));
+  await page.keyboard.press("Enter");
+  await expect.poll(answers).toEqual([false]);
+
+  await page.evaluate(() => {
+    const { stage } = window;
+    stage.ask({ also: { label: "Move it", run: () => stage.ask({ title: "Move the anchor?" }) } });
+  });
+  await page.getByRole("button", { name: "Move it" }).click();
+  const next = page.getByRole("dialog", { name: "Move the anchor?" });
+  await next.waitFor();
+  await expect.poll(answers).toEqual([false, null]);
+  expect(await next.evaluate((card) => card.contains(document.activeElement))).toBe(true);
+  await page.keyboard.press("Enter");
+  await expect.poll(answers).toEqual([false, null, true]);
+
+  await page.evaluate(() => {
+    const asked = new AbortController();
+    window.stage.ask({ signal: asked.signal });
+    asked.abort();
+    window.stage.ask({ signal: asked.signal });
+  });
+  await expect.poll(answers).toEqual([false, null, true, null, null]);
+  expect(await page.getByRole("dialog").count()).toBe(0);
 });

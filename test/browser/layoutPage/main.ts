@@ -1,7 +1,7 @@
 // A page with everything that a boat at anchor shows, for the layout to fit into any window.
 import "./chart.css";
 import { html, render } from "lit-html";
-import { confirmDialog } from "../../../page/elements/dialogs.ts";
+import { confirmDialog, type Question } from "../../../page/elements/dialogs.ts";
 import { segments } from "../../../page/elements/segments.ts";
 import { PageLayout } from "../../../page/layout/pageLayout.ts";
 import { StatusStack } from "../../../page/layout/statusStack.ts";
@@ -46,7 +46,7 @@ const tool = (icon: string, label: string, goes = "") => html`
   </button>
 `;
 
-const answers: boolean[] = [];
+const answers: (boolean | null)[] = [];
 
 const stage = {
   layout,
@@ -151,9 +151,9 @@ const stage = {
     layout.parts.modalHost.append(piece("qm-card", card));
   },
 
-  ask(): void {
+  ask(more: Partial<Question> = {}): void {
     const words = { title: "Raise the anchor?", lead: "The watch ends.", yes: "Raise", no: "Keep watching" };
-    void confirmDialog(words).then((answer) => answers.push(answer));
+    void confirmDialog({ ...words, ...more }).then((answer) => answers.push(answer));
   },
 
   /** Opens a list of so many rows beside a tool. Answers how to take the tool away. */
