@@ -46,3 +46,26 @@ test("colours keep their numbers, however pale the texel", async () => {
   expect(await decode(webp)).toEqual([3, 2, ...Array.from({ length: 6 }, () => [12, 34, 56, 255]).flat()]);
   await expect(decode([1, 2, 3])).rejects.toThrow();
 });
+
+const isWithin = (rows: readonly string[]) =>
+  ![...(rows[0] ?? ""), ...(rows.at(-1) ?? ""), ...rows.flatMap((row) => [row[0], row.at(-1)])].includes("#");
+
+test("marks point up, stand in the middle of their pictures and are cut off nowhere", async () => {
+  const arrows = await page.evaluate(() => [1, 2, 3].map((ratio) => window.images.barbedArrow(ratio)));
+  expect(arrows.map((rows) => [rows[0]?.length, rows.length])).toEqual([
+    [12, 30],
+    [24, 60],
+    [36, 90],
+  ]);
+  const [tile = [], arrow = [], dot = []] = await page.evaluate(() =>
+    (["tile", "arrow", "dot"] as const).map((shape) => window.images.marker(shape)),
+  );
+  for (const rows of [...arrows, tile, arrow, dot]) {
+    expect(isWithin(rows)).toBe(true);
+    const ink = (row: string) => row.replace(/[^#]/g, " ");
+    expect(rows.map((row) => ink([...row].reverse().join("")))).toEqual(rows.map(ink));
+  }
+  for (const rows of [...arrows, arrow]) expect(rows.find((row) => row.includes("#"))).toMatch(/^[^#]*##[^#]*$/);
+  expect(tile[tile.length / 2]).toMatch(/^o+#+o+#+o+$/);
+  expect(dot[dot.length / 2]).toMatch(/^ *\.*#+\.* *$/);
+});

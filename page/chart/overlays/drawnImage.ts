@@ -1,7 +1,8 @@
 // Pictures for the map's symbols, drawn finely enough for any screen.
 import type { Map as MapRenderer } from "maplibre-gl";
 
-const IMAGE_RATIO = 2;
+/** Pixels of an image for each CSS pixel: the map is told it with the image. */
+export const IMAGE_RATIO = 2;
 
 /** Draws in CSS pixels, with round joins and caps. */
 export function drawImage(
@@ -9,14 +10,24 @@ export function drawImage(
   height: number,
   draw: (canvas: OffscreenCanvasRenderingContext2D) => void,
 ): ImageData {
-  const canvas = new OffscreenCanvas(Math.ceil(width * IMAGE_RATIO), Math.ceil(height * IMAGE_RATIO));
-  const context = canvas.getContext("2d");
+  return drawPixels(Math.ceil(width * IMAGE_RATIO), Math.ceil(height * IMAGE_RATIO), (canvas) => {
+    canvas.scale(IMAGE_RATIO, IMAGE_RATIO);
+    canvas.lineJoin = "round";
+    canvas.lineCap = "round";
+    draw(canvas);
+  });
+}
+
+/** Draws in the image's own pixels. */
+export function drawPixels(
+  width: number,
+  height: number,
+  draw: (canvas: OffscreenCanvasRenderingContext2D) => void,
+): ImageData {
+  const context = new OffscreenCanvas(width, height).getContext("2d");
   if (!context) throw new Error("no canvas to draw on");
-  context.scale(IMAGE_RATIO, IMAGE_RATIO);
-  context.lineJoin = "round";
-  context.lineCap = "round";
   draw(context);
-  return context.getImageData(0, 0, canvas.width, canvas.height);
+  return context.getImageData(0, 0, width, height);
 }
 
 /** Adds a drawing under an id, or puts it in the place of an equally large one. */
