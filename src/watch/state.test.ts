@@ -1,19 +1,19 @@
 import { expect, test } from "vitest";
 import { coalesceWatchState, DELTA_SECTIONS, mergeWatchState, WatchStateChanges } from "./state.ts";
-import type { DragSection, WatchState } from "./watchState.ts";
+import type { WatchState } from "./watchState.ts";
 
 const base: WatchState = { version: "v", stepCount: 1, lastInputKind: "fix", lastMonotonicMs: 5 };
-const drag = (fields: Partial<DragSection>, time: number | null = 7): WatchState => ({
-  ...base,
-  drag: { boot: 1, anchor: time === null ? null : { lat: 1, lon: 2, time }, ...fields },
-});
+/** Sections with as much in them as their merging looks at. */
+const sections = (some: object): WatchState => ({ ...base, ...some });
+const drag = (fields: object, time: number | null = 7): WatchState =>
+  sections({ drag: { boot: 1, anchor: time === null ? null : { lat: 1, lon: 2, time }, ...fields } });
 
 test("a section is sent when it changed, also when it became empty, and never again while it stands", () => {
   const changes = new WatchStateChanges();
   const all = Object.fromEntries(DELTA_SECTIONS.map((section) => [section, { of: section }]));
-  const full: WatchState = { ...base, ...all, hazard: 1 };
+  const full = sections({ ...all, hazard: 1 });
   expect(changes.take(full)).toEqual(full);
-  expect(changes.take({ ...full, crew: { ...full.crew } })).toEqual({ ...base, hazard: 1 });
+  expect(changes.take(sections({ ...full, crew: { ...full.crew } }))).toEqual({ ...base, hazard: 1 });
   expect(changes.take(base)).toEqual(base);
   expect(changes.take(full)).toEqual({ ...base, hazard: 1 });
   expect(changes.take({ ...full, calls: null })).toEqual({ ...base, hazard: 1, calls: null });
@@ -34,14 +34,7 @@ test.each([
 });
 
 test("a core without an anchor watch has no drag section, and a delta leaves the others in place", () => {
-  expect(coalesceWatchState({ ...base, holds: 1 }, { ...base, stepCount: 2 })).toEqual({
-    ...base,
-    holds: 1,
-    stepCount: 2,
-  });
-  expect(mergeWatchState({ ...base, holds: 1, depth: 2 }, { ...base, depth: null })).toEqual({
-    ...base,
-    holds: 1,
-    depth: null,
-  });
+  const held = sections({ holds: 1, swing: 2 });
+  expect(coalesceWatchState(held, { ...base, stepCount: 2 })).toEqual({ ...held, stepCount: 2 });
+  expect(mergeWatchState(held, { ...base, swing: null })).toEqual({ ...held, swing: null });
 });

@@ -1,5 +1,6 @@
 // The watch state as changes and back: a bulky section travels only when it changed.
-import type { DragSection, WatchState } from "./watchState.ts";
+import type { DragView } from "./anchor/anchorView.ts";
+import type { WatchState } from "./watchState.ts";
 
 /** The sections sent only when they changed. Every other one is in every output in which the core has it. */
 export const DELTA_SECTIONS = [
@@ -68,7 +69,7 @@ export function mergeWatchState(full: WatchState | undefined, delta: WatchState)
 }
 
 /** The newer view, with the track that the older one brought while it is still the same watch, and all events. */
-function coalesceDrag(older: DragSection | undefined, newer: DragSection): DragSection {
+function coalesceDrag(older: DragView | undefined, newer: DragView): DragView {
   if (older === undefined) return newer;
   const sameWatch = older.boot === newer.boot && older.anchor?.time === newer.anchor?.time;
   const keepsTrack = sameWatch && newer.anchor !== null && newer.track === undefined;

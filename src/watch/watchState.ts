@@ -1,48 +1,36 @@
 // What the watch core gives its host: the state it presents, the output of a step and the record for a restart.
+import type { CrewSources } from "../crew/crewInstrumentStore.ts";
+import type { AisSnapshot } from "../data/ais/aisTarget.ts";
 import type { InstrumentSnapshot } from "../nmea/reading.ts";
+import type { BoatSignalK } from "../nmea/signalk/boatStream.ts";
 import type { AboardView } from "../ops/aboard/crewAboard.ts";
 import type { ArmedSection } from "./alarms/armedWatch.ts";
 import type { AlarmSources } from "./alarms/crewFeeds.ts";
 import type { LivenessVerdict } from "./alarms/liveness.ts";
+import type { DragView } from "./anchor/anchorView.ts";
+import type { BoatWatchSpan } from "./anchor/watchSpans.ts";
+import type { CollisionView } from "./collision/coreCollision.ts";
+import type { BlockAsk } from "./coreBlocks/blockUse.ts";
+import type { CrewView } from "./crew/crewView.ts";
+import type { DepthSection } from "./depth/depthSection.ts";
+import type { HazardView } from "./hazardNotice/hazardWatch.ts";
 import type { CoreInput } from "./input.ts";
+import type { Positions } from "./positionSource.ts";
 import type { LowBatteryView } from "./power/lowBattery.ts";
+import type { DeviceHolds, ServiceHolds } from "./power/powerHolds.ts";
 import type { PresentedAlarm } from "./present/alarmKinds.ts";
 import type { AlarmSound } from "./present/alarmSound.ts";
 import type { DeadmanRecord } from "./present/deadman.ts";
 import type { CoreLogRow, CoreRequest, Persist } from "./request.ts";
+import type { SwingView } from "./swing/swingGrids.ts";
+import type { TrackView } from "./track.ts";
+import type { WeatherView } from "./weather/weatherCore.ts";
 
 /** The core as a host drives it. Steps never overlap. */
 export interface WatchCore {
   step(input: CoreInput): CoreOutput;
   /** The record to keep for a restart. Changes nothing. */
   snapshot(): CoreSnapshot;
-}
-
-/** What hosts and the state's merging read of the anchor watch's view. */
-export interface DragSection {
-  /** The first monotonic time that the drag judge saw in this run of the core. */
-  readonly boot: number;
-  readonly anchor: { readonly lat: number; readonly lon: number; readonly time: number } | null;
-  /** The whole watch track, sent now and then, as [longitude, latitude]. */
-  readonly track?: readonly (readonly [number, number])[];
-  /** The points since the whole track was last sent. */
-  readonly trackTail?: readonly (readonly [number, number])[];
-  /** The drag events of the step. */
-  readonly events?: readonly unknown[];
-  readonly judged?: number;
-  readonly judgedFixAt?: number;
-  readonly judgedFix?: { readonly lat: number; readonly lon: number; readonly time: number } | null;
-  readonly judgedFixQuiet?: true;
-}
-
-/** What hosts read of the crew's section. */
-export interface CrewSection {
-  readonly call?: CrewCall | null;
-}
-
-export interface CrewCall {
-  readonly id: string;
-  readonly phase: "dialing" | "ringing" | "answered" | "ended";
 }
 
 /** The calls placed through the account's server. */
@@ -52,54 +40,64 @@ export interface CallsSection {
   readonly active?: string;
 }
 
+/** The boat's track, and every armed anchor watch on whichever device it ran. */
+export interface TrackSection extends TrackView {
+  readonly watch: readonly BoatWatchSpan[];
+}
+
 /**
  * The state that the core presents, in named sections. A section is absent when its part gave none, or when it did not
  * change since it was last sent; a section that became empty is null, never undefined, or it would stay on the page.
  */
 export interface WatchState {
   readonly observationBoat?: { readonly draft: number; readonly transducerDepth: number };
-  readonly service?: unknown;
+  /** How the boat is published. Nobody reads it yet. */
+  readonly service?: object;
   readonly version: string;
   /** GPS time at the wall time `at`. */
   readonly observationClock?: { readonly gpsTime: number; readonly uncertaintyMs: number; readonly at: number };
   readonly stepCount: number;
   readonly lastInputKind: string | null;
   readonly lastMonotonicMs: number;
-  readonly depth?: unknown;
+  readonly depth?: DepthSection;
   readonly alarmSources?: AlarmSources;
-  readonly holds?: unknown;
+  readonly holds?: DeviceHolds;
   readonly anchorAlarmOn?: boolean;
   readonly armed?: ArmedSection;
-  readonly foreground?: unknown;
+  /** What a phone's background service holds and shows. */
+  readonly foreground?: ServiceHolds;
   readonly presentation?: {
     /** The anchor watch's own GPS is silent. */
     readonly sourceStatus: { readonly line: string } | null;
     readonly watchLine: string;
     readonly liveness: Pick<LivenessVerdict, "stall" | "watch" | "statusLine"> | null;
   };
-  readonly crew?: CrewSection;
-  readonly crewHistory?: unknown;
-  readonly chat?: unknown;
-  readonly inbox?: unknown;
+  readonly crew?: CrewView;
+  /** Nobody reads these three yet. */
+  readonly crewHistory?: object;
+  readonly chat?: object;
+  readonly inbox?: object;
   readonly calls?: CallsSection | null;
   readonly instruments?: InstrumentSnapshot;
-  readonly instrumentSources?: unknown;
+  readonly instrumentSources?: CrewSources;
   readonly aboard?: AboardView;
-  readonly track?: unknown;
-  readonly swing?: unknown;
-  readonly trackFix?: unknown;
+  readonly track?: TrackSection;
+  /** Null while no anchor is set. */
+  readonly swing?: SwingView | null;
+  readonly trackFix?: Positions["trackFix"];
   /** The state of the Signal K link, or null without one. */
-  readonly instrumentConnection?: unknown;
+  readonly instrumentConnection?: BoatSignalK["state"] | null;
   readonly instrumentClockOffMs?: number | null;
   /** This device's own instruments. */
   readonly localInstruments?: InstrumentSnapshot;
-  readonly localAis?: unknown;
-  readonly drag?: DragSection;
-  readonly weather?: unknown;
-  readonly hazard?: unknown;
-  readonly collision?: unknown;
+  readonly localAis?: AisSnapshot | null;
+  readonly drag?: DragView;
+  readonly weather?: WeatherView;
+  readonly hazard?: HazardView;
+  readonly collision?: CollisionView;
   readonly lowBattery?: LowBatteryView;
-  readonly blockAsks?: unknown;
+  /** The data files that the page is asked for. */
+  readonly blockAsks?: readonly BlockAsk[];
 }
 
 /** What one step returns. */

@@ -44,8 +44,8 @@ describe("a faulty core is found out", () => {
   test.each<[string, (out: CoreOutput) => CoreOutput, RegExp]>([
     [
       "gives what is no JSON",
-      (out) => ({ ...out, state: { ...out.state, holds: { at: Number.NaN } } }),
-      /output\.state\.holds\.at is NaN/,
+      (out) => ({ ...out, state: { ...out.state, lastMonotonicMs: Number.NaN } }),
+      /output\.state\.lastMonotonicMs is NaN/,
     ],
     ["wakes without end", (out) => ({ ...out, wakeAt: 0 }), /wakes in/],
     ["logs a part that threw", (out) => ({ ...out, log: [{ kind: "tide-error" }] }), /tide-error/],
@@ -87,7 +87,10 @@ describe("a faulty core is found out", () => {
     [
       "marks no vessel",
       traffic,
-      (out) => ({ ...out, state: { ...out.state, collision: { reds: [] } } }),
+      ({ state: { collision, ...state }, ...out }) => ({
+        ...out,
+        state: { ...state, ...(collision && { collision: { ...collision, reds: [] } }) },
+      }),
       /was not red/,
     ],
   ])("one that %s", (_, scenario, spoil, message) => {

@@ -1,7 +1,7 @@
 // The alarms of the watch: what is armed, every episode but the drag judge's own, and what sounds.
 import type { DepthNeed, DepthWindow, DepthWindowFact } from "../../compute/depthWindowFact.ts";
 import type { CrewSources } from "../../crew/crewInstrumentStore.ts";
-import { asText, isRecord, type JsonRecord, withoutInfinities } from "../../json.ts";
+import { asText, isRecord, type JsonRecord } from "../../json.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { BoatPosition } from "../../ops/boatPosition.ts";
@@ -9,13 +9,14 @@ import type { AnchorSource } from "../anchor/anchorSource.ts";
 import type { DragFacts } from "../anchor/anchorWatch.ts";
 import type { StepClock } from "../context.ts";
 import { DEPTH_JUDGES, DepthFeed, type DepthFeedHub, type HazardBasis, type TideAt } from "../depth/depthFeed.ts";
+import { type DepthSection, depthSection } from "../depth/depthSection.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
 import { AlarmEvaluation, type Evaluation } from "./alarmEvaluation.ts";
 import { type AlarmState, anchorOn, anchorOnOwnGps, newAlarmState, sourceHeard } from "./alarmState.ts";
 import { alarmsSnapshot, restoreAlarms } from "./alarmsSnapshot.ts";
 import { type ArmedSection, hostWords, nextWatch, raiseEnds, sameNamedSource, type WatchFacts } from "./armedWatch.ts";
-import { type AlarmSources, alarmSources, feedsAfter, feedsView, restsOnCrew } from "./crewFeeds.ts";
+import { type AlarmSources, alarmSources, feedsAfter, restsOnCrew } from "./crewFeeds.ts";
 
 /** The core's tide. */
 export interface AlarmTide extends TideAt {
@@ -336,8 +337,8 @@ export class Alarms {
     return this.depth.collisionMotion;
   }
 
-  depthView(c: StepClock): object {
-    return { ...withoutInfinities(this.depth.view(c)), ...feedsView(this.state.feeds) };
+  depthView(c: StepClock): DepthSection {
+    return depthSection(this.depth.view(c), this.state.feeds);
   }
 
   // ---- what sounds

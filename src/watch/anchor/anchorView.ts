@@ -2,7 +2,6 @@
 import { parsePlace } from "../../geo.ts";
 import { isRecord } from "../../json.ts";
 import type { GpsHold } from "../../ops/gpsTrust.ts";
-import type { DragSection } from "../watchState.ts";
 import { type AnchorSource, SOURCE_QUIET_MS } from "./anchorSource.ts";
 import type { AnchorState, CirclePlacing } from "./anchorState.ts";
 import type { BoatAnchor } from "./boatAnchor.ts";
@@ -17,7 +16,9 @@ import type { ShownCircle } from "./watchLine.ts";
 export type BoatLinkProblem = "unreachable" | "refused" | null;
 
 /** Distances in metres, times wall ms. */
-export interface DragView extends DragSection {
+export interface DragView {
+  /** The first monotonic time that the drag judge saw in this run of the core. */
+  readonly boot: number;
   /** The boat's anchor, with the time at which it was set. */
   readonly anchor: DragAnchor | null;
   readonly circle: ShownCircle | null;
@@ -50,6 +51,11 @@ export interface DragView extends DragSection {
   /** The watch was ended by a Raise. */
   readonly raised?: true;
   readonly marks?: readonly AnchorMark[];
+  /** The whole watch track, sent now and then. */
+  readonly track?: readonly TrackPoint[];
+  /** The points since the whole track was last sent. */
+  readonly trackTail?: readonly TrackPoint[];
+  /** The drag events of the step. */
   readonly events?: readonly DragEventRow[];
   /** The anchor watch stalls: the distance shown is no longer judged. */
   readonly distanceStale?: true;
@@ -62,7 +68,7 @@ export interface ShownWatch {
   readonly linkProblem: BoatLinkProblem;
 }
 
-type ShownTrack = Pick<DragSection, "track" | "trackTail">;
+type ShownTrack = Pick<DragView, "track" | "trackTail">;
 
 export function dragView(
   { state, positions, boat, linkProblem }: ShownWatch,

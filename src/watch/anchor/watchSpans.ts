@@ -13,6 +13,11 @@ export interface WatchSpan {
   readonly src: string;
 }
 
+/** A span with the crew member on whose device the watch ran. */
+export interface BoatWatchSpan extends WatchSpan {
+  readonly by: string;
+}
+
 const WATCH_SPANS_KEPT = 32;
 
 /** One bad span refuses the list. */

@@ -1,12 +1,7 @@
 // Every armed anchor watch of the boat with its source, on whichever device it ran.
 import type { AnchorAlarm } from "../anchor/anchorWatch.ts";
-import type { WatchSpan } from "../anchor/watchSpans.ts";
+import type { BoatWatchSpan, WatchSpan } from "../anchor/watchSpans.ts";
 import type { CrewDocument } from "./partContracts.ts";
-
-/** A span with the crew member on whose device the watch ran. */
-export interface BoatWatchSpan extends WatchSpan {
-  readonly by: string;
-}
 
 export function boatWatch(
   { watchSpans, heardRaises }: Pick<AnchorAlarm, "watchSpans" | "heardRaises">,

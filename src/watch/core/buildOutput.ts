@@ -2,10 +2,11 @@
 import { lang } from "../../i18n/index.ts";
 import { earliest } from "../../numbers.ts";
 import { networkRequest } from "../host/net.ts";
-import { gpsHold } from "../power/powerHolds.ts";
+import { type DeviceHolds, gpsHold } from "../power/powerHolds.ts";
 import { DEADMAN, type DeadmanRecord } from "../present/deadman.ts";
 import type { Persist } from "../request.ts";
-import type { CoreOutput, WatchState } from "../watchState.ts";
+import type { SwingView } from "../swing/swingGrids.ts";
+import type { CoreOutput, TrackSection, WatchState } from "../watchState.ts";
 import { boatWatch, sameWatch } from "./boatWatch.ts";
 import type { CoreState } from "./coreState.ts";
 import { wakeFromCommand } from "./inputFacts.ts";
@@ -76,7 +77,12 @@ function fullState(parts: CoreParts, step: StepFrame, core: CoreState, version: 
   };
 }
 
-const holds = ({ wifi, cpu, fullTracking }: CoreState, gps: string | null) => ({ wifi, cpu, fullTracking, gps });
+const holds = ({ wifi, cpu, fullTracking }: CoreState, gps: DeviceHolds["gps"]): DeviceHolds => ({
+  wifi,
+  cpu,
+  fullTracking,
+  gps,
+});
 
 function presentation({ evaluation }: StepFrame): NonNullable<WatchState["presentation"]> {
   if (evaluation === null) return { sourceStatus: null, watchLine: "", liveness: null };
@@ -101,7 +107,7 @@ function instrumentSections(
 }
 
 /** The same object while neither the track nor the watches changed, so that it is not made into text again. */
-function trackSection(parts: CoreParts, step: StepFrame, core: CoreState): object {
+function trackSection(parts: CoreParts, step: StepFrame, core: CoreState): TrackSection {
   const { track, position, anchor, alarms, crewRules } = parts;
   const { crew, trackShown } = core;
   const doc = crew?.doc ?? null;
@@ -110,13 +116,13 @@ function trackSection(parts: CoreParts, step: StepFrame, core: CoreState): objec
   const watching = alarms.deadmanState.watching;
   const view = track.view(doc, vesselId, scope, watching, step.trackLine);
   const watch = boatWatch(anchor, doc, crew?.selfId ?? "");
-  if (trackShown?.view === view && sameWatch(trackShown.watch, watch)) return trackShown.section;
+  if (trackShown?.view === view && sameWatch(trackShown.section.watch, watch)) return trackShown.section;
   const section = { ...view, watch };
-  core.trackShown = { view, watch, section };
+  core.trackShown = { view, section };
   return section;
 }
 
-const swingSection = ({ swing, anchor }: CoreParts, { crew }: CoreState): object | null =>
+const swingSection = ({ swing, anchor }: CoreParts, { crew }: CoreState): SwingView | null =>
   swing.swingView(crew?.doc ?? null, crew?.selfId ?? "", anchor.sharedAnchor);
 
 function takeBlockAsks({ depthWindow }: CoreParts, core: CoreState): Partial<WatchState> {

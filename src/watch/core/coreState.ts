@@ -6,7 +6,7 @@ import type { HostPower } from "../input.ts";
 import type { BatteryFact } from "../power/battery.ts";
 import type { ServiceHolds } from "../power/powerHolds.ts";
 import { WatchStateChanges } from "../state.ts";
-import type { BoatWatchSpan } from "./boatWatch.ts";
+import type { TrackSection } from "../watchState.ts";
 import type { CrewDemand, CrewLinkPart } from "./partContracts.ts";
 
 export interface CoreConfig {
@@ -63,7 +63,7 @@ export interface CoreState {
   asksSaid: object | null;
   deadmanKey: string;
   /** The track's section as last shown, and what it was made of. */
-  trackShown: { readonly view: object; readonly watch: readonly BoatWatchSpan[]; readonly section: object } | null;
+  trackShown: { readonly view: object; readonly section: TrackSection } | null;
   /** The first output tells which parts this core lacks. */
   lackSaid: boolean;
 }

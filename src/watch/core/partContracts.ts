@@ -1,16 +1,14 @@
-// What the stages of a core step ask of the parts they run. "Nothing" is null, in arguments and in answers.
-import type { CrewInstrumentsView } from "../../crew/crewInstrumentStore.ts";
 import type { LatLon } from "../../geo.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
 import type { AboardView, CrewAboard } from "../../ops/aboard/crewAboard.ts";
-import type { CrewFix, CrewPosition, OwnFix } from "../../ops/boatPosition.ts";
+import type { OwnFix } from "../../ops/boatPosition.ts";
 import type { ObservationClock } from "../../time/observationClock.ts";
 import type { AlarmTide } from "../alarms/alarmHub.ts";
 import type { AlarmSources } from "../alarms/crewFeeds.ts";
 import type { SharedAnchor } from "../anchor/sharedAnchor.ts";
 import type { WatchSpan } from "../anchor/watchSpans.ts";
-import type { CrewAis } from "../collision/coreCollision.ts";
 import type { CoreHost, CrewStepContext, PartContext } from "../context.ts";
+import type { CrewMemberView, CrewView } from "../crew/crewView.ts";
 import type { DocCell } from "../crew/document/cell.ts";
 import type { CoreCommand, CoreInput, HostPower } from "../input.ts";
 import type { BatteryFact } from "../power/battery.ts";
@@ -18,7 +16,7 @@ import type { CoreRequest } from "../request.ts";
 import type { SwingDocumentMember } from "../swing/coreSwing.ts";
 import type { SwingGrid } from "../swing/swingGrids.ts";
 import type { TrackAboard, TrackDocument } from "../track.ts";
-import type { CallsSection, CrewSection } from "../watchState.ts";
+import type { CallsSection } from "../watchState.ts";
 
 // ---- the crew's records, as far as the core itself reads them
 
@@ -34,19 +32,6 @@ export interface CrewDocumentMember extends SwingDocumentMember {
   readonly aboard?: DocCell<CrewAboard | null>;
   readonly alarmSources?: DocCell<AlarmSources>;
   readonly battery?: DocCell<BatteryFact>;
-}
-
-export interface CrewView extends CrewSection, CrewInstrumentsView {
-  readonly self: { readonly id: string; readonly trackShare: boolean };
-  readonly crew: { readonly crewId: string } | null;
-  readonly members: readonly CrewViewMember[];
-  readonly ais: readonly CrewAis[];
-}
-
-export interface CrewViewMember extends CrewPosition {
-  readonly alarmSources?: AlarmSources;
-  readonly trackShare: boolean;
-  readonly fix: (CrewFix & { readonly ageMs: number }) | null;
 }
 
 /** What this device's watches want of the crew. */
@@ -120,7 +105,7 @@ export interface CrewLinkPart {
   chatView(context: CrewStepContext): object | null;
   callsView(): CallsSection;
   takeInboxView(): object | null;
-  history(): unknown;
+  history(): object;
   historyScope(vesselId: string | null): string | null;
   hearsAnyone(m: number): boolean;
   boatTake(): readonly unknown[];
@@ -230,7 +215,7 @@ export interface SocialRules {
       readonly trackShare: boolean;
       readonly fixAgeMs: number | null;
     },
-    members: readonly CrewViewMember[],
+    members: readonly CrewMemberView[],
   ): readonly string[];
   newsPushed(context: PartContext, command: CoreCommand): void;
 }

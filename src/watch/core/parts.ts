@@ -10,6 +10,7 @@ import { CoreCollision } from "../collision/coreCollision.ts";
 import type { CoreHost } from "../context.ts";
 import { CoreBlocks } from "../coreBlocks/coreBlocks.ts";
 import { ReleaseRead } from "../coreBlocks/releaseRead.ts";
+import type { CrewView } from "../crew/crewView.ts";
 import { CoreDepth } from "../depthWindow/coreDepth.ts";
 import { HazardWatch } from "../hazardNotice/hazardWatch.ts";
 import { CoreHazards } from "../hazardRead/coreHazards.ts";
@@ -25,7 +26,6 @@ import { WeatherCore } from "../weather/weatherCore.ts";
 import type {
   BoatPublisherPart,
   CrewRules,
-  CrewView,
   FollowNoticesPart,
   LogUploadPart,
   MakeCrewLink,

@@ -3,8 +3,8 @@ import { crewDeviceNames } from "../../deviceNames.ts";
 import type { LatLon } from "../../geo.ts";
 import { UNLOCK_HOLD_MS } from "../../ops/quietFix.ts";
 import { sourceLabel } from "../anchor/anchorSource.ts";
+import type { CrewView } from "../crew/crewView.ts";
 import { parseOwnFix } from "../positionSource.ts";
-import type { CrewView } from "./partContracts.ts";
 import { always, clocked, type Stage } from "./stage.ts";
 
 export const positionStages = {

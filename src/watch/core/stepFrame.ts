@@ -6,8 +6,11 @@ import type { ArmedSection } from "../alarms/armedWatch.ts";
 import type { AlarmSources } from "../alarms/crewFeeds.ts";
 import type { DragView } from "../anchor/anchorView.ts";
 import type { DragFacts } from "../anchor/anchorWatch.ts";
+import type { CollisionView } from "../collision/coreCollision.ts";
 import type { CrewStepContext, IoContext } from "../context.ts";
+import type { CrewView } from "../crew/crewView.ts";
 import type { HazardBasis } from "../depth/depthFeed.ts";
+import type { HazardView } from "../hazardNotice/hazardWatch.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
 import type { Positions } from "../positionSource.ts";
 import type { LowBatteryView } from "../power/lowBattery.ts";
@@ -15,9 +18,9 @@ import type { PresentedAlarm } from "../present/alarmKinds.ts";
 import type { AlarmSound } from "../present/alarmSound.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
 import type { CallsSection } from "../watchState.ts";
+import type { WeatherView } from "../weather/weatherCore.ts";
 import type { CoreState } from "./coreState.ts";
 import { clockOf } from "./inputFacts.ts";
-import type { CrewView } from "./partContracts.ts";
 import type { CoreParts } from "./parts.ts";
 
 export interface StepFrame {
@@ -51,9 +54,9 @@ export interface StepFrame {
   dragFacts: DragFacts;
 
   hazardBasis: HazardBasis | null;
-  collisionView: object | null;
-  hazardView: object | null;
-  weatherView: object | null;
+  collisionView: CollisionView | null;
+  hazardView: HazardView | null;
+  weatherView: WeatherView | null;
   lowBattery: LowBatteryView | null;
   alarmSources: AlarmSources;
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import type { CallView } from "../crew/crewView.ts";
 import type { CoreRequest } from "../request.ts";
-import type { CrewCall } from "../watchState.ts";
 import { HostCalls } from "./calls.ts";
 
 const RING = { kind: "ring", call: { id: "c1", from: "m1", name: "Ada" } } as const;
@@ -9,7 +9,7 @@ const command = (type: string, fields = {}) => ({ kind: "command", cmd: { type, 
 /** A host after its first output, with its requests in short. */
 function host() {
   const calls = new HostCalls();
-  const present = (requests: CoreRequest[] = [], priority = -1, crewCall?: CrewCall | null) =>
+  const present = (requests: CoreRequest[] = [], priority = -1, crewCall?: CallView | null) =>
     calls.present(requests, priority < 0 ? null : { priority }, crewCall, undefined);
   const event = (name: string, fields = {}) =>
     calls.input(command("call.event", { event: name, id: "c1", handle: 1, ...fields })).cmd?.type;

@@ -3,10 +3,11 @@ import { t } from "../../i18n/index.ts";
 import { asText, isRecord } from "../../json.ts";
 import { SOUND_PRIORITY } from "../../ops/alarmSounds.ts";
 import { callerName } from "../calls/callIdentity.ts";
+import type { CallView } from "../crew/crewView.ts";
 import { type CoreCommand, type CoreInput, type HostPower, hostPowerOf } from "../input.ts";
 import type { AlarmSound } from "../present/alarmSound.ts";
 import type { CoreRequest } from "../request.ts";
-import type { CallsSection, CrewCall } from "../watchState.ts";
+import type { CallsSection } from "../watchState.ts";
 
 type PlayedSound = Pick<AlarmSound, "priority">;
 
@@ -39,7 +40,7 @@ export interface HostCallsState {
   /** The call answered on the system's screen, or seen answered by the core. */
   accepted: HostCall | null;
   added: AddedCall | null;
-  coreCall: CrewCall | null;
+  coreCall: CallView | null;
   /** The last handle given. */
   serial: number;
   activated: boolean;
@@ -194,7 +195,7 @@ export class HostCalls {
   present(
     requests: readonly CoreRequest[],
     sound: PlayedSound | null,
-    crewCall: CrewCall | null | undefined,
+    crewCall: CallView | null | undefined,
     serverCalls: CallsSection | null | undefined,
   ): CoreRequest[] {
     const { s } = this;
@@ -206,7 +207,7 @@ export class HostCalls {
       if (!rings) out.unshift({ kind: "call-notify", call: null });
     }
     out.push(...s.pending.splice(0));
-    if (crewCall !== undefined) this.followCrewCall(crewCall);
+    if (crewCall !== undefined) this.followCallView(crewCall);
     if (serverCalls !== undefined) this.followServerCalls(serverCalls);
     if (s.hangup !== null) out.push({ kind: "event", name: "call-hangup", reason: s.hangup });
     s.hangup = null;
@@ -364,7 +365,7 @@ export class HostCalls {
     s.routeFailed = null;
   }
 
-  private followCrewCall(call: CrewCall | null): void {
+  private followCallView(call: CallView | null): void {
     const { s } = this;
     const before = s.coreCall;
     if (before !== null && (call === null || call.id !== before.id || call.phase === "ended")) {

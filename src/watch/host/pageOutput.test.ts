@@ -1,13 +1,14 @@
 import { expect, test } from "vitest";
 import { MadeClock } from "../../../test/made/madeClock.ts";
 import { QUIET_OUTPUT } from "../../../test/made/quietCore.ts";
+import type { DragView } from "../anchor/anchorView.ts";
 import { made } from "../present/alarmKinds.ts";
 import { DEADMAN } from "../present/deadman.ts";
-import type { CoreOutput, DragSection } from "../watchState.ts";
+import type { CoreOutput } from "../watchState.ts";
 import { WatchPageOutput } from "./pageOutput.ts";
 import { ServiceNews } from "./serviceNews.ts";
 
-const fix = (time: number, more: Partial<DragSection> = {}): DragSection => ({
+const fix = (time: number, more: Partial<DragView> = {}) => ({
   boot: 1,
   anchor: null,
   judged: time,

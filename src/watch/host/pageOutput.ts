@@ -1,6 +1,8 @@
 // Decides when the page hears of the core's outputs: soon, not too often, and only when there is news.
+
+import type { DragView } from "../anchor/anchorView.ts";
 import { coalesceWatchState, DELTA_SECTIONS, type OpenState } from "../state.ts";
-import type { CoreOutput, DragSection, WatchState } from "../watchState.ts";
+import type { CoreOutput, WatchState } from "../watchState.ts";
 import type { HostTimers } from "./shell/hostClock.ts";
 
 /** The least time between two sends, unless what sounds changed or somebody is called. */
@@ -100,7 +102,7 @@ function stateKey(state: WatchState): string {
 }
 
 /** The anchor watch's view without its heartbeat: another judged position at the same spot is no news. */
-export function steadyDrag(drag: DragSection) {
+export function steadyDrag(drag: DragView) {
   const { judged: _judged, judgedFixAt: _at, judgedFix, ...rest } = drag;
   if (!judgedFix) return { ...rest, judgedFix: null };
   const { lat, lon, time } = judgedFix;

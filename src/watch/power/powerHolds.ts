@@ -86,6 +86,14 @@ export const weatherHost = (power: HostPower): { readonly active: boolean; reado
   anchored: any(power, "anchor"),
 });
 
+/** Why this device keeps each part of itself on; null where it need not. */
+export interface DeviceHolds {
+  readonly wifi: string | null;
+  readonly cpu: boolean;
+  readonly fullTracking: string | null;
+  readonly gps: ReturnType<typeof gpsHold>;
+}
+
 type ServiceType = "location" | "connectedDevice" | "microphone" | "phoneCall";
 
 /** What the background service must hold and show, and when it may stop. */
