@@ -6,7 +6,7 @@ import { fileURLToPath } from "node:url";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 
-const SOURCES = ["src", "page", "workers"] as const;
+const SOURCES = ["src", "storage", "workers", "page"] as const;
 
 /** The short hash of the sources that browsers and hosts are given: ten hexadecimal digits. */
 export function sourcesHash(): string {

@@ -2,9 +2,9 @@
 // The forms of its requests stand in this file alone.
 import { backoffMs } from "../../src/backoff.ts";
 import { isRecord, parseJson, recordOf } from "../../src/json.ts";
+import { Listeners, type Release } from "../../storage/listeners.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
-import { Listeners, type Release } from "../storage/listeners.ts";
 import { BackendError } from "./backendError.ts";
 import { backendFetch, type SessionKeeper } from "./backendFetch.ts";
 import { type BackendSession, parseBackendSession, parseUser } from "./backendSession.ts";

@@ -2,8 +2,8 @@
 // that was refused for its token once more with a new one.
 import { asText, isRecord, parseJson, recordOf } from "../../src/json.ts";
 import { tokenAccount } from "../../src/watch/crew/account/session.ts";
+import { Listeners, type Release } from "../../storage/listeners.ts";
 import { diagnosticsLog } from "../diagnostics/diary.ts";
-import { Listeners, type Release } from "../storage/listeners.ts";
 import { BackendError } from "./backendError.ts";
 import type { BackendSession } from "./backendSession.ts";
 import { type CoreSession, refreshThroughCore } from "./coreRefresh.ts";

@@ -1,8 +1,8 @@
 // Where the watch core keeps the session fresh, the page takes its new tokens from there: a refresh token is good once.
 import { asText, recordOf } from "../../src/json.ts";
 import { isSession, type Session, sessionLineage } from "../../src/watch/crew/account/session.ts";
+import type { Release } from "../../storage/listeners.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
-import type { Release } from "../storage/listeners.ts";
 import type { BackendSession } from "./backendSession.ts";
 
 /** The core is asked for a new session when its own ends within this. */

@@ -1,7 +1,7 @@
 // The page's one way to the watch, wherever its core runs.
 import type { CoreCommand, CoreInput } from "../../src/watch/input.ts";
 import type { CoreOutput, WatchState } from "../../src/watch/watchState.ts";
-import type { Release } from "../storage/listeners.ts";
+import type { Release } from "../../storage/listeners.ts";
 
 /** The desktop's background service, the page's own worker, or the phone's host. */
 export type CorePlace = "service" | "page" | "phone";

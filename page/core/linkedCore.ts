@@ -3,7 +3,7 @@ import type { PageToCore } from "../../src/native/web/hostMessages.ts";
 import type { CoreCommand, CoreInput } from "../../src/watch/input.ts";
 import { mergeWatchState } from "../../src/watch/state.ts";
 import type { CoreOutput, WatchState } from "../../src/watch/watchState.ts";
-import { Listeners, type Release } from "../storage/listeners.ts";
+import { Listeners, type Release } from "../../storage/listeners.ts";
 import type { CoreHandle, CorePlace, CoreStanding, HostEvent } from "./coreHandle.ts";
 
 export class LinkedCore implements CoreHandle {

@@ -1,6 +1,6 @@
 // What the page asks of the boat's instruments and this computer's network through the desktop's service.
 import type { JsonRecord } from "../../src/json.ts";
-import type { Release } from "../storage/listeners.ts";
+import type { Release } from "../../storage/listeners.ts";
 import type { ServiceBridge } from "./serviceBridge.ts";
 
 const METHODS = [

@@ -1,7 +1,7 @@
 // Says in this page what the core asks to have said.
 import type { CoreRequest } from "../../src/watch/request.ts";
+import type { Release } from "../../storage/listeners.ts";
 import type { Speaker } from "../platform/speaker.ts";
-import type { Release } from "../storage/listeners.ts";
 import type { CoreHandle } from "./coreHandle.ts";
 
 const text = (value: unknown) => (typeof value === "string" ? value : "");

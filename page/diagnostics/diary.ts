@@ -1,5 +1,5 @@
 // What went wrong in the page, kept for whoever looks into it later: the newest rows, also told to the console.
-import { Listeners, type Release } from "../storage/listeners.ts";
+import { Listeners, type Release } from "../../storage/listeners.ts";
 
 export type DiaryLevel = "error" | "warning" | "info";
 

@@ -1,5 +1,5 @@
 // Every error that nothing in the page caught, told to whoever looks into them.
-import { Listeners, type Release } from "../storage/listeners.ts";
+import { Listeners, type Release } from "../../storage/listeners.ts";
 import { diaryRow } from "./diary.ts";
 
 export interface PageError {

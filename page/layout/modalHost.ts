@@ -1,5 +1,5 @@
 // Whether a dialog is open, and the part of the screen that dialogs may take: never that of an alarm.
-import { Listeners, type Release } from "../storage/listeners.ts";
+import { Listeners, type Release } from "../../storage/listeners.ts";
 import { areaOf, type Box, boxOf, overlaps, shownChildren } from "./box.ts";
 import type { LayoutParts } from "./layoutParts.ts";
 

@@ -1,7 +1,7 @@
 // The one task or menu page that is open: what it shows, how one leaves it, and who hears of that.
 
+import { Listeners } from "../../storage/listeners.ts";
 import { BackStep } from "../run/backStack.ts";
-import { Listeners } from "../storage/listeners.ts";
 import type { PageLayout } from "./pageLayout.ts";
 import { TaskPanelFrame } from "./taskPanel.ts";
 

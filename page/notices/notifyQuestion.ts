@@ -1,9 +1,9 @@
 // Asks within the page whether this device may notify, until that is answered once.
 import { html, nothing } from "lit-html";
 import { t } from "../../src/i18n/index.ts";
+import { Listeners, type Release } from "../../storage/listeners.ts";
 import { followed } from "../elements/view.ts";
 import type { DeviceTexts } from "../platform/deviceTexts.ts";
-import { Listeners, type Release } from "../storage/listeners.ts";
 import type { PushRegistration } from "./pushRegistration.ts";
 
 const ANSWER_KEY = "quillomarn:notify-answer";

@@ -1,10 +1,10 @@
 // Tells once what is new in this build, and keeps the list of it in the menu.
 import { html, nothing, type TemplateResult } from "lit-html";
 import { t } from "../../src/i18n/index.ts";
+import { Listeners } from "../../storage/listeners.ts";
 import { type Dialog, openDialog } from "../elements/dialogs.ts";
 import { type DeviceTexts, deviceTexts } from "../platform/deviceTexts.ts";
 import type { MenuPage } from "../screens/settings/menuPages.ts";
-import { Listeners } from "../storage/listeners.ts";
 import { CHANGES, type Change } from "./changes.ts";
 import "./news.css";
 

@@ -1,5 +1,5 @@
 // The page's side of the offline worker: registers it, looks for newer builds, and lets one take over when asked.
-import { Listeners, type Release } from "../storage/listeners.ts";
+import { Listeners, type Release } from "../../storage/listeners.ts";
 
 declare const __QM_VERSION__: string | undefined;
 

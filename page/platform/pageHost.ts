@@ -1,7 +1,8 @@
 // Who goes on watching while the page is hidden or closed, and how the page keeps it told.
+
+import type { AlarmLogEvent } from "../../storage/alarmLog/alarmLogPages.ts";
+import { Listeners, type Release } from "../../storage/listeners.ts";
 import type { CorePlace } from "../core/coreHandle.ts";
-import type { AlarmLogEvent } from "../storage/alarmLogPages.ts";
-import { Listeners, type Release } from "../storage/listeners.ts";
 
 export interface HostAlarm {
   /** The judged GPS in the user's words, and its key; null for this device's own. */

@@ -1,6 +1,6 @@
 // The user's theme, followed through the day.
 import type { ThemeMode as Mode, Theme, ThemeRecord } from "../../src/ui/themeRecord.ts";
-import { Listeners, type Release } from "../storage/listeners.ts";
+import { Listeners, type Release } from "../../storage/listeners.ts";
 import {
   type ChartLook,
   keepThemeRecord,

@@ -1,6 +1,6 @@
 // The browser's audio output for tones. It stays silent until the user has touched the page.
 import { renderPcm, SAMPLE_RATE, type ToneScore } from "../../src/ops/toneScore.ts";
-import { Listeners, type Release } from "../storage/listeners.ts";
+import { Listeners, type Release } from "../../storage/listeners.ts";
 
 export interface PlayingTone {
   /** On the output's own clock, seconds. */

@@ -1,7 +1,7 @@
 // Has the page and its workers give memory back. What is let go of when it runs short is registered with
 // `whenMemoryShort`; here is who notices.
 import { letGo } from "../../src/data/tiles/memoryShort.ts";
-import { Listeners, type Release } from "../storage/listeners.ts";
+import { Listeners, type Release } from "../../storage/listeners.ts";
 
 /** One lack of memory shows in many failures. */
 const AGAIN_MS = 30_000;

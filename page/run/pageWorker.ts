@@ -1,6 +1,6 @@
 // One of the page's workers: what it says before anybody listens is kept, and it can be started anew.
 import { backoffMs } from "../../src/backoff.ts";
-import { Listeners, type Release } from "../storage/listeners.ts";
+import { Listeners, type Release } from "../../storage/listeners.ts";
 
 const RETRY_MS = { first: 2000, cap: 60_000 } as const;
 /** Whoever listens comes soon: more than this can only be a fault. */

@@ -14,6 +14,7 @@ import {
   judgedBoatGps,
 } from "../../src/watch/anchor/hullStations.ts";
 import type { TrackView } from "../../src/watch/track.ts";
+import { logAlarmRow } from "../../storage/alarmLog/alarmLog.ts";
 import type { FollowMode } from "../chart/follow/followMode.ts";
 import type { ChartMap } from "../chart/map/chartMap.ts";
 import { isWatching } from "../core/coreHandle.ts";
@@ -46,7 +47,6 @@ import { NativeAnchorAlarm } from "../screens/watchNotes/nativeAnchorAlarm.ts";
 import { RaiseUndo } from "../screens/watchNotes/raiseUndo.ts";
 import { SoundOffLine } from "../screens/watchNotes/soundOffLine.ts";
 import { WatchGapLine } from "../screens/watchNotes/watchGapLine.ts";
-import { logAlarmRow } from "../storage/alarmLog.ts";
 import type { ScreenParts } from "./plainScreen.ts";
 
 export interface AnchoringScreen extends ScreenParts {

@@ -2,6 +2,7 @@
 
 import type { LanguageMessage } from "../../src/compute/computeMessages.ts";
 import { onUnits } from "../../src/units.ts";
+import { Listeners } from "../../storage/listeners.ts";
 import type { CorePlace } from "../core/coreHandle.ts";
 import { type Follow, redrawAll } from "../elements/view.ts";
 import type { InstrumentLink } from "../screens/instruments/instrumentLink.ts";
@@ -19,7 +20,6 @@ import {
 import type { MenuPages } from "../screens/settings/menuPages.ts";
 import type { PageSettings } from "../screens/settings/pageSettings.ts";
 import { SettingSliders } from "../screens/settings/settingRows.ts";
-import { Listeners } from "../storage/listeners.ts";
 import { choosePageLang, chosenLang, deviceLang, wordsForWorkers } from "./pageWords.ts";
 import type { ScreenParts } from "./plainScreen.ts";
 

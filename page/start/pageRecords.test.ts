@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
-import { AlarmLog, usePageAlarmLog } from "../storage/alarmLog.ts";
-import { memoryRows } from "../storage/alarmLogRows.ts";
+import { AlarmLog, usePageAlarmLog } from "../../storage/alarmLog/alarmLog.ts";
+import { memoryRows } from "../../storage/alarmLog/alarmLogRows.ts";
 import { keepCoreLog } from "./pageRecords.ts";
 
 test.each(["page", "service", "phone"] as const)("the watch's log of a core in the %s", async (where) => {

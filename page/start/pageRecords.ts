@@ -2,17 +2,17 @@
 import type { JsonRecord } from "../../src/json.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
 import type { DragView } from "../../src/watch/anchor/anchorView.ts";
+import { AlarmLog, logAlarmRow, usePageAlarmLog } from "../../storage/alarmLog/alarmLog.ts";
+import { AnchorEvents } from "../../storage/alarmLog/anchorEvents.ts";
+import type { LogSlice } from "../../storage/alarmLog/hostAlarmLog.ts";
+import { CoreBlockAnswers } from "../../storage/coreBlockAnswers.ts";
+import { TrackMirror } from "../../storage/tracks/trackMirror.ts";
+import { TrackObservations } from "../../storage/tracks/trackObservations.ts";
+import { TrackStore } from "../../storage/tracks/trackStore.ts";
 import { depthOf } from "../chart/hud/depthSection.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 import type { NativeHost } from "../platform/nativeHost.ts";
 import { type FollowedTrack, TrackFollow } from "../screens/position/trackFollow.ts";
-import { AlarmLog, logAlarmRow, usePageAlarmLog } from "../storage/alarmLog.ts";
-import { AnchorEvents } from "../storage/anchorEvents.ts";
-import { CoreBlockAnswers } from "../storage/coreBlockAnswers.ts";
-import type { LogSlice } from "../storage/hostAlarmLog.ts";
-import { TrackMirror } from "../storage/trackMirror.ts";
-import { TrackObservations } from "../storage/trackObservations.ts";
-import { TrackStore } from "../storage/trackStore.ts";
 
 export interface PageRecords {
   readonly track: TrackMirror;

@@ -1,9 +1,10 @@
 // A device with data blocks: its disk, the one host that fills it, which can be started anew, and readers.
-import { BlockClient } from "../../page/storage/blocks/blockClient.ts";
-import { memoryDisk } from "../../page/storage/blocks/blockDisks.ts";
-import type { KvStore } from "../../page/storage/database.ts";
+
 import { BLOCK_CHANNEL, type BlockChannelMessage, blocksName, isOfHost } from "../../src/data/blocks/blockChannel.ts";
 import { parseBlockManifest } from "../../src/data/blocks/releaseManifest.ts";
+import { BlockClient } from "../../storage/blocks/blockClient.ts";
+import { memoryDisk } from "../../storage/blocks/blockDisks.ts";
+import type { KvStore } from "../../storage/database.ts";
 import { BlockHost } from "../../workers/blockHost/blockHost.ts";
 import { openBlockStore } from "../../workers/blockHost/blockStore.ts";
 

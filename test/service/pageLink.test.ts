@@ -13,7 +13,7 @@ import { madeFolder } from "../made/madeFolder.ts";
 import { installServer, SignalKServer } from "../signalk/signalkServer.ts";
 import { RunningService, until } from "./runningService.ts";
 
-vi.mock("../../page/storage/alarmLog.ts", () => ({ logAlarmRow: () => {} }));
+vi.mock("../../storage/alarmLog/alarmLog.ts", () => ({ logAlarmRow: () => {} }));
 vi.stubGlobal("window", {});
 vi.stubGlobal("navigator", { userAgent: "" });
 vi.stubGlobal("document", { visibilityState: "visible" });

@@ -1,11 +1,11 @@
 // Downloads blocks: the most urgent first, each checked before it counts as held, and nobody waits on a dead network.
 
-import { fetchWithDeadlines, type ReadDeadlines } from "../../page/storage/blocks/fetchWithDeadlines.ts";
-import { isFile } from "../../page/storage/blocks/fileCheck.ts";
 import { backoffMs } from "../../src/backoff.ts";
 import { classRank, type ReadClass } from "../../src/data/blocks/blockChannel.ts";
 import { FetchFailed } from "../../src/data/blocks/fetchFailed.ts";
 import type { FileRef } from "../../src/data/blocks/releaseManifest.ts";
+import { fetchWithDeadlines, type ReadDeadlines } from "../../storage/blocks/fetchWithDeadlines.ts";
+import { isFile } from "../../storage/blocks/fileCheck.ts";
 import { type BlockStore, NoRoom } from "./blockStore.ts";
 
 /** A file of a release, its address whole. */

@@ -1,12 +1,18 @@
 import { expect, test, vi } from "vitest";
+import { fromUtf8, utf8 } from "../../src/bytes.ts";
+import { API_ROOT } from "../../src/data/bathymetry/dataRoots.ts";
+import type { AreaProgress } from "../../src/data/blocks/blockChannel.ts";
+import { decodePayload } from "../../src/data/blocks/rasterPayload.ts";
+import type { TileKey } from "../../src/data/blocks/tileKey.ts";
+import type { Bbox } from "../../src/geo.ts";
 import {
   archiveChain,
   chainIsMissing,
   fetchChain,
   heldArchiveTile,
   readArchiveTile,
-} from "../../page/storage/blocks/archiveWalk.ts";
-import { memoryDisk } from "../../page/storage/blocks/blockDisks.ts";
+} from "../../storage/blocks/archiveWalk.ts";
+import { memoryDisk } from "../../storage/blocks/blockDisks.ts";
 import {
   findBlock,
   heldTile,
@@ -14,14 +20,8 @@ import {
   readReleaseDoc,
   readText,
   readTile,
-} from "../../page/storage/blocks/blockReads.ts";
-import { boatTiles } from "../../page/storage/blocks/keepSets.ts";
-import { fromUtf8, utf8 } from "../../src/bytes.ts";
-import { API_ROOT } from "../../src/data/bathymetry/dataRoots.ts";
-import type { AreaProgress } from "../../src/data/blocks/blockChannel.ts";
-import { decodePayload } from "../../src/data/blocks/rasterPayload.ts";
-import type { TileKey } from "../../src/data/blocks/tileKey.ts";
-import type { Bbox } from "../../src/geo.ts";
+} from "../../storage/blocks/blockReads.ts";
+import { boatTiles } from "../../storage/blocks/keepSets.ts";
 import { SampleWaters } from "../../test/made/sampleWaters.ts";
 import { BlockHost } from "./blockHost.ts";
 import { isIndexBlock, openBlockStore } from "./blockStore.ts";

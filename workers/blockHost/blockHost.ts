@@ -1,6 +1,5 @@
 // Answers the readers of data blocks, and tells them what the device holds.
 
-import type { HeldRelease } from "../../page/storage/blocks/heldRelease.ts";
 import { backoffMs } from "../../src/backoff.ts";
 import type {
   BlockFailReason,
@@ -12,6 +11,7 @@ import type {
 import type { BlockEntry } from "../../src/data/blocks/indexFile.ts";
 import type { BlockManifest } from "../../src/data/blocks/releaseManifest.ts";
 import type { Bbox } from "../../src/geo.ts";
+import type { HeldRelease } from "../../storage/blocks/heldRelease.ts";
 import { type BlockDownload, BlockFetcher } from "./blockFetcher.ts";
 import { type BlockStore, isBbox, isIndexBlock } from "./blockStore.ts";
 import { ReadAhead } from "./readAhead.ts";

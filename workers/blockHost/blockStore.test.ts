@@ -1,8 +1,8 @@
 import "fake-indexeddb/auto";
 import { expect, test, vi } from "vitest";
-import { type BlockDisk, memoryDisk } from "../../page/storage/blocks/blockDisks.ts";
-import { openKvStore } from "../../page/storage/database.ts";
 import { parseBlockManifest } from "../../src/data/blocks/releaseManifest.ts";
+import { type BlockDisk, memoryDisk } from "../../storage/blocks/blockDisks.ts";
+import { openKvStore } from "../../storage/database.ts";
 import { servedRelease } from "../../test/made/servedRelease.ts";
 import { type BlockStoreOptions, openBlockStore } from "./blockStore.ts";
 

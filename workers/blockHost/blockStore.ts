@@ -1,7 +1,5 @@
 // The blocks on the device: what is held, what saved areas pin, and what goes when room is short.
-import { type BlockDisk, isDiskFull } from "../../page/storage/blocks/blockDisks.ts";
-import { sha256Hex } from "../../page/storage/blocks/fileCheck.ts";
-import type { KvStore } from "../../page/storage/database.ts";
+
 import { utf8 } from "../../src/bytes.ts";
 import type { Pin } from "../../src/data/blocks/blockChannel.ts";
 import { BLOCK_READER, type BlockManifest } from "../../src/data/blocks/releaseManifest.ts";
@@ -9,6 +7,9 @@ import type { Bbox } from "../../src/geo.ts";
 import { isRecord, listOf, parseJson } from "../../src/json.ts";
 import { clamp, isFiniteNumber } from "../../src/numbers.ts";
 import { isKeptManifest } from "../../src/watch/coreBlocks/keptManifest.ts";
+import { type BlockDisk, isDiskFull } from "../../storage/blocks/blockDisks.ts";
+import { sha256Hex } from "../../storage/blocks/fileCheck.ts";
+import type { KvStore } from "../../storage/database.ts";
 
 const MB = 2 ** 20;
 /** Of blocks that nobody pinned. */

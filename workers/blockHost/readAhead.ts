@@ -1,8 +1,8 @@
 // Blocks that will probably be asked for next: round what the chart shows, a step closer in, and what every boat needs.
 
-import type { HeldRelease } from "../../page/storage/blocks/heldRelease.ts";
 import type { BlockEntry } from "../../src/data/blocks/indexFile.ts";
 import { type Bbox, distanceM, type LatLon, latOfMercY, lonOfMercX } from "../../src/geo.ts";
+import type { HeldRelease } from "../../storage/blocks/heldRelease.ts";
 
 /** Blocks read lately tell which kinds of data are at work. */
 const RECENT = 64;

@@ -1,12 +1,5 @@
 // Which data release the device follows, and which older ones it keeps because held blocks still belong to them.
-import { isFile } from "../../page/storage/blocks/fileCheck.ts";
-import {
-  type HeldRelease,
-  heldRelease,
-  isSameManifest,
-  parseJsonBytes,
-  readIndexBytes,
-} from "../../page/storage/blocks/heldRelease.ts";
+
 import type { ReadClass } from "../../src/data/blocks/blockChannel.ts";
 import { FetchFailed } from "../../src/data/blocks/fetchFailed.ts";
 import type { BlockEntry, IndexContent } from "../../src/data/blocks/indexFile.ts";
@@ -20,6 +13,14 @@ import {
 } from "../../src/data/blocks/releaseManifest.ts";
 import { errorMessage } from "../../src/errorMessage.ts";
 import type { Bbox } from "../../src/geo.ts";
+import { isFile } from "../../storage/blocks/fileCheck.ts";
+import {
+  type HeldRelease,
+  heldRelease,
+  isSameManifest,
+  parseJsonBytes,
+  readIndexBytes,
+} from "../../storage/blocks/heldRelease.ts";
 import type { BlockDownload, BlockFetcher } from "./blockFetcher.ts";
 import type { BlockStore } from "./blockStore.ts";
 

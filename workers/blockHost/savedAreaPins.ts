@@ -1,9 +1,9 @@
 // Areas saved for use without a network: which blocks they need, and how far they are.
 
-import type { HeldRelease } from "../../page/storage/blocks/heldRelease.ts";
 import type { AreaProgress, BlockFailure, Pin } from "../../src/data/blocks/blockChannel.ts";
 import type { BlockEntry } from "../../src/data/blocks/indexFile.ts";
 import type { Bbox } from "../../src/geo.ts";
+import type { HeldRelease } from "../../storage/blocks/heldRelease.ts";
 import type { BlockStore } from "./blockStore.ts";
 
 interface SavedArea {

@@ -1,10 +1,5 @@
 // The life of a block host: of all workers of a profile one runs it, and another takes over when that one is gone.
 
-import { BLOCKS_DISK } from "../../page/storage/blocks/blockClient.ts";
-import { type BlockDisk, idbDisk, memoryDisk, openOpfsDisk } from "../../page/storage/blocks/blockDisks.ts";
-import { fetchWithDeadlines } from "../../page/storage/blocks/fetchWithDeadlines.ts";
-import { parseJsonBytes } from "../../page/storage/blocks/heldRelease.ts";
-import { openKvStore } from "../../page/storage/database.ts";
 import {
   BLOCK_CHANNEL,
   blocksName,
@@ -15,6 +10,11 @@ import {
 import { FetchFailed } from "../../src/data/blocks/fetchFailed.ts";
 import { type BlockManifest, parseBlockManifest } from "../../src/data/blocks/releaseManifest.ts";
 import { CORE_MANIFEST_URL } from "../../src/watch/coreBlocks/releaseRead.ts";
+import { BLOCKS_DISK } from "../../storage/blocks/blockClient.ts";
+import { type BlockDisk, idbDisk, memoryDisk, openOpfsDisk } from "../../storage/blocks/blockDisks.ts";
+import { fetchWithDeadlines } from "../../storage/blocks/fetchWithDeadlines.ts";
+import { parseJsonBytes } from "../../storage/blocks/heldRelease.ts";
+import { openKvStore } from "../../storage/database.ts";
 import { BlockHost } from "./blockHost.ts";
 import { type BlockStore, openBlockStore } from "./blockStore.ts";
 

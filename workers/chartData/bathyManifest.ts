@@ -1,7 +1,5 @@
 // The bathymetry manifest: read from the release, adopted, and read again when there may be another.
-import type { BlockClient } from "../../page/storage/blocks/blockClient.ts";
-import { readReleaseDoc } from "../../page/storage/blocks/blockReads.ts";
-import { Listeners } from "../../page/storage/listeners.ts";
+
 import { BATHY_DOCS, OFFICIAL_DOC, REGISTRY_DOC } from "../../src/data/bathymetry/dataRoots.ts";
 import { validFootprint } from "../../src/data/bathymetry/officialAreas.ts";
 import { officialDocRows, withOfficialRows } from "../../src/data/bathymetry/officialRows.ts";
@@ -11,6 +9,9 @@ import { manifestVersion } from "../../src/data/bathymetry/registryVersion.ts";
 import { FetchFailed } from "../../src/data/blocks/fetchFailed.ts";
 import { SayError } from "../../src/data/failureWords.ts";
 import { t } from "../../src/i18n/index.ts";
+import type { BlockClient } from "../../storage/blocks/blockClient.ts";
+import { readReleaseDoc } from "../../storage/blocks/blockReads.ts";
+import { Listeners } from "../../storage/listeners.ts";
 
 /** Throws `BathyManifestError` for one that is there and cannot be used. */
 export async function readBathyManifest(blocks: BlockClient): Promise<BathyRegistry> {

@@ -1,13 +1,14 @@
 // The page's one memo of depth and relief tiles: bodies as they were published, and pixels where they were decoded.
-import { archiveChain, bodyOf, fetchChain, heldArchiveTile } from "../../page/storage/blocks/archiveWalk.ts";
-import { dropDamaged, heldBlockOf, heldTile } from "../../page/storage/blocks/blockReads.ts";
-import { type SharedReads, sharedRead } from "../../page/storage/blocks/sharedRead.ts";
-import { Listeners } from "../../page/storage/listeners.ts";
+
 import { classRank, type ReadClass } from "../../src/data/blocks/blockChannel.ts";
 import { FetchFailed } from "../../src/data/blocks/fetchFailed.ts";
 import { tileKeyOf } from "../../src/data/blocks/tileKey.ts";
 import { whenMemoryShort } from "../../src/data/tiles/memoryShort.ts";
 import { TileLru } from "../../src/data/tiles/tileLru.ts";
+import { archiveChain, bodyOf, fetchChain, heldArchiveTile } from "../../storage/blocks/archiveWalk.ts";
+import { dropDamaged, heldBlockOf, heldTile } from "../../storage/blocks/blockReads.ts";
+import { type SharedReads, sharedRead } from "../../storage/blocks/sharedRead.ts";
+import { Listeners } from "../../storage/listeners.ts";
 import { FailedReads } from "./failedReads.ts";
 import { ABSENT, type Absent, type TileBody, type TilePixels } from "./portMessages.ts";
 import { ReleaseFollow } from "./releaseFollow.ts";

@@ -1,7 +1,8 @@
 // The chart data of the page, of which there is one: the compute worker's, or that of a viewer's data worker.
-import { type BlockClient, blockClient } from "../../page/storage/blocks/blockClient.ts";
+
 import { API_ROOT } from "../../src/data/bathymetry/dataRoots.ts";
 import { RELIEF_ROOT } from "../../src/data/reliefRoot.ts";
+import { type BlockClient, blockClient } from "../../storage/blocks/blockClient.ts";
 import { BathyManifests } from "./bathyManifest.ts";
 import { BathyTileMemo } from "./bathyTileMemo.ts";
 import type { TileDecoder } from "./tileBodies.ts";

@@ -1,9 +1,10 @@
 // What a worker that reads chart tiles and the compute worker, which holds them for all, say to each other over a port.
-import type { WalkedUp } from "../../page/storage/blocks/archiveWalk.ts";
+
 import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
 import type { ReadClass } from "../../src/data/blocks/blockChannel.ts";
 import { type FailReason, FetchFailed } from "../../src/data/blocks/fetchFailed.ts";
 import { errorMessage } from "../../src/errorMessage.ts";
+import type { WalkedUp } from "../../storage/blocks/archiveWalk.ts";
 
 export type Bytes = Uint8Array<ArrayBuffer>;
 

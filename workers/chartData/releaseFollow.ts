@@ -1,8 +1,9 @@
 // Tiles that were served from an older release because the followed one's could not be had. They are replaced once it can.
-import { archiveChain, fetchChain } from "../../page/storage/blocks/archiveWalk.ts";
-import { blockOf, pieceIsCurrent } from "../../page/storage/blocks/blockReads.ts";
+
 import type { ReadClass } from "../../src/data/blocks/blockChannel.ts";
 import { type TileKey, tileKeyOf } from "../../src/data/blocks/tileKey.ts";
+import { archiveChain, fetchChain } from "../../storage/blocks/archiveWalk.ts";
+import { blockOf, pieceIsCurrent } from "../../storage/blocks/blockReads.ts";
 import type { Absent, TileBody } from "./portMessages.ts";
 import type { TileSources } from "./tileBodies.ts";
 

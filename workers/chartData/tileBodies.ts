@@ -1,8 +1,5 @@
 // Fetches the body of a tile, and turns a body into pixels.
-import { archiveChain, bodyOf, readArchiveTile } from "../../page/storage/blocks/archiveWalk.ts";
-import type { BlockClient } from "../../page/storage/blocks/blockClient.ts";
-import { readTile } from "../../page/storage/blocks/blockReads.ts";
-import { fetchWithDeadlines, type ReadDeadlines } from "../../page/storage/blocks/fetchWithDeadlines.ts";
+
 import { subSquare } from "../../src/chart/depth/terrainTiles.ts";
 import { REFUSED_URL } from "../../src/data/bathymetry/tileRouting.ts";
 import { classRank, type ReadClass } from "../../src/data/blocks/blockChannel.ts";
@@ -11,6 +8,10 @@ import { decodePayload, rasterSize } from "../../src/data/blocks/rasterPayload.t
 import { tileKeyOf } from "../../src/data/blocks/tileKey.ts";
 import { TILE } from "../../src/data/tiles/tileGrid.ts";
 import { errorMessage } from "../../src/errorMessage.ts";
+import { archiveChain, bodyOf, readArchiveTile } from "../../storage/blocks/archiveWalk.ts";
+import type { BlockClient } from "../../storage/blocks/blockClient.ts";
+import { readTile } from "../../storage/blocks/blockReads.ts";
+import { fetchWithDeadlines, type ReadDeadlines } from "../../storage/blocks/fetchWithDeadlines.ts";
 import { type DecodedImage, decodeImage, isWebP } from "../common/decodeImage.ts";
 import { PromiseLru } from "../common/promiseLru.ts";
 import { ABSENT, type Absent, type Bytes, type TileBody, type TilePixels } from "./portMessages.ts";

@@ -1,7 +1,8 @@
 // What a worker does when the page runs short of memory.
-import { Listeners, type Release } from "../../page/storage/listeners.ts";
+
 import { forgetSpareArrays } from "../../src/chart/depth/spareArrays.ts";
 import { letGo } from "../../src/data/tiles/memoryShort.ts";
+import { Listeners, type Release } from "../../storage/listeners.ts";
 
 const MIB = 2 ** 20;
 /** Asked for in turn, so that the platform frees what nobody holds any more. */

@@ -1,6 +1,5 @@
 // All that the compute worker does for the page: heat maps, probes, boats' windows, and chart tiles for other workers.
 
-import { boatTiles } from "../../page/storage/blocks/keepSets.ts";
 import { OWN_BOAT } from "../../src/compute/anchoring/boatWindow.ts";
 import { lowconfAt, type ProbeContext, type ProbeRequest, probeCell } from "../../src/compute/anchoring/depthProbe.ts";
 import type { ComputeWorkerAnswer, ComputeWorkerMessage } from "../../src/compute/computeMessages.ts";
@@ -9,6 +8,7 @@ import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
 import { manifestVersion } from "../../src/data/bathymetry/registryVersion.ts";
 import type { Bbox } from "../../src/geo.ts";
 import { setLang } from "../../src/i18n/index.ts";
+import { boatTiles } from "../../storage/blocks/keepSets.ts";
 import type { ChartData } from "../chartData/chartData.ts";
 import { serveChartDataPort } from "../chartData/portServer.ts";
 import { collectGarbage, memoryShort } from "../common/releaseMemory.ts";

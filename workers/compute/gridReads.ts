@@ -1,12 +1,13 @@
 // The charts as the compute worker reads grids of them, and what it keeps of them for each boat.
-import { archiveChain } from "../../page/storage/blocks/archiveWalk.ts";
-import { boatTiles } from "../../page/storage/blocks/keepSets.ts";
+
 import { API_ROOT } from "../../src/data/bathymetry/dataRoots.ts";
 import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
 import { tileKeyOf } from "../../src/data/blocks/tileKey.ts";
 import { plainWords } from "../../src/data/failureWords.ts";
 import type { MapGrid } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
+import { archiveChain } from "../../storage/blocks/archiveWalk.ts";
+import { boatTiles } from "../../storage/blocks/keepSets.ts";
 import type { ChartData } from "../chartData/chartData.ts";
 import {
   type ElevationRead,

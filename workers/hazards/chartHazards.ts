@@ -1,6 +1,5 @@
 // The charted hazards, areas and structures of a box, out of the release's chart features.
-import type { BlockClient } from "../../page/storage/blocks/blockClient.ts";
-import { TiledProductReader } from "../../page/storage/products/tiledProductReader.ts";
+
 import { type AreaObstacle, noAnchorAreas, structuresAndLanes } from "../../src/compute/anchoring/areaObstacles.ts";
 import type { ChartedObstacles } from "../../src/compute/anchoring/heatGrid.ts";
 import type { ReadClass } from "../../src/data/blocks/blockChannel.ts";
@@ -17,6 +16,8 @@ import {
 import type { TiledManifest } from "../../src/data/features/tiledManifest.ts";
 import { type Bbox, bboxCovers, bboxIntersects } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
+import type { BlockClient } from "../../storage/blocks/blockClient.ts";
+import { TiledProductReader } from "../../storage/products/tiledProductReader.ts";
 
 export interface SweepOptions {
   readonly signal?: AbortSignal | undefined;

@@ -1,5 +1,5 @@
 import { bench, describe } from "vitest";
-import type { BlockClient } from "../../page/storage/blocks/blockClient.ts";
+import type { BlockClient } from "../../storage/blocks/blockClient.ts";
 import { coastClassTiles } from "./coastTileMemo.ts";
 import { openLand } from "./depthBuildPorts.ts";
 import { distancesToLand, freeWaterField, smoothed } from "./freeWaterField.ts";

@@ -1,11 +1,12 @@
 // Coast polygons as far as a worker holds them: they tell land where the land map does not.
-import type { BlockClient } from "../../page/storage/blocks/blockClient.ts";
-import { pieceIsCurrent, readTile } from "../../page/storage/blocks/blockReads.ts";
+
 import type { ReadClass } from "../../src/data/blocks/blockChannel.ts";
 import type { FailReason } from "../../src/data/blocks/fetchFailed.ts";
 import { reasonOf } from "../../src/data/failureWords.ts";
 import { COAST_MAX_ZOOM, COAST_SOURCE } from "../../src/data/land/coastSource.ts";
 import { vectorTilePolygons } from "../../src/data/vectorTile.ts";
+import type { BlockClient } from "../../storage/blocks/blockClient.ts";
+import { pieceIsCurrent, readTile } from "../../storage/blocks/blockReads.ts";
 
 const MOST = 64;
 const BACK_OFF_MS = 30_000;

@@ -1,7 +1,8 @@
 // Gives the depth builds of this worker the land map that it holds.
-import { type BlockClient, blockClient } from "../../page/storage/blocks/blockClient.ts";
+
 import { type DepthPorts, installDepthPorts } from "../../src/chart/depth/depthPorts.ts";
 import { TILE } from "../../src/data/tiles/tileGrid.ts";
+import { type BlockClient, blockClient } from "../../storage/blocks/blockClient.ts";
 import { slowed } from "../common/slowed.ts";
 import { coarseCoast } from "./coarseCoast.ts";
 import { coastMargin, FieldTileMemo, type WorkedLand } from "./coastTileMemo.ts";

@@ -1,5 +1,4 @@
 import { describe, expect, test, vi } from "vitest";
-import type { BlockClient } from "../../page/storage/blocks/blockClient.ts";
 import { CoarseLevels } from "../../src/chart/depth/coarseCells.ts";
 import {
   FREE_CLEAR_Q,
@@ -17,6 +16,7 @@ import { DETAIL_Z } from "../../src/data/land/landTile.ts";
 import { TILE, wrapTileX } from "../../src/data/tiles/tileGrid.ts";
 import { type Bbox, type LatLon, latOfMercY, lonOfMercX, mercX, mercY } from "../../src/geo.ts";
 import { AREA_BOUNDS, heightAt, OBJECTS } from "../../standin/data/area.ts";
+import type { BlockClient } from "../../storage/blocks/blockClient.ts";
 import { madeRegistry, surveyRow } from "../../test/made/madeChart.ts";
 import { SampleWaters } from "../../test/made/sampleWaters.ts";
 import { coarseCoast } from "./coarseCoast.ts";

@@ -1,6 +1,5 @@
 // The land map as far as a worker holds it: which areas are land or water, and the quadtrees of those with a shore.
-import type { BlockClient } from "../../page/storage/blocks/blockClient.ts";
-import { readText } from "../../page/storage/blocks/blockReads.ts";
+
 import type { ReadClass } from "../../src/data/blocks/blockChannel.ts";
 import type { FailReason } from "../../src/data/blocks/fetchFailed.ts";
 import type { TileKey } from "../../src/data/blocks/tileKey.ts";
@@ -17,6 +16,8 @@ import {
   SPLIT,
   UNKNOWN,
 } from "../../src/data/land/landTile.ts";
+import type { BlockClient } from "../../storage/blocks/blockClient.ts";
+import { readText } from "../../storage/blocks/blockReads.ts";
 
 export const LAND_INDEX = "land/v1/i";
 export const LAND_DETAIL = "land/v1/c";

@@ -1,10 +1,10 @@
 import "fake-indexeddb/auto";
 import { expect, test } from "vitest";
-import { SourceHistoryDb } from "../../page/storage/history/sourceHistoryDb.ts";
-import { SourceHistoryStore } from "../../page/storage/history/sourceHistoryStore.ts";
-import { openTrackDatabase } from "../../page/storage/trackDatabase.ts";
-import { TrackStore } from "../../page/storage/trackStore.ts";
-import { TrailClient, type TrailDrawing, type TrailPort, type TrailRequest } from "../../page/storage/trailClient.ts";
+import { SourceHistoryDb } from "../../storage/history/sourceHistoryDb.ts";
+import { SourceHistoryStore } from "../../storage/history/sourceHistoryStore.ts";
+import { openTrackDatabase } from "../../storage/tracks/trackDatabase.ts";
+import { TrackStore } from "../../storage/tracks/trackStore.ts";
+import { TrailClient, type TrailDrawing, type TrailPort, type TrailRequest } from "../../storage/tracks/trailClient.ts";
 import { buffersOf, TrailAnswers } from "./trailAnswers.ts";
 
 const START = 1_767_225_600_000;

@@ -1,12 +1,13 @@
 // What the trail worker answers to each operation of the page.
+
+import type { TrackFix } from "../../src/track/trackFix.ts";
 import type {
   CrewDrawing,
   TrailContext,
   TrailDrawing,
   TrailOptions,
   TrailRequest,
-} from "../../page/storage/trailClient.ts";
-import type { TrackFix } from "../../src/track/trackFix.ts";
+} from "../../storage/tracks/trailClient.ts";
 import { drawTrail, type TrailPiece, thinTrail } from "./trailDrawing.ts";
 import { PIECE_MS, TrailPieces, type TrailStores } from "./trailPieces.ts";
 

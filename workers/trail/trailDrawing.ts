@@ -1,8 +1,8 @@
 // A line through recorded positions: as few points as look the same, with breaks where nothing was recorded.
 
-import type { TrailDrawing } from "../../page/storage/trailClient.ts";
 import { metresPerDegLat, metresPerDegLon } from "../../src/geo.ts";
 import type { TrackFix } from "../../src/track/trackFix.ts";
+import type { TrailDrawing } from "../../storage/tracks/trailClient.ts";
 
 /** Without a position for so long, the way in between is not known. */
 const BREAK_MS = 300_000;

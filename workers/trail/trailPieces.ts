@@ -1,9 +1,10 @@
 // Recorded positions in pieces of some hours, read when a line needs them and kept thinned.
-import { readHistoryBetween, type SourceHistoryDb } from "../../page/storage/history/sourceHistoryDb.ts";
-import type { TrackStore } from "../../page/storage/trackStore.ts";
-import type { AboardState, TrailContext } from "../../page/storage/trailClient.ts";
+
 import { sourceKey } from "../../src/track/sourceHistory.ts";
 import type { TrackFix } from "../../src/track/trackFix.ts";
+import { readHistoryBetween, type SourceHistoryDb } from "../../storage/history/sourceHistoryDb.ts";
+import type { TrackStore } from "../../storage/tracks/trackStore.ts";
+import type { AboardState, TrailContext } from "../../storage/tracks/trailClient.ts";
 import { type TrailPiece, thinTrail } from "./trailDrawing.ts";
 
 export const PIECE_MS = 4 * 3_600_000;

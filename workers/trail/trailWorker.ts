@@ -1,8 +1,9 @@
 // The page's worker for the lines of recorded ways.
-import { SourceHistoryDb } from "../../page/storage/history/sourceHistoryDb.ts";
-import { TrackStore } from "../../page/storage/trackStore.ts";
-import type { TrailAnswer, TrailRequest } from "../../page/storage/trailClient.ts";
+
 import { errorMessage } from "../../src/errorMessage.ts";
+import { SourceHistoryDb } from "../../storage/history/sourceHistoryDb.ts";
+import { TrackStore } from "../../storage/tracks/trackStore.ts";
+import type { TrailAnswer, TrailRequest } from "../../storage/tracks/trailClient.ts";
 import { buffersOf, TrailAnswers } from "./trailAnswers.ts";
 
 const history = new SourceHistoryDb();

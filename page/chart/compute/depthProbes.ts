@@ -4,7 +4,7 @@ import type { ComputeWorkerAnswer, ComputeWorkerMessage } from "../../../src/com
 import type { LatLon } from "../../../src/geo.ts";
 import { isPositiveNumber } from "../../../src/numbers.ts";
 import type { TideState } from "../../../src/tide/tideModel.ts";
-import type { Release } from "../../storage/listeners.ts";
+import type { Release } from "../../../storage/listeners.ts";
 
 /** Whoever answers: the compute worker, or something in its place. */
 export interface ComputePort {

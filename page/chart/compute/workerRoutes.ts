@@ -1,6 +1,6 @@
 // Hands each message of the compute worker to the part of the page that uses it.
 import type { ComputeWorkerAnswer } from "../../../src/compute/computeMessages.ts";
-import type { Release } from "../../storage/listeners.ts";
+import type { Release } from "../../../storage/listeners.ts";
 import type { ComputePort } from "./depthProbes.ts";
 
 type Kind = ComputeWorkerAnswer["type"];

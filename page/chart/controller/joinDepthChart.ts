@@ -1,8 +1,8 @@
 // Joins the depth chart's layer with the workers that read and paint it.
 import { whenMemoryShort } from "../../../src/data/tiles/memoryShort.ts";
+import { blockClient } from "../../../storage/blocks/blockClient.ts";
 import { noteFailure, onCollectGarbage, watchSight } from "../../run/memorySignals.ts";
 import type { ChartWorkers } from "../../start/earlyChart.ts";
-import { blockClient } from "../../storage/blocks/blockClient.ts";
 import { WorkerPingWatch } from "../compute/workerPingWatch.ts";
 import type { DepthChartLayer } from "../depth/depthChartLayer.ts";
 import type { ChartMap } from "../map/chartMap.ts";

@@ -5,7 +5,7 @@ import type { SurroundDataAnswer } from "../../../src/chart/chartMessages.ts";
 import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
 import type { PlannedFrame } from "../../../src/chart/frame/framePlan.ts";
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
-import { Listeners } from "../../storage/listeners.ts";
+import { Listeners } from "../../../storage/listeners.ts";
 import type { UniformLookup } from "../gpu/glProgram.ts";
 import type { GpuProof } from "../gpu/selfTest/selfTestVerdict.ts";
 import { ChartDrawing, type ShownPictures, wholeBuffer } from "./chartDrawing.ts";

@@ -1,8 +1,8 @@
 // Where the page draws the boat, and what the chart says of the water there: for whoever measures from her.
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import type { TrueWind } from "../../../src/ops/wind/trueWindNow.ts";
+import { Listeners } from "../../../storage/listeners.ts";
 import type { BoatPlace } from "../../screens/position/boatSource.ts";
-import { Listeners } from "../../storage/listeners.ts";
 
 export class ShownBoat {
   place: BoatPlace | null = null;

@@ -3,7 +3,7 @@ import type { GeoJSON } from "geojson";
 import type { CustomLayerInterface, LayerSpecification, Map as MapRenderer } from "maplibre-gl";
 import type { Theme } from "../../../src/chart/style/palettes.ts";
 import type { Bbox } from "../../../src/geo.ts";
-import type { Release } from "../../storage/listeners.ts";
+import type { Release } from "../../../storage/listeners.ts";
 
 /** A point of the map's container, in CSS pixels. */
 export interface ScreenPoint {

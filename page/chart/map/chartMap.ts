@@ -4,8 +4,8 @@ import type { CustomLayerInterface, LayerSpecification, Map as MapRenderer } fro
 import type { ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 import type { Theme } from "../../../src/chart/style/palettes.ts";
 import { type Bbox, metresPerPx, wrap, wrap360 } from "../../../src/geo.ts";
+import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { buildId } from "../../backend/buildSettings.ts";
-import { Listeners, type Release } from "../../storage/listeners.ts";
 import type { DepthLayer } from "../depth/depthLayer.ts";
 import { baseStyle } from "../renderer/baseStyle.ts";
 import { createChartMap } from "../renderer/createChartMap.ts";

@@ -1,7 +1,7 @@
 // Aerial imagery where it was not taken finely enough: the matching part of a coarser tile.
 import { type AddProtocolAction, addProtocol } from "maplibre-gl";
 import { IMAGERY_ROOT } from "../../../src/data/imageryRoot.ts";
-import { fetchWithDeadlines } from "../../storage/blocks/fetchWithDeadlines.ts";
+import { fetchWithDeadlines } from "../../../storage/blocks/fetchWithDeadlines.ts";
 
 const SCHEME = "qmimagery";
 export const IMAGERY_TILES = `${SCHEME}://tile/{z}/{x}/{y}`;

@@ -1,7 +1,7 @@
 // The land's vector tiles, served to the map out of the data release.
 import { type AddProtocolAction, addProtocol } from "maplibre-gl";
 import { COAST_SOURCE } from "../../../src/data/land/coastSource.ts";
-import { readTile } from "../../storage/blocks/blockReads.ts";
+import { readTile } from "../../../storage/blocks/blockReads.ts";
 
 const SCHEME = "qmtile";
 

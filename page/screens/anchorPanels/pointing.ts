@@ -1,6 +1,6 @@
 // Whether the user points with a mouse or touches the screen: as the last press told, and as the device says before it.
 import { t } from "../../../src/i18n/index.ts";
-import { Listeners, type Release } from "../../storage/listeners.ts";
+import { Listeners, type Release } from "../../../storage/listeners.ts";
 
 const changes = new Listeners<boolean>();
 let isMouse: boolean | null = null;

@@ -3,16 +3,16 @@ import { DEFAULT_PARAMS } from "../../../src/config.ts";
 import { distanceM, type LatLon, localDestination } from "../../../src/geo.ts";
 import type { AnchorSource } from "../../../src/watch/anchor/anchorSource.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
+import { Listeners } from "../../../storage/listeners.ts";
 import { MadeClock } from "../../../test/made/madeClock.ts";
 import { MadeDevice } from "../../../test/made/madeDevice.ts";
 import type { CoreStanding } from "../../core/coreHandle.ts";
-import { Listeners } from "../../storage/listeners.ts";
 import { AnchoringFlow, type RaisedAnchor } from "./anchoringFlow.ts";
 import type { AnchoringParts, FixAnswer, PlacingScreen } from "./anchoringState.ts";
 import { chainOutOf } from "./chainOutControl.ts";
 import { PageAnchorWatch } from "./pageAnchorWatch.ts";
 
-vi.mock("../../storage/alarmLog.ts", () => ({ logAlarmRow: () => {} }));
+vi.mock("../../../storage/alarmLog/alarmLog.ts", () => ({ logAlarmRow: () => {} }));
 vi.mock("../../run/backStack.ts", () => ({
   BackStep: class {
     set(): void {}

@@ -10,7 +10,7 @@ import { chainReachM, circleRadiusM } from "../../../src/ops/anchoring/rodeReach
 import { isSamePlace } from "../../../src/watch/anchor/anchorCircle.ts";
 import { type AnchorSource, SELF_SOURCE } from "../../../src/watch/anchor/anchorSource.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
-import { logAlarmRow } from "../../storage/alarmLog.ts";
+import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
 import { AnchorFraming } from "./anchorFraming.ts";
 import type {
   AnchoringFix,

@@ -6,7 +6,7 @@ import { clamp } from "../../../src/numbers.ts";
 import type { TimedFix } from "../../../src/ops/anchoring/anchorLanding.ts";
 import { type AnchorSource, SELF_SOURCE, sameSource } from "../../../src/watch/anchor/anchorSource.ts";
 import { gpsAntennaFromBowM, gpsAntennaPositionSet } from "../../../src/watch/anchor/hullStations.ts";
-import { logAlarmRow } from "../../storage/alarmLog.ts";
+import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
 import type { AnchoringFix, FixAnswer, FlowContext, MeasureStep, SourceOption } from "./anchoringState.ts";
 
 export const BOAT: AnchorSource = { kind: "boat" };

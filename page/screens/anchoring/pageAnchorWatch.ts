@@ -8,9 +8,9 @@ import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { ToldEvent } from "../../../src/watch/anchor/dragEvents.ts";
 import type { TrackPoint } from "../../../src/watch/anchor/dragSnapshot.ts";
 import { type AnchorChain, parseAnchorChain, type TiedUp } from "../../../src/watch/anchor/sharedAnchor.ts";
+import { Listeners, type Release } from "../../../storage/listeners.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 import { standingWords } from "../../core/standingWords.ts";
-import { Listeners, type Release } from "../../storage/listeners.ts";
 
 /** An anchor was sent to the core, which does not show it yet; "late" when it should have long since. */
 export type Arming = "pending" | "late" | null;

@@ -2,7 +2,7 @@
 import { isRecord, type JsonRecord } from "../../../src/json.ts";
 import { DEFAULT_PORT } from "../../../src/native/streams/streamSource.ts";
 import type { LinkSettings } from "../../../src/nmea/connectionSettings.ts";
-import { Listeners, type Release } from "../../storage/listeners.ts";
+import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { signalKClientName } from "./clientName.ts";
 import { type ConnectionState, parseConnectionState } from "./connectionState.ts";
 import { ACCESS_WAITS, SECURE_PAGE } from "./linkMarkers.ts";

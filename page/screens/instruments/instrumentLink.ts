@@ -10,9 +10,9 @@ import {
   nmeaLinkSettings,
 } from "../../../src/nmea/connectionSettings.ts";
 import { isLocalNmeaMode } from "../../../src/nmea/transport.ts";
+import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
+import { Listeners, type Release } from "../../../storage/listeners.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
-import { logAlarmRow } from "../../storage/alarmLog.ts";
-import { Listeners, type Release } from "../../storage/listeners.ts";
 import type { PageSettings } from "../settings/pageSettings.ts";
 import type { ConnectionState } from "./connectionState.ts";
 import type { InstrumentHost } from "./instrumentHost.ts";

@@ -2,8 +2,8 @@
 import { asText, type JsonRecord } from "../../../src/json.ts";
 import { sourceName, sourceType } from "../../../src/native/streams/streamSource.ts";
 import type { CoreCommand } from "../../../src/watch/input.ts";
+import { Listeners } from "../../../storage/listeners.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
-import { Listeners } from "../../storage/listeners.ts";
 import { NEEDS_APP } from "./linkMarkers.ts";
 import type { InstrumentBridge } from "./nativeNmeaBridge.ts";
 

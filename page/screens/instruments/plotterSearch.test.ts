@@ -5,7 +5,7 @@ import { busSentences, gpsSentences, MadeBoat, sentence } from "../../../test/ma
 import { discoverNmeaNetwork, type FoundSource, type NetworkFindings } from "./networkSearch.ts";
 import { type ChosenSource, PlotterSearch, type SearchReason } from "./plotterSearch.ts";
 
-vi.mock("../../storage/alarmLog.ts", () => ({ logAlarmRow: () => {} }));
+vi.mock("../../../storage/alarmLog/alarmLog.ts", () => ({ logAlarmRow: () => {} }));
 
 const position = gpsSentences.rmc(new MadeBoat({ lat: 50, lon: -5 }).at(0), 0);
 const OTHERS = sentence("!AIVDM,1,1,,A,13aG?P0P00PD;88MD5MTDww@2<0L,0", "!");

@@ -1,6 +1,6 @@
 // Questions to the boat's Signal K server over HTTP, each with a deadline.
 import { parseJson } from "../../../src/json.ts";
-import { readBytes } from "../../storage/blocks/fetchWithDeadlines.ts";
+import { readBytes } from "../../../storage/blocks/fetchWithDeadlines.ts";
 
 export interface ServerAnswer {
   readonly status: number;

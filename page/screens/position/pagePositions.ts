@@ -1,10 +1,10 @@
 // This device's and the boat's positions on the page: where they come from, and who hears of them.
 import { CourseFilter } from "../../../src/ops/courseFilter.ts";
+import type { TrackMirror } from "../../../storage/tracks/trackMirror.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 import { BrowserPositionWatcher } from "../../platform/browserPosition.ts";
 import { GpsAvailability } from "../../platform/gpsAvailability.ts";
 import type { ThemeMode } from "../../platform/themeMode.ts";
-import type { TrackMirror } from "../../storage/trackMirror.ts";
 import type { PageSettings } from "../settings/pageSettings.ts";
 import { BoatFixIntake } from "./boatFixes.ts";
 import { FixIntake, type OwnFix } from "./fixIntake.ts";

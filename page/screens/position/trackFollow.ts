@@ -2,7 +2,7 @@
 import type { TrackMeta } from "../../../src/track/trackFix.ts";
 import { sessionStart } from "../../../src/watch/crew/document/boatTrack.ts";
 import type { TrackView } from "../../../src/watch/track.ts";
-import type { TrackMirror } from "../../storage/trackMirror.ts";
+import type { TrackMirror } from "../../../storage/tracks/trackMirror.ts";
 
 export type FollowedTrack = Pick<TrackView, "crew" | "vessel" | "cell" | "start" | "list">;
 

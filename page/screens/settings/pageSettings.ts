@@ -6,9 +6,9 @@ import { normaliseParams, syncedParams } from "../../../src/ui/settingsRecord.ts
 import { VesselStore } from "../../../src/ui/vessels/vesselStore.ts";
 import type { ChangeSummary, CrewEdit } from "../../../src/ui/vessels/vesselsState.ts";
 import { setUnits } from "../../../src/units.ts";
+import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { type DeviceTexts, deviceTexts } from "../../platform/deviceTexts.ts";
 import { timeId } from "../../run/timeId.ts";
-import { Listeners, type Release } from "../../storage/listeners.ts";
 
 export interface PageSettingsOptions {
   readonly crewEdit?: (edit: CrewEdit) => void;

@@ -15,7 +15,7 @@ const TILES = new Map<string, Uint8Array<ArrayBuffer>>();
 let reads = 0;
 let release = "r1";
 
-vi.mock("../../storage/blocks/blockReads.ts", () => ({
+vi.mock("../../../storage/blocks/blockReads.ts", () => ({
   followedReleaseId: () => release,
   pieceIsCurrent: () => true,
   readReleaseDoc: async (path: string) => ({
@@ -29,7 +29,7 @@ vi.mock("../../storage/blocks/blockReads.ts", () => ({
     return bytes ? { bytes, codec: "bytes", type: "txt", block: "b" } : "absent";
   },
 }));
-vi.mock("../../storage/blocks/keepSets.ts", () => ({ keepSet: () => ({ add: () => {} }) }));
+vi.mock("../../../storage/blocks/keepSets.ts", () => ({ keepSet: () => ({ add: () => {} }) }));
 
 const { tideModelAt } = await import("./tideModelAt.ts");
 

@@ -33,10 +33,10 @@ import {
   pieceIsCurrent,
   readReleaseDoc,
   readTile,
-} from "../../storage/blocks/blockReads.ts";
-import { keepSet } from "../../storage/blocks/keepSets.ts";
-import { ReleaseCache } from "../../storage/blocks/releaseCache.ts";
-import { type SharedReads, sharedRead } from "../../storage/blocks/sharedRead.ts";
+} from "../../../storage/blocks/blockReads.ts";
+import { keepSet } from "../../../storage/blocks/keepSets.ts";
+import { ReleaseCache } from "../../../storage/blocks/releaseCache.ts";
+import { type SharedReads, sharedRead } from "../../../storage/blocks/sharedRead.ts";
 
 /** A nearest station so far off may have its tide at other times. */
 const FAR_STATION_KM = 30;

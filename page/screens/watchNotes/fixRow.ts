@@ -1,7 +1,7 @@
 // Every position that the page takes, as the alarm log keeps it.
 import { distanceM, validLatLon } from "../../../src/geo.ts";
 import type { JsonRecord } from "../../../src/json.ts";
-import { logAlarmRow } from "../../storage/alarmLog.ts";
+import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
 import type { PageAnchorWatch } from "../anchoring/pageAnchorWatch.ts";
 
 export interface LoggedFix {

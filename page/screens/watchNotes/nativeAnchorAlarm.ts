@@ -1,8 +1,8 @@
 // Keeps the host's own anchor alarm in step with the anchor watch.
 import { errorMessage } from "../../../src/errorMessage.ts";
 import { type AnchorSource, sourceKey } from "../../../src/watch/anchor/anchorSource.ts";
+import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
 import type { PageHost } from "../../platform/pageHost.ts";
-import { logAlarmRow } from "../../storage/alarmLog.ts";
 import type { PageAnchorWatch } from "../anchoring/pageAnchorWatch.ts";
 
 export interface NativeAlarmHooks {

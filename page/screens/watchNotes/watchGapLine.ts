@@ -1,11 +1,11 @@
 // Tells when the anchor watch was paused: the page was away, or its host's watch stood still.
 import { t } from "../../../src/i18n/index.ts";
 import type { ToldEvent } from "../../../src/watch/anchor/dragEvents.ts";
+import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
+import type { AlarmLogEvent } from "../../../storage/alarmLog/alarmLogPages.ts";
 import type { CoreHandle, HostEvent } from "../../core/coreHandle.ts";
 import type { StatusStack } from "../../layout/statusStack.ts";
 import type { PageHost } from "../../platform/pageHost.ts";
-import { logAlarmRow } from "../../storage/alarmLog.ts";
-import type { AlarmLogEvent } from "../../storage/alarmLogPages.ts";
 import type { PageAnchorWatch } from "../anchoring/pageAnchorWatch.ts";
 import { gapsFromLogRows, isGap, JOIN_MS, LEAST_MS, type WatchGap, watchGapText } from "./watchGaps.ts";
 

@@ -2,7 +2,7 @@
 import { clockText, dateText, durationText, type LocalTime, localTime } from "../../../src/i18n/dateWords.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { asText } from "../../../src/json.ts";
-import type { AlarmLogEvent } from "../../storage/alarmLogPages.ts";
+import type { AlarmLogEvent } from "../../../storage/alarmLog/alarmLogPages.ts";
 
 /** Wall ms. */
 export interface WatchGap {

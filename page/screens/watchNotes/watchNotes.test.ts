@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
+import type { AlarmLogEvent } from "../../../storage/alarmLog/alarmLogPages.ts";
 import type { PageHost } from "../../platform/pageHost.ts";
-import type { AlarmLogEvent } from "../../storage/alarmLogPages.ts";
 import type { PageAnchorWatch } from "../anchoring/pageAnchorWatch.ts";
 import { fixRow } from "./fixRow.ts";
 import { NativeAnchorAlarm } from "./nativeAnchorAlarm.ts";
@@ -10,7 +10,7 @@ import { sourceFixMark } from "./sourceFixMark.ts";
 import { WatchGapLine } from "./watchGapLine.ts";
 import { clockAt, gapsFromLogRows, watchGapText } from "./watchGaps.ts";
 
-vi.mock("../../storage/alarmLog.ts", () => ({ logAlarmRow: () => {} }));
+vi.mock("../../../storage/alarmLog/alarmLog.ts", () => ({ logAlarmRow: () => {} }));
 
 const MIN = 60_000;
 const DAY = new Date(2030, 5, 10).getTime();

@@ -1,10 +1,11 @@
 // A page with the stores of the product, and no screen.
-import { BlockClient } from "../../../page/storage/blocks/blockClient.ts";
-import { openOpfsDisk } from "../../../page/storage/blocks/blockDisks.ts";
-import { readTile } from "../../../page/storage/blocks/blockReads.ts";
-import { TrackStore } from "../../../page/storage/trackStore.ts";
-import { TrailClient } from "../../../page/storage/trailClient.ts";
+
 import type { TileKey } from "../../../src/data/blocks/tileKey.ts";
+import { BlockClient } from "../../../storage/blocks/blockClient.ts";
+import { openOpfsDisk } from "../../../storage/blocks/blockDisks.ts";
+import { readTile } from "../../../storage/blocks/blockReads.ts";
+import { TrackStore } from "../../../storage/tracks/trackStore.ts";
+import { TrailClient } from "../../../storage/tracks/trailClient.ts";
 
 const storage = {
   host: undefined as Worker | undefined,

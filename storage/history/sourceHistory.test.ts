@@ -1,0 +1,122 @@
+import "fake-indexeddb/auto";
+import { afterEach, expect, test, vi } from "vitest";
+import { type HistoryFix, mergeFixes } from "../../src/track/sourceHistory.ts";
+import { SourceHistoryDb } from "./sourceHistoryDb.ts";
+import { SourceHistoryStore } from "./sourceHistoryStore.ts";
+
+const START = 1_767_225_600_000;
+const SLOT = 600_000;
+const fix = (t: number, more: Partial<HistoryFix> = {}) => ({ t: START + t, lat: 46.8, lon: -30, ...more });
+const ref = (id: string, name = "") => ({ kind: "device", id, name });
+
+const open: SourceHistoryDb[] = [];
+afterEach(() => {
+  for (const database of open.splice(0)) database.close();
+  vi.restoreAllMocks();
+});
+let count = 0;
+function madeStores(contexts = 1) {
+  count += 1;
+  return Array.from({ length: contexts }, () => {
+    const database = new SourceHistoryDb(`history-${count}`, `inventories-${count}`);
+    open.push(database);
+    return { database, store: new SourceHistoryStore(database) };
+  }) as [
+    { database: SourceHistoryDb; store: SourceHistoryStore },
+    ...{ database: SourceHistoryDb; store: SourceHistoryStore }[],
+  ];
+}
+const seconds = (fixes: readonly HistoryFix[] = []) => fixes.map(({ t }) => t - START);
+
+test.each([
+  ["the first stands", [fix(0, { lat: 1 })], [fix(0, { lat: 2 })], [{ lat: 1 }]],
+  ["a vessel's name is added", [fix(0)], [fix(0, { vesselId: "a" })], [{ vesselId: "a" }]],
+  ["but not at another place", [fix(0)], [fix(0, { vesselId: "a", lat: 2 })], [{ lat: 46.8 }]],
+  ["a verdict beats none", [fix(0, { lat: 1 })], [fix(0, { aboard: true })], [{ aboard: true }]],
+  [
+    "two vessels at one time",
+    [fix(0, { aboard: true })],
+    [fix(0, { aboard: true, lat: 2 })],
+    [{ lat: 46.8 }, { lat: 2 }],
+  ],
+  ["once aboard is enough", [fix(0, { aboard: true })], [fix(0, { aboard: true })], [{ aboard: true }]],
+  [
+    "ashore beats aboard",
+    [fix(0, { aboard: true }), fix(0, { aboard: true, lat: 2 })],
+    [fix(0, { aboard: false })],
+    [{ aboard: false }],
+  ],
+] as const)("of fixes at one time: %s", (_, older, newer, expected) => {
+  const merged = mergeFixes(older, newer);
+  expect(merged).toMatchObject(expected);
+  expect(merged).toHaveLength(expected.length);
+});
+
+test("fixes are read from the journal and from chunks, each once, whatever was folded", async () => {
+  const [{ database, store }] = madeStores();
+  await store.append(ref("a", "Anna"), [fix(5), fix(SLOT + 1), { t: START, lat: 99, lon: 0 }]);
+  await store.append(ref("b"), [fix(7)]);
+  await store.append(ref("c"), [{ t: Number.NaN, lat: 0, lon: 0 }]);
+  expect(await database.journal()).toHaveLength(2);
+  const before = await store.between(START, START + 2 * SLOT);
+  await store.compact();
+  expect(await database.journal()).toEqual([]);
+  await store.append(ref("a"), [fix(5), fix(9)]);
+  const [first, second] = await store.between(START, START + SLOT);
+  expect(before.map(({ fixes }) => seconds(fixes))).toEqual([[7], [5, SLOT + 1]]);
+  expect([seconds(first?.fixes), seconds(second?.fixes), second?.ref.name]).toEqual([[7], [5, 9], "Anna"]);
+  // A chunk that ends where the time begins is not read, one that begins where it ends is.
+  expect((await database.chunks(START + SLOT, START + SLOT)).map(({ start }) => start - START)).toEqual([SLOT]);
+});
+
+test("digests follow folds of this context and of others", async () => {
+  const [a, b] = madeStores(2);
+  if (!b) throw new Error("one context");
+  await a.store.append(ref("x"), [fix(1)]);
+  const [digest] = await a.store.digests();
+  expect(digest).toMatchObject({ src: "device:x", start: START, n: 1 });
+  expect(await b.store.digests()).toEqual([digest]);
+  await b.store.append(ref("x"), [fix(2)]);
+  const [changed] = await b.store.digests(START + SLOT - 1);
+  expect(changed).toMatchObject({ n: 2 });
+  expect(changed?.h).not.toBe(digest?.h);
+  await vi.waitFor(async () => expect(await a.store.digests()).toEqual([changed]));
+  expect(await a.store.digests(START + SLOT)).toEqual([]);
+});
+
+test("of two contexts that fold one chunk, one gives way and nothing is lost", async () => {
+  const [a, b] = madeStores(2);
+  if (!b) throw new Error("one context");
+  await a.store.append(ref("x"), [fix(1)]);
+  const stale = vi.spyOn(b.database, "chunk").mockResolvedValueOnce(undefined);
+  const journal = await a.database.journal();
+  await a.store.compact();
+  await a.store.append(ref("x"), [fix(2)]);
+  await b.store.compact();
+  expect([journal.length, stale.mock.calls.length, (await b.database.journal()).length]).toEqual([1, 1, 1]);
+  expect(seconds((await b.store.chunk("device:x", START))?.fixes)).toEqual([1, 2]);
+});
+
+test("a chunk that cannot be read is put aside and holds nobody up", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  const [{ database, store }] = madeStores();
+  await store.append(ref("x"), [fix(1)]);
+  const chunk = await store.stored("device:x", START);
+  if (!chunk) throw new Error("no chunk");
+  await database.fold([{ chunk: { ...chunk, bytes: chunk.bytes.with(4, 9) }, expected: chunk }], []);
+  await store.append(ref("x"), [fix(2)]);
+  expect(seconds((await store.chunk("device:x", START))?.fixes)).toEqual([2]);
+  expect((await store.digests()).length).toBe(1);
+  expect(await database.chunk("device:x", START + 1)).toMatchObject({ n: 1 });
+  expect(warn).toHaveBeenCalled();
+});
+
+test("only so many peers' inventories are kept, the newest always", async () => {
+  const [{ store }] = madeStores();
+  for (let i = 10; i < 42; i += 1) await store.putInventory(`p${i}`, { i });
+  await store.putInventory("p05", { i: 5 });
+  expect(await store.inventory("p05")).toEqual({ i: 5 });
+  expect([await store.inventory("p10"), await store.inventory("p11")]).toEqual([null, { i: 11 }]);
+  await store.putInventory("p11", { i: 12 });
+  expect(await store.inventory("p12")).toEqual({ i: 12 });
+});

@@ -1,0 +1,237 @@
+// The database of position histories: new fixes in a journal, older ones in chunks of ten minutes for each source.
+import type { DBSchema } from "idb";
+import {
+  type ChunkDigest,
+  type HistoryChunk,
+  type HistoryFix,
+  historyFixes,
+  mergeFixes,
+  type SourceRef,
+} from "../../src/track/sourceHistory.ts";
+import { CHUNK_MS, tenMinuteSlotStart } from "../../src/track/trackFix.ts";
+import { inTransaction, openKvStore, openVersionedDb, STRICT_DURABILITY } from "../database.ts";
+import { Listeners } from "../listeners.ts";
+
+const HISTORY = "quillomarn-source-history";
+const INVENTORIES = "quillomarn-history-inventories";
+const MAX_INVENTORIES = 32;
+
+/** Fixes as they were appended, until they are folded into chunks. */
+export interface HistoryJournalRow extends SourceRef {
+  readonly src: string;
+  readonly fixes: readonly HistoryFix[];
+}
+
+export interface JournalEntry {
+  readonly key: number;
+  readonly row: HistoryJournalRow;
+}
+
+/** The state in which a chunk was read: a fold into any other state is given up. */
+export type ExpectedChunk = Pick<ChunkDigest, "n" | "h"> | "absent";
+
+export interface ChunkFold {
+  readonly chunk: HistoryChunk;
+  readonly expected: ExpectedChunk;
+}
+
+interface HistorySchema extends DBSchema {
+  journal: { key: number; value: HistoryJournalRow };
+  chunks: { key: [src: string, start: number]; value: HistoryChunk };
+}
+
+export interface SourceFixes {
+  readonly ref: SourceRef;
+  readonly fixes: readonly HistoryFix[];
+}
+
+export class SourceHistoryDb {
+  private readonly open;
+  private readonly inventories;
+  private readonly channelName: string;
+  private folds: BroadcastChannel | undefined;
+  /** Counts folds here and elsewhere: digests read across one do not count. */
+  private foldCount = 0;
+  /** Another context changed chunks. */
+  readonly folded = new Listeners<void>();
+  private known: Map<string, ChunkDigest> | undefined;
+
+  constructor(name = HISTORY, inventories = INVENTORIES) {
+    this.open = openVersionedDb<HistorySchema>(
+      name,
+      1,
+      (database) => {
+        const { objectStoreNames: there } = database;
+        if (!there.contains("journal")) database.createObjectStore("journal", { autoIncrement: true });
+        if (!there.contains("chunks")) database.createObjectStore("chunks", { keyPath: ["src", "start"] });
+      },
+      {
+        failed: "source history database could not open",
+        blocked: "source history database upgrade is blocked",
+      },
+    );
+    this.inventories = openKvStore(inventories, globalThis.indexedDB, "strict");
+    this.channelName = `${name}-fold`;
+  }
+
+  close(): void {
+    this.folds?.close();
+    this.folds = undefined;
+  }
+
+  async appendJournal(row: HistoryJournalRow): Promise<void> {
+    const transaction = (await this.open()).transaction("journal", "readwrite", STRICT_DURABILITY);
+    await inTransaction(transaction, () => transaction.store.add(row));
+  }
+
+  async journal(): Promise<JournalEntry[]> {
+    const { store } = (await this.open()).transaction("journal");
+    const [keys, rows] = await Promise.all([store.getAllKeys(), store.getAll()]);
+    return rows.map((row, i) => ({ key: keys[i] ?? 0, row }));
+  }
+
+  async chunk(src: string, start: number): Promise<HistoryChunk | undefined> {
+    return (await this.open()).get("chunks", [src, start]);
+  }
+
+  /** Chunks that overlap the times. Each source's older ones are jumped over unread. */
+  async chunks(from: number, to = Number.POSITIVE_INFINITY): Promise<HistoryChunk[]> {
+    const { store } = (await this.open()).transaction("chunks");
+    if (!Number.isFinite(from)) return (await store.getAll()).filter(({ start }) => start <= to);
+    const lower = from - CHUNK_MS;
+    const found: HistoryChunk[] = [];
+    let cursor = await store.openCursor();
+    while (cursor) {
+      const [src, start] = cursor.key;
+      if (start < lower) {
+        cursor = await cursor.continue([src, lower]);
+      } else if (start > to) {
+        cursor = await cursor.continue([`${src}\0`, lower]);
+      } else {
+        if (start + CHUNK_MS > from) found.push(cursor.value);
+        cursor = await cursor.continue();
+      }
+    }
+    return found;
+  }
+
+  /** Writes the chunks and lets the journal entries go. Answers false when another context changed a chunk first. */
+  async fold(folds: readonly ChunkFold[], journalKeys: readonly number[]): Promise<boolean> {
+    const transaction = (await this.open()).transaction(["journal", "chunks"], "readwrite", STRICT_DURABILITY);
+    const [journal, chunks] = [transaction.objectStore("journal"), transaction.objectStore("chunks")];
+    let isLost = false;
+    try {
+      await inTransaction(transaction, async () => {
+        for (const { chunk, expected } of folds) {
+          const held = await chunks.get([chunk.src, chunk.start]);
+          const isAsRead = expected === "absent" ? !held : held?.n === expected.n && held.h === expected.h;
+          if (isAsRead) continue;
+          isLost = true;
+          throw new Error("another context folded first");
+        }
+        await Promise.all([
+          ...folds.map(async ({ chunk }) => chunks.put(chunk)),
+          ...journalKeys.map((key) => journal.delete(key)),
+        ]);
+      });
+    } catch (error) {
+      if (isLost) return false;
+      throw error;
+    }
+    this.foldCount += 1;
+    for (const { chunk } of folds) this.known?.set(...digestEntry(chunk));
+    if (folds.length > 0) this.foldChannel()?.postMessage(0);
+    return true;
+  }
+
+  /** Of all chunks that reach past a time. */
+  async digests(from: number): Promise<ChunkDigest[]> {
+    this.foldChannel();
+    const known = this.known ?? (await this.readDigests());
+    // Chunks put aside stand between the slots, and are no news to anybody.
+    const counts = ({ start }: ChunkDigest) => start + CHUNK_MS > from && start === tenMinuteSlotStart(start);
+    return [...known.values()].filter(counts).map((digest) => ({ ...digest }));
+  }
+
+  private async readDigests(): Promise<Map<string, ChunkDigest>> {
+    const { foldCount } = this;
+    const digests = new Map<string, ChunkDigest>();
+    let cursor = await (await this.open()).transaction("chunks").store.openCursor();
+    while (cursor) {
+      digests.set(...digestEntry(cursor.value));
+      cursor = await cursor.continue();
+    }
+    if (foldCount === this.foldCount) this.known = digests;
+    return digests;
+  }
+
+  /** Opened by whoever first needs to know. */
+  followFolds(): void {
+    this.foldChannel();
+  }
+
+  private foldChannel(): BroadcastChannel | undefined {
+    if (this.folds || typeof BroadcastChannel === "undefined") return this.folds;
+    this.folds = new BroadcastChannel(this.channelName);
+    this.folds.onmessage = () => {
+      this.foldCount += 1;
+      this.known = undefined;
+      this.folded.tell();
+    };
+    return this.folds;
+  }
+
+  // What each peer of the history exchange was last known to have
+
+  async inventory(peer: string): Promise<unknown> {
+    return (await this.inventories.get(peer)) ?? null;
+  }
+
+  async putInventory(peer: string, record: unknown): Promise<void> {
+    if (!(await this.inventories.put(peer, record))) throw new Error("history inventory write failed");
+    const keys = await this.inventories.keys();
+    const others = keys.filter((key) => key !== peer).slice(0, Math.max(0, keys.length - MAX_INVENTORIES));
+    if (others.length > 0 && !(await this.inventories.delete(...others))) {
+      throw new Error("history inventory eviction failed");
+    }
+  }
+}
+
+const digestEntry = ({ src, start, n, h }: ChunkDigest): [string, ChunkDigest] => [
+  `${src}@${start}`,
+  { src, start, n, h },
+];
+
+/** The fixes of each source between two times, both included: folded ones and those still in the journal. */
+export async function readHistoryBetween(
+  database: Pick<SourceHistoryDb, "chunks" | "journal">,
+  from: number,
+  to: number,
+): Promise<SourceFixes[]> {
+  const [chunks, journal] = await Promise.all([database.chunks(from, to), database.journal()]);
+  const sources = new Map<string, { ref: SourceRef; fixes: HistoryFix[] }>();
+  const gather = (src: string, { kind, id, name }: SourceRef, fixes: readonly HistoryFix[]) => {
+    const source = sources.get(src) ?? { ref: { kind, id, name }, fixes: [] };
+    if (name !== "") source.ref = { kind, id, name };
+    for (const fix of fixes) if (fix.t >= from && fix.t <= to) source.fixes.push(fix);
+    sources.set(src, source);
+  };
+  for (const chunk of chunks) gather(chunk.src, chunk, fixesOf(chunk));
+  for (const { row } of journal) gather(row.src, row, row.fixes);
+  return [...sources.values()]
+    .map(({ ref, fixes }) => ({ ref, fixes: mergeFixes(fixes, []) }))
+    .filter(({ fixes }) => fixes.length > 0)
+    .sort((a, b) => labelOf(a.ref).localeCompare(labelOf(b.ref)));
+}
+
+const labelOf = ({ name, kind, id }: SourceRef): string => `${name} ${kind}:${id}`;
+
+/** One damaged chunk must not hide all others. */
+function fixesOf(chunk: HistoryChunk): HistoryFix[] {
+  try {
+    return historyFixes(chunk);
+  } catch (error) {
+    console.warn("source history: unreadable chunk skipped", chunk.src, chunk.start, error);
+    return [];
+  }
+}

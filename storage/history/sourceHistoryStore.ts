@@ -1,0 +1,147 @@
+// The position history as the page uses it: cheap appends, folded into chunks when somebody compares or sends them.
+import {
+  type ChunkDigest,
+  type HistoryChunk,
+  type HistoryFix,
+  historyChunk,
+  historyFixes,
+  mergeFixes,
+  type SourceRef,
+  sourceKey,
+} from "../../src/track/sourceHistory.ts";
+import { quantizeFix, type RawFix, tenMinuteSlotStart, validFix } from "../../src/track/trackFix.ts";
+import { AT_ONCE, type WorkRunner } from "../../src/workRunner.ts";
+import { type ChunkFold, readHistoryBetween, type SourceFixes, SourceHistoryDb } from "./sourceHistoryDb.ts";
+
+interface FoldGroup {
+  ref: SourceRef;
+  readonly src: string;
+  readonly start: number;
+  readonly fixes: HistoryFix[];
+}
+
+export interface SourceHistoryOptions {
+  /** This device, for its own recordings. */
+  readonly device?: Omit<SourceRef, "kind">;
+  /** Is told of chunks that are about to change. */
+  readonly folding?: (chunks: readonly Pick<ChunkDigest, "src" | "start">[]) => void | Promise<void>;
+  /** Leaves the thread to others between the steps of a compaction. */
+  readonly runner?: WorkRunner;
+}
+
+export class SourceHistoryStore {
+  private readonly database: SourceHistoryDb;
+  private readonly options: SourceHistoryOptions;
+  /** Appends and compactions run one after the other. */
+  private queue: Promise<unknown> = Promise.resolve();
+
+  constructor(database = new SourceHistoryDb(), options: SourceHistoryOptions = {}) {
+    this.database = database;
+    this.options = options;
+  }
+
+  private inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    const run = this.queue.then(work);
+    this.queue = run.catch(() => undefined);
+    return run;
+  }
+
+  async append(ref: SourceRef, fixes: readonly RawFix[]): Promise<void> {
+    const valid = fixes.filter(validFix).map(quantizeFix);
+    if (valid.length === 0) return;
+    const { kind, id, name } = ref;
+    await this.inTurn(() => this.database.appendJournal({ src: sourceKey(ref), kind, id, name, fixes: valid }));
+  }
+
+  /** This device's own GPS. */
+  async recordOwn(fix: RawFix): Promise<void> {
+    const { device } = this.options;
+    if (device) await this.append({ kind: "device", ...device }, [fix]);
+  }
+
+  /** The boat's position, as this device read it. */
+  async recordOwnBoat(fix: RawFix): Promise<void> {
+    const { device } = this.options;
+    if (device) await this.append({ kind: "boat", ...device }, [fix]);
+  }
+
+  /** Folds the journal into chunks. What another context folded first is taken up the next time. */
+  compact(): Promise<void> {
+    const { runner = AT_ONCE, folding } = this.options;
+    return this.inTurn(async () => {
+      await runner.yield();
+      const journal = await this.database.journal();
+      if (journal.length === 0) return;
+      const groups = new Map<string, FoldGroup>();
+      for (const { row } of journal) {
+        for (const fix of row.fixes) addTo(groups, row, fix);
+      }
+      const folds: ChunkFold[] = [];
+      for (const group of groups.values()) {
+        folds.push(...(await runner.work("history-compaction", group.fixes.length, () => this.foldGroup(group))));
+      }
+      await folding?.(folds.map(({ chunk: { src, start } }) => ({ src, start })));
+      await this.database.fold(
+        folds,
+        journal.map(({ key }) => key),
+      );
+    });
+  }
+
+  private async foldGroup({ ref, src, start, fixes }: FoldGroup): Promise<ChunkFold[]> {
+    const stored = await this.database.chunk(src, start);
+    const named = { ...ref, name: ref.name || (stored?.name ?? "") };
+    const expected = stored ? { n: stored.n, h: stored.h } : "absent";
+    let before: readonly HistoryFix[] = [];
+    const folds: ChunkFold[] = [];
+    try {
+      if (stored) before = historyFixes(stored);
+    } catch (error) {
+      // Perhaps a newer build's, after a return to this one: it is kept beside, for when it can be read again.
+      console.warn("source history: unreadable chunk put aside", src, start, error);
+      let free = start + 1;
+      while (await this.database.chunk(src, free)) free += 1;
+      if (stored) folds.push({ chunk: { ...stored, start: free }, expected: "absent" });
+    }
+    return [...folds, { chunk: historyChunk(named, start, mergeFixes(before, fixes)), expected }];
+  }
+
+  async digests(from = 0): Promise<ChunkDigest[]> {
+    await this.compact();
+    return this.database.digests(from);
+  }
+
+  async chunk(src: string, start: number): Promise<SourceFixes | null> {
+    const stored = await this.stored(src, start);
+    if (!stored) return null;
+    const { kind, id, name } = stored;
+    return { ref: { kind, id, name }, fixes: historyFixes(stored) };
+  }
+
+  async stored(src: string, start: number): Promise<HistoryChunk | null> {
+    await this.compact();
+    return (await this.database.chunk(src, start)) ?? null;
+  }
+
+  between(from: number, to: number): Promise<SourceFixes[]> {
+    return readHistoryBetween(this.database, from, to);
+  }
+
+  inventory(peer: string): Promise<unknown> {
+    return this.database.inventory(peer);
+  }
+
+  putInventory(peer: string, record: unknown): Promise<void> {
+    return this.database.putInventory(peer, record);
+  }
+}
+
+function addTo(groups: Map<string, FoldGroup>, row: SourceRef & { readonly src: string }, fix: HistoryFix): void {
+  const start = tenMinuteSlotStart(fix.t);
+  const key = `${row.src}@${start}`;
+  const { kind, id, name, src } = row;
+  const group = groups.get(key) ?? { ref: { kind, id, name }, src, start, fixes: [] };
+  if (name !== "") group.ref = { kind, id, name };
+  group.fixes.push(fix);
+  groups.set(key, group);
+}
