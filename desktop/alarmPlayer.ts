@@ -2,6 +2,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { webMono } from "../node/webMono.ts";
 import { backoffMs } from "../src/backoff.ts";
 import { errorMessage } from "../src/errorMessage.ts";
 import type { TimedSound } from "../src/native/web/hostMessages.ts";
@@ -19,7 +20,6 @@ import {
 import type { AlarmTone } from "../src/watch/present/alarmKinds.ts";
 import { type SirenWords, SMOKE_CYCLE } from "../src/watch/present/alarmSound.ts";
 import type { NoticeTone } from "../src/watch/present/alarmWords.ts";
-import { webMono } from "./service/webMono.ts";
 import type { Command } from "./shell/system/programs.ts";
 import { waveFile } from "./waveFile.ts";
 

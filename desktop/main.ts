@@ -1,5 +1,6 @@
 // The desktop application's main process: its start-up, its parts joined, and its end.
 import { resolve } from "node:path";
+import { webMono } from "../node/webMono.ts";
 import { errorMessage } from "../src/errorMessage.ts";
 import type { ServiceToMain } from "../src/native/web/hostMessages.ts";
 import { AlarmPlayer } from "./alarmPlayer.ts";
@@ -7,7 +8,6 @@ import { bundleResponse } from "./bundleOrigin.ts";
 import type { MainLog } from "./mainLog.ts";
 import { APP_NAME, createWindow, GRANTED, ORIGIN, ORIGIN_HOST } from "./mainWindow.ts";
 import { sandboxUnusable } from "./sandboxProbe.ts";
-import { webMono } from "./service/webMono.ts";
 import { ServiceSupervisor } from "./serviceSupervisor.ts";
 import type { DesktopShell, ShellWindow } from "./shell/desktopShell.ts";
 import { systemPlayer, systemSpeech } from "./systemSound.ts";

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
+import { openSlotFiles } from "../../node/fdFile.ts";
 import type { CoreToPage, GuardFrame, WatchStatus } from "../../src/native/web/hostMessages.ts";
 import { SlotFileKv } from "../../src/native/web/slotFileKv.ts";
 import { snapshotFrom } from "../../src/native/web/snapshotKeeper.ts";
@@ -9,7 +10,6 @@ import { gpsSentences, MadeBoat } from "../../test/made/madeBoat.ts";
 import { MadeDisk } from "../../test/made/madeDisk.ts";
 import { madeFolder } from "../../test/made/madeFolder.ts";
 import { CoreService, type CoreServiceOptions } from "./coreService.ts";
-import { openSlotFiles } from "./fdFile.ts";
 
 const cleanUps: (() => void)[] = [];
 afterEach(() => {

@@ -1,6 +1,10 @@
 // Runs the watch core inside the background service: its store, its requests, and who hears of its outputs.
 import { randomBytes } from "node:crypto";
 import { mkdirSync } from "node:fs";
+import { openSlotFiles, type SlotFiles } from "../../node/fdFile.ts";
+import { NodeTimers } from "../../node/nodeTimers.ts";
+import { nodeHttpClient, nodeSocketOpener } from "../../node/nodeWebClients.ts";
+import { webMono } from "../../node/webMono.ts";
 import type { CoreToPage, GuardFrame, PageToCore, TimedSound, WatchStatus } from "../../src/native/web/hostMessages.ts";
 import { OrderedAsyncKv } from "../../src/native/web/orderedAsyncKv.ts";
 import { SlotFileKv } from "../../src/native/web/slotFileKv.ts";
@@ -15,11 +19,7 @@ import type { CoreRequest } from "../../src/watch/request.ts";
 import { mergeWatchState } from "../../src/watch/state.ts";
 import type { CoreOutput, CoreSnapshot, WatchState } from "../../src/watch/watchState.ts";
 import { CrewLineOfCore, type MakeCrewLan } from "./crewLineOfCore.ts";
-import { openSlotFiles, type SlotFiles } from "./fdFile.ts";
-import { NodeTimers } from "./nodeTimers.ts";
-import { nodeHttpClient, nodeSocketOpener } from "./nodeWebClients.ts";
 import { dropOlderSnapshot, olderSnapshot } from "./olderSnapshot.ts";
-import { webMono } from "./webMono.ts";
 
 export interface CoreServiceOptions {
   readonly dir: string;

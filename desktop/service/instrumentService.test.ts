@@ -2,9 +2,9 @@ import { createSocket } from "node:dgram";
 import { once } from "node:events";
 import { type AddressInfo, createServer, type Server, type Socket } from "node:net";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import type { LanLink } from "../../node/lanLinks.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
 import { InstrumentService } from "./instrumentService.ts";
-import type { LanLink } from "./lanLinks.ts";
 
 const HERE = "127.0.0.1";
 const WIFI: LanLink = { iface: "wlan0", ip: "192.168.1.37", prefix: 24, mac: "aa" };

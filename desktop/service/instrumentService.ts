@@ -1,5 +1,9 @@
 // The boat's instruments as this computer reaches them, and its network.
 import { randomUUID } from "node:crypto";
+import { type LanLink, lanLinks } from "../../node/lanLinks.ts";
+import { NodeStreams } from "../../node/nodeStreams.ts";
+import { NodeTimers } from "../../node/nodeTimers.ts";
+import { webMono } from "../../node/webMono.ts";
 import { asText, type JsonRecord } from "../../src/json.ts";
 import { StreamHub } from "../../src/native/streams/streamHub.ts";
 import type { StreamState } from "../../src/native/streams/streamMessages.ts";
@@ -8,14 +12,10 @@ import { isLocalNmeaMode } from "../../src/nmea/transport.ts";
 import { isPositiveNumber } from "../../src/numbers.ts";
 import type { CoreCommand } from "../../src/watch/input.ts";
 import type { WatchState } from "../../src/watch/watchState.ts";
-import { type LanLink, lanLinks } from "./lanLinks.ts";
 import { NetworkWatch } from "./networkWatch.ts";
-import { NodeStreams } from "./nodeStreams.ts";
-import { NodeTimers } from "./nodeTimers.ts";
 import { plotterSearchIo } from "./plotterSearch.ts";
 import type { PlotterSearch } from "./serviceMethods.ts";
 import type { InstrumentEvent, InstrumentOutlets, Instruments } from "./serviceRouter.ts";
-import { webMono } from "./webMono.ts";
 
 interface SignalKLink {
   readonly host: string;

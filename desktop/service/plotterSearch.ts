@@ -2,8 +2,8 @@
 import { createSocket } from "node:dgram";
 import { lookup } from "node:dns/promises";
 import { connect } from "node:net";
-import { type LanLink, lanLinks, networkKey } from "./lanLinks.ts";
-import { discoverOnce } from "./multicastDns.ts";
+import { type LanLink, lanLinks, networkKey } from "../../node/lanLinks.ts";
+import { discoverOnce } from "../../node/multicastDns/multicastDns.ts";
 import type { PlotterSearch, SweepOptions } from "./serviceMethods.ts";
 
 /** Where some plotters make themselves known. */

@@ -1,10 +1,11 @@
 // The background service's process.
+
+import { lanLinks } from "../../node/lanLinks.ts";
 import { onSkippedRow } from "../../src/data/skippedRows.ts";
 import type { MainToService } from "../../src/native/web/hostMessages.ts";
 import { servicePort } from "../shell/serviceProcess.ts";
 import { CrewLan } from "./crewLan.ts";
 import { InstrumentService } from "./instrumentService.ts";
-import { lanLinks } from "./lanLinks.ts";
 import { ServiceRouter } from "./serviceRouter.ts";
 
 process.on("uncaughtException", (error) => {

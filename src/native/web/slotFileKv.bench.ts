@@ -1,7 +1,7 @@
 import { renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, bench, describe } from "vitest";
-import { openSlotFiles } from "../../../desktop/service/fdFile.ts";
+import { openSlotFiles } from "../../../node/fdFile.ts";
 import { madeFolder } from "../../../test/made/madeFolder.ts";
 import { SlotFileKv } from "./slotFileKv.ts";
 

@@ -1,8 +1,8 @@
 // Carries the instrument streams of a hub over this computer's sockets.
 import { createSocket } from "node:dgram";
 import { connect } from "node:net";
-import { asText } from "../../src/json.ts";
-import type { StreamEvent, StreamRequest } from "../../src/native/streams/streamMessages.ts";
+import { asText } from "../src/json.ts";
+import type { StreamEvent, StreamRequest } from "../src/native/streams/streamMessages.ts";
 
 const WORDS = new Map([
   ["ECONNREFUSED", "Connection refused"],

@@ -1,6 +1,6 @@
 // Announces and finds services on every network that the computer is on.
 import { setTimeout as sleep } from "node:timers/promises";
-import { lanLinks } from "./lanLinks.ts";
+import { lanLinks } from "../lanLinks.ts";
 import type { BrowserEvents, Peer } from "./mdnsBrowser.ts";
 import { MdnsLink, type PublishedService } from "./mdnsLink.ts";
 

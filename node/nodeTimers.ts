@@ -1,5 +1,5 @@
 // Timers that end together.
-import type { HostTimers } from "../../src/watch/host/shell/hostClock.ts";
+import type { HostTimers } from "../src/watch/host/shell/hostClock.ts";
 
 export class NodeTimers implements HostTimers {
   private readonly running = new Map<number, NodeJS.Timeout>();

@@ -3,7 +3,7 @@ import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { WebSocketServer } from "ws";
-import { closeServer, freePort, HERE, listen } from "../../standin/localServer.ts";
+import { closeServer, freePort, HERE, listen } from "../standin/localServer.ts";
 import { nodeHttpClient, nodeSocketOpener } from "./nodeWebClients.ts";
 
 const server = createServer((request, response) => {

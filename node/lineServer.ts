@@ -1,8 +1,8 @@
 // The TCP server of the crew's line, and every socket that carries its records.
 import { once } from "node:events";
 import { createServer, type Server, type Socket } from "node:net";
-import { LIMITS } from "../../src/watch/crew/lanRuntime/lanRecord.ts";
-import { LanSessions, type LanSessionsOptions } from "../../src/watch/crew/lanRuntime/lanSessions.ts";
+import { LIMITS } from "../src/watch/crew/lanRuntime/lanRecord.ts";
+import { LanSessions, type LanSessionsOptions } from "../src/watch/crew/lanRuntime/lanSessions.ts";
 import { webMono } from "./webMono.ts";
 
 /** A device that takes in nothing while more than this waits for it is given up. */
