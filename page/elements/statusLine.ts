@@ -1,15 +1,10 @@
 // What a screen says about the action just taken, and the running of such an action: once at a time, its outcome in words.
 import { html } from "lit-html";
+import type { Outcome } from "../model/outcome.ts";
 
 export interface StatusAction {
   readonly words: string;
   readonly run: () => void;
-}
-
-/** A refusal carries the words to show for it, where there are any. */
-export interface Outcome {
-  readonly ok: boolean;
-  readonly message?: string | undefined;
 }
 
 export class StatusLine {

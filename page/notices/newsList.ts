@@ -2,7 +2,7 @@
 import { html, nothing } from "lit-html";
 import { durationText } from "../../src/i18n/dateWords.ts";
 import { t } from "../../src/i18n/index.ts";
-import type { Outcome } from "../elements/statusLine.ts";
+import type { Outcome } from "../model/outcome.ts";
 import { type NewsPicture, type NewsTargets, newsRow, openNews } from "./newsRows.ts";
 import type { NoticeItem, NoticeKind } from "./notice.ts";
 import type { NoticesReader } from "./noticesReader.ts";

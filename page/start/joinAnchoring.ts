@@ -20,28 +20,30 @@ import type { ChartMap } from "../chart/map/chartMap.ts";
 import { isWatching } from "../core/coreHandle.ts";
 import type { TaskPanel } from "../layout/tasks.ts";
 import { Toaster } from "../layout/toast.ts";
-import { pageHostFor } from "../platform/pageHost.ts";
-import { AnchorConsole, type AnchorConsoleCallbacks } from "../screens/anchorConsole/anchorConsole.ts";
-import { NoAlarmLine } from "../screens/anchorConsole/noAlarmLine.ts";
-import { PositionSourceChip } from "../screens/anchorConsole/sourcePicker.ts";
-import { openAnchorHelp } from "../screens/anchorHelp/anchorHelpPage.ts";
-import { AnchoringFlow } from "../screens/anchoring/anchoringFlow.ts";
-import type { AnchoringHost, AnchoringOverlay, FixAnswer } from "../screens/anchoring/anchoringState.ts";
-import { chainOutOf } from "../screens/anchoring/chainOutControl.ts";
-import { ChartCamera } from "../screens/anchoring/chartCamera.ts";
-import { PageAnchorWatch } from "../screens/anchoring/pageAnchorWatch.ts";
-import { PlacingByHand } from "../screens/anchoring/placingByHand.ts";
-import type { SpotServices } from "../screens/anchoring/proposalDepth.ts";
-import { ChainOut } from "../screens/anchorPanels/chainOut.ts";
-import type { PagePositions } from "../screens/position/pagePositions.ts";
+import { PageAnchorWatch } from "../model/anchor/pageAnchorWatch.ts";
+import type { AnchoringOverlay } from "../model/anchor/placingPicture.ts";
+import type { PageSettings } from "../model/pageSettings.ts";
+import type { FixAnswer } from "../model/position/anchoringFix.ts";
+import type { PagePositions } from "../model/position/pagePositions.ts";
 import {
   CREW_FRESH_MS,
   crewOf,
   positionOfSource,
   positionSourceRows,
   sourceName,
-} from "../screens/position/sourcePositions.ts";
-import type { PageSettings } from "../screens/settings/pageSettings.ts";
+} from "../model/position/sourcePositions.ts";
+import { pageHostFor } from "../platform/pageHost.ts";
+import { AnchorConsole, type AnchorConsoleCallbacks } from "../screens/anchorConsole/anchorConsole.ts";
+import { NoAlarmLine } from "../screens/anchorConsole/noAlarmLine.ts";
+import { PositionSourceChip } from "../screens/anchorConsole/sourcePicker.ts";
+import { openAnchorHelp } from "../screens/anchorHelp/anchorHelpPage.ts";
+import { AnchoringFlow } from "../screens/anchoring/anchoringFlow.ts";
+import type { AnchoringHost } from "../screens/anchoring/anchoringState.ts";
+import { chainOutOf } from "../screens/anchoring/chainOutControl.ts";
+import { ChartCamera } from "../screens/anchoring/chartCamera.ts";
+import { PlacingByHand } from "../screens/anchoring/placingByHand.ts";
+import type { SpotServices } from "../screens/anchoring/proposalDepth.ts";
+import { ChainOut } from "../screens/anchorPanels/chainOut.ts";
 import { logFixRow } from "../screens/watchNotes/fixRow.ts";
 import { NativeAnchorAlarm } from "../screens/watchNotes/nativeAnchorAlarm.ts";
 import { RaiseUndo } from "../screens/watchNotes/raiseUndo.ts";

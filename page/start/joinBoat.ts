@@ -18,12 +18,12 @@ import { speedLogOf } from "../chart/hud/speedLog.ts";
 import type { ChartMap } from "../chart/map/chartMap.ts";
 import type { OwnVessel } from "../chart/ownShip/ownVessel.ts";
 import { CrewMarks } from "../chart/people/crewMarks.ts";
-import type { InstrumentLink } from "../screens/instruments/instrumentLink.ts";
-import { BoatSource } from "../screens/position/boatSource.ts";
-import type { PagePositions } from "../screens/position/pagePositions.ts";
+import type { InstrumentLink } from "../model/instruments/instrumentLink.ts";
+import type { PageSettings } from "../model/pageSettings.ts";
+import { BoatSource } from "../model/position/boatSource.ts";
+import type { PagePositions } from "../model/position/pagePositions.ts";
+import { newTideLookup } from "../model/tide/newTideLookup.ts";
 import type { CalibrationBox } from "../screens/settings/calibrationBox.ts";
-import type { PageSettings } from "../screens/settings/pageSettings.ts";
-import { newTideLookup } from "../screens/tide/newTideLookup.ts";
 import { NoVesselBoard } from "../screens/watchNotes/noVesselBoard.ts";
 import type { ScreenParts } from "./plainScreen.ts";
 

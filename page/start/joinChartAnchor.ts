@@ -7,9 +7,9 @@ import { SwingHeatChoice } from "../chart/anchor/swingHeatChoice.ts";
 import { heatTool } from "../chart/compute/heatTool.ts";
 import type { MenuEntry } from "../chart/frame/contextMenu.ts";
 import { TappedSpot } from "../chart/spot/tappedSpot.ts";
-import { crewFixes, sourceName } from "../screens/position/sourcePositions.ts";
-import { newTideLookup } from "../screens/tide/newTideLookup.ts";
-import { sourceFixMark } from "../screens/watchNotes/sourceFixMark.ts";
+import { sourceFixMark } from "../model/anchor/sourceFixMark.ts";
+import { crewFixes, sourceName } from "../model/position/sourcePositions.ts";
+import { newTideLookup } from "../model/tide/newTideLookup.ts";
 import { type AnchoringScreen, joinAnchoring } from "./joinAnchoring.ts";
 import type { BoatScreen } from "./joinBoat.ts";
 

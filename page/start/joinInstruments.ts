@@ -2,12 +2,12 @@
 import type { PageWatch } from "../core/openWatch.ts";
 import { chooseSampleBoat } from "../core/sampleBoat.ts";
 import { serviceInstruments } from "../core/serviceInstruments.ts";
+import { InstrumentHost } from "../model/instruments/instrumentHost.ts";
+import { InstrumentLink } from "../model/instruments/instrumentLink.ts";
+import { type InstrumentBridge, nativeNmeaBridge } from "../model/instruments/nativeNmeaBridge.ts";
+import { pageNmeaBridge } from "../model/instruments/pageNmeaBridge.ts";
+import type { PageSettings } from "../model/pageSettings.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
-import { InstrumentHost } from "../screens/instruments/instrumentHost.ts";
-import { InstrumentLink } from "../screens/instruments/instrumentLink.ts";
-import { type InstrumentBridge, nativeNmeaBridge } from "../screens/instruments/nativeNmeaBridge.ts";
-import { pageNmeaBridge } from "../screens/instruments/pageNmeaBridge.ts";
-import type { PageSettings } from "../screens/settings/pageSettings.ts";
 
 function bridgeOf({ core, service }: PageWatch): InstrumentBridge {
   if (service) return serviceInstruments(service);

@@ -5,7 +5,8 @@ import { onUnits } from "../../src/units.ts";
 import { Listeners } from "../../storage/listeners.ts";
 import type { CorePlace } from "../core/coreHandle.ts";
 import { type Follow, redrawAll } from "../elements/view.ts";
-import type { InstrumentLink } from "../screens/instruments/instrumentLink.ts";
+import type { InstrumentLink } from "../model/instruments/instrumentLink.ts";
+import type { PageSettings } from "../model/pageSettings.ts";
 import { type ConnectedMode, InstrumentPage } from "../screens/instruments/instrumentPage.ts";
 import { AlarmPage, alarmSummary } from "../screens/settings/alarmPage.ts";
 import { anchoringPage, anchoringSummary, boatPage, boatSummary } from "../screens/settings/boatPages.ts";
@@ -18,7 +19,6 @@ import {
   unitsSummary,
 } from "../screens/settings/displayPages.ts";
 import type { MenuPages } from "../screens/settings/menuPages.ts";
-import type { PageSettings } from "../screens/settings/pageSettings.ts";
 import { SettingSliders } from "../screens/settings/settingRows.ts";
 import { choosePageLang, chosenLang, deviceLang, wordsForWorkers } from "./pageWords.ts";
 import type { ScreenParts } from "./plainScreen.ts";

@@ -11,8 +11,8 @@ import { TrackObservations } from "../../storage/tracks/trackObservations.ts";
 import { TrackStore } from "../../storage/tracks/trackStore.ts";
 import { depthOf } from "../chart/hud/depthSection.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
+import { type FollowedTrack, TrackFollow } from "../model/position/trackFollow.ts";
 import type { NativeHost } from "../platform/nativeHost.ts";
-import { type FollowedTrack, TrackFollow } from "../screens/position/trackFollow.ts";
 
 export interface PageRecords {
   readonly track: TrackMirror;

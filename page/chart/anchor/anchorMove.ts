@@ -3,7 +3,7 @@ import type { Feature } from "geojson";
 import { Marker } from "maplibre-gl";
 import { distanceM, type LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
-import type { MovePicture } from "../../screens/anchoring/anchoringState.ts";
+import type { MovePicture } from "../../model/anchor/placingPicture.ts";
 import type { ChartHost } from "../map/chartHost.ts";
 import { circleFeature, lineFeature, pointFeature } from "../map/features.ts";
 import { EMPTY } from "../map/overlaySources.ts";

@@ -3,7 +3,7 @@ import { Marker } from "maplibre-gl";
 import { deltaLon, distanceM, type LatLon } from "../../../src/geo.ts";
 import { clamp } from "../../../src/numbers.ts";
 import type { Insets } from "../../layout/chartRoom.ts";
-import type { SourceMark as JudgedFixMark } from "../../screens/watchNotes/sourceFixMark.ts";
+import type { SourceMark as JudgedFixMark } from "../../model/anchor/sourceFixMark.ts";
 import type { AnchorFocus, ChartHost, ScreenPoint } from "../map/chartHost.ts";
 import { lineFeature, pointFeature } from "../map/features.ts";
 import { EMPTY } from "../map/overlaySources.ts";

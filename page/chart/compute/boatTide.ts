@@ -3,7 +3,7 @@ import { tideForStay } from "../../../src/tide/tideFacts.ts";
 import type { TideState } from "../../../src/tide/tideModel.ts";
 import { STAY_DEFAULT_H, type TideFact, type TideSource } from "../../../src/watch/tide/tideRecords.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
-import type { TideLookup } from "../../screens/tide/tideLookup.ts";
+import type { TideLookup } from "../../model/tide/tideLookup.ts";
 
 /** At a wall time, with the lowest and highest water of the stay from then on. */
 export const tideStateOf = (source: TideSource, ms: number): TideState =>

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { ComputeRequest } from "../../../src/compute/computeMessages.ts";
 import { DEFAULT_PARAMS } from "../../../src/config.ts";
-import { ViewTide } from "../../screens/tide/viewTide.ts";
+import { ViewTide } from "../../model/tide/viewTide.ts";
 import { ComputeRequests } from "./computeRequest.ts";
 
 beforeEach(() => {

@@ -5,7 +5,7 @@ import { type Bbox, bboxCovers, padBbox } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import type { TideModel, TideState } from "../../../src/tide/tideModel.ts";
 import { Listeners } from "../../../storage/listeners.ts";
-import { PENDING_TIDE, type ViewTide } from "../../screens/tide/viewTide.ts";
+import { PENDING_TIDE, type ViewTide } from "../../model/tide/viewTide.ts";
 import type { ChartHost } from "../map/chartHost.ts";
 import type { HeatRaster } from "../map/heatRaster.ts";
 import { tideStateOf } from "./boatTide.ts";

@@ -3,7 +3,7 @@ import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import { icon } from "../../elements/icon.ts";
 import { View } from "../../elements/view.ts";
-import type { PageSettings } from "../../screens/settings/pageSettings.ts";
+import type { PageSettings } from "../../model/pageSettings.ts";
 import type { ComputeRequests } from "./computeRequest.ts";
 
 /** `isAnchored`: a boat that lies at anchor looks for no place. */

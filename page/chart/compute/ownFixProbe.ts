@@ -15,7 +15,7 @@ import { errorMessage } from "../../../src/errorMessage.ts";
 import { distanceM, type LatLon } from "../../../src/geo.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { diaryRow } from "../../diagnostics/diary.ts";
-import type { TideLookup } from "../../screens/tide/tideLookup.ts";
+import type { TideLookup } from "../../model/tide/tideLookup.ts";
 import type { DepthSection } from "../hud/depthSection.ts";
 import type { BoatFixSender } from "./boatFixSender.ts";
 import { type BoatTide, tideStateOf } from "./boatTide.ts";

@@ -2,7 +2,7 @@
 import type { ChartResultStats } from "../../../src/compute/computeMessages.ts";
 import { t } from "../../../src/i18n/index.ts";
 import type { StatusLevel } from "../../layout/statusStack.ts";
-import type { TideBanner } from "../../screens/tide/viewTide.ts";
+import type { TideBanner } from "../../model/tide/viewTide.ts";
 
 /** Words for something that could not be read, and whether it is tried again: nobody has to read that out of the words. */
 export interface ChartWarning {

@@ -2,7 +2,7 @@
 import { durationText } from "../../../src/i18n/dateWords.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { crewFixLive } from "../../../src/ops/quietFix.ts";
-import { type CrewFixNow, crewFixes, type PositionSources } from "../../screens/position/sourcePositions.ts";
+import { type CrewFixNow, crewFixes, type PositionSources } from "../../model/position/sourcePositions.ts";
 import type { AnchorOverlay } from "../anchor/anchorOverlay.ts";
 import type { CrewMarks, PeerMark } from "../people/crewMarks.ts";
 

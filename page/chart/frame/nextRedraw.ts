@@ -1,8 +1,8 @@
 // When something that the chart shows changes by its age alone: until then the page may sleep.
 import { FRESHNESS_MS } from "../../../src/time/freshness.ts";
-import type { BoatSource } from "../../screens/position/boatSource.ts";
-import type { PagePositions } from "../../screens/position/pagePositions.ts";
-import { crewFixes } from "../../screens/position/sourcePositions.ts";
+import type { BoatSource } from "../../model/position/boatSource.ts";
+import type { PagePositions } from "../../model/position/pagePositions.ts";
+import { crewFixes } from "../../model/position/sourcePositions.ts";
 import { nextAgeText } from "./crewPlaces.ts";
 
 const KINDS = ["position", "heading", "attitude", "motion", "apparentWind"] as const;

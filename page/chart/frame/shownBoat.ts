@@ -2,7 +2,7 @@
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import type { TrueWind } from "../../../src/ops/wind/trueWindNow.ts";
 import { Listeners } from "../../../storage/listeners.ts";
-import type { BoatPlace } from "../../screens/position/boatSource.ts";
+import type { BoatPlace } from "../../model/position/boatSource.ts";
 
 export class ShownBoat {
   place: BoatPlace | null = null;

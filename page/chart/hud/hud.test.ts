@@ -6,7 +6,7 @@ import { grounding } from "../../../src/i18n/en/grounding.ts";
 import { useEnglish } from "../../../src/i18n/index.ts";
 import { DEFAULT_UNITS, setUnits } from "../../../src/units.ts";
 import type { DepthEpisodeView } from "../../../src/watch/depth/depthEpisode.ts";
-import { DepthAlarmView } from "../../screens/anchorConsole/depthAlarmView.ts";
+import { DepthAlarmView } from "../../model/depthAlarmView.ts";
 import { chartDepth, depthFigure, depthStateOf } from "./depthReadout.ts";
 import type { DepthSection } from "./depthSection.ts";
 import { chipWords, shownDepthAlarm } from "./groundingChip.ts";

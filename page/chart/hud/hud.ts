@@ -12,7 +12,7 @@ import { LABEL, MPS_PER, units } from "../../../src/units.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
 import { richText } from "../../elements/richText.ts";
 import { View } from "../../elements/view.ts";
-import { DepthAlarmView } from "../../screens/anchorConsole/depthAlarmView.ts";
+import { DepthAlarmView } from "../../model/depthAlarmView.ts";
 import { chartDepth, type DepthRecord, NO_FIGURE, sounderDepth, widestDepth } from "./depthReadout.ts";
 import { depthOf } from "./depthSection.ts";
 import { groundingChip, shownDepthAlarm } from "./groundingChip.ts";

@@ -2,7 +2,7 @@
 import type { AnchoringParams } from "../../../src/compute/anchoring/anchoringGeometry.ts";
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import { distanceM, type LatLon } from "../../../src/geo.ts";
-import type { TideLookup } from "../../screens/tide/tideLookup.ts";
+import type { TideLookup } from "../../model/tide/tideLookup.ts";
 import { tideStateOf } from "../compute/boatTide.ts";
 import type { DepthProbes } from "../compute/depthProbes.ts";
 import { depthStateOf } from "./depthReadout.ts";

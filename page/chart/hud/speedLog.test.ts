@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { CourseFilter } from "../../../src/ops/courseFilter.ts";
-import type { PositionRef } from "../../screens/position/fixCandidates.ts";
+import type { PositionRef } from "../../model/position/fixCandidates.ts";
 import { speedLogOf } from "./speedLog.ts";
 
 const HEARD_MS = 1_000_000;

@@ -2,7 +2,7 @@
 import type { CourseFilter } from "../../../src/ops/courseFilter.ts";
 import { FRESHNESS_MS, observationFresh } from "../../../src/time/freshness.ts";
 import { units } from "../../../src/units.ts";
-import type { PositionRef } from "../../screens/position/fixCandidates.ts";
+import type { PositionRef } from "../../model/position/fixCandidates.ts";
 
 export interface SpeedLog {
   readonly sogMps: number | null;

@@ -6,8 +6,8 @@ import type { AnchorSource } from "../../../src/watch/anchor/anchorSource.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import { icon } from "../../elements/icon.ts";
 import { View } from "../../elements/view.ts";
+import type { Arming } from "../../model/anchor/pageAnchorWatch.ts";
 import type { AnchoringConsole, AnchoringMode } from "../anchoring/anchoringState.ts";
-import type { Arming } from "../anchoring/pageAnchorWatch.ts";
 import { ConfirmPress } from "./confirmPress.ts";
 import {
   type AboardChoice,

@@ -2,7 +2,7 @@
 import { expect, test } from "vitest";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { DepthEpisodeView } from "../../../src/watch/depth/depthEpisode.ts";
-import { DepthAlarmView } from "./depthAlarmView.ts";
+import { DepthAlarmView } from "../../model/depthAlarmView.ts";
 import { type AnchorPreview, type StepFacts, stepStatus } from "./statusChip.ts";
 import { type LineFacts, syncLine } from "./watchLine.ts";
 

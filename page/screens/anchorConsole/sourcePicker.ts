@@ -5,7 +5,8 @@ import { t } from "../../../src/i18n/index.ts";
 import { type AnchorSource, sameSource, sourceKey } from "../../../src/watch/anchor/anchorSource.ts";
 import { icon } from "../../elements/icon.ts";
 import { View } from "../../elements/view.ts";
-import type { SourceChip, SourceOption } from "../anchoring/anchoringState.ts";
+import type { SourceOption } from "../../model/position/anchoringFix.ts";
+import type { SourceChip } from "../anchoring/anchoringState.ts";
 
 export interface SourceItem {
   readonly key: string;

@@ -4,8 +4,8 @@ import { html, nothing } from "lit-html";
 import { num, t } from "../../../src/i18n/index.ts";
 import { round } from "../../../src/numbers.ts";
 import { fmtLen, fmtLen0 } from "../../../src/units.ts";
+import type { Arming } from "../../model/anchor/pageAnchorWatch.ts";
 import type { AnchoringMode } from "../anchoring/anchoringState.ts";
-import type { Arming } from "../anchoring/pageAnchorWatch.ts";
 
 /** What anchoring where the boat is now would be like. */
 export interface AnchorPreview {

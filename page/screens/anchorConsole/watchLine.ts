@@ -5,7 +5,7 @@ import { fmtLen0 } from "../../../src/units.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import { dragHeldText, fromCentreWords } from "../../../src/watch/anchor/watchLine.ts";
 import { View } from "../../elements/view.ts";
-import type { Arming } from "../anchoring/pageAnchorWatch.ts";
+import type { Arming } from "../../model/anchor/pageAnchorWatch.ts";
 import type { ConfirmPress } from "./confirmPress.ts";
 import { radiusWords } from "./radiusControl.ts";
 

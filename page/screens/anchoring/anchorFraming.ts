@@ -1,7 +1,8 @@
 // Keeps the circle and the boat in the part of the chart that the panels leave open.
 import { distanceM, type LatLon, localDestination, metresFrom, offsetMetres } from "../../../src/geo.ts";
 import type { Insets } from "../../layout/chartRoom.ts";
-import type { ChartCircle, FlowContext } from "./anchoringState.ts";
+import type { ChartCircle } from "../../model/anchor/placingPicture.ts";
+import type { FlowContext } from "./anchoringState.ts";
 
 const SETTLE_PASSES = 8;
 const MOST_ZOOM = 18;

@@ -4,8 +4,9 @@ import { isPositiveNumber } from "../../../src/numbers.ts";
 import { type AnchorMarkPlace, fitAnchorMarks, type MarksFit } from "../../../src/ops/anchoring/anchorMarksFit.ts";
 import { circleRadiusM } from "../../../src/ops/anchoring/rodeReach.ts";
 import { fmtLen } from "../../../src/units.ts";
+import type { ChartCircle } from "../../model/anchor/placingPicture.ts";
 import { MarksBar, type MarksTone } from "../anchorPanels/marksBar.ts";
-import type { ChartCircle, FlowContext } from "./anchoringState.ts";
+import type { FlowContext } from "./anchoringState.ts";
 import type { Propose } from "./anchorProposal.ts";
 import { ChartBarScreen } from "./chartBarScreen.ts";
 

@@ -7,10 +7,11 @@ import { Listeners } from "../../../storage/listeners.ts";
 import { MadeClock } from "../../../test/made/madeClock.ts";
 import { MadeDevice } from "../../../test/made/madeDevice.ts";
 import type { CoreStanding } from "../../core/coreHandle.ts";
+import { PageAnchorWatch } from "../../model/anchor/pageAnchorWatch.ts";
+import type { FixAnswer } from "../../model/position/anchoringFix.ts";
 import { AnchoringFlow, type RaisedAnchor } from "./anchoringFlow.ts";
-import type { AnchoringParts, FixAnswer, PlacingScreen } from "./anchoringState.ts";
+import type { AnchoringParts, PlacingScreen } from "./anchoringState.ts";
 import { chainOutOf } from "./chainOutControl.ts";
-import { PageAnchorWatch } from "./pageAnchorWatch.ts";
 
 vi.mock("../../../storage/alarmLog/alarmLog.ts", () => ({ logAlarmRow: () => {} }));
 vi.mock("../../run/backStack.ts", () => ({

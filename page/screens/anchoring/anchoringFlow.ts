@@ -11,16 +11,15 @@ import { isSamePlace } from "../../../src/watch/anchor/anchorCircle.ts";
 import { type AnchorSource, SELF_SOURCE } from "../../../src/watch/anchor/anchorSource.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
+import type { ChartCircle } from "../../model/anchor/placingPicture.ts";
+import type { AnchoringFix, FixAnswer } from "../../model/position/anchoringFix.ts";
 import { AnchorFraming } from "./anchorFraming.ts";
 import type {
-  AnchoringFix,
   AnchoringMode,
   AnchoringParts,
   ArmedFrom,
   ChainTarget,
-  ChartCircle,
   DropPoint,
-  FixAnswer,
   FlowContext,
   MeasureStep,
   PlacingScreen,

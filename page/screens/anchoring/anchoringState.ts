@@ -1,4 +1,5 @@
 // What the pieces of the anchoring flow share: its state, what it uses of the page, and what its screens ask of it.
+
 import type { BoatParams } from "../../../src/config.ts";
 import type { LatLon } from "../../../src/geo.ts";
 import type { TimedFix } from "../../../src/ops/anchoring/anchorLanding.ts";
@@ -11,7 +12,9 @@ import type { FollowMode } from "../../chart/follow/followMode.ts";
 import type { Insets } from "../../layout/chartRoom.ts";
 import type { PageLayout } from "../../layout/pageLayout.ts";
 import type { TaskPanel } from "../../layout/tasks.ts";
-import type { Arming, PageAnchorWatch } from "./pageAnchorWatch.ts";
+import type { Arming, PageAnchorWatch } from "../../model/anchor/pageAnchorWatch.ts";
+import type { AnchoringOverlay, ChartCircle } from "../../model/anchor/placingPicture.ts";
+import type { AnchoringFix, FixAnswer, SourceOption } from "../../model/position/anchoringFix.ts";
 
 /**
  * No anchor; on the way to the spot (the next press is Drop); the anchor is down and the boat backs down on it (the next
@@ -28,21 +31,6 @@ export interface FromBow {
 }
 
 // Positions ----------------------------------------------------------------------------------------------------------
-
-export interface AnchoringFix extends LatLon {
-  /** When it was observed, wall ms. */
-  readonly time: number;
-  /** Metres; null when the source tells none. */
-  readonly accuracy: number | null;
-  readonly accuracyFrom?: "reported" | "hdop-estimate";
-  readonly hdop?: number;
-  /** How far aft of the bow it was measured; absent where that is the source's usual place. */
-  readonly fromBowM?: number;
-}
-
-/** A position that may be measured from now, or why there is none, in words. */
-export type FixAnswer =
-  { readonly ok: true; readonly fix: AnchoringFix } | { readonly ok: false; readonly error: string };
 
 /** Where Drop was pressed. */
 export interface DropPoint extends LatLon {
@@ -73,39 +61,7 @@ export interface ChainTarget {
   readonly boatM: number;
 }
 
-export interface ChartCircle {
-  readonly centre: LatLon;
-  readonly radius: number;
-}
-
 // What the flow uses of the chart and of its panels -------------------------------------------------------------------
-
-/** A candidate for the anchor or its circle, as the chart shows it while it is moved. */
-export interface MovePicture {
-  readonly candidate: LatLon | null;
-  readonly radiusM: number;
-  /** Where it was. */
-  readonly origin: LatLon | null;
-  readonly boat: LatLon | null;
-  readonly beyondRode: boolean;
-  /** Where the boat was at a picked time. */
-  readonly at?: LatLon | null;
-}
-
-/** The anchor overlay of the chart map, as far as the flow draws with it. */
-export interface AnchoringOverlay {
-  setAnchorMoving(on: boolean, mode?: "anchor" | "circle"): void;
-  setAnchorMoveViz(picture: MovePicture | null): void;
-  setMoveTrack(track: readonly (readonly [lon: number, lat: number])[] | null): void;
-  setRadiusHandle(at: LatLon | null, words?: string, onLeft?: boolean): void;
-  hideRadiusHandle(): void;
-  setMarkViz(
-    marks: {
-      readonly marks: readonly (readonly [lon: number, lat: number])[];
-      readonly circle: (LatLon & { readonly radiusM: number }) | null;
-    } | null,
-  ): void;
-}
 
 /** The chart's camera, as far as the flow places it. Insets in CSS pixels. */
 export interface AnchoringCamera {
@@ -144,15 +100,6 @@ export interface AnchoringConsole {
   setTask(kind: "console" | "flow" | null, plain: boolean): void;
   /** The step that was folded away and may go on, and whether there is an anchoring to cancel. */
   setContinue(step: string | null, canCancel: boolean): void;
-}
-
-export interface SourceOption {
-  readonly source: AnchorSource;
-  readonly label: string;
-  readonly detail?: string;
-  readonly group?: string;
-  /** Why it can't be chosen now. */
-  readonly off?: string;
 }
 
 /** A chip that shows a position source and lets the user choose another one. */

@@ -3,8 +3,8 @@ import { distanceM, type LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { isSamePlace } from "../../../src/watch/anchor/anchorCircle.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
+import type { ChartCircle } from "../../model/anchor/placingPicture.ts";
 import type { MoveBar } from "../anchorPanels/moveBar.ts";
-import type { ChartCircle } from "./anchoringState.ts";
 import { ChartBarScreen } from "./chartBarScreen.ts";
 
 export interface MoveState {

@@ -7,7 +7,8 @@ import type { TimedFix } from "../../../src/ops/anchoring/anchorLanding.ts";
 import { type AnchorSource, SELF_SOURCE, sameSource } from "../../../src/watch/anchor/anchorSource.ts";
 import { gpsAntennaFromBowM, gpsAntennaPositionSet } from "../../../src/watch/anchor/hullStations.ts";
 import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
-import type { AnchoringFix, FixAnswer, FlowContext, MeasureStep, SourceOption } from "./anchoringState.ts";
+import type { AnchoringFix, FixAnswer, SourceOption } from "../../model/position/anchoringFix.ts";
+import type { FlowContext, MeasureStep } from "./anchoringState.ts";
 
 export const BOAT: AnchorSource = { kind: "boat" };
 /** An older fix of this device does not tell where she is now. */

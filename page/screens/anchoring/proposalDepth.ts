@@ -5,7 +5,7 @@ import { t } from "../../../src/i18n/index.ts";
 import { tideForStay } from "../../../src/tide/tideFacts.ts";
 import type { TideState } from "../../../src/tide/tideModel.ts";
 import { STAY_DEFAULT_H } from "../../../src/watch/tide/tideRecords.ts";
-import type { TideLookup } from "../tide/tideLookup.ts";
+import type { TideLookup } from "../../model/tide/tideLookup.ts";
 
 export type SetModel =
   | { readonly state: "loading" }

@@ -4,13 +4,13 @@ import { t } from "../../../src/i18n/index.ts";
 import { defaultPortOf } from "../../../src/native/streams/streamSource.ts";
 import { type ConnectionMode, DEFAULT_NMEA, type NmeaSettings } from "../../../src/nmea/connectionSettings.ts";
 import { isLocalNmeaMode } from "../../../src/nmea/transport.ts";
-import type { PageSettings } from "../settings/pageSettings.ts";
+import type { LinkState } from "../../model/instruments/connectionState.ts";
+import type { InstrumentLink } from "../../model/instruments/instrumentLink.ts";
+import { ACCESS_DENIED } from "../../model/instruments/linkMarkers.ts";
+import type { DeviceSource } from "../../model/instruments/nativeNmeaBridge.ts";
+import type { SearchStatus } from "../../model/instruments/plotterSearch.ts";
+import type { PageSettings } from "../../model/pageSettings.ts";
 import { choiceRow } from "../settings/settingRows.ts";
-import type { LinkState } from "./connectionState.ts";
-import type { InstrumentLink } from "./instrumentLink.ts";
-import { ACCESS_DENIED } from "./linkMarkers.ts";
-import type { DeviceSource } from "./nativeNmeaBridge.ts";
-import type { SearchStatus } from "./plotterSearch.ts";
 
 export type ConnectedMode = Exclude<ConnectionMode, "auto">;
 

@@ -11,8 +11,8 @@ import {
 } from "../../../src/ops/alarmSounds.ts";
 import { ALARM_TEST_MS } from "../../../src/watch/alarms/alarmTest.ts";
 import type { PageWatch } from "../../core/openWatch.ts";
+import type { PageSettings } from "../../model/pageSettings.ts";
 import { paramRows } from "./boatPages.ts";
-import type { PageSettings } from "./pageSettings.ts";
 import { checkRow, choiceRow, type SettingSliders, settingGroup } from "./settingRows.ts";
 
 /** Long enough to hear both of the siren's pitches. */

@@ -14,7 +14,7 @@ import {
 import { fixed, t } from "../../../src/i18n/index.ts";
 import { fmtLen } from "../../../src/units.ts";
 import { GPS_ANTENNA_HEIGHT_MAX_M } from "../../../src/watch/anchor/hullStations.ts";
-import type { PageSettings } from "./pageSettings.ts";
+import type { PageSettings } from "../../model/pageSettings.ts";
 import { type NumberSetting, type SettingSliders, settingGroup } from "./settingRows.ts";
 
 const ASSUMED: { readonly [Key in ParamMeta["key"]]?: number } = { loa: ASSUMED_LOA_M, draft: ASSUMED_DRAFT_M };

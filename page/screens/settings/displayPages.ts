@@ -5,8 +5,8 @@ import { lang, t, wordsOf } from "../../../src/i18n/index.ts";
 import { LANGS, type Lang } from "../../../src/i18n/languages.ts";
 import { UI_SIZE } from "../../../src/ui/pagePrefs.ts";
 import { AVG_WINDOWS, DISTANCE_UNITS, LABEL, LENGTH_UNITS, SPEED_UNITS, type Units } from "../../../src/units.ts";
+import type { PageSettings } from "../../model/pageSettings.ts";
 import type { ThemeMode } from "../../platform/themeMode.ts";
-import type { PageSettings } from "./pageSettings.ts";
 import { choiceRow, type SettingSliders } from "./settingRows.ts";
 
 /** In its own language, as whoever reads only that one finds it. */

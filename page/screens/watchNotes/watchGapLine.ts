@@ -5,9 +5,16 @@ import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
 import type { AlarmLogEvent } from "../../../storage/alarmLog/alarmLogPages.ts";
 import type { CoreHandle, HostEvent } from "../../core/coreHandle.ts";
 import type { StatusStack } from "../../layout/statusStack.ts";
+import type { PageAnchorWatch } from "../../model/anchor/pageAnchorWatch.ts";
+import {
+  gapsFromLogRows,
+  isGap,
+  JOIN_MS,
+  LEAST_MS,
+  type WatchGap,
+  watchGapText,
+} from "../../model/anchor/watchGaps.ts";
 import type { PageHost } from "../../platform/pageHost.ts";
-import type { PageAnchorWatch } from "../anchoring/pageAnchorWatch.ts";
-import { gapsFromLogRows, isGap, JOIN_MS, LEAST_MS, type WatchGap, watchGapText } from "./watchGaps.ts";
 
 const KEPT = 8;
 const SHOWN_MS = 600_000;

@@ -1,14 +1,14 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { AlarmLogEvent } from "../../../storage/alarmLog/alarmLogPages.ts";
+import type { PageAnchorWatch } from "../../model/anchor/pageAnchorWatch.ts";
+import { sourceFixMark } from "../../model/anchor/sourceFixMark.ts";
+import { clockAt, gapsFromLogRows, watchGapText } from "../../model/anchor/watchGaps.ts";
 import type { PageHost } from "../../platform/pageHost.ts";
-import type { PageAnchorWatch } from "../anchoring/pageAnchorWatch.ts";
 import { fixRow } from "./fixRow.ts";
 import { NativeAnchorAlarm } from "./nativeAnchorAlarm.ts";
 import { RaiseUndo } from "./raiseUndo.ts";
-import { sourceFixMark } from "./sourceFixMark.ts";
 import { WatchGapLine } from "./watchGapLine.ts";
-import { clockAt, gapsFromLogRows, watchGapText } from "./watchGaps.ts";
 
 vi.mock("../../../storage/alarmLog/alarmLog.ts", () => ({ logAlarmRow: () => {} }));
 

@@ -3,6 +3,7 @@ import "../layoutPage/chart.css";
 import { html, render } from "lit-html";
 import { PageLayout } from "../../../page/layout/pageLayout.ts";
 import { TaskPanel } from "../../../page/layout/tasks.ts";
+import { PageAnchorWatch } from "../../../page/model/anchor/pageAnchorWatch.ts";
 import { AnchorConsole } from "../../../page/screens/anchorConsole/anchorConsole.ts";
 import { NoAlarmLine } from "../../../page/screens/anchorConsole/noAlarmLine.ts";
 import { RadiusControl } from "../../../page/screens/anchorConsole/radiusControl.ts";
@@ -11,7 +12,6 @@ import { openAnchorHelp } from "../../../page/screens/anchorHelp/anchorHelpPage.
 import { AnchoringFlow } from "../../../page/screens/anchoring/anchoringFlow.ts";
 import type { AnchoringHost, FromBow } from "../../../page/screens/anchoring/anchoringState.ts";
 import { chainOutOf } from "../../../page/screens/anchoring/chainOutControl.ts";
-import { PageAnchorWatch } from "../../../page/screens/anchoring/pageAnchorWatch.ts";
 import { PlacingByHand } from "../../../page/screens/anchoring/placingByHand.ts";
 import { ChainOut } from "../../../page/screens/anchorPanels/chainOut.ts";
 import { emptyProbeResult, type ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";

@@ -2,8 +2,8 @@
 import { html } from "lit-html";
 import type { BackendAnswer } from "../../../page/backend/backendClient.ts";
 import type { CoreHandle } from "../../../page/core/coreHandle.ts";
-import type { Outcome } from "../../../page/elements/statusLine.ts";
 import { View } from "../../../page/elements/view.ts";
+import type { Outcome } from "../../../page/model/outcome.ts";
 import { MessageNotifications } from "../../../page/notices/messageNotifications.ts";
 import { onMessageOpen } from "../../../page/notices/messageOpen.ts";
 import { NewsCard, NewsPage } from "../../../page/notices/newsPage.ts";

@@ -3,8 +3,8 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import { t } from "../../../../src/i18n/index.ts";
 import { confirmDialog } from "../../../elements/dialogs.ts";
 import { runAction, StatusLine } from "../../../elements/statusLine.ts";
+import type { AccountStore } from "../../../model/account/accountStore.ts";
 import type { MenuPage } from "../../settings/menuPages.ts";
-import type { AccountStore } from "../session/accountStore.ts";
 import { SignInForm } from "../signIn/signInForm.ts";
 
 export interface AccountPageOptions {

@@ -7,9 +7,10 @@ import { backendClient } from "../../../backend/backendClient.ts";
 import { siteRoot } from "../../../backend/buildSettings.ts";
 import { outsideLink, richText } from "../../../elements/richText.ts";
 import { segments } from "../../../elements/segments.ts";
-import { type Outcome, runAction, StatusLine } from "../../../elements/statusLine.ts";
+import { runAction, StatusLine } from "../../../elements/statusLine.ts";
 import { View } from "../../../elements/view.ts";
-import { type AccountStore, accountStore, type CreateOutcome } from "../session/accountStore.ts";
+import { type AccountStore, accountStore, type CreateOutcome } from "../../../model/account/accountStore.ts";
+import type { Outcome } from "../../../model/outcome.ts";
 import { checkEmailPane, linksOpenHere, sendPasswordReset, sendSignInLink, takeSignInLink } from "./signInMail.ts";
 import "./signIn.css";
 

@@ -4,9 +4,10 @@ import { t } from "../../../../src/i18n/index.ts";
 import { backendClient, type MailKind } from "../../../backend/backendClient.ts";
 import { pageBridge } from "../../../core/serviceBridge.ts";
 import { richText } from "../../../elements/richText.ts";
-import { type Outcome, runAction, type StatusLine } from "../../../elements/statusLine.ts";
+import { runAction, type StatusLine } from "../../../elements/statusLine.ts";
+import { friendlyError } from "../../../model/account/signUp.ts";
+import type { Outcome } from "../../../model/outcome.ts";
 import { nativeHost } from "../../../platform/nativeHost.ts";
-import { friendlyError } from "../session/signUp.ts";
 
 async function send(kind: MailKind, email: string, sent: string): Promise<Outcome> {
   try {

@@ -1,8 +1,8 @@
 // How a sign-up can end, and the words for what the sign-in server answers.
-import { t } from "../../../../src/i18n/index.ts";
-import type { BackendClient } from "../../../backend/backendClient.ts";
-import { BackendError } from "../../../backend/backendError.ts";
-import { updateRequired } from "../../../backend/versionGate.ts";
+import { t } from "../../../src/i18n/index.ts";
+import type { BackendClient } from "../../backend/backendClient.ts";
+import { BackendError } from "../../backend/backendError.ts";
+import { updateRequired } from "../../backend/versionGate.ts";
 
 export type SignUpOutcome =
   /** Signed in at once; a confirmation was mailed; the address has an account; the invite key was refused. */

@@ -1,12 +1,12 @@
 // Tells the watch core every setting that it judges, words and speaks by.
-import { type BoatParams, hullLoaM, keelDraftM } from "../../../src/config.ts";
-import { lang } from "../../../src/i18n/index.ts";
-import { alarmParams } from "../../../src/ui/settingsRecord.ts";
-import { lengthUnit } from "../../../src/units.ts";
-import type { AnchorCommand } from "../../../src/watch/anchor/anchorCommands.ts";
-import type { CoreCommand } from "../../../src/watch/input.ts";
-import type { CoreHandle } from "../../core/coreHandle.ts";
-import type { Speaker } from "../../platform/speaker.ts";
+import { type BoatParams, hullLoaM, keelDraftM } from "../../src/config.ts";
+import { lang } from "../../src/i18n/index.ts";
+import { alarmParams } from "../../src/ui/settingsRecord.ts";
+import { lengthUnit } from "../../src/units.ts";
+import type { AnchorCommand } from "../../src/watch/anchor/anchorCommands.ts";
+import type { CoreCommand } from "../../src/watch/input.ts";
+import type { CoreHandle } from "../core/coreHandle.ts";
+import type { Speaker } from "../platform/speaker.ts";
 import type { PageSettings } from "./pageSettings.ts";
 
 type Settings = Pick<PageSettings, "params" | "prefs" | "onChange">;

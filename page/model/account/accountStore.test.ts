@@ -1,11 +1,11 @@
-import "../../../../test/made/pageGlobals.ts";
+import "../../../test/made/pageGlobals.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { BackendServer } from "../../../../standin/backend/server.ts";
-import { madeFolder } from "../../../../test/made/madeFolder.ts";
-import { MadeCookies } from "../../../../test/made/pageGlobals.ts";
-import { BackendClient } from "../../../backend/backendClient.ts";
-import { backendFetch } from "../../../backend/backendFetch.ts";
-import { CookieSessionStorage } from "../../../backend/sessionCookies.ts";
+import { BackendServer } from "../../../standin/backend/server.ts";
+import { madeFolder } from "../../../test/made/madeFolder.ts";
+import { MadeCookies } from "../../../test/made/pageGlobals.ts";
+import { BackendClient } from "../../backend/backendClient.ts";
+import { backendFetch } from "../../backend/backendFetch.ts";
+import { CookieSessionStorage } from "../../backend/sessionCookies.ts";
 import { AccountStore } from "./accountStore.ts";
 
 let folder: string;

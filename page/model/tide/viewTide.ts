@@ -2,14 +2,13 @@
 import { t } from "../../../src/i18n/index.ts";
 import { tideInfoOf } from "../../../src/tide/tideFacts.ts";
 import type { TideInfo, TideModel, TideState } from "../../../src/tide/tideModel.ts";
-import type { StatusLevel } from "../../layout/statusStack.ts";
 
 const STALE_DAYS = 365;
 const MONTH_DAYS = 30;
 
 export interface TideBanner {
   readonly text: string;
-  readonly level: StatusLevel;
+  readonly level: "warn" | "error";
 }
 
 export const PENDING_TIDE: TideState = { state: "unknown", why: "pending" };

@@ -1,8 +1,8 @@
 // Who is signed in, and the copy of the account's rows that lets a page without a network know its account at once.
-import { type Contacts, parseContacts } from "../../../../src/contacts.ts";
-import { asText, isRecord, parseJson } from "../../../../src/json.ts";
-import type { BackendSession, BackendUser } from "../../../backend/backendSession.ts";
-import { deviceTexts } from "../../../platform/deviceTexts.ts";
+import { type Contacts, parseContacts } from "../../../src/contacts.ts";
+import { asText, isRecord, parseJson } from "../../../src/json.ts";
+import type { BackendSession, BackendUser } from "../../backend/backendSession.ts";
+import { deviceTexts } from "../../platform/deviceTexts.ts";
 
 export interface AccountProfile {
   readonly username: string | null;

@@ -9,7 +9,7 @@ import { FRESHNESS_MS, observationFresh } from "../../../src/time/freshness.ts";
 import { fmtLen0 } from "../../../src/units.ts";
 import { type AnchorSource, sameSource } from "../../../src/watch/anchor/anchorSource.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
-import type { AnchoringFix, SourceOption } from "../anchoring/anchoringState.ts";
+import type { AnchoringFix, SourceOption } from "./anchoringFix.ts";
 import type { OwnFix } from "./fixIntake.ts";
 
 /** The crew as far as its positions go. */

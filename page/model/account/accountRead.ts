@@ -1,8 +1,8 @@
 // Reads the account's rows: an older read never takes the place of a newer one, and one that met trouble is made again.
-import { backoffMs } from "../../../../src/backoff.ts";
-import { parseContacts } from "../../../../src/contacts.ts";
-import { isRecord } from "../../../../src/json.ts";
-import type { BackendAnswer, BackendClient } from "../../../backend/backendClient.ts";
+import { backoffMs } from "../../../src/backoff.ts";
+import { parseContacts } from "../../../src/contacts.ts";
+import { isRecord } from "../../../src/json.ts";
+import type { BackendAnswer, BackendClient } from "../../backend/backendClient.ts";
 import { type AccountRows, parseProfile } from "./accountState.ts";
 
 const RETRY_MS = 5000;

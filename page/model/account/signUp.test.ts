@@ -1,7 +1,7 @@
-import "../../../../test/made/pageGlobals.ts";
+import "../../../test/made/pageGlobals.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { t } from "../../../../src/i18n/index.ts";
-import { BackendError } from "../../../backend/backendError.ts";
+import { t } from "../../../src/i18n/index.ts";
+import { BackendError } from "../../backend/backendError.ts";
 import { friendlyError, signUpWithInvite } from "./signUp.ts";
 
 beforeEach(() => {

@@ -1,6 +1,6 @@
 // Tells the watch core whether vessels are shown: it judges them only then.
-import type { CoreHandle } from "../../core/coreHandle.ts";
-import type { PageSettings } from "../settings/pageSettings.ts";
+import type { CoreHandle } from "../core/coreHandle.ts";
+import type { PageSettings } from "./pageSettings.ts";
 
 export class AisPicture {
   private readonly core: Pick<CoreHandle, "command" | "onStanding">;

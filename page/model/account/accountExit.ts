@@ -1,8 +1,8 @@
 // Leaving the account: what runs before and after, and the deletion of what the account keeps elsewhere.
-import { t } from "../../../../src/i18n/index.ts";
-import { asText, isRecord } from "../../../../src/json.ts";
-import { serviceUrl } from "../../../backend/buildSettings.ts";
-import { nativeFetch } from "../../../backend/nativeFetch.ts";
+import { t } from "../../../src/i18n/index.ts";
+import { asText, isRecord } from "../../../src/json.ts";
+import { serviceUrl } from "../../backend/buildSettings.ts";
+import { nativeFetch } from "../../backend/nativeFetch.ts";
 
 export type ExitHook = () => unknown;
 

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
-import { busSentences } from "../../../test/made/madeBoat.ts";
-import { MadeClock } from "../../../test/made/madeClock.ts";
-import { MadeDevice } from "../../../test/made/madeDevice.ts";
-import type { CoreStanding } from "../../core/coreHandle.ts";
-import { AisPicture } from "../ais/aisPicture.ts";
+import { busSentences } from "../../test/made/madeBoat.ts";
+import { MadeClock } from "../../test/made/madeClock.ts";
+import { MadeDevice } from "../../test/made/madeDevice.ts";
+import type { CoreStanding } from "../core/coreHandle.ts";
+import { AisPicture } from "./aisPicture.ts";
 import { CoreSettings } from "./coreSettings.ts";
 import { PageSettings } from "./pageSettings.ts";
 

@@ -1,10 +1,10 @@
 // The page's one record of who is signed in.
-import type { Contacts } from "../../../../src/contacts.ts";
-import { t } from "../../../../src/i18n/index.ts";
-import { Listeners, type Release } from "../../../../storage/listeners.ts";
-import { type BackendClient, backendClient, type SessionNews } from "../../../backend/backendClient.ts";
-import type { BackendSession } from "../../../backend/backendSession.ts";
-import type { Outcome } from "../../../elements/statusLine.ts";
+import type { Contacts } from "../../../src/contacts.ts";
+import { t } from "../../../src/i18n/index.ts";
+import { Listeners, type Release } from "../../../storage/listeners.ts";
+import { type BackendClient, backendClient, type SessionNews } from "../../backend/backendClient.ts";
+import type { BackendSession } from "../../backend/backendSession.ts";
+import type { Outcome } from "../outcome.ts";
 import { AccountExit, deleteUploadedLogs } from "./accountExit.ts";
 import { AccountRead } from "./accountRead.ts";
 import {

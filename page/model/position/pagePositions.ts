@@ -5,7 +5,7 @@ import type { CoreHandle } from "../../core/coreHandle.ts";
 import { BrowserPositionWatcher } from "../../platform/browserPosition.ts";
 import { GpsAvailability } from "../../platform/gpsAvailability.ts";
 import type { ThemeMode } from "../../platform/themeMode.ts";
-import type { PageSettings } from "../settings/pageSettings.ts";
+import type { PageSettings } from "../pageSettings.ts";
 import { BoatFixIntake } from "./boatFixes.ts";
 import { FixIntake, type OwnFix } from "./fixIntake.ts";
 import { PositionSettings } from "./positionSettings.ts";

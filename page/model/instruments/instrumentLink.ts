@@ -13,7 +13,7 @@ import { isLocalNmeaMode } from "../../../src/nmea/transport.ts";
 import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
-import type { PageSettings } from "../settings/pageSettings.ts";
+import type { PageSettings } from "../pageSettings.ts";
 import type { ConnectionState } from "./connectionState.ts";
 import type { InstrumentHost } from "./instrumentHost.ts";
 import { START_FAILED } from "./linkMarkers.ts";
