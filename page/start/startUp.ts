@@ -42,7 +42,7 @@ function friendName(): (() => Promise<string | null>) | null {
 }
 
 async function mountApp(): Promise<AppWatch> {
-  const { authGateWatch } = await import("./mainApp.ts");
+  const { authGateWatch } = await import("../app/mainApp.ts");
   return authGateWatch();
 }
 

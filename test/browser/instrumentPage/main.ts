@@ -1,5 +1,7 @@
 // The menu and the boat's instruments over the page's own watch core, without a chart.
 import "../layoutPage/chart.css";
+import { joinInstruments } from "../../../page/app/joinInstruments.ts";
+import { joinLook, joinSettingPages } from "../../../page/app/joinSettingPages.ts";
 import type { CoreHandle } from "../../../page/core/coreHandle.ts";
 import { openWatch } from "../../../page/core/openWatch.ts";
 import { PageLayout } from "../../../page/layout/pageLayout.ts";
@@ -9,8 +11,6 @@ import { PageSettings } from "../../../page/model/pageSettings.ts";
 import { ThemeMode } from "../../../page/platform/themeMode.ts";
 import { CalibrationBox } from "../../../page/screens/settings/calibrationBox.ts";
 import { MenuPages } from "../../../page/screens/settings/menuPages.ts";
-import { joinInstruments } from "../../../page/start/joinInstruments.ts";
-import { joinLook, joinSettingPages } from "../../../page/start/joinSettingPages.ts";
 import { loadPageWords } from "../../../page/start/pageWords.ts";
 import { NAMESPACES } from "../../../src/i18n/en/index.ts";
 import { useEnglish } from "../../../src/i18n/index.ts";

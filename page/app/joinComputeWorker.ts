@@ -1,26 +1,26 @@
 // Joins the page with its compute worker: the anchorages of the view, depths at single points, and what the chart lacks.
-import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
-import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
-import type { LatLon } from "../../../src/geo.ts";
-import type { TideState } from "../../../src/tide/tideModel.ts";
-import type { CoreHandle } from "../../core/coreHandle.ts";
-import type { StatusStack } from "../../layout/statusStack.ts";
-import type { PageSettings } from "../../model/pageSettings.ts";
-import { newTideLookup, tideRetryMs } from "../../model/tide/newTideLookup.ts";
-import { tideModelAt } from "../../model/tide/tideModelAt.ts";
-import { ViewTide } from "../../model/tide/viewTide.ts";
-import type { ComputeWorker } from "../../start/earlyChart.ts";
-import { type ChartWarning, chartWarningLine } from "../frame/chartWarnings.ts";
-import { chartWaterOf } from "../frame/chartWater.ts";
-import type { ShownBoat } from "../frame/shownBoat.ts";
-import { depthOf } from "../hud/depthSection.ts";
-import type { ChartMap } from "../map/chartMap.ts";
-import { BoatFixSender } from "./boatFixSender.ts";
-import { BoatTide } from "./boatTide.ts";
-import { ComputeRequests } from "./computeRequest.ts";
-import { DepthProbes } from "./depthProbes.ts";
-import { BoatWindowMirror, OwnFixProbe } from "./ownFixProbe.ts";
-import { onComputeWorkerMessage, type WorkerRoutes } from "./workerRoutes.ts";
+import type { ProbeAnswer } from "../../src/compute/anchoring/depthProbe.ts";
+import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
+import type { LatLon } from "../../src/geo.ts";
+import type { TideState } from "../../src/tide/tideModel.ts";
+import { BoatFixSender } from "../chart/compute/boatFixSender.ts";
+import { BoatTide } from "../chart/compute/boatTide.ts";
+import { ComputeRequests } from "../chart/compute/computeRequest.ts";
+import { DepthProbes } from "../chart/compute/depthProbes.ts";
+import { BoatWindowMirror, OwnFixProbe } from "../chart/compute/ownFixProbe.ts";
+import { onComputeWorkerMessage, type WorkerRoutes } from "../chart/compute/workerRoutes.ts";
+import { type ChartWarning, chartWarningLine } from "../chart/frame/chartWarnings.ts";
+import { chartWaterOf } from "../chart/frame/chartWater.ts";
+import type { ShownBoat } from "../chart/frame/shownBoat.ts";
+import { depthOf } from "../chart/hud/depthSection.ts";
+import type { ChartMap } from "../chart/map/chartMap.ts";
+import type { CoreHandle } from "../core/coreHandle.ts";
+import type { StatusStack } from "../layout/statusStack.ts";
+import type { PageSettings } from "../model/pageSettings.ts";
+import { newTideLookup, tideRetryMs } from "../model/tide/newTideLookup.ts";
+import { tideModelAt } from "../model/tide/tideModelAt.ts";
+import { ViewTide } from "../model/tide/viewTide.ts";
+import type { ComputeWorker } from "../start/earlyChart.ts";
 
 const PARAMS_MS = 220;
 /** A page that opens has the boat's position after so long, or goes on without it. */

@@ -4,7 +4,6 @@ import { NAMESPACES } from "../../src/i18n/en/index.ts";
 import { useEnglish } from "../../src/i18n/index.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
 import { letCoreRefresh } from "../backend/backendClient.ts";
-import { type ChartScreen, mountChartScreen } from "../chartScreen.ts";
 import { isWatching } from "../core/coreHandle.ts";
 import { openWatch } from "../core/openWatch.ts";
 import { PageLayout } from "../layout/pageLayout.ts";
@@ -15,11 +14,12 @@ import { whatsNew } from "../notices/whatsNew.ts";
 import { AppUpdater, registerServiceWorker } from "../platform/appUpdater.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
 import { ThemeMode } from "../platform/themeMode.ts";
-import { takeEarlyWorkers } from "./earlyChart.ts";
+import { takeEarlyWorkers } from "../start/earlyChart.ts";
+import { loadPageWords } from "../start/pageWords.ts";
+import type { AppWatch } from "../start/signInGate.ts";
+import { type ChartScreen, mountChartScreen } from "./chartScreen.ts";
 import { keepLogWithHost, keepRecords } from "./pageRecords.ts";
-import { loadPageWords } from "./pageWords.ts";
 import { PlainScreen } from "./plainScreen.ts";
-import type { AppWatch } from "./signInGate.ts";
 
 /** Waters without a chart never show one. */
 const FIRST_CHART_MS = 20_000;

@@ -3,7 +3,6 @@ import { hullLoaM } from "../../src/config.ts";
 import { LOCAL_INSTRUMENTS } from "../../src/nmea/reading.ts";
 import type { DragView } from "../../src/watch/anchor/anchorView.ts";
 import type { AnchorOverlay } from "../chart/anchor/anchorOverlay.ts";
-import type { ComputeLink } from "../chart/compute/joinComputeWorker.ts";
 import type { FollowMode } from "../chart/follow/followMode.ts";
 import { BoatStep } from "../chart/frame/boatStep.ts";
 import { calibrateWaterLevel } from "../chart/frame/chartWater.ts";
@@ -25,6 +24,7 @@ import type { PagePositions } from "../model/position/pagePositions.ts";
 import { newTideLookup } from "../model/tide/newTideLookup.ts";
 import type { CalibrationBox } from "../screens/settings/calibrationBox.ts";
 import { NoVesselBoard } from "../screens/watchNotes/noVesselBoard.ts";
+import type { ComputeLink } from "./joinComputeWorker.ts";
 import type { ScreenParts } from "./plainScreen.ts";
 
 export interface BoatScreen extends ScreenParts {

@@ -20,7 +20,7 @@ import {
 } from "../screens/settings/displayPages.ts";
 import type { MenuPages } from "../screens/settings/menuPages.ts";
 import { SettingSliders } from "../screens/settings/settingRows.ts";
-import { choosePageLang, chosenLang, deviceLang, wordsForWorkers } from "./pageWords.ts";
+import { choosePageLang, chosenLang, deviceLang, wordsForWorkers } from "../start/pageWords.ts";
 import type { ScreenParts } from "./plainScreen.ts";
 
 export interface SettingParts extends Pick<ScreenParts, "watch" | "theme"> {

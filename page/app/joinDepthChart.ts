@@ -1,14 +1,14 @@
 // Joins the depth chart's layer with the workers that read and paint it.
-import { whenMemoryShort } from "../../../src/data/tiles/memoryShort.ts";
-import { blockClient } from "../../../storage/blocks/blockClient.ts";
-import { noteFailure, onCollectGarbage, watchSight } from "../../run/memorySignals.ts";
-import type { ChartWorkers } from "../../start/earlyChart.ts";
-import { WorkerPingWatch } from "../compute/workerPingWatch.ts";
-import type { DepthChartLayer } from "../depth/depthChartLayer.ts";
-import type { ChartMap } from "../map/chartMap.ts";
-import { publishForDebugging } from "../map/debugChip.ts";
-import { ChartController } from "./chartController.ts";
-import type { ViewState } from "./viewState.ts";
+import { whenMemoryShort } from "../../src/data/tiles/memoryShort.ts";
+import { blockClient } from "../../storage/blocks/blockClient.ts";
+import { WorkerPingWatch } from "../chart/compute/workerPingWatch.ts";
+import { ChartController } from "../chart/controller/chartController.ts";
+import type { ViewState } from "../chart/controller/viewState.ts";
+import type { DepthChartLayer } from "../chart/depth/depthChartLayer.ts";
+import type { ChartMap } from "../chart/map/chartMap.ts";
+import { publishForDebugging } from "../chart/map/debugChip.ts";
+import { noteFailure, onCollectGarbage, watchSight } from "../run/memorySignals.ts";
+import type { ChartWorkers } from "../start/earlyChart.ts";
 
 const PING_MS = 5000;
 
