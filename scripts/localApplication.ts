@@ -25,6 +25,7 @@ export interface LocalOptions {
 }
 
 const SAMPLE = { email: "skipper@sample.example", name: "Sam Sample" } as const;
+const SECOND = { email: "ben@sample.example", name: "Ben Bower" } as const;
 
 export class LocalApplication {
   readonly backend: BackendServer;
@@ -32,6 +33,8 @@ export class LocalApplication {
   readonly boat: SampleBoat;
   /** To sign in with. */
   readonly account: { readonly email: string; readonly password: string };
+  /** Somebody else, to see what the first one's doings look like to others. */
+  readonly second: { readonly email: string; readonly password: string };
 
   readonly pageFolder: string;
 
@@ -41,7 +44,9 @@ export class LocalApplication {
     this.data = data;
     this.boat = boat;
     const secret = backend.accounts.ownSecret("sample password").toLowerCase();
-    this.account = { email: SAMPLE.email, password: secret.replace(/[^a-z0-9]/g, "").slice(0, 12) };
+    const password = secret.replace(/[^a-z0-9]/g, "").slice(0, 12);
+    this.account = { email: SAMPLE.email, password };
+    this.second = { email: SECOND.email, password };
   }
 
   static async start({ folder, ports = {}, mail }: LocalOptions): Promise<LocalApplication> {
@@ -53,8 +58,8 @@ export class LocalApplication {
       await serveData({ port: data }),
       await SampleBoat.start({ sentences: { port: sentences }, signalK: { port: signalK } }),
     );
-    const { email, password } = application.account;
-    await backend.accounts.ensure(email, password, SAMPLE.name);
+    const { password } = application.account;
+    for (const { email, name } of [SAMPLE, SECOND]) await backend.accounts.ensure(email, password, name);
     await application.buildPage();
     return application;
   }

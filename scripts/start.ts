@@ -27,12 +27,13 @@ const application = await LocalApplication.start({
   ports: { page: 8420, data: 8421, sentences: 10110, signalK: 3000 },
   mail: (words, link) => console.log(`\n${words}: ${link}`),
 });
-const { account, address, signedInAddress, boat, backend } = application;
+const { account, second, address, signedInAddress, boat, backend } = application;
 console.log(`
 Quillomarn runs at ${address}
 
   Sign in as   ${account.email}
   Password     ${account.password}
+  A second person, for a private window: ${second.email}, with the same password
   or create an account with the invite key ${backend.accounts.inviteKey}
 
   A sample boat lies at anchor in West Bay. Her instruments:
@@ -41,6 +42,13 @@ Quillomarn runs at ${address}
 
     ${BOAT_COMMANDS.join("\n    ")}
 
+  The backend listens too:
+
+    ${backend.usages.join("\n    ")}
+
 Ctrl+C ends it all.`);
 if (hasScreen()) openExternal(signedInAddress);
-if (mayRead()) createInterface({ input: process.stdin }).on("line", (line) => console.log(boat.command(line)));
+if (mayRead()) {
+  const answer = (line: string) => backend.command(line) ?? boat.command(line);
+  createInterface({ input: process.stdin }).on("line", (line) => console.log(answer(line)));
+}

@@ -83,8 +83,7 @@ test("a refused refresh signs out; a backend that is away does not", async () =>
   expect(client.session).toBeNull();
 
   await client.signIn(EMAIL, PASSWORD);
-  const { session } = backend.accounts.callerOf(client.session?.access_token ?? "");
-  backend.accounts.signOut({ session, account: backend.accounts.all[0] as never });
+  backend.accounts.signOut(backend.accounts.callerOf(client.session?.access_token ?? ""));
   expect((await client.rpc("notices")).status).toBe(401);
   expect([client.session, client.storedSession()]).toEqual([null, null]);
 });

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Session } from "../../src/watch/crew/account/session.ts";
-import { accessToken } from "../../standin/backend/tokens.ts";
+import { accessToken } from "../../standin/backend/accounts/tokens.ts";
 import type { BackendSession } from "./backendSession.ts";
 import { type CoreSession, refreshThroughCore } from "./coreRefresh.ts";
 

@@ -82,7 +82,7 @@ test("accounts and sign-ins outlive the server, in a file that only its owner re
   await backend.close();
   backend = await start();
   expect((await refresh(session.refresh_token)).status).toBe(200);
-  expect(statSync(join(folder, "accounts.json")).mode & 0o777).toBe(0o600);
+  expect(statSync(join(folder, "backend.sqlite")).mode & 0o777).toBe(0o600);
 });
 
 test("only a token of ours that lives and was not signed out is taken", async () => {

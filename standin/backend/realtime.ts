@@ -4,15 +4,15 @@ import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { WebSocket, WebSocketServer } from "ws";
 import { isRecord, parseJson } from "../../src/json.ts";
-import type { Accounts } from "./accounts.ts";
-import { Refusal } from "./refusal.ts";
+import type { Accounts } from "./accounts/accounts.ts";
+import type { Asked } from "./asked.ts";
+import { notAllowed, Refusal } from "./refusal.ts";
+import { mayJoin } from "./rights.ts";
 
 const MESSAGE_MAX_BYTES = 65_536;
 /** A client sends a heartbeat every 25 s. */
 const SILENT_MS = 75_000;
 const PREFIX = "realtime:";
-/** The topics of which the name ends with the account. */
-const OWN_TOPICS = ["inbox", "calls"];
 
 type Frame = readonly [join: string | null, ref: string | null, topic: string, event: string, payload: unknown];
 
@@ -22,13 +22,18 @@ interface Joined {
   end: NodeJS.Timeout;
 }
 
+/** Asks a rule about the account. */
+type Ask = (account: string, rule: (asked: Asked) => boolean) => boolean;
+
 export class Realtime {
   private readonly accounts: Accounts;
+  private readonly ask: Ask;
   private readonly server = new WebSocketServer({ noServer: true, maxPayload: MESSAGE_MAX_BYTES });
   private readonly clients = new Map<WebSocket, Map<string, Joined>>();
 
-  constructor(accounts: Accounts) {
+  constructor(accounts: Accounts, ask: Ask) {
     this.accounts = accounts;
+    this.ask = ask;
   }
 
   take(request: IncomingMessage, socket: Duplex, head: Buffer): void {
@@ -88,9 +93,8 @@ export class Realtime {
     join: string | null,
     token: string,
   ): void {
-    const account = this.accounts.callerOf(token).account.id;
-    const isOwn = OWN_TOPICS.some((own) => topic === `${own}-${account}`);
-    if (!isOwn) throw new Refusal(403, "42501", "You may not join this topic");
+    const { account } = this.accounts.callerOf(token);
+    if (!this.ask(account, (asked) => mayJoin(asked, topic))) throw notAllowed();
     leave(topics, topic);
     topics.set(topic, { join, account, end: this.endWith(token, client, topics, topic) });
   }
@@ -98,7 +102,7 @@ export class Realtime {
   /** With a new token of the same account the topic lives as long as that. */
   private renew(client: WebSocket, topics: Map<string, Joined>, topic: string, token: string): void {
     const joined = topics.get(topic);
-    if (!joined || this.accounts.callerOf(token).account.id !== joined.account) return;
+    if (!joined || this.accounts.callerOf(token).account !== joined.account) return;
     clearTimeout(joined.end);
     joined.end = this.endWith(token, client, topics, topic);
   }

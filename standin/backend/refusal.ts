@@ -5,16 +5,20 @@ export class Refusal extends Error {
   readonly code: string;
   /** One short word, from which the page finds the words to show. */
   readonly hint: string | null;
+  /** What the page needs beside the word, such as the place that is there already. */
+  readonly details: unknown;
 
-  constructor(status: number, code: string, message: string, hint: string | null = null) {
+  constructor(status: number, code: string, message: string, hint: string | null = null, details: unknown = null) {
     super(message);
     this.status = status;
     this.code = code;
     this.hint = hint;
+    this.details = details;
   }
 
   get body(): object {
-    return { code: this.code, message: this.message, hint: this.hint, details: null };
+    const { code, message, hint, details } = this;
+    return { code, message, hint, details };
   }
 }
 
@@ -22,3 +26,7 @@ export class Refusal extends Error {
 export const noValidToken = (): Refusal => new Refusal(401, "PGRST301", "JWT expired or missing");
 export const badRequest = (message: string, code = "22023"): Refusal => new Refusal(400, code, message);
 export const notThere = (what: string): Refusal => new Refusal(404, "42883", `${what} does not exist`);
+export const notAllowed = (hint: string | null = null): Refusal => new Refusal(403, "42501", "permission denied", hint);
+/** A rule of the product says no: `refused("may_exist", { id, name })`. */
+export const refused = (hint: string, details?: unknown): Refusal =>
+  new Refusal(400, "P0001", `Refused: ${hint}`, hint, details);

@@ -1,17 +1,31 @@
-// The backend and the page on one address of this computer: sign-in, procedures, tables, live topics.
+// The backend and the page on one address of this computer: sign-in, procedures, tables, files, live topics.
+import { mkdirSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { Socket } from "node:net";
+import { join } from "node:path";
 import { parseJson } from "../../src/json.ts";
 import { addressOf, bearerOf, closeServer, HERE, listen } from "../localServer.ts";
-import { Accounts, type AccountsOptions, type Mail } from "./accounts.ts";
-import { answerAuth, badLinkPage, newPasswordPage } from "./authEndpoints.ts";
+import { ACCOUNTS_SCHEMA, Accounts, type AccountsOptions, type Mail } from "./accounts/accounts.ts";
+import { answerAuth, badLinkPage, newPasswordPage } from "./accounts/authEndpoints.ts";
+import { takeOldAccounts } from "./accounts/oldAccountFile.ts";
+import { type Asked, perform, type Services } from "./asked.ts";
+import { DELTAS_SCHEMA } from "./deltas.ts";
+import { FAIL_USAGE, type Fault, Faults, nonsenseOf, refusalOf } from "./faults.ts";
+import { BUCKETS, CALLS, COMMANDS, FEATURES, SYNCED, TABLES } from "./features.ts";
+import { LIMITS_SCHEMA } from "./limits.ts";
 import { PageFiles } from "./pageFiles.ts";
-import { callProcedure } from "./procedures.ts";
+import { ANSWERS_SCHEMA, callProcedure } from "./procedures.ts";
 import { Realtime } from "./realtime.ts";
 import { notThere, Refusal } from "./refusal.ts";
-import { Tables } from "./tables.ts";
+import { Database } from "./store/database.ts";
+import { openSigned, signFiles, takeFile } from "./store/fileEndpoints.ts";
+import { FILES_SCHEMA, Files, type StoredFile } from "./store/files.ts";
+import { makeSyncedTable } from "./store/syncedTables.ts";
+import { changeRows, readRows, removeRows } from "./store/tables.ts";
 
 export interface BackendOptions extends Omit<AccountsOptions, "mail"> {
+  /** Where everything is kept. */
+  readonly folder: string;
   /** Any free one when it is taken or none is given. */
   readonly port?: number | undefined;
   /** Is handed each mail's words and link. */
@@ -29,24 +43,47 @@ const OPEN_TO_ALL = {
   "access-control-max-age": "600",
   "cache-control": "no-store",
 };
+/** What accounts sent is never run, though it comes from the page's own address. */
+const ONLY_SHOWN = { "content-security-policy": "sandbox; default-src 'none'", "x-content-type-options": "nosniff" };
 const MAIL_WORDS = {
   confirm: "Confirm your address",
   reset: "Choose a new password",
   "sign-in": "Sign in",
 } as const;
 
+interface ApiRequest {
+  readonly method: string;
+  readonly service: string;
+  /** What follows the service's version, such as "rpc/my_lists". */
+  readonly path: string;
+  readonly query: URLSearchParams;
+  readonly body: Buffer;
+  /** Empty without one. */
+  readonly token: string;
+}
+
 export class BackendServer {
   readonly accounts: Accounts;
+  readonly db: Database;
   readonly realtime: Realtime;
-  private readonly tables: Tables;
+  /** Makes calls fail on purpose. */
+  readonly faults = new Faults();
+  private readonly services: Services;
   private readonly server = createServer((request, response) => void this.respond(request, response));
   private page: PageFiles | null = null;
   private port = 0;
 
-  private constructor({ mail, ...options }: BackendOptions) {
-    this.accounts = new Accounts({ ...options, mail: (sent) => mail?.(MAIL_WORDS[sent.kind], this.linkOf(sent)) });
-    this.realtime = new Realtime(this.accounts);
-    this.tables = new Tables(this.accounts);
+  private constructor({ folder, mail, ...options }: BackendOptions) {
+    this.db = openDatabase(folder);
+    this.accounts = new Accounts(this.db, {
+      ...options,
+      mail: (sent) => mail?.(MAIL_WORDS[sent.kind], this.linkOf(sent)),
+    });
+    const now = options.now ?? Date.now;
+    const files = new Files(this.db, join(folder, "files"), this.accounts.ownSecret("files"), now);
+    this.realtime = new Realtime(this.accounts, (me, work) => perform(this.services, me, work));
+    const tell: Services["tell"] = (...news) => this.realtime.tell(...news);
+    this.services = { db: this.db, accounts: this.accounts, files, tell, now };
     this.server.on("upgrade", (request: IncomingMessage, socket: Socket, head: Buffer) => {
       const { pathname, searchParams } = addressOf(request);
       const isOurs = pathname === "/realtime/v1/websocket" && searchParams.get("apikey") === this.accounts.key;
@@ -65,6 +102,30 @@ export class BackendServer {
     return `http://${HERE}:${this.port}`;
   }
 
+  /** The backend's own work, such as what the terminal asks for or what is there from the start. */
+  perform<Answer>(work: (asked: Asked<null>) => Answer): Answer {
+    return perform(this.services, null, work);
+  }
+
+  /** What may be typed in the terminal. */
+  get usages(): readonly string[] {
+    return [...[...COMMANDS.values()].map(({ usage }) => usage), FAIL_USAGE];
+  }
+
+  /** Nothing for a line that is for somebody else. */
+  command(line: string): string | null {
+    const [name = "", ...words] = line.trim().split(/\s+/);
+    if (name === "fail") return this.faults.command(words);
+    const command = COMMANDS.get(name);
+    if (!command) return null;
+    try {
+      return this.perform((asked) => command.run(words, asked));
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      return `${error.message}. Type ${command.usage}`;
+    }
+  }
+
   /** Serves the page that was built into this folder. */
   servePage(folder: string): void {
     this.page = new PageFiles(folder);
@@ -73,6 +134,7 @@ export class BackendServer {
   async close(): Promise<void> {
     this.realtime.close();
     await closeServer(this.server);
+    this.db.close();
   }
 
   private linkOf({ kind, token, redirectTo }: Mail): string {
@@ -83,7 +145,8 @@ export class BackendServer {
     try {
       const { pathname } = addressOf(request);
       if (request.method === "OPTIONS") response.writeHead(204, OPEN_TO_ALL).end();
-      else if (/^\/(?:auth|rest)\/v1\//.test(pathname)) await this.answer(request, response);
+      else if (/^\/auth\/v1\/(?:confirm|reset)$/.test(pathname)) await this.openLink(request, response);
+      else if (/^\/(?:auth|rest|storage)\/v1\//.test(pathname)) await this.answerApi(request, response);
       else if (pathname.startsWith("/services/")) this.answerService(request, response);
       else this.sendFile(request, response, pathname);
     } catch (error) {
@@ -95,36 +158,54 @@ export class BackendServer {
     }
   }
 
-  private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const { pathname, searchParams } = addressOf(request);
-    const [, service, , name = "", ...rest] = pathname.split("/");
-    const path = [name, ...rest].join("/");
-    const text = await textOf(request);
-    if (service === "auth" && (path === "confirm" || path === "reset")) {
-      return this.openLink(
-        path,
-        request.method === "POST" ? new URLSearchParams(text) : searchParams,
-        request,
-        response,
-      );
+  private async answerApi(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { pathname, searchParams: query } = addressOf(request);
+    const [, service = "", , ...rest] = pathname.split("/");
+    const path = rest.join("/");
+    if (request.method === "GET" && service === "storage") {
+      return sendStored(response, openSigned(path, query.get("token") ?? "", this.services));
     }
     // None of the answers that end a sign-in: the page of another clone may still ask.
     if (request.headers.apikey !== this.accounts.key) throw new Refusal(412, "bad_api_key", "Invalid API key");
-    const body = text === "" ? {} : parseJson(text);
-    if (body === undefined) throw new Refusal(422, "PGRST102", "The body is no JSON");
-    const token = bearerOf(request);
+    const body = await bodyOf(request, bodyMaxBytes(service, path));
+    const asked = { method: request.method ?? "GET", service, path, query, body, token: bearerOf(request) };
+    const fault = this.faults.take(callOf(asked));
+    await this.answerWith(fault, asked, response);
+  }
+
+  private async answerWith(fault: Fault | undefined, asked: ApiRequest, response: ServerResponse): Promise<void> {
+    if (fault?.kind === "stall") return;
+    if (fault?.kind === "refuse") throw refusalOf(fault);
+    if (fault?.kind === "nonsense") return sendJson(response, 200, nonsenseOf(fault));
+    const answer = await this.answerOf(asked);
+    if (fault?.kind === "lose") response.destroy();
+    else sendJson(response, 200, answer);
+  }
+
+  private answerOf(asked: ApiRequest): unknown {
+    const { service, path, query, token } = asked;
     if (service === "auth") {
       const homes = [this.origin, DESKTOP_ORIGIN];
-      const answer = await answerAuth(this.accounts, { path, query: searchParams, body, token, homes });
-      return sendJson(response, 200, answer);
+      return answerAuth(this.accounts, { path, query, body: jsonOf(asked), token, homes });
     }
-    const caller = this.accounts.callerOf(token);
-    if (name === "rpc") return sendJson(response, 200, callProcedure(rest.join("/"), body, caller, this.accounts));
-    const query = searchParams.get("q");
-    if (request.method === "GET") return sendJson(response, 200, this.tables.read(path, query, caller));
-    if (request.method !== "PATCH") throw new Refusal(404, "42883", `${request.method} ${path} does not exist`);
-    this.tables.change(path, query, body, caller);
-    sendJson(response, 200, null);
+    const [, procedure] = /^rpc\/(.*)$/.exec(path) ?? [];
+    const call = procedure === undefined || service !== "rest" ? undefined : CALLS.get(procedure);
+    const me = call?.isOpen && token === "" ? null : this.accounts.callerOf(token).account;
+    if (call && procedure !== undefined) return callProcedure(procedure, call, jsonOf(asked), me, this.services);
+    if (me === null || procedure !== undefined) throw notThere(`Function ${procedure}`);
+    return perform(this.services, me, (all) =>
+      service === "rest" ? answerTable(asked, all) : this.answerFile(asked, all),
+    );
+  }
+
+  private answerFile(asked: ApiRequest, all: Asked): unknown {
+    const { method, path } = asked;
+    const [, kind, rest = ""] = /^(object|sign)\/(.+)$/.exec(path) ?? [];
+    const find = (name: string) => BUCKETS.get(name);
+    if (method !== "POST" || kind === undefined) throw notThere(`${method} ${path}`);
+    return kind === "object"
+      ? takeFile(rest, asked.body, find, all)
+      : signFiles(rest, jsonOf(asked), this.origin, find, all);
   }
 
   /** Of the smaller services there is only the deletion of uploaded logs: none are taken, so there are none. */
@@ -136,23 +217,21 @@ export class BackendServer {
   }
 
   /** What a person sees who opens a link from a mail. */
-  private async openLink(
-    kind: "confirm" | "reset",
-    fields: URLSearchParams,
-    request: IncomingMessage,
-    response: ServerResponse,
-  ): Promise<void> {
+  private async openLink(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { pathname, searchParams } = addressOf(request);
+    const isPost = request.method === "POST";
+    const body = (await bodyOf(request, BODY_MAX_BYTES)).toString("utf8");
+    const fields = isPost ? new URLSearchParams(body) : searchParams;
     const token = fields.get("token") ?? "";
     const html = { "content-type": "text/html; charset=utf-8", "cache-control": "no-store" };
     try {
-      if (kind === "reset" && request.method !== "POST") {
+      if (pathname.endsWith("/reset") && !isPost) {
         response.writeHead(200, html).end(newPasswordPage(token));
         return;
       }
-      const back =
-        kind === "confirm"
-          ? this.accounts.takeMail(token, "confirm").redirectTo
-          : await this.accounts.resetPassword(token, fields.get("password") ?? "");
+      const back = pathname.endsWith("/confirm")
+        ? this.accounts.takeMail(token, "confirm").redirectTo
+        : await this.accounts.resetPassword(token, fields.get("password") ?? "");
       response.writeHead(303, { location: back }).end();
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
@@ -171,18 +250,63 @@ export class BackendServer {
   }
 }
 
+function openDatabase(folder: string): Database {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const db = new Database(join(folder, "backend.sqlite"));
+  db.migrate("server", [...ACCOUNTS_SCHEMA, ...FILES_SCHEMA, ...DELTAS_SCHEMA, ...LIMITS_SCHEMA, ...ANSWERS_SCHEMA]);
+  for (const [subject, { schema = [] }] of FEATURES) db.migrate(subject, schema);
+  for (const [name, columns] of SYNCED) makeSyncedTable(db, name, columns);
+  takeOldAccounts(db, folder);
+  return db;
+}
+
+/** By which name a fault knows the request: the procedure's, the table's or the bucket's. */
+function callOf({ service, path }: ApiRequest): string {
+  if (service === "auth") return `auth/${path}`;
+  const [first = "", second = ""] = path.split("/");
+  return first === "rpc" || service === "storage" ? second : first;
+}
+
+function bodyMaxBytes(service: string, path: string): number {
+  const [first = "", second = ""] = path.split("/");
+  const own = service === "storage" ? BUCKETS.get(second)?.maxBytes : TABLES.get(first)?.bodyMaxBytes;
+  return Math.max(own ?? 0, BODY_MAX_BYTES);
+}
+
+function answerTable({ method, path, query, ...request }: ApiRequest, asked: Asked): unknown {
+  const table = TABLES.get(path);
+  if (!table) throw notThere(`Table ${path}`);
+  const rows = query.get("q");
+  if (method === "GET") return readRows(path, table, rows, asked);
+  if (method === "PATCH") return changeRows(path, table, rows, jsonOf(request), asked);
+  if (method === "DELETE") return removeRows(path, table, rows, asked);
+  if (!table.insert) throw notThere(`Adding to table ${path}`);
+  return table.insert(jsonOf(request), asked);
+}
+
+function jsonOf({ body }: Pick<ApiRequest, "body">): unknown {
+  if (body.length === 0) return {};
+  const value = parseJson(body.toString("utf8"));
+  if (value === undefined) throw new Refusal(422, "PGRST102", "The body is no JSON");
+  return value;
+}
+
 function sendJson(response: ServerResponse, status: number, body: unknown): void {
   const text = JSON.stringify(body ?? null);
   response.writeHead(status, { ...OPEN_TO_ALL, "content-type": "application/json" }).end(text);
 }
 
-async function textOf(request: IncomingMessage): Promise<string> {
+function sendStored(response: ServerResponse, { type, bytes }: StoredFile): void {
+  response.writeHead(200, { ...OPEN_TO_ALL, ...ONLY_SHOWN, "content-type": type }).end(bytes);
+}
+
+async function bodyOf(request: IncomingMessage, maxBytes: number): Promise<Buffer> {
   const chunks: Buffer[] = [];
   let bytes = 0;
   for await (const chunk of request as AsyncIterable<Buffer>) {
     bytes += chunk.length;
-    if (bytes > BODY_MAX_BYTES) throw new Refusal(413, "too_large", "The body is too large");
+    if (bytes > maxBytes) throw new Refusal(413, "too_large", "The body is too large");
     chunks.push(chunk);
   }
-  return Buffer.concat(chunks).toString("utf8");
+  return Buffer.concat(chunks);
 }

@@ -61,7 +61,7 @@ test("what was read with trouble is read again when the page comes back", async 
   const { store } = await signedIn();
   isOffline = true;
   await store.refreshProfile();
-  backend.accounts.all[0]?.profile && Object.assign(backend.accounts.all[0].profile, { display_name: "Ann B" });
+  backend.db.run("UPDATE profiles SET display_name = 'Ann B'");
   isOffline = false;
   expect(store.snapshot.profile?.display_name).toBe("Ann");
   store.retryAccountNow();

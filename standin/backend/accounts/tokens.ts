@@ -1,6 +1,6 @@
 // Access tokens: who a request comes from, sealed so that nobody else can write one.
 import { createHash, createHmac, randomBytes, timingSafeEqual } from "node:crypto";
-import { isRecord, parseJson } from "../../src/json.ts";
+import { isRecord, parseJson } from "../../../src/json.ts";
 
 export interface Claims {
   /** The account. */
@@ -20,7 +20,15 @@ function textPart(value: object): string {
   return Buffer.from(JSON.stringify(value)).toString("base64url");
 }
 
-const sealOf = (content: string, secret: string): Buffer => createHmac("sha256", secret).update(content).digest();
+/** Proves that a text comes from here. */
+export const sealOf = (content: string, secret: string): Buffer =>
+  createHmac("sha256", secret).update(content).digest();
+
+export function isSeal(seal: string, content: string, secret: string): boolean {
+  const given = Buffer.from(seal, "base64url");
+  const right = sealOf(content, secret);
+  return given.length === right.length && timingSafeEqual(given, right);
+}
 
 export function accessToken(claims: Claims, secret: string): string {
   const content = `${HEAD}.${textPart(claims)}`;
@@ -30,10 +38,7 @@ export function accessToken(claims: Claims, secret: string): string {
 /** Nothing for a token that is forged or at its end. */
 export function readAccessToken(token: string, secret: string, nowMs: number): Claims | null {
   const [head, content = "", seal = "", ...more] = token.split(".");
-  if (head !== HEAD || more.length > 0) return null;
-  const given = Buffer.from(seal, "base64url");
-  const right = sealOf(`${head}.${content}`, secret);
-  if (given.length !== right.length || !timingSafeEqual(given, right)) return null;
+  if (head !== HEAD || more.length > 0 || !isSeal(seal, `${head}.${content}`, secret)) return null;
   const claims = parseJson(Buffer.from(content, "base64url").toString()) as Claims;
   return isRecord(claims) && claims.exp * 1000 > nowMs ? claims : null;
 }

@@ -1,7 +1,7 @@
 // What stands under /auth/v1: signing up, in and out, and what the links in mails open.
-import { type JsonRecord, recordOf } from "../../src/json.ts";
+import { type JsonRecord, recordOf } from "../../../src/json.ts";
+import { badRequest, notThere, Refusal } from "../refusal.ts";
 import type { Accounts, MailKind } from "./accounts.ts";
-import { badRequest, notThere, Refusal } from "./refusal.ts";
 
 const MAIL_KINDS: readonly MailKind[] = ["confirm", "reset", "sign-in"];
 

@@ -1,0 +1,81 @@
+// What a subject adds to the backend, in one file of `calls/`: its schema, calls, tables, files and words for the terminal.
+import type { Readers } from "./arguments.ts";
+import { record } from "./arguments.ts";
+import type { Asked } from "./asked.ts";
+import { notAllowed, noValidToken } from "./refusal.ts";
+import { signedIn } from "./rights.ts";
+import type { Bucket } from "./store/files.ts";
+import type { SyncedColumns } from "./store/syncedTables.ts";
+import type { Table } from "./store/tables.ts";
+
+export interface Feature {
+  /** Statements for the database, each run once. Add steps; one that has landed never changes. */
+  readonly schema?: readonly string[];
+  readonly calls?: Readonly<Record<string, Call>>;
+  readonly tables?: Readonly<Record<string, Table>>;
+  /** Tables that an account's devices keep the same, by their own columns. */
+  readonly synced?: Readonly<Record<string, SyncedColumns>>;
+  readonly buckets?: Readonly<Record<string, Bucket>>;
+  /** What may be typed in the terminal of `npm start`, by its first word. */
+  readonly commands?: Readonly<Record<string, Command>>;
+}
+
+export interface Call {
+  /** Also for who is not signed in. */
+  readonly isOpen: boolean;
+  readonly answersOnce: boolean;
+  readonly answer: (given: unknown, asked: Asked<string | null>) => unknown;
+}
+
+export interface Command {
+  /** Such as "approve 2". */
+  readonly usage: string;
+  readonly run: (words: readonly string[], asked: Asked<null>) => string;
+}
+
+/** A rule of `rights.ts`. Its own word instead of false is the refusal's hint. */
+export type May<Args, Me extends string | null = string> = (args: Args, asked: Asked<Me>) => boolean | string;
+export type Run<Args, Me extends string | null = string> = (args: Args, asked: Asked<Me>) => unknown;
+
+/** For who is signed in. Arguments that `takes` does not name are not looked at. */
+export const call = <Args extends object>(takes: Readers<Args>, may: May<Args>, run: Run<Args>): Call => ({
+  isOpen: false,
+  answersOnce: false,
+  answer(given, asked) {
+    if (!isSignedIn(asked)) throw noValidToken();
+    return answerWith(record(takes)(given, ""), may, run, asked);
+  },
+});
+
+/** Also without a sign-in: `me` may be null. */
+export const openCall = <Args extends object>(
+  takes: Readers<Args>,
+  may: May<Args, string | null>,
+  run: Run<Args, string | null>,
+): Call => ({
+  isOpen: true,
+  answersOnce: false,
+  answer: (given, asked) => answerWith(record(takes)(given, ""), may, run, asked),
+});
+
+/**
+ * A call that does its work once: the same arguments sent again get the first answer. They must tell one write from
+ * another, by an id or a revision.
+ */
+export const once = (all: Call): Call => ({ ...all, answersOnce: true });
+
+/** A list whose subject is not built yet, so that it is truly empty. */
+export const emptyAnswer = (answer: unknown): Call => call({}, signedIn, () => answer);
+
+const isSignedIn = (asked: Asked<string | null>): asked is Asked => asked.me !== null;
+
+function answerWith<Args, Me extends string | null>(
+  args: Args,
+  may: May<Args, Me>,
+  run: Run<Args, Me>,
+  asked: Asked<Me>,
+): unknown {
+  const allowed = may(args, asked);
+  if (allowed !== true) throw notAllowed(allowed === false ? null : allowed);
+  return run(args, asked);
+}

@@ -1,0 +1,88 @@
+// The backend's database: one file, and one transaction for everything that a request does.
+import { rmSync, statSync } from "node:fs";
+import { createRequire } from "node:module";
+import { Refusal } from "../refusal.ts";
+
+// The package is a CommonJS module without names that an import could find.
+const sqlite = createRequire(import.meta.url)("node-sqlite3-wasm") as typeof import("node-sqlite3-wasm");
+
+export type Value = string | number | boolean | null | Uint8Array;
+/** By the parameter's name without its colon: `{ id }` is `:id` in the statement. */
+export type Values = Readonly<Record<string, Value>>;
+
+/** Another program that uses the file holds its lock for milliseconds. */
+const BUSY_MS = 2000;
+const REFUSALS: readonly (readonly [failed: string, status: number, code: string])[] = [
+  ["UNIQUE", 409, "23505"],
+  ["NOT NULL", 400, "23502"],
+  ["FOREIGN KEY", 400, "23503"],
+  ["CHECK", 400, "23514"],
+];
+
+export class Database {
+  private readonly file: InstanceType<typeof sqlite.Database>;
+
+  constructor(path: string) {
+    removeOldLock(`${path}.lock`);
+    this.file = new sqlite.Database(path);
+    this.file.exec(`PRAGMA busy_timeout = ${BUSY_MS}; PRAGMA foreign_keys = ON`);
+    this.file.exec("CREATE TABLE IF NOT EXISTS schema_steps (subject TEXT PRIMARY KEY, done INTEGER NOT NULL) STRICT");
+  }
+
+  /** `Row` tells what the statement selects. Flags come as 0 and 1, and JSON as its text. */
+  all<Row extends object>(sql: string, values: Values = {}): Row[] {
+    return this.file.all(sql, named(values)) as Row[];
+  }
+
+  get<Row extends object>(sql: string, values: Values = {}): Row | undefined {
+    return (this.file.get(sql, named(values)) as Row | null) ?? undefined;
+  }
+
+  /** Answers how many rows it changed. */
+  run(sql: string, values: Values = {}): number {
+    return this.file.run(sql, named(values)).changes;
+  }
+
+  /** All of it or nothing. Inside another one it is a part of that. Nothing may be waited for in here. */
+  transact<Answer>(work: () => Answer): Answer {
+    if (this.file.inTransaction) return work();
+    this.file.exec("BEGIN IMMEDIATE");
+    try {
+      const answer = work();
+      this.file.exec("COMMIT");
+      return answer;
+    } catch (error) {
+      if (this.file.inTransaction) this.file.exec("ROLLBACK");
+      throw refusalOf(error);
+    }
+  }
+
+  /** Runs those steps of a subject's schema that this file has not seen. Steps are added, never changed. */
+  migrate(subject: string, steps: readonly string[]): void {
+    this.transact(() => {
+      const done = this.get<{ done: number }>("SELECT done FROM schema_steps WHERE subject = :subject", { subject });
+      for (const step of steps.slice(done?.done ?? 0)) this.file.exec(step);
+      this.run("INSERT OR REPLACE INTO schema_steps VALUES (:subject, :done)", { subject, done: steps.length });
+    });
+  }
+
+  close(): void {
+    this.file.close();
+  }
+}
+
+const named = (values: Values): Record<string, Value> =>
+  Object.fromEntries(Object.entries(values).map(([name, value]) => [`:${name}`, value]));
+
+/** The database's errors have no codes, only words. */
+function refusalOf(error: unknown): unknown {
+  if (!(error instanceof sqlite.SQLite3Error)) return error;
+  const refusal = REFUSALS.find(([failed]) => error.message.startsWith(`${failed} constraint failed`));
+  return refusal ? new Refusal(refusal[1], refusal[2], error.message) : error;
+}
+
+/** A program that was killed leaves its lock behind, and nobody could open the file again. */
+function removeOldLock(path: string): void {
+  const lock = statSync(path, { throwIfNoEntry: false });
+  if (lock && Date.now() - lock.mtimeMs > BUSY_MS) rmSync(path, { recursive: true, force: true });
+}

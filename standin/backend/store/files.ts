@@ -1,0 +1,107 @@
+// Files of accounts: photos, attachments, the places of an area. The bytes lie in files named by their SHA-256, so that a
+// client's path never becomes one on this computer.
+import { createHash } from "node:crypto";
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { isSeal, sealOf } from "../accounts/tokens.ts";
+import type { Asked } from "../asked.ts";
+import { badRequest, notThere, Refusal } from "../refusal.ts";
+import type { Database } from "./database.ts";
+
+export const FILES_SCHEMA = [
+  `CREATE TABLE files (bucket TEXT NOT NULL, path TEXT NOT NULL, sha256 TEXT NOT NULL, type TEXT NOT NULL,
+    owner TEXT REFERENCES accounts ON DELETE CASCADE, at INTEGER NOT NULL, PRIMARY KEY (bucket, path)) STRICT;
+  CREATE INDEX files_by_content ON files (sha256)`,
+];
+
+/** Files with the same rules. The backend itself may put anything there. */
+export interface Bucket {
+  readonly maxBytes: number;
+  /** What it is served as; nothing when it may not be kept here. */
+  readonly typeOf: (path: string, bytes: Uint8Array) => string | null;
+  /** Rules of `rights.ts`. */
+  readonly mayPut: (path: string, asked: Asked) => boolean;
+  readonly maySee: (path: string, asked: Asked) => boolean;
+}
+
+export interface StoredFile {
+  readonly type: string;
+  readonly bytes: Buffer;
+}
+
+/** By its first bytes, whatever it is called. */
+export const jpegType = (_: string, bytes: Uint8Array): string | null =>
+  bytes[0] === 0xff && bytes[1] === 0xd8 && bytes[2] === 0xff ? "image/jpeg" : null;
+
+const PATH = /^(?!\.)[\w.-]+(?:\/(?!\.)[\w.-]+)*$/;
+const PATH_MAX = 200;
+/** Bytes are written before the row that names them. */
+const SETTLED_MS = 60_000;
+
+export class Files {
+  private readonly db: Database;
+  private readonly folder: string;
+  private readonly secret: string;
+  private readonly now: () => number;
+
+  constructor(db: Database, folder: string, secret: string, now: () => number) {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    this.db = db;
+    this.folder = folder;
+    this.secret = secret;
+    this.now = now;
+    this.sweep();
+  }
+
+  /** Never over another one. The file goes with its owner's account. */
+  put(bucket: string, path: string, { type, bytes }: StoredFile, owner: string | null): void {
+    if (!PATH.test(path) || path.length > PATH_MAX) throw badRequest("Not a path");
+    const sha256 = createHash("sha256").update(bytes).digest("hex");
+    if (this.has(bucket, path)) throw new Refusal(409, "23505", "The resource already exists");
+    const place = join(this.folder, sha256);
+    writeFileSync(`${place}.next`, bytes, { mode: 0o600 });
+    renameSync(`${place}.next`, place);
+    this.db.run("INSERT INTO files VALUES (:bucket, :path, :sha256, :type, :owner, :now)", {
+      ...{ bucket, path, sha256, type, owner, now: this.now() },
+    });
+  }
+
+  has(bucket: string, path: string): boolean {
+    return this.db.get("SELECT 1 FROM files WHERE bucket = :bucket AND path = :path", { bucket, path }) !== undefined;
+  }
+
+  read(bucket: string, path: string): StoredFile {
+    const file = this.db.get<{ sha256: string; type: string }>(
+      "SELECT sha256, type FROM files WHERE bucket = :bucket AND path = :path",
+      { bucket, path },
+    );
+    if (!file) throw notThere("This file");
+    return { type: file.type, bytes: readFileSync(join(this.folder, file.sha256)) };
+  }
+
+  remove(bucket: string, path: string): void {
+    this.db.run("DELETE FROM files WHERE bucket = :bucket AND path = :path", { bucket, path });
+  }
+
+  /** Opens this file to whoever has it, for so long. */
+  tokenFor(bucket: string, path: string, seconds: number): string {
+    const until = Math.floor(this.now() / 1000 + seconds);
+    return `${until}.${sealOf(`${until} ${bucket}/${path}`, this.secret).toString("base64url")}`;
+  }
+
+  isOpenWith(token: string, bucket: string, path: string): boolean {
+    const [until = "", seal = ""] = token.split(".");
+    return isSeal(seal, `${until} ${bucket}/${path}`, this.secret) && Number(until) * 1000 > this.now();
+  }
+
+  /** Bytes that no row names any more, or that none ever did. */
+  private sweep(): void {
+    const named = new Set(
+      this.db.all<{ sha256: string }>("SELECT DISTINCT sha256 FROM files").map((row) => row.sha256),
+    );
+    for (const name of readdirSync(this.folder)) {
+      const path = join(this.folder, name);
+      if (!named.has(name) && Date.now() - statSync(path).mtimeMs > SETTLED_MS) rmSync(path);
+    }
+  }
+}

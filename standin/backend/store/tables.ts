@@ -1,0 +1,145 @@
+// Tables that clients read and write by rows. Each names its columns, and by a rule who sees and who changes its rows.
+import { isRecord, type JsonRecord, parseJson } from "../../../src/json.ts";
+import type { Reader } from "../arguments.ts";
+import type { Asked } from "../asked.ts";
+import { badRequest, notAllowed, notThere, type Refusal } from "../refusal.ts";
+import type { Value, Values } from "./database.ts";
+
+export type ColumnKind = "text" | "number" | "flag" | "json" | "bytes";
+
+export interface Table {
+  /** Only these are seen, whatever else the database keeps in its table of this name. */
+  readonly columns: Readonly<Record<string, ColumnKind>>;
+  /** Which rows the caller sees: a condition of `rights.ts`. */
+  readonly sees: string;
+  /** Takes what was sent, one row or a list. */
+  readonly insert?: (given: unknown, asked: Asked) => unknown;
+  readonly change?: { readonly may: string; readonly columns: Readonly<Record<string, Reader<Value>>> };
+  /** Which rows the caller may remove. */
+  readonly remove?: string;
+  /** Of an insert, when it may be larger than usual. */
+  readonly bodyMaxBytes?: number;
+}
+
+const ROWS_MAX = 1000;
+const CONDITIONS_MAX = 20;
+const OPERATORS = new Map([
+  ["eq", "IS"],
+  ["gt", ">"],
+  ["gte", ">="],
+  ["lt", "<"],
+  ["lte", "<="],
+]);
+
+/** `query`: the JSON text that says which rows and columns. */
+export function readRows(name: string, table: Table, query: string | null, { db, me }: Asked): JsonRecord[] {
+  const { columns, where, order, limit, values } = parseQuery(query, table);
+  const rows = db.all<Record<string, Value>>(
+    `SELECT ${columns.map(quoted).join(", ") || "NULL"} FROM ${quoted(name)}
+    WHERE ${where} AND (${table.sees}) ${order} LIMIT ${limit}`,
+    { ...values, me },
+  );
+  return rows.map((row) =>
+    Object.fromEntries(columns.map((column) => [column, shown(row[column] ?? null, table.columns[column])])),
+  );
+}
+
+/** Rows that are not the caller's stay as they are, and that is refused. */
+export function changeRows(name: string, table: Table, query: string | null, changes: unknown, asked: Asked): void {
+  if (!table.change) throw notThere(`Changing table ${name}`);
+  if (!isRecord(changes)) throw badRequest("The changes are no record");
+  const { may, columns } = table.change;
+  const next = Object.entries(changes).map(([column, given]): [string, Value] => {
+    const read = Object.hasOwn(columns, column) ? columns[column] : undefined;
+    if (!read) throw noColumn(column);
+    return [column, read(given, column)];
+  });
+  const { where, values } = parseQuery(query, table);
+  const rows = `${where} AND (${table.sees})`;
+  mustOwnAll(name, rows, may, { ...values, me: asked.me }, asked);
+  if (next.length === 0) return;
+  const set = next.map(([column], i) => `${quoted(column)} = :set${i}`).join(", ");
+  const given = Object.fromEntries(next.map(([, value], i) => [`set${i}`, value]));
+  asked.db.run(`UPDATE ${quoted(name)} SET ${set} WHERE ${rows}`, { ...values, ...given, me: asked.me });
+}
+
+export function removeRows(name: string, table: Table, query: string | null, { db, me }: Asked): void {
+  if (!table.remove) throw notThere(`Removing from table ${name}`);
+  const { where, values } = parseQuery(query, table);
+  db.run(`DELETE FROM ${quoted(name)} WHERE ${where} AND (${table.remove})`, { ...values, me });
+}
+
+function mustOwnAll(name: string, rows: string, may: string, values: Values, { db }: Asked): void {
+  const count = `SELECT count(*) AS n, count(*) FILTER (WHERE ${may}) AS own FROM ${quoted(name)} WHERE ${rows}`;
+  const { n, own } = db.get<{ n: number; own: number }>(count, values) ?? { n: 0, own: 0 };
+  if (n === 0 || own < n) throw notAllowed();
+}
+
+const quoted = (name: string): string => `"${name}"`;
+export const noColumn = (name: string): Refusal => badRequest(`column ${name} does not exist`, "42703");
+
+function shown(value: Value, kind: ColumnKind | undefined): unknown {
+  if (value === null) return null;
+  if (kind === "flag") return value === 1;
+  if (kind === "json") return parseJson(String(value)) ?? null;
+  if (kind === "bytes") return `\\x${Buffer.from(value as Uint8Array).toString("hex")}`;
+  return value;
+}
+
+interface Query {
+  readonly columns: readonly string[];
+  /** For the statement. Whatever came from outside is in `values`, or is a column's name. */
+  readonly where: string;
+  readonly order: string;
+  readonly limit: number;
+  readonly values: Values;
+}
+
+function parseQuery(text: string | null, table: Table): Query {
+  const query = parseJson(text);
+  if (!isRecord(query)) throw badRequest("The query is no JSON record");
+  const column = (name: unknown): string => {
+    if (typeof name !== "string" || !Object.hasOwn(table.columns, name)) throw noColumn(String(name));
+    return name;
+  };
+  const values: Record<string, Value> = {};
+  const bound = (value: Value): string => {
+    const name = `value${Object.keys(values).length}`;
+    values[name] = value;
+    return `:${name}`;
+  };
+  const condition = (entry: unknown): string => {
+    const [name, word, wanted] = shortList(entry);
+    const left = quoted(column(name));
+    if (word === "in")
+      return `${left} IN (SELECT value FROM json_each(${bound(JSON.stringify(shortList(wanted, ROWS_MAX)))}))`;
+    const operator = OPERATORS.get(String(word));
+    if (!operator) throw badRequest(`Unknown operator ${String(word)}`);
+    return `${left} ${operator} ${bound(plain(wanted))}`;
+  };
+  const all = (entries: unknown): string => ["TRUE", ...shortList(entries).map(condition)].join(" AND ");
+  const any = shortList(query.any).map((entries) => `(${all(entries)})`);
+  const order = shortList(query.order).map((entry) => {
+    const [name, direction] = shortList(entry);
+    return `${quoted(column(name))} ${direction === "desc" ? "DESC" : "ASC"}`;
+  });
+  const limit = Number(query.limit ?? ROWS_MAX);
+  return {
+    columns: shortList(query.columns, 100).map(column),
+    where: `${all(query.where)} AND ${any.length > 0 ? `(${any.join(" OR ")})` : "TRUE"}`,
+    order: order.length > 0 ? `ORDER BY ${order.join(", ")}` : "",
+    limit: Number.isSafeInteger(limit) && limit >= 0 ? Math.min(limit, ROWS_MAX) : ROWS_MAX,
+    values,
+  };
+}
+
+function shortList(value: unknown, max = CONDITIONS_MAX): readonly unknown[] {
+  if (value === undefined) return [];
+  if (!Array.isArray(value) || value.length > max) throw badRequest(`A list of at most ${max} was expected`);
+  return value;
+}
+
+function plain(value: unknown): Value {
+  if (value === null || ["string", "number", "boolean"].includes(typeof value)) return value as Value;
+  throw badRequest("A text, a number or a flag was expected");
+}

@@ -1,0 +1,71 @@
+// The stand-in backend with people who are signed in, for tests. It ends after the tests of its file.
+import { afterAll } from "vitest";
+import { BackendServer } from "../../standin/backend/server.ts";
+import { madeFolder } from "./madeFolder.ts";
+
+export interface Answer {
+  readonly status: number;
+  // biome-ignore lint/suspicious/noExplicitAny: the expectations tell what it is.
+  readonly body: any;
+}
+
+export interface MadePerson {
+  readonly id: string;
+  readonly email: string;
+  readonly token: string;
+  readonly rpc: (name: string, args?: object) => Promise<Answer>;
+  readonly select: (table: string, selection: object) => Promise<Answer>;
+  readonly insert: (table: string, rows: object) => Promise<Answer>;
+  /** `path`: such as "storage/v1/object/social/1/f.jpg". */
+  readonly send: (method: string, path: string, body?: object | Uint8Array) => Promise<Answer>;
+}
+
+export interface MadeBackend {
+  readonly backend: BackendServer;
+  readonly ann: MadePerson;
+  readonly ben: MadePerson;
+  /** Without a sign-in. */
+  readonly nobody: Pick<MadePerson, "rpc" | "send">;
+}
+
+const running: BackendServer[] = [];
+
+export async function madeBackend(
+  options: Partial<Parameters<typeof BackendServer.start>[0]> = {},
+): Promise<MadeBackend> {
+  const backend = await BackendServer.start({ folder: madeFolder(), ...options });
+  running.push(backend);
+  const [ann, ben] = [await madePerson(backend, "Ann"), await madePerson(backend, "Ben")];
+  return { backend, ann, ben, nobody: senderOf(backend) };
+}
+
+/** One more, where two are not enough. */
+export async function madePerson(backend: BackendServer, name: string): Promise<MadePerson> {
+  const email = `${name.toLowerCase()}@boats.example`;
+  const id = await backend.accounts.ensure(email, "correct horse", name);
+  const mail = backend.accounts.writeMail("sign-in", email, backend.origin);
+  const token = backend.accounts.signInWithLink(mail?.token ?? "").access_token;
+  return { id, email, token, ...senderOf(backend, token) };
+}
+
+function senderOf(backend: BackendServer, token?: string): Omit<MadePerson, "id" | "email" | "token"> {
+  const send: MadePerson["send"] = async (method, path, body) => {
+    const headers: Record<string, string> = { apikey: backend.accounts.key };
+    if (token !== undefined) headers.authorization = `Bearer ${token}`;
+    const isBytes = body instanceof Uint8Array;
+    if (body && !isBytes) headers["content-type"] = "application/json";
+    const content = isBytes ? new Uint8Array(body) : body && JSON.stringify(body);
+    const answer = await fetch(`${backend.origin}/${path}`, { method, headers, ...(content && { body: content }) });
+    return { status: answer.status, body: await answer.json() };
+  };
+  return {
+    send,
+    rpc: (name, args = {}) => send("POST", `rest/v1/rpc/${name}`, args),
+    select: (table, selection) => send("GET", `rest/v1/${table}?q=${encodeURIComponent(JSON.stringify(selection))}`),
+    insert: (table, rows) => send("POST", `rest/v1/${table}`, rows),
+  };
+}
+
+afterAll(async () => {
+  for (const backend of running.splice(0)) await backend.close();
+});
