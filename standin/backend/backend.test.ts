@@ -1,9 +1,11 @@
-import { statSync } from "node:fs";
+import { scryptSync } from "node:crypto";
+import { mkdirSync, readdirSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { tokenClaims } from "../../src/watch/crew/account/session.ts";
 import { madeFolder } from "../../test/made/madeFolder.ts";
+import { secretHash } from "./accounts/tokens.ts";
 import { BackendServer } from "./server.ts";
 
 const EMAIL = "ann@boats.example";
@@ -83,6 +85,47 @@ test("accounts and sign-ins outlive the server, in a file that only its owner re
   backend = await start();
   expect((await refresh(session.refresh_token)).status).toBe(200);
   expect(statSync(join(folder, "backend.sqlite")).mode & 0o777).toBe(0o600);
+});
+
+test("accounts that an earlier build kept in a file are taken over once", async () => {
+  await backend.close();
+  const old = join(madeFolder(), "old");
+  mkdirSync(old);
+  const password = { passwordSalt: "c2FsdA", passwordHash: scryptSync(PASSWORD, "c2FsdA", 32).toString("base64url") };
+  const contacts = { methods: [{ kind: "vhf", value: "ANN", label: "" }], emergency: null };
+  const account = {
+    id: "a1",
+    email: EMAIL,
+    ...password,
+    isConfirmed: true,
+    profile: { display_name: "Ann" },
+    contacts,
+  };
+  const signIns = [
+    { id: "s1", account: "a1", tokens: [{ hash: secretHash("spare"), usedAt: null }] },
+    { id: "s2", account: "gone", tokens: [] },
+  ];
+  const kept = {
+    secret: "s",
+    key: "the key",
+    inviteKeys: ["i"],
+    accounts: [{ ...account, pushOff: ["crew"] }],
+    signIns,
+  };
+  writeFileSync(join(old, "accounts.json"), JSON.stringify(kept));
+  vi.spyOn(console, "warn").mockImplementationOnce(() => {});
+  backend = await start({ folder: old });
+  expect([backend.accounts.key, backend.accounts.inviteKey, readdirSync(old)]).toEqual([
+    "the key",
+    "i",
+    expect.not.arrayContaining(["accounts.json"]),
+  ]);
+  expect((await refresh("spare")).body.user.id).toBe("a1");
+  const token = (await signIn()).body.access_token;
+  expect((await ask(`rest/v1/profiles?${query(["display_name"])}`, undefined, token)).body).toEqual([
+    { display_name: "Ann" },
+  ]);
+  expect((await ask("rest/v1/rpc/push_prefs", {}, token)).body).toMatchObject({ crew: false, messages: true });
 });
 
 test("only a token of ours that lives and was not signed out is taken", async () => {

@@ -127,7 +127,7 @@ function parseQuery(text: string | null, table: Table): Query {
   return {
     columns: shortList(query.columns, 100).map(column),
     where: `${all(query.where)} AND ${any.length > 0 ? `(${any.join(" OR ")})` : "TRUE"}`,
-    order: order.length > 0 ? `ORDER BY ${order.join(", ")}` : "",
+    order: `ORDER BY ${[...order, "rowid"].join(", ")}`,
     limit: Number.isSafeInteger(limit) && limit >= 0 ? Math.min(limit, ROWS_MAX) : ROWS_MAX,
     values,
   };
