@@ -19,11 +19,14 @@ if (!existsSync(installed) || statSync(installed).mtimeMs < statSync(`${root}pac
 }
 
 const build = [
-  ["vite", "build", "--config", "vite.core.config.ts"],
-  ["vite", "build", "--config", "vite.policy.config.ts", "--mode", "lan"],
-  ["vite", "build", "--config", "vite.service.config.ts"],
-  ["vite", "build", "--config", "vite.bridge.config.ts"],
-  ["vite", "build", "--config", "vite.main.config.ts"],
+  ...["core", "lan", "service", "bridge", "main"].map((script) => [
+    "vite",
+    "build",
+    "--config",
+    "vite.scripts.config.ts",
+    "--mode",
+    script,
+  ]),
   ["vite", "build", "--config", "vite.page.config.ts"],
   ["vite", "build", "--config", "vite.offline.config.ts"],
 ];

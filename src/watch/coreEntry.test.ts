@@ -11,7 +11,12 @@ import type { WatchState } from "./watchState.ts";
 let script = "";
 
 beforeAll(async () => {
-  const built = await build({ configFile: "vite.core.config.ts", logLevel: "error", build: { write: false } });
+  const built = await build({
+    configFile: "vite.scripts.config.ts",
+    mode: "core",
+    logLevel: "error",
+    build: { write: false },
+  });
   const files = [built].flat().flatMap((result) => ("output" in result ? result.output : []));
   script = files.find((file) => file.type === "chunk")?.code ?? "";
 }, 60_000);

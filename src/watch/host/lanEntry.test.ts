@@ -5,7 +5,7 @@ import { GUARDS } from "./guardTimings.ts";
 
 it("runs in a script engine that has nothing but the language", { timeout: 60_000 }, async () => {
   const options = {
-    configFile: "vite.policy.config.ts",
+    configFile: "vite.scripts.config.ts",
     mode: "lan",
     logLevel: "error",
     build: { write: false },
