@@ -4,8 +4,11 @@ import { json, type Reader, text } from "../arguments.ts";
 import { call, type Feature } from "../feature.ts";
 import { refused } from "../refusal.ts";
 import { OWN_ACCOUNT, OWN_ROWS, PEOPLE_SEEN, signedIn } from "../rights.ts";
+import type { Database } from "../store/database.ts";
 
 const LINK = /https?:|www\.|\.(?:com|net|org)\b/i;
+/** The last part of a profile's address. */
+const HANDLE = /^[a-z][a-z0-9-]{2,29}$/;
 const PHONE_NUMBER = /\+?\d[\d\s().-]{6,}\d/;
 
 const personName: Reader<string> = (given, name) => {
@@ -14,6 +17,9 @@ const personName: Reader<string> = (given, name) => {
   if (PHONE_NUMBER.test(words)) throw refused("name_phone");
   return words;
 };
+
+const handleOf = (db: Database, id: string): string | null =>
+  db.get<{ username: string | null }>("SELECT username FROM profiles WHERE id = :id", { id })?.username ?? null;
 
 export const account: Feature = {
   schema: [
@@ -36,6 +42,20 @@ export const account: Feature = {
       const { methods, emergency } = parseContacts({ methods: given.p_methods, emergency: given.p_emergency });
       db.run("INSERT OR REPLACE INTO account_contacts VALUES (:me, :methods, :emergency)", {
         ...{ me, methods: JSON.stringify(methods), emergency: JSON.stringify(emergency) },
+      });
+    }),
+    my_handle: call({}, signedIn, (_, { db, me }) => handleOf(db, me)),
+    set_handle: call({ p_handle: text(200, 0) }, signedIn, ({ p_handle: handle }, { db, me }) => {
+      if (!HANDLE.test(handle)) throw refused("handle_invalid");
+      if (db.get("SELECT 1 FROM profiles WHERE username = :handle AND id <> :me", { handle, me })) {
+        throw refused("handle_taken");
+      }
+      db.run("UPDATE profiles SET username = :handle WHERE id = :me", { handle, me });
+      return handle;
+    }),
+    set_contributor_since: call({}, signedIn, (_, { db, me, nowMs }) => {
+      db.run("UPDATE profiles SET contributor_since = coalesce(contributor_since, :now) WHERE id = :me", {
+        ...{ me, now: new Date(nowMs).toISOString() },
       });
     }),
     delete_my_account: call({}, signedIn, (_, { accounts, me }) => accounts.delete(me)),

@@ -1,7 +1,7 @@
 // Other people, and the ones of whom one wants to see and hear nothing.
 import { uuid } from "../arguments.ts";
 import { call, type Feature } from "../feature.ts";
-import { isSomebodyElse, signedIn } from "../rights.ts";
+import { isSomebodyElse, signedIn, standingTo } from "../rights.ts";
 
 export const people: Feature = {
   schema: [
@@ -11,6 +11,14 @@ export const people: Feature = {
     CREATE INDEX blocks_by_person ON blocks (person)`,
   ],
   calls: {
+    // Nobody has photos, a boat or calls yet.
+    profile_card: call({ p_user: uuid }, signedIn, ({ p_user: person }, asked) => {
+      if (standingTo(asked, person) === "blocked") return null;
+      const card = asked.db.get("SELECT id, display_name AS name, bio AS about FROM profiles WHERE id = :person", {
+        person,
+      });
+      return card ? { ...card, photos: [], aboard: null, can_call: false } : null;
+    }),
     my_blocks: call({}, signedIn, (_, { db, me }) =>
       db.all("SELECT person AS user_id FROM blocks WHERE account = :me ORDER BY at", { me }),
     ),
