@@ -14,7 +14,7 @@ import { systemPlayer, systemSpeech } from "./systemSound.ts";
 import { keepTheme } from "./themeFile.ts";
 import { Updates } from "./updates.ts";
 import { UserNotes } from "./userNotes.ts";
-import { WatchState } from "./watchState.ts";
+import { WatchPresenter } from "./watchPresenter.ts";
 
 export interface MainPaths {
   readonly bundle: string;
@@ -58,7 +58,7 @@ export async function start(shell: DesktopShell, { writeLog, log }: MainLog, pat
     fallback: (on) => service.soundFault(on),
     beep: () => shell.beep(),
   });
-  const watch = new WatchState({
+  const watch = new WatchPresenter({
     shell,
     player,
     window: () => window,

@@ -1,25 +1,24 @@
 // Gives the watch core the files of the data release that it asks its page for.
 
 import { b64url, utf8 } from "../src/bytes.ts";
-import { isRecord, listOf } from "../src/json.ts";
-import { MANIFEST_ASK } from "../src/watch/coreBlocks/blockUse.ts";
-import type { CoreCommand } from "../src/watch/input.ts";
+import { type BlockAsk, MANIFEST_ASK } from "../src/watch/coreBlocks/blockUse.ts";
+import type { BlocksCommand } from "../src/watch/coreBlocks/coreBlocks.ts";
 import { type BlockClient, blockClient } from "./blocks/blockClient.ts";
 
 /** The core hears together of blocks that arrive one after the other. */
 const HELD_MS = 5000;
 
 export class CoreBlockAnswers {
-  private readonly command: (command: CoreCommand) => void;
+  private readonly command: (command: BlocksCommand) => void;
   private readonly client: BlockClient;
   private readonly ends: readonly (() => void)[];
   /** Answered, or being answered, for as long as the core lists them. */
   private readonly taken = new Set<string>();
   private answering: Promise<void> = Promise.resolve();
-  private asks: unknown;
+  private asks: readonly BlockAsk[] = [];
   private heldTimer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(command: (command: CoreCommand) => void, client = blockClient()) {
+  constructor(command: (command: BlocksCommand) => void, client = blockClient()) {
     this.command = command;
     this.client = client;
     this.ends = [
@@ -34,13 +33,12 @@ export class CoreBlockAnswers {
   }
 
   /** `blockAsks` of each new watch state. */
-  answer(asks: unknown): void {
+  answer(asks: readonly BlockAsk[] = []): void {
     if (asks === this.asks) return;
     this.asks = asks;
-    const open = listOf(asks).flatMap(askOf);
-    const listed = new Set(open.map(({ id }) => id));
+    const listed = new Set(asks.map(({ id }) => id));
     for (const id of this.taken) if (!listed.has(id)) this.taken.delete(id);
-    for (const { id, block } of open) {
+    for (const { id, block } of asks) {
       if (this.taken.has(id)) continue;
       this.taken.add(id);
       // One after the other: a saved area is many files, and each is held in memory on its way.
@@ -68,9 +66,4 @@ export class CoreBlockAnswers {
       this.command({ type: "blocks.held" });
     }, HELD_MS);
   }
-}
-
-function askOf(ask: unknown): { id: string; block: string }[] {
-  if (!isRecord(ask) || typeof ask.id !== "string" || typeof ask.block !== "string") return [];
-  return [{ id: ask.id, block: ask.block }];
 }

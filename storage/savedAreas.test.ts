@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { fromB64url, fromUtf8 } from "../src/bytes.ts";
 import type { Bbox } from "../src/geo.ts";
-import type { CoreCommand } from "../src/watch/input.ts";
+import type { BlocksCommand } from "../src/watch/coreBlocks/coreBlocks.ts";
 import { SampleWaters } from "../test/made/sampleWaters.ts";
 import { CoreBlockAnswers } from "./coreBlockAnswers.ts";
 import { SavedAreas } from "./savedAreas.ts";
@@ -9,13 +9,16 @@ import { SavedAreas } from "./savedAreas.ts";
 const BAY: Bbox = [-30.03, 46.81, -29.97, 46.85];
 const waters = new SampleWaters();
 
+const fileIn = (command: BlocksCommand | undefined) =>
+  fromB64url((command?.type === "blocks.give" && command.bin) || "");
+
 async function madeAreas(freeBytes: number) {
   const { startHost, join } = waters.device();
   await startHost();
   const client = join();
   await client.release();
-  const commands: CoreCommand[] = [];
-  const command = (one: CoreCommand) => commands.push(one);
+  const commands: BlocksCommand[] = [];
+  const command = (one: BlocksCommand) => commands.push(one);
   const areas = new SavedAreas({ client, command, estimate: async () => ({ quota: freeBytes + 5, usage: 5 }) });
   waters.open.push(areas);
   return { client, areas, commands, command };
@@ -43,8 +46,8 @@ test("an area is saved for the page and the core, and removed from both", async 
   answers.answer([...asks]);
   await vi.waitFor(() => expect(commands).toHaveLength(4));
   const [manifest, file, none] = commands.slice(1);
-  expect(JSON.parse(fromUtf8(fromB64url(String(manifest?.bin)))).version).toBe("sample-1");
-  expect(fromB64url(String(file?.bin))).toEqual(await client.read(block));
+  expect(JSON.parse(fromUtf8(fileIn(manifest))).version).toBe("sample-1");
+  expect(fileIn(file)).toEqual(await client.read(block));
   expect(none).toEqual({ type: "blocks.give", ask: "d-g1.3", bin: null });
 
   areas.remove("bay");

@@ -2,7 +2,7 @@
 import type { AreaProgress } from "../src/data/blocks/blockChannel.ts";
 import type { Bbox } from "../src/geo.ts";
 import { fixed, t } from "../src/i18n/index.ts";
-import type { CoreCommand } from "../src/watch/input.ts";
+import type { BlocksCommand } from "../src/watch/coreBlocks/coreBlocks.ts";
 import { type BlockClient, blockClient } from "./blocks/blockClient.ts";
 import { Listeners } from "./listeners.ts";
 
@@ -18,7 +18,7 @@ export interface SavedArea {
 export interface SavedAreasOptions {
   readonly client?: BlockClient;
   /** The watch core keeps what its own judgements need of each area. */
-  readonly command: (command: CoreCommand) => void;
+  readonly command: (command: BlocksCommand) => void;
   readonly estimate?: () => Promise<StorageEstimate>;
   /** Asks the browser not to clear the page's data when its disk runs short. Only pages can. */
   readonly persist?: () => Promise<unknown>;
@@ -28,7 +28,7 @@ export class SavedAreas {
   /** Some area changed: `list` tells. */
   readonly changed = new Listeners<void>();
   private readonly client: BlockClient;
-  private readonly command: (command: CoreCommand) => void;
+  private readonly command: (command: BlocksCommand) => void;
   private readonly estimate: () => Promise<StorageEstimate>;
   private readonly persist: () => Promise<unknown>;
   private readonly ends: readonly (() => void)[];

@@ -10,7 +10,7 @@ import type { StreamState } from "../../src/native/streams/streamMessages.ts";
 import { defaultPortOf, type NetworkSource, sourceName, sourceType } from "../../src/native/streams/streamSource.ts";
 import { isLocalNmeaMode } from "../../src/nmea/transport.ts";
 import { isPositiveNumber } from "../../src/numbers.ts";
-import type { CoreCommand } from "../../src/watch/input.ts";
+import type { InstrumentCommand } from "../../src/watch/instrumentSource.ts";
 import type { WatchState } from "../../src/watch/watchState.ts";
 import { NetworkWatch } from "./networkWatch.ts";
 import { plotterSearchIo } from "./plotterSearch.ts";
@@ -70,10 +70,8 @@ export class InstrumentService implements Instruments {
     const host = asText(settings.host)?.trim() ?? "";
     const port = isPositiveNumber(settings.port) ? settings.port : null;
     const isSignalK = mode === "signalk";
-    const link =
-      isSignalK && asText(streamUrl)
-        ? { url: streamUrl, token: asText(token), selfContext: asText(selfContext) }
-        : null;
+    const url = isSignalK ? asText(streamUrl) : null;
+    const link = url ? { url, token: asText(token), selfContext: asText(selfContext) } : null;
     this.command({ type: "instruments.link", link });
     if (isSignalK) {
       this.stopStreams();
@@ -94,8 +92,7 @@ export class InstrumentService implements Instruments {
   }
 
   /** Each output's state that goes to the page: in it the core tells of its own connection to the boat's server. */
-  coreState({ instrumentConnection }: WatchState): void {
-    const state = asText(instrumentConnection);
+  coreState({ instrumentConnection: state }: WatchState): void {
     if (this.signalK === undefined || !state || state === this.signalKState) return;
     this.signalKState = state;
     const { host, port } = this.signalK;
@@ -163,8 +160,8 @@ export class InstrumentService implements Instruments {
     this.outlets.emit({ name: "state", data: { ...data, time: Date.now() } });
   }
 
-  private command(cmd: CoreCommand): void {
-    this.outlets.onInput({ kind: "command", cmd });
+  private command(cmd: InstrumentCommand): void {
+    this.outlets.onInput({ kind: "command", cmd: { ...cmd } });
   }
 }
 

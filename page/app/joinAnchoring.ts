@@ -13,7 +13,6 @@ import {
   gpsAntennaPositionSet,
   judgedBoatGps,
 } from "../../src/watch/anchor/hullStations.ts";
-import type { TrackView } from "../../src/watch/track.ts";
 import { logAlarmRow } from "../../storage/alarmLog/alarmLog.ts";
 import type { FollowMode } from "../chart/follow/followMode.ts";
 import type { ChartMap } from "../chart/map/chartMap.ts";
@@ -25,13 +24,7 @@ import type { AnchoringOverlay } from "../model/anchor/placingPicture.ts";
 import type { PageSettings } from "../model/pageSettings.ts";
 import type { FixAnswer } from "../model/position/anchoringFix.ts";
 import type { PagePositions } from "../model/position/pagePositions.ts";
-import {
-  CREW_FRESH_MS,
-  crewOf,
-  positionOfSource,
-  positionSourceRows,
-  sourceName,
-} from "../model/position/sourcePositions.ts";
+import { CREW_FRESH_MS, positionOfSource, positionSourceRows, sourceName } from "../model/position/sourcePositions.ts";
 import { pageHostFor } from "../platform/pageHost.ts";
 import { AnchorConsole, type AnchorConsoleCallbacks } from "../screens/anchorConsole/anchorConsole.ts";
 import { NoAlarmLine } from "../screens/anchorConsole/noAlarmLine.ts";
@@ -147,7 +140,7 @@ export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServic
   watch.onEvent((event) => undo.note(event));
   undo.sync();
   core.onWatchState(({ aboard, track }) => {
-    const isRecording = (track as TrackView | undefined)?.record ?? false;
+    const isRecording = track?.record ?? false;
     console.setAboard(aboard?.ashore ?? false, settings.vessels.active !== undefined, isRecording);
     console.setInCrew(host.inCrew());
   });
@@ -187,7 +180,6 @@ function hostOf(
   watch: PageAnchorWatch,
   say: (words: string) => void,
 ): AnchoringHost {
-  const crew = () => crewOf(core.watchState);
   return {
     say,
     params: () => settings.params,
@@ -197,7 +189,7 @@ function hostOf(
       settings.setPrefs({ fromBow });
       core.command({ type: "crew.from-bow", fromBow });
     },
-    inCrew: () => (crew()?.crew ?? null) !== null,
+    inCrew: () => (core.watchState?.crew?.crew ?? null) !== null,
     lastFix: () => positionOfSource(positions, { kind: "self" }, Date.now()),
     modeChanged: () => {},
     taskChanged: () => {},

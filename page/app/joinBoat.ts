@@ -1,7 +1,6 @@
 // Joins everything that shows the boat herself: her shape on the chart, the camera that follows her, and the readouts.
 import { hullLoaM } from "../../src/config.ts";
 import { LOCAL_INSTRUMENTS } from "../../src/nmea/reading.ts";
-import type { DragView } from "../../src/watch/anchor/anchorView.ts";
 import type { AnchorOverlay } from "../chart/anchor/anchorOverlay.ts";
 import type { FollowMode } from "../chart/follow/followMode.ts";
 import { BoatStep } from "../chart/frame/boatStep.ts";
@@ -51,7 +50,7 @@ export function joinBoat(screen: BoatScreen): void {
   const source = new BoatSource({
     ...{ state: positions.state, own: positions.own, ownGpsNone: positions.ownGpsNone },
     ownFilter: positions.ownFilter,
-    drag: () => (core.watchState?.drag as DragView | undefined) ?? null,
+    drag: () => core.watchState?.drag ?? null,
     hasVessel: () => settings.vessels.active !== undefined,
     loa: () => settings.params.loa,
     ownFromBowM: () => settings.prefs.fromBow.set ?? hullLoaM(settings.params) / 2,
@@ -164,7 +163,7 @@ function boardOf({ vessels }: PageSettings, core: BoatScreen["watch"]["core"]): 
     board.set({
       last: last ? { id: last.id, name: last.name } : null,
       // Also one whose alarm is off.
-      anchoring: Boolean((core.watchState?.drag as DragView | undefined)?.anchor),
+      anchoring: Boolean(core.watchState?.drag?.anchor),
       depthAlarm: armed?.grounding === true || armed?.sounder === true,
     });
     return board.root;

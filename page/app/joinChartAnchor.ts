@@ -1,6 +1,5 @@
 // Joins the anchoring with the chart: what it draws there, what is dragged there, and what the chart says of the water.
 import { type LatLon, wrap360 } from "../../src/geo.ts";
-import type { SwingView } from "../../src/watch/swing/swingGrids.ts";
 import { anchorPictureOf } from "../chart/anchor/anchorOverlay.ts";
 import { DropPreview } from "../chart/anchor/dropPreview.ts";
 import { SwingHeatChoice } from "../chart/anchor/swingHeatChoice.ts";
@@ -63,7 +62,7 @@ export function joinChartAnchor(screen: ChartAnchorScreen): void {
   );
 
   heat.console = console;
-  core.onWatchState(({ swing }) => heat.take((swing as SwingView | undefined) ?? null));
+  core.onWatchState(({ swing }) => heat.take(swing ?? null));
   screen.frameSteps.push(heat);
   screen.nextChanges.push((now) => (heat.quietAt > now ? heat.quietAt : Number.POSITIVE_INFINITY));
 

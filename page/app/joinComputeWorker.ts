@@ -12,7 +12,6 @@ import { onComputeWorkerMessage, type WorkerRoutes } from "../chart/compute/work
 import { type ChartWarning, chartWarningLine } from "../chart/frame/chartWarnings.ts";
 import { chartWaterOf } from "../chart/frame/chartWater.ts";
 import type { ShownBoat } from "../chart/frame/shownBoat.ts";
-import { depthOf } from "../chart/hud/depthSection.ts";
 import type { ChartMap } from "../chart/map/chartMap.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 import type { StatusStack } from "../layout/statusStack.ts";
@@ -87,7 +86,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     boatTide: new BoatTide(core),
     registry: () => registry,
     boat: () => parts.boat.place,
-    depth: () => depthOf(core.watchState),
+    depth: () => core.watchState?.depth ?? null,
   });
 
   let chartWarning: ChartWarning | null = null;

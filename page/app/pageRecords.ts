@@ -1,7 +1,6 @@
 // What the page records of the watch: tracks, instrument observations and the alarm log; and the data that it reads for the core.
 import type { JsonRecord } from "../../src/json.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
-import type { DragView } from "../../src/watch/anchor/anchorView.ts";
 import { AlarmLog, logAlarmRow, usePageAlarmLog } from "../../storage/alarmLog/alarmLog.ts";
 import { AnchorEvents } from "../../storage/alarmLog/anchorEvents.ts";
 import type { LogSlice } from "../../storage/alarmLog/hostAlarmLog.ts";
@@ -9,9 +8,8 @@ import { CoreBlockAnswers } from "../../storage/coreBlockAnswers.ts";
 import { TrackMirror } from "../../storage/tracks/trackMirror.ts";
 import { TrackObservations } from "../../storage/tracks/trackObservations.ts";
 import { TrackStore } from "../../storage/tracks/trackStore.ts";
-import { depthOf } from "../chart/hud/depthSection.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
-import { type FollowedTrack, TrackFollow } from "../model/position/trackFollow.ts";
+import { TrackFollow } from "../model/position/trackFollow.ts";
 import type { NativeHost } from "../platform/nativeHost.ts";
 
 export interface PageRecords {
@@ -46,9 +44,9 @@ export function keepRecords(core: CoreHandle): PageRecords {
   const blocks = new CoreBlockAnswers((command) => core.command(command));
   let followed: unknown;
   const sounding = { grounding: false, sounder: false };
-  core.onWatchState((state) => {
+  core.onWatchState(({ depth }) => {
     for (const alarm of ["grounding", "sounder"] as const) {
-      const isSounding = depthOf(state)?.[alarm].alarm ?? false;
+      const isSounding = depth?.[alarm].alarm ?? false;
       if (isSounding === sounding[alarm]) continue;
       sounding[alarm] = isSounding;
       observations.event({ t: Date.now(), kind: isSounding ? "alarm-sounded" : "alarm-stood-down", alarm });
@@ -57,9 +55,9 @@ export function keepRecords(core: CoreHandle): PageRecords {
   core.onWatchState(({ blockAsks, track: section, instruments, drag, observationBoat = {} }) => {
     blocks.answer(blockAsks);
     // The same object until something about the tracks changes.
-    if (section && section !== followed) void follow.follow(section as FollowedTrack);
+    if (section && section !== followed) void follow.follow(section);
     followed = section;
-    anchors.take((drag as DragView | undefined)?.marks ?? []);
+    anchors.take(drag?.marks ?? []);
     if (instruments) observations.take(instruments as JsonRecord, drag, observationBoat);
   });
   document.addEventListener("visibilitychange", () => {

@@ -1,6 +1,5 @@
 // Where the watch core keeps the session fresh, the page takes its new tokens from there: a refresh token is good once.
-import { asText, recordOf } from "../../src/json.ts";
-import { isSession, type Session, sessionLineage } from "../../src/watch/crew/account/session.ts";
+import { type Session, sessionLineage } from "../../src/watch/crew/account/session.ts";
 import type { Release } from "../../storage/listeners.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 import type { BackendSession } from "./backendSession.ts";
@@ -22,17 +21,14 @@ export interface CoreSession {
 
 /** The core refreshes beside the desktop's service and on a phone, as soon as it tells of a session. */
 export function coreSessionOf(core: CoreHandle): CoreSession {
-  const crew = () => recordOf(core.watchState?.crew);
-  const refused = () => asText(crew().sessionRefused);
-  const session = () => {
-    const { session } = crew();
-    return isSession(session) ? session : null;
-  };
+  const crew = () => core.watchState?.crew;
+  const refused = () => crew()?.sessionRefused ?? null;
+  const session = () => crew()?.session ?? null;
   /** Tells one session from another: every state may bring new objects. */
   const mark = () => `${session()?.accessToken} ${refused()}`;
   return {
     get refreshes() {
-      return core.where !== "page" && "session" in crew();
+      return core.where !== "page" && crew()?.session !== undefined;
     },
     get session() {
       return session();

@@ -1,5 +1,6 @@
 // The page's one way to the watch, wherever its core runs.
-import type { CoreCommand, CoreInput } from "../../src/watch/input.ts";
+import type { CoreInput } from "../../src/watch/input.ts";
+import type { PageCommand } from "../../src/watch/pageCommand.ts";
 import type { CoreOutput, WatchState } from "../../src/watch/watchState.ts";
 import type { Release } from "../../storage/listeners.ts";
 
@@ -30,7 +31,7 @@ export interface CoreHandle {
   /** The whole state as last heard. A section that did not change may still be the same object. */
   readonly watchState: WatchState | undefined;
 
-  command(command: CoreCommand): void;
+  command(command: PageCommand): void;
   /** What is sent before the core runs is kept for it; in a tab that leaves the watch to another one it is dropped. */
   input(input: CoreInput): void;
 

@@ -72,7 +72,7 @@ test("what was said early waits for the core; a delta is told as the whole state
 
 test("an anchor dropped early still waits after many positions", async () => {
   const { link, worker } = madeLink();
-  link.core.command({ type: "anchor.drop" });
+  link.core.command({ type: "anchor.drop", lat: 43, lon: 16 });
   for (let i = 0; i < 600; i += 1) link.core.input({ kind: "fix" });
   await vi.advanceTimersByTimeAsync(10);
   worker().says({ type: "out", out: output() });
@@ -114,7 +114,7 @@ test("a core that fell silent: its line after half a minute, a new worker after 
 test("a core that died is told its settings again", async () => {
   const { link, worker } = madeLink();
   link.core.onStanding(({ state }) => {
-    if (state === "running") link.core.command({ type: "instruments.link" });
+    if (state === "running") link.core.command({ type: "instruments.link", link: null });
   });
   for (let life = 0; life < 2; life += 1) {
     await vi.advanceTimersByTimeAsync(5000);

@@ -1,6 +1,7 @@
 // The handle over a link: the link sends what the page says, and tells here what the core's host says.
 import type { PageToCore } from "../../src/native/web/hostMessages.ts";
-import type { CoreCommand, CoreInput } from "../../src/watch/input.ts";
+import type { CoreInput } from "../../src/watch/input.ts";
+import type { PageCommand } from "../../src/watch/pageCommand.ts";
 import { mergeWatchState } from "../../src/watch/state.ts";
 import type { CoreOutput, WatchState } from "../../src/watch/watchState.ts";
 import { Listeners, type Release } from "../../storage/listeners.ts";
@@ -30,8 +31,8 @@ export class LinkedCore implements CoreHandle {
     return this.last?.state;
   }
 
-  command(cmd: CoreCommand): void {
-    this.input({ kind: "command", cmd });
+  command(command: PageCommand): void {
+    this.input({ kind: "command", cmd: { ...command } });
   }
 
   input(input: CoreInput): void {

@@ -4,7 +4,7 @@ import { lang } from "../../src/i18n/index.ts";
 import { alarmParams } from "../../src/ui/settingsRecord.ts";
 import { lengthUnit } from "../../src/units.ts";
 import type { AnchorCommand } from "../../src/watch/anchor/anchorCommands.ts";
-import type { CoreCommand } from "../../src/watch/input.ts";
+import type { PageCommand } from "../../src/watch/pageCommand.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 import type { Speaker } from "../platform/speaker.ts";
 import type { PageSettings } from "./pageSettings.ts";
@@ -50,7 +50,7 @@ export class CoreSettings {
     this.tell({ type: "i18n.lang", lang: lang(), voice: this.speaker.voiceTag(lang()) });
   }
 
-  private anchor(): CoreCommand {
+  private anchor(): PageCommand {
     const { params, prefs } = this.settings;
     const { gpsAntennaFromBow, gpsAntennaStarboard, gpsAntennaHeight, ...depths } = alarmParams(params);
     const anchor: AnchorCommand = {
@@ -64,7 +64,7 @@ export class CoreSettings {
     return { ...depths, ...anchor, draft: keelDraftM(params) };
   }
 
-  private speech(): CoreCommand {
+  private speech(): PageCommand {
     const { params } = this.settings;
     return {
       type: "speech.configure",
@@ -75,17 +75,17 @@ export class CoreSettings {
     };
   }
 
-  private weather(): CoreCommand {
+  private weather(): PageCommand {
     const { params, prefs } = this.settings;
     const { squallAlarm: mode } = params;
     // The user's own choice also undoes that it was switched off at the alarm; a page that only opens does not.
     if (mode !== this.squallAlarm) this.squallByUser = this.squallAlarm !== null;
     this.squallAlarm = mode;
-    const user = this.squallByUser && { user: true };
+    const user = this.squallByUser && ({ user: true } as const);
     return { type: "weather.settings", mode, distance: prefs.units.distance, ...user };
   }
 
-  private tell(command: CoreCommand): void {
+  private tell(command: PageCommand): void {
     const text = JSON.stringify(command);
     if (this.sent.get(command.type) === text) return;
     this.sent.set(command.type, text);

@@ -1,6 +1,6 @@
 // Registers this device with the account for pushed notices, and keeps the account's notification switches.
 import { recordOf } from "../../src/json.ts";
-import type { CoreCommand } from "../../src/watch/input.ts";
+import type { NotifyCommand } from "../../src/watch/pageCommand.ts";
 import type { BackendAnswer } from "../backend/backendClient.ts";
 import type { DeviceTexts } from "../platform/deviceTexts.ts";
 import { noticeTitles } from "./noticeTitles.ts";
@@ -36,7 +36,7 @@ export interface PushRegistrationOptions {
   readonly device: PushDevice | null;
   readonly account: () => string | null;
   readonly call: (name: string, args: object) => Promise<BackendAnswer>;
-  readonly command: (command: CoreCommand) => void;
+  readonly command: (command: NotifyCommand) => void;
   readonly texts: DeviceTexts;
 }
 

@@ -52,6 +52,22 @@ interface BinaryStream {
 }
 
 /** `View` is the crew's view as the core knows it. */
+export type InstrumentCommand =
+  | { readonly type: "instruments.wind"; readonly from: TrueWindFrom }
+  /** The Signal K server that the core connects to by itself. */
+  | { readonly type: "instruments.link"; readonly link: LinkAddress | null; readonly transport?: "signalk" }
+  /** How the link stands whose bytes the host or the page reads. */
+  | { readonly type: "instruments.state"; readonly state: string }
+  /** For trying out what a boat without instruments sees. */
+  | { readonly type: "instruments.pretend-none"; readonly on: boolean };
+
+interface LinkAddress {
+  readonly url: string;
+  readonly token: string | null;
+  /** The server's context of the own boat. */
+  readonly selfContext: string | null;
+}
+
 export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
   /** A setting that belongs to the restart record changed. The core clears it. */
   dirty = false;

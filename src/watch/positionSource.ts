@@ -38,6 +38,18 @@ export interface Positions {
 /** The developer's simulated boat position. */
 export type SimPosition = "gps" | "display";
 
+export type PositionCommand =
+  | {
+      readonly type: "position.settings";
+      readonly trackSource: "boat" | "self";
+      readonly loa: number;
+      /** The vessel that positions are kept for; absent while the page does not know. */
+      readonly historyVesselId?: string | null;
+      readonly sim?: SimPosition | null;
+    }
+  /** The user says whether this device is aboard. */
+  | { readonly type: "aboard.tap"; readonly aboard: boolean };
+
 const parseSim = (value: unknown): SimPosition | null => (value === "gps" || value === "display" ? value : null);
 
 const fresh = (fix: OwnFix | BoatGpsFix | null, now: number) => observationFresh(fix, now, FRESHNESS_MS.position);

@@ -1,8 +1,8 @@
 // Puts the boat's anchors into the track's log, and tells the watch which of them stand there.
 
 import type { ObservationEvent } from "../../src/track/observationSeries.ts";
+import type { AnchorCommand } from "../../src/watch/anchor/anchorCommands.ts";
 import { type AnchorMark, anchorMarkKey } from "../../src/watch/anchor/sharedAnchor.ts";
-import type { CoreCommand } from "../../src/watch/input.ts";
 import type { TrackObservations } from "../tracks/trackObservations.ts";
 
 export class AnchorEvents {
@@ -10,7 +10,7 @@ export class AnchorEvents {
   /** By the mark's key, its last event. */
   private readonly told = new Map<string, ObservationEvent>();
 
-  constructor(log: Pick<TrackObservations, "event" | "stored">, command: (command: CoreCommand) => void) {
+  constructor(log: Pick<TrackObservations, "event" | "stored">, command: (command: AnchorCommand) => void) {
     this.log = log;
     log.stored.add(({ events }) => {
       const keys = [...this.told].flatMap(([key, event]) => (events.includes(event) ? [key] : []));

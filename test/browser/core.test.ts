@@ -1,7 +1,7 @@
 // The watch core in a worker of a real browser's page.
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import type { CoreCommand } from "../../src/watch/input.ts";
+import type { PageCommand } from "../../src/watch/pageCommand.ts";
 import { busSentences, gpsSentences, MadeBoat } from "../made/madeBoat.ts";
 import { VisitedPage } from "./builtPage.ts";
 import type {} from "./corePage/main.ts";
@@ -17,7 +17,7 @@ async function opened(): Promise<Page> {
 }
 
 const running = (page: Page) => page.waitForFunction(() => window.core.standing.state === "running");
-const command = (page: Page, cmd: CoreCommand) => page.evaluate((given) => window.core.command(given), cmd);
+const command = (page: Page, cmd: PageCommand) => page.evaluate((given) => window.core.command(given), cmd);
 const drop = (page: Page) => command(page, { type: "anchor.drop", ...ANCHOR, radius: 35 });
 const armed = (page: Page) => page.waitForFunction(() => Boolean(window.core.watchState?.armed?.anchor));
 
@@ -83,5 +83,5 @@ test("after an error the core starts anew from what it stored", async () => {
   await another;
   // Only a core that knows of the anchor can widen its circle.
   await command(page, { type: "anchor.radius", radius: 40 });
-  await page.waitForFunction(() => Reflect.get(window.core.watchState?.drag ?? {}, "radius") === 40);
+  await page.waitForFunction(() => window.core.watchState?.drag?.radius === 40);
 });

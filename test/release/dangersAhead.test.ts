@@ -3,7 +3,6 @@ import { expect, test } from "vitest";
 import { distanceM, localDestination } from "../../src/geo.ts";
 import { encodeAisMessage } from "../../src/nmea/ais/aisEncode.ts";
 import { KNOT_MPS } from "../../src/units.ts";
-import type { CollisionView } from "../../src/watch/collision/coreCollision.ts";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { DataService } from "../../standin/data/service.ts";
 import { aisSentences } from "../made/madeBoat.ts";
@@ -38,7 +37,7 @@ test("a ship steers for the boat: red minutes before, and told of once", () => {
   let second = 0;
   let redS = 0;
   boat.pass(meetS + 300, () => {
-    const reds = (boat.device.state?.collision as CollisionView | undefined)?.reds ?? [];
+    const reds = boat.device.state?.collision?.reds ?? [];
     if (reds.length > 0 && redS === 0) redS = second;
     if (second % 10 === 0) {
       const place = localDestination(meeting.lat, meeting.lon, shipMps * (second - meetS), 270);

@@ -80,7 +80,7 @@ export class ReleaseBoat {
 
   /** What the page is shown of the depths. */
   get depth(): DepthFeedView | undefined {
-    return this.device.state?.depth as DepthFeedView | undefined;
+    return this.device.state?.depth;
   }
 
   /** The water that the core finds under her keel; not a number while it has no word on it. */

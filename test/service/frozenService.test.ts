@@ -1,7 +1,7 @@
 // The built background service stops answering while a watch is set, and the main process sounds in its place.
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { WatchState } from "../../desktop/watchState.ts";
+import { WatchPresenter } from "../../desktop/watchPresenter.ts";
 import { GUARDS } from "../../src/watch/host/guardTimings.ts";
 import { DEADMAN } from "../../src/watch/present/deadman.ts";
 import { builtScript } from "../made/builtScript.ts";
@@ -23,7 +23,7 @@ test("a service that is frozen for two minutes with a watch set sounds the prepa
   let now = 0;
   const sounded: string[] = [];
   const notes: string[] = [];
-  const watch = new WatchState({
+  const watch = new WatchPresenter({
     shell: {
       notify: ({ title }) => {
         notes.push(title);

@@ -1,7 +1,6 @@
 // Crashes the built background service while it writes. QM_KILLS says how often.
 import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
-import type { DragView } from "../../src/watch/anchor/anchorView.ts";
 import { builtScript } from "../made/builtScript.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SeededRandom } from "../made/seededRandom.ts";
@@ -18,7 +17,7 @@ beforeAll(async () => {
   script = await builtScript("service");
 }, 60_000);
 
-const radiusOf = ({ state }: RunningService) => (state?.drag as DragView | undefined)?.radius ?? 0;
+const radiusOf = ({ state }: RunningService) => state?.drag?.radius ?? 0;
 const draftOf = ({ state }: RunningService) => state?.observationBoat?.draft ?? 0;
 const isArmed = ({ state }: RunningService) => state?.armed?.anchor === true;
 

@@ -1,6 +1,5 @@
 // The built background service on a real Signal K server: the watch reads it, and finds it again after a crash.
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { AisSnapshot } from "../../src/data/ais/aisTarget.ts";
 import { distanceM } from "../../src/geo.ts";
 import { freePort } from "../../standin/localServer.ts";
 import { builtScript } from "../made/builtScript.ts";
@@ -42,7 +41,7 @@ test("the position comes, and after a crash of the server it comes back by itsel
   expect(Math.abs((service.state?.instruments?.position?.time ?? 0) - Date.now())).toBeLessThan(5000);
   expect(linkStates().at(-1)).toBe("connected");
   service.command("ais.picture", { on: true });
-  const vessels = () => (service.state?.localAis as AisSnapshot | undefined)?.targets ?? [];
+  const vessels = () => service.state?.localAis?.targets ?? [];
   await until(() => vessels().some(({ name, lat }) => name && lat), "a vessel", 20_000);
 
   await server.kill();

@@ -2,7 +2,7 @@
 import type { LatLon } from "../../../src/geo.ts";
 import { fmtLen0 } from "../../../src/units.ts";
 import { SOURCE_QUIET_MS } from "../../../src/watch/anchor/anchorSource.ts";
-import type { CoreCommand } from "../../../src/watch/input.ts";
+import type { SwingCommand } from "../../../src/watch/pageCommand.ts";
 import type { ShownSwing, SwingView } from "../../../src/watch/swing/swingGrids.ts";
 import type { AnchorConsole } from "../../screens/anchorConsole/anchorConsole.ts";
 import type { SwingHeatScale } from "../../screens/anchorConsole/swingHeatOptions.ts";
@@ -22,7 +22,7 @@ export interface SwingPlace extends LatLon {
 
 interface SwingHeatParts {
   readonly anchor: Pick<AnchorOverlay, "setSwingHeat" | "setSwingHeatMark">;
-  readonly command: (command: CoreCommand) => void;
+  readonly command: (command: SwingCommand) => void;
   readonly placeOf: (source: ShownSwing, now: number) => SwingPlace | null;
 }
 

@@ -13,10 +13,10 @@ import { officialAreasOf } from "../../../src/data/bathymetry/officialRows.ts";
 import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
 import { errorMessage } from "../../../src/errorMessage.ts";
 import { distanceM, type LatLon } from "../../../src/geo.ts";
+import type { DepthSection } from "../../../src/watch/depth/depthSection.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { diaryRow } from "../../diagnostics/diary.ts";
 import type { TideLookup } from "../../model/tide/tideLookup.ts";
-import type { DepthSection } from "../hud/depthSection.ts";
 import type { BoatFixSender } from "./boatFixSender.ts";
 import { type BoatTide, tideStateOf } from "./boatTide.ts";
 

@@ -7,7 +7,7 @@ import { GPS_TIMEOUT_MS } from "../../../src/time/freshness.ts";
 import { fmtLen } from "../../../src/units.ts";
 import type { DepthEpisodeView } from "../../../src/watch/depth/depthEpisode.ts";
 import type { SounderGap } from "../../../src/watch/depth/depthFeed.ts";
-import type { DepthSection } from "./depthSection.ts";
+import type { DepthSection } from "../../../src/watch/depth/depthSection.ts";
 
 /** What the chart's judge lacks. */
 type LostInput =

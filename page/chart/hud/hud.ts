@@ -3,10 +3,10 @@
 import { html, nothing } from "lit-html";
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import type { BoatParams } from "../../../src/config.ts";
+import type { CrewSources } from "../../../src/crew/crewInstrumentStore.ts";
 import { durationText } from "../../../src/i18n/dateWords.ts";
 import { fixed, t } from "../../../src/i18n/index.ts";
 import { type InstrumentSnapshot, WIND_KEYS } from "../../../src/nmea/reading.ts";
-import type { ReadingSources } from "../../../src/ops/wind/windSource.ts";
 import { FRESHNESS_MS, freshMsOf } from "../../../src/time/freshness.ts";
 import { LABEL, MPS_PER, units } from "../../../src/units.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
@@ -14,7 +14,6 @@ import { richText } from "../../elements/richText.ts";
 import { View } from "../../elements/view.ts";
 import { DepthAlarmView } from "../../model/depthAlarmView.ts";
 import { chartDepth, type DepthRecord, NO_FIGURE, sounderDepth, widestDepth } from "./depthReadout.ts";
-import { depthOf } from "./depthSection.ts";
 import { groundingChip, shownDepthAlarm } from "./groundingChip.ts";
 import {
   groundingStrip,
@@ -86,7 +85,7 @@ export class Hud {
 
   /** A new watch state. */
   stateChanged(): void {
-    const depth = depthOf(this.parts.state());
+    const depth = this.parts.state()?.depth;
     this.chart.update(depth?.grounding ?? null);
     this.sounder.update(depth?.sounder ?? null);
     this.windReadingsChanged();
@@ -98,8 +97,8 @@ export class Hud {
     return this.parts.state()?.instruments ?? {};
   }
 
-  private get sources(): ReadingSources {
-    return (this.parts.state()?.instrumentSources ?? {}) as ReadingSources;
+  private get sources(): CrewSources {
+    return this.parts.state()?.instrumentSources ?? {};
   }
 
   private windReadingsChanged(): void {
@@ -182,7 +181,7 @@ export class Hud {
 
   private judges(now: number, isAlarming: boolean): StatusStrip {
     const { state, params, position } = this.parts;
-    const depth = depthOf(state());
+    const depth = state()?.depth ?? null;
     const settings = params();
     const chart = groundingWatchState(settings, depth, position(now), now);
     return groundingStrip(chart, sounderWatchState(settings, depth), isAlarming);

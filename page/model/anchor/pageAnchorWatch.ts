@@ -60,8 +60,7 @@ export class PageAnchorWatch {
 
   constructor(core: WatchCore) {
     this.core = core;
-    // The core's own view: on the page it is typed by the little that every host reads.
-    core.onWatchState(({ drag }) => drag && this.take(drag as DragView));
+    core.onWatchState(({ drag }) => drag && this.take(drag));
   }
 
   /** An anchor is down. */
@@ -178,7 +177,7 @@ export class PageAnchorWatch {
     const { state } = this.core.standing;
     // Another tab watches, or none can: what is sent here reaches nobody.
     if (state !== "running" && state !== "starting") return false;
-    this.core.command({ ...command });
+    this.core.command(command);
     return true;
   }
 

@@ -1,7 +1,7 @@
 // In a browser the watch core connects to a Signal K server by itself; it can reach nothing else.
 import { asText, type JsonRecord } from "../../../src/json.ts";
 import { sourceName, sourceType } from "../../../src/native/streams/streamSource.ts";
-import type { CoreCommand } from "../../../src/watch/input.ts";
+import type { InstrumentCommand } from "../../../src/watch/instrumentSource.ts";
 import { Listeners } from "../../../storage/listeners.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 import { NEEDS_APP } from "./linkMarkers.ts";
@@ -14,20 +14,20 @@ export function pageNmeaBridge(core: Pick<CoreHandle, "command" | "onWatchState"
   /** Of the server that the core is on. */
   let source: JsonRecord | undefined;
   let told = "";
-  let link: CoreCommand | undefined;
+  let link: InstrumentCommand | undefined;
   // A tab that takes the watch over from another one was not heard before.
   core.onStanding(({ state }) => {
     if (state === "running" && link) core.command(link);
   });
   core.onWatchState(({ instrumentConnection }) => {
-    const state = asText(instrumentConnection);
-    if (!source || !state || state === told) return;
-    told = state;
-    states.tell({ ...source, state, time: Date.now() });
+    if (!source || !instrumentConnection || instrumentConnection === told) return;
+    told = instrumentConnection;
+    states.tell({ ...source, state: told, time: Date.now() });
   });
 
   const configure = async ({ enabled, mode, host, port, streamUrl, token, selfContext }: JsonRecord = {}) => {
-    const server = enabled === true && mode === "signalk" && streamUrl ? { url: streamUrl, token, selfContext } : null;
+    const url = enabled === true && mode === "signalk" ? asText(streamUrl) : null;
+    const server = url ? { url, token: asText(token), selfContext: asText(selfContext) } : null;
     source = undefined;
     told = "";
     link = { type: "instruments.link", link: server, ...(server && { transport: "signalk" }) };

@@ -10,7 +10,7 @@ import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { Circle, FixCandidate } from "./fixCandidates.ts";
 import { PositionSourceChooser } from "./positionSourceChooser.ts";
 import { SourceMotionFilters } from "./sourceMotionFilters.ts";
-import { crewFixes, crewOf, type PositionSources } from "./sourcePositions.ts";
+import { crewFixes, type PositionSources } from "./sourcePositions.ts";
 
 /** What the boat's own instruments say of her: see the frame step that works it out. */
 export interface BoatGeometry {
@@ -145,8 +145,8 @@ export class BoatSource {
 
   private crewCandidates(now: number): FixCandidate[] {
     const state = this.options.state();
-    const crew = crewOf(state);
-    const linked = new Set(crew?.instruments?.map(({ from }) => from));
+    const crew = state?.crew;
+    const linked = new Set(crew?.instruments.map(({ from }) => from));
     return crewFixes(this.options, now).flatMap((fix): FixCandidate[] => {
       const { id, name, lat, lon, acc, ageMs, fixAt: time } = fix;
       const isAshore = crew?.members.some((member) => member.id === id && member.aboard?.ashore);

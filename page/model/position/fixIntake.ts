@@ -3,7 +3,7 @@ import type { DeviceFix } from "../../platform/browserPosition.ts";
 import type { PositionOrigin } from "../../platform/positionRouter.ts";
 import { type NamedStep, runSteps } from "../../run/namedSteps.ts";
 
-export interface OwnFix extends DeviceFix {
+export interface ReceivedFix extends DeviceFix {
   readonly origin: PositionOrigin;
   /** When the page received it, wall ms. */
   readonly receivedAt: number;
@@ -11,8 +11,8 @@ export interface OwnFix extends DeviceFix {
 
 /** The steps run in the order in which the page joined them. */
 export class FixIntake {
-  readonly steps: NamedStep<OwnFix>[] = [];
-  last: OwnFix | null = null;
+  readonly steps: NamedStep<ReceivedFix>[] = [];
+  last: ReceivedFix | null = null;
 
   take(fix: DeviceFix, origin: PositionOrigin, receivedAt = Date.now()): void {
     const own = { ...fix, origin, receivedAt };

@@ -7,9 +7,9 @@ import { GpsAvailability } from "../../platform/gpsAvailability.ts";
 import type { ThemeMode } from "../../platform/themeMode.ts";
 import type { PageSettings } from "../pageSettings.ts";
 import { BoatFixIntake } from "./boatFixes.ts";
-import { FixIntake, type OwnFix } from "./fixIntake.ts";
+import { FixIntake, type ReceivedFix } from "./fixIntake.ts";
 import { PositionSettings } from "./positionSettings.ts";
-import { crewOf, type PositionSources } from "./sourcePositions.ts";
+import type { PositionSources } from "./sourcePositions.ts";
 
 /** A GPS that fell silent is noticed within this time. */
 const CHECK_MS = 15_000;
@@ -81,12 +81,12 @@ export class PagePositions implements PositionSources {
     this.toldSettings.send({
       loa: settings.params.loa,
       ownGpsNone: this.gps.hasNone(Date.now()),
-      crewId: crewOf(this.state())?.crew?.crewId ?? null,
+      crewId: this.state()?.crew?.crew?.crewId ?? null,
     });
   }
 
   /** Positions that the core's host has itself, or that came from the boat's instruments, are not told twice. */
-  private tellCore({ origin, lat, lon, time, accuracy, speed, heading }: OwnFix): void {
+  private tellCore({ origin, lat, lon, time, accuracy, speed, heading }: ReceivedFix): void {
     if (origin === "native" || origin === "boat") return;
     this.options.core.input({
       ...{ kind: "fix", source: "gps", lat, lon, fixTime: time, gpsTime: time, clockUncertaintyMs: 1000 },

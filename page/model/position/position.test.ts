@@ -5,7 +5,7 @@ import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
 import { BoatSource } from "./boatSource.ts";
 import type { FixCandidate } from "./fixCandidates.ts";
-import { FixIntake, type OwnFix } from "./fixIntake.ts";
+import { FixIntake, type ReceivedFix } from "./fixIntake.ts";
 import { PositionSettings } from "./positionSettings.ts";
 import { PositionSourceChooser } from "./positionSourceChooser.ts";
 import { crewFixes, positionSourceRows } from "./sourcePositions.ts";
@@ -48,7 +48,7 @@ describe("the chooser", () => {
   });
 });
 
-const own = (more: Partial<OwnFix> = {}): OwnFix => ({
+const own = (more: Partial<ReceivedFix> = {}): ReceivedFix => ({
   ...AT,
   accuracy: 5,
   speed: null,
@@ -59,7 +59,7 @@ const own = (more: Partial<OwnFix> = {}): OwnFix => ({
   ...more,
 });
 
-function made(state: () => object, fix: OwnFix | null) {
+function made(state: () => object, fix: ReceivedFix | null) {
   return new BoatSource({
     state: () => state() as WatchState,
     own: () => fix,

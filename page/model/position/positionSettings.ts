@@ -1,5 +1,6 @@
 // Tells the watch core which position the track follows, and how long the boat is.
 import { hullLoaM } from "../../../src/config.ts";
+import type { PositionCommand } from "../../../src/watch/positionSource.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 
 export interface PositionSettingsFacts {
@@ -21,7 +22,7 @@ export class PositionSettings {
 
   /** Sends what changed. Another crew hears it again. */
   send({ loa, ownGpsNone, crewId, historyVesselId }: PositionSettingsFacts): void {
-    const command = {
+    const command: PositionCommand = {
       type: "position.settings",
       trackSource: ownGpsNone ? "boat" : "self",
       loa: hullLoaM({ loa }),

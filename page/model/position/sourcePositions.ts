@@ -2,29 +2,14 @@
 import { personsDevice } from "../../../src/deviceNames.ts";
 import { durationText } from "../../../src/i18n/dateWords.ts";
 import { t } from "../../../src/i18n/index.ts";
-import type { CrewAboard } from "../../../src/ops/aboard/crewAboard.ts";
 import { instrumentPositionAccuracy } from "../../../src/ops/boatGpsFix.ts";
-import type { CrewFix, CrewPosition } from "../../../src/ops/boatPosition.ts";
+import type { CrewPosition } from "../../../src/ops/boatPosition.ts";
 import { FRESHNESS_MS, observationFresh } from "../../../src/time/freshness.ts";
 import { fmtLen0 } from "../../../src/units.ts";
 import { type AnchorSource, sameSource } from "../../../src/watch/anchor/anchorSource.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
 import type { AnchoringFix, SourceOption } from "./anchoringFix.ts";
-import type { OwnFix } from "./fixIntake.ts";
-
-/** The crew as far as its positions go. */
-export interface CrewPositions {
-  /** When the view was made, wall ms. */
-  readonly at?: number;
-  readonly crew: { readonly crewId: string } | null;
-  readonly members: readonly CrewMember[];
-  readonly instruments?: readonly { readonly from: string }[];
-}
-
-interface CrewMember extends CrewPosition {
-  readonly fix: (CrewFix & { readonly ageMs: number }) | null;
-  readonly aboard?: CrewAboard;
-}
+import type { ReceivedFix } from "./fixIntake.ts";
 
 export interface CrewFixNow {
   readonly id: string;
@@ -43,20 +28,14 @@ export const CREW_FRESH_MS = 30_000;
 
 export interface PositionSources {
   readonly state: () => WatchState | undefined;
-  readonly own: () => OwnFix | null;
+  readonly own: () => ReceivedFix | null;
   readonly ownGpsNone: (now: number) => boolean;
-}
-
-/** Nothing while the core knows of no crew. */
-export function crewOf(state: WatchState | undefined): CrewPositions | null {
-  const crew = state?.crew as Partial<CrewPositions> | undefined;
-  return crew?.members ? { crew: null, ...crew, members: crew.members } : null;
 }
 
 const memberName = ({ name, label, kind }: CrewPosition): string => personsDevice(name, label, kind);
 
 export function crewFixes({ state }: PositionSources, now: number): CrewFixNow[] {
-  const crew = crewOf(state());
+  const crew = state()?.crew;
   return (crew?.members ?? []).flatMap((member) => {
     const { id, fix } = member;
     if (!fix) return [];
@@ -138,7 +117,7 @@ function rowsOf(sources: PositionSources, forMeasuring: boolean, now: number): R
     fresh: forMeasuring ? boat !== null : state?.instruments?.position !== undefined,
   };
   const fixes = new Map(crewFixes(sources, now).map((fix) => [fix.id, fix]));
-  const crew = (crewOf(state)?.members ?? []).map((member): Row => {
+  const crew = (state?.crew?.members ?? []).map((member): Row => {
     const fix = fixes.get(member.id);
     return {
       source: { kind: "device", id: member.id },
@@ -161,6 +140,6 @@ function whyOff(source: AnchorSource, name: string, isAshore: boolean): string {
 /** The source's name in the middle of a sentence or on the chart. */
 export function sourceName(sources: PositionSources, source: AnchorSource): string {
   if (source.kind !== "device") return t(`core.source.${source.kind}`);
-  const member = crewOf(sources.state())?.members.find(({ id }) => id === source.id);
+  const member = sources.state()?.crew?.members.find(({ id }) => id === source.id);
   return member ? memberName(member) : t("chart.anotherCrewDevice");
 }

@@ -23,6 +23,13 @@ export const ALARM_TEST_MS: Readonly<Record<TestSound, number>> = {
 /** The depth test counts down from here. */
 const DEPTH_TEST_SEC = 8;
 
+export interface AlarmTestCommand {
+  readonly type: "alarm.test";
+  readonly sound: TestSound | "stop";
+  /** The siren's loudness, 0 to 1. */
+  readonly level?: number;
+}
+
 interface TestRun {
   readonly id: string;
   readonly sound: TestSound;

@@ -37,6 +37,11 @@ export interface CalloutConfig {
   readonly heartbeatMs: number;
 }
 
+export type SpeechCommand = { readonly type: "speech.configure" } & Omit<
+  CalloutConfig,
+  "depthFreshMs" | "gapMs" | "heartbeatMs"
+>;
+
 export function calloutConfig(value: unknown): CalloutConfig {
   const { source, lengthUnit, draftM, transducerDepthM, ...times } = recordOf(value);
   const ms = (time: unknown, otherwise: number) => (isPositiveNumber(time) && Math.round(time)) || otherwise;

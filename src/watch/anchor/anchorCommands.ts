@@ -1,4 +1,6 @@
 // What each command whose type begins with "anchor." does. A malformed command does nothing.
+import type { DepthParams } from "../../compute/depthAlarmSettings.ts";
+import type { BoatParams } from "../../config.ts";
 import { type LatLon, parsePlace } from "../../geo.ts";
 import { isRecord, type JsonRecord, listOf } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
@@ -48,13 +50,14 @@ export type AnchorCommand =
   | { readonly type: "anchor.source"; readonly source: AnchorSource }
   | { readonly type: "anchor.alarm"; readonly on: boolean }
   | { readonly type: "anchor.silence"; readonly weather?: readonly unknown[] }
-  | {
+  /** The depth alarms take theirs from it too. */
+  | ({
       readonly type: "anchor.settings";
       readonly hullM: number;
       readonly units?: Partial<Units>;
       readonly volume?: number;
       readonly antenna?: AntennaPlace;
-    };
+    } & Partial<DepthParams & Pick<BoatParams, "groundAlarmMode" | "hazardNotices">>);
 
 export interface CommandedWatch {
   readonly state: AnchorState;

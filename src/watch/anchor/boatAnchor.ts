@@ -14,7 +14,7 @@ import type { SourcePositions } from "./sourcePositions.ts";
 import { closeWatch, noteWatch, type WatchSpan } from "./watchSpans.ts";
 
 /** A change that was made on a crew device. */
-export interface CrewEdit {
+export interface CrewChange {
   /** Who made it. */
   readonly by: string;
   /** Wall ms. */
@@ -69,7 +69,7 @@ export class BoatAnchor {
   }
 
   /** The crew's anchor, as its document holds it now. */
-  receive(c: StepClock, anchor: SharedAnchor | null, crew: CrewEdit): void {
+  receive(c: StepClock, anchor: SharedAnchor | null, crew: CrewChange): void {
     const { shared } = this.state;
     if (anchor === shared || JSON.stringify(anchor) === JSON.stringify(shared)) return;
     this.change(c, anchor, false, crew);
@@ -80,7 +80,7 @@ export class BoatAnchor {
     this.change(c, anchor, false, { by: "", at: c.t });
   }
 
-  private change(c: StepClock, next: SharedAnchor | null, alarmOn: boolean, crew: CrewEdit | null): void {
+  private change(c: StepClock, next: SharedAnchor | null, alarmOn: boolean, crew: CrewChange | null): void {
     const { state } = this;
     const before = state.shared;
     const isNewSet = next !== null && next.setAt !== before?.setAt;
@@ -237,4 +237,4 @@ export class BoatAnchor {
   }
 }
 
-const byWhom = ({ by }: CrewEdit): string => by || t("core.anotherCrewDevice");
+const byWhom = ({ by }: CrewChange): string => by || t("core.anotherCrewDevice");

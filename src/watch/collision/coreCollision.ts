@@ -49,6 +49,16 @@ export interface CollisionFacts {
 
 type Finite<A extends { readonly cpaM: number }> = Omit<A, "cpaM"> & { readonly cpaM: number | null };
 
+export interface CollisionCommand {
+  readonly type: "ais.picture";
+  /** Vessels are shown: only then are they judged. */
+  readonly on: boolean;
+  /** The vessel whose card is open. */
+  readonly focus?: number | null;
+  /** What the internet says of vessels. */
+  readonly internet?: AisSnapshot | null;
+}
+
 export interface CollisionCard {
   readonly mmsi: number;
   /** Null for a vessel that could not be judged. */

@@ -12,7 +12,6 @@ import { encodeAisMessage } from "../../nmea/ais/aisEncode.ts";
 import type { AisDimensions } from "../../nmea/aisRecord.ts";
 import { KNOT_MPS } from "../../units.ts";
 import type { CollisionView } from "../collision/coreCollision.ts";
-import type { HazardView } from "../hazardNotice/hazardWatch.ts";
 
 const HOME = { lat: 54.32, lon: 10.17 };
 const DIM: AisDimensions = [100, 20, 8, 8];
@@ -163,11 +162,11 @@ describe("a boat at six knots", () => {
     expect(told[0]).toBeGreaterThan(110);
     expect(told[0]).toBeLessThan(150);
     expect(notices("hazard")).toMatchObject([{ id: "standin-enc:tar-rock", words: "Hazard." }]);
-    expect(device.state?.hazard as HazardView).toEqual({ shown: null, told: null, unchecked: false });
+    expect(device.state?.hazard).toEqual({ shown: null, told: null, unchecked: false });
   });
 
   it("hears nothing of it when it lies abeam", () => {
     expect(pass(localDestination(rock.lat, rock.lon, 150, 90))).toEqual([]);
-    expect(device.state?.hazard as HazardView).toMatchObject({ unchecked: false });
+    expect(device.state?.hazard).toMatchObject({ unchecked: false });
   });
 });

@@ -5,7 +5,7 @@ import type { Covers, DocAnswer } from "../../data/blocks/answers.ts";
 import { parseBlockIndexFile } from "../../data/blocks/indexFile.ts";
 import type { BlockManifest } from "../../data/blocks/releaseManifest.ts";
 import type { TileKey } from "../../data/blocks/tileKey.ts";
-import type { LatLon } from "../../geo.ts";
+import type { Bbox, LatLon } from "../../geo.ts";
 import { asText } from "../../json.ts";
 import type { PartContext } from "../context.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
@@ -41,6 +41,17 @@ const READS_CHART = typeof __QM_NO_CHART__ === "undefined" || !__QM_NO_CHART__;
 const HELD_BATCH = 8;
 const LOOK_AGAIN_MS = 5_000;
 const WANT_AGAIN_MS = 60_000;
+
+export type BlocksCommand =
+  /** The page follows this release. */
+  | { readonly type: "land.release"; readonly version: string }
+  /** The page saves an area, or saves it with another box. */
+  | { readonly type: "land.prefetch"; readonly id: string; readonly bbox: Bbox }
+  | { readonly type: "land.forget"; readonly id: string }
+  /** The answer to one of `blockAsks`, in base64url; null for a file that the page does not hold. */
+  | { readonly type: "blocks.give"; readonly ask: string; readonly bin: string | null }
+  /** The page holds more files than before. */
+  | { readonly type: "blocks.held" };
 
 export class CoreBlocks implements BlockReader, ReleaseUse {
   focus: LatLon | null = null;

@@ -92,6 +92,10 @@ export type DepthJudge = (typeof DEPTH_JUDGES)[number];
 /** A resting boat is judged again once the tide has moved by so many metres, or metres an hour. */
 const TIDE_REJUDGE_M = 0.005;
 
+export interface DepthCommand {
+  readonly type: "depth.silence";
+}
+
 export class DepthFeed {
   readonly grounding = new DepthEpisode();
   readonly sounder = new DepthEpisode();

@@ -9,6 +9,7 @@ import { DISTANCE_UNITS, type DistanceUnit } from "../../units.ts";
 import type { StepClock } from "../context.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
 import { weatherHost } from "../power/powerHolds.ts";
+import type { AlarmAction } from "../present/alarmKinds.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
 import type { WeatherSilence } from "./crewSilences.ts";
 import { probabilityVerdict } from "./probabilityShadow.ts";
@@ -21,6 +22,17 @@ import { WeatherFetch, type WeatherNews } from "./weatherFetch.ts";
 import { WeatherOutput } from "./weatherOutput.ts";
 import { nowcastRow, outcomeLine, squallLine } from "./weatherRows.ts";
 import { WeatherWarning } from "./weatherWarning.ts";
+
+export type WeatherCommand =
+  | {
+      readonly type: "weather.settings";
+      readonly mode: "on" | "off";
+      readonly distance: DistanceUnit;
+      /** The user's own choice: it also undoes that the warning was switched off at the alarm. */
+      readonly user?: true;
+    }
+  /** A button of the alarm. */
+  | { readonly type: "weather.action"; readonly action: AlarmAction["id"] };
 
 export interface WeatherView {
   /** The user's setting. */

@@ -22,7 +22,7 @@ const BLIND: Readonly<Record<string, { readonly afterMs: number; readonly line: 
 /** By then one warning has sounded. */
 const WARNED_MS = { boat: 190_000, self: 125_000 };
 
-const dragOf = ({ state }: SimulatedStep) => state.drag as DragView | undefined;
+const dragOf = ({ state }: SimulatedStep) => state.drag;
 
 export const anchorWatch: Scenario = {
   name: "anchor watch",
@@ -180,7 +180,7 @@ class WatchedBoat {
     return {
       name: "a watch without positions says so, and warns once",
       afterStep: ({ state, out }) => {
-        const drag = state.drag as DragView | undefined;
+        const drag = state.drag;
         const isWatching = drag?.anchor && !drag.alarmOff;
         const watch = isWatching ? `${drag.source.kind} ${reception.kind} ${drag.anchor?.time}` : "";
         if (watch !== watched) {

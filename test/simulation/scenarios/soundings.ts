@@ -1,6 +1,5 @@
 // An echo sounder that watches for shoals, runs over some, and falls silent now and then.
 import { t } from "../../../src/i18n/index.ts";
-import type { DepthFeedView } from "../../../src/watch/depth/depthFeed.ts";
 import { busSentences } from "../../made/madeBoat.ts";
 import type { Invariant, Scenario, SimulatedStep, World } from "../world.ts";
 
@@ -73,9 +72,9 @@ class MadeSounder {
         if (!this.expected || this.lastedMs < TOLD_MS) return;
         this.expected = false;
         if (!armed(step) || this.world.calmMs() < this.lastedMs) return;
-        const { sounder } = step.state.depth as DepthFeedView;
-        const isSounding = sounder.alarm && step.out.sound?.tone === "depth";
-        if (!isSounding && !sounder.muted) throw new Error(`the alarm is ${JSON.stringify(sounder)}`);
+        const sounder = step.state.depth?.sounder;
+        const isSounding = sounder?.alarm && step.out.sound?.tone === "depth";
+        if (!isSounding && !sounder?.muted) throw new Error(`the alarm is ${JSON.stringify(sounder)}`);
       },
     };
   }

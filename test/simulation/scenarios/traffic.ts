@@ -5,7 +5,6 @@ import { DEG, localDestination, metresFrom, signedDeg } from "../../../src/geo.t
 import { encodeAisMessage } from "../../../src/nmea/ais/aisEncode.ts";
 import type { AisDimensions } from "../../../src/nmea/aisRecord.ts";
 import { KNOT_MPS } from "../../../src/units.ts";
-import type { CollisionView } from "../../../src/watch/collision/coreCollision.ts";
 import { aisSentences, type BoatState, MadeBoat } from "../../made/madeBoat.ts";
 import type { Invariant, Scenario, SimulatedStep, World } from "../world.ts";
 
@@ -136,7 +135,7 @@ function redBefore(world: World, vessels: readonly PassingVessel[]): Invariant {
     name: "a vessel that comes too close was red before",
     afterStep: ({ state }: SimulatedStep) => {
       anchored = state.drag?.anchor != null;
-      for (const { mmsi } of (state.collision as CollisionView | undefined)?.reds ?? []) redAtM.set(mmsi, clock.m);
+      for (const { mmsi } of state.collision?.reds ?? []) redAtM.set(mmsi, clock.m);
       if (missed !== "") throw new Error(missed);
     },
   };

@@ -3,18 +3,18 @@ import type { GuardFrame, TimedSound, WatchStatus } from "../src/native/web/host
 import { GUARDS } from "../src/watch/host/guardTimings.ts";
 import { type AlarmKind, made } from "../src/watch/present/alarmKinds.ts";
 import { DEADMAN } from "../src/watch/present/deadman.ts";
-import { WatchState } from "./watchState.ts";
+import { WatchPresenter } from "./watchPresenter.ts";
 
 /** All that was done, in words. */
 let done: string[];
 let now: number;
-let watch: WatchState;
+let watch: WatchPresenter;
 
 beforeEach(() => {
   done = [];
   now = 1_000_000;
   const does = (what: string) => () => void done.push(what);
-  watch = new WatchState({
+  watch = new WatchPresenter({
     shell: {
       notify: ({ title }) => {
         done.push(`note ${title}`);

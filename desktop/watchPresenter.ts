@@ -20,7 +20,7 @@ export interface WatchOptions {
 
 const SHORTCUT_SHOWN = process.platform === "darwin" ? "⌘⌥S" : "Ctrl+Alt+S";
 
-export class WatchState {
+export class WatchPresenter {
   isArmed = false;
   isAlarming = false;
   private readonly options: WatchOptions;

@@ -1,0 +1,50 @@
+// Every command that a page sends: the unions of the parts that take them. The core reads what arrives as unread.
+import type { Lang } from "../i18n/languages.ts";
+import type { AlarmTestCommand } from "./alarms/alarmTest.ts";
+import type { SpeechCommand } from "./alarms/depthCallouts.ts";
+import type { AnchorCommand } from "./anchor/anchorCommands.ts";
+import type { CollisionCommand } from "./collision/coreCollision.ts";
+import type { BlocksCommand } from "./coreBlocks/coreBlocks.ts";
+import type { CrewCommand } from "./crew/crewCommand.ts";
+import type { DepthCommand } from "./depth/depthFeed.ts";
+import type { InstrumentCommand } from "./instrumentSource.ts";
+import type { PositionCommand } from "./positionSource.ts";
+import type { WeatherCommand } from "./weather/weatherCore.ts";
+
+/** A part that takes commands brings its union here. */
+export type PageCommand =
+  | AlarmTestCommand
+  | AnchorCommand
+  | BlocksCommand
+  | CollisionCommand
+  | CrewCommand
+  | DepthCommand
+  | InstrumentCommand
+  | LanguageCommand
+  | NotifyCommand
+  | PositionCommand
+  | SpeechCommand
+  | SwingCommand
+  | WeatherCommand;
+
+// What no part of its own takes
+
+interface LanguageCommand {
+  readonly type: "i18n.lang";
+  readonly lang: Lang;
+  /** The tag of the voice that speaks it, where the page has one. */
+  readonly voice: string | null;
+}
+
+export interface SwingCommand {
+  readonly type: "swing.watch";
+  /** The heat map of the boat's places is looked at. */
+  readonly on: boolean;
+}
+
+/** The account's switches, as far as the page knows them, and whether this device is notified at all. */
+export type NotifyCommand = { readonly type: "notify.prefs"; readonly device: boolean } & {
+  readonly [Switch in NotifySwitch]?: boolean;
+};
+
+type NotifySwitch = "messages" | "crew" | "comments" | "flotillas" | "requests" | "places" | "postsNearby" | "nearYou";
