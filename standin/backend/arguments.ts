@@ -79,3 +79,15 @@ export const json =
     if (given === undefined || JSON.stringify(given).length > max) throw wrong(name, `JSON of at most ${max}`);
     return given;
   };
+
+/** The same as the text that the database keeps. */
+export const jsonText =
+  (max: number): Reader<string> =>
+  (given, name) =>
+    JSON.stringify(json(max)(given, name));
+
+/** An ISO text. */
+export const time = reader(
+  "a time",
+  (given): given is string => typeof given === "string" && given.length <= 40 && !Number.isNaN(Date.parse(given)),
+);

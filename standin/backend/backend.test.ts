@@ -222,7 +222,7 @@ test("what is not built does not exist", async () => {
   for (const name of ["claim_boat", "constructor", "__proto__"]) {
     expect(await ask(`rest/v1/rpc/${name}`, {}, token)).toMatchObject({ status: 404, body: { code: "42883" } });
   }
-  expect((await ask("rest/v1/problem_reports", {}, token)).status).toBe(404);
+  expect((await ask("rest/v1/server_secrets", {}, token)).status).toBe(404);
   expect((await ask("services/ais", undefined, token)).status).toBe(404);
   expect((await ask("services/logs", undefined, token, "DELETE")).status).toBe(200);
   expect((await ask("services/logs", undefined, "", "DELETE")).status).toBe(401);

@@ -58,6 +58,6 @@ export class Faults {
   }
 }
 
-export const FAIL_USAGE = `fail CALL ${FAULT_KINDS.join("|")} [TIMES], fail off`;
+export const FAIL_USAGE = `fail CALL ${FAULT_KINDS.join("|")} [TIMES]`;
 export const refusalOf = ({ refusal = REFUSAL }: Fault): Refusal => refusal;
 export const nonsenseOf = ({ answer = NONSENSE }: Fault): unknown => answer;

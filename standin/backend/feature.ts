@@ -28,8 +28,9 @@ export interface Call {
 }
 
 export interface Command {
-  /** Such as "approve 2". */
+  /** What to type, such as "approve NUMBER", and what that does. */
   readonly usage: string;
+  readonly does: string;
   readonly run: (words: readonly string[], asked: Asked<null>) => string;
 }
 

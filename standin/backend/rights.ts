@@ -26,6 +26,11 @@ export function standingTo({ db, me }: Anyone, person: string): Standing {
 export const isSomebodyElse = ({ p_user }: { readonly p_user: string }, asked: Anyone): boolean =>
   standingTo(asked, p_user) !== "self";
 
+// Files
+
+/** Paths that begin with the account. */
+export const isOwnPath = (path: string, { me }: Asked): boolean => path.startsWith(`${me}/`);
+
 // Live topics
 
 /** The topics of which the name ends with the account. */

@@ -45,6 +45,7 @@ const OPEN_TO_ALL = {
 };
 /** What accounts sent is never run, though it comes from the page's own address. */
 const ONLY_SHOWN = { "content-security-policy": "sandbox; default-src 'none'", "x-content-type-options": "nosniff" };
+const USAGE_WIDTH = 50;
 const MAIL_WORDS = {
   confirm: "Confirm your address",
   reset: "Choose a new password",
@@ -109,7 +110,8 @@ export class BackendServer {
 
   /** What may be typed in the terminal. */
   get usages(): readonly string[] {
-    return [...[...COMMANDS.values()].map(({ usage }) => usage), FAIL_USAGE];
+    const fail = { usage: FAIL_USAGE, does: 'let a call fail; "fail off" ends it' };
+    return [...COMMANDS.values(), fail].map(({ usage, does }) => `${usage.padEnd(USAGE_WIDTH)}${does}`);
   }
 
   /** Nothing for a line that is for somebody else. */

@@ -10,4 +10,5 @@ export { people } from "./people.ts";
 export { places } from "./places.ts";
 export { push } from "./push.ts";
 export { records } from "./records.ts";
+export { reports } from "./reports.ts";
 export { voice } from "./voice.ts";

@@ -1,6 +1,6 @@
 // Tables that clients read and write by rows. Each names its columns, and by a rule who sees and who changes its rows.
 import { isRecord, type JsonRecord, parseJson } from "../../../src/json.ts";
-import type { Reader } from "../arguments.ts";
+import { type Reader, record } from "../arguments.ts";
 import type { Asked } from "../asked.ts";
 import { badRequest, notAllowed, notThere, type Refusal } from "../refusal.ts";
 import type { Value, Values } from "./database.ts";
@@ -62,6 +62,22 @@ export function changeRows(name: string, table: Table, query: string | null, cha
   const given = Object.fromEntries(next.map(([, value], i) => [`set${i}`, value]));
   asked.db.run(`UPDATE ${quoted(name)} SET ${set} WHERE ${rows}`, { ...values, ...given, me: asked.me });
 }
+
+/** An insert of one row of the caller's own, with the columns that clients may send. */
+export const insertOwn =
+  (name: string, columns: Readonly<Record<string, Reader<Value>>>): NonNullable<Table["insert"]> =>
+  (given, { db, me }) => {
+    if (!isRecord(given)) throw badRequest("The row is no record");
+    const unknown = Object.keys(given).find((column) => column !== "user_id" && !Object.hasOwn(columns, column));
+    if (unknown !== undefined) throw noColumn(unknown);
+    if ((given.user_id ?? me) !== me) throw notAllowed();
+    const row = { ...record(columns)(given, ""), user_id: me };
+    const names = Object.keys(row);
+    db.run(
+      `INSERT INTO ${quoted(name)} (${names.map(quoted).join(", ")}) VALUES (${names.map((one) => `:${one}`).join(", ")})`,
+      row,
+    );
+  };
 
 export function removeRows(name: string, table: Table, query: string | null, { db, me }: Asked): void {
   if (!table.remove) throw notThere(`Removing from table ${name}`);
