@@ -3,7 +3,7 @@ import { EventEmitter } from "node:events";
 import { existsSync, rmSync } from "node:fs";
 import { basename } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { TimedSound } from "../src/native/web/hostMessages.ts";
+import type { TimedSound } from "../src/coreHost/hostMessages.ts";
 import { madeFolder } from "../test/made/madeFolder.ts";
 import { AlarmPlayer } from "./alarmPlayer.ts";
 

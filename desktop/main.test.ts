@@ -3,7 +3,7 @@ import { EventEmitter } from "node:events";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { MainToService, ServiceToMain } from "../src/native/web/hostMessages.ts";
+import type { MainToService, ServiceToMain } from "../src/coreHost/hostMessages.ts";
 import { madeFolder } from "../test/made/madeFolder.ts";
 import { start } from "./main.ts";
 import type { Box, DesktopShell, ServiceProcess, ShellPort, ShellWindow } from "./shell/desktopShell.ts";

@@ -1,8 +1,8 @@
 // The desktop application's main process: its start-up, its parts joined, and its end.
 import { resolve } from "node:path";
 import { webMono } from "../node/webMono.ts";
+import type { ServiceToMain } from "../src/coreHost/hostMessages.ts";
 import { errorMessage } from "../src/errorMessage.ts";
-import type { ServiceToMain } from "../src/native/web/hostMessages.ts";
 import { AlarmPlayer } from "./alarmPlayer.ts";
 import { bundleResponse } from "./bundleOrigin.ts";
 import type { MainLog } from "./mainLog.ts";

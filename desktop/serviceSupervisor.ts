@@ -1,5 +1,5 @@
 // Runs the background service, starts it again when it exits, and joins the page to it.
-import type { MainToService, ServiceToMain } from "../src/native/web/hostMessages.ts";
+import type { MainToService, ServiceToMain } from "../src/coreHost/hostMessages.ts";
 import type { DesktopShell, ServiceProcess, ShellPort } from "./shell/desktopShell.ts";
 
 export interface SupervisorOptions {

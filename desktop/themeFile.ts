@@ -1,5 +1,5 @@
 // The user's look on disk, for the window's first colour.
-import { parseThemeRecord, resolveTheme, THEME_BG, type ThemeRecord } from "../src/ui/themeRecord.ts";
+import { parseThemeRecord, resolveTheme, THEME_BG, type ThemeRecord } from "../src/settings/themeRecord.ts";
 import { keep, readKept } from "./keptJson.ts";
 
 export function windowBackground(file: string, now = new Date()): string {

@@ -1,6 +1,6 @@
 // The notifications and notes that the main process shows the user.
 import { existsSync, writeFileSync } from "node:fs";
-import type { ServiceToMain } from "../src/native/web/hostMessages.ts";
+import type { ServiceToMain } from "../src/coreHost/hostMessages.ts";
 import type { DesktopShell, Note } from "./shell/desktopShell.ts";
 
 type Notify = Extract<ServiceToMain, { type: "notify" }>;

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
-import type { GuardFrame, TimedSound, WatchStatus } from "../src/native/web/hostMessages.ts";
+import type { GuardFrame, TimedSound, WatchStatus } from "../src/coreHost/hostMessages.ts";
 import { GUARDS } from "../src/watch/host/guardTimings.ts";
 import { type AlarmKind, made } from "../src/watch/present/alarmKinds.ts";
 import { DEADMAN } from "../src/watch/present/deadman.ts";

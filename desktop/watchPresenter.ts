@@ -1,5 +1,5 @@
 // Applies what the service reports of the watch: sound, window, notification and sleep. Sounds for a service that is dead.
-import type { GuardFrame, WatchStatus } from "../src/native/web/hostMessages.ts";
+import type { GuardFrame, WatchStatus } from "../src/coreHost/hostMessages.ts";
 import { DeadCoreGuard } from "../src/watch/host/guards.ts";
 import { GUARDS } from "../src/watch/host/guardTimings.ts";
 import type { AlarmKind, PresentedAlarm } from "../src/watch/present/alarmKinds.ts";

@@ -1,7 +1,7 @@
 // Slot files over open file descriptors.
 import { closeSync, constants, fstatSync, fsyncSync, ftruncateSync, openSync, readSync, writeSync } from "node:fs";
 import { join } from "node:path";
-import type { SlotFile } from "../src/native/web/slotRecord.ts";
+import type { SlotFile } from "../src/coreHost/slotRecord.ts";
 
 const SLOT_NAMES = ["watch-core-kv-a", "watch-core-kv-b"] as const;
 

@@ -1,7 +1,7 @@
 // The background service's HTTP and WebSocket clients.
 import type { ReadableStreamDefaultReader } from "node:stream/web";
 import { WebSocket } from "ws";
-import { type HttpClient, readBody, type SocketOpener } from "../src/native/web/webRequestPerformer.ts";
+import { type HttpClient, readBody, type SocketOpener } from "../src/coreHost/webRequestPerformer.ts";
 
 /** Far above what the core takes, so that it hears of a message that is too large; the end of an endless one. */
 const WIRE_MAX_BYTES = 16 * 1024 * 1024;

@@ -2,10 +2,10 @@ import { existsSync, readFileSync, statSync, truncateSync, writeFileSync } from 
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { openSlotFiles } from "../../node/fdFile.ts";
-import type { CoreToPage, GuardFrame, WatchStatus } from "../../src/native/web/hostMessages.ts";
-import { SlotFileKv } from "../../src/native/web/slotFileKv.ts";
-import { snapshotFrom } from "../../src/native/web/snapshotKeeper.ts";
-import type { HazardNotice, NoteMessage } from "../../src/native/web/userRequests.ts";
+import type { CoreToPage, GuardFrame, WatchStatus } from "../../src/coreHost/hostMessages.ts";
+import { SlotFileKv } from "../../src/coreHost/slotFileKv.ts";
+import { snapshotFrom } from "../../src/coreHost/snapshotKeeper.ts";
+import type { HazardNotice, NoteMessage } from "../../src/coreHost/userRequests.ts";
 import { gpsSentences, MadeBoat } from "../../test/made/madeBoat.ts";
 import { MadeDisk } from "../../test/made/madeDisk.ts";
 import { madeFolder } from "../../test/made/madeFolder.ts";

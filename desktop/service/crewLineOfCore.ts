@@ -1,6 +1,7 @@
 // The crew's local-network line of this computer, as the core asks for it and hears of it.
+
+import type { CrewLine } from "../../src/coreHost/webRequestPerformer.ts";
 import { errorMessage } from "../../src/errorMessage.ts";
-import type { CrewLine } from "../../src/native/web/webRequestPerformer.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
 
 export interface CrewLanService {

@@ -8,7 +8,7 @@ import { asText, type JsonRecord } from "../../src/json.ts";
 import { StreamHub } from "../../src/native/streams/streamHub.ts";
 import type { StreamState } from "../../src/native/streams/streamMessages.ts";
 import { defaultPortOf, type NetworkSource, sourceName, sourceType } from "../../src/native/streams/streamSource.ts";
-import { isLocalNmeaMode } from "../../src/nmea/transport.ts";
+import { isLocalNmeaMode } from "../../src/nmea/networkChanges.ts";
 import { isPositiveNumber } from "../../src/numbers.ts";
 import type { InstrumentCommand } from "../../src/watch/instrumentSource.ts";
 import type { WatchState } from "../../src/watch/watchState.ts";

@@ -1,8 +1,8 @@
 // The background service's process.
 
 import { lanLinks } from "../../node/lanLinks.ts";
+import type { MainToService } from "../../src/coreHost/hostMessages.ts";
 import { onSkippedRow } from "../../src/data/skippedRows.ts";
-import type { MainToService } from "../../src/native/web/hostMessages.ts";
 import { servicePort } from "../shell/serviceProcess.ts";
 import { CrewLan } from "./crewLan.ts";
 import { InstrumentService } from "./instrumentService.ts";

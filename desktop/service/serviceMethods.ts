@@ -1,8 +1,9 @@
 // The page's remote methods by name.
+
+import type { ServiceToMain } from "../../src/coreHost/hostMessages.ts";
 import { type JsonRecord, listOf, recordOf } from "../../src/json.ts";
-import type { ServiceToMain } from "../../src/native/web/hostMessages.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
-import { parseThemeRecord } from "../../src/ui/themeRecord.ts";
+import { parseThemeRecord } from "../../src/settings/themeRecord.ts";
 
 export interface SweepOptions {
   readonly hosts: readonly string[];

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
-import type { ServiceToMain } from "../../src/native/web/hostMessages.ts";
+import type { ServiceToMain } from "../../src/coreHost/hostMessages.ts";
 import { madeFolder } from "../../test/made/madeFolder.ts";
 import type { ShellPort } from "../shell/desktopShell.ts";
 import { type Instruments, ServiceRouter } from "./serviceRouter.ts";

@@ -1,13 +1,14 @@
 // Boots the services of the background process, and routes every message of the main process and of the page.
-import { errorMessage } from "../../src/errorMessage.ts";
-import { isRecord } from "../../src/json.ts";
+
 import type {
   CoreToPage,
   MainToService,
   PageToService,
   ServiceToMain,
   ServiceToPage,
-} from "../../src/native/web/hostMessages.ts";
+} from "../../src/coreHost/hostMessages.ts";
+import { errorMessage } from "../../src/errorMessage.ts";
+import { isRecord } from "../../src/json.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
 import type { WatchState } from "../../src/watch/watchState.ts";
 import type { ShellPort } from "../shell/desktopShell.ts";

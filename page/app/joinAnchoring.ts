@@ -1,11 +1,11 @@
 // Joins the anchoring: the flow with its console, its placing screens and the notes about the watch.
 import { sounderWaterDepthM } from "../../src/compute/sounderAlarm.ts";
-import { type BoatParams, hullLoaM, keelDraftM } from "../../src/config.ts";
 import type { LatLon } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
 import { trueHeading } from "../../src/nmea/heading.ts";
 import { isPositiveNumber } from "../../src/numbers.ts";
 import type { DropDepth } from "../../src/ops/anchoring/anchorPlacement.ts";
+import { type BoatParams, hullLoaM, keelDraftM } from "../../src/settings/boatParams.ts";
 import { FRESHNESS_MS, observationFresh } from "../../src/time/freshness.ts";
 import {
   freshInstrumentAttitude,

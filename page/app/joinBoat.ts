@@ -1,6 +1,7 @@
 // Joins everything that shows the boat herself: her shape on the chart, the camera that follows her, and the readouts.
-import { hullLoaM } from "../../src/config.ts";
+
 import { LOCAL_INSTRUMENTS } from "../../src/nmea/reading.ts";
+import { hullLoaM } from "../../src/settings/boatParams.ts";
 import type { AnchorOverlay } from "../chart/anchor/anchorOverlay.ts";
 import type { FollowMode } from "../chart/follow/followMode.ts";
 import { BoatStep } from "../chart/frame/boatStep.ts";

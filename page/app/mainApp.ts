@@ -38,7 +38,7 @@ function firstChart(chart: ChartScreen | null): Promise<void> {
 }
 
 /** Puts the application into the page. Answers its watch, which the sign-in gate leaves in sight. */
-export async function authGateWatch(): Promise<AppWatch> {
+export async function startApplication(): Promise<AppWatch> {
   useEnglish(Object.values(NAMESPACES));
   onSkippedRow((line) => console.warn(line));
   await loadPageWords().catch((error) => {

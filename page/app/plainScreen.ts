@@ -1,8 +1,8 @@
 // The watch in figures and words, on a page without a chart: where the boat is, what the watch says, and the alarm.
 import { html, nothing } from "lit-html";
-import { DEFAULT_PARAMS, hullLoaM } from "../../src/config.ts";
 import type { LatLon } from "../../src/geo.ts";
 import { fixed, t } from "../../src/i18n/index.ts";
+import { DEFAULT_PARAMS, hullLoaM } from "../../src/settings/boatParams.ts";
 import { compassPoint, KNOT_MPS } from "../../src/units.ts";
 import type { AlarmAction, PresentedAlarm } from "../../src/watch/present/alarmKinds.ts";
 import { type CoreHandle, isWatching } from "../core/coreHandle.ts";

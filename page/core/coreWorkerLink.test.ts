@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { CoreToPage, PageToCore } from "../../src/native/web/hostMessages.ts";
+import type { CoreToPage, PageToCore } from "../../src/coreHost/hostMessages.ts";
 import { DEADMAN } from "../../src/watch/present/deadman.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
 import { QUIET_OUTPUT } from "../../test/made/quietCore.ts";

@@ -1,6 +1,6 @@
 // The watch core in a worker of this page: started, fed, guarded, and started anew when it died.
 import { backoffMs } from "../../src/backoff.ts";
-import type { CoreToPage, GuardFrame, PageToCore } from "../../src/native/web/hostMessages.ts";
+import type { CoreToPage, GuardFrame, PageToCore } from "../../src/coreHost/hostMessages.ts";
 import { DeadCoreGuard } from "../../src/watch/host/guards.ts";
 import { GUARDS } from "../../src/watch/host/guardTimings.ts";
 import { classifyHostInput } from "../../src/watch/host/shell/inputClass.ts";

@@ -1,9 +1,9 @@
 // The handle over a link: the link sends what the page says, and tells here what the core's host says.
-import type { PageToCore } from "../../src/native/web/hostMessages.ts";
+import type { PageToCore } from "../../src/coreHost/hostMessages.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
 import type { PageCommand } from "../../src/watch/pageCommand.ts";
-import { mergeWatchState } from "../../src/watch/state.ts";
 import type { CoreOutput, WatchState } from "../../src/watch/watchState.ts";
+import { mergeWatchState } from "../../src/watch/watchStateChanges.ts";
 import { Listeners, type Release } from "../../storage/listeners.ts";
 import type { CoreHandle, CorePlace, CoreStanding, HostEvent } from "./coreHandle.ts";
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { PageToService, ServiceToPage } from "../../src/native/web/hostMessages.ts";
+import type { PageToService, ServiceToPage } from "../../src/coreHost/hostMessages.ts";
 import { ServiceBridge, ServiceError } from "./serviceBridge.ts";
 
 /** The service's end of a port, which answers a call with what it was given. */

@@ -1,6 +1,7 @@
 // The page's port to the desktop's background service: remote calls, events, and the core's messages.
+
+import type { CoreToPage, PageToCore, PageToService, ServiceToPage } from "../../src/coreHost/hostMessages.ts";
 import { isRecord, type JsonRecord } from "../../src/json.ts";
-import type { CoreToPage, PageToCore, PageToService, ServiceToPage } from "../../src/native/web/hostMessages.ts";
 import { Listeners, type Release } from "../../storage/listeners.ts";
 
 /** What the desktop's shell gives its page. */

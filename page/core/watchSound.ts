@@ -1,5 +1,5 @@
 // Who sounds the watch: this page, or the desktop's main process while it can.
-import { noticeOf } from "../../src/native/web/userRequests.ts";
+import { noticeOf } from "../../src/coreHost/userRequests.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
 import type { AlarmAudio } from "../platform/alarmAudio.ts";
 import type { CoreHandle } from "./coreHandle.ts";

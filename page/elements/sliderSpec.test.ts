@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { PARAM_META } from "../../src/config.ts";
+import { PARAM_META } from "../../src/settings/boatParams.ts";
 import { sliderSpec } from "./sliderSpec.ts";
 
 test.each(PARAM_META)("$key: each of its values has a place on the slider, and is read from it again", (meta) => {

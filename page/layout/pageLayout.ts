@@ -29,7 +29,7 @@ import { MapWork } from "./mapWork.ts";
 import { criticalArea, ModalHost } from "./modalHost.ts";
 import { MoreTools } from "./moreTools.ts";
 import { ReportSpot } from "./reportSpot.ts";
-import type { TaskPanelFrame } from "./taskPanel.ts";
+import type { TaskPanelFrame } from "./taskPanelFrame.ts";
 
 export interface LayoutReport {
   readonly fitLevel: number;

@@ -3,7 +3,7 @@
 import { Listeners } from "../../storage/listeners.ts";
 import { BackStep } from "../run/backStack.ts";
 import type { PageLayout } from "./pageLayout.ts";
-import { TaskPanelFrame } from "./taskPanel.ts";
+import { TaskPanelFrame } from "./taskPanelFrame.ts";
 
 export interface TaskOptions {
   /** A menu page covers the chart on a narrow screen; a task leaves it in use. */

@@ -1,7 +1,8 @@
 // Tells the watch core every setting that it judges, words and speaks by.
-import { type BoatParams, hullLoaM, keelDraftM } from "../../src/config.ts";
+
 import { lang } from "../../src/i18n/index.ts";
-import { alarmParams } from "../../src/ui/settingsRecord.ts";
+import { type BoatParams, hullLoaM, keelDraftM } from "../../src/settings/boatParams.ts";
+import { alarmParams } from "../../src/settings/settingsRecord.ts";
 import { lengthUnit } from "../../src/units.ts";
 import type { AnchorCommand } from "../../src/watch/anchor/anchorCommands.ts";
 import type { PageCommand } from "../../src/watch/pageCommand.ts";

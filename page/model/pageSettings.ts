@@ -1,10 +1,16 @@
 // The settings in use on this page: the device's own, and those of the vessel that it is on.
-import { type BoatParams, DEFAULT_PARAMS, OFFERED_SETTING_KEYS, VESSEL_SETTING_KEYS } from "../../src/config.ts";
+
 import type { NmeaSettings } from "../../src/nmea/connectionSettings.ts";
-import { keepPrefs, loadPrefs, type PagePrefs } from "../../src/ui/pagePrefs.ts";
-import { normaliseParams, syncedParams } from "../../src/ui/settingsRecord.ts";
-import { VesselStore } from "../../src/ui/vessels/vesselStore.ts";
-import type { ChangeSummary, CrewEdit } from "../../src/ui/vessels/vesselsState.ts";
+import {
+  type BoatParams,
+  DEFAULT_PARAMS,
+  OFFERED_SETTING_KEYS,
+  VESSEL_SETTING_KEYS,
+} from "../../src/settings/boatParams.ts";
+import { keepPrefs, loadPrefs, type PagePrefs } from "../../src/settings/pagePrefs.ts";
+import { normaliseParams, syncedParams } from "../../src/settings/settingsRecord.ts";
+import { VesselStore } from "../../src/settings/vessels/vesselStore.ts";
+import type { ChangeSummary, CrewEdit } from "../../src/settings/vessels/vesselsState.ts";
 import { setUnits } from "../../src/units.ts";
 import { Listeners, type Release } from "../../storage/listeners.ts";
 import { type DeviceTexts, deviceTexts } from "../platform/deviceTexts.ts";

@@ -1,5 +1,5 @@
 // Notifications of messages, as the watch core asks for them.
-import { type NoteMessage, noteOf } from "../../src/native/web/userRequests.ts";
+import { type NoteMessage, noteOf } from "../../src/coreHost/userRequests.ts";
 import type { Release } from "../../storage/listeners.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 

@@ -1,5 +1,5 @@
 // The user's theme, followed through the day.
-import type { ThemeMode as Mode, Theme, ThemeRecord } from "../../src/ui/themeRecord.ts";
+import type { ThemeMode as Mode, Theme, ThemeRecord } from "../../src/settings/themeRecord.ts";
 import { Listeners, type Release } from "../../storage/listeners.ts";
 import {
   type ChartLook,

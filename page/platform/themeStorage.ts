@@ -7,7 +7,7 @@ import {
   THEME_BG,
   type Theme,
   type ThemeRecord,
-} from "../../src/ui/themeRecord.ts";
+} from "../../src/settings/themeRecord.ts";
 import { deviceTexts } from "./deviceTexts.ts";
 
 const MODE_KEY = "quillomarn:theme";

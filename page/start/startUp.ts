@@ -42,8 +42,8 @@ function friendName(): (() => Promise<string | null>) | null {
 }
 
 async function mountApp(): Promise<AppWatch> {
-  const { authGateWatch } = await import("../app/mainApp.ts");
-  return authGateWatch();
+  const { startApplication } = await import("../app/mainApp.ts");
+  return startApplication();
 }
 
 async function start(): Promise<void> {

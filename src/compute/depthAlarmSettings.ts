@@ -1,7 +1,8 @@
 // What the depth alarms take from the settings: the boat's figures, and which of the two judges run.
-import { ASSUMED_DRAFT_M, GROUND_ALARM_MODES, type GroundAlarmMode, keelDraftM } from "../config.ts";
+
 import { isRecord } from "../json.ts";
 import { isFiniteNumber, isPositiveNumber } from "../numbers.ts";
+import { ASSUMED_DRAFT_M, GROUND_ALARM_MODES, type GroundAlarmMode, keelDraftM } from "../settings/boatParams.ts";
 
 export interface DepthParams {
   /** Metres, like all but the time. */

@@ -1,7 +1,8 @@
 // Judges one depth of the echo sounder. It sees only straight down: ahead, the bottom may rise at a fixed slope.
-import { keelDraftM } from "../config.ts";
+
 import type { DepthReading } from "../nmea/reading.ts";
 import { isFiniteNumber } from "../numbers.ts";
+import { keelDraftM } from "../settings/boatParams.ts";
 import type { DepthParams } from "./depthAlarmSettings.ts";
 import { alarmLookaheadDistanceM, alarmLookaheadTimeSec } from "./stopping.ts";
 

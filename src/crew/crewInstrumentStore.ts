@@ -1,6 +1,6 @@
 // Chooses each instrument reading among this device's own and those that the crew relays.
-import type { TrueWindFrom } from "../config.ts";
-import { InstrumentNormalizer } from "../nmea/normalizer.ts";
+
+import { InstrumentNormalizer } from "../nmea/instrumentNormalizer.ts";
 import {
   type AttitudeReading,
   type ClockReading,
@@ -11,6 +11,7 @@ import {
   WIND_KEYS,
 } from "../nmea/reading.ts";
 import type { OwnFix } from "../ops/boatPosition.ts";
+import type { TrueWindFrom } from "../settings/boatParams.ts";
 import {
   ATTITUDE_HISTORY_LIMIT,
   ATTITUDE_HISTORY_MS,

@@ -2,7 +2,7 @@
 import { asText, type JsonRecord, recordOf } from "../json.ts";
 import { DEFAULT_PORT, defaultPortOf } from "../native/streams/streamSource.ts";
 import { clamp, isFiniteNumber, isPositiveNumber } from "../numbers.ts";
-import { isLocalNmeaMode } from "./transport.ts";
+import { isLocalNmeaMode } from "./networkChanges.ts";
 
 /** "auto" is taken for TCP until something is found; "n2k-raw" is a gateway that sends NMEA 2000 as text lines. */
 export const CONNECTION_MODES = [

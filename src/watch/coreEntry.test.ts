@@ -5,8 +5,8 @@ import { gpsSentences, MadeBoat } from "../../test/made/madeBoat.ts";
 import { MadeClock } from "../../test/made/madeClock.ts";
 import type { create } from "./core/idleWatchCore.ts";
 import { HostShell } from "./host/shell/hostShell.ts";
-import { mergeWatchState } from "./state.ts";
 import type { WatchState } from "./watchState.ts";
+import { mergeWatchState } from "./watchStateChanges.ts";
 
 let script = "";
 

@@ -1,5 +1,5 @@
 // The watch core's one door for the boat's instruments.
-import { type TrueWindFrom, trueWindFromOf } from "../config.ts";
+
 import {
   CrewInstrumentStore,
   type CrewInstrumentsView,
@@ -14,12 +14,13 @@ import { ActisenseNgtBinaryFramer } from "../nmea/n2k/actisenseNgt.ts";
 import { ingestInstrument } from "../nmea/n2k/decode.ts";
 import type { N2kFrame } from "../nmea/n2k/frame.ts";
 import { N2kLineStream } from "../nmea/n2k/gatewayLines.ts";
+import { isLocalNmeaMode } from "../nmea/networkChanges.ts";
 import type { InstrumentSnapshot, SentenceReading } from "../nmea/reading.ts";
 import { parseNmeaSentence } from "../nmea/sentences/parseSentence.ts";
-import { BOAT_SIGNALK_SOCKET, BoatSignalK, type BoatSignalKNews, parseBoatLink } from "../nmea/signalk/boatStream.ts";
-import { isLocalNmeaMode } from "../nmea/transport.ts";
+import { BOAT_SIGNALK_SOCKET, BoatSignalK, type BoatSignalKNews, parseBoatLink } from "../nmea/signalk/boatSignalK.ts";
 import { earliest, isFiniteNumber } from "../numbers.ts";
 import type { OwnFix } from "../ops/boatPosition.ts";
+import { type TrueWindFrom, trueWindFromOf } from "../settings/boatParams.ts";
 import { clockSetBack } from "../time/clockSetBack.ts";
 import { FRESHNESS_MS, freshMsOf, observedMs } from "../time/freshness.ts";
 import type { ObservationClock } from "../time/observationClock.ts";

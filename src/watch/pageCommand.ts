@@ -1,7 +1,7 @@
 // Every command that a page sends: the unions of the parts that take them. The core reads what arrives as unread.
 import type { Lang } from "../i18n/languages.ts";
 import type { AlarmTestCommand } from "./alarms/alarmTest.ts";
-import type { SpeechCommand } from "./alarms/depthCallouts.ts";
+import type { SpeechCommand } from "./alarms/speech.ts";
 import type { AnchorCommand } from "./anchor/anchorCommands.ts";
 import type { CollisionCommand } from "./collision/coreCollision.ts";
 import type { BlocksCommand } from "./coreBlocks/coreBlocks.ts";

@@ -2,7 +2,7 @@
 import type { CrewSources } from "../crew/crewInstrumentStore.ts";
 import type { AisSnapshot } from "../data/ais/aisTarget.ts";
 import type { InstrumentSnapshot } from "../nmea/reading.ts";
-import type { BoatSignalK } from "../nmea/signalk/boatStream.ts";
+import type { BoatSignalK } from "../nmea/signalk/boatSignalK.ts";
 import type { AboardView } from "../ops/aboard/crewAboard.ts";
 import type { ArmedSection } from "./alarms/armedWatch.ts";
 import type { AlarmSources } from "./alarms/crewFeeds.ts";
@@ -23,7 +23,7 @@ import type { AlarmSound } from "./present/alarmSound.ts";
 import type { DeadmanRecord } from "./present/deadman.ts";
 import type { CoreLogRow, CoreRequest, Persist } from "./request.ts";
 import type { SwingView } from "./swing/swingGrids.ts";
-import type { TrackView } from "./track.ts";
+import type { TrackView } from "./trackState.ts";
 import type { WeatherView } from "./weather/weatherCore.ts";
 
 /** The core as a host drives it. Steps never overlap. */

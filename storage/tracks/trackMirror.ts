@@ -2,7 +2,7 @@
 
 import { quantizeFix, type RawFix, type TrackFix, type TrackMeta, validFix } from "../../src/track/trackFix.ts";
 import { sessionStart } from "../../src/watch/crew/document/boatTrack.ts";
-import type { TrackView } from "../../src/watch/track.ts";
+import type { TrackView } from "../../src/watch/trackState.ts";
 import { Listeners } from "../listeners.ts";
 import type { TrackStore } from "./trackStore.ts";
 

@@ -1,8 +1,8 @@
 // A real browser that makes heat maps of the sample waters.
 import type { Page } from "playwright-core";
 import type { ComputeRequest } from "../../src/compute/computeMessages.ts";
-import { DEFAULT_PARAMS } from "../../src/config.ts";
 import { type LatLon, metresPerDegLat, metresPerDegLon } from "../../src/geo.ts";
+import { DEFAULT_PARAMS } from "../../src/settings/boatParams.ts";
 import { CHART_DATUM, DATUM_M } from "../../standin/data/area.ts";
 import { type DataServer, serveData } from "../../standin/data/server.ts";
 import { BuiltPage } from "./builtPage.ts";

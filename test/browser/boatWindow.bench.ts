@@ -1,6 +1,6 @@
 // From a boat's first fix to the depths about her, in a worker that holds no tile yet.
 import { bench, describe } from "vitest";
-import { DEFAULT_PARAMS } from "../../src/config.ts";
+import { DEFAULT_PARAMS } from "../../src/settings/boatParams.ts";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { AnchoragePage, TIDE } from "./anchorages.ts";
 

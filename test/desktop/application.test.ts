@@ -6,7 +6,7 @@ import type { AddressInfo } from "node:net";
 import { delimiter, join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { type WebSocket, WebSocketServer } from "ws";
-import type { PageToService, ServiceToPage } from "../../src/native/web/hostMessages.ts";
+import type { PageToService, ServiceToPage } from "../../src/coreHost/hostMessages.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
 import { builtScript } from "../made/builtScript.ts";
 import { gpsSentences, MadeBoat } from "../made/madeBoat.ts";

@@ -3,8 +3,8 @@ import { create } from "../../src/watch/core/idleWatchCore.ts";
 import { HostShell } from "../../src/watch/host/shell/hostShell.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
 import type { CoreLogRow, CoreRequest } from "../../src/watch/request.ts";
-import { mergeWatchState } from "../../src/watch/state.ts";
 import type { CoreOutput, WatchState } from "../../src/watch/watchState.ts";
+import { mergeWatchState } from "../../src/watch/watchStateChanges.ts";
 import type { MadeClock } from "./madeClock.ts";
 
 export class MadeDevice {

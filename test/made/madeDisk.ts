@@ -1,5 +1,5 @@
 // A disk with two slot files that fails, fills up and loses its power when a test says so.
-import type { SlotFile } from "../../src/native/web/slotRecord.ts";
+import type { SlotFile } from "../../src/coreHost/slotRecord.ts";
 import type { SeededRandom } from "./seededRandom.ts";
 
 /** What a disk writes whole or not at all. */

@@ -1,6 +1,6 @@
 // The built service at anchor for hours or days, as fast as it can work them off.
 import { fileURLToPath } from "node:url";
-import type { MainToService } from "../../src/native/web/hostMessages.ts";
+import type { MainToService } from "../../src/coreHost/hostMessages.ts";
 import { BUSY_HOME, busyBoat } from "../replay/busyBoat.ts";
 import { RunningService, until } from "./runningService.ts";
 

@@ -4,7 +4,7 @@ import type { InstrumentEvent } from "../../desktop/service/serviceRouter.ts";
 import type { ServiceProcess, ShellPort } from "../../desktop/shell/desktopShell.ts";
 import { messageChannel } from "../../desktop/shell/messagePorts.ts";
 import { forkService } from "../../desktop/shell/serviceProcess.ts";
-import type { MainToService, ServiceToMain, ServiceToPage } from "../../src/native/web/hostMessages.ts";
+import type { MainToService, ServiceToMain, ServiceToPage } from "../../src/coreHost/hostMessages.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
 import type { WatchState } from "../../src/watch/watchState.ts";
 import { madeFolder } from "../made/madeFolder.ts";

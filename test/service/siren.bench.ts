@@ -6,7 +6,7 @@ import { createServer, type Socket } from "node:net";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, bench, describe } from "vitest";
 import { AlarmPlayer } from "../../desktop/alarmPlayer.ts";
-import type { TimedSound } from "../../src/native/web/hostMessages.ts";
+import type { TimedSound } from "../../src/coreHost/hostMessages.ts";
 import { HERE, listen } from "../../standin/localServer.ts";
 import { builtScript } from "../made/builtScript.ts";
 import { gpsSentences, MadeBoat } from "../made/madeBoat.ts";

@@ -4,8 +4,8 @@ import { HostShell, type HostShellCarry } from "../../src/watch/host/shell/hostS
 import { type HostStore, StorageEdges } from "../../src/watch/host/shell/storageEdges.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
 import type { CoreRequest } from "../../src/watch/request.ts";
-import { mergeWatchState } from "../../src/watch/state.ts";
 import type { CoreOutput, WatchCore, WatchState } from "../../src/watch/watchState.ts";
+import { mergeWatchState } from "../../src/watch/watchStateChanges.ts";
 import type { MadeClock } from "../made/madeClock.ts";
 import type { SeededRandom } from "../made/seededRandom.ts";
 import type { SimulatedStore } from "./store.ts";

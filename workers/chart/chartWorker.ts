@@ -1,13 +1,13 @@
 // The page's chart worker. The page starts it beside the compute worker and joins both by a "chart-data-port".
 import type { ChartWorkerAnswer, ChartWorkerMessage } from "../../src/chart/chartMessages.ts";
 import { chartDataPortClient } from "../chartData/portClient.ts";
-import { expectTransfers } from "../common/expectTransfers.ts";
-import { slowFactor } from "../common/slowed.ts";
-import { installErrorHooks } from "../common/workerErrors.ts";
 import { installWorkerPorts } from "../land/depthBuildPorts.ts";
 import { decodePool } from "../pool/decodePool.ts";
 import { paintHere } from "../pool/frameBands.ts";
 import { renderPool, renderPoolSize } from "../pool/renderPool.ts";
+import { expectTransfers } from "../run/expectTransfers.ts";
+import { slowFactor } from "../run/slowed.ts";
+import { installErrorHooks } from "../run/workerErrors.ts";
 import { ChartService } from "./chartService.ts";
 import { ChartGates } from "./gateHold.ts";
 

@@ -1,6 +1,6 @@
 // Runs only the newest request of each kind: all that wait already are seen before one begins.
 import type { ChartFrameRequest, ChartWant } from "../../src/chart/chartMessages.ts";
-import { yieldTurn } from "../common/pause.ts";
+import { yieldTurn } from "../run/pause.ts";
 
 /** Gives a function that takes each request as it comes. */
 export function scheduleChartFrames(run: (request: ChartFrameRequest) => void): (request: ChartFrameRequest) => void {

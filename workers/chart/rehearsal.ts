@@ -11,8 +11,8 @@ import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
 import { routeTileMaybe } from "../../src/data/bathymetry/tileRouting.ts";
 import { TILE } from "../../src/data/tiles/tileGrid.ts";
 import type { ChartDataClient } from "../chartData/chartDataClient.ts";
-import { yieldTurn } from "../common/pause.ts";
 import { shapeShore } from "../land/coastClasses.ts";
+import { yieldTurn } from "../run/pause.ts";
 
 /** The view that memory is made ready for, and the one that is built: its stages must not keep a request waiting. */
 const LARGE = { width: 1920, height: 1080 };

@@ -12,9 +12,9 @@ import { archiveChain, bodyOf, readArchiveTile } from "../../storage/blocks/arch
 import type { BlockClient } from "../../storage/blocks/blockClient.ts";
 import { readTile } from "../../storage/blocks/blockReads.ts";
 import { fetchWithDeadlines, type ReadDeadlines } from "../../storage/blocks/fetchWithDeadlines.ts";
-import { type DecodedImage, decodeImage, isWebP } from "../common/decodeImage.ts";
-import { PromiseLru } from "../common/promiseLru.ts";
+import { type DecodedImage, decodeImage, isWebP } from "./decodeImage.ts";
 import { ABSENT, type Absent, type Bytes, type TileBody, type TilePixels } from "./portMessages.ts";
+import { PromiseLru } from "./promiseLru.ts";
 
 // Fetching
 

@@ -12,8 +12,8 @@ import type { StageClock } from "../../src/compute/steps.ts";
 import { SayError } from "../../src/data/failureWords.ts";
 import { type LatLon, MERC_MAX_LAT } from "../../src/geo.ts";
 import { fixed, t } from "../../src/i18n/index.ts";
-import { timeSlice } from "../common/pause.ts";
 import type { BoatHazards } from "../hazards/boatHazards.ts";
+import { timeSlice } from "../run/pause.ts";
 import { type GridReads, readWater } from "./gridReads.ts";
 
 interface BuildRequest extends LatLon {

@@ -2,10 +2,10 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { FixFingerprint } from "../../src/compute/anchoring/boatWindow.ts";
 import { type ProbeContext, probeCell } from "../../src/compute/anchoring/depthProbe.ts";
-import { DEFAULT_PARAMS } from "../../src/config.ts";
 import { manifestVersion } from "../../src/data/bathymetry/registryVersion.ts";
 import { FetchFailed } from "../../src/data/blocks/fetchFailed.ts";
 import { type LatLon, offsetMetres } from "../../src/geo.ts";
+import { DEFAULT_PARAMS } from "../../src/settings/boatParams.ts";
 import { madeRegistry, surveyRow } from "../../test/made/madeChart.ts";
 import { layDepthGrid } from "../../test/made/madeDepthWindow.ts";
 import { BoatHazards } from "../hazards/boatHazards.ts";

@@ -3,7 +3,6 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { AnchoringParams } from "../../src/compute/anchoring/anchoringGeometry.ts";
 import type { ProbeAnswer, ProbeRequest } from "../../src/compute/anchoring/depthProbe.ts";
 import type { ComputeRequest, ComputeWorkerAnswer, FixWindowMessage } from "../../src/compute/computeMessages.ts";
-import { DEFAULT_PARAMS } from "../../src/config.ts";
 import {
   type Bbox,
   cellIndexAt,
@@ -15,6 +14,7 @@ import {
   metresPerDegLat,
   metresPerDegLon,
 } from "../../src/geo.ts";
+import { DEFAULT_PARAMS } from "../../src/settings/boatParams.ts";
 import type { TideState } from "../../src/tide/tideModel.ts";
 import { CHART_DATUM, DATUM_M, depthOfHeight, heightAt, OBJECTS } from "../../standin/data/area.ts";
 import { type DataServer, serveData } from "../../standin/data/server.ts";

@@ -7,11 +7,11 @@ import { map } from "../../src/i18n/en/map.ts";
 import { useEnglish } from "../../src/i18n/index.ts";
 import { openChartData } from "../chartData/chartData.ts";
 import { decodeHere } from "../chartData/tileBodies.ts";
-import { expectTransfers } from "../common/expectTransfers.ts";
-import { oneByOne } from "../common/pause.ts";
-import { installErrorHooks } from "../common/workerErrors.ts";
 import { chartHazardReader } from "../hazards/chartHazards.ts";
 import { installWorkerPorts } from "../land/depthBuildPorts.ts";
+import { expectTransfers } from "../run/expectTransfers.ts";
+import { oneByOne } from "../run/pause.ts";
+import { installErrorHooks } from "../run/workerErrors.ts";
 import { ComputeService } from "./computeService.ts";
 
 expectTransfers();

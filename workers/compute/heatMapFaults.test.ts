@@ -2,8 +2,8 @@
 import { setMaxListeners } from "node:events";
 import { expect, test, vi } from "vitest";
 import type { ComputeRequest, ComputeWorkerAnswer } from "../../src/compute/computeMessages.ts";
-import { DEFAULT_PARAMS } from "../../src/config.ts";
 import { type LatLon, metresPerDegLat, metresPerDegLon } from "../../src/geo.ts";
+import { DEFAULT_PARAMS } from "../../src/settings/boatParams.ts";
 import { CHART_DATUM, DATUM_M, OBJECTS } from "../../standin/data/area.ts";
 import { SampleWaters } from "../../test/made/sampleWaters.ts";
 import { openChartData } from "../chartData/chartData.ts";

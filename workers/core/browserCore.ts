@@ -1,10 +1,10 @@
 // Runs the watch core in a worker of the page: its store, its requests, and what the page hears of its outputs.
-import type { CoreToPage, PageToCore } from "../../src/native/web/hostMessages.ts";
-import { SlotFileKv } from "../../src/native/web/slotFileKv.ts";
-import type { SlotFile } from "../../src/native/web/slotRecord.ts";
-import { SnapshotKeeper, snapshotFrom } from "../../src/native/web/snapshotKeeper.ts";
-import { WatchCoreHost } from "../../src/native/web/watchCoreHost.ts";
-import { WebRequestPerformer } from "../../src/native/web/webRequestPerformer.ts";
+import type { CoreToPage, PageToCore } from "../../src/coreHost/hostMessages.ts";
+import { SlotFileKv } from "../../src/coreHost/slotFileKv.ts";
+import type { SlotFile } from "../../src/coreHost/slotRecord.ts";
+import { SnapshotKeeper, snapshotFrom } from "../../src/coreHost/snapshotKeeper.ts";
+import { WatchCoreHost } from "../../src/coreHost/watchCoreHost.ts";
+import { WebRequestPerformer } from "../../src/coreHost/webRequestPerformer.ts";
 import { create } from "../../src/watch/coreEntry.ts";
 import { WatchPageOutput } from "../../src/watch/host/pageOutput.ts";
 import type { HostTimers } from "../../src/watch/host/shell/hostClock.ts";

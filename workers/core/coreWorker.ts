@@ -1,7 +1,8 @@
 // The page's worker that hosts the watch core where there is no other host.
+
+import type { CoreToPage, PageToCore } from "../../src/coreHost/hostMessages.ts";
 import { onSkippedRow } from "../../src/data/skippedRows.ts";
 import { errorMessage } from "../../src/errorMessage.ts";
-import type { CoreToPage, PageToCore } from "../../src/native/web/hostMessages.ts";
 import { BrowserCore } from "./browserCore.ts";
 import { NoPrivateFiles, openPrivateSlots, type PrivateSlots } from "./privateFiles.ts";
 

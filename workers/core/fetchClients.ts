@@ -1,5 +1,5 @@
 // The core worker's HTTP and WebSocket clients.
-import { type HttpClient, readBody, type SocketOpener } from "../../src/native/web/webRequestPerformer.ts";
+import { type HttpClient, readBody, type SocketOpener } from "../../src/coreHost/webRequestPerformer.ts";
 
 export const fetchHttpClient: HttpClient = async ({ url, timeoutMs, maxBytes, ...request }) => {
   const late = new AbortController();

@@ -1,5 +1,5 @@
 // The store's two files in the browser's private storage for this site.
-import type { SlotFile } from "../../src/native/web/slotRecord.ts";
+import type { SlotFile } from "../../src/coreHost/slotRecord.ts";
 
 const DIRECTORY = "watch-core";
 const NAMES = ["watch-core-kv-a", "watch-core-kv-b"] as const;

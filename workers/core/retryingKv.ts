@@ -1,6 +1,6 @@
 // The core's store where every write is over when it returns: it says whether it was kept, and what was not is tried
 // again with every later write.
-import type { DurableKv } from "../../src/native/web/orderedAsyncKv.ts";
+import type { DurableKv } from "../../src/coreHost/orderedAsyncKv.ts";
 
 export class RetryingKv implements DurableKv {
   private readonly store: DurableKv;

@@ -3,7 +3,7 @@
 import { type DepthPorts, installDepthPorts } from "../../src/chart/depth/depthPorts.ts";
 import { TILE } from "../../src/data/tiles/tileGrid.ts";
 import { type BlockClient, blockClient } from "../../storage/blocks/blockClient.ts";
-import { slowed } from "../common/slowed.ts";
+import { slowed } from "../run/slowed.ts";
 import { coarseCoast } from "./coarseCoast.ts";
 import { coastMargin, FieldTileMemo, type WorkedLand } from "./coastTileMemo.ts";
 import { CoastTiles } from "./coastTiles.ts";

@@ -1,7 +1,7 @@
 // Decodes tile bodies in workers of their own, so that the chart worker goes on meanwhile.
 import { FetchFailed } from "../../src/data/blocks/fetchFailed.ts";
+import type { DecodedImage } from "../chartData/decodeImage.ts";
 import type { TileDecoder } from "../chartData/tileBodies.ts";
-import type { DecodedImage } from "../common/decodeImage.ts";
 import { cores, type PoolJob, type PoolWorker, workerPool } from "./workerPool.ts";
 
 /** Of a decode worker. `reason`: the bytes themselves are bad. */

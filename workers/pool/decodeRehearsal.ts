@@ -4,7 +4,7 @@ import { fromB64url } from "../../src/bytes.ts";
 import { letBuffersGo } from "../../src/chart/depth/spareArrays.ts";
 import { decodePayload } from "../../src/data/blocks/rasterPayload.ts";
 import { TILE } from "../../src/data/tiles/tileGrid.ts";
-import { yieldTurn } from "../common/pause.ts";
+import { yieldTurn } from "../run/pause.ts";
 
 /** 64 x 64 texels: a rough bed in the first rows, and what no bytes stand for below. One has holes. */
 const TERRAIN = [

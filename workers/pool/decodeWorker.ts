@@ -1,9 +1,9 @@
 // Decodes the tile bodies that the chart worker sends, one after the other.
 import { errorMessage } from "../../src/errorMessage.ts";
 import { type DecodeRequest, decodeHere } from "../chartData/tileBodies.ts";
-import { expectTransfers } from "../common/expectTransfers.ts";
-import { collectGarbage } from "../common/releaseMemory.ts";
-import { slowed } from "../common/slowed.ts";
+import { expectTransfers } from "../run/expectTransfers.ts";
+import { collectGarbage } from "../run/releaseMemory.ts";
+import { slowed } from "../run/slowed.ts";
 import type { DecodeAnswer } from "./decodePool.ts";
 import { rehearseDecoding } from "./decodeRehearsal.ts";
 import type { COLLECT_GARBAGE } from "./workerPool.ts";

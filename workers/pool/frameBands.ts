@@ -5,8 +5,8 @@ import { type FrameGeometry, marginOf, type PixelBox } from "../../src/chart/fra
 import type { BandPainter, PaintedFrame, PaintedStrip } from "../../src/chart/paint/bandPainter.ts";
 import { paintStrip, UNKNOWN_BLOCK } from "../../src/chart/paint/paintStrip.ts";
 import { putPixels } from "../../src/chart/shift/frameShift.ts";
-import { yieldTurn } from "../common/pause.ts";
-import { slowed } from "../common/slowed.ts";
+import { yieldTurn } from "../run/pause.ts";
+import { slowed } from "../run/slowed.ts";
 
 const LEAST_ROWS = 64;
 const BANDS_EACH = 3;

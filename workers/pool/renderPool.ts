@@ -6,7 +6,7 @@ import { cropMosaicRows } from "../../src/chart/field/cropMosaics.ts";
 import type { Mosaic } from "../../src/chart/frame/plannedFrame.ts";
 import type { BandPainter } from "../../src/chart/paint/bandPainter.ts";
 import { viewBox } from "../../src/chart/paint/paintStrip.ts";
-import { slowed } from "../common/slowed.ts";
+import { slowed } from "../run/slowed.ts";
 import { assembleBands, type Band, type BandRequest, bandRows, type PaintedBand, squarePieces } from "./frameBands.ts";
 import { cores, type PoolJob, type PoolWorker, workerPool } from "./workerPool.ts";
 

@@ -1,7 +1,7 @@
 // Paints bands of chart frames for the chart worker.
 import { keepSpareArrays, letBuffersGo } from "../../src/chart/depth/spareArrays.ts";
-import { expectTransfers } from "../common/expectTransfers.ts";
-import { collectGarbage } from "../common/releaseMemory.ts";
+import { expectTransfers } from "../run/expectTransfers.ts";
+import { collectGarbage } from "../run/releaseMemory.ts";
 import { type BandRequest, type PaintedBand, paintBand } from "./frameBands.ts";
 import type { COLLECT_GARBAGE } from "./workerPool.ts";
 

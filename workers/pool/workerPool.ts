@@ -1,6 +1,6 @@
 // Workers that are started when there is work for them, each with the jobs that it was sent and has not answered.
 import { whenMemoryShort } from "../../src/data/tiles/memoryShort.ts";
-import { whenCollecting } from "../common/releaseMemory.ts";
+import { whenCollecting } from "../run/releaseMemory.ts";
 
 /** As much of a worker as a pool needs. */
 export type PoolWorker = Pick<Worker, "postMessage" | "onmessage" | "onerror" | "onmessageerror" | "terminate">;

@@ -1,8 +1,8 @@
 // Gives the page its port to the background service.
 import { setTimeout as sleep } from "node:timers/promises";
 import type { WebSocket } from "ws";
+import { exactJson, parseExactJson } from "../../../src/exactJson.ts";
 import { isRecord } from "../../../src/json.ts";
-import { exactJson, parseExactJson } from "../../../src/native/web/exactJson.ts";
 import type { ShellPort } from "../desktopShell.ts";
 import { PortEnd } from "../messagePorts.ts";
 import type { DevToolsSession } from "./devToolsPipe.ts";

@@ -1,5 +1,5 @@
 // Runs in every frame before the page: the desktop's one object, and what keeps the page in its window.
-import { exactJson, parseExactJson } from "../../../src/native/web/exactJson.ts";
+import { exactJson, parseExactJson } from "../../../src/exactJson.ts";
 
 declare global {
   /** The way to the main process, which is there for this script alone. */

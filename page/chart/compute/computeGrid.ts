@@ -1,7 +1,7 @@
 // Which cells of the sea the anchorages of a view are worked out for.
 import type { AnchoringParams } from "../../../src/compute/anchoring/anchoringGeometry.ts";
-import { hullLoaM } from "../../../src/config.ts";
 import { type Bbox, type MapGrid, metresPerDegLat, metresPerDegLon, padBbox } from "../../../src/geo.ts";
+import { hullLoaM } from "../../../src/settings/boatParams.ts";
 
 const LEAST_MARGIN_M = 150;
 /** While the camera follows the boat, this part of the view's shorter side more: it moves on before the answer comes. */

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { ComputeRequest } from "../../../src/compute/computeMessages.ts";
-import { DEFAULT_PARAMS } from "../../../src/config.ts";
+import { DEFAULT_PARAMS } from "../../../src/settings/boatParams.ts";
 import { ViewTide } from "../../model/tide/viewTide.ts";
 import { ComputeRequests } from "./computeRequest.ts";
 

@@ -1,9 +1,9 @@
 // Draws the boat where the page takes her to be, and moves the camera with her.
 import { hullBeamM } from "../../../src/boatGeometry.ts";
-import { hullLoaM } from "../../../src/config.ts";
 import { type LatLon, offsetMetres } from "../../../src/geo.ts";
 import { trueHeading } from "../../../src/nmea/heading.ts";
 import type { InstrumentSnapshot } from "../../../src/nmea/reading.ts";
+import { hullLoaM } from "../../../src/settings/boatParams.ts";
 import { FRESHNESS_MS, observationFresh } from "../../../src/time/freshness.ts";
 import { antennaLever, freshInstrumentAttitude } from "../../../src/watch/anchor/hullStations.ts";
 import type { PageSettings } from "../../model/pageSettings.ts";

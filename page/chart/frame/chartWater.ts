@@ -1,11 +1,11 @@
 // The water level that the chart's depths are drawn with, and its calibration by a measured depth.
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import { tideLevels, waterElev } from "../../../src/compute/tideDatum.ts";
-import { type BoatParams, keelDraftM, PARAM_META } from "../../../src/config.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { round } from "../../../src/numbers.ts";
+import { type BoatParams, keelDraftM, PARAM_META } from "../../../src/settings/boatParams.ts";
+import type { ContourPrefs, PagePrefs } from "../../../src/settings/pagePrefs.ts";
 import type { TideState } from "../../../src/tide/tideModel.ts";
-import type { ContourPrefs, PagePrefs } from "../../../src/ui/pagePrefs.ts";
 import { fmtLen } from "../../../src/units.ts";
 import type { ChartWater } from "../map/chartStyle.ts";
 

@@ -1,10 +1,10 @@
 // The depth under the boat as the readout shows it: off the chart, or from the echo sounder.
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import { sounderWaterDepthM } from "../../../src/compute/sounderAlarm.ts";
-import { type BoatParams, keelDraftM } from "../../../src/config.ts";
 import { fixed, type MessageKey, t } from "../../../src/i18n/index.ts";
 import type { DepthReading } from "../../../src/nmea/reading.ts";
 import { isPositiveNumber } from "../../../src/numbers.ts";
+import { type BoatParams, keelDraftM } from "../../../src/settings/boatParams.ts";
 import { FRESHNESS_MS, observationFresh } from "../../../src/time/freshness.ts";
 import { FM_WHOLE_FT, FT_PER_FM, LABEL, M_PER_FT, toSide, units } from "../../../src/units.ts";
 

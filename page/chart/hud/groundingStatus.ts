@@ -1,8 +1,8 @@
 // What the two judges of the grounding alarm are doing, in one line: the chart's, and the echo sounder's.
 import { chartAlarmOn, sounderAlarmOn } from "../../../src/compute/depthAlarmSettings.ts";
-import type { GroundAlarmMode } from "../../../src/config.ts";
 import { durationText } from "../../../src/i18n/dateWords.ts";
 import { type MessageKey, t } from "../../../src/i18n/index.ts";
+import type { GroundAlarmMode } from "../../../src/settings/boatParams.ts";
 import { GPS_TIMEOUT_MS } from "../../../src/time/freshness.ts";
 import { fmtLen } from "../../../src/units.ts";
 import type { DepthEpisodeView } from "../../../src/watch/depth/depthEpisode.ts";

@@ -2,11 +2,11 @@
 // whatever is read.
 import { html, nothing } from "lit-html";
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
-import type { BoatParams } from "../../../src/config.ts";
 import type { CrewSources } from "../../../src/crew/crewInstrumentStore.ts";
 import { durationText } from "../../../src/i18n/dateWords.ts";
 import { fixed, t } from "../../../src/i18n/index.ts";
 import { type InstrumentSnapshot, WIND_KEYS } from "../../../src/nmea/reading.ts";
+import type { BoatParams } from "../../../src/settings/boatParams.ts";
 import { FRESHNESS_MS, freshMsOf } from "../../../src/time/freshness.ts";
 import { LABEL, MPS_PER, units } from "../../../src/units.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";

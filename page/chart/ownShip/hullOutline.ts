@@ -1,8 +1,8 @@
 // A boat's outline seen from above: the bow, the two sides and the two corners of the stern.
 import type { Map as MapRenderer } from "maplibre-gl";
 import { hullBeamM } from "../../../src/boatGeometry.ts";
-import { ASSUMED_LOA_M } from "../../../src/config.ts";
 import { DEG, type LatLon, metresPerPx, offsetMetres } from "../../../src/geo.ts";
+import { ASSUMED_LOA_M } from "../../../src/settings/boatParams.ts";
 import { project } from "./glOverlayLayer.ts";
 
 /** Metres. `fromBow`: where the boat's position is taken, back from the bow. */

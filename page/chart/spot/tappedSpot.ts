@@ -1,8 +1,8 @@
 // A tap on the chart: how deep the water is there, and while the boat looks for a place, whether she could lie there.
 import type { MapMouseEvent } from "maplibre-gl";
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
-import { type BoatParams, hullLoaM } from "../../../src/config.ts";
 import type { LatLon } from "../../../src/geo.ts";
+import { type BoatParams, hullLoaM } from "../../../src/settings/boatParams.ts";
 import type { Listeners } from "../../../storage/listeners.ts";
 import { SpotReadout } from "../../screens/spotReadout/spotReadout.ts";
 import { verdictWords } from "../../screens/spotReadout/spotWords.ts";

@@ -9,7 +9,7 @@ import {
   type NmeaSettings,
   nmeaLinkSettings,
 } from "../../../src/nmea/connectionSettings.ts";
-import { isLocalNmeaMode } from "../../../src/nmea/transport.ts";
+import { isLocalNmeaMode } from "../../../src/nmea/networkChanges.ts";
 import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";

@@ -3,7 +3,7 @@ import { durationText } from "../../../src/i18n/dateWords.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { sourceName } from "../../../src/native/streams/streamSource.ts";
 import { type LinkSettings, lacksAddress } from "../../../src/nmea/connectionSettings.ts";
-import { isLocalNmeaMode } from "../../../src/nmea/transport.ts";
+import { isLocalNmeaMode } from "../../../src/nmea/networkChanges.ts";
 import { signalKClientName } from "./clientName.ts";
 import type { ConnectionState, LinkState } from "./connectionState.ts";
 import { ACCESS_DENIED, ACCESS_WAITS, NEEDS_APP, SECURE_PAGE, START_FAILED } from "./linkMarkers.ts";

@@ -5,7 +5,7 @@ import { asText, isRecord, type JsonRecord, recordOf, recordsOf } from "../../..
 import { modelOf } from "../../../src/native/streams/deviceChoice.ts";
 import { sourceName, sourceType } from "../../../src/native/streams/streamSource.ts";
 import { lacksAddress, nativeSourceSpec } from "../../../src/nmea/connectionSettings.ts";
-import { NetworkChanges } from "../../../src/nmea/transport.ts";
+import { NetworkChanges } from "../../../src/nmea/networkChanges.ts";
 import { finiteOrNull, isFiniteNumber } from "../../../src/numbers.ts";
 import type { ServiceInstruments } from "../../core/serviceInstruments.ts";
 import type { NativeHost } from "../../platform/nativeHost.ts";

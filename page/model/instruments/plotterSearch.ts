@@ -3,7 +3,7 @@ import { errorMessage } from "../../../src/errorMessage.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { DEFAULT_PORT } from "../../../src/native/streams/streamSource.ts";
 import type { ConnectionMode, LinkSettings } from "../../../src/nmea/connectionSettings.ts";
-import { isLocalNmeaMode } from "../../../src/nmea/transport.ts";
+import { isLocalNmeaMode } from "../../../src/nmea/networkChanges.ts";
 import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
 import type { InstrumentHost } from "./instrumentHost.ts";
 import { deviceOf } from "./linkStatusText.ts";

@@ -1,7 +1,7 @@
 // When the boat's network is searched for her plotter, and which answer is taken without asking.
 import { backoffMs } from "../../../src/backoff.ts";
 import { asText, type JsonRecord } from "../../../src/json.ts";
-import { NetworkChanges } from "../../../src/nmea/transport.ts";
+import { NetworkChanges } from "../../../src/nmea/networkChanges.ts";
 import type { FoundSource } from "./networkSearch.ts";
 
 /** How the connection stands when the schedule asks. */

@@ -1,10 +1,11 @@
 // The one position that the page draws as the boat and measures depths at. The watch core chooses its own for the alarms.
-import { hullLoaM } from "../../../src/config.ts";
+
 import { type LatLon, offsetMetres, wrapLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { instrumentPositionAccuracy } from "../../../src/ops/boatGpsFix.ts";
 import { boatSafetyReference } from "../../../src/ops/boatPosition.ts";
 import type { CourseFilter } from "../../../src/ops/courseFilter.ts";
+import { hullLoaM } from "../../../src/settings/boatParams.ts";
 import { FRESHNESS_MS, observationAge } from "../../../src/time/freshness.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { Circle, FixCandidate } from "./fixCandidates.ts";

@@ -6,7 +6,7 @@ import { BrowserPositionWatcher } from "../../platform/browserPosition.ts";
 import { GpsAvailability } from "../../platform/gpsAvailability.ts";
 import type { ThemeMode } from "../../platform/themeMode.ts";
 import type { PageSettings } from "../pageSettings.ts";
-import { BoatFixIntake } from "./boatFixes.ts";
+import { BoatFixIntake } from "./boatFixIntake.ts";
 import { FixIntake, type ReceivedFix } from "./fixIntake.ts";
 import { PositionSettings } from "./positionSettings.ts";
 import type { PositionSources } from "./sourcePositions.ts";

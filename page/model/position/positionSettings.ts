@@ -1,5 +1,5 @@
 // Tells the watch core which position the track follows, and how long the boat is.
-import { hullLoaM } from "../../../src/config.ts";
+import { hullLoaM } from "../../../src/settings/boatParams.ts";
 import type { PositionCommand } from "../../../src/watch/positionSource.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 

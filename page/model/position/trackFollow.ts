@@ -1,7 +1,7 @@
 // Follows the core's word on the boat's open track: this page's store lists it, and the chart shows it.
 import type { TrackMeta } from "../../../src/track/trackFix.ts";
 import { sessionStart } from "../../../src/watch/crew/document/boatTrack.ts";
-import type { TrackView } from "../../../src/watch/track.ts";
+import type { TrackView } from "../../../src/watch/trackState.ts";
 import type { TrackMirror } from "../../../storage/tracks/trackMirror.ts";
 
 export type FollowedTrack = Pick<TrackView, "crew" | "vessel" | "cell" | "start" | "list">;

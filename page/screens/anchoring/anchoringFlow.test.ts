@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { DEFAULT_PARAMS } from "../../../src/config.ts";
 import { distanceM, type LatLon, localDestination } from "../../../src/geo.ts";
+import { DEFAULT_PARAMS } from "../../../src/settings/boatParams.ts";
 import type { AnchorSource } from "../../../src/watch/anchor/anchorSource.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
 import { Listeners } from "../../../storage/listeners.ts";

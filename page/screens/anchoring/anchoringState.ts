@@ -1,10 +1,10 @@
 // What the pieces of the anchoring flow share: its state, what it uses of the page, and what its screens ask of it.
 
-import type { BoatParams } from "../../../src/config.ts";
 import type { LatLon } from "../../../src/geo.ts";
 import type { TimedFix } from "../../../src/ops/anchoring/anchorLanding.ts";
 import type { DropDepth, SetAnchor, SetRecord } from "../../../src/ops/anchoring/anchorPlacement.ts";
 import type { ReachedAnchor } from "../../../src/ops/anchoring/chainReach.ts";
+import type { BoatParams } from "../../../src/settings/boatParams.ts";
 import type { AnchorSource } from "../../../src/watch/anchor/anchorSource.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { AnchorChain } from "../../../src/watch/anchor/sharedAnchor.ts";

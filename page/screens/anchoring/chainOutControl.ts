@@ -1,5 +1,5 @@
 // The chain let out: worked out while the boat backs down, said by the user, and corrected on a fresh anchor.
-import { type BoatParams, hullLoaM } from "../../../src/config.ts";
+
 import { num, t } from "../../../src/i18n/index.ts";
 import { round } from "../../../src/numbers.ts";
 import { placeFrom } from "../../../src/ops/anchoring/anchorPlacement.ts";
@@ -11,6 +11,7 @@ import {
   nextChainStep,
   rollerOverGroundM,
 } from "../../../src/ops/anchoring/rodeReach.ts";
+import { type BoatParams, hullLoaM } from "../../../src/settings/boatParams.ts";
 import { fmtLen, fmtLen0 } from "../../../src/units.ts";
 import { isSamePlace, judgedDistanceM } from "../../../src/watch/anchor/anchorCircle.ts";
 import type { AnchorChain } from "../../../src/watch/anchor/sharedAnchor.ts";

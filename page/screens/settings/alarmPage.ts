@@ -1,6 +1,5 @@
 // Which alarms sound, how loud, and how each of them sounds.
 import { html, nothing, type TemplateResult } from "lit-html";
-import { GROUND_ALARM_MODES } from "../../../src/config.ts";
 import { t } from "../../../src/i18n/index.ts";
 import {
   ALARM_SOUNDS,
@@ -9,6 +8,7 @@ import {
   type TestSound,
   WEATHER_ENABLED,
 } from "../../../src/ops/alarmSounds.ts";
+import { GROUND_ALARM_MODES } from "../../../src/settings/boatParams.ts";
 import { ALARM_TEST_MS } from "../../../src/watch/alarms/alarmTest.ts";
 import type { PageWatch } from "../../core/openWatch.ts";
 import type { PageSettings } from "../../model/pageSettings.ts";

@@ -1,6 +1,7 @@
 // The boat's measures and how she anchors.
 import { html, type TemplateResult } from "lit-html";
 import { halfHullBeamM } from "../../../src/boatGeometry.ts";
+import { fixed, t } from "../../../src/i18n/index.ts";
 import {
   ASSUMED_DRAFT_M,
   ASSUMED_LOA_M,
@@ -10,8 +11,7 @@ import {
   PARAM_META,
   type ParamGroup,
   type ParamMeta,
-} from "../../../src/config.ts";
-import { fixed, t } from "../../../src/i18n/index.ts";
+} from "../../../src/settings/boatParams.ts";
 import { fmtLen } from "../../../src/units.ts";
 import { GPS_ANTENNA_HEIGHT_MAX_M } from "../../../src/watch/anchor/hullStations.ts";
 import type { PageSettings } from "../../model/pageSettings.ts";

@@ -3,7 +3,7 @@ import { html, type TemplateResult } from "lit-html";
 import { durationText } from "../../../src/i18n/dateWords.ts";
 import { lang, t, wordsOf } from "../../../src/i18n/index.ts";
 import { LANGS, type Lang } from "../../../src/i18n/languages.ts";
-import { UI_SIZE } from "../../../src/ui/pagePrefs.ts";
+import { UI_SIZE } from "../../../src/settings/pagePrefs.ts";
 import { AVG_WINDOWS, DISTANCE_UNITS, LABEL, LENGTH_UNITS, SPEED_UNITS, type Units } from "../../../src/units.ts";
 import type { PageSettings } from "../../model/pageSettings.ts";
 import type { ThemeMode } from "../../platform/themeMode.ts";

@@ -2,8 +2,8 @@
 import "./spotReadout.css";
 import { html, nothing } from "lit-html";
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
-import type { BoatParams } from "../../../src/config.ts";
 import { t } from "../../../src/i18n/index.ts";
+import type { BoatParams } from "../../../src/settings/boatParams.ts";
 import { icon } from "../../elements/icon.ts";
 import { View } from "../../elements/view.ts";
 import { BackStep } from "../../run/backStack.ts";

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
 import { emptyProbeResult, type ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
-import { DEFAULT_PARAMS } from "../../../src/config.ts";
 import { chart } from "../../../src/i18n/en/chart.ts";
 import { compute } from "../../../src/i18n/en/compute.ts";
 import { data } from "../../../src/i18n/en/data.ts";
 import { readout } from "../../../src/i18n/en/readout.ts";
 import { useEnglish } from "../../../src/i18n/index.ts";
+import { DEFAULT_PARAMS } from "../../../src/settings/boatParams.ts";
 import { depthWords, verdictWords } from "./spotWords.ts";
 
 useEnglish([chart, compute, data, readout]);

@@ -1,8 +1,8 @@
 // What a tapped spot comes to in words: how deep the water is there, and whether the boat could lie there.
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
-import { type BoatParams, keelDraftM } from "../../../src/config.ts";
 import { ENC_LABEL, SURVEY_LABEL } from "../../../src/data/bathymetry/registryRow.ts";
 import { type MessageKey, t } from "../../../src/i18n/index.ts";
+import { type BoatParams, keelDraftM } from "../../../src/settings/boatParams.ts";
 import { fmtLen, fmtLen0 } from "../../../src/units.ts";
 import { type DepthWord, depthFigure, depthStateOf } from "../../chart/hud/depthReadout.ts";
 

@@ -1,6 +1,7 @@
 // How much rode a boat pays out over a depth and a slope, and how wide she then swings.
-import { type BoatParams, hullLoaM } from "../../config.ts";
+
 import { chainReachM } from "../../ops/anchoring/rodeReach.ts";
+import { type BoatParams, hullLoaM } from "../../settings/boatParams.ts";
 
 /** What the boat's settings say about anchoring. */
 export type AnchoringParams = Pick<

@@ -1,9 +1,9 @@
 // A kept analysis of the water, about a boat or of the chart's view, and the keys it is compared by.
 import type { SourceMosaic } from "../../chart/depth/officialOverlay.ts";
 import type { Mosaic } from "../../chart/frame/plannedFrame.ts";
-import { keelDraftM } from "../../config.ts";
 import { type LatLon, type MapGrid, metresFrom } from "../../geo.ts";
 import { round } from "../../numbers.ts";
+import { keelDraftM } from "../../settings/boatParams.ts";
 import type { TideLevels, TideStatus } from "../../tide/tideModel.ts";
 import type { GridPlan } from "../depthWindow/gridPlan.ts";
 import type { AnchoringParams } from "./anchoringGeometry.ts";

@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { SeededRandom } from "../../../test/made/seededRandom.ts";
-import { DEFAULT_PARAMS } from "../../config.ts";
+import { DEFAULT_PARAMS } from "../../settings/boatParams.ts";
 import { finish } from "../steps.ts";
 import { anchoringGeometry, rodeNeeded } from "./anchoringGeometry.ts";
 import { anchorVerdict, confidentClass, evaluateCell, keelWithinSigma } from "./cellVerdict.ts";

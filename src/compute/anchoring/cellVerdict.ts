@@ -1,6 +1,7 @@
 // Whether a boat can anchor at a place, and why not.
-import { keelDraftM } from "../../config.ts";
+
 import { t } from "../../i18n/index.ts";
+import { keelDraftM } from "../../settings/boatParams.ts";
 import type { TideLevels } from "../../tide/tideModel.ts";
 import { type AnchoringParams, anchoringGeometry, rodeNeeded, sternRadiusM } from "./anchoringGeometry.ts";
 

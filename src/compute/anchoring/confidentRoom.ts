@@ -1,6 +1,7 @@
 // The heat map's pixels: a colour for every cell where the boat can lie for certain, nothing for all others.
-import { hullLoaM, keelDraftM } from "../../config.ts";
+
 import type { MapGrid } from "../../geo.ts";
+import { hullLoaM, keelDraftM } from "../../settings/boatParams.ts";
 import type { Steps } from "../steps.ts";
 import type { AnchoringParams } from "./anchoringGeometry.ts";
 import { anchorVerdict } from "./cellVerdict.ts";

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { madeRegistry, surveyRow } from "../../../test/made/madeChart.ts";
 import { layDepthGrid } from "../../../test/made/madeDepthWindow.ts";
-import { DEFAULT_PARAMS } from "../../config.ts";
 import { offsetMetres } from "../../geo.ts";
+import { DEFAULT_PARAMS } from "../../settings/boatParams.ts";
 import { finish } from "../steps.ts";
 import { lowConfidence, type WaterAnalysis } from "./boatWindow.ts";
 import { lowconfAt, type ProbeContext, type ProbeRequest, probeCell } from "./depthProbe.ts";

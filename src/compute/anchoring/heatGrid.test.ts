@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
-import { DEFAULT_PARAMS } from "../../config.ts";
 import { type Bbox, metresPerDegLat, metresPerDegLon, normalizeBbox, wrapLon } from "../../geo.ts";
+import { DEFAULT_PARAMS } from "../../settings/boatParams.ts";
 import { finish } from "../steps.ts";
 import { type HeatInputs, heatGridSteps } from "./heatGrid.ts";
 

@@ -1,9 +1,9 @@
 // The arrays that every anchoring answer is judged on: depths, what is known, and how far the nearest obstacle is.
 import { emptyBytes, letArraysGo, usedFloat32, usedFloat64 } from "../../chart/depth/spareArrays.ts";
-import { keelDraftM } from "../../config.ts";
 import type { ChartedHazard } from "../../data/features/chartedHazards.ts";
 import { lonLatToCell, type MapGrid } from "../../geo.ts";
 import { isFiniteNumber } from "../../numbers.ts";
+import { keelDraftM } from "../../settings/boatParams.ts";
 import type { TideLevels } from "../../tide/tideModel.ts";
 import { squaredDistanceSteps } from "../squaredDistance.ts";
 import { finish, finishWithPauses, type Pause, type StageClock, type Steps } from "../steps.ts";

@@ -1,6 +1,6 @@
 // The heat map's passes over a view of 512 x 512 cells, against the obvious way to find distances.
 import { bench, describe } from "vitest";
-import { DEFAULT_PARAMS } from "../../config.ts";
+import { DEFAULT_PARAMS } from "../../settings/boatParams.ts";
 import { squaredDistance } from "../squaredDistance.ts";
 import { finish } from "../steps.ts";
 import { confidentRoomPixels } from "./confidentRoom.ts";

@@ -3,7 +3,7 @@
 import { backoffMs } from "../../backoff.ts";
 import { parseB64url } from "../../bytes.ts";
 import { asText, isRecord } from "../../json.ts";
-import { NetworkChanges, type NetworkFacts } from "../../nmea/transport.ts";
+import { NetworkChanges, type NetworkFacts } from "../../nmea/networkChanges.ts";
 import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";
 import type { HostClock, HostTimers } from "../../watch/host/shell/hostClock.ts";
 import { chooseBluetooth, chooseUart, chooseUsb, isNgt } from "./deviceChoice.ts";

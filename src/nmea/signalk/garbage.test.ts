@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { damaged } from "../../../test/made/damaged.ts";
 import { SeededRandom } from "../../../test/made/seededRandom.ts";
 import { isRecord, parseJson } from "../../json.ts";
-import { BoatSignalK } from "./boatStream.ts";
+import { BoatSignalK } from "./boatSignalK.ts";
 import { SignalKMapper } from "./mapper.ts";
 
 const T = Date.parse("2026-06-01T10:00:00Z");

@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
-import { DEFAULT_PARAMS } from "../../config.ts";
 import { distanceM, type LatLon, localDestination, wrapLon } from "../../geo.ts";
+import { DEFAULT_PARAMS } from "../../settings/boatParams.ts";
 import { anchorLanding, fixAt, type TimedFix } from "./anchorLanding.ts";
 import { fitAnchorMarks } from "./anchorMarksFit.ts";
 import { placeFrom, type SetRecord } from "./anchorPlacement.ts";

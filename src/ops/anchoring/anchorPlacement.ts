@@ -1,7 +1,8 @@
 // The anchor, its circle and its chain, from where the anchor was dropped and where the boat lay back on it.
-import type { BoatParams } from "../../config.ts";
+
 import { bearing, distanceM, type LatLon, localDestination, wrapLon } from "../../geo.ts";
 import { clamp } from "../../numbers.ts";
+import type { BoatParams } from "../../settings/boatParams.ts";
 import { applyChainReach, type ReachedAnchor } from "./chainReach.ts";
 import { rollerOverGroundM } from "./rodeReach.ts";
 

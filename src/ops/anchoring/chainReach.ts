@@ -1,7 +1,8 @@
 // Checks where an anchor was placed against the chain that was let out.
-import type { BoatParams } from "../../config.ts";
+
 import { bearing, type LatLon, localDestination, wrapLon } from "../../geo.ts";
 import { isPositiveNumber } from "../../numbers.ts";
+import type { BoatParams } from "../../settings/boatParams.ts";
 import type { AnchorChain } from "../../watch/anchor/sharedAnchor.ts";
 import { chainForRodeM, chainReachM, circleRadiusM, rollerOverGroundM } from "./rodeReach.ts";
 

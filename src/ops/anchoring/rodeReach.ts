@@ -1,7 +1,8 @@
 // How far a rode reaches over the ground, and the circle that it gives the boat.
-import type { BoatParams } from "../../config.ts";
-import { hullLoaM } from "../../config.ts";
+
 import { clamp } from "../../numbers.ts";
+import type { BoatParams } from "../../settings/boatParams.ts";
+import { hullLoaM } from "../../settings/boatParams.ts";
 import { type LengthUnit, M_PER_FT, units } from "../../units.ts";
 import { MAX_ANCHOR_RADIUS_M, radiusMeters } from "../../watch/anchor/anchorCircle.ts";
 

@@ -1,8 +1,8 @@
 // The readings of the watch state that are new, as samples for the recorder.
 import { type DepthSounding, sounderWaterDepthM } from "../../compute/sounderAlarm.ts";
-import { ASSUMED_DRAFT_M, DEFAULT_PARAMS } from "../../config.ts";
 import { isRecord, type JsonRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
+import { ASSUMED_DRAFT_M, DEFAULT_PARAMS } from "../../settings/boatParams.ts";
 import type { DepthObservation } from "../observationSeries.ts";
 
 /** One kind of reading at a time. */

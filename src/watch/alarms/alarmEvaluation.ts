@@ -2,7 +2,7 @@
 import { t as words } from "../../i18n/index.ts";
 import { earliest } from "../../numbers.ts";
 import type { DepthTouch } from "../../ops/depthTouch.ts";
-import type { DragFacts } from "../anchor/anchorWatch.ts";
+import type { DragFacts } from "../anchor/anchorAlarm.ts";
 import type { StepClock } from "../context.ts";
 import { DEPTH_JUDGES, type DepthFeed, type DepthJudge } from "../depth/depthFeed.ts";
 import type { PresentedAlarm } from "../present/alarmKinds.ts";

@@ -1,7 +1,7 @@
 // What is armed, and which alarms a Raise ends.
 import { chartAlarmOn, sounderAlarmOn, sounderWatchWanted } from "../../compute/depthAlarmSettings.ts";
-import type { GroundAlarmMode } from "../../config.ts";
 import { asText, isRecord } from "../../json.ts";
+import type { GroundAlarmMode } from "../../settings/boatParams.ts";
 
 /** The section "armed" of the watch state. */
 export interface ArmedSection {

@@ -1,5 +1,5 @@
 // One chime for each time the armed grounding alarm loses the tide or depth data that it looks ahead with.
-import type { GroundVerdict } from "../../compute/groundingWindow.ts";
+import type { GroundVerdict } from "../../compute/courseJudgement.ts";
 import type { DepthArm } from "../depth/depthEpisode.ts";
 
 const TIDE = "tide-failed";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { GroundVerdict } from "../../compute/groundingWindow.ts";
+import type { GroundVerdict } from "../../compute/courseJudgement.ts";
 import type { HostFacts } from "../input.ts";
 import type { CoreLogRow } from "../request.ts";
 import { DataLoss, dataLossKey } from "./dataLoss.ts";

@@ -1,7 +1,8 @@
 // The anchor circle: which radius it may have, and how far from its centre the boat is judged to be.
-import { paramMax } from "../../config.ts";
+
 import { distanceM, type LatLon } from "../../geo.ts";
 import { isFiniteNumber, isPositiveNumber } from "../../numbers.ts";
+import { paramMax } from "../../settings/boatParams.ts";
 
 /** The longest rode, on the longest boat, with the widest margin. */
 export const MAX_ANCHOR_RADIUS_M = paramMax("maxRode") + paramMax("loa") + paramMax("swingBuffer");

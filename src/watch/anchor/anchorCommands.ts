@@ -1,9 +1,9 @@
 // What each command whose type begins with "anchor." does. A malformed command does nothing.
 import type { DepthParams } from "../../compute/depthAlarmSettings.ts";
-import type { BoatParams } from "../../config.ts";
 import { type LatLon, parsePlace } from "../../geo.ts";
 import { isRecord, type JsonRecord, listOf } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
+import type { BoatParams } from "../../settings/boatParams.ts";
 import { setUnits, type Units } from "../../units.ts";
 import type { StepClock } from "../context.ts";
 import type { CoreCommand } from "../input.ts";

@@ -3,7 +3,7 @@ import type { JsonRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import { sirenLevelOf } from "../../ops/alarmSounds.ts";
 import { DEFAULT_UNITS, type Units, unitsOf } from "../../units.ts";
-import type { DragWatch } from "./dragJudge.ts";
+import type { DragWatch } from "./dragWatch.ts";
 import { ANTENNA_UNSET, type AntennaPlace, parseAntenna } from "./hullStations.ts";
 import type { SharedAnchor } from "./sharedAnchor.ts";
 

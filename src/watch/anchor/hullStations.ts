@@ -1,11 +1,11 @@
 // Where the GPS antenna stands on the hull, and other points of the hull placed from what it reads.
 import { halfHullBeamM } from "../../boatGeometry.ts";
-import { hullLoaM } from "../../config.ts";
 import { DEG, distanceM, type LatLon, type Offset, offsetMetres } from "../../geo.ts";
 import { isRecord } from "../../json.ts";
 import { nearestNmeaAttitude } from "../../nmea/attitudeHistory.ts";
 import type { AttitudeReading, InstrumentSnapshot, PositionReading } from "../../nmea/reading.ts";
 import { clamp, isFiniteNumber } from "../../numbers.ts";
+import { hullLoaM } from "../../settings/boatParams.ts";
 import { FRESHNESS_MS, OBSERVATION_PAIR_MS } from "../../time/freshness.ts";
 import type { JudgedPoint } from "./anchorCircle.ts";
 

@@ -13,7 +13,7 @@ import type { JudgedPoint } from "./anchorCircle.ts";
 import type { CrewHold, OwnHold } from "./anchorSnapshot.ts";
 import { SOURCE_QUIET_MS } from "./anchorSource.ts";
 import type { AnchorState } from "./anchorState.ts";
-import type { DragFix } from "./dragJudge.ts";
+import type { DragFix } from "./dragWatch.ts";
 import { freshInstrumentAttitude, judgedBoatGps } from "./hullStations.ts";
 import { tiedAxisDeg } from "./sharedAnchor.ts";
 

@@ -1,14 +1,15 @@
 // Keeps every shown vessel under judgement: her track, whether she is red, and the encounter that the crew is told of once.
 import { aisShown, type ShownAisTarget } from "../../data/ais/aisShown.ts";
 import type { AisSnapshot, AisTarget } from "../../data/ais/aisTarget.ts";
+import { HAZARD_NOTICE_COOLDOWN_MS } from "../hazardNotice/hazardNoticeController.ts";
 import {
   assess,
   type CollisionAssessment,
   emptyAssessment,
   isRed,
   type OwnState,
-} from "../../data/aisCollision/collisionAssessment.ts";
-import { kindOf } from "../../data/aisCollision/vesselKind.ts";
+} from "./judge/collisionAssessment.ts";
+import { kindOf } from "./judge/vesselKind.ts";
 import {
   copyTrack,
   foldReport,
@@ -17,8 +18,7 @@ import {
   predict,
   startTrack,
   type TargetTrack,
-} from "../../data/aisCollision/vesselTrack.ts";
-import { HAZARD_NOTICE_COOLDOWN_MS } from "../hazardNotice/hazardNoticeController.ts";
+} from "./judge/vesselTrack.ts";
 
 /** One fresh report may err: an encounter is told after two that count, and ends after two that do not. */
 const HITS = 2;

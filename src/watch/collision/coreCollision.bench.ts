@@ -2,12 +2,12 @@
 import { bench, describe } from "vitest";
 import { SeededRandom } from "../../../test/made/seededRandom.ts";
 import type { AisTarget } from "../../data/ais/aisTarget.ts";
-import { region } from "../../data/aisCollision/convexRegion.ts";
-import { dangerShape } from "../../data/aisCollision/dangerRegion.ts";
-import { ownHull } from "../../data/aisCollision/vesselHull.ts";
 import { localDestination, offsetMetres } from "../../geo.ts";
 import { KNOT_MPS } from "../../units.ts";
 import { type CollisionFacts, CoreCollision } from "./coreCollision.ts";
+import { region } from "./judge/convexRegion.ts";
+import { dangerShape } from "./judge/dangerRegion.ts";
+import { ownHull } from "./judge/vesselHull.ts";
 
 const VESSELS = 512;
 const START = Date.UTC(2026, 5, 1, 12);

@@ -3,8 +3,6 @@
 import { hullBeamM } from "../../boatGeometry.ts";
 import { mergeAisSnapshots } from "../../data/ais/aisMerge.ts";
 import type { AisOwnIdentity, AisSnapshot, AisTarget } from "../../data/ais/aisTarget.ts";
-import type { CollisionAssessment, OwnState } from "../../data/aisCollision/collisionAssessment.ts";
-import { OwnVelocitySpread } from "../../data/aisCollision/ownVelocitySpread.ts";
 import type { LatLon } from "../../geo.ts";
 import { isRecord } from "../../json.ts";
 import type { ClockReading } from "../../nmea/reading.ts";
@@ -18,6 +16,8 @@ import { noticeRequest } from "../present/alarmSound.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
 import { CollisionWatch, type JudgedVessel } from "./collisionWatch.ts";
 import { parseInternetPicture } from "./internetPicture.ts";
+import type { CollisionAssessment, OwnState } from "./judge/collisionAssessment.ts";
+import { OwnVelocitySpread } from "./judge/ownVelocitySpread.ts";
 
 /** How often vessels are judged by themselves, and at most after new reports. */
 const JUDGE_MS = 1000;

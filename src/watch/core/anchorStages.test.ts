@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { AnchorAlarm } from "../anchor/anchorWatch.ts";
+import { AnchorAlarm } from "../anchor/anchorAlarm.ts";
 import type { CoreLogRow } from "../request.ts";
 import { noteAshoreSource } from "./anchorStages.ts";
 import type { CrewDocument } from "./partContracts.ts";

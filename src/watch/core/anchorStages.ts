@@ -1,6 +1,7 @@
 // The stages of the anchor watch: the input is judged, what it pressed goes on, and the watch is shown.
+
+import type { AnchorAlarm } from "../anchor/anchorAlarm.ts";
 import { type AnchorSource, parseAnchorSource, sameSource } from "../anchor/anchorSource.ts";
-import type { AnchorAlarm } from "../anchor/anchorWatch.ts";
 import type { CoreInput } from "../input.ts";
 import type { CoreLogRow } from "../request.ts";
 import type { CrewDocument } from "./partContracts.ts";

@@ -1,5 +1,5 @@
 // Every armed anchor watch of the boat with its source, on whichever device it ran.
-import type { AnchorAlarm } from "../anchor/anchorWatch.ts";
+import type { AnchorAlarm } from "../anchor/anchorAlarm.ts";
 import type { BoatWatchSpan, WatchSpan } from "../anchor/watchSpans.ts";
 import type { CrewDocument } from "./partContracts.ts";
 

@@ -5,8 +5,8 @@ import type { CoreHost } from "../context.ts";
 import type { HostPower } from "../input.ts";
 import type { BatteryFact } from "../power/battery.ts";
 import type { ServiceHolds } from "../power/powerHolds.ts";
-import { WatchStateChanges } from "../state.ts";
 import type { TrackSection } from "../watchState.ts";
+import { WatchStateChanges } from "../watchStateChanges.ts";
 import type { CrewDemand, CrewLinkPart } from "./partContracts.ts";
 
 export interface CoreConfig {

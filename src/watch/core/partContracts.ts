@@ -3,7 +3,7 @@ import type { InstrumentSnapshot } from "../../nmea/reading.ts";
 import type { AboardView, CrewAboard } from "../../ops/aboard/crewAboard.ts";
 import type { OwnFix } from "../../ops/boatPosition.ts";
 import type { ObservationClock } from "../../time/observationClock.ts";
-import type { AlarmTide } from "../alarms/alarmHub.ts";
+import type { AlarmTide } from "../alarms/alarms.ts";
 import type { AlarmSources } from "../alarms/crewFeeds.ts";
 import type { SharedAnchor } from "../anchor/sharedAnchor.ts";
 import type { WatchSpan } from "../anchor/watchSpans.ts";
@@ -15,7 +15,7 @@ import type { BatteryFact } from "../power/battery.ts";
 import type { CoreRequest } from "../request.ts";
 import type { SwingDocumentMember } from "../swing/coreSwing.ts";
 import type { SwingGrid } from "../swing/swingGrids.ts";
-import type { TrackAboard, TrackDocument } from "../track.ts";
+import type { TrackAboard, TrackDocument } from "../trackState.ts";
 import type { CallsSection } from "../watchState.ts";
 
 // ---- the crew's records, as far as the core itself reads them

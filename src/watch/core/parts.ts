@@ -1,10 +1,10 @@
 // The parts of the watch core: made once from the last restart record, in the order in which they build on each other.
 import type { JsonRecord } from "../../json.ts";
 import { ObservationClock } from "../../time/observationClock.ts";
-import { Alarms } from "../alarms/alarmHub.ts";
+import { Alarms } from "../alarms/alarms.ts";
 import { AlarmTest } from "../alarms/alarmTest.ts";
-import { Speech } from "../alarms/depthCallouts.ts";
-import { AnchorAlarm } from "../anchor/anchorWatch.ts";
+import { Speech } from "../alarms/speech.ts";
+import { AnchorAlarm } from "../anchor/anchorAlarm.ts";
 import { Barometer } from "../barometer.ts";
 import { CoreCollision } from "../collision/coreCollision.ts";
 import type { CoreHost } from "../context.ts";
@@ -21,7 +21,7 @@ import { LowBattery } from "../power/lowBattery.ts";
 import { CoreSwing } from "../swing/coreSwing.ts";
 import { CoreTide } from "../tide/coreTide.ts";
 import { TIDE_USE } from "../tide/ownTide.ts";
-import { TrackState } from "../track.ts";
+import { TrackState } from "../trackState.ts";
 import { WeatherCore } from "../weather/weatherCore.ts";
 import type {
   BoatPublisherPart,

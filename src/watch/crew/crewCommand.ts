@@ -1,5 +1,5 @@
 // The commands whose type begins "crew.", as a page sends them.
-import type { BoatParams } from "../../config.ts";
+import type { BoatParams } from "../../settings/boatParams.ts";
 
 export type CrewCommand =
   /** The account's session ends soon. */

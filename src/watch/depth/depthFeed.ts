@@ -1,4 +1,6 @@
 // Feeds both depth judges from the boat's fix, the echo sounder, the tide and the charted depth window.
+
+import type { GroundVerdict } from "../../compute/courseJudgement.ts";
 import {
   DEFAULT_DEPTH_PARAMS,
   type DepthParams,
@@ -6,9 +8,7 @@ import {
   isGroundAlarmMode,
 } from "../../compute/depthAlarmSettings.ts";
 import type { DepthNeed, DepthWindow, DepthWindowFact } from "../../compute/depthWindowFact.ts";
-import type { GroundVerdict } from "../../compute/groundingWindow.ts";
 import { NO_TIDE, onDatum, tideKnown, tideLevels, tideStatusOf } from "../../compute/tideDatum.ts";
-import type { GroundAlarmMode } from "../../config.ts";
 import type { JsonRecord } from "../../json.ts";
 import type { DepthReading, InstrumentSnapshot, MotionReading } from "../../nmea/reading.ts";
 import { earliest, finiteOrNull } from "../../numbers.ts";
@@ -16,6 +16,7 @@ import { type BoatPosition, isBoatGps } from "../../ops/boatPosition.ts";
 import { CourseFilter, courseOf } from "../../ops/courseFilter.ts";
 import { nextCountChangeMs } from "../../ops/depthTouch.ts";
 import type { Velocity } from "../../ops/velocityFilter.ts";
+import type { GroundAlarmMode } from "../../settings/boatParams.ts";
 import type { TideState, TideStatus } from "../../tide/tideModel.ts";
 import { FRESHNESS_MS, GPS_TIMEOUT_MS, observationFresh } from "../../time/freshness.ts";
 import type { StepClock } from "../context.ts";

@@ -1,8 +1,8 @@
 // One judgement, as both depth judges give it to their alarm.
 import { gridPointElevationAt } from "../../chart/depthSample.ts";
+import { type GroundVerdict, type JudgedFix, judgeCourse } from "../../compute/courseJudgement.ts";
 import type { DepthParams } from "../../compute/depthAlarmSettings.ts";
 import type { DepthWindowFact } from "../../compute/depthWindowFact.ts";
-import { type GroundVerdict, type JudgedFix, judgeCourse } from "../../compute/groundingWindow.ts";
 import { type DepthSounding, sounderAlarmJudgement, sounderMarginNowM } from "../../compute/sounderAlarm.ts";
 import { depthBelowDatum } from "../../compute/tideDatum.ts";
 import { inGrid, lonLatToCell } from "../../geo.ts";

@@ -1,8 +1,8 @@
 // Decides when the page hears of the core's outputs: soon, not too often, and only when there is news.
 
 import type { DragView } from "../anchor/anchorView.ts";
-import { coalesceWatchState, DELTA_SECTIONS, type OpenState } from "../state.ts";
 import type { CoreOutput, WatchState } from "../watchState.ts";
+import { coalesceWatchState, DELTA_SECTIONS, type OpenState } from "../watchStateChanges.ts";
 import type { HostTimers } from "./shell/hostClock.ts";
 
 /** The least time between two sends, unless what sounds changed or somebody is called. */

@@ -1,6 +1,6 @@
 // A page that decodes images as the product's workers do, and draws those of the chart's marks.
 import { barbedArrowImage, markerImage } from "../../../page/chart/overlays/markerImages.ts";
-import { decodeImage } from "../../../workers/common/decodeImage.ts";
+import { decodeImage } from "../../../workers/chartData/decodeImage.ts";
 
 /** A letter for each pixel: "#" ink, "o" casing, " " nothing, and a dot where they mix. */
 function letters({ width, height, data }: ImageData): string[] {

@@ -5,7 +5,7 @@ import { confirmDialog, type Question } from "../../../page/elements/dialogs.ts"
 import { segments } from "../../../page/elements/segments.ts";
 import { PageLayout } from "../../../page/layout/pageLayout.ts";
 import { StatusStack } from "../../../page/layout/statusStack.ts";
-import { TaskPanelFrame } from "../../../page/layout/taskPanel.ts";
+import { TaskPanelFrame } from "../../../page/layout/taskPanelFrame.ts";
 import { TaskPanel } from "../../../page/layout/tasks.ts";
 import { chrome } from "../../../src/i18n/en/chrome.ts";
 import { places } from "../../../src/i18n/en/places.ts";

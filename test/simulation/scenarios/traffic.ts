@@ -1,10 +1,11 @@
 // Vessels that come by, some of them too close. Their reports are late, missing, doubled, and now and then plainly wrong.
-import { clearanceWithin } from "../../../src/data/aisCollision/convexRegion.ts";
-import { dangerRegion } from "../../../src/data/aisCollision/dangerRegion.ts";
+
 import { DEG, localDestination, metresFrom, signedDeg } from "../../../src/geo.ts";
 import { encodeAisMessage } from "../../../src/nmea/ais/aisEncode.ts";
 import type { AisDimensions } from "../../../src/nmea/aisRecord.ts";
 import { KNOT_MPS } from "../../../src/units.ts";
+import { clearanceWithin } from "../../../src/watch/collision/judge/convexRegion.ts";
+import { dangerRegion } from "../../../src/watch/collision/judge/dangerRegion.ts";
 import { aisSentences, type BoatState, MadeBoat } from "../../made/madeBoat.ts";
 import type { Invariant, Scenario, SimulatedStep, World } from "../world.ts";
 

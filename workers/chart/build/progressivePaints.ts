@@ -1,6 +1,6 @@
 // Paints a frame while its tiles are still on their way: as soon as it can show something, and not all the time.
 import type { FrameBuild } from "./frameBuild.ts";
-import type { FramePainter } from "./paintFrame.ts";
+import type { FramePainter } from "./framePainter.ts";
 
 export class ProgressivePaints {
   private readonly build: FrameBuild;

@@ -1,7 +1,7 @@
 // Completes a frame that was painted with something missing, for as long as it is wanted.
 import { backoffMs } from "../../../src/backoff.ts";
 import type { FrameBuild } from "./frameBuild.ts";
-import type { FramePainter } from "./paintFrame.ts";
+import type { FramePainter } from "./framePainter.ts";
 
 const FIRST_RETRY_MS = 2000;
 const LONGEST_RETRY_MS = 16_000;

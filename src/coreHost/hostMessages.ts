@@ -1,0 +1,74 @@
+// The messages between a watch core's host, the desktop's main process and the page.
+import type { ThemeRecord } from "../settings/themeRecord.ts";
+import type { CoreInput } from "../watch/input.ts";
+import type { PresentedAlarm } from "../watch/present/alarmKinds.ts";
+import type { AlarmSound } from "../watch/present/alarmSound.ts";
+import type { CoreOutput } from "../watch/watchState.ts";
+
+/** What a dead-core guard lives on. `deadman` is there only when it changed. */
+export type GuardFrame = Pick<CoreOutput, "deadman" | "alarm" | "sound" | "watchLine">;
+
+/** To the core's host. */
+export type PageToCore =
+  | { readonly type: "input"; readonly input: CoreInput }
+  | { readonly type: "ping"; readonly id: number }
+  | { readonly type: "init" };
+
+/** From the core's host. An output's state is the full merged one. */
+export type CoreToPage =
+  | { readonly type: "out"; readonly out: CoreOutput }
+  | { readonly type: "pong"; readonly id: number }
+  // Only a core in the page's own worker sends these two.
+  | { readonly type: "failed"; readonly error: string }
+  | { readonly type: "guard"; readonly frame: GuardFrame };
+
+/** On the page's port to the background service, from the page. */
+export type PageToService =
+  | { readonly k: "rpc"; readonly id: number; readonly method: string; readonly args: unknown }
+  | { readonly k: "core"; readonly msg: PageToCore };
+
+/** On the same port, to the page. */
+export type ServiceToPage =
+  | { readonly k: "rpc"; readonly id: number; readonly ok: true; readonly value: unknown }
+  | { readonly k: "rpc"; readonly id: number; readonly ok: false; readonly error: string; readonly code?: string }
+  | { readonly k: "core"; readonly msg: CoreToPage }
+  | { readonly k: "event"; readonly name: string; readonly data: Readonly<Record<string, unknown>> };
+
+/** From the main process to the background service. A "page" message carries one message port beside it. */
+export type MainToService =
+  | { readonly type: "boot"; readonly dir: string }
+  | { readonly type: "page" }
+  | { readonly type: "ui"; readonly state: "attached" | "gone" }
+  | { readonly type: "silence" }
+  | { readonly type: "sound-fault"; readonly on: boolean }
+  | { readonly type: "message-open"; readonly thread: string }
+  | { readonly type: "quit" };
+
+/** A sound with the monotonic time of the output that gave it. */
+export type TimedSound = AlarmSound & { readonly outM: number };
+
+export interface WatchStatus {
+  readonly armed: boolean;
+  readonly alarm: PresentedAlarm | null;
+  readonly sound: TimedSound | null;
+}
+
+export interface MessageNote {
+  readonly key: string;
+  readonly title: string;
+  readonly body: string;
+  readonly thread: string;
+  readonly quiet?: true;
+}
+
+/** From the background service to the main process. */
+export type ServiceToMain =
+  | { readonly type: "ready" }
+  | { readonly type: "failed"; readonly error: string }
+  | { readonly type: "guard"; readonly frame: GuardFrame }
+  | ({ readonly type: "status" } & WatchStatus)
+  | ({ readonly type: "notify" } & (MessageNote | { readonly key: string; readonly clear: true }))
+  | { readonly type: "notice"; readonly tone: "hazard" | "vessel"; readonly words?: string }
+  | { readonly type: "listen"; readonly why: string }
+  | { readonly type: "sample"; readonly level: number; readonly ms: number }
+  | { readonly type: "theme"; readonly theme: ThemeRecord };

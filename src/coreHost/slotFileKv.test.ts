@@ -1,0 +1,141 @@
+import { expect, test } from "vitest";
+import { MadeDisk } from "../../test/made/madeDisk.ts";
+import { SeededRandom } from "../../test/made/seededRandom.ts";
+import { SlotFileKv } from "./slotFileKv.ts";
+import { slotBytes } from "./slotRecord.ts";
+
+const KEYS = ["crew.doc", "crew.session", "anchor", "a", "b", "c"] as const;
+
+/** Puts values of that length until the other slot took over; answers how many. */
+function reclaimed(store: SlotFileKv, disk: MadeDisk, length: number): number {
+  const before = disk.files.map((file) => file.getSize() > 0);
+  for (let i = 1; i < 1000; i += 1) {
+    store.put("much", String(i).padEnd(length));
+    if (disk.files.every((file, slot) => file.getSize() > 0 !== before[slot])) return i;
+  }
+  throw new Error("no reclaim ended");
+}
+
+test("an empty store begins in the first slot, and a torn record is written over", () => {
+  const disk = new MadeDisk();
+  const [file] = disk.files;
+  const store = new SlotFileKv(disk.files);
+  expect(store.get("a")).toBeUndefined();
+  expect(store.put("a", "1")).toBe(true);
+  const first = slotBytes({ gen: 1, key: "a", value: "1" });
+  expect(file.bytes).toEqual(first);
+  store.put("b", "a longer text than the next");
+  file.truncate(file.getSize() - 1);
+  const again = new SlotFileKv(disk.files);
+  expect([again.get("a"), again.get("b")]).toEqual(["1", undefined]);
+  again.put("b", "2");
+  expect(file.getSize()).toBe(first.length * 2);
+});
+
+test("a reclaim begins past twice the live data and 16 KiB, and ends with all of it in the other slot", () => {
+  const disk = new MadeDisk();
+  const store = new SlotFileKv(disk.files);
+  const record = slotBytes({ gen: 1, key: "k", value: "x".repeat(1000) }).length;
+  store.put("k", "x".repeat(1000));
+  const [first, second] = disk.files;
+  let lastEnd = 0;
+  while (second.getSize() === 0) {
+    lastEnd = first.getSize();
+    store.put("k", "x".repeat(1000));
+    if (first.getSize() === 0) break;
+  }
+  const most = 2 * record + 16_384;
+  expect(lastEnd).toBeLessThanOrEqual(most + 2);
+  expect(lastEnd + record).toBeGreaterThan(most - 2);
+  expect(first.getSize()).toBe(0);
+  expect(new SlotFileKv(disk.files).get("k")).toBe("x".repeat(1000));
+});
+
+test("a failed emptying of the old slot costs nothing of the new one", () => {
+  const disk = new MadeDisk();
+  const store = new SlotFileKv(disk.files);
+  store.put("identity", "this device");
+  reclaimed(store, disk, 500);
+  // The old slot's emptying is the one truncation to nothing while the other slot is current.
+  const [first, second] = disk.files;
+  const truncate = first.truncate.bind(first);
+  let refused = 0;
+  const refuse = (length: number) => {
+    if (length === 0) {
+      refused += 1;
+      throw new Error("I/O error");
+    }
+    truncate(length);
+  };
+  const current = second.getSize() > 0 ? second : first;
+  const truncateCurrent = current.truncate.bind(current);
+  current.truncate = (length) => (length === 0 ? refuse(0) : truncateCurrent(length));
+  for (let i = 0; i < 200 && refused === 0; i += 1) store.put("much", String(i).padEnd(500));
+  expect(refused).toBe(1);
+  expect(store.put("after", "no")).toBe(false);
+  expect(store.get("identity")).toBe("this device");
+  current.truncate = truncateCurrent;
+  expect(store.put("after", "yes")).toBe(true);
+  const again = new SlotFileKv(disk.files);
+  expect([again.get("identity"), again.get("after")]).toEqual(["this device", "yes"]);
+});
+
+test("a long value is read from the file, and never called absent when it is damaged", () => {
+  const disk = new MadeDisk();
+  const store = new SlotFileKv(disk.files);
+  const long = "é".repeat(5000);
+  store.put("long", long);
+  expect(store.get("long")).toBe(long);
+  disk.files[0].bytes.fill(65, 200, 210);
+  expect(() => store.get("long")).toThrow("Could not read the background process storage");
+});
+
+test("a full disk refuses what does not fit and keeps the rest", () => {
+  const disk = new MadeDisk();
+  const store = new SlotFileKv(disk.files);
+  store.put("a", "1");
+  disk.roomBytes = 2000;
+  expect(store.put("b", "x".repeat(3000))).toBe(false);
+  expect(store.put("c", "3")).toBe(true);
+  const again = new SlotFileKv(disk.files);
+  expect(KEYS.map((key) => again.get(key))).toEqual([undefined, undefined, undefined, "1", undefined, "3"]);
+});
+
+/** Lives of a store on one disk, each ended by a power cut at any operation, with failing operations on the way. */
+function livesOn(seed: number): void {
+  const random = new SeededRandom(seed);
+  const disk = new MadeDisk();
+  const kept = new Map<string, string | null>();
+  for (let life = 0; life < 6; life += 1) {
+    disk.before = () => {};
+    const store = new SlotFileKv(disk.files);
+    for (const key of KEYS) expect(store.get(key) ?? null, `seed ${seed}, life ${life}`).toBe(kept.get(key) ?? null);
+    let operations = random.whole(1, 400);
+    disk.before = () => {
+      operations -= 1;
+      if (operations < 0 || random.chance(0.02)) throw new Error(operations < 0 ? "power cut" : "I/O error");
+    };
+    /** One of the writes that failed since the last good one may still have reached the disk. */
+    let doubtful: (readonly [key: string, value: string | null])[] = [];
+    while (operations >= 0) {
+      const key = random.pick(KEYS);
+      const length = random.pick([3, 40, 900, 5000]);
+      const value = random.chance(0.1) ? null : `${random.whole(0, 1e9)}`.padEnd(length, "ü");
+      if (store.put(key, value)) {
+        kept.set(key, value);
+        doubtful = [];
+      } else {
+        doubtful.push([key, value]);
+      }
+    }
+    disk.losePower(random);
+    disk.before = () => {};
+    const found = new SlotFileKv(disk.files);
+    const reached = doubtful.find(([key, value]) => (found.get(key) ?? null) === value);
+    if (reached !== undefined) kept.set(...reached);
+  }
+}
+
+test("no power cut and no failing disk takes an acknowledged write away", () => {
+  for (let seed = 1; seed <= 60; seed += 1) livesOn(seed);
+});

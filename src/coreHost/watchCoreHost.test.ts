@@ -1,0 +1,129 @@
+import { expect, test } from "vitest";
+import { MadeClock } from "../../test/made/madeClock.ts";
+import { QUIET_OUTPUT, QUIET_SNAPSHOT } from "../../test/made/quietCore.ts";
+import type { CoreInput } from "../watch/input.ts";
+import type { CoreRequest, Persist } from "../watch/request.ts";
+import type { CoreOutput, WatchCore } from "../watch/watchState.ts";
+import { WatchCoreHost } from "./watchCoreHost.ts";
+
+/** A core that hears inputs and answers each with what the input says. */
+class MadeCore implements WatchCore {
+  readonly heard: CoreInput[] = [];
+
+  step(input: CoreInput): CoreOutput {
+    this.heard.push(input);
+    const steps = this.heard.length;
+    return {
+      ...QUIET_OUTPUT,
+      state: { version: "made", stepCount: steps, lastInputKind: input.kind, lastMonotonicMs: input.m ?? 0 },
+      watchLine: String(input.name ?? input.event ?? input.kind),
+      requests: (input.requests ?? []) as CoreRequest[],
+      persist: (input.persist ?? false) as Persist,
+    };
+  }
+
+  snapshot() {
+    return { ...QUIET_SNAPSHOT, stepCount: this.heard.length };
+  }
+}
+
+function madeHost() {
+  const core = new MadeCore();
+  const clock = new MadeClock();
+  const emitted: [name: string, snapshotAt: number | undefined][] = [];
+  const outputs: CoreOutput[] = [];
+  const performed: CoreRequest[] = [];
+  const waits: (Promise<void> | undefined)[] = [];
+  const complaints: string[] = [];
+  const host = new WatchCoreHost({
+    core,
+    clock,
+    timers: clock,
+    emit: (output, snapshot) => {
+      outputs.push(output);
+      emitted.push([output.watchLine, snapshot?.stepCount]);
+    },
+    perform: (requests, feed) => {
+      performed.push(...requests);
+      for (const { kind, id } of requests) if (kind === "http") feed({ kind: "fetched", id, name: "answer" });
+      return requests.filter(({ kind }) => kind === "notify");
+    },
+    durable: () => waits.shift(),
+    complain: (text) => complaints.push(text),
+  });
+  const say = (name: string, more: Partial<CoreInput> = {}) => host.input({ kind: "tide", name, ...more });
+  const heard = () => core.heard.map(({ name, event, kind }) => name ?? event ?? kind);
+  return { host, core, emitted, outputs, performed, waits, complaints, say, heard };
+}
+
+const settled = () => new Promise((resolve) => setImmediate(resolve));
+
+test("without writes in flight an output leaves at once, with a snapshot whenever it asks to persist", () => {
+  const { host, emitted, say } = madeHost();
+  host.start();
+  say("a", { persist: "lazy" });
+  say("b");
+  say("c", { persist: "durable" });
+  expect(emitted).toEqual([
+    ["wake", undefined],
+    ["a", 2],
+    ["b", undefined],
+    ["c", 4],
+  ]);
+});
+
+test("outputs leave in order behind their writes, and the core hears of each failure and of the recovery", async () => {
+  const { host, emitted, waits, say, heard, complaints } = madeHost();
+  host.start();
+  let keep = () => {};
+  waits.push(new Promise((resolve) => (keep = resolve)), undefined);
+  say("waits");
+  say("wrote nothing");
+  await settled();
+  expect(emitted.map(([name]) => name)).toEqual(["wake"]);
+  keep();
+  await settled();
+  expect(emitted.map(([name]) => name)).toEqual(["wake", "waits", "wrote nothing"]);
+  waits.push(Promise.reject(new Error("disk full")), Promise.reject(new Error("disk full")), undefined);
+  for (const name of ["lost", "lost too", "no write"]) say(name);
+  await settled();
+  waits.push(Promise.resolve(), Promise.resolve());
+  say("kept");
+  say("kept too");
+  await settled();
+  expect(heard().slice(3)).toEqual([
+    ...["lost", "lost too", "no write", "storage-failed", "storage-failed"],
+    ...["kept", "kept too", "storage-kept"],
+  ]);
+  expect(emitted).toHaveLength(heard().length);
+  expect(complaints).toEqual([]);
+});
+
+test("requests are performed when their output leaves, and an answer comes after the work in hand", async () => {
+  const { host, outputs, performed, waits, say, heard } = madeHost();
+  host.start();
+  performed.length = 0;
+  let keep = () => {};
+  waits.push(new Promise((resolve) => (keep = resolve)));
+  const requests = [
+    { kind: "http", id: "1" },
+    { kind: "notify", key: "k" },
+  ];
+  say("asks", { requests });
+  await settled();
+  expect(performed).toEqual([]);
+  keep();
+  await settled();
+  expect(performed).toEqual(requests);
+  expect(outputs.at(1)?.requests).toEqual([{ kind: "notify", key: "k" }]);
+  expect(heard()).toEqual(["wake", "asks", "answer"]);
+});
+
+test("an input that is too large is not stepped, and the next output says so", () => {
+  const { host, outputs, say, heard } = madeHost();
+  host.start();
+  say("x".repeat(600 * 1024));
+  say("next");
+  expect(heard()).toEqual(["wake", "next"]);
+  expect(outputs.at(-1)?.log).toMatchObject([{ kind: "watch-core-input-rejected", inputKind: "tide" }]);
+});

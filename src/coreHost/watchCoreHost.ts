@@ -1,0 +1,135 @@
+// Drives one watch core in a host with an event loop: an output leaves only when what was written up to it is durable.
+import { errorMessage } from "../errorMessage.ts";
+import { type HostClock, HostShell, type HostStepRecord, type HostTimers } from "../watch/host/shell/hostShell.ts";
+import type { CoreInput } from "../watch/input.ts";
+import type { CoreRequest } from "../watch/request.ts";
+import type { CoreOutput, CoreSnapshot, WatchCore } from "../watch/watchState.ts";
+
+/** Takes an answer. It reaches the core when the current work has returned. */
+export type Feed = (answer: CoreInput) => void;
+
+export interface WatchCoreHostOptions {
+  readonly core: WatchCore;
+  readonly clock: HostClock;
+  readonly timers: HostTimers;
+  /** A released output, with the snapshot when it is to be kept. */
+  readonly emit: (output: CoreOutput, snapshot: CoreSnapshot | undefined) => void;
+  /** Answers the requests that it leaves to the output. */
+  readonly perform?: (requests: readonly CoreRequest[], feed: Feed) => readonly CoreRequest[];
+  /** A wait for the writes in flight, which fails when one did; nothing when there are none. */
+  readonly durable?: () => Promise<void> | undefined;
+  /** The host's error log. */
+  readonly complain: (text: string) => void;
+}
+
+export class WatchCoreHost {
+  private readonly options: WatchCoreHostOptions;
+  private readonly shell: HostShell;
+  private draining = false;
+  private released: Promise<unknown> = Promise.resolve();
+  private outputsQueued = 0;
+  private kvFailing = false;
+
+  constructor(options: WatchCoreHostOptions) {
+    this.options = options;
+    const { core, clock, timers } = options;
+    this.shell = new HostShell({ core, clock, timers, queued: () => this.drain() });
+  }
+
+  /** The first step judges whatever came due while nothing ran. */
+  start(): void {
+    this.draining = true;
+    try {
+      const { clock } = this.options;
+      const began = clock.mono();
+      this.finish(this.shell.start(), began);
+    } finally {
+      this.draining = false;
+    }
+    this.drain();
+  }
+
+  /** An input that is malformed or too large is not stepped; the log says so. */
+  input(input: CoreInput): void {
+    const bytes = this.shell.accepts(input);
+    if (bytes !== undefined) this.shell.receive(input, bytes);
+  }
+
+  /** Steps the sentences that still wait for more. */
+  flush(): void {
+    this.shell.flush();
+  }
+
+  /** Steps until nothing waits. */
+  drain(): void {
+    if (this.draining) return;
+    this.draining = true;
+    try {
+      for (;;) {
+        const began = this.options.clock.mono();
+        const step = this.shell.next();
+        if (step === undefined) return;
+        this.finish(step, began);
+      }
+    } finally {
+      this.draining = false;
+    }
+  }
+
+  private finish({ out }: HostStepRecord, began: number): void {
+    const elapsedMs = Math.max(0, this.options.clock.mono() - began);
+    const { rows, flush } = this.shell.takeLog();
+    const output = rows.length + flush.length === 0 ? out : { ...out, log: [...out.log, ...rows, ...flush] };
+    this.release(output, out.persist === false ? undefined : this.options.core.snapshot());
+    this.shell.settle(elapsedMs);
+  }
+
+  private release(output: CoreOutput, snapshot: CoreSnapshot | undefined): void {
+    const writes = this.options.durable?.();
+    if (writes === undefined && this.outputsQueued === 0) {
+      this.emit(output, snapshot);
+      return;
+    }
+    this.outputsQueued += 1;
+    // Heard at once: a wait that fails before its turn comes would else count as unheard.
+    const kept = writes?.then(
+      () => true as const,
+      (error: unknown) => errorMessage(error),
+    );
+    this.released = this.released
+      .then(async () => {
+        const outcome = await kept;
+        try {
+          if (outcome !== undefined) this.heedWrites(outcome);
+        } finally {
+          this.emit(output, snapshot);
+        }
+      })
+      .catch((error) => this.options.complain(`background process output release failed: ${errorMessage(error)}`))
+      .then(() => {
+        this.outputsQueued -= 1;
+      });
+  }
+
+  /** `outcome`: true, or why they failed. */
+  private heedWrites(outcome: true | string): void {
+    if (outcome !== true) {
+      this.kvFailing = true;
+      this.input({ kind: "host", event: "storage-failed", store: "kv", message: outcome });
+    } else if (this.kvFailing) {
+      this.kvFailing = false;
+      this.input({ kind: "host", event: "storage-kept", store: "kv" });
+    }
+  }
+
+  private emit(output: CoreOutput, snapshot: CoreSnapshot | undefined): void {
+    const { perform, emit } = this.options;
+    const { requests } = output;
+    const left = requests.length === 0 ? requests : (perform?.(requests, this.feed) ?? requests);
+    emit(left === requests ? output : { ...output, requests: left }, snapshot);
+  }
+
+  private readonly feed: Feed = (answer) => {
+    Promise.resolve().then(() => this.input(answer));
+  };
+}

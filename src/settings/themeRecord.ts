@@ -1,0 +1,39 @@
+// The user's day or night look, as page, service and desktop window share it.
+import { recordOf } from "../json.ts";
+import { isDaylight } from "../time/daylight.ts";
+
+export type ThemeMode = "auto" | "day" | "night";
+export type Theme = "day" | "night";
+
+export interface ThemeRecord {
+  readonly mode: ThemeMode;
+  /** Whose daylight decides an "auto" mode. */
+  readonly at: { readonly lat: number; readonly lon: number } | null;
+}
+
+/**
+ * The chart's traditional look has no layers yet. Until then whoever chose it sees the standard one, and everything beside
+ * the chart goes with what the chart shows.
+ */
+export const HAS_TRADITIONAL_LOOK: boolean = false;
+
+/** The background by chart look, before anything else is painted. */
+export const THEME_BG = {
+  standard: { day: "#e7ebe9", night: "#081019" },
+  traditional: { day: "#e6dbbd", night: "#080d14" },
+} as const;
+
+export function parseThemeRecord(value: unknown): ThemeRecord {
+  const record = recordOf(value);
+  const mode = record.mode === "day" || record.mode === "night" ? record.mode : "auto";
+  const at = recordOf(record.at);
+  const { lat, lon } = at;
+  const valid = typeof lat === "number" && typeof lon === "number" && Math.abs(lat) <= 90 && Math.abs(lon) <= 180;
+  return { mode, at: valid ? { lat, lon } : null };
+}
+
+export function resolveTheme(mode: ThemeMode, nowMs: number, at: ThemeRecord["at"], localHour: number): Theme {
+  if (mode !== "auto") return mode;
+  const light = at ? isDaylight(nowMs, at.lat, at.lon) : localHour >= 7 && localHour < 19;
+  return light ? "day" : "night";
+}

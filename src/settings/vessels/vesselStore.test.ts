@@ -1,0 +1,198 @@
+import { expect, test } from "vitest";
+import { DEFAULT_NMEA } from "../../nmea/connectionSettings.ts";
+import { DEFAULT_PARAMS } from "../boatParams.ts";
+import { syncedParams } from "../settingsRecord.ts";
+import type { BoatAnswer } from "./accountBoats.ts";
+import type { AccountBoat } from "./vessel.ts";
+import { VesselStore } from "./vesselStore.ts";
+import type { CrewEdit, CrewFacts } from "./vesselsState.ts";
+
+const ME = "account";
+const SETTINGS = syncedParams(DEFAULT_PARAMS);
+const T0 = Date.parse("2030-06-01T12:00:00Z");
+const iso = (minutes: number) => new Date(T0 + minutes * 60_000).toISOString();
+
+function made(kept = new Map<string, string>()) {
+  const crewEdits: CrewEdit[] = [];
+  let ids = kept.size;
+  const store = new VesselStore({
+    texts: { getItem: (key) => kept.get(key) ?? null, setItem: (key, text) => kept.set(key, text) },
+    first: () => ({ settings: { ...SETTINGS, draft: 2 }, nmea: { ...DEFAULT_NMEA, enabled: true, host: "plotter" } }),
+    newId: () => `v${++ids}`,
+    now: () => T0,
+    crewEdit: (edit) => crewEdits.push(edit),
+  });
+  return { store, kept, crewEdits };
+}
+
+const boat = (id: string, minutes: number, more: Partial<AccountBoat> = {}): AccountBoat => ({
+  id,
+  name: "Wren",
+  settings: SETTINGS,
+  at: iso(minutes),
+  editable: true,
+  ...more,
+});
+
+const crewOf = (more: Partial<CrewFacts> = {}): CrewFacts => ({
+  crewId: "c1",
+  name: "Heron",
+  captain: "Ada",
+  isCaptain: false,
+  mayEdit: false,
+  owned: true,
+  vesselId: "boat-1",
+  vessel: { ...SETTINGS, draft: 3 },
+  at: iso(0),
+  edit: "e1",
+  ...more,
+});
+
+const accepted = (name: string, draft: number, more: Partial<BoatAnswer> = {}): BoatAnswer =>
+  ({
+    status: "accepted",
+    name,
+    settings: { ...SETTINGS, draft },
+    at: iso(5),
+    moved: false,
+    was: {},
+    ...more,
+  }) as BoatAnswer;
+
+test("the first vessel comes from what older builds kept, and everything survives a reload", () => {
+  const { store, kept } = made();
+  expect(store.active).toMatchObject({ id: "v1", settings: { draft: 2 }, nmea: { host: "plotter" } });
+  store.update("v1", { values: { name: " Wren ", draft: 99 } });
+  store.add("Dinghy");
+  expect(made(kept).store.vessels).toEqual(store.vessels);
+  expect(store.active).toMatchObject({ name: "Wren", settings: { draft: 6 } });
+  expect(made(new Map([["quillomarn:vessels", `{"vessels":[{"id":"x"},7],"active":"x"}`]])).store.active?.id).toBe(
+    "v2",
+  );
+});
+
+test("an edit undone before it is sent is not sent", () => {
+  const { store } = made();
+  store.update("v1", { values: { draft: 2.5, loa: 11 } });
+  store.update("v1", { values: { draft: 2 } });
+  expect(store.boatEditsToSend(ME)).toEqual([{ id: "v1", base: null, values: { loa: 11 } }]);
+});
+
+test("an answered edit leaves what was edited meanwhile, and shows what somebody else had changed", () => {
+  const { store } = made();
+  store.update("v1", { values: { draft: 2.5 } });
+  const [edit] = store.boatEditsToSend(ME);
+  store.update("v1", { values: { draft: 2.8 } });
+  if (!edit) throw new Error("nothing to send");
+  store.boatEditAnswered(ME, edit, accepted("", 2.5, { moved: true, was: { draft: 1.1 } } as object), true);
+  expect(store.active).toMatchObject({ settings: { draft: 2.8 }, replaced: [{ key: "draft", from: 1.1, to: 2.5 }] });
+  expect(store.boatEditsToSend(ME)).toEqual([{ id: "v1", base: iso(5), values: { draft: 2.8 } }]);
+  store.boatEditAnswered(ME, edit, { status: "refused" }, true);
+  expect(store.locked("v1")).toBe(true);
+  expect(store.update("v1", { values: { draft: 1 } }).changed).toBe(false);
+});
+
+test("the account's newer values wait while the active vessel may not change", () => {
+  const { store } = made();
+  store.followCrew(null, true);
+  store.update("v1", { values: { name: "Wren" } });
+  const [edit] = store.boatEditsToSend(ME);
+  if (!edit) throw new Error("nothing to send");
+  store.boatEditAnswered(ME, edit, accepted("Wren", 2), true);
+  const newer = boat("v1", 9, { settings: { ...SETTINGS, draft: 4 } });
+  store.mergeBoats(ME, [newer], false);
+  expect(store.active?.settings.draft).toBe(2);
+  // An older answer, read before, does not bring back what was current then.
+  expect(store.mergeBoats(ME, [boat("v1", 6)], true)).toMatchObject({ changed: true, settings: true, active: false });
+  expect(store.active?.settings.draft).toBe(4);
+});
+
+test("a vessel that the account removed goes once she is no longer in use", async () => {
+  const { store } = made();
+  store.update("v1", { values: { name: "Wren" } });
+  const other = store.add("Dinghy");
+  const removed = () =>
+    store.transact((rows) => {
+      const row = rows.get("v1");
+      return { put: row ? [{ ...row, removed: true, dirty: false, owner: ME }] : [], result: rows.size };
+    });
+  expect(await removed()).toBe(2);
+  expect(store.get("v1")).toBeDefined();
+  store.use(other, true);
+  store.mergeBoats(ME, [], true);
+  expect(store.vessels.map(({ id }) => id)).toEqual([other]);
+  expect(store.keptRows().get("v1")).toMatchObject({ removed: true, dirty: false });
+});
+
+test("a member takes the crew's vessel, with the instruments connected so far, and may not edit her", () => {
+  const { store } = made();
+  expect(store.followCrew(crewOf(), false).changed).toBe(false);
+  expect(store.crewWaits).toBe("join");
+  expect(store.followCrew(crewOf(), true)).toMatchObject({ active: true, settings: true });
+  expect(store.active).toMatchObject({
+    id: "boat-1",
+    name: "Heron",
+    settings: { draft: 3 },
+    nmea: { host: "plotter" },
+  });
+  expect(store.locked("boat-1")).toBe(true);
+  expect(store.setArchived("boat-1", true)).toBe(false);
+  const changed = crewOf({ vessel: { ...SETTINGS, draft: 3.3 }, edit: "e2" });
+  store.followCrew(changed, false);
+  expect([store.crewWaits, store.active?.settings.draft]).toEqual(["change", 3]);
+  store.followCrew(changed, true);
+  expect([store.crewWaits, store.active?.settings.draft]).toEqual([null, 3.3]);
+  store.followCrew(null, true);
+  expect(store.active).toMatchObject({ readOnly: true });
+  expect(store.active?.crew).toBeUndefined();
+});
+
+test.each([
+  [true, ["boat-1"]],
+  [false, ["v1", "boat-1"]],
+])("asked once whether a vessel of the same name is the crew's boat: %s", (yes, ids) => {
+  const { store } = made();
+  store.update("v1", { values: { name: "heron" } });
+  store.followCrew(crewOf(), true);
+  expect(store.sameBoat).toMatchObject({ mine: "v1", changes: [{ key: "name" }, { key: "draft", from: 2, to: 3 }] });
+  store.answerSameBoat(yes);
+  store.followCrew(crewOf(), true);
+  store.followCrew(crewOf({ edit: "e2" }), true);
+  expect(store.sameBoat).toBeNull();
+  expect(store.vessels.map(({ id }) => id)).toEqual(ids);
+  expect(store.active?.id).toBe("boat-1");
+});
+
+test("an edit of the crew's vessel carries what was edited, over the crew's newest values", () => {
+  const { store, crewEdits } = made();
+  const facts = crewOf({ mayEdit: true, vessel: { ...SETTINGS, draft: 3, loa: 14 } });
+  store.followCrew(facts, true);
+  store.followCrew({ ...facts, vessel: { ...SETTINGS, draft: 3, loa: 15 } }, true);
+  store.update("boat-1", { values: { draft: 3.5 } });
+  expect(crewEdits).toMatchObject([{ id: "boat-1", name: "Heron", settings: { draft: 3.5, loa: 15 } }]);
+});
+
+test("a captain whose crew knows nothing of its boat offers hers once", () => {
+  const { store, crewEdits } = made();
+  const { vessel: _, ...bare } = crewOf({ isCaptain: true, mayEdit: true, vesselId: "v1" });
+  store.followCrew(bare, true);
+  store.followCrew(bare, true);
+  expect(crewEdits).toMatchObject([{ id: "v1", settings: { draft: 2 } }]);
+});
+
+test("a vessel made for want of any gives way to the account's, and leaves her the instruments", async () => {
+  const { store } = made();
+  store.followCrew(null, true);
+  const row = { id: "a1", createdAt: 0, updatedAt: T0, archived: false, removed: false, deleted: false } as const;
+  await store.transact(() => ({ put: [{ ...row, dirty: false, owner: ME, base: T0 }], result: null }));
+  store.mergeBoats(ME, [boat("a1", 1)], true, true);
+  expect(store.vessels).toMatchObject([{ id: "a1", name: "Wren", nmea: { host: "plotter" } }]);
+  expect(store.active?.id).toBe("a1");
+});
+
+test("vessels that the account knows nothing of are offered to it whole", () => {
+  const { store } = made();
+  store.update("v1", { values: { name: "Wren" } });
+  store.mergeBoats(ME, [], true, true);
+  expect(Object.keys(store.boatEditsToSend(ME)[0]?.values ?? {})).toHaveLength(18);
+});
