@@ -41,7 +41,7 @@ export interface CallsSection {
 }
 
 /** The boat's track, and every armed anchor watch on whichever device it ran. */
-export interface TrackSection extends TrackView {
+export interface TrackWatchView extends TrackView {
   readonly watch: readonly BoatWatchSpan[];
 }
 
@@ -81,7 +81,7 @@ export interface WatchState {
   readonly instruments?: InstrumentSnapshot;
   readonly instrumentSources?: CrewSources;
   readonly aboard?: AboardView;
-  readonly track?: TrackSection;
+  readonly track?: TrackWatchView;
   /** Null while no anchor is set. */
   readonly swing?: SwingView | null;
   readonly trackFix?: Positions["trackFix"];

@@ -6,7 +6,7 @@ import { type DeviceHolds, gpsHold } from "../power/powerHolds.ts";
 import { DEADMAN, type DeadmanRecord } from "../present/deadman.ts";
 import type { Persist } from "../request.ts";
 import type { SwingView } from "../swing/swingGrids.ts";
-import type { CoreOutput, TrackSection, WatchState } from "../watchState.ts";
+import type { CoreOutput, TrackWatchView, WatchState } from "../watchState.ts";
 import { boatWatch, sameWatch } from "./boatWatch.ts";
 import type { CoreState } from "./coreState.ts";
 import { wakeFromCommand } from "./inputFacts.ts";
@@ -107,7 +107,7 @@ function instrumentSections(
 }
 
 /** The same object while neither the track nor the watches changed, so that it is not made into text again. */
-function trackSection(parts: CoreParts, step: StepFrame, core: CoreState): TrackSection {
+function trackSection(parts: CoreParts, step: StepFrame, core: CoreState): TrackWatchView {
   const { track, position, anchor, alarms, crewRules } = parts;
   const { crew, trackShown } = core;
   const doc = crew?.doc ?? null;

@@ -5,7 +5,7 @@ import type { CoreHost } from "../context.ts";
 import type { HostPower } from "../input.ts";
 import type { BatteryFact } from "../power/battery.ts";
 import type { ServiceHolds } from "../power/powerHolds.ts";
-import type { TrackSection } from "../watchState.ts";
+import type { TrackWatchView } from "../watchState.ts";
 import { WatchStateChanges } from "../watchStateChanges.ts";
 import type { CrewDemand, CrewLinkPart } from "./partContracts.ts";
 
@@ -63,7 +63,7 @@ export interface CoreState {
   asksSaid: object | null;
   deadmanKey: string;
   /** The track's section as last shown, and what it was made of. */
-  trackShown: { readonly view: object; readonly section: TrackSection } | null;
+  trackShown: { readonly view: object; readonly section: TrackWatchView } | null;
   /** The first output tells which parts this core lacks. */
   lackSaid: boolean;
 }
