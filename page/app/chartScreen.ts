@@ -17,6 +17,7 @@ import { ChartMap } from "../chart/map/chartMap.ts";
 import { OwnVessel } from "../chart/ownShip/ownVessel.ts";
 import { readSavedView } from "../chart/renderer/savedView.ts";
 import { isWatching } from "../core/coreHandle.ts";
+import { MainBar } from "../layout/mainBar.ts";
 import { TaskPanel } from "../layout/tasks.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { AisPicture } from "../model/aisPicture.ts";
@@ -31,6 +32,7 @@ import { calloutsTool } from "../screens/instruments/calloutsTool.ts";
 import { CalibrationBox } from "../screens/settings/calibrationBox.ts";
 import { MenuPages } from "../screens/settings/menuPages.ts";
 import type { ChartWorkers } from "../start/earlyChart.ts";
+import { joinAboard } from "./joinAboard.ts";
 import { joinBoat } from "./joinBoat.ts";
 import { joinChartAnchor } from "./joinChartAnchor.ts";
 import { type ComputeLink, joinComputeWorker } from "./joinComputeWorker.ts";
@@ -53,6 +55,7 @@ interface PageParts extends GivenParts {
   readonly calibration: CalibrationBox;
   readonly instruments: InstrumentLink;
   readonly tasks: TaskPanel;
+  readonly mainBar: MainBar;
   readonly menu: MenuPages;
 }
 
@@ -91,7 +94,9 @@ const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "boat", run: joinBoat },
   { name: "camera", run: ({ layout, follow }) => layout.onFitted(() => follow.fitted()) },
   { name: "anchoring", run: joinChartAnchor },
-  { name: "menu", run: joinMenu },
+  { name: "aboard", run: joinAboard },
+  { name: "menu", run: ({ mainBar, menu }) => mainBar.add(menu.button) },
+  { name: "menu of the chart", run: joinMenu },
   { name: "credits", run: ({ chart, layout }) => mountMapCredits(chart, layout) },
   { name: "frames", run: ({ frames, watch }) => watch.core.onWatchState(() => frames.wake()) },
 ];
@@ -148,7 +153,8 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
   const positions = new PagePositions({ core: watch.core, settings, theme: given.theme, track: given.records.track });
   const instruments = joinInstruments(watch, settings);
   const tasks = new TaskPanel(given.layout);
-  const own = { settings, positions, instruments, tasks, calibration: new CalibrationBox() };
+  const mainBar = new MainBar(given.layout.parts.foot);
+  const own = { settings, positions, instruments, tasks, mainBar, calibration: new CalibrationBox() };
   const parts = { ...given, ...own, menu: new MenuPages(tasks) };
   runSteps("chart screen", PAGE_STEPS, parts);
   try {

@@ -17,6 +17,7 @@ import { logAlarmRow } from "../../storage/alarmLog/alarmLog.ts";
 import type { FollowMode } from "../chart/follow/followMode.ts";
 import type { ChartMap } from "../chart/map/chartMap.ts";
 import { isWatching } from "../core/coreHandle.ts";
+import type { MainBar } from "../layout/mainBar.ts";
 import type { TaskPanel } from "../layout/tasks.ts";
 import { Toaster } from "../layout/toast.ts";
 import { PageAnchorWatch } from "../model/anchor/pageAnchorWatch.ts";
@@ -45,6 +46,7 @@ import { WatchGapLine } from "../screens/watchNotes/watchGapLine.ts";
 import type { ScreenParts } from "./plainScreen.ts";
 
 export interface AnchoringScreen extends ScreenParts {
+  readonly mainBar: MainBar;
   readonly tasks: TaskPanel;
   readonly settings: PageSettings;
   readonly positions: PagePositions;
@@ -73,7 +75,7 @@ export interface Anchoring {
 }
 
 export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServices): Anchoring {
-  const { layout, chart, follow, positions, watch: pageWatch, settings, tasks } = screen;
+  const { layout, mainBar, chart, follow, positions, watch: pageWatch, settings, tasks } = screen;
   const { core, audio } = pageWatch;
   const watch = new PageAnchorWatch(core);
   const toaster = new Toaster(layout);
@@ -92,7 +94,6 @@ export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServic
       onMain: () => flow.cycle(),
       onAnchorTaskToggle: () => flow.toggleTask(),
       onAnchorCancel: () => flow.cancel(),
-      onMenu: () => void tasks.openPage("menu"),
       onSource: (source) => void watch.setSource(source),
       onRadius: (radius) => void watch.setRadius(radius),
       onAlarm: (on) => void watch.setAlarm(on),
@@ -107,10 +108,10 @@ export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServic
       onStartAnchoring: () => flow.cycle(),
       onAlreadyDown: () => placing.placeOnChart(),
       onHelp: () => openAnchorHelp(tasks),
-      onAboard: (ashore) => core.command({ type: "aboard.tap", aboard: ashore }),
       ...services.swingHeat,
     },
     {
+      bar: mainBar,
       chainOut: chainOut.root,
       fromBow: { values: host.fromBow, boatLengthM: () => hullLoaM(settings.params), set: host.setFromBow },
     },
@@ -126,7 +127,6 @@ export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServic
     ...(services.openTide && { openTide: services.openTide }),
   });
 
-  layout.parts.foot.append(console.root);
   layout.mount("alert", console.banner, "drag");
   const noAlarm = new NoAlarmLine(() => flow.toggleTask());
   layout.mount("alert", noAlarm.root, "no-alarm");
@@ -139,12 +139,6 @@ export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServic
   });
   watch.onEvent((event) => undo.note(event));
   undo.sync();
-  core.onWatchState(({ aboard, track }) => {
-    const isRecording = track?.record ?? false;
-    console.setAboard(aboard?.ashore ?? false, settings.vessels.active !== undefined, isRecording);
-    console.setInCrew(host.inCrew());
-  });
-
   settings.onChange(() => flow.paramsChanged());
   positions.intake.steps.push(
     { name: "anchor-log", run: (fix) => logFixRow(watch, fix.origin, fix, fix.receivedAt) },

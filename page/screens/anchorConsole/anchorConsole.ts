@@ -1,40 +1,32 @@
-// The controls of anchoring and of the anchor watch: always at the bottom of the chart, and the body of their task. It
-// shows what it is told and reports what the user does; it judges nothing.
+// The controls of anchoring and of the anchor watch: always over the main bar, and the body of their task. They show what
+// they are told and report what the user does; they judge nothing.
 import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import type { AnchorSource } from "../../../src/watch/anchor/anchorSource.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import { icon } from "../../elements/icon.ts";
 import { View } from "../../elements/view.ts";
+import { BarMenu } from "../../layout/barMenu.ts";
+import type { BarButtonLook, MainBar } from "../../layout/mainBar.ts";
 import type { Arming } from "../../model/anchor/pageAnchorWatch.ts";
 import type { AnchoringConsole, AnchoringMode } from "../anchoring/anchoringState.ts";
+import { type AnchorMenuCallbacks, type AnchorMenuFacts, anchorMenuEntries } from "./anchorMenu.ts";
 import { ConfirmPress } from "./confirmPress.ts";
-import {
-  type AboardChoice,
-  AboardMenu,
-  type AboardMenuCallbacks,
-  AnchorMenu,
-  type AnchorMenuCallbacks,
-} from "./consoleMenus.ts";
 import { type FromBowSettings, FromBowSliders } from "./fromBowSliders.ts";
 import { RadiusControl } from "./radiusControl.ts";
 import { PositionSourceChip, type SourceItem } from "./sourcePicker.ts";
 import { type AnchorPreview, StatusChip } from "./statusChip.ts";
 import { type SwingHeatCallbacks, SwingHeatOptions, type SwingHeatScale } from "./swingHeatOptions.ts";
-import { type AboardFacts, taskBar } from "./taskBar.ts";
 import { AlarmBanner, syncLine, type WatchLine } from "./watchLine.ts";
 import "./anchorConsole.css";
 
 /** An optional one that is absent takes its control away. */
-export interface AnchorConsoleCallbacks extends AnchorMenuCallbacks, AboardMenuCallbacks, SwingHeatCallbacks {
+export interface AnchorConsoleCallbacks extends AnchorMenuCallbacks, SwingHeatCallbacks {
   /** The main button: the next step of the anchoring, and at its second press the raising of the anchor. */
   readonly onMain: () => void;
   /** The Anchor button or the watch line: opens or closes the task. */
   readonly onAnchorTaskToggle: () => void;
   readonly onAnchorCancel: () => void;
-  readonly onSocial?: () => void;
-  readonly onSearch?: () => void;
-  readonly onMenu: () => void;
   readonly onSource?: (source: AnchorSource) => void;
   readonly onRadius: (radius: number) => void;
   readonly onAlarm: (on: boolean) => void;
@@ -51,6 +43,7 @@ export interface AnchorConsoleCallbacks extends AnchorMenuCallbacks, AboardMenuC
 }
 
 export interface AnchorConsoleParts {
+  readonly bar: MainBar;
   /** The stepper of the chain let out. */
   readonly chainOut?: HTMLElement;
   readonly fromBow?: FromBowSettings;
@@ -71,7 +64,7 @@ export class AnchorConsole implements AnchoringConsole {
   private readonly parts: AnchorConsoleParts;
   private readonly view = new View(() => this.bars());
   private readonly task = new View(() => this.taskBody());
-  /** The sections, the action row and the task bar. */
+  /** The sections and the action row. */
   readonly root = this.view.root;
   readonly taskRoot = this.task.root;
 
@@ -82,8 +75,7 @@ export class AnchorConsole implements AnchoringConsole {
   private readonly chip: StatusChip;
   private readonly heat: SwingHeatOptions;
   private readonly fromBow: FromBowSliders | null;
-  private readonly anchorMenu: AnchorMenu;
-  private readonly aboardMenu: AboardMenu;
+  private readonly menu: BarMenu;
   /** Which GPS the watch judges. */
   readonly sourceChip: PositionSourceChip;
 
@@ -112,26 +104,35 @@ export class AnchorConsole implements AnchoringConsole {
   private heatOn = false;
   private heatAnchor: number | null = null;
 
-  private aboard: AboardFacts = { ashore: false, onBoat: true, recording: false };
-  private isInCrew = false;
+  private offers: Omit<AnchorMenuFacts, "mode"> = {
+    ...{ folded: null, canCancel: false, previous: null, isDropOnTrack: false },
+  };
   private isPressing = false;
   private release: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(callbacks: AnchorConsoleCallbacks, parts: AnchorConsoleParts = {}) {
+  constructor(callbacks: AnchorConsoleCallbacks, parts: AnchorConsoleParts) {
     this.callbacks = callbacks;
     this.parts = parts;
-    const draw = () => this.draw();
     this.radius = new RadiusControl(callbacks.onRadius);
     this.chip = new StatusChip(callbacks.onTryAgain);
     this.heat = new SwingHeatOptions(callbacks);
     this.fromBow = parts.fromBow ? new FromBowSliders(parts.fromBow) : null;
-    this.anchorMenu = new AnchorMenu(callbacks, draw);
-    this.aboardMenu = new AboardMenu(callbacks, draw);
+    this.menu = new BarMenu({
+      label: () => t("anchorConsole.anchorMenu"),
+      entries: () => anchorMenuEntries(() => ({ mode: this.mode, ...this.offers }), callbacks),
+    });
     this.sourceChip = new PositionSourceChip((source) => callbacks.onSource?.(source), true);
     this.alarmBanner = new AlarmBanner({ ...callbacks, onRaise: () => this.pressRaise() }, this.raising);
     this.root.className = "qm-console";
     this.taskRoot.className = "qm-anchor-task";
     for (const root of [this.root, this.taskRoot]) this.followPresses(root);
+    parts.bar.standOver(this.root);
+    parts.bar.add({
+      place: "anchor",
+      look: () => this.buttonLook(),
+      press: (button) => this.pressAnchor(button),
+      menu: this.menu,
+    });
   }
 
   /** Stands across the top of the page while a drag alarm sounds or is held. */
@@ -148,9 +149,8 @@ export class AnchorConsole implements AnchoringConsole {
   setAnchorMode(mode: AnchoringMode): void {
     this.mode = mode;
     this.raising.ask(false);
-    this.anchorMenu.setMode(mode);
     if (mode !== "chart") {
-      this.aboardMenu.close();
+      this.parts.bar.closeMenus();
       this.raised = null;
     }
     this.draw();
@@ -240,20 +240,15 @@ export class AnchorConsole implements AnchoringConsole {
     this.draw();
   }
 
-  setContinue(step: string | null, canCancel: boolean): void {
-    this.anchorMenu.setContinue(step, canCancel);
+  setContinue(folded: string | null, canCancel: boolean): void {
+    this.offers = { ...this.offers, folded, canCancel };
     this.draw();
   }
 
   /** A raised anchor can be set again, at a place with that name; none: it can't. */
   setPreviousAnchor(previous: { readonly place: string | null } | null): void {
-    this.anchorMenu.setPrevious(previous);
+    this.offers = { ...this.offers, previous };
     this.draw();
-  }
-
-  /** The drop of an anchor that is down can be looked for on the boat's track. */
-  setDropOnTrack(on: boolean): void {
-    this.anchorMenu.setDropOnTrack(on);
   }
 
   /** `undoable`: it was a moment ago. What somebody else did stands until the user has seen it. */
@@ -272,24 +267,6 @@ export class AnchorConsole implements AnchoringConsole {
   setScreenFact(words: string): void {
     if (words === this.screenFact) return;
     this.screenFact = words;
-    this.draw();
-  }
-
-  setAboard(ashore: boolean, onBoat = true, recording = false): void {
-    const shown = this.aboard;
-    this.aboard = { ashore, onBoat, recording: recording && onBoat };
-    if (JSON.stringify(this.aboard) === JSON.stringify(shown)) return;
-    this.aboardMenu.setAboard(ashore, onBoat);
-    this.draw();
-  }
-
-  setAboardChoice(choice: AboardChoice): void {
-    this.aboardMenu.setChoice(choice);
-  }
-
-  setInCrew(on: boolean): void {
-    if (on === this.isInCrew) return;
-    this.isInCrew = on;
     this.draw();
   }
 
@@ -323,17 +300,11 @@ export class AnchorConsole implements AnchoringConsole {
   }
 
   /** Where there is nothing to open yet, the button offers the ways to anchor. */
-  private pressAnchor({ currentTarget }: Event): void {
+  private pressAnchor(button: Element): void {
     const isIdle = this.mode === "chart" && this.arming === null;
-    const hasChoice = this.taskKind === null && (isIdle || this.anchorMenu.hasFolded);
-    this.aboardMenu.close();
-    if (hasChoice) this.anchorMenu.toggle(currentTarget instanceof Element ? currentTarget : null);
+    const hasChoice = this.taskKind === null && (isIdle || this.offers.folded !== null);
+    if (hasChoice) this.menu.toggle(button);
     else this.callbacks.onAnchorTaskToggle();
-  }
-
-  private pressAboard({ currentTarget }: Event): void {
-    this.anchorMenu.close();
-    this.aboardMenu.toggle(currentTarget instanceof Element ? currentTarget : null);
   }
 
   private followPresses(root: HTMLElement): void {
@@ -373,6 +344,8 @@ export class AnchorConsole implements AnchoringConsole {
     this.fromBow?.show(this.fromBowKinds());
     this.view.draw();
     this.task.draw();
+    this.menu.draw();
+    this.parts.bar.draw();
   }
 
   private refreshChip(): void {
@@ -407,7 +380,7 @@ export class AnchorConsole implements AnchoringConsole {
 
   private bars(): unknown {
     const isOpen = this.taskKind !== null;
-    const { chip, setupSource, anchorMenu, aboardMenu } = this;
+    const { chip, setupSource } = this;
     const isChipShown = this.arming === "late" || (this.isStep && isOpen);
     return html`
       <div class="qm-console-restore" data-section="restore" ?hidden=${this.raised === null}>${this.restoreLine()}</div>
@@ -415,8 +388,6 @@ export class AnchorConsole implements AnchoringConsole {
       <div data-section="status" ?hidden=${!isChipShown}>${isChipShown ? chip.template() : nothing}</div>
       <div data-section="source" ?hidden=${!isOpen || setupSource === null}>${setupSource ?? nothing}</div>
       ${this.actionRow(isOpen && this.mode !== "chart")}
-      ${this.taskBar()}
-      ${anchorMenu.root}${aboardMenu.root}
     `;
   }
 
@@ -428,7 +399,7 @@ export class AnchorConsole implements AnchoringConsole {
     </button>`;
     const words = name === null ? t("anchorConsole.raised") : t("anchorConsole.raisedBy", { name });
     return html`<span role="status">${words}</span>
-      ${this.anchorMenu.canReanchor ? again : nothing}
+      ${this.offers.previous ? again : nothing}
       <button type="button" class="qm-button" @click=${() => this.dismissRaised()}>${t("anchorConsole.notNow")}</button>`;
   }
 
@@ -482,18 +453,14 @@ export class AnchorConsole implements AnchoringConsole {
     </div>`;
   }
 
-  private taskBar(): unknown {
-    const { anchorMenu, aboardMenu, callbacks, isInCrew } = this;
-    const look = this.mode === "anchored" ? "armed" : this.isStep ? "active" : "";
-    return taskBar(callbacks, {
-      aboard: this.aboard,
-      isInCrew,
-      aboardOpen: aboardMenu.isOpen,
-      pressAboard: (event) => this.pressAboard(event),
-      anchorLook: look,
-      anchorOpen: anchorMenu.isOpen || this.taskKind !== null,
-      pressAnchor: (event) => this.pressAnchor(event),
-    });
+  private buttonLook(): BarButtonLook {
+    const tone = this.mode === "anchored" ? "armed" : this.isStep ? "active" : undefined;
+    return {
+      icon: "anchor",
+      words: t("anchorConsole.anchorButton"),
+      isOpen: this.taskKind !== null,
+      ...(tone && { tone }),
+    };
   }
 
   private taskBody(): unknown {

@@ -3,6 +3,7 @@ import { html, type TemplateResult } from "lit-html";
 import { type MessageKey, t, wordsOf } from "../../../src/i18n/index.ts";
 import { type IconName, icon } from "../../elements/icon.ts";
 import { type Follow, View } from "../../elements/view.ts";
+import type { BarButton } from "../../layout/mainBar.ts";
 import type { TaskPanel } from "../../layout/tasks.ts";
 import "./settings.css";
 
@@ -31,7 +32,14 @@ export class MenuPages {
     tasks.onClose(ROOT, () => this.leave());
   }
 
-  /** The way in where there is no console. */
+  /** The way in, from the main bar. */
+  readonly button: BarButton = {
+    place: "menu",
+    look: () => ({ icon: "menu", words: t("anchorConsole.menu") }),
+    press: () => this.openList(),
+  };
+
+  /** The way in where there is no main bar. */
   tool(): HTMLElement {
     const view = new View(
       () => html`<button type="button" class="qm-tool" @click=${() => this.openList()}>

@@ -1,9 +1,11 @@
 // Anchoring as a skipper sees it, over the real watch core: time and the boat move as the test says.
 import "../layoutPage/chart.css";
 import { html, render } from "lit-html";
+import { MainBar } from "../../../page/layout/mainBar.ts";
 import { PageLayout } from "../../../page/layout/pageLayout.ts";
 import { TaskPanel } from "../../../page/layout/tasks.ts";
 import { PageAnchorWatch } from "../../../page/model/anchor/pageAnchorWatch.ts";
+import { aboardButton } from "../../../page/screens/aboard/aboardButton.ts";
 import { AnchorConsole } from "../../../page/screens/anchorConsole/anchorConsole.ts";
 import { NoAlarmLine } from "../../../page/screens/anchorConsole/noAlarmLine.ts";
 import { RadiusControl } from "../../../page/screens/anchorConsole/radiusControl.ts";
@@ -86,15 +88,21 @@ const host: AnchoringHost = {
   observe: () => {},
 };
 
+const bar = new MainBar(layout.parts.foot);
+bar.add(aboardButton(() => ({ ashore: false, onBoat: true, recording: false }), { onAboard: () => {} }));
+for (const [place, icon, words] of [
+  ["social", "people", "Social"],
+  ["search", "search", "Search"],
+  ["menu", "menu", "Menu"],
+] as const) {
+  bar.add({ place, look: () => ({ icon, words }), press: () => {} });
+}
 const chainOut = new ChainOut(chainOutOf(() => flow));
 const console_ = new AnchorConsole(
   {
     onMain: () => flow.cycle(),
     onAnchorTaskToggle: () => flow.toggleTask(),
     onAnchorCancel: () => flow.cancel(),
-    onSocial: () => {},
-    onSearch: () => {},
-    onMenu: () => {},
     onSource: (source) => watch.setSource(source),
     onRadius: (radius) => watch.setRadius(radius),
     onAlarm: (on) => watch.setAlarm(on),
@@ -110,9 +118,9 @@ const console_ = new AnchorConsole(
     onStartAnchoring: () => flow.cycle(),
     onAlreadyDown: () => placing.placeOnChart(),
     onHelp: () => openAnchorHelp(tasks),
-    onAboard: () => {},
   },
   {
+    bar,
     chainOut: chainOut.root,
     fromBow: { values: host.fromBow, boatLengthM: () => params.loa, set: host.setFromBow },
   },
@@ -155,7 +163,6 @@ const placing: PlacingByHand = new PlacingByHand(flow, {
 });
 
 const noAlarm = new NoAlarmLine(() => flow.toggleTask());
-layout.parts.foot.append(console_.root);
 layout.mount("alert", console_.banner, "drag");
 layout.mount("alert", noAlarm.root, "no-alarm");
 
