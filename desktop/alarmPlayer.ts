@@ -20,20 +20,20 @@ import {
 import type { AlarmTone } from "../src/watch/present/alarmKinds.ts";
 import { type SirenWords, SMOKE_CYCLE } from "../src/watch/present/alarmSound.ts";
 import type { NoticeTone } from "../src/watch/present/alarmWords.ts";
-import type { Command } from "./shell/system/programs.ts";
+import type { ProgramCommand } from "./shell/system/programs.ts";
 import { waveFile } from "./waveFile.ts";
 
 export interface AlarmPlayerOptions {
   /** Of the tone files. */
   readonly dir: string;
-  readonly command: (file: string) => Command | undefined;
-  readonly say: (text: string) => Command | undefined;
+  readonly command: (file: string) => ProgramCommand | undefined;
+  readonly say: (text: string) => ProgramCommand | undefined;
   /** Told once in a run of failures. */
   readonly fault: (why: string) => void;
   /** Told while someone else must sound the alarm. */
   readonly fallback: (on: boolean) => void;
   readonly beep: () => void;
-  readonly spawn?: (command: Command) => ChildProcess;
+  readonly spawn?: (command: ProgramCommand) => ChildProcess;
   /** The clock of the sounds' own times. */
   readonly now?: () => number;
 }
@@ -366,7 +366,7 @@ export class AlarmPlayer {
 
 const percent = (level: number) => Math.round(level * 100);
 
-const start = ([program, ...args]: Command) => spawn(program, args, { stdio: "ignore" });
+const start = ([program, ...args]: ProgramCommand) => spawn(program, args, { stdio: "ignore" });
 
 /** A process that could not start ends with -1. */
 function onEnd(child: ChildProcess, ended: (code: number | null, signal: unknown) => void): void {

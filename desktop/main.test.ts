@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { MainToService, ServiceToMain } from "../src/coreHost/hostMessages.ts";
 import { madeFolder } from "../test/made/madeFolder.ts";
 import { start } from "./main.ts";
-import type { Box, DesktopShell, ServiceProcess, ShellPort, ShellWindow } from "./shell/desktopShell.ts";
+import type { DesktopShell, MessageBox, ServiceProcess, ShellPort, ShellWindow } from "./shell/desktopShell.ts";
 import { messageChannel } from "./shell/messagePorts.ts";
 
 class MadeService extends EventEmitter {
@@ -25,7 +25,7 @@ class MadeService extends EventEmitter {
 let dir: string;
 let done: string[];
 let services: MadeService[];
-let boxes: Box[];
+let boxes: MessageBox[];
 /** The button that the user presses. */
 let pressed: number;
 let isFirst: boolean;

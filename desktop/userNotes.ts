@@ -1,7 +1,7 @@
 // The notifications and notes that the main process shows the user.
 import { existsSync, writeFileSync } from "node:fs";
 import type { ServiceToMain } from "../src/coreHost/hostMessages.ts";
-import type { DesktopShell, Note } from "./shell/desktopShell.ts";
+import type { DesktopShell, ShownNote } from "./shell/desktopShell.ts";
 
 type Notify = Extract<ServiceToMain, { type: "notify" }>;
 
@@ -16,7 +16,7 @@ export interface UserNotesOptions {
 
 export class UserNotes {
   private readonly options: UserNotesOptions;
-  private readonly messageNotes = new Map<string, Note>();
+  private readonly messageNotes = new Map<string, ShownNote>();
   private isFirewallNoted = false;
 
   constructor(options: UserNotesOptions) {

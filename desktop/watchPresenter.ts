@@ -4,7 +4,7 @@ import { DeadCoreGuard } from "../src/watch/host/guards.ts";
 import { GUARDS } from "../src/watch/host/guardTimings.ts";
 import type { AlarmKind, PresentedAlarm } from "../src/watch/present/alarmKinds.ts";
 import type { AlarmPlayer } from "./alarmPlayer.ts";
-import type { DesktopShell, Note, ShellWindow } from "./shell/desktopShell.ts";
+import type { DesktopShell, ShellWindow, ShownNote } from "./shell/desktopShell.ts";
 
 export interface WatchOptions {
   readonly shell: Pick<DesktopShell, "notify" | "blockSleep">;
@@ -28,7 +28,7 @@ export class WatchPresenter {
   /** The kind of alarm that was silenced here. It stays silent while it is up. */
   private cut: AlarmKind | undefined;
   private allowSleep: (() => void) | undefined;
-  private alarmNote: Note | null = null;
+  private alarmNote: ShownNote | null = null;
   private readonly guard = new DeadCoreGuard<GuardFrame>();
   private isGuardPresenting = false;
   private isWatching = false;

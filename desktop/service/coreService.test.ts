@@ -5,7 +5,7 @@ import { openSlotFiles } from "../../node/fdFile.ts";
 import type { CoreToPage, GuardFrame, WatchStatus } from "../../src/coreHost/hostMessages.ts";
 import { SlotFileKv } from "../../src/coreHost/slotFileKv.ts";
 import { snapshotFrom } from "../../src/coreHost/snapshotKeeper.ts";
-import type { HazardNotice, NoteMessage } from "../../src/coreHost/userRequests.ts";
+import type { NoteMessage, SpokenNotice } from "../../src/coreHost/userRequests.ts";
 import { gpsSentences, MadeBoat } from "../../test/made/madeBoat.ts";
 import { MadeDisk } from "../../test/made/madeDisk.ts";
 import { madeFolder } from "../../test/made/madeFolder.ts";
@@ -26,7 +26,7 @@ function madeService(dir = madeDirectory(), openFiles?: CoreServiceOptions["open
   const frames: GuardFrame[] = [];
   const statuses: WatchStatus[] = [];
   const notes: NoteMessage[] = [];
-  const notices: HazardNotice[] = [];
+  const notices: SpokenNotice[] = [];
   const service = new CoreService({
     dir,
     toPage: (message) => page.push(message),

@@ -9,7 +9,7 @@ import type { CoreToPage, GuardFrame, PageToCore, TimedSound, WatchStatus } from
 import { OrderedAsyncKv } from "../../src/coreHost/orderedAsyncKv.ts";
 import { SlotFileKv } from "../../src/coreHost/slotFileKv.ts";
 import { keepSnapshot, SnapshotKeeper, snapshotFrom } from "../../src/coreHost/snapshotKeeper.ts";
-import { type HazardNotice, type NoteMessage, noteOf, noticeOf } from "../../src/coreHost/userRequests.ts";
+import { type NoteMessage, noteOf, noticeOf, type SpokenNotice } from "../../src/coreHost/userRequests.ts";
 import { WatchCoreHost } from "../../src/coreHost/watchCoreHost.ts";
 import { WebRequestPerformer } from "../../src/coreHost/webRequestPerformer.ts";
 import { create } from "../../src/watch/coreEntry.ts";
@@ -29,7 +29,7 @@ export interface CoreServiceOptions {
   /** Told before the service first listens on the network, and why. */
   readonly beforeListen: (why: string) => void;
   readonly notify: (note: NoteMessage) => void;
-  readonly notice: (notice: HazardNotice) => void;
+  readonly notice: (notice: SpokenNotice) => void;
   readonly crewLan: MakeCrewLan;
   /** Whether this computer has a network link. */
   readonly isOnline: () => boolean;

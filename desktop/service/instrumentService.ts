@@ -14,7 +14,7 @@ import type { InstrumentCommand } from "../../src/watch/instrumentSource.ts";
 import type { WatchState } from "../../src/watch/watchState.ts";
 import { NetworkWatch } from "./networkWatch.ts";
 import { plotterSearchIo } from "./plotterSearch.ts";
-import type { PlotterSearch } from "./serviceMethods.ts";
+import type { PlotterNetwork } from "./serviceMethods.ts";
 import type { InstrumentEvent, InstrumentOutlets, Instruments } from "./serviceRouter.ts";
 
 interface SignalKLink {
@@ -100,7 +100,7 @@ export class InstrumentService implements Instruments {
   }
 
   /** The searches that the page makes of the boat's network. */
-  search(): PlotterSearch {
+  search(): PlotterNetwork {
     this.outlets.beforeListen("the search for plotters");
     return plotterSearchIo(this.links);
   }

@@ -4,7 +4,7 @@ import { lookup } from "node:dns/promises";
 import { connect } from "node:net";
 import { type LanLink, lanLinks, networkKey } from "../../node/lanLinks.ts";
 import { discoverOnce } from "../../node/multicastDns/multicastDns.ts";
-import type { PlotterSearch, SweepOptions } from "./serviceMethods.ts";
+import type { PlotterNetwork, PortSweepOptions } from "./serviceMethods.ts";
 
 /** Where some plotters make themselves known. */
 export const BEACON_GROUP = "239.2.1.1";
@@ -22,7 +22,7 @@ export interface SweepAnswer {
   readonly text: string;
 }
 
-export function plotterSearchIo(links: () => readonly LanLink[] = lanLinks): PlotterSearch {
+export function plotterSearchIo(links: () => readonly LanLink[] = lanLinks): PlotterNetwork {
   return {
     lanLink: () => {
       const [link] = links();
@@ -40,7 +40,13 @@ export function plotterSearchIo(links: () => readonly LanLink[] = lanLinks): Plo
 }
 
 /** Answers the pairs that took a connection, in the order in which they were done with. */
-async function sweep({ hosts, ports, connectTimeoutMs, readMs, concurrency }: SweepOptions): Promise<SweepAnswer[]> {
+async function sweep({
+  hosts,
+  ports,
+  connectTimeoutMs,
+  readMs,
+  concurrency,
+}: PortSweepOptions): Promise<SweepAnswer[]> {
   const pairs = ports.flatMap((port) => hosts.map((host) => ({ host, port })));
   const waiting = pairs.values();
   const answered: SweepAnswer[] = [];

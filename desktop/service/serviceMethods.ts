@@ -5,7 +5,7 @@ import { type JsonRecord, listOf, recordOf } from "../../src/json.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
 import { parseThemeRecord } from "../../src/settings/themeRecord.ts";
 
-export interface SweepOptions {
+export interface PortSweepOptions {
   readonly hosts: readonly string[];
   readonly ports: readonly number[];
   readonly connectTimeoutMs: number;
@@ -14,9 +14,9 @@ export interface SweepOptions {
 }
 
 /** What the search for plotters asks of this computer's network. */
-export interface PlotterSearch {
+export interface PlotterNetwork {
   lanLink(): unknown;
-  sweep(options: SweepOptions): unknown;
+  sweep(options: PortSweepOptions): unknown;
   resolveHost(host: string): unknown;
   browseDnsSd(serviceType: string, timeoutMs: number): unknown;
   listenBeacons(timeoutMs: number): unknown;
@@ -25,7 +25,7 @@ export interface PlotterSearch {
 /** What the methods use of the instrument service. */
 export interface InstrumentMethods {
   configure(settings: JsonRecord): unknown;
-  search(): PlotterSearch;
+  search(): PlotterNetwork;
   listUploadDays(): unknown;
 }
 

@@ -36,7 +36,7 @@ export interface InstrumentOutlets {
   readonly beforeListen: (why: string) => void;
 }
 
-export interface RouterOptions extends Pick<CoreServiceOptions, "crewLan" | "isOnline"> {
+export interface ServiceRouterOptions extends Pick<CoreServiceOptions, "crewLan" | "isOnline"> {
   readonly toMain: (message: ServiceToMain) => void;
   readonly instruments?: (outlets: InstrumentOutlets) => Instruments;
   /** Ends the process. */
@@ -44,14 +44,14 @@ export interface RouterOptions extends Pick<CoreServiceOptions, "crewLan" | "isO
 }
 
 export class ServiceRouter {
-  private readonly options: RouterOptions;
+  private readonly options: ServiceRouterOptions;
   private page: ShellPort | undefined;
   private core: CoreService | undefined;
   private instruments: Instruments | undefined;
   /** The main process cannot sound the alarms: a page that comes later must know too. */
   private soundFault = false;
 
-  constructor(options: RouterOptions) {
+  constructor(options: ServiceRouterOptions) {
     this.options = options;
   }
 

@@ -39,7 +39,7 @@ export interface OriginAnswer {
 
 export type AnswerOrigin = (request: OriginRequest) => Promise<OriginAnswer> | OriginAnswer;
 
-export interface Box {
+export interface MessageBox {
   readonly type: "warning" | "info" | "question" | "error";
   readonly title: string;
   readonly message: string;
@@ -57,7 +57,7 @@ export interface NoteOptions {
   readonly urgency?: "normal" | "critical" | "low";
 }
 
-export interface Note {
+export interface ShownNote {
   close(): void;
   on(event: "click" | "close", handler: () => void): void;
 }
@@ -108,9 +108,9 @@ export interface DesktopShell {
   /** Opens an http or https address in the user's own browser. */
   openExternal(url: string): void;
   /** The index of the button pressed. */
-  ask(box: Box): Promise<number>;
+  ask(box: MessageBox): Promise<number>;
   /** Nothing where the system shows no notifications. */
-  notify(note: NoteOptions): Note | null;
+  notify(note: NoteOptions): ShownNote | null;
   /** Keeps the computer awake until the answer is called. */
   blockSleep(): () => void;
   beep(): void;

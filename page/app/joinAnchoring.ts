@@ -32,9 +32,9 @@ import { NoAlarmLine } from "../screens/anchorConsole/noAlarmLine.ts";
 import { PositionSourceChip } from "../screens/anchorConsole/sourcePicker.ts";
 import { openAnchorHelp } from "../screens/anchorHelp/anchorHelpPage.ts";
 import { AnchoringFlow } from "../screens/anchoring/anchoringFlow.ts";
+import { AnchoringMapCamera } from "../screens/anchoring/anchoringMapCamera.ts";
 import type { AnchoringHost } from "../screens/anchoring/anchoringState.ts";
 import { chainOutOf } from "../screens/anchoring/chainOutControl.ts";
-import { ChartCamera } from "../screens/anchoring/chartCamera.ts";
 import { PlacingByHand } from "../screens/anchoring/placingByHand.ts";
 import type { SpotServices } from "../screens/anchoring/proposalDepth.ts";
 import { ChainOut } from "../screens/anchorPanels/chainOut.ts";
@@ -118,7 +118,7 @@ export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServic
   );
   const flow: AnchoringFlow = new AnchoringFlow({
     ...{ watch, console, layout, follow, tasks, audio, chainOut, host, overlay: services.overlay },
-    camera: new ChartCamera(chart, (insets) => follow.pad(insets)),
+    camera: new AnchoringMapCamera(chart, (insets) => follow.pad(insets)),
     sourceChip: new PositionSourceChip((source) => flow.chooseSource(source)),
     measureChip: new PositionSourceChip((source) => flow.measure.choose(source), true),
   });

@@ -46,7 +46,7 @@ export interface SignUp {
 }
 
 /** What a mail is for: the confirmation of an address, a new password, or a sign-in without one. */
-export type MailKind = "confirm" | "reset" | "sign-in";
+export type MailPurpose = "confirm" | "reset" | "sign-in";
 
 export interface SessionStorage {
   getItem(key: string): string | null;
@@ -140,7 +140,7 @@ export class BackendClient implements SessionKeeper {
     return answer === "valid" || answer === "invalid" ? answer : "unknown";
   }
 
-  async sendMail(kind: MailKind, email: string, redirectTo: string): Promise<void> {
+  async sendMail(kind: MailPurpose, email: string, redirectTo: string): Promise<void> {
     await this.auth("mail", { kind, email, redirect_to: redirectTo });
   }
 

@@ -50,9 +50,9 @@ const SERVICES = {
 
 export const serviceUrl = (name: keyof typeof SERVICES): string => `${SERVICES_ROOT}/${SERVICES[name]}`;
 
-export type Feature = "friends" | "follows" | "placeContributions" | "logEntries" | "photoTags" | "personPages";
+export type ProductFeature = "friends" | "follows" | "placeContributions" | "logEntries" | "photoTags" | "personPages";
 
 const OFF = new Set((typeof __QM_FEATURES_OFF__ === "string" ? __QM_FEATURES_OFF__ : "").split(","));
 
 /** A screen or entry of a feature that is off is not offered. */
-export const featureOn = (feature: Feature): boolean => !OFF.has(feature);
+export const featureOn = (feature: ProductFeature): boolean => !OFF.has(feature);

@@ -5,7 +5,7 @@ import { isRecord } from "../../src/json.ts";
 import { backendSettings } from "../backend/buildSettings.ts";
 import type { NativeHost } from "../platform/nativeHost.ts";
 
-export type Permission = "granted" | "denied" | "default";
+export type PushPermission = "granted" | "denied" | "default";
 
 export interface PushAddress {
   readonly endpoint: string;
@@ -16,7 +16,7 @@ export interface PushAddress {
 export interface PushDevice {
   readonly platform: "web" | "android";
   /** Asks the user only when told to, and when the answer is still open. */
-  permission(ask: boolean): Promise<Permission>;
+  permission(ask: boolean): Promise<PushPermission>;
   address(): Promise<PushAddress | null>;
   onPushed(hear: () => void): void;
   /** The address is dead from then on. */
@@ -41,7 +41,7 @@ class WebPushDevice implements PushDevice {
     this.key = key;
   }
 
-  async permission(ask: boolean): Promise<Permission> {
+  async permission(ask: boolean): Promise<PushPermission> {
     const { permission } = Notification;
     return ask && permission === "default" ? Notification.requestPermission() : permission;
   }

@@ -4,7 +4,7 @@ import type { NotifyCommand } from "../../src/watch/pageCommand.ts";
 import type { BackendAnswer } from "../backend/backendClient.ts";
 import type { DeviceTexts } from "../platform/deviceTexts.ts";
 import { noticeTitles } from "./noticeTitles.ts";
-import type { Permission, PushDevice } from "./pushDevice.ts";
+import type { PushDevice, PushPermission } from "./pushDevice.ts";
 
 /** The backend's column for each switch. */
 const COLUMNS = {
@@ -43,7 +43,7 @@ export interface PushRegistrationOptions {
 export class PushRegistration {
   private readonly options: PushRegistrationOptions;
   private last: { readonly account: string | null; readonly prefs: PushPrefs } | null = null;
-  private permission: Permission = "default";
+  private permission: PushPermission = "default";
   private registering: Promise<void> = Promise.resolve();
   private unregistered = 0;
 

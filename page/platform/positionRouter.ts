@@ -3,7 +3,7 @@
 /** The browser, the phone's host, the boat's instruments, a simulated boat, and a developer's hand. */
 export type PositionOrigin = "web" | "native" | "boat" | "sim" | "debug";
 
-export interface RouterOptions<Fix> {
+export interface PositionRouterOptions<Fix> {
   /** The phone's host gives positions, also while the page is away. */
   readonly nativeActive: () => boolean;
   readonly accept: (fix: Fix, origin: PositionOrigin) => void;
@@ -12,11 +12,11 @@ export interface RouterOptions<Fix> {
 }
 
 export class PositionSourceRouter<Fix> {
-  private readonly options: RouterOptions<Fix>;
+  private readonly options: PositionRouterOptions<Fix>;
   private origin: PositionOrigin | undefined;
   private toldIgnored = false;
 
-  constructor(options: RouterOptions<Fix>) {
+  constructor(options: PositionRouterOptions<Fix>) {
     this.options = options;
   }
 

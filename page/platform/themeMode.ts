@@ -1,8 +1,8 @@
 // The user's theme, followed through the day.
-import type { ThemeMode as Mode, Theme, ThemeRecord } from "../../src/settings/themeRecord.ts";
+import type { Theme, ThemeChoice, ThemeRecord } from "../../src/settings/themeRecord.ts";
 import { Listeners, type Release } from "../../storage/listeners.ts";
 import {
-  type ChartLook,
+  type ChartLookName,
   keepThemeRecord,
   readChartLook,
   readThemeRecord,
@@ -11,7 +11,7 @@ import {
 } from "./themeStorage.ts";
 
 /** What each tap on the theme button leads to. */
-const NEXT: Readonly<Record<Mode, Mode>> = { day: "night", night: "auto", auto: "day" };
+const NEXT: Readonly<Record<ThemeChoice, ThemeChoice>> = { day: "night", night: "auto", auto: "day" };
 
 /** How often the daylight is looked at. */
 const LOOK_MS = 60_000;
@@ -36,7 +36,7 @@ export class ThemeMode {
     document.addEventListener("visibilitychange", () => this.follow());
   }
 
-  get mode(): Mode {
+  get mode(): ThemeChoice {
     return this.record.mode;
   }
 
@@ -49,7 +49,7 @@ export class ThemeMode {
     return this.changes.add(hear);
   }
 
-  setMode(mode: Mode): void {
+  setMode(mode: ThemeChoice): void {
     if (mode === this.record.mode) return;
     this.keep({ ...this.record, mode });
     this.show();
@@ -67,7 +67,7 @@ export class ThemeMode {
     this.follow();
   }
 
-  setLook(look: ChartLook): void {
+  setLook(look: ChartLookName): void {
     this.look = look;
     showTheme(this.shown, look);
   }

@@ -15,7 +15,7 @@ const AT_KEY = "quillomarn:theme-at";
 /** Where the page's preferences stand; here only the chart's look is read. */
 const PREFS_KEY = "quillomarn:v1";
 
-export type ChartLook = keyof typeof THEME_BG;
+export type ChartLookName = keyof typeof THEME_BG;
 
 export function readThemeRecord(): ThemeRecord {
   return parseThemeRecord({ mode: deviceTexts.getItem(MODE_KEY), at: parseJson(deviceTexts.getItem(AT_KEY)) });
@@ -27,7 +27,7 @@ export function keepThemeRecord({ mode, at }: ThemeRecord): void {
   else deviceTexts.removeItem(AT_KEY);
 }
 
-export function readChartLook(): ChartLook {
+export function readChartLook(): ChartLookName {
   const prefs = parseJson(deviceTexts.getItem(PREFS_KEY));
   return isRecord(prefs) && prefs.chartLook === "standard" ? "standard" : "traditional";
 }
@@ -36,7 +36,7 @@ export function themeNow({ mode, at }: ThemeRecord): Theme {
   return resolveTheme(mode, Date.now(), at, new Date().getHours());
 }
 
-export function showTheme(theme: Theme, chosen: ChartLook): void {
+export function showTheme(theme: Theme, chosen: ChartLookName): void {
   const root = document.documentElement;
   const look = HAS_TRADITIONAL_LOOK ? chosen : "standard";
   const ground = THEME_BG[look][theme];

@@ -3,7 +3,7 @@
 export const LOOKS = ["standard", "traditional"] as const;
 export const THEMES = ["day", "night"] as const;
 export type Look = (typeof LOOKS)[number];
-export type Theme = (typeof THEMES)[number];
+export type PictureTheme = (typeof THEMES)[number];
 
 export interface Palette {
   readonly look: Look;
@@ -20,7 +20,7 @@ export interface Palette {
   readonly good: string;
 }
 
-const COLOURS: Readonly<Record<`${Look}-${Theme}`, Omit<Palette, "look">>> = {
+const COLOURS: Readonly<Record<`${Look}-${PictureTheme}`, Omit<Palette, "look">>> = {
   "standard-day": {
     sky: "#eef5f6",
     water: "#b9dbe8",
@@ -75,4 +75,4 @@ const COLOURS: Readonly<Record<`${Look}-${Theme}`, Omit<Palette, "look">>> = {
   },
 };
 
-export const paletteOf = (look: Look, theme: Theme): Palette => ({ look, ...COLOURS[`${look}-${theme}`] });
+export const paletteOf = (look: Look, theme: PictureTheme): Palette => ({ look, ...COLOURS[`${look}-${theme}`] });

@@ -65,7 +65,7 @@ export interface ChartFrameRequest {
 }
 
 /** Milliseconds of each stage; `posted` is the wall time of the answer. */
-export type ChartStages = Partial<
+export type ChartStageMs = Partial<
   Record<
     "inbox" | "readAll" | "standIns" | "land" | "mosaic" | "routed" | "overlay" | "gates" | "bands" | "posted",
     number
@@ -114,7 +114,7 @@ interface AnswerHeader {
   readonly readMs?: number;
   readonly coldReads?: number;
   readonly drawMs?: number;
-  readonly stages?: ChartStages;
+  readonly stages?: ChartStageMs;
   readonly cpuMs?: number;
   /** How long the request before this one ran on beside it, and how many others ran. */
   readonly behindMs?: number;

@@ -8,7 +8,7 @@ const ALERT_SPEECH_FRESH_MS = 4000;
 
 export type NoteMessage = MessageNote | { readonly key: string; readonly clear: true };
 
-export interface HazardNotice {
+export interface SpokenNotice {
   readonly tone: "hazard" | "vessel";
   readonly words?: string;
 }
@@ -24,7 +24,7 @@ export function noteOf(request: CoreRequest): NoteMessage | undefined {
 }
 
 /** `nowM`: on the core's monotonic clock, as the notice's own time. */
-export function noticeOf(request: CoreRequest, nowM: number): HazardNotice | undefined {
+export function noticeOf(request: CoreRequest, nowM: number): SpokenNotice | undefined {
   if (request.kind !== "notice") return undefined;
   const { tone, words, m } = request;
   const isFresh = typeof m === "number" && nowM - m <= ALERT_SPEECH_FRESH_MS;

@@ -2,11 +2,11 @@
 import { recordOf } from "../json.ts";
 import { isDaylight } from "../time/daylight.ts";
 
-export type ThemeMode = "auto" | "day" | "night";
+export type ThemeChoice = "auto" | "day" | "night";
 export type Theme = "day" | "night";
 
 export interface ThemeRecord {
-  readonly mode: ThemeMode;
+  readonly mode: ThemeChoice;
   /** Whose daylight decides an "auto" mode. */
   readonly at: { readonly lat: number; readonly lon: number } | null;
 }
@@ -32,7 +32,7 @@ export function parseThemeRecord(value: unknown): ThemeRecord {
   return { mode, at: valid ? { lat, lon } : null };
 }
 
-export function resolveTheme(mode: ThemeMode, nowMs: number, at: ThemeRecord["at"], localHour: number): Theme {
+export function resolveTheme(mode: ThemeChoice, nowMs: number, at: ThemeRecord["at"], localHour: number): Theme {
   if (mode !== "auto") return mode;
   const light = at ? isDaylight(nowMs, at.lat, at.lon) : localHour >= 7 && localHour < 19;
   return light ? "day" : "night";

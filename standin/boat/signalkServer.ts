@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import { WebSocket, WebSocketServer } from "ws";
 import { parseJson } from "../../src/json.ts";
 import { addressOf, bearerOf, closeServer, HERE, listen } from "../localServer.ts";
-import { type AccessPolicy, SignalKAccess } from "./signalkAccess.ts";
+import { type AccessPolicy, SignalKApprovals } from "./signalkApprovals.ts";
 import { deltaOf, fullModelOf, SELF_CONTEXT, Subscription, valuesOf } from "./signalkData.ts";
 import type { BoatNow } from "./simulatedBoat.ts";
 
@@ -29,7 +29,7 @@ const OPEN_TO_ALL = {
 
 export class SignalKServer {
   port = 0;
-  readonly access: SignalKAccess;
+  readonly access: SignalKApprovals;
   private readonly server = createServer((request, response) => this.answer(request, response));
   private readonly sockets = new WebSocketServer({ noServer: true, maxPayload: MESSAGE_MAX_BYTES });
   private readonly clients = new Map<WebSocket, Subscription>();
@@ -37,7 +37,7 @@ export class SignalKServer {
 
   constructor(boat: BoatNow, { access = { isOpen: true } }: SignalKServerOptions) {
     this.boat = boat;
-    this.access = new SignalKAccess(access);
+    this.access = new SignalKApprovals(access);
     this.server.on("upgrade", (request, socket, head) => {
       const { pathname, searchParams } = addressOf(request);
       if (pathname !== STREAM || !this.access.allows(searchParams.get("token") ?? bearerOf(request))) {

@@ -4,7 +4,7 @@ import { contours } from "d3-contour";
 import GeoJsonVt from "geojson-vt";
 import { COAST_LAYER, COAST_MAX_ZOOM, COAST_SOURCE } from "../../src/data/land/coastSource.ts";
 import { AREA_BOUNDS, AREA_TILE, type HeightAt } from "./area.ts";
-import type { SourceTile, TileSource } from "./tileSource.ts";
+import type { PlacedTile, TileSource } from "./tileSource.ts";
 
 /** Points of the grid that the shore is traced on, to a side: one every 50 m or so. */
 const SIDE = 1024;
@@ -29,7 +29,7 @@ function islandsOf(heightAt: HeightAt): Outlines {
 export function coastSource(heightAt: HeightAt): TileSource {
   const geometry = islandsOf(heightAt);
   const slices = new GeoJsonVt({ type: "Feature", properties: {}, geometry }, { maxZoom: COAST_MAX_ZOOM });
-  const tiles: SourceTile[] = [];
+  const tiles: PlacedTile[] = [];
   for (let z = 0; z <= COAST_MAX_ZOOM; z += 1) {
     const [az, ax, ay] = AREA_TILE;
     const down = Math.max(0, z - az);

@@ -8,7 +8,7 @@ import { AREA_BOUNDS, AREA_TILE, DATUM_M, type HeightAt, SEA_BED_M } from "./are
 import { cutTiles, type HeightTile, NO_HEIGHT, plainTile, reduceInto } from "./depthTiles.ts";
 import { colour, encodePalette, plainRaster } from "./encoders/paletteEncoder.ts";
 import { encodeTerrain, NO_VALUE } from "./encoders/terrainEncoder.ts";
-import type { SourceTile, TileSource } from "./tileSource.ts";
+import type { PlacedTile, TileSource } from "./tileSource.ts";
 
 const ROOT = "bathymetry/v1";
 /** Centimetres that code 0 stands for. */
@@ -65,7 +65,7 @@ export class DepthEncoder {
 const sigmaCode = codeOf(SIGMA_CM, SURVEY_INTERVAL_M);
 const SIGMA_TILE = plainRaster(TILE, TILE, colour(sigmaCode >> 16, (sigmaCode >> 8) & 255, sigmaCode & 255));
 
-const water = (name: string, codec: TileSource["codec"], tiles: readonly SourceTile[]): TileSource => ({
+const water = (name: string, codec: TileSource["codec"], tiles: readonly PlacedTile[]): TileSource => ({
   key: `${ROOT}/${name}`,
   cadence: "water",
   codec,
@@ -74,7 +74,7 @@ const water = (name: string, codec: TileSource["codec"], tiles: readonly SourceT
 });
 
 /** A survey's depths, and its uncertainty in as many tiles. */
-function withSigma(name: string, tiles: readonly SourceTile[]): TileSource[] {
+function withSigma(name: string, tiles: readonly PlacedTile[]): TileSource[] {
   return [
     water(name, "terrain", tiles),
     water(
@@ -92,7 +92,7 @@ export function depthSources(heightAt: HeightAt, encoder: DepthEncoder): TileSou
     const take = (of: TilePlace, heights: HeightTile) => tiles.push({ place: of, heights });
     return { top: cutTiles({ heightAt: at, deepest, bounds, take }, place), tiles };
   };
-  const encode = (place: TilePlace, heights: HeightTile, intervalM = SURVEY_INTERVAL_M): SourceTile => ({
+  const encode = (place: TilePlace, heights: HeightTile, intervalM = SURVEY_INTERVAL_M): PlacedTile => ({
     place,
     bytes: encoder.encode(heights, intervalM),
   });

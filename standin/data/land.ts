@@ -7,7 +7,7 @@ import { DETAIL_Z, INDEX_Z, LAND, WATER } from "../../src/data/land/landTile.ts"
 import { latOfMercY, lonOfMercX } from "../../src/geo.ts";
 import { AREA_TILE, type HeightAt, STEEPEST } from "./area.ts";
 import { encodeLandDetail, encodeLandIndex, type LandChild, type LandIn } from "./encoders/landEncoder.ts";
-import { hashOf, type SourceTile, type TileSource } from "./tileSource.ts";
+import { hashOf, type PlacedTile, type TileSource } from "./tileSource.ts";
 
 /** Half the diagonal of the smallest cells, and a little. */
 const EDGE_ERROR_M = 5;
@@ -24,7 +24,7 @@ function landIn(heightAt: HeightAt): LandIn {
 }
 
 export function landSources(heightAt: HeightAt): TileSource[] {
-  const details: SourceTile[] = [];
+  const details: PlacedTile[] = [];
   const children: LandChild[] = [];
   const [z, ax, ay] = AREA_TILE;
   const side = 2 ** (DETAIL_Z - z);

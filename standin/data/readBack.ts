@@ -24,7 +24,7 @@ import { NOAA_DOC, NOAA_SOURCE, noaaZoom, parseStations } from "../../src/tide/s
 import { parseIndex as parsePointer, radarCovers, tileOf, tileRef } from "../../src/watch/weather/feedPointer.ts";
 import { FEEDS_URL, feedAt, feedUrl, parseFeeds, WEATHER_PATH } from "../../src/watch/weather/weatherFeeds.ts";
 import { parseTile, type WeatherTile } from "../../src/watch/weather/weatherTile.ts";
-import type { Files } from "./release.ts";
+import type { ReleaseFiles } from "./release.ts";
 import { hashOf } from "./tileSource.ts";
 import type { MadeSquall } from "./weather.ts";
 
@@ -36,11 +36,11 @@ const STORED_BY_TILE = "water";
 
 export class ReleaseReader {
   readonly index: BlockIndex;
-  readonly #files: Files;
+  readonly #files: ReleaseFiles;
   readonly #unused: Set<string>;
   readonly #blocks = new Map<string, OpenBlock>();
 
-  constructor(files: Files, manifest = "blocks/v1/manifest.json") {
+  constructor(files: ReleaseFiles, manifest = "blocks/v1/manifest.json") {
     this.#files = files;
     this.#unused = new Set(files.keys());
     this.index = new BlockIndex(parseBlockManifest(JSON.parse(fromUtf8(this.#file(manifest))), manifest));
@@ -124,7 +124,7 @@ export interface Reading {
 }
 
 /** Throws at the first thing that is refused. */
-export function readBack(files: Files, manifest?: string): Reading {
+export function readBack(files: ReleaseFiles, manifest?: string): Reading {
   onSkippedRow((line) => {
     throw new Error(line);
   });

@@ -25,7 +25,7 @@ import { tideSources } from "./tides.ts";
 import { hashOf, type TileSource } from "./tileSource.ts";
 
 /** By their path under the data root. */
-export type Files = Map<string, Uint8Array>;
+export type ReleaseFiles = Map<string, Uint8Array>;
 
 export interface ReleaseFacts {
   /** The name of its manifest, which alone is not named by its content. */
@@ -76,7 +76,10 @@ const TIERS: readonly IndexTier[] = [
   { extentFrom: 9, z: 6 },
 ];
 
-export function buildRelease({ manifest: name, version, built, objects }: ReleaseFacts, encoder: DepthEncoder): Files {
+export function buildRelease(
+  { manifest: name, version, built, objects }: ReleaseFacts,
+  encoder: DepthEncoder,
+): ReleaseFiles {
   const heightAt = heightsOf(objects);
   const sources = [
     ...depthSources(heightAt, encoder),
@@ -86,7 +89,7 @@ export function buildRelease({ manifest: name, version, built, objects }: Releas
     namesSource(),
     ...tideSources(heightAt),
   ];
-  const files: Files = new Map();
+  const files: ReleaseFiles = new Map();
   const put = (path: string, bytes: Uint8Array) => files.set(`${ROOT}/${path}`, bytes);
   const blocks = BANDS.flatMap((each) => blocksOf(each, sources));
   for (const block of blocks) put(block.path, block.bytes);

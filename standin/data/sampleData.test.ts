@@ -23,11 +23,11 @@ import { AREA_BOUNDS, DATUM_M, depthOfHeight, heightAt, heightsOf, OBJECTS, RESU
 import { FEATURES_TILE } from "./charted.ts";
 import { OFFICIAL_BOUNDS } from "./depths.ts";
 import { ReleaseReader } from "./readBack.ts";
-import type { Files } from "./release.ts";
+import type { ReleaseFiles } from "./release.ts";
 import { RELEASES, sampleData } from "./sampleData.ts";
 import { HONOLULU } from "./tides.ts";
 
-let files: Files;
+let files: ReleaseFiles;
 let first: ReleaseReader;
 beforeAll(() => {
   files = sampleData();

@@ -7,7 +7,7 @@ import { OBJECTS, RESURVEYED } from "./area.ts";
 import { DepthEncoder } from "./depths.ts";
 import { searchFiles } from "./places.ts";
 import { readBack, readWeather } from "./readBack.ts";
-import { buildRelease, type Files, type ReleaseFacts } from "./release.ts";
+import { buildRelease, type ReleaseFacts, type ReleaseFiles } from "./release.ts";
 import { MadeSquall } from "./weather.ts";
 
 /** The second follows the first; its survey found Middle Ground shoaler by a metre. */
@@ -46,9 +46,9 @@ function stamp(): string {
 }
 
 /** Throws when the product would refuse anything in it. */
-function buildSampleData(): Files {
+function buildSampleData(): ReleaseFiles {
   const encoder = new DepthEncoder();
-  const files: Files = searchFiles(RELEASES.first.built);
+  const files: ReleaseFiles = searchFiles(RELEASES.first.built);
   for (const release of Object.values(RELEASES)) {
     const built = buildRelease(release, encoder);
     readBack(built, `blocks/v1/${release.manifest}`);
@@ -90,7 +90,7 @@ function sweepOutput(current: string): void {
 }
 
 /** By path under the data root. */
-export function sampleData(): Files {
+export function sampleData(): ReleaseFiles {
   const folder = sampleDataFolder();
   const paths = filesIn(folder).map((path) => path.slice(folder.length + 1));
   return new Map(paths.map((path) => [path.replaceAll(sep, "/"), new Uint8Array(readFileSync(join(folder, path)))]));

@@ -1,7 +1,7 @@
 // Answers as the data service does, without a network: static files of the sample, and weather and relief as they are
 // asked for. Tests switch on what can go wrong.
 import { utf8 } from "../../src/bytes.ts";
-import type { Files } from "./release.ts";
+import type { ReleaseFiles } from "./release.ts";
 import { RELIEF_ROOT, reliefTile } from "./relief.ts";
 import { RELEASES, type ReleaseName, sampleData } from "./sampleData.ts";
 import { MadeSquall, WEATHER_ROOT } from "./weather.ts";
@@ -10,9 +10,9 @@ import { MadeSquall, WEATHER_ROOT } from "./weather.ts";
  * slow: the answer comes after `slowMs`. missing: 404. unavailable: 503. damaged: one byte is another. short: the last
  * byte is missing. endless: the answer goes on for ever. off: nobody answers.
  */
-export type Fault = "slow" | "missing" | "unavailable" | "damaged" | "short" | "endless" | "off";
+export type DataFault = "slow" | "missing" | "unavailable" | "damaged" | "short" | "endless" | "off";
 
-export interface Answer {
+export interface ServedAnswer {
   readonly status: number;
   readonly headers: Readonly<Record<string, string>>;
   readonly body: Uint8Array;
@@ -29,11 +29,11 @@ const NOTHING = new Uint8Array();
 export class DataService {
   /** The one that is published now. */
   release: ReleaseName = "first";
-  fault: Fault | undefined;
+  fault: DataFault | undefined;
   /** The fault concerns only paths that match. */
   faulty = /^/;
   slowMs = 3000;
-  readonly #files: Files;
+  readonly #files: ReleaseFiles;
   readonly #weather: MadeSquall;
 
   constructor(startMs = Date.now(), files = sampleData()) {
@@ -42,12 +42,12 @@ export class DataService {
   }
 
   /** The fault that a path suffers from now. */
-  faultOf(path: string): Fault | undefined {
+  faultOf(path: string): DataFault | undefined {
     return this.faulty.test(path) ? this.fault : undefined;
   }
 
   /** `path` is relative to the data root, `range` the header's value. Time passes only for whoever sends the answer. */
-  answer(path: string, range?: string, nowMs = Date.now()): Answer {
+  answer(path: string, range?: string, nowMs = Date.now()): ServedAnswer {
     const fault = this.faultOf(path);
     if (fault === "unavailable") return plain(503);
     const found = fault === "missing" ? undefined : this.#find(path, nowMs);
@@ -75,9 +75,9 @@ export class DataService {
   }
 }
 
-const plain = (status: number): Answer => ({ status, headers: { "cache-control": "no-store" }, body: NOTHING });
+const plain = (status: number): ServedAnswer => ({ status, headers: { "cache-control": "no-store" }, body: NOTHING });
 
-function spoilt(bytes: Uint8Array, fault: Fault | undefined): Uint8Array {
+function spoilt(bytes: Uint8Array, fault: DataFault | undefined): Uint8Array {
   if (fault === "short") return bytes.subarray(0, -1);
   if (fault !== "damaged") return bytes;
   const copy = bytes.slice();
@@ -87,7 +87,7 @@ function spoilt(bytes: Uint8Array, fault: Fault | undefined): Uint8Array {
 }
 
 /** The part of an answer that a range asks for. Only one range at a time is understood, as by most servers of files. */
-function cutOut(answer: Answer, range: string | undefined): Answer {
+function cutOut(answer: ServedAnswer, range: string | undefined): ServedAnswer {
   const [, first = "", last = ""] = /^bytes=(\d*)-(\d*)$/.exec(range ?? "") ?? [];
   if (first === "" && last === "") return answer;
   const { length } = answer.body;

@@ -9,10 +9,10 @@ export interface TileSource {
   readonly cadence: Cadence;
   readonly codec: "terrain" | "u32" | "bytes";
   readonly type: string;
-  readonly tiles: readonly SourceTile[];
+  readonly tiles: readonly PlacedTile[];
 }
 
-export interface SourceTile {
+export interface PlacedTile {
   readonly place: TilePlace;
   readonly bytes: Uint8Array;
 }

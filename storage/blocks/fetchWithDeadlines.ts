@@ -3,7 +3,7 @@
 import { joinedBytes } from "../../src/bytes.ts";
 import { FetchFailed } from "../../src/data/blocks/fetchFailed.ts";
 
-export interface ReadDeadlines {
+export interface FetchDeadlines {
   readonly firstByteMs: number;
   readonly idleMs: number;
   readonly totalMs: number;
@@ -28,7 +28,7 @@ const MAX_BYTES = 64 * 2 ** 20;
 export async function fetchWithDeadlines(
   url: string,
   signal: AbortSignal | undefined,
-  { firstByteMs, idleMs, totalMs }: ReadDeadlines,
+  { firstByteMs, idleMs, totalMs }: FetchDeadlines,
   { maxBytes = MAX_BYTES, cache = "default" }: FetchLimits = {},
 ): Promise<FetchedBody> {
   signal?.throwIfAborted();

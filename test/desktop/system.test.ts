@@ -6,7 +6,7 @@ import { chmodSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { createClient } from "@homebridge/dbus-native";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import type { Box } from "../../desktop/shell/desktopShell.ts";
+import type { MessageBox } from "../../desktop/shell/desktopShell.ts";
 import { askUser } from "../../desktop/shell/system/dialogs.ts";
 import { lockInstance } from "../../desktop/shell/system/instanceLock.ts";
 import { SystemNotifications } from "../../desktop/shell/system/notifications.ts";
@@ -197,7 +197,7 @@ test("the application also runs alone where its directory takes no sockets", asy
   expect(await seconds.next()).toBe("second");
 });
 
-const box: Box = {
+const box: MessageBox = {
   type: "warning",
   title: "Quillomarn",
   message: "An anchor watch is set.",

@@ -3,7 +3,7 @@ import { afterAll } from "vitest";
 import { BackendServer } from "../../standin/backend/server.ts";
 import { madeFolder } from "./madeFolder.ts";
 
-export interface Answer {
+export interface MadeAnswer {
   readonly status: number;
   // biome-ignore lint/suspicious/noExplicitAny: the expectations tell what it is.
   readonly body: any;
@@ -13,11 +13,11 @@ export interface MadePerson {
   readonly id: string;
   readonly email: string;
   readonly token: string;
-  readonly rpc: (name: string, args?: object) => Promise<Answer>;
-  readonly select: (table: string, selection: object) => Promise<Answer>;
-  readonly insert: (table: string, rows: object) => Promise<Answer>;
+  readonly rpc: (name: string, args?: object) => Promise<MadeAnswer>;
+  readonly select: (table: string, selection: object) => Promise<MadeAnswer>;
+  readonly insert: (table: string, rows: object) => Promise<MadeAnswer>;
   /** `path`: such as "storage/v1/object/social/1/f.jpg". */
-  readonly send: (method: string, path: string, body?: object | Uint8Array) => Promise<Answer>;
+  readonly send: (method: string, path: string, body?: object | Uint8Array) => Promise<MadeAnswer>;
 }
 
 export interface MadeBackend {

@@ -9,7 +9,7 @@ import type { CoreLogRow, CoreRequest, HttpRequest } from "../../src/watch/reque
 
 /** By path under the data root. */
 export type ServedFiles = ReadonlyMap<string, Uint8Array>;
-export type Reader = (context: PartContext, input: CoreInput) => void;
+export type StepReader = (context: PartContext, input: CoreInput) => void;
 type Answer = { readonly [field: string]: unknown };
 
 const isHttp = (request: CoreRequest): request is HttpRequest => request.kind === "http";
@@ -31,7 +31,7 @@ export class MadeDataHost {
   /** Writes of the last step. */
   puts: string[] = [];
   release = new ReleaseRead();
-  reader: Reader = () => undefined;
+  reader: StepReader = () => undefined;
 
   constructor(files: ServedFiles, store = new Map<string, string>()) {
     this.files = files;

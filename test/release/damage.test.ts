@@ -2,23 +2,23 @@
 // its way by itself.
 import { expect, test } from "vitest";
 import { OBJECTS } from "../../standin/data/area.ts";
-import { type Answer, DataService, type Fault } from "../../standin/data/service.ts";
+import { type DataFault, DataService, type ServedAnswer } from "../../standin/data/service.ts";
 import { ReleaseBoat, START_MS } from "./releaseBoat.ts";
 
 class SpoilingService extends DataService {
   readonly asked = new Set<string>();
-  private readonly how: Fault;
+  private readonly how: DataFault;
 
-  constructor(how: Fault) {
+  constructor(how: DataFault) {
     super(START_MS);
     this.how = how;
   }
 
-  override faultOf(path: string): Fault | undefined {
+  override faultOf(path: string): DataFault | undefined {
     return this.asked.has(path) ? undefined : this.how;
   }
 
-  override answer(path: string, range?: string, nowMs?: number): Answer {
+  override answer(path: string, range?: string, nowMs?: number): ServedAnswer {
     const answer = super.answer(path, range, nowMs);
     this.asked.add(path);
     return answer;
@@ -33,7 +33,7 @@ function nameOf(path: string): string {
   return kind === undefined ? "manifest" : kind === "d" ? `document d-${hash}` : `block ${hash}`;
 }
 
-test.each<Fault>(["missing", "unavailable", "damaged", "short", "off", "endless"])(
+test.each<DataFault>(["missing", "unavailable", "damaged", "short", "off", "endless"])(
   "every file is %s at first",
   (how) => {
     const service = new SpoilingService(how);

@@ -10,7 +10,7 @@ import { SampleBoat } from "../../standin/boat/sampleBoat.ts";
 import { freePort } from "../../standin/localServer.ts";
 import { builtScript } from "../made/builtScript.ts";
 import { madeFolder } from "../made/madeFolder.ts";
-import { installServer, SignalKServer } from "../signalk/signalkServer.ts";
+import { installServer, RealSignalKServer } from "../signalk/realSignalKServer.ts";
 import { RunningService, until } from "./runningService.ts";
 
 vi.mock("../../storage/alarmLog/alarmLog.ts", () => ({ logAlarmRow: () => {} }));
@@ -112,14 +112,14 @@ test("a killed service is connected again", { timeout: 60_000 }, async () => {
 test("a real Signal K server, and its restart", { timeout: 300_000 }, async () => {
   await installServer();
   const port = await freePort();
-  let server = new SignalKServer(port);
+  let server = new RealSignalKServer(port);
   try {
     connect({ mode: "signalk", port });
     await says(`Connected · Signal K ${HOST}:${port}`, 60_000);
     await until(() => position()?.talker === "SK", "the server's position", 30_000);
     await server.kill();
     await says("Disconnected: the Signal K server closed the connection");
-    server = new SignalKServer(port);
+    server = new RealSignalKServer(port);
     await says(`Connected · Signal K ${HOST}:${port}`, 90_000);
   } finally {
     await server.kill();

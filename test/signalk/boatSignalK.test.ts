@@ -4,13 +4,13 @@ import { distanceM } from "../../src/geo.ts";
 import { freePort } from "../../standin/localServer.ts";
 import { builtScript } from "../made/builtScript.ts";
 import { RunningService, until } from "../service/runningService.ts";
-import { installServer, SignalKServer } from "./signalkServer.ts";
+import { installServer, RealSignalKServer } from "./realSignalKServer.ts";
 
 /** Where the server's recorded data was taken. */
 const HELSINKI = { lat: 59.7, lon: 24.7 };
 
 let service: RunningService;
-let server: SignalKServer | undefined;
+let server: RealSignalKServer | undefined;
 beforeAll(async () => {
   await installServer();
   service = new RunningService(await builtScript("service"));
@@ -33,7 +33,7 @@ async function positionSince(start: number): Promise<void> {
 
 test("the position comes, and after a crash of the server it comes back by itself", { timeout: 120_000 }, async () => {
   const port = await freePort();
-  server = new SignalKServer(port);
+  server = new RealSignalKServer(port);
   const streamUrl = `ws://127.0.0.1:${port}/signalk/v1/stream`;
   await service.call("nmea.configure", { enabled: true, mode: "signalk", host: "127.0.0.1", port, streamUrl });
   await positionSince(Date.now());
@@ -46,7 +46,7 @@ test("the position comes, and after a crash of the server it comes back by itsel
 
   await server.kill();
   await until(() => linkStates().at(-1) === "disconnected", "the loss of the server");
-  server = new SignalKServer(port);
+  server = new RealSignalKServer(port);
   await positionSince(Date.now());
   expect(linkStates().at(-1)).toBe("connected");
 });

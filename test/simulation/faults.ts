@@ -21,7 +21,7 @@ const MOST = {
 
 type Fault = keyof typeof MOST;
 
-export class Faults {
+export class SimulatedFaults {
   /** Until when the machine sleeps, and how much of its sleep its monotonic clock did not count. */
   asleepUntilM = 0;
   uncountedMs = 0;

@@ -4,7 +4,7 @@ import type { CoreRequest } from "../../src/watch/request.ts";
 import { MadeBoat } from "../made/madeBoat.ts";
 import { MadeClock } from "../made/madeClock.ts";
 import { SeededRandom } from "../made/seededRandom.ts";
-import { Faults } from "./faults.ts";
+import { SimulatedFaults } from "./faults.ts";
 import { type MakeCore, SimulatedProcess } from "./process.ts";
 import { Reception } from "./reception.ts";
 import { SimulatedStore } from "./store.ts";
@@ -66,7 +66,7 @@ class Simulation {
   private readonly random: SeededRandom;
   private readonly clock: MadeClock;
   private readonly store: SimulatedStore;
-  private readonly faults: Faults;
+  private readonly faults: SimulatedFaults;
   private readonly lives: ScenarioLife[];
   private readonly invariants: readonly Invariant[];
   private readonly durationMs: number;
@@ -80,7 +80,7 @@ class Simulation {
     const gpsStart = Date.UTC(2026, random.whole(0, 11), random.whole(1, 28), random.whole(0, 23));
     this.clock = new MadeClock(0, gpsStart + random.pick([0, 0, 0, 300, -300, 4_000, -90_000]));
     this.store = new SimulatedStore(this.clock, random);
-    this.faults = new Faults(this.clock, random, this.store);
+    this.faults = new SimulatedFaults(this.clock, random, this.store);
     const calmMs = random.whole(0, 60_000);
     const burstMs = random.whole(10_000, 60_000);
     this.faults.schedule(calmMs, burstMs);

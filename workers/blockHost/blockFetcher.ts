@@ -4,7 +4,7 @@ import { backoffMs } from "../../src/backoff.ts";
 import { classRank, type ReadClass } from "../../src/data/blocks/blockChannel.ts";
 import { FetchFailed } from "../../src/data/blocks/fetchFailed.ts";
 import type { FileRef } from "../../src/data/blocks/releaseManifest.ts";
-import { fetchWithDeadlines, type ReadDeadlines } from "../../storage/blocks/fetchWithDeadlines.ts";
+import { type FetchDeadlines, fetchWithDeadlines } from "../../storage/blocks/fetchWithDeadlines.ts";
 import { isFile } from "../../storage/blocks/fileCheck.ts";
 import { type BlockStore, NoRoom } from "./blockStore.ts";
 
@@ -19,7 +19,7 @@ const MAX_BUSY = 6;
 /** Saved areas and read-ahead leave room for whatever a screen asks next. */
 const MAX_BACKGROUND = 2;
 const BACKGROUND_RANK = classRank("save");
-const DEADLINES: ReadDeadlines = { firstByteMs: 15_000, idleMs: 15_000, totalMs: 120_000 };
+const DEADLINES: FetchDeadlines = { firstByteMs: 15_000, idleMs: 15_000, totalMs: 120_000 };
 const PROBE_MS = { first: 2000, cap: 60_000 };
 
 interface Job {

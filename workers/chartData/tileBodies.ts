@@ -11,7 +11,7 @@ import { errorMessage } from "../../src/errorMessage.ts";
 import { archiveChain, bodyOf, readArchiveTile } from "../../storage/blocks/archiveWalk.ts";
 import type { BlockClient } from "../../storage/blocks/blockClient.ts";
 import { readTile } from "../../storage/blocks/blockReads.ts";
-import { fetchWithDeadlines, type ReadDeadlines } from "../../storage/blocks/fetchWithDeadlines.ts";
+import { type FetchDeadlines, fetchWithDeadlines } from "../../storage/blocks/fetchWithDeadlines.ts";
 import { type DecodedImage, decodeImage, isWebP } from "./decodeImage.ts";
 import { ABSENT, type Absent, type Bytes, type TileBody, type TilePixels } from "./portMessages.ts";
 import { PromiseLru } from "./promiseLru.ts";
@@ -26,7 +26,7 @@ export interface TileSources {
   readonly reliefRoot: string;
 }
 
-const RELIEF_DEADLINES: ReadDeadlines = { firstByteMs: 15_000, idleMs: 15_000, totalMs: 60_000 };
+const RELIEF_DEADLINES: FetchDeadlines = { firstByteMs: 15_000, idleMs: 15_000, totalMs: 60_000 };
 const RELIEF_MAX_BYTES = 4 * 2 ** 20;
 
 export const isRelief = ({ reliefRoot }: TileSources, url: string): boolean => url.startsWith(`${reliefRoot}/`);

@@ -19,7 +19,7 @@ import { t } from "../../src/i18n/index.ts";
 import type { BlockClient } from "../../storage/blocks/blockClient.ts";
 import { TiledProductReader } from "../../storage/products/tiledProductReader.ts";
 
-export interface SweepOptions {
+export interface HazardSweepOptions {
   readonly signal?: AbortSignal | undefined;
   readonly cls?: ReadClass;
   /** Told which tiles are read, before they are. */
@@ -30,7 +30,7 @@ export interface SweepOptions {
 export interface FeatureSource {
   sweep(
     box: Bbox,
-    options: SweepOptions & { readonly layers: readonly FeaturesLayer[] },
+    options: HazardSweepOptions & { readonly layers: readonly FeaturesLayer[] },
   ): Promise<{
     readonly manifest: Pick<TiledManifest<FeaturesLayer, FeaturesMeta>, "layers" | "meta"> | null;
     readonly tiles: Readonly<Partial<Record<FeaturesLayer, readonly (readonly ChartFeature[])[]>>>;
@@ -69,7 +69,7 @@ export interface HazardSweep {
 export async function sweepHazards(
   source: FeatureSource,
   box: Bbox,
-  { wholeTiles = false, ...options }: SweepOptions & { readonly wholeTiles?: boolean } = {},
+  { wholeTiles = false, ...options }: HazardSweepOptions & { readonly wholeTiles?: boolean } = {},
 ): Promise<HazardSweep> {
   const { manifest, tiles, ...read } = await source.sweep(box, { ...options, layers: MARK_LAYERS });
   if (!manifest) return { official: [], osm: [], covered: false, ...read, srcNames: new Map() };
@@ -104,7 +104,7 @@ export interface ChartedHazards extends ChartedObstacles {
   readonly failureReasons: ReasonCounts;
 }
 
-export type ReadHazards = (box: Bbox, options: SweepOptions) => Promise<ChartedHazards>;
+export type ReadHazards = (box: Bbox, options: HazardSweepOptions) => Promise<ChartedHazards>;
 
 export const readChartHazards =
   (source: FeatureSource): ReadHazards =>

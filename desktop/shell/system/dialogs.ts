@@ -1,17 +1,17 @@
 // Message boxes by the system's own dialog program.
 import { execFile } from "node:child_process";
-import type { Box } from "../desktopShell.ts";
-import { type Command, hasProgram, powershell, powershellText } from "./programs.ts";
+import type { MessageBox } from "../desktopShell.ts";
+import { hasProgram, type ProgramCommand, powershell, powershellText } from "./programs.ts";
 
 /** A box as the programs know it: at most two buttons, the safe one being the answer when it is dismissed. */
-interface Asked extends Pick<Box, "type" | "title"> {
+interface Asked extends Pick<MessageBox, "type" | "title"> {
   readonly text: string;
   readonly safe: string;
   readonly other: string | undefined;
 }
 
 interface DialogProgram {
-  readonly command: (asked: Asked) => Command;
+  readonly command: (asked: Asked) => ProgramCommand;
   /** Whether the other button was pressed. Otherwise the exit code 0 says so. */
   readonly isOther?: (output: string, asked: Asked) => boolean;
 }
@@ -89,7 +89,7 @@ function dialogProgram(): DialogProgram | undefined {
 }
 
 /** The index of the button pressed; the box's default where nobody can be asked. */
-export function askUser(box: Box, log: (line: string) => void, signal: AbortSignal): Promise<number> {
+export function askUser(box: MessageBox, log: (line: string) => void, signal: AbortSignal): Promise<number> {
   const { type, title, message, detail, buttons, defaultId, cancelId = defaultId } = box;
   const program = dialogProgram();
   if (program === undefined) {

@@ -1,7 +1,7 @@
 // Desktop notifications. On Linux they can be clicked and closed.
 import { EventEmitter } from "node:events";
 import { createClient, type MessageBus } from "@homebridge/dbus-native";
-import type { Note, NoteOptions } from "../desktopShell.ts";
+import type { NoteOptions, ShownNote } from "../desktopShell.ts";
 import { launch, powershell, powershellText } from "./programs.ts";
 
 declare module "@homebridge/dbus-native" {
@@ -45,7 +45,7 @@ export class SystemNotifications {
     this.appName = appName;
   }
 
-  show(options: NoteOptions): Note {
+  show(options: NoteOptions): ShownNote {
     const events = new EventEmitter();
     const id = this.notify(options);
     id.then(
@@ -120,10 +120,10 @@ export class SystemNotifications {
   }
 }
 
-const silentNote: Note = { close: () => {}, on: () => {} };
+const silentNote: ShownNote = { close: () => {}, on: () => {} };
 
 /** Where a notification cannot be heard of again. */
-export function showByCommand({ title, body, silent }: NoteOptions): Note | null {
+export function showByCommand({ title, body, silent }: NoteOptions): ShownNote | null {
   if (process.platform === "darwin") {
     const show = `display notification body with title heading${silent ? "" : ' sound name "default"'}`;
     launch(["osascript", "-e", "on run {heading, body}", "-e", show, "-e", "end run", title, body]);

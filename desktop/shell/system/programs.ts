@@ -4,7 +4,7 @@ import { accessSync, constants } from "node:fs";
 import { delimiter, join } from "node:path";
 
 /** A program's name and its arguments. */
-export type Command = readonly [program: string, ...args: string[]];
+export type ProgramCommand = readonly [program: string, ...args: string[]];
 
 /** Looks without starting anything: some ask for it many times a second. */
 export function programPath(name: string, searched = process.env.PATH): string | undefined {
@@ -24,7 +24,7 @@ export function isProgram(file: string): boolean {
 }
 
 /** Runs one whose end nobody waits for. */
-export function launch([program, ...args]: Command): ChildProcess {
+export function launch([program, ...args]: ProgramCommand): ChildProcess {
   // What cannot be started is as if it had not been asked for.
   return spawn(program, args, { stdio: "ignore" }).on("error", () => {});
 }
@@ -39,7 +39,7 @@ export function openExternal(url: string): void {
 /** A PowerShell literal: text between single quotes, of which the shell knows five. */
 export const powershellText = (text: string): string => `'${text.replace(/['\u2018-\u201b]/g, "$&$&")}'`;
 
-export const powershell = (script: string): Command => [
+export const powershell = (script: string): ProgramCommand => [
   "powershell.exe",
   "-NoProfile",
   "-NonInteractive",

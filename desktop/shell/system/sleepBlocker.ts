@@ -1,12 +1,12 @@
 // Keeps the computer awake while a watch is set.
 import { spawn } from "node:child_process";
-import { type Command, hasProgram, powershell } from "./programs.ts";
+import { hasProgram, type ProgramCommand, powershell } from "./programs.ts";
 
 const WHO = "Quillomarn";
 const WHY = "An anchor watch is set";
 
 /** Each lasts until its input ends: also when the main process is killed. */
-function blockerCommand(): Command | undefined {
+function blockerCommand(): ProgramCommand | undefined {
   switch (process.platform) {
     case "win32": {
       // The system stays required, the display may turn off.

@@ -1,8 +1,8 @@
 // The sources and layers that the anchor's overlay draws with.
 import type { Feature } from "geojson";
 import type { ExpressionSpecification, Map as MapRenderer } from "maplibre-gl";
-import type { Theme } from "../../../src/chart/style/palettes.ts";
 import type { LatLon } from "../../../src/geo.ts";
+import type { Theme } from "../../../src/settings/themeRecord.ts";
 import { casedLine, recolourCasedLine } from "../map/casedLine.ts";
 import type { ChartHost, ChartLook } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";

@@ -4,7 +4,7 @@ import { distanceM, type LatLon } from "../../../src/geo.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { Insets } from "../../layout/chartRoom.ts";
 import type { AnchoringOverlay, MovePicture } from "../../model/anchor/placingPicture.ts";
-import type { SourceMark as JudgedFixMark } from "../../model/anchor/sourceFixMark.ts";
+import type { SourceFixMark } from "../../model/anchor/sourceFixMark.ts";
 import type { AnchorFocus, ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { circleFeature, lineFeature, pointFeature } from "../map/features.ts";
 import { EMPTY } from "../map/overlaySources.ts";
@@ -22,7 +22,7 @@ import {
 import { AnchorMove, type DragHeard, type MoveTrack } from "./anchorMove.ts";
 import { AnchorSymbol, addSymbolLayers, drawSymbols, pinDiameter } from "./anchorSymbol.ts";
 import { type HeatMark, SourceMark } from "./sourceMark.ts";
-import { type SwingHeat, SwingHeatLayer } from "./swingHeat.ts";
+import { type ShownSwingHeat, SwingHeatLayer } from "./swingHeat.ts";
 import "./anchorOverlay.css";
 
 /** The anchor as the watch has it. */
@@ -145,7 +145,7 @@ export class AnchorOverlay implements ChartGroup, AnchoringOverlay {
     this.syncFocus();
   }
 
-  setSourceMark(mark: JudgedFixMark | null): void {
+  setSourceMark(mark: SourceFixMark | null): void {
     this.parts?.source.setSourceMark(mark);
   }
 
@@ -155,7 +155,7 @@ export class AnchorOverlay implements ChartGroup, AnchoringOverlay {
   }
 
   /** The boat's mark in it is set apart: she moves on while the heat stays. */
-  setSwingHeat(heat: SwingHeat | null): void {
+  setSwingHeat(heat: ShownSwingHeat | null): void {
     const { heat: layer, source } = this.parts ?? {};
     if (!layer || !source) return;
     layer.set(heat);

@@ -1,7 +1,8 @@
 // While the boat looks for her place: how she would swing if the anchor went down here, and what the chart says of it.
-import type { Theme } from "../../../src/chart/style/palettes.ts";
+
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import type { BoatParams } from "../../../src/settings/boatParams.ts";
+import type { Theme } from "../../../src/settings/themeRecord.ts";
 import type { AnchorConsole } from "../../screens/anchorConsole/anchorConsole.ts";
 import type { AnchorPreview } from "../../screens/anchorConsole/statusChip.ts";
 import type { Verdict } from "../../screens/spotReadout/spotWords.ts";

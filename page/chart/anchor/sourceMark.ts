@@ -3,7 +3,7 @@ import { Marker } from "maplibre-gl";
 import { deltaLon, distanceM, type LatLon } from "../../../src/geo.ts";
 import { clamp } from "../../../src/numbers.ts";
 import type { Insets } from "../../layout/chartRoom.ts";
-import type { SourceMark as JudgedFixMark } from "../../model/anchor/sourceFixMark.ts";
+import type { SourceFixMark } from "../../model/anchor/sourceFixMark.ts";
 import type { AnchorFocus, ChartHost, ScreenPoint } from "../map/chartHost.ts";
 import { lineFeature, pointFeature } from "../map/features.ts";
 import { EMPTY } from "../map/overlaySources.ts";
@@ -30,8 +30,8 @@ export class SourceMark {
   private covered: Insets | null = null;
   private readonly marker: Marker;
   private readonly element = document.createElement("div");
-  private asked: JudgedFixMark | null = null;
-  private drawn: JudgedFixMark | null = null;
+  private asked: SourceFixMark | null = null;
+  private drawn: SourceFixMark | null = null;
   private heat: HeatMark | null = null;
   private heatDrawn: HeatMark | null = null;
   private size: { readonly text: string; readonly width: number; readonly height: number } | null = null;
@@ -59,7 +59,7 @@ export class SourceMark {
     return this.drawn?.device ?? this.heatDrawn?.device ?? null;
   }
 
-  setSourceMark(mark: JudgedFixMark | null): void {
+  setSourceMark(mark: SourceFixMark | null): void {
     this.asked = mark;
     this.drawSource();
   }
@@ -110,7 +110,7 @@ export class SourceMark {
     return true;
   }
 
-  private looksAs(a: JudgedFixMark, b: JudgedFixMark): boolean {
+  private looksAs(a: SourceFixMark, b: SourceFixMark): boolean {
     return (
       a.label === b.label &&
       a.silent === b.silent &&

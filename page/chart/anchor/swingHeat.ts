@@ -8,7 +8,7 @@ import type { ChartHost } from "../map/chartHost.ts";
 import { polygonFeature } from "../map/features.ts";
 import { HEAT } from "./anchorLayers.ts";
 
-export interface SwingHeat {
+export interface ShownSwingHeat {
   readonly grid: SwingGrid;
   readonly scale: SwingHeatScale;
 }
@@ -31,7 +31,7 @@ function heatWeight(ms: number, peakMs: number, scale: SwingHeatScale): number {
   return scale === "linear" ? ms / peakMs : Math.log1p(ms / 1000) / Math.log1p(peakMs / 1000);
 }
 
-export function heatFeatures({ grid, scale }: SwingHeat): Feature[] {
+export function heatFeatures({ grid, scale }: ShownSwingHeat): Feature[] {
   const cells = unpackGrid(grid.h) ?? [];
   const peak = Math.max(0, ...cells.map(({ ms }) => ms));
   return cells.map((cell) => {
@@ -59,7 +59,7 @@ export class SwingHeatLayer {
     return this.box !== null;
   }
 
-  set(heat: SwingHeat | null): void {
+  set(heat: ShownSwingHeat | null): void {
     const { scale, grid } = heat ?? {};
     const drawn = JSON.stringify([scale, grid?.m, grid?.lat, grid?.lon, grid?.h]);
     if (drawn === this.drawn) return;

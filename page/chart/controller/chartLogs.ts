@@ -1,5 +1,5 @@
 // How long the chart took, for whoever looks into it: bounded rows of what was asked, answered and made sharp.
-import type { ChartFrameAnswer, ChartStages, ChartWant } from "../../../src/chart/chartMessages.ts";
+import type { ChartFrameAnswer, ChartStageMs, ChartWant } from "../../../src/chart/chartMessages.ts";
 import type { ChartCamera } from "../../../src/chart/style/chartStyle.ts";
 
 /** What a request was made for. */
@@ -26,7 +26,7 @@ interface FrameRow extends Row {
   readonly readMs: number | undefined;
   readonly drawMs: number | undefined;
   /** `posted`: milliseconds on the way to the page. */
-  readonly stages: ChartStages | undefined;
+  readonly stages: ChartStageMs | undefined;
   readonly failed: number;
   readonly centre: readonly number[] | null;
   readonly readAhead: boolean;

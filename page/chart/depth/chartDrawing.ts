@@ -3,7 +3,7 @@
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 import { paintRecord } from "../../../src/chart/style/paintRecord.ts";
 import { STANDARD, themeOf } from "../../../src/chart/style/palettes.ts";
-import { type ChartImage, type Ground, ImagePainter } from "./chartImages.ts";
+import { type ChartImage, type EmptyGround, ImagePainter } from "./chartImages.ts";
 import type { Strip } from "./depthLayer.ts";
 import { imageCovers, sameCamera, uncoveredRects } from "./imagePlacement.ts";
 import { OpacityProbe } from "./opacityProbe.ts";
@@ -77,7 +77,7 @@ export const wholeBuffer = (gl: WebGL2RenderingContext): readonly Strip[] => [
   [0, 0, gl.drawingBufferWidth, gl.drawingBufferHeight],
 ];
 
-function groundOf({ style, notDrawn }: ShownPictures, screen: ChartCamera): Ground {
+function groundOf({ style, notDrawn }: ShownPictures, screen: ChartCamera): EmptyGround {
   if (!notDrawn) return { colour: STANDARD[themeOf(style.night)].loading };
   const { hatchBase: base, hatchStripe: stripe, hatchP: pitch, hatchS: width } = paintRecord(screen, style);
   return { base, stripe, pitch, width };

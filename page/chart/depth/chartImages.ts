@@ -30,7 +30,7 @@ export interface ChartImage extends CameraImage {
 }
 
 /** How the ground is filled where no picture lies. */
-export type Ground =
+export type EmptyGround =
   | { readonly colour: readonly number[] }
   | { readonly base: Rgba; readonly stripe: Rgba; readonly pitch: number; readonly width: number };
 
@@ -130,7 +130,7 @@ export class ImagePainter {
   }
 
   /** Fills the screen but for the pictures. */
-  drawGround(ground: Ground, screen: ChartCamera, shown: ChartImage | null, surround: ChartImage | null): void {
+  drawGround(ground: EmptyGround, screen: ChartCamera, shown: ChartImage | null, surround: ChartImage | null): void {
     const { gl } = this;
     const { program, at } = this.ground;
     gl.useProgram(program);

@@ -11,7 +11,7 @@ import type { GpuProof } from "../gpu/selfTest/selfTestVerdict.ts";
 import { ChartDrawing, type ShownPictures, wholeBuffer } from "./chartDrawing.ts";
 import { type ChartEngine, engineAsked, openOwnPainting } from "./chartEngine.ts";
 import type { ChartImage } from "./chartImages.ts";
-import type { DepthLayer, DepthSample, ShownCamera, Strip } from "./depthLayer.ts";
+import type { DepthLayer, FieldDepth, ShownCamera, Strip } from "./depthLayer.ts";
 import { type FieldReader, fieldReader } from "./fieldReader.ts";
 import { lookKey, sameStyle, surroundServes } from "./frameReach.ts";
 import type { GpuPictures, ViewDepths } from "./gpuPictures.ts";
@@ -384,7 +384,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
     return shown && map && fieldReader(shown, mapCamera(map));
   }
 
-  depthAt(x: number, y: number): DepthSample | null {
+  depthAt(x: number, y: number): FieldDepth | null {
     const { shown } = this;
     const field = this.fieldNow();
     if (!shown || !field?.toImage(x, y)) return null;

@@ -1,7 +1,7 @@
 // What the chart map and its readers ask of the depth chart, whichever layer draws it.
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 
-export interface DepthSample {
+export interface FieldDepth {
   /** Centimetres below the water of the frame, land 0 and less, or one of the codes of `fieldCodes`. */
   readonly cm: number;
   /** The style that the frame was made for. */
@@ -40,7 +40,7 @@ export interface DepthLayer {
   /** Null before the first frame. */
   shownCamera(): ShownCamera | null;
   /** Null outside the shown frame. */
-  depthAt(x: number, y: number): DepthSample | null;
+  depthAt(x: number, y: number): FieldDepth | null;
   /** How many tiles of the view are still being read. */
   shownPending(): number;
   fieldNow(): FrameField | null;

@@ -13,16 +13,9 @@ import type { Mosaic } from "../../../src/chart/frame/plannedFrame.ts";
 import { liesInOne } from "../../../src/chart/masks/texelBoxes.ts";
 import type { ChartCamera } from "../../../src/chart/style/chartStyle.ts";
 import { clamp } from "../../../src/numbers.ts";
+import type { Point } from "../../../src/rings.ts";
 import type { FrameField } from "./depthLayer.ts";
-import {
-  type CameraImage,
-  imageHeight,
-  imageWidth,
-  onRow,
-  type Point,
-  placeImage,
-  sameCamera,
-} from "./imagePlacement.ts";
+import { type CameraImage, imageHeight, imageWidth, onRow, placeImage, sameCamera } from "./imagePlacement.ts";
 
 interface ReadableImage extends CameraImage {
   readonly frame: ChartFrame;

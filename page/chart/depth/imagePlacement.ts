@@ -1,6 +1,8 @@
 // Where an image made for one camera lies under another. Positions in device pixels, x right and y down from the corner.
+
 import type { ChartCamera } from "../../../src/chart/style/chartStyle.ts";
 import { DEG, mercX, mercY } from "../../../src/geo.ts";
+import type { Point } from "../../../src/rings.ts";
 import type { Strip } from "./depthLayer.ts";
 
 /** An image of a camera's view, and so many pixels more on every side. */
@@ -12,8 +14,6 @@ export interface CameraImage {
 /** A coordinate of the image is `[0]` · x + `[1]` · y + `[2]` of a place on the screen. */
 export type ImageRow = readonly [perX: number, perY: number, start: number];
 export type ImageRows = readonly [x: ImageRow, y: ImageRow];
-export type Point = readonly [x: number, y: number];
-
 const SHAPE = ["zoom", "bearing", "width", "height", "cssWidth", "cssHeight", "dpr"] as const;
 
 /** Whether the cameras differ in their centre alone. */

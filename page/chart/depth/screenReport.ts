@@ -1,8 +1,9 @@
 // Tells whoever measures the page what each part of the screen shows of the depth chart.
 import type { ChartCamera } from "../../../src/chart/style/chartStyle.ts";
+import type { Point } from "../../../src/rings.ts";
 import type { ChartImage } from "./chartImages.ts";
 import { sameStyle } from "./frameReach.ts";
-import { outlineOnScreen, type Point, sameCamera } from "./imagePlacement.ts";
+import { outlineOnScreen, sameCamera } from "./imagePlacement.ts";
 
 /** Of an older style or release; coarser; still loading; with unread parts; moved from another view; as it stays. */
 type ShownClass = "stale-gen" | "coarser" | "provisional" | "hatch" | "placed" | "final";

@@ -4,7 +4,7 @@ import { UNKNOWN } from "../../../src/chart/field/fieldCodes.ts";
 import { marginOf } from "../../../src/chart/frame/frameGeometry.ts";
 import { coveredRect } from "../../../src/chart/shift/frameShift.ts";
 import type { ChartDataSet } from "./chartDataSet.ts";
-import { type IntFormat, type IntTexture, intTexture, type TexelRect, uploadTexels } from "./intTexture.ts";
+import { type IntFormat, type IntTexture, intTexture, type TextureRect, uploadTexels } from "./intTexture.ts";
 import { PassProgram, type Uniforms } from "./passProgram.ts";
 import { RenderTargets } from "./renderTargets.ts";
 import { COAST, RAW, SUMS } from "./shaders/coastPass.ts";
@@ -22,7 +22,12 @@ export interface GpuPicture {
 /** What the steps draw into. */
 const DRAWN: readonly IntFormat[] = ["R16UI", "R32I", "RG32I", "RGBA8UI", "R8UI"];
 
-const wholeOf = ({ width, height }: Pick<IntTexture, "width" | "height">): TexelRect => ({ x: 0, y: 0, width, height });
+const wholeOf = ({ width, height }: Pick<IntTexture, "width" | "height">): TextureRect => ({
+  x: 0,
+  y: 0,
+  width,
+  height,
+});
 
 export class ChartPasses {
   readonly gl: WebGL2RenderingContext;
@@ -96,7 +101,7 @@ export class ChartPasses {
     gl.framebufferTexture2D(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, into.texture, 0);
   }
 
-  private run(name: keyof ChartPasses["programs"], into: IntTexture, rect: TexelRect, uniforms: Uniforms): void {
+  private run(name: keyof ChartPasses["programs"], into: IntTexture, rect: TextureRect, uniforms: Uniforms): void {
     this.attach(into);
     this.programs[name].run(uniforms, rect);
   }

@@ -46,7 +46,7 @@ export function intTexture(
 }
 
 /** Columns and rows of a texture, x right and y down as the picture's rows are sent. */
-export interface TexelRect {
+export interface TextureRect {
   readonly x: number;
   readonly y: number;
   readonly width: number;
@@ -61,7 +61,7 @@ export function uploadTexels(
   gl: WebGL2RenderingContext,
   { texture }: IntTexture,
   format: IntFormat,
-  { x, y, width, height }: TexelRect,
+  { x, y, width, height }: TextureRect,
   texels: Uint8Array | Uint8ClampedArray | Int32Array,
   { start = 0, rowLength = width } = {},
 ): void {

@@ -1,6 +1,6 @@
 // One step of painting on the graphics processor: a program that writes each texel of a part of a texture once.
 import { compileProgram } from "./glProgram.ts";
-import type { IntTexture, TexelRect } from "./intTexture.ts";
+import type { IntTexture, TextureRect } from "./intTexture.ts";
 
 /** Whole numbers, yes or no, and textures by the names that the program knows them by. */
 export type Uniforms = Readonly<Record<string, number | boolean | ArrayLike<number> | IntTexture>>;
@@ -33,7 +33,7 @@ export class PassProgram {
   }
 
   /** Into the texture that the framebuffer at hand draws into. Uniforms keep what they were last given. */
-  run(uniforms: Uniforms, { x, y, width, height }: TexelRect): void {
+  run(uniforms: Uniforms, { x, y, width, height }: TextureRect): void {
     const { gl } = this;
     gl.useProgram(this.program);
     for (const [name, value] of Object.entries(uniforms)) {

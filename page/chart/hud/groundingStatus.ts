@@ -32,7 +32,7 @@ interface Lack<Why> {
 }
 
 /** Where the boat's position comes from, as far as the judges need one. */
-export interface PositionFacts {
+export interface PositionStatus {
   readonly hasPosition: boolean;
   /** Something on the page needs positions now: an anchor, or an armed alarm. */
   readonly isExpected: boolean;
@@ -47,7 +47,7 @@ type Modes = { readonly groundAlarmMode: GroundAlarmMode };
 export function groundingWatchState(
   settings: Modes,
   depth: DepthSection | null,
-  position: PositionFacts,
+  position: PositionStatus,
   now: number,
 ): JudgeState<LostInput> {
   if (!chartAlarmOn(settings)) return { state: "off" };

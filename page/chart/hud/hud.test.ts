@@ -10,7 +10,7 @@ import type { DepthSection } from "../../../src/watch/depth/depthSection.ts";
 import { DepthAlarmView } from "../../model/depthAlarmView.ts";
 import { chartDepth, depthFigure, depthStateOf } from "./depthReadout.ts";
 import { chipWords, shownDepthAlarm } from "./groundingChip.ts";
-import { groundingStrip, groundingWatchState, type PositionFacts, sounderWatchState } from "./groundingStatus.ts";
+import { groundingStrip, groundingWatchState, type PositionStatus, sounderWatchState } from "./groundingStatus.ts";
 import { toBow } from "./windRows.ts";
 
 useEnglish([chart, format, grounding]);
@@ -98,7 +98,7 @@ describe("the line of the judges", () => {
     ...{ positionFromCrew: null, boatFromCrew: null, depthFromCrew: null },
     ...more,
   });
-  const here: PositionFacts = { hasPosition: true, isExpected: true, isBlocked: false, hasNone: false, lastAt: NOW };
+  const here: PositionStatus = { hasPosition: true, isExpected: true, isBlocked: false, hasNone: false, lastAt: NOW };
   const line = (mode: "off" | "chart" | "sounder" | "both", section: DepthSection, position = here) => {
     const settings = { groundAlarmMode: mode };
     const chartJudge = groundingWatchState(settings, section, position, NOW);

@@ -18,7 +18,7 @@ import { groundingChip, shownDepthAlarm } from "./groundingChip.ts";
 import {
   groundingStrip,
   groundingWatchState,
-  type PositionFacts,
+  type PositionStatus,
   type StatusStrip,
   sounderWatchState,
 } from "./groundingStatus.ts";
@@ -30,7 +30,7 @@ interface HudParts {
   readonly state: () => WatchState | undefined;
   readonly params: () => BoatParams;
   readonly speed: (now: number) => SpeedLog;
-  readonly position: (now: number) => PositionFacts;
+  readonly position: (now: number) => PositionStatus;
   readonly silence: () => void;
   /** The depth alarms that this page sounds itself. */
   readonly pageSounds: () => boolean;

@@ -1,8 +1,8 @@
 // What the chart map gives to everything that draws on it, and what it asks of each group of layers.
 import type { GeoJSON } from "geojson";
 import type { CustomLayerInterface, LayerSpecification, Map as MapRenderer } from "maplibre-gl";
-import type { Theme } from "../../../src/chart/style/palettes.ts";
 import type { Bbox } from "../../../src/geo.ts";
+import type { Theme } from "../../../src/settings/themeRecord.ts";
 import type { Release } from "../../../storage/listeners.ts";
 
 /** A point of the map's container, in CSS pixels. */

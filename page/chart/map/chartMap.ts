@@ -2,8 +2,8 @@
 import type { GeoJSON } from "geojson";
 import type { CustomLayerInterface, LayerSpecification, Map as MapRenderer } from "maplibre-gl";
 import type { ChartStyle } from "../../../src/chart/style/chartStyle.ts";
-import type { Theme } from "../../../src/chart/style/palettes.ts";
 import { type Bbox, metresPerPx, wrap, wrap360 } from "../../../src/geo.ts";
+import type { Theme } from "../../../src/settings/themeRecord.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { buildId } from "../../backend/buildSettings.ts";
 import type { DepthLayer } from "../depth/depthLayer.ts";

@@ -1,6 +1,7 @@
 // The colours of the map's own ground for each theme and look, and those of the own vessel.
 import type { Map as MapRenderer } from "maplibre-gl";
-import { ENG_PALETTE, landDay, type Theme } from "../../../src/chart/style/palettes.ts";
+import { ENG_PALETTE, landDay } from "../../../src/chart/style/palettes.ts";
+import type { Theme } from "../../../src/settings/themeRecord.ts";
 import { IMAGERY_PAINT, landColour, rgb, waterColour } from "../renderer/baseStyle.ts";
 import type { ChartLook, LinePalette } from "./chartHost.ts";
 

@@ -1,7 +1,7 @@
 // The record that the depth chart paints by, made from what the user chose and what the water does.
 import type { ChartStyle, ContourSettings } from "../../../src/chart/style/chartStyle.ts";
-import type { Theme } from "../../../src/chart/style/palettes.ts";
 import { round } from "../../../src/numbers.ts";
+import type { Theme } from "../../../src/settings/themeRecord.ts";
 import type { ImageryCover } from "./chartHost.ts";
 
 export interface ChartWater {

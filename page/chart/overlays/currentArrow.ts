@@ -1,5 +1,5 @@
 // The arrows of tidal currents. They point up; the map turns each along its current.
-import type { Theme } from "../../../src/chart/style/palettes.ts";
+import type { Theme } from "../../../src/settings/themeRecord.ts";
 import { drawImage } from "./drawnImage.ts";
 
 type CurrentKind = "flood" | "ebb" | "slack";

@@ -1,9 +1,10 @@
 // Where a boat is heading: her course across the view, with ticks where she will be in some minutes.
 import type { Map as MapRenderer } from "maplibre-gl";
+import type { Position } from "../../../src/data/geojson.ts";
 import { DEG, deltaLon, EARTH_RADIUS_M, lat2mercY, mercY2lat, metresPerPx } from "../../../src/geo.ts";
 import { durationText } from "../../../src/i18n/dateWords.ts";
 import { mapSize } from "../renderer/rendererInside.ts";
-import type { CourseSegment, Position } from "./courseLineLayer.ts";
+import type { CourseSegment } from "./courseLineLayer.ts";
 
 /** Slower, a boat's course says nothing about where she will be. */
 const LEAST_SPEED_MPS = 0.15;

@@ -1,7 +1,7 @@
 // A course line with its minute ticks: a dark or light core on a casing, so that it shows on any ground.
+import type { Position } from "../../../src/data/geojson.ts";
 import { GlOverlayLayer, project, type Surface, scissorAbout } from "./glOverlayLayer.ts";
 
-export type Position = readonly [lon: number, lat: number];
 export type CourseSegment = readonly [from: Position, to: Position];
 /** Pixels of the map's container. */
 type ScreenSegment = readonly [from: readonly [x: number, y: number], to: readonly [x: number, y: number]];

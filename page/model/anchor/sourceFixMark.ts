@@ -5,7 +5,7 @@ import type { AnchorSource } from "../../../src/watch/anchor/anchorSource.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import { clockAt } from "./watchGaps.ts";
 
-export interface SourceMark {
+export interface SourceFixMark {
   readonly anchor: LatLon;
   readonly at: LatLon;
   readonly label: string;
@@ -21,7 +21,7 @@ export function sourceFixMark(
   { circle, anchor, judgedFix, judgedFixHeld, judgedFixQuiet, source, dragging }: DragView,
   nameOf: (source: AnchorSource) => string,
   isNamed = (named: AnchorSource) => named.kind !== "self",
-): SourceMark | null {
+): SourceFixMark | null {
   const centre = circle ?? anchor;
   if (!centre || !judgedFix) return null;
   const facts = () => ({ name: nameOf(source), since: clockAt(judgedFix.time) });

@@ -2,7 +2,7 @@
 import { createServer, type IncomingMessage, type Server } from "node:http";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { SampleBoat } from "../../../standin/boat/sampleBoat.ts";
-import type { AccessPolicy } from "../../../standin/boat/signalkAccess.ts";
+import type { AccessPolicy } from "../../../standin/boat/signalkApprovals.ts";
 import { closeServer, HERE, listen } from "../../../standin/localServer.ts";
 import type { ConnectionState } from "./connectionState.ts";
 import { ACCESS_DENIED, ACCESS_WAITS } from "./linkMarkers.ts";

@@ -31,7 +31,7 @@ export function tileWords(bytes: TileBytes): Uint32Array {
   return new Uint32Array(whole.buffer, whole.byteOffset, TEXELS);
 }
 
-export interface DecodedTile {
+export interface DecodedDepths {
   /** `UNKNOWN` where the tile is transparent. They hold until the next tile is decoded. */
   readonly values: Int32Array;
   readonly allKnown: boolean;
@@ -40,7 +40,7 @@ export interface DecodedTile {
 /** Serves one tile after the other: the first touch of fresh memory costs many times what the decoding does. */
 const values = new Int32Array(TEXELS);
 
-export function decodeTileCm(bytes: TileBytes, k: number): DecodedTile {
+export function decodeTileCm(bytes: TileBytes, k: number): DecodedDepths {
   const words = tileWords(bytes);
   // Larger codes pass the greatest elevation, and would pass 32 bits.
   const greatest = Math.floor((E_MAX - LOWEST_CM) / k);

@@ -6,7 +6,7 @@ import { TILE_BITS, texelBefore } from "../frame/framePlaces.ts";
 import type { RectTable, SampledFrame } from "../frame/plannedFrame.ts";
 
 /** Columns i0 to i1 and rows j0 to j1 of a mosaic, the last ones included. */
-export interface TexelBox {
+export interface MosaicBox {
   readonly i0: number;
   readonly i1: number;
   readonly j0: number;
@@ -14,7 +14,7 @@ export interface TexelBox {
 }
 
 /** The texels that the places of a box are interpolated from; nothing where some lie outside the mosaic. */
-export function texelBoxOf(mosaic: MosaicEntry, range: FrameRange): TexelBox | undefined {
+export function texelBoxOf(mosaic: MosaicEntry, range: FrameRange): MosaicBox | undefined {
   const box = {
     i0: texelBefore(range[0], mosaic.dz) - mosaic.x0,
     i1: texelBefore(range[1], mosaic.dz) - mosaic.x0 + 1,
@@ -41,7 +41,7 @@ export function servingMosaic(data: SampledFrame, range: FrameRange): number | u
 }
 
 /** Whether every texel of the box has a depth. `free`: whether unsurveyed water counts as one. */
-export function allKnown({ texels, w }: MosaicEntry, { i0, i1, j0, j1 }: TexelBox, free: boolean): boolean {
+export function allKnown({ texels, w }: MosaicEntry, { i0, i1, j0, j1 }: MosaicBox, free: boolean): boolean {
   const limit = free ? UNKNOWN : FREE_E0;
   for (let j = j0; j <= j1; j += 1) {
     const end = j * w + i1;

@@ -9,7 +9,7 @@ import type { MosaicEntry, PainterScratch } from "../field/painterScratch.ts";
 import { allWithin, BLOCK_BITS } from "../field/texelBlocks.ts";
 import { elevationOf, isPlain, tagged } from "../field/texelCells.ts";
 import { marginOf, sampleBox } from "../frame/frameGeometry.ts";
-import { servingMosaic, type TexelBox, texelBoxOf } from "../masks/texelBoxes.ts";
+import { type MosaicBox, servingMosaic, texelBoxOf } from "../masks/texelBoxes.ts";
 import { firstAbove } from "./crossedCells.ts";
 
 /** Smaller boxes, in pixels a side, are not worth asking about. */
@@ -142,7 +142,7 @@ const half = (length: number): number => Math.ceil(length / 2 / LEAST) * LEAST;
 /** Whether the texels of a box, and so many about it, are at least `from` and less than `to`. */
 function isWithin(
   { blocks }: MosaicEntry,
-  { i0, i1, j0, j1 }: TexelBox,
+  { i0, i1, j0, j1 }: MosaicBox,
   reach: number,
   from: number,
   to: number,

@@ -1,10 +1,10 @@
 // Every colour of the chart, by day and by night, in the standard and in the engraved look. The map's own layers read
 // them here too, so that both meet without a step.
 import { clamp } from "../../numbers.ts";
+import type { Theme } from "../../settings/themeRecord.ts";
 import type { ChartCover } from "./chartStyle.ts";
 import type { PaintRecord, Rgb, Rgba } from "./paintRecord.ts";
 
-export type Theme = "day" | "night";
 export const themeOf = (night: boolean): Theme => (night ? "night" : "day");
 
 /** A fraction of full opacity as a byte. */

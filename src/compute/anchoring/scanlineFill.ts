@@ -13,7 +13,7 @@ export interface Lattice {
 }
 
 /** The columns from `start` to before `end` of a row. */
-export type Span = (row: number, start: number, end: number) => void;
+export type TakeSpan = (row: number, start: number, end: number) => void;
 
 /** The first sample at or beyond a place. */
 function indexAt(place: number, origin: number, step: number, from: number, to: number): number {
@@ -25,7 +25,7 @@ function indexAt(place: number, origin: number, step: number, from: number, to: 
 }
 
 /** `ring`: x and y of each corner in turn. It need not be closed. */
-export function scanlineFill(ring: Float64Array, lattice: Lattice, span: Span): void {
+export function scanlineFill(ring: Float64Array, lattice: Lattice, span: TakeSpan): void {
   const { originX, originY, stepX, stepY, columnMin, columnMax, rowMin, rowMax } = lattice;
   const rows = Math.max(0, rowMax - rowMin);
   const corners = ring.length >> 1;

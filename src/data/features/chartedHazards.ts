@@ -1,7 +1,7 @@
 // The charted hazards of a box, picked out of chart features.
 import { type Bbox, bboxIntersects, lonInBbox } from "../../geo.ts";
 import type { AreaGeometry, Geometry, LineGeometry, Position } from "../geojson.ts";
-import type { ChartFeature, Feature, Properties } from "./feature.ts";
+import type { ChartFeature, GeoJsonFeature, Properties } from "./feature.ts";
 
 /** One code or several, as the chart's source wrote them. */
 export type ChartCode = string | number;
@@ -91,10 +91,10 @@ function eachPosition(geometry: Geometry, visit: (position: Position) => void): 
   }
 }
 
-const boxes = new WeakMap<Feature, Bbox>();
+const boxes = new WeakMap<GeoJsonFeature, Bbox>();
 
 /** The box of all its vertices. */
-export function featureBbox(feature: Feature): Bbox {
+export function featureBbox(feature: GeoJsonFeature): Bbox {
   let box = boxes.get(feature);
   if (!box) {
     let [west, south, east, north] = [Infinity, Infinity, -Infinity, -Infinity];

@@ -4,7 +4,7 @@ import { damagedBytes } from "../../../test/made/damagedBytes.ts";
 import { utf8 } from "../../bytes.ts";
 import { FetchFailed } from "../blocks/fetchFailed.ts";
 import type { Geometry } from "../geojson.ts";
-import type { Feature } from "./feature.ts";
+import type { GeoJsonFeature } from "./feature.ts";
 import { validFeature } from "./featuresProduct.ts";
 import { decodeFeatures } from "./featuresTile.ts";
 import { decodeTile } from "./productTile.ts";
@@ -15,13 +15,13 @@ const ring = [
   [-30, 46.6],
   [-30, 46.5],
 ] as const;
-const feature = (geometry: Geometry, more = {}): Feature => ({
+const feature = (geometry: Geometry, more = {}): GeoJsonFeature => ({
   type: "Feature",
   id: "7",
   geometry,
   properties: { cls: "rock", src: "osm", ...more },
 });
-const TILE: readonly Feature[] = [
+const TILE: readonly GeoJsonFeature[] = [
   feature(
     { type: "Point", coordinates: [-180, 85.05] },
     { depth: 1.5, q: -5, sc: 0, deep: [null, { a: [true, false] }] },

@@ -2,7 +2,7 @@
 import { fromUtf8, utf8 } from "../../bytes.ts";
 import { type ByteCursor, readVarint } from "../blocks/varint.ts";
 import type { Geometry, Position } from "../geojson.ts";
-import type { Feature, Properties } from "./feature.ts";
+import type { GeoJsonFeature, Properties } from "./feature.ts";
 
 export const FEATURES_MAGIC = [0x51, 0x4d, 0x46] as const;
 export const FEATURES_VERSION = 1;
@@ -21,7 +21,7 @@ export const GEOMETRY_KINDS = [
 ] as const satisfies readonly Geometry["type"][];
 
 /** In tile order. Throws when the bytes are not such a tile. */
-export function decodeFeatures(bytes: Uint8Array): Feature[] {
+export function decodeFeatures(bytes: Uint8Array): GeoJsonFeature[] {
   if (FEATURES_MAGIC.some((byte, i) => bytes[i] !== byte)) throw new Error("not a features tile");
   if (bytes[3] !== FEATURES_VERSION) throw new Error("features tile version not read");
   return new FeaturesReader(bytes).features();
@@ -41,13 +41,13 @@ class FeaturesReader {
     this.#strings = this.#list(1, () => strictText(this.#bytes(this.#count(1))));
   }
 
-  features(): Feature[] {
+  features(): GeoJsonFeature[] {
     const features = this.#list(3, () => this.#feature());
     if (this.#cursor.at !== this.#cursor.end) throw new Error("bytes after the last feature");
     return features;
   }
 
-  #feature(): Feature {
+  #feature(): GeoJsonFeature {
     const reference = this.#varint();
     if (reference > this.#strings.length) throw new Error("id past the table");
     const id = this.#strings[reference - 1];

@@ -52,6 +52,7 @@ export interface BoatLink {
   readonly selfContext?: string;
 }
 
+/** Why the boat's instruments are not heard. */
 export type BoatLinkProblem = "unreachable" | "refused";
 
 export interface BoatSignalKNews {

@@ -12,7 +12,7 @@ import { SourceSilence, StallEpisode, type StallKind, WatchLiveness } from "./li
 import { VoiceLockout } from "./voiceLockout.ts";
 
 /** The weather warning as it sounds. */
-export interface WeatherAlarm {
+export interface SoundedWeather {
   readonly sounding: boolean;
   readonly text: string;
   readonly status: string | null;
@@ -22,9 +22,9 @@ export interface WeatherAlarm {
   readonly ended: boolean;
 }
 
-const NO_WEATHER: WeatherAlarm = { sounding: false, text: "", status: null, since: 0, ended: false };
+const NO_WEATHER: SoundedWeather = { sounding: false, text: "", status: null, since: 0, ended: false };
 
-export function readWeatherAlarm(stored: unknown): WeatherAlarm {
+export function readWeatherAlarm(stored: unknown): SoundedWeather {
   if (!isRecord(stored)) return NO_WEATHER;
   return {
     sounding: stored.sounding === true,
@@ -39,7 +39,7 @@ export interface AlarmState {
   watch: ArmedWatch;
   anchorAlarmOn: boolean;
   feeds: InstrumentSources;
-  weather: WeatherAlarm;
+  weather: SoundedWeather;
 
   readonly anchorLive: WatchLiveness;
   readonly groundLive: WatchLiveness;

@@ -3,7 +3,7 @@ import { type JsonRecord, withoutInfinities } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { StepClock } from "../context.ts";
 import type { DepthFeedSnapshot } from "../depth/depthFeed.ts";
-import { type AlarmState, readWeatherAlarm, type WeatherAlarm } from "./alarmState.ts";
+import { type AlarmState, readWeatherAlarm, type SoundedWeather } from "./alarmState.ts";
 import { type ArmedWatch, readArmedWatch } from "./armedWatch.ts";
 import { feedsSnapshot, readFeeds } from "./crewFeeds.ts";
 import type { LivenessSnapshot, SilenceSnapshot, StallSnapshot } from "./liveness.ts";
@@ -18,7 +18,7 @@ export interface AlarmsSnapshot {
   readonly sounderSilence: SilenceSnapshot;
   readonly stall: StallSnapshot;
   readonly source: SilenceSnapshot;
-  readonly weather: WeatherAlarm;
+  readonly weather: SoundedWeather;
   readonly stallSinceWall: number;
   readonly spoken: VoiceSnapshot;
   /** The wall time at which the monotonic clock began. */

@@ -1,6 +1,7 @@
 // The watch core's anchor watch: which positions are judged, the anchor shared with the crew, and how it is shown.
 import { t as words } from "../../i18n/index.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
+import type { BoatLinkProblem } from "../../nmea/signalk/boatSignalK.ts";
 import { earliest } from "../../numbers.ts";
 import { type AnchorPlace, BOAT_GPS } from "../../ops/aboard/aboardStep.ts";
 import { setUnits } from "../../units.ts";
@@ -11,7 +12,7 @@ import { anchorCommand } from "./anchorCommands.ts";
 import { type AnchorSnapshot, readAnchorSnapshot } from "./anchorSnapshot.ts";
 import { type AnchorSource, sourceKey } from "./anchorSource.ts";
 import type { AnchorState } from "./anchorState.ts";
-import { type BoatLinkProblem, Breadcrumb, type DragView, dragView, eventForPage } from "./anchorView.ts";
+import { Breadcrumb, type DragView, dragView, eventForPage } from "./anchorView.ts";
 import { BoatAnchor } from "./boatAnchor.ts";
 import type { DragEventRow, ToldEvent } from "./dragEvents.ts";
 import { DragWatch } from "./dragWatch.ts";
@@ -30,7 +31,7 @@ export interface DragFacts {
   readonly line: string;
   readonly judged: number;
   readonly judgedFixAt: number;
-  readonly boatProblem: BoatLinkProblem;
+  readonly boatProblem: BoatLinkProblem | null;
 }
 
 export class AnchorAlarm {
@@ -38,7 +39,7 @@ export class AnchorAlarm {
   private readonly positions: SourcePositions;
   private readonly boat: BoatAnchor;
   private readonly breadcrumb = new Breadcrumb();
-  private linkProblem: BoatLinkProblem = null;
+  private linkProblem: BoatLinkProblem | null = null;
   private pressed: CoreCommand[] = [];
   /** Anchor events, each completed with the anchor that was held in the step that told it. */
   private readonly completed = new WeakMap<ToldEvent, ToldEvent>();
@@ -69,7 +70,7 @@ export class AnchorAlarm {
     return this.pressed;
   }
 
-  instrumentProblem(problem: BoatLinkProblem): void {
+  instrumentProblem(problem: BoatLinkProblem | null): void {
     this.linkProblem = problem;
   }
 

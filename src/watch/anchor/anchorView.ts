@@ -1,19 +1,18 @@
 // What the page is shown of the anchor watch.
+
 import { parsePlace } from "../../geo.ts";
 import { isRecord } from "../../json.ts";
+import type { BoatLinkProblem } from "../../nmea/signalk/boatSignalK.ts";
 import type { GpsHold } from "../../ops/gpsTrust.ts";
 import { type AnchorSource, SOURCE_QUIET_MS } from "./anchorSource.ts";
 import type { AnchorState, CirclePlacing } from "./anchorState.ts";
 import type { BoatAnchor } from "./boatAnchor.ts";
 import type { DragAnchor, DragEventRow, ToldEvent } from "./dragEvents.ts";
-import type { DragHold, JudgedFix, TrackPoint } from "./dragSnapshot.ts";
+import type { DragHold, MeasuredFix, TrackPoint } from "./dragSnapshot.ts";
 import type { DragWatch } from "./dragWatch.ts";
 import type { AnchorChain, AnchorMark, SharedAnchor, TiedUp } from "./sharedAnchor.ts";
 import type { SourcePositions } from "./sourcePositions.ts";
 import type { ShownCircle } from "./watchLine.ts";
-
-/** Why the boat's instruments are not heard. */
-export type BoatLinkProblem = "unreachable" | "refused" | null;
 
 /** Distances in metres, times wall ms. */
 export interface DragView {
@@ -26,7 +25,7 @@ export interface DragView {
   readonly swingRadius: number;
   readonly radius: number;
   readonly distance: number;
-  readonly judgedFix: JudgedFix | null;
+  readonly judgedFix: MeasuredFix | null;
   /** The judged position is old. */
   readonly judgedFixQuiet?: true;
   /** It is old because the GPS holds it. */
@@ -47,7 +46,7 @@ export interface DragView {
   readonly judgedFixAt: number;
   readonly ownGpsHold: GpsHold | null;
   readonly sourceGpsHold: GpsHold | null;
-  readonly boatLinkProblem: BoatLinkProblem;
+  readonly boatLinkProblem: BoatLinkProblem | null;
   /** The watch was ended by a Raise. */
   readonly raised?: true;
   readonly marks?: readonly AnchorMark[];
@@ -65,7 +64,7 @@ export interface ShownWatch {
   readonly state: AnchorState;
   readonly positions: SourcePositions;
   readonly boat: BoatAnchor;
-  readonly linkProblem: BoatLinkProblem;
+  readonly linkProblem: BoatLinkProblem | null;
 }
 
 type ShownTrack = Pick<DragView, "track" | "trackTail">;
@@ -106,7 +105,7 @@ export function dragView(
 }
 
 function quiet(
-  judgedFix: JudgedFix | null,
+  judgedFix: MeasuredFix | null,
   positions: SourcePositions,
   t: number | null,
 ): Pick<DragView, "judgedFixQuiet" | "judgedFixHeld"> | null {

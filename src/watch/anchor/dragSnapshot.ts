@@ -13,7 +13,7 @@ export interface DragState {
   readonly radius: number;
   /** The last one judged. */
   readonly distance: number;
-  readonly judgedFix: JudgedFix | null;
+  readonly judgedFix: MeasuredFix | null;
   /** Since the centre was set or moved. */
   readonly maxDistance: number;
   /** The siren sounds. */
@@ -27,7 +27,7 @@ export interface DragState {
 
 export type TrackPoint = readonly [lon: number, lat: number];
 
-export interface JudgedFix extends JudgedPoint {
+export interface MeasuredFix extends JudgedPoint {
   /** When it was observed, wall ms. */
   readonly time: number;
 }
@@ -58,7 +58,7 @@ export interface DragSnapshot {
   readonly alarmOff?: true;
   readonly track: readonly TrackPoint[];
   readonly distance: number;
-  readonly judgedFix?: JudgedFix;
+  readonly judgedFix?: MeasuredFix;
   readonly maxDistance: number;
   readonly dragging?: true;
   readonly soundingSinceM?: number;
@@ -141,7 +141,7 @@ function readAnchor(value: unknown): DragAnchor | null {
   return place ? { ...place, time: timeOf(value) } : null;
 }
 
-function readJudgedFix(value: unknown): JudgedFix | null {
+function readJudgedFix(value: unknown): MeasuredFix | null {
   const place = parsePlace(value);
   const time = timeOf(value);
   return place && Number.isFinite(time) ? { ...place, time } : null;

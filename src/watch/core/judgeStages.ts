@@ -2,7 +2,7 @@
 import { crewDeviceNames } from "../../deviceNames.ts";
 import { t } from "../../i18n/index.ts";
 import { sourceKey } from "../anchor/anchorSource.ts";
-import type { HazardWindow } from "../hazardRead/coreHazards.ts";
+import type { HazardsAbout } from "../hazardRead/coreHazards.ts";
 import type { CoreInput } from "../input.ts";
 import { isLow, parseBattery } from "../power/battery.ts";
 import { type BatteryDevice, batteryNeeds } from "../power/lowBattery.ts";
@@ -11,7 +11,7 @@ import type { CrewDocument, CrewRules } from "./partContracts.ts";
 import { always, clocked, type Stage } from "./stage.ts";
 import type { StepFrame } from "./stepFrame.ts";
 
-const NO_HAZARDS: HazardWindow = { hazards: [], complete: false };
+const NO_HAZARDS: HazardsAbout = { hazards: [], complete: false };
 
 export const judgeStages = {
   armed: clocked([], ({ alarms, anchor, position, track }, step, { crew }, c) => {

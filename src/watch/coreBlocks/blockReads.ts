@@ -2,7 +2,7 @@
 import type { TileKey, TilePlace } from "../../data/blocks/tileKey.ts";
 import { isRecord, parseJson } from "../../json.ts";
 import { keepRecent } from "../../keepRecent.ts";
-import { type HeldEntry, type HeldRelease, tileName } from "./blockUse.ts";
+import { type HeldEntry, type HeldManifest, tileName } from "./blockUse.ts";
 import type { FollowedRelease } from "./followedRelease.ts";
 import { type HeldBlocks, MEMORY_RECORDS, type TileTexts } from "./heldBlocks.ts";
 import { openText, type UseStore } from "./useStore.ts";
@@ -100,7 +100,7 @@ function holdsTile({ t, b, s }: HeldEntry, { source, z, x, y }: TileKey): boolea
 }
 
 /** Whether a block of an earlier release may be read until the followed one's is there. */
-function mayStandIn({ v, bt, r }: HeldEntry, release: HeldRelease | undefined): boolean {
+function mayStandIn({ v, bt, r }: HeldEntry, release: HeldManifest | undefined): boolean {
   if (v === undefined) return false;
   if (!release) return true;
   const { withdrawn, built, reader } = release.m;

@@ -59,7 +59,7 @@ export type BlockUse = CodedUse | TextUse;
  * What a reader asks of its `CoreBlocks`. In each of its steps it calls `step`, then `want` when what it wants or
  * `wantKey` changed, then `send`.
  */
-export interface BlockReader {
+export interface ReaderBlocks {
   /** Grows when what a tile or a document reads may have changed. */
   readonly version: number;
   /** Changes with the version, with saved areas and the page's own release, and each minute: it is time to `want` again. */
@@ -108,7 +108,7 @@ export const MISSING_TILE = "M";
 // ---- what the store holds. Releases written by earlier runs are read back: the field names stay.
 
 /** The part of a followed manifest that concerns the use, and the wall time at which it was last read or confirmed. */
-export interface HeldRelease {
+export interface HeldManifest {
   readonly m: BlockManifest;
   readonly at: number;
 }
@@ -148,7 +148,7 @@ export interface HeldIndexFile {
 }
 
 /** A box that the page saved for use without a network. */
-export interface SavedArea {
+export interface PinnedArea {
   readonly bbox: Bbox;
   /** The blocks pinned for it. All were held when the pin was made. */
   readonly ids: readonly string[];

@@ -13,11 +13,11 @@ import { BlockReads } from "./blockReads.ts";
 import { verifyFile, workThrough } from "./blockTake.ts";
 import {
   type BlockAsk,
-  type BlockReader,
   type BlockUse,
   type DocJob,
   type IndexJob,
   isPin,
+  type ReaderBlocks,
   type ReadJob,
 } from "./blockUse.ts";
 import { tidy } from "./eviction.ts";
@@ -26,10 +26,10 @@ import { FollowedRelease } from "./followedRelease.ts";
 import { HeldBlocks } from "./heldBlocks.ts";
 import { type Arrival, Intake } from "./intake.ts";
 import { PageAsks } from "./pageAsks.ts";
+import { PinnedAreas } from "./pinnedAreas.ts";
 import { ReadQueue } from "./readQueue.ts";
 import { ReadWaits } from "./readWaits.ts";
 import { CORE_MANIFEST_URL, ReleaseRead, type ReleaseUse } from "./releaseRead.ts";
-import { SavedAreas } from "./savedAreas.ts";
 import { TakeMarks } from "./takeMarks.ts";
 import { type KeyValueStore, UseStore } from "./useStore.ts";
 
@@ -53,7 +53,7 @@ export type BlocksCommand =
   /** The page holds more files than before. */
   | { readonly type: "blocks.held" };
 
-export class CoreBlocks implements BlockReader, ReleaseUse {
+export class CoreBlocks implements ReaderBlocks, ReleaseUse {
   focus: LatLon | null = null;
   readonly given: boolean;
   readonly #use: BlockUse;
@@ -64,7 +64,7 @@ export class CoreBlocks implements BlockReader, ReleaseUse {
   readonly #followed: FollowedRelease;
   readonly #held: HeldBlocks;
   readonly #reads: BlockReads;
-  readonly #areas: SavedAreas;
+  readonly #areas: PinnedAreas;
   readonly #waits: ReadWaits;
   readonly #asks = new PageAsks();
   readonly #intake: Intake;
@@ -82,7 +82,7 @@ export class CoreBlocks implements BlockReader, ReleaseUse {
     const store = new UseStore(use, kv);
     const followed = new FollowedRelease(store);
     const held = new HeldBlocks(store);
-    const areas = new SavedAreas(store);
+    const areas = new PinnedAreas(store);
     const waits = new ReadWaits(store);
     const marks = new TakeMarks(store);
     const intake = new Intake(store, held, marks, this.#release, (...settled) => this.#settle(...settled));

@@ -8,13 +8,13 @@ import { isTilePlace, type TileKey } from "../../data/blocks/tileKey.ts";
 import { isRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { PartContext } from "../context.ts";
-import { type BlockUse, DAY_MS, type HeldIndexFile, type HeldRelease, RECHECK_MS, SLOW_PACE } from "./blockUse.ts";
+import { type BlockUse, DAY_MS, type HeldIndexFile, type HeldManifest, RECHECK_MS, SLOW_PACE } from "./blockUse.ts";
 import { isKeptManifest } from "./keptManifest.ts";
 import type { UseStore } from "./useStore.ts";
 
 export class FollowedRelease {
   readonly #store: UseStore;
-  #release: HeldRelease | undefined;
+  #release: HeldManifest | undefined;
   #isRead = false;
   #index: BlockIndex | undefined;
   readonly #docs = new Map<string, { readonly json: unknown }>();
@@ -34,7 +34,7 @@ export class FollowedRelease {
     if (!this.#release) this.#isRead = false;
   }
 
-  get release(): HeldRelease | undefined {
+  get release(): HeldManifest | undefined {
     if (!this.#isRead && this.#store.kv) {
       this.#isRead = true;
       const held = this.#store.json(this.#store.keys.release);
@@ -84,7 +84,7 @@ export class FollowedRelease {
     context.log(`${store.use.name}-release`, { version: m.version, was: old?.version ?? null });
   }
 
-  #keepRelease(release: HeldRelease): void {
+  #keepRelease(release: HeldManifest): void {
     this.#release = release;
     this.#store.put(this.#store.keys.release, JSON.stringify(release));
   }

@@ -3,7 +3,7 @@ import { BATHY_DOCS, OFFICIAL_DOC, REGISTRY_DOC } from "../../data/bathymetry/da
 import { validFootprint } from "../../data/bathymetry/officialAreas.ts";
 import { officialDocRows, withOfficialRows } from "../../data/bathymetry/officialRows.ts";
 import { type BathyRegistry, parseRegistry } from "../../data/bathymetry/registry.ts";
-import type { BlockReader } from "./blockUse.ts";
+import type { ReaderBlocks } from "./blockUse.ts";
 import { LastParsed } from "./lastParsed.ts";
 
 export const REGISTRY_PATH = `${BATHY_DOCS}/${REGISTRY_DOC}`;
@@ -13,12 +13,12 @@ export const REGISTRY_DOCS = [REGISTRY_PATH, OFFICIAL_PATH, `${BATHY_DOCS}/footp
 export const REGISTRY_UNREADABLE = "the bathymetry registry is not one this build reads";
 
 export class HeldRegistry {
-  readonly #blocks: Pick<BlockReader, "doc">;
+  readonly #blocks: Pick<ReaderBlocks, "doc">;
   readonly #parsed = new LastParsed((doc, official) =>
     parseRegistry(official === undefined ? doc : withOfficialRows(doc, officialDocRows(official)), BATHY_DOCS),
   );
 
-  constructor(blocks: Pick<BlockReader, "doc">) {
+  constructor(blocks: Pick<ReaderBlocks, "doc">) {
     this.#blocks = blocks;
   }
 

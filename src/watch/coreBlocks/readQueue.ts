@@ -12,8 +12,8 @@ import type { FollowedRelease } from "./followedRelease.ts";
 import type { HeldBlocks } from "./heldBlocks.ts";
 import type { Intake } from "./intake.ts";
 import { ASK_MAX, type PageAsks } from "./pageAsks.ts";
+import { NEAR_PIN_M, type PinnedAreas } from "./pinnedAreas.ts";
 import type { ReadWaits } from "./readWaits.ts";
-import { NEAR_PIN_M, type SavedAreas } from "./savedAreas.ts";
 import type { TakeMarks } from "./takeMarks.ts";
 import type { UseStore } from "./useStore.ts";
 
@@ -27,7 +27,7 @@ export interface QueueParts {
   readonly store: UseStore;
   readonly followed: FollowedRelease;
   readonly held: HeldBlocks;
-  readonly areas: SavedAreas;
+  readonly areas: PinnedAreas;
   readonly waits: ReadWaits;
   readonly asks: PageAsks;
   readonly marks: TakeMarks;

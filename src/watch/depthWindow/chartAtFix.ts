@@ -2,18 +2,18 @@
 import { validFootprint } from "../../data/bathymetry/officialAreas.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import { type LatLon, lonInBbox } from "../../geo.ts";
-import type { BlockReader } from "../coreBlocks/blockUse.ts";
+import type { ReaderBlocks } from "../coreBlocks/blockUse.ts";
 import { HeldRegistry, REGISTRY_UNREADABLE, withFootprints } from "../coreBlocks/heldRegistry.ts";
 
 /** How far about an official chart, in degrees, its outline is read. */
 const NEAR_DEG = 0.2;
 
 export class ChartAtFix {
-  readonly #blocks: Pick<BlockReader, "doc">;
+  readonly #blocks: Pick<ReaderBlocks, "doc">;
   readonly #registry: HeldRegistry;
   #last: { readonly from: BathyRegistry; readonly outlines: string; readonly chart: BathyRegistry } | undefined;
 
-  constructor(blocks: Pick<BlockReader, "doc">) {
+  constructor(blocks: Pick<ReaderBlocks, "doc">) {
     this.#blocks = blocks;
     this.#registry = new HeldRegistry(blocks);
   }

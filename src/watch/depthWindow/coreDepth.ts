@@ -23,7 +23,7 @@ import type { KeyValueStore } from "../coreBlocks/useStore.ts";
 import type { CoreInput } from "../input.ts";
 import { ChartAtFix } from "./chartAtFix.ts";
 import { CourseStrip, type StripRead } from "./courseStrip.ts";
-import { DepthLayers, frameKey, type ReadLayer } from "./depthLayers.ts";
+import { DepthLayers, frameKey, type SampledLayer } from "./depthLayers.ts";
 import { DepthTiles } from "./depthTiles.ts";
 import { ReadDeadlines } from "./readDeadlines.ts";
 
@@ -218,8 +218,8 @@ export class CoreDepth {
     { t }: StepClock,
     on: string,
     { grid }: LaidWindow,
-    depth: ReadLayer,
-    sigma: ReadLayer,
+    depth: SampledLayer,
+    sigma: SampledLayer,
     tide: TideLevels,
     offset: number,
   ): DepthWindow {

@@ -12,12 +12,12 @@ import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import { manifestVersion } from "../../data/bathymetry/registryVersion.ts";
 import type { TileKey } from "../../data/blocks/tileKey.ts";
 import { type Bbox, gridKey, type MapGrid } from "../../geo.ts";
-import type { BlockReader } from "../coreBlocks/blockUse.ts";
+import type { ReaderBlocks } from "../coreBlocks/blockUse.ts";
 import type { DepthTiles, FoundTile } from "./depthTiles.ts";
 
 export type LayerName = "depth" | "uncertainty";
 
-export interface ReadLayer {
+export interface SampledLayer {
   /** No other layer has it. */
   readonly number: number;
   readonly sampler: GridSampler;
@@ -39,7 +39,7 @@ interface LayerPlan {
 }
 
 interface KeptLayer {
-  readonly layer: ReadLayer;
+  readonly layer: SampledLayer;
   /** The tiles that it was made of. */
   readonly madeOf: string;
   readonly asked: WantedTiles;
@@ -53,14 +53,14 @@ export const frameKey = ({ z0, datum }: EncFrame): string => `${z0}|${datum ?? "
 export class DepthLayers {
   /** The tiles of all layers asked for in this step, the first layer's first. */
   readonly wanted = new Map<string, TileKey>();
-  readonly #blocks: Pick<BlockReader, "version">;
+  readonly #blocks: Pick<ReaderBlocks, "version">;
   readonly #tiles: DepthTiles;
   readonly #layers = new Map<string, KeptLayer>();
   readonly #plans = new Map<string, LayerPlan>();
   readonly #used = new Set<string>();
   #count = 0;
 
-  constructor(blocks: Pick<BlockReader, "version">, tiles: DepthTiles) {
+  constructor(blocks: Pick<ReaderBlocks, "version">, tiles: DepthTiles) {
     this.#blocks = blocks;
     this.#tiles = tiles;
   }
@@ -70,7 +70,7 @@ export class DepthLayers {
   }
 
   /** Nothing while some of its tiles are on the way or still to be decoded. */
-  read(registry: BathyRegistry, grid: MapGrid, name: LayerName, encFrame?: EncFrame): ReadLayer | undefined {
+  read(registry: BathyRegistry, grid: MapGrid, name: LayerName, encFrame?: EncFrame): SampledLayer | undefined {
     const key = [manifestVersion(registry), gridKey(grid), encFrame ? frameKey(encFrame) : "", name].join(" ");
     this.#used.add(key);
     const kept = this.#layers.get(key);
@@ -161,7 +161,7 @@ function composed(
   name: LayerName,
   pixels: ReadonlyMap<string, TileBytes | "absent" | "failed">,
   number: number,
-): ReadLayer {
+): SampledLayer {
   const mosaics =
     name === "depth"
       ? buildDepthMosaics(registry, data, pixels).mosaics

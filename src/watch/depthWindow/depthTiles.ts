@@ -9,7 +9,7 @@ import { decodeU32, rasterSize } from "../../data/blocks/rasterPayload.ts";
 import { TerrainDecode } from "../../data/blocks/terrainPayload.ts";
 import { type TileKey, tileKeyOf } from "../../data/blocks/tileKey.ts";
 import { TILE } from "../../data/tiles/tileGrid.ts";
-import { type BlockReader, tileName } from "../coreBlocks/blockUse.ts";
+import { type ReaderBlocks, tileName } from "../coreBlocks/blockUse.ts";
 import { BULK_SLICE_BYTES } from "../coreBlocks/releaseRead.ts";
 
 export const RGBA_TILES = 16;
@@ -46,7 +46,7 @@ type Coded = { readonly terrain: TerrainDecode } | { readonly palette: Uint8Arra
 
 /** The blocks as far as tiles are read from them. */
 export type TileBlocks = Pick<
-  BlockReader,
+  ReaderBlocks,
   "bulkStep" | "covers" | "locate" | "failed" | "current" | "has" | "tile" | "spend"
 >;
 

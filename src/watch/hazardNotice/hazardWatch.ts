@@ -6,13 +6,13 @@ import { hazardNoticeId } from "../../ops/hazardNotice/hazardParts.ts";
 import type { HazardBoat } from "../../ops/hazardNotice/hazardRelevance.ts";
 import type { StepClock } from "../context.ts";
 import type { HazardBasis } from "../depth/depthFeed.ts";
-import type { HazardWindow as ReadWindow } from "../hazardRead/coreHazards.ts";
+import type { HazardsAbout } from "../hazardRead/coreHazards.ts";
 import { noticeRequest } from "../present/alarmSound.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
 import { HazardNoticeController, type HazardNoticeEvent } from "./hazardNoticeController.ts";
 
 /** The hazards about the boat: the same list until they are read anew. */
-export interface HazardWindow extends ReadWindow {
+export interface HazardWindow extends HazardsAbout {
   /** The notices are on, and the boat has a live fix. */
   readonly enabled: boolean;
 }

@@ -4,11 +4,11 @@ import { sampleData } from "../../../standin/data/sampleData.ts";
 import { MadeDataHost, type ServedFiles } from "../../../test/made/madeDataHost.ts";
 import { servedRelease } from "../../../test/made/servedRelease.ts";
 import { localDestination } from "../../geo.ts";
-import { CoreHazards, type HazardBoat } from "./coreHazards.ts";
+import { CoreHazards, type MovingBoat } from "./coreHazards.ts";
 
 class MadeBoat {
   hazards: CoreHazards;
-  at: HazardBoat | null = { ...OBJECTS.tarRock, speedMps: 2 };
+  at: MovingBoat | null = { ...OBJECTS.tarRock, speedMps: 2 };
   readonly host: MadeDataHost;
 
   constructor(files: ServedFiles, store?: Map<string, string>) {

@@ -30,14 +30,14 @@ const MAX_LOGGED_IDS = 20;
 /** Of earlier windows, while new ones stay incomplete. */
 const MAX_EARLIER = 2_000;
 
-export interface HazardWindow {
+export interface HazardsAbout {
   /** The same list until the next read. */
   readonly hazards: readonly ChartedHazard[];
   /** Nothing that the charts show there is missing. */
   readonly complete: boolean;
 }
 
-export interface HazardBoat extends LatLon {
+export interface MovingBoat extends LatLon {
   readonly speedMps: number | null;
 }
 
@@ -55,7 +55,7 @@ type MarkLists = Record<MarkLayer, ChartFeature[]>;
 export class CoreHazards {
   readonly #blocks: CoreBlocks;
   readonly #pieces: HazardPieces;
-  #window: HazardWindow | null = null;
+  #window: HazardsAbout | null = null;
   #laid: LaidWindow | null = null;
   /** What the last read was made for. */
   #readKey = "";
@@ -68,7 +68,7 @@ export class CoreHazards {
   }
 
   /** Null while no boat is given, and until the first read. */
-  get window(): HazardWindow | null {
+  get window(): HazardsAbout | null {
     return this.#window;
   }
 
@@ -78,7 +78,7 @@ export class CoreHazards {
   }
 
   /** Without a boat nothing is wanted: the notices are off, or there is no fix. */
-  step(context: PartContext, input: CoreInput, boat: HazardBoat | null): void {
+  step(context: PartContext, input: CoreInput, boat: MovingBoat | null): void {
     const blocks = this.#blocks;
     blocks.step(context, input);
     if (boat) {
@@ -98,7 +98,7 @@ export class CoreHazards {
     blocks.send(context);
   }
 
-  #lay(boat: HazardBoat): void {
+  #lay(boat: MovingBoat): void {
     const marginM = Math.max(HAZARD_WINDOW_MIN_M, HAZARD_WINDOW_MIN * 60 * (boat.speedMps ?? 0));
     const laid = this.#laid;
     const stands = laid && distanceM(laid, boat) < laid.marginM * CROSSED && marginM < laid.marginM * FASTER;

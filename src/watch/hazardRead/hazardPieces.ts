@@ -15,7 +15,7 @@ import {
 import { withLightsOnMarks } from "../../data/features/lightsOnMarks.ts";
 import { decodeTile } from "../../data/features/productTile.ts";
 import { parseTiledManifest, type TiledManifest } from "../../data/features/tiledManifest.ts";
-import { type BlockReader, type BlockUse, tileName } from "../coreBlocks/blockUse.ts";
+import { type BlockUse, type ReaderBlocks, tileName } from "../coreBlocks/blockUse.ts";
 import { HeldRegistry, REGISTRY_DOCS, REGISTRY_UNREADABLE } from "../coreBlocks/heldRegistry.ts";
 import { LastParsed } from "../coreBlocks/lastParsed.ts";
 
@@ -53,12 +53,12 @@ interface Piece {
 }
 
 export class HazardPieces {
-  readonly #blocks: BlockReader;
+  readonly #blocks: ReaderBlocks;
   #pieces = new Map<string, Piece>();
   readonly #manifest = new LastParsed((doc) => parseTiledManifest(FEATURES_PRODUCT, doc));
   readonly #registry: HeldRegistry;
 
-  constructor(blocks: BlockReader) {
+  constructor(blocks: ReaderBlocks) {
     this.#blocks = blocks;
     this.#registry = new HeldRegistry(blocks);
   }

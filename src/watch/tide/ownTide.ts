@@ -28,7 +28,7 @@ import {
 import { keepFields } from "../../tide/stations/waterDistance.ts";
 import type { TideModel } from "../../tide/tideModel.ts";
 import type { CoreHost, PartContext } from "../context.ts";
-import type { BlockReader, TextUse } from "../coreBlocks/blockUse.ts";
+import type { ReaderBlocks, TextUse } from "../coreBlocks/blockUse.ts";
 import type { CoreInput } from "../input.ts";
 import { storedJson } from "../storedJson.ts";
 import { keeps, latLonOf, placeFrom, sourceFrom, type TidePlace, type TideSource } from "./tideRecords.ts";
@@ -44,7 +44,10 @@ export const TIDE_USE: TextUse = {
 };
 
 /** The part of the block reader that the tide needs. */
-export type TideBlocks = Pick<BlockReader, "step" | "wantKey" | "want" | "send" | "doc" | "covers" | "locate" | "tile">;
+export type TideBlocks = Pick<
+  ReaderBlocks,
+  "step" | "wantKey" | "want" | "send" | "doc" | "covers" | "locate" | "tile"
+>;
 
 /** A model, and the place and block it was made from. */
 export interface ResolvedTide {

@@ -5,7 +5,7 @@ import type { SyncedRecord } from "../../../src/sync/recordMerge.ts";
 import type { SyncBackend } from "../../../storage/sync/recordPull.ts";
 import { type RecordKind, RecordSync } from "../../../storage/sync/recordSync.ts";
 import { openSyncedRecordDb } from "../../../storage/sync/syncedRecordDb.ts";
-import { type Answer, type MadePerson, madeBackend } from "../../../test/made/madeBackend.ts";
+import { type MadeAnswer, type MadePerson, madeBackend } from "../../../test/made/madeBackend.ts";
 
 interface Mark extends SyncedRecord {
   readonly name: string;
@@ -31,7 +31,10 @@ const KIND: RecordKind<Mark> = {
 };
 
 function madeDevice(person: MadePerson, database: string) {
-  const answerOf = ({ status, body }: Answer) => ({ data: body, error: status === 200 ? null : { status, ...body } });
+  const answerOf = ({ status, body }: MadeAnswer) => ({
+    data: body,
+    error: status === 200 ? null : { status, ...body },
+  });
   const client: SyncBackend = {
     select: async (table, selection) => answerOf(await person.select(table, selection)),
     insert: async (table, rows) => answerOf(await person.insert(table, rows)),

@@ -1,7 +1,7 @@
 // Writes a tile of chart features in its compact byte form.
 
 import { utf8 } from "../../../src/bytes.ts";
-import type { Feature } from "../../../src/data/features/feature.ts";
+import type { GeoJsonFeature } from "../../../src/data/features/feature.ts";
 import { FEATURES_MAGIC, FEATURES_VERSION, GEOMETRY_KINDS, GRID } from "../../../src/data/features/featuresTile.ts";
 import type { Position } from "../../../src/data/geojson.ts";
 import { isRecord } from "../../../src/json.ts";
@@ -10,7 +10,7 @@ import { varint } from "./varint.ts";
 /** Nested lists of positions, as a geometry has them. */
 type Coordinates = Position | readonly Coordinates[];
 
-export function encodeFeatures(features: readonly Feature[]): Uint8Array {
+export function encodeFeatures(features: readonly GeoJsonFeature[]): Uint8Array {
   const writer = new FeaturesWriter();
   const bodies = features.flatMap((feature) => writer.feature(feature));
   const strings = writer.strings.flatMap((text) => {
@@ -34,7 +34,7 @@ class FeaturesWriter {
   #lon = 0;
   #lat = 0;
 
-  feature({ id, geometry, properties }: Feature): number[] {
+  feature({ id, geometry, properties }: GeoJsonFeature): number[] {
     if (geometry.type === "GeometryCollection") throw new Error("a features tile holds no collections");
     const kind = GEOMETRY_KINDS.indexOf(geometry.type);
     this.#lon = 0;

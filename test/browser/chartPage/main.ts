@@ -3,7 +3,7 @@ import { pictureArrays } from "../../../page/chart/depth/receivedBuffers.ts";
 import type {
   ChartFrameAnswer,
   ChartFrameRequest,
-  ChartStages,
+  ChartStageMs,
   ChartWorkerAnswer,
   ChartWorkerMessage,
 } from "../../../src/chart/chartMessages.ts";
@@ -14,7 +14,7 @@ import { AnchorageWorker } from "../computePage/anchorageWorker.ts";
 export interface Timed {
   /** From the request to the answer with all there is. */
   readonly ms: number;
-  readonly stages: ChartStages | undefined;
+  readonly stages: ChartStageMs | undefined;
   readonly failed: number;
 }
 

@@ -22,7 +22,7 @@ import { paintRecord } from "../../../src/chart/style/paintRecord.ts";
 import "../chartPage/main.ts";
 
 /** What a program has in place of its own words. */
-export type Change = readonly [from: string, to: string];
+export type SourceChange = readonly [from: string, to: string];
 
 const canvas = () => {
   const gl = new OffscreenCanvas(8, 8).getContext("webgl2");
@@ -30,7 +30,7 @@ const canvas = () => {
   return gl;
 };
 
-function rendererWith(change: Change | undefined): GpuChartRenderer {
+function rendererWith(change: SourceChange | undefined): GpuChartRenderer {
   const gl = canvas();
   let isChanged = change === undefined;
   const shaderSource = gl.shaderSource.bind(gl);
@@ -177,7 +177,7 @@ const gpu = {
     return count;
   },
   /** What is found first when a program has other words. */
-  changedTest(change: Change): string | null {
+  changedTest(change: SourceChange): string | null {
     for (const { first } of selfTest(rendererWith(change))) if (first !== null) return first;
     return null;
   },

@@ -70,7 +70,7 @@ export function answerTimes({ startedAt, tiles, stages }: FrameBuild, paintedFro
   };
 }
 
-export interface Answer {
+export interface FrameReply {
   readonly message: ChartFrameAnswer;
   readonly transfer: Transferable[];
 }
@@ -85,12 +85,12 @@ export function paperAnswer(
   header: AnswerHeader,
   { width, height }: ChartCamera,
   known: Uint8Array<ArrayBuffer>,
-): Answer {
+): FrameReply {
   const message: PaperAnswer = { ...header, ...NOTHING_LACKS, want: "paper", paper: { known, w: width, h: height } };
   return { message, transfer: buffersOf([known]) };
 }
 
-export function keyAnswer(header: AnswerHeader, lacks: LacksData): Answer {
+export function keyAnswer(header: AnswerHeader, lacks: LacksData): FrameReply {
   return { message: { ...header, ...lacks, want: "key" }, transfer: buffersOf([lacks.unknownMask.bits]) };
 }
 
@@ -101,7 +101,7 @@ export function dataAnswer(
   data: PlannedFrame,
   { mosaics, sourceMosaics }: DepthBuild,
   shift: DataShift | null,
-): Answer {
+): FrameReply {
   const sources = shift ? (sourceMosaics ?? []) : [];
   const mosaicBytes = mosaics.reduce((sum, { byteLength }) => sum + byteLength, 0);
   const payload = { ...header, ...lacks, data, mosaics, sourceMosaics: sources, mosaicBytes };
@@ -118,7 +118,7 @@ export function imageAnswer(
   frame: ChartFrame,
   { picture, seq, cpuMs, painted }: DrawnPicture,
   { mosaics, sourceMosaics }: DepthBuild,
-): Answer {
+): FrameReply {
   const shared = {
     ...header,
     ...lacks,

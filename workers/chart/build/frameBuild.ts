@@ -1,5 +1,5 @@
 // What the stages of one frame build share.
-import type { ChartFrameRequest, ChartStages, ChartWorkerAnswer } from "../../../src/chart/chartMessages.ts";
+import type { ChartFrameRequest, ChartStageMs, ChartWorkerAnswer } from "../../../src/chart/chartMessages.ts";
 import type { BandPainter } from "../../../src/chart/paint/bandPainter.ts";
 import type { DataShiftMemo } from "../../../src/chart/shift/dataShift.ts";
 import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
@@ -63,5 +63,5 @@ export interface FrameBuild {
   readonly standIns: StandInTiles;
   readonly land: LandReadAhead;
   readonly startedAt: number;
-  readonly stages: ChartStages;
+  readonly stages: ChartStageMs;
 }

@@ -24,11 +24,11 @@ import { runFreeGates } from "../../land/freeWater.ts";
 import { timeSlice } from "../../run/pause.ts";
 import { slowed } from "../../run/slowed.ts";
 import {
-  type Answer,
   type AnswerHeader,
   answerHeader,
   answerTimes,
   dataAnswer,
+  type FrameReply,
   imageAnswer,
   keyAnswer,
   type LacksData,
@@ -177,7 +177,7 @@ export class FramePainter {
 
   // Answers
 
-  private async answer(planned: PlannedFrame, built: DepthBuild, paint: Paint): Promise<Answer | null> {
+  private async answer(planned: PlannedFrame, built: DepthBuild, paint: Paint): Promise<FrameReply | null> {
     const { request, plan } = this.build;
     const { want, cam, style } = request;
     const data = this.dataRecord(planned);
@@ -206,7 +206,7 @@ export class FramePainter {
     built: DepthBuild,
     header: AnswerHeader,
     { from, progressive, landPending, startedAt }: Paint,
-  ): Promise<Answer | null> {
+  ): Promise<FrameReply | null> {
     const { request, tiles, standIns, hooks, memory } = this.build;
     const kind = request.want === "surround" ? "surround" : "image";
     const withField = kind === "image" && request.withField === true;

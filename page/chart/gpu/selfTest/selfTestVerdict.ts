@@ -4,7 +4,7 @@ import { type DeviceTexts, deviceTexts } from "../../../platform/deviceTexts.ts"
 import { type GpuChartRenderer, keepsRawHere } from "../gpuChartRenderer.ts";
 import { type SelfTestResult, selfTest } from "./selfTest.ts";
 
-export type Verdict = "passed" | "failed";
+export type SelfTestVerdict = "passed" | "failed";
 
 const STORED_AS = "qm-gpu-verdicts";
 /** A device may have two graphics processors and change between them. */
@@ -21,7 +21,7 @@ function passKey(gl: WebGL2RenderingContext, keepsRaw: boolean): string {
   return [buildId, navigator.userAgent, gpu, keepsRaw ? "raw" : ""].join("|");
 }
 
-type Kept = readonly (readonly [key: string, verdict: Verdict])[];
+type Kept = readonly (readonly [key: string, verdict: SelfTestVerdict])[];
 
 function keptVerdicts(texts: Pick<DeviceTexts, "getItem">): Kept {
   try {
@@ -36,11 +36,11 @@ function keptVerdicts(texts: Pick<DeviceTexts, "getItem">): Kept {
   }
 }
 
-export function verdictOf(key: string, texts: Pick<DeviceTexts, "getItem"> = deviceTexts): Verdict | null {
+export function verdictOf(key: string, texts: Pick<DeviceTexts, "getItem"> = deviceTexts): SelfTestVerdict | null {
   return keptVerdicts(texts).find(([of]) => of === key)?.[1] ?? null;
 }
 
-export function keepVerdict(key: string, verdict: Verdict, texts: DeviceTexts = deviceTexts): void {
+export function keepVerdict(key: string, verdict: SelfTestVerdict, texts: DeviceTexts = deviceTexts): void {
   const others = keptVerdicts(texts).filter(([of]) => of !== key);
   texts.setItem(STORED_AS, JSON.stringify([[key, verdict], ...others].slice(0, MOST_KEPT)));
 }
@@ -51,22 +51,22 @@ export function keepVerdict(key: string, verdict: Verdict, texts: DeviceTexts = 
  */
 export interface GpuProof {
   /** What was found before, on this device and build. */
-  readonly verdict: Verdict | null;
+  readonly verdict: SelfTestVerdict | null;
   /** Runs the next cases, for a few milliseconds. Null while some are left; the verdict is remembered. */
-  step(renderer: GpuChartRenderer): Verdict | null;
+  step(renderer: GpuChartRenderer): SelfTestVerdict | null;
 }
 
 export function openGpuProof(gl: WebGL2RenderingContext, keepsRaw = keepsRawHere()): GpuProof {
   const key = passKey(gl, keepsRaw);
   let steps: Generator<SelfTestResult, SelfTestResult> | undefined;
-  const decide = (verdict: Verdict, why: unknown): Verdict => {
+  const decide = (verdict: SelfTestVerdict, why: unknown): SelfTestVerdict => {
     if (why) console.error("the chart is not painted by the graphics processor:", why);
     keepVerdict(key, verdict);
     return verdict;
   };
   return {
     verdict: verdictOf(key),
-    step(renderer: GpuChartRenderer): Verdict | null {
+    step(renderer: GpuChartRenderer): SelfTestVerdict | null {
       steps ??= selfTest(renderer);
       const end = performance.now() + STEP_MS;
       try {

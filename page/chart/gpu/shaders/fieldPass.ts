@@ -6,7 +6,7 @@ import { BS_W, CR_W, QB_W, RAMP_L, RAMP_W } from "../../../../src/chart/field/we
 import { marginOf } from "../../../../src/chart/frame/frameGeometry.ts";
 import { holdIn, TILE_QUANTA } from "../../../../src/chart/frame/framePlaces.ts";
 import { fieldLevels } from "../../../../src/chart/style/contourLevels.ts";
-import type { TexelRect } from "../intTexture.ts";
+import type { TextureRect } from "../intTexture.ts";
 import type { Uniforms } from "../passProgram.ts";
 import { UNPACK } from "./coastPass.ts";
 import { bindPlaces, PLACES } from "./placesGlsl.ts";
@@ -259,7 +259,7 @@ export function bindMosaic({ geo, data }: ChartFrame, k: number, line: boolean):
 }
 
 /** The part of the field that a mosaic can change: the base layer all of it, others where their tiles lie. */
-export function servedRect({ geo, data }: ChartFrame, k: number): TexelRect | null {
+export function servedRect({ geo, data }: ChartFrame, k: number): TextureRect | null {
   const { a, b, c, d, cx, cy } = geo;
   const width = geo.width + 2 * marginOf(geo);
   const height = geo.height + 2 * marginOf(geo);

@@ -1,7 +1,7 @@
 // What is done by a mail: confirming an address, a new password, and signing in by a link.
 import { html } from "lit-html";
 import { t } from "../../../../src/i18n/index.ts";
-import { backendClient, type MailKind } from "../../../backend/backendClient.ts";
+import { backendClient, type MailPurpose } from "../../../backend/backendClient.ts";
 import { pageBridge } from "../../../core/serviceBridge.ts";
 import { richText } from "../../../elements/richText.ts";
 import { runAction, type StatusLine } from "../../../elements/statusLine.ts";
@@ -9,7 +9,7 @@ import { friendlyError } from "../../../model/account/signUp.ts";
 import type { Outcome } from "../../../model/outcome.ts";
 import { nativeHost } from "../../../platform/nativeHost.ts";
 
-async function send(kind: MailKind, email: string, sent: string): Promise<Outcome> {
+async function send(kind: MailPurpose, email: string, sent: string): Promise<Outcome> {
   try {
     await backendClient.sendMail(kind, email, location.origin + location.pathname);
     return { ok: true, message: sent };

@@ -6,7 +6,15 @@ import { KNOT_MPS, M_PER_NM } from "../../../units.ts";
 import { halfWidth, insideRegion, type Points, reachFrom } from "./convexRegion.ts";
 import { type DangerShape, dangerShape, regionsAbout } from "./dangerRegion.ts";
 import { driftRate, noiseOf } from "./motionNoise.ts";
-import { type Circle, entryOf, framesOf, type RelativeStart, staysClear, type Turn, wayOf } from "./relativeTrack.ts";
+import {
+  entryOf,
+  framesOf,
+  type PlaneCircle,
+  type RelativeStart,
+  staysClear,
+  type Turn,
+  wayOf,
+} from "./relativeTrack.ts";
 import { chanceOfEntry } from "./sampledEntry.ts";
 import { ownHull } from "./vesselHull.ts";
 import { type VesselKind, vesselKind } from "./vesselKind.ts";
@@ -157,7 +165,7 @@ function halfWidthToClear(danger: DangerShape, own: Points, we: number, wn: numb
 }
 
 /** It holds the danger region and the alert room. */
-function circleAbout({ shape, hx, hy, roomM }: DangerShape, own: Points): Circle {
+function circleAbout({ shape, hx, hy, roomM }: DangerShape, own: Points): PlaneCircle {
   return { cx: hx, cy: hy, radius: Math.max(reachFrom(shape, hx, hy) + reachFrom(own, 0, 0), ROOM_CORNER * roomM) };
 }
 

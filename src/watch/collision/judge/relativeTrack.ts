@@ -83,7 +83,7 @@ export function entryOf(way: Float64Array, region: ConvexRegion, marginM = 0): n
   return -1;
 }
 
-export interface Circle {
+export interface PlaneCircle {
   readonly cx: number;
   readonly cy: number;
   readonly radius: number;
@@ -97,7 +97,7 @@ export function staysClear(
   { pe, pn, ownE, ownN, vesselE, vesselN }: RelativeStart,
   turn: Turn,
   seconds: number,
-  { cx, cy, radius }: Circle,
+  { cx, cy, radius }: PlaneCircle,
   distanceM: number,
   growth = 0,
 ): boolean {

@@ -5,7 +5,7 @@ import type { ChartMap } from "../../chart/map/chartMap.ts";
 import type { Insets } from "../../layout/chartRoom.ts";
 import type { AnchoringCamera } from "./anchoringState.ts";
 
-export class ChartCamera implements AnchoringCamera {
+export class AnchoringMapCamera implements AnchoringCamera {
   private readonly map: MapRenderer;
   private readonly chart: Pick<ChartMap, "metresPerPx">;
   /** From the window's edges to those of the map. */

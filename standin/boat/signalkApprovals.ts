@@ -20,7 +20,7 @@ interface AccessRequest {
 const REQUESTS = "/signalk/v1/requests/";
 const REQUESTS_MAX = 100;
 
-export class SignalKAccess {
+export class SignalKApprovals {
   private readonly policy: AccessPolicy;
   private readonly requests = new Map<string, AccessRequest>();
 

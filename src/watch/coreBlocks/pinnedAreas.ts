@@ -15,7 +15,7 @@ import {
 import { isRecord, isTextList, recordOf } from "../../json.ts";
 import type { PartContext } from "../context.ts";
 import type { CoreCommand } from "../input.ts";
-import type { BlockUse, SavedArea } from "./blockUse.ts";
+import type { BlockUse, PinnedArea } from "./blockUse.ts";
 import type { UseStore } from "./useStore.ts";
 
 /** A saved area reaches so far beyond its box. */
@@ -31,9 +31,9 @@ export interface AreaNeeds {
 
 const NOTHING: AreaNeeds = { files: [], blocks: [] };
 
-export class SavedAreas {
+export class PinnedAreas {
   readonly #store: UseStore;
-  readonly #areas = new Map<string, SavedArea>();
+  readonly #areas = new Map<string, PinnedArea>();
   #isRead = false;
   #isDirty = false;
 
@@ -46,7 +46,7 @@ export class SavedAreas {
     if (this.#areas.size === 0 && !this.#isDirty) this.#isRead = false;
   }
 
-  get all(): ReadonlyMap<string, SavedArea> {
+  get all(): ReadonlyMap<string, PinnedArea> {
     if (!this.#isRead && this.#store.kv) {
       this.#isRead = true;
       const areas = this.#store.json(this.#store.keys.pins);
@@ -57,7 +57,7 @@ export class SavedAreas {
     return this.#areas;
   }
 
-  #set(id: string, area: SavedArea): void {
+  #set(id: string, area: PinnedArea): void {
     this.#areas.set(id, area);
     this.#isDirty = true;
   }
@@ -124,7 +124,7 @@ export class SavedAreas {
     return { files, blocks };
   }
 
-  #pin(context: PartContext, id: string, { bbox, v }: SavedArea, ids: readonly string[], given: number): void {
+  #pin(context: PartContext, id: string, { bbox, v }: PinnedArea, ids: readonly string[], given: number): void {
     const { use } = this.#store;
     this.#set(id, { bbox, ids, ...(v !== undefined && { v }) });
     context.log(`${use.name}-pinned`, { id, blocks: ids.length, ...(use.given && { given }) });
@@ -153,7 +153,7 @@ function isBox(value: unknown): value is Bbox {
   return Math.abs(Number(south)) <= 90 && Math.abs(Number(north)) <= 90 && Number(east) - Number(west) >= -360;
 }
 
-function isSavedArea(value: unknown): value is SavedArea {
+function isSavedArea(value: unknown): value is PinnedArea {
   if (!isRecord(value)) return false;
   return isBox(value.bbox) && isTextList(value.ids) && (value.plan === undefined || isTextList(value.plan));
 }

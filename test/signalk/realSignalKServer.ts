@@ -46,7 +46,7 @@ export async function installServer(): Promise<void> {
   }
 }
 
-export class SignalKServer {
+export class RealSignalKServer {
   readonly #settings = mkdtempSync(join(tmpdir(), "quillomarn-signalk-"));
   readonly #process: ChildProcess;
   readonly #ended: Promise<unknown>;
