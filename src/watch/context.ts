@@ -1,4 +1,6 @@
 // What the parts of the watch core are handed in a step: the clock, the host's store, requests and log rows.
+import type { CrewFact } from "./crew/crewFacts.ts";
+import type { CrewNews } from "./crew/crewNews.ts";
 import type { CoreLogRow, CoreRequest } from "./request.ts";
 
 /** The one object a host gives the core for its whole life. */
@@ -31,6 +33,10 @@ export interface IoContext {
 
 export interface CrewStepContext extends IoContext, StepClock {
   rand(count: number): Uint8Array;
+  /** Tells this device's judges what the crew said. They read it in the same step, and the host gets it as a request. */
+  crewFact(fact: CrewFact): void;
+  /** Hands on what came over the crew link for another part, which takes it in the same step. */
+  crewNews(news: CrewNews): void;
 }
 
 /** What a part gets that reads, fetches and keeps by the clock. */

@@ -300,8 +300,10 @@ describe("pretending to have no instruments", () => {
     expect([source.aisView(T0), source.heard(T0 + 100)]).toEqual([null, false]);
     expect(source.consumerCrew(boat.crew)).toMatchObject({ instruments: [], ais: [] });
     expect(source.consumerCrew(boat.crew)).toBe(source.consumerCrew(boat.crew));
-    expect(source.takesFact({ kind: "crew-fix", source: "boat" })).toBe(false);
-    expect(source.takesFact({ kind: "crew-fix", source: "gps" })).toBe(true);
+    const unknown = { acc: null, sog: null, cog: null, hdg: null, observedAt: null };
+    const fix = { kind: "crew-fix", from: "m2", lat: 43, lon: 16, ...unknown, ageMs: 0 } as const;
+    expect(source.takesFact({ ...fix, source: "boat" })).toBe(false);
+    expect(source.takesFact({ ...fix, source: "device" })).toBe(true);
     expect(boat.lines(200, $("SDDPT,5.0,0"))).toMatchObject({ snapshot: { depth: { depthBelowTransducerM: 5 } } });
     expect(source.snapshot()).toMatchObject({ pretendNone: true });
 

@@ -25,6 +25,7 @@ import { clockSetBack } from "../time/clockSetBack.ts";
 import { FRESHNESS_MS, freshMsOf, observedMs } from "../time/freshness.ts";
 import type { ObservationClock } from "../time/observationClock.ts";
 import type { StepClock } from "./context.ts";
+import type { CrewFact } from "./crew/crewFacts.ts";
 import type { CoreCommand, CoreInput } from "./input.ts";
 import { linesOf, parseAisObservation, parseDepthSample, parseInstrumentSnapshot } from "./instrumentInput.ts";
 import { parseOwnFix } from "./positionSource.ts";
@@ -410,7 +411,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
   }
 
   /** A relayed position of the boat's GPS counts as an instrument. */
-  takesFact(fact: CoreRequest): boolean {
+  takesFact(fact: CrewFact): boolean {
     return !(this.pretendNone && fact.kind === "crew-fix" && fact.source === "boat");
   }
 }

@@ -91,7 +91,8 @@ test("a source under a new name is the same; another one starts afresh", () => {
   expect(evaluate(50_000).presented.watchLine).toBe("No position from Anna's phone since 15:06");
   on(60_000, "Bo's phone", "device:2");
   expect(evaluate(61_000).presented.watchLine).toBe("");
-  const fix = { kind: "crew-fix", source: "device", ageMs: 1000 } as const;
+  const unknown = { acc: null, sog: null, cog: null, hdg: null, observedAt: null };
+  const fix = { kind: "crew-fix", source: "device", lat: 43, lon: 16, ...unknown, ageMs: 1000 } as const;
   alarms.crewFacts(at(100_000), [
     { ...fix, from: "1" },
     { ...fix, from: "2" },
@@ -108,7 +109,7 @@ describe("Raise and Silence", () => {
   ])("a crew's Raise %s", (_, raisedAt, ended, title) => {
     shoal(10);
     expect(titles(10_000)).toBe("AGROUND — sounder");
-    alarms.crewFacts(at(10_500), [{ kind: "crew-raise", at: raisedAt }]);
+    alarms.crewFacts(at(10_500), [{ kind: "crew-raise", from: "1", name: "Ann", at: raisedAt }]);
     const { presented, logs } = evaluate(10_500);
     expect(logs).toContainEqual({ kind: "alarm-ended", reason: "crew-raise", at: raisedAt, ended });
     expect(presented.alarm?.title ?? null).toBe(title);

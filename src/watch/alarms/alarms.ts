@@ -3,15 +3,15 @@ import type { DepthNeed, DepthWindow, DepthWindowFact } from "../../compute/dept
 import type { CrewSources } from "../../crew/crewInstrumentStore.ts";
 import { asText, isRecord, type JsonRecord } from "../../json.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
-import { isFiniteNumber } from "../../numbers.ts";
 import type { BoatPosition } from "../../ops/boatPosition.ts";
 import type { DragFacts } from "../anchor/anchorAlarm.ts";
 import type { AnchorSource } from "../anchor/anchorSource.ts";
 import type { StepClock } from "../context.ts";
+import type { CrewFact, CrewFixFact } from "../crew/crewFacts.ts";
 import { DEPTH_JUDGES, DepthFeed, type DepthFeedHub, type HazardBasis, type TideAt } from "../depth/depthFeed.ts";
 import { type DepthSection, depthSection } from "../depth/depthSection.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
-import type { CoreLogRow, CoreRequest } from "../request.ts";
+import type { CoreLogRow } from "../request.ts";
 import { AlarmEvaluation, type Evaluation } from "./alarmEvaluation.ts";
 import { type AlarmState, anchorOn, anchorOnOwnGps, newAlarmState, sourceHeard } from "./alarmState.ts";
 import { alarmsSnapshot, restoreAlarms } from "./alarmsSnapshot.ts";
@@ -217,9 +217,9 @@ export class Alarms {
     this.endAll(null, "raise");
   }
 
-  crewFacts(c: StepClock, facts: readonly CoreRequest[]): void {
+  crewFacts(c: StepClock, facts: readonly CrewFact[]): void {
     for (const fact of facts) {
-      if (fact.kind === "crew-raise" && isFiniteNumber(fact.at)) this.endAll(fact.at, "crew-raise");
+      if (fact.kind === "crew-raise") this.endAll(fact.at, "crew-raise");
       else if (fact.kind === "crew-fix") this.crewFix(c, fact);
     }
   }
@@ -264,11 +264,10 @@ export class Alarms {
   // ---- the crew's feeds
 
   /** A crew device's own position: the anchor's source may be heard in it. */
-  private crewFix(c: StepClock, { source, from, ageMs }: CoreRequest): void {
+  private crewFix(c: StepClock, { source, from, ageMs }: CrewFixFact): void {
     const { state } = this;
-    if (source !== "device" || state.watch.sourceKey !== `device:${asText(from) ?? ""}`) return;
-    const isAged = isFiniteNumber(ageMs) && ageMs >= 0;
-    sourceHeard(state, c, isAged ? c.t - Math.round(ageMs) : c.t);
+    if (source !== "device" || state.watch.sourceKey !== `device:${from}`) return;
+    sourceHeard(state, c, c.t - Math.max(0, Math.round(ageMs)));
   }
 
   /** Whether that crew's boat GPS feeds the alarms. */

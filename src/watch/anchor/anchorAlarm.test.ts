@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, it, test } from "vitest";
 import { type LatLon, localDestination } from "../../geo.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
 import { setUnits } from "../../units.ts";
+import { readCrewFact } from "../crew/crewFacts.ts";
 import type { CoreInput } from "../input.ts";
 import type { CoreLogRow } from "../request.ts";
 import { AnchorAlarm } from "./anchorAlarm.ts";
@@ -57,7 +58,8 @@ class Device {
 
   crew(m: number, kind: "crew-fix" | "crew-raise" | "crew-silence", fields: object): void {
     this.m = m;
-    this.watch.crewFacts(this.c, [{ kind, from: "ann", ...fields }]);
+    const fact = readCrewFact({ kind, from: "ann", ...fields });
+    this.watch.crewFacts(this.c, fact ? [fact] : []);
     this.rows = [...this.watch.logRows()];
   }
 

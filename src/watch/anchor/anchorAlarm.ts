@@ -6,8 +6,9 @@ import { earliest } from "../../numbers.ts";
 import { type AnchorPlace, BOAT_GPS } from "../../ops/aboard/aboardStep.ts";
 import { setUnits } from "../../units.ts";
 import type { StepClock } from "../context.ts";
+import type { CrewFact } from "../crew/crewFacts.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
-import type { CoreLogRow, CoreRequest } from "../request.ts";
+import type { CoreLogRow } from "../request.ts";
 import { anchorCommand } from "./anchorCommands.ts";
 import { type AnchorSnapshot, readAnchorSnapshot } from "./anchorSnapshot.ts";
 import { type AnchorSource, sourceKey } from "./anchorSource.ts";
@@ -82,7 +83,7 @@ export class AnchorAlarm {
     this.positions.takeBoat(c, snapshot, sources.position?.deviceId);
   }
 
-  crewFacts(c: StepClock, facts: readonly CoreRequest[]): void {
+  crewFacts(c: StepClock, facts: readonly CrewFact[]): void {
     for (const fact of facts) {
       if (fact.kind === "crew-fix") this.positions.takeCrew(c, fact);
       else if (fact.kind === "crew-raise") this.boat.heardRaise(c, fact);

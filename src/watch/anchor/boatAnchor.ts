@@ -1,10 +1,8 @@
 // The boat's anchor on this device: how it changes, here and through the crew, and what then happens to the circle.
 import type { LatLon } from "../../geo.ts";
 import { t } from "../../i18n/index.ts";
-import { isRecord } from "../../json.ts";
-import { isFiniteNumber } from "../../numbers.ts";
 import type { StepClock } from "../context.ts";
-import type { CoreRequest } from "../request.ts";
+import type { CrewRaiseFact, CrewSilenceFact } from "../crew/crewFacts.ts";
 import { RAISES_KEPT, type RaiseRecord, type RestoredAnchor } from "./anchorSnapshot.ts";
 import { SELF_SOURCE } from "./anchorSource.ts";
 import type { AnchorState, CirclePlacing } from "./anchorState.ts";
@@ -175,19 +173,15 @@ export class BoatAnchor {
   }
 
   /** A Raise on a crew device silences the siren here at once; the anchor itself follows with the crew's document. */
-  heardRaise(c: StepClock, { at }: CoreRequest): void {
+  heardRaise(c: StepClock, { at }: CrewRaiseFact): void {
     const { shared, drag } = this.state;
-    if (shared && isFiniteNumber(at) && at >= shared.setAt && drag.state.dragging) drag.acknowledge(c);
+    if (shared && at >= shared.setAt && drag.state.dragging) drag.acknowledge(c);
   }
 
-  heardSilence(c: StepClock, { silence, at, late }: CoreRequest): void {
-    const pressed = isRecord(silence) ? silence.drag : null;
-    if (!isRecord(pressed)) return;
-    const isLate = late === true;
-    const pressedAt = isFiniteNumber(at) ? { at } : null;
-    if (pressedAt && !isLate && this.isBeforeSet(c, pressedAt.at)) return;
+  heardSilence(c: StepClock, { silence, at, late = false }: CrewSilenceFact): void {
+    if (silence.drag === null || (!late && this.isBeforeSet(c, at))) return;
     const { drag, settings } = this.state;
-    drag.acknowledge(c, { distance: pressed.d, hull: settings.hullM, ...pressedAt, late: isLate });
+    drag.acknowledge(c, { distance: silence.drag.d, hull: settings.hullM, at, late });
   }
 
   private isBeforeSet(c: StepClock, at: number): boolean {

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it, test } from "vitest";
 import { DEG, EARTH_RADIUS_M } from "../../geo.ts";
 import type { DragEvent } from "./dragEvents.ts";
-import { type CrewSilence, type DragFix, DragWatch } from "./dragWatch.ts";
+import { type DragFix, DragWatch, type HeardSilence } from "./dragWatch.ts";
 
 const T0 = Date.UTC(2026, 6, 1, 22);
 const ANCHOR = { lat: 50, lon: -1 };
@@ -33,7 +33,7 @@ class Boat {
     return this.judge.update(this.at(m), { lat, lon: ANCHOR.lon, fixTime: this.wall + m, ...more });
   }
 
-  silence(m: number, crew?: CrewSilence) {
+  silence(m: number, crew?: HeardSilence) {
     return this.judge.acknowledge(this.at(m), crew);
   }
 
@@ -198,7 +198,7 @@ describe("Silence", () => {
     expect(boat.told()).toEqual([...OUTSIDE, "alarm stop silenced", SIREN]);
   });
 
-  it.each<[string, Partial<CrewSilence>, number | null]>([
+  it.each<[string, Partial<HeardSilence>, number | null]>([
     ["is capped by this boat's own distance and length", { distance: 80 }, 52],
     ["takes the crew's distance", { distance: 45 }, 45],
     ["never goes below this boat's own", { distance: 3 }, 40],

@@ -54,7 +54,7 @@ export interface DragFix extends JudgedPoint {
 }
 
 /** A Silence that was pressed on a crew device. */
-export interface CrewSilence {
+export interface HeardSilence {
   /** The distance at which the drag is held there, metres. */
   readonly distance: unknown;
   /** This boat's length, metres: the devices aboard may lie that far apart. */
@@ -462,7 +462,7 @@ export class DragWatch {
   // ---- Silence
 
   /** A Silence pressed here, or on a crew device. Answers the hold that stands then, for the crew to take over. */
-  acknowledge(c: StepClock, crew?: CrewSilence): { readonly distance: number } | null {
+  acknowledge(c: StepClock, crew?: HeardSilence): { readonly distance: number } | null {
     this.settle(c);
     if (crew && this.isForAnotherEpisode(crew)) return null;
     const { silenced, dragging, alarmOn, distance } = this.now;
@@ -481,7 +481,7 @@ export class DragWatch {
     return held && { distance: held.distance };
   }
 
-  private isForAnotherEpisode({ at, late }: CrewSilence): boolean {
+  private isForAnotherEpisode({ at, late }: HeardSilence): boolean {
     const isTimed = isFiniteNumber(at);
     if (isTimed && this.run && at < this.run.t + SILENCE_EPISODE_MARGIN_MS) return true;
     return late === true && !(this.now.dragging && this.run && isTimed);

@@ -2,13 +2,14 @@
 import { type LatLon, validLatLon } from "../../geo.ts";
 import { HeadingSources } from "../../nmea/heading.ts";
 import type { AttitudeReading, InstrumentSnapshot, PositionReading } from "../../nmea/reading.ts";
-import { earliest, finiteOrNull, isFiniteNumber } from "../../numbers.ts";
+import { earliest, finiteOrNull } from "../../numbers.ts";
 import { instrumentPositionAccuracy } from "../../ops/boatGpsFix.ts";
 import { BoatGpsTrust, type GpsHold, HeldPosition, OwnGpsTrack } from "../../ops/gpsTrust.ts";
 import { FRESHNESS_MS } from "../../time/freshness.ts";
 import type { StepClock } from "../context.ts";
+import type { CrewFixFact } from "../crew/crewFacts.ts";
 import type { CoreInput } from "../input.ts";
-import type { CoreLogRow, CoreRequest } from "../request.ts";
+import type { CoreLogRow } from "../request.ts";
 import type { JudgedPoint } from "./anchorCircle.ts";
 import type { CrewHold, OwnHold } from "./anchorSnapshot.ts";
 import { SOURCE_QUIET_MS } from "./anchorSource.ts";
@@ -128,13 +129,12 @@ export class SourcePositions {
   }
 
   /** A crew device's own GPS. The boat's GPS that a mate relays comes with the instruments. */
-  takeCrew(c: StepClock, { from, source, lat, lon, ageMs, acc, observedAt }: CoreRequest): void {
-    if (source !== "device" || typeof from !== "string") return;
-    if (!isFiniteNumber(lat) || !isFiniteNumber(lon) || !isFiniteNumber(ageMs)) return;
+  takeCrew(c: StepClock, { from, source, lat, lon, ageMs, acc, observedAt }: CrewFixFact): void {
+    if (source !== "device") return;
     const fix: SourceFix = {
       ...{ lat, lon, fixTime: c.t - ageMs },
-      ...(isFiniteNumber(observedAt) && { observedAt }),
-      ...{ accuracy: finiteOrNull(acc), source: `crew-${from}` },
+      ...(observedAt !== null && { observedAt }),
+      ...{ accuracy: acc, source: `crew-${from}` },
     };
     const device = this.devices.get(from) ?? { fix, run: new HeldPosition(), held: false };
     this.devices.set(from, device);

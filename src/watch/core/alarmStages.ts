@@ -6,9 +6,9 @@ import { clocked, type Stage } from "./stage.ts";
 import type { StepFrame } from "./stepFrame.ts";
 
 export const alarmStages = {
-  trackLine: clocked([], ({ track, alarms, crewRules }, step, { crew }) => {
-    const doc = crew?.doc ?? null;
-    const boatName = doc && (crewRules?.crewVessel(doc)?.edit.name ?? "");
+  trackLine: clocked([], ({ track, alarms }, step) => {
+    const { doc, vessel } = step.crew;
+    const boatName = doc && (vessel?.name ?? "");
     step.trackLine = track.recordingLine(doc, boatName);
     alarms.recording(step.trackLine);
   }),
@@ -22,8 +22,9 @@ export const alarmStages = {
   }),
 
   powerHolds: clocked([], ({ track, instruments, alarms }, step, core, c) => {
-    const { hostPower, crew } = core;
-    const onVessel = track.onBoat(crew?.doc ?? null);
+    const { hostPower } = core;
+    const link = core.crew?.link;
+    const onVessel = track.onBoat(step.crew.doc);
     const { watching } = alarms.deadmanState;
     const coreAnchor = watching || (step.drag !== null && step.drag.anchor !== null);
 
@@ -33,14 +34,14 @@ export const alarmStages = {
       : wifiHold({
           networkInstruments: instruments.configured.network,
           localInstruments: instruments.configured.any,
-          relaying: crew?.relaying ?? false,
+          relaying: link?.relaying ?? false,
           sources: step.alarmSources,
           crew: step.crewView,
         });
     core.cpu = !isResting && cpuHold(hostPower, watching);
     core.fullTracking = fullTrackingReason(step.alarmSources);
 
-    const held = { ...hostPower, cameraNeedsApp: crew?.cameraNeedsApp ?? false };
+    const held = { ...hostPower, cameraNeedsApp: link?.cameraNeedsApp ?? false };
     const watchLine = step.evaluation?.presented.watchLine ?? "";
     const { restSinceM } = core;
     const service = serviceHolds(held, { watchLine, coreAnchor, m: c.m, restSinceM, onVessel });

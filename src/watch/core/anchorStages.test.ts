@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { AnchorAlarm } from "../anchor/anchorAlarm.ts";
 import type { CoreLogRow } from "../request.ts";
 import { noteAshoreSource } from "./anchorStages.ts";
-import type { CrewDocument } from "./partContracts.ts";
+import type { CrewDocument } from "./crewContracts.ts";
 
 const at = { wall: 0, logical: 0, actor: "a" };
 const cell = <T>(v: T) => ({ v, at, by: "a" });

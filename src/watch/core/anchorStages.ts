@@ -4,7 +4,7 @@ import type { AnchorAlarm } from "../anchor/anchorAlarm.ts";
 import { type AnchorSource, parseAnchorSource, sameSource } from "../anchor/anchorSource.ts";
 import type { CoreInput } from "../input.ts";
 import type { CoreLogRow } from "../request.ts";
-import type { CrewDocument } from "./partContracts.ts";
+import type { CrewDocument } from "./crewContracts.ts";
 import { always, clocked, type Stage } from "./stage.ts";
 
 export const anchorStages = {
@@ -21,8 +21,8 @@ export const anchorStages = {
     anchor.instrumentProblem(instruments.pretendNone ? null : instruments.signalK.linkProblem);
   }),
 
-  ashoreSource: clocked([], ({ anchor, position }, { coreInput, logs }, { crew }) => {
-    noteAshoreSource(coreInput, anchor, position.aboard.view.ashore, crew?.doc ?? null, logs);
+  ashoreSource: clocked([], ({ anchor, position }, { coreInput, logs, crew }) => {
+    noteAshoreSource(coreInput, anchor, position.aboard.view.ashore, crew.doc, logs);
   }),
 
   watch: clocked([], ({ anchor }, step, _, c) => {
@@ -45,8 +45,8 @@ export const anchorStages = {
     step.dragFacts = anchor.dragFacts(c?.t ?? null, step.sourceName);
   }),
 
-  watchSpans: clocked([], ({ anchor }, _step, { crew }, { t }) => {
-    anchor.noteWatch(t, crew?.selfId ?? "");
+  watchSpans: clocked([], ({ anchor }, { crew }, _, { t }) => {
+    anchor.noteWatch(t, crew.selfId);
   }),
 
   dragView: always([], ({ anchor }, step, _, c) => {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { boatWatch } from "./boatWatch.ts";
-import type { CrewDocument, CrewDocumentMember } from "./partContracts.ts";
+import type { CrewDocument, CrewDocumentMember } from "./crewContracts.ts";
 
 const cell = <T>(v: T, wall = 0) => ({ v, at: { wall, logical: 0, actor: "a" }, by: "a" });
 const span = (from: number, to: number | null) => ({ from, to, src: "self" });

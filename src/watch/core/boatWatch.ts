@@ -1,7 +1,7 @@
 // Every armed anchor watch of the boat with its source, on whichever device it ran.
 import type { AnchorAlarm } from "../anchor/anchorAlarm.ts";
 import type { BoatWatchSpan, WatchSpan } from "../anchor/watchSpans.ts";
-import type { CrewDocument } from "./partContracts.ts";
+import type { CrewDocument } from "./crewContracts.ts";
 
 export function boatWatch(
   { watchSpans, heardRaises }: Pick<AnchorAlarm, "watchSpans" | "heardRaises">,

@@ -39,8 +39,7 @@ export function buildOutput(parts: CoreParts, step: StepFrame, core: CoreState, 
 /** The sections of the parts that this core has. What a part has nothing to show for is null. */
 function fullState(parts: CoreParts, step: StepFrame, core: CoreState, version: string): WatchState {
   const { clock, speech, boatPublisher, alarms, anchor, instruments, position } = parts;
-  const { context: c, selection, drag, crewView } = step;
-  const { crew } = core;
+  const { context: c, selection, drag } = step;
   const gpsNow = c && clock.now(c.m);
   return {
     observationBoat: speech.boat,
@@ -57,15 +56,11 @@ function fullState(parts: CoreParts, step: StepFrame, core: CoreState, version: 
     ...(step.armed && { armed: step.armed }),
     ...(core.service && { foreground: core.service }),
     presentation: presentation(step),
-    ...(crew && crewView && { crew: crewView, crewHistory: crew.history() }),
-    ...(step.chat && { chat: step.chat }),
-    ...(step.inbox && { inbox: step.inbox }),
-    ...(step.calls && { calls: step.calls }),
     instruments: selection.snapshot,
     instrumentSources: selection.sources,
     aboard: position.aboard.view,
     track: trackSection(parts, step, core),
-    ...(c && c.m - core.swingWatchedM < SWING_WATCH_MS && { swing: swingSection(parts, core) }),
+    ...(c && c.m - core.swingWatchedM < SWING_WATCH_MS && { swing: swingSection(parts, step) }),
     ...(step.trackFixChanged && { trackFix: step.positions.trackFix }),
     ...instrumentSections(instruments, clock, c),
     ...(drag && { drag }),
@@ -74,6 +69,7 @@ function fullState(parts: CoreParts, step: StepFrame, core: CoreState, version: 
     ...(step.collisionView && { collision: step.collisionView }),
     ...(step.lowBattery && { lowBattery: step.lowBattery }),
     ...takeBlockAsks(parts, core),
+    ...step.sections,
   };
 }
 
@@ -108,22 +104,21 @@ function instrumentSections(
 
 /** The same object while neither the track nor the watches changed, so that it is not made into text again. */
 function trackSection(parts: CoreParts, step: StepFrame, core: CoreState): TrackWatchView {
-  const { track, position, anchor, alarms, crewRules } = parts;
-  const { crew, trackShown } = core;
-  const doc = crew?.doc ?? null;
-  const vesselId = (doc && crewRules?.crewVessel(doc)?.edit.id) ?? null;
-  const scope = crew?.historyScope(position.historyVesselId) ?? null;
+  const { track, position, anchor, alarms } = parts;
+  const { trackShown } = core;
+  const { doc, vessel, selfId } = step.crew;
+  const scope = core.crew?.history.scope(position.historyVesselId) ?? null;
   const watching = alarms.deadmanState.watching;
-  const view = track.view(doc, vesselId, scope, watching, step.trackLine);
-  const watch = boatWatch(anchor, doc, crew?.selfId ?? "");
+  const view = track.view(doc, vessel?.id ?? null, scope, watching, step.trackLine);
+  const watch = boatWatch(anchor, doc, selfId);
   if (trackShown?.view === view && sameWatch(trackShown.section.watch, watch)) return trackShown.section;
   const section = { ...view, watch };
   core.trackShown = { view, section };
   return section;
 }
 
-const swingSection = ({ swing, anchor }: CoreParts, { crew }: CoreState): SwingView | null =>
-  swing.swingView(crew?.doc ?? null, crew?.selfId ?? "", anchor.sharedAnchor);
+const swingSection = ({ swing, anchor }: CoreParts, { crew }: StepFrame): SwingView | null =>
+  swing.swingView(crew.doc, crew.selfId, anchor.sharedAnchor);
 
 function takeBlockAsks({ depthWindow }: CoreParts, core: CoreState): Partial<WatchState> {
   if (depthWindow.asks === core.asksSaid) return {};
@@ -171,6 +166,7 @@ export function wakeAt(parts: CoreParts, step: StepFrame, core: CoreState): numb
     parts.speech.due(),
     wakeFromCommand(step.input),
     step.crewWake,
+    ...step.deadlines,
     core.boatPublishWake,
     parts.barometer.due(),
     evaluation?.due,

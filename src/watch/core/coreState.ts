@@ -2,12 +2,13 @@
 import { asText, type JsonRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { CoreHost } from "../context.ts";
+import { type CrewDemand, NO_DEMAND } from "../crew/instruments/crewDemand.ts";
 import type { HostPower } from "../input.ts";
 import type { BatteryFact } from "../power/battery.ts";
 import type { ServiceHolds } from "../power/powerHolds.ts";
 import type { TrackWatchView } from "../watchState.ts";
 import { WatchStateChanges } from "../watchStateChanges.ts";
-import type { CrewDemand, CrewLinkPart } from "./partContracts.ts";
+import type { CrewParts } from "./crewContracts.ts";
 
 export interface CoreConfig {
   /** Written into every restart record; without one it is the script's own version. */
@@ -27,7 +28,7 @@ export interface CoreState {
   lastWallMs: number;
 
   /** Made on its first use and kept for good. */
-  crew: CrewLinkPart | null;
+  crew: CrewParts | null;
   crewError: string | null;
   /** The store was asked once whether this device ever had a crew. */
   crewKvChecked: boolean;
@@ -81,7 +82,7 @@ export function newCoreState(config: CoreConfig, saved: JsonRecord, host: CoreHo
     crewError: null,
     crewKvChecked: false,
     pendingCrewNetwork: null,
-    demand: { live: true, groups: 0, fixFrom: [], standby: 0, standbyFix: false },
+    demand: NO_DEMAND,
     screenOn: true,
     screenOnAtM: Number.NEGATIVE_INFINITY,
     swingWatchedM: Number.NEGATIVE_INFINITY,

@@ -1,65 +1,52 @@
 import { expect, test } from "vitest";
+import { MadeCrew } from "../../../test/made/madeCrew.ts";
 import type { CoreHost } from "../context.ts";
 import type { CoreInput } from "../input.ts";
+import { buildOutput } from "./buildOutput.ts";
 import { newCoreState } from "./coreState.ts";
-import { crewStages } from "./crewStages.ts";
-import type { CrewLinkPart } from "./partContracts.ts";
 import { type CoreParts, makeParts } from "./parts.ts";
-import { runStages } from "./stages.ts";
+import { runStages, stagesFor } from "./stages.ts";
 import { newFrame } from "./stepFrame.ts";
 
-/** Records what the link is stepped with; anything else that a stage asks of it is a mistake of the test. */
-function open(kvGet: CoreHost["kvGet"] = () => undefined, step: (input: CoreInput) => void = () => {}) {
-  const heard: CoreInput[] = [];
-  const link: Partial<CrewLinkPart> = {
-    crewId: null,
-    viewedDue: 70,
-    setDemand: () => {},
-    hostPower: () => {},
-    takeSessionChange: () => {},
-    step: (_, input) => {
-      heard.push(input);
-      step(input);
-    },
-    syncAnchor: () => null,
-    view: () => ({ at: 0, self: { id: "me", trackShare: true }, crew: null, members: [], instruments: [], ais: [] }),
-  };
+function open(kvGet: CoreHost["kvGet"] = () => undefined) {
+  const crew = new MadeCrew();
   const host: CoreHost = { kvGet, kvPut: () => true, random: (count) => new Uint8Array(count) };
   const core = newCoreState({}, {}, host);
-  const parts: CoreParts = { ...makeParts({}, host), makeCrewLink: () => link as CrewLinkPart };
+  const parts: CoreParts = { ...makeParts({}, host), startCrew: () => crew.parts() };
   const run = (input: CoreInput, given: Partial<CoreParts> = {}) => {
-    const frame = newFrame({ t: 1000, m: 10, ...input }, parts, core);
-    runStages([crewStages.link, crewStages.nobodyToShareWith], { ...parts, ...given }, frame, core);
-    return frame;
+    const all = { ...parts, ...given };
+    const frame = newFrame({ t: 1000, m: 10, ...input }, all, core);
+    runStages(stagesFor(all), all, frame, core);
+    return { ...frame, out: buildOutput(all, frame, core, "test") };
   };
-  return { heard, core, run, anchor: parts.anchor };
+  return { crew, core, run, anchor: parts.anchor };
 }
 
 const START: CoreInput = { kind: "command", cmd: { type: "crew.start" } };
 
 test("the link waits for a crew command, and then hears of the network first", () => {
   let asked = 0;
-  const { heard, core, run } = open((key) => {
-    if (key.startsWith("crew.")) asked += 1;
+  const { crew, core, run } = open((key) => {
+    if (key === "crew.self") asked += 1;
     return undefined;
   });
   run({ kind: "net", online: true });
   run({ kind: "net", online: false });
   expect([core.crew, asked]).toEqual([null, 1]);
-  const { crewWake, crewContext } = run(START);
-  expect(heard).toEqual([
+  const { out } = run(START);
+  expect(crew.heard).toEqual([
     { kind: "net", online: false, t: 1000, m: 10 },
     { ...START, t: 1000, m: 10 },
   ]);
-  expect([crewWake, crewContext === null]).toEqual([70, false]);
+  expect([out.wakeAt, out.state.crew]).toEqual([70, crew.view]);
   run({ kind: "wake" });
-  expect(heard).toHaveLength(3);
+  expect(crew.heard).toHaveLength(3);
 });
 
 test("a device that had a crew starts its link at once; a store that throws counts as one without", () => {
   const had = open((key) => (key === "crew.self" ? "{}" : undefined));
   had.run({ kind: "wake" });
-  expect(had.heard).toHaveLength(1);
+  expect(had.crew.heard).toHaveLength(1);
   const broken = open(() => {
     throw new Error("disk");
   });
@@ -67,30 +54,53 @@ test("a device that had a crew starts its link at once; a store that throws coun
   expect(broken.core.crew).toBeNull();
 });
 
-test("a link that fails the same way in every step says so once, and leaves no context", () => {
+test("a link that fails the same way in every step says so once, and is told nothing more in that step", () => {
+  const { crew, run } = open();
   const failure = new Error("torn");
-  const { run } = open(undefined, () => {
+  crew.hear = () => {
     throw failure;
-  });
+  };
   const frames = [run(START), run({ kind: "wake" })];
-  expect(frames.map(({ logs }) => logs.map(({ kind }) => kind))).toEqual([["crew-error"], []]);
-  expect(frames[1]?.crewContext).toBeNull();
+  const isCrewError = ({ kind }: { readonly kind: string }) => kind === "crew-error";
+  expect(frames.map(({ logs }) => logs.filter(isCrewError).length)).toEqual([1, 0]);
+  expect(crew.published).toBeNull();
 });
 
 test("an anchor set while the link cannot start waits for it; without a crew nothing waits", () => {
   const { run, anchor } = open();
-  const drop = () => {
-    const cmd = { type: "anchor.drop", lat: 43.5, lon: 16.25, radius: 35, source: { kind: "self" } };
-    anchor.step({ t: 1000, m: 10 }, { kind: "command", cmd });
-  };
-  drop();
-  run({ kind: "wake" });
+  const cmd = { type: "anchor.drop", lat: 43.5, lon: 16.25, radius: 35, source: { kind: "self" } };
+  run({ kind: "command", cmd });
   expect(anchor.anchorChanged).toBe(false);
-  drop();
-  const makeCrewLink = () => {
+  const startCrew = () => {
     throw new Error("no key");
   };
-  run(START, { makeCrewLink });
-  run({ kind: "wake" });
+  run(START, { startCrew });
+  run({ kind: "command", cmd: { ...cmd, lat: 43.6 } }, { startCrew });
+  run({ kind: "wake" }, { startCrew });
   expect(anchor.anchorChanged).toBe(true);
+});
+
+test("what the crew said is judged in the same step, and the host has it as a request", () => {
+  const { crew, run } = open();
+  const raise = { kind: "crew-raise", from: "0b0b0b0b0b0b", name: "Ann", at: 900 } as const;
+  crew.hear = (c) => c.crewFact(raise);
+  const { out } = run(START);
+  expect(out.log).toContainEqual({ kind: "alarm-ended", reason: "crew-raise", at: 900, ended: "" });
+  expect(out.requests).toContainEqual(raise);
+});
+
+test("a step shows the crew as its record stands at the end, and tells it what was judged here", () => {
+  const { crew, run } = open();
+  const track = { v: { id: "t1", start: 1000, by: "m" }, at: { wall: 1000, logical: 0, actor: "m" }, by: "m" };
+  crew.hear = () => crew.join();
+  crew.afterPublish = () => crew.join({ track });
+  run({ kind: "battery", pct: 55 });
+  const { out } = run(START);
+  expect(crew.published).toMatchObject({ alarm: null, battery: { pct: 55 }, watch: [], swing: [] });
+  expect(out.state.track).toMatchObject({ crew: "c1", vessel: "v1", record: true });
+  expect(crew.device).toMatchObject({ appOpen: true, demand: { live: true, groups: 0 } });
+  // The open track takes every reading of the boat.
+  run({ kind: "wake" });
+  run({ kind: "wake" });
+  expect(crew.device?.demand.groups).toBeGreaterThan(0);
 });

@@ -1,27 +1,32 @@
 // The stages of the crew link: it hears the input and what was pressed, and later what this device judged.
 import type { CrewStepContext, StepClock } from "../context.ts";
+import { demandOf } from "../crew/instruments/crewDemand.ts";
 import type { CoreInput } from "../input.ts";
 import type { CoreState } from "./coreState.ts";
+import { type CrewParts, NO_CREW, type StartCrew } from "./crewContracts.ts";
 import { errorText } from "./guarded.ts";
 import { debugCrew } from "./inputFacts.ts";
-import type { CrewLinkPart, MakeCrewLink } from "./partContracts.ts";
 import type { CoreParts } from "./parts.ts";
-import { always, clocked, type Stage } from "./stage.ts";
+import { clocked, crewed, type Stage } from "./stage.ts";
 import type { StepFrame } from "./stepFrame.ts";
 
 export const crewStages = {
-  link: clocked(["makeCrewLink"], (parts, step, core, c) => {
+  link: clocked(["startCrew"], (parts, step, core, c) => {
     const { input } = step;
     if (input.kind === "net" && core.crew === null) core.pendingCrewNetwork = { online: input.online };
     if (!crewMayRun(core, input)) return;
     crewTry(core, step, () => {
-      const crew = core.crew ?? startLink(parts, parts.makeCrewLink, core, c, input);
-      hear(crew, step, core, c);
-      agreeOnAnchor(crew, parts, c);
-      step.crewView = crew.view(c);
+      core.crew ??= start(parts, parts.startCrew, core, c);
+      const inputs = [...unheardNetwork(core, input, c), step.localInput, ...pressed(step, c)];
+      const { link, record } = core.crew;
+      const { hostPower, screenOn, demand } = core;
+      const appOpen = hostPower.front !== false;
+      link.step(c, inputs, { appOpen, demand: { ...demand, live: screenOn }, power: hostPower });
+      agreeOnAnchor(record, parts, c);
+      step.crewView = link.view(c);
       parts.alarms.anchorAlarm(c, parts.anchor.alarmOn);
-      step.crewWake = crew.viewedDue;
-      step.crewContext = c;
+      step.crewWake = link.viewedDue;
+      step.crewRan = true;
     });
   }),
 
@@ -30,34 +35,33 @@ export const crewStages = {
     if (crew === null && crewError === null) anchor.sharedWritten();
   }),
 
-  facts: clocked([], ({ instruments, anchor, alarms, weather }, { input, requests }, _, c) => {
-    const given = [...requests, ...debugCrew(input)];
-    const facts = given.filter((fact) => instruments.takesFact(fact));
+  facts: clocked([], ({ instruments, anchor, alarms, weather }, { input, crewFacts }, _, c) => {
+    crewFacts.push(...debugCrew(input));
+    const facts = crewFacts.filter((fact) => instruments.takesFact(fact));
     anchor.crewFacts(c, facts);
     alarms.crewFacts(c, facts);
     for (const fact of facts) {
-      if (fact.kind === "crew-raise" && Number.isFinite(fact.at)) weather.endByRaise(c, Number(fact.at), "crew-raise");
+      if (fact.kind === "crew-raise") weather.endByRaise(c, fact.at, "crew-raise");
     }
   }),
 
-  publish: clocked(["crewRules"], ({ anchor, position, swing, ...parts }, step, core) => {
-    const { crew } = core;
-    const { crewContext: context, coreInput, alarmSources, aboardTag } = step;
-    if (crew === null || context === null) return;
+  publish: crewed([], ({ link, record, history }, step, parts, core, c) => {
+    if (!step.crewRan) return;
+    const { anchor, position, swing, instruments } = parts;
+    const { coreInput, alarmSources } = step;
     crewTry(core, step, () => {
-      if (coreInput.kind === "fix") crew.keepOwnHistory(context, coreInput, position.historyVesselId, aboardTag);
-      crew.publishAlarm(
-        context,
-        anchor.alarmStatus(),
+      if (coreInput.kind === "fix") history.keepOwn(c, coreInput, position.historyVesselId, step.aboardTag);
+      record.publishAlarm(c, {
+        alarm: anchor.alarmStatus(),
         alarmSources,
-        position.aboard.crewCell,
-        anchor.watchSpans,
-        swing.grids,
-        core.battery,
-      );
-      crew.keepBoatTrack(context, position.ownFix !== null || step.positions.trackFix !== null);
-      core.demand = parts.crewRules.demandOf(alarmSources, {
-        tracking: parts.track.recording(crew.doc),
+        aboard: position.aboard.crewCell,
+        watch: anchor.watchSpans,
+        swing: swing.grids,
+        battery: core.battery,
+      });
+      record.keepBoatTrack(c, position.ownFix !== null || step.positions.trackFix !== null);
+      core.demand = demandOf(alarmSources, {
+        tracking: parts.track.recording(record.now.doc),
         ashore: position.aboard.view.ashore,
         trackFromBoat: position.trackFromBoat,
         boatFrom: position.aboard.boatFrom,
@@ -66,26 +70,18 @@ export const crewStages = {
         weather: parts.weather.armed,
         notices: parts.collision.armed || parts.hazardWatch.armed,
       });
-      const view = crew.view(context);
-      step.crewView = parts.instruments.consumerCrew(view);
-      step.crewWake = crew.viewedDue;
+      step.crewView = instruments.consumerCrew(link.view(c));
+      step.crewWake = link.viewedDue;
     });
   }),
 
-  chat: clocked(
-    ["makeCrewLink"],
-    (_, step, { crew }) => {
-      if (crew && step.crewContext) step.chat = crew.chatView(step.crewContext);
-    },
-    { kind: "chat-error" },
-  ),
-
-  calls: clocked(["makeCrewLink"], (_, step, { crew }) => {
-    if (crew && step.crewContext) step.calls = crew.callsView();
-  }),
-
-  inbox: always(["makeCrewLink"], (_, step, { crew }) => {
-    step.inbox = crew?.takeInboxView() ?? null;
+  sections: crewed([], ({ history, inbox }, { crewView, sections }) => {
+    if (crewView) {
+      sections.crew = crewView;
+      sections.crewHistory = history.view();
+    }
+    const changes = inbox.take();
+    if (changes) sections.inbox = changes;
   }),
 } satisfies Record<string, Stage>;
 
@@ -102,49 +98,45 @@ function crewMayRun(core: CoreState, { kind, cmd }: CoreInput): boolean {
   }
 }
 
-/** A link that fails the same way in every step says so once. */
-function crewTry(core: CoreState, { logs }: StepFrame, run: () => void): void {
+/** A link that fails the same way in every step says so once. The step goes on with the record as the link left it. */
+function crewTry(core: CoreState, step: StepFrame, run: () => void): void {
   try {
     run();
   } catch (thrown) {
     const message = errorText(thrown);
-    if (message !== core.crewError) logs.push({ kind: "crew-error", message });
+    if (message !== core.crewError) step.logs.push({ kind: "crew-error", message });
     core.crewError = message;
   }
+  step.crew = core.crew?.record.now ?? NO_CREW;
 }
 
-function startLink(
-  { clock, anchor, alarms, track, boatPublisher }: CoreParts,
-  makeCrewLink: MakeCrewLink,
-  core: CoreState,
+function start(
+  { clock, anchor, alarms, track }: CoreParts,
+  startCrew: StartCrew,
+  { sessionRefresh }: CoreState,
   c: CrewStepContext,
-  input: CoreInput,
-): CrewLinkPart {
+): CrewParts {
   const watchFromCrew = (crewId: string) =>
     anchor.watchFromCrew(alarms.crewBoatSource(crewId)) || alarms.watchFromCrew(crewId);
-  const crew = makeCrewLink(c, watchFromCrew, clock, core.sessionRefresh, () => track.aboardAt);
-  core.crew = crew;
-  crew.service = boatPublisher?.control ?? null;
+  return startCrew(c, { clock, sessionRefresh, watchFromCrew, trackAboardAt: () => track.aboardAt });
+}
+
+/** The network fact that came before there was a link to hear it. */
+function unheardNetwork(core: CoreState, { kind }: CoreInput, c: StepClock): CoreInput[] {
   const network = core.pendingCrewNetwork;
   core.pendingCrewNetwork = null;
-  if (network !== null && input.kind !== "net") crew.step(c, { kind: "net", ...network, ...at(c) });
-  return crew;
+  return network === null || kind === "net" ? [] : [{ kind: "net", ...network, ...at(c) }];
 }
 
-function hear(crew: CrewLinkPart, step: StepFrame, core: CoreState, c: CrewStepContext): void {
-  crew.appOpen = core.hostPower.front !== false;
-  crew.setDemand(c, { ...core.demand, live: core.screenOn });
-  crew.hostPower(core.hostPower);
-  crew.step(c, step.localInput);
-  for (const cmd of step.pressed) crew.step(c, { kind: "command", cmd, ...at(c) });
-  crew.takeSessionChange(c);
-}
+const pressed = (step: StepFrame, c: StepClock): CoreInput[] =>
+  step.pressed.map((cmd) => ({ kind: "command", cmd, ...at(c) }));
 
 /** The boat has one anchor: the newer of this device's and the crew's. */
-function agreeOnAnchor(crew: CrewLinkPart, { anchor, position }: CoreParts, c: CrewStepContext): void {
-  anchor.crewIs(c, crew.crewId);
-  position.crewIs(crew.crewId);
-  const agreed = crew.syncAnchor(c, anchor.sharedAnchor, anchor.anchorChanged, anchor.alarmOn);
+function agreeOnAnchor(record: CrewParts["record"], { anchor, position }: CoreParts, c: CrewStepContext): void {
+  const crewId = record.now.doc?.crewId ?? null;
+  anchor.crewIs(c, crewId);
+  position.crewIs(crewId);
+  const agreed = record.syncAnchor(c, anchor.sharedAnchor, anchor.anchorChanged, anchor.alarmOn);
   if (agreed === null) {
     anchor.sharedWritten();
   } else if (agreed.accepted) {

@@ -39,8 +39,10 @@ test("debugging commands are read field by field", () => {
   const command = (type: string, fields: object): CoreInput => ({ kind: "command", cmd: { type, ...fields } });
   expect(wakeFromCommand(command("watch-core.debug-wake", { wakeAt: 5 }))).toBe(5);
   expect(wakeFromCommand(command("watch-core.debug-wake", { wakeAt: "5" }))).toBeNull();
-  const requests = [{ kind: "crew-raise" }, [], {}, null, { kind: 4 }];
-  expect(debugCrew(command("watch-core.debug-crew", { requests }))).toEqual([{ kind: "crew-raise" }]);
+  const requests = [{ kind: "crew-raise", at: 5 }, { kind: "crew-raise" }, [], {}, null, { kind: 4 }];
+  expect(debugCrew(command("watch-core.debug-crew", { requests }))).toEqual([
+    { kind: "crew-raise", from: "", name: "", at: 5 },
+  ]);
   expect(debugCrew(command("watch-core.debug-crew", { requests: "x" }))).toEqual([]);
   expect(inputKind(JSON.parse('{"kind":3}'))).toBe("unknown");
 });

@@ -1,9 +1,10 @@
 // What the core itself reads of an input, whatever part the input is for.
-import { isRecord } from "../../json.ts";
+import { listOf } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { StepClock } from "../context.ts";
+import { type CrewFact, readCrewFact } from "../crew/crewFacts.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
-import type { CoreLogRow, CoreRequest } from "../request.ts";
+import type { CoreLogRow } from "../request.ts";
 
 export const inputKind = (input: CoreInput): string => (typeof input.kind === "string" ? input.kind : "unknown");
 
@@ -50,9 +51,7 @@ export function wakeFromCommand(input: CoreInput): number | null {
 }
 
 /** Facts that a debugging page gives as if the crew had sent them. */
-export function debugCrew(input: CoreInput): readonly CoreRequest[] {
-  const requests = commandOf(input, "watch-core.debug-crew")?.requests;
-  return Array.isArray(requests) ? requests.filter(isFact) : [];
-}
-
-const isFact = (value: unknown): value is CoreRequest => isRecord(value) && typeof value.kind === "string";
+export const debugCrew = (input: CoreInput): CrewFact[] =>
+  listOf(commandOf(input, "watch-core.debug-crew")?.requests)
+    .map(readCrewFact)
+    .filter((fact) => fact !== null);

@@ -2,26 +2,27 @@
 import { crewDeviceNames } from "../../deviceNames.ts";
 import { t } from "../../i18n/index.ts";
 import { sourceKey } from "../anchor/anchorSource.ts";
+import { activeMembers } from "../crew/document/crewRoles.ts";
 import type { HazardsAbout } from "../hazardRead/coreHazards.ts";
 import type { CoreInput } from "../input.ts";
 import { isLow, parseBattery } from "../power/battery.ts";
 import { type BatteryDevice, batteryNeeds } from "../power/lowBattery.ts";
-import { commandOf, debugCrew } from "./inputFacts.ts";
-import type { CrewDocument, CrewRules } from "./partContracts.ts";
+import type { CrewDocument } from "./crewContracts.ts";
+import { commandOf } from "./inputFacts.ts";
 import { always, clocked, type Stage } from "./stage.ts";
 import type { StepFrame } from "./stepFrame.ts";
 
 const NO_HAZARDS: HazardsAbout = { hazards: [], complete: false };
 
 export const judgeStages = {
-  armed: clocked([], ({ alarms, anchor, position, track }, step, { crew }, c) => {
+  armed: clocked([], ({ alarms, anchor, position, track }, step, _, c) => {
     const { snapshot } = step.selection;
     const { source } = anchor;
     step.armed = alarms.armed(c, {
       anchor: anchor.circle !== null,
       source: source.kind === "self" ? null : step.sourceName,
       sourceKey: sourceKey(source),
-      tracking: track.hosted(crew?.doc ?? null),
+      tracking: track.hosted(step.crew.doc),
       sim: position.sim,
       position: snapshot.position !== undefined || position.ownFixFresh(c.t) || step.judged !== null,
       depth: snapshot.depth !== undefined,
@@ -78,10 +79,9 @@ export const judgeStages = {
   }),
 
   weather: clocked([], ({ weather, alarms }, step, _, c) => {
-    const { requests, logs, dragFacts } = step;
+    const { requests, logs, dragFacts, crewFacts } = step;
     const isLouder = alarms.louderThanWeather(dragFacts);
-    const facts = [...requests, ...debugCrew(step.input)];
-    weather.step(c, step.coreInput, isLouder, facts, step.selection.snapshot, step.positions.boatPosition);
+    weather.step(c, step.coreInput, isLouder, crewFacts, step.selection.snapshot, step.positions.boatPosition);
     requests.push(...weather.takeRequests());
     logs.push(...weather.takeLogs());
     alarms.step(c, { kind: "weather", ...weather.presentation(c), t: c.t, m: c.m });
@@ -125,9 +125,10 @@ export const judgeStages = {
 
   lowBattery: clocked(
     [],
-    ({ lowBattery, crewRules }, step, core, c) => {
-      const selfId = core.crew?.doc ? core.crew.selfId : "";
-      const members = otherAlarms(core.crew?.doc ?? null, selfId, crewRules);
+    ({ lowBattery }, step, core, c) => {
+      const { doc } = step.crew;
+      const selfId = doc ? step.crew.selfId : "";
+      const members = doc ? otherAlarms(doc, selfId) : [];
       const needs = batteryNeeds([{ id: selfId, anchor: step.alarmSources.anchor }, ...members]);
       const devices: BatteryDevice[] = [];
       for (const device of [{ id: selfId, battery: core.battery }, ...members]) {
@@ -151,13 +152,10 @@ function bringsAis(input: CoreInput): boolean {
 }
 
 /** The other members' anchor alarms, each with its device's battery as the crew's document holds it. */
-function otherAlarms(doc: CrewDocument | null, selfId: string, rules: CrewRules | null) {
-  if (doc === null || rules === null) return [];
-  return rules
-    .activeMembers(doc)
+const otherAlarms = (doc: CrewDocument, selfId: string) =>
+  activeMembers(doc)
     .filter(({ id }) => id !== selfId)
     .map(({ id, alarmSources, battery }) => ({ id, anchor: alarmSources?.v.anchor ?? [], battery: battery?.v }));
-}
 
 /** Names are worded only when one is about to be shown. */
 function named(devices: readonly BatteryDevice[], selfId: string, { crewView }: StepFrame): BatteryDevice[] {

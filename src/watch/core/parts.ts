@@ -23,12 +23,11 @@ import { CoreTide } from "../tide/coreTide.ts";
 import { TIDE_USE } from "../tide/ownTide.ts";
 import { TrackState } from "../trackState.ts";
 import { WeatherCore } from "../weather/weatherCore.ts";
+import type { StartCrew } from "./crewContracts.ts";
 import type {
   BoatPublisherPart,
-  CrewRules,
   FollowNoticesPart,
   LogUploadPart,
-  MakeCrewLink,
   NotifyRulePart,
   PostsNearbyPart,
   SocialRules,
@@ -61,9 +60,8 @@ export interface CoreParts {
   readonly track: TrackState;
   readonly swing: CoreSwing;
   readonly collision: CoreCollision;
-  readonly makeCrewLink: MakeCrewLink | null;
-
-  readonly crewRules: CrewRules | null;
+  /** Makes the crew's own parts once there is a crew to hear. */
+  readonly startCrew: StartCrew | null;
   readonly social: SocialRules | null;
 }
 
@@ -97,8 +95,7 @@ export function makeParts(saved: JsonRecord, host: CoreHost): CoreParts {
     track: new TrackState(saved.track),
     swing: new CoreSwing(host),
     collision: new CoreCollision(saved.collision),
-    makeCrewLink: null,
-    crewRules: null,
+    startCrew: null,
     social: null,
   };
 }

@@ -8,8 +8,8 @@ import { parseOwnFix } from "../positionSource.ts";
 import { always, clocked, type Stage } from "./stage.ts";
 
 export const positionStages = {
-  track: clocked([], ({ track }, { input }, { crew }) => {
-    track.step(input, crew?.doc ?? null);
+  track: clocked([], ({ track }, { input, crew }) => {
+    track.step(input, crew.doc);
   }),
 
   crewForConsumers: always([], ({ instruments }, step) => {
@@ -24,10 +24,10 @@ export const positionStages = {
     if (input.kind === "barometer") barometer.answered(input.none === true);
   }),
 
-  barometer: clocked([], ({ barometer, track }, { selection, requests }, { crew }, c) => {
+  barometer: clocked([], ({ barometer, track }, { selection, requests, crew }, _, c) => {
     const { pressure } = selection.snapshot;
     const isOwnToGive = pressure === undefined || pressure.source === "BARO";
-    barometer.step(c, isOwnToGive && track.recording(crew?.doc ?? null), requests);
+    barometer.step(c, isOwnToGive && track.recording(crew.doc), requests);
   }),
 
   land: clocked(
@@ -57,17 +57,17 @@ export const positionStages = {
     );
   }),
 
-  tag: always([], ({ track, position }, step, { crew }, c) => {
+  tag: always([], ({ track, position }, step, _, c) => {
     const { aboard } = position;
     step.aboardTag = track.observe(aboard, aboard.view.boat?.stopped === true);
     if (c !== null && step.aboardTag === true && step.coreInput.kind === "fix") {
-      track.taggedAboard(step.coreInput.fixTime, crew?.doc ?? null);
+      track.taggedAboard(step.coreInput.fixTime, step.crew.doc);
     }
   }),
 
-  sourceName: always([], ({ anchor }, step, { crew }) => {
+  sourceName: always([], ({ anchor }, step) => {
     const members = step.crewView?.members ?? [];
-    const nameOf = (id: string) => crewDeviceNames(members, crew?.selfId ?? null).get(id) ?? "";
+    const nameOf = (id: string) => crewDeviceNames(members, step.crew.selfId).get(id) ?? "";
     step.sourceName = sourceLabel(anchor.source, nameOf);
   }),
 

@@ -1,10 +1,8 @@
 // The stages of the social duties: notices of friends and posts, pushed news, the boat's published place, log upload.
-import type { CrewStepContext } from "../context.ts";
+import type { CrewNews } from "../crew/crewNews.ts";
+import { NO_SERVER, type PublishControl } from "./crewContracts.ts";
 import { commandOf } from "./inputFacts.ts";
-import type { CrewLinkPart, PublishContext, ServerFacts } from "./partContracts.ts";
 import { clocked, type Stage } from "./stage.ts";
-
-const NO_SERVER: ServerFacts = { session: null, backend: null, online: null };
 
 export const socialStages = {
   follows: clocked(
@@ -25,10 +23,22 @@ export const socialStages = {
     { kind: "news-push-error" },
   ),
 
+  mailNotice: clocked(
+    ["social"],
+    ({ social }, { crewNews }, _, c) => {
+      for (const news of crewNews) {
+        if (news.kind === "server-event" && news.topic === "inbox" && news.event === "notice") {
+          social.mailNotice(c, news.payload);
+        }
+      }
+    },
+    { kind: "notice-error" },
+  ),
+
   logUpload: clocked(
     ["logUpload"],
     ({ logUpload }, { input }, { hostPower, crew }, c) => {
-      logUpload.step(c, input, hostPower, crew?.server.session ?? null);
+      logUpload.step(c, input, hostPower, crew?.link.server.session ?? null);
     },
     { kind: "log-upload-error" },
   ),
@@ -36,36 +46,37 @@ export const socialStages = {
   publishBoat: clocked(
     ["boatPublisher", "social"],
     ({ boatPublisher, position, social, track }, step, core, c) => {
-      const { crew } = core;
-      if (crew === null) return;
-      const { input, crewView, aboardTag, selection } = step;
-      const context = publishContext(c, crew);
+      if (core.crew === null) return;
+      const { link, boatLive } = core.crew;
+      const { input, crewView, crewNews, aboardTag, selection } = step;
+      hearServer(boatPublisher.control, link.server.joined, crewNews, c.m);
       const command = commandOf(input, "boat.publish");
-      if (command) boatPublisher.command(context, command);
+      if (command) boatPublisher.command(c, command);
       const { ownFix: own, aboard } = position;
       const { ashore } = aboard.view;
+      const { doc, selfId } = step.crew;
       const members = crewView?.members ?? [];
       const self = {
-        id: crew.selfId,
+        id: selfId,
         ashore,
         trackShare: crewView?.self.trackShare ?? false,
         fixAgeMs: own && c.t - own.time,
       };
       const facts = {
-        tracking: track.recording(crew.doc),
+        tracking: track.recording(doc),
         ashore,
         tagged: aboardTag,
-        alone: members.length === 0 || !crew.hearsAnyone(c.m),
+        alone: members.length === 0 || !boatLive.hearsAnyone(c.m),
         aboard: social.aboardIds(self, members),
-        device: crew.selfId || null,
-        control: crew.controlFacts(),
-        ...crew.server,
-        beats: crew.boatTake(),
+        device: selfId || null,
+        control: boatLive.facts(),
+        ...link.server,
+        beats: beatsIn(crewNews),
         own,
         instruments: selection.snapshot,
       };
-      boatPublisher.step(context, facts, input.kind === "fetched" ? input : null);
-      if (step.crewContext) crew.applyControl(step.crewContext);
+      boatPublisher.step(c, boatLive, facts, input.kind === "fetched" ? input : null);
+      if (step.crewRan) boatLive.apply(c, boatPublisher.control);
       const due = boatPublisher.due();
       core.boatPublishWake = due !== null && due > c.m ? due : null;
     },
@@ -74,14 +85,14 @@ export const socialStages = {
 
   postsNearby: clocked(
     ["postsNearby", "notifyRule"],
-    ({ postsNearby, notifyRule, position }, { input }, { host, crew }, c) => {
+    ({ postsNearby, notifyRule, position }, { input, crew: { doc } }, { host, crew }, c) => {
       const command = commandOf(input, "posts.seen");
       if (command) postsNearby.command(command);
       const { ashore, boat } = position.aboard.view;
       const facts = {
-        ...(crew?.server ?? NO_SERVER),
+        ...(crew?.link.server ?? NO_SERVER),
         on: notifyRule.on(host, "postsNearby"),
-        onVessel: crew !== null && crew.crewId !== null,
+        onVessel: doc !== null,
         ashore,
         boat,
       };
@@ -91,12 +102,15 @@ export const socialStages = {
   ),
 } satisfies Record<string, Stage>;
 
-/** The publisher talks on the boat's live channels, which are the crew link's. */
-const publishContext = (c: CrewStepContext, crew: CrewLinkPart): PublishContext => ({
-  ...c,
-  boatWant: (vessel) => crew.boatWant(c, vessel),
-  boatSend: (beat) => crew.boatSend(c, beat),
-  boatPresence: (presence) => crew.setListening(c, presence),
-  liveWant: (hashes) => crew.liveWant(c, hashes),
-  liveSend: (message) => crew.liveSend(c, message),
-});
+/** The server's word on the boat comes over the account's live topic. */
+function hearServer(control: PublishControl, joined: boolean, crewNews: readonly CrewNews[], m: number): void {
+  control.connection(joined);
+  for (const news of crewNews) {
+    if (news.kind !== "server-event" || news.topic !== "inbox") continue;
+    if (news.event === null) control.rejoin();
+    else if (news.event === "delta") control.event(news.payload, m);
+  }
+}
+
+const beatsIn = (crewNews: readonly CrewNews[]): unknown[] =>
+  crewNews.flatMap((news) => (news.kind === "server-event" && news.topic === "boat" ? [news.payload] : []));

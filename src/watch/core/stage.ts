@@ -1,6 +1,7 @@
 // One stage of a core step: a function, and the parts it cannot do without.
 import type { CrewStepContext } from "../context.ts";
 import type { CoreState } from "./coreState.ts";
+import type { CrewParts } from "./crewContracts.ts";
 import type { CoreParts } from "./parts.ts";
 import type { StepFrame } from "./stepFrame.ts";
 
@@ -38,6 +39,27 @@ export const always = <Need extends PartName>(
   run: (parts: PartsWith<Need>, step: StepFrame, core: CoreState, c: CrewStepContext | null) => void,
   guard?: Guard,
 ): Stage => stage(needs, false, { run }, guard);
+
+/** The crew's parts, of which the named ones are there. */
+type CrewWith<Need extends keyof CrewParts> = CrewParts & { readonly [Name in Need]: NonNullable<CrewParts[Name]> };
+
+/** A clocked stage of the crew's own parts. It is passed over while the crew link has not started. */
+export const crewed = <Need extends keyof CrewParts>(
+  needs: readonly Need[],
+  run: (crew: CrewWith<Need>, step: StepFrame, parts: CoreParts, core: CoreState, c: CrewStepContext) => void,
+  guard?: Guard,
+): Stage =>
+  clocked(
+    [],
+    (parts, step, core, c) => {
+      const { crew } = core;
+      if (crew !== null && hasParts(crew, needs)) run(crew, step, parts, core, c);
+    },
+    guard,
+  );
+
+const hasParts = <Need extends keyof CrewParts>(crew: CrewParts, needs: readonly Need[]): crew is CrewWith<Need> =>
+  needs.every((name) => crew[name] !== null);
 
 /** `needs` and `clocked` say what `run` may count on: the runner keeps to them. */
 const stage = (

@@ -3,6 +3,7 @@
 import { errorMessage } from "../../errorMessage.ts";
 import { alarmStages as alarm } from "./alarmStages.ts";
 import { anchorStages as anchor } from "./anchorStages.ts";
+import { chatStages as chat } from "./chatStages.ts";
 import type { CoreState } from "./coreState.ts";
 import { crewStages as crew } from "./crewStages.ts";
 import { errorText, guarded } from "./guarded.ts";
@@ -35,11 +36,15 @@ export const STAGES: readonly Stage[] = [
   anchor.watch,
   anchor.alarmInput,
   anchor.raise,
+  chat.callPressed,
   crew.link,
   crew.nobodyToShareWith,
+  chat.chat,
+  chat.calls,
   position.track,
   social.follows,
   social.pushedNews,
+  social.mailNotice,
   social.logUpload,
   crew.facts,
 
@@ -76,8 +81,6 @@ export const STAGES: readonly Stage[] = [
   judge.alarmSources,
   crew.publish,
   judge.lowBattery,
-  crew.chat,
-  crew.calls,
 
   // What sounds, and what is shown.
   alarm.trackLine,
@@ -89,7 +92,7 @@ export const STAGES: readonly Stage[] = [
   alarm.alarmTest,
   alarm.speech,
   alarm.rings,
-  crew.inbox,
+  crew.sections,
 ];
 
 /** The stages that a core with these parts runs. */

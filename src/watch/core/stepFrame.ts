@@ -8,6 +8,8 @@ import type { DragFacts } from "../anchor/anchorAlarm.ts";
 import type { DragView } from "../anchor/anchorView.ts";
 import type { CollisionView } from "../collision/coreCollision.ts";
 import type { CrewStepContext, IoContext } from "../context.ts";
+import type { CrewFact } from "../crew/crewFacts.ts";
+import type { CrewNews } from "../crew/crewNews.ts";
 import type { CrewView } from "../crew/crewView.ts";
 import type { HazardBasis } from "../depth/depthFeed.ts";
 import type { HazardView } from "../hazardNotice/hazardWatch.ts";
@@ -17,9 +19,10 @@ import type { LowBatteryView } from "../power/lowBattery.ts";
 import type { PresentedAlarm } from "../present/alarmKinds.ts";
 import type { AlarmSound } from "../present/alarmSound.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
-import type { CallsSection } from "../watchState.ts";
+import type { OpenState } from "../watchStateChanges.ts";
 import type { WeatherView } from "../weather/weatherCore.ts";
 import type { CoreState } from "./coreState.ts";
+import { type CrewNow, NO_CREW } from "./crewContracts.ts";
 import { clockOf } from "./inputFacts.ts";
 import type { CoreParts } from "./parts.ts";
 
@@ -37,8 +40,14 @@ export interface StepFrame {
   /** The crew commands that the anchor watch pressed. */
   pressed: readonly CoreCommand[];
 
-  /** The crew link's context; null unless the link ran in this step without a throw. */
-  crewContext: CrewStepContext | null;
+  /** As the crew's record last stood in this step; nobody else reads it there. */
+  crew: CrewNow;
+  /** The crew link ran in this step, without a throw. */
+  crewRan: boolean;
+  /** What the crew said, for this device's judges. */
+  readonly crewFacts: CrewFact[];
+  /** What came over the crew link for other parts. */
+  readonly crewNews: CrewNews[];
   crewView: CrewView | null;
   crewWake: number | null;
 
@@ -60,9 +69,6 @@ export interface StepFrame {
   lowBattery: LowBatteryView | null;
   alarmSources: AlarmSources;
 
-  chat: object | null;
-  calls: CallsSection | null;
-  inbox: object | null;
   /** The line of the notification while this device records the track. */
   trackLine: string | null;
   evaluation: Evaluation | null;
@@ -72,6 +78,11 @@ export interface StepFrame {
   alarm: PresentedAlarm | null;
   /** The alarm test's next deadline. */
   testDue: number | null;
+
+  /** When stages want the next step, on the monotonic clock. */
+  readonly deadlines: (number | null)[];
+  /** The sections of the state that stages fill by themselves. */
+  readonly sections: Partial<OpenState>;
 }
 
 const NO_SELECTION: InstrumentSelection = { snapshot: {}, sources: {} };
@@ -87,10 +98,12 @@ const NO_DRAG: DragFacts = {
   boatProblem: null,
 };
 
-export function newFrame(input: CoreInput, { notifyRule }: CoreParts, { host }: CoreState): StepFrame {
+export function newFrame(input: CoreInput, { notifyRule }: CoreParts, { host, crew }: CoreState): StepFrame {
   const clock = clockOf(input);
   const requests: CoreRequest[] = [];
   const logs: CoreLogRow[] = [];
+  const crewFacts: CrewFact[] = [];
+  const crewNews: CrewNews[] = [];
   const io: IoContext = {
     kvGet: (key) => host.kvGet(key),
     kvPut: (key, value) => host.kvPut(key, value),
@@ -104,13 +117,27 @@ export function newFrame(input: CoreInput, { notifyRule }: CoreParts, { host }: 
   };
   return {
     input,
-    context: clock && { ...io, ...clock, rand: (count) => Uint8Array.from(host.random(count)) },
+    context: clock && {
+      ...io,
+      ...clock,
+      rand: (count) => Uint8Array.from(host.random(count)),
+      crewFact: (fact) => {
+        crewFacts.push(fact);
+        requests.push({ ...fact });
+      },
+      crewNews: (news) => {
+        crewNews.push(news);
+      },
+    },
     requests,
     logs,
     coreInput: input,
     localInput: input,
     pressed: [],
-    crewContext: null,
+    crew: crew?.record.now ?? NO_CREW,
+    crewRan: false,
+    crewFacts,
+    crewNews,
     crewView: null,
     crewWake: null,
     selection: NO_SELECTION,
@@ -126,9 +153,6 @@ export function newFrame(input: CoreInput, { notifyRule }: CoreParts, { host }: 
     weatherView: null,
     lowBattery: null,
     alarmSources: { anchor: [], grounding: [], sounder: [], weather: [] },
-    chat: null,
-    calls: null,
-    inbox: null,
     trackLine: null,
     evaluation: null,
     drag: null,
@@ -136,5 +160,7 @@ export function newFrame(input: CoreInput, { notifyRule }: CoreParts, { host }: 
     sound: null,
     alarm: null,
     testDue: null,
+    deadlines: [],
+    sections: {},
   };
 }

@@ -10,7 +10,7 @@ export type StageList = readonly WarningStage[];
 /** The stage of a warning that sounded. */
 export const AUDIBLE_STAGE: StageList = ["audible"];
 
-const CELL = /^[A-Za-z0-9_.:-]{1,64}$/;
+export const CELL = /^[A-Za-z0-9_.:-]{1,64}$/;
 const SILENCES_MAX = 32;
 const LAPSE_MS = LIMITS.warningClearMin * 60_000;
 

@@ -1,10 +1,10 @@
 // The sound of the squall warning: what lets it sound, what keeps it quiet, and what ends it.
 import type { LatLon } from "../../geo.ts";
-import { asText, isRecord, type JsonRecord, listOf } from "../../json.ts";
+import { asText, type JsonRecord, listOf } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { StepClock } from "../context.ts";
+import type { CrewSilenceFact } from "../crew/crewFacts.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
-import type { CoreRequest } from "../request.ts";
 import {
   AUDIBLE_STAGE,
   CrewSilences,
@@ -189,11 +189,10 @@ export class WeatherAlarm {
   }
 
   /** A press that is heard of late ends the alarm it was meant for, and silences no later warning. */
-  silencedByCrew(c: StepClock, { silence, from, at, late }: CoreRequest): void {
-    const pressedAt = late === true && isFiniteNumber(at) ? at : null;
+  silencedByCrew(c: StepClock, { silence, from: by, at, late }: CrewSilenceFact): void {
+    const pressedAt = late ? at : null;
     const silences = pressedAt === null ? this.silences : new CrewSilences();
-    const by = asText(from) ?? "";
-    silences.take(isRecord(silence) ? silence.weather : null, by, c.t);
+    silences.take(silence.weather, by, c.t);
     if (!this.beganBy(c, pressedAt) || !this.isSilenced(c, silences)) return;
     this.end("crew-silence");
     this.out.event("crew-silenced", by);

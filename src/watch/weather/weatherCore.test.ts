@@ -6,8 +6,10 @@ import { API_ROOT } from "../../data/bathymetry/dataRoots.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
 import type { BoatPosition } from "../../ops/boatPosition.ts";
 import type { StepClock } from "../context.ts";
+import type { CrewFact } from "../crew/crewFacts.ts";
 import type { CoreInput } from "../input.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
+import type { WeatherSilence } from "./crewSilences.ts";
 import { WeatherCore } from "./weatherCore.ts";
 
 /** A radar frame is made just now; the next one comes in two minutes. */
@@ -21,7 +23,7 @@ let c: StepClock;
 let boat: Partial<BoatPosition> | null;
 let instruments: InstrumentSnapshot;
 let louder: boolean;
-let facts: CoreRequest[];
+let facts: CrewFact[];
 let log: CoreLogRow[];
 /** Name and reason of each event. */
 let events: [name: string, reason: string | null][];
@@ -210,10 +212,10 @@ it("a louder alarm holds the warning back until it ends, without spending the qu
   expect(eventsOf("held").at(-1)?.[1]).toMatch(/^warning quiet-hour: Squall/);
 });
 
-const SILENCE = { k: "warning", cell: "line-1", stage: ["audible", "soon"] };
-const pressed = (at: number, late: boolean, silence: object = SILENCE): CoreRequest => ({
+const SILENCE: WeatherSilence = { k: "warning", cell: "line-1", stage: ["audible", "soon"] };
+const pressed = (at: number, late: boolean, silence = SILENCE): CrewFact => ({
   kind: "crew-silence",
-  ...{ from: "m1", at, late, silence: { drag: null, weather: [silence] } },
+  ...{ from: "m1", name: "Ann", at, late, silence: { drag: null, weather: [silence] } },
 });
 
 it.each([

@@ -7,6 +7,7 @@ import { WEATHER_ENABLED } from "../../ops/alarmSounds.ts";
 import { type BoatPosition, isBoatGps } from "../../ops/boatPosition.ts";
 import { DISTANCE_UNITS, type DistanceUnit } from "../../units.ts";
 import type { StepClock } from "../context.ts";
+import type { CrewFact } from "../crew/crewFacts.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
 import { weatherHost } from "../power/powerHolds.ts";
 import type { AlarmAction } from "../present/alarmKinds.ts";
@@ -194,7 +195,7 @@ export class WeatherCore {
     c: StepClock,
     input: CoreInput,
     louder: boolean,
-    facts: readonly CoreRequest[],
+    facts: readonly CrewFact[],
     instruments: InstrumentSnapshot,
     boat: BoatPosition | null,
   ): void {

@@ -1,0 +1,50 @@
+// What chat knows of the crew, and how its messages travel between the crew's devices.
+import type { CrewStepContext } from "../context.ts";
+import type { Backend, Session } from "../crew/account/session.ts";
+
+/** The kinds of items that only chat reads. */
+export const CHAT_KINDS = ["chat", "chat-dm", "chat-read", "chat-ack", "chat-stored", "chat-have", "chat-old"] as const;
+
+export interface ChatItem {
+  readonly kind: (typeof CHAT_KINDS)[number];
+  /** Unread when it comes from a member. */
+  readonly body: unknown;
+}
+
+/** The crew as it stands now. */
+export interface ChatFacts {
+  /** The id of the account that is signed in; empty: none is. */
+  readonly account: string;
+  readonly session: Session | null;
+  readonly backend: Backend | null;
+  /** Null while the host has not said. */
+  readonly online: boolean | null;
+  /** The crew's vessel; null in no crew, and while this device leaves it. */
+  readonly vessel: { readonly id: string; readonly name: string } | null;
+  /** The other active devices, in the order in which they joined. */
+  readonly members: readonly ChatMember[];
+  /** The account's live topic is joined at the backend. */
+  readonly joined: boolean;
+}
+
+export interface ChatMember {
+  readonly id: string;
+  /** The name of its person. */
+  readonly name: string;
+  readonly account: string | null;
+  /** It takes part in chat. */
+  readonly chat: boolean;
+  /** It has a key that a message can be sealed to. */
+  readonly key: boolean;
+  /** It is heard now, on any way. */
+  readonly heard: boolean;
+  /** When the first active device of its account joined, this one included. Wall ms. */
+  readonly since: number;
+}
+
+/** Chat's way to the crew. */
+export interface ChatPort {
+  facts(c: CrewStepContext): ChatFacts;
+  /** To one member, or to every member. */
+  send(c: CrewStepContext, items: readonly ChatItem[], to?: string): void;
+}

@@ -1,0 +1,32 @@
+// A Silence pressed on a crew device, as the crew's devices tell it to each other.
+import { isRecord, listOf } from "../../../json.ts";
+import { isFiniteNumber } from "../../../numbers.ts";
+import { CELL, parseStage, type WeatherSilence } from "../../weather/crewSilences.ts";
+
+/** What one press silences. */
+export interface CrewSilence {
+  /** A drag, held at this distance in metres; null when none sounded there. */
+  readonly drag: { readonly d: number } | null;
+  readonly weather: readonly WeatherSilence[];
+}
+
+const WEATHER_SILENCES_MAX = 16;
+
+/** Null for what is no record; a part of it that is malformed counts as not there. */
+export function parseCrewSilence(value: unknown): CrewSilence | null {
+  if (!isRecord(value)) return null;
+  const { drag, weather } = value;
+  const held = isRecord(drag) && isFiniteNumber(drag.d) && drag.d >= 0 ? { d: drag.d } : null;
+  return { drag: held, weather: parseWeatherSilences(weather) };
+}
+
+export function parseWeatherSilences(value: unknown): WeatherSilence[] {
+  const silences: WeatherSilence[] = [];
+  for (const entry of listOf(value).slice(0, WEATHER_SILENCES_MAX)) {
+    if (!isRecord(entry) || entry.k !== "warning") continue;
+    const { cell } = entry;
+    const stage = parseStage(Array.isArray(entry.stage) ? [...new Set(entry.stage)] : null);
+    if (typeof cell === "string" && CELL.test(cell) && stage) silences.push({ k: "warning", cell, stage });
+  }
+  return silences;
+}
