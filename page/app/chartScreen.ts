@@ -8,7 +8,7 @@ import type { FollowMode } from "../chart/follow/followMode.ts";
 import { followTool } from "../chart/follow/followTool.ts";
 import { NorthUp } from "../chart/follow/northUp.ts";
 import { zoomTools } from "../chart/follow/zoomTools.ts";
-import { ChartContextMenu, type MenuEntry } from "../chart/frame/contextMenu.ts";
+import { ChartContextMenu, type ChartMenuEntry } from "../chart/frame/contextMenu.ts";
 import { FrameScheduler } from "../chart/frame/frameScheduler.ts";
 import { type FrameStep, frameTick } from "../chart/frame/frameTick.ts";
 import { ShownBoat } from "../chart/frame/shownBoat.ts";
@@ -74,7 +74,7 @@ export interface ChartScreen extends PageParts {
   /** When something that a part shows changes by its age: wall-clock milliseconds in and out. */
   readonly nextChanges: ((nowMs: number) => number)[];
   /** What the chart's menu offers at a place, in this order. */
-  readonly menuEntries: ((at: LatLon) => readonly MenuEntry[])[];
+  readonly menuEntries: ((at: LatLon) => readonly ChartMenuEntry[])[];
 }
 
 /** The watch depends on these: none of them may need the chart. */

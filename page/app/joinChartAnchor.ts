@@ -4,7 +4,7 @@ import { anchorPictureOf } from "../chart/anchor/anchorOverlay.ts";
 import { DropPreview } from "../chart/anchor/dropPreview.ts";
 import { SwingHeatChoice } from "../chart/anchor/swingHeatChoice.ts";
 import { heatTool } from "../chart/compute/heatTool.ts";
-import type { MenuEntry } from "../chart/frame/contextMenu.ts";
+import type { ChartMenuEntry } from "../chart/frame/contextMenu.ts";
 import { TappedSpot } from "../chart/spot/tappedSpot.ts";
 import { sourceFixMark } from "../model/anchor/sourceFixMark.ts";
 import { crewFixes, sourceName } from "../model/position/sourcePositions.ts";
@@ -13,7 +13,7 @@ import { type AnchoringScreen, joinAnchoring } from "./joinAnchoring.ts";
 import type { BoatScreen } from "./joinBoat.ts";
 
 export interface ChartAnchorScreen extends AnchoringScreen, Omit<BoatScreen, keyof AnchoringScreen> {
-  readonly menuEntries: ((at: LatLon) => readonly MenuEntry[])[];
+  readonly menuEntries: ((at: LatLon) => readonly ChartMenuEntry[])[];
 }
 
 export function joinChartAnchor(screen: ChartAnchorScreen): void {

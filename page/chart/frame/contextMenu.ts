@@ -4,7 +4,7 @@ import { t } from "../../../src/i18n/index.ts";
 import { clamp } from "../../../src/numbers.ts";
 import { BackStep } from "../../run/backStack.ts";
 
-export interface MenuEntry {
+export interface ChartMenuEntry {
   readonly label: string;
   /** A drawing of 24 by 24. */
   readonly icon?: SVGElement;
@@ -70,7 +70,7 @@ export class ChartContextMenu {
   }
 
   /** At a point of the window. */
-  open(x: number, y: number, entries: readonly MenuEntry[]): void {
+  open(x: number, y: number, entries: readonly ChartMenuEntry[]): void {
     const { root, card } = this;
     if (!this.isOpen) this.before = document.activeElement;
     card.setAttribute("aria-label", t("cards.menu.chart"));
@@ -114,7 +114,7 @@ export class ChartContextMenu {
     else items[target]?.focus();
   }
 
-  private button({ label, icon, run }: MenuEntry): HTMLButtonElement {
+  private button({ label, icon, run }: ChartMenuEntry): HTMLButtonElement {
     const button = document.createElement("button");
     button.type = "button";
     button.className = "qm-ctxmenu-item";

@@ -1,7 +1,7 @@
 // The ways to put an anchor or its circle where it is known to lie, and how the chart leads to them.
 import type { LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
-import type { MenuEntry } from "../../chart/frame/contextMenu.ts";
+import type { ChartMenuEntry } from "../../chart/frame/contextMenu.ts";
 import { iconElement } from "../../elements/icon.ts";
 import { MoveBar } from "../anchorPanels/moveBar.ts";
 import { AnchorBearing } from "./anchorBearing.ts";
@@ -76,10 +76,10 @@ export class PlacingByHand {
   }
 
   /** What the chart's menu offers at a point. */
-  anchorMenuItems(at: LatLon, isOnBoat: boolean): readonly MenuEntry[] {
+  anchorMenuItems(at: LatLon, isOnBoat: boolean): readonly ChartMenuEntry[] {
     const { flow, options } = this;
     const { openTide } = options;
-    const items: MenuEntry[] = [];
+    const items: ChartMenuEntry[] = [];
     // While an anchor is on its way to the watch there is neither one to move nor a second one to set.
     if (flow.watch.arming === null) {
       const label = t(flow.watch.armed ? "chart.menu.moveCircle" : "chart.menu.setAnchor");
