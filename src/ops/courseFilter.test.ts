@@ -63,6 +63,16 @@ describe("a new velocity", () => {
     expect(filter.velocity.ve).toBeCloseTo(2, 6);
   });
 
+  it("proves itself also on a fast line that stutters", () => {
+    const heard = upTo(60).filter((tenth) => tenth % 20 > 3);
+    const filter = sail(
+      heard.map((tenth) => tenth / 10),
+      5,
+      { accuracy: 8 },
+    );
+    expect(filter.velocity.ve).toBeCloseTo(5, 6);
+  });
+
   it("is smoothed into the held one once there is no gap", () => {
     const filter = sail(upTo(8), 2);
     filter.update(fixAt(9, 2, { speed: 3 }), 9000);

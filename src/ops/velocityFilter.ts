@@ -42,6 +42,8 @@ export const COG_EMPTY: VelocityState = { filt: null, track: [], since: null, wa
 /** How long a velocity stands unconfirmed, and how far back the track is asked to prove a new one. */
 export const COG_GAP_S = 10;
 const COG_TAU_S = 1.5;
+/** A shorter pause is a line that stutters: fast receivers would have to prove their velocity for ever. */
+const MISSED_MIN_MS = 2000;
 const BOAT_ACCEL_MAX_MPS2 = 3;
 const BOAT_TURN_MAX_RADPS = 25 * DEG;
 const AT_REST: Velocity = { ve: 0, vn: 0 };
@@ -137,7 +139,7 @@ export function stepVelocityFilter(
 ): VelocityState {
   const earlier = state.track.filter((held) => held.time < fix.time && fix.time - held.time <= COG_GAP_S * 1000);
   const missed = previous
-    ? fix.time - previous.time >= 2 * (cadenceMs(state.track) ?? Number.POSITIVE_INFINITY)
+    ? fix.time - previous.time >= Math.max(MISSED_MIN_MS, 2 * (cadenceMs(state.track) ?? Number.POSITIVE_INFINITY))
     : state.filt !== null;
   return { ...stepFilter(state, previous, fix, velocity, speed, earlier, missed), track: [...earlier, fix] };
 }
