@@ -102,6 +102,16 @@ describe("a frame", () => {
     ["ends at the south edge", at({ worldY: [0, MIDDLE] }, free), OUTSIDE],
   ])("%s", (_, value, expected) => expect(value).toBe(expected));
 
+  test.each([
+    ["keeps the only texel known of a reef", 900, MIDDLE, 900],
+    ["as far as a reading holds it", 900, MIDDLE - NATIVE_TEXEL_HOLD, 700],
+    ["but not one deeper than the base layer says", 500, MIDDLE, 700],
+    ["nor land without a height of its own", FREE_LAND, MIDDLE, 700],
+  ])("where the base mosaic fills in it %s", (_, reef, at, expected) => {
+    const values = mosaics(UNKNOWN, UNKNOWN, UNKNOWN, reef, UNKNOWN);
+    expect(elevationAt(frameOf(), NATIVE_TEXEL_HOLD, values, at, at, null)).toBe(expected);
+  });
+
   test("says when the base mosaic filled in", () => {
     const fill = { base: false };
     elevationAt(frameOf(), 0, mosaics(1, 1, 1, 1), MIDDLE, MIDDLE, fill);

@@ -95,6 +95,39 @@ export function sample(
   return ((northern * (256 - fy) + southern * fy + 128) >> 8) - BIAS;
 }
 
+/**
+ * The highest texel that a reading at the point holds although others about it are unknown; `UNKNOWN` without one. A reef
+ * that lies in unsurveyed water may be a single texel.
+ */
+function highestKnown(
+  frame: SampledFrame,
+  hold: number,
+  mosaics: readonly Mosaic[],
+  index: number,
+  x: number,
+  y: number,
+): number {
+  const layout = frame.mosaics[index];
+  const mosaic = mosaics[index];
+  if (!layout || !mosaic) return UNKNOWN;
+  const { w, h } = layout;
+  const dz = frame.z - layout.zs;
+  const xs = (x >> dz) - Q / 2;
+  const ys = (y >> dz) - Q / 2;
+  const reach = (hold + (1 << dz) - 1) >> dz;
+  let highest = UNKNOWN;
+  for (let corner = 0; corner < 4; corner++) {
+    const i = (xs >> 12) + (corner & 1) - layout.x0;
+    const j = (ys >> 12) + (corner >> 1) - layout.y0;
+    const isHeld =
+      Math.abs((corner & 1) * Q - (xs & (Q - 1))) <= reach && Math.abs((corner >> 1) * Q - (ys & (Q - 1))) <= reach;
+    if (!isHeld || i < 0 || j < 0 || i >= w || j >= h) continue;
+    const code = mosaic[j * w + i] as number;
+    if (code > FREE_E0 && code < FREE_LAND) highest = Math.max(highest, code);
+  }
+  return highest;
+}
+
 export function inRects(rects: RectTable | undefined, x: number, y: number): boolean {
   if (!rects) return false;
   for (let r = 0; r + 3 < rects.length; r += 4) {
@@ -138,6 +171,10 @@ export function elevationAt(
   if (value === UNKNOWN && !inCore(frame, x, y)) {
     value = sample(frame, hold, mosaics, frame.base, x, y, freeKnown);
     if (fill && value !== UNKNOWN) fill.base = true;
+    // The coarse layer must not hide a shoal that is known.
+    if (tile >= 0 && value > FREE_E0) {
+      value = Math.max(value, highestKnown(frame, hold, mosaics, frame.tileMosaic[tile] as number, x, y));
+    }
   }
   if (value > FREE_E0) return value;
   if (inRects(frame.loading, x, y) || inRects(frame.failed, x, y)) return UNKNOWN;
