@@ -17,8 +17,7 @@ import { ThemeMode } from "../platform/themeMode.ts";
 import { takeEarlyWorkers } from "../start/earlyChart.ts";
 import { loadPageWords } from "../start/pageWords.ts";
 import type { AppWatch } from "../start/signInGate.ts";
-import { mountChartScreen } from "./chartScreen.ts";
-import type { ChartScreen } from "./pageParts.ts";
+import { type ChartScreen, mountChartScreen } from "./chartScreen.ts";
 import { keepLogWithHost, keepRecords } from "./pageRecords.ts";
 import { PlainScreen } from "./plainScreen.ts";
 

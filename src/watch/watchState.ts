@@ -11,7 +11,9 @@ import type { DragView } from "./anchor/anchorView.ts";
 import type { BoatWatchSpan } from "./anchor/watchSpans.ts";
 import type { CollisionView } from "./collision/coreCollision.ts";
 import type { BlockAsk } from "./coreBlocks/blockUse.ts";
+import type { AccountChanges } from "./crew/account/accountInbox.ts";
 import type { CrewView } from "./crew/crewView.ts";
+import type { HistoryInbox } from "./crew/history/historyRelay.ts";
 import type { DepthSection } from "./depth/depthSection.ts";
 import type { HazardView } from "./hazardNotice/hazardWatch.ts";
 import type { CoreInput } from "./input.ts";
@@ -74,9 +76,9 @@ export interface WatchState {
   };
   readonly crew?: CrewView;
   /** Nobody reads these three yet. */
-  readonly crewHistory?: object;
+  readonly crewHistory?: HistoryInbox;
   readonly chat?: object;
-  readonly inbox?: object;
+  readonly inbox?: AccountChanges;
   readonly calls?: CallsSection | null;
   readonly instruments?: InstrumentSnapshot;
   readonly instrumentSources?: CrewSources;

@@ -12,6 +12,7 @@ import {
 } from "../../src/watch/core/crewContracts.ts";
 import type { CrewView } from "../../src/watch/crew/crewView.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
+import { madeCrewView } from "./madeCrewView.ts";
 
 const SELF_ID = "0a0a0a0a0a0a";
 
@@ -26,9 +27,7 @@ export class MadeCrew {
   hear: (c: CrewStepContext, input: CoreInput) => void = () => {};
   /** What the record does once this device's entry is written. */
   afterPublish: () => void = () => {};
-  view: CrewView = {
-    ...{ at: 0, self: { id: SELF_ID, trackShare: true }, crew: null, members: [], instruments: [], ais: [] },
-  };
+  view: CrewView = madeCrewView();
 
   /** Enters a crew with a vessel and no other member. */
   join(doc: Partial<CrewDocument> = {}): void {
@@ -74,7 +73,7 @@ export class MadeCrew {
         liveWant: () => {},
         liveSend: () => {},
       },
-      history: { view: () => ({ fixes: [] }), scope: (vesselId) => vesselId, keepOwn: () => {} },
+      history: { view: () => ({ fixes: [], msgs: [] }), scope: (vesselId) => vesselId, keepOwn: () => {} },
       inbox: { take: () => null },
       chat: null,
       calls: null,

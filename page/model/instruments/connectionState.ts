@@ -3,10 +3,10 @@ import { asText, type JsonRecord } from "../../../src/json.ts";
 import { isFiniteNumber, isPositiveNumber } from "../../../src/numbers.ts";
 
 const LINK_STATES = ["off", "starting", "connecting", "connected", "disconnected", "no-data", "error"] as const;
-export type LinkState = (typeof LINK_STATES)[number];
+export type InstrumentLinkState = (typeof LINK_STATES)[number];
 
 export interface ConnectionState {
-  readonly state: LinkState;
+  readonly state: InstrumentLinkState;
   /** A host's own words or one of the page's markers; never shown as it is. */
   readonly message?: string;
   /** The raw text of a failure. */

@@ -1,13 +1,13 @@
 import { expect, test, vi } from "vitest";
 import { nmeaLinkSettings } from "../../../src/nmea/connectionSettings.ts";
-import type { LinkState } from "./connectionState.ts";
+import type { InstrumentLinkState } from "./connectionState.ts";
 import { ACCESS_DENIED, ACCESS_WAITS, SECURE_PAGE, START_FAILED } from "./linkMarkers.ts";
 import { instrumentLine, instrumentStatusText, internetStatusText } from "./linkStatusText.ts";
 
 vi.stubGlobal("window", {});
 vi.stubGlobal("navigator", { userAgent: "Mozilla/5.0 (X11; Linux x86_64)" });
 
-const CASES: readonly (readonly [message: string, state: LinkState, mode: string, text: string])[] = [
+const CASES: readonly (readonly [message: string, state: InstrumentLinkState, mode: string, text: string])[] = [
   ["", "error", "tcp", ""],
   ["192.168.1.10:10110", "disconnected", "tcp", ""],
   ["UDP :10110", "connecting", "udp", ""],

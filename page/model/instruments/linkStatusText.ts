@@ -5,7 +5,7 @@ import { sourceName } from "../../../src/native/streams/streamSource.ts";
 import { type LinkSettings, lacksAddress } from "../../../src/nmea/connectionSettings.ts";
 import { isLocalNmeaMode } from "../../../src/nmea/networkChanges.ts";
 import { signalKClientName } from "./clientName.ts";
-import type { ConnectionState, LinkState } from "./connectionState.ts";
+import type { ConnectionState, InstrumentLinkState } from "./connectionState.ts";
 import { ACCESS_DENIED, ACCESS_WAITS, NEEDS_APP, SECURE_PAGE, START_FAILED } from "./linkMarkers.ts";
 
 type Device = "plotter" | "signalk" | "n2k" | "usb" | "bluetooth";
@@ -78,7 +78,7 @@ export const hasWords = (message: string, mode: string): boolean => rowOf(messag
 /** `clockOffsetMs`: how far the source's clock is ahead. Empty when there is nothing to say. */
 export function instrumentStatusText(
   message: string | undefined,
-  state: LinkState,
+  state: InstrumentLinkState,
   mode: string,
   clockOffsetMs = 0,
 ): string {
@@ -102,7 +102,7 @@ const STATE_WORDS = {
   disconnected: "menu.nmea.disconnected",
   "no-data": "menu.nmea.noData",
   error: "menu.nmea.error",
-} as const satisfies Record<LinkState, string>;
+} as const satisfies Record<InstrumentLinkState, string>;
 
 const capital = (text: string) => text.charAt(0).toLocaleUpperCase() + text.slice(1);
 

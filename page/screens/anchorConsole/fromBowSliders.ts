@@ -2,10 +2,10 @@
 import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import { fmtLen } from "../../../src/units.ts";
+import type { FromBow } from "../../../src/watch/crew/document/crewDoc.ts";
 import { sliderRow } from "../../elements/sliderRow.ts";
 import { sliderSpec } from "../../elements/sliderSpec.ts";
 import { View } from "../../elements/view.ts";
-import type { FromBow } from "../anchoring/anchoringState.ts";
 
 export interface FromBowSettings {
   values(): FromBow;

@@ -8,6 +8,7 @@ import type { BoatParams } from "../../../src/settings/boatParams.ts";
 import type { AnchorSource } from "../../../src/watch/anchor/anchorSource.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { AnchorChain } from "../../../src/watch/anchor/sharedAnchor.ts";
+import type { FromBow } from "../../../src/watch/crew/document/crewDoc.ts";
 import type { FollowMode } from "../../chart/follow/followMode.ts";
 import type { Insets } from "../../layout/chartRoom.ts";
 import type { PageLayout } from "../../layout/pageLayout.ts";
@@ -23,12 +24,6 @@ import type { AnchoringFix, FixAnswer, SourceOption } from "../../model/position
 export type AnchoringMode = "chart" | "anchoring" | "setting" | "anchored";
 
 export type MeasureStep = "drop" | "set" | "mark";
-
-/** How far this device is from the bow at the drop and when backed down, metres; null while nobody said. */
-export interface FromBow {
-  readonly drop: number | null;
-  readonly set: number | null;
-}
 
 // Positions ----------------------------------------------------------------------------------------------------------
 

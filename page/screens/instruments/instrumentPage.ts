@@ -4,7 +4,7 @@ import { t } from "../../../src/i18n/index.ts";
 import { defaultPortOf } from "../../../src/native/streams/streamSource.ts";
 import { type ConnectionMode, DEFAULT_NMEA, type NmeaSettings } from "../../../src/nmea/connectionSettings.ts";
 import { isLocalNmeaMode } from "../../../src/nmea/networkChanges.ts";
-import type { LinkState } from "../../model/instruments/connectionState.ts";
+import type { InstrumentLinkState } from "../../model/instruments/connectionState.ts";
 import type { InstrumentLink } from "../../model/instruments/instrumentLink.ts";
 import { ACCESS_DENIED } from "../../model/instruments/linkMarkers.ts";
 import type { DeviceSource } from "../../model/instruments/nativeNmeaBridge.ts";
@@ -16,7 +16,7 @@ export type ConnectedMode = Exclude<ConnectionMode, "auto">;
 
 const BAUDS = ["auto", 4800, 38_400, 115_200] as const;
 
-const TONES: Readonly<Record<LinkState, "good" | "wait" | "bad" | "off">> = {
+const TONES: Readonly<Record<InstrumentLinkState, "good" | "wait" | "bad" | "off">> = {
   off: "off",
   starting: "wait",
   connecting: "wait",

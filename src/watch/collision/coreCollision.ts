@@ -2,7 +2,7 @@
 // and tells of the vessel that comes too close.
 import { hullBeamM } from "../../boatGeometry.ts";
 import { mergeAisSnapshots } from "../../data/ais/aisMerge.ts";
-import type { AisOwnIdentity, AisSnapshot, AisTarget } from "../../data/ais/aisTarget.ts";
+import type { AisSnapshot, AisTarget } from "../../data/ais/aisTarget.ts";
 import type { LatLon } from "../../geo.ts";
 import { isRecord } from "../../json.ts";
 import type { ClockReading } from "../../nmea/reading.ts";
@@ -11,6 +11,7 @@ import { positionSigmaM } from "../../ops/boatGpsFix.ts";
 import type { BoatPosition } from "../../ops/boatPosition.ts";
 import type { Velocity } from "../../ops/velocityFilter.ts";
 import type { StepClock } from "../context.ts";
+import type { MemberAisView } from "../crew/crewView.ts";
 import type { CoreCommand } from "../input.ts";
 import { noticeRequest } from "../present/alarmSound.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
@@ -25,14 +26,6 @@ const REPORT_MS = 250;
 /** A fix dated so much before the last one: the clock was set back. */
 const FIX_BACK_MS = 10_000;
 
-/** What a crew member's receiver hears. */
-export interface CrewAis {
-  readonly from: string;
-  readonly name: string;
-  readonly targets: readonly Omit<AisTarget, "source">[];
-  readonly own: readonly AisOwnIdentity[];
-}
-
 export interface CollisionFacts {
   readonly clock: ClockReading;
   readonly fix: BoatPosition | null;
@@ -42,7 +35,7 @@ export interface CollisionFacts {
   readonly loaM: number;
   /** What the boat's own receiver hears. */
   readonly local: AisSnapshot | null;
-  readonly crew: readonly CrewAis[];
+  readonly crew: readonly MemberAisView[];
   /** This input brought AIS. */
   readonly fresh: boolean;
 }
@@ -205,7 +198,7 @@ export class CoreCollision {
 }
 
 /** What the crew hears, as pictures of receivers aboard. */
-export function crewAisSnapshots(crew: readonly CrewAis[], wallMs: number): AisSnapshot[] {
+export function crewAisSnapshots(crew: readonly MemberAisView[], wallMs: number): AisSnapshot[] {
   return crew.map(({ name, targets, own }) => ({
     now: wallMs / 1000,
     receivedAt: wallMs,

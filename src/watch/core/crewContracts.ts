@@ -4,11 +4,13 @@ import type { ObservationClock } from "../../time/observationClock.ts";
 import type { AlarmSources } from "../alarms/crewFeeds.ts";
 import type { SharedAnchor } from "../anchor/sharedAnchor.ts";
 import type { WatchSpan } from "../anchor/watchSpans.ts";
-import type { ChatItem } from "../chat/chatItem.ts";
+import type { ChatItem } from "../chat/chatFacts.ts";
 import type { CrewStepContext } from "../context.ts";
+import type { AccountChanges } from "../crew/account/accountInbox.ts";
 import type { Backend, Session } from "../crew/account/session.ts";
 import type { CrewView } from "../crew/crewView.ts";
 import type { DocCell } from "../crew/document/cell.ts";
+import type { HistoryInbox } from "../crew/history/historyRelay.ts";
 import type { CrewDemand } from "../crew/instruments/crewDemand.ts";
 import type { CoreCommand, CoreInput, HostPower } from "../input.ts";
 import type { BatteryFact } from "../power/battery.ts";
@@ -195,7 +197,7 @@ export interface PublishControl {
 
 /** Positions and history messages on their way between the crew and the page's store. */
 export interface CrewHistoryPart {
-  view(): object;
+  view(): HistoryInbox;
   /** The vessel under which this device's own fixes are kept; null without consent. */
   scope(vesselId: string | null): string | null;
   /** `aboard`: whether the fix was taken aboard, null when nobody can tell. */
@@ -205,7 +207,7 @@ export interface CrewHistoryPart {
 /** Changes of the account on their way to the page. */
 export interface AccountInboxPart {
   /** Once after each change. */
-  take(): object | null;
+  take(): AccountChanges | null;
 }
 
 export interface ChatPart {

@@ -9,7 +9,7 @@ const command = (type: string, fields = {}) => ({ kind: "command", cmd: { type, 
 /** A host after its first output, with its requests in short. */
 function host() {
   const calls = new HostCalls();
-  const present = (requests: CoreRequest[] = [], priority = -1, crewCall?: CallView | null) =>
+  const present = (requests: CoreRequest[] = [], priority = -1, crewCall?: Pick<CallView, "id" | "phase"> | null) =>
     calls.present(requests, priority < 0 ? null : { priority }, crewCall, undefined);
   const event = (name: string, fields = {}) =>
     calls.input(command("call.event", { event: name, id: "c1", handle: 1, ...fields })).cmd?.type;

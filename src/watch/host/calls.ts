@@ -31,6 +31,9 @@ interface AudioEndpoint {
   readonly type: string;
 }
 
+/** The crew's call, as far as a host follows it. */
+type CoreCall = Pick<CallView, "id" | "phase">;
+
 /** Everything that must survive a new script engine. It never enters the core's snapshot. */
 export interface HostCallsState {
   /** The incoming call that rings, as the core last asked. */
@@ -40,7 +43,7 @@ export interface HostCallsState {
   /** The call answered on the system's screen, or seen answered by the core. */
   accepted: HostCall | null;
   added: AddedCall | null;
-  coreCall: CallView | null;
+  coreCall: CoreCall | null;
   /** The last handle given. */
   serial: number;
   activated: boolean;
@@ -195,7 +198,7 @@ export class HostCalls {
   present(
     requests: readonly CoreRequest[],
     sound: PlayedSound | null,
-    crewCall: CallView | null | undefined,
+    crewCall: CoreCall | null | undefined,
     serverCalls: CallsSection | null | undefined,
   ): CoreRequest[] {
     const { s } = this;
@@ -365,7 +368,7 @@ export class HostCalls {
     s.routeFailed = null;
   }
 
-  private followCallView(call: CallView | null): void {
+  private followCallView(call: CoreCall | null): void {
     const { s } = this;
     const before = s.coreCall;
     if (before !== null && (call === null || call.id !== before.id || call.phase === "ended")) {

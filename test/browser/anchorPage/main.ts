@@ -12,7 +12,7 @@ import { RadiusControl } from "../../../page/screens/anchorConsole/radiusControl
 import { PositionSourceChip } from "../../../page/screens/anchorConsole/sourcePicker.ts";
 import { openAnchorHelp } from "../../../page/screens/anchorHelp/anchorHelpPage.ts";
 import { AnchoringFlow } from "../../../page/screens/anchoring/anchoringFlow.ts";
-import type { AnchoringHost, FromBow } from "../../../page/screens/anchoring/anchoringState.ts";
+import type { AnchoringHost } from "../../../page/screens/anchoring/anchoringState.ts";
 import { chainOutOf } from "../../../page/screens/anchoring/chainOutControl.ts";
 import { PlacingByHand } from "../../../page/screens/anchoring/placingByHand.ts";
 import { ChainOut } from "../../../page/screens/anchorPanels/chainOut.ts";
@@ -21,6 +21,7 @@ import { type LatLon, localDestination } from "../../../src/geo.ts";
 import { NAMESPACES } from "../../../src/i18n/en/index.ts";
 import { useEnglish } from "../../../src/i18n/index.ts";
 import { DEFAULT_PARAMS } from "../../../src/settings/boatParams.ts";
+import type { FromBow } from "../../../src/watch/crew/document/crewDoc.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
 import { MadeClock } from "../../made/madeClock.ts";
 import { MadeDevice } from "../../made/madeDevice.ts";

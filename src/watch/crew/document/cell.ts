@@ -7,3 +7,9 @@ export interface DocCell<T> {
   /** The member id of the writer. */
   readonly by: string;
 }
+
+/** The last change taken from one writer. */
+export interface SeenEntry {
+  readonly seq: number;
+  readonly at: Hlc;
+}

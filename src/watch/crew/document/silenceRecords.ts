@@ -10,6 +10,21 @@ export interface CrewSilence {
   readonly weather: readonly WeatherSilence[];
 }
 
+/** A pressed Silence in its device's entry, for those that were away. */
+export interface SilenceRecord {
+  /** The press's own id. */
+  readonly id: string;
+  readonly silence: CrewSilence;
+  /** When the crew's anchor was set; null without one. */
+  readonly set: number | null;
+  /** GPS time of the press, with its uncertainty; absent where nobody knew it. */
+  readonly observedAt?: number;
+  readonly uncertaintyMs?: number;
+}
+
+/** In one device's entry. */
+export const SILENCE_RECORDS_KEPT = 4;
+
 const WEATHER_SILENCES_MAX = 16;
 
 /** Null for what is no record; a part of it that is malformed counts as not there. */
