@@ -1,6 +1,6 @@
 // Instrument observations as bytes, column by column and compressed as a whole.
-import { Unzlib, zlibSync } from "fflate";
-import { joinedBytes } from "../bytes.ts";
+import { zlibSync } from "fflate";
+import { inflate } from "../inflate.ts";
 import { isFiniteNumber } from "../numbers.ts";
 import { ChunkReader, ChunkWriter, COORDINATE_SCALE, type ColumnForm } from "./chunkBytes.ts";
 import {
@@ -18,7 +18,6 @@ const WITH_PRESSURE = 3;
 const NEWEST = 4;
 /** Chunks come from other devices too: a few bytes may claim to be very many. */
 const MAX_RAW_BYTES = 32 * 2 ** 20;
-const INFLATE_STEP = 16_384;
 
 /** Codes are places in these lists: only ever add at the end. */
 const WIND_SOURCES = ["MWD", "MWV", "VWT", "VWR"] as const;
@@ -163,7 +162,7 @@ function writeEvent(writer: ChunkWriter, { kind, alarm, who, anchor }: Observati
 
 /** Throws when the bytes are damaged or of a newer version. */
 export function readObservationChunk(compressed: Uint8Array): ObservationSpan {
-  const reader = new ChunkReader(inflate(compressed));
+  const reader = new ChunkReader(inflate(compressed, MAX_RAW_BYTES));
   if (reader.ascii(MAGIC.length) !== MAGIC) throw new Error("bad observation chunk magic");
   const version = reader.unsigned();
   if (version < 1 || version > NEWEST) throw new Error(`unsupported observation chunk v${version}`);
@@ -182,20 +181,6 @@ export function readObservationChunk(compressed: Uint8Array): ObservationSpan {
   if (!reader.isAtEnd) throw new Error("trailing observation chunk bytes");
   const series = { frames, depths, events };
   return { start, end: lastTime(start, series), ...series };
-}
-
-function inflate(compressed: Uint8Array): Uint8Array {
-  const pieces: Uint8Array[] = [];
-  let length = 0;
-  const inflater = new Unzlib((piece) => {
-    pieces.push(piece);
-    length += piece.length;
-  });
-  for (let at = 0; at < compressed.length; at += INFLATE_STEP) {
-    inflater.push(compressed.subarray(at, at + INFLATE_STEP), at + INFLATE_STEP >= compressed.length);
-    if (length > MAX_RAW_BYTES) throw new Error("observation chunk too large");
-  }
-  return joinedBytes(pieces);
 }
 
 type Columns<Row> = { readonly [Field in keyof Row]?: readonly (Row[Field] | undefined)[] };

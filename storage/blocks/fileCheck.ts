@@ -1,6 +1,7 @@
 // Whether bytes are the file that a release lists.
-import { sha256 } from "@noble/hashes/sha2.js";
+
 import { hex } from "../../src/bytes.ts";
+import { sha256 } from "../../src/crypto.ts";
 import type { FileRef } from "../../src/data/blocks/releaseManifest.ts";
 
 export async function sha256Hex(bytes: Uint8Array<ArrayBuffer>): Promise<string> {

@@ -1,6 +1,7 @@
 // Verifies a fetched file against the release, and stores a block, in pieces of work that a step can afford.
-import { sha256 } from "@noble/hashes/sha2.js";
+
 import { b64url, fromB64url, hex, utf8, utf8Length } from "../../bytes.ts";
+import { sha256Parts } from "../../crypto.ts";
 import { decodeBlock, type OpenBlock, type TilePayload } from "../../data/blocks/blockFile.ts";
 import type { BlockEntry } from "../../data/blocks/indexFile.ts";
 import type { FileRef } from "../../data/blocks/releaseManifest.ts";
@@ -40,7 +41,7 @@ export const wrongSize = (count: number, size: number): string => `${count} byte
 export function* verifyFile(bin: string, { size, sha256: hash }: FileRef): Work<Uint8Array> {
   const bytes = yield* decode(bin);
   if (bytes.length !== size) throw new Error(wrongSize(bytes.length, size));
-  const sha = sha256.create();
+  const sha = sha256Parts();
   for (let at = 0; at < size; at += PART) {
     const part = bytes.subarray(at, at + PART);
     sha.update(part);
@@ -156,7 +157,7 @@ function* storeCoded(store: UseStore, id: string, tiles: readonly NamedTile[]): 
     const text = codedText(tile);
     n += name.length + text.length + 5;
     yield text.length / 8;
-    const sha = sha256.create();
+    const sha = sha256Parts();
     for (let at = 0; at < text.length; at += PART) {
       const part = text.slice(at, at + PART);
       sha.update(utf8(part));

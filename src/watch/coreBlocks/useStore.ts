@@ -1,6 +1,7 @@
 // The core's store as one use sees it, and the count of its changes, shared by the parts of a `CoreBlocks`.
-import { sha256 } from "@noble/hashes/sha2.js";
+
 import { hex, utf8 } from "../../bytes.ts";
+import { sha256 } from "../../crypto.ts";
 import { parseJson } from "../../json.ts";
 import type { IoContext } from "../context.ts";
 import { type BlockUse, type StoreKeys, storeKeys } from "./blockUse.ts";
