@@ -1,5 +1,7 @@
-// One value that a crew shares: the latest write wins.
-import type { Hlc } from "./hlc.ts";
+// One value that a crew shares: the latest write wins, on every device the same.
+import { stableStringify } from "../../../canonicalText.ts";
+import { isRecord } from "../../../json.ts";
+import { compareHlc, type Hlc, isHlc } from "./hlc.ts";
 
 export interface DocCell<T> {
   readonly v: T;
@@ -12,4 +14,26 @@ export interface DocCell<T> {
 export interface SeenEntry {
   readonly seq: number;
   readonly at: Hlc;
+}
+
+export const cell = <T>(v: T, at: Hlc, by: string = at.actor): DocCell<T> => ({ v, at, by });
+
+export const isCell = <T>(value: unknown, isValue: (v: unknown) => v is T): value is DocCell<T> =>
+  isRecord(value) && isHlc(value.at) && typeof value.by === "string" && isValue(value.v);
+
+/** Equal stamps are told apart by writer, then by value: every device must choose the same. */
+export function newerCell<T>(a: DocCell<T>, b: DocCell<T>): DocCell<T> {
+  const order = compareHlc(a.at, b.at);
+  if (order !== 0) return order > 0 ? a : b;
+  if (a.by !== b.by) return a.by > b.by ? a : b;
+  return stableStringify(b.v) > stableStringify(a.v) ? b : a;
+}
+
+export const newerOptionalCell = <T>(a: DocCell<T> | undefined, b: DocCell<T> | undefined): DocCell<T> | undefined =>
+  a && b ? newerCell(a, b) : (a ?? b);
+
+export function mergeSeenEntry(a: SeenEntry | undefined, b: SeenEntry | undefined): SeenEntry | undefined {
+  if (!a || !b) return a ?? b;
+  if (a.seq !== b.seq) return a.seq > b.seq ? a : b;
+  return compareHlc(b.at, a.at) > 0 ? b : a;
 }

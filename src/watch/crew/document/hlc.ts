@@ -1,4 +1,5 @@
 // Stamps that order the writes of devices whose clocks differ.
+import { isRecord } from "../../../json.ts";
 
 export interface Hlc {
   /** Wall ms of the writing device, or of a later write that it had seen. */
@@ -9,10 +10,38 @@ export interface Hlc {
   readonly actor: string;
 }
 
+/** Below every stamp that a device makes. */
+export const FLOOR_HLC: Hlc = { wall: 0, logical: 0, actor: "" };
+
+/** No crew counts this far. Who took such a stamp could soon make none after it. */
+const LOGICAL_MAX = 2 ** 52;
+
+export function isHlc(value: unknown): value is Hlc {
+  if (!isRecord(value) || typeof value.actor !== "string") return false;
+  return isCount(value.wall) && isCount(value.logical) && value.logical <= LOGICAL_MAX;
+}
+
+const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;
+
 /** Below 0 when `a` is the earlier stamp, 0 for equal ones. */
 export function compareHlc(a: Hlc, b: Hlc): number {
   if (a.wall !== b.wall) return a.wall - b.wall;
   if (a.logical !== b.logical) return a.logical - b.logical;
   if (a.actor === b.actor) return 0;
   return a.actor < b.actor ? -1 : 1;
+}
+
+export const minHlc = (a: Hlc, b: Hlc): Hlc => (compareHlc(a, b) <= 0 ? a : b);
+
+/** The stamp of a write made here. A clock that was set back never makes an earlier one. */
+export function tickHlc(local: Hlc, t: number, actor: string = local.actor): Hlc {
+  const wall = Math.max(local.wall, Math.floor(t));
+  return { wall, logical: wall === local.wall ? local.logical + 1 : 0, actor };
+}
+
+/** This device's stamp once it has seen another's: after both. */
+export function observeHlc(local: Hlc, remote: Hlc, t: number, actor: string = local.actor): Hlc {
+  const wall = Math.max(local.wall, remote.wall, Math.floor(t));
+  const seen = [local, remote].filter((stamp) => stamp.wall === wall).map(({ logical }) => logical);
+  return { wall, logical: seen.length > 0 ? Math.max(...seen) + 1 : 0, actor };
 }
