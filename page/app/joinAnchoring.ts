@@ -83,11 +83,14 @@ export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServic
 
   const undo = new RaiseUndo({
     onChange: (available, undoable, by) => {
-      console.setPreviousAnchor(available ? { place: null } : null);
-      console.setRaised(by, undoable);
+      const previous = available ? { place: null } : null;
+      // What somebody else did stands until the user has seen it.
+      if (undoable || by === null) console.show({ previous, raised: undoable ? { by } : null });
+      else console.show({ previous });
     },
     reachable: (snapshot) => flow.isInReach(snapshot),
   });
+  const measureChip = new PositionSourceChip((source) => flow.measure.choose(source), true);
   const chainOut = new ChainOut(chainOutOf(() => flow));
   const console = new AnchorConsole(
     {
@@ -112,15 +115,15 @@ export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServic
     },
     {
       bar: mainBar,
+      measureChip: measureChip.root,
       chainOut: chainOut.root,
       fromBow: { values: host.fromBow, boatLengthM: () => hullLoaM(settings.params), set: host.setFromBow },
     },
   );
   const flow: AnchoringFlow = new AnchoringFlow({
-    ...{ watch, console, layout, follow, tasks, audio, chainOut, host, overlay: services.overlay },
+    ...{ watch, console, layout, follow, tasks, audio, chainOut, measureChip, host, overlay: services.overlay },
     camera: new AnchoringMapCamera(chart, (insets) => follow.pad(insets)),
     sourceChip: new PositionSourceChip((source) => flow.chooseSource(source)),
-    measureChip: new PositionSourceChip((source) => flow.measure.choose(source), true),
   });
   const placing: PlacingByHand = new PlacingByHand(flow, {
     ...services.spot,
@@ -131,10 +134,6 @@ export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServic
   const noAlarm = new NoAlarmLine(() => flow.toggleTask());
   layout.mount("alert", noAlarm.root, "no-alarm");
   watch.onChange((state) => {
-    console.setAnchorState(state);
-    console.applyRadius(state.radius);
-    console.setAlarm(state.dragging && state.silenced === null);
-    console.sourceChip.set(host.remote.options(state.source, false), state.source);
     noAlarm.sync({ anchor: state.anchor, alarmOn: watch.alarmOn, anchorTaskOpen: tasks.current !== null });
   });
   watch.onEvent((event) => undo.note(event));

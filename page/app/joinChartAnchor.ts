@@ -22,6 +22,7 @@ export function joinChartAnchor(screen: ChartAnchorScreen): void {
   const heat = new SwingHeatChoice({
     anchor,
     command: (command) => core.command(command),
+    offer: (sources) => console.show({ heat: sources }),
     placeOf: ({ key, by }, now) => {
       if (key === "boat") {
         const answer = flow.host.boatGps(now);
@@ -61,7 +62,6 @@ export function joinChartAnchor(screen: ChartAnchorScreen): void {
     "anchorages",
   );
 
-  heat.console = console;
   core.onWatchState(({ swing }) => heat.take(swing ?? null));
   screen.frameSteps.push(heat);
   screen.nextChanges.push((now) => (heat.quietAt > now ? heat.quietAt : Number.POSITIVE_INFINITY));
@@ -82,6 +82,8 @@ export function joinChartAnchor(screen: ChartAnchorScreen): void {
   screen.frameSteps.push(spot);
 
   const isWanted = () => flow.mode === "anchoring" && !flow.isPlacing;
-  screen.frameSteps.push(new DropPreview({ chart, boat, console, params: () => settings.params, isWanted }));
+  screen.frameSteps.push(
+    new DropPreview({ chart, boat, tell: (facts) => console.show(facts), params: () => settings.params, isWanted }),
+  );
   screen.menuEntries.push((at) => placing.anchorMenuItems(at, false));
 }

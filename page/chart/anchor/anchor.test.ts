@@ -139,6 +139,7 @@ it("asks the core for the heat as long as it is shown", () => {
     anchor: { setSwingHeat: () => undefined, setSwingHeatMark: () => false },
     command: ({ on }) => asked.push(on),
     placeOf: () => null,
+    offer: () => undefined,
   });
   callbacks.onSwingHeat(true);
   vi.advanceTimersByTime(59_000);
@@ -156,6 +157,7 @@ it("moves the mark in the heat with the boat, and tells when she is heard no mor
     anchor: { setSwingHeat: () => undefined, setSwingHeatMark: (mark) => marks.push([mark?.at.lat, mark?.silent]) > 0 },
     command: () => undefined,
     placeOf: () => place,
+    offer: () => undefined,
   });
   const grid = { acc: null, cov: 1, end: [45, 2], last: 900_000 } as never;
   heat.take({ set: 1, sources: [{ key: "boat", by: "", name: "", grid }] });

@@ -3,8 +3,7 @@
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import type { BoatParams } from "../../../src/settings/boatParams.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
-import type { AnchorConsole } from "../../screens/anchorConsole/anchorConsole.ts";
-import type { AnchorPreview } from "../../screens/anchorConsole/statusChip.ts";
+import type { AnchorPreview, DropFacts } from "../../model/anchor/anchoringFacts.ts";
 import type { Verdict } from "../../screens/spotReadout/spotWords.ts";
 import type { FrameStep } from "../frame/frameTick.ts";
 import type { ShownBoat } from "../frame/shownBoat.ts";
@@ -39,7 +38,7 @@ function previewOf(answer: ProbeAnswer | null, { maxRode }: Pick<BoatParams, "ma
 interface DropPreviewParts {
   readonly chart: ChartMap;
   readonly boat: ShownBoat;
-  readonly console: Pick<AnchorConsole, "setAnchorPreview" | "setAnchorChartAnswer" | "setAutoRadius">;
+  readonly tell: (facts: DropFacts) => void;
   readonly params: () => BoatParams;
   /** The next press drops the anchor, and no place is being chosen by hand. */
   readonly isWanted: () => boolean;
@@ -56,7 +55,7 @@ export class DropPreview implements FrameStep {
   }
 
   run(): boolean {
-    const { chart, boat, console, params, isWanted } = this.parts;
+    const { chart, boat, tell, params, isWanted } = this.parts;
     if (!isWanted()) {
       this.told = undefined;
       return this.hide();
@@ -66,9 +65,8 @@ export class DropPreview implements FrameStep {
     const preview = previewOf(depth, params());
     if (depth !== this.told) {
       this.told = depth;
-      console.setAutoRadius(boat.stayRadiusM);
-      console.setAnchorPreview(preview);
-      console.setAnchorChartAnswer(preview ? null : chartDepth(depth).source);
+      const chartAnswer = preview ? null : chartDepth(depth).source;
+      tell({ preview, chartAnswer, stayRadiusM: boat.stayRadiusM });
     }
     if (!place || !preview?.feasible) return this.hide();
     this.isShown = true;

@@ -3,7 +3,7 @@ import type { Feature } from "geojson";
 import { type LatLon, metresFrom, offsetMetres } from "../../../src/geo.ts";
 import { hexCentre, unpackGrid } from "../../../src/watch/swing/hexGrid.ts";
 import type { SwingGrid } from "../../../src/watch/swing/swingGrids.ts";
-import type { SwingHeatScale } from "../../screens/anchorConsole/swingHeatOptions.ts";
+import type { SwingHeatScale } from "../../model/anchor/anchoringFacts.ts";
 import type { ChartHost } from "../map/chartHost.ts";
 import { polygonFeature } from "../map/features.ts";
 import { HEAT } from "./anchorLayers.ts";

@@ -4,8 +4,7 @@ import { fmtLen0 } from "../../../src/units.ts";
 import { SOURCE_QUIET_MS } from "../../../src/watch/anchor/anchorSource.ts";
 import type { SwingCommand } from "../../../src/watch/pageCommand.ts";
 import type { ShownSwing, SwingView } from "../../../src/watch/swing/swingGrids.ts";
-import type { AnchorConsole } from "../../screens/anchorConsole/anchorConsole.ts";
-import type { SwingHeatScale } from "../../screens/anchorConsole/swingHeatOptions.ts";
+import type { SwingHeatScale, SwingHeatSources } from "../../model/anchor/anchoringFacts.ts";
 import type { FramePass, FrameStep } from "../frame/frameTick.ts";
 import type { AnchorOverlay } from "./anchorOverlay.ts";
 
@@ -24,6 +23,8 @@ interface SwingHeatParts {
   readonly anchor: Pick<AnchorOverlay, "setSwingHeat" | "setSwingHeatMark">;
   readonly command: (command: SwingCommand) => void;
   readonly placeOf: (source: ShownSwing, now: number) => SwingPlace | null;
+  /** What the user may choose between. */
+  readonly offer: (sources: SwingHeatSources) => void;
 }
 
 export class SwingHeatChoice implements FrameStep {
@@ -46,7 +47,6 @@ export class SwingHeatChoice implements FrameStep {
   private view: SwingView | null = null;
   private shown: ShownSwing | null = null;
   private asking: ReturnType<typeof setInterval> | undefined;
-  console: Pick<AnchorConsole, "setSwingHeatSources"> | null = null;
 
   /** When the position shown counts as old, wall ms. */
   quietAt = Number.POSITIVE_INFINITY;
@@ -100,7 +100,12 @@ export class SwingHeatChoice implements FrameStep {
       detail: grid.acc === null ? "" : `± ${fmtLen0(grid.acc)}`,
       group: "",
     }));
-    this.console?.setSwingHeatSources(items, chosen?.key ?? null, best?.key ?? null, chosen?.grid.cov ?? 0);
+    this.parts.offer({
+      items,
+      chosen: chosen?.key ?? null,
+      best: best?.key ?? null,
+      spanMs: chosen?.grid.cov ?? 0,
+    });
     const { on, scale } = this.choice;
     this.shown = on ? chosen : null;
     this.quietAt = Number.POSITIVE_INFINITY;

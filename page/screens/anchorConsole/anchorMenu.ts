@@ -1,7 +1,7 @@
 // What the Anchor button offers: the ways to anchor, and how to go on with a step that was folded away.
 import { t } from "../../../src/i18n/index.ts";
 import type { MenuEntries } from "../../layout/barMenu.ts";
-import type { AnchoringMode } from "../anchoring/anchoringState.ts";
+import type { AnchoringFacts } from "../../model/anchor/anchoringFacts.ts";
 
 /** An optional one that is absent takes its entry away. */
 export interface AnchorMenuCallbacks {
@@ -14,17 +14,7 @@ export interface AnchorMenuCallbacks {
   readonly onHelp?: () => void;
 }
 
-export interface AnchorMenuFacts {
-  readonly mode: AnchoringMode;
-  /** The step that was folded away and may go on. */
-  readonly folded: string | null;
-  /** There is an anchoring to cancel. */
-  readonly canCancel: boolean;
-  /** A raised anchor can be set again, at a place with that name. */
-  readonly previous: { readonly place: string | null } | null;
-  /** The drop of an anchor that is down can be looked for on the boat's track. */
-  readonly isDropOnTrack: boolean;
-}
+type AnchorMenuFacts = Pick<AnchoringFacts, "mode" | "folded" | "canCancel" | "previous" | "isDropOnTrack">;
 
 /** What is chosen is judged by the facts of that moment. */
 export function anchorMenuEntries(facts: () => AnchorMenuFacts, callbacks: AnchorMenuCallbacks): MenuEntries {

@@ -2,8 +2,9 @@
 import { expect, test } from "vitest";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { DepthEpisodeView } from "../../../src/watch/depth/depthEpisode.ts";
+import type { AnchorPreview } from "../../model/anchor/anchoringFacts.ts";
 import { DepthAlarmView } from "../../model/depthAlarmView.ts";
-import { type AnchorPreview, type StepFacts, stepStatus } from "./statusChip.ts";
+import { type StepFacts, stepStatus } from "./statusChip.ts";
 import { type LineFacts, syncLine } from "./watchLine.ts";
 
 const HERE = { lat: 50, lon: -5 };
@@ -27,7 +28,7 @@ test.each<readonly [string, Partial<LineFacts>, string | null]>([
   ],
   ["alarm off", { state: { ...DOWN, alarmOff: true } }, "off|14 m| from anchor · circle 32 m · alarm off"],
   ["a small circle", { state: { ...DOWN, radius: 7.5 } }, "|14 m| from anchor · circle 7.5 m"],
-  ["dragging", { state: { ...DOWN, dragging: true }, alarm: true }, "danger||Drag alarm"],
+  ["dragging", { state: { ...DOWN, dragging: true } }, "danger||Drag alarm"],
   ["silenced", { state: { ...DOWN, silenced: held } }, "||Drag alarm"],
   [
     "silenced and dragging",
@@ -38,7 +39,7 @@ test.each<readonly [string, Partial<LineFacts>, string | null]>([
   ["arming late", { arming: "late" }, "danger||Anchor alarm not set"],
   ["arming in the open task", { arming: "late", taskOpen: true }, null],
 ])("the watch line: %s", (_, facts, said) => {
-  const line = syncLine({ state: DOWN, arming: null, alarm: false, taskOpen: false, ...facts });
+  const line = syncLine({ state: DOWN, arming: null, taskOpen: false, ...facts });
   expect(line && [line.tone, line.distance, line.words].join("|")).toBe(said);
 });
 

@@ -5,16 +5,9 @@ import { t } from "../../../src/i18n/index.ts";
 import { type AnchorSource, sameSource, sourceKey } from "../../../src/watch/anchor/anchorSource.ts";
 import { icon } from "../../elements/icon.ts";
 import { View } from "../../elements/view.ts";
+import type { SourceItem } from "../../model/anchor/anchoringFacts.ts";
 import type { SourceOption } from "../../model/position/anchoringFix.ts";
 import type { SourceChip } from "../anchoring/anchoringState.ts";
-
-export interface SourceItem {
-  readonly key: string;
-  readonly title: string;
-  readonly detail: string;
-  /** Empty for none. Items of one group follow each other. */
-  readonly group: string;
-}
 
 export class SourcePicker {
   private readonly caption: () => string;

@@ -4,35 +4,9 @@ import { html, nothing } from "lit-html";
 import { num, t } from "../../../src/i18n/index.ts";
 import { round } from "../../../src/numbers.ts";
 import { fmtLen, fmtLen0 } from "../../../src/units.ts";
-import type { Arming } from "../../model/anchor/pageAnchorWatch.ts";
-import type { AnchoringMode } from "../anchoring/anchoringState.ts";
+import type { AnchoringFacts, AnchorPreview } from "../../model/anchor/anchoringFacts.ts";
 
-/** What anchoring where the boat is now would be like. */
-export interface AnchorPreview {
-  readonly sternRadius: number;
-  readonly feasible: boolean;
-  /** The depth may be less than it seems. */
-  readonly uncertain: boolean;
-  /** Now, metres; null where none is known. */
-  readonly depth: number | null;
-  /** A verdict can't be given for sure: the depth is not, or charted dangers are missing. */
-  readonly unconfirmed: boolean;
-  /** Why the boat can't lie here, or why nobody can tell. */
-  readonly reason: string;
-  /** `limit`: all that is carried is out, and the scope is less than wished for. */
-  readonly chain: { readonly m: number; readonly scope: number; readonly limit?: "rode" } | null;
-}
-
-export interface StepFacts {
-  readonly mode: AnchoringMode;
-  readonly arming: Arming;
-  readonly preview: AnchorPreview | null;
-  /** Why there is no preview yet. */
-  readonly chartAnswer: string | null;
-  readonly backedM: number | null;
-  /** Why Set was refused. */
-  readonly refused: string | null;
-}
+export type StepFacts = Pick<AnchoringFacts, "mode" | "arming" | "preview" | "chartAnswer" | "backedM" | "refused">;
 
 export interface StepStatus {
   readonly tone: "good" | "warn" | "bad" | "";

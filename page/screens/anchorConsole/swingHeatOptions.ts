@@ -3,9 +3,8 @@ import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import { segments } from "../../elements/segments.ts";
 import { View } from "../../elements/view.ts";
-import { type SourceItem, SourcePicker } from "./sourcePicker.ts";
-
-export type SwingHeatScale = "linear" | "log";
+import type { SwingHeatScale, SwingHeatSources } from "../../model/anchor/anchoringFacts.ts";
+import { SourcePicker } from "./sourcePicker.ts";
 
 export interface SwingHeatCallbacks {
   readonly onSwingHeatSource?: (key: string) => void;
@@ -26,7 +25,7 @@ export class SwingHeatOptions {
   private readonly picker: SourcePicker;
   private readonly view = new View(() => this.template());
   readonly root = this.view.root;
-  scale: SwingHeatScale = "linear";
+  private scale: SwingHeatScale = "linear";
 
   constructor(callbacks: SwingHeatCallbacks) {
     this.callbacks = callbacks;
@@ -37,10 +36,9 @@ export class SwingHeatOptions {
     this.root.className = "qm-heat-options";
   }
 
-  /** `spanMs`: how long the positions shown reach back. */
-  setSources(sources: readonly SourceItem[], chosen: string | null, best: string | null, spanMs: number): void {
-    const label = sources.find(({ key }) => key === chosen)?.title ?? "—";
-    this.picker.set(label, chosen, chosen !== null && chosen === best, sources);
+  show({ items, chosen, best, spanMs }: SwingHeatSources): void {
+    const label = items.find(({ key }) => key === chosen)?.title ?? "—";
+    this.picker.set(label, chosen, chosen !== null && chosen === best, items);
     this.picker.setAge(spanMs > 0 ? spanWords(spanMs) : "");
   }
 

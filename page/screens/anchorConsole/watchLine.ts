@@ -12,8 +12,6 @@ import { radiusWords } from "./radiusControl.ts";
 export interface LineFacts {
   readonly state: DragView;
   readonly arming: Arming;
-  /** The drag alarm sounds. */
-  readonly alarm: boolean;
   readonly taskOpen: boolean;
 }
 
@@ -31,7 +29,7 @@ const isStale = ({ distanceStale, judgedFixQuiet, judgedFixHeld }: DragView): bo
   distanceStale === true || (judgedFixQuiet === true && judgedFixHeld !== true);
 
 /** Nothing where there is no anchor to tell of. */
-export function syncLine({ state, arming, alarm, taskOpen }: LineFacts): WatchLine | null {
+export function syncLine({ state, arming, taskOpen }: LineFacts): WatchLine | null {
   if (arming !== null) {
     if (taskOpen) return null;
     const words = t(arming === "late" ? "anchorConsole.armLateTitle" : "anchorConsole.armingTitle");
@@ -42,7 +40,8 @@ export function syncLine({ state, arming, alarm, taskOpen }: LineFacts): WatchLi
   const isOld = isStale(state);
   const tone = dragging ? "danger" : isOld ? "stale" : alarmOff ? "off" : "";
   const opens = !taskOpen;
-  if (alarm || (silenced !== null && !dragging)) {
+  // A boat that drags on after the alarm was silenced: how far she is matters more.
+  if (dragging !== (silenced !== null)) {
     return { tone, distance: "", words: t("anchorConsole.dragAlarm"), opens };
   }
   const length = fmtLen0(state.distance);
@@ -70,7 +69,6 @@ export class AlarmBanner {
   private readonly raising: ConfirmPress;
   private readonly view = new View(() => this.template());
   readonly root = this.view.root;
-  private sounds = false;
   private state: DragView | null = null;
 
   constructor(callbacks: AlarmBannerCallbacks, raising: ConfirmPress) {
@@ -80,30 +78,22 @@ export class AlarmBanner {
   }
 
   get shape(): "alarm" | "held" | null {
-    if (this.sounds) return "alarm";
     const { state } = this;
-    return state?.anchor && state.silenced && !state.dragging ? "held" : null;
+    if (!state) return null;
+    if (state.dragging && state.silenced === null) return "alarm";
+    return state.anchor && state.silenced && !state.dragging ? "held" : null;
   }
 
-  setAlarm(on: boolean): void {
-    this.sounds = on;
-    this.draw();
-  }
-
-  setState(state: DragView): void {
+  show(state: DragView | null): void {
     this.state = state;
-    this.draw();
-  }
-
-  draw(): void {
     this.root.hidden = this.shape === null;
     this.view.draw();
   }
 
   private template(): unknown {
-    const { state } = this;
-    if (state === null || this.shape === null) return this.sounds ? this.alarm("") : nothing;
-    return this.shape === "alarm" ? this.alarm(alarmLine(state)) : this.held(state);
+    const { state, shape } = this;
+    if (state === null || shape === null) return nothing;
+    return shape === "alarm" ? this.alarm(alarmLine(state)) : this.held(state);
   }
 
   private alarm(line: string): unknown {

@@ -29,8 +29,7 @@ export class AnchorReview {
     if (!this.isOn) {
       this.isOn = true;
       this.back.set(true);
-      console.setReviewOffsets(this.flow.armedFrom?.measure.kind === "self");
-      console.setReview(true);
+      console.show({ isReview: true, isAnchorOwn: this.flow.armedFrom?.measure.kind === "self" });
       chainOut.refresh();
     }
     this.flow.openTask();
@@ -69,8 +68,7 @@ export class AnchorReview {
     this.flow.armedFrom = null;
     this.flow.chainAsk = null;
     chainOut.refresh();
-    console.setReviewOffsets(false);
-    console.setReview(false);
+    console.show({ isReview: false });
     if (tasks.current === FLOW_TASK) this.closeTask();
     this.framing.frameFolded();
   }

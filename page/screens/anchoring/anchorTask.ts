@@ -77,8 +77,8 @@ export class AnchorTask {
       flow.chainAsk = null;
       chainOut.refresh();
     }
-    const kind = tasks.current === CONSOLE_TASK ? "console" : tasks.current === FLOW_TASK ? "flow" : null;
-    console.setTask(kind, this.screen() === undefined);
+    const task = tasks.current === CONSOLE_TASK ? "console" : tasks.current === FLOW_TASK ? "flow" : null;
+    console.show({ task, isPlacing: this.screen() !== undefined });
     this.syncContinue();
     host.taskChanged();
   }
@@ -98,6 +98,7 @@ export class AnchorTask {
   }
 
   private syncContinue(): void {
-    this.flow.console.setContinue(this.folded, this.isSettingUp || this.folded !== null);
+    const { folded } = this;
+    this.flow.console.show({ folded, canCancel: this.isSettingUp || folded !== null });
   }
 }

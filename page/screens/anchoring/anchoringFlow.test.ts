@@ -101,24 +101,14 @@ class MadePage {
       (...values: unknown[]) => {
         this.shown[name] = values.length > 1 ? values : values[0];
       };
-    const chip = { root: {}, set: note("sources"), setReadOnly: note("readOnly") };
+    const chip = { root: {}, set: note("measures"), setReadOnly: note("readOnly") };
     const own = () => ({ ...this.place, time: Date.now() - this.ownAgeMs, accuracy: 3 });
     this.flow = new AnchoringFlow({
       watch: this.watch,
       tasks: this.tasks,
       console: {
         taskRoot: {},
-        setAnchorMode: note("mode"),
-        setArming: note("arming"),
-        setSettingInfo: note("setting"),
-        setAnchorPreview: note("preview"),
-        setReview: note("review"),
-        setReviewOffsets: note("reviewOffsets"),
-        setOffsetsShown: note("offsets"),
-        setMoving: note("moving"),
-        setSetupSource: note("setupSource"),
-        setTask: note("task"),
-        setContinue: note("continue"),
+        show: (changes: object) => void Object.assign(this.shown, changes),
       },
       overlay: { setAnchorMoveViz: note("circle") },
       camera: { centre: SPOT, zoom: 15, metresPerPx: () => 1, fit: () => ++this.fits > 0, project: () => this.pixel },
@@ -201,7 +191,7 @@ describe("from the first press to the raised anchor", () => {
     page.press();
     expect([flow.mode, tasks.title, page.sounds]).toEqual(["setting", "Set", ["confirm"]]);
     page.backDown(30);
-    expect(page.shown.setting).toEqual([expect.closeTo(25, 0), null]);
+    expect(page.shown).toMatchObject({ backedM: expect.closeTo(25, 0), refused: null });
     page.press();
     expect([flow.mode, flow.review, watch.arming, tasks.title]).toEqual(["anchored", true, null, "Anchor"]);
     const { anchor, radius, chain } = watch.state;
@@ -243,7 +233,7 @@ describe("from the first press to the raised anchor", () => {
     page.standing = { state: "other-tab" };
     page.press();
     expect([page.flow.mode, page.flow.armedFrom]).toEqual(["setting", null]);
-    expect(page.shown.setting).toEqual([expect.closeTo(15, 0), expect.stringMatching(/./)]);
+    expect(page.shown).toMatchObject({ backedM: expect.closeTo(15, 0), refused: expect.stringMatching(/./) });
     page.standing = { state: "running" };
     page.press();
     expect(page.flow.mode).toBe("anchored");
@@ -285,7 +275,7 @@ test("a silent boat GPS gives way to this device, with the reason, until it is h
   page.flow.measure.choose(BOAT);
   page.press();
   expect(page.flow.mode).toBe("anchoring");
-  const offered = () => (page.shown.sources as unknown[]).at(1);
+  const offered = () => (page.shown.measures as unknown[]).at(1);
   expect(offered()).toEqual({ kind: "self" });
   page.press();
   expect([page.flow.mode, page.flow.dropMeasure]).toEqual(["setting", { kind: "self" }]);
@@ -320,9 +310,9 @@ test("a boat's GPS that fell silent is what a device without one tells of", () =
   const error = "No position from Boat GPS";
   page.boatGps = { ok: false, error };
   page.flow.paramsChanged();
-  expect(page.shown.sources).toMatchObject([[{ source: BOAT, off: error }, {}], BOAT, error]);
+  expect(page.shown.measures).toMatchObject([[{ source: BOAT, off: error }, {}], BOAT, error]);
   page.press();
-  expect([page.flow.mode, page.said, (page.shown.sources as unknown[]).at(2)]).toEqual(["anchoring", [], error]);
+  expect([page.flow.mode, page.said, (page.shown.measures as unknown[]).at(2)]).toEqual(["anchoring", [], error]);
 });
 
 test("a corrected distance from the bow moves the fresh anchor", () => {
@@ -414,11 +404,11 @@ test("a step put aside can go on, and another task gives the panel back", () => 
   tasks.close();
   expect(tasks.current).toBe("anchor-flow");
   tasks.close();
-  expect([tasks.current, page.shown.continue]).toEqual([null, ["Drop", true]]);
+  expect([tasks.current, page.shown.folded, page.shown.canCancel]).toEqual([null, "Drop", true]);
   flow.openTask();
-  expect([tasks.current, page.shown.continue]).toEqual(["anchor-flow", [null, true]]);
+  expect([tasks.current, page.shown.folded, page.shown.canCancel]).toEqual(["anchor-flow", null, true]);
   flow.cancel();
-  expect([flow.mode, tasks.current, page.shown.continue]).toEqual(["chart", null, [null, false]]);
+  expect([flow.mode, tasks.current, page.shown.folded, page.shown.canCancel]).toEqual(["chart", null, null, false]);
 });
 
 test("placing screens close each other, and the next step closes them all", () => {
@@ -438,9 +428,9 @@ test("placing screens close each other, and the next step closes them all", () =
     screen.isOpen = true;
     page.flow.syncScreens();
   }
-  expect([set.isOpen, marks.isOpen, page.shown.moving]).toEqual([false, true, true]);
+  expect([set.isOpen, marks.isOpen, page.shown.isPlacing]).toEqual([false, true, true]);
   page.press();
-  expect([marks.isOpen, page.shown.moving, page.flow.mode]).toEqual([false, false, "anchoring"]);
+  expect([marks.isOpen, page.shown.isPlacing, page.flow.mode]).toEqual([false, false, "anchoring"]);
 });
 
 test.each([

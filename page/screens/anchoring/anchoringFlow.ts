@@ -11,11 +11,11 @@ import { isSamePlace } from "../../../src/watch/anchor/anchorCircle.ts";
 import { type AnchorSource, SELF_SOURCE } from "../../../src/watch/anchor/anchorSource.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
+import type { AnchoringMode } from "../../model/anchor/anchoringFacts.ts";
 import type { ChartCircle } from "../../model/anchor/placingPicture.ts";
 import type { AnchoringFix, FixAnswer } from "../../model/position/anchoringFix.ts";
 import { AnchorFraming } from "./anchorFraming.ts";
 import type {
-  AnchoringMode,
   AnchoringParts,
   ArmedFrom,
   ChainTarget,
@@ -234,13 +234,9 @@ export class AnchoringFlow implements FlowContext {
   setMode(mode: AnchoringMode): void {
     const before = this.mode;
     if (before === "anchored" && mode !== "anchored") this.reviewing.end();
-    this.console.setArming(this.watch.arming);
     if (mode === "chart" || mode === "anchored") this.recorder?.end();
     this.mode = mode;
-    if (mode !== "setting") {
-      this.refused = null;
-      this.console.setSettingInfo(null, null);
-    }
+    if (mode !== "setting") this.refused = null;
     if (mode === "chart") {
       this.follow.giveBack();
       this.dropPoint = null;
@@ -248,8 +244,12 @@ export class AnchoringFlow implements FlowContext {
       this.task.close();
     }
     if (mode !== "anchored") this.chainAsk = null;
-    if (mode !== "anchoring") this.console.setAnchorPreview(null);
-    this.console.setAnchorMode(mode);
+    this.console.show({
+      ...{ mode, arming: this.watch.arming },
+      ...(mode !== "setting" && { backedM: null, refused: null }),
+      // Another answer than that of the Drop step's place is no longer meant.
+      ...(mode !== "anchoring" && { preview: null }),
+    });
     this.host.modeChanged(mode);
     this.show();
     this.chainOut.refresh();
@@ -259,7 +259,7 @@ export class AnchoringFlow implements FlowContext {
   private watchChanged(state: DragView): void {
     const { arming } = this.watch;
     const hasAnchor = state.anchor !== null;
-    this.console.setArming(arming);
+    this.console.show({ arming, watch: state, sources: this.host.remote.options(state.source, false) });
     // A crew device may have set or raised it, or the core may have come back with it.
     if (hasAnchor && this.mode !== "anchored") {
       this.closeScreens();
@@ -338,7 +338,6 @@ export class AnchoringFlow implements FlowContext {
 
   syncScreens(): void {
     const open = this.openedScreen;
-    this.console.setMoving(open !== undefined);
     this.sourceChip.set(this.host.remote.options(this.source, false), this.source);
     for (const screen of this.screens) screen.setSource?.(screen === open ? this.sourceChip.root : null);
     this.measure.sync();
@@ -461,7 +460,7 @@ export class AnchoringFlow implements FlowContext {
     const boat = isSettingUp ? this.boatPlace() : null;
     const circle = isSettingUp ? this.framing.taskCircle(boat) : null;
     if (this.mode === "setting") {
-      this.console.setSettingInfo(this.placeAnchor()?.backed ?? null, this.refused);
+      this.console.show({ backedM: this.placeAnchor()?.backed ?? null, refused: this.refused });
       this.chainOut.refresh();
     }
     const drawn = circle ? JSON.stringify([circle, boat]) : "";

@@ -13,15 +13,10 @@ import type { FollowMode } from "../../chart/follow/followMode.ts";
 import type { Insets } from "../../layout/chartRoom.ts";
 import type { PageLayout } from "../../layout/pageLayout.ts";
 import type { TaskPanel } from "../../layout/tasks.ts";
-import type { Arming, PageAnchorWatch } from "../../model/anchor/pageAnchorWatch.ts";
+import type { AnchoringFacts, AnchoringMode } from "../../model/anchor/anchoringFacts.ts";
+import type { PageAnchorWatch } from "../../model/anchor/pageAnchorWatch.ts";
 import type { AnchoringOverlay, ChartCircle } from "../../model/anchor/placingPicture.ts";
 import type { AnchoringFix, FixAnswer, SourceOption } from "../../model/position/anchoringFix.ts";
-
-/**
- * No anchor; on the way to the spot (the next press is Drop); the anchor is down and the boat backs down on it (the next
- * press is Set); the watch is armed (the next press is Raise).
- */
-export type AnchoringMode = "chart" | "anchoring" | "setting" | "anchored";
 
 export type MeasureStep = "drop" | "set" | "mark";
 
@@ -78,23 +73,8 @@ export interface AnchoringCamera {
 export interface AnchoringConsole {
   /** What the task panel shows for the flow and for a set anchor. */
   readonly taskRoot: HTMLElement;
-  setAnchorMode(mode: AnchoringMode): void;
-  setArming(arming: Arming): void;
-  /** How far the boat has backed down, and why Set was refused. Both null outside the Set step. */
-  setSettingInfo(backedM: number | null, refused: string | null): void;
-  /** Another answer than that of the Drop step's place is no longer meant. */
-  setAnchorPreview(preview: null): void;
-  setReview(on: boolean): void;
-  /** The sliders for this device's distance from the bow: in the review, and in the Drop and Set steps. */
-  setReviewOffsets(on: boolean): void;
-  setOffsetsShown(on: boolean): void;
-  /** A placing screen is open in the task. */
-  setMoving(on: boolean): void;
-  setSetupSource(chip: HTMLElement | null): void;
-  /** `plain`: no placing screen is open. */
-  setTask(kind: "console" | "flow" | null, plain: boolean): void;
-  /** The step that was folded away and may go on, and whether there is an anchoring to cancel. */
-  setContinue(step: string | null, canCancel: boolean): void;
+  /** Takes what has changed. */
+  show(changes: Partial<AnchoringFacts>): void;
 }
 
 /** A chip that shows a position source and lets the user choose another one. */

@@ -138,12 +138,12 @@ export class MeasureSource {
   /** Puts both chips where the present step wants them, with what they offer now. */
   sync(now = Date.now()): void {
     const { flow } = this;
-    const { watch, console, measureChip, mode } = flow;
-    const isSettingUp = (mode === "anchoring" || mode === "setting") && !watch.armed && watch.arming === null;
+    const { watch, console, mode } = flow;
+    const isMeasuring = (mode === "anchoring" || mode === "setting") && !watch.armed && watch.arming === null;
     if (mode === "setting") this.showDropMeasure();
     else if (mode === "anchoring") this.offerMeasures(now);
-    console.setSetupSource(isSettingUp ? measureChip.root : null);
-    console.setOffsetsShown(isSettingUp && (mode === "setting" ? flow.dropMeasure : this.shown).kind === "self");
+    const isStepOwn = isMeasuring && (mode === "setting" ? flow.dropMeasure : this.shown).kind === "self";
+    console.show({ isMeasuring, isStepOwn });
   }
 
   private showDropMeasure(): void {

@@ -98,6 +98,7 @@ for (const [place, icon, words] of [
 ] as const) {
   bar.add({ place, look: () => ({ icon, words }), press: () => {} });
 }
+const measureChip = new PositionSourceChip((source) => flow.measure.choose(source), true);
 const chainOut = new ChainOut(chainOutOf(() => flow));
 const console_ = new AnchorConsole(
   {
@@ -122,6 +123,7 @@ const console_ = new AnchorConsole(
   },
   {
     bar,
+    measureChip: measureChip.root,
     chainOut: chainOut.root,
     fromBow: { values: host.fromBow, boatLengthM: () => params.loa, set: host.setFromBow },
   },
@@ -151,7 +153,7 @@ const flow: AnchoringFlow = new AnchoringFlow({
   audio: { confirm: () => sounds.push("confirm"), reject: () => sounds.push("reject") },
   chainOut,
   sourceChip: new PositionSourceChip((source) => flow.chooseSource(source)),
-  measureChip: new PositionSourceChip((source) => flow.measure.choose(source), true),
+  measureChip,
   host,
 });
 const placing: PlacingByHand = new PlacingByHand(flow, {
@@ -169,10 +171,6 @@ layout.mount("alert", noAlarm.root, "no-alarm");
 
 watch.onChange((state) => {
   const sounding = state.dragging && state.silenced === null;
-  console_.setAnchorState(state);
-  console_.applyRadius(state.radius);
-  console_.setAlarm(sounding);
-  console_.sourceChip.set(host.remote.options(state.source, false), state.source);
   layout.setAlarmFocus(sounding);
   noAlarm.sync({ anchor: state.anchor, alarmOn: watch.alarmOn, anchorTaskOpen: tasks.current !== null });
   const centre = state.circle ?? state.anchor;
