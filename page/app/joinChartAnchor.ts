@@ -66,6 +66,10 @@ export function joinChartAnchor(screen: ChartAnchorScreen): void {
   screen.frameSteps.push(heat);
   screen.nextChanges.push((now) => (heat.quietAt > now ? heat.quietAt : Number.POSITIVE_INFINITY));
 
+  const nothing = () => {};
+  // Whoever places the anchor or a mark drags pins: a tap beside them opens nothing.
+  chart.tapOrder.add("work", () => (flow.isPlacing ? nothing : null));
+  chart.tapOrder.add("anchor", ({ point }) => (anchor.isAt(point) ? nothing : null));
   const spot = new TappedSpot({
     chart,
     probes: compute.probes,

@@ -99,10 +99,6 @@ export class AnchorOverlay implements ChartGroup, AnchoringOverlay {
     move.onRadiusDrag = (at, isEnd) => this.onRadiusDrag(at, isEnd);
     const source = new SourceMark(host, () => this.focus, this.openChart);
     this.parts = { host, move, source, symbol: new AnchorSymbol(host), heat: new SwingHeatLayer(host) };
-    // Before every other tap on the chart.
-    host.map.on("click", (event) => {
-      if (!event.defaultPrevented && this.isAnchorAt(event.point)) event.preventDefault();
-    });
     const resized = () => {
       move.resize();
       this.updateAnchorPin();
@@ -119,11 +115,12 @@ export class AnchorOverlay implements ChartGroup, AnchoringOverlay {
     drawSymbols(map, look);
   }
 
-  private isAnchorAt(point: ScreenPoint): boolean {
+  /** A tap here means the anchor. */
+  isAt(point: ScreenPoint): boolean {
     const { host, move } = this.parts ?? {};
-    if (!host || !this.shown || move?.mode) return false;
-    const { classList } = host.map.getContainer();
-    if (classList.contains("qm-tap-tool") || classList.contains("qm-spread-open")) return false;
+    // While markings are hidden, nobody can mean it.
+    if (!host || !this.shown || move?.mode || host.map.getContainer().classList.contains("qm-spread-open"))
+      return false;
     const { x, y } = project(host.map, this.shown.anchor.lon, this.shown.anchor.lat);
     return Math.hypot(x - point.x, y - point.y) <= pinDiameter() / 2 && !this.isBoatAt(point);
   }

@@ -25,6 +25,7 @@ import { ImageTextures } from "./imageTextures.ts";
 import { addInOrder } from "./layerOrder.ts";
 import { type LayerGroup, LayerVisibility } from "./layerVisibility.ts";
 import { EMPTY, OverlaySources } from "./overlaySources.ts";
+import { TapOrder } from "./tapOrder.ts";
 import { TappedPin } from "./tappedPin.ts";
 
 interface ChartMapOptions {
@@ -49,6 +50,7 @@ export class ChartMap implements ChartHost {
   readonly map: MapRenderer;
   readonly press: PressHandler;
   readonly taps: DoubleTapGuard;
+  readonly tapOrder: TapOrder;
   readonly depth: DepthLayer | null;
   readonly visibility: LayerVisibility;
   readonly sources: OverlaySources;
@@ -96,6 +98,7 @@ export class ChartMap implements ChartHost {
     installWheelZoom(map, container);
     this.press = new PressHandler(map);
     this.taps = new DoubleTapGuard(map);
+    this.tapOrder = new TapOrder(this);
     new TileRetry(map, () => this.ready);
     recoverGpuContext(map, () => this.textures.forget());
     // Not "load", which waits for every tile: the own ship is drawn whatever the land does.

@@ -1,5 +1,4 @@
 // A tap on the chart: how deep the water is there, and while the boat looks for a place, whether she could lie there.
-import type { MapMouseEvent } from "maplibre-gl";
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import type { LatLon } from "../../../src/geo.ts";
 import { type BoatParams, hullLoaM } from "../../../src/settings/boatParams.ts";
@@ -10,7 +9,6 @@ import { VERDICT_COLOURS } from "../anchor/dropPreview.ts";
 import type { DepthProbes } from "../compute/depthProbes.ts";
 import type { FrameStep } from "../frame/frameTick.ts";
 import type { ChartMap } from "../map/chartMap.ts";
-import { isOnMarker } from "../renderer/pressHandler.ts";
 
 interface TappedSpotParts {
   readonly chart: ChartMap;
@@ -36,8 +34,14 @@ export class TappedSpot implements FrameStep {
     this.parts = parts;
     this.readout = new SpotReadout({ params: parts.params, closed: () => this.leave() });
     const { chart, depthsChanged } = parts;
-    // After the anchor's own, which keeps taps on it to itself.
-    chart.onReady(() => chart.map.on("click", (event) => this.clicked(event)));
+    chart.onReady(() =>
+      chart.tapOrder.add(
+        "spot",
+        ({ at }) =>
+          () =>
+            this.tap(at),
+      ),
+    );
     depthsChanged.add(() => this.ask());
   }
 
@@ -45,13 +49,6 @@ export class TappedSpot implements FrameStep {
   run(): boolean {
     if (this.spot && this.parts.isTaken()) this.readout.hide();
     return false;
-  }
-
-  private clicked({ originalEvent, lngLat, defaultPrevented }: MapMouseEvent): void {
-    const { press, taps } = this.parts.chart;
-    if (press.consumeLongPressClick() || defaultPrevented || isOnMarker(originalEvent)) return;
-    const { lng: lon, lat } = lngLat.wrap();
-    taps.after(originalEvent, () => this.tap({ lon, lat }));
   }
 
   private tap(spot: LatLon): void {
