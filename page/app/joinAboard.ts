@@ -1,15 +1,7 @@
-// Joins the main bar's button that says where this device is.
-import type { MainBar } from "../layout/mainBar.ts";
-import type { PageSettings } from "../model/pageSettings.ts";
 import { type AboardFacts, aboardButton } from "../screens/aboard/aboardButton.ts";
-import type { ScreenParts } from "./plainScreen.ts";
+import type { PageParts } from "./pageParts.ts";
 
-interface AboardScreen extends Pick<ScreenParts, "watch"> {
-  readonly mainBar: MainBar;
-  readonly settings: PageSettings;
-}
-
-export function joinAboard({ mainBar, settings, watch: { core } }: AboardScreen): void {
+export function joinAboard({ mainBar, settings, watch: { core } }: PageParts): void {
   const facts = (): AboardFacts => {
     const { aboard, track } = core.watchState ?? {};
     return {

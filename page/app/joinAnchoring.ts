@@ -14,11 +14,7 @@ import {
   judgedBoatGps,
 } from "../../src/watch/anchor/hullStations.ts";
 import { logAlarmRow } from "../../storage/alarmLog/alarmLog.ts";
-import type { FollowMode } from "../chart/follow/followMode.ts";
-import type { ChartMap } from "../chart/map/chartMap.ts";
 import { isWatching } from "../core/coreHandle.ts";
-import type { MainBar } from "../layout/mainBar.ts";
-import type { TaskPanel } from "../layout/tasks.ts";
 import { Toaster } from "../layout/toast.ts";
 import { PageAnchorWatch } from "../model/anchor/pageAnchorWatch.ts";
 import type { AnchoringOverlay } from "../model/anchor/placingPicture.ts";
@@ -43,16 +39,7 @@ import { NativeAnchorAlarm } from "../screens/watchNotes/nativeAnchorAlarm.ts";
 import { RaiseUndo } from "../screens/watchNotes/raiseUndo.ts";
 import { SoundOffLine } from "../screens/watchNotes/soundOffLine.ts";
 import { WatchGapLine } from "../screens/watchNotes/watchGapLine.ts";
-import type { ScreenParts } from "./plainScreen.ts";
-
-export interface AnchoringScreen extends ScreenParts {
-  readonly mainBar: MainBar;
-  readonly tasks: TaskPanel;
-  readonly settings: PageSettings;
-  readonly positions: PagePositions;
-  readonly chart: ChartMap;
-  readonly follow: FollowMode;
-}
+import type { ChartScreen } from "./pageParts.ts";
 
 export interface AnchoringServices {
   readonly overlay: AnchoringOverlay;
@@ -74,7 +61,7 @@ export interface Anchoring {
   readonly placing: PlacingByHand;
 }
 
-export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServices): Anchoring {
+export function joinAnchoring(screen: ChartScreen, services: AnchoringServices): Anchoring {
   const { layout, mainBar, chart, follow, positions, watch: pageWatch, settings, tasks } = screen;
   const { core, audio } = pageWatch;
   const watch = new PageAnchorWatch(core);
@@ -157,7 +144,7 @@ export function joinAnchoring(screen: AnchoringScreen, services: AnchoringServic
 }
 
 /** What is said about the watch itself, and who is told of it. */
-function joinNotes(screen: AnchoringScreen, watch: PageAnchorWatch): void {
+function joinNotes(screen: ChartScreen, watch: PageAnchorWatch): void {
   const { layout, positions, status } = screen;
   const { core, audio, sound } = screen.watch;
   const host = pageHostFor(core.where);
@@ -168,7 +155,7 @@ function joinNotes(screen: AnchoringScreen, watch: PageAnchorWatch): void {
 }
 
 function hostOf(
-  { settings, positions, watch: { core } }: AnchoringScreen,
+  { settings, positions, watch: { core } }: ChartScreen,
   { stayRadius, chartDepthM }: AnchoringServices,
   watch: PageAnchorWatch,
   say: (words: string) => void,

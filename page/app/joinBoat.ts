@@ -2,50 +2,23 @@
 
 import { LOCAL_INSTRUMENTS } from "../../src/nmea/reading.ts";
 import { hullLoaM } from "../../src/settings/boatParams.ts";
-import type { AnchorOverlay } from "../chart/anchor/anchorOverlay.ts";
-import type { FollowMode } from "../chart/follow/followMode.ts";
 import { BoatStep } from "../chart/frame/boatStep.ts";
 import { calibrateWaterLevel } from "../chart/frame/chartWater.ts";
 import { refreshCrewMarks } from "../chart/frame/crewPlaces.ts";
-import type { FrameScheduler } from "../chart/frame/frameScheduler.ts";
-import type { FrameStep } from "../chart/frame/frameTick.ts";
 import { nextRedrawAt } from "../chart/frame/nextRedraw.ts";
-import type { ShownBoat } from "../chart/frame/shownBoat.ts";
 import { Hud } from "../chart/hud/hud.ts";
 import { HudSpot } from "../chart/hud/hudSpot.ts";
 import { speedLogOf } from "../chart/hud/speedLog.ts";
-import type { ChartMap } from "../chart/map/chartMap.ts";
-import type { OwnVessel } from "../chart/ownShip/ownVessel.ts";
 import { CrewMarks } from "../chart/people/crewMarks.ts";
-import type { InstrumentLink } from "../model/instruments/instrumentLink.ts";
 import type { PageSettings } from "../model/pageSettings.ts";
 import { BoatSource } from "../model/position/boatSource.ts";
-import type { PagePositions } from "../model/position/pagePositions.ts";
 import { newTideLookup } from "../model/tide/newTideLookup.ts";
-import type { CalibrationBox } from "../screens/settings/calibrationBox.ts";
 import { NoVesselBoard } from "../screens/watchNotes/noVesselBoard.ts";
-import type { ComputeLink } from "./joinComputeWorker.ts";
-import type { ScreenParts } from "./plainScreen.ts";
-
-export interface BoatScreen extends ScreenParts {
-  readonly settings: PageSettings;
-  readonly calibration: CalibrationBox;
-  readonly positions: PagePositions;
-  readonly instruments: InstrumentLink;
-  readonly chart: ChartMap;
-  readonly follow: FollowMode;
-  readonly frames: FrameScheduler;
-  readonly frameSteps: FrameStep[];
-  readonly nextChanges: ((nowMs: number) => number)[];
-  readonly boat: ShownBoat;
-  readonly vessel: OwnVessel;
-  readonly anchor: AnchorOverlay;
-  readonly compute: ComputeLink;
-}
+import type { ChartScreen } from "./pageParts.ts";
 
 const CREW_EVERY_MS = 1000;
 
-export function joinBoat(screen: BoatScreen): void {
+export function joinBoat(screen: ChartScreen): void {
   const { chart, compute, anchor, boat, vessel, positions, settings, follow, watch, layout, frames, status } = screen;
   const { core } = watch;
   const source = new BoatSource({
@@ -145,7 +118,7 @@ export function joinBoat(screen: BoatScreen): void {
 }
 
 /** Shown while this device is aboard no vessel: the readouts would be nobody's. */
-function boardOf({ vessels }: PageSettings, core: BoatScreen["watch"]["core"]): () => HTMLElement | null {
+function boardOf({ vessels }: PageSettings, core: ChartScreen["watch"]["core"]): () => HTMLElement | null {
   let lastId = vessels.active?.id ?? null;
   // An anchor that is down belongs to the vessel that it was set from.
   const mayChange = () => core.watchState?.armed?.anchor !== true;

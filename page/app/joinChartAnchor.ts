@@ -1,22 +1,17 @@
 // Joins the anchoring with the chart: what it draws there, what is dragged there, and what the chart says of the water.
-import { type LatLon, wrap360 } from "../../src/geo.ts";
+import { wrap360 } from "../../src/geo.ts";
 import { anchorPictureOf } from "../chart/anchor/anchorOverlay.ts";
 import { DropPreview } from "../chart/anchor/dropPreview.ts";
 import { SwingHeatChoice } from "../chart/anchor/swingHeatChoice.ts";
 import { heatTool } from "../chart/compute/heatTool.ts";
-import type { ChartMenuEntry } from "../chart/frame/contextMenu.ts";
 import { TappedSpot } from "../chart/spot/tappedSpot.ts";
 import { sourceFixMark } from "../model/anchor/sourceFixMark.ts";
 import { crewFixes, sourceName } from "../model/position/sourcePositions.ts";
 import { newTideLookup } from "../model/tide/newTideLookup.ts";
-import { type AnchoringScreen, joinAnchoring } from "./joinAnchoring.ts";
-import type { BoatScreen } from "./joinBoat.ts";
+import { joinAnchoring } from "./joinAnchoring.ts";
+import type { ChartScreen } from "./pageParts.ts";
 
-export interface ChartAnchorScreen extends AnchoringScreen, Omit<BoatScreen, keyof AnchoringScreen> {
-  readonly menuEntries: ((at: LatLon) => readonly ChartMenuEntry[])[];
-}
-
-export function joinChartAnchor(screen: ChartAnchorScreen): void {
+export function joinChartAnchor(screen: ChartScreen): void {
   const { anchor, boat, chart, compute, positions, settings } = screen;
   const { core } = screen.watch;
   const heat = new SwingHeatChoice({

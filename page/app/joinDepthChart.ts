@@ -3,27 +3,25 @@ import { whenMemoryShort } from "../../src/data/tiles/memoryShort.ts";
 import { blockClient } from "../../storage/blocks/blockClient.ts";
 import { WorkerPingWatch } from "../chart/compute/workerPingWatch.ts";
 import { ChartController } from "../chart/controller/chartController.ts";
-import type { ViewState } from "../chart/controller/viewState.ts";
-import type { DepthChartLayer } from "../chart/depth/depthChartLayer.ts";
-import type { ChartMap } from "../chart/map/chartMap.ts";
 import { publishForDebugging } from "../chart/map/debugChip.ts";
 import { noteFailure, onCollectGarbage, watchSight } from "../run/memorySignals.ts";
 import type { ChartWorkers } from "../start/earlyChart.ts";
+import type { ComputeLink } from "./joinComputeWorker.ts";
+import type { ChartScreen } from "./pageParts.ts";
 
 const PING_MS = 5000;
 
-/** `onView`: what is told of the view may be something else now. */
-export function joinDepthChart(
-  chart: ChartMap,
-  layer: DepthChartLayer,
-  workers: ChartWorkers,
-  onView: (view: ViewState) => void,
-): void {
+interface DepthChartScreen extends Pick<ChartScreen, "chart" | "depth" | "workers"> {
+  /** Told what the chart itself lacks. */
+  readonly compute: Pick<ComputeLink, "setChartWarning">;
+}
+
+export function joinDepthChart({ chart, depth: layer, workers, compute }: DepthChartScreen): void {
   const blocks = blockClient();
   const controller = new ChartController(chart.map, layer, {
     post: (message) => workers.chart.post(message),
     readsAhead: () => true,
-    onView,
+    onView: ({ warning: text, isFailing: isTrying }) => compute.setChartWarning(text ? { text, isTrying } : null),
     onDrawn: ({ lon, lat }) => blocks.noteChart({ t: "drawn", lon, lat }),
     onZoomSetUsed: (z, mapZoom) => blocks.noteChart({ t: "canvasZoom", z, mapZoom }),
   });

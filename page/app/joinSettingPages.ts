@@ -5,12 +5,9 @@ import { onUnits } from "../../src/units.ts";
 import { Listeners } from "../../storage/listeners.ts";
 import type { CorePlace } from "../core/coreHandle.ts";
 import { type Follow, redrawAll } from "../elements/view.ts";
-import type { InstrumentLink } from "../model/instruments/instrumentLink.ts";
-import type { PageSettings } from "../model/pageSettings.ts";
 import { type ConnectedMode, InstrumentPage } from "../screens/instruments/instrumentPage.ts";
 import { AlarmPage, alarmSummary } from "../screens/settings/alarmPage.ts";
 import { anchoringPage, anchoringSummary, boatPage, boatSummary } from "../screens/settings/boatPages.ts";
-import type { CalibrationBox } from "../screens/settings/calibrationBox.ts";
 import {
   displayPage,
   displaySummary,
@@ -18,16 +15,12 @@ import {
   unitsPage,
   unitsSummary,
 } from "../screens/settings/displayPages.ts";
-import type { MenuPages } from "../screens/settings/menuPages.ts";
 import { SettingSliders } from "../screens/settings/settingRows.ts";
 import { choosePageLang, chosenLang, deviceLang, wordsForWorkers } from "../start/pageWords.ts";
-import type { ScreenParts } from "./plainScreen.ts";
+import type { PageParts } from "./pageParts.ts";
 
-export interface SettingParts extends Pick<ScreenParts, "watch" | "theme"> {
-  readonly settings: PageSettings;
-  readonly calibration: CalibrationBox;
-  readonly instruments: InstrumentLink;
-  readonly menu: MenuPages;
+interface SettingParts
+  extends Pick<PageParts, "settings" | "calibration" | "instruments" | "menu" | "watch" | "theme"> {
   /** Words its reasons in the page's language. */
   readonly workers: { readonly compute: { post(message: LanguageMessage): void } };
 }
@@ -40,7 +33,7 @@ const MODES: Readonly<Record<CorePlace, readonly ConnectedMode[]>> = {
   phone: [...NETWORK_MODES, "usb", "bluetooth-spp", "ble-uart"],
 };
 
-export function joinLook({ settings, theme }: Pick<SettingParts, "settings" | "theme">): void {
+export function joinLook({ settings, theme }: Pick<PageParts, "settings" | "theme">): void {
   const apply = () => {
     const { uiSize, chartLook } = settings.prefs;
     document.documentElement.style.setProperty("--qm-size", String(uiSize / 100));

@@ -17,7 +17,8 @@ import { ThemeMode } from "../platform/themeMode.ts";
 import { takeEarlyWorkers } from "../start/earlyChart.ts";
 import { loadPageWords } from "../start/pageWords.ts";
 import type { AppWatch } from "../start/signInGate.ts";
-import { type ChartScreen, mountChartScreen } from "./chartScreen.ts";
+import { mountChartScreen } from "./chartScreen.ts";
+import type { ChartScreen } from "./pageParts.ts";
 import { keepLogWithHost, keepRecords } from "./pageRecords.ts";
 import { PlainScreen } from "./plainScreen.ts";
 

@@ -13,6 +13,7 @@ import type { PageLayout } from "../layout/pageLayout.ts";
 import type { StatusStack } from "../layout/statusStack.ts";
 import type { ThemeMode } from "../platform/themeMode.ts";
 import { ConfirmPress } from "../screens/anchorConsole/confirmPress.ts";
+import type { ScreenParts } from "./pageParts.ts";
 import "./plainScreen.css";
 
 const figure = (label: string, value: string, unit: string, source: string) => html`
@@ -32,14 +33,6 @@ function angle(degrees: number, positive: string, negative: string): string {
 
 const placeWords = ({ lat, lon }: LatLon) =>
   html`<span>${angle(lat, "N", "S")}</span> <span>${angle(lon, "E", "W")}</span>`;
-
-/** What every part of the page's screen stands on. */
-export interface ScreenParts {
-  readonly layout: PageLayout;
-  readonly watch: PageWatch;
-  readonly theme: ThemeMode;
-  readonly status: StatusStack;
-}
 
 export class PlainScreen {
   private readonly core: CoreHandle;

@@ -4,10 +4,18 @@ import { t } from "../../src/i18n/index.ts";
 import { icon } from "../elements/icon.ts";
 import { View } from "../elements/view.ts";
 import { BackStep } from "../run/backStack.ts";
-import type { PageLayout } from "./pageLayout.ts";
+import type { Drawer } from "./drawers.ts";
+import type { LayoutParts } from "./layoutParts.ts";
+
+/** Where the tools stand. */
+interface ToolRoom {
+  readonly parts: LayoutParts;
+  /** Answers how to close it. */
+  openDrawer(drawer: Drawer): () => void;
+}
 
 export class MoreTools {
-  private readonly layout: Pick<PageLayout, "parts" | "openDrawer">;
+  private readonly layout: ToolRoom;
   private readonly drawer = document.createElement("div");
   private readonly view = new View(() => this.template());
   readonly root = this.view.root;
@@ -16,7 +24,7 @@ export class MoreTools {
   /** Where the tools in the drawer belong. */
   private readonly places = new Map<Element, Comment>();
 
-  constructor(layout: MoreTools["layout"]) {
+  constructor(layout: ToolRoom) {
     this.layout = layout;
     this.root.className = "qm-tool-more";
     this.drawer.className = "qm-drawer";

@@ -7,7 +7,7 @@ import type { Lang } from "../i18n/languages.ts";
 import type { TideState } from "../tide/tideModel.ts";
 import type { AnchoringParams } from "./anchoring/anchoringGeometry.ts";
 import type { BoatWindow, FixFingerprint, WindowFailure } from "./anchoring/boatWindow.ts";
-import type { ProbeAnswer, ProbeRequest } from "./anchoring/depthProbe.ts";
+import type { LowConfidenceAnswer, LowConfidenceRequest, ProbeAnswer, ProbeRequest } from "./anchoring/depthProbe.ts";
 import type { DistanceRecord } from "./anchoring/heatGrid.ts";
 
 /** The page's language and its words, as every worker of the page takes them. */
@@ -36,12 +36,6 @@ export interface BoatFixMessage extends LatLon {
   readonly type: "boat-fix";
   readonly id: number;
   readonly fp: FixFingerprint;
-}
-
-/** The depth at a point of the view, and how certain it is. */
-export interface LowConfidenceRequest extends LatLon {
-  readonly type: "lowconf-at";
-  readonly id: number;
 }
 
 /** From the page. `Port`: the platform's message port. */
@@ -109,13 +103,6 @@ export interface FixWindowMessage {
   readonly failed: WindowFailure | null;
   /** Only when it is another one than was sent last; null: there is none. */
   readonly win?: SentWindow | null;
-}
-
-export interface LowConfidenceAnswer {
-  readonly type: "lowconf-at";
-  readonly id: number;
-  readonly sigma?: number;
-  readonly surface?: { readonly depthCD: number; readonly z0: number };
 }
 
 /** To the page. */

@@ -4,7 +4,7 @@ import { record } from "./arguments.ts";
 import type { Asked } from "./asked.ts";
 import { notAllowed, noValidToken } from "./refusal.ts";
 import { signedIn } from "./rights.ts";
-import type { Bucket } from "./store/files.ts";
+import type { Bucket } from "./store/fileEndpoints.ts";
 import type { SyncedColumns } from "./store/syncedTables.ts";
 import type { Table } from "./store/tables.ts";
 

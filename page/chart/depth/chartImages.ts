@@ -3,7 +3,7 @@ import type { SourceMosaic } from "../../../src/chart/depth/officialOverlay.ts";
 import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
 import type { Mosaic } from "../../../src/chart/frame/plannedFrame.ts";
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
-import type { Rgba } from "../../../src/chart/style/paintRecord.ts";
+import type { Rgba } from "../../../src/chart/style/palettes.ts";
 import { compileProgram, type UniformLookup, uniformLookup } from "../gpu/glProgram.ts";
 import { type IntTexture, intTexture } from "../gpu/intTexture.ts";
 import { type CameraImage, type ImageRows, imageHeight, imageWidth, placeImage } from "./imagePlacement.ts";

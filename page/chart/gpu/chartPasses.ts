@@ -3,7 +3,6 @@ import type { ChartFrame } from "../../../src/chart/field/chartFrame.ts";
 import { UNKNOWN } from "../../../src/chart/field/fieldCodes.ts";
 import { marginOf } from "../../../src/chart/frame/frameGeometry.ts";
 import { coveredRect } from "../../../src/chart/shift/frameShift.ts";
-import type { ChartDataSet } from "./chartDataSet.ts";
 import { type IntFormat, type IntTexture, intTexture, type TextureRect, uploadTexels } from "./intTexture.ts";
 import { PassProgram, type Uniforms } from "./passProgram.ts";
 import { RenderTargets } from "./renderTargets.ts";
@@ -11,6 +10,14 @@ import { COAST, RAW, SUMS } from "./shaders/coastPass.ts";
 import { bindEngraved, ENGRAVED, LAND } from "./shaders/engravedPass.ts";
 import { bindField, bindMosaic, FIELD, fieldTables, servedRect } from "./shaders/fieldPass.ts";
 import { bindColour, COLOUR, ROWS } from "./shaders/standardPass.ts";
+
+/** The depth mosaics that a frame is painted from. */
+interface DepthTextures {
+  /** Lines are drawn from mosaics of their own. */
+  readonly hasLines: boolean;
+  coast(k: number, line: boolean): IntTexture;
+  tables(): Uniforms;
+}
 
 /** A picture in straight alpha, its top row first. */
 export interface GpuPicture {
@@ -137,7 +144,7 @@ export class ChartPasses {
   // Pictures ---------------------------------------------------------------------------------------------------------
 
   /** Paints a frame into a part of a picture. `areas`: the mask of official charts, by its row of the frame's first one. */
-  paint(frame: ChartFrame, set: ChartDataSet, areas: Uniforms, into: GpuPicture, x: number, y: number): void {
+  paint(frame: ChartFrame, set: DepthTextures, areas: Uniforms, into: GpuPicture, x: number, y: number): void {
     const { targets } = this;
     const { width, height } = frame.geo;
     const across = width + 2 * marginOf(frame.geo);
@@ -159,7 +166,7 @@ export class ChartPasses {
     this.run("colour", into.tex, rect, { ...bindColour(frame), ...fields, uR0: rows, uR1: lineRows });
   }
 
-  private paintField(frame: ChartFrame, set: ChartDataSet, areas: Uniforms, into: IntTexture, line: boolean): void {
+  private paintField(frame: ChartFrame, set: DepthTextures, areas: Uniforms, into: IntTexture, line: boolean): void {
     const { gl } = this;
     const { base, tileMosaic, noBase } = frame.data;
     this.attach(into);

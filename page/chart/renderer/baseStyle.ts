@@ -1,7 +1,6 @@
 // The style that the map starts with: the ground, the land, and aerial imagery.
 import type { RasterLayerSpecification, StyleSpecification } from "maplibre-gl";
-import type { Rgb } from "../../../src/chart/style/paintRecord.ts";
-import { STANDARD } from "../../../src/chart/style/palettes.ts";
+import { type Rgb, STANDARD } from "../../../src/chart/style/palettes.ts";
 import { COAST_LAYER, COAST_MAX_ZOOM } from "../../../src/data/land/coastSource.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
 import { IMAGERY_TILES } from "./imageryWalkUp.ts";

@@ -12,9 +12,10 @@ import { forEachEncMosaicTile, forEachMosaicTile, walkMosaicTiles } from "../fra
 import type { Mosaic, MosaicLayout } from "../frame/plannedFrame.ts";
 import type { DepthPorts } from "./depthPorts.ts";
 import type { SourceMosaic } from "./officialOverlay.ts";
-import { routeBytes, type TilePart, type TilePick, type TilesByUrl, tilePart } from "./routedMosaics.ts";
+import { routeBytes, type TilePick, type TilesByUrl } from "./routedMosaics.ts";
 import { emptyUint16, letArraysGo, usedInt32 } from "./spareArrays.ts";
 import { tileNumber } from "./terrainTiles.ts";
+import { type TilePart, type TileTest, tilePart } from "./tilePart.ts";
 
 interface BuiltMosaic {
   readonly zs: number;
@@ -48,9 +49,6 @@ export interface ReuseCounts {
   readonly bandTaken: number;
   readonly made: number;
 }
-
-/** Asks about one tile of a mosaic, by its column and row in the world. */
-export type TileTest = (k: number, tx: number, ty: number) => boolean;
 
 /** How the tiles of one mosaic compare with the last build's. */
 interface Kept {

@@ -2,8 +2,8 @@
 import { UNKNOWN } from "../depthCodes.ts";
 import { mosaicOrigin } from "../depthSample.ts";
 import type { Mosaic, MosaicLayout, SampledFrame } from "../frame/plannedFrame.ts";
-import type { TilePart } from "./routedMosaics.ts";
 import { emptyBytes, letArraysGo, usedInt32 } from "./spareArrays.ts";
+import type { TilePart } from "./tilePart.ts";
 
 /** A tile's part of a mosaic that may have texels of this level. */
 interface CoarsePart extends TilePart {

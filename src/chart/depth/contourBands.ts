@@ -7,8 +7,9 @@ import type { PlannedFrame } from "../frame/framePlan.ts";
 import { forEachEncMosaicTile } from "../frame/mosaicWalk.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
 import { loweringCm } from "./officialOverlay.ts";
-import { routeBytes, sourceOffset, type TilesByUrl, tilePart } from "./routedMosaics.ts";
+import { routeBytes, sourceOffset, type TilesByUrl } from "./routedMosaics.ts";
 import { intervalCm, tileWords } from "./terrainTiles.ts";
+import { tilePart } from "./tilePart.ts";
 
 /**
  * A contour tile tells between which two contours each texel lies, as a count of intervals below the datum. A depth that

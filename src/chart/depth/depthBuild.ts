@@ -4,13 +4,14 @@ import { finish, type Steps } from "../../compute/steps.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
 import type { PlannedFrame } from "../frame/framePlan.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
-import { BuildMemo, type BuiltTiles, type MemoFrom, type ReuseCounts, type TileTest } from "./buildMemo.ts";
+import { BuildMemo, type BuiltTiles, type MemoFrom, type ReuseCounts } from "./buildMemo.ts";
 import { type ChartStages, chartStages } from "./chartStages.ts";
 import type { CoarseLevels } from "./coarseCells.ts";
 import { depthPorts, type FreeGateWant } from "./depthPorts.ts";
 import { type OfficialTexels, overlaySteps, type SourceMosaic } from "./officialOverlay.ts";
 import { routedMosaicSteps, type TilePick, type TilesByUrl, wholeMosaics } from "./routedMosaics.ts";
 import { emptyUint16, letArraysGo } from "./spareArrays.ts";
+import type { TileTest } from "./tilePart.ts";
 
 /** "safety": the alarms and the heat map. */
 type DepthReader = "chart" | "safety";

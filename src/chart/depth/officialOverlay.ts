@@ -9,21 +9,14 @@ import { officialOutlines } from "../frame/frameCores.ts";
 import type { EncFrame, PlannedFrame } from "../frame/framePlan.ts";
 import { forEachEncMosaicTile } from "../frame/mosaicWalk.ts";
 import type { Mosaic } from "../frame/plannedFrame.ts";
-import type { TileTest } from "./buildMemo.ts";
 import { clearedTexels } from "./clearedTexels.ts";
 import type { CoarseLevels } from "./coarseCells.ts";
 import type { TexelMask } from "./depthPorts.ts";
-import {
-  routeBytes,
-  type SourceOffset,
-  sourceOffset,
-  type TilePart,
-  type TilePick,
-  type TilesByUrl,
-  tilePart,
-} from "./routedMosaics.ts";
+import { routeBytes, type SourceOffset, sourceOffset, type TilePick, type TilesByUrl } from "./routedMosaics.ts";
 import { emptyBytes, emptyUint16 } from "./spareArrays.ts";
 import { decodeTileCm, E_MIN, intervalCm, tileWords } from "./terrainTiles.ts";
+import type { TileTest } from "./tilePart.ts";
+import { type TilePart, tilePart } from "./tilePart.ts";
 
 /** For each texel the source index of the chart, or of the survey under it, that gave the depth; 0 for any other. */
 export type SourceMosaic = Uint16Array;

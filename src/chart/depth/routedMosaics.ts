@@ -11,6 +11,7 @@ import { clearedTexels, rowSpans, type TexelRect } from "./clearedTexels.ts";
 import { CoarseLevels } from "./coarseCells.ts";
 import { usedInt32 } from "./spareArrays.ts";
 import { decodeTileCm, intervalCm, isAllKnown, type TileBytes } from "./terrainTiles.ts";
+import { type TilePart, tilePart } from "./tilePart.ts";
 
 /** The tiles at hand, by address. "absent": the release has none there. */
 export type TilesByUrl = ReadonlyMap<string, TileBytes | "absent" | "failed">;
@@ -32,25 +33,6 @@ export function routeBytes(tiles: TilesByUrl, route: TileRoute, standIn: TilePic
   const bytes = read === route ? own : tiles.get(read.url);
   if (bytes === undefined) return standIn?.(route) ?? null;
   return typeof bytes === "string" ? null : { bytes, url: read.url, src: read.src, interval: read.interval };
-}
-
-/** The part of a mosaic that one tile fills: columns i0 to i1 and rows j0 to j1, the ends left out. */
-export interface TilePart {
-  readonly i0: number;
-  readonly i1: number;
-  readonly j0: number;
-  readonly j1: number;
-}
-
-export function tilePart(frame: SampledFrame, mosaic: MosaicLayout, tx: number, ty: number): TilePart {
-  const { gx0, gy0 } = mosaicOrigin(frame, mosaic);
-  const [left, top] = [tx * TILE - gx0, ty * TILE - gy0];
-  return {
-    i0: Math.max(0, left),
-    i1: Math.min(mosaic.w, left + TILE),
-    j0: Math.max(0, top),
-    j1: Math.min(mosaic.h, top + TILE),
-  };
 }
 
 const meetsPart = ([i0, i1, j0, j1]: TexelRect, part: TilePart): boolean =>

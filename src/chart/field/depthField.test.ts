@@ -5,7 +5,7 @@ import { plainField } from "../../../test/made/plainField.ts";
 import { SeededRandom } from "../../../test/made/seededRandom.ts";
 import { FREE_CLEAR_Q, FREE_E0, FREE_LAND, FREE_OCEAN_Q } from "../depthCodes.ts";
 import { marginOf } from "../frame/frameGeometry.ts";
-import { fieldLevels } from "../style/contourLevels.ts";
+import { fieldLevels } from "../style/paintRecord.ts";
 import { subFrame } from "./cameraGeometry.ts";
 import { cropMosaicRows } from "./cropMosaics.ts";
 import { fieldAt, referenceField } from "./depthField.ts";

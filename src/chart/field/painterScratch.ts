@@ -2,7 +2,7 @@
 import { emptyUint16, letArraysGo } from "../depth/spareArrays.ts";
 import { holdIn, TILE_QUANTA } from "../frame/framePlaces.ts";
 import type { Mosaic, MosaicLayout, SampledFrame } from "../frame/plannedFrame.ts";
-import { fieldLevels } from "../style/contourLevels.ts";
+import { fieldLevels } from "../style/paintRecord.ts";
 import { type ChartFrame, lineMosaics } from "./chartFrame.ts";
 import { CUBIC_HOLD, NOT_SIGNED } from "./sharedNumbers.ts";
 import { NO_BLOCKS, type TexelBlocks, texelBlocks } from "./texelBlocks.ts";

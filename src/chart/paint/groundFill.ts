@@ -3,7 +3,8 @@ import { hatchPhase, rulePhase } from "../field/cameraGeometry.ts";
 import type { ChartFrame } from "../field/chartFrame.ts";
 import { CLEAR_MIN, FREE_MIN, FREE_OCEAN_V, FREE_OFF, LOADING, SENTINEL, UNKNOWN } from "../field/fieldCodes.ts";
 import { clearedRowsMask } from "../masks/areaMask.ts";
-import type { PaintRecord, Rgb, Rgba } from "../style/paintRecord.ts";
+import type { PaintRecord } from "../style/paintRecord.ts";
+import type { Rgb, Rgba } from "../style/palettes.ts";
 import { type Packed, packed, strokeOver } from "./strokes.ts";
 
 /** Of a depth field's value that is no code: land, very shallow, shallow, deep, unsurveyed, open ocean, cleared. */

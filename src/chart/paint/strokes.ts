@@ -1,7 +1,7 @@
 // Anti-aliased lines in whole numbers: where a level crosses a cell, how far a pixel lies from a line, and what ink over
 // a colour gives. Lengths are in 1/256 pixel. The GPU does the same steps, so none may be rounded otherwise.
 import { ISO_CLAMP } from "../field/sharedNumbers.ts";
-import type { Rgb, Rgba } from "../style/paintRecord.ts";
+import type { Rgb, Rgba } from "../style/palettes.ts";
 
 /** A colour as it lies in an image's bytes, read as one little-endian integer. */
 export type Packed = number;

@@ -1,7 +1,8 @@
 // Tells how the depth mosaics of one answer differ from those of the one before, so that only what changed is uploaded.
-import type { BuiltTiles, MemoFrom, TileTest } from "../depth/buildMemo.ts";
+import type { BuiltTiles, MemoFrom } from "../depth/buildMemo.ts";
 import type { SourceMosaic } from "../depth/officialOverlay.ts";
 import { emptyUint16, letArraysGo, usedInt32 } from "../depth/spareArrays.ts";
+import type { TileTest } from "../depth/tilePart.ts";
 import { mosaicOrigin } from "../depthSample.ts";
 import type { Mosaic, SampledFrame } from "../frame/plannedFrame.ts";
 import { type DataShift, type MosaicShift, SHIFT_BLOCK } from "./shiftRecord.ts";

@@ -1,7 +1,6 @@
 // Which depths get a contour line, and which of them a stronger one.
 import { MAX_LEVELS } from "../field/sharedNumbers.ts";
 import type { ContourSettings } from "./chartStyle.ts";
-import type { PaintRecord } from "./paintRecord.ts";
 
 export interface ContourLevel {
   readonly cm: number;
@@ -31,9 +30,4 @@ export function contourLevels(settings: ContourSettings | undefined, feet: boole
     levels.push({ cm, major: at % majorStep === 0 });
   }
   return levels;
-}
-
-/** The depths at which the colour changes or a line is drawn, ascending: about them the field is interpolated in curves. */
-export function fieldLevels({ vs, shallow, lines, eng }: PaintRecord): Int32Array<ArrayBuffer> {
-  return Int32Array.from(new Set([1, vs, shallow, ...(eng?.levels ?? lines)])).sort();
 }

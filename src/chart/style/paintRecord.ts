@@ -3,11 +3,18 @@ import { clamp } from "../../numbers.ts";
 import { MARGIN } from "../frame/frameGeometry.ts";
 import type { ChartCamera, ChartStyle } from "./chartStyle.ts";
 import { type ContourLevel, contourLevels } from "./contourLevels.ts";
-import { ENG_PALETTE, ENGRAVED_RULE_ALPHA, landDay, opaque, standardPalette, themeOf, withAlpha } from "./palettes.ts";
+import {
+  ENG_PALETTE,
+  ENGRAVED_RULE_ALPHA,
+  landDay,
+  opaque,
+  type Rgb,
+  type Rgba,
+  standardPalette,
+  themeOf,
+  withAlpha,
+} from "./palettes.ts";
 
-/** Red, green, blue and alpha, 0 to 255. */
-export type Rgba = readonly [red: number, green: number, blue: number, alpha: number];
-export type Rgb = readonly [red: number, green: number, blue: number];
 /** Half widths of coast, major and minor contours in 1/256 pixel. */
 export type HalfWidths = readonly [coast: number, major: number, minor: number];
 
@@ -176,4 +183,9 @@ function engravedPaint(
 /** Pixels about a frame whose depths can change a pixel of it. */
 export function frameMargin({ engraved }: ChartStyle): number {
   return engraved ? Math.max(MARGIN, RING_LIMIT - 1 + 2) : MARGIN;
+}
+
+/** The depths at which the colour changes or a line is drawn, ascending: about them the field is interpolated in curves. */
+export function fieldLevels({ vs, shallow, lines, eng }: PaintRecord): Int32Array<ArrayBuffer> {
+  return Int32Array.from(new Set([1, vs, shallow, ...(eng?.levels ?? lines)])).sort();
 }

@@ -3,7 +3,10 @@
 import { clamp } from "../../numbers.ts";
 import type { Theme } from "../../settings/themeRecord.ts";
 import type { ChartCover } from "./chartStyle.ts";
-import type { PaintRecord, Rgb, Rgba } from "./paintRecord.ts";
+
+/** Red, green, blue and alpha, 0 to 255. */
+export type Rgba = readonly [red: number, green: number, blue: number, alpha: number];
+export type Rgb = readonly [red: number, green: number, blue: number];
 
 export const themeOf = (night: boolean): Theme => (night ? "night" : "day");
 
@@ -91,22 +94,24 @@ const IMAGERY = {
 
 const RULE_ALPHA = 0.1;
 
-type StandardPalette = Pick<
-  PaintRecord,
-  | "land"
-  | "very"
-  | "shallowC"
-  | "deep"
-  | "free"
-  | "freeOcean"
-  | "coast"
-  | "major"
-  | "minor"
-  | "casing"
-  | "hatchBase"
-  | "hatchStripe"
-  | "rule"
-  | "loading"
+type StandardPalette = Readonly<
+  Record<
+    | "land"
+    | "very"
+    | "shallowC"
+    | "deep"
+    | "free"
+    | "freeOcean"
+    | "coast"
+    | "major"
+    | "minor"
+    | "casing"
+    | "hatchBase"
+    | "hatchStripe"
+    | "rule"
+    | "loading",
+    Rgba
+  >
 >;
 
 export function standardPalette(night: boolean, cover: ChartCover): StandardPalette {

@@ -6,7 +6,6 @@ import { type Bbox, cellIndexAt, inGrid, type LatLon, lonLatToCell, seesAt } fro
 import { t } from "../../i18n/index.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { TideState, TideStatus } from "../../tide/tideModel.ts";
-import type { LowConfidenceAnswer, LowConfidenceRequest } from "../computeMessages.ts";
 import { sourceLabelAt } from "../depthWindow/depthSource.ts";
 import { depthBelowDatum, onDatum, tideLevels, tideStatusOf } from "../tideDatum.ts";
 import type { AnchoringParams } from "./anchoringGeometry.ts";
@@ -61,6 +60,19 @@ export interface ProbeAnswer extends LatLon, CellEvaluation {
   readonly uncertain?: { readonly depth: number; readonly sigma: number; readonly draft: number };
   readonly tilesComplete?: boolean;
   readonly hazards?: "complete" | "checking" | "incomplete";
+}
+
+/** The depth at a point of the view, and how certain it is. */
+export interface LowConfidenceRequest extends LatLon {
+  readonly type: "lowconf-at";
+  readonly id: number;
+}
+
+export interface LowConfidenceAnswer {
+  readonly type: "lowconf-at";
+  readonly id: number;
+  readonly sigma?: number;
+  readonly surface?: { readonly depthCD: number; readonly z0: number };
 }
 
 /** What probes are answered from. */

@@ -1,7 +1,6 @@
 // What an instrument stream connects to, and how that is called.
-import { asText } from "../../json.ts";
+import { asText, type JsonRecord } from "../../json.ts";
 import { isPositiveNumber } from "../../numbers.ts";
-import type { HubInput } from "./streamMessages.ts";
 
 export const DEFAULT_PORT = 10110;
 
@@ -43,7 +42,7 @@ export function isSerial(source: StreamSource): source is SerialSource {
 }
 
 /** The source that a host names, or nothing when it is none for a stream. */
-export function parseStreamSource(input: HubInput): StreamSource | undefined {
+export function parseStreamSource(input: JsonRecord): StreamSource | undefined {
   const { transport, port, baud } = input;
   switch (transport) {
     case "tcp":

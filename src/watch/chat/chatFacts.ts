@@ -1,15 +1,7 @@
-// What chat knows of the crew, and how its messages travel between the crew's devices.
+// What chat knows of the crew, and its way to the crew's other devices.
 import type { CrewStepContext } from "../context.ts";
 import type { Backend, Session } from "../crew/account/session.ts";
-
-/** The kinds of items that only chat reads. */
-export const CHAT_KINDS = ["chat", "chat-dm", "chat-read", "chat-ack", "chat-stored", "chat-have", "chat-old"] as const;
-
-export interface ChatItem {
-  readonly kind: (typeof CHAT_KINDS)[number];
-  /** Unread when it comes from a member. */
-  readonly body: unknown;
-}
+import type { ChatItem } from "./chatItem.ts";
 
 /** The crew as it stands now. */
 export interface ChatFacts {

@@ -4,7 +4,7 @@ import type { ObservationClock } from "../../time/observationClock.ts";
 import type { AlarmSources } from "../alarms/crewFeeds.ts";
 import type { SharedAnchor } from "../anchor/sharedAnchor.ts";
 import type { WatchSpan } from "../anchor/watchSpans.ts";
-import type { ChatItem } from "../chat/chatFacts.ts";
+import type { ChatItem } from "../chat/chatItem.ts";
 import type { CrewStepContext } from "../context.ts";
 import type { AccountChanges } from "../crew/account/accountInbox.ts";
 import type { Backend, Session } from "../crew/account/session.ts";

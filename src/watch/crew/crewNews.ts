@@ -1,5 +1,5 @@
 // What comes over the crew link for parts that the link does not know.
-import type { ChatItem } from "../chat/chatFacts.ts";
+import type { ChatItem } from "../chat/chatItem.ts";
 
 export type CrewNews = ChatNews | ServerNews | SignedOut;
 

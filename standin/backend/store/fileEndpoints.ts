@@ -2,11 +2,21 @@
 import { list, record, text, whole } from "../arguments.ts";
 import { type Asked, perform, type Services } from "../asked.ts";
 import { notAllowed, notThere, Refusal } from "../refusal.ts";
-import type { Bucket, StoredFile } from "./files.ts";
+import type { StoredFile } from "./files.ts";
 
 const SIGNED = "object/sign/";
 const DAY_S = 86_400;
 const readWanted = record({ paths: list(text(200), 500), seconds: whole(1, DAY_S) });
+
+/** Files with the same rules. The backend itself may put anything there. */
+export interface Bucket {
+  readonly maxBytes: number;
+  /** What it is served as; nothing when it may not be kept here. */
+  readonly typeOf: (path: string, bytes: Uint8Array) => string | null;
+  /** Rules of `rights.ts`. */
+  readonly mayPut: (path: string, asked: Asked) => boolean;
+  readonly maySee: (path: string, asked: Asked) => boolean;
+}
 
 export interface SignedAddress {
   readonly path: string;

@@ -4,7 +4,6 @@ import { createHash } from "node:crypto";
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { isSeal, sealOf } from "../accounts/tokens.ts";
-import type { Asked } from "../asked.ts";
 import { badRequest, notThere, Refusal } from "../refusal.ts";
 import type { Database } from "./database.ts";
 
@@ -13,16 +12,6 @@ export const FILES_SCHEMA = [
     owner TEXT REFERENCES accounts ON DELETE CASCADE, at INTEGER NOT NULL, PRIMARY KEY (bucket, path)) STRICT;
   CREATE INDEX files_by_content ON files (sha256)`,
 ];
-
-/** Files with the same rules. The backend itself may put anything there. */
-export interface Bucket {
-  readonly maxBytes: number;
-  /** What it is served as; nothing when it may not be kept here. */
-  readonly typeOf: (path: string, bytes: Uint8Array) => string | null;
-  /** Rules of `rights.ts`. */
-  readonly mayPut: (path: string, asked: Asked) => boolean;
-  readonly maySee: (path: string, asked: Asked) => boolean;
-}
 
 export interface StoredFile {
   readonly type: string;

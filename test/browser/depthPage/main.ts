@@ -34,7 +34,7 @@ const layer = new DepthChartLayer();
 const chart = new ChartMap(container, "day", { depth: layer, view: { lon, lat, zoom: 14 } });
 chart.setChartWater({ ...chart.water, cd: { m: Number(parameters.get("datum")), datum: "LAT" } });
 const workers = startWorkers(parameters.get("data") ?? "");
-const controller = joinDepthChart(chart, layer, workers, () => {});
+joinDepthChart({ chart, depth: layer, workers, compute: { setChartWarning: () => {} } });
 const { map } = chart;
 
 /** Whether the picture on the map was made for just this view, and is whole. */
@@ -43,7 +43,6 @@ const isAtRest = () => !map.isMoving() && layer.shownWhole() && layer.shownCamer
 const depths = {
   map,
   layer,
-  controller,
   workers,
   noteFailure,
   async rest(): Promise<void> {

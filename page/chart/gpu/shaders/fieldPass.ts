@@ -5,7 +5,7 @@ import { CUBIC_HOLD } from "../../../../src/chart/field/sharedNumbers.ts";
 import { BS_W, CR_W, QB_W, RAMP_L, RAMP_W } from "../../../../src/chart/field/weightTables.ts";
 import { marginOf } from "../../../../src/chart/frame/frameGeometry.ts";
 import { holdIn, TILE_QUANTA } from "../../../../src/chart/frame/framePlaces.ts";
-import { fieldLevels } from "../../../../src/chart/style/contourLevels.ts";
+import { fieldLevels } from "../../../../src/chart/style/paintRecord.ts";
 import type { TextureRect } from "../intTexture.ts";
 import type { Uniforms } from "../passProgram.ts";
 import { UNPACK } from "./coastPass.ts";

@@ -2,7 +2,7 @@
 import type { RelayedKey } from "../../../crew/relayGroups.ts";
 import type { AttitudeReading, InstrumentValues } from "../../../nmea/reading.ts";
 import type { AisItemBody } from "../../ais/aisItem.ts";
-import type { ChatItem } from "../../chat/chatFacts.ts";
+import type { ChatItem } from "../../chat/chatItem.ts";
 import type { DocPayload } from "../document/crewRecord.ts";
 import type { CrewSilence } from "../document/silenceRecords.ts";
 import type { SealedBox } from "../sealing/sealedBox.ts";

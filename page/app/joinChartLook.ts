@@ -1,0 +1,15 @@
+// Joins how the chart looks: by day and night, and as the settings say.
+import type { ChartScreen } from "./pageParts.ts";
+
+export function joinChartLook({ chart, settings, theme }: ChartScreen): void {
+  theme.onChange(() => chart.setTheme(theme.theme));
+  const apply = () => {
+    const { units, basemap, landShade, layers } = settings.prefs;
+    chart.feet = units.length !== "m";
+    chart.setBasemap(basemap);
+    chart.setLandShade(landShade);
+    chart.setLayerVisible("contours", layers.contours !== false);
+  };
+  chart.onReady(apply);
+  settings.onChange(apply);
+}

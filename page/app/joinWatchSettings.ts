@@ -1,0 +1,12 @@
+// Joins the settings that the watch goes by, and the switch that lets it say the depth.
+import { AisPicture } from "../model/aisPicture.ts";
+import { CoreSettings } from "../model/coreSettings.ts";
+import { calloutsTool } from "../screens/instruments/calloutsTool.ts";
+import type { PageParts } from "./pageParts.ts";
+
+export function joinWatchSettings({ settings, watch, layout, status }: PageParts): void {
+  const { core, speaker } = watch;
+  const told = new CoreSettings(core, settings, speaker);
+  new AisPicture(core, settings);
+  layout.mount("rail", calloutsTool({ core, speaker, status, set: (on) => told.setCallouts(on) }), "callouts");
+}

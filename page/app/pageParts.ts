@@ -1,0 +1,68 @@
+// What the parts of the page find when they join, and what they add to.
+import type { LatLon } from "../../src/geo.ts";
+import type { AnchorOverlay } from "../chart/anchor/anchorOverlay.ts";
+import type { DepthChartLayer } from "../chart/depth/depthChartLayer.ts";
+import type { FollowMode } from "../chart/follow/followMode.ts";
+import type { ChartMenuEntry } from "../chart/frame/contextMenu.ts";
+import type { FrameScheduler } from "../chart/frame/frameScheduler.ts";
+import type { FrameStep } from "../chart/frame/frameTick.ts";
+import type { ShownBoat } from "../chart/frame/shownBoat.ts";
+import type { ChartMap } from "../chart/map/chartMap.ts";
+import type { OwnVessel } from "../chart/ownShip/ownVessel.ts";
+import type { PageWatch } from "../core/openWatch.ts";
+import type { MainBar } from "../layout/mainBar.ts";
+import type { PageLayout } from "../layout/pageLayout.ts";
+import type { StatusStack } from "../layout/statusStack.ts";
+import type { TaskPanel } from "../layout/tasks.ts";
+import type { InstrumentLink } from "../model/instruments/instrumentLink.ts";
+import type { PageSettings } from "../model/pageSettings.ts";
+import type { PagePositions } from "../model/position/pagePositions.ts";
+import type { ThemeMode } from "../platform/themeMode.ts";
+import type { CalibrationBox } from "../screens/settings/calibrationBox.ts";
+import type { MenuPages } from "../screens/settings/menuPages.ts";
+import type { ChartWorkers } from "../start/earlyChart.ts";
+import type { ComputeLink } from "./joinComputeWorker.ts";
+import type { PageRecords } from "./pageRecords.ts";
+
+/** What every part of the page's screen stands on. */
+export interface ScreenParts {
+  readonly layout: PageLayout;
+  readonly watch: PageWatch;
+  readonly theme: ThemeMode;
+  readonly status: StatusStack;
+}
+
+/** What the application hands over. */
+export interface GivenParts extends ScreenParts {
+  readonly records: PageRecords;
+  readonly workers: ChartWorkers;
+}
+
+/** What is there on every device, also where no chart can be drawn. */
+export interface PageParts extends GivenParts {
+  readonly settings: PageSettings;
+  readonly positions: PagePositions;
+  readonly calibration: CalibrationBox;
+  readonly instruments: InstrumentLink;
+  readonly tasks: TaskPanel;
+  readonly mainBar: MainBar;
+  readonly menu: MenuPages;
+}
+
+/** What the chart's steps find, and what they add to. */
+export interface ChartScreen extends PageParts {
+  readonly chart: ChartMap;
+  readonly depth: DepthChartLayer;
+  readonly boat: ShownBoat;
+  readonly vessel: OwnVessel;
+  readonly anchor: AnchorOverlay;
+  readonly compute: ComputeLink;
+  readonly follow: FollowMode;
+  readonly frames: FrameScheduler;
+  /** Run on each display frame, in this order. */
+  readonly frameSteps: FrameStep[];
+  /** When something that a part shows changes by its age: wall-clock milliseconds in and out. */
+  readonly nextChanges: ((nowMs: number) => number)[];
+  /** What the chart's menu offers at a place, in this order. */
+  readonly menuEntries: ((at: LatLon) => readonly ChartMenuEntry[])[];
+}

@@ -1,0 +1,39 @@
+// Every part of the page, in the order in which they join: a new one is a file that joins it and a line here. One that
+// fails leaves the others standing.
+import { mountMapCredits } from "../chart/hud/mapCredits.ts";
+import { whatsNew } from "../notices/whatsNew.ts";
+import type { NamedStep } from "../run/namedSteps.ts";
+import { joinAboard } from "./joinAboard.ts";
+import { joinAccount } from "./joinAccount.ts";
+import { joinBoat } from "./joinBoat.ts";
+import { joinChartAnchor } from "./joinChartAnchor.ts";
+import { joinChartLook } from "./joinChartLook.ts";
+import { joinChartMenu } from "./joinChartMenu.ts";
+import { joinDepthChart } from "./joinDepthChart.ts";
+import { joinLook, joinSettingPages } from "./joinSettingPages.ts";
+import { joinWatchSettings } from "./joinWatchSettings.ts";
+import type { ChartScreen, PageParts } from "./pageParts.ts";
+
+/** On every device. The watch depends on these: none of them may need the chart. */
+export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
+  { name: "settings of the watch", run: joinWatchSettings },
+  { name: "positions", run: ({ positions }) => positions.start() },
+  { name: "look", run: joinLook },
+  { name: "pages of settings", run: joinSettingPages },
+  { name: "account", run: joinAccount },
+  { name: "changes", run: ({ menu }) => menu.add(whatsNew.menuPage) },
+];
+
+/** Where a chart can be drawn. */
+export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
+  { name: "look of the chart", run: joinChartLook },
+  { name: "depth chart", run: joinDepthChart },
+  { name: "boat", run: joinBoat },
+  { name: "camera", run: ({ layout, follow }) => layout.onFitted(() => follow.fitted()) },
+  { name: "anchoring", run: joinChartAnchor },
+  { name: "aboard", run: joinAboard },
+  { name: "menu", run: ({ mainBar, menu }) => mainBar.add(menu.button) },
+  { name: "menu of the chart", run: joinChartMenu },
+  { name: "credits", run: ({ chart, layout }) => mountMapCredits(chart, layout) },
+  { name: "frames", run: ({ frames, watch }) => watch.core.onWatchState(() => frames.wake()) },
+];
