@@ -246,7 +246,7 @@ describe("a restart", () => {
   it("goes on with the settings and what vessels said of themselves", () => {
     boat.command(0, "instruments.wind", { from: "gps" });
     boat.command(0, "instruments.link", { link: LINK, transport: "signalk" });
-    expect(boat.source.dirty).toBe(true);
+    expect(boat.source.takePersist()).toBe("durable");
     const message = { mmsi: 211000001, static: { name: "ANNA" } };
     boat.feed(0, { kind: "ais", observation: { time: T0, message } });
     const saved = JSON.parse(JSON.stringify(boat.source.snapshot()));

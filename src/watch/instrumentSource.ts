@@ -29,7 +29,7 @@ import type { CrewFact } from "./crew/crewFacts.ts";
 import type { CoreCommand, CoreInput } from "./input.ts";
 import { linesOf, parseAisObservation, parseDepthSample, parseInstrumentSnapshot } from "./instrumentInput.ts";
 import { parseOwnFix } from "./positionSource.ts";
-import type { CoreLogRow, CoreRequest } from "./request.ts";
+import type { CoreLogRow, CoreRequest, Persist } from "./request.ts";
 
 /** The link counts as heard for this long after it brought readings. */
 const HEARD_MS = FRESHNESS_MS.position;
@@ -71,8 +71,8 @@ interface LinkAddress {
 }
 
 export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
-  /** A setting that belongs to the restart record changed. The core clears it. */
-  dirty = false;
+  /** A setting that belongs to the restart record changed. */
+  private dirty = false;
   /** The developer's switch: everything on this device behaves as if the boat had no instruments. */
   pretendNone: boolean;
   readonly signalK: BoatSignalK;
@@ -368,6 +368,13 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
   }
 
   /** For the restart record. It holds the access token of the boat's server: never to be logged. */
+  takePersist(): Persist {
+    const { dirty } = this;
+    this.dirty = false;
+    const hasVessels = this.ais.takeStaticsDirty();
+    return dirty ? "durable" : hasVessels && "lazy";
+  }
+
   snapshot(): object {
     return {
       link: this.signalK.current,

@@ -120,7 +120,7 @@ describe("settings", () => {
     const source = new PositionSource();
     const send = (more = {}) => {
       source.step(command("position.settings", { ...settings, ...more }), {}, null, null, FACTS);
-      return source.takeDirty();
+      return source.takePersist();
     };
     expect(send()).toBe("durable");
     expect(send()).toBe(false);

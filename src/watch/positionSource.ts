@@ -81,7 +81,7 @@ export class PositionSource {
     if (typeof record.crew === "string" || record.crew === null) this.crew = record.crew;
   }
 
-  snapshot(): unknown {
+  snapshot(): object {
     const { trackSource, loa, simPosition, vesselScope, crew } = this;
     return {
       trackSource,
@@ -186,7 +186,7 @@ export class PositionSource {
     this.dirty = true;
   }
 
-  takeDirty(): Persist {
+  takePersist(): Persist {
     // The rule is asked first and always, so that it notes what is being kept.
     const aboard = this.aboard.takeDirty();
     const { dirty } = this;

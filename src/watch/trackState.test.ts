@@ -32,8 +32,8 @@ describe("a device alone", () => {
   test("records when it is switched on, and says so for good", () => {
     const track = alone();
     expect(view(track)).toMatchObject({ boat: true, record: true, service: true, attempt: T + 1, rev: T + 1 });
-    expect(track.takeDirty()).toBe("durable");
-    expect(track.takeDirty()).toBe(false);
+    expect(track.takePersist()).toBe("durable");
+    expect(track.takePersist()).toBe(false);
     expect(new TrackState(track.snapshot()).recording(null)).toBe(true);
   });
 
@@ -77,7 +77,7 @@ test("the first time aboard is kept at once, later ones every minute", () => {
   const track = new TrackState();
   const dirtyAfter = (time: number, doc = crew()) => {
     track.taggedAboard(time, doc);
-    return track.takeDirty();
+    return track.takePersist();
   };
   expect([T - 1, T + 0.5, "x"].map((time) => dirtyAfter(time as number))).toEqual([false, false, false]);
   expect(dirtyAfter(T + 1, crew({ end: T + 5 }))).toBe(false);
@@ -107,7 +107,7 @@ test("fixes are aboard over known ground, and where open water was last known", 
     track.observe({ fix: { took, ground }, view: { ashore } }, stopped);
   expect(tag(null)).toBe(false);
   expect(tag("water")).toBe(true);
-  expect(track.takeDirty()).toBe("lazy");
+  expect(track.takePersist()).toBe("lazy");
   expect(tag(null)).toBe(true);
   expect(tag("water", { took: false })).toBe(false);
   expect(tag("water", { ashore: true })).toBe(false);

@@ -89,7 +89,7 @@ export class TrackState {
     return { solo, openWater, ...(aboardAt && { aboardAt }) };
   }
 
-  takeDirty(): Persist {
+  takePersist(): Persist {
     const { dirty } = this;
     this.dirty = false;
     return dirty;

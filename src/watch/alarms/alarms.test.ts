@@ -158,7 +158,7 @@ test("a depth alarm that fell silent because the boat turned away does not stand
   alarms.armed(at(0), { ...NOWHERE, position: true });
   // Merely shallow water 60 m to the north.
   const sea = madeDepthFact(madeDepthWindow({ lat: 60, lon: 24 }, (_, north) => (north > 60 ? 2.5 : 10)));
-  alarms.depthWindowRead(at(0), sea);
+  alarms.depth.depthWindowRead(at(0), sea);
   const seen = { sounded: 0, silent: 0, stoodDown: 0 };
   for (let s = 1; s <= 100; s += 1) {
     const m = s * 1000;

@@ -1,5 +1,3 @@
-// The alarms of the watch: what is armed, every episode but the drag judge's own, and what sounds.
-import type { DepthNeed, DepthWindow, DepthWindowFact } from "../../compute/depthWindowFact.ts";
 import type { CrewSources } from "../../crew/crewInstrumentStore.ts";
 import { asText, isRecord, type JsonRecord } from "../../json.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
@@ -8,10 +6,10 @@ import type { DragFacts } from "../anchor/anchorAlarm.ts";
 import type { AnchorSource } from "../anchor/anchorSource.ts";
 import type { StepClock } from "../context.ts";
 import type { CrewFact, CrewFixFact } from "../crew/crewFacts.ts";
-import { DEPTH_JUDGES, DepthFeed, type DepthFeedHub, type HazardBasis, type TideAt } from "../depth/depthFeed.ts";
+import { DEPTH_JUDGES, DepthFeed, type DepthFeedHub, type TideAt } from "../depth/depthFeed.ts";
 import { type DepthSection, depthSection } from "../depth/depthSection.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
-import type { CoreLogRow } from "../request.ts";
+import type { CoreLogRow, Persist } from "../request.ts";
 import { AlarmEvaluation, type Evaluation } from "./alarmEvaluation.ts";
 import { type AlarmState, anchorOn, anchorOnOwnGps, newAlarmState, sourceHeard } from "./alarmState.ts";
 import { alarmsSnapshot, restoreAlarms } from "./alarmsSnapshot.ts";
@@ -28,7 +26,8 @@ const NO_TIDE_MODEL: AlarmTide = { at: () => ({ state: "unknown", why: "pending"
 
 export class Alarms {
   private readonly state: AlarmState;
-  private readonly depth: DepthFeed;
+  /** The depth judges. What they keep for a restart stands in the alarms' record. */
+  readonly depth: DepthFeed;
   private readonly tide: AlarmTide;
   private readonly evaluation: AlarmEvaluation;
   /** It waits for the first clock. */
@@ -69,10 +68,6 @@ export class Alarms {
   }
 
   // ---- a step's input
-
-  anchorRing(inside: boolean): void {
-    this.depth.anchorRing(inside);
-  }
 
   step(c: StepClock, input: CoreInput): void {
     const { state } = this;
@@ -307,35 +302,6 @@ export class Alarms {
     this.depth.instruments(c, snapshot, judged, noBoat);
   }
 
-  tideResolved(c: StepClock): void {
-    this.depth.tideResolved(c);
-  }
-
-  /** "hold" in a GPS gap: the window in hand stays. */
-  depthNeed(c: StepClock): DepthNeed | "hold" | null {
-    return this.depth.depthNeed(c);
-  }
-
-  depthWindowRead(c: StepClock, fact: DepthWindowFact | null): void {
-    this.depth.depthWindowRead(c, fact);
-  }
-
-  get heldDepthWindow(): DepthWindow | null {
-    return this.depth.heldDepthWindow;
-  }
-
-  get hazardNotices(): boolean {
-    return this.depth.hazardNotices;
-  }
-
-  hazardBasis(c: StepClock): HazardBasis {
-    return this.depth.hazardBasis(c);
-  }
-
-  get collisionMotion(): DepthFeed["collisionMotion"] {
-    return this.depth.collisionMotion;
-  }
-
   depthView(c: StepClock): DepthSection {
     return depthSection(this.depth.view(c), this.state.feeds);
   }
@@ -359,11 +325,10 @@ export class Alarms {
 
   // ---- what is kept
 
-  /** Whether something that a restart needs changed since it was last asked. */
-  takeDirty(): boolean {
+  takePersist(): Persist {
     const { dirty } = this.state;
     this.state.dirty = false;
-    return dirty;
+    return dirty && "durable";
   }
 
   snapshot(c: StepClock): object {

@@ -221,7 +221,7 @@ describe("commands", () => {
   it("settings are kept when they changed", () => {
     device.command(0, "settings", { hullM: 14, units: { length: "ft" }, volume: 0.05 });
     expect(device.watch.snapshot()).toMatchObject({ hullM: 14, units: { length: "ft", speed: "kn" }, volume: 0.2 });
-    expect(device.watch.takePersist()).toBe(true);
+    expect(device.watch.takePersist()).toBe("durable");
     device.command(1, "settings", { hullM: -1, units: { length: "ft" } });
     expect(device.watch.takePersist()).toBe(false);
     setUnits({ length: "m" });

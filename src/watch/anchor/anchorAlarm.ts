@@ -8,7 +8,7 @@ import { setUnits } from "../../units.ts";
 import type { StepClock } from "../context.ts";
 import type { CrewFact } from "../crew/crewFacts.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
-import type { CoreLogRow } from "../request.ts";
+import type { CoreLogRow, Persist } from "../request.ts";
 import { anchorCommand } from "./anchorCommands.ts";
 import { type AnchorSnapshot, readAnchorSnapshot } from "./anchorSnapshot.ts";
 import { type AnchorSource, sourceKey } from "./anchorSource.ts";
@@ -237,13 +237,12 @@ export class AnchorAlarm {
     return [...this.positions.takeRows(), ...told];
   }
 
-  /** Whether the restart record must be written. */
-  takePersist(): boolean {
+  takePersist(): Persist {
     const { state, positions } = this;
     const changed = [state.drag.takeDirty(), state.dirty, positions.dirty];
     state.dirty = false;
     positions.dirty = false;
-    return changed.includes(true);
+    return changed.includes(true) && "durable";
   }
 
   snapshot(): AnchorSnapshot {

@@ -167,7 +167,7 @@ it("is switched by the page, and remembers that through a restart", () => {
   strait.add(1, 1500, 10);
   strait.pass(12);
   strait.command({});
-  expect(strait.collision).toMatchObject({ dirty: true, armed: false });
+  expect([strait.collision.takePersist(), strait.collision.armed]).toEqual(["durable", false]);
   expect(strait.step().view).toEqual({ on: false, reds: [], judging: [], named: null, cards: [], own: null });
   expect(new CoreCollision(strait.collision.snapshot()).armed).toBe(false);
   expect([new CoreCollision({ on: true }).armed, new CoreCollision({ on: 1 }).armed]).toEqual([true, false]);

@@ -14,7 +14,7 @@ import type { StepClock } from "../context.ts";
 import type { MemberAisView } from "../crew/crewView.ts";
 import type { CoreCommand } from "../input.ts";
 import { noticeRequest } from "../present/alarmSound.ts";
-import type { CoreLogRow, CoreRequest } from "../request.ts";
+import type { CoreLogRow, CoreRequest, Persist } from "../request.ts";
 import { CollisionWatch, type JudgedVessel } from "./collisionWatch.ts";
 import { parseInternetPicture } from "./internetPicture.ts";
 import type { CollisionAssessment, OwnState } from "./judge/collisionAssessment.ts";
@@ -76,7 +76,7 @@ export interface CollisionView {
 
 export class CoreCollision {
   /** The restart record changed; the core clears it. */
-  dirty = false;
+  private dirty = false;
   private readonly watch = new CollisionWatch();
   private readonly spread = new OwnVelocitySpread();
   private on: boolean;
@@ -94,6 +94,12 @@ export class CoreCollision {
 
   constructor(saved?: unknown) {
     this.on = isRecord(saved) && saved.on === true;
+  }
+
+  takePersist(): Persist {
+    const { dirty } = this;
+    this.dirty = false;
+    return dirty && "durable";
   }
 
   snapshot(): { readonly on: boolean } {

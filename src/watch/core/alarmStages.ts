@@ -5,6 +5,9 @@ import type { CoreState } from "./coreState.ts";
 import { clocked, type Stage } from "./stage.ts";
 import type { StepFrame } from "./stepFrame.ts";
 
+/** While something is watched the core looks at least this often. */
+const TICK_MS = 5000;
+
 export const alarmStages = {
   trackLine: clocked([], ({ track, alarms }, step) => {
     const { doc, vessel } = step.crew;
@@ -16,6 +19,7 @@ export const alarmStages = {
   evaluate: clocked([], ({ alarms }, step, _, c) => {
     const evaluation = alarms.evaluate(c, step.dragFacts);
     step.requests.push(...evaluation.requests);
+    step.deadlines.push(evaluation.due, evaluation.ticking ? c.m + TICK_MS : null);
     step.evaluation = evaluation;
     step.sound = evaluation.presented.sound;
     step.alarm = evaluation.presented.alarm;
@@ -46,7 +50,7 @@ export const alarmStages = {
     const { restSinceM } = core;
     const service = serviceHolds(held, { watchLine, coreAnchor, m: c.m, restSinceM, onVessel });
     core.service = service;
-    if (core.vesselRuns !== null && core.vesselRuns !== service.vessel) core.vesselDirty = true;
+    if (core.vesselRuns !== null && core.vesselRuns !== service.vessel) core.dirty = true;
     core.vesselRuns = service.vessel;
   }),
 
@@ -56,7 +60,7 @@ export const alarmStages = {
     step.requests.push(...test.requests);
     step.sound ??= test.sound;
     step.alarm ??= test.alarm;
-    step.testDue = test.due;
+    step.deadlines.push(test.due);
   }),
 
   speech: clocked([], ({ speech }, { input, selection, sound, requests }) => {

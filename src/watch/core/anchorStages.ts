@@ -29,8 +29,8 @@ export const anchorStages = {
     step.pressed = anchor.step(c, step.coreInput);
   }),
 
-  alarmInput: clocked([], ({ alarms, anchor }, { coreInput }, _, c) => {
-    alarms.anchorRing(anchor.insideRing);
+  alarmInput: clocked([], ({ alarms, depth, anchor }, { coreInput }, _, c) => {
+    depth.anchorRing(anchor.insideRing);
     alarms.step(c, coreInput);
     alarms.anchorAlarm(c, anchor.alarmOn);
   }),

@@ -10,11 +10,9 @@ import type { CoreOutput, TrackWatchView, WatchState } from "../watchState.ts";
 import { boatWatch, sameWatch } from "./boatWatch.ts";
 import type { CoreState } from "./coreState.ts";
 import { wakeFromCommand } from "./inputFacts.ts";
-import type { CoreParts } from "./parts.ts";
+import { ALWAYS_DUE_PARTS, type CoreParts, DUE_PARTS, KEPT_PARTS } from "./parts.ts";
 import type { StepFrame } from "./stepFrame.ts";
 
-/** While something is watched the core looks at least this often. */
-const TICK_MS = 5000;
 /** For how long after a page asked the heat map of the boat's places is shown. */
 const SWING_WATCH_MS = 60_000;
 
@@ -53,7 +51,6 @@ function fullState(parts: CoreParts, step: StepFrame, core: CoreState, version: 
     alarmSources: step.alarmSources,
     holds: holds(core, gpsHold(core.hostPower)),
     ...(drag?.anchor && { anchorAlarmOn: anchor.alarmOn }),
-    ...(step.armed && { armed: step.armed }),
     ...(core.service && { foreground: core.service }),
     presentation: presentation(step),
     instruments: selection.snapshot,
@@ -64,10 +61,6 @@ function fullState(parts: CoreParts, step: StepFrame, core: CoreState, version: 
     ...(step.trackFixChanged && { trackFix: step.positions.trackFix }),
     ...instrumentSections(instruments, clock, c),
     ...(drag && { drag }),
-    ...(step.weatherView && { weather: step.weatherView }),
-    ...(step.hazardView && { hazard: step.hazardView }),
-    ...(step.collisionView && { collision: step.collisionView }),
-    ...(step.lowBattery && { lowBattery: step.lowBattery }),
     ...takeBlockAsks(parts, core),
     ...step.sections,
   };
@@ -135,55 +128,25 @@ function takeDeadman({ alarms }: CoreParts, core: CoreState): DeadmanRecord | nu
   return { ...DEADMAN, watching, armed };
 }
 
-/** Every holder is asked in every step, and thereby cleared: a change told now is not told again. */
-export function takePersist(parts: CoreParts, core: CoreState): Persist {
-  const { anchor, alarms, weather, instruments, position, track, collision } = parts;
-  const told: readonly Persist[] = [
-    durable(anchor.takePersist()),
-    durable(alarms.takeDirty()),
-    durable(weather.takeDirty()),
-    instruments.ais.takeStaticsDirty() ? "lazy" : false,
-    position.takeDirty(),
-    track.takeDirty(),
-    durable(core.langDirty),
-    durable(core.vesselDirty),
-    durable(instruments.dirty),
-    durable(collision.dirty),
-  ];
-  core.langDirty = false;
-  core.vesselDirty = false;
-  instruments.dirty = false;
-  collision.dirty = false;
-  return told.includes("durable") ? "durable" : told.includes("lazy") && "lazy";
+/** Every part is asked in every step, also after one that has changed: what it tells now it does not tell again. */
+function takePersist(parts: CoreParts, core: CoreState): Persist {
+  const told: readonly Persist[] = KEPT_PARTS.map((name) => parts[name].takePersist());
+  const { dirty } = core;
+  core.dirty = false;
+  return dirty || told.includes("durable") ? "durable" : told.includes("lazy") && "lazy";
 }
 
-const durable = (changed: boolean | undefined): Persist => (changed ? "durable" : false);
-
-/** The earliest deadline of all parts. Without a clock only those count that keep an absolute one. */
-export function wakeAt(parts: CoreParts, step: StepFrame, core: CoreState): number | null {
-  const { context: c, evaluation } = step;
-  const deadlines: unknown[] = [
-    parts.speech.due(),
-    wakeFromCommand(step.input),
-    step.crewWake,
-    ...step.deadlines,
-    core.boatPublishWake,
-    parts.barometer.due(),
-    evaluation?.due,
-    step.testDue,
-    parts.postsNearby?.due(),
-  ];
-  if (c !== null) {
-    deadlines.push(
-      parts.anchor.due(c),
-      parts.weather.due(c),
-      parts.hazardWatch.due(c),
-      parts.depthWindow.due(c.m),
-      parts.instruments.due(c),
-      parts.track.due(c),
-      parts.collision.due(c),
-      evaluation?.ticking ? c.m + TICK_MS : null,
-    );
-  }
-  return earliest(...deadlines) ?? null;
+/** The earliest deadline of all parts and stages. */
+function wakeAt(parts: CoreParts, step: StepFrame, core: CoreState): number | null {
+  const { context: c } = step;
+  return (
+    earliest(
+      wakeFromCommand(step.input),
+      step.crewWake,
+      core.boatPublishWake,
+      ...step.deadlines,
+      ...ALWAYS_DUE_PARTS.map((name) => parts[name]?.due()),
+      ...(c === null ? [] : DUE_PARTS.map((name) => parts[name].due(c))),
+    ) ?? null
+  );
 }

@@ -55,8 +55,8 @@ export interface CoreState {
   /** The service's last word on whether it runs for a vessel. */
   vesselRuns: boolean | null;
 
-  langDirty: boolean;
-  vesselDirty: boolean;
+  /** Something of the core's own that belongs to the restart record changed. */
+  dirty: boolean;
 
   boatPublishWake: number | null;
   trackFixKey: string;
@@ -95,8 +95,7 @@ export function newCoreState(config: CoreConfig, saved: JsonRecord, host: CoreHo
     service: null,
     restSinceM: null,
     vesselRuns: typeof saved.vesselRuns === "boolean" ? saved.vesselRuns : null,
-    langDirty: false,
-    vesselDirty: false,
+    dirty: false,
     boatPublishWake: null,
     trackFixKey: "",
     asksSaid: null,

@@ -8,7 +8,7 @@ import type { CoreOutput, CoreSnapshot, WatchCore } from "../watchState.ts";
 import { buildOutput } from "./buildOutput.ts";
 import { type CoreConfig, type CoreState, newCoreState } from "./coreState.ts";
 import { caughtUp } from "./inputFacts.ts";
-import { type CoreParts, makeParts, missingParts } from "./parts.ts";
+import { type CoreParts, KEPT_PARTS, makeParts, missingParts } from "./parts.ts";
 import type { Stage } from "./stage.ts";
 import { runStages, stagesFor } from "./stages.ts";
 import { newFrame } from "./stepFrame.ts";
@@ -49,19 +49,13 @@ export class IdleWatchCore implements WatchCore {
   snapshot(): CoreSnapshot {
     const { core, parts } = this;
     const { stepCount, lastInputKind, lastMonotonicMs, lastWallMs, vesselRuns } = core;
-    const { anchor, alarms, instruments, position, weather, track, collision } = parts;
+    const clock = { t: lastWallMs, m: lastMonotonicMs };
     return {
       version: this.version,
       stepCount,
       lastInputKind,
       lastMonotonicMs,
-      anchor: anchor.snapshot(),
-      alarms: alarms.snapshot({ t: lastWallMs, m: lastMonotonicMs }),
-      instruments: instruments.snapshot(),
-      position: position.snapshot(),
-      weather: weather.snapshot(),
-      track: track.snapshot(),
-      collision: collision.snapshot(),
+      ...Object.fromEntries(KEPT_PARTS.map((name) => [name, parts[name].snapshot(clock)])),
       lang: lang(),
       voice: savedVoice(),
       vesselRuns,

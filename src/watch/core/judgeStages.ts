@@ -18,7 +18,7 @@ export const judgeStages = {
   armed: clocked([], ({ alarms, anchor, position, track }, step, _, c) => {
     const { snapshot } = step.selection;
     const { source } = anchor;
-    step.armed = alarms.armed(c, {
+    step.sections.armed = alarms.armed(c, {
       anchor: anchor.circle !== null,
       source: source.kind === "self" ? null : step.sourceName,
       sourceKey: sourceKey(source),
@@ -42,16 +42,16 @@ export const judgeStages = {
 
   tide: clocked(
     [],
-    ({ tide, alarms }, { coreInput, positions }, _, c) => {
-      if (tide.step(c, coreInput, positions.boatPosition)) alarms.tideResolved(c);
+    ({ tide, depth }, { coreInput, positions }, _, c) => {
+      if (tide.step(c, coreInput, positions.boatPosition)) depth.tideResolved(c);
     },
     { kind: "tide-error" },
   ),
 
   depthWindow: clocked(
     [],
-    ({ depthWindow, alarms }, { coreInput }, _, c) => {
-      alarms.depthWindowRead(c, depthWindow.step(c, coreInput, alarms.depthNeed(c)));
+    ({ depthWindow, depth }, { coreInput }, _, c) => {
+      depth.depthWindowRead(c, depthWindow.step(c, coreInput, depth.depthNeed(c)));
     },
     { kind: "depth-read-error", withStack: true },
   ),
@@ -63,7 +63,7 @@ export const judgeStages = {
     const judged = collision.step(c, {
       clock: now,
       fix: step.positions.boatPosition,
-      motion: parts.alarms.collisionMotion,
+      motion: parts.depth.collisionMotion,
       anchored: parts.anchor.circle !== null,
       loaM: parts.position.loaM,
       // Read only where vessels are judged: not every step makes a picture of what was heard.
@@ -75,7 +75,7 @@ export const judgeStages = {
     });
     requests.push(...judged.requests);
     logs.push(...judged.logs);
-    step.collisionView = judged.view;
+    if (judged.view) step.sections.collision = judged.view;
   }),
 
   weather: clocked([], ({ weather, alarms }, step, _, c) => {
@@ -87,14 +87,14 @@ export const judgeStages = {
     alarms.step(c, { kind: "weather", ...weather.presentation(c), t: c.t, m: c.m });
   }),
 
-  hazardBasis: clocked([], ({ alarms }, step, _, c) => {
-    step.hazardBasis = alarms.hazardBasis(c);
+  hazardBasis: clocked([], ({ depth }, step, _, c) => {
+    step.hazardBasis = depth.hazardBasis(c);
   }),
 
   hazards: clocked(
     [],
-    ({ hazards, alarms }, { coreInput, hazardBasis }, _, c) => {
-      const fix = alarms.hazardNotices ? hazardBasis?.fix : null;
+    ({ hazards, depth }, { coreInput, hazardBasis }, _, c) => {
+      const fix = depth.hazardNotices ? hazardBasis?.fix : null;
       const speedMps = hazardBasis?.motion.speedMps ?? null;
       hazards.step(c, coreInput, fix ? { lon: fix.lon, lat: fix.lat, speedMps } : null);
     },
@@ -106,13 +106,14 @@ export const judgeStages = {
     release.send(c);
   }),
 
-  hazardNotices: clocked([], ({ hazardWatch, alarms, anchor, hazards }, step, _, c) => {
+  hazardNotices: clocked([], ({ hazardWatch, depth, anchor, hazards }, step, _, c) => {
     const { hazardBasis, requests, logs } = step;
     if (hazardBasis === null) return;
-    const enabled = alarms.hazardNotices && hazardBasis.fix !== null;
+    const enabled = depth.hazardNotices && hazardBasis.fix !== null;
     hazardWatch.window({ enabled, ...(hazards.window ?? NO_HAZARDS) });
     hazardWatch.step(c, hazardBasis, { hullM: anchor.hull }, requests, logs);
-    step.hazardView = hazardWatch.view();
+    const view = hazardWatch.view();
+    if (view) step.sections.hazard = view;
   }),
 
   alarmSources: always([], ({ alarms, anchor, weather }, step) => {
@@ -136,13 +137,13 @@ export const judgeStages = {
         if (need) devices.push({ id: device.id, need, name: "", battery: parseBattery(device.battery) });
       }
       const isAnyLow = devices.some((device) => isLow(device.battery));
-      step.lowBattery = lowBattery.step(c, isAnyLow ? named(devices, selfId, step) : devices);
+      step.sections.lowBattery = lowBattery.step(c, isAnyLow ? named(devices, selfId, step) : devices);
     },
     { kind: "low-battery-error" },
   ),
 
   weatherView: always([], ({ weather }, step, { lastWallMs, lastMonotonicMs }) => {
-    step.weatherView = weather.view({ t: lastWallMs, m: lastMonotonicMs });
+    step.sections.weather = weather.view({ t: lastWallMs, m: lastMonotonicMs });
   }),
 } satisfies Record<string, Stage>;
 

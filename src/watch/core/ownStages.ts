@@ -63,7 +63,7 @@ export const ownStages = {
     if (!command) return;
     const shown = useCoreLang(asText(command.lang));
     const spoken = useVoiceLang(asText(command.voice));
-    if (shown || spoken) core.langDirty = true;
+    if (shown || spoken) core.dirty = true;
   }),
 
   screen: always([], (_, { input }, core) => {

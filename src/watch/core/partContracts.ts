@@ -4,11 +4,24 @@ import type { InstrumentSnapshot } from "../../nmea/reading.ts";
 import type { AboardView } from "../../ops/aboard/crewAboard.ts";
 import type { OwnFix } from "../../ops/boatPosition.ts";
 import type { AlarmTide } from "../alarms/alarms.ts";
-import type { CoreHost, PartContext } from "../context.ts";
+import type { CoreHost, PartContext, StepClock } from "../context.ts";
 import type { CrewMemberView } from "../crew/crewView.ts";
 import type { CoreCommand, CoreInput, HostPower } from "../input.ts";
-import type { CoreRequest } from "../request.ts";
+import type { CoreRequest, Persist } from "../request.ts";
 import type { BoatChannels, BoatFacts, PublishControl, ServerFacts } from "./crewContracts.ts";
+
+/** A part whose state outlives the process. */
+export interface KeptPart {
+  /** How soon what changed must be stored. Asked in every step, and thereby cleared: a change is told once. */
+  takePersist(): Persist;
+  /** What the part goes on from after a restart. `c`: the last clock that the core saw. */
+  snapshot(c: StepClock): object;
+}
+
+/** A part that has something to do at a time of its own, on the monotonic clock. */
+export interface DuePart {
+  due(c: StepClock): number | null;
+}
 
 // ---- chart data about the boat
 

@@ -11,6 +11,7 @@ import type { CoreHost } from "../context.ts";
 import { CoreBlocks } from "../coreBlocks/coreBlocks.ts";
 import { ReleaseRead } from "../coreBlocks/releaseRead.ts";
 import type { CrewView } from "../crew/crewView.ts";
+import type { DepthFeed } from "../depth/depthFeed.ts";
 import { CoreDepth } from "../depthWindow/coreDepth.ts";
 import { HazardWatch } from "../hazardNotice/hazardWatch.ts";
 import { CoreHazards } from "../hazardRead/coreHazards.ts";
@@ -26,7 +27,9 @@ import { WeatherCore } from "../weather/weatherCore.ts";
 import type { StartCrew } from "./crewContracts.ts";
 import type {
   BoatPublisherPart,
+  DuePart,
   FollowNoticesPart,
+  KeptPart,
   LogUploadPart,
   NotifyRulePart,
   PostsNearbyPart,
@@ -56,6 +59,7 @@ export interface CoreParts {
   readonly depthWindow: CoreDepth;
   readonly speech: Speech;
   readonly alarms: Alarms;
+  readonly depth: DepthFeed;
   readonly weather: WeatherCore;
   readonly track: TrackState;
   readonly swing: CoreSwing;
@@ -70,6 +74,7 @@ export function makeParts(saved: JsonRecord, host: CoreHost): CoreParts {
   const anchor = new AnchorAlarm(saved.anchor);
   const release = new ReleaseRead();
   const tide = new CoreTide(host, new CoreBlocks(TIDE_USE, release, host));
+  const alarms = new Alarms(saved.alarms, anchor.alarmOn, tide);
   return {
     clock,
     release,
@@ -90,7 +95,8 @@ export function makeParts(saved: JsonRecord, host: CoreHost): CoreParts {
     hazards: new CoreHazards(release, host),
     depthWindow: new CoreDepth(release, host),
     speech: new Speech(clock, host),
-    alarms: new Alarms(saved.alarms, anchor.alarmOn, tide),
+    alarms,
+    depth: alarms.depth,
     weather: new WeatherCore(saved.weather),
     track: new TrackState(saved.track),
     swing: new CoreSwing(host),
@@ -99,6 +105,37 @@ export function makeParts(saved: JsonRecord, host: CoreHost): CoreParts {
     social: null,
   };
 }
+
+type NamesOf<Part> = {
+  [Name in keyof CoreParts]: NonNullable<CoreParts[Name]> extends Part ? Name : never;
+}[keyof CoreParts];
+
+/** The parts in the restart record, in the order in which they stand there. */
+export const KEPT_PARTS = [
+  "anchor",
+  "alarms",
+  "instruments",
+  "position",
+  "weather",
+  "track",
+  "collision",
+] as const satisfies readonly NamesOf<KeptPart>[];
+
+/** The parts that ask to be woken. */
+export const DUE_PARTS = [
+  "anchor",
+  "weather",
+  "hazardWatch",
+  "depthWindow",
+  "instruments",
+  "track",
+  "collision",
+] as const satisfies readonly NamesOf<DuePart>[];
+
+/** The same for parts whose deadlines need no clock to be told: they count in a step without one too. */
+export const ALWAYS_DUE_PARTS = ["speech", "barometer", "postsNearby"] as const satisfies readonly NamesOf<{
+  due(): number | null;
+}>[];
 
 /** The names of the parts that this core lacks. */
 export const missingParts = (parts: CoreParts): string[] =>

@@ -40,7 +40,7 @@ export const positionStages = {
     { kind: "land-error" },
   ),
 
-  position: always([], ({ position, alarms, anchor, instruments, land }, step, core, c) => {
+  position: always([], ({ position, depth, anchor, instruments, land }, step, core, c) => {
     const { source } = anchor;
     step.positions = position.step(
       step.coreInput,
@@ -49,7 +49,7 @@ export const positionStages = {
       source.kind === "device" ? source.id : null,
       {
         fixesFlowing: core.screenOn && c !== null && c.m - core.screenOnAtM >= UNLOCK_HOLD_MS,
-        window: alarms.heldDepthWindow,
+        window: depth.heldDepthWindow,
         instruments: c !== null && instruments.heard(c.t),
         anchor: anchor.circle,
         land,

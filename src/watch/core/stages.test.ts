@@ -60,30 +60,32 @@ function judges(calls: string[]): Partial<CoreParts> {
   const alarms = recorder(
     calls,
     "alarms",
+    { deadmanState: { watching: true, armed: true } },
     {
-      heldDepthWindow: null,
-      hazardNotices: false,
-      collisionMotion: null,
-      deadmanState: { watching: true, armed: true },
-    },
-    {
-      anchorRing: undefined,
       step: undefined,
       anchorAlarm: undefined,
       raisedHere: undefined,
       crewFacts: undefined,
       armed: { anchor: true },
       instruments: undefined,
-      depthNeed: "hold",
-      depthWindowRead: undefined,
-      tideResolved: undefined,
       louderThanWeather: false,
-      hazardBasis: { fix: null, motion: { speedMps: null } },
       sources: { anchor: ["gps"], grounding: [], sounder: [], weather: [] },
       recording: undefined,
       evaluate: { presented, logs: [{ kind: "liveness" }], requests: [], due: null, ticking: true },
-      takeDirty: false,
+      takePersist: false,
       depthView: {},
+    },
+  );
+  const depth = recorder(
+    calls,
+    "depth",
+    { heldDepthWindow: null, hazardNotices: false, collisionMotion: null },
+    {
+      anchorRing: undefined,
+      depthNeed: "hold",
+      depthWindowRead: undefined,
+      tideResolved: undefined,
+      hazardBasis: { fix: null, motion: { speedMps: null } },
     },
   );
   const weather = recorder(
@@ -98,7 +100,7 @@ function judges(calls: string[]): Partial<CoreParts> {
       takeLogs: [],
       presentation: { sounding: false, text: "", status: null },
       view: {},
-      takeDirty: true,
+      takePersist: "durable",
       due: null,
     },
   );
@@ -111,7 +113,7 @@ function judges(calls: string[]): Partial<CoreParts> {
     },
   };
   const depthWindow = recorder(calls, "depthWindow", { asks: null, bulk: true }, { step: null, due: null });
-  return { anchor, alarms, weather, tide, depthWindow };
+  return { anchor, alarms, depth, weather, tide, depthWindow };
 }
 
 test("every judge is fed in the order that the alarms rely on, and a throw costs one stage", () => {
@@ -125,7 +127,7 @@ test("every judge is fed in the order that the alarms rely on, and a throw costs
     "weather.augmentSilence",
     "anchor.instrumentProblem",
     "anchor.step",
-    "alarms.anchorRing",
+    "depth.anchorRing",
     "alarms.step",
     "alarms.anchorAlarm",
     "alarms.raisedHere",
@@ -137,9 +139,9 @@ test("every judge is fed in the order that the alarms rely on, and a throw costs
     "anchor.instruments",
     "alarms.instruments",
     "tide.step",
-    "alarms.depthNeed",
+    "depth.depthNeed",
     "depthWindow.step",
-    "alarms.depthWindowRead",
+    "depth.depthWindowRead",
     "anchor.dragFacts",
     "alarms.louderThanWeather",
     "weather.step",
@@ -147,7 +149,7 @@ test("every judge is fed in the order that the alarms rely on, and a throw costs
     "weather.takeLogs",
     "weather.presentation",
     "alarms.step",
-    "alarms.hazardBasis",
+    "depth.hazardBasis",
     "anchor.noteWatch",
     "alarms.sources",
     "alarms.recording",

@@ -2,25 +2,20 @@
 import type { InstrumentSelection } from "../../crew/crewInstrumentStore.ts";
 import type { BoatPosition } from "../../ops/boatPosition.ts";
 import type { Evaluation } from "../alarms/alarmEvaluation.ts";
-import type { ArmedSection } from "../alarms/armedWatch.ts";
 import type { AlarmSources } from "../alarms/crewFeeds.ts";
 import type { DragFacts } from "../anchor/anchorAlarm.ts";
 import type { DragView } from "../anchor/anchorView.ts";
-import type { CollisionView } from "../collision/coreCollision.ts";
 import type { CrewStepContext, IoContext } from "../context.ts";
 import type { CrewFact } from "../crew/crewFacts.ts";
 import type { CrewNews } from "../crew/crewNews.ts";
 import type { CrewView } from "../crew/crewView.ts";
 import type { HazardBasis } from "../depth/depthFeed.ts";
-import type { HazardView } from "../hazardNotice/hazardWatch.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
 import type { Positions } from "../positionSource.ts";
-import type { LowBatteryView } from "../power/lowBattery.ts";
 import type { PresentedAlarm } from "../present/alarmKinds.ts";
 import type { AlarmSound } from "../present/alarmSound.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
 import type { OpenState } from "../watchStateChanges.ts";
-import type { WeatherView } from "../weather/weatherCore.ts";
 import type { CoreState } from "./coreState.ts";
 import { type CrewNow, NO_CREW } from "./crewContracts.ts";
 import { clockOf } from "./inputFacts.ts";
@@ -59,14 +54,9 @@ export interface StepFrame {
   sourceName: string;
   /** The boat position that the depth alarms judge. */
   judged: BoatPosition | null;
-  armed: ArmedSection | null;
   dragFacts: DragFacts;
 
   hazardBasis: HazardBasis | null;
-  collisionView: CollisionView | null;
-  hazardView: HazardView | null;
-  weatherView: WeatherView | null;
-  lowBattery: LowBatteryView | null;
   alarmSources: AlarmSources;
 
   /** The line of the notification while this device records the track. */
@@ -76,8 +66,6 @@ export interface StepFrame {
   trackFixChanged: boolean;
   sound: AlarmSound | null;
   alarm: PresentedAlarm | null;
-  /** The alarm test's next deadline. */
-  testDue: number | null;
 
   /** When stages want the next step, on the monotonic clock. */
   readonly deadlines: (number | null)[];
@@ -145,13 +133,8 @@ export function newFrame(input: CoreInput, { notifyRule }: CoreParts, { host, cr
     aboardTag: null,
     sourceName: "",
     judged: null,
-    armed: null,
     dragFacts: NO_DRAG,
     hazardBasis: null,
-    collisionView: null,
-    hazardView: null,
-    weatherView: null,
-    lowBattery: null,
     alarmSources: { anchor: [], grounding: [], sounder: [], weather: [] },
     trackLine: null,
     evaluation: null,
@@ -159,7 +142,6 @@ export function newFrame(input: CoreInput, { notifyRule }: CoreParts, { host, cr
     trackFixChanged: false,
     sound: null,
     alarm: null,
-    testDue: null,
     deadlines: [],
     sections: {},
   };

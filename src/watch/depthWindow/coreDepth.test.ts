@@ -152,7 +152,7 @@ describe("reads that fail", () => {
     silent.host.serve = () => undefined;
     silent.run(1);
     const since = silent.host.t;
-    expect([silent.fact, silent.depth.due(silent.host.m)]).toEqual([
+    expect([silent.fact, silent.depth.due(silent.host)]).toEqual([
       { id: "core:loading", data: null },
       silent.host.m + AHEAD_DEADLINE_MS,
     ]);

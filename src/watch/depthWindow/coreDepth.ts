@@ -89,7 +89,7 @@ export class CoreDepth {
     return { ...this.#tiles.held, ...this.#layers.held };
   }
 
-  due(m: number): number | null {
+  due({ m }: Pick<StepClock, "m">): number | null {
     return this.#deadlines.due(m, this.#stripFailedSince !== null);
   }
 

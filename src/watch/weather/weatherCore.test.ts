@@ -85,7 +85,7 @@ it("judges nothing in a build without it, and still keeps what the user sets", (
   pass(EVERY_MS);
   expect(core.view(c)).toMatchObject({ mode: "on", running: false });
   expect([asked, core.armed, core.sources, core.due(c)]).toEqual([[], false, [], null]);
-  expect(core.takeDirty()).toBe(true);
+  expect(core.takePersist()).toBe("durable");
   expect(core.snapshot()).toMatchObject({ mode: "on", active: true, anchored: true });
 });
 

@@ -11,7 +11,7 @@ import type { CrewFact } from "../crew/crewFacts.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
 import { weatherHost } from "../power/powerHolds.ts";
 import type { AlarmAction } from "../present/alarmKinds.ts";
-import type { CoreLogRow, CoreRequest } from "../request.ts";
+import type { CoreLogRow, CoreRequest, Persist } from "../request.ts";
 import type { WeatherSilence } from "./crewSilences.ts";
 import { probabilityVerdict } from "./probabilityShadow.ts";
 import { inputOf, SquallFeed } from "./squallFeed.ts";
@@ -175,8 +175,8 @@ export class WeatherCore {
     return this.out.takeLogs();
   }
 
-  takeDirty(): boolean {
-    return this.out.takeDirty();
+  takePersist(): Persist {
+    return this.out.takeDirty() && "durable";
   }
 
   augmentSilence(c: StepClock, input: CoreInput): CoreInput {
