@@ -27,13 +27,25 @@ beforeEach(() => {
   judge(1, 8);
 });
 
-test("only clear water arms it, and its start is told by the wall's clock", () => {
+test("clear water arms it at once, and its start is told by the wall's clock", () => {
   const fresh = new DepthEpisode();
   expect(fresh.judge(at(0), judgement(0, 8))).toBe(false);
   expect([fresh.arm, fresh.sounding()]).toEqual(["pending", false]);
   expect([episode.sounding(), episode.since()]).toEqual([true, WALL + 1000]);
   expect(judge(2, NEVER)).toBe(true);
   expect([episode.arm, episode.sounding()]).toEqual(["armed", false]);
+});
+
+test("beside a shoal, where the water is never surely clear, a minute without a touch arms it", () => {
+  const beside = (seconds: number, touchSec = NEVER) =>
+    episode.judge(at(seconds), { ...judgement(seconds, touchSec), clear: false });
+  episode.clear();
+  for (const [second, touchSec] of [[0], [59, 3], [60], [119]] as const) beside(second, touchSec);
+  expect(episode.arm).toBe("pending");
+  beside(120);
+  expect(episode.arm).toBe("armed");
+  beside(121, 5);
+  expect(episode.sounding()).toBe(true);
 });
 
 test("aground it stands down after a minute, and needs clear water again", () => {
@@ -73,6 +85,24 @@ test("a Silence holds two minutes, then clear water must come first", () => {
   expect([episode.arm, episode.sounding()]).toEqual(["pending", false]);
   episode.mute(at(131));
   expect(episode.arm).toBe("pending");
+});
+
+test("after a Silence of shallow water going aground is told, once", () => {
+  judge(2, 0, NEVER, 0.9);
+  episode.mute(at(3));
+  judge(100, 0, 0);
+  expect(episode.sounding()).toBe(false);
+  judge(130, 0, NEVER, 0.3);
+  // The boat's position may be lost for a while meanwhile, and the process begin anew.
+  episode.loseSight();
+  const next = new DepthEpisode();
+  next.restore(coerceDepth(JSON.parse(JSON.stringify(episode.snapshot()))), 200_000);
+  const aground = (seconds: number) => next.judge(at(seconds), judgement(seconds, 0, 0));
+  aground(6000);
+  expect(next.sounding()).toBe(true);
+  next.mute(at(6001));
+  for (const seconds of [6121, 6122, 9000]) aground(seconds);
+  expect(next.arm).toBe("pending");
 });
 
 describe("merely shallow water", () => {

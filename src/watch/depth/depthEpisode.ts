@@ -1,4 +1,4 @@
-// The life of a depth alarm: it arms on clear water only, sounds while a touch stands, and stands down by itself.
+// The life of a depth alarm: it arms on clear water, sounds while a touch stands, and stands down by itself.
 import { isRecord } from "../../json.ts";
 import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";
 import { type DepthTouch, shownSec, touchShown } from "../../ops/depthTouch.ts";
@@ -10,10 +10,12 @@ import type { DepthJudgement } from "./depthJudgement.ts";
 const DEPTH_SOUND_MS = 60_000;
 /** How long a Silence holds. */
 const DEPTH_LOCKOUT_MS = 120_000;
+/** Water beside a shoal is never surely clear, yet after so long without a touch the alarm arms. */
+const TOUCH_FREE_MS = 60_000;
 
 const ARMS = ["pending", "armed", "episode", "locked"] as const;
 /**
- * Pending: a clear judgement must come first. Armed: the next touch alarms. Episode: it alarms. Locked: the skipper
+ * Pending: a clear judgement, or a minute without a touch, must come first. Armed: the next touch alarms. Episode: it alarms. Locked: the skipper
  * silenced it.
  */
 export type DepthArm = (typeof ARMS)[number];
@@ -32,6 +34,7 @@ export interface DepthEpisodeSnapshot {
   readonly touch: DepthTouch | null;
   readonly burst: ShallowBurst | null;
   readonly shallow: ShallowFacts | null;
+  readonly groundingOwed: boolean;
 }
 
 /** What the page shows. Seconds are null where there is no count. */
@@ -69,6 +72,10 @@ export class DepthEpisode {
   private lockWall = 0;
   /** -1 while she floats. */
   private agroundSince = -1;
+  /** Merely shallow water was silenced: going aground is something new. */
+  private groundingOwed = false;
+  /** Since when a pending alarm has seen no touch; -1 while it sees one. */
+  private touchFreeSince = -1;
   private newsAt = 0;
   private soundingSinceWall = 0;
 
@@ -112,13 +119,14 @@ export class DepthEpisode {
   }
 
   private take(c: StepClock, judgement: DepthJudgement): void {
-    if (judgement.clear) {
+    if (judgement.clear || this.isTouchFree(c.m, judgement.touch)) {
       this.clear();
       this.arm = "armed";
-    } else if (this.arm === "armed" && Number.isFinite(judgement.touch.sec)) {
+    } else if (this.isNews(judgement.touch)) {
       this.arm = "episode";
       this.soundingSinceWall = c.t;
       this.down = false;
+      this.groundingOwed = false;
     }
     this.note(judgement);
     if (this.arm !== "episode") return;
@@ -126,6 +134,17 @@ export class DepthEpisode {
     this.burst = stepShallow(this.burst, c.m, judgement.shallow);
     if (judgement.ashoreSec > 0) this.agroundSince = -1;
     else if (this.agroundSince < 0) this.agroundSince = c.m;
+  }
+
+  private isTouchFree(m: number, { sec }: DepthTouch): boolean {
+    if (this.arm !== "pending" || Number.isFinite(sec)) this.touchFreeSince = -1;
+    else if (this.touchFreeSince < 0) this.touchFreeSince = m;
+    return this.touchFreeSince >= 0 && m - this.touchFreeSince >= TOUCH_FREE_MS;
+  }
+
+  private isNews({ sec, bareSec }: DepthTouch): boolean {
+    if (this.arm === "pending") return this.groundingOwed && Number.isFinite(bareSec);
+    return this.arm === "armed" && Number.isFinite(sec);
   }
 
   private note({ touch, bareNow }: DepthJudgement): void {
@@ -144,7 +163,7 @@ export class DepthEpisode {
   /** Lets time alone do its part. Answers whether that changed something that must outlive a restart. */
   advance(m: number): boolean {
     if (this.arm === "locked" && m >= this.lockUntil) {
-      this.clear();
+      this.startOver();
       return true;
     }
     if (this.arm !== "episode") return false;
@@ -183,6 +202,7 @@ export class DepthEpisode {
   mute(c: StepClock): void {
     if (!this.sounding()) return;
     this.arm = "locked";
+    this.groundingOwed = this.touch?.bareSec === Number.POSITIVE_INFINITY;
     this.down = false;
     this.burst = null;
     this.shallow = null;
@@ -193,7 +213,13 @@ export class DepthEpisode {
 
   /** Back to the start: a Raise, or a watch that is no longer armed. */
   clear(): void {
+    this.startOver();
+    this.groundingOwed = false;
+  }
+
+  private startOver(): void {
     this.arm = "pending";
+    this.touchFreeSince = -1;
     this.down = false;
     this.held = false;
     this.bareNow = false;
@@ -208,7 +234,7 @@ export class DepthEpisode {
   /** The boat's position is lost: a running alarm is held, anything else forgotten. */
   loseSight(): void {
     if (this.inEpisode()) this.hold(false);
-    else this.clear();
+    else this.startOver();
   }
 
   view(m: number): DepthEpisodeView {
@@ -235,9 +261,9 @@ export class DepthEpisode {
   }
 
   snapshot(): DepthEpisodeSnapshot {
-    const { arm, down, held, bareNow, lockUntil, lockWall, agroundSince, touch, burst, shallow } = this;
+    const { arm, down, held, bareNow, lockUntil, lockWall, agroundSince, touch, burst, shallow, groundingOwed } = this;
     const times = { lockUntil, lockWall, agroundSince, news: this.newsAt, since: this.soundingSinceWall };
-    return { arm, down, held, bareNow, ...times, touch, burst, shallow };
+    return { arm, down, held, bareNow, ...times, touch, burst, shallow, groundingOwed };
   }
 
   /** A restored alarm has had no news yet. */
@@ -278,6 +304,7 @@ export function coerceDepth(value: unknown): DepthEpisodeSnapshot | null {
     touch: storedTouch(value.touch),
     burst: storedBurst(value.burst),
     shallow: storedShallow(value.shallow),
+    groundingOwed: value.groundingOwed === true,
   };
 }
 
