@@ -2,7 +2,7 @@
 import type { CrewStepContext } from "../../context.ts";
 import type { PairingView } from "../crewView.ts";
 import type { CrewHandoff } from "../document/crewRecord.ts";
-import type { TopicKey } from "../transport/transport.ts";
+import type { TopicKey } from "../transport/routes.ts";
 
 /** How long an invite code is good, and how long a joiner tries. */
 export const INVITE_TTL_MS = 300_000;

@@ -21,13 +21,15 @@ import type { CrewSilence } from "../document/silenceRecords.ts";
 import type { HistoryRelay } from "../history/historyRelay.ts";
 import type { Vault } from "../identity/vault.ts";
 import type { CrewDemand } from "../instruments/crewDemand.ts";
-import type { InstrumentRelay, RelayDecision } from "../instruments/instrumentRelay.ts";
+import type { InstrumentRelay } from "../instruments/instrumentRelay.ts";
 import type { MemberWants, RelayAdvert } from "../instruments/relayAdvert.ts";
+import type { RelayDecision } from "../instruments/relayFacts.ts";
 import type { CrewEnds } from "../joining/crewEnds.ts";
 import type { Pairing, PairingHost } from "../joining/pairing.ts";
 import type { FrameChannel } from "../sealing/frameChannel.ts";
-import type { PathName, Transport } from "../transport/transport.ts";
-import type { HeardItem, ItemBodies, ItemKind } from "../wire/wireItems.ts";
+import type { PathName } from "../transport/routes.ts";
+import type { Transport } from "../transport/transport.ts";
+import type { HeardItem, ItemBodies, ItemKind } from "../wire/crewItem.ts";
 import type { WireBits } from "../wire/wireType.ts";
 
 /** The crew link as its folders see it. */

@@ -1,7 +1,8 @@
 // Seals and opens the crew's frames under every key that is still open.
 import type { CrewStepContext } from "../../context.ts";
+import type { HeardItem } from "../wire/crewItem.ts";
 import type { SchemaTable } from "../wire/schemaTable.ts";
-import type { HeardItem } from "../wire/wireItems.ts";
+import type { WireTables } from "../wire/wireTables.ts";
 import type { WireBits } from "../wire/wireType.ts";
 import type { EpochKey, EpochKeys } from "./sealedFrame.ts";
 
@@ -20,6 +21,8 @@ export interface FrameLedger {
 export type HighWaters = Readonly<Record<string, number>>;
 
 export interface FrameChannel {
+  /** That it reads frames with. */
+  readonly tables: WireTables;
   /** The current key first; none in no crew. */
   readonly open: readonly EpochKeys[];
   setEpochs(keys: readonly EpochKey[]): void;

@@ -1,4 +1,4 @@
-// The items that crew devices send each other, by their kinds.
+// What crew devices send each other: the head of a frame, and its items by their kinds.
 import type { RelayedKey } from "../../../crew/relayGroups.ts";
 import type { AttitudeReading, InstrumentValues } from "../../../nmea/reading.ts";
 import type { AisItemBody } from "../../ais/aisItem.ts";
@@ -6,7 +6,23 @@ import type { ChatItem } from "../../chat/chatItem.ts";
 import type { DocPayload } from "../document/crewRecord.ts";
 import type { CrewSilence } from "../document/silenceRecords.ts";
 import type { SealedBox } from "../sealing/sealedBox.ts";
-import type { FrameHead } from "./crewFrame.ts";
+
+export interface FrameHead {
+  /** The sender's member id. */
+  readonly sender: string;
+  /** The tag of the sender's key pair: 16 hexadecimal digits. */
+  readonly dev: string;
+  /** Grows with each frame of that key pair. */
+  readonly seq: number;
+  /** When the frame was opened on the sender's wall clock, whole ms. The times in its items count from here. */
+  readonly hlc: number;
+  /** The one member that it is for; absent: all. */
+  readonly to?: string;
+}
+
+/** What a frame can hold, as every schema table has it. */
+export const WIRE_MAX_ITEMS = 255;
+export const FWD_LAG_MAX = 16_777_215;
 
 /** An item as it is sent. */
 export type CrewItem<Kind extends ItemKind = ItemKind> = {
