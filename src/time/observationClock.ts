@@ -1,6 +1,7 @@
 // This device's estimate of GPS time: anchored by fixes, carried on by the monotonic clock, with an honest error bound.
 import type { ClockReading } from "../nmea/reading.ts";
 import { isFiniteNumber } from "../numbers.ts";
+import { ClocksApart } from "./clocksApart.ts";
 import { DEVICE_CLOCK_MS, observationAge, type Stamp } from "./freshness.ts";
 import { SentenceTiming } from "./sentenceTiming.ts";
 
@@ -23,8 +24,25 @@ export interface DeviceClocks {
 export class ObservationClock {
   /** The timing of the sentences that are stamped on this clock. */
   readonly sentences = new SentenceTiming();
+  /**
+   * How far the wall clock ran ahead of the monotonic one since the step before; 0 unless the device slept or its clock
+   * was set. Whoever keeps times of either clock asks this in each step.
+   */
+  apartMs = 0;
+  private readonly apart = new ClocksApart();
   private anchor: Anchor | undefined;
   private readClocks: (() => DeviceClocks) | undefined;
+
+  /**
+   * First in each step. A monotonic clock may stand still while the device sleeps, and then GPS time runs behind by as
+   * much: it is forgotten, and the next fix or crew member tells it again.
+   */
+  step(c: { readonly t: number; readonly m: number }): void {
+    this.apartMs = this.apart.since(c);
+    if (this.apartMs === 0) return;
+    this.anchor = undefined;
+    this.sentences.clocksApart();
+  }
 
   /** GPS time at a monotonic time from the last anchor on: the only reading that is this device's clock to others. */
   now(m: number): ClockReading | undefined {

@@ -90,15 +90,22 @@ describe("a receiver whose label covers two fixes", () => {
     }
   });
 
-  test.each([15_000, -1500])("keeps its label while it comes %d ms after it", (lagMs) => {
+  test.each([15_000, -1500])("is none while it comes %d ms after its label: its clock is off", (lagMs) => {
     const timing = new SentenceTiming();
     for (let i = 0; i < 40; i += 1) {
       for (const type of ["GGA", "RMC"]) {
         const position = [`1000.${100 + i}`, type === "GGA" ? "1.000" : "1.500"] as const;
-        expect(timing.time(sentence(i * 1000, lagMs, { type, position, m: i * 1000 }))).toEqual(AT_LABEL);
+        const answer = timing.time(sentence(i * 1000, lagMs, { type, position }));
+        expect(answer).toEqual({ at: "receipt", delayMs: 0, uncertaintyMs: 150 });
       }
     }
+    expect(timing.changes()).toEqual([]);
   });
+});
+
+test("what always comes later than a clock may be off is late, where GPS time is known", () => {
+  const timing = new SentenceTiming();
+  for (let i = 0; i < 40; i += 1) expect(timing.time(sentence(i * 1000, 21_000))).toEqual(AT_LABEL);
 });
 
 test("a computer's clock that is set by a day proves nothing about a label without a date", () => {
@@ -153,17 +160,6 @@ test("a steady receiver keeps its label for good", () => {
     expect(timing.time(sentence(i * 100, 80 + (i % 7) * 9, { position }))).toEqual(AT_LABEL);
     expect(timing.time(sentence(i * 100, 90 + (i % 5) * 9, { type: "GGA", position }))).toEqual(AT_LABEL);
   }
-});
-
-test.each([4000, -6000])("a computer clock %d ms off is found out where there is no GPS time", (errorMs) => {
-  const timing = new SentenceTiming();
-  const answer = (i: number, receiptIsGpsTime: boolean) => {
-    const request = sentence(i * 1000, i % 2 === 0 ? 200 : 350, { receiptIsGpsTime });
-    return timing.time({ ...request, receipt: request.receipt + errorMs });
-  };
-  for (let i = 0; i < 15; i += 1) expect(answer(i, false)).toEqual(AT_LABEL);
-  expect(answer(15, false)).toEqual({ at: "device-clock", delayMs: 150 });
-  expect(answer(16, true)).toEqual(AT_LABEL);
 });
 
 test("made-up talkers do not pile up", () => {

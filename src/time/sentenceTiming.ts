@@ -2,10 +2,14 @@
 import { dropOldest } from "../keepRecent.ts";
 import { ascending, quantile, quantileOfSorted } from "../numbers.ts";
 import { DEVICE_CLOCK_MS } from "./freshness.ts";
+import { LeastLag } from "./leastLag.ts";
+import { RecentNumbers } from "./recentNumbers.ts";
 import { differ } from "./utcLabel.ts";
 
 /** While even the quickest sentence came this late, the labels are no held ones. */
 const HELD_LAG_MAX_MS = 15_000;
+/** With GPS time known, what always comes later than this is late; less is a receiver that knows no leap seconds, or such. */
+const CLOCK_ERROR_MAX_MS = 20_000;
 /** The delay of a stream that is stamped at its receipt, before it is learned. */
 const START_LATENCY_MS = 250;
 /** What a receiver and its link take at least, once the rest is learned. */
@@ -56,7 +60,7 @@ export interface TimingRequest {
   readonly position: readonly [lat: string, lon: string] | undefined;
 }
 
-/** Stamp at the label, or at the receipt less a delay: on GPS time, or only on a device clock that is found to be off. */
+/** Stamp at the label, or at the receipt less a delay: on GPS time, or only on a device clock that the labels disagree with. */
 export type TimingAnswer =
   | { readonly at: "label" }
   | { readonly at: "device-clock"; readonly delayMs: number }
@@ -76,12 +80,12 @@ interface Stream {
   lastM: number;
   lastLabel: number;
   /** Increases of the label from one sentence to the next, and their median. */
-  readonly steps: Recent;
+  readonly steps: RecentNumbers;
   periodMs: number;
   /** Monotonic receipt less label: only its changes mean anything. */
-  readonly trail: Recent;
+  readonly trail: RecentNumbers;
   /** How much later than the quickest of the trail each sentence came, with the median and 95th percentile. */
-  readonly residuals: Recent;
+  readonly residuals: RecentNumbers;
   queuedMs: number;
   jitterMs: number;
   /** The least lateness of the running block of sentences, and of each completed one. */
@@ -98,6 +102,8 @@ interface Talker {
   readonly name: string;
   lastM: number;
   readonly streams: Map<string, Stream>;
+  /** By sentence type. They outlast a pause: what comes after it may be what waited in between. */
+  readonly lags: Map<string, LeastLag>;
   evidence: Evidence;
 }
 
@@ -125,16 +131,26 @@ export class SentenceTiming {
     return changes;
   }
 
+  /** The device slept or its clock was set: what was learned of the time that sentences take stands no more. */
+  clocksApart(): void {
+    for (const talker of this.talkers.values()) {
+      talker.lags.clear();
+      for (const type of talker.streams.keys()) this.forget(talker, type, "this device's clocks ran apart");
+    }
+  }
+
   time(request: TimingRequest): TimingAnswer {
     const talker = this.talkerOf(request);
     const stream = this.streamOf(talker, request);
     const lateness = request.m - request.label;
     follow(stream, request, lateness);
+    const lag = lagOf(talker, request.type);
+    lag.note(lateness, request.m);
     const evidence = request.position ? countEvidence(talker.evidence, request, request.position) : 0;
 
     if (stream.rule === "label") {
       const why = whyHeld(stream, request, evidence);
-      if (why === undefined) return atLabel(stream, request);
+      if (why === undefined) return atLabel(lag, request);
       stream.rule = "send";
       this.record(talker, request.type, "send", why);
     }
@@ -145,7 +161,7 @@ export class SentenceTiming {
     if (stream.excessRun >= EXCESS_RUN) {
       const behind = `its UTC fell ${Math.round(excess)} ms further behind than a held label does`;
       this.forget(talker, request.type, `${behind}: the receiver may have lost its fix, or the source or link changed`);
-      return AT_LABEL;
+      return atLabel(lag, request);
     }
     const learned = stream.residuals.count >= TRAIL;
     return {
@@ -160,7 +176,7 @@ export class SentenceTiming {
     let talker = this.talkers.get(key);
     if (!talker) {
       if (this.talkers.size >= TALKERS_KEPT) dropOldest(this.talkers, ({ lastM }) => lastM);
-      talker = { source, name, lastM: m, streams: new Map(), evidence: noEvidence() };
+      talker = { source, name, lastM: m, streams: new Map(), lags: new Map(), evidence: noEvidence() };
       this.talkers.set(key, talker);
     }
     talker.lastM = m;
@@ -203,10 +219,10 @@ function newStream(m: number): Stream {
     n: 0,
     lastM: m,
     lastLabel: Number.NEGATIVE_INFINITY,
-    steps: new Recent(BLOCK),
+    steps: new RecentNumbers(BLOCK),
     periodMs: DEFAULT_PERIOD_MS,
-    trail: new Recent(TRAIL),
-    residuals: new Recent(RESIDUALS),
+    trail: new RecentNumbers(TRAIL),
+    residuals: new RecentNumbers(RESIDUALS),
     queuedMs: 0,
     jitterMs: 0,
     blockLeast: Number.POSITIVE_INFINITY,
@@ -309,14 +325,26 @@ function wander({ blocks, blockLeast, blockCount, lowestBlock, highestBlock }: S
 }
 
 /**
- * At the label, unless the stream has shown this device's clock to be off. Otherwise a computer whose clock is some
- * seconds wrong, and that has no GPS time to tell, takes every position of the boat's GPS for an old one.
+ * At the label, unless its clock and this device's disagree. Otherwise a computer whose clock is some seconds wrong, or a
+ * receiver that is, makes an old position of each one that comes.
  */
-function atLabel(stream: Stream, request: TimingRequest): TimingAnswer {
-  if (request.receiptIsGpsTime || stream.n < BLOCK) return AT_LABEL;
-  const lagMs = leastLagMs(stream, request);
-  if (Math.abs(lagMs) <= DEVICE_CLOCK_MS) return AT_LABEL;
-  return { at: "device-clock", delayMs: request.receipt - request.label - lagMs };
+function atLabel(lag: LeastLag, { label, m, receipt, receiptIsGpsTime }: TimingRequest): TimingAnswer {
+  // On the clock as it stands now.
+  const errorMs = lag.ms + (receipt - m);
+  if (Math.abs(errorMs) <= DEVICE_CLOCK_MS || (receiptIsGpsTime && errorMs > CLOCK_ERROR_MAX_MS)) return AT_LABEL;
+  const delayMs = receipt - label - errorMs;
+  return receiptIsGpsTime
+    ? { at: "receipt", delayMs, uncertaintyMs: LATENCY_ALLOWANCE_MS }
+    : { at: "device-clock", delayMs };
+}
+
+function lagOf({ lags }: Talker, type: string): LeastLag {
+  let lag = lags.get(type);
+  if (!lag) {
+    lag = new LeastLag();
+    lags.set(type, lag);
+  }
+  return lag;
 }
 
 /**
@@ -325,42 +353,4 @@ function atLabel(stream: Stream, request: TimingRequest): TimingAnswer {
  */
 function leastLagMs({ trail }: Stream, { receipt, m }: TimingRequest): number {
   return trail.least() + (receipt - m);
-}
-
-/** The newest numbers of a stream, as many as it was made for. */
-class Recent {
-  count = 0;
-  private readonly ring: Float64Array;
-  private next = 0;
-
-  constructor(limit: number) {
-    this.ring = new Float64Array(limit);
-  }
-
-  /** Answers the number that had to go for this one. */
-  push(value: number): number | undefined {
-    const full = this.count === this.ring.length;
-    const dropped = full ? this.ring[this.next] : undefined;
-    this.ring[this.next] = value;
-    this.next = (this.next + 1) % this.ring.length;
-    if (!full) this.count += 1;
-    return dropped;
-  }
-
-  /** In no order. */
-  values(): Float64Array {
-    return this.ring.subarray(0, this.count);
-  }
-
-  least(): number {
-    let least = Number.POSITIVE_INFINITY;
-    for (let i = 0; i < this.count; i += 1) least = Math.min(least, this.ring[i] as number);
-    return least;
-  }
-
-  most(): number {
-    let most = Number.NEGATIVE_INFINITY;
-    for (let i = 0; i < this.count; i += 1) most = Math.max(most, this.ring[i] as number);
-    return most;
-  }
 }

@@ -7,15 +7,11 @@ const rmc = (time: string, date: string) => [time, "A", "", "", "", "", "", "", 
 test.each([
   ["the day before, just after midnight", "GGA", ["235959.50"], Date.UTC(2026, 0, 24, 23, 59, 59, 500)],
   ["the fifth field of GLL", "GLL", ["", "", "", "", "000001"], Date.UTC(2026, 0, 25, 0, 0, 1)],
-  ["its own date", "RMC", rmc("000000", "250126"), Date.UTC(2026, 0, 25)],
-  ["a date of 1980", "RMC", rmc("000000", "010180"), Date.UTC(1980, 0, 1)],
-  ["a date of 2079", "RMC", rmc("000000", "311279"), Date.UTC(2079, 11, 31)],
-  ["a day that carries over", "RMC", rmc("000000", "000226"), Date.UTC(2026, 0, 31)],
-  ["no date, so the nearest day", "RMC", rmc("000001", ""), Date.UTC(2026, 0, 25, 0, 0, 1)],
-  ["one week rollover back", "RMC", rmc("000000", "110606"), Date.UTC(2026, 0, 25)],
-  ["two rollovers back, late the evening before", "RMC", rmc("235959", "251086"), Date.UTC(2026, 0, 24, 23, 59, 59)],
-  ["a day off a rollover", "RMC", rmc("000000", "120606"), Date.UTC(2006, 5, 12)],
-  ["the date of ZDA", "ZDA", ["120000", "24", "01", "2026"], Date.UTC(2026, 0, 24, 12)],
+  ["the day before by its date, too", "RMC", rmc("235959", "240126"), Date.UTC(2026, 0, 24, 23, 59, 59)],
+  ["a date one day behind", "RMC", rmc("000001", "240126"), Date.UTC(2026, 0, 25, 0, 0, 1)],
+  ["a date 1024 weeks back", "RMC", rmc("000000", "110606"), Date.UTC(2026, 0, 25)],
+  ["no date", "RMC", rmc("000001", ""), Date.UTC(2026, 0, 25, 0, 0, 1)],
+  ["ZDA, which sends the time alone", "ZDA", ["000002", "24", "01", "2026"], Date.UTC(2026, 0, 25, 0, 0, 2)],
 ])("%s", (_, type, fields, label) => {
   expect(sentenceObservationTime(type, fields, NOW)).toBe(label);
 });

@@ -2,8 +2,6 @@
 
 const DAY_MS = 86_400_000;
 const HALF_DAY_MS = DAY_MS / 2;
-/** The GPS counts its weeks modulo 1024: a receiver past its rollover sends a date that lies this far back. */
-const ROLLOVER_MS = 1024 * 7 * DAY_MS;
 
 /** From the seventh character of a time on. */
 const FRACTION = /^.{6}\.\d+$/;
@@ -28,16 +26,14 @@ const POSITION_FIELD: ReadonlyMap<string, number> = new Map([
   ["GNS", 1],
 ]);
 
-/** The UTC label of a sentence, ms; its day is its own, or the one nearest to the reference time. */
+/**
+ * The UTC label of a sentence, ms. Its day is the one nearest to the reference time, whatever date it sends: receivers
+ * are a day off after a start, and 1024 weeks once the GPS has counted through its weeks.
+ */
 export function sentenceObservationTime(type: string, fields: Fields, referenceMs: number): number | undefined {
   const field = UTC_FIELD.get(type);
   const timeOfDay = field === undefined ? undefined : timeOfDayMs(fields[field] ?? "");
   if (timeOfDay === undefined) return undefined;
-  const own = ownDay(type, fields);
-  if (own !== undefined) {
-    const label = own + timeOfDay;
-    return Number.isFinite(label) ? pastRollover(label, referenceMs) : undefined;
-  }
   const label = Math.floor(referenceMs / DAY_MS) * DAY_MS + timeOfDay;
   if (label - referenceMs > HALF_DAY_MS) return label - DAY_MS;
   return referenceMs - label > HALF_DAY_MS ? label + DAY_MS : label;
@@ -58,24 +54,6 @@ function twoDigits(text: string, at: number): number {
   const tens = text.charCodeAt(at) - 48;
   const ones = text.charCodeAt(at + 1) - 48;
   return tens >= 0 && tens <= 9 && ones >= 0 && ones <= 9 ? tens * 10 + ones : Number.NaN;
-}
-
-/** Midnight of the date that the sentence itself gives. A day or month out of range carries over. */
-function ownDay(type: string, fields: Fields): number | undefined {
-  if (type === "RMC") {
-    const date = fields[8] ?? "";
-    const year = twoDigits(date, 4);
-    const midnight = Date.UTC(year + (year < 80 ? 2000 : 1900), twoDigits(date, 2) - 1, twoDigits(date, 0));
-    return date.length === 6 && Number.isFinite(midnight) ? midnight : undefined;
-  }
-  const [, day, month, year] = fields;
-  return type === "ZDA" && day && month && year ? Date.UTC(Number(year), Number(month) - 1, Number(day)) : undefined;
-}
-
-/** Moves a label on that lies whole rollovers before the reference; any other date stays as sent. */
-function pastRollover(label: number, referenceMs: number): number {
-  const moved = label + Math.max(0, Math.round((referenceMs - label) / ROLLOVER_MS)) * ROLLOVER_MS;
-  return Math.abs(referenceMs - moved) <= HALF_DAY_MS ? moved : label;
 }
 
 /** The texts of latitude and longitude, or nothing when either is empty. */

@@ -34,33 +34,55 @@ test("all values of a labelled sentence carry its label", () => {
   expect(reading.time).toBe(T);
 });
 
-test("a label from the future leaves the receipt as the time", () => {
-  expect(read(rmc(T + 1000), T, new ObservationClock()).position?.time).toBe(T - 1);
-  expect(read(rmc(T + 1010), T, new ObservationClock()).position).toMatchObject({ time: T, observedAt: T + 1010 });
-});
-
-/** Whether each of 60 sentences, one a second, gives a fresh position on a computer with such a clock. */
-function freshOn(clockErrorMs: (second: number) => number, browserFixes = false) {
-  const clock = new ObservationClock();
-  return Array.from({ length: 60 }, (_, i) => {
-    const wall = T + i * 1000 + clockErrorMs(i);
-    if (browserFixes && i % 10 === 5) clock.disciplineFix({ gpsTime: wall, fixTime: wall, wall, m: i * 1000 });
-    const { position } = read(rmc(T + i * 1000 - 200), wall, clock, i * 1000);
-    const own = position && { ...position, deviceId: "@local" };
-    return observationFresh(own, wall, 3000, clock.nowOrDevice(wall, i * 1000));
-  });
+/** One night's GPS, computer and link: each clock may be off, and nobody knows by how much. */
+interface Weather {
+  /** What the receiver's UTC and this computer's clock are ahead of the truth. */
+  readonly utcAheadMs?: (s: number) => number;
+  readonly wallAheadMs?: (s: number) => number;
+  /** How certain the GPS time is that this device has beside the boat's GPS: a browser's is its own clock. */
+  readonly gpsTime?: "exact" | "browser";
+  readonly everyS?: number;
+  /** When the link hands over what was sent in that second. */
+  readonly arrivesS?: (s: number) => number;
 }
 
-describe("the boat's GPS is kept", () => {
-  test.each([4000, 60_000, -30_000])("on a computer whose clock is %d ms off", (errorMs) => {
-    expect(freshOn(() => errorMs).slice(15)).not.toContain(false);
-  });
+/** For how long the boat had no fresh position within five minutes, seconds. */
+function blindS({ utcAheadMs, wallAheadMs, gpsTime, everyS = 1, arrivesS = (s) => s }: Weather): number {
+  const clock = new ObservationClock();
+  let position: Parameters<typeof observationFresh>[0];
+  let blind = 0;
+  for (let s = 0; s < 300; s += 1) {
+    const m = s * 1000;
+    const wall = T + m + (wallAheadMs?.(s) ?? 0);
+    clock.step({ t: wall, m });
+    if (gpsTime === "exact") clock.discipline(T + m, m, 100);
+    if (gpsTime === "browser" && s % 10 === 5) clock.disciplineFix({ gpsTime: wall, fixTime: wall, wall, m });
+    for (let sent = 0; sent <= s; sent += everyS) {
+      if (arrivesS(sent) !== s) continue;
+      const heard = read(rmc(T + sent * 1000 - 200 + (utcAheadMs?.(sent) ?? 0)), wall, clock, m).position;
+      position = heard && { ...heard, deviceId: "@local" };
+    }
+    if (!observationFresh(position, wall, 6000, clock.now(m))) blind += 1;
+  }
+  return blind;
+}
 
-  test.each([4000, -30_000])("when the browser takes that clock for GPS time", (errorMs) => {
-    expect(freshOn(() => errorMs, true).slice(15)).not.toContain(false);
-  });
+const always = (ms: number) => () => ms;
 
-  test("when the clock is set right", () => {
-    expect(freshOn((second) => (second < 40 ? -30_000 : 0)).slice(15)).not.toContain(false);
+describe("the boat's GPS is not lost", () => {
+  test.each<[string, Weather, blindS?: number]>([
+    ["on a computer whose clock is 5 s fast", { wallAheadMs: always(5000) }],
+    ["on one 8 s slow, with a sentence every five seconds", { wallAheadMs: always(-8000), everyS: 5 }],
+    ["on one 30 s slow, with a sentence every 12 seconds", { wallAheadMs: always(-30_000), everyS: 12 }, 150],
+    ["when a browser takes a wrong clock for GPS time", { wallAheadMs: always(60_000), gpsTime: "browser" }],
+    ["when the computer's clock is set right", { wallAheadMs: (s) => (s < 40 ? -30_000 : 0) }],
+    ["when that clock was GPS time, too", { wallAheadMs: (s) => (s < 40 ? 7000 : 0), gpsTime: "browser" }],
+    ["with a receiver that knows no leap seconds", { utcAheadMs: always(18_000), gpsTime: "exact" }],
+    ["with one that is 2 s ahead of GPS time", { utcAheadMs: always(2000), gpsTime: "exact" }],
+    ["with one that is 6 s behind", { utcAheadMs: always(-6000), gpsTime: "exact" }],
+    ["with one a day behind", { utcAheadMs: always(-86_400_000), gpsTime: "exact" }],
+    ["with one that learns the leap seconds", { utcAheadMs: (s) => (s < 40 ? 18_000 : 0), gpsTime: "exact" }, 3],
+  ])("%s", (_, weather, mostS = 0) => {
+    expect(blindS(weather)).toBeLessThanOrEqual(mostS);
   });
 });

@@ -21,6 +21,11 @@ export const ownStages = {
     release.budget = input.kind === "wake" && input.bulk === true ? BULK_SLICE_BYTES : 0;
   }),
 
+  clocks: clocked([], ({ clock }, { logs }, _, c) => {
+    clock.step(c);
+    if (clock.apartMs !== 0) logs.push({ kind: "clocks-apart", byMs: clock.apartMs });
+  }),
+
   discipline: always([], ({ clock }, { input }) => {
     if (input.kind !== "fix" || input.source !== "gps") return;
     const { fixTime, clockUncertaintyMs, t: wall, m } = input;

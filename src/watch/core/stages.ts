@@ -18,6 +18,7 @@ import type { StepFrame } from "./stepFrame.ts";
 export const STAGES: readonly Stage[] = [
   // What the core reads for itself.
   own.budget,
+  own.clocks,
   own.discipline,
   own.notifyPrefs,
   own.count,

@@ -1,0 +1,58 @@
+// How far the clock of one source is off: what its quickest message of late came after its own stamp.
+import { RecentNumbers } from "./recentNumbers.ts";
+
+const KEPT = 32;
+/** By how much later a message may come than the quickest and still count as one of the same clock. */
+const LATE_MS = 2000;
+/**
+ * Late messages that stay as late for so long were not held up, for what waited on the way comes in a rush: the source's
+ * clock was set. A boat's position outlasts that long.
+ */
+const EVEN_MS = 1000;
+const SET_AFTER_MS = 3000;
+/** No message takes so long. Such a step is another date. */
+const OTHER_DAY_MS = 43_200_000;
+
+/**
+ * One for each source and kind of message: a server may stamp some with GPS time and others with its own clock. It counts
+ * from the first message on, for a position that is believed too much is better than none.
+ */
+export class LeastLag {
+  /** Receipt less stamp of the quickest message; infinite before there was one. */
+  ms = Number.POSITIVE_INFINITY;
+  private readonly lags = new RecentNumbers(KEPT);
+  private lastMs = 0;
+  /** The running row of late messages. */
+  private late: { readonly sinceMs: number; readonly least: number; readonly most: number } | null = null;
+
+  /** Takes a message that was received at `atMs`, and answers the least lag with it. Both times are of one clock. */
+  note(lagMs: number, atMs: number): number {
+    if (Math.abs(lagMs - this.lastMs) >= OTHER_DAY_MS) this.begin();
+    this.lastMs = lagMs;
+    const dropped = this.lags.push(lagMs);
+    this.ms = dropped === this.ms ? this.lags.least() : Math.min(this.ms, lagMs);
+    this.followLate(lagMs, atMs);
+    return this.ms;
+  }
+
+  private followLate(lagMs: number, atMs: number): void {
+    if (lagMs - this.ms <= LATE_MS) {
+      this.late = null;
+      return;
+    }
+    const { sinceMs, least, most } = this.late ?? { sinceMs: atMs, least: lagMs, most: lagMs };
+    const run = { sinceMs, least: Math.min(least, lagMs), most: Math.max(most, lagMs) };
+    this.late = run.most - run.least <= EVEN_MS ? run : { sinceMs: atMs, least: lagMs, most: lagMs };
+    if (atMs - this.late.sinceMs < SET_AFTER_MS) return;
+    const set = this.late.least;
+    this.begin();
+    this.lags.push(set);
+    this.ms = set;
+  }
+
+  private begin(): void {
+    this.lags.clear();
+    this.ms = Number.POSITIVE_INFINITY;
+    this.late = null;
+  }
+}
