@@ -4,7 +4,7 @@ import type { InstrumentSnapshot } from "../../nmea/reading.ts";
 import type { AboardView } from "../../ops/aboard/crewAboard.ts";
 import type { OwnFix } from "../../ops/boatPosition.ts";
 import type { AlarmTide } from "../alarms/alarms.ts";
-import type { CoreHost, PartContext, StepClock } from "../context.ts";
+import type { CoreHost, CrewStepContext, PartContext, StepClock } from "../context.ts";
 import type { CrewMemberView } from "../crew/crewView.ts";
 import type { CoreCommand, CoreInput, HostPower } from "../input.ts";
 import type { CoreRequest, Persist } from "../request.ts";
@@ -75,8 +75,8 @@ export interface PublisherFacts extends ServerFacts {
 
 export interface BoatPublisherPart {
   readonly control: PublishControl;
-  command(context: PartContext, command: CoreCommand): void;
-  step(context: PartContext, channels: BoatChannels, facts: PublisherFacts, fetched: CoreInput | null): void;
+  command(context: CrewStepContext, command: CoreCommand): void;
+  step(context: CrewStepContext, channels: BoatChannels, facts: PublisherFacts, fetched: CoreInput | null): void;
   due(): number | null;
 }
 

@@ -1,0 +1,66 @@
+import { expect, test } from "vitest";
+import { MadeCrew } from "../../../test/made/madeCrew.ts";
+import type { CoreHost } from "../context.ts";
+import type { CrewNews } from "../crew/crewNews.ts";
+import { newCoreState } from "./coreState.ts";
+import type { PublishControl } from "./crewContracts.ts";
+import type { BoatPublisherPart, SocialRules } from "./partContracts.ts";
+import { type CoreParts, makeParts } from "./parts.ts";
+import { runStages, stagesFor } from "./stages.ts";
+import { newFrame } from "./stepFrame.ts";
+
+const HOST: CoreHost = { kvGet: () => undefined, kvPut: () => true, random: (count) => new Uint8Array(count) };
+
+test("the boat's publisher hears the server and the other devices, and the crew's record learns of it", () => {
+  const told: unknown[] = [];
+  const control: PublishControl = {
+    ...{ account: "a", vessel: "v1", data: null },
+    connection: (joined) => told.push(["joined", joined]),
+    rejoin: () => told.push(["rejoin"]),
+    event: (payload) => told.push(["event", payload]),
+    view: () => ({ viewed: false }),
+  };
+  const boatPublisher: BoatPublisherPart = {
+    control,
+    command: () => {},
+    step: (c, channels, { beats, device, alone }) => {
+      told.push(["step", beats, device, alone]);
+      channels.boatWant(c, "v1");
+    },
+    due: () => 5,
+  };
+  const social: SocialRules = {
+    aboardIds: () => [],
+    newsPushed: () => {},
+    mailNotice: (_, payload) => told.push(["mail", payload]),
+  };
+  const crew = new MadeCrew();
+  const { boatLive } = crew.parts();
+  const made = crew.parts({
+    boatLive: {
+      ...boatLive,
+      boatWant: (_, vesselId) => told.push(["want", vesselId]),
+      apply: (_, said) => told.push(["apply", said === control]),
+    },
+  });
+  const core = newCoreState({}, {}, HOST);
+  const parts: CoreParts = { ...makeParts({}, HOST), boatPublisher, social, startCrew: () => made };
+  const server = (topic: "inbox" | "boat", event: string | null, payload: unknown): CrewNews => {
+    return { kind: "server-event", topic, event, payload };
+  };
+  const news = [server("inbox", null, 0), server("inbox", "delta", 1), server("inbox", "notice", 2)];
+  crew.hear = (c) => [...news, server("boat", "beat", 3)].forEach(c.crewNews);
+  const frame = newFrame({ kind: "command", cmd: { type: "crew.start" }, t: 1000, m: 10 }, parts, core);
+  runStages(stagesFor(parts), parts, frame, core);
+  expect(told).toEqual([
+    ["mail", 2],
+    ["joined", false],
+    ["rejoin"],
+    ["event", 1],
+    ["step", [3], crew.now.selfId, true],
+    ["want", "v1"],
+    ["apply", true],
+  ]);
+  // A deadline that has passed would wake the core for ever.
+  expect(core.boatPublishWake).toBeNull();
+});
