@@ -63,3 +63,14 @@ test("a host can have the unkept values tried again without a new write", async 
   await kv.retry();
   expect(store.kept.get("session")).toBe("token");
 });
+
+test("a value that cannot be read is written anew", async () => {
+  const store = new MadeStore();
+  const kv = new OrderedAsyncKv(store);
+  store.get = () => {
+    throw new Error("unreadable");
+  };
+  kv.put("old", "2");
+  await kv.barrier();
+  expect(store.kept.get("old")).toBe("2");
+});

@@ -6,6 +6,15 @@ export interface DurableKv {
   put(key: string, value: string | null): boolean;
 }
 
+/** Whether the value is there already. One that cannot be read is written anew. */
+export function holds(store: { get(key: string): string | null | undefined }, key: string, value: string | null) {
+  try {
+    return (store.get(key) ?? null) === value;
+  } catch {
+    return false;
+  }
+}
+
 export class OrderedAsyncKv {
   private readonly store: DurableKv;
   private readonly latest = new Map<string, string | null>();
@@ -29,7 +38,7 @@ export class OrderedAsyncKv {
 
   /** Always true: a write that fails is told by the barrier. */
   put(key: string, value: string | null): boolean {
-    if (this.get(key) === value) return true;
+    if (holds(this, key, value)) return true;
     this.latest.set(key, value);
     this.queue(() => this.write(key, value));
     return true;

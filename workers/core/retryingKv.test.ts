@@ -49,3 +49,13 @@ test("another writer's success brings the refused values back", async () => {
   expect(store.kept.get("a")).toBe("1");
   await expect(kv.outcome()).resolves.toBeUndefined();
 });
+
+test("a value that cannot be read is written anew", () => {
+  const store = new MadeStore();
+  const kv = new RetryingKv(store);
+  store.get = () => {
+    throw new Error("unreadable");
+  };
+  kv.put("old", "2");
+  expect(store.kept.get("old")).toBe("2");
+});

@@ -1,6 +1,6 @@
 // The core's store where every write is over when it returns: it says whether it was kept, and what was not is tried
 // again with every later write.
-import type { DurableKv } from "../../src/coreHost/orderedAsyncKv.ts";
+import { type DurableKv, holds } from "../../src/coreHost/orderedAsyncKv.ts";
 
 export class RetryingKv implements DurableKv {
   private readonly store: DurableKv;
@@ -20,7 +20,7 @@ export class RetryingKv implements DurableKv {
 
   put(key: string, value: string | null): boolean {
     // Parts also put what did not change, and each write costs a flush.
-    if (!this.unkept.has(key) && (this.store.get(key) ?? null) === value) return true;
+    if (!this.unkept.has(key) && holds(this.store, key, value)) return true;
     const failing = this.unkept.size > 0;
     this.unkept.delete(key);
     if (!this.store.put(key, value)) this.unkept.set(key, value);

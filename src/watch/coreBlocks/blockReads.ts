@@ -36,11 +36,11 @@ export class BlockReads {
 
   /** Of the other blocks that hold the tile and may still be read, the one taken last. */
   #standIn(key: TileKey): string | undefined {
-    const { release } = this.#followed;
+    const { release, newest } = this.#followed;
     let found: string | undefined;
     let at = Number.NEGATIVE_INFINITY;
     const look = (id: string, entry: HeldEntry) => {
-      if (entry.at <= at || !holdsTile(entry, key) || !mayStandIn(entry, release)) return;
+      if (entry.at <= at || !holdsTile(entry, key) || !mayStandIn(entry, release) || isWithdrawn(entry, newest)) return;
       found = id;
       at = entry.at;
     };
@@ -103,7 +103,11 @@ function holdsTile({ t, b, s }: HeldEntry, { source, z, x, y }: TileKey): boolea
 function mayStandIn({ v, bt, r }: HeldEntry, release: HeldManifest | undefined): boolean {
   if (v === undefined) return false;
   if (!release) return true;
-  const { withdrawn, built, reader } = release.m;
+  const { built, reader } = release.m;
   const isNewer = built !== "" && bt !== undefined && bt > built;
-  return !withdrawn?.includes(v) && !isNewer && r === reader;
+  return !isNewer && r === reader;
+}
+
+function isWithdrawn({ v }: HeldEntry, newest: HeldManifest | undefined): boolean {
+  return v !== undefined && newest?.m.withdrawn?.includes(v) === true;
 }

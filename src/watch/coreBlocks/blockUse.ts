@@ -28,6 +28,8 @@ interface UseBase {
   readonly sources: readonly string[] | "*";
   /** The documents it reads. A path that ends in "/" means all under it. */
   readonly docs: readonly string[];
+  /** Which of its documents are missing in a release, or not such as this build reads: it stays with an earlier one then. */
+  readonly unread?: (release: Pick<ReaderBlocks, "doc">) => readonly string[];
   /** How much of what no saved area needs survives eviction, in characters. */
   readonly keepBytes: number;
   /** It keeps the blocks of saved areas, and takes the page's commands about them. */
@@ -82,9 +84,9 @@ export interface ReaderBlocks {
   locate(key: TileKey): string | undefined;
   /** False while the block of an earlier release stands in, or none is held. */
   current(key: TileKey): boolean;
-  /** Whether the followed release has a tile there. */
+  /** Whether the release that is read has a tile there. */
   covers(key: TileKey): Covers;
-  /** A document of the followed release: the same object as long as it stands. */
+  /** A document of the release that is read: the same object as long as it stands. */
   doc(path: string): DocAnswer;
 
   /** The read that the tile waits on failed, and there is no hope of it soon. */
@@ -169,6 +171,8 @@ export const dayOf = (wallMs: number): number => Math.floor(wallMs / DAY_MS);
 
 export const storeKeys = (use: string) => ({
   release: `${use}.release`,
+  /** The one that follows, while its files are on their way. */
+  next: `${use}.next`,
   /** The held set, in pieces. */
   held: (piece: number) => (piece === 0 ? `${use}.held` : `${use}.held.${piece}`),
   pins: `${use}.pins`,

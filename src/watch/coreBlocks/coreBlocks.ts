@@ -2,7 +2,6 @@
 import type { RetryPace } from "../../backoff.ts";
 import { fromUtf8 } from "../../bytes.ts";
 import type { Covers, DocAnswer } from "../../data/blocks/answers.ts";
-import { parseBlockIndexFile } from "../../data/blocks/indexFile.ts";
 import type { BlockManifest } from "../../data/blocks/releaseManifest.ts";
 import type { TileKey } from "../../data/blocks/tileKey.ts";
 import type { Bbox, LatLon } from "../../geo.ts";
@@ -11,15 +10,7 @@ import type { PartContext } from "../context.ts";
 import type { CoreCommand, CoreInput } from "../input.ts";
 import { BlockReads } from "./blockReads.ts";
 import { verifyFile, workThrough } from "./blockTake.ts";
-import {
-  type BlockAsk,
-  type BlockUse,
-  type DocJob,
-  type IndexJob,
-  isPin,
-  type ReaderBlocks,
-  type ReadJob,
-} from "./blockUse.ts";
+import { type BlockAsk, type BlockUse, isPin, type ReaderBlocks, type ReadJob } from "./blockUse.ts";
 import { tidy } from "./eviction.ts";
 import { fileAnswer, notTaken, type ReadFailure } from "./fileRequest.ts";
 import { FollowedRelease } from "./followedRelease.ts";
@@ -127,7 +118,8 @@ export class CoreBlocks implements ReaderBlocks, ReleaseUse {
     this.#at(context);
     const wantsAny = keys.length > 0 || docs.length > 0 || this.#areas.all.size > 0;
     this.#release.need(this, wantsAny && this.#followed.isDue(context.t));
-    this.#queue.fill(context, keys, docs, this.focus);
+    const lacking = this.#followed.advance(context, keys, docs);
+    this.#queue.fill(context, keys, docs, lacking, this.focus);
     const inUse = new Set(keys.flatMap((key) => this.locate(key) ?? []));
     tidy(this.#held, this.#followed.index, this.#use.keepBytes, { pinned: this.#areas.pinned(), inUse });
   }
@@ -207,26 +199,18 @@ export class CoreBlocks implements ReaderBlocks, ReleaseUse {
       this.#intake.take(context, { ...arrival, job });
       return;
     }
-    // Of a release that is no longer followed: kept, it would pass for the new release's own file.
+    // Of a release that is over: kept, it would pass for the new release's own file.
     if (!this.#followed.lists(job.key)) return;
     let failure: ReadFailure | undefined;
     try {
       const text = fromUtf8(workThrough(verifyFile(bin, job.file)));
-      failure = job.kind === "doc" ? this.#keepDoc(job, text) : this.#keepIndexFile(job, text);
+      const isKept =
+        job.kind === "doc" ? this.#followed.addDoc(job.file, text) : this.#followed.addIndexFile(job.file, text);
+      if (!isKept) failure = { why: "the store refused it" };
     } catch (error) {
       failure = notTaken(error);
     }
     this.#settle(context, arrival, failure);
-  }
-
-  #keepDoc({ file }: DocJob, text: string): ReadFailure | undefined {
-    JSON.parse(text);
-    return this.#followed.addDoc(file, text) ? undefined : { why: "the store refused it" };
-  }
-
-  #keepIndexFile({ file }: IndexJob, text: string): undefined {
-    const tiers = this.#followed.release?.m.index.tiers ?? [];
-    this.#followed.addIndexFile(file, parseBlockIndexFile(JSON.parse(text), tiers, file.tile, file.cadence));
   }
 
   #settle(context: PartContext, { job, given }: Arrival, failure?: ReadFailure): void {
@@ -253,7 +237,7 @@ export class CoreBlocks implements ReaderBlocks, ReleaseUse {
   }
 
   get following(): string | undefined {
-    return this.#followed.release?.m.version;
+    return this.#followed.newest?.m.version;
   }
 
   get pace(): RetryPace {
@@ -312,7 +296,11 @@ export class CoreBlocks implements ReaderBlocks, ReleaseUse {
   }
 
   get failing(): boolean {
-    return this.#release.failing || [...this.#waits.said()].some((key) => !this.#intake.has(key));
+    const { index } = this.#followed;
+    // What the next release waits for is missed by nobody.
+    return (
+      this.#release.failing || [...this.#waits.said()].some((key) => index?.fetchable(key) && !this.#intake.has(key))
+    );
   }
 
   // Bulk work, and the page

@@ -35,6 +35,11 @@ export class HeldRegistry {
   }
 }
 
+/** The registry's path, unless the release has one that this build reads. */
+export function unreadRegistry(release: Pick<ReaderBlocks, "doc">): readonly string[] {
+  return typeof new HeldRegistry(release).read() === "object" ? [] : [REGISTRY_PATH];
+}
+
 /** The registry with the outlines of official charts, which come as documents of their own, by their path. */
 export function withFootprints(registry: BathyRegistry, footprints: ReadonlyMap<string, unknown>): BathyRegistry {
   if (footprints.size === 0) return registry;

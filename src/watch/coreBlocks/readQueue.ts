@@ -1,14 +1,14 @@
 // Turns what a use wants into reads, and sends them in order: to the host, or to the page that may hold the file.
 import type { BlockIndex } from "../../data/blocks/blockIndex.ts";
 import type { BlockEntry } from "../../data/blocks/indexFile.ts";
-import { fileUrl, type IndexFile } from "../../data/blocks/releaseManifest.ts";
+import { fileUrl, type IndexFile, type ReleaseDoc } from "../../data/blocks/releaseManifest.ts";
 import type { TileKey } from "../../data/blocks/tileKey.ts";
 import type { LatLon } from "../../geo.ts";
 import type { PartContext } from "../context.ts";
-import { type BlockJob, dayOf, type IndexJob, isPin, type ReadJob, stampOf } from "./blockUse.ts";
+import { type BlockJob, type DocJob, dayOf, type IndexJob, isPin, type ReadJob, stampOf } from "./blockUse.ts";
 import type { FailedRead } from "./failedRead.ts";
 import { FILE_MAX_BYTES, RequestIds, requestFile, TOO_LARGE } from "./fileRequest.ts";
-import type { FollowedRelease } from "./followedRelease.ts";
+import type { FollowedRelease, LackingFiles } from "./followedRelease.ts";
 import type { HeldBlocks } from "./heldBlocks.ts";
 import type { Intake } from "./intake.ts";
 import { ASK_MAX, type PageAsks } from "./pageAsks.ts";
@@ -36,6 +36,7 @@ export interface QueueParts {
 
 type Jobs = Map<string, ReadJob>;
 
+const docJob = (file: ReleaseDoc): DocJob => ({ kind: "doc", key: file.id, file });
 const indexJob = (file: IndexFile): IndexJob => ({ kind: "index", key: file.id, file });
 
 export class ReadQueue {
@@ -57,17 +58,28 @@ export class ReadQueue {
 
   // What is wanted
 
-  /** Documents, then tiles, then saved areas. The first addition of a file fixes its place and kind. */
-  fill(context: PartContext, keys: readonly TileKey[], docs: readonly string[], boat: LatLon | null): void {
+  /**
+   * Documents, then tiles, then what the next release lacks, then saved areas. The first addition of a file fixes its
+   * place and kind.
+   */
+  fill(
+    context: PartContext,
+    keys: readonly TileKey[],
+    docs: readonly string[],
+    lacking: LackingFiles,
+    boat: LatLon | null,
+  ): void {
     const { followed, intake } = this.#parts;
     const jobs: Jobs = new Map();
     for (const path of docs) {
       const file = followed.doc(path) === "not yet" ? followed.docRef(path) : undefined;
-      if (file) jobs.set(file.id, { kind: "doc", key: file.id, file });
+      if (file) add(jobs, docJob(file));
     }
     const { index } = followed;
+    if (index) for (const key of keys) this.#addTile(context, jobs, index, key);
+    for (const file of lacking.docs) add(jobs, docJob(file));
+    for (const file of lacking.index) add(jobs, indexJob(file));
     if (index) {
-      for (const key of keys) this.#addTile(context, jobs, index, key);
       for (const [id, distanceM] of this.#parts.areas.byDistance(boat)) {
         this.#addArea(context, jobs, index, id, distanceM > NEAR_PIN_M);
       }

@@ -24,8 +24,13 @@ export class UseStore {
     this.kv = kv;
   }
 
+  /** A value that the store holds and cannot read counts as not stored: it can be fetched again. */
   text(key: string): string | undefined {
-    return this.kv?.kvGet(key) ?? undefined;
+    try {
+      return this.kv?.kvGet(key) ?? undefined;
+    } catch {
+      return undefined;
+    }
   }
 
   json(key: string): unknown {

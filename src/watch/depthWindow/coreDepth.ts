@@ -17,7 +17,7 @@ import type { TideLevels } from "../../tide/tideModel.ts";
 import type { PartContext, StepClock } from "../context.ts";
 import type { BlockAsk, BlockUse } from "../coreBlocks/blockUse.ts";
 import { CoreBlocks } from "../coreBlocks/coreBlocks.ts";
-import { OFFICIAL_PATH, REGISTRY_DOCS, REGISTRY_PATH } from "../coreBlocks/heldRegistry.ts";
+import { OFFICIAL_PATH, REGISTRY_DOCS, REGISTRY_PATH, unreadRegistry } from "../coreBlocks/heldRegistry.ts";
 import type { ReleaseRead } from "../coreBlocks/releaseRead.ts";
 import type { KeyValueStore } from "../coreBlocks/useStore.ts";
 import type { CoreInput } from "../input.ts";
@@ -37,6 +37,7 @@ const DEPTH_USE: BlockUse = {
   cadences: ["water"],
   sources: "*",
   docs: REGISTRY_DOCS,
+  unread: unreadRegistry,
   keepBytes: 6 << 20,
   pins: true,
   pinMinZoom: 8,

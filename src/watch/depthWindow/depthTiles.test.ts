@@ -10,14 +10,15 @@ import { DepthTiles, type FoundTile, RGBA_TILES, type TileBlocks } from "./depth
 const BAY = `${BATHY_API}/bay-0123456789ab.pmtiles`;
 /** What the release has, and the text that its block holds. */
 let texts: (key: TileKey) => string | undefined;
+/** What the block leaves out. */
+let leftOut: (key: TileKey) => boolean;
 let read: string[];
 let block: string;
 const blocks: TileBlocks = {
   bulkStep: true,
   covers: (key) => (texts(key) === undefined ? "no" : "yes"),
   locate: () => block,
-  current: () => true,
-  has: () => true,
+  has: (key) => !leftOut(key),
   failed: () => false,
   tile: (key) => {
     read.push(`${key.z}/${key.x}/${key.y}`);
@@ -30,6 +31,7 @@ let tiles: DepthTiles;
 beforeEach(() => {
   tiles = new DepthTiles(blocks);
   texts = () => plain();
+  leftOut = () => false;
   read = [];
   block = "first";
 });
@@ -106,4 +108,10 @@ test.each([
   expect(readAll([`${BAY}/12/1/1.png`])).toEqual(["failed"]);
   readAll([`${BAY}/12/1/1.png`]);
   expect(read).toHaveLength(1);
+});
+
+test("what a block leaves out is shown by the coarser tile", () => {
+  leftOut = ({ z }) => z > 12;
+  expect(readAll([`${BAY}/14/3/5.png`])).toEqual([expect.objectContaining({ length: 256 * 256 * 4 })]);
+  expect(read).toEqual(["12/0/1"]);
 });

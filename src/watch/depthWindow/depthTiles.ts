@@ -45,10 +45,7 @@ interface Address {
 type Coded = { readonly terrain: TerrainDecode } | { readonly palette: Uint8Array };
 
 /** The blocks as far as tiles are read from them. */
-export type TileBlocks = Pick<
-  ReaderBlocks,
-  "bulkStep" | "covers" | "locate" | "failed" | "current" | "has" | "tile" | "spend"
->;
+export type TileBlocks = Pick<ReaderBlocks, "bulkStep" | "covers" | "locate" | "failed" | "has" | "tile" | "spend">;
 
 export class DepthTiles {
   /** Reads that failed in this step, with why. */
@@ -143,7 +140,8 @@ export class DepthTiles {
     const block = blocks.locate(key);
     const id = `${block} ${name}`;
     if (block !== undefined && blocks.has(key)) return this.#undecodable.has(id) ? "failed" : { id, key };
-    if (block !== undefined && blocks.current(key)) return undefined;
+    // Also a block that stands in for one on its way: a coarser tile shows the place meanwhile.
+    if (block !== undefined) return undefined;
     return blocks.failed(key) ? "failed" : "pending";
   }
 

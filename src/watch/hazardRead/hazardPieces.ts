@@ -2,6 +2,7 @@
 
 import { b64url, fromB64url } from "../../bytes.ts";
 import type { BathyRegistry } from "../../data/bathymetry/registry.ts";
+import type { DocAnswer } from "../../data/blocks/answers.ts";
 import type { TileKey } from "../../data/blocks/tileKey.ts";
 import type { ChartFeature } from "../../data/features/feature.ts";
 import {
@@ -16,7 +17,7 @@ import { withLightsOnMarks } from "../../data/features/lightsOnMarks.ts";
 import { decodeTile } from "../../data/features/productTile.ts";
 import { parseTiledManifest, type TiledManifest } from "../../data/features/tiledManifest.ts";
 import { type BlockUse, type ReaderBlocks, tileName } from "../coreBlocks/blockUse.ts";
-import { HeldRegistry, REGISTRY_DOCS, REGISTRY_UNREADABLE } from "../coreBlocks/heldRegistry.ts";
+import { HeldRegistry, REGISTRY_DOCS, REGISTRY_UNREADABLE, unreadRegistry } from "../coreBlocks/heldRegistry.ts";
 import { LastParsed } from "../coreBlocks/lastParsed.ts";
 
 export type MarkLayer = (typeof MARK_LAYERS)[number];
@@ -34,6 +35,7 @@ export const HAZ_USE: BlockUse = {
   cadences: ["ground", "osm"],
   sources: Object.values(SOURCES),
   docs: [FEATURES_DOC, ...REGISTRY_DOCS],
+  unread: (release) => [...unreadRegistry(release), ...(featuresOf(release.doc(FEATURES_DOC)) ? [] : [FEATURES_DOC])],
   keepBytes: 4 * 1024 * 1024,
   pins: true,
   pinZoom: 11,
@@ -42,6 +44,10 @@ export const HAZ_USE: BlockUse = {
 };
 
 export type FeaturesManifest = TiledManifest<FeaturesLayer, FeaturesMeta>;
+
+const featuresOf = (doc: DocAnswer): FeaturesManifest | undefined =>
+  typeof doc === "object" ? new LastParsed(parseFeatures).of(doc.json) : undefined;
+const parseFeatures = (doc: unknown): FeaturesManifest => parseTiledManifest(FEATURES_PRODUCT, doc);
 
 /** "none" comes with a problem that says why. */
 type Known<Value> = Value | "none" | "not yet";
@@ -55,7 +61,7 @@ interface Piece {
 export class HazardPieces {
   readonly #blocks: ReaderBlocks;
   #pieces = new Map<string, Piece>();
-  readonly #manifest = new LastParsed((doc) => parseTiledManifest(FEATURES_PRODUCT, doc));
+  readonly #manifest = new LastParsed(parseFeatures);
   readonly #registry: HeldRegistry;
 
   constructor(blocks: ReaderBlocks) {

@@ -1,6 +1,7 @@
 // The core's own tide model at the boat, resolved from the data release with no page open.
 
 import { b64url, fromB64url, fromUtf8 } from "../../bytes.ts";
+import type { DocAnswer } from "../../data/blocks/answers.ts";
 import { errorMessage } from "../../errorMessage.ts";
 import { haversine, type LatLon } from "../../geo.ts";
 import { isRecord } from "../../json.ts";
@@ -33,11 +34,29 @@ import type { CoreInput } from "../input.ts";
 import { storedJson } from "../storedJson.ts";
 import { keeps, latLonOf, placeFrom, sourceFrom, type TidePlace, type TideSource } from "./tideRecords.ts";
 
+/** How each of its documents tells the zoom of its tiles; it throws when this build does not read the document. */
+const ZOOMS = new Map([
+  [EOT20_DOC, eot20Zoom],
+  [NOAA_DOC, noaaZoom],
+]);
+
+function isReadable(doc: DocAnswer, zoomOf: (manifest: unknown) => number): boolean {
+  if (typeof doc !== "object") return false;
+  try {
+    zoomOf(doc.json);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 export const TIDE_USE: TextUse = {
   name: "tide",
   cadences: ["tide"],
   sources: [EOT20_SOURCE, EOT20_GRID_SOURCE, NOAA_SOURCE],
   docs: [EOT20_DOC, NOAA_DOC],
+  unread: (release) =>
+    [...ZOOMS].filter(([path, zoomOf]) => !isReadable(release.doc(path), zoomOf)).map(([path]) => path),
   keepBytes: 1_048_576,
   pins: true,
   text: (bytes, source) => (source === EOT20_GRID_SOURCE ? b64url(bytes) : fromUtf8(bytes)),
