@@ -17,8 +17,8 @@ import { TaskPanel } from "../layout/tasks.ts";
 import { PageSettings } from "../model/pageSettings.ts";
 import { PagePositions } from "../model/position/pagePositions.ts";
 import { runSteps } from "../run/namedSteps.ts";
-import { CalibrationBox } from "../screens/settings/calibrationBox.ts";
 import { MenuPages } from "../screens/settings/menuPages.ts";
+import { boatSourceOf } from "./joinBoat.ts";
 import { joinComputeWorker } from "./joinComputeWorker.ts";
 import { joinInstruments } from "./joinInstruments.ts";
 import type { ChartScreen, GivenParts, PageParts } from "./pageParts.ts";
@@ -34,7 +34,7 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
   const instruments = joinInstruments(watch, settings);
   const tasks = new TaskPanel(given.layout);
   const mainBar = new MainBar(given.layout.parts.foot);
-  const own = { settings, positions, instruments, tasks, mainBar, calibration: new CalibrationBox() };
+  const own = { settings, positions, instruments, tasks, mainBar, depthCorrections: [] };
   const parts = { ...given, ...own, menu: new MenuPages(tasks) };
   runSteps("chart screen", PAGE_STEPS, parts);
   try {
@@ -50,7 +50,7 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
 }
 
 function makeChart(parts: PageParts): ChartScreen {
-  const { layout, watch, theme } = parts;
+  const { layout, watch, theme, workers } = parts;
   const container = document.createElement("div");
   // The layout looks there for what covers the chart.
   container.id = "map";
@@ -58,7 +58,7 @@ function makeChart(parts: PageParts): ChartScreen {
   container.dataset.ui = "chart";
   document.body.prepend(container);
   const isFirstStart = readSavedView() === null;
-  const depth = new DepthChartLayer();
+  const depth = new DepthChartLayer((buffers) => workers.chart.post({ type: "chart-spent", buffers }, buffers));
   const chart = new ChartMap(container, theme.theme, { depth });
 
   for (const tool of zoomTools(chart.map)) layout.mount("rail", tool, "zoom");
@@ -81,7 +81,8 @@ function makeChart(parts: PageParts): ChartScreen {
     },
     polled: () => false,
   });
-  const boat = new ShownBoat();
+  const boatSource = boatSourceOf(parts);
+  const boat = new ShownBoat(boatSource);
   const vessel = chart.add(new OwnVessel());
   const anchor = chart.add(
     new AnchorOverlay(
@@ -92,10 +93,10 @@ function makeChart(parts: PageParts): ChartScreen {
   const compute = joinComputeWorker({
     ...{ chart, boat, settings: parts.settings, status: parts.status },
     core: watch.core,
-    worker: parts.workers.compute,
+    worker: workers.compute,
     isFollowing: () => follow.mode !== "free",
     heard: () => frames.wake(false),
   });
-  const drawn = { chart, depth, boat, vessel, anchor, compute };
+  const drawn = { chart, depth, boatSource, boat, vessel, anchor, compute };
   return { ...parts, ...drawn, follow, frames, frameSteps, nextChanges, menuEntries: [] };
 }

@@ -13,15 +13,15 @@ import { CrewMarks } from "../chart/people/crewMarks.ts";
 import type { PageSettings } from "../model/pageSettings.ts";
 import { BoatSource } from "../model/position/boatSource.ts";
 import { newTideLookup } from "../model/tide/newTideLookup.ts";
+import { CalibrationBox } from "../screens/settings/calibrationBox.ts";
 import { NoVesselBoard } from "../screens/watchNotes/noVesselBoard.ts";
-import type { ChartScreen } from "./pageParts.ts";
+import type { ChartScreen, PageParts } from "./pageParts.ts";
 
 const CREW_EVERY_MS = 1000;
 
-export function joinBoat(screen: ChartScreen): void {
-  const { chart, compute, anchor, boat, vessel, positions, settings, follow, watch, layout, frames, status } = screen;
-  const { core } = watch;
-  const source = new BoatSource({
+/** Which position the page draws the boat at. */
+export function boatSourceOf({ positions, settings, watch: { core } }: PageParts): BoatSource {
+  return new BoatSource({
     ...{ state: positions.state, own: positions.own, ownGpsNone: positions.ownGpsNone },
     ownFilter: positions.ownFilter,
     drag: () => core.watchState?.drag ?? null,
@@ -29,8 +29,13 @@ export function joinBoat(screen: ChartScreen): void {
     loa: () => settings.params.loa,
     ownFromBowM: () => settings.prefs.fromBow.set ?? hullLoaM(settings.params) / 2,
   });
+}
+
+export function joinBoat(screen: ChartScreen): void {
+  const { chart, compute, anchor, boat, vessel, positions, settings, follow, watch, layout, frames, status } = screen;
+  const { boatSource: source } = screen;
+  const { core } = watch;
   core.onWatchState(() => source.learnMotion(Date.now()));
-  boat.isHeard = () => source.pick !== null;
   const spot = new HudSpot({
     probes: compute.probes,
     tide: newTideLookup(() => spot.probeHudSpot()),
@@ -70,7 +75,7 @@ export function joinBoat(screen: ChartScreen): void {
     params: () => settings.params,
     speed: (now) => speedLogOf(source.motion.filter, source.motion.reference, now),
     position: (now) => ({
-      hasPosition: boat.isHeard(),
+      hasPosition: boat.isHeard,
       isExpected: core.watchState?.armed?.anchor === true || core.watchState?.armed?.grounding === true,
       isBlocked: positions.gps.isRefused,
       hasNone: positions.ownGpsNone(now),
@@ -78,10 +83,12 @@ export function joinBoat(screen: ChartScreen): void {
     }),
     silence: () => core.command({ type: "depth.silence" }),
     pageSounds: () => watch.sound.pageSounds,
+    windChanged: (wind) => {
+      boat.trueWind = wind;
+    },
     board: boardOf(settings, core),
     resized: () => layout.queueFit("readouts"),
   });
-  boat.trueWind = () => hud.wind?.trueWind ?? null;
   layout.mount("band", hud.root, "hud");
   boat.depthChanged.add((answer) => hud.showHudDepth(answer, boat.place !== null));
   core.onWatchState(() => hud.stateChanged());
@@ -89,7 +96,7 @@ export function joinBoat(screen: ChartScreen): void {
     hud.stateChanged();
     spot.probeHudSpot();
   });
-  screen.calibration.calibrate = (measuredM) => {
+  const correct = (measuredM: number) => {
     const found = calibrateWaterLevel(measuredM, boat.depth, settings.params);
     if ("problem" in found) return found.problem;
     // A second press must not correct by the same difference again.
@@ -97,12 +104,12 @@ export function joinBoat(screen: ChartScreen): void {
     settings.setParams(found);
     return null;
   };
+  screen.depthCorrections.push(new CalibrationBox(correct).root);
   screen.instruments.onSwitched.add((isOn) => {
     if (isOn) hud.windSource.include(LOCAL_INSTRUMENTS);
     else hud.windSource.forget(LOCAL_INSTRUMENTS);
   });
 
-  chart.ownMarks = () => vessel.marks();
   const crew = chart.add(new CrewMarks());
   let crewMs = Number.NEGATIVE_INFINITY;
   screen.frameSteps.push(step, {

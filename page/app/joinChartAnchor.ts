@@ -41,8 +41,10 @@ export function joinChartAnchor(screen: ChartScreen): void {
     chartDepthM: () => boat.chartDepthM,
     swingHeat: heat.callbacks,
   });
-  anchor.onAnchorDrag = (at, isEnd) => placing.anchorDragged(at, isEnd);
-  anchor.onRadiusDrag = (at) => placing.radiusDragged(at);
+  anchor.drags.add(({ handle, at, isEnd }) => {
+    if (handle === "radius") placing.radiusDragged(at);
+    else placing.anchorDragged(at, isEnd);
+  });
 
   const show = () => {
     anchor.setAnchorViz(anchorPictureOf(watch.state, watch.track));
@@ -73,7 +75,7 @@ export function joinChartAnchor(screen: ChartScreen): void {
     isSeeking: () => settings.prefs.layers.heat !== false && !watch.armed,
     isTaken: () => flow.isPlacing || flow.mode === "anchoring" || flow.mode === "setting",
     downwindDeg: () => {
-      const from = boat.trueWind()?.fromDeg;
+      const from = boat.trueWind?.fromDeg;
       return from === undefined ? null : wrap360(from + 180);
     },
   });

@@ -28,8 +28,6 @@ export function joinDepthChart({ chart, depth: layer, workers, compute }: DepthC
   const noteView = () => blocks.noteChart({ t: "view", bbox: chart.viewBbox() });
   chart.map.on("moveend", noteView);
   chart.map.on("resize", noteView);
-  // The next frames are built in the memory of those that are gone.
-  layer.received.free = (buffers) => workers.chart.post({ type: "chart-spent", buffers }, buffers);
   // A worker that hangs or was ended by the system never says so.
   const pings = new WorkerPingWatch(
     (id) => workers.chart.post({ type: "chart-ping", id }),

@@ -20,7 +20,7 @@ import { choosePageLang, chosenLang, deviceLang, wordsForWorkers } from "../star
 import type { PageParts } from "./pageParts.ts";
 
 interface SettingParts
-  extends Pick<PageParts, "settings" | "calibration" | "instruments" | "menu" | "watch" | "theme"> {
+  extends Pick<PageParts, "settings" | "depthCorrections" | "instruments" | "menu" | "watch" | "theme"> {
   /** Words its reasons in the page's language. */
   readonly workers: { readonly compute: { post(message: LanguageMessage): void } };
 }
@@ -46,7 +46,7 @@ export function joinLook({ settings, theme }: Pick<PageParts, "settings" | "them
 export function joinSettingPages({
   menu,
   settings,
-  calibration,
+  depthCorrections,
   instruments,
   watch,
   theme,
@@ -89,7 +89,7 @@ export function joinSettingPages({
   menu.add({
     ...{ name: "boat", icon: "boat", titleKey: "menu.boat", follows },
     summary: () => boatSummary(settings),
-    template: () => boatPage(settings, sliders, calibration.root),
+    template: () => boatPage(settings, sliders, depthCorrections),
   });
   menu.add({
     ...{ name: "anchoring", icon: "anchor", titleKey: "menu.anchoring", follows },

@@ -16,9 +16,9 @@ import type { StatusStack } from "../layout/statusStack.ts";
 import type { TaskPanel } from "../layout/tasks.ts";
 import type { InstrumentLink } from "../model/instruments/instrumentLink.ts";
 import type { PageSettings } from "../model/pageSettings.ts";
+import type { BoatSource } from "../model/position/boatSource.ts";
 import type { PagePositions } from "../model/position/pagePositions.ts";
 import type { ThemeMode } from "../platform/themeMode.ts";
-import type { CalibrationBox } from "../screens/settings/calibrationBox.ts";
 import type { MenuPages } from "../screens/settings/menuPages.ts";
 import type { ChartWorkers } from "../start/earlyChart.ts";
 import type { ComputeLink } from "./joinComputeWorker.ts";
@@ -42,7 +42,8 @@ export interface GivenParts extends ScreenParts {
 export interface PageParts extends GivenParts {
   readonly settings: PageSettings;
   readonly positions: PagePositions;
-  readonly calibration: CalibrationBox;
+  /** What corrects the chart's depths, for the settings of the boat. */
+  readonly depthCorrections: HTMLElement[];
   readonly instruments: InstrumentLink;
   readonly tasks: TaskPanel;
   readonly mainBar: MainBar;
@@ -53,6 +54,7 @@ export interface PageParts extends GivenParts {
 export interface ChartScreen extends PageParts {
   readonly chart: ChartMap;
   readonly depth: DepthChartLayer;
+  readonly boatSource: BoatSource;
   readonly boat: ShownBoat;
   readonly vessel: OwnVessel;
   readonly anchor: AnchorOverlay;

@@ -249,8 +249,8 @@ test("a held finger is a long press unless it moves, a right click asks for the 
   const heard = await page.evaluate(async () => {
     const { chart, map } = window.chartStage;
     const heard: string[] = [];
-    chart.press.onLongPress = (_at, { x, y }) => heard.push(`long ${x},${y}`);
-    chart.press.onContextMenu = (_at, { x, y }) => heard.push(`menu ${x},${y}`);
+    chart.press.longPresses.add(({ client: { x, y } }) => heard.push(`long ${x},${y}`));
+    chart.press.menus.add(({ client: { x, y } }) => heard.push(`menu ${x},${y}`));
     const canvas = map.getCanvas();
     const pointer = (type: string, clientX: number, pointerType = "touch") =>
       canvas.dispatchEvent(

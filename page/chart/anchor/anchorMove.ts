@@ -12,20 +12,24 @@ import { pinDiameter } from "./anchorSymbol.ts";
 import { guardMarkerDrag } from "./markerDrag.ts";
 
 export type MoveTrack = readonly (readonly [lon: number, lat: number])[];
-export type DragHeard = (at: LatLon, isEnd: boolean) => void;
+
+/** The user drags the anchor's pin, or the handle on its circle. */
+export interface AnchorDrag {
+  readonly handle: "anchor" | "radius";
+  readonly at: LatLon;
+  readonly isEnd: boolean;
+}
 
 const BEYOND_RODE = "#c0563a";
 const WITHIN_RODE = "#f4b740";
 
 export class AnchorMove {
-  /** What the user does with the pin and with the circle's handle. */
-  onAnchorDrag: DragHeard = () => {};
-  onRadiusDrag: DragHeard = () => {};
   /** The anchor itself is moved, or this device's circle about it. */
   mode: "anchor" | "circle" | null = null;
   picture: MovePicture | null = null;
   private readonly host: ChartHost;
   private readonly changed: () => void;
+  private readonly dragged: (drag: AnchorDrag) => void;
   private track: MoveTrack | null = null;
   private drawn: { readonly picture: MovePicture; readonly track: MoveTrack | null } | null = null;
   private pin: Marker | null = null;
@@ -34,9 +38,10 @@ export class AnchorMove {
   private isHandleHeld = false;
 
   /** `changed` runs while the pin is dragged: the anchor's symbol goes with it. */
-  constructor(host: ChartHost, changed: () => void) {
+  constructor(host: ChartHost, changed: () => void, dragged: (drag: AnchorDrag) => void) {
     this.host = host;
     this.changed = changed;
+    this.dragged = dragged;
   }
 
   get pinAt(): LatLon | null {
@@ -73,11 +78,11 @@ export class AnchorMove {
       start: () => {},
       drag: (at) => {
         this.changed();
-        this.onAnchorDrag(at, false);
+        this.dragged({ handle: "anchor", at, isEnd: false });
       },
       end: (at) => {
         this.changed();
-        this.onAnchorDrag(at, true);
+        this.dragged({ handle: "anchor", at, isEnd: true });
       },
     });
     this.pin = pin;
@@ -159,10 +164,10 @@ export class AnchorMove {
       start: () => {
         this.isHandleHeld = true;
       },
-      drag: (at) => this.onRadiusDrag(at, false),
+      drag: (at) => this.dragged({ handle: "radius", at, isEnd: false }),
       end: (at) => {
         this.isHandleHeld = false;
-        this.onRadiusDrag(at, true);
+        this.dragged({ handle: "radius", at, isEnd: true });
       },
     });
     this.handle = { marker, words };

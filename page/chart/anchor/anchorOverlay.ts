@@ -2,6 +2,7 @@
 import type { Feature } from "geojson";
 import { distanceM, type LatLon } from "../../../src/geo.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
+import { Listeners } from "../../../storage/listeners.ts";
 import type { Insets } from "../../layout/chartRoom.ts";
 import type { AnchoringOverlay, MovePicture } from "../../model/anchor/placingPicture.ts";
 import type { SourceFixMark } from "../../model/anchor/sourceFixMark.ts";
@@ -19,7 +20,7 @@ import {
   type SternGhost,
   sternGhostFeatures,
 } from "./anchorLayers.ts";
-import { AnchorMove, type DragHeard, type MoveTrack } from "./anchorMove.ts";
+import { type AnchorDrag, AnchorMove, type MoveTrack } from "./anchorMove.ts";
 import { AnchorSymbol, addSymbolLayers, drawSymbols, pinDiameter } from "./anchorSymbol.ts";
 import { type HeatMark, SourceMark } from "./sourceMark.ts";
 import { type ShownSwingHeat, SwingHeatLayer } from "./swingHeat.ts";
@@ -72,9 +73,7 @@ interface Parts {
 
 export class AnchorOverlay implements ChartGroup, AnchoringOverlay {
   readonly name = "anchor";
-  /** Hear what the user drags. */
-  onAnchorDrag: DragHeard = () => {};
-  onRadiusDrag: DragHeard = () => {};
+  readonly drags = new Listeners<AnchorDrag>();
   private readonly isBoatAt: (point: ScreenPoint) => boolean;
   private readonly openChart: () => Insets;
   private parts: Parts | null = null;
@@ -94,9 +93,11 @@ export class AnchorOverlay implements ChartGroup, AnchoringOverlay {
   addLayers(host: ChartHost): void {
     addAnchorLayers(host);
     addSymbolLayers(host, PIN);
-    const move = new AnchorMove(host, () => this.updateAnchorPin());
-    move.onAnchorDrag = (at, isEnd) => this.onAnchorDrag(at, isEnd);
-    move.onRadiusDrag = (at, isEnd) => this.onRadiusDrag(at, isEnd);
+    const move = new AnchorMove(
+      host,
+      () => this.updateAnchorPin(),
+      (drag) => this.drags.tell(drag),
+    );
     const source = new SourceMark(host, () => this.focus, this.openChart);
     this.parts = { host, move, source, symbol: new AnchorSymbol(host), heat: new SwingHeatLayer(host) };
     const resized = () => {

@@ -61,7 +61,7 @@ export class DropPreview implements FrameStep {
       return this.hide();
     }
     const { place } = boat;
-    const depth = boat.isHeard() ? boat.depth : null;
+    const depth = boat.isHeard ? boat.depth : null;
     const preview = previewOf(depth, params());
     if (depth !== this.told) {
       this.told = depth;

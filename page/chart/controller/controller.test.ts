@@ -39,7 +39,7 @@ function scene() {
     transform: { ...size, centerOffset: { x: 0, y: 0 } },
     on: (event: string, hear: () => void) => hearers.set(event, hear),
   };
-  const layer = new DepthChartLayer("cpu");
+  const layer = new DepthChartLayer(undefined, "cpu");
   const asked: ChartFrameRequest[] = [];
   const notes: unknown[] = [];
   const told: string[] = [];
@@ -189,7 +189,7 @@ test("depths that a lost worker had not completed are asked for again, whole one
   const posted: string[] = [];
   let pending = 0;
   const layer = {
-    ...{ received: {}, heldData: { z: 14 }, holdsAhead: () => true, holdsWhole: () => true },
+    ...{ received: { alsoKept: () => {} }, heldData: { z: 14 }, holdsAhead: () => true, holdsWhole: () => true },
     shownPending: () => pending,
   } as unknown as DepthChartLayer;
   const post = (want: string) => posted.push(want);

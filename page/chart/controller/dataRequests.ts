@@ -56,7 +56,7 @@ export class DataRequests {
     this.zoomSets = new ZoomSetKeep(budget);
     this.keepsSets = budget.sets > 0;
     whenMemoryShort(() => this.zoomSets.clear());
-    ports.layer.received.keptElsewhere = () => depthArrays(this.shown, ...this.zoomSets.sets());
+    ports.layer.received.alsoKept(() => depthArrays(this.shown, ...this.zoomSets.sets()));
   }
 
   setRelease(version: string, manifest: BathyRegistry): void {

@@ -18,7 +18,7 @@ import type { GpuPictures, ViewDepths } from "./gpuPictures.ts";
 import { imageCovers, sameCamera } from "./imagePlacement.ts";
 import { bindLand } from "./landMasks.ts";
 import { mapCamera } from "./mapCamera.ts";
-import { depthArrays, pictureArrays, ReceivedBuffers } from "./receivedBuffers.ts";
+import { depthArrays, dropBuffers, type FreeBuffers, pictureArrays, ReceivedBuffers } from "./receivedBuffers.ts";
 import { reportFeel, type ScreenReport } from "./screenReport.ts";
 import { type PictureAnswer, WorkerPicture } from "./workerPicture.ts";
 
@@ -28,7 +28,7 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
   readonly id = "depth-chart";
   readonly type = "custom";
   readonly renderingMode = "2d";
-  readonly received = new ReceivedBuffers();
+  readonly received: ReceivedBuffers;
   /** The engine in force is another one, or begins anew: the view is to be asked for. */
   readonly engines = new Listeners<ChartEngine>();
   /** The view cannot be painted from the depths that are here. */
@@ -58,8 +58,9 @@ export class DepthChartLayer implements DepthLayer, CustomLayerInterface {
   private shown: ChartImage | null = null;
   private surround: ChartImage | null = null;
 
-  /** Without a wish the device decides. */
-  constructor(wanted: ChartEngine | null = engineAsked()) {
+  /** @param wanted without a wish the device decides */
+  constructor(free: FreeBuffers = dropBuffers, wanted: ChartEngine | null = engineAsked()) {
+    this.received = new ReceivedBuffers(free);
     this.wanted = wanted;
   }
 

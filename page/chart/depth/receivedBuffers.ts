@@ -21,12 +21,25 @@ export const pictureArrays = ({ rgba, land, delta }: ChartPicture): ArrayBufferV
 export const bytesOf = (arrays: readonly ArrayBufferView[]): number =>
   arrays.reduce((sum, { byteLength }) => sum + byteLength, 0);
 
+/** Takes buffers that nothing here holds any more. */
+export type FreeBuffers = (buffers: ArrayBuffer[]) => void;
+
+/** What is handed over leaves its old place empty. */
+export const dropBuffers: FreeBuffers = (buffers) => structuredClone(null, { transfer: buffers });
+
 export class ReceivedBuffers {
   private readonly received = new Set<ArrayBuffer>();
-  /** What somebody else keeps for later. */
-  keptElsewhere: () => readonly ArrayBufferView[] = () => [];
-  /** What is handed over leaves its old place empty. */
-  free: (buffers: ArrayBuffer[]) => void = (buffers) => structuredClone(null, { transfer: buffers });
+  private readonly free: FreeBuffers;
+  private readonly keepers: (() => readonly ArrayBufferView[])[] = [];
+
+  constructor(free: FreeBuffers) {
+    this.free = free;
+  }
+
+  /** `kept`: what somebody else keeps for later. */
+  alsoKept(kept: () => readonly ArrayBufferView[]): void {
+    this.keepers.push(kept);
+  }
 
   take(arrays: Iterable<ArrayBufferView>): void {
     for (const { buffer } of arrays) if (buffer instanceof ArrayBuffer) this.received.add(buffer);
@@ -35,7 +48,7 @@ export class ReceivedBuffers {
   /** Frees all but what lies under these arrays. */
   letGoUnheld(held: Iterable<ArrayBufferView>): void {
     if (this.received.size === 0) return;
-    const kept = new Set([...held, ...this.keptElsewhere()].map(({ buffer }) => buffer));
+    const kept = new Set([...held, ...this.keepers.flatMap((kept) => kept())].map(({ buffer }) => buffer));
     const free = [...this.received].filter((buffer) => !kept.has(buffer));
     for (const buffer of free) this.received.delete(buffer);
     if (free.length > 0) this.free(free);

@@ -25,14 +25,12 @@ function placeAlong(point: number, size: number, room: number): number {
 export class ChartContextMenu {
   /** To be placed in the page once. */
   readonly root = document.createElement("div");
-  /** The menu is asked for anew at another point of the window. */
-  onReopen: (x: number, y: number) => void = () => {};
-  onDismiss: (event: PointerEvent) => void = () => {};
   private readonly card = document.createElement("div");
   private readonly back = new BackStep(() => this.close());
   private before: Element | null = null;
 
-  constructor() {
+  /** `reopen`: the menu is asked for anew at another point of the window. */
+  constructor(reopen: (x: number, y: number) => void) {
     const { root, card } = this;
     root.className = "qm-ctxmenu-backdrop";
     root.dataset.scrimless = "1";
@@ -46,15 +44,13 @@ export class ChartContextMenu {
       event.preventDefault();
       event.stopPropagation();
       // A right press is followed by its own menu event, which opens the menu there.
-      if (event.button === 2) return;
-      this.close();
-      this.onDismiss(event);
+      if (event.button !== 2) this.close();
     });
     root.addEventListener("contextmenu", (event) => {
       event.preventDefault();
       if (!isOutside(event)) return;
       this.close();
-      this.onReopen(event.clientX, event.clientY);
+      reopen(event.clientX, event.clientY);
     });
     card.addEventListener("keydown", (event) => this.onKey(event));
     window.addEventListener("resize", () => this.close());

@@ -2,16 +2,24 @@
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import type { TrueWind } from "../../../src/ops/wind/trueWindNow.ts";
 import { Listeners } from "../../../storage/listeners.ts";
-import type { BoatPlace } from "../../model/position/boatSource.ts";
+import type { BoatPlace, BoatSource } from "../../model/position/boatSource.ts";
 
 export class ShownBoat {
   place: BoatPlace | null = null;
-  /** Else her place is the last known one, and nothing can be judged by it. */
-  isHeard: () => boolean = () => false;
   /** Null while none is heard. */
-  trueWind: () => TrueWind | null = () => null;
+  trueWind: TrueWind | null = null;
   readonly depthChanged = new Listeners<ProbeAnswer | null>();
+  private readonly source: Pick<BoatSource, "pick">;
   private answer: ProbeAnswer | null = null;
+
+  constructor(source: Pick<BoatSource, "pick">) {
+    this.source = source;
+  }
+
+  /** Else her place is the last known one, and nothing can be judged by it. */
+  get isHeard(): boolean {
+    return this.source.pick !== null;
+  }
 
   /** Null while it is not known. */
   get depth(): ProbeAnswer | null {
@@ -31,7 +39,7 @@ export class ShownBoat {
 
   /** The radius that she would swing on where she is; null where she can't lie, or nobody can tell. */
   get stayRadiusM(): number | null {
-    const { feasible = false, sternRadius = 0 } = (this.isHeard() && this.answer) || {};
+    const { feasible = false, sternRadius = 0 } = (this.isHeard && this.answer) || {};
     return feasible && sternRadius > 0 ? sternRadius : null;
   }
 }

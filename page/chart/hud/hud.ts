@@ -6,6 +6,7 @@ import type { CrewSources } from "../../../src/crew/crewInstrumentStore.ts";
 import { durationText } from "../../../src/i18n/dateWords.ts";
 import { fixed, t } from "../../../src/i18n/index.ts";
 import { type InstrumentSnapshot, WIND_KEYS } from "../../../src/nmea/reading.ts";
+import type { TrueWind } from "../../../src/ops/wind/trueWindNow.ts";
 import type { BoatParams } from "../../../src/settings/boatParams.ts";
 import { FRESHNESS_MS, freshMsOf } from "../../../src/time/freshness.ts";
 import { LABEL, MPS_PER, units } from "../../../src/units.ts";
@@ -34,6 +35,7 @@ interface HudParts {
   readonly silence: () => void;
   /** The depth alarms that this page sounds itself. */
   readonly pageSounds: () => boolean;
+  readonly windChanged: (wind: TrueWind | null) => void;
   /** What stands in the place of the readouts while this device is aboard no vessel. */
   readonly board: () => HTMLElement | null;
   /** An alarm began or ended, or the line of the judges is another one: the page may have to be arranged anew. */
@@ -130,6 +132,7 @@ export class Hud {
     this.windTimer = undefined;
     this.burstAt = null;
     this.wind = this.winds.read(this.instruments, this.sources, Date.now());
+    this.parts.windChanged(this.wind.trueWind);
     this.view.draw();
   }
 

@@ -58,8 +58,6 @@ export class ChartMap implements ChartHost {
   readonly textures: ImageTextures;
   readonly heat: HeatRaster;
   readonly tapped: TappedPin;
-  /** Where the own vessel and this device are drawn; whoever draws them says so. */
-  ownMarks: () => readonly ScreenPoint[] = () => [];
   water: ChartWater = NO_WATER;
   landShade = 0;
   /** The user's depth unit is feet. */
@@ -174,7 +172,7 @@ export class ChartMap implements ChartHost {
   }
 
   labelObstacles(): readonly ScreenPoint[] {
-    return this.ownMarks();
+    return this.groups.flatMap((group) => group.obstacles?.() ?? []);
   }
 
   /** Hides the chart's markings. Answers how to bring them back. */

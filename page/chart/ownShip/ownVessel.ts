@@ -231,7 +231,7 @@ export class OwnVessel implements ChartGroup {
   }
 
   /** Where she and this device are on the screen. */
-  marks(): readonly ScreenPoint[] {
+  obstacles(): readonly ScreenPoint[] {
     const { drawn, phone, host } = this;
     return [drawn?.vessel, phone?.at].flatMap((at) => (at && host ? [project(host.map, at.lon, at.lat)] : []));
   }

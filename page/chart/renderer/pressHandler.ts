@@ -1,25 +1,27 @@
 // Long presses on the chart, and the context menu of mouse and keyboard.
 import type { Map as MapRenderer } from "maplibre-gl";
 import type { LatLon } from "../../../src/geo.ts";
+import { Listeners } from "../../../storage/listeners.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
 
 const HOLD_MS = 600;
 const MOVED_PX = 10;
 const MARKER = ".maplibregl-marker";
 
-type LongPress = (at: LatLon, point: ScreenPoint, event: PointerEvent) => void;
-/** Answers whether the hold is taken. */
-type Hold = (point: ScreenPoint, isTouch: boolean) => boolean;
-/** `client`: in the window. */
-type ContextMenu = (at: LatLon, client: ScreenPoint) => void;
+export interface ChartPress {
+  readonly at: LatLon;
+  /** In the window. */
+  readonly client: ScreenPoint;
+}
 
 /** Buttons and handles that stand on the chart take their presses themselves. */
 export const isOnMarker = ({ target }: Event): boolean => target instanceof Element && target.closest(MARKER) !== null;
 
 export class PressHandler {
-  onLongPress: LongPress = () => {};
-  onHold: Hold = () => false;
-  onContextMenu: ContextMenu = () => {};
+  /** A finger was held there. */
+  readonly longPresses = new Listeners<ChartPress>();
+  /** The menu was asked for there, by the mouse's other button or by a key. */
+  readonly menus = new Listeners<ChartPress>();
   private readonly map: MapRenderer;
   private longPressed = false;
   private lastPointerType = "";
@@ -61,35 +63,20 @@ export class PressHandler {
   private pressed(event: PointerEvent): void {
     this.down += 1;
     this.cancel();
-    if (event.pointerType === "mouse") {
-      this.longPressed = false;
-      this.lastPointerType = "mouse";
-      if (event.button === 0) this.hold(event);
-    } else if (this.down <= 1 && event.isPrimary) {
-      this.hold(event);
-    }
-  }
-
-  private hold(event: PointerEvent): void {
+    const isMouse = event.pointerType === "mouse";
+    if (!isMouse && (this.down > 1 || !event.isPrimary)) return;
     this.longPressed = false;
     this.lastPointerType = event.pointerType;
-    if (isOnMarker(event)) return;
-    this.start = { x: event.clientX, y: event.clientY };
-    this.timer = setTimeout(() => {
-      this.timer = null;
-      this.held(event);
-    }, HOLD_MS);
+    if (!isMouse && !isOnMarker(event)) this.hold({ x: event.clientX, y: event.clientY });
   }
 
-  private held(event: PointerEvent): void {
-    const isTouch = event.pointerType !== "mouse";
-    const point = this.inMap(this.start);
-    if (this.onHold(point, isTouch)) {
+  private hold(client: ScreenPoint): void {
+    this.start = client;
+    this.timer = setTimeout(() => {
+      this.timer = null;
       this.longPressed = true;
-    } else if (isTouch) {
-      this.longPressed = true;
-      this.onLongPress(this.placeOf(point), point, event);
-    }
+      this.longPresses.tell({ at: this.placeAt(client), client });
+    }, HOLD_MS);
   }
 
   private menu(event: MouseEvent): void {
@@ -98,7 +85,7 @@ export class PressHandler {
     if ((this.lastPointerType !== "" && this.lastPointerType !== "mouse") || isOnMarker(event)) return;
     const isOfKeyboard = event.clientX === 0 && event.clientY === 0;
     const client = isOfKeyboard ? this.middle() : { x: event.clientX, y: event.clientY };
-    this.onContextMenu(this.placeAt(client), client);
+    this.menus.tell({ at: this.placeAt(client), client });
   }
 
   private cancel(): void {

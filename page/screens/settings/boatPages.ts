@@ -69,15 +69,19 @@ function isLocked({ vessels }: PageSettings): boolean {
   return vessels.active === undefined || vessels.locked(vessels.active.id);
 }
 
-/** `calibration`: follows the correction of the chart's depths, which it sets. */
-export function boatPage(settings: PageSettings, sliders: SettingSliders, calibration: HTMLElement): TemplateResult {
+/** `corrections`: what sets the correction of the chart's depths follows it. */
+export function boatPage(
+  settings: PageSettings,
+  sliders: SettingSliders,
+  corrections: readonly HTMLElement[],
+): TemplateResult {
   const locked = isLocked(settings);
   const why = t(settings.vessels.active ? "settings.locked" : "settings.noVessel");
   return html`
     <p class="qm-line" ?hidden=${!locked}>${why}</p>
     ${settingGroup(null, paramRows("Boat", settings, sliders), locked)}
     ${settingGroup(t("settings.antenna"), antennaRows(settings, sliders), locked)}
-    ${settingGroup(t("settings.group.calibration"), [paramRows("Calibration", settings, sliders), calibration])}
+    ${settingGroup(t("settings.group.calibration"), [paramRows("Calibration", settings, sliders), corrections])}
   `;
 }
 

@@ -5,14 +5,18 @@ import { lengthUnit, M_PER_FT } from "../../../src/units.ts";
 import { View } from "../../elements/view.ts";
 
 export class CalibrationBox {
-  /** Answers what speaks against it, in words. Not there where no chart tells the depth at the boat. */
-  calibrate: ((measuredM: number) => string | null) | null = null;
+  private readonly correct: (measuredM: number) => string | null;
   private problem: string | null = null;
   private readonly view = new View(() => this.template());
   readonly root = this.view.root;
 
+  /** `correct` answers what speaks against it, in words. */
+  constructor(correct: (measuredM: number) => string | null) {
+    this.correct = correct;
+  }
+
   private template(): unknown {
-    return html`<form class="qm-setting" ?hidden=${this.calibrate === null} @submit=${this.submit}>
+    return html`<form class="qm-setting" @submit=${this.submit}>
       <label class="qm-field">
         ${t("settings.measuredDepth")} (${lengthUnit()})
         <input class="qm-input" type="number" name="depth" inputmode="decimal" min="0" step="any" required />
@@ -28,7 +32,7 @@ export class CalibrationBox {
     const form = event.currentTarget;
     if (!(form instanceof HTMLFormElement)) return;
     const depth = Number(new FormData(form).get("depth"));
-    this.problem = this.calibrate?.(lengthUnit() === "ft" ? depth * M_PER_FT : depth) ?? null;
+    this.problem = this.correct(lengthUnit() === "ft" ? depth * M_PER_FT : depth);
     if (this.problem === null) form.reset();
     this.view.drawNow();
   };
