@@ -303,3 +303,34 @@ test("a double tap zooms and runs no action of a single one", async () => {
   await page.waitForFunction(() => window.chartStage.map.getZoom() > 14.9);
   expect(await taps()).toEqual([300, 500]);
 });
+
+test("a tap on the anchor is the anchor's, unless the boat lies over it or somebody works on the map", async () => {
+  const heard = () => page.evaluate(() => Reflect.get(window, "takers").splice(0));
+  await page.evaluate(() => {
+    const { chart, anchor } = window.chartStage;
+    const takers: string[] = [];
+    Object.assign(window, { takers, isWorking: false });
+    const hear = (name: string) => () => void takers.push(name);
+    chart.tapOrder.add("spot", () => hear("spot"));
+    chart.tapOrder.add("anchor", ({ point }) => (anchor.isAt(point) ? hear("anchor") : null));
+    chart.tapOrder.add("work", () => (Reflect.get(window, "isWorking") ? hear("work") : null));
+  });
+  /** So many pixels beside an anchor that lies so far north of the boat. */
+  const tap = async (northDeg: number, besidePx: number) => {
+    const { x, y } = await page.evaluate((north) => {
+      const { map, anchor, boat } = window.chartStage;
+      map.jumpTo({ center: boat, zoom: 15 });
+      const at = { lon: boat.lon, lat: boat.lat + north };
+      const circle = { centre: at, radiusM: 40, anchorRadiusM: 40, track: [] };
+      anchor.setAnchorViz({ anchor: at, ...circle, dragging: false, alarmOn: true });
+      return map.project(at);
+    }, northDeg);
+    await page.mouse.click(x + besidePx, y);
+    // Until then it could become a double tap.
+    await page.waitForTimeout(400);
+    return heard();
+  };
+  expect([await tap(0.003, 0), await tap(0.003, 40), await tap(0, 0)]).toEqual([["anchor"], ["spot"], ["spot"]]);
+  await page.evaluate(() => Reflect.set(window, "isWorking", true));
+  expect([await tap(0.003, 0), await tap(0.003, 40)]).toEqual([["work"], ["work"]]);
+});

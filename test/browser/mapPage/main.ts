@@ -1,6 +1,7 @@
 // A chart with a boat, a few names and a layer that covers what it is told to.
 import "../../../page/chart/chart.css";
 import type { CustomLayerInterface } from "maplibre-gl";
+import { AnchorOverlay } from "../../../page/chart/anchor/anchorOverlay.ts";
 import type { Strip } from "../../../page/chart/depth/depthLayer.ts";
 import { ChartMap } from "../../../page/chart/map/chartMap.ts";
 import { pointFeature } from "../../../page/chart/map/features.ts";
@@ -26,6 +27,13 @@ const cover = {
 } satisfies CustomLayerInterface & { strips: readonly Strip[] | null; asked: number };
 
 const ship = chart.add(new OwnVessel());
+const nothing = { top: 0, right: 0, bottom: 0, left: 0 };
+const anchor = chart.add(
+  new AnchorOverlay(
+    (point) => ship.isAt(point),
+    () => nothing,
+  ),
+);
 chart.add({
   name: "names",
   addLayers(host) {
@@ -67,7 +75,7 @@ function coverBut(strips: readonly Strip[] | null): void {
   if (strips) chart.addLayer({ ...cover, uncoveredStrips: () => strips } as CustomLayerInterface);
 }
 
-const chartStage = { chart, map, boat: BOAT, colourAt, coverBut };
+const chartStage = { chart, map, anchor, boat: BOAT, colourAt, coverBut };
 
 declare global {
   interface Window {
