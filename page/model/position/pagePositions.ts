@@ -91,7 +91,9 @@ export class PagePositions implements PositionSources {
     this.options.core.input({
       ...{ kind: "fix", source: "gps", lat, lon, fixTime: time, gpsTime: time, clockUncertaintyMs: 1000 },
       ...(accuracy > 0 && { acc: accuracy }),
-      ...(speed !== null && heading !== null && { sog: speed, cog: heading }),
+      // A boat at rest has a speed and no heading.
+      ...(speed !== null && { sog: speed }),
+      ...(heading !== null && { cog: heading }),
     });
   }
 }

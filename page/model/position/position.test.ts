@@ -3,9 +3,12 @@ import { localDestination } from "../../../src/geo.ts";
 import { CourseFilter } from "../../../src/ops/courseFilter.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
+import type { CoreHandle } from "../../core/coreHandle.ts";
+import type { PageSettings } from "../pageSettings.ts";
 import { BoatSource } from "./boatSource.ts";
 import type { FixCandidate } from "./fixCandidates.ts";
 import { FixIntake, type ReceivedFix } from "./fixIntake.ts";
+import { PagePositions } from "./pagePositions.ts";
 import { PositionSettings } from "./positionSettings.ts";
 import { PositionSourceChooser } from "./positionSourceChooser.ts";
 import { crewFixes, positionSourceRows } from "./sourcePositions.ts";
@@ -130,6 +133,23 @@ test("a user of positions that throws does not keep the others from them", () =>
   intake.take(own(), "web");
   expect(heard).toEqual(["web"]);
   expect(error).toHaveBeenCalledWith("own fix, one:", expect.any(Error));
+});
+
+test("the core hears the speed of a boat at rest, which has no heading", () => {
+  const input = vi.fn();
+  const unheard = { onWatchState: () => undefined, onChange: () => undefined, command: () => undefined };
+  const core = { ...unheard, input, watchState: undefined } as unknown as CoreHandle;
+  const settings = { ...unheard, params: { loa: 12 } } as unknown as PageSettings;
+  const positions = new PagePositions({ core, settings, theme: { setFix: vi.fn() }, track: { record: vi.fn() } });
+  positions.intake.take(own({ speed: 0 }), "web");
+  positions.intake.take(own({ speed: 2, heading: 90 }), "web");
+  positions.intake.take(own(), "web");
+  const heard = input.mock.calls.map(([{ sog, cog }]) => [sog, cog]);
+  expect(heard).toEqual([
+    [0, undefined],
+    [2, 90],
+    [undefined, undefined],
+  ]);
 });
 
 test("position settings are sent when they change, and again to another crew", () => {

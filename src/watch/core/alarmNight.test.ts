@@ -72,6 +72,16 @@ it("a falling echo sounder wakes the crew, masks the siren, and one Silence quie
   expect(device.alarms).toEqual(["sounder: AGROUND — sounder"]);
 });
 
+it("a receiver that tells no speed does not keep an anchored boat from the sounder's alarm", () => {
+  device.command("anchor.settings", { hullM: 12, groundAlarmMode: "sounder", draft: 2 });
+  drop();
+  for (const depthM of [9, 1]) {
+    device.receive({ kind: "nmea", sentence: busSentences.dpt(depthM) });
+    lie(3);
+  }
+  expect(device.alarms).toEqual(["sounder: AGROUND — sounder"]);
+});
+
 it("a boat under way is judged although her speed comes a moment after her position", () => {
   device.command("anchor.settings", { hullM: 12, groundAlarmMode: "sounder", draft: 2 });
   for (let s = 0; s < 20; s += 1) {

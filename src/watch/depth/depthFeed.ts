@@ -90,6 +90,7 @@ export interface DepthFeedView {
 export const DEPTH_JUDGES = ["grounding", "sounder"] as const;
 export type DepthJudge = (typeof DEPTH_JUDGES)[number];
 
+const AT_REST = { speed: 0, heading: null };
 /** A resting boat is judged again once the tide has moved by so many metres, or metres an hour. */
 const TIDE_REJUDGE_M = 0.005;
 
@@ -327,9 +328,10 @@ export class DepthFeed {
   }
 
   private judgedMotion(c: StepClock): { readonly speed: number | null; readonly heading: number | null } {
-    const motion = this.fix?.resting ? { speed: 0, heading: null } : this.motion(c);
+    const motion = this.fix?.resting ? AT_REST : this.motion(c);
     this.motionKnown = motion.speed !== null;
-    return motion;
+    // Some receivers never tell a speed. Inside the ring she lies still, or the drag alarm would say so.
+    return this.motionKnown || !this.insideRing ? motion : AT_REST;
   }
 
   private feedGrounding(c: StepClock): void {
