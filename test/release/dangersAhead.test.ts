@@ -12,15 +12,19 @@ const SPEED_MPS = 6 * KNOT_MPS;
 const service = new DataService(START_MS);
 
 test.each([
-  ["straight at it: once, with room to turn away", 0, [expect.closeTo(125, -1)]],
-  ["past it: never", 150, []],
-])("a boat goes north to a rock, %s", (_, asideM, toldAtM) => {
+  ["straight at it: once, with room to turn away", 0, 0, [expect.closeTo(125, -1)]],
+  ["and the same while her GPS pauses again and again", 0, 8, [expect.closeTo(125, -1)]],
+  ["past it: never", 150, 0, []],
+])("a boat goes north to a rock, %s", (_, asideM, pauseS, toldAtM) => {
   const { lat, lon } = OBJECTS.tarRock;
   const aim = localDestination(lat, lon, asideM, 90);
   const boat = new ReleaseBoat(service, localDestination(aim.lat, aim.lon, 500, 180));
   boat.speed = SPEED_MPS;
   const told: number[] = [];
+  let second = 0;
   boat.pass(250, () => {
+    second += 1;
+    boat.hasGps = (second + 10) % 20 >= pauseS;
     const { length } = boat.rows(/hazard-notice/).filter(({ action }) => action === "notice");
     if (length > told.length) told.push(distanceM(boat.at, OBJECTS.tarRock));
     return false;

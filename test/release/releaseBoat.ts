@@ -32,6 +32,8 @@ export class ReleaseBoat {
   speed = 0;
   /** Degrees. */
   course = 0;
+  /** Her GPS speaks. */
+  hasGps = true;
 
   constructor(service: DataService, at: LatLon, startMs = START_MS, store = new Map<string, string>()) {
     this.service = service;
@@ -53,7 +55,7 @@ export class ReleaseBoat {
     for (let i = 0; i < seconds; i += 1) {
       const { lat, lon } = this.at;
       const fix = { lat, lon, fixTime: this.clock.now(), acc: 4, sog: this.speed, cog: this.course };
-      this.device.receive({ kind: "fix", source: "gps", ...fix });
+      if (this.hasGps) this.device.receive({ kind: "fix", source: "gps", ...fix });
       for (let ms = 0; ms < 1000; ms += 50) {
         this.#answer();
         this.clock.pass(50);

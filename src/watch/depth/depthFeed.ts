@@ -121,6 +121,8 @@ export class DepthFeed {
   /** The fix's own time on the monotonic clock, kept when it is gone; null until one was taken. */
   private fixAt: number | null = null;
   private fixKey = "";
+  /** The last live fix stands for the hazard notices until the boat is lost, or each pause would begin them anew. */
+  private hazardFix: DepthFix | null = null;
   private boatLost = false;
   private motionKnown = false;
   /** The watch beat already on a fix whose velocity is still unproven. */
@@ -202,7 +204,8 @@ export class DepthFeed {
     const times: (number | null)[] = [];
     const isLive = this.liveFix !== null && (groundArmed || sounderArmed);
     if (this.fixAt !== null && isLive) times.push(this.fixAt + FRESHNESS_MS.position);
-    if (this.fixAt !== null && groundArmed && !this.fix && !this.boatLost) times.push(this.fixAt + GPS_TIMEOUT_MS);
+    const isAwaited = (groundArmed || this.hazardNotices) && !this.fix && !this.boatLost;
+    if (this.fixAt !== null && isAwaited) times.push(this.fixAt + GPS_TIMEOUT_MS);
     if (isLive && this.motionKnown) times.push(this.course.motionUntil);
     if (sounderArmed && this.sample) times.push(this.sampleAt + FRESHNESS_MS.depth);
     for (const episode of [this.grounding, this.sounder]) {
@@ -281,6 +284,7 @@ export class DepthFeed {
     this.boatLost = false;
     if (this.courseSource !== null && this.courseSource !== fix.source) this.course.sourceChanged();
     this.fix = fix;
+    this.hazardFix = fix.resting ? null : fix;
     this.fixSource = fix.source;
     if (!fix.resting) {
       this.courseSource = fix.source;
@@ -428,7 +432,7 @@ export class DepthFeed {
   }
 
   hazardBasis(c: StepClock): HazardBasis {
-    const fix = this.boatLost ? null : this.liveFix;
+    const fix = this.boatLost ? null : this.hazardFix;
     const isMotionKnown = this.motion(c).speed !== null;
     const { cog, sog } = isMotionKnown ? this.course.course() : { cog: null, sog: null };
     const tide = fix && tideKnown(this.tideAtFix(c));
