@@ -10,6 +10,13 @@ test("a write made here lies after the last, whatever the wall clock says", () =
   expect(tickHlc(at(10, 3), 12.5)).toEqual(at(12));
 });
 
+test("a counter at its end goes over into the next millisecond, so that there is always a next stamp", () => {
+  const last = at(10, 2 ** 52);
+  expect(isHlc(last)).toBe(true);
+  expect(tickHlc(last, 9)).toEqual(at(11));
+  expect(observeHlc(at(3), last, 9)).toEqual(at(11));
+});
+
 test.each([
   ["one clock for all", at(10, 3), at(10, 7, "b"), 10, at(10, 8)],
   ["the other ahead", at(10, 3), at(20, 7, "b"), 15, at(20, 8)],
@@ -20,7 +27,8 @@ test.each([
 });
 
 test("a stamp after which there would soon be none is none", () => {
-  expect([at(5, 7), at(5, 2 ** 53 - 1), at(-1), at(1.5), {}].map(isHlc)).toEqual([true, false, false, false, false]);
+  const stamps = [at(5, 7), at(5, 2 ** 53 - 1), at(2 ** 53 - 1), at(-1), at(1.5), {}];
+  expect(stamps.filter(isHlc)).toEqual([at(5, 7)]);
 });
 
 test("the later write wins; equal stamps go by writer, then by value, from either side", () => {

@@ -1,7 +1,7 @@
 // One value that a crew shares: the latest write wins, on every device the same.
 import { stableStringify } from "../../../canonicalText.ts";
 import { isRecord } from "../../../json.ts";
-import { compareHlc, type Hlc, isHlc } from "./hlc.ts";
+import { compareHlc, type Hlc, parseHlc } from "./hlc.ts";
 
 export interface DocCell<T> {
   readonly v: T;
@@ -18,8 +18,13 @@ export interface SeenEntry {
 
 export const cell = <T>(v: T, at: Hlc, by: string = at.actor): DocCell<T> => ({ v, at, by });
 
-export const isCell = <T>(value: unknown, isValue: (v: unknown) => v is T): value is DocCell<T> =>
-  isRecord(value) && isHlc(value.at) && typeof value.by === "string" && isValue(value.v);
+/** The cell with its value as `read` keeps it; null when either is malformed. */
+export function parseCell<T>(value: unknown, read: (v: unknown) => T | undefined): DocCell<T> | null {
+  if (!isRecord(value) || typeof value.by !== "string") return null;
+  const at = parseHlc(value.at);
+  const v = at ? read(value.v) : undefined;
+  return at && v !== undefined ? { v, at, by: value.by } : null;
+}
 
 /** Equal stamps are told apart by writer, then by value: every device must choose the same. */
 export function newerCell<T>(a: DocCell<T>, b: DocCell<T>): DocCell<T> {
@@ -32,8 +37,8 @@ export function newerCell<T>(a: DocCell<T>, b: DocCell<T>): DocCell<T> {
 export const newerOptionalCell = <T>(a: DocCell<T> | undefined, b: DocCell<T> | undefined): DocCell<T> | undefined =>
   a && b ? newerCell(a, b) : (a ?? b);
 
-export function mergeSeenEntry(a: SeenEntry | undefined, b: SeenEntry | undefined): SeenEntry | undefined {
-  if (!a || !b) return a ?? b;
+export function mergeSeenEntry(a: SeenEntry | undefined, b: SeenEntry): SeenEntry {
+  if (!a) return b;
   if (a.seq !== b.seq) return a.seq > b.seq ? a : b;
   return compareHlc(b.at, a.at) > 0 ? b : a;
 }

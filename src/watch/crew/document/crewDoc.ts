@@ -6,7 +6,6 @@ import type { SharedAnchor } from "../../anchor/sharedAnchor.ts";
 import type { WatchSpan } from "../../anchor/watchSpans.ts";
 import type { BatteryFact } from "../../power/battery.ts";
 import type { SwingGrid } from "../../swing/swingGrids.ts";
-import type { SealedBox } from "../sealing/sealedBox.ts";
 import type { BoatTrack, TrackRow, TrackStart } from "./boatTrack.ts";
 import type { DocCell, SeenEntry } from "./cell.ts";
 import type { Hlc } from "./hlc.ts";
@@ -45,8 +44,8 @@ export const CREW_DOC_LIMITS = {
 /** A change of the crew's key. */
 export interface CrewEpoch {
   readonly n: number;
-  /** The new key, sealed to each member's device key. */
-  readonly keys: Readonly<Record<string, SealedBox>>;
+  /** By member id the new key, sealed to that member's device key. Whoever opens a box checks it. */
+  readonly keys: Readonly<Record<string, unknown>>;
 }
 
 /** What one device says of itself. Only it writes here, but for its invitation and its removal. */

@@ -13,15 +13,20 @@ export interface Hlc {
 /** Below every stamp that a device makes. */
 export const FLOOR_HLC: Hlc = { wall: 0, logical: 0, actor: "" };
 
-/** No crew counts this far. Who took such a stamp could soon make none after it. */
-const LOGICAL_MAX = 2 ** 52;
+/** No crew gets this far. Who took a larger number could soon count no further. */
+const COUNT_MAX = 2 ** 52;
 
 export function isHlc(value: unknown): value is Hlc {
-  if (!isRecord(value) || typeof value.actor !== "string") return false;
-  return isCount(value.wall) && isCount(value.logical) && value.logical <= LOGICAL_MAX;
+  return isRecord(value) && typeof value.actor === "string" && isCount(value.wall) && isCount(value.logical);
 }
 
-const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;
+/** A whole number from 0 that leaves room to count on. */
+export const isCount = (value: unknown): value is number =>
+  Number.isSafeInteger(value) && Number(value) >= 0 && Number(value) <= COUNT_MAX;
+
+/** The stamp without whatever else came with it. */
+export const parseHlc = (value: unknown): Hlc | null =>
+  isHlc(value) ? { wall: value.wall, logical: value.logical, actor: value.actor } : null;
 
 /** Below 0 when `a` is the earlier stamp, 0 for equal ones. */
 export function compareHlc(a: Hlc, b: Hlc): number {
@@ -36,12 +41,16 @@ export const minHlc = (a: Hlc, b: Hlc): Hlc => (compareHlc(a, b) <= 0 ? a : b);
 /** The stamp of a write made here. A clock that was set back never makes an earlier one. */
 export function tickHlc(local: Hlc, t: number, actor: string = local.actor): Hlc {
   const wall = Math.max(local.wall, Math.floor(t));
-  return { wall, logical: wall === local.wall ? local.logical + 1 : 0, actor };
+  return stampAfter(wall, wall === local.wall ? local.logical : -1, actor);
 }
 
 /** This device's stamp once it has seen another's: after both. */
 export function observeHlc(local: Hlc, remote: Hlc, t: number, actor: string = local.actor): Hlc {
   const wall = Math.max(local.wall, remote.wall, Math.floor(t));
   const seen = [local, remote].filter((stamp) => stamp.wall === wall).map(({ logical }) => logical);
-  return { wall, logical: seen.length > 0 ? Math.max(...seen) + 1 : 0, actor };
+  return stampAfter(wall, Math.max(-1, ...seen), actor);
 }
+
+/** A counter that another device drove to its end goes over into the next millisecond. */
+const stampAfter = (wall: number, logical: number, actor: string): Hlc =>
+  logical < COUNT_MAX ? { wall, logical: logical + 1, actor } : { wall: wall + 1, logical: 0, actor };

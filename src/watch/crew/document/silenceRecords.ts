@@ -26,6 +26,29 @@ export interface SilenceRecord {
 export const SILENCE_RECORDS_KEPT = 4;
 
 const WEATHER_SILENCES_MAX = 16;
+const PRESS_ID = /^[\w-]{1,64}$/;
+
+/** One record that is none refuses the list. */
+export function parseSilenceRecords(value: unknown): readonly SilenceRecord[] | null {
+  if (!Array.isArray(value) || value.length > SILENCE_RECORDS_KEPT) return null;
+  const records: SilenceRecord[] = [];
+  for (const entry of value) {
+    const record = parseSilenceRecord(entry);
+    if (record === null) return null;
+    records.push(record);
+  }
+  return records;
+}
+
+function parseSilenceRecord(value: unknown): SilenceRecord | null {
+  if (!isRecord(value)) return null;
+  const { id, set, observedAt, uncertaintyMs } = value;
+  const silence = parseCrewSilence(value.silence);
+  if (silence === null || typeof id !== "string" || !PRESS_ID.test(id)) return null;
+  if (set !== null && !isFiniteNumber(set)) return null;
+  const isTimed = isFiniteNumber(observedAt) && isFiniteNumber(uncertaintyMs) && uncertaintyMs >= 0;
+  return { id, silence, set, ...(isTimed && { observedAt, uncertaintyMs }) };
+}
 
 /** Null for what is no record; a part of it that is malformed counts as not there. */
 export function parseCrewSilence(value: unknown): CrewSilence | null {
