@@ -14,6 +14,7 @@ import {
   judgedBoatGps,
 } from "../../src/watch/anchor/hullStations.ts";
 import { logAlarmRow } from "../../storage/alarmLog/alarmLog.ts";
+import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
 import { isWatching } from "../core/coreHandle.ts";
 import { Toaster } from "../layout/toast.ts";
 import { PageAnchorWatch } from "../model/anchor/pageAnchorWatch.ts";
@@ -28,7 +29,6 @@ import { NoAlarmLine } from "../screens/anchorConsole/noAlarmLine.ts";
 import { PositionSourceChip } from "../screens/anchorConsole/sourcePicker.ts";
 import { openAnchorHelp } from "../screens/anchorHelp/anchorHelpPage.ts";
 import { AnchoringFlow } from "../screens/anchoring/anchoringFlow.ts";
-import { AnchoringMapCamera } from "../screens/anchoring/anchoringMapCamera.ts";
 import type { AnchoringHost } from "../screens/anchoring/anchoringState.ts";
 import { chainOutOf } from "../screens/anchoring/chainOutControl.ts";
 import { PlacingByHand } from "../screens/anchoring/placingByHand.ts";

@@ -2,8 +2,6 @@
 import type { LatLon } from "../../src/geo.ts";
 import type { AnchorOverlay } from "../chart/anchor/anchorOverlay.ts";
 import type { DepthChartLayer } from "../chart/depth/depthChartLayer.ts";
-import type { FollowMode } from "../chart/follow/followMode.ts";
-import type { ChartMenuEntry } from "../chart/frame/contextMenu.ts";
 import type { FrameScheduler } from "../chart/frame/frameScheduler.ts";
 import type { FrameStep } from "../chart/frame/frameTick.ts";
 import type { ShownBoat } from "../chart/frame/shownBoat.ts";
@@ -14,6 +12,8 @@ import type { MainBar } from "../layout/mainBar.ts";
 import type { PageLayout } from "../layout/pageLayout.ts";
 import type { StatusStack } from "../layout/statusStack.ts";
 import type { TaskPanel } from "../layout/tasks.ts";
+import type { ChartMenuEntry } from "../model/chartMenuEntry.ts";
+import type { FollowMode } from "../model/followMode.ts";
 import type { InstrumentLink } from "../model/instruments/instrumentLink.ts";
 import type { PageSettings } from "../model/pageSettings.ts";
 import type { BoatSource } from "../model/position/boatSource.ts";

@@ -1,13 +1,7 @@
 // The chart that panels leave free: for whoever places the camera, or something of their own on the chart.
+import type { Insets } from "../model/insets.ts";
 import { areaOf, type Box, boxOf, grown, HAIR_PX, isShown, overlaps, shownChildren } from "./box.ts";
 import { isRightToLeft, type LayoutParts } from "./layoutParts.ts";
-
-export interface Insets {
-  readonly top: number;
-  readonly right: number;
-  readonly bottom: number;
-  readonly left: number;
-}
 
 export interface OpenRoom {
   readonly area: Box;

@@ -1,16 +1,10 @@
 // Keeps everything on the screen: measures the page after each change and picks the arrangement that shows the most.
 import { setDialogLayer } from "../elements/dialogs.ts";
 import "./layout.css";
+import type { Insets } from "../model/insets.ts";
 import { queueFrameJob } from "../run/frameJobs.ts";
 import { boxOf, heightOf, isShown, shownChildren, widthOf } from "./box.ts";
-import {
-  chartInsets,
-  type Insets,
-  type OpenRoom,
-  openChartPadding,
-  openChartPaddingBeside,
-  openRoom,
-} from "./chartRoom.ts";
+import { chartInsets, type OpenRoom, openChartPadding, openChartPaddingBeside, openRoom } from "./chartRoom.ts";
 import { type Drawer, type Popover, placeDrawer, placePopover } from "./drawers.ts";
 import { PageFitSurface, WIDE_PX } from "./fitSurface.ts";
 import { KeyboardInset } from "./keyboardInset.ts";

@@ -4,11 +4,11 @@ import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import type { BoatParams } from "../../../src/settings/boatParams.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
 import type { AnchorPreview, DropFacts } from "../../model/anchor/anchoringFacts.ts";
-import type { Verdict } from "../../screens/spotReadout/spotWords.ts";
 import type { FrameStep } from "../frame/frameTick.ts";
 import type { ShownBoat } from "../frame/shownBoat.ts";
 import { chartDepth } from "../hud/depthReadout.ts";
 import type { ChartMap } from "../map/chartMap.ts";
+import type { Verdict } from "../spot/spotWords.ts";
 
 export const VERDICT_COLOURS: Readonly<Record<Theme, Readonly<Record<Verdict, string>>>> = {
   day: { good: "#0f6239", unsure: "#9a5b00", bad: "#b21218" },

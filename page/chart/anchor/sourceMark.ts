@@ -2,8 +2,8 @@
 import { Marker } from "maplibre-gl";
 import { deltaLon, distanceM, type LatLon } from "../../../src/geo.ts";
 import { clamp } from "../../../src/numbers.ts";
-import type { Insets } from "../../layout/chartRoom.ts";
 import type { SourceFixMark } from "../../model/anchor/sourceFixMark.ts";
+import type { Insets } from "../../model/insets.ts";
 import type { AnchorFocus, ChartHost, ScreenPoint } from "../map/chartHost.ts";
 import { lineFeature, pointFeature } from "../map/features.ts";
 import { EMPTY } from "../map/overlaySources.ts";

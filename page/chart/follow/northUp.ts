@@ -1,8 +1,8 @@
 // The camera that the user moves, or that keeps the boat in the middle with north up. The other modes fall back to it.
 import type { Map as MapRenderer } from "maplibre-gl";
 import { distanceM, type LatLon, metresPerPx } from "../../../src/geo.ts";
-import type { Insets } from "../../layout/chartRoom.ts";
-import type { FollowMode, FollowModeName } from "./followMode.ts";
+import type { FollowMode, FollowModeName } from "../../model/followMode.ts";
+import type { Insets } from "../../model/insets.ts";
 
 /** After the user moved the camera it is left alone for so long. */
 const HOLD_MS = 1000;

@@ -2,14 +2,8 @@
 import "./contextMenu.css";
 import { t } from "../../../src/i18n/index.ts";
 import { clamp } from "../../../src/numbers.ts";
+import type { ChartMenuEntry } from "../../model/chartMenuEntry.ts";
 import { BackStep } from "../../run/backStack.ts";
-
-export interface ChartMenuEntry {
-  readonly label: string;
-  /** A drawing of 24 by 24. */
-  readonly icon?: SVGElement;
-  run(): void;
-}
 
 /** From the pressed point, and from the screen's edges. */
 const OFFSET_PX = 4;

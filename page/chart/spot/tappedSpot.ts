@@ -3,12 +3,12 @@ import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import type { LatLon } from "../../../src/geo.ts";
 import { type BoatParams, hullLoaM } from "../../../src/settings/boatParams.ts";
 import type { Listeners } from "../../../storage/listeners.ts";
-import { SpotReadout } from "../../screens/spotReadout/spotReadout.ts";
-import { verdictWords } from "../../screens/spotReadout/spotWords.ts";
 import { VERDICT_COLOURS } from "../anchor/dropPreview.ts";
 import type { DepthProbes } from "../compute/depthProbes.ts";
 import type { FrameStep } from "../frame/frameTick.ts";
 import type { ChartMap } from "../map/chartMap.ts";
+import { SpotReadout } from "./spotReadout.ts";
+import { verdictWords } from "./spotWords.ts";
 
 interface TappedSpotParts {
   readonly chart: ChartMap;

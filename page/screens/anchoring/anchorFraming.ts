@@ -1,7 +1,7 @@
 // Keeps the circle and the boat in the part of the chart that the panels leave open.
 import { distanceM, type LatLon, localDestination, metresFrom, offsetMetres } from "../../../src/geo.ts";
-import type { Insets } from "../../layout/chartRoom.ts";
 import type { ChartCircle } from "../../model/anchor/placingPicture.ts";
+import type { Insets } from "../../model/insets.ts";
 import type { FlowContext } from "./anchoringState.ts";
 
 const SETTLE_PASSES = 8;

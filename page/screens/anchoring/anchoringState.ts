@@ -9,13 +9,13 @@ import type { AnchorSource } from "../../../src/watch/anchor/anchorSource.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { AnchorChain } from "../../../src/watch/anchor/sharedAnchor.ts";
 import type { FromBow } from "../../../src/watch/crew/document/crewDoc.ts";
-import type { FollowMode } from "../../chart/follow/followMode.ts";
-import type { Insets } from "../../layout/chartRoom.ts";
 import type { PageLayout } from "../../layout/pageLayout.ts";
 import type { TaskPanel } from "../../layout/tasks.ts";
+import type { AnchoringCamera } from "../../model/anchor/anchoringCamera.ts";
 import type { AnchoringFacts, AnchoringMode } from "../../model/anchor/anchoringFacts.ts";
 import type { PageAnchorWatch } from "../../model/anchor/pageAnchorWatch.ts";
 import type { AnchoringOverlay, ChartCircle } from "../../model/anchor/placingPicture.ts";
+import type { FollowMode } from "../../model/followMode.ts";
 import type { AnchoringFix, FixAnswer, SourceOption } from "../../model/position/anchoringFix.ts";
 
 export type MeasureStep = "drop" | "set" | "mark";
@@ -52,22 +52,6 @@ export interface ChainTarget {
 }
 
 // What the flow uses of the chart and of its panels -------------------------------------------------------------------
-
-/** The chart's camera, as far as the flow places it. Insets in CSS pixels. */
-export interface AnchoringCamera {
-  readonly zoom: number;
-  readonly centre: LatLon;
-  /** CSS pixels of the window. */
-  project(at: LatLon): { readonly x: number; readonly y: number };
-  fit(
-    points: readonly LatLon[],
-    padding: Insets,
-    options: { readonly maxZoom: number; readonly ms: number; readonly leastZoom?: number },
-  ): boolean;
-  easeTo(to: { readonly centre?: LatLon; readonly zoom?: number }, ms: number): void;
-  panBy(x: number, y: number): void;
-  metresPerPx(lat: number): number;
-}
 
 /** The anchor console, as far as the flow tells it. */
 export interface AnchoringConsole {

@@ -1,8 +1,8 @@
 // The ways to put an anchor or its circle where it is known to lie, and how the chart leads to them.
 import type { LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
-import type { ChartMenuEntry } from "../../chart/frame/contextMenu.ts";
 import { iconElement } from "../../elements/icon.ts";
+import type { ChartMenuEntry } from "../../model/chartMenuEntry.ts";
 import { MoveBar } from "../anchorPanels/moveBar.ts";
 import { AnchorBearing } from "./anchorBearing.ts";
 import type { FlowContext } from "./anchoringState.ts";

@@ -1,7 +1,7 @@
 // A chart of plain water on which the anchoring draws with a few lines: what the overlay and the camera of a real chart do.
 import { html, render, svg } from "lit-html";
+import type { AnchoringCamera } from "../../../page/model/anchor/anchoringCamera.ts";
 import type { AnchoringOverlay, MovePicture } from "../../../page/model/anchor/placingPicture.ts";
-import type { AnchoringCamera } from "../../../page/screens/anchoring/anchoringState.ts";
 import { type LatLon, localOffsetM, offsetMetres } from "../../../src/geo.ts";
 
 const PX_PER_M = 2;

@@ -1,9 +1,9 @@
 // The chart map's camera as the anchoring places it: in the window's pixels.
 import type { Map as MapRenderer } from "maplibre-gl";
 import { deltaLon, type LatLon } from "../../../src/geo.ts";
-import type { ChartMap } from "../../chart/map/chartMap.ts";
-import type { Insets } from "../../layout/chartRoom.ts";
-import type { AnchoringCamera } from "./anchoringState.ts";
+import type { AnchoringCamera } from "../../model/anchor/anchoringCamera.ts";
+import type { Insets } from "../../model/insets.ts";
+import type { ChartMap } from "../map/chartMap.ts";
 
 export class AnchoringMapCamera implements AnchoringCamera {
   private readonly map: MapRenderer;

@@ -4,7 +4,7 @@ import { ENC_LABEL, SURVEY_LABEL } from "../../../src/data/bathymetry/registryRo
 import { type MessageKey, t } from "../../../src/i18n/index.ts";
 import { type BoatParams, keelDraftM } from "../../../src/settings/boatParams.ts";
 import { fmtLen, fmtLen0 } from "../../../src/units.ts";
-import { type DepthWord, depthFigure, depthStateOf } from "../../chart/hud/depthReadout.ts";
+import { type DepthWord, depthFigure, depthStateOf } from "../hud/depthReadout.ts";
 
 export type Verdict = "good" | "unsure" | "bad";
 

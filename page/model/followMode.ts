@@ -1,6 +1,6 @@
 // Who moves the camera: the user or the boat.
-import type { LatLon } from "../../../src/geo.ts";
-import type { Insets } from "../../layout/chartRoom.ts";
+import type { LatLon } from "../../src/geo.ts";
+import type { Insets } from "../model/insets.ts";
 
 /**
  * "free": the user. "north" and "cog": the boat in the middle, north or the course up. "me": this device in the middle.
