@@ -26,6 +26,14 @@ export function aisPayloadOf(symbols: readonly number[]): string {
   return String.fromCharCode(...symbols.map((value) => (value < 40 ? value + 48 : value + 56)));
 }
 
+/** The six-bit values of a payload text, or nothing when it is not valid. */
+export function aisSymbolsOf(payload: string): number[] | undefined {
+  if (!PAYLOAD.test(payload)) return undefined;
+  const symbols: number[] = [];
+  for (let i = 0; i < payload.length; i += 1) symbols.push(symbolAt(payload, i));
+  return symbols;
+}
+
 /** A payload's bits without the fill bits at its end, or nothing when it is not valid. */
 export function sixBitBits(payload: string, fill: number): MessageBits | undefined {
   if (payload.length > PAYLOAD_MAX || !PAYLOAD.test(payload)) return undefined;

@@ -32,6 +32,8 @@ export type WireType =
 export type WireField = readonly [name: string, type: WireType, optional: boolean];
 export type WireAlternative = readonly [name: string, type: WireType];
 
+export type WireRow = readonly [name: string, type: WireType];
+
 /** The types of one table by their names, in the table's order. */
 export type WireTypes = ReadonlyMap<string, WireType>;
 
