@@ -14,6 +14,14 @@ const server = createServer((request, response) => {
     };
     response.on("drain", more);
     more();
+  } else if (request.url === "/slow") {
+    const words = [..."depths"];
+    const next = () => {
+      const word = words.shift();
+      if (word === undefined) response.end();
+      else response.write(word, () => setTimeout(next, 150));
+    };
+    next();
   } else if (request.url === "/silent") response.writeHead(200).flushHeaders();
   else {
     response.statusCode = 201;
@@ -55,6 +63,10 @@ test("an exchange answers the body, counts a long one and ends an endless or sil
   clearInterval(sweeper);
   const nobody = { url: `http://${HERE}:${await freePort()}/`, headers: {}, timeoutMs: 1000, maxBytes: 10 };
   await expect(nodeHttpClient(nobody)).rejects.toThrow("ECONNREFUSED");
+});
+
+test("a slow exchange goes on as long as bytes come", async () => {
+  expect(new TextDecoder().decode((await exchange("/slow", 500)).body)).toBe("depths");
 });
 
 test("a socket carries text and bytes both ways, and one that cannot open closes", async () => {

@@ -1,7 +1,9 @@
 // The background service's HTTP and WebSocket clients.
 import type { ReadableStreamDefaultReader } from "node:stream/web";
 import { WebSocket } from "ws";
+import { ExchangeDeadline } from "../src/coreHost/exchangeDeadline.ts";
 import { type HttpClient, readBody, type SocketOpener } from "../src/coreHost/webRequestPerformer.ts";
+import { NodeTimers } from "./nodeTimers.ts";
 
 /** Far above what the core takes, so that it hears of a message that is too large; the end of an endless one. */
 const WIRE_MAX_BYTES = 16 * 1024 * 1024;
@@ -11,22 +13,23 @@ export const nodeHttpClient: HttpClient = async ({ url, timeoutMs, maxBytes, ...
   const late = new AbortController();
   const { signal } = late;
   let reader: ReadableStreamDefaultReader<Uint8Array> | undefined;
-  const timer = setTimeout(() => {
+  const deadline = new ExchangeDeadline(new NodeTimers(), timeoutMs, () => {
     late.abort(new Error("timeout"));
     // Once the head has come, the client may have forgotten the signal.
     reader?.cancel().catch(() => {});
-  }, timeoutMs);
+  });
   try {
     const response = await fetch(url, { ...request, signal, redirect: "error" });
     reader = response.body?.getReader();
-    const body = await readBody(reader, maxBytes);
+    deadline.heard();
+    const body = await readBody(reader, maxBytes, () => deadline.heard());
     signal.throwIfAborted();
     return { status: response.status, ...body };
   } catch (error) {
     // What went wrong stands in the cause of a bare "fetch failed".
     throw error instanceof TypeError && error.cause instanceof Error ? error.cause : error;
   } finally {
-    clearTimeout(timer);
+    deadline.clear();
   }
 };
 

@@ -14,7 +14,7 @@ export interface HttpExchange {
   readonly method?: string;
   readonly headers: Readonly<Record<string, string>>;
   readonly body?: string;
-  /** The whole exchange, the answer's body included, fails after this time. */
+  /** The exchange fails once nothing came for this time. */
   readonly timeoutMs: number;
   /** A longer body is counted to its end, but not kept. */
   readonly maxBytes: number;
@@ -252,18 +252,26 @@ function textHeaders(headers: unknown): Record<string, string> {
 /** Servers may begin a text with a byte order mark. */
 const bodyText = (body: Uint8Array) => fromUtf8(body).replace(/^\uFEFF/, "");
 
-/** Reads a body to its end, keeping no more than so many bytes: it may be endless, and the watch runs in this process. */
+/**
+ * Reads a body to its end, keeping no more than so many bytes: it may be endless, and the watch runs in this process.
+ * `heard` is told of bytes only while they are kept, so that an endless one is soon too late.
+ */
 export async function readBody(
   reader: { read(): Promise<{ readonly done: boolean; readonly value?: Uint8Array | undefined }> } | undefined,
   maxBytes: number,
+  heard: () => void = () => {},
 ): Promise<Pick<HttpAnswer, "body" | "bytes">> {
   const chunks: Uint8Array[] = [];
   let bytes = 0;
   for (let read = await reader?.read(); read !== undefined && !read.done; read = await reader?.read()) {
     if (read.value === undefined) continue;
     bytes += read.value.length;
-    if (bytes <= maxBytes) chunks.push(read.value);
-    else chunks.length = 0;
+    if (bytes <= maxBytes) {
+      chunks.push(read.value);
+      heard();
+    } else {
+      chunks.length = 0;
+    }
   }
   return { body: joinedBytes(chunks), bytes };
 }

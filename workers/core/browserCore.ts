@@ -7,10 +7,9 @@ import { WatchCoreHost } from "../../src/coreHost/watchCoreHost.ts";
 import { WebRequestPerformer } from "../../src/coreHost/webRequestPerformer.ts";
 import { create } from "../../src/watch/coreEntry.ts";
 import { WatchPageOutput } from "../../src/watch/host/pageOutput.ts";
-import type { HostTimers } from "../../src/watch/host/shell/hostClock.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
 import type { CoreOutput, CoreSnapshot } from "../../src/watch/watchState.ts";
-import { browserSocketOpener, fetchHttpClient } from "./fetchClients.ts";
+import { browserSocketOpener, fetchHttpClient, workerTimers } from "./fetchClients.ts";
 import { RetryingKv } from "./retryingKv.ts";
 
 /** The page's guard hears at least this often that the core steps, also when it has nothing to tell. */
@@ -18,11 +17,6 @@ const GUARD_MS = 2000;
 
 /** It looks like a wall time, but never jumps when the clock is set. */
 const mono = () => performance.timeOrigin + performance.now();
-
-const timers: HostTimers = {
-  set: (run, delayMs) => setTimeout(run, delayMs),
-  clear: (id) => clearTimeout(id),
-};
 
 export class BrowserCore {
   private readonly post: (message: CoreToPage) => void;
@@ -40,11 +34,15 @@ export class BrowserCore {
     const { kv } = this;
     const complain = (text: string) => console.error(text);
     this.snapshots = new SnapshotKeeper({ store, now: mono, input: (input) => this.input(input), complain });
-    this.pageOutput = new WatchPageOutput({ timers, now: mono, send: (out) => this.tell({ type: "out", out }) });
+    this.pageOutput = new WatchPageOutput({
+      timers: workerTimers,
+      now: mono,
+      send: (out) => this.tell({ type: "out", out }),
+    });
     const performer = new WebRequestPerformer({
       http: fetchHttpClient,
       openSocket: browserSocketOpener,
-      timers,
+      timers: workerTimers,
       warn: (text) => console.warn(text),
     });
     this.host = new WatchCoreHost({
@@ -55,7 +53,7 @@ export class BrowserCore {
         kvPut: (key, value) => kv.put(key, value ?? null),
       }),
       clock: { now: Date.now, mono },
-      timers,
+      timers: workerTimers,
       durable: () => kv.outcome(),
       perform: (requests, feed) => performer.perform(requests, feed),
       emit: (output, snapshot) => this.emit(output, snapshot),

@@ -1,14 +1,23 @@
-// The core worker's HTTP and WebSocket clients.
+// The core worker's timers, and its HTTP and WebSocket clients.
+import { ExchangeDeadline } from "../../src/coreHost/exchangeDeadline.ts";
 import { type HttpClient, readBody, type SocketOpener } from "../../src/coreHost/webRequestPerformer.ts";
+import type { HostTimers } from "../../src/watch/host/shell/hostClock.ts";
+
+export const workerTimers: HostTimers = {
+  set: (run, delayMs) => setTimeout(run, delayMs),
+  clear: (id) => clearTimeout(id),
+};
 
 export const fetchHttpClient: HttpClient = async ({ url, timeoutMs, maxBytes, ...request }) => {
   const late = new AbortController();
-  const timer = setTimeout(() => late.abort(new Error("timeout")), timeoutMs);
+  const deadline = new ExchangeDeadline(workerTimers, timeoutMs, () => late.abort(new Error("timeout")));
   try {
     const response = await fetch(url, { ...request, signal: late.signal, cache: "no-store", redirect: "error" });
-    return { status: response.status, ...(await readBody(response.body?.getReader(), maxBytes)) };
+    deadline.heard();
+    const body = await readBody(response.body?.getReader(), maxBytes, () => deadline.heard());
+    return { status: response.status, ...body };
   } finally {
-    clearTimeout(timer);
+    deadline.clear();
   }
 };
 
