@@ -6,9 +6,11 @@ import { localDestination } from "../../src/geo.ts";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { RELEASES, sampleData } from "../../standin/data/sampleData.ts";
 import { DataService, type ServedAnswer } from "../../standin/data/service.ts";
+import { HASH } from "../made/madeRelease.ts";
 import { ReleaseBoat, START_MS } from "./releaseBoat.ts";
 
 const { theLedge } = OBJECTS;
+const NAMES = "names/v1/tiles.json";
 const { manifest, version } = RELEASES.resurveyed;
 
 /** Answers so many files more, and then none. */
@@ -61,17 +63,34 @@ describe.each([
   });
 });
 
-it.each([
-  ["is not there", "nowhere.json"],
-  ["is another document", "names/v1/tiles.json"],
-])("its registry of depths %s", (_, other) => {
+type Manifest = {
+  readonly docRefs: Record<string, { url: string }>;
+  readonly index: { readonly root: Readonly<Record<string, Record<string, unknown>>> };
+};
+const REGISTRY = "bathymetry/v1/tiles.json";
+
+it.each<[string, (release: Manifest) => void]>([
+  ["a registry of depths that is not there", ({ docRefs }) => Object.assign(docRefs[REGISTRY] ?? {}, { url: "d/no" })],
+  ["another document as its registry", ({ docRefs }) => Object.assign(docRefs, { [REGISTRY]: docRefs[NAMES] })],
+  ["no document for the tide", ({ docRefs }) => delete docRefs["tide/v1/eot20/manifest.json"]],
+  ["a tide index that nobody has", ({ index }) => Object.assign(index.root.tide ?? {}, { "4/6/5": [HASH, 1, 1] })],
+])("with %s", (_, spoil) => {
   const files = sampleData();
   const path = `blocks/v1/${manifest}`;
-  const json = JSON.parse(fromUtf8(files.get(path) ?? new Uint8Array()));
-  const { docRefs } = json;
-  const registry = "bathymetry/v1/tiles.json";
-  docRefs[registry] = docRefs[other] ?? { ...docRefs[registry], url: other };
-  const boat = towardsTheLedge(new DataService(START_MS, files.set(path, utf8(JSON.stringify(json)))));
+  const release = JSON.parse(fromUtf8(files.get(path) ?? new Uint8Array()));
+  spoil(release);
+  const boat = towardsTheLedge(new DataService(START_MS, files.set(path, utf8(JSON.stringify(release)))));
   boat.device.command("land.release", { version });
   expect(isWarned(boat)).toBe(true);
 });
+
+it("after hours without the tide she has it within a minute of its return", () => {
+  const service = new DataService(START_MS);
+  Object.assign(service, { fault: "off", faulty: /tide/ });
+  const boat = new ReleaseBoat(service, OBJECTS.westBay);
+  boat.pass(2 * 3600);
+  expect(boat.depth?.ground).toEqual({ groundGap: "tide-failed" });
+  service.fault = undefined;
+  boat.pass(60);
+  expect(boat.shownM).toBeCloseTo(boat.trueM(), 1);
+}, 60_000);

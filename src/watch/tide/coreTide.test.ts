@@ -30,6 +30,7 @@ class MadeBlocks implements TideBlocks {
   /** Each block's tiles. */
   readonly held = new Map<string, Map<string, string>>();
   covered: Covers = "yes";
+  failing = false;
 
   wantKey = (m: number): string => `${this.version} ${Math.floor(m / 60_000)}`;
   step(): void {}
@@ -39,6 +40,7 @@ class MadeBlocks implements TideBlocks {
   }
   doc = (path: string): DocAnswer => this.docs.get(path) ?? "none";
   covers = (): Covers => this.covered;
+  failed = (): boolean => this.failing;
   locate = (key: TileKey): string | undefined =>
     [...this.held].find(([, tiles]) => [...tiles.keys()].some((name) => name === tileName(key)))?.[0];
   tile = (key: TileKey): string | undefined => this.held.get(this.locate(key) ?? "")?.get(tileName(key));
@@ -214,6 +216,43 @@ describe("the core's own model", () => {
     expect(blocks.wanted).toEqual(["tide/v1/eot20/manifest.json"]);
     expect(at(tide, SEA)).toEqual(pending);
   });
+});
+
+it("a read that failed is told as failed, though not its first miss", () => {
+  const tide = new CoreTide(host, blocks);
+  blocks.failing = true;
+  const told = Array.from({ length: 8 }, () => {
+    step(tide, SEA);
+    return at(tide, SEA);
+  });
+  expect(told.findIndex((state) => state.state === "unknown" && state.why === "failed")).toBe(5);
+});
+
+it.each([
+  ["has no tile there", () => (blocks.covered = "no")],
+  ["has no such document", () => blocks.docs.clear()],
+  [
+    "has another block, with damage in it",
+    () => {
+      blocks.held.clear();
+      blocks.held.set("b2", new Map(gridTile(8, 122, 88, 1).slice(0, 1)));
+    },
+  ],
+  [
+    "cannot be read",
+    () => {
+      blocks.held.clear();
+      blocks.failing = true;
+    },
+  ],
+])("a good model stays while it answers here, though a new release %s", (_, change) => {
+  const tide = new CoreTide(host, blocks);
+  blocks.held.set("b1", new Map(gridTile(8, 122, 88, 1.5)));
+  step(tide, SEA);
+  change();
+  blocks.version += 1;
+  for (let i = 0; i < 10; i += 1) step(tide, { ...SEA, lat: SEA.lat + i / 10_000 });
+  expect(range(at(tide, SEA))).toBeCloseTo(3, 0);
 });
 
 describe("the page's word", () => {

@@ -59,13 +59,14 @@ export const TIDE_USE: TextUse = {
     [...ZOOMS].filter(([path, zoomOf]) => !isReadable(release.doc(path), zoomOf)).map(([path]) => path),
   keepBytes: 1_048_576,
   pins: true,
+  retry: { firstMs: 5_000, capMs: 30_000 },
   text: (bytes, source) => (source === EOT20_GRID_SOURCE ? b64url(bytes) : fromUtf8(bytes)),
 };
 
 /** The part of the block reader that the tide needs. */
 export type TideBlocks = Pick<
   ReaderBlocks,
-  "step" | "wantKey" | "want" | "send" | "doc" | "covers" | "locate" | "tile"
+  "step" | "wantKey" | "want" | "send" | "doc" | "covers" | "locate" | "tile" | "failed" | "failing"
 >;
 
 /** A model, and the place and block it was made from. */
@@ -76,6 +77,8 @@ export interface ResolvedTide {
   readonly from: string;
 }
 
+/** So long a failed read is not told: the next try may bring it. */
+const FAILURE_GRACE_MS = 5_000;
 const OWN_KV = "tide.own";
 const FAILED = "!";
 /** New water distances that a step may work out. Each is a search of some milliseconds. */
@@ -95,6 +98,9 @@ export class OwnTide {
   private readonly blocks: TideBlocks;
   private piece: Piece | null = null;
   private stepKey = "";
+  /** Whether the read that the model waits for failed. */
+  private hasFailed = () => false;
+  private failingSinceM: number | null = null;
   private failLogged = "";
   private warmed: LatLon | null = null;
 
@@ -108,7 +114,7 @@ export class OwnTide {
   step(c: PartContext, input: CoreInput, boat: LatLon | null): boolean {
     this.blocks.step(c, input);
     const place = boat && placeFrom([boat.lon, boat.lat]);
-    const key = [this.blocks.wantKey(c.m), place ?? ""].join("|");
+    const key = [this.blocks.wantKey(c.m), place ?? "", this.isLost(c.m)].join("|");
     let isNew = false;
     if (key !== this.stepKey) {
       this.stepKey = key;
@@ -118,7 +124,23 @@ export class OwnTide {
     return isNew;
   }
 
+  /** A read that the model waits for has failed for longer than one miss. */
+  private isLost(m: number): boolean {
+    this.failingSinceM = this.hasFailed() ? (this.failingSinceM ?? m) : null;
+    return this.failingSinceM !== null && m - this.failingSinceM >= FAILURE_GRACE_MS;
+  }
+
+  /** The model waits for a read. */
+  private wait(c: PartContext, place: TidePlace): boolean {
+    return this.isLost(c.m) && this.fail(c, place);
+  }
+
+  private fail(c: PartContext, place: TidePlace): boolean {
+    return !this.answers(place) && this.resolved(c, place, { state: "unknown", why: "failed" }, FAILED);
+  }
+
   private resolve(c: PartContext, place: TidePlace | null): boolean {
+    this.hasFailed = () => false;
     if (!place || heldWaterAt(...place)) {
       this.blocks.want(c, []);
       return place !== null && this.resolved(c, place, { state: "none" }, "");
@@ -128,7 +150,8 @@ export class OwnTide {
     const doc = this.blocks.doc(path);
     if (doc === "not yet") {
       this.blocks.want(c, [], [path]);
-      return false;
+      this.hasFailed = () => this.blocks.failing;
+      return this.wait(c, place);
     }
     const manifest = doc === "none" ? null : doc.json;
     try {
@@ -137,13 +160,13 @@ export class OwnTide {
       const why = errorMessage(error);
       if (why !== this.failLogged) c.log("tide-resolve-failed", { why });
       this.failLogged = why;
-      return this.resolved(c, place, { state: "unknown", why: "failed" }, FAILED);
+      return this.fail(c, place);
     }
   }
 
   private fromStations(c: PartContext, place: TidePlace, manifest: unknown): boolean {
     const tile = this.wantTile(c, place, noaaZoom(manifest), [NOAA_SOURCE], NOAA_DOC);
-    if (!tile) return false;
+    if (!tile) return this.wait(c, place);
     const what = `NOAA stations ${tile.name}`;
     if (this.stands(place, tile.block)) {
       this.warm(place);
@@ -163,9 +186,12 @@ export class OwnTide {
 
   private fromGrid(c: PartContext, place: TidePlace, manifest: unknown): boolean {
     const tile = this.wantTile(c, place, eot20Zoom(manifest), [EOT20_SOURCE, EOT20_GRID_SOURCE], EOT20_DOC);
-    if (!tile || this.stands(place, tile.block)) return false;
+    if (!tile) return this.wait(c, place);
+    if (this.stands(place, tile.block)) return false;
     const grid = tile.block === "" ? null : this.gridOf(tile);
-    const model = globalModel(...place, grid && sampleEot20(grid, ...place), "");
+    const sample = grid && sampleEot20(grid, ...place);
+    if (!sample && this.answers(place)) return false;
+    const model = globalModel(...place, sample, "");
     return this.resolved(c, place, model ? known(model) : { state: "none" }, tile.block);
   }
 
@@ -191,15 +217,23 @@ export class OwnTide {
     const keys = sources.map((source) => ({ source, z, x, y }));
     this.blocks.want(c, keys, [doc]);
     const first = { source: sources[0], z, x, y };
-    const covers = this.blocks.covers(first);
-    const block = covers === "no" ? "" : covers === "yes" ? this.blocks.locate(first) : undefined;
-    if (block === undefined) return null;
+    // While the index is not read, the block of an earlier release stands in.
+    const block = this.blocks.covers(first) === "no" ? "" : this.blocks.locate(first);
+    if (block === undefined) {
+      this.hasFailed = () => this.blocks.failed(first);
+      return null;
+    }
     return { block, name: `${z}/${x}/${y}`, texts: () => keys.map((key) => this.blocks.tile(key)) };
   }
 
   /** Whether the model held was made from this block and still answers here. */
   private stands([lon, lat]: TidePlace, block: string): boolean {
     return this.held?.from === block && modelReaches(latLonOf(this.held.place), lon, lat);
+  }
+
+  /** Whether the model held knows the tide here. It stays then, whatever a later release lacks. */
+  private answers([lon, lat]: TidePlace): boolean {
+    return this.held?.source.state === "known" && modelReaches(latLonOf(this.held.place), lon, lat);
   }
 
   /** Works out water distances ahead, a few a step, so that the next model finds them. */
