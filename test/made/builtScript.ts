@@ -9,6 +9,12 @@ const FILES = { main: "main.js", service: "service.js", bridge: "pageBridge.js" 
 
 /** Answers where it is. */
 export async function builtScript(name: keyof typeof FILES, outDir = madeFolder()): Promise<string> {
-  await build({ root, configFile: join(root, `vite.${name}.config.ts`), logLevel: "warn", build: { outDir } });
+  await build({
+    root,
+    mode: name,
+    configFile: join(root, "vite.scripts.config.ts"),
+    logLevel: "warn",
+    build: { outDir },
+  });
   return join(outDir, FILES[name]);
 }
