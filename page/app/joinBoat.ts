@@ -13,6 +13,7 @@ import { CrewMarks } from "../chart/people/crewMarks.ts";
 import type { PageSettings } from "../model/pageSettings.ts";
 import { BoatSource } from "../model/position/boatSource.ts";
 import { newTideLookup } from "../model/tide/newTideLookup.ts";
+import { tideTimeOf } from "../model/tide/tideTime.ts";
 import { CalibrationBox } from "../screens/settings/calibrationBox.ts";
 import { NoVesselBoard } from "../screens/watchNotes/noVesselBoard.ts";
 import type { ChartScreen, PageParts } from "./pageParts.ts";
@@ -39,6 +40,7 @@ export function joinBoat(screen: ChartScreen): void {
   const spot = new HudSpot({
     probes: compute.probes,
     tide: newTideLookup(() => spot.probeHudSpot()),
+    tideMs: tideTimeOf(core),
     params: () => settings.params,
     show: (answer) => boat.setDepth(answer),
     wake: () => frames.wake(),

@@ -8,6 +8,7 @@ import { TappedSpot } from "../chart/spot/tappedSpot.ts";
 import { sourceFixMark } from "../model/anchor/sourceFixMark.ts";
 import { crewFixes, sourceName } from "../model/position/sourcePositions.ts";
 import { newTideLookup } from "../model/tide/newTideLookup.ts";
+import { tideTimeOf } from "../model/tide/tideTime.ts";
 import { joinAnchoring } from "./joinAnchoring.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
@@ -34,6 +35,7 @@ export function joinChartAnchor(screen: ChartScreen): void {
     overlay: anchor,
     spot: {
       tide,
+      tideMs: tideTimeOf(core),
       probe: (at, state, answer) => compute.probeAnchor(at, state, answer, () => placing.proposal.requestDepth()),
       cancelProbe: () => compute.cancelAnchorProbe(),
     },

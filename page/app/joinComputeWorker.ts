@@ -18,6 +18,7 @@ import type { StatusStack } from "../layout/statusStack.ts";
 import type { PageSettings } from "../model/pageSettings.ts";
 import { newTideLookup, tideRetryMs } from "../model/tide/newTideLookup.ts";
 import { tideModelAt } from "../model/tide/tideModelAt.ts";
+import { tideTimeOf } from "../model/tide/tideTime.ts";
 import { ViewTide } from "../model/tide/viewTide.ts";
 import type { ComputeWorker } from "../start/earlyChart.ts";
 
@@ -60,6 +61,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
   /** A boat that lies at anchor looks for no place. */
   const isAnchored = () => core.watchState?.armed?.anchor === true;
   const wantsHeat = () => settings.prefs.layers.heat !== false && !isAnchored();
+  const tideMs = tideTimeOf(core);
   const viewTide = new ViewTide();
   const probes = new DepthProbes(worker);
   const sender = new BoatFixSender(worker);
@@ -69,6 +71,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     chart,
     tide: viewTide,
     tideModelAt,
+    tideMs,
     tideRetryMs,
     params,
     wantsHeat,
@@ -83,6 +86,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     mirror,
     params,
     tide: newTideLookup(() => ownFix.probeAgain(), "boat"),
+    tideMs,
     boatTide: new BoatTide(core),
     registry: () => registry,
     boat: () => parts.boat.place,

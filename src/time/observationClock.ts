@@ -3,6 +3,7 @@ import type { ClockReading } from "../nmea/reading.ts";
 import { isFiniteNumber } from "../numbers.ts";
 import { ClocksApart } from "./clocksApart.ts";
 import { DEVICE_CLOCK_MS, observationAge, type Stamp } from "./freshness.ts";
+import { hoursAhead, ReceiverUtc } from "./receiverUtc.ts";
 import { SentenceTiming } from "./sentenceTiming.ts";
 
 /** How fast a monotonic clock may go wrong: 180 ms an hour. */
@@ -24,6 +25,7 @@ export interface DeviceClocks {
 export class ObservationClock {
   /** The timing of the sentences that are stamped on this clock. */
   readonly sentences = new SentenceTiming();
+  readonly receivers = new ReceiverUtc();
   /**
    * How far the wall clock ran ahead of the monotonic one since the step before; 0 unless the device slept or its clock
    * was set. Whoever keeps times of either clock asks this in each step.
@@ -42,6 +44,7 @@ export class ObservationClock {
     if (this.apartMs === 0) return;
     this.anchor = undefined;
     this.sentences.clocksApart();
+    this.receivers.clocksApart();
   }
 
   /** GPS time at a monotonic time from the last anchor on: the only reading that is this device's clock to others. */
@@ -106,6 +109,11 @@ export class ObservationClock {
   project<R extends Stamp>(reading: R, wall: number, m: number): R | undefined {
     const age = observationAge(reading, this.nowOrDevice(wall, m));
     return age === undefined ? undefined : { ...reading, time: wall - age };
+  }
+
+  /** How far UTC is ahead of this device's clock, as far as that changes the tide. */
+  utcAheadMs({ t, m }: { readonly t: number; readonly m: number }): number {
+    return this.receivers.aheadMs ?? hoursAhead((this.now(m)?.gpsTime ?? t) - t);
   }
 
   /** The monotonic time of a wall time; without a reader the two count as one. */

@@ -1,4 +1,5 @@
 // The UTC time and the position texts that a sentence carries.
+import type { ToldUtc } from "./receiverUtc.ts";
 
 const DAY_MS = 86_400_000;
 const HALF_DAY_MS = DAY_MS / 2;
@@ -17,6 +18,8 @@ const UTC_FIELD: ReadonlyMap<string, number> = new Map([
   ["GST", 0],
   ["ZDA", 0],
 ]);
+
+const RMC_DATE = 8;
 
 /** The first of four fields that hold latitude and longitude, each followed by its letter. */
 const POSITION_FIELD: ReadonlyMap<string, number> = new Map([
@@ -37,6 +40,21 @@ export function sentenceObservationTime(type: string, fields: Fields, referenceM
   const label = Math.floor(referenceMs / DAY_MS) * DAY_MS + timeOfDay;
   if (label - referenceMs > HALF_DAY_MS) return label - DAY_MS;
   return referenceMs - label > HALF_DAY_MS ? label + DAY_MS : label;
+}
+
+/** What hour it is by the sentence: with its own date where it has one, else on the day nearest to the reference. */
+export function sentenceUtc(type: string, fields: Fields, referenceMs: number): ToldUtc | undefined {
+  const ms = sentenceObservationTime(type, fields, referenceMs);
+  if (ms === undefined) return undefined;
+  const day = type === "RMC" ? dayMs(fields[RMC_DATE] ?? "") : undefined;
+  return day === undefined ? { ms, dated: false } : { ms: day + (ms % DAY_MS), dated: true };
+}
+
+/** ddmmyy */
+function dayMs(text: string): number | undefined {
+  const [day, month, year] = [0, 2, 4].map((at) => twoDigits(text, at)) as [number, number, number];
+  const isDay = text.length === 6 && day >= 1 && day <= 31 && month >= 1 && month <= 12 && year >= 0;
+  return isDay ? Date.UTC(2000 + year, month - 1, day) : undefined;
 }
 
 /** hhmmss, with or without a fraction. */

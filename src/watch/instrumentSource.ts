@@ -11,7 +11,7 @@ import { LocalAisTargetStore } from "../data/ais/aisTargetStore.ts";
 import { recordOf } from "../json.ts";
 import { applyNmeaReading } from "../nmea/applyReading.ts";
 import { ActisenseNgtBinaryFramer } from "../nmea/n2k/actisenseNgt.ts";
-import { ingestInstrument } from "../nmea/n2k/decode.ts";
+import { gnssUtcMs, ingestInstrument } from "../nmea/n2k/decode.ts";
 import type { N2kFrame } from "../nmea/n2k/frame.ts";
 import { N2kLineStream } from "../nmea/n2k/gatewayLines.ts";
 import { isLocalNmeaMode } from "../nmea/networkChanges.ts";
@@ -24,6 +24,8 @@ import { type TrueWindFrom, trueWindFromOf } from "../settings/boatParams.ts";
 import { clockSetBack } from "../time/clockSetBack.ts";
 import { FRESHNESS_MS, freshMsOf, observedMs } from "../time/freshness.ts";
 import type { ObservationClock } from "../time/observationClock.ts";
+import type { ToldUtc } from "../time/receiverUtc.ts";
+import { sentenceUtc } from "../time/utcLabel.ts";
 import type { StepClock } from "./context.ts";
 import type { CrewFact } from "./crew/crewFacts.ts";
 import type { CoreCommand, CoreInput } from "./input.ts";
@@ -224,7 +226,11 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     }
     const monotonicMs = now.m - (now.t - time);
     const result = parseNmeaSentence(text, time, { source, clock: this.clock, monotonicMs });
-    if (result.ok) this.apply(result.reading, now);
+    if (result.ok) {
+      this.apply(result.reading, now);
+      const { type, fields } = result.reading.sentence;
+      if (result.reading.position) this.hearUtc(sentenceUtc(type, fields, time), time);
+    }
     const { observedAt, uncertaintyMs } = this.aisStamp(time, now);
     this.ais.ingestSentence(text, observedAt, uncertaintyMs);
   }
@@ -251,10 +257,16 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     if (!result.ok) return;
     if ("reading" in result) {
       this.apply(result.reading, now);
+      const ms = result.reading.position && gnssUtcMs(frame);
+      if (ms !== undefined) this.hearUtc({ ms, dated: true }, frame.t);
       return;
     }
     const { observedAt, uncertaintyMs } = this.aisStamp(frame.t, now);
     this.ais.ingestDecoded(result.ais, observedAt, uncertaintyMs);
+  }
+
+  private hearUtc(utc: ToldUtc | undefined, receivedMs: number): void {
+    if (utc) this.clock.receivers.hear(utc, receivedMs);
   }
 
   /** Each new apparent wind is selected by itself: the smoothing must see all of a batch, not only the last. */

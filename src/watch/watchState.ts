@@ -58,6 +58,8 @@ export interface WatchState {
   readonly version: string;
   /** GPS time at the wall time `at`. */
   readonly observationClock?: { readonly gpsTime: number; readonly uncertaintyMs: number; readonly at: number };
+  /** How far UTC is ahead of this device's clock, for the tide; 0 unless that clock is hours off. */
+  readonly utcAheadMs?: number;
   readonly stepCount: number;
   readonly lastInputKind: string | null;
   readonly lastMonotonicMs: number;

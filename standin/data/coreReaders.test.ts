@@ -1,6 +1,7 @@
 import { beforeAll, expect, it } from "vitest";
 import { b64url } from "../../src/bytes.ts";
 import type { LatLon } from "../../src/geo.ts";
+import { ObservationClock } from "../../src/time/observationClock.ts";
 import type { PartContext } from "../../src/watch/context.ts";
 import { CoreBlocks } from "../../src/watch/coreBlocks/coreBlocks.ts";
 import { BULK_SLICE_BYTES, ReleaseRead } from "../../src/watch/coreBlocks/releaseRead.ts";
@@ -35,7 +36,7 @@ function readAbout(boat: LatLon, stored = new Map<string, string>()) {
   };
   const land = new LandMap(release);
   const hazards = new CoreHazards(release, store);
-  const tide = new CoreTide(store, new CoreBlocks(TIDE_USE, release, store));
+  const tide = new CoreTide(store, new CoreBlocks(TIDE_USE, release, store), new ObservationClock());
   let sent: CoreRequest[] = [];
   const step = (input: CoreInput, m: number) => {
     const context: PartContext = {

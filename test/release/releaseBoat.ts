@@ -11,6 +11,7 @@ import type { CoreRequest, HttpRequest } from "../../src/watch/request.ts";
 import { modelFrom } from "../../src/watch/tide/tideRecords.ts";
 import { type HeightAt, heightAt } from "../../standin/data/area.ts";
 import type { DataService } from "../../standin/data/service.ts";
+import { gpsSentences } from "../made/madeBoat.ts";
 import { MadeClock } from "../made/madeClock.ts";
 import { MadeDevice } from "../made/madeDevice.ts";
 
@@ -32,8 +33,10 @@ export class ReleaseBoat {
   speed = 0;
   /** Degrees. */
   course = 0;
-  /** Her GPS speaks. */
+  /** This device's own GPS speaks. */
   hasGps = true;
+  /** How far this device's clock is ahead of the boat's GPS, which then tells her place too. */
+  clockAheadMs: number | null = null;
 
   constructor(service: DataService, at: LatLon, startMs = START_MS, store = new Map<string, string>()) {
     this.service = service;
@@ -56,6 +59,7 @@ export class ReleaseBoat {
       const { lat, lon } = this.at;
       const fix = { lat, lon, fixTime: this.clock.now(), acc: 4, sog: this.speed, cog: this.course };
       if (this.hasGps) this.device.receive({ kind: "fix", source: "gps", ...fix });
+      if (this.clockAheadMs !== null) this.#hearBoatGps(this.clock.now() - this.clockAheadMs);
       for (let ms = 0; ms < 1000; ms += 50) {
         this.#answer();
         this.clock.pass(50);
@@ -63,6 +67,12 @@ export class ReleaseBoat {
       if (ends()) return;
       this.at = localDestination(lat, lon, this.speed, this.course);
     }
+  }
+
+  #hearBoatGps(gpsTime: number): void {
+    const { at, speed: speedMps, course: courseDeg } = this;
+    const sentence = gpsSentences.rmc({ ...at, speedMps, courseDeg, headingDeg: courseDeg }, gpsTime);
+    this.device.receive({ kind: "nmea", sentence });
   }
 
   #answer(): void {

@@ -65,6 +65,14 @@ describe.each([
     expect(secondsTold()).toBeLessThan(first);
   });
 
+  it("and also with a computer clock that is six hours wrong, by the hour that the boat's GPS tells", () => {
+    const clockAheadMs = 6 * 3_600_000;
+    const boat = towardsTheLedge(speed, course, tide.lowAt + clockAheadMs);
+    Object.assign(boat, { clockAheadMs, hasGps: false });
+    expect(run(boat)).toBe(true);
+    isInTime(metresLeft(boat, tide.low - tide.z0, DRAFT_M));
+  });
+
   it("at high water she passes over it in peace", () => {
     const boat = towardsTheLedge(speed, course, tide.highAt);
     expect(run(boat)).toBe(false);

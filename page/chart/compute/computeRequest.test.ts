@@ -61,6 +61,7 @@ it("goes on with the tide known near by while it is looked up again", async () =
     port: { post: ({ tide }: ComputeRequest) => tides.push(tide.state) },
     chart: { ready: true, map, viewBbox, metresPerPx: () => 1.4 },
     tide: new ViewTide(),
+    tideMs: (wallMs: number) => wallMs,
     tideModelAt: () => new Promise((resolve) => setTimeout(resolve, 500, model)),
     params: () => DEFAULT_PARAMS,
     wantsHeat: () => true,

@@ -5,6 +5,7 @@ import { type Bbox, bboxCovers, padBbox } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import type { TideModel, TideState } from "../../../src/tide/tideModel.ts";
 import { Listeners } from "../../../storage/listeners.ts";
+import type { TideTime } from "../../model/tide/tideTime.ts";
 import { PENDING_TIDE, type ViewTide } from "../../model/tide/viewTide.ts";
 import type { ChartHost } from "../map/chartHost.ts";
 import type { HeatRaster } from "../map/heatRaster.ts";
@@ -24,6 +25,7 @@ interface ComputeRequestParts {
   readonly chart: ChartHost & { readonly heat: Pick<HeatRaster, "updateHeat" | "clear"> };
   readonly tide: ViewTide;
   readonly tideModelAt: (lon: number, lat: number, signal: AbortSignal) => Promise<TideModel | null>;
+  readonly tideMs: TideTime;
   readonly tideRetryMs: (failures: number) => number;
   readonly params: () => AnchoringParams;
   readonly wantsHeat: () => boolean;
@@ -91,7 +93,7 @@ export class ComputeRequests {
 
   /** Nothing is asked while the chart moves: the end of the movement asks. */
   async requestCompute(): Promise<void> {
-    const { chart, tide, tideModelAt, tideRetryMs } = this.parts;
+    const { chart, tide, tideModelAt, tideMs, tideRetryMs } = this.parts;
     this.isOwed = !chart.ready || chart.map.isMoving();
     if (this.isOwed) return;
     if (this.parts.isBoatAwaited()) {
@@ -133,7 +135,7 @@ export class ComputeRequests {
       const model = await lookup;
       if (read.signal.aborted) return;
       const source = model ? ({ state: "known", model } as const) : ({ state: "none" } as const);
-      tide.applyTideState(tideStateOf(source, Date.now()), model);
+      tide.applyTideState(tideStateOf(source, tideMs(Date.now())), model);
     } catch (error) {
       if (read.signal.aborted) return;
       console.warn("tide of the view:", error);

@@ -17,6 +17,7 @@ import type { DepthSection } from "../../../src/watch/depth/depthSection.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { diaryRow } from "../../diagnostics/diary.ts";
 import type { TideLookup } from "../../model/tide/tideLookup.ts";
+import type { TideTime } from "../../model/tide/tideTime.ts";
 import type { BoatFixSender } from "./boatFixSender.ts";
 import { type BoatTide, tideStateOf } from "./boatTide.ts";
 
@@ -55,6 +56,7 @@ interface OwnFixProbeParts {
   readonly sender: BoatFixSender;
   readonly mirror: BoatWindowMirror;
   readonly tide: TideLookup;
+  readonly tideMs: TideTime;
   readonly boatTide: BoatTide;
   readonly params: () => AnchoringParams;
   readonly registry: () => BathyRegistry | null;
@@ -112,8 +114,8 @@ export class OwnFixProbe {
   }
 
   private requestOf({ lon, lat, accuracy, time }: ProbedFix): ProbeRequest {
-    const { nextId, tide, boatTide, params } = this.parts;
-    const state = tideStateOf(tide.at(lon, lat), time);
+    const { nextId, tide, tideMs, boatTide, params } = this.parts;
+    const state = tideStateOf(tide.at(lon, lat), tideMs(time));
     boatTide.pushBoatTide(tide);
     return { type: "probe", id: nextId(), lon, lat, accuracy, boat: OWN_BOAT, params: params(), tide: state };
   }

@@ -29,6 +29,7 @@ it("is asked for again on a page at rest, soon while depths load, then as the ti
   const spot = new HudSpot({
     probes,
     tide: { at: () => ({ state: "none" }) } as never,
+    tideMs: (wallMs) => wallMs,
     params: () => ({}) as never,
     show: (answer) => void shown.push(answer),
     wake: () => frames.wake(),

@@ -3,6 +3,7 @@ import type { AnchoringParams } from "../../../src/compute/anchoring/anchoringGe
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import { distanceM, type LatLon } from "../../../src/geo.ts";
 import type { TideLookup } from "../../model/tide/tideLookup.ts";
+import type { TideTime } from "../../model/tide/tideTime.ts";
 import { tideStateOf } from "../compute/boatTide.ts";
 import type { DepthProbes } from "../compute/depthProbes.ts";
 import { depthStateOf } from "./depthReadout.ts";
@@ -18,6 +19,7 @@ const MOVED_M = 3;
 interface HudSpotParts {
   readonly probes: DepthProbes;
   readonly tide: TideLookup;
+  readonly tideMs: TideTime;
   readonly params: () => AnchoringParams;
   /** Null: nothing is known of the place yet, or there is no place. */
   readonly show: (answer: ProbeAnswer | null) => void;
@@ -73,7 +75,7 @@ export class HudSpot {
     const now = Date.now();
     this.askedAt = now;
     this.isInFlight = true;
-    const tide = tideStateOf(parts.tide.at(lon, lat), now);
+    const tide = tideStateOf(parts.tide.at(lon, lat), parts.tideMs(now));
     const fields = { lon, lat, boat: HUD_BOAT, params: parts.params(), tide };
     parts.probes.ask("hud", fields, (answer) => this.take(answer), this.probeHudSpot);
   };

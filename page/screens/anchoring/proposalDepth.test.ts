@@ -9,6 +9,7 @@ test("asking again once the depths about the place are read does not give them u
   const depth: ProposalDepth = new ProposalDepth(
     {
       tide: { at: () => ({ state: "none" }), release: () => {} },
+      tideMs: (wallMs) => wallMs,
       cancelProbe: () => {
         areRead = false;
       },

@@ -6,6 +6,7 @@ import { tideForStay } from "../../../src/tide/tideFacts.ts";
 import type { TideState } from "../../../src/tide/tideModel.ts";
 import { STAY_DEFAULT_H } from "../../../src/watch/tide/tideRecords.ts";
 import type { TideLookup } from "../../model/tide/tideLookup.ts";
+import type { TideTime } from "../../model/tide/tideTime.ts";
 
 export type SetModel =
   | { readonly state: "loading" }
@@ -17,6 +18,7 @@ export type SetModel =
 export interface SpotServices {
   /** A place of its own: the lookup's `settled` calls `request` here. */
   readonly tide: Pick<TideLookup, "at" | "release">;
+  readonly tideMs: TideTime;
   /** Asks for room and depths at a place. A newer question takes the place of an older one. */
   probe(at: LatLon, tide: TideState, answer: (answer: ProbeAnswer) => void): void;
   /** Ends the question, and gives up the depths that were read for it. */
@@ -60,7 +62,8 @@ export class ProposalDepth {
       this.isWithoutTide = false;
       this.take({ state: "loading" });
     }
-    const tide = source.state === "known" ? tideForStay(source.model, Date.now(), STAY_DEFAULT_H) : source;
+    const now = services.tideMs(Date.now());
+    const tide = source.state === "known" ? tideForStay(source.model, now, STAY_DEFAULT_H) : source;
     services.probe(at, tide, (answer) => {
       if (this.owed === at) this.judge(answer);
     });

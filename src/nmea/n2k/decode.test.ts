@@ -1,6 +1,6 @@
 import { pgnToActisenseN2KAsciiFormat, pgnToPCDIN, pgnToYdgwRawFormat } from "@canboat/canboatjs";
 import { describe, expect, test } from "vitest";
-import { decodeN2kFrame, ingestInstrument } from "./decode.ts";
+import { decodeN2kFrame, gnssUtcMs, ingestInstrument } from "./decode.ts";
 import { MPS_TO_KT, type N2kFrame, parseHexBytes } from "./frame.ts";
 import { N2kLineStream } from "./gatewayLines.ts";
 
@@ -261,6 +261,12 @@ test("who sent an AIS report, and where from, must be told", () => {
   expect(at("00CA9A3B")).toEqual({ ais: null });
   expect(at("C167B70D", "FFFFFF7F")).toEqual({ ais: null });
   expect(decodeN2kFrame(frame(129809, "D8 C167B70D 4040404040FFFFFFFFFFFFFFFFFFFFFFFFFFFFFF"))).toEqual({ ais: null });
+});
+
+test("a GNSS position tells UTC, where it has one", () => {
+  expect(gnssUtcMs(frame(129029, "01 FE4F 00CCBF19"))).toBe(Date.UTC(2026, 0, 25, 12));
+  expect(gnssUtcMs(gnss(1))).toBeUndefined();
+  expect(gnssUtcMs(frame(129025, "01 FE4F 00CCBF19"))).toBeUndefined();
 });
 
 test("one entry for both buses", () => {

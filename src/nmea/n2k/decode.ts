@@ -55,6 +55,9 @@ type Made = readonly [type: string, values: Partial<InstrumentValues>] | null;
 /** Makes the stamp of a value that stands for that sentence type. */
 type Stamp = (source: string) => InstrumentReading;
 
+const GNSS_POSITION = 129029;
+const DAY_MS = 86_400_000;
+
 const READERS = new Map<number, (bits: N2kBits, stamp: Stamp) => Made>([
   [127250, vesselHeading],
   [127257, attitude],
@@ -62,7 +65,7 @@ const READERS = new Map<number, (bits: N2kBits, stamp: Stamp) => Made>([
   [128267, waterDepth],
   [129025, rapidPosition],
   [129026, rapidMotion],
-  [129029, gnssPosition],
+  [GNSS_POSITION, gnssPosition],
   [130306, wind],
   [130310, (bits, stamp) => seaTemperature(kelvin(bits.u(8, 16), 0.01), stamp)],
   [130311, (bits, stamp) => (bits.u(8, 6) === SEA ? seaTemperature(kelvin(bits.u(16, 16), 0.01), stamp) : null)],
@@ -133,6 +136,15 @@ function rapidMotion(bits: N2kBits, stamp: Stamp): Made {
 /** Methods of a GNSS position, from 1: GNSS fix, differential, precise, RTK fixed, RTK float; the rest is no fix. */
 const LAST_FIX_METHOD = 5;
 const LAST_METHOD = 12;
+
+/** UTC as a GNSS position tells it, ms since 1970. */
+export function gnssUtcMs({ pgn, data }: Pick<N2kFrame, "pgn" | "data">): number | undefined {
+  if (pgn !== GNSS_POSITION) return undefined;
+  const bits = new N2kBits(data);
+  const days = bits.u(8, 16);
+  const tenthMs = bits.u(24, 32);
+  return days === undefined || tenthMs === undefined ? undefined : days * DAY_MS + tenthMs / 10;
+}
 
 /** Without a fix it still gives the quality: the reading then withdraws this talker's position. */
 function gnssPosition(bits: N2kBits, stamp: Stamp): Made {

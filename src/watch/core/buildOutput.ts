@@ -44,6 +44,7 @@ function fullState(parts: CoreParts, step: StepFrame, core: CoreState, version: 
     ...(boatPublisher && { service: boatPublisher.control.view(core.lastMonotonicMs) }),
     version,
     ...(gpsNow && { observationClock: { ...gpsNow, at: c.t } }),
+    utcAheadMs: parts.tide.utcAheadMs,
     stepCount: core.stepCount,
     lastInputKind: core.lastInputKind,
     lastMonotonicMs: core.lastMonotonicMs,

@@ -26,6 +26,8 @@ export interface DuePart {
 // ---- chart data about the boat
 
 export interface TidePart extends AlarmTide {
+  /** How far UTC is ahead of this device's clock, as far as that changes the tide. */
+  readonly utcAheadMs: number;
   /** Whether the tide that it answers may have changed. */
   step(context: PartContext, input: CoreInput, boat: LatLon | null): boolean;
 }

@@ -73,7 +73,7 @@ export function makeParts(saved: JsonRecord, host: CoreHost): CoreParts {
   const clock = new ObservationClock();
   const anchor = new AnchorAlarm(saved.anchor);
   const release = new ReleaseRead();
-  const tide = new CoreTide(host, new CoreBlocks(TIDE_USE, release, host));
+  const tide = new CoreTide(host, new CoreBlocks(TIDE_USE, release, host), clock);
   const alarms = new Alarms(saved.alarms, anchor.alarmOn, tide);
   return {
     clock,

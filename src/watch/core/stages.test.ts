@@ -105,6 +105,7 @@ function judges(calls: string[]): Partial<CoreParts> {
     },
   );
   const tide: CoreParts["tide"] = {
+    utcAheadMs: 0,
     at: () => ({ state: "none" }),
     take: () => false,
     step: () => {

@@ -68,6 +68,7 @@ function stationsTile({ lon, lat }: typeof BAY): string {
   return JSON.stringify(file);
 }
 
+const clock = { utcAheadMs: () => 0 };
 let blocks: MadeBlocks;
 let store: Map<string, string>;
 let logs: CoreLogRow[];
@@ -111,7 +112,7 @@ beforeEach(() => {
 
 describe("the core's own model", () => {
   it("comes from the global grid, answers at once after a restart, and is resolved again two kilometres on", () => {
-    const tide = new CoreTide(host, blocks);
+    const tide = new CoreTide(host, blocks, clock);
     expect(at(tide, SEA)).toEqual(pending);
     expect(step(tide, SEA)).toBe(false);
     expect(blocks.wanted).toEqual([
@@ -127,12 +128,12 @@ describe("the core's own model", () => {
     expect(step(tide, { ...SEA, lat: 48.001 })).toBe(false);
     expect(step(tide, { ...SEA, lat: 48.02 })).toBe(true);
 
-    const restarted = new CoreTide(host, new MadeBlocks());
+    const restarted = new CoreTide(host, new MadeBlocks(), clock);
     expect(range(at(restarted, { ...SEA, lat: 48.02 }))).toBeCloseTo(3, 0);
   });
 
   it("is not taken from another tile of the same block", () => {
-    const tide = new CoreTide(host, blocks);
+    const tide = new CoreTide(host, blocks, clock);
     blocks.held.set("b1", new Map([...gridTile(8, 122, 88, 1.5), ...gridTile(8, 123, 88, 0.5)]));
     step(tide, SEA);
     const east = { lat: 48, lon: -6.5 };
@@ -142,7 +143,7 @@ describe("the core's own model", () => {
 
   it("blends stations over several steps, two searches each, and works ahead as the boat moves", () => {
     blocks.held.set("s1", new Map([["tide/v1/noaa/8/40/98", stationsTile(BAY)]]));
-    const tide = new CoreTide(host, blocks);
+    const tide = new CoreTide(host, blocks, clock);
     const searched = () => stations().filter(([, lat, lon]) => fieldHeld(lon, lat)).length;
     const forget = () => {
       keepFields(0);
@@ -168,7 +169,7 @@ describe("the core's own model", () => {
   });
 
   it("is no tide behind locks, where nothing is wanted and the page's word from outside does not count", () => {
-    const tide = new CoreTide(host, blocks);
+    const tide = new CoreTide(host, blocks, clock);
     const [inside, outside] = [
       { lat: 27, lon: -80.272 },
       { lat: 27, lon: -80.262 },
@@ -182,7 +183,7 @@ describe("the core's own model", () => {
 
   it("fails aloud once, and is tried again with every new minute", () => {
     blocks.docs.clear();
-    const tide = new CoreTide(host, blocks);
+    const tide = new CoreTide(host, blocks, clock);
     expect([step(tide, BAY), step(tide, BAY)]).toEqual([true, false]);
     m += 60_000;
     step(tide, BAY);
@@ -202,12 +203,12 @@ describe("the core's own model", () => {
   ])("says what is wrong with %s", (_, place, covered, why) => {
     blocks.covered = covered;
     blocks.held.set("b1", new Map(gridTile(8, 122, 88, 1).slice(0, 1)));
-    step(new CoreTide(host, blocks), place);
+    step(new CoreTide(host, blocks, clock), place);
     expect(logs).toEqual([{ kind: "tide-resolve-failed", why }]);
   });
 
   it("waits for a document or an index that is not in hand", () => {
-    const tide = new CoreTide(host, blocks);
+    const tide = new CoreTide(host, blocks, clock);
     blocks.covered = "not yet";
     expect(step(tide, SEA)).toBe(false);
     blocks.docs.set("tide/v1/eot20/manifest.json", "not yet");
@@ -257,18 +258,18 @@ it.each([
 
 describe("the page's word", () => {
   it("is refused without a place, taken once, and kept without its look ahead", () => {
-    const tide = new CoreTide(host, blocks);
+    const tide = new CoreTide(host, blocks, clock);
     expect(tide.take({ ...said(SEA), place: [0, 95] }, log)).toBe(false);
     expect(logs).toEqual([{ kind: "tide-refused", why: "no place" }]);
     const ahead = said(SEA, { clockOffsetMs: HOUR });
     expect([tide.take(ahead, log), tide.take(ahead, log)]).toEqual([true, false]);
-    const restarted = new CoreTide(host, blocks);
+    const restarted = new CoreTide(host, blocks, clock);
     expect(at(tide, SEA)).toEqual(at(restarted, SEA, T + HOUR));
     expect(at(tide, SEA)).not.toEqual(at(restarted, SEA));
   });
 
   it("comes before the own model where it is near and knows", () => {
-    const tide = new CoreTide(host, blocks);
+    const tide = new CoreTide(host, blocks, clock);
     blocks.held.set("b1", new Map(gridTile(8, 122, 88, 1.5)));
     const unknown = said(SEA, { source: { state: "unknown", why: "failed" } });
     tide.take(unknown, log);
@@ -294,7 +295,7 @@ describe("the page's word", () => {
   ])("and the own model hold in memory when the store %s", (_, kvPut) => {
     const kept = host.kvPut;
     host.kvPut = kvPut;
-    const tide = new CoreTide(host, blocks);
+    const tide = new CoreTide(host, blocks, clock);
     blocks.held.set("b1", new Map(gridTile(8, 122, 88, 1.5)));
     expect([tide.take(said({ ...SEA, lat: 47 }), log), step(tide, SEA)]).toEqual([true, true]);
     host.kvPut = kept;

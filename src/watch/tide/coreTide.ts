@@ -3,6 +3,8 @@ import type { LatLon } from "../../geo.ts";
 import { modelReaches } from "../../tide/heldWater.ts";
 import { tideForStay } from "../../tide/tideFacts.ts";
 import type { TideState } from "../../tide/tideModel.ts";
+import type { ObservationClock } from "../../time/observationClock.ts";
+import { hoursAhead } from "../../time/receiverUtc.ts";
 import type { CoreHost, PartContext } from "../context.ts";
 import type { CoreInput } from "../input.ts";
 import type { CoreLogRow } from "../request.ts";
@@ -29,16 +31,23 @@ export class CoreTide {
   private readonly own: OwnTide;
   private fact: TideFact | null;
   private memo: Answer | null = null;
+  private readonly clock: Pick<ObservationClock, "utcAheadMs">;
+  /** The tide follows the sun and the moon, not a computer's clock that is some hours wrong. */
+  utcAheadMs = 0;
 
-  constructor(store: Store, blocks: TideBlocks) {
+  constructor(store: Store, blocks: TideBlocks, clock: Pick<ObservationClock, "utcAheadMs">) {
     this.store = store;
+    this.clock = clock;
     this.fact = tideFactFrom(storedJson(store, TIDE_KV));
     this.own = new OwnTide(store, blocks);
   }
 
   /** Whether the tide that `at` gives can differ after this step. */
   step(c: PartContext, input: CoreInput, boat: LatLon | null): boolean {
-    return this.own.step(c, input, boat);
+    const aheadMs = this.clock.utcAheadMs(c);
+    const isOtherHour = hoursAhead(aheadMs - this.utcAheadMs) !== 0;
+    if (isOtherHour) this.utcAheadMs = aheadMs;
+    return this.own.step(c, input, boat) || isOtherHour;
   }
 
   /** Takes the page's word. Answers whether it replaced another. */
@@ -56,7 +65,8 @@ export class CoreTide {
   }
 
   /** The tide at a place and a wall-clock moment. */
-  at(lon: number, lat: number, ms: number): TideState {
+  at(lon: number, lat: number, wallMs: number): TideState {
+    const ms = wallMs + this.utcAheadMs;
     const { fact, memo } = this;
     const own = this.own.held;
     if (memo && memo.lon === lon && memo.lat === lat && memo.ms === ms && memo.fact === fact && memo.own === own)

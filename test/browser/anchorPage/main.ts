@@ -158,6 +158,7 @@ const flow: AnchoringFlow = new AnchoringFlow({
 });
 const placing: PlacingByHand = new PlacingByHand(flow, {
   tide: { at: () => ({ state: "none" }), release: () => {} },
+  tideMs: (wallMs) => wallMs,
   probe: ({ lat, lon }, _tide, answer) => {
     const whole = { tilesComplete: true, hazards: "complete" } as const;
     if (probed) answer({ ...emptyProbeResult({ id: 1, lat, lon }, "", "none", true), ...whole, ...probed });
