@@ -220,7 +220,7 @@ describe("the core's own model", () => {
 });
 
 it("a read that failed is told as failed, though not its first miss", () => {
-  const tide = new CoreTide(host, blocks);
+  const tide = new CoreTide(host, blocks, clock);
   blocks.failing = true;
   const told = Array.from({ length: 8 }, () => {
     step(tide, SEA);
@@ -247,7 +247,7 @@ it.each([
     },
   ],
 ])("a good model stays while it answers here, though a new release %s", (_, change) => {
-  const tide = new CoreTide(host, blocks);
+  const tide = new CoreTide(host, blocks, clock);
   blocks.held.set("b1", new Map(gridTile(8, 122, 88, 1.5)));
   step(tide, SEA);
   change();
