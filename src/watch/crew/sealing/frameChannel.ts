@@ -1,10 +1,21 @@
 // Seals and opens the crew's frames under every key that is still open.
 import type { CrewStepContext } from "../../context.ts";
+import { encodeFrame } from "../wire/crewFrame.ts";
 import type { HeardItem } from "../wire/crewItem.ts";
 import type { SchemaTable } from "../wire/schemaTable.ts";
 import type { WireTables } from "../wire/wireTables.ts";
 import type { WireBits } from "../wire/wireType.ts";
-import type { EpochKey, EpochKeys } from "./sealedFrame.ts";
+import { ReplayWindow } from "./replayWindow.ts";
+import {
+  type EpochKey,
+  type EpochKeys,
+  isWireSealed,
+  NONCE_BYTES,
+  openEpoch,
+  openFrame,
+  schemaIdOf,
+  sealFrame,
+} from "./sealedFrame.ts";
 
 /** What the channel asks of who keeps this device's numbers. */
 export interface FrameLedger {
@@ -20,25 +31,104 @@ export interface FrameLedger {
 
 export type HighWaters = Readonly<Record<string, number>>;
 
-export interface FrameChannel {
+const HIGH_WATER_SAVE_MS = 60_000;
+
+export class FrameChannel {
   /** That it reads frames with. */
   readonly tables: WireTables;
+  private readonly ledger: FrameLedger;
+  private readonly window: ReplayWindow;
+  private keys: readonly EpochKeys[] = [];
+  /** When the highest numbers are stored; null while they are. */
+  private saveM: number | null = null;
+
+  constructor(ledger: FrameLedger, tables: WireTables) {
+    this.ledger = ledger;
+    this.tables = tables;
+    this.window = new ReplayWindow(ledger.highWaters);
+  }
+
   /** The current key first; none in no crew. */
-  readonly open: readonly EpochKeys[];
-  setEpochs(keys: readonly EpochKey[]): void;
-  owns(channel: string): boolean;
-  /** Null: there is no such key, or no number could be reserved. */
-  sealWire(c: CrewStepContext, stamp: number, items: readonly WireBits[], how?: SealHow): SealedOut | null;
+  get open(): readonly EpochKeys[] {
+    return this.keys;
+  }
+
+  /** The current key first. */
+  setEpochs(keys: readonly EpochKey[]): void {
+    const opened = new Map<string, EpochKeys>();
+    for (const wanted of keys) {
+      const known = this.keys.find((open) => isSameKey(open, wanted)) ?? openEpoch(wanted);
+      if (!opened.has(known.channel)) opened.set(known.channel, known);
+    }
+    this.keys = [...opened.values()];
+  }
+
+  owns(channel: string): boolean {
+    return this.keysOf(channel) !== undefined;
+  }
+
+  /** Null: there is no such key, or no number could be reserved. Throws `WireRange` for too many items. */
+  sealWire(c: CrewStepContext, stamp: number, items: readonly WireBits[], how: SealHow = {}): SealedOut | null {
+    const { to, channel, table = this.tables.own } = how;
+    const keys = channel === undefined ? this.keys[0] : this.keysOf(channel);
+    const seq = keys ? this.ledger.takeSeq(c) : 0;
+    if (!keys || seq === 0) return null;
+    const { selfId, dev } = this.ledger;
+    const head = { sender: selfId, dev, seq, hlc: stamp, ...(to !== undefined && { to }) };
+    const sealed = sealFrame(keys, c.rand(NONCE_BYTES), table, encodeFrame(head, items, table));
+    return { channel: keys.channel, sealed };
+  }
+
   /** Null for what is no frame of this crew, or not a new one. */
-  take(c: CrewStepContext, channel: string, sealed: Uint8Array): TakenFrame | UnknownTable | null;
+  take(c: CrewStepContext, channel: string, sealed: Uint8Array): TakenFrame | UnknownTable | null {
+    const keys = this.keysOf(channel);
+    if (!keys || !isWireSealed(sealed)) return null;
+    const schemaId = schemaIdOf(sealed);
+    const tables = this.tables.get(schemaId);
+    if (tables.length === 0) return { schemaId };
+    const frame = openFrame(keys, sealed, tables);
+    if (!frame || frame.head.sender === this.ledger.selfId) return null;
+
+    const { head } = frame;
+    const taken = this.window.take(`${head.sender}.${head.dev}`, head.seq);
+    if (taken === "old") return null;
+    const items = frame.items.map((item) => ({ ...head, ...item }));
+    if (taken === "copy") return { head, items, forMe: false, stale: false, dup: true };
+    this.saveM ??= c.m + HIGH_WATER_SAVE_MS;
+    const forMe = head.to === undefined || head.to === this.ledger.selfId;
+    return { head, items, forMe, stale: keys !== this.keys[0], dup: false };
+  }
+
   /** Whether the frame opens under that table. */
-  opens(channel: string, sealed: Uint8Array, table: SchemaTable): boolean;
+  opens(channel: string, sealed: Uint8Array, table: SchemaTable): boolean {
+    const keys = this.keysOf(channel);
+    if (!keys || !isWireSealed(sealed) || schemaIdOf(sealed) !== table.id) return false;
+    return openFrame(keys, sealed, [table]) !== null;
+  }
+
   /** Stores what was taken, if it is time. */
-  tick(c: CrewStepContext): void;
+  tick(c: CrewStepContext): void {
+    if (this.saveM !== null && c.m >= this.saveM) this.flush(c);
+  }
+
   /** The same, now. */
-  flush(c: CrewStepContext): void;
-  due(): number | null;
+  flush(c: CrewStepContext): void {
+    if (this.saveM === null) return;
+    this.saveM = null;
+    this.ledger.saveHighWaters(c, this.window.highWaters);
+  }
+
+  due(): number | null {
+    return this.saveM;
+  }
+
+  private keysOf(channel: string): EpochKeys | undefined {
+    return this.keys.find((keys) => keys.channel === channel);
+  }
 }
+
+const isSameKey = (a: EpochKey, b: EpochKey): boolean =>
+  a.crewId === b.crewId && a.epoch === b.epoch && a.key === b.key;
 
 export interface SealHow {
   /** The one member that it is for. */
