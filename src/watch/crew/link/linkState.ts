@@ -187,12 +187,13 @@ export function others(link: Pick<LinkState, "replica" | "vault" | "othersMemo">
 
 export interface LinkOps extends FrameOps, PaceOps, WriteOps, SharingOps, CallOps, PressOps, LifecycleOps {}
 
-/** How an item goes. Without it: to every other member; at once on every way, if its kind is urgent. */
+/** How an item goes. Without it: to every other member. */
 export interface SendHow {
   /** Those members. An empty list sends nothing. */
   readonly to?: readonly string[];
   /** In a frame of its own that only this member reads. */
   readonly only?: string;
+  /** At once, on every way. Absent: as its kind is (`URGENT_KINDS` in `frames/route.ts`). */
   readonly urgent?: boolean;
   /** In the one frame of the grid's tick. */
   readonly grid?: true;

@@ -1,0 +1,87 @@
+// Frames of newer builds wait here until their schema table is there; this build's own goes to whoever asks for it.
+import { recordOf } from "../../../../json.ts";
+import type { CrewStepContext } from "../../../context.ts";
+import type { HeardBy } from "../../transport/routes.ts";
+import type { HeardItem, ItemBodies } from "../../wire/crewItem.ts";
+import { encodeItem } from "../../wire/wireItems.ts";
+import type { WireWants } from "../../wire/wireWants.ts";
+import type { Link } from "../linkState.ts";
+import { type OutgoingLink, seal } from "./outgoing.ts";
+
+export interface SealedFrame {
+  readonly channel: string;
+  readonly sealed: Uint8Array;
+  readonly by: HeardBy;
+  /** How long it had been under way when it came: another member carried it here. */
+  readonly lagMs: number;
+}
+
+export interface HeldFrame extends SealedFrame {
+  readonly atM: number;
+}
+
+export interface TableFields {
+  readonly wants: WireWants<HeldFrame>;
+  /** Their table has come, and they are to be received again. */
+  readonly released: HeldFrame[];
+  /** The missing tables that the crew's view tells of. */
+  said: string;
+}
+
+export type TableLink = Pick<Link, "channel" | "viewDirty"> & TableFields & OutgoingLink;
+
+export function holdFrame(link: TableLink, c: CrewStepContext, schemaId: string, frame: SealedFrame): void {
+  link.wants.hold(c, schemaId, { ...frame, atM: c.m }, frame.sealed.length);
+}
+
+export function tableStep(link: TableLink, c: CrewStepContext): void {
+  for (const id of link.wants.tick(c)) sendInBase(link, c, "wire-want", { id });
+  if (link.wants.answer(c, false)) sendTable(link, c);
+  const said = JSON.stringify(link.wants.said(c.m));
+  if (said !== link.said) link.viewDirty = true;
+  link.said = said;
+}
+
+export function takeWant(link: TableLink, c: CrewStepContext, { body }: HeardItem): void {
+  const isOwn = recordOf(body).id === link.channel.tables.own.id;
+  if (isOwn && link.wants.answer(c, true)) sendTable(link, c);
+}
+
+function sendTable(link: TableLink, c: CrewStepContext): void {
+  const { tables } = link.channel;
+  for (const part of tables.ownParts()) sendInBase(link, c, "wire-table", part);
+  c.log("crew-wire", { action: "sent-table", id: tables.own.id });
+}
+
+/** Alone, to everybody, and in the table that every build reads. */
+function sendInBase<Kind extends "wire-want" | "wire-table">(
+  link: TableLink,
+  c: CrewStepContext,
+  kind: Kind,
+  body: ItemBodies[Kind],
+): void {
+  const stamp = Math.round(c.t);
+  const table = link.channel.tables.base;
+  const item = encodeItem(kind, body, stamp, table);
+  if (item) seal(link, c, { stamp, items: [item], route: { urgent: true }, table });
+}
+
+/** A table is taken only if one of the frames that wait for it opens by it. */
+export function takeTablePart(link: TableLink, c: CrewStepContext, { sender: from, body }: HeardItem): void {
+  const whole = link.wants.part(from, body);
+  if (!whole) return;
+  const { id, text } = whole;
+  const { tables } = link.channel;
+  const table = tables.check(id, text);
+  const held = link.wants.held(id);
+  const isRead =
+    typeof table !== "string" && held.some(({ channel, sealed }) => link.channel.opens(channel, sealed, table));
+  if (!isRead) {
+    c.log("crew-wire", { action: "table-refused", id, from, why: typeof table === "string" ? table : "frames" });
+    return;
+  }
+  tables.keep(c, table);
+  c.log("crew-wire", { action: "table", id, fp: table.fp, from, held: held.length });
+  link.released.push(...link.wants.take(id));
+  link.viewDirty = true;
+}
