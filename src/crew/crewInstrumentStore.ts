@@ -103,9 +103,14 @@ export class CrewInstrumentStore {
     this.normalizer = new InstrumentNormalizer(clock);
   }
 
-  /** Replaces the crew's readings by those of the view. `m` is the monotonic time of the view. */
+  /** The view with its clock, for whoever has GPS time only from there. `m` is the monotonic time of the view. */
   takeView(view: CrewInstrumentsView, m: number = this.clock.monotonicAt(view.at)): void {
     if (view.clock) this.clock.discipline(view.clock.gpsTime, m, view.clock.uncertaintyMs);
+    this.takeReadings(view);
+  }
+
+  /** Replaces the crew's readings by those of the view. */
+  takeReadings(view: CrewInstrumentsView): void {
     const listed = new Set(view.instruments.map(({ from }) => from));
     for (const id of this.ids()) if (!listed.has(id)) this.delete(id);
     for (const { from, name, readings, attitudeHistory = [], use } of view.instruments) {

@@ -380,6 +380,13 @@ describe("the next wake", () => {
   });
 });
 
+it("takes no GPS time from the view of its own link: worked out from wall times, it may lie ahead", () => {
+  boat.crew = { at: T0, ais: [], instruments: [], clock: { gpsTime: T0, uncertaintyMs: 100 } };
+  boat.feed(0, { kind: "wake" });
+  boat.feed(1000, { kind: "wake" });
+  expect(boat.clock.now(1000)).toBeUndefined();
+});
+
 it("takes any nonsense without a word", () => {
   const odd = [
     undefined,

@@ -318,15 +318,18 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     const { t, m } = input;
     if (!isFiniteNumber(t) || !isFiniteNumber(m)) return this.selected;
     this.own = parseOwnFix(input, t) ?? this.own;
-    if (crew) this.takeCrew(crew, m - (t - crew.at));
+    if (crew) this.takeCrew(crew);
     this.select({ t, m });
     this.logChanges(logs);
     return this.selected;
   }
 
-  private takeCrew(view: View, viewM: number): void {
-    if (view !== this.crewView) this.crew.takeView(view, viewM);
-    else if (view.clock) this.clock.discipline(view.clock.gpsTime, viewM, view.clock.uncertaintyMs);
+  /**
+   * The view's clock is this very core's, so it tells nothing new; and worked out from wall times, it would lie ahead
+   * for as long as the wall clock was set back.
+   */
+  private takeCrew(view: View): void {
+    if (view !== this.crewView) this.crew.takeReadings(view);
     this.crewView = view;
   }
 

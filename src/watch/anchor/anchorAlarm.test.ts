@@ -280,6 +280,19 @@ describe("the crew", () => {
     expect(device.drag.marks?.[0]).not.toHaveProperty("raisedAt");
   });
 
+  it.each([null, "next"])("a crew that is missing after a restart ends nothing; it is %s then", (crewId) => {
+    device.watch.crewIs(device.c, "crew");
+    device.command(0, "drop", { ...ANCHOR, radius: 30, source: { kind: "device", id: "ann" } });
+    device = device.restart();
+    device.watch.crewIs(device.c, crewId);
+    expect(device.watch).toMatchObject({ sharedAnchor: ANCHOR, alarmOn: true, source: { kind: "self" } });
+    device.own(1000, off(40));
+    device.step(3501);
+    expect(device.drag.dragging).toBe(true);
+    device.watch.crewIs(device.c, "third");
+    expect(device.watch.sharedAnchor).toEqual(crewId === null ? expect.objectContaining(ANCHOR) : null);
+  });
+
   it("a Raise or a Silence there silences here, unless it was pressed for an earlier anchor", () => {
     device.step(0);
     device.command(10_000, "drop", { ...ANCHOR, radius: 30 });

@@ -42,6 +42,8 @@ export class BoatAnchor {
   private readonly marked = new Map<string, AnchorMark>();
   /** When this device took the anchor it holds. */
   private takenAt: number | null = null;
+  /** The crew link has said in this run which crew this is. */
+  private crewKnown = false;
 
   constructor(state: AnchorState, positions: SourcePositions, saved: RestoredAnchor) {
     this.state = state;
@@ -155,10 +157,13 @@ export class BoatAnchor {
 
   /**
    * Which crew this device is in now. From no crew an anchor goes along into the new one; the anchor of a crew that
-   * was left is the crew's, and so this device's watch on it ends.
+   * was left in this run is the crew's, and so this device's watch on it ends. A crew that is merely missing after a
+   * restart, as when its record was lost, ends nothing: the anchor and the watch are this device's own from then on.
    */
   crewIs(c: StepClock, crewId: string | null): void {
     const before = this.crewId;
+    const isLeft = this.crewKnown;
+    this.crewKnown = true;
     if (crewId === before) return;
     this.crewId = crewId;
     const { state } = this;
@@ -167,9 +172,13 @@ export class BoatAnchor {
     // A Raise that the old crew never heard is not the next one's.
     this.pending = false;
     const anchor = state.shared;
-    state.shared = null;
-    if (anchor) this.end(c, anchor, "left-crew");
-    if (state.drag.state.source.kind === "device") state.drag.setSource(c, SELF_SOURCE);
+    if (isLeft) {
+      state.shared = null;
+      if (anchor) this.end(c, anchor, "left-crew");
+    }
+    if (state.drag.state.source.kind !== "device") return;
+    state.drag.setSource(c, SELF_SOURCE);
+    this.positions.judgeLatest(c, true);
   }
 
   /** A Raise on a crew device silences the siren here at once; the anchor itself follows with the crew's document. */

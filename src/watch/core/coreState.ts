@@ -30,8 +30,8 @@ export interface CoreState {
   /** Made on its first use and kept for good. */
   crew: CrewParts | null;
   crewError: string | null;
-  /** The store was asked once whether this device ever had a crew. */
-  crewKvChecked: boolean;
+  /** When the store is asked, again if need be, whether this device ever had a crew. Null: it never had one. */
+  crewRetryM: number | null;
   /** The last network fact that came before there was a crew link to hear it. */
   pendingCrewNetwork: { readonly online: unknown } | null;
   /** What the armed alarms ask of the crew, as worked out at the end of the last step. */
@@ -80,7 +80,7 @@ export function newCoreState(config: CoreConfig, saved: JsonRecord, host: CoreHo
     lastWallMs: 0,
     crew: null,
     crewError: null,
-    crewKvChecked: false,
+    crewRetryM: Number.NEGATIVE_INFINITY,
     pendingCrewNetwork: null,
     demand: NO_DEMAND,
     screenOn: true,

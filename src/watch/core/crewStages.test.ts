@@ -43,15 +43,22 @@ test("the link waits for a crew command, and then hears of the network first", (
   expect(crew.heard).toHaveLength(3);
 });
 
-test("a device that had a crew starts its link at once; a store that throws counts as one without", () => {
-  const had = open((key) => (key === "crew.self" ? "{}" : undefined));
-  had.run({ kind: "wake" });
-  expect(had.crew.heard).toHaveLength(1);
-  const broken = open(() => {
-    throw new Error("disk");
+test("a device that had a crew starts its link at once, and asks again while its store or its link fails", () => {
+  let reads = 0;
+  const { crew, core, run } = open((key) => {
+    if (key !== "crew.self") return undefined;
+    reads += 1;
+    if (reads === 1) throw new Error("disk");
+    return "{}";
   });
-  broken.run({ kind: "wake" });
-  expect(broken.core.crew).toBeNull();
+  const startCrew = () => {
+    throw new Error("no key");
+  };
+  const wakes = [0, 4999, 5000, 5001].map((m) => run({ kind: "wake", m }, { startCrew }).out.wakeAt);
+  expect([wakes, reads]).toEqual([[5000, 5000, 10_000, 10_000], 2]);
+  expect(core.crew).toBeNull();
+  run({ kind: "wake", m: 10_000 });
+  expect(crew.heard).toHaveLength(1);
 });
 
 test("a link that fails the same way in every step says so once, and is told nothing more in that step", () => {

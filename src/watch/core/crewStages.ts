@@ -1,6 +1,7 @@
 // The stages of the crew link: it hears the input and what was pressed, and later what this device judged.
 import type { CrewStepContext, StepClock } from "../context.ts";
 import { demandOf } from "../crew/instruments/crewDemand.ts";
+import { CREW_KV } from "../crew/storeKeys.ts";
 import type { CoreInput } from "../input.ts";
 import type { CoreState } from "./coreState.ts";
 import { type CrewParts, NO_CREW, type StartCrew } from "./crewContracts.ts";
@@ -10,11 +11,18 @@ import type { CoreParts } from "./parts.ts";
 import { clocked, crewed, type Stage } from "./stage.ts";
 import type { StepFrame } from "./stepFrame.ts";
 
+const RETRY_MS = 5000;
+
 export const crewStages = {
   link: clocked(["startCrew"], (parts, step, core, c) => {
     const { input } = step;
     if (input.kind === "net" && core.crew === null) core.pendingCrewNetwork = { online: input.online };
-    if (!crewMayRun(core, input)) return;
+    if (!crewMayRun(core, input, c)) {
+      step.crewWake = core.crewRetryM;
+      return;
+    }
+    // A start that fails, or a store that does not answer, is no reason to be without a crew for good.
+    if (core.crew === null) step.crewWake = core.crewRetryM = c.m + RETRY_MS;
     crewTry(core, step, () => {
       core.crew ??= start(parts, parts.startCrew, core, c);
       const inputs = [...unheardNetwork(core, input, c), step.localInput, ...pressed(step, c)];
@@ -31,8 +39,8 @@ export const crewStages = {
   }),
 
   /** A link that failed to start may do so later, and then has the anchor's change to write. */
-  nobodyToShareWith: clocked([], ({ anchor }, _, { crew, crewError }) => {
-    if (crew === null && crewError === null) anchor.sharedWritten();
+  nobodyToShareWith: clocked([], ({ anchor, startCrew }, _, { crew, crewRetryM }) => {
+    if (startCrew === null || (crew === null && crewRetryM === null)) anchor.sharedWritten();
   }),
 
   facts: clocked([], ({ instruments, anchor, alarms, weather }, { input, crewFacts }, _, c) => {
@@ -86,16 +94,17 @@ export const crewStages = {
 } satisfies Record<string, Stage>;
 
 /** The link is made on the first crew command, or in the first step of a device that had a crew before. */
-function crewMayRun(core: CoreState, { kind, cmd }: CoreInput): boolean {
+function crewMayRun(core: CoreState, { kind, cmd }: CoreInput, { m }: StepClock): boolean {
   if (core.crew !== null) return true;
   if (kind === "command" && typeof cmd?.type === "string" && cmd.type.startsWith("crew.")) return true;
-  if (core.crewKvChecked) return false;
-  core.crewKvChecked = true;
+  if (core.crewRetryM === null || m < core.crewRetryM) return false;
   try {
-    return (core.host.kvGet("crew.self") ?? null) !== null;
+    if ((core.host.kvGet(CREW_KV.self) ?? null) !== null) return true;
+    core.crewRetryM = null;
   } catch {
-    return false;
+    core.crewRetryM = m + RETRY_MS;
   }
+  return false;
 }
 
 /** A link that fails the same way in every step says so once. The step goes on with the record as the link left it. */

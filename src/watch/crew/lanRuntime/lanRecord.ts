@@ -14,6 +14,8 @@ export const LIMITS = {
   windowMs: 10_000,
   /** Records from one address in a window. */
   sourceLines: 40,
+  /** The same from a crew device: one that feeds several others sends up to 80. */
+  trustedSourceLines: 400,
   /** Records from all strangers together in a window. */
   totalLines: 120,
   /** Addresses counted in a window. */

@@ -65,15 +65,15 @@ describe("reading", () => {
   });
 
   it("takes only so much from each address and from all strangers together", () => {
-    const talk = (address: string, count: number) => {
+    const talk = (address: string, count = 401) => {
       sessions.admit(address, address);
       for (let i = 0; i < count; i += 1) sessions.feed(address, recordOf("abcd"));
       return taken.splice(0).length;
     };
     sessions.trust("10.0.0.9");
-    expect(["1", "2", "3", "4", "10.0.0.9"].map((address) => talk(address, 41))).toEqual([40, 40, 40, 0, 40]);
+    expect(["1", "2", "3", "4", "10.0.0.9"].map((address) => talk(address))).toEqual([40, 40, 40, 0, 400]);
     now = LIMITS.windowMs;
-    expect(talk("4", 41)).toBe(40);
+    expect(talk("4")).toBe(40);
   });
 });
 

@@ -147,8 +147,8 @@ export class LanSessions {
       this.perSource.clear();
     }
     const count = this.perSource.get(address);
-    if (count !== undefined && count >= LIMITS.sourceLines) return false;
     const isStranger = !this.trusted.has(address);
+    if (count !== undefined && count >= (isStranger ? LIMITS.sourceLines : LIMITS.trustedSourceLines)) return false;
     if (isStranger && this.strangersInWindow >= LIMITS.totalLines) return false;
     if (count === undefined && this.perSource.size >= LIMITS.sourcesTracked) forgetFirst(this.perSource);
     this.perSource.set(address, (count ?? 0) + 1);
