@@ -23,4 +23,8 @@ export class Seen {
   has(key: string): boolean {
     return this.keys.has(key);
   }
+
+  clear(): void {
+    this.keys.clear();
+  }
 }

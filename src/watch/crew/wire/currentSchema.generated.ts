@@ -1,4 +1,5 @@
-// The schema table of this build. One changed character makes it another table, which no other build knows yet.
+// The schema table of this build. One changed character makes it another table, which other builds have to ask for.
+// Before a change the table goes to the past ones, so that later builds still read this one's frames.
 import type { WireRow } from "./wireType.ts";
 
 /** The fingerprint of `WIRE`. */
