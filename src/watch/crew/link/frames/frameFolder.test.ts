@@ -1,0 +1,99 @@
+import { expect, it } from "vitest";
+import { MadeStep, madeLink } from "../../../../../test/made/madeLink.ts";
+import { newCrewKey } from "../../sealing/crewKeys.ts";
+import { FrameChannel, type FrameLedger } from "../../sealing/frameChannel.ts";
+import { fingerprintOf, OWN_TABLE, type SchemaTable, tableOf, tableText } from "../../wire/schemaTable.ts";
+import { WireTables } from "../../wire/wireTables.ts";
+import type { WireType } from "../../wire/wireType.ts";
+import type { Link } from "../linkState.ts";
+import { frameFolder } from "./frameFolder.ts";
+
+const c = new MadeStep();
+const KEY = { crewId: "wild-duck", epoch: 1, key: newCrewKey(c.rand) };
+const ADA = "0a0a0a0a0a0a";
+const BEN = "0b0b0b0b0b0b";
+const CY = "0c0c0c0c0c0c";
+
+type Sent = readonly [channel: string, sealed: Uint8Array];
+
+/** The frames of a device, with real keys and tables. What it puts on its way is in `sent`. */
+function device(selfId: string, own: SchemaTable = OWN_TABLE) {
+  let seq = 0;
+  const ledger = { selfId, dev: selfId.slice(0, 2).repeat(8), highWaters: {}, saveHighWaters: () => {} };
+  const takeSeq = () => {
+    seq += 1;
+    return seq;
+  };
+  const channel = new FrameChannel({ ...ledger, takeSeq } as FrameLedger, new WireTables(new MadeStep(), own));
+  channel.setEpochs([KEY]);
+  const sent: Sent[] = [];
+  const transport = {
+    put: (_: unknown, ...frame: Sent) => sent.push(frame),
+    ...{ heard: () => 0, credit: () => {}, bridgeTick: () => {}, bridgeOffer: () => {} },
+  };
+  const { link: made, calls } = madeLink({ channel, transport: transport as never, vault: { selfId } as never });
+  const active = [ADA, BEN].map((id) => [
+    id,
+    { id, joinedAt: { wall: 0, logical: 0, actor: id }, status: { v: "active" } },
+  ]);
+  made.replica = { doc: { members: Object.fromEntries(active) } } as never;
+  const folder = frameFolder(made);
+  const link: Link = Object.assign(made, folder.ops);
+  return { link, folder, calls, sent };
+}
+
+const deliver = (sent: Sent[], to: ReturnType<typeof device>) =>
+  sent.splice(0).map(([channel, sealed]) => to.link.received(c, channel, sealed, "relay", null));
+
+/** A later build's: it knows one kind of item more. */
+function laterTable(): SchemaTable {
+  const item = OWN_TABLE.types.get("Item") as Extract<WireType, { t: "choice" }>;
+  const later = { ...item, add: [...item.add, ["moo", { t: "bool" }] as const] };
+  const types = new Map([...OWN_TABLE.types, ["Item", later]]);
+  return tableOf(fingerprintOf(tableText(types)), types);
+}
+
+it("reads the frames of a later build as soon as their table has come, and no press in them grows younger", () => {
+  const ada = device(ADA, laterTable());
+  const ben = device(BEN);
+  ada.link.send(c, "raise", { id: "press", age: 0 });
+  expect(deliver(ada.sent, ben)).toEqual([false]);
+  expect(ben.calls).toEqual([]);
+
+  ben.link.tableStep(c.pass(200));
+  expect(ben.sent).toHaveLength(1);
+  expect(ben.folder.due?.()).toContain(c.m + 3000);
+  deliver(ben.sent, ada);
+  expect(deliver(ada.sent, ben)).toEqual([true, true, true]);
+  expect(ben.calls.filter(([name]) => name === "takePress")).toEqual([
+    ["takePress", expect.objectContaining({ sender: ADA, kind: "raise" }), 200],
+  ]);
+
+  const actions = c.logs.filter(({ kind }) => kind === "crew-wire").map(({ action }) => action);
+  expect(actions).toEqual(["unknown-table", "sent-table", "table"]);
+  ada.link.send(c, "raise", { id: "again", age: 0 });
+  expect(deliver(ada.sent, ben)).toEqual([true]);
+});
+
+it("refuses a table by which none of the waiting frames opens", () => {
+  const later = laterTable();
+  const ben = device(BEN);
+  // Its table's fingerprint begins like that of another.
+  const other = device(ADA, tableOf(`${later.id}00000000`, later.types));
+  other.link.send(c, "cam", {});
+  deliver(other.sent, ben);
+  const cy = device(CY, later);
+  ben.link.tableStep(c);
+  deliver(ben.sent, cy);
+  deliver(cy.sent, ben);
+  expect(c.logs).toContainEqual({
+    kind: "crew-wire",
+    action: "table-refused",
+    id: later.id,
+    from: CY,
+    why: "frames",
+  });
+  expect(ben.link.otherFormats(c.m + 10_000)).toEqual([{ from: CY }]);
+  ben.folder.crewDropped?.(c);
+  expect(ben.link.otherFormats(c.m + 10_000)).toEqual([]);
+});
