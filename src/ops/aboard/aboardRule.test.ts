@@ -119,6 +119,13 @@ describe("goes ashore", () => {
   });
 });
 
+it("stays aboard at a berth charted as land, where the user said that it is aboard", () => {
+  const scene = { own: 300, ground: land };
+  const outing = new Outing().for(5, scene).tap(true).for(600, scene);
+  expect([outing.verdict, outing.rule.view.eligible]).toEqual(["aboard: tap", ["self"]]);
+  expect(outing.for(181, { own: 400, ground: land }).verdict).toBe("ashore: land");
+});
+
 describe("comes aboard", () => {
   it("after a tap ashore only when it left the boat first", () => {
     const outing = new Outing().for(5, { own: 0 }).tap(false, 0);
@@ -135,12 +142,26 @@ describe("comes aboard", () => {
     expect(outing.for(1, { instruments: true }).verdict).toBe(verdict);
   });
 
-  it("after two minutes under way over water, unless the user said that it is ashore", () => {
-    const sailing = (s: number): Scene => ({ own: 2000 + 2 * s, ground: water });
-    const walked = new Outing().for(181, { own: 300, ground: land });
+  const sailing = (s: number): Scene => ({ own: 2000 + 2 * s, ground: water });
+
+  it("after two minutes under way over water, or half a minute where no other boat is known", () => {
+    const walk = { own: 300, ground: land };
+    const walked = new Outing().for(40, { others: [boatGps] }).for(181, walk);
     expect(walked.for(119, sailing).verdict).toBe("ashore: land");
     expect(walked.for(30, (s) => sailing(119 + s)).verdict).toBe("aboard: water");
-    expect(new Outing().tap(false).for(300, sailing).verdict).toBe("ashore: tap");
+    const alone = new Outing().for(181, walk);
+    expect(alone.for(29, sailing).verdict).toBe("ashore: land");
+    expect(alone.for(3, (s) => sailing(29 + s)).verdict).toBe("aboard: water");
+  });
+
+  it("that way half an hour after a tap ashore, or once it lay still elsewhere", () => {
+    const outing = new Outing().for(5, { own: 0 }).tap(false, 0);
+    expect(outing.for(1790, sailing).verdict).toBe("ashore: tap");
+    const next = new Outing(JSON.parse(JSON.stringify(outing.rule.snapshot())));
+    next.t = outing.t;
+    expect(next.for(180, (s) => sailing(1790 + s)).verdict).toBe("aboard: water");
+    const rested = new Outing().for(5, { own: 0 }).tap(false, 0).for(90, { own: 2000 });
+    expect(rested.for(180, sailing).verdict).toBe("aboard: water");
   });
 });
 

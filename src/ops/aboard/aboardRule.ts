@@ -1,7 +1,7 @@
 // Decides whether this device is aboard the boat or ashore, and why.
 import { distanceM } from "../../geo.ts";
 import { isRecord } from "../../json.ts";
-import { isFiniteNumber } from "../../numbers.ts";
+import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";
 import { FRESHNESS_MS, observationFresh } from "../../time/freshness.ts";
 import type { Persist } from "../../watch/request.ts";
 import { MOVING_MPS } from "../quietFix.ts";
@@ -30,6 +30,8 @@ export interface AboardSnapshot {
   readonly ashore: boolean;
   readonly why: AboardWhy | null;
   readonly tap: "aboard" | "ashore" | null;
+  /** When the user said that this device is ashore, wall ms; only while that counts. */
+  readonly tappedAt?: number;
   readonly tappedSpot: Spot | null;
   readonly spot: Spot | null;
   readonly rest: Spot | null;
@@ -43,6 +45,10 @@ const LAND_MS = 180_000;
 const AWAY_MS = 180_000;
 const CREW_AWAY_MS = 30_000;
 const WATER_MOVING_MS = 120_000;
+/** With no boat known there is nothing to mix this device up with. */
+const ONLY_BOAT_MOVING_MS = 30_000;
+/** Whoever says "I'm ashore" may take a dinghy or a ferry: so long being under way tells nothing. */
+const TAP_ASHORE_MS = 1_800_000;
 const LINK_GONE_MS = 180_000;
 /** A spot that moved less than this is not worth a write. */
 const SPOT_MOVE_M = 10;
@@ -56,6 +62,8 @@ export class AboardRule {
   private why: AboardWhy | null = null;
   /** What the user last said; null once evidence changed the verdict. */
   private tap: "aboard" | "ashore" | null = null;
+  /** When the user said that it is ashore. */
+  private tappedAt: number | null = null;
   /** Where this device was first trusted to be after the user said that it is aboard. */
   private tappedSpot: Spot | null = null;
   private boat = new BoatSpot();
@@ -81,6 +89,7 @@ export class AboardRule {
     this.ashore = saved.ashore === true;
     this.why = WHYS.find((why) => why === saved.why) ?? null;
     this.tap = saved.tap === "aboard" || saved.tap === "ashore" ? saved.tap : null;
+    this.tappedAt = finiteOrNull(saved.tappedAt);
     this.boat = new BoatSpot(parseSpot(saved.spot), parseSpot(saved.rest));
     this.kept = this.boat.spot;
     // An older record has no place for the tap: the boat's spot stood for it.
@@ -92,9 +101,20 @@ export class AboardRule {
   }
 
   snapshot(): AboardSnapshot {
-    const { ashore, why, tap, tappedSpot, stepped, left, linkGone } = this;
+    const { ashore, why, tap, tappedAt, tappedSpot, stepped, left, linkGone } = this;
     const { spot, rest } = this.boat;
-    return { ashore, why, tap, tappedSpot, spot, rest, stepped, left, linkGone };
+    return {
+      ashore,
+      why,
+      tap,
+      ...(tappedAt !== null && { tappedAt }),
+      tappedSpot,
+      spot,
+      rest,
+      stepped,
+      left,
+      linkGone,
+    };
   }
 
   /** Another crew or another vessel: nothing known of the boat holds any more. */
@@ -102,6 +122,7 @@ export class AboardRule {
     this.ashore = false;
     this.why = null;
     this.tap = null;
+    this.tappedAt = null;
     this.tappedSpot = null;
     this.boat = new BoatSpot();
     this.stepped = null;
@@ -124,6 +145,7 @@ export class AboardRule {
       this.boat.restAt({ lat: own.lat, lon: own.lon, at: t, acc: own.acc, stopped: true, from: "tap" });
     }
     this.goAshore("tap", t);
+    this.tappedAt = t;
   }
 
   step(step: AboardStep): void {
@@ -135,11 +157,15 @@ export class AboardRule {
       this.since.clear();
     }
     if (own) this.ownTrail.add(own, own.time);
-    const moving = (this.ownTrail.speedMps ?? 0) >= MOVING_MPS;
+    const { speedMps } = this.ownTrail;
+    const moving = speedMps !== null && speedMps >= MOVING_MPS;
 
     const shore = trusted && groundUnder(step, trusted, COAST_ERROR_M);
     const now = trusted?.time ?? t;
-    if (shore !== null) this.stretch("land", shore === "land" && trusted !== null && isLand(step, trusted), now);
+    if (shore !== null) {
+      const walksAshore = shore === "land" && trusted !== null && !this.isWhereTapped(step, trusted);
+      this.stretch("land", walksAshore && isLand(step, trusted), now);
+    }
 
     const ground = this.groundBelow(step, trusted);
     this.takeSpot(step, trusted, ground, moving);
@@ -147,6 +173,7 @@ export class AboardRule {
 
     const { spot } = this.boat;
     const away = trusted !== null && spot !== null && clearlyAwayFromBoat(trusted, spot, loa);
+    if (this.tap === "ashore") this.followAshoreTap(t, away && speedMps !== null && !moving);
     this.stretch("water", this.tap !== "ashore" && moving && shore === "water", now);
     this.stretch("departure", away, now);
     const linkBack = this.followLink(step);
@@ -170,15 +197,30 @@ export class AboardRule {
       this.tappedSpot = { lat, lon, at: time, acc, stopped: true, from: "tap" };
       this.mark();
     }
-    const atTap = trusted && tapAboard && this.tappedSpot && atBoatSpot(trusted, this.tappedSpot, step.loa);
     this.boat.take(step, {
       fix: trusted,
-      mayBeBoat: !this.ashore && (!this.since.has("land") || step.instruments || atTap === true),
+      mayBeBoat: !this.ashore && (!this.since.has("land") || step.instruments || this.isWhereTapped(step, trusted)),
       evidence: step.instruments || tapAboard,
       overWater: ground === null ? null : ground === "water",
       moving,
     });
     if (spotMoved(this.kept, this.boat.spot)) this.mark();
+  }
+
+  /** It ends by itself: who sails on this device's own GPS would be warned of nothing, for good. */
+  private followAshoreTap(t: number, restsElsewhere: boolean): void {
+    // Never later than now, or a clock that is set back would hold it.
+    this.tappedAt = Math.min(this.tappedAt ?? 0, t);
+    if (!(this.left && restsElsewhere) && t - this.tappedAt < TAP_ASHORE_MS) return;
+    this.tap = null;
+    this.tappedAt = null;
+    this.mark();
+  }
+
+  /** The user said "I'm aboard" here: at a berth that is charted as land the boat lies on it too. */
+  private isWhereTapped({ loa }: AboardStep, trusted: OwnPlace | null): boolean {
+    const spot = this.tap === "aboard" ? this.tappedSpot : null;
+    return trusted !== null && spot !== null && atBoatSpot(trusted, spot, loa);
   }
 
   /** Whether the instrument link is heard again after a long silence. */
@@ -222,7 +264,7 @@ export class AboardRule {
     const { spot } = this.boat;
     if (this.left && trusted && spot && atBoatSpot(trusted, spot, step.loa)) this.goAboard("boat");
     else if (linkBack) this.goAboard("instruments");
-    else if (this.lasted("water", WATER_MOVING_MS, trusted)) this.goAboard("water");
+    else if (this.lasted("water", spot ? WATER_MOVING_MS : ONLY_BOAT_MOVING_MS, trusted)) this.goAboard("water");
   }
 
   private stretch(name: Stretch, holds: boolean, now: number): void {
@@ -257,6 +299,7 @@ export class AboardRule {
     this.ashore = ashore;
     this.why = why;
     this.tap = why === "tap" ? (ashore ? "ashore" : "aboard") : null;
+    this.tappedAt = null;
     this.tappedSpot = null;
     this.since.clear();
     this.dirty = "durable";
