@@ -1,11 +1,15 @@
 // One text for equal values, whatever the order of their fields: for comparing them and for digests.
+import type { JsonRecord } from "./json.ts";
 
 /** JSON text without white space, the fields of every record in the order of their names by code unit. */
 export function stableStringify(value: unknown): string {
-  if (Array.isArray(value)) return `[${value.map(stableStringify).join(",")}]`;
   if (typeof value !== "object" || value === null) return JSON.stringify(value) ?? "null";
-  const fields = Object.entries(value).filter(([, field]) => field !== undefined);
-  // Names are never equal, so two cases are enough.
-  fields.sort(([a], [b]) => (a < b ? -1 : 1));
-  return `{${fields.map(([name, field]) => `${JSON.stringify(name)}:${stableStringify(field)}`).join(",")}}`;
+  if (Array.isArray(value)) return `[${value.map(stableStringify).join(",")}]`;
+  const record = value as JsonRecord;
+  let fields = "";
+  for (const name of Object.keys(record).sort()) {
+    const field = record[name];
+    if (field !== undefined) fields += `${fields && ","}${JSON.stringify(name)}:${stableStringify(field)}`;
+  }
+  return `{${fields}}`;
 }

@@ -31,6 +31,7 @@ export function newerCell<T>(a: DocCell<T>, b: DocCell<T>): DocCell<T> {
   const order = compareHlc(a.at, b.at);
   if (order !== 0) return order > 0 ? a : b;
   if (a.by !== b.by) return a.by > b.by ? a : b;
+  if (a.v === b.v) return a;
   return stableStringify(b.v) > stableStringify(a.v) ? b : a;
 }
 
