@@ -1,7 +1,13 @@
 // The crew as this device keeps it, and as one device hands it to another.
+import { isRecord, listOf } from "../../../json.ts";
+import { isFiniteNumber } from "../../../numbers.ts";
+import type { CrewStepContext } from "../../context.ts";
+import { CREW_KEY } from "../sealing/crewKeys.ts";
+import { CREW_KV } from "../storeKeys.ts";
 import type { CrewDoc } from "./crewDoc.ts";
-import type { CrewDocUpdate } from "./docUpdate.ts";
-import type { Hlc } from "./hlc.ts";
+import { type CrewDocUpdate, isUpdate } from "./docUpdate.ts";
+import { type Hlc, isCount, parseHlc } from "./hlc.ts";
+import { parseCrewDoc } from "./readCrewDoc.ts";
 
 export interface CrewRecord {
   readonly schema: 1;
@@ -50,3 +56,70 @@ export type DocPayload =
   /** `more`: further parts follow. `d`: the digest of the whole, which tells whether an answer is owed. */
   | { readonly kind: "state"; readonly doc: CrewDoc; readonly more?: true; readonly d?: string }
   | { readonly kind: "digest"; readonly d: string };
+
+const CREW_ID = /^[\w.:-]{1,160}$/;
+const ACCOUNT_MAX = 64;
+const DIGEST_MAX = 64;
+
+const isCrewKey = (value: unknown): value is string => typeof value === "string" && CREW_KEY.test(value);
+
+/** Null when what the crew cannot do without is malformed; the rest is then left out by itself. */
+export function parseCrewRecord(value: unknown): CrewRecord | null {
+  if (!isRecord(value) || value.schema !== 1) return null;
+  const { key, epoch, seq, account } = value;
+  const doc = parseCrewDoc(value.doc);
+  const clock = parseHlc(value.clock);
+  if (!doc || !clock || !isCrewKey(key) || !isCount(epoch) || !isCount(seq)) return null;
+  const prev = parseEarlierKey(value.prev);
+  const older = parseEarlierKeys(value.older, OLDER_KEYS_KEPT);
+  const farewell = parseFarewell(value.farewell);
+  const isAccount = typeof account === "string" && account !== "" && account.length <= ACCOUNT_MAX;
+  return {
+    ...{ schema: 1, doc, key, epoch, clock, seq },
+    ...(prev && { prev }),
+    ...(older.length > 0 && { older }),
+    ...(farewell && { farewell }),
+    ...(isAccount && { account, ...(value.accountSure === true && { accountSure: true }) }),
+  };
+}
+
+export function parseCrewHandoff(value: unknown): CrewHandoff | null {
+  if (!isRecord(value)) return null;
+  const { crewId, epoch, key } = value;
+  if (typeof crewId !== "string" || !CREW_ID.test(crewId) || !isCount(epoch) || !isCrewKey(key)) return null;
+  const doc = parseCrewDoc(value.doc);
+  if (doc?.crewId !== crewId) return null;
+  const earlier = parseEarlierKeys(value.earlier, OLDER_KEYS_KEPT + 1);
+  return { crewId, epoch, key, doc, ...(earlier.length > 0 && { earlier }) };
+}
+
+function parseFarewell(value: unknown): CrewRecord["farewell"] | null {
+  if (!isRecord(value) || !isFiniteNumber(value.until)) return null;
+  const crew = parseCrewHandoff(value.crew);
+  return crew && { crew, until: value.until };
+}
+
+function parseEarlierKey(value: unknown): EarlierKey | null {
+  if (!isRecord(value)) return null;
+  const { key, epoch, until } = value;
+  return isCrewKey(key) && isCount(epoch) && isFiniteNumber(until) ? { key, epoch, until } : null;
+}
+
+const parseEarlierKeys = (value: unknown, max: number): readonly EarlierKey[] =>
+  listOf(value)
+    .slice(0, max)
+    .flatMap((entry) => parseEarlierKey(entry) ?? []);
+
+/** Whether it has the shape of one. What is in it is read when it is taken. */
+export function isPayload(value: unknown): value is DocPayload {
+  if (!isRecord(value)) return false;
+  const { kind, doc, more, d } = value;
+  if (kind === "op") return isUpdate(value.update);
+  if (kind === "digest") return isDigest(d);
+  return kind === "state" && isRecord(doc) && (more === undefined || more === true) && (d === undefined || isDigest(d));
+}
+
+const isDigest = (value: unknown): boolean => typeof value === "string" && value.length <= DIGEST_MAX;
+
+/** This device is in no crew from now on. Answers whether the store forgot it. */
+export const forgetCrew = (c: CrewStepContext): boolean => c.kvPut(CREW_KV.crew, null);
