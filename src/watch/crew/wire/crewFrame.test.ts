@@ -4,6 +4,7 @@ import { hex, unhex } from "../../../bytes.ts";
 import { decodeFrame, encodeFrame } from "./crewFrame.ts";
 import type { FrameHead, ItemBodies, ItemKind } from "./crewItem.ts";
 import { encodeBits } from "./perCodec.ts";
+import { readTable } from "./schemaChecks.ts";
 import { OWN_TABLE, tableOf, WIRE_PAST } from "./schemaTable.ts";
 import { encodeItem } from "./wireItems.ts";
 import { type WireBits, WireRange, type WireType } from "./wireType.ts";
@@ -96,5 +97,23 @@ describe("bytes from outside", () => {
     for (const changed of [{ sender: 5 }, { dev: new Uint8Array(3) }, { seq: new Uint8Array(2) }, { to: 0 }]) {
       expect(read(changed)).toBeNull();
     }
+  });
+
+  it("are read by any table that another device can make up", () => {
+    const random = new SeededRandom(9);
+    const rows = [...OWN_TABLE.types];
+    const kinds = rows.map(([, type]) => type) as [WireType];
+    const made = encodeFrame(head, [item("pos", pos), item("lnk", { have: 1, need: 2, reach: 1, use: [] })]);
+    let tables = 0;
+    for (let i = 0; i < 400; i += 1) {
+      // Some types become others, so that items hold what their readers never expect.
+      const changed = rows.map(([name, type]) => [name, random.chance(0.05) ? random.pick(kinds) : type] as const);
+      const types = readTable(JSON.stringify(changed));
+      if (!types) continue;
+      tables += 1;
+      const table = tableOf("00".repeat(8), types);
+      for (const bytes of [made, random.bytes(200), new Uint8Array(200)]) decodeFrame(bytes, table);
+    }
+    expect(tables).toBeGreaterThan(100);
   });
 });

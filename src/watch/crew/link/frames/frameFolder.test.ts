@@ -75,6 +75,14 @@ it("reads the frames of a later build as soon as their table has come, and no pr
   expect(deliver(ada.sent, ben)).toEqual([true]);
 });
 
+it("sends a position in under 90 octets", () => {
+  const { link, sent } = device(ADA);
+  const place = { lat: 54.1234567, lon: -9.7654321, acc: 3.5, sog: 2.1, cog: 271.5 };
+  link.send(c, "pos", { ...place, observedAt: c.t - 200, uncertaintyMs: 30 });
+  link.flushDue(c.pass(250));
+  expect(sent.map(([, sealed]) => sealed.length)).toEqual([79]);
+});
+
 it("refuses a table by which none of the waiting frames opens", () => {
   const later = laterTable();
   const ben = device(BEN);
