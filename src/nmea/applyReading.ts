@@ -1,24 +1,42 @@
 // Folds one reading into the snapshot of the link it came by.
-import { FRESHNESS_MS, OBSERVATION_PAIR_MS, observationFresh, observedMs, SOURCE_TIE_MS } from "../time/freshness.ts";
+import { FRESHNESS_MS, OBSERVATION_PAIR_MS } from "../time/freshness.ts";
 import { updateAttitudeHistory } from "./attitudeHistory.ts";
 import { chooseSource, isPositionSentence, updateDepthSources, updateSources, windAngleRank } from "./chooseSource.ts";
-import type { Draft, InstrumentSnapshot, MotionReading, PositionReading, SentenceReading } from "./reading.ts";
+import {
+  type Draft,
+  type InstrumentSnapshot,
+  type PositionReading,
+  receiverKey,
+  type SentenceReading,
+  type SourceTable,
+} from "./reading.ts";
+import { type AnchoredSpot, clockSet, hearReceiver } from "./receivers.ts";
 
 type DraftSnapshot = Draft<InstrumentSnapshot>;
 
 /** Kinds of which simply the latest value counts, whatever its source. */
-const LATEST = ["heading", "stw", "waterTemperature", "pressure", "attitude", "gpsError", "motion"] as const;
+const LATEST = ["heading", "stw", "waterTemperature", "pressure", "attitude", "gpsError"] as const;
 
 /** Always a new record; the given one and its tables stay as they are. */
-export function applyNmeaReading(snapshot: InstrumentSnapshot, reading: SentenceReading): InstrumentSnapshot {
+export function applyNmeaReading(
+  snapshot: InstrumentSnapshot,
+  reading: SentenceReading,
+  spot: AnchoredSpot | null = null,
+): InstrumentSnapshot {
   const next: DraftSnapshot = { ...snapshot };
   for (const key of LATEST) if (reading[key]) set(next, key, reading[key]);
   const { hdop, talker, time } = reading.gnssQuality ?? {};
   if (hdop && hdop > 0 && talker !== undefined && time !== undefined) next.hdop = { hdop, talker, time };
   updateTables(next, reading);
+  set(next, "_receivers", hearReceiver(next._receivers, reading, spot));
   chooseValues(next, reading);
-  keepPairedMotion(next, snapshot.motion, reading);
+  chooseMotion(next, reading);
   return next;
+}
+
+/** Readings from a time that comes again would pass for new ones. Only whose GPS it was stays known. */
+export function afterClockSet({ _receivers }: InstrumentSnapshot, byMs: number): InstrumentSnapshot {
+  return _receivers ? { _receivers: clockSet(_receivers, byMs) } : {};
 }
 
 /** Sets the member, or takes it out. Removing only what is there keeps the record fast. */
@@ -72,24 +90,23 @@ function chooseValues(next: DraftSnapshot, { time, clock }: SentenceReading): vo
     "trueWindDirection",
     chooseSource(next._trueWindDirectionSources, next.trueWindDirection, time, equal, clock),
   );
-  set(next, "position", chooseSource(next._positionSources, next.position, time, equal, clock, positionTieMs));
+  // One receiver sends the same fix in several sentences, up to a second apart.
+  set(next, "position", chooseSource(followedPositions(next), next.position, time, equal, clock, OBSERVATION_PAIR_MS));
 }
 
-/** One receiver sends the same fix in several sentences, up to a second apart. */
-function positionTieMs(held: PositionReading, newest: PositionReading): number {
-  return held.talker === newest.talker ? OBSERVATION_PAIR_MS : SOURCE_TIE_MS;
+function followedPositions({
+  _receivers,
+  _positionSources,
+}: InstrumentSnapshot): SourceTable<PositionReading> | undefined {
+  if (!_positionSources || !_receivers || _receivers.known.size < 2) return _positionSources;
+  const { followed } = _receivers;
+  return new Map([..._positionSources].filter(([, { sender, talker }]) => receiverKey(sender, talker) === followed));
 }
 
-/** A motion of the receiver that gives the position is not replaced by one of another receiver. */
-function keepPairedMotion(next: DraftSnapshot, previous: MotionReading | undefined, reading: SentenceReading): void {
-  const { position } = next;
-  const { motion, time, clock } = reading;
-  if (!position || !motion || !previous || !observationFresh(previous, time, FRESHNESS_MS.motion, clock)) return;
-  if (!pairs(motion, position) && pairs(previous, position)) next.motion = previous;
-}
-
-function pairs(motion: MotionReading, position: PositionReading): boolean {
-  return (
-    motion.talker === position.talker && Math.abs(observedMs(motion) - observedMs(position)) <= OBSERVATION_PAIR_MS
-  );
+/** The speed of the receiver that gives the position. While that tells none, one of a device that gives no position. */
+function chooseMotion(next: DraftSnapshot, { sentence, motion, time }: SentenceReading): void {
+  const { known, followed } = next._receivers ?? {};
+  const receiver = followed === undefined ? undefined : known?.get(followed);
+  if (receiver?.motion && time - receiver.motionMs < FRESHNESS_MS.motion) next.motion = receiver.motion;
+  else if (motion && !known?.has(receiverKey(sentence.sender, sentence.talker))) next.motion = motion;
 }

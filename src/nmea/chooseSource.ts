@@ -6,6 +6,7 @@ import {
   type DepthReading,
   type InstrumentReading,
   readingKey,
+  receiverKey,
   type SentenceReading,
   type SourceTable,
   sentenceKey,
@@ -43,7 +44,7 @@ export function chooseSource<T extends InstrumentReading>(
   now: number,
   rank: (value: T) => number,
   clock?: ClockReading,
-  tieMs: (held: T, newest: T) => number = () => SOURCE_TIE_MS,
+  tieMs = SOURCE_TIE_MS,
 ): T | undefined {
   if (!table) return undefined;
   const currentKey = current && readingKey(current);
@@ -55,7 +56,7 @@ export function chooseSource<T extends InstrumentReading>(
     const newerMs = newest ? observationDelta(value, newest) : 1;
     if (!newest || newerMs > 0 || (newerMs === 0 && rank(value) > rank(newest))) newest = value;
   }
-  return held && newest && observationDelta(newest, held) <= tieMs(held, newest) ? held : newest;
+  return held && newest && observationDelta(newest, held) <= tieMs ? held : newest;
 }
 
 /** A sentence that applies but gives no value withdraws its source at once, instead of letting it age out. */
@@ -77,7 +78,8 @@ export function updateDepthSources(
   { sentence, depth }: SentenceReading,
 ): SourceTable<DepthReading> | undefined {
   if (!depth || !isDepthSentence(sentence.type)) return table;
-  const others = depth.noBottom && table ? [...table].filter(([key]) => !key.startsWith(sentence.talker)) : undefined;
+  const sounder = receiverKey(sentence.sender, sentence.talker);
+  const others = depth.noBottom && table ? [...table].filter(([key]) => !key.startsWith(sounder)) : undefined;
   return withValue(others ? new Map(others) : table, depth);
 }
 

@@ -1,4 +1,5 @@
 // The records that every instrument protocol ends in.
+import type { LatLon } from "../geo.ts";
 
 /** One sentence. Fields count from 0 after the address field; an empty field is the empty text. */
 export interface NmeaSentence {
@@ -6,6 +7,8 @@ export interface NmeaSentence {
   readonly talker: string;
   readonly type: string;
   readonly fields: readonly string[];
+  /** Who said it, only where several speak on one link. */
+  readonly sender?: string;
 }
 
 /** The device id in this device's own readings. */
@@ -17,6 +20,8 @@ export interface InstrumentReading {
   readonly source: string;
   /** "N2" for NMEA 2000, "SK" for Signal K, empty for the device's own sensors. */
   readonly talker: string;
+  /** Who said it, only where several speak on one link. */
+  readonly sender?: string;
   /** The observation on this device's wall clock, ms. */
   readonly time: number;
   /** The observation on GPS time, ms. */
@@ -141,8 +146,41 @@ export interface SentenceReading extends Readonly<Partial<InstrumentValues>> {
   readonly clock?: ClockReading;
 }
 
+/** A loop over the names is several times faster here than a list of the values. */
+export function valuesOf(reading: Draft<SentenceReading>): Draft<InstrumentReading>[] {
+  const values: Draft<InstrumentReading>[] = [];
+  for (const name in reading) {
+    const key = name as keyof SentenceReading;
+    if (key === "sentence" || key === "time" || key === "clock") continue;
+    const value = reading[key];
+    if (value) values.push(value);
+  }
+  return values;
+}
+
 /** The latest value of each source of one kind, in the order in which the sources were first heard. */
 export type SourceTable<T extends InstrumentReading> = ReadonlyMap<string, T>;
+
+/** One GPS receiver that gives a position. Times are receipts on this device's wall clock. */
+export interface Receiver {
+  /** The address of the network that it speaks from; empty where it is surely aboard. */
+  readonly address: string;
+  /** Its last position, null for one that has not spoken since a restart; when that came, and since when none is missing. */
+  readonly place: LatLon | null;
+  readonly heardMs: number;
+  readonly steadySinceMs: number;
+  /** Its last speed, and when that came. */
+  readonly motion: MotionReading | undefined;
+  readonly motionMs: number;
+}
+
+export interface Receivers {
+  readonly known: ReadonlyMap<string, Receiver>;
+  /** The one whose position and speed count now. */
+  readonly followed: string;
+  /** The one that the boat's position stays with: another only stands in for it. */
+  readonly home: string;
+}
 
 /** The latest readings of one input link. Never changed in place: a new record is a change. */
 export interface InstrumentSnapshot extends Readonly<Partial<Omit<InstrumentValues, "gnssQuality">>> {
@@ -153,16 +191,26 @@ export interface InstrumentSnapshot extends Readonly<Partial<Omit<InstrumentValu
   readonly _trueWindAngleSources?: SourceTable<WindAngleReading>;
   readonly _trueWindDirectionSources?: SourceTable<WindDirectionReading>;
   readonly _attitudeHistory?: readonly AttitudeReading[];
+  readonly _receivers?: Receivers;
   /** The speed log reads nothing while the boat moves. Set by the normaliser. */
   readonly speedLogNotReading?: true;
   /** Why there is no true wind computed from the GPS's motion, in the user's words. Set by the normaliser. */
   readonly trueWindWhy?: string;
 }
 
-export function sentenceKey(sentence: Pick<NmeaSentence, "talker" | "type">): string {
-  return sentence.talker + sentence.type;
+/** Of a sentence's values in the table of their kind. */
+export function sentenceKey({ sender, talker, type }: Pick<NmeaSentence, "sender" | "talker" | "type">): string {
+  return receiverKey(sender, talker) + type;
 }
 
-export function readingKey(reading: Pick<InstrumentReading, "talker" | "source">): string {
-  return reading.talker + reading.source;
+export function readingKey({
+  sender,
+  talker,
+  source,
+}: Pick<InstrumentReading, "sender" | "talker" | "source">): string {
+  return receiverKey(sender, talker) + source;
 }
+
+/** One instrument: what several sentences of one talker and sender say belongs together. */
+export const receiverKey = (sender: string | undefined, talker: string): string =>
+  sender === undefined ? talker : `${sender} ${talker}`;

@@ -34,6 +34,7 @@ class Boat {
   /** One step of the core. Answers what the crew link would be given. */
   feed(m: number, input: CoreInput): CoreInput {
     const stamped = { ...input, t: this.wallMs + m, m };
+    this.clock.step(stamped);
     const shared = this.source.ingest(stamped, this.requests);
     const crew = this.crew && this.source.consumerCrew(this.crew);
     this.instruments = this.source.step(stamped, crew, this.logs).snapshot;

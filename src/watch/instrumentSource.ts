@@ -8,20 +8,22 @@ import {
 import { INSTRUMENT_KEYS } from "../crew/relayedReadings.ts";
 import type { AisObservation, AisSnapshot } from "../data/ais/aisTarget.ts";
 import { LocalAisTargetStore } from "../data/ais/aisTargetStore.ts";
-import { recordOf } from "../json.ts";
-import { applyNmeaReading } from "../nmea/applyReading.ts";
+import { asText, recordOf } from "../json.ts";
+import { afterClockSet, applyNmeaReading } from "../nmea/applyReading.ts";
 import { ActisenseNgtBinaryFramer } from "../nmea/n2k/actisenseNgt.ts";
 import { gnssUtcMs, ingestInstrument } from "../nmea/n2k/decode.ts";
 import type { N2kFrame } from "../nmea/n2k/frame.ts";
 import { N2kLineStream } from "../nmea/n2k/gatewayLines.ts";
+import { LostFixes } from "../nmea/n2k/lostFixes.ts";
 import { isLocalNmeaMode } from "../nmea/networkChanges.ts";
 import type { InstrumentSnapshot, SentenceReading } from "../nmea/reading.ts";
+import { type AnchoredSpot, expectedAt, homeAddress } from "../nmea/receivers.ts";
+import { busSender, lineSender, saidBy } from "../nmea/senders.ts";
 import { parseNmeaSentence } from "../nmea/sentences/parseSentence.ts";
 import { BOAT_SIGNALK_SOCKET, BoatSignalK, type BoatSignalKNews, parseBoatLink } from "../nmea/signalk/boatSignalK.ts";
 import { earliest, isFiniteNumber } from "../numbers.ts";
 import type { OwnFix } from "../ops/boatPosition.ts";
 import { type TrueWindFrom, trueWindFromOf } from "../settings/boatParams.ts";
-import { clockSetBack } from "../time/clockSetBack.ts";
 import { FRESHNESS_MS, freshMsOf, observedMs } from "../time/freshness.ts";
 import type { ObservationClock } from "../time/observationClock.ts";
 import type { ToldUtc } from "../time/receiverUtc.ts";
@@ -40,6 +42,7 @@ const HPA_MIN = 850;
 const HPA_MAX = 1100;
 /** Byte streams come with names from outside; no device reads this many gateways. */
 const BINARY_STREAMS_MAX = 16;
+const ADDRESS_MAX = 100;
 /** Inputs that show the link at work. */
 const LINK_KINDS: ReadonlySet<string> = new Set(["nmea", "nmea-batch", "n2k-bytes", "instruments"]);
 /** Inputs that always go on as an instruments input. */
@@ -93,6 +96,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
   /** The AIS store holds reports that were heard before GPS time was known. */
   private aisOnDeviceClock = false;
   private lines = new N2kLineStream();
+  private readonly lostFixes = new LostFixes();
   private readonly binary = new Map<string, BinaryStream>();
   /** How the host is connected to the instruments, as it last said. */
   private transport: string | null = null;
@@ -105,6 +109,9 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
   private shown: { readonly of: InstrumentSnapshot; readonly view: InstrumentSnapshot } | null = null;
   private notReadingLogged = false;
   private lastT = 0;
+  /** The address of the network that the boat's GPS speaks from; empty on every other link. */
+  private gpsAddress: string;
+  private spot: AnchoredSpot | null = null;
 
   /** `saved` is what `snapshot` gave before a restart. */
   constructor(clock: ObservationClock, saved?: unknown) {
@@ -115,15 +122,19 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     this.windFrom = trueWindFromOf(record.windFrom);
     this.pretendNone = record.pretendNone === true;
     this.savedAis = record.ais;
+    this.gpsAddress = (asText(record.gpsAddress) ?? "").slice(0, ADDRESS_MAX);
     this.ais = new LocalAisTargetStore({ onObservation: this.onObservation });
   }
 
   /** Takes what the input brings of instruments. Answers the input that the crew link then shares. */
-  ingest(input: CoreInput, requests: CoreRequest[]): CoreInput {
+  ingest(input: CoreInput, requests: CoreRequest[], spot: AnchoredSpot | null = null): CoreInput {
     const { t, m } = input;
     if (!isFiniteNumber(t) || !isFiniteNumber(m)) return input;
     const now = { t, m };
-    this.forgetFuture(t);
+    this.spot = spot;
+    if (this.lastT === 0 && this.gpsAddress !== "") this.local = { _receivers: expectedAt(this.gpsAddress, t) };
+    this.lastT = t;
+    if (this.clock.apartMs !== 0) this.clocksApart(this.clock.apartMs);
     this.readyAis(now);
     this.takeSetting(input.cmd);
     const fromServer = input.kind === "socket" && input.id === BOAT_SIGNALK_SOCKET;
@@ -135,19 +146,27 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     if (news) this.takeSignalK(news, now);
     const changed = this.local !== before;
     if (LINK_KINDS.has(input.kind) || (news && changed)) this.heardAt = t;
+    if (changed) this.noteGpsAddress();
     const ais = this.aisNews;
     this.aisNews = [];
     if (!SHARED_KINDS.has(input.kind) && !changed && ais.length === 0 && !news) return input;
     return { kind: "instruments", snapshot: this.local, ais, t, m };
   }
 
-  /** What came before this device's clock was set back would pass for new once the clock gets there again. */
-  private forgetFuture(t: number): void {
-    if (clockSetBack(this.lastT, t)) {
-      this.local = {};
-      this.own = null;
-    }
-    this.lastT = t;
+  /** Another boat on the network must not be taken for this one after a restart. */
+  private noteGpsAddress(): void {
+    const address = this.local._receivers ? homeAddress(this.local._receivers) : "";
+    if (address === this.gpsAddress) return;
+    this.gpsAddress = address;
+    this.dirty = true;
+  }
+
+  /** What came before this device slept, or its clock was set, can't be told from new readings by its time. */
+  private clocksApart(byMs: number): void {
+    this.local = afterClockSet(this.local, byMs);
+    this.own = null;
+    this.signalK.clocksApart(byMs);
+    this.ais.dropReports();
   }
 
   private readyAis(now: StepClock): void {
@@ -227,7 +246,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     const monotonicMs = now.m - (now.t - time);
     const result = parseNmeaSentence(text, time, { source, clock: this.clock, monotonicMs });
     if (result.ok) {
-      this.apply(result.reading, now);
+      this.apply(saidBy(result.reading, lineSender(source)), now);
       const { type, fields } = result.reading.sentence;
       if (result.reading.position) this.hearUtc(sentenceUtc(type, fields, time), time);
     }
@@ -256,7 +275,8 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     const result = ingestInstrument({ kind: "n2k", ...frame });
     if (!result.ok) return;
     if ("reading" in result) {
-      this.apply(result.reading, now);
+      const sender = busSender(frame.source, frame.src);
+      this.apply(saidBy(this.lostFixes.checked(result.reading, frame.pgn, sender), sender), now);
       const ms = result.reading.position && gnssUtcMs(frame);
       if (ms !== undefined) this.hearUtc({ ms, dated: true }, frame.t);
       return;
@@ -272,7 +292,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
   /** Each new apparent wind is selected by itself: the smoothing must see all of a batch, not only the last. */
   private apply(reading: SentenceReading, now: StepClock): void {
     const { apparentWind: before } = this.local;
-    this.local = applyNmeaReading(this.local, reading);
+    this.local = applyNmeaReading(this.local, reading, this.spot);
     const { apparentWind: wind } = this.local;
     if (wind && (!before || observedMs(wind) !== observedMs(before))) this.select(now);
   }
@@ -376,6 +396,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
       _apparentWindSources,
       _trueWindAngleSources,
       _trueWindDirectionSources,
+      _receivers,
       ...view
     } = this.consumed();
     this.shown = { of: this.local, view };
@@ -396,6 +417,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
       windFrom: this.windFrom,
       ais: this.savedAis ?? this.ais.staticSnapshot(this.lastT),
       ...(this.pretendNone && { pretendNone: true }),
+      ...(this.gpsAddress !== "" && { gpsAddress: this.gpsAddress }),
     };
   }
 

@@ -150,14 +150,17 @@ export function gnssUtcMs({ pgn, data }: Pick<N2kFrame, "pgn" | "data">): number
 function gnssPosition(bits: N2kBits, stamp: Stamp): Made {
   const lat = scaleBig(bits.sBig(56, 64), 1e-16);
   const lon = scaleBig(bits.sBig(120, 64), 1e-16);
-  const method = bits.u(252, 4) ?? 0;
+  const method = bits.u(252, 4);
   const hdop = scaled(bits.s(272, 16), 0.01);
-  if (lat === undefined || lon === undefined || !validLatLon(lat, lon)) return null;
+  if (method === undefined) return null;
   const gnssQuality: Draft<GnssQualityReading> = stamp("GGA");
   if (method >= 1 && method <= LAST_METHOD) gnssQuality.fixType = method;
   if (hdop !== undefined) gnssQuality.hdop = hdop;
   const fixed = method >= 1 && method <= LAST_FIX_METHOD;
-  return ["GGA", fixed ? { gnssQuality, position: { lat, lon, ...stamp("GGA") } } : { gnssQuality }];
+  // A receiver without a fix may send no place at all, and that is no less a word of it.
+  if (!fixed) return ["GGA", { gnssQuality }];
+  if (lat === undefined || lon === undefined || !validLatLon(lat, lon)) return null;
+  return ["GGA", { gnssQuality, position: { lat, lon, ...stamp("GGA") } }];
 }
 
 /** References of a wind angle. */

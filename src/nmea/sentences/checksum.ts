@@ -1,8 +1,25 @@
-// Tag blocks and checksums of sentences, and which sources send checksums at all.
+// Tag blocks and checksums of sentences, and which instruments send checksums at all.
 import { hexDigit } from "../../bytes.ts";
+import { keepRecent } from "../../keepRecent.ts";
 
-/** Whether each named source was ever seen to send a checksum: from then on a sentence of it without one is damaged. */
-export const checksumSources = new Map<string, boolean>();
+/** Names come from outside: more than any boat has. */
+const SOURCES_MAX = 64;
+const ADDRESSES_MAX = 1024;
+/** The address fields of the sentences that each source sends with a checksum. */
+const checked = new Map<string, Set<string>>();
+
+/** From now on such a sentence of that source is damaged without a checksum; its other ones may have none. */
+export function noteChecksum(source: string, address: string): void {
+  let addresses = checked.get(source);
+  if (addresses?.has(address)) return;
+  if (!addresses || addresses.size >= ADDRESSES_MAX) {
+    addresses = new Set();
+    keepRecent(checked, source, addresses, SOURCES_MAX);
+  }
+  addresses.add(address);
+}
+
+export const hasChecksum = (source: string, address: string): boolean => checked.get(source)?.has(address) === true;
 
 /** The exclusive-or of the text's character codes, or of those in a part of it. */
 export function nmeaChecksum(text: string, start = 0, end = text.length): number {

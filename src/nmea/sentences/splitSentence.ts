@@ -1,6 +1,6 @@
 // One line as talker, type and fields, if it is whole.
 import type { NmeaSentence } from "../reading.ts";
-import { checksumSources, nmeaChecksum, stripTagBlocks, writtenChecksum } from "./checksum.ts";
+import { hasChecksum, nmeaChecksum, noteChecksum, stripTagBlocks, writtenChecksum } from "./checksum.ts";
 
 export interface NmeaRefusal {
   /** The line without white space at its ends and without tag blocks. */
@@ -8,18 +8,20 @@ export interface NmeaRefusal {
   readonly reason: "malformed" | "checksum";
 }
 
-/** A sentence without a checksum is taken until its source, where one is named, has sent a checksum. */
+/** A sentence without a checksum is taken until its source, where one is named, has sent such a one with a checksum. */
 export function splitSentence(line: string, source?: string): NmeaSentence | NmeaRefusal {
   const raw = stripTagBlocks(line.trim());
   if (!raw.startsWith("$") && !raw.startsWith("!")) return { raw, reason: "malformed" };
   const star = raw.lastIndexOf("*");
-  const reason = star < 0 ? missingChecksum(source) : wrongChecksum(raw, star, source);
-  if (reason) return { raw, reason };
+  const wrong = star < 0 ? undefined : wrongChecksum(raw, star);
+  if (wrong) return { raw, reason: wrong };
   const end = star < 0 ? raw.length : star;
   const comma = raw.indexOf(",");
   const addressEnd = comma < 0 || comma > end ? end : comma;
   if (addressEnd < 6) return { raw, reason: "malformed" };
   const address = raw.slice(1, addressEnd).toUpperCase();
+  if (source && star >= 0) noteChecksum(source, address);
+  else if (source && hasChecksum(source, address)) return { raw, reason: "checksum" };
   // A proprietary sentence is known by its whole address field.
   const type = address.startsWith("P") ? address : address.slice(-3);
   return { raw, talker: address.slice(0, 2), type, fields: fieldsBetween(raw, addressEnd, end) };
@@ -37,17 +39,8 @@ function fieldsBetween(raw: string, comma: number, end: number): string[] {
   return fields;
 }
 
-function wrongChecksum(raw: string, star: number, source?: string): NmeaRefusal["reason"] | undefined {
+function wrongChecksum(raw: string, star: number): NmeaRefusal["reason"] | undefined {
   const written = star + 2 < raw.length ? writtenChecksum(raw, star) : Number.NaN;
   if (Number.isNaN(written)) return "malformed";
-  if (written !== nmeaChecksum(raw, 1, star)) return "checksum";
-  if (source) checksumSources.set(source, true);
-  return undefined;
-}
-
-function missingChecksum(source?: string): NmeaRefusal["reason"] | undefined {
-  if (!source) return undefined;
-  if (checksumSources.get(source)) return "checksum";
-  checksumSources.set(source, false);
-  return undefined;
+  return written === nmeaChecksum(raw, 1, star) ? undefined : "checksum";
 }

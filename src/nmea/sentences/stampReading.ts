@@ -2,7 +2,7 @@
 import { DEVICE_CLOCK_MS, observationAge, type Stamp } from "../../time/freshness.ts";
 import { type ObservationClock, pageObservationClock } from "../../time/observationClock.ts";
 import { positionFields, sentenceObservationTime } from "../../time/utcLabel.ts";
-import type { Draft, InstrumentReading, SentenceReading } from "../reading.ts";
+import { type Draft, type SentenceReading, valuesOf } from "../reading.ts";
 
 export interface StampOptions {
   /** The name of the connection that delivered the sentence. */
@@ -35,18 +35,6 @@ export function stampReading(reading: Draft<SentenceReading>, options: StampOpti
     value.uncertaintyMs = uncertaintyMs;
   }
   return reading;
-}
-
-/** A loop over the names is several times faster here than a list of the values. */
-function valuesOf(reading: Draft<SentenceReading>): Draft<InstrumentReading>[] {
-  const values: Draft<InstrumentReading>[] = [];
-  for (const name in reading) {
-    const key = name as keyof SentenceReading;
-    if (key === "sentence" || key === "time" || key === "clock") continue;
-    const value = reading[key];
-    if (value) values.push(value);
-  }
-  return values;
 }
 
 /** By the sentence's own UTC, by its receipt less what its receiver takes, or by the clock alone. */

@@ -151,6 +151,7 @@ test.each([-3_600_000, -5000, 5000, 3_600_000])(
     };
     for (const m of [1000, 2000]) positionAgeMs(m, T + m);
     expect(positionAgeMs(3000, T + 3000)).toBe(0);
+    boat.clocksApart(byMs);
     expect(positionAgeMs(4000, T + 4000 + byMs)).toBe(0);
   },
 );

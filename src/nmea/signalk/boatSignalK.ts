@@ -2,10 +2,9 @@
 import { backoffMs } from "../../backoff.ts";
 import { isRecord, parseJson } from "../../json.ts";
 import { round } from "../../numbers.ts";
-import { DEVICE_CLOCK_MS } from "../../time/freshness.ts";
 import type { CoreInput } from "../../watch/input.ts";
 import type { CoreRequest, SocketRequest } from "../../watch/request.ts";
-import { applyNmeaReading } from "../applyReading.ts";
+import { afterClockSet, applyNmeaReading } from "../applyReading.ts";
 import type { InstrumentSnapshot } from "../reading.ts";
 import { SignalKMapper } from "./mapper.ts";
 import type { SignalKTarget } from "./target.ts";
@@ -97,8 +96,6 @@ export class BoatSignalK {
   /** What this connection told so far. */
   #mapper = new SignalKMapper();
   #snapshot: InstrumentSnapshot = {};
-  /** How far the wall clock that it was told on is ahead of the monotonic one. */
-  #wallAheadMs = 0;
 
   constructor(link: BoatLink | null) {
     this.#link = link;
@@ -132,6 +129,12 @@ export class BoatSignalK {
   clockOffMs(t: number): number | undefined {
     const offMs = this.#mapper.clockOffMs(t);
     return offMs !== null && Math.abs(offMs) >= CLOCK_NOTE_MS ? round(offMs / MINUTE_MS, 0) * MINUTE_MS : undefined;
+  }
+
+  /** This device slept or its clock was set, and went on by so much more than the time that passed. */
+  clocksApart(byMs: number): void {
+    this.#mapper.forgetTimes();
+    this.#snapshot = afterClockSet(this.#snapshot, byMs);
   }
 
   /** Opens, keeps or closes the stream. */
@@ -181,21 +184,10 @@ export class BoatSignalK {
         if (typeof input.data !== "string") return null;
         // Even a message that is then dropped shows that the server lives.
         socket.heardM = m;
-        this.#followClock(t - m);
         return input.data.length > MESSAGE_MAX ? null : this.#message(socket, input.data, t);
       default:
         return null;
     }
-  }
-
-  /** Once this device's clock is set, the boat would have no position until the server's clock is learned anew. */
-  #followClock(wallAheadMs: number): void {
-    const byMs = wallAheadMs - this.#wallAheadMs;
-    if (Math.abs(byMs) < DEVICE_CLOCK_MS) return;
-    this.#wallAheadMs = wallAheadMs;
-    this.#mapper.deviceClockSet(byMs);
-    // Readings from the time that comes again would pass for new ones.
-    if (byMs < 0) this.#snapshot = {};
   }
 
   #message(socket: BoatSocket, text: string, t: number): BoatSignalKNews | null {

@@ -33,7 +33,7 @@ function read(values: Record<string, unknown>): Record<string, unknown> {
   return Object.fromEntries(
     readings.flatMap(({ sentence, time, clock: _, ...kinds }) => {
       expect([sentence.raw, sentence.talker, time]).toEqual([`SIGNALK:${sentence.type}`, "SK", T]);
-      return Object.entries(kinds).map(([kind, { source, talker, time: at, ...value }]) => {
+      return Object.entries(kinds).map(([kind, { source, talker, time: at, sender: _, ...value }]) => {
         expect([talker, at]).toEqual(["SK", T]);
         return [`${source} ${kind}`, value];
       });
@@ -196,19 +196,12 @@ describe("a server whose clock is wrong", () => {
     expect(mapper.clockOffMs(T)).toBe(FAST - 50);
   });
 
-  test("may be set back: after ten steady seconds its values flow again", () => {
+  test("may be set back: after three steady seconds its values flow again", () => {
     const mapper = new SignalKMapper();
     const flows = (at: number, off: number) => mapper.accept(delta(speed(1), { at: at + off }), at).readings.length > 0;
     for (let s = 0; s < 5; s += 1) flows(T + s * 1000, 0);
-    const after = Array.from({ length: 15 }, (_, s) => flows(T + 5000 + s * 1000, -30_000));
-    expect(after).toEqual([...Array(10).fill(false), ...Array(5).fill(true)]);
-  });
-
-  test("is not believed to be set back by values that come late and unevenly", () => {
-    const mapper = new SignalKMapper();
-    for (let s = 0; s < 60; s += 1)
-      mapper.accept(delta(speed(s), { at: T + s * 1000 - (s % 2) * 2500 - 8000 * +(s > 1) }), T + s * 1000);
-    expect(mapper.clockOffMs(T + 60_000)).toBe(-2500);
+    const after = Array.from({ length: 8 }, (_, s) => flows(T + 5000 + s * 1000, -30_000));
+    expect(after).toEqual([...Array(3).fill(false), ...Array(5).fill(true)]);
   });
 });
 

@@ -1,14 +1,14 @@
 // Deltas of a Signal K server as readings of the own boat and AIS targets of the others.
-import { isRecord, type JsonRecord, listOf } from "../../json.ts";
+import { asText, isRecord, type JsonRecord, listOf } from "../../json.ts";
+import { keepRecent } from "../../keepRecent.ts";
 import { mmsiOf } from "../aisRecord.ts";
 import type { SentenceReading } from "../reading.ts";
 import { SignalKClocks } from "./clocks.ts";
-import { BOAT_PATHS, boatReadings } from "./readings.ts";
+import { BOAT_PATHS, boatReadings, OWN_PATHS, sensorReadings } from "./readings.ts";
 import { SIGNALK_AIS_FIELD_STALE_MS, type SignalKTarget, signalKTarget, VESSEL_PATHS } from "./target.ts";
 import {
   latestTimedStateMs,
   mmsiFromContext,
-  moveTimes,
   normalizeSignalKContext,
   plausibleTime,
   pruneTimedState,
@@ -19,6 +19,8 @@ import {
 
 /** Other vessels held at most. */
 const AIS_MAX_TARGETS = 512;
+/** GPS receivers and sounders of the own boat. */
+const SENSORS_MAX = 64;
 /** Contexts of the own boat taken at most. */
 const SELF_CONTEXTS_MAX = 64;
 
@@ -42,7 +44,10 @@ interface PathValue {
 export class SignalKMapper {
   /** The contexts that mean the own boat, in the order in which they were told. */
   readonly selfContexts = new Set(["self", OWN_CONTEXT]);
+  /** What all of her instruments tell together. */
   readonly self: TimedTable = new Map();
+  /** By source, what each GPS receiver and each sounder tells of its own: two of them never mix. */
+  readonly sensors = new Map<string, TimedTable>();
   /** By MMSI. */
   readonly vessels = new Map<number, TimedTable>();
   readonly clocks = new SignalKClocks();
@@ -68,10 +73,12 @@ export class SignalKMapper {
     return this.clocks.offMs(now);
   }
 
-  /** This device's clock was set on by so much: what is held and what was learned of the server go along. */
-  deviceClockSet(byMs: number): void {
-    for (const clocks of [this.clocks, this.vesselClocks]) clocks.deviceClockSet(byMs);
-    for (const table of [this.self, ...this.vessels.values()]) moveTimes(table, byMs);
+  /** This device slept or its clock was set: no time that is held can be compared with the next one. */
+  forgetTimes(): void {
+    for (const clocks of [this.clocks, this.vesselClocks]) clocks.forget();
+    for (const path of this.self.keys()) if (path !== "mmsi") this.self.delete(path);
+    this.sensors.clear();
+    this.vessels.clear();
   }
 
   accept(delta: JsonRecord, receivedAt: number): MappedDelta {
@@ -86,7 +93,7 @@ export class SignalKMapper {
       const own = this.selfContexts.has(context);
       const time = localTime(update, context, values, receivedAt, own ? this.clocks : this.vesselClocks);
       if (own) {
-        readings.push(...this.#takeOwn(values, time, receivedAt));
+        readings.push(...this.#takeOwn(sourceKey(update), values, time, receivedAt));
         const mmsi = this.#ownMmsi(context);
         if (mmsi !== undefined && plausibleTime(time, receivedAt)) ais.push({ mmsi, own: true, t: time / 1000 });
       } else {
@@ -97,13 +104,29 @@ export class SignalKMapper {
     return { readings, ais };
   }
 
-  #takeOwn(values: readonly PathValue[], time: number, receivedAt: number): SentenceReading[] {
+  #takeOwn(source: string, values: readonly PathValue[], time: number, receivedAt: number): SentenceReading[] {
+    const sensor = this.#sensor(source, values);
     const stored = new Set<string>();
     for (const { path, value } of values) {
       if (path === "self") this.setSelfContext(value);
-      if (OWN_HELD.has(path) && storeTimed(this.self, path, value, time, receivedAt)) stored.add(path);
+      if (!OWN_HELD.has(path)) continue;
+      const table = sensor && OWN_PATHS.has(path) ? sensor : this.self;
+      if (storeTimed(table, path, value, time, receivedAt)) stored.add(path);
     }
-    return boatReadings(this.self, stored, receivedAt);
+    const readings = boatReadings(this.self, stored, receivedAt);
+    // What it does not tell itself another source may: a computed depth below the keel, or a speed.
+    const told = sensor ? new Map([...this.self, ...sensor]) : this.self;
+    return [...readings, ...sensorReadings(told, stored, receivedAt, sensor ? source : undefined)];
+  }
+
+  /** The values of one GPS receiver or sounder; nothing for a source that is neither. */
+  #sensor(source: string, values: readonly PathValue[]): TimedTable | undefined {
+    const held = this.sensors.get(source);
+    if (held || !values.some(({ path }) => path === BOAT_PATHS.position || path === BOAT_PATHS.belowTransducer))
+      return held;
+    const table: TimedTable = new Map();
+    keepRecent(this.sensors, source, table, SENSORS_MAX);
+    return table;
   }
 
   #ownMmsi(context: string): number | undefined {
@@ -172,9 +195,15 @@ function localTime(
 ): number {
   const stamp = signalKStamp(update.timestamp);
   if (stamp === undefined) return receivedAt;
-  const source = sourceKey(update);
-  for (const { path } of values) clocks.note(source, `${context}|${path}`, stamp, receivedAt);
+  const source = `${sourceKey(update)} ${sentenceOf(update)}`;
+  const fields = values.map(({ path }) => `${context}|${path}`);
+  clocks.note(source, fields, stamp, receivedAt);
   return clocks.local(source, stamp);
+}
+
+/** Servers stamp a sentence that tells the time with that, and every other with their own clock. */
+function sentenceOf({ source }: JsonRecord): string {
+  return (isRecord(source) && asText(source.sentence)) || "";
 }
 
 /** The name of the instrument behind an update. */

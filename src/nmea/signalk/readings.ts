@@ -2,6 +2,7 @@
 import { isFiniteNumber, isPositiveNumber } from "../../numbers.ts";
 import { KELVIN_TO_C, MPS_TO_KT } from "../n2k/frame.ts";
 import type { InstrumentReading, InstrumentValues, SentenceReading } from "../reading.ts";
+import { saidBy } from "../senders.ts";
 import { degreesValue, freshTimed, positionValue, stringValue, type TimedTable } from "./values.ts";
 
 /** Method qualities that count as a fix. Without any the position is taken as one. */
@@ -33,23 +34,43 @@ const P = BOAT_PATHS;
 
 type Reader = (table: TimedTable, now: number, stored: ReadonlySet<string>) => (SentenceReading | null)[];
 
+type Groups = readonly (readonly [paths: readonly string[], read: Reader])[];
+
 /** What each group of paths gives once one of them has a new value, in the order in which the readings are made. */
-const GROUPS: readonly (readonly [paths: readonly string[], read: Reader])[] = [
+const SHARED_GROUPS: Groups = [
   [[P.headingTrue, P.headingMagnetic], (table, now) => [headingFromSignalK(table, now)]],
+  [[P.apparentWindAngle, P.apparentWindSpeed], (table, now) => [windAngleFromSignalK(table, now)]],
+  [[P.trueWindDirection, P.trueWindSpeed], (table, now) => [windDirectionFromSignalK(table, now)]],
+  [[P.waterTemperature], (table, now) => [waterTempFromSignalK(table, now)]],
+];
+
+/** Of one sounder or GPS receiver. */
+const SENSOR_GROUPS: Groups = [
   [
     [P.belowKeel, P.belowTransducer, P.transducerToKeel, P.belowSurface],
     (table, now) => [depthFromSignalK(table, now)],
   ],
-  [[P.apparentWindAngle, P.apparentWindSpeed], (table, now) => [windAngleFromSignalK(table, now)]],
-  [[P.trueWindDirection, P.trueWindSpeed], (table, now) => [windDirectionFromSignalK(table, now)]],
   [[P.position, P.speedOverGround, P.courseOverGroundTrue, P.gnssQuality, P.gnssHdop], gnssReadings],
-  [[P.waterTemperature], (table, now) => [waterTempFromSignalK(table, now)]],
 ];
 
+/** The paths that each sounder and GPS receiver tells for itself. */
+export const OWN_PATHS: ReadonlySet<string> = new Set(SENSOR_GROUPS.flatMap(([paths]) => paths));
+
 /** The readings that the paths just stored change, out of what is fresh now. */
-export function boatReadings(table: TimedTable, stored: ReadonlySet<string>, now: number): SentenceReading[] {
+export const boatReadings = (table: TimedTable, stored: ReadonlySet<string>, now: number): SentenceReading[] =>
+  readingsOf(SHARED_GROUPS, table, stored, now);
+
+/** The same of one sounder or GPS receiver, by the name of its source. */
+export const sensorReadings = (
+  table: TimedTable,
+  stored: ReadonlySet<string>,
+  now: number,
+  source: string | undefined,
+): SentenceReading[] => readingsOf(SENSOR_GROUPS, table, stored, now).map((made) => saidBy(made, source));
+
+function readingsOf(groups: Groups, table: TimedTable, stored: ReadonlySet<string>, now: number): SentenceReading[] {
   const readings: SentenceReading[] = [];
-  for (const [paths, read] of GROUPS) {
+  for (const [paths, read] of groups) {
     if (!paths.some((path) => stored.has(path))) continue;
     for (const made of read(table, now, stored)) if (made) readings.push(made);
   }
@@ -72,15 +93,17 @@ export function depthFromSignalK(table: TimedTable, now: number): SentenceReadin
   if (isPositiveNumber(keel?.value)) return depthReading(keel.time, keel.value, { reference: "keel" });
 
   const transducer = numberAt(table, P.belowTransducer, now);
-  if (isPositiveNumber(transducer?.value)) {
-    const toKeel = numberAt(table, P.transducerToKeel, now);
-    if (!toKeel) return depthReading(transducer.time, transducer.value, { reference: "transducer" });
+  const toKeel = numberAt(table, P.transducerToKeel, now);
+  if (toKeel && isPositiveNumber(transducer?.value)) {
     const time = Math.min(transducer.time, toKeel.time);
     return depthReading(time, transducer.value, { reference: "transducer", offsetM: -Math.abs(toKeel.value) });
   }
 
+  // The server has added to it how deep the transducer lies: without that she seems to have less water than she has.
   const surface = numberAt(table, P.belowSurface, now);
-  return isPositiveNumber(surface?.value) ? depthReading(surface.time, surface.value, { reference: "surface" }) : null;
+  if (isPositiveNumber(surface?.value)) return depthReading(surface.time, surface.value, { reference: "surface" });
+  if (!isPositiveNumber(transducer?.value)) return null;
+  return depthReading(transducer.time, transducer.value, { reference: "transducer" });
 }
 
 function depthReading(

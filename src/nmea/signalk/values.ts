@@ -62,11 +62,6 @@ export function freshTimed(
   return held && now - held.time <= staleMs && plausibleTime(held.time, now) ? held : undefined;
 }
 
-/** Follows this device's clock, which was set on by so much. */
-export function moveTimes(table: TimedTable, byMs: number): void {
-  for (const [path, { value, time }] of table) table.set(path, { value, time: time + byMs });
-}
-
 export function pruneTimedState(table: TimedTable, now: number, staleMs: number): void {
   for (const path of table.keys()) if (!freshTimed(table, path, now, staleMs)) table.delete(path);
 }

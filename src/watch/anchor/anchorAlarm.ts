@@ -1,6 +1,7 @@
 // The watch core's anchor watch: which positions are judged, the anchor shared with the crew, and how it is shown.
 import { t as words } from "../../i18n/index.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
+import type { AnchoredSpot } from "../../nmea/receivers.ts";
 import type { BoatLinkProblem } from "../../nmea/signalk/boatSignalK.ts";
 import { earliest } from "../../numbers.ts";
 import { type AnchorPlace, BOAT_GPS } from "../../ops/aboard/aboardStep.ts";
@@ -181,6 +182,13 @@ export class AnchorAlarm {
     const { source } = this;
     const judges = source.kind === "device" ? source.id : source.kind === "boat" ? BOAT_GPS : "self";
     return { lat, lon, radiusM: drag.state.radius, judges };
+  }
+
+  /** Where the boat was last judged; null while no anchor is set. */
+  get spot(): AnchoredSpot | null {
+    const { anchor, judgedFix, radius } = this.state.drag.state;
+    const { lat, lon } = judgedFix ?? anchor ?? {};
+    return anchor === null || lat === undefined || lon === undefined ? null : { lat, lon, radiusM: radius };
   }
 
   /** `sourceName` names the position source as the page does. */

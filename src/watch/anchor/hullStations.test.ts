@@ -34,6 +34,11 @@ describe("the bow lies from the antenna", () => {
   });
 });
 
+it("lies on the other side of 180° and is still a place", () => {
+  const { lon } = judgedBoatGps({ lat: -17, lon: 179.99999 }, 90, hull(4), null);
+  expect(lon).toBeCloseTo(-179.99997, 5);
+});
+
 it("is not guessed without a heading: the antenna says how far off it lies", () => {
   const { withinM, ...place } = judgedBoatGps({ lat: 50, lon: 0 }, null, hull(4), null);
   expect(place).toEqual({ lat: 50, lon: 0 });

@@ -1,6 +1,6 @@
 // Where the GPS antenna stands on the hull, and other points of the hull placed from what it reads.
 import { halfHullBeamM } from "../../boatGeometry.ts";
-import { DEG, distanceM, type LatLon, type Offset, offsetMetres } from "../../geo.ts";
+import { DEG, distanceM, type LatLon, type Offset, offsetMetres, wrapLon } from "../../geo.ts";
 import { isRecord } from "../../json.ts";
 import { nearestNmeaAttitude } from "../../nmea/attitudeHistory.ts";
 import type { AttitudeReading, InstrumentSnapshot, PositionReading } from "../../nmea/reading.ts";
@@ -107,7 +107,8 @@ function bowOf(antenna: LatLon, headingDeg: number, hull: AntennaHull, attitude:
   const ahead = hullLoaM(hull) / 2;
   const east = ahead * Math.sin(headingDeg * DEG) - lever.east;
   const north = ahead * Math.cos(headingDeg * DEG) - lever.north;
-  return offsetMetres(antenna, east, north);
+  const bow = offsetMetres(antenna, east, north);
+  return { lat: bow.lat, lon: wrapLon(bow.lon) };
 }
 
 /** Heel and trim at the moment of the fix. */

@@ -13,8 +13,8 @@ export const anchorStages = {
     step.localInput = step.coreInput;
   }),
 
-  ingest: clocked([], ({ instruments }, step) => {
-    step.localInput = instruments.ingest(step.coreInput, step.requests);
+  ingest: clocked([], ({ instruments, anchor }, step) => {
+    step.localInput = instruments.ingest(step.coreInput, step.requests, anchor.spot);
   }),
 
   linkProblem: always([], ({ anchor, instruments }) => {

@@ -1,0 +1,84 @@
+import { describe, expect, test } from "vitest";
+import { applyNmeaReading } from "./applyReading.ts";
+import type { InstrumentSnapshot } from "./reading.ts";
+import { expectedAt } from "./receivers.ts";
+import { saidBy } from "./senders.ts";
+import { parseNmeaSentence } from "./sentences/parseSentence.ts";
+
+const T = Date.UTC(2026, 5, 1, 12);
+const SPOT = { lat: 10, lon: -60, radiusM: 40 };
+const OWN = "nmea-udp://10.0.0.5";
+const OTHER = "nmea-udp://10.0.0.9";
+
+const SENTENCES = {
+  rmc: "RMC,,A,1000.000,N,06000.000,W,5,90,,,,A",
+  gga: "GGA,,1000.000,N,06000.000,W,1,09,0.9",
+  far: "RMC,,A,1000.100,N,06000.000,W,5,90,,,,A",
+};
+
+/** A receiver that speaks once a second from one second to another. */
+interface Talk {
+  readonly by: string;
+  readonly sender?: string;
+  readonly says?: keyof typeof SENTENCES;
+  readonly from?: number;
+  readonly to?: number;
+}
+
+/** Who gives the boat's position in each second. */
+function followed(seconds: number, talks: readonly Talk[], anchored = false, start: InstrumentSnapshot = {}): string[] {
+  let snapshot = start;
+  return Array.from({ length: seconds }, (_, s) => {
+    for (const [i, { by, sender, says = "rmc", from = 0, to = seconds }] of talks.entries()) {
+      if (s < from || s >= to) continue;
+      const result = parseNmeaSentence(`$${by}${SENTENCES[says]}`, T + s * 1000 + i * 400);
+      if (result.ok) snapshot = applyNmeaReading(snapshot, saidBy(result.reading, sender), anchored ? SPOT : null);
+    }
+    const { position, motion } = snapshot;
+    if (position && motion) expect(motion.talker).toBe(position.talker);
+    return position ? position.talker : "nobody";
+  });
+}
+
+/** Who, and for how many seconds on end: "GP 3, GN 2". */
+function runs(who: readonly string[]): string {
+  const starts = who.flatMap((one, i) => (one === who[i - 1] ? [] : [i]));
+  return starts.map((at, i) => `${who[at]} ${(starts[i + 1] ?? who.length) - at}`).join(", ");
+}
+
+describe("of two receivers aboard the position and speed stay with one", () => {
+  test.each<[string, readonly Talk[], string]>([
+    ["that was heard first", [{ by: "GP" }, { by: "GN" }], "GP 40"],
+    ["that tells a speed", [{ by: "GN", says: "gga" }, { by: "GP" }], "GP 40"],
+    ["until it was silent for three seconds", [{ by: "GP", to: 10 }, { by: "GN" }], "GP 12, GN 28"],
+    [
+      "and go back to it once it speaks steadily",
+      [{ by: "GP", to: 10 }, { by: "GN" }, { by: "GP", from: 15 }],
+      "GP 12, GN 13, GP 15",
+    ],
+    [
+      "and not before",
+      [{ by: "GP", to: 10 }, { by: "GN" }, { by: "GP", from: 15, to: 20 }, { by: "GP", from: 25, to: 32 }],
+      "GP 12, GN 28",
+    ],
+  ])("%s", (_, talks, expected) => expect(runs(followed(40, talks))).toBe(expected));
+});
+
+describe("another address of the network may be another boat", () => {
+  const own: Talk = { by: "GP", sender: OWN, to: 10 };
+  test.each<[string, boolean, readonly Talk[], string]>([
+    ["while no anchor is set it stands in at once", false, [own, { by: "GN", sender: OTHER }], "GP 12, GN 88"],
+    ["at anchor only after 45 seconds", true, [own, { by: "GN", sender: OTHER }], "GP 14, nobody 40, GN 46"],
+    ["and never from beyond the circle", true, [own, { by: "GN", sender: OTHER, says: "far" }], "GP 14, nobody 86"],
+  ])("%s", (_, anchored, talks, expected) => {
+    expect(runs(followed(100, talks, anchored))).toBe(expected);
+  });
+
+  test("after a restart, too", () => {
+    const talks = [
+      { by: "GN", sender: OTHER },
+      { by: "GP", sender: OWN, from: 5 },
+    ];
+    expect(runs(followed(20, talks, true, { _receivers: expectedAt(OWN, T) }))).toBe("nobody 5, GP 15");
+  });
+});

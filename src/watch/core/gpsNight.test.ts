@@ -1,0 +1,220 @@
+import { pgnToYdgwRawFormat } from "@canboat/canboatjs";
+import { describe, expect, it } from "vitest";
+import type { BoatState } from "../../../standin/boat/sentences.ts";
+import { gpsSentences } from "../../../test/made/madeBoat.ts";
+import { MadeClock } from "../../../test/made/madeClock.ts";
+import { MadeDevice } from "../../../test/made/madeDevice.ts";
+import { type LatLon, localDestination, wrapLon } from "../../geo.ts";
+import { nmeaChecksum } from "../../nmea/sentences/checksum.ts";
+
+const ANCHOR = { lat: 43.5, lon: 16.25 };
+const RADIUS_M = 35;
+const DRAG_MPS = 2;
+const START = Date.UTC(2026, 6, 1, 22);
+
+/** A boat that swings for a minute, and then drags until the siren sounds. */
+class Night {
+  readonly clock = new MadeClock(5000, START + 5000);
+  readonly device = new MadeDevice(this.clock);
+  readonly anchor: LatLon;
+  private dragsSinceM = Number.POSITIVE_INFINITY;
+
+  constructor(anchor: LatLon = ANCHOR) {
+    this.anchor = anchor;
+  }
+
+  get gpsTime(): number {
+    return START + this.clock.m;
+  }
+
+  /** The truth, `agoMs` ago. */
+  boat(agoMs = 0): BoatState {
+    const m = this.clock.m - agoMs;
+    const draggedM = (Math.max(0, m - this.dragsSinceM) / 1000) * DRAG_MPS;
+    const { lat, lon } = localDestination(this.anchor.lat, this.anchor.lon, 20 + draggedM, 90 + Math.sin(m) * 2);
+    return { lat, lon: wrapLon(lon), speedMps: draggedM > 0 ? DRAG_MPS : 0.1, courseDeg: 90, headingDeg: 0 };
+  }
+
+  hear(sentence: string, source = "tcp"): void {
+    this.device.receive({ kind: "nmea", sentence, source });
+  }
+
+  everySecond(speak: () => void, delayMs = 0): void {
+    const second = () => {
+      speak();
+      this.clock.set(second, 1000);
+    };
+    this.clock.set(second, delayMs);
+  }
+
+  /** How far outside her circle she is when the siren sounds, metres. */
+  toldAtM(): number {
+    this.device.command("anchor.drop", { ...this.anchor, radius: RADIUS_M, source: { kind: "boat" } });
+    this.clock.pass(60_000);
+    expect(this.device.sirenM).toBeUndefined();
+    this.dragsSinceM = this.clock.m;
+    while (this.device.sirenM === undefined && this.clock.m < this.dragsSinceM + 120_000) this.clock.pass(100);
+    return 20 + ((this.clock.m - this.dragsSinceM) / 1000) * DRAG_MPS - RADIUS_M;
+  }
+}
+
+/** Confirm time, a second between two positions, and what a position takes. */
+const TOLD_M = 12;
+
+/** A receiver that stands still at the anchor, and says so. */
+const stuck = (night: Night): BoatState => ({ ...night.boat(), ...night.anchor, speedMps: 0 });
+
+function bus(night: Night, src: number, pgn: number, fields: object): void {
+  for (const frame of [pgnToYdgwRawFormat({ pgn, prio: 2, src, dst: 255, fields } as never)].flat()) {
+    night.hear(`12:00:00.000 R ${frame}`);
+  }
+}
+
+function busGps(night: Night, src: number, { lat, lon, speedMps, courseDeg }: BoatState): void {
+  bus(night, src, 129025, { Latitude: lat, Longitude: lon });
+  bus(night, src, 129026, { "COG Reference": "True", COG: (courseDeg * Math.PI) / 180, SOG: speedMps });
+}
+
+/** A server whose own clock is off. It stamps what a receiver tells with its time by that, and everything else itself. */
+class Server {
+  private readonly night: Night;
+  private readonly fastMs: number;
+
+  constructor(night: Night, fastMs = 0) {
+    this.night = night;
+    this.fastMs = fastMs;
+    const url = "ws://10.0.0.5:3000/signalk/v1/stream";
+    night.device.command("instruments.link", { link: { url, selfContext: null } });
+    night.device.receive({ kind: "socket", id: "boat-signalk", event: "open" });
+    this.say({ name: "server", self: "vessels.self", timestamp: this.stamp(fastMs) });
+  }
+
+  private stamp(aheadMs: number): string {
+    return new Date(this.night.gpsTime + aheadMs).toISOString();
+  }
+
+  private say(message: object): void {
+    const data = JSON.stringify(message);
+    this.night.device.receive({ kind: "socket", id: "boat-signalk", event: "message", data });
+  }
+
+  private sentence(talker: string, type: string, values: Readonly<Record<string, unknown>>): void {
+    const source = { label: "nmea0183", type: "NMEA0183", talker, sentence: type };
+    const timestamp = this.stamp(["RMC", "GGA", "GLL"].includes(type) ? -200 : this.fastMs);
+    const list = Object.entries(values).map(([path, value]) => ({ path, value }));
+    const update = { source, $source: `nmea0183.${talker}`, timestamp, values: list };
+    this.say({ context: "vessels.self", updates: [update] });
+  }
+
+  gps(talker: string, { lat, lon, speedMps, courseDeg }: BoatState): void {
+    this.sentence(talker, "GGA", { "navigation.position": { latitude: lat, longitude: lon } });
+    const course = (courseDeg * Math.PI) / 180;
+    this.sentence(talker, "VTG", {
+      "navigation.speedOverGround": speedMps,
+      "navigation.courseOverGroundTrue": course,
+    });
+  }
+
+  depth(talker: string, belowTransducer: number): void {
+    this.sentence(talker, "DBT", { "environment.depth.belowTransducer": belowTransducer });
+  }
+}
+
+const server =
+  (fastMs: number): Weather =>
+  (night) => {
+    const boat = new Server(night, fastMs);
+    night.everySecond(() => {
+      boat.gps("GP", night.boat());
+      boat.depth("SD", 9);
+      const { motion, depth } = night.device.state?.instruments ?? {};
+      if (night.clock.m > 10_000) expect([motion, depth]).not.toContain(undefined);
+    });
+  };
+
+const rmc = (night: Night, aheadMs = 0) => gpsSentences.rmc(night.boat(), night.gpsTime + aheadMs);
+
+/** The same sentence from another talker, or changed otherwise. */
+function changed(sentence: string, change: (body: string) => string): string {
+  const body = change(sentence.slice(1, sentence.indexOf("*")));
+  return `$${body}*${nmeaChecksum(body).toString(16).padStart(2, "0")}`;
+}
+
+const yesterday = (sentence: string) => changed(sentence, (body) => body.replace(/,0[12]0726,/, ",300626,"));
+
+/** Something knows GPS time exactly: a phone whose own position is not judged. */
+const knowsGpsTime = ({ device, clock, anchor, gpsTime }: Night) => {
+  const fix = { ...anchor, fixTime: clock.now(), gpsTime, clockUncertaintyMs: 100, acc: 5 };
+  device.receive({ kind: "fix", source: "gps", ...fix });
+};
+
+type Weather = (night: Night) => void;
+
+const NIGHTS: Readonly<Record<string, Weather>> = {
+  "one GPS that is right": (night) => night.everySecond(() => night.hear(rmc(night))),
+  "another boat's GPS on the network": (night) => {
+    night.everySecond(() => night.hear(rmc(night), "nmea-udp://10.0.0.5:4000"));
+    const other = () => night.hear(gpsSentences.rmc(stuck(night), night.gpsTime), "nmea-udp://10.0.0.9:4000");
+    night.everySecond(other, 5500);
+  },
+  "a second GPS on the bus that stands still": (night) => {
+    night.everySecond(() => busGps(night, 3, night.boat()));
+    night.everySecond(() => busGps(night, 7, stuck(night)), 500);
+  },
+  "a second GPS on the server that stands still": (night) => {
+    const boat = new Server(night);
+    night.everySecond(() => boat.gps("GP", night.boat()));
+    night.everySecond(() => boat.gps("GN", stuck(night)), 500);
+  },
+  "a server whose clock is 2 s fast": server(2000),
+  "a server whose clock is 5 s fast": server(5000),
+  "a server whose clock is 7 s slow": server(-7000),
+  "a server whose clock is 56 hours slow": server(-56 * 3_600_000),
+  "a receiver whose date is a day behind": (night) => {
+    night.everySecond(() => knowsGpsTime(night));
+    night.everySecond(() => night.hear(yesterday(rmc(night))));
+  },
+  "a receiver that is 2 s ahead of exact GPS time": (night) => {
+    night.everySecond(() => knowsGpsTime(night));
+    night.everySecond(() => night.hear(rmc(night, 2000)));
+  },
+  "an AIS receiver that sends checksums, and a GPS that sends none": (night) => {
+    night.everySecond(() => night.hear("!AIVDM,1,1,,A,B52K>;h00Fc>jpUlNV@ikwpUoP06,0*4C", "multiplexer"));
+    night.everySecond(() => night.hear(rmc(night).replace(/\*..$/, ""), "multiplexer"), 100);
+  },
+};
+
+describe("a boat that drags is told in time with", () => {
+  it.each(Object.entries(NIGHTS))("%s", (_, weather) => {
+    const night = new Night();
+    weather(night);
+    expect(night.toldAtM()).toBeLessThan(TOLD_M);
+  });
+});
+
+it("an NMEA 2000 GPS that says that it has no fix is not believed", () => {
+  const night = new Night();
+  let method = "GNSS fix";
+  const { lat, lon } = night.anchor;
+  const place = { Latitude: lat, Longitude: lon };
+  night.everySecond(() => {
+    const quality = {
+      Method: method,
+      "GNSS type": "GPS",
+      "Number of SVs": 9,
+      HDOP: 0.9,
+      PDOP: 1,
+      "Reference Stations": 0,
+    };
+    bus(night, 3, 129029, { ...quality, ...(method === "no GNSS" ? {} : place) });
+    bus(night, 3, 129025, place);
+  });
+  night.clock.pass(10_000);
+  expect(night.device.state?.instruments?.position).toMatchObject({ talker: "N2" });
+  method = "no GNSS";
+  night.clock.pass(2000);
+  expect(night.device.state?.instruments?.position).toBeUndefined();
+  method = "GNSS fix";
+  night.clock.pass(2000);
+  expect(night.device.state?.instruments?.position).toMatchObject({ talker: "N2" });
+});
