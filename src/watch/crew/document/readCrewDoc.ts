@@ -72,8 +72,8 @@ function readSeen(value: unknown): SeenEntry | null {
 }
 
 export function readEpoch(value: unknown): CrewEpoch | undefined {
-  if (!isRecord(value) || !Number.isSafeInteger(value.n) || !isRecord(value.keys)) return undefined;
-  return { n: Number(value.n), keys: value.keys };
+  if (!isRecord(value) || !isCount(value.n) || !isRecord(value.keys)) return undefined;
+  return { n: value.n, keys: value.keys };
 }
 
 export const readTrackStart = (value: unknown): TrackStart | undefined =>

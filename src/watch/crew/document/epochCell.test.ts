@@ -1,0 +1,54 @@
+import { expect, test } from "vitest";
+import { madeCrewDoc, written, wrote } from "../../../../test/made/madeCrewDoc.ts";
+import { SeededRandom } from "../../../../test/made/seededRandom.ts";
+import { b64url } from "../../../bytes.ts";
+import { newEcKeyPair } from "../../../crypto.ts";
+import type { CrewDoc } from "./crewDoc.ts";
+import { keyIn, needsNextKey, nextKeyCell, withBoxFor } from "./epochCell.ts";
+
+const random = new SeededRandom(3);
+const bytes = (count: number) => random.bytes(count);
+const pairs = { a: newEcKeyPair(bytes), b: newEcKeyPair(bytes), c: newEcKeyPair(bytes), d: newEcKeyPair(bytes) };
+type Device = keyof typeof pairs;
+
+const withKey = (doc: CrewDoc, id: Device, wall = 10, pair: Device = id) =>
+  wrote(doc, id, { key: b64url(pairs[pair].pub) }, wall);
+const crew = (["a", "b", "c"] as const).reduce((doc, id) => withKey(doc, id), madeCrewDoc("a", "b", "c"));
+const given = (doc: CrewDoc, id: Device, pair: Device = id) => keyIn(doc, id, pairs[pair].priv)?.key;
+
+test("a new key is for all that are aboard but who leaves; nobody opens another's box", () => {
+  const removed = wrote(crew, "c", { status: "removed" }, 20);
+  const { key, cell } = nextKeyCell(bytes, removed, 4);
+  const doc = written(removed, { t: "epoch", ...cell }, 21);
+  expect(keyIn(doc, "b", pairs.b.priv)).toEqual({ key, epoch: 5 });
+  expect([given(doc, "a"), given(doc, "c"), given(doc, "a", "b")]).toEqual([key, undefined, undefined]);
+  expect(Object.keys(nextKeyCell(bytes, removed, 4, "a").cell.keys)).toEqual(["b"]);
+  expect(keyIn(crew, "a", pairs.a.priv)).toBeNull();
+});
+
+test("a joiner whom the key's writer did not know gets a box from whoever has the key", () => {
+  const { key, cell } = nextKeyCell(bytes, crew, 0);
+  const joined = withKey(written(crew, { t: "member", id: "d", name: "Di" }, 30), "d", 31);
+  const doc = written(joined, { t: "epoch", ...cell }, 40);
+  const more = withBoxFor(bytes, doc, "d", { id: "a", key });
+  expect(more?.n).toBe(1);
+  const boxed = more ? written(doc, { t: "epoch", ...more }, 41) : doc;
+  expect([given(boxed, "d"), given(boxed, "b")]).toEqual([key, key]);
+  expect(withBoxFor(bytes, boxed, "d", { id: "a", key })).toBeNull();
+  expect(withBoxFor(bytes, doc, "a", { id: "d", key })).toBeNull();
+  expect(withBoxFor(bytes, crew, "b", { id: "a", key })).toBeNull();
+  // The same member, on another device.
+  const changed = withKey(boxed, "d", 50, "c");
+  const again = withBoxFor(bytes, changed, "d", { id: "a", key });
+  expect(given(again ? written(changed, { t: "epoch", ...again }, 51) : changed, "d", "c")).toBe(key);
+});
+
+test("when somebody removed has the key, the first that is there makes the next", () => {
+  const keyed = written(crew, { t: "epoch", ...nextKeyCell(bytes, crew, 0).cell }, 30);
+  const makers = (doc: CrewDoc, heard: string) =>
+    ["a", "b"].filter((self) => needsNextKey(doc, self, (member) => heard.includes(member)));
+  expect(makers(keyed, "ab")).toEqual([]);
+  const removed = wrote(keyed, "c", { status: "removed" }, 31);
+  expect([makers(removed, "ab"), makers(removed, "b")]).toEqual([["a"], ["a", "b"]]);
+  expect(makers(wrote(keyed, "c", { status: "left" }, 31), "ab")).toEqual([]);
+});

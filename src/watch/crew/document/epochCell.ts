@@ -1,0 +1,77 @@
+// The crew's key in her document: which key it gives, who lacks it, and who makes the next one.
+import { fromUtf8, utf8 } from "../../../bytes.ts";
+import { newEcKeyPair } from "../../../crypto.ts";
+import { CREW_KEY, newCrewKey } from "../sealing/crewKeys.ts";
+import { BOX_USES } from "../sealing/labels.ts";
+import { isSealedBox, openBox, type SealedBox, sealBox } from "../sealing/sealedBox.ts";
+import type { CrewDoc, CrewEpoch } from "./crewDoc.ts";
+import { activeMembers, memberOf } from "./crewRoles.ts";
+import { compareHlc, isCount } from "./hlc.ts";
+
+type Random = (count: number) => Uint8Array;
+
+/** The key that the document gives this device, whatever its number. Null: none, or its box does not open. */
+export function keyIn(
+  doc: CrewDoc,
+  selfId: string,
+  priv: Uint8Array,
+): { readonly key: string; readonly epoch: number } | null {
+  const box = boxOf(doc, selfId);
+  const opened = box && openBox(priv, box, BOX_USES.epoch);
+  const key = opened ? fromUtf8(opened) : "";
+  return doc.epoch && CREW_KEY.test(key) ? { key, epoch: doc.epoch.v.n } : null;
+}
+
+function boxOf({ epoch }: CrewDoc, member: string): SealedBox | null {
+  const box = epoch && Object.hasOwn(epoch.v.keys, member) ? epoch.v.keys[member] : null;
+  return isSealedBox(box) ? box : null;
+}
+
+/**
+ * The cell's value with a box more, for a member that the writer of the key did not know yet. `own`: this device and the
+ * key that it uses. Null when there is nothing to add: the crew never changed her key, the member has a box or no device
+ * key, or this device itself has none and so does not know which key the others have.
+ */
+export function withBoxFor(
+  random: Random,
+  doc: CrewDoc,
+  member: string,
+  own: { readonly id: string; readonly key: string },
+): CrewEpoch | null {
+  const { epoch } = doc;
+  const deviceKey = memberOf(doc, member)?.key;
+  if (!epoch || !deviceKey || !boxOf(doc, own.id)) return null;
+  // A box that is older than the device's key was sealed to another device.
+  if (boxOf(doc, member) && compareHlc(deviceKey.at, epoch.at) <= 0) return null;
+  const box = sealBox(random, deviceKey.v, utf8(own.key), BOX_USES.epoch);
+  return box && { n: epoch.v.n, keys: { ...epoch.v.keys, [member]: box } };
+}
+
+/**
+ * Somebody who was removed has the key that the document gives: the next one is made by the first member that is there.
+ * `isHeard`: lately.
+ */
+export function needsNextKey(doc: CrewDoc, selfId: string, isHeard: (member: string) => boolean): boolean {
+  const holders = Object.keys(doc.epoch?.v.keys ?? {});
+  if (!holders.some((id) => memberOf(doc, id)?.status.v === "removed")) return false;
+  return activeMembers(doc).find(({ id }) => id === selfId || isHeard(id))?.id === selfId;
+}
+
+/** A new key for all active members. `epoch`: the number of the present one. `but`: a member that is leaving. */
+export function nextKeyCell(
+  random: Random,
+  doc: CrewDoc,
+  epoch: number,
+  but?: string,
+): { readonly key: string; readonly cell: CrewEpoch } {
+  const key = newCrewKey(random);
+  // One key pair for all boxes: another for each would take half as long again.
+  const sender = newEcKeyPair(random);
+  const keys: Record<string, SealedBox> = {};
+  for (const { id, key: deviceKey } of activeMembers(doc)) {
+    const box = id !== but && deviceKey ? sealBox(random, deviceKey.v, utf8(key), BOX_USES.epoch, sender) : null;
+    if (box) keys[id] = box;
+  }
+  // The number only counts the changes: a key is known by its channel.
+  return { key, cell: { n: isCount(epoch + 1) ? epoch + 1 : 0, keys } };
+}
