@@ -12,9 +12,9 @@ export function frameFolder(link: Link): LinkFolder<FrameOps> {
   const own: IncomingLink = Object.assign(link, {
     ...newOutgoing(),
     ...newClockFields(),
-    wants: new WireWants<HeldFrame>(),
-    released: [],
-    said: "[]",
+    tableWants: new WireWants<HeldFrame>(),
+    releasedFrames: [],
+    tablesSaid: "[]",
     lateness: new FrameLateness(),
     nextSignal: 1,
   });
@@ -33,14 +33,14 @@ export function frameFolder(link: Link): LinkFolder<FrameOps> {
       },
       clockStep: (c) => clockStep(own, c),
       tableStep: (c) => tableStep(own, c),
-      otherFormats: (m) => own.wants.said(m),
+      otherFormats: (m) => own.tableWants.said(m),
       flushDue: (c) => flushDue(own, c),
     },
-    due: () => [...[...own.batches.values()].map(({ dueM }) => dueM), ...own.wants.due(), clockDue(own)],
+    due: () => [...[...own.batches.values()].map(({ dueM }) => dueM), ...own.tableWants.due(), clockDue(own)],
     crewDropped: () => {
       own.batches.clear();
       own.lastToGrid.clear();
-      own.wants.clear();
+      own.tableWants.clear();
     },
   };
 }

@@ -40,7 +40,13 @@ function receiving() {
     bridgeOffer: note("bridgeOffer"),
     bridgeTick: () => {},
   };
-  const more = { wants: {} as never, released: [], said: "", nextSignal: 1, lateness: new FrameLateness() };
+  const more = {
+    tableWants: {} as never,
+    releasedFrames: [],
+    tablesSaid: "",
+    nextSignal: 1,
+    lateness: new FrameLateness(),
+  };
   const link: IncomingLink = Object.assign(made, newOutgoing(), newClockFields(), more, {
     transport: transport as never,
   });

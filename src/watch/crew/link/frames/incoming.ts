@@ -31,7 +31,7 @@ export function received(
   if (link.leaving || !(message instanceof Uint8Array)) return false;
   const taken = open(link, c, { channel, sealed: message, by: { path, bridged: false, address }, lagMs: 0 });
   // A table that came in this frame may open others.
-  for (let held = link.released.shift(); held; held = link.released.shift()) {
+  for (let held = link.releasedFrames.shift(); held; held = link.releasedFrames.shift()) {
     open(link, c, { ...held, lagMs: held.lagMs + c.m - held.atM });
   }
   return taken;

@@ -21,30 +21,30 @@ export interface HeldFrame extends SealedFrame {
 }
 
 export interface TableFields {
-  readonly wants: WireWants<HeldFrame>;
+  readonly tableWants: WireWants<HeldFrame>;
   /** Their table has come, and they are to be received again. */
-  readonly released: HeldFrame[];
+  readonly releasedFrames: HeldFrame[];
   /** The missing tables that the crew's view tells of. */
-  said: string;
+  tablesSaid: string;
 }
 
 export type TableLink = Pick<Link, "channel" | "viewDirty"> & TableFields & OutgoingLink;
 
 export function holdFrame(link: TableLink, c: CrewStepContext, schemaId: string, frame: SealedFrame): void {
-  link.wants.hold(c, schemaId, { ...frame, atM: c.m }, frame.sealed.length);
+  link.tableWants.hold(c, schemaId, { ...frame, atM: c.m }, frame.sealed.length);
 }
 
 export function tableStep(link: TableLink, c: CrewStepContext): void {
-  for (const id of link.wants.tick(c)) sendInBase(link, c, "wire-want", { id });
-  if (link.wants.answer(c, false)) sendTable(link, c);
-  const said = JSON.stringify(link.wants.said(c.m));
-  if (said !== link.said) link.viewDirty = true;
-  link.said = said;
+  for (const id of link.tableWants.tick(c)) sendInBase(link, c, "wire-want", { id });
+  if (link.tableWants.answer(c, false)) sendTable(link, c);
+  const said = JSON.stringify(link.tableWants.said(c.m));
+  if (said !== link.tablesSaid) link.viewDirty = true;
+  link.tablesSaid = said;
 }
 
 export function takeWant(link: TableLink, c: CrewStepContext, { body }: HeardItem): void {
   const isOwn = recordOf(body).id === link.channel.tables.own.id;
-  if (isOwn && link.wants.answer(c, true)) sendTable(link, c);
+  if (isOwn && link.tableWants.answer(c, true)) sendTable(link, c);
 }
 
 function sendTable(link: TableLink, c: CrewStepContext): void {
@@ -68,12 +68,12 @@ function sendInBase<Kind extends "wire-want" | "wire-table">(
 
 /** A table is taken only if one of the frames that wait for it opens by it. */
 export function takeTablePart(link: TableLink, c: CrewStepContext, { sender: from, body }: HeardItem): void {
-  const whole = link.wants.part(from, body);
+  const whole = link.tableWants.part(from, body);
   if (!whole) return;
   const { id, text } = whole;
   const { tables } = link.channel;
   const table = tables.check(id, text);
-  const held = link.wants.held(id);
+  const held = link.tableWants.held(id);
   const isRead =
     typeof table !== "string" && held.some(({ channel, sealed }) => link.channel.opens(channel, sealed, table));
   if (!isRead) {
@@ -82,6 +82,6 @@ export function takeTablePart(link: TableLink, c: CrewStepContext, { sender: fro
   }
   tables.keep(c, table);
   c.log("crew-wire", { action: "table", id, fp: table.fp, from, held: held.length });
-  link.released.push(...link.wants.take(id));
+  link.releasedFrames.push(...link.tableWants.take(id));
   link.viewDirty = true;
 }
