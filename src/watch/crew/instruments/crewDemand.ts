@@ -15,6 +15,9 @@ export interface CrewDemand {
   readonly standbyFix: boolean;
 }
 
+/** How much of its time a device's own reading may use up before the crew is asked. */
+export const STANDBY_FRACTION = 0.5;
+
 export const NO_DEMAND: CrewDemand = { live: true, groups: 0, fixFrom: [], standby: 0, standbyFix: false };
 
 export interface DemandFacts {

@@ -82,6 +82,11 @@ test("a frame is read once by each other member, and its copy tells of its way a
   expect(taken(ben, sent(ada, { to: BEN }))).toMatchObject({ forMe: true });
 });
 
+test("a position alone is under 90 bytes", () => {
+  const pos = { lat: 54, lon: -9.5, acc: 4.2, sog: 0.31, cog: 271.5, observedAt: AT - 1200, uncertaintyMs: 8 };
+  expect(ada.channel.sealWire(c, AT, [encodeItem("pos", pos, AT) as WireBits])?.sealed.length).toBeLessThan(90);
+});
+
 describe("keys", () => {
   test("earlier ones stay open, and each is known by its channel", () => {
     const late = sent(ada);

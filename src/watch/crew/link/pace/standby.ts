@@ -4,10 +4,9 @@ import { earliest } from "../../../../numbers.ts";
 import { FRESHNESS_MS } from "../../../../time/freshness.ts";
 import type { StepClock } from "../../../context.ts";
 import { isAshore } from "../../document/crewRoles.ts";
+import { STANDBY_FRACTION } from "../../instruments/crewDemand.ts";
 import { type Link, others, type Standby } from "../linkState.ts";
 
-/** How much of its time an own reading may use up before the crew is asked. */
-export const STANDBY_FRACTION = 0.5;
 /** The crew is asked for this long after it was last needed: a reading that comes and goes makes no new advert each time. */
 const STANDBY_HOLD_MS = 10_000;
 const FIX_STEADY_MS = STANDBY_FRACTION * FRESHNESS_MS.position;
