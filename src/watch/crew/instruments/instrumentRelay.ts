@@ -11,6 +11,8 @@ export interface InstrumentRelay {
   due(): number | null;
   /** The member has gone, or is another device now. */
   forget(member: string): void;
+  /** Another crew: it begins anew. */
+  clear(): void;
   wantsOf(member: string, selfId: string): MemberWants;
   /** It takes something from this device. */
   fedBy(member: string, selfId: string): boolean;

@@ -45,7 +45,7 @@ export interface LinkState extends LinkPieces {
   leaving: Parting | null;
   /** The crew that it left for this one, which is still told so. */
   farewell: Farewell | null;
-  /** Starts anew with each crew. */
+  /** Cleared when the crew changes. */
   instRelay: InstrumentRelay;
   /** What it last decided; null before it did. */
   relayNow: RelayDecision | null;

@@ -36,9 +36,12 @@ export function forgetMembers(
   link: Pick<Link, "peers" | "transport" | "instRelay"> & { readonly lateness: FrameLateness },
   member?: string,
 ): void {
-  for (const id of member === undefined ? [...link.peers.keys()] : [member]) {
-    link.peers.delete(id);
-    link.instRelay.forget(id);
+  if (member === undefined) {
+    link.peers.clear();
+    link.instRelay.clear();
+  } else {
+    link.peers.delete(member);
+    link.instRelay.forget(member);
   }
   link.transport.forget(member);
   link.lateness.forget(member);
