@@ -94,6 +94,11 @@ export class CourseFilter {
     return filt ? { ve: filt.ve, vn: filt.vn } : { ve: 0, vn: 0 };
   }
 
+  /** Whether `velocity` is one, and not only zero for want of any. */
+  get hasVelocity(): boolean {
+    return this.state.filt !== null;
+  }
+
   /** Decides anew whether a course is shown. */
   course(): { cog: number | null; sog: number } {
     const { ve, vn } = this.velocity;

@@ -1,6 +1,6 @@
 // Keeps every shown vessel under judgement: her track, whether she is red, and the encounter that the crew is told of once.
-import { aisShown, type ShownAisTarget } from "../../data/ais/aisShown.ts";
-import type { AisSnapshot, AisTarget } from "../../data/ais/aisTarget.ts";
+import { aisOwnMmsis, aisShown, type ShownAisTarget } from "../../data/ais/aisShown.ts";
+import { AIS_GONE_S, AIS_MAX_TARGETS, type AisSnapshot, type AisTarget } from "../../data/ais/aisTarget.ts";
 import { HAZARD_NOTICE_COOLDOWN_MS } from "../hazardNotice/hazardNoticeController.ts";
 import {
   assess,
@@ -9,6 +9,7 @@ import {
   isRed,
   type OwnState,
 } from "./judge/collisionAssessment.ts";
+import { echoReports, isOwnEcho } from "./judge/ownEcho.ts";
 import { kindOf } from "./judge/vesselKind.ts";
 import {
   copyTrack,
@@ -23,6 +24,8 @@ import {
 /** One fresh report may err: an encounter is told after two that count, and ends after two that do not. */
 const HITS = 2;
 const QUIET = 2;
+/** The most vessels judged, with those that a full picture leaves out. */
+const JUDGED_MAX = 4 * AIS_MAX_TARGETS;
 
 export interface JudgedVessel {
   readonly target: AisTarget;
@@ -38,6 +41,8 @@ interface Judgement {
   course: boolean;
   /** Fresh reports in a row that counted. */
   hits: number;
+  /** Reports in a row that the own boat could have sent. */
+  echoes: number;
   /** `quiet`: fresh reports in a row that did not count. */
   encounter: { alerted: boolean; quiet: number } | null;
 }
@@ -57,13 +62,20 @@ export class CollisionWatch {
     const seen = new Set<number>();
     for (const vessel of shown) {
       seen.add(vessel.target.mmsi);
-      this.judge(vessel, own, nowMs);
+      this.report(vessel, own, nowMs);
     }
-    for (const mmsi of this.judged.keys()) if (!seen.has(mmsi)) this.judged.delete(mmsi);
+    const left = picture && shown.length >= AIS_MAX_TARGETS ? aisOwnMmsis(picture, nowMs) : null;
+    for (const [mmsi, judgement] of this.judged) {
+      if (seen.has(mmsi)) continue;
+      // A full picture leaves out vessels that are there.
+      const isThere = left !== null && !left.has(mmsi) && nowMs - judgement.track.tMs < AIS_GONE_S * 1000;
+      if (isThere && this.judged.size <= JUDGED_MAX) assessNow(judgement, own, nowMs);
+      else this.judged.delete(mmsi);
+    }
     return own?.underWay ? this.alert(nowMs) : [];
   }
 
-  private judge({ target, ageS }: ShownAisTarget, own: OwnState | null, nowMs: number): void {
+  private report({ target, ageS }: ShownAisTarget, own: OwnState | null, nowMs: number): void {
     const { source, t, lat, lon, mmsi } = target;
     const tMs = nowMs - ageS * 1000;
     const key = `${source}:${t}:${lat}:${lon}`;
@@ -72,7 +84,7 @@ export class CollisionWatch {
     if (!judgement) {
       const track = startTrack(target, tMs, key);
       const a = emptyAssessment(target);
-      judgement = { track, target, a, red: false, course: false, hits: 0, encounter: null };
+      judgement = { track, target, a, red: false, course: false, hits: 0, echoes: 0, encounter: null };
       this.judged.set(mmsi, judgement);
       isFresh = true;
     } else if (key !== judgement.track.key && tMs > judgement.track.tMs) {
@@ -81,10 +93,10 @@ export class CollisionWatch {
       isFresh = true;
     }
     judgement.target = target;
-    judgement.a = own ? assessNow(judgement.track, target, own, nowMs) : emptyAssessment(target);
-    judgement.red = isRed(judgement.a, judgement.red);
-    judgement.course = judgement.course ? judgement.a.courseHeld : judgement.a.course;
-    if (isFresh) followEncounter(judgement);
+    if (isFresh && own) judgement.echoes = echoReports(judgement.echoes, trackNow(judgement, nowMs), target, own);
+    assessNow(judgement, own, nowMs);
+    // A report that could not be judged says nothing of the encounter.
+    if (isFresh && own) followEncounter(judgement);
   }
 
   private alert(nowMs: number): JudgedVessel[] {
@@ -133,11 +145,20 @@ export class CollisionWatch {
   }
 }
 
-function assessNow(track: TargetTrack, target: AisTarget, own: OwnState, nowMs: number): CollisionAssessment {
-  const ageS = (nowMs - track.tMs) / 1000;
+function assessNow(judgement: Judgement, own: OwnState | null, nowMs: number): void {
+  const { track, target, echoes } = judgement;
+  const isJudged = own !== null && !isOwnEcho(echoes);
+  judgement.a = isJudged
+    ? assess(trackNow(judgement, nowMs), target, own, (nowMs - track.tMs) / 1000)
+    : emptyAssessment(target);
+  judgement.red = isRed(judgement.a, judgement.red);
+  judgement.course = judgement.course ? judgement.a.courseHeld : judgement.a.course;
+}
+
+function trackNow({ track, target }: Judgement, nowMs: number): TargetTrack {
   const now = copyTrack(track);
-  predict(now, ageS, kindOf(target));
-  return assess(now, target, own, ageS);
+  predict(now, (nowMs - track.tMs) / 1000, kindOf(target));
+  return now;
 }
 
 /** Takes a fresh report into the encounter. */

@@ -142,8 +142,17 @@ describe("a ship that steers for the boat", () => {
     strait.pass(12);
     strait.command({ on: true, focus: 1 });
     strait.facts = { fix: null };
-    strait.pass(2);
-    expect(strait.view).toMatchObject({ reds: [], own: null, cards: [{ mmsi: 1, cpaM: null, red: false }] });
+    // She goes on as she did for a while.
+    expect(strait.pass(15).view).toMatchObject({ reds: [{ mmsi: 1 }], own: { vn: OWN_VN } });
+    strait.pass(6);
+    expect(strait.view).toMatchObject({
+      missing: "position",
+      reds: [],
+      own: null,
+      cards: [{ mmsi: 1, cpaM: null, red: false }],
+    });
+    strait.facts = { fix: { ...FIX, speed: null } };
+    expect(strait.pass(1).view?.missing).toBe("speed");
     expect(strait.view?.named?.a.cpaM).toBeNull();
   });
 });

@@ -3,13 +3,14 @@
 import { hullBeamM } from "../../boatGeometry.ts";
 import { mergeAisSnapshots } from "../../data/ais/aisMerge.ts";
 import type { AisSnapshot, AisTarget } from "../../data/ais/aisTarget.ts";
-import type { LatLon } from "../../geo.ts";
+import { type LatLon, offsetMetres, wrapLon } from "../../geo.ts";
 import { isRecord } from "../../json.ts";
 import type { ClockReading } from "../../nmea/reading.ts";
 import { finiteOrNull, isFiniteNumber } from "../../numbers.ts";
 import { positionSigmaM } from "../../ops/boatGpsFix.ts";
 import type { BoatPosition } from "../../ops/boatPosition.ts";
 import type { Velocity } from "../../ops/velocityFilter.ts";
+import { GPS_TIMEOUT_MS } from "../../time/freshness.ts";
 import type { StepClock } from "../context.ts";
 import type { MemberAisView } from "../crew/crewView.ts";
 import type { CoreCommand } from "../input.ts";
@@ -25,12 +26,15 @@ const JUDGE_MS = 1000;
 const REPORT_MS = 250;
 /** A fix dated so much before the last one: the clock was set back. */
 const FIX_BACK_MS = 10_000;
+/** A slower boat lies still, whatever course a receiver tells. */
+const AT_REST_MPS = 0.25;
 
 export interface CollisionFacts {
   readonly clock: ClockReading;
   readonly fix: BoatPosition | null;
   /** Null without a live fix. `shown`: she is on a course. */
   readonly motion: (Velocity & { readonly shown: boolean }) | null;
+  /** She lies inside the anchor's ring. */
   readonly anchored: boolean;
   readonly loaM: number;
   /** What the boat's own receiver hears. */
@@ -72,6 +76,18 @@ export interface CollisionView {
   readonly cards: readonly CollisionCard[];
   /** What the passes are drawn against. */
   readonly own: (LatLon & Velocity) | null;
+  /** What is missing of the own boat, so that no vessel can be judged. */
+  readonly missing?: OwnGap;
+}
+
+export type OwnGap = "position" | "speed";
+
+/** The own boat as the last fix told her. */
+interface HeardOwn {
+  readonly state: OwnState;
+  readonly fixTime: number;
+  /** When the fix came, monotonic. */
+  readonly m: number;
 }
 
 export class CoreCollision {
@@ -89,6 +105,8 @@ export class CoreCollision {
   /** New reports came too soon after a judgement. */
   private owed = false;
   private own: OwnState | null = null;
+  private heard: HeardOwn | null = null;
+  private missing: OwnGap | null = null;
   /** The vessel whose card is open. */
   private focus: number | null = null;
 
@@ -143,16 +161,33 @@ export class CoreCollision {
     this.judgedAt = c.m;
     this.owed = false;
     this.stale = true;
-    this.own = this.ownState(facts);
+    this.own = this.ownNow(c, facts);
+    this.missing = this.own ? null : facts.fix ? "speed" : "position";
     const { gpsTime, uncertaintyMs } = facts.clock;
     const heard = [facts.local, ...crewAisSnapshots(facts.crew, c.t)];
     const picture = mergeAisSnapshots(this.internet, heard, c.m, { gpsTime, uncertaintyMs, at: c.m });
     return this.watch.update(picture, this.own, c.m);
   }
 
+  /** As the last fix told. While none comes she goes on from there. */
+  private ownNow({ m }: StepClock, facts: CollisionFacts): OwnState | null {
+    const state = this.ownState(facts);
+    const { heard } = this;
+    if (!state) {
+      const passedMs = heard ? m - heard.m : -1;
+      return heard && passedMs >= 0 && passedMs < GPS_TIMEOUT_MS ? goneOn(heard.state, passedMs / 1000) : null;
+    }
+    const fixTime = facts.fix?.time ?? 0;
+    const isSame = heard?.fixTime === fixTime && state.underWay;
+    this.heard = { state, fixTime, m: isSame ? heard.m : m };
+    return state;
+  }
+
   private ownState({ fix, motion: live, anchored, loaM }: CollisionFacts): OwnState | null {
-    const motion = fix?.kind === "last-known" ? null : live;
-    if (!fix || !isFiniteNumber(fix.speed) || (!motion && fix.speed !== 0)) return null;
+    if (!fix) return null;
+    const motion = fix.kind === "last-known" ? null : live;
+    const isAtRest = anchored || (isFiniteNumber(fix.speed) && fix.speed < AT_REST_MPS);
+    if (!isAtRest && (!motion || !isFiniteNumber(fix.speed))) return null;
     const { ve, vn } = motion ?? { ve: 0, vn: 0 };
     if (fix.time > this.fixAt || fix.time < this.fixAt - FIX_BACK_MS) {
       this.fixAt = fix.time;
@@ -192,6 +227,7 @@ export class CoreCollision {
       named: named && { target: named.target, a: { ...named.a, cpaM: finiteOrNull(named.a.cpaM) } },
       cards,
       own: cards.length > 0 && own ? { lon: own.lon, lat: own.lat, ve: own.ve, vn: own.vn } : null,
+      ...(on && this.missing && { missing: this.missing }),
     };
   }
 
@@ -201,6 +237,12 @@ export class CoreCollision {
     const { cpaM, tcpaS, why, red } = judged;
     return { mmsi, cpaM: finiteOrNull(cpaM), tcpaS, why, red };
   }
+}
+
+function goneOn(own: OwnState, seconds: number): OwnState {
+  const { ve, vn, posSigmaM, velSigmaMps } = own;
+  const { lat, lon } = offsetMetres(own, ve * seconds, vn * seconds);
+  return { ...own, lat, lon: wrapLon(lon), posSigmaM: Math.hypot(posSigmaM, velSigmaMps * seconds) };
 }
 
 /** What the crew hears, as pictures of receivers aboard. */

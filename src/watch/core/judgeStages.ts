@@ -64,7 +64,8 @@ export const judgeStages = {
       clock: now,
       fix: step.positions.boatPosition,
       motion: parts.depth.collisionMotion,
-      anchored: parts.anchor.circle !== null,
+      // A boat that left with the anchor still set, or that drags into a fairway, needs to be told most.
+      anchored: parts.anchor.insideRing,
       loaM: parts.position.loaM,
       // Read only where vessels are judged: not every step makes a picture of what was heard.
       get local() {

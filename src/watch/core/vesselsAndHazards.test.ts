@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from "vitest";
 import { OBJECTS } from "../../../standin/data/area.ts";
 import { sampleData } from "../../../standin/data/sampleData.ts";
-import { aisSentences, gpsSentences, MadeBoat } from "../../../test/made/madeBoat.ts";
+import { aisSentences, type BoatState, gpsSentences, MadeBoat } from "../../../test/made/madeBoat.ts";
 import { MadeClock } from "../../../test/made/madeClock.ts";
 import { fileAnswer, type ServedFiles } from "../../../test/made/madeDataHost.ts";
 import { MadeDevice } from "../../../test/made/madeDevice.ts";
@@ -24,6 +24,7 @@ beforeEach(() => {
   clock = new MadeClock(5000);
   device = new MadeDevice(clock);
   boat = new MadeBoat(HOME, 0);
+  gps = { everyS: 1, says: "rmc" };
 });
 
 const notices = (tone: string) =>
@@ -41,9 +42,14 @@ class Ship {
     this.track.sail(clock.m, speedMps, courseDeg);
   }
 
+  /** Where she says that she is. */
+  told(): BoatState {
+    return this.track.at(clock.m);
+  }
+
   report(second: number): void {
     if (second % 10 !== this.mmsi % 10) return;
-    const { lat, lon, speedMps, courseDeg } = this.track.at(clock.m);
+    const { lat, lon, speedMps, courseDeg } = this.told();
     const position = { cls: "A" as const, lat, lon, sog: speedMps / KNOT_MPS, cog: courseDeg, hdg: courseDeg };
     const says = second < 10 ? { static: { name: `SHIP ${this.mmsi}`, type: 70, dim: DIM } } : {};
     const utcSecond = Math.floor(clock.now() / 1000) % 60;
@@ -60,10 +66,15 @@ class Ship {
   }
 }
 
+/** How often the own GPS speaks, and what it says. */
+let gps: { readonly everyS: number; readonly says: keyof typeof gpsSentences };
+
 /** Seconds pass; the own GPS and every ship speak. `each` looks on. */
 function sail(seconds: number, ships: readonly Ship[], each: (second: number) => void = () => {}): void {
   for (let second = 0; second < seconds; second += 1) {
-    device.receive({ kind: "nmea", sentence: gpsSentences.rmc(boat.at(clock.m), clock.now()) });
+    if ((second + 5) % gps.everyS === 0) {
+      device.receive({ kind: "nmea", sentence: gpsSentences[gps.says](boat.at(clock.m), clock.now()) });
+    }
     for (const ship of ships) ship.report(second);
     clock.pass(1000);
     each(second);
@@ -92,6 +103,26 @@ describe("a ship steered onto the boat", () => {
     expect(view().reds).toEqual([]);
   });
 
+  it.each([
+    ["with 600 others about", 1, 600, false],
+    ["while the GPS speaks every 8 s", 8, 0, false],
+    ["while the GPS speaks every 10 s", 10, 0, false],
+    ["also when the anchor is still set", 1, 0, true],
+  ])("is told of once and in time, %s", { timeout: 60_000 }, (_, everyS, count, anchored) => {
+    gps = { everyS, says: "rmc" };
+    const others = strait(count);
+    device.command("ais.picture", { on: true });
+    if (anchored) device.command("anchor.drop", { ...HOME, radius: 35, source: { kind: "boat" } });
+    sail(20, []);
+    boat.sail(clock.m, 6 * KNOT_MPS, 0);
+    const toldS: number[] = [];
+    sail(360, [meeting(300), ...others], (second) => {
+      if (notices("vessel").length > toldS.length) toldS.push(300 - second);
+    });
+    expect(toldS).toHaveLength(1);
+    expect(toldS[0]).toBeGreaterThan(170);
+  });
+
   it("is red at anchor too, and nobody is woken", () => {
     device.command("ais.picture", { on: true });
     device.command("anchor.drop", { ...HOME, radius: 35, source: { kind: "boat" } });
@@ -101,6 +132,41 @@ describe("a ship steered onto the boat", () => {
     });
     expect([red, notices("vessel")]).toEqual([true, []]);
   });
+});
+
+/** Others that pass far off. */
+function strait(count: number): Ship[] {
+  return Array.from({ length: count }, (_, i) => {
+    const from = localDestination(HOME.lat, HOME.lon, 15_000 + 10 * i, i);
+    return new Ship(212_000_000 + i, from, 3, 90);
+  });
+}
+
+it("says what is missing when no vessel can be judged", () => {
+  device.command("ais.picture", { on: true });
+  boat.sail(clock.m, 6 * KNOT_MPS, 0);
+  sail(10, strait(3));
+  expect(view().missing).toBeUndefined();
+  gps = { everyS: 1, says: "gga" };
+  sail(30, strait(3));
+  expect(view().missing).toBe("speed");
+});
+
+it("the own transponder, heard by a second receiver, is soon taken for what it is", { timeout: 60_000 }, () => {
+  const random = new SeededRandom(3);
+  const echo = new Ship(211_000_001, HOME, 0, 0);
+  echo.told = () => {
+    const own = boat.at(clock.m - 1500);
+    return { ...own, ...localDestination(own.lat, own.lon, random.between(0, 12), random.between(0, 360)) };
+  };
+  device.command("ais.picture", { on: true });
+  const told = Array.from({ length: 12 }, () => {
+    boat.sail(clock.m, random.between(4, 7) * KNOT_MPS, random.between(0, 360));
+    sail(600, [echo]);
+    return notices("vessel").length;
+  });
+  expect(told[0]).toBeLessThan(4);
+  expect(told[11]).toBe(told[0]);
 });
 
 it("no ship of a crowded strait is red that passes well clear", { timeout: 60_000 }, () => {

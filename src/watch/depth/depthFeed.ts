@@ -148,9 +148,9 @@ export class DepthFeed {
     return this.window?.data?.win ?? null;
   }
 
-  /** The boat's velocity over ground in metres per second, and whether a course is shown. */
+  /** The boat's velocity over ground in metres per second, and whether a course is shown; null where it is unknown. */
   get collisionMotion(): (Velocity & { readonly shown: boolean }) | null {
-    if (!this.liveFix) return null;
+    if (!this.liveFix || !this.course.hasVelocity) return null;
     this.course.course();
     return { ...this.course.velocity, shown: this.course.shown };
   }
