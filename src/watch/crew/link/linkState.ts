@@ -352,7 +352,10 @@ export interface PressOps {
   /** `lateMs`: how long the item was under way. */
   takePress(c: CrewStepContext, item: HeardItem, lateMs: number): void;
   sendBursts(c: CrewStepContext): void;
-  /** Those in the document that this device has not heard. */
+  /**
+   * Those in the document that this device has not heard. What was pressed before it joined counts as handled, also when
+   * that part of the document comes later.
+   */
   lateSilences(c: CrewStepContext): void;
   /** With a new key for those that stay. `leaving`: this device goes too. */
   removeMembers(c: CrewStepContext, ids: readonly string[], leaving?: boolean): void;
@@ -385,8 +388,8 @@ export interface LinkFolder<Ops = object> {
   readonly ops: Ops;
   /** When something of it is due, monotonic ms; what is past or null is passed over. */
   due?(): readonly (number | null)[];
-  /** A crew begins here. */
-  crewStarted?(c: CrewStepContext): void;
+  /** A crew begins here. `joined`: it is new here, and some of its document may still be on its way. */
+  crewStarted?(c: CrewStepContext, joined: boolean): void;
   /** The crew is dropped: all that was of it is forgotten. */
   crewDropped?(c: CrewStepContext): void;
 }

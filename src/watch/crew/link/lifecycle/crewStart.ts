@@ -18,7 +18,7 @@ export function startCrew(link: Link, c: CrewStepContext, joined: boolean): void
     // A clock that was set back since does not make it longer.
     link.farewell = farewellTo(link, c, farewell.crew, Math.min(FAREWELL_MS, farewell.until - c.t));
   }
-  for (const folder of link.folders) folder.crewStarted?.(c);
+  for (const folder of link.folders) folder.crewStarted?.(c, joined);
   link.viewDirty = true;
   link.keepAccount(c, link.transport.server.session, false, joined);
   if (link.leaving) return;
