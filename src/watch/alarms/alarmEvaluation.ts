@@ -44,7 +44,12 @@ interface Stall extends Pick<LivenessVerdict, "stall" | "watch" | "statusLine"> 
   readonly facts: AlarmFacts["stall"];
 }
 
-type SilentSource = AlarmFacts["source"];
+/** The warning about a source that is owed. */
+interface SourceWarning extends NonNullable<AlarmFacts["source"]> {
+  /** For the log. */
+  readonly source: string | null;
+  heard(): void;
+}
 
 /** A depth alarm as the last evaluation left it: a judgement may let it stand down before the next one. */
 interface SeenDepthAlarm {
@@ -85,16 +90,17 @@ export class AlarmEvaluation {
     for (const judge of DEPTH_JUDGES) this.standDown(judge, c.m, logs);
     const stall = this.judgeStall(c, logs, requests);
     const quiet = this.quietLines(c, drag, logs);
-    const silent = this.owedSilence(c.m, quiet);
+    // A watch that stopped has a chime of its own.
+    const owed = this.owedWarning(c.m, quiet, stall.stall === "NONE" ? drag.doubt : null);
     state.loss.take(state.watch.grounding ? dataLossKey(depth.groundVerdict, depth.grounding.arm) : null);
 
-    const facts = this.facts(c.m, drag, stall, quiet, silent);
+    const facts = this.facts(c.m, drag, stall, quiet, owed);
     const decision = arbitrate(facts);
     const { sound, changed } = state.voice.voice(c.t, facts, decision);
     if (changed) state.dirty = true;
-    if (decision.heard) this.hear(decision.heard, c.m, silent, logs);
+    if (decision.heard) this.hear(decision.heard, c.m, owed, logs);
 
-    const warning = decision.heard === "source" && silent?.kind === "anchor-stall" ? sound : null;
+    const warning = decision.heard === "source" && owed?.kind === "anchor-stall" ? sound : null;
     const gps = gpsLiveness(state, depth);
     return {
       presented: {
@@ -225,18 +231,29 @@ export class AlarmEvaluation {
     return { source, sounder };
   }
 
-  private owedSilence(m: number, quiet: QuietLines): SilentSource {
-    const { source, sounderSilence } = this.state;
-    if (quiet.source !== null && source.warnDue(m)) {
-      return { kind: "anchor-stall", title: words("core.sourceSilentTitle"), line: quiet.source };
+  private owedWarning(m: number, quiet: QuietLines, doubt: string | null): SourceWarning | null {
+    const { state } = this;
+    const { source, sounderSilence, watch } = state;
+    const anchor = { kind: "anchor-stall", title: words("core.sourceSilentTitle"), source: watch.source } as const;
+    if (quiet.source !== null) {
+      if (source.warnDue(m)) return { ...anchor, line: quiet.source, heard: () => source.heard() };
+    } else if (doubt !== null && anchorOn(state) && !state.doubtHeard) {
+      const heard = () => {
+        state.doubtHeard = true;
+      };
+      return { ...anchor, line: doubt, heard };
     }
-    if (quiet.sounder !== null && sounderSilence.warnDue(m)) {
-      return { kind: "sounder-stall", title: words("core.sounderSilentTitle"), line: quiet.sounder };
-    }
-    return null;
+    if (quiet.sounder === null || !sounderSilence.warnDue(m)) return null;
+    return {
+      kind: "sounder-stall",
+      title: words("core.sounderSilentTitle"),
+      line: quiet.sounder,
+      source: "sounder",
+      heard: () => sounderSilence.heard(),
+    };
   }
 
-  private facts(m: number, drag: DragFacts, stall: Stall, quiet: QuietLines, source: SilentSource): AlarmFacts {
+  private facts(m: number, drag: DragFacts, stall: Stall, quiet: QuietLines, source: SourceWarning | null): AlarmFacts {
     const { state, depth } = this;
     const { watch, weather, loss, lag } = state;
     const { title, body, level } = drag;
@@ -257,7 +274,7 @@ export class AlarmEvaluation {
   }
 
   /** Whoever owed the warning that was chosen is told that it sounds. */
-  private hear(heard: HeardWarning, m: number, silent: SilentSource, logs: CoreLogRow[]): void {
+  private hear(heard: HeardWarning, m: number, owed: SourceWarning | null, logs: CoreLogRow[]): void {
     const { state } = this;
     const log = (alarm: string, fields: object) => {
       logs.push({ kind: "alarm-decision", alarm, decision: "warn", ...fields });
@@ -272,11 +289,10 @@ export class AlarmEvaluation {
     } else if (heard === "coreLag") {
       state.lag.hold();
       log("core-lag", state.lag.logFields());
-    } else if (silent) {
-      const isSounder = silent.kind === "sounder-stall";
-      (isSounder ? state.sounderSilence : state.source).heard();
+    } else if (owed) {
+      owed.heard();
       state.dirty = true;
-      log("source-silent", { source: isSounder ? "sounder" : state.watch.source, line: silent.line });
+      log("source-silent", { source: owed.source, line: owed.line });
     }
   }
 

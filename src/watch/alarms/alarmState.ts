@@ -46,6 +46,8 @@ export interface AlarmState {
   /** Of the anchor alarm's remote position source. */
   readonly source: SourceSilence;
   readonly sounderSilence: SourceSilence;
+  /** The chime about a doubtful source has rung in this anchor watch. */
+  doubtHeard: boolean;
   readonly stall: StallEpisode;
   stallSinceWall: number;
   loggedStall: StallKind;
@@ -72,6 +74,7 @@ export const newAlarmState = (anchorAlarmOn: boolean): AlarmState => ({
   groundLive: new WatchLiveness(),
   source: new SourceSilence(),
   sounderSilence: new SourceSilence(),
+  doubtHeard: false,
   stall: new StallEpisode(),
   stallSinceWall: 0,
   loggedStall: "NONE",

@@ -19,6 +19,7 @@ const CALM: DragFacts = {
   body: "",
   level: 1,
   line: "",
+  doubt: null,
   judged: 0,
   judgedFixAt: 0,
   boatProblem: null,

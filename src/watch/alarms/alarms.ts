@@ -156,7 +156,10 @@ export class Alarms {
       state.stall.reset();
       state.loggedStall = "NONE";
     }
-    if (next.anchor && !held.anchor) state.anchorLive.arm(c.m);
+    if (next.anchor && !held.anchor) {
+      state.anchorLive.arm(c.m);
+      state.doubtHeard = false;
+    }
     if (isNewSource) this.takeSource(c);
     else if (!next.anchor) state.source.off();
     if (next.grounding !== held.grounding) this.armGrounding(c, next.grounding);

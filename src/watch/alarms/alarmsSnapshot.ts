@@ -18,6 +18,7 @@ export interface AlarmsSnapshot {
   readonly sounderSilence: SilenceSnapshot;
   readonly stall: StallSnapshot;
   readonly source: SilenceSnapshot;
+  readonly doubtHeard?: true;
   readonly weather: SoundedWeather;
   readonly stallSinceWall: number;
   readonly spoken: VoiceSnapshot;
@@ -36,6 +37,7 @@ export const alarmsSnapshot = (state: AlarmState, depth: DepthFeedSnapshot, { t,
   sounderSilence: state.sounderSilence.snapshot(),
   stall: state.stall.snapshot(),
   source: state.source.snapshot(),
+  ...(state.doubtHeard && { doubtHeard: true }),
   weather: state.weather,
   stallSinceWall: state.stallSinceWall,
   spoken: state.voice.snapshot(),
@@ -64,6 +66,7 @@ export function restoreAlarms(state: AlarmState, stored: JsonRecord, c: StepCloc
   stall.restore(stored.stall, m);
   source.restore(stored.source, m, savedM);
   sounderSilence.restore(stored.sounderSilence, m, savedM);
+  state.doubtHeard = stored.doubtHeard === true;
   state.weather = readWeatherAlarm(stored.weather);
   state.stallSinceWall = isFiniteNumber(stallSinceWall) ? stallSinceWall : 0;
   state.voice.restore(stored.spoken);

@@ -20,7 +20,7 @@ import type { DragEventRow, ToldEvent } from "./dragEvents.ts";
 import { DragWatch } from "./dragWatch.ts";
 import type { SharedAnchor } from "./sharedAnchor.ts";
 import { type BowFix, SourcePositions } from "./sourcePositions.ts";
-import { anchorWatchLine } from "./watchLine.ts";
+import { anchorWatchLine, sourceDoubt } from "./watchLine.ts";
 import type { WatchSpan } from "./watchSpans.ts";
 
 /** What the alarms make the drag alarm and the watch's notification of. */
@@ -31,6 +31,8 @@ export interface DragFacts {
   /** The siren's level on this device. */
   readonly level: number;
   readonly line: string;
+  /** Why the source's positions may be wrong, in words. */
+  readonly doubt: string | null;
   readonly judged: number;
   readonly judgedFixAt: number;
   readonly boatProblem: BoatLinkProblem | null;
@@ -200,6 +202,7 @@ export class AnchorAlarm {
       body: words("core.dragBody"),
       level: settings.volume,
       line: anchorWatchLine(this.state, this.positions, t, sourceName),
+      doubt: sourceDoubt(this.state, this.positions, t, sourceName),
       judged: this.positions.judged,
       judgedFixAt: drag.judgedFixAt,
       boatProblem: this.linkProblem,

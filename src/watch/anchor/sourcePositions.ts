@@ -44,6 +44,8 @@ export interface BowFix extends LatLon {
 }
 
 const CREW_GPS_FROZEN_MS = 60_000;
+/** Some receivers stand still in a calm: only after so long is that worth a word. */
+const BOAT_GPS_STILL_MS = 300_000;
 const NONE_JUDGED = { at: 0, m: Number.NEGATIVE_INFINITY };
 
 export class SourcePositions {
@@ -64,6 +66,9 @@ export class SourcePositions {
   private bow: BowFix | null = null;
   private readonly headings = new HeadingSources();
   private readonly boatTrust = new BoatGpsTrust();
+  /** On the monotonic clock. */
+  private readonly boatRun = new HeldPosition();
+  private boatHold: GpsHold | null = null;
 
   private readonly devices = new Map<string, DeviceFix>();
 
@@ -113,6 +118,7 @@ export class SourcePositions {
     if (position && this.boatReading && isSameReading(position, this.boatReading)) return;
     this.boatReading = position;
     this.bow = null;
+    this.noteBoatHold(c, position);
     if (!position || !this.boatTrust.accept(position, motion?.sogMps)) {
       this.boat = null;
       return;
@@ -126,6 +132,14 @@ export class SourcePositions {
       attitude: freshInstrumentAttitude(instruments, position),
     };
     if (this.source.kind === "boat") this.judgeRemote(c, this.boat);
+  }
+
+  /** Its positions are judged all the same, as long as the boat lies still. */
+  private noteBoatHold({ t, m }: StepClock, position: PositionReading | undefined): void {
+    const heldMs = position ? this.boatRun.see({ ...position, time: m }) : 0;
+    if (!position) this.boatRun.reset();
+    if (heldMs < BOAT_GPS_STILL_MS) this.boatHold = null;
+    else this.boatHold ??= { since: t - heldMs, live: false };
   }
 
   /** A crew device's own GPS. The boat's GPS that a mate relays comes with the instruments. */
@@ -243,6 +257,7 @@ export class SourcePositions {
   /** Since when the watched source's GPS holds its position. */
   sourceHold(t: number | null): GpsHold | null {
     if (this.source.kind === "self") return this.ownHold;
+    if (this.source.kind === "boat") return this.boatHold;
     const device = this.heldDevice(t);
     return device && { since: device.since, live: true };
   }

@@ -3,7 +3,7 @@ import { distanceM, type LatLon } from "../../geo.ts";
 import { t } from "../../i18n/index.ts";
 import { gpsHoldLine } from "../../ops/gpsTrust.ts";
 import { fmtLen0 } from "../../units.ts";
-import { sourceLabel } from "./anchorSource.ts";
+import { type AnchorSource, sourceLabel } from "./anchorSource.ts";
 import type { AnchorState } from "./anchorState.ts";
 import type { DragHold } from "./dragSnapshot.ts";
 import type { TiedUp } from "./sharedAnchor.ts";
@@ -37,6 +37,28 @@ export function fromCentreWords({ circle, tied }: Pick<HeldDrag, "circle" | "tie
   return t(isOnAnchor ? "core.fromAnchor" : "core.fromBerth");
 }
 
+/** About a source whose GPS holds its position. */
+function heldGpsLine(
+  source: AnchorSource,
+  positions: SourcePositions,
+  now: number | null,
+  sourceName: string,
+): string | null {
+  const hold = now === null ? null : positions.sourceHold(now);
+  return hold && now !== null ? gpsHoldLine(hold, now, sourceName || sourceLabel(source, () => null)) : null;
+}
+
+/** What makes the boat's GPS doubtful although it speaks: told with a chime, once in a watch. */
+export function sourceDoubt(
+  { drag }: AnchorState,
+  positions: SourcePositions,
+  now: number | null,
+  sourceName: string,
+): string | null {
+  const { anchor, source } = drag.state;
+  return anchor && source.kind === "boat" ? heldGpsLine(source, positions, now, sourceName) : null;
+}
+
 /** Empty while there is nothing to say. `sourceName` names the position source as the page does. */
 export function anchorWatchLine(
   { drag, shared, followsAnchor }: AnchorState,
@@ -48,8 +70,8 @@ export function anchorWatchLine(
   if (anchor === null) return "";
   if (!alarmOn) return t("core.anchoredAlarmOff");
   const lines: string[] = [];
-  const hold = now === null ? null : positions.sourceHold(now);
-  if (hold && now !== null) lines.push(gpsHoldLine(hold, now, sourceName || sourceLabel(source, () => null)));
+  const held = heldGpsLine(source, positions, now, sourceName);
+  if (held !== null) lines.push(held);
   if (silenced && !dragging) {
     const circle = { lat: anchor.lat, lon: anchor.lon, followsAnchor };
     lines.push(dragHeldText({ distance, silenced, circle, tied: shared?.tied ?? null }));

@@ -128,6 +128,28 @@ it("the boat's GPS that falls silent is told by a line, and after three minutes 
   expect(device.out.watchLine).toBe("");
 });
 
+it("a boat's GPS that repeats one position is told by a line after five minutes, and by one chime in a watch", () => {
+  drop("boat");
+  const repeat = (minutes: number) => {
+    const boat = { ...localDestination(ANCHOR.lat, ANCHOR.lon, 20, 90), speedMps: 0, courseDeg: 0, headingDeg: 0 };
+    for (let i = 0; i < 60 * minutes; i += 1) {
+      device.receive({ kind: "nmea", sentence: gpsSentences.rmc(boat, clock.now()) });
+      clock.pass(1000);
+    }
+  };
+  repeat(4.9);
+  expect([device.out.watchLine, device.alarms]).toEqual(["", []]);
+  repeat(1);
+  expect(device.out.watchLine).toMatch(/^Boat GPS has not moved in 5 min/);
+  expect(device.alarms).toEqual(["anchor-stall: ANCHOR WATCH: NO POSITION"]);
+  sound(5, 9);
+  expect(device.out.watchLine).toBe("");
+  device = device.restart();
+  repeat(6);
+  expect(device.out.watchLine).toMatch(/^Boat GPS has not moved/);
+  expect(device.alarms).toEqual([]);
+});
+
 it("an anchor watch that stops after the grounding watch has a chime of its own", () => {
   device.command("anchor.settings", { hullM: 12, groundAlarmMode: "chart" });
   drop();

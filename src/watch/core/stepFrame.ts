@@ -81,6 +81,7 @@ const NO_DRAG: DragFacts = {
   body: "",
   level: 1,
   line: "",
+  doubt: null,
   judged: 0,
   judgedFixAt: 0,
   boatProblem: null,
