@@ -1,4 +1,4 @@
-import { createServer } from "node:http";
+import { createServer, type IncomingMessage } from "node:http";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -28,7 +28,10 @@ const server = createServer((request, response) => {
     request.pipe(response);
   }
 });
-const sockets = new WebSocketServer({ server });
+const sockets = new WebSocketServer({
+  server,
+  verifyClient: ({ req }: { req: IncomingMessage }) => req.url !== "/refused",
+});
 sockets.on("connection", (socket) => socket.on("message", (data, isBinary) => socket.send(data, { binary: isBinary })));
 let address = "";
 
@@ -81,12 +84,15 @@ test("a socket carries text and bytes both ways, and one that cannot open closes
         heard.push(typeof data === "string" ? data.length : [...data]);
         if (heard.length === 2) line.close();
       },
-      closed,
+      closed: () => closed(),
     });
   });
   expect(heard).toEqual([70_000, [1, 2, 255]]);
-  await new Promise<void>((closed) => {
-    nodeSocketOpener("ws://127.0.0.1:1", { open: () => {}, message: () => {}, closed });
-  });
+  const whyClosed = (url: string) =>
+    new Promise<string | undefined>((closed) => {
+      nodeSocketOpener(url, { open: () => {}, message: () => {}, closed });
+    });
+  expect(await whyClosed("ws://127.0.0.1:1")).toMatch("ECONNREFUSED");
+  expect(await whyClosed(`ws://${address}/refused`)).toMatch(/\b401\b/);
   expect(() => nodeSocketOpener("http//no", { open: () => {}, message: () => {}, closed: () => {} })).toThrow();
 });

@@ -40,9 +40,12 @@ export const nodeSocketOpener: SocketOpener = (url, events) => {
     const bytes = data instanceof ArrayBuffer ? new Uint8Array(data) : Array.isArray(data) ? Buffer.concat(data) : data;
     events.message(isBinary ? bytes : Buffer.from(bytes).toString());
   });
-  socket.on("close", events.closed);
-  // Its close follows, also when it never opened.
-  socket.on("error", () => {});
+  // Its close follows each error, also when it never opened. A server that refuses this device says so in the error.
+  let problem: string | undefined;
+  socket.on("error", ({ message }) => {
+    problem = message;
+  });
+  socket.on("close", () => events.closed(problem));
   return {
     send: (data) => socket.send(data),
     close: () => socket.close(),

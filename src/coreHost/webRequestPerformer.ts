@@ -33,8 +33,8 @@ export type HttpClient = (exchange: HttpExchange) => Promise<HttpAnswer>;
 export interface SocketEvents {
   open(): void;
   message(data: string | Uint8Array): void;
-  /** The socket closed or failed. */
-  closed(): void;
+  /** The socket closed or failed; why, where its client tells. */
+  closed(error?: string): void;
 }
 
 export interface WebSocketLine {
@@ -200,9 +200,9 @@ export class WebRequestPerformer {
         this.forget(id);
         closed("message too large");
       }),
-      closed: ifHeld(() => {
+      closed: ifHeld((error) => {
         this.forget(id);
-        closed();
+        closed(error);
       }),
     };
     const url = textOf(request.url);

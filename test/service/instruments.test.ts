@@ -1,8 +1,10 @@
 // The built background service hears the sample boat, over each way that it can, and finds her on the network.
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { WebSocketServer } from "ws";
 import { distanceM } from "../../src/geo.ts";
 import { SampleBoat } from "../../standin/boat/sampleBoat.ts";
 import { OBJECTS } from "../../standin/data/area.ts";
+import { freePort } from "../../standin/localServer.ts";
 import { builtScript } from "../made/builtScript.ts";
 import { RunningService, until } from "./runningService.ts";
 
@@ -48,4 +50,28 @@ test("her Signal K server reaches the watch, and is found again after it was gon
   await until(() => states().at(-1) === "disconnected", "the loss of the server");
   boat = await SampleBoat.start({ signalK: { port } });
   await until(() => states().at(-1) === "connected", "the server again", 15_000);
+});
+
+test("a message of the server that is longer than any that the watch reads costs nothing", async () => {
+  const port = await freePort();
+  const server = new WebSocketServer({ host: "127.0.0.1", port });
+  let connections = 0;
+  let sender: NodeJS.Timeout | undefined;
+  server.on("connection", (socket) => {
+    connections += 1;
+    const say = (values: object[]) => {
+      const updates = [{ $source: "gps.1", timestamp: new Date().toISOString(), values }];
+      socket.send(JSON.stringify({ context: "vessels.self", updates }));
+    };
+    say([{ path: "notifications.long", value: "x".repeat(80_000) }]);
+    clearInterval(sender);
+    sender = setInterval(() => say([{ path: "navigation.position", value: { latitude: 12, longitude: 34 } }]), 200);
+  });
+  const streamUrl = `ws://127.0.0.1:${port}/signalk/v1/stream`;
+  await service.call("nmea.configure", { enabled: true, mode: "signalk", host: "127.0.0.1", port, streamUrl });
+  await until(() => position()?.lat === 12, "the position");
+  expect(connections).toBe(1);
+  clearInterval(sender);
+  for (const client of server.clients) client.terminate();
+  server.close();
 });

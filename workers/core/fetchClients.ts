@@ -30,7 +30,7 @@ export const browserSocketOpener: SocketOpener = (url, events) => {
     else if (data instanceof ArrayBuffer) events.message(new Uint8Array(data));
   };
   // A close follows every error.
-  socket.onclose = events.closed;
+  socket.onclose = () => events.closed();
   return {
     send: (data) => {
       if (socket.readyState !== WebSocket.OPEN) throw new Error("not open");

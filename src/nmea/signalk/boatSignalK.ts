@@ -20,6 +20,8 @@ const RETRY_MIN_MS = 1000;
 const RETRY_MAX_MS = 30_000;
 /** The longest message taken, in UTF-16 units. */
 const MESSAGE_MAX = 65_536;
+/** A host that closes the socket for a longer one would hear it again from the next, for ever. */
+const HOST_MAX_BYTES = 16 * 1024 * 1024;
 /** A smaller clock offset is not worth a note. */
 const CLOCK_NOTE_MS = 120_000;
 const MINUTE_MS = 60_000;
@@ -157,7 +159,12 @@ export class BoatSignalK {
     this.#forget();
     this.#mapper.setSelfContext(this.#link.selfContext);
     this.#socket = { open: false, askedM: m, heardM: m, heard: false };
-    requests.push({ ...request("open"), url: streamUrl(this.#link) });
+    requests.push({
+      ...request("open"),
+      url: streamUrl(this.#link),
+      maxBytes: HOST_MAX_BYTES,
+      wireMaxBytes: HOST_MAX_BYTES,
+    });
   }
 
   /** When it next needs a step. */
