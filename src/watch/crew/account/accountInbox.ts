@@ -10,3 +10,12 @@ export interface AccountChanges {
   /** The changes that came since, unread. */
   readonly frames: readonly unknown[];
 }
+
+export interface AccountInbox {
+  /** Tells it whose changes they are now, and answers those that wait. */
+  view(account: string, joined: boolean): AccountChanges;
+  /** `bytes`: of the whole message that brought the change. */
+  receive(payload: unknown, bytes: number): void;
+  /** Once after each change. */
+  take(): AccountChanges | null;
+}

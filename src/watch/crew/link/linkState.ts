@@ -24,8 +24,9 @@ import type { CrewDemand } from "../instruments/crewDemand.ts";
 import type { InstrumentRelay } from "../instruments/instrumentRelay.ts";
 import type { MemberWants, RelayAdvert } from "../instruments/relayAdvert.ts";
 import type { RelayDecision } from "../instruments/relayFacts.ts";
-import type { CrewEnds } from "../joining/crewEnds.ts";
+import type { CrewEnds, CrewEndTokens } from "../joining/crewEnds.ts";
 import type { Pairing, PairingHost } from "../joining/pairing.ts";
+import { boatProof, crewEndToken, crewRemovedToken } from "../sealing/crewKeys.ts";
 import type { FrameChannel } from "../sealing/frameChannel.ts";
 import type { PathName } from "../transport/routes.ts";
 import type { Transport } from "../transport/transport.ts";
@@ -71,6 +72,14 @@ export interface LinkState extends LinkPieces {
   folders: readonly LinkFolder[];
   /** Kept by `others`. */
   othersMemo: { readonly doc: CrewDoc; readonly ids: readonly string[] } | null;
+  /** Kept by `keyProofs`. */
+  proofsMemo: KeyProofs | null;
+}
+
+/** What the server knows this crew by. Made of her key, once for each. */
+export interface KeyProofs extends CrewEndTokens {
+  readonly key: string;
+  readonly boatProof: string;
 }
 
 /** What the link is made of. Each piece keeps its own state, and knows nothing of the link. */
@@ -166,6 +175,7 @@ export const newLinkState = (pieces: LinkPieces, relay: InstrumentRelay, demand:
   steps: 0,
   folders: [],
   othersMemo: null,
+  proofsMemo: null,
 });
 
 /** The crew that this device can act in: none while it leaves. */
@@ -181,6 +191,17 @@ export function others(link: Pick<LinkState, "replica" | "vault" | "othersMemo">
     link.othersMemo = { doc, ids: ids.filter((id) => id !== link.vault.selfId) };
   }
   return link.othersMemo.ids;
+}
+
+/** Null in no crew. */
+export function keyProofs(link: Pick<LinkState, "replica" | "leaving" | "vault" | "proofsMemo">): KeyProofs | null {
+  const key = crewOf(link)?.key;
+  if (key === undefined) return null;
+  if (link.proofsMemo?.key !== key) {
+    const removed = crewRemovedToken(key, link.vault.selfId);
+    link.proofsMemo = { key, end: crewEndToken(key), removed, boatProof: boatProof(key) };
+  }
+  return link.proofsMemo;
 }
 
 // ---- calls from one folder to another
