@@ -23,7 +23,7 @@ process.on("SIGINT", () => {});
 const main = servicePort();
 const router = new ServiceRouter({
   toMain: (message) => main.post(message),
-  crewLan: (events) => new CrewLan({ events }),
+  crewLan: (events, interfaces) => new CrewLan({ events, ...(interfaces && { interfaces: () => interfaces }) }),
   instruments: (outlets) => new InstrumentService(outlets),
   isOnline: () => lanLinks().length > 0,
   // The word that this device leaves the crew's network is sent within this turn.

@@ -13,6 +13,7 @@ import type { CoreInput } from "../../src/watch/input.ts";
 import type { WatchState } from "../../src/watch/watchState.ts";
 import type { ShellPort } from "../shell/desktopShell.ts";
 import { CoreService, type CoreServiceOptions } from "./coreService.ts";
+import type { CrewLanEvents, CrewLanService } from "./crewLineOfCore.ts";
 import { callMethod, type InstrumentMethods } from "./serviceMethods.ts";
 
 export interface InstrumentEvent {
@@ -36,7 +37,9 @@ export interface InstrumentOutlets {
   readonly beforeListen: (why: string) => void;
 }
 
-export interface ServiceRouterOptions extends Pick<CoreServiceOptions, "crewLan" | "isOnline"> {
+export interface ServiceRouterOptions extends Pick<CoreServiceOptions, "isOnline"> {
+  /** `interfaces`: the only addresses to speak on, if some are given. */
+  readonly crewLan: (events: CrewLanEvents, interfaces?: readonly string[]) => CrewLanService;
   readonly toMain: (message: ServiceToMain) => void;
   readonly instruments?: (outlets: InstrumentOutlets) => Instruments;
   /** Ends the process. */
@@ -59,7 +62,7 @@ export class ServiceRouter {
   fromMain(message: MainToService, ports: readonly ShellPort[] = []): void {
     switch (message.type) {
       case "boot":
-        this.boot(message.dir);
+        this.boot(message.dir, message.lan);
         break;
       case "page":
         if (ports[0] !== undefined) this.takePage(ports[0]);
@@ -84,7 +87,7 @@ export class ServiceRouter {
     }
   }
 
-  private boot(dir: string): void {
+  private boot(dir: string, lan: readonly string[] | undefined): void {
     // Two cores over the same files would destroy them.
     if (this.core !== undefined) return;
     const { toMain, crewLan, isOnline } = this.options;
@@ -98,8 +101,8 @@ export class ServiceRouter {
         beforeListen,
         notify: (note) => toMain({ type: "notify", ...note }),
         notice: (notice) => toMain({ type: "notice", ...notice }),
-        crewLan,
-        isOnline,
+        crewLan: (events) => crewLan(events, lan),
+        isOnline: () => lan !== undefined || isOnline(),
       });
       this.core = core;
       this.instruments = this.options.instruments?.({

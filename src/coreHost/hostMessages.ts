@@ -36,7 +36,15 @@ export type ServiceToPage =
 
 /** From the main process to the background service. A "page" message carries one message port beside it. */
 export type MainToService =
-  | { readonly type: "boot"; readonly dir: string }
+  | {
+      readonly type: "boot";
+      readonly dir: string;
+      /**
+       * The addresses on which the crew is met, for trying out several devices on one computer; it then counts as online.
+       * Absent: all that the computer has.
+       */
+      readonly lan?: readonly string[];
+    }
   | { readonly type: "page" }
   | { readonly type: "ui"; readonly state: "attached" | "gone" }
   | { readonly type: "silence" }

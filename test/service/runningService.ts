@@ -20,15 +20,15 @@ export class RunningService {
   private readonly page = messageChannel();
   private readonly answers: ((answer: ServiceToPage & { k: "rpc" }) => void)[] = [];
 
-  /** `dir`: what it keeps. */
-  constructor(script: string, dir = join(madeFolder(), "watch-core")) {
+  /** `dir`: what it keeps. `lan`: the only addresses on which it meets its crew. */
+  constructor(script: string, dir = join(madeFolder(), "watch-core"), lan?: readonly string[]) {
     this.process = forkService(script, "Quillomarn test service");
     this.process.on("message", (message) => this.toMain.push(message as ServiceToMain));
     this.process.on("output", (text) => {
       this.output += text;
     });
     this.exited = new Promise((resolve) => this.process.on("exit", resolve));
-    this.send({ type: "boot", dir });
+    this.send({ type: "boot", dir, ...(lan && { lan }) });
     const [port, sent] = this.page;
     port.on("message", (message) => this.show(message as ServiceToPage));
     port.start();
