@@ -1,10 +1,14 @@
 // This device's position from the browser.
 import { t } from "../../src/i18n/index.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
+import { ClocksApart } from "../../src/time/clocksApart.ts";
+import { LeastLag } from "../../src/time/leastLag.ts";
 
 export interface DeviceFix {
   /** Wall ms. */
   readonly time: number;
+  /** The receiver's own stamp, where that may be another clock's. */
+  readonly gpsTime?: number;
   readonly lat: number;
   readonly lon: number;
   /** Metres; 0 where the browser gives none. */
@@ -19,12 +23,17 @@ export type HearPositionError = (message: string, isBlock: boolean) => void;
 
 const OPTIONS: PositionOptions = { enableHighAccuracy: true, maximumAge: 8000, timeout: 30_000 };
 
+/** A position may come this much later than it was taken. */
+const TAKES_MS = 2000;
+
 const finite = (value: number | null) => (isFiniteNumber(value) ? value : null);
 
 export class BrowserPositionWatcher {
   private readonly onFix: (fix: DeviceFix) => void;
   private readonly onError: HearPositionError;
   private watch: number | undefined;
+  private readonly apart = new ClocksApart();
+  private lag = new LeastLag();
 
   constructor(onFix: (fix: DeviceFix) => void, onError: HearPositionError) {
     this.onFix = onFix;
@@ -39,7 +48,7 @@ export class BrowserPositionWatcher {
       return;
     }
     this.watch = navigator.geolocation.watchPosition(
-      (position) => this.onFix(fixOf(position)),
+      (position) => this.onFix(fixOf(position, this.errorMs(position.timestamp))),
       (error) => this.failed(error),
       OPTIONS,
     );
@@ -48,6 +57,14 @@ export class BrowserPositionWatcher {
   stop(): void {
     if (this.watch !== undefined) navigator.geolocation.clearWatch(this.watch);
     this.watch = undefined;
+  }
+
+  /** What to add to the stamps of positions: some devices give them by satellite time, whatever their own clock says. */
+  private errorMs(stamp: number): number {
+    const now = Date.now();
+    if (this.apart.since({ t: now, m: performance.now() }) !== 0) this.lag = new LeastLag();
+    const leastMs = this.lag.note(now - stamp, now);
+    return leastMs < 0 || leastMs > TAKES_MS ? leastMs : 0;
   }
 
   private failed({ code, message }: GeolocationPositionError): void {
@@ -59,9 +76,10 @@ export class BrowserPositionWatcher {
   }
 }
 
-function fixOf({ coords, timestamp: time }: GeolocationPosition): DeviceFix {
+function fixOf({ coords, timestamp }: GeolocationPosition, errorMs: number): DeviceFix {
   return {
-    time,
+    time: timestamp + errorMs,
+    gpsTime: timestamp,
     lat: coords.latitude,
     lon: coords.longitude,
     accuracy: finite(coords.accuracy) ?? 0,

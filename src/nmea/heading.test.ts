@@ -91,6 +91,14 @@ describe("HeadingSources", () => {
     expect(sources.heading(AT, { time: T0 - 3_600_000 })).toBe(45);
   });
 
+  it("asks the magnetic model for the date of GPS time, not of a computer that has lost it", () => {
+    const sources = new HeadingSources();
+    sources.note({ ...reading("HDM", 1000, 200), observedAt: T0 });
+    const magnetic = trueHeading(reading("HDM", T0, 200), AT, new Date(T0));
+    expect(magnetic).not.toBeNull();
+    expect(sources.heading(AT, { time: 1000, observedAt: T0 })).toBe(magnetic);
+  });
+
   it("ignores a reading that comes late", () => {
     const sources = new HeadingSources();
     sources.note(reading("HDT", T0, 90));

@@ -81,7 +81,7 @@ export class HeadingSources {
 
   /** The true heading to draw the boat with at a fix, or null when no compass gives one. */
   heading(at: LatLon | null | undefined, when: Stamp): number | null {
-    const date = new Date(when.time);
+    const date = new Date(observedMs(when));
     let held: { readonly deg: number; readonly rank: number } | null = null;
     let best: { readonly key: string; readonly deg: number; readonly rank: number } | null = null;
     for (const [key, { cadence, last }] of this.sources) {

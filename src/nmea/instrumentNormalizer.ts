@@ -152,7 +152,7 @@ export class InstrumentNormalizer {
     if (compass && observationSeparation(compass, wind) > OBSERVATION_PAIR_MS) {
       return "instruments.windHeadingTimesDiffer";
     }
-    const compassDegTrue = compass ? trueHeading(compass, gps, new Date(wind.time)) : null;
+    const compassDegTrue = compass ? trueHeading(compass, gps, new Date(observedMs(wind))) : null;
     const bowDeg = compassDegTrue ?? gps.heading;
     if (bowDeg === null) return "instruments.windNeedsHeading";
 

@@ -86,10 +86,10 @@ export class PagePositions implements PositionSources {
   }
 
   /** Positions that the core's host has itself, or that came from the boat's instruments, are not told twice. */
-  private tellCore({ origin, lat, lon, time, accuracy, speed, heading }: ReceivedFix): void {
+  private tellCore({ origin, lat, lon, time, gpsTime = time, accuracy, speed, heading }: ReceivedFix): void {
     if (origin === "native" || origin === "boat") return;
     this.options.core.input({
-      ...{ kind: "fix", source: "gps", lat, lon, fixTime: time, gpsTime: time, clockUncertaintyMs: 1000 },
+      ...{ kind: "fix", source: "gps", lat, lon, fixTime: time, gpsTime, clockUncertaintyMs: 1000 },
       ...(accuracy > 0 && { acc: accuracy }),
       // A boat at rest has a speed and no heading.
       ...(speed !== null && { sog: speed }),

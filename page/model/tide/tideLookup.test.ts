@@ -63,6 +63,22 @@ test("a failed place waits longer each time, and is then tried by itself", async
   expect(lookup.at(0, 50)).toEqual({ state: "none" });
 });
 
+test.each([0, -86_400_000])(
+  "who comes back to a failed place need not ask twice, the clock set by %d ms",
+  async (byMs) => {
+    lookup.at(0, 50);
+    await answer(new Error("offline"));
+    lookup.release();
+    vi.advanceTimersByTime(300);
+    vi.setSystemTime(Date.now() + byMs);
+    expect(lookup.at(0, 50)).toEqual(failed);
+    vi.advanceTimersByTime(1000);
+    expect(asked).toHaveLength(2);
+    await answer(MODEL);
+    expect(lookup.at(0, 50)).toEqual(known);
+  },
+);
+
 test("another place takes the lookup over, and what comes late or after a release changes nothing", async () => {
   lookup.at(0, 50);
   lookup.at(1, 50);

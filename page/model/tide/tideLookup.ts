@@ -25,6 +25,7 @@ export interface TideAnswer {
 interface Failed {
   readonly place: LatLon;
   readonly count: number;
+  readonly waitMs: number;
   retryAt: number;
 }
 
@@ -52,8 +53,12 @@ export class TideLookup {
     const resolved = this.resolved && isAbout(this.resolved.place, place) ? this.resolved : null;
     const isFresh = resolved !== null && this.now() - resolved.at < FRESH_MS;
     const isRunning = this.running !== null && isAbout(this.running.place, place);
-    const mustWait = this.failed !== null && isAbout(this.failed.place, place) && this.now() < this.failed.retryAt;
-    if (!isFresh && !isRunning && !mustWait) this.start(place);
+    const waiting =
+      this.failed && isAbout(this.failed.place, place) && this.now() < this.failed.retryAt ? this.failed : null;
+    if (!isFresh && !isRunning) {
+      if (waiting) this.tryAgain(waiting);
+      else this.start(place);
+    }
     const failed = this.failed && isAbout(this.failed.place, place) ? this.failed : null;
     const running = this.running && isAbout(this.running.place, place) ? this.running : null;
     const source = resolved?.source ?? ({ state: "unknown", why: failed ? "failed" : "pending" } as const);
@@ -76,6 +81,7 @@ export class TideLookup {
     this.running?.abort.abort();
     this.running = null;
     clearTimeout(this.timer);
+    this.timer = undefined;
   }
 
   private start(place: LatLon): void {
@@ -104,13 +110,21 @@ export class TideLookup {
   private fail(place: LatLon): void {
     this.running = null;
     const count = this.failed && isAbout(this.failed.place, place) ? this.failed.count + 1 : 1;
-    const delayMs = this.options.retryMs(count);
-    const failed: Failed = { place, count, retryAt: this.now() + delayMs };
-    this.failed = failed;
-    this.timer = setTimeout(() => {
-      failed.retryAt = 0;
-      if (this.wanted) this.at(this.wanted.lon, this.wanted.lat);
-    }, delayMs);
+    const waitMs = this.options.retryMs(count);
+    this.failed = { place, count, waitMs, retryAt: this.now() + waitMs };
+    this.tryAgain(this.failed);
     this.options.settled(false);
+  }
+
+  /** After the rest of the wait, also where a release had ended it. A clock that was set back must not draw it out. */
+  private tryAgain(failed: Failed): void {
+    this.timer ??= setTimeout(
+      () => {
+        this.timer = undefined;
+        failed.retryAt = 0;
+        if (this.wanted) this.at(this.wanted.lon, this.wanted.lat);
+      },
+      Math.min(failed.retryAt - this.now(), failed.waitMs),
+    );
   }
 }
