@@ -71,6 +71,13 @@ test("of a member's own values only those are written that any device could read
   expect(parseCrewDoc(changed)).toEqual(changed);
 });
 
+test("null is written like any other value", () => {
+  const before = wrote(doc, "b", { alarm: {}, account: "acc", aboard: { ashore: true, spot: null } }, 9);
+  const cleared = { alarm: null, account: null, aboard: null };
+  const { b } = wrote(before, "b", cleared, 10).members;
+  expect([b?.alarm?.v, b?.account?.v, b?.aboard?.v]).toEqual([null, null, null]);
+});
+
 test("a member that is written of before it joined has no name, and one that is given later counts", () => {
   const early = wrote(doc, "c", { trackShare: false }, 9);
   expect(early.members.c).toMatchObject({ joinedAt: { wall: 0 }, name: { v: "" }, status: { v: "active" } });

@@ -154,7 +154,9 @@ function writtenCells(patch: JsonRecord, write: Write): WrittenCells {
   for (const name of MEMBER_CELL_NAMES) {
     if (patch[name] === undefined) continue;
     const { read, instead } = MEMBER_CELLS[name];
-    const value = read(patch[name]) ?? instead;
+    const kept = read(patch[name]);
+    // Null is a value.
+    const value = kept === undefined ? instead : kept;
     if (value !== undefined) cells[name] = write(value);
   }
   return cells as WrittenCells;

@@ -47,13 +47,13 @@ export function withBoxFor(
   return box && { n: epoch.v.n, keys: { ...epoch.v.keys, [member]: box } };
 }
 
-/**
- * Somebody who was removed has the key that the document gives: the next one is made by the first member that is there.
- * `isHeard`: lately.
- */
+/** Those that were removed, and yet the document gives them the key: whoever made it had not heard of their removal. */
+export const removedHolders = (doc: CrewDoc): readonly string[] =>
+  Object.keys(doc.epoch?.v.keys ?? {}).filter((id) => memberOf(doc, id)?.status.v === "removed");
+
+/** Of all that see such a one, the first member that is there makes the next key. `isHeard`: lately. */
 export function needsNextKey(doc: CrewDoc, selfId: string, isHeard: (member: string) => boolean): boolean {
-  const holders = Object.keys(doc.epoch?.v.keys ?? {});
-  if (!holders.some((id) => memberOf(doc, id)?.status.v === "removed")) return false;
+  if (removedHolders(doc).length === 0) return false;
   return activeMembers(doc).find(({ id }) => id === selfId || isHeard(id))?.id === selfId;
 }
 

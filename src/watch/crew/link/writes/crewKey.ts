@@ -1,0 +1,64 @@
+// The crew's key: this device takes the one that the document gives it, and makes the next when that falls to it.
+import { stableStringify } from "../../../../canonicalText.ts";
+import type { CrewStepContext } from "../../../context.ts";
+import type { CrewDoc } from "../../document/crewDoc.ts";
+import { keyIn, needsNextKey, nextKeyCell, removedHolders } from "../../document/epochCell.ts";
+import { crewRemovedToken } from "../../sealing/crewKeys.ts";
+import { crewOf, type Link } from "../linkState.ts";
+
+/** How long frames under the key before are still opened. */
+const GRACE_MS = 86_400_000;
+/** Whoever removes a member makes a new key in the same moment: only when it stays away does another. */
+const NEXT_KEY_AFTER_MS = 5000;
+const HEARD_MS = 120_000;
+
+export interface KeyFields {
+  /** This device's box as it was last opened, which takes a while. */
+  openedBox: string | null;
+  /** When it is looked again whether the next key falls to this device; null while none is needed. */
+  nextKeyM: number | null;
+}
+
+export const newKeyFields = (): KeyFields => ({ openedBox: null, nextKeyM: null });
+
+type KeyLink = Pick<Link, "replica" | "leaving" | "vault" | "channel" | "transport" | "ends" | "write" | "announce"> &
+  KeyFields;
+
+/** After each change of the document. */
+export function takeKey(link: KeyLink, c: CrewStepContext): void {
+  const replica = crewOf(link);
+  if (!replica) return;
+  const { selfId, devicePriv } = link.vault;
+  link.nextKeyM = removedHolders(replica.doc).length === 0 ? null : (link.nextKeyM ?? c.m + NEXT_KEY_AFTER_MS);
+  const box = stableStringify(ownBox(replica.doc, selfId));
+  if (box === link.openedBox) return;
+  link.openedBox = box;
+  const given = keyIn(replica.doc, selfId, devicePriv);
+  if (!given || given.key === replica.key) return;
+  // Also when it could not be stored: the others speak under it from now on.
+  replica.rekey(c, given.key, given.epoch, GRACE_MS);
+  link.channel.setEpochs(replica.epochKeys(c.t));
+  c.log("crew-doc", { action: "epoch", epoch: given.epoch });
+  link.announce(c);
+}
+
+const ownBox = ({ epoch }: CrewDoc, selfId: string): unknown =>
+  epoch && Object.hasOwn(epoch.v.keys, selfId) ? epoch.v.keys[selfId] : null;
+
+export function nextKeyStep(link: KeyLink, c: CrewStepContext): void {
+  const replica = crewOf(link);
+  if (!replica || link.nextKeyM === null || c.m < link.nextKeyM) return;
+  link.nextKeyM = c.m + NEXT_KEY_AFTER_MS;
+  const { doc } = replica;
+  const isHeard = (member: string) => (link.transport.link(c, member).quietMs ?? Number.POSITIVE_INFINITY) <= HEARD_MS;
+  if (!needsNextKey(doc, link.vault.selfId, isHeard)) return;
+  const removed = removedHolders(doc);
+  const keys = replica.epochKeys(c.t);
+  const { cell } = nextKeyCell((count) => c.rand(count), doc, replica.epoch);
+  if (!link.write(c, { t: "epoch", ...cell })) return;
+  // One that is switched off asks the server, under whichever key it has.
+  link.ends.ended(
+    c,
+    removed.flatMap((id) => keys.map(({ key }) => crewRemovedToken(key, id))),
+  );
+}

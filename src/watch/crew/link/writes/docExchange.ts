@@ -1,0 +1,167 @@
+// Keeps all copies of the crew's document equal: digests, answers and parts, under whichever key a member has.
+import { keepRecent } from "../../../../keepRecent.ts";
+import type { CrewStepContext } from "../../../context.ts";
+import { memberOf } from "../../document/crewRoles.ts";
+import { docParts, ownEntry } from "../../document/docParts.ts";
+import { withBoxFor } from "../../document/epochCell.ts";
+import { Seen } from "../../seen.ts";
+import type { HeardItem } from "../../wire/crewItem.ts";
+import { crewOf, type Link, others, type SendHow } from "../linkState.ts";
+
+const DIGEST_EVERY_MS = 60_000;
+/** In every second tick of the grid. */
+const GRID_DIGEST_MS = 50_000;
+/** The same document is told again to the same member after this, then after twice as long, and so on. */
+const RETELL_MS = 60_000;
+const RETELL_MAX_MS = 3_600_000;
+/** Who speaks under an earlier key, or was removed, is told no more often. */
+const NUDGE_EVERY_MS = 30_000;
+/** Who was silent for longer may have missed something. */
+const QUIET_MS = 60_000;
+const REFUSALS_KEPT = 64;
+const MEMBERS_KEPT = 64;
+
+export interface ExchangeFields {
+  /** Null in no crew. */
+  nextDigestM: number | null;
+  /** Who gets the digest when it is heard next. */
+  readonly toGreet: Set<string>;
+  /** The channel on which each member was last heard: it tells which key it has. */
+  readonly heardOn: Map<string, string>;
+  readonly nudgedM: Map<string, number>;
+  /** Refused frames that were logged, by sender and reason. */
+  readonly refusals: Seen;
+}
+
+/** `startM`: when the crew began here, and was sent a digest; null in no crew. */
+export const newExchangeFields = (startM: number | null): ExchangeFields => ({
+  nextDigestM: startM === null ? null : startM + DIGEST_EVERY_MS,
+  toGreet: new Set(),
+  heardOn: new Map(),
+  nudgedM: new Map(),
+  refusals: new Seen(REFUSALS_KEPT),
+});
+
+type ExchangeLink = Pick<
+  Link,
+  | "replica"
+  | "leaving"
+  | "vault"
+  | "othersMemo"
+  | "channel"
+  | "core"
+  | "send"
+  | "peer"
+  | "write"
+  | "docChanged"
+  | "onGrid"
+> &
+  ExchangeFields;
+
+// ---- what goes out
+
+/** The whole document, to one member or to all. `channel`: of an earlier key. */
+export function announce(link: ExchangeLink, c: CrewStepContext, to?: string, channel?: string): void {
+  const { replica } = link;
+  if (!replica) return;
+  const how = { ...(to !== undefined && { only: to }), ...(channel !== undefined && { channel }) };
+  for (const part of docParts(replica.doc, replica.digest)) link.send(c, "doc", part, how);
+}
+
+export function sendDigest(link: ExchangeLink, c: CrewStepContext, how: SendHow = {}): void {
+  const { replica } = link;
+  if (!replica) return;
+  const digest = { kind: "digest", d: replica.digest } as const;
+  link.send(c, "doc", digest, how);
+  if (how.to || how.only !== undefined || how.channel !== undefined) return;
+  // A member that was away has a key of before, and hears nothing else.
+  for (const channel of missedChannels(link)) link.send(c, "doc", digest, { channel, urgent: false });
+}
+
+function missedChannels(link: ExchangeLink): readonly string[] {
+  const [current, ...earlier] = link.channel.open;
+  const isMissed = others(link).some((id) => link.heardOn.get(id) !== current?.channel);
+  return isMissed ? earlier.map(({ channel }) => channel) : [];
+}
+
+/** Unless the grid does it. */
+export function digestStep(link: ExchangeLink, c: CrewStepContext): void {
+  const dueM = digestDue(link);
+  if (dueM === null || c.m < dueM) return;
+  link.nextDigestM = c.m + DIGEST_EVERY_MS;
+  sendDigest(link, c, { urgent: false });
+}
+
+export const digestDue = (link: ExchangeLink): number | null =>
+  others(link).some((id) => link.onGrid(id)) ? null : link.nextDigestM;
+
+export function gridDigest(link: ExchangeLink, c: CrewStepContext): void {
+  link.nextDigestM = c.m + GRID_DIGEST_MS;
+  sendDigest(link, c, { grid: true });
+}
+
+// ---- what comes in
+
+export function docFrame(link: ExchangeLink, c: CrewStepContext, { sender, seq, body }: HeardItem): void {
+  const receipt = crewOf(link)?.receive(c, sender, body, link.core.trackAboardAt());
+  if (!receipt) return;
+  if (!receipt.taken) {
+    const { reason } = receipt;
+    const isNew = link.refusals.fresh(`${sender} ${reason}`);
+    if (isNew) c.log("crew-doc", { action: "receive-refused", reason, from: sender, seq });
+    return;
+  }
+  if (receipt.answer) answer(link, c, sender);
+  if (receipt.changed) link.docChanged(c);
+}
+
+/** Two documents may stay different, since builds differ: the same is told ever more rarely. */
+function answer(link: ExchangeLink, c: CrewStepContext, to: string): void {
+  const digest = link.replica?.digest ?? "";
+  const record = link.peer(to);
+  const isSame = record.told?.digest === digest;
+  if (record.told && isSame && c.m - record.told.m < record.told.againMs) return;
+  const againMs = record.told && isSame ? Math.min(2 * record.told.againMs, RETELL_MAX_MS) : RETELL_MS;
+  record.told = { digest, m: c.m, againMs };
+  announce(link, c, to, earlierChannel(link, to));
+}
+
+/** On which the member is to be spoken to, when it has an earlier key. */
+function earlierChannel({ channel, heardOn }: ExchangeLink, member: string): string | undefined {
+  const heard = heardOn.get(member);
+  return heard !== channel.open[0]?.channel && heard !== undefined && channel.owns(heard) ? heard : undefined;
+}
+
+export function greet(link: ExchangeLink, c: CrewStepContext, member: string, channel: string, quietMs: number): void {
+  const crew = crewOf(link);
+  if (!crew) return;
+  keepRecent(link.heardOn, member, channel, MEMBERS_KEPT);
+  const status = memberOf(crew.doc, member)?.status.v;
+  if (status === "removed") {
+    // In a document of the crew it could read on: it gets one that holds its own entry alone.
+    const doc = ownEntry(crew.doc, member);
+    if (mayNudge(link, c, member)) link.send(c, "doc", { kind: "state", doc }, { only: member, channel });
+  } else if (channel !== link.channel.open[0]?.channel) {
+    if (status === "active" && mayNudge(link, c, member)) handKey(link, c, member);
+  } else if (link.toGreet.delete(member) || quietMs > QUIET_MS) {
+    link.peer(member).told = null;
+    sendDigest(link, c, { only: member });
+  }
+}
+
+function mayNudge({ nudgedM }: ExchangeFields, { m }: CrewStepContext, member: string): boolean {
+  if (m - (nudgedM.get(member) ?? Number.NEGATIVE_INFINITY) < NUDGE_EVERY_MS) return false;
+  keepRecent(nudgedM, member, m, MEMBERS_KEPT);
+  return true;
+}
+
+/** The member finds the present key in the document, which it gets under the key that it has. */
+function handKey(link: ExchangeLink, c: CrewStepContext, member: string): void {
+  const { replica, vault } = link;
+  if (!replica) return;
+  const epoch = withBoxFor((count) => c.rand(count), replica.doc, member, { id: vault.selfId, key: replica.key });
+  if (epoch) link.write(c, { t: "epoch", ...epoch });
+  if (crewOf(link) !== replica) return;
+  link.peer(member).told = { digest: replica.digest, m: c.m, againMs: RETELL_MS };
+  announce(link, c, member, earlierChannel(link, member));
+}

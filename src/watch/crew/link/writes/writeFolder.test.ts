@@ -1,0 +1,368 @@
+import { beforeEach, describe, expect, it, test } from "vitest";
+import { MadeStep, madeLink } from "../../../../../test/made/madeLink.ts";
+import type { OwnWatches } from "../../../core/crewContracts.ts";
+import type { SwingGrid } from "../../../swing/swingGrids.ts";
+import { nextKeyCell } from "../../document/epochCell.ts";
+import type { Replica } from "../../document/replica.ts";
+import { Vault } from "../../identity/vault.ts";
+import { FrameChannel } from "../../sealing/frameChannel.ts";
+import { WireTables } from "../../wire/wireTables.ts";
+import { frameFolder } from "../frames/frameFolder.ts";
+import { lifecycleFolder } from "../lifecycle/lifecycleFolder.ts";
+import type { Link } from "../linkState.ts";
+import { writeFolder } from "./writeFolder.ts";
+
+type Frame = readonly [channel: string, sealed: Uint8Array];
+
+/** Devices with real keys, records and frames. What one sends the others hear when `carry` is called. */
+class Device {
+  readonly c = new MadeStep();
+  readonly vault: Vault;
+  readonly link: Link;
+  readonly calls: ReturnType<typeof madeLink>["calls"];
+  readonly sent: Frame[] = [];
+  readonly heardM = new Map<string, number>();
+  readonly ended: string[] = [];
+  readonly fixes: unknown[] = [];
+  /** Switched off, or out of reach. */
+  away = false;
+
+  constructor(random: number) {
+    this.c.rand(random);
+    this.vault = new Vault(this.c);
+    const { heardM, c: step } = this;
+    const quietMs = (member: string) => step.m - (heardM.get(member) ?? Number.NEGATIVE_INFINITY);
+    const transport = {
+      put: (_: unknown, ...[channel, sealed]: Frame) => this.sent.push([channel, sealed]),
+      heard: (_: unknown, member: string) => {
+        const quiet = quietMs(member);
+        heardM.set(member, step.m);
+        return quiet;
+      },
+      link: (_: unknown, member: string) => ({ quietMs: quietMs(member) }),
+      ...{ forget() {}, credit() {}, bridgeTick() {}, bridgeOffer() {}, post() {} },
+      server: { session: null },
+    };
+    const { link, calls } = madeLink({
+      ...{ vault: this.vault, channel: new FrameChannel(this.vault, new WireTables(this.c)) },
+      transport: transport as never,
+      core: { trackAboardAt: () => null } as never,
+      camera: {} as never,
+      hist: { addFix: (_: unknown, fix: unknown) => this.fixes.push(fix) } as never,
+      ends: { ended: (_: unknown, tokens: readonly string[]) => this.ended.push(...tokens) } as never,
+      instRelay: { forget() {}, clear() {} } as never,
+    });
+    this.calls = calls;
+    const folders = [frameFolder(link), writeFolder(link), lifecycleFolder(link)];
+    this.link = Object.assign(link, ...folders.map(({ ops }) => ops), { folders });
+  }
+
+  get id(): string {
+    return this.vault.selfId;
+  }
+
+  get crew(): Replica {
+    if (!this.link.replica) throw new Error("in no crew");
+    return this.link.replica;
+  }
+
+  join(host: Device): this {
+    const crew = host.link.crewFor(host.c, { id: this.id, name: "", key: this.vault.devicePub }, false);
+    if (crew === null || crew === "refused") throw new Error("refused");
+    this.link.takeCrew(this.c, crew, host.id);
+    return this;
+  }
+
+  asked = (name: string) => this.calls.filter(([op]) => op === name).length;
+  actions = () => this.c.logs.flatMap(({ action }) => action ?? []);
+}
+
+let devices: Device[];
+
+/** Answers how many frames were carried until all was said. */
+function carry(): number {
+  let carried = 0;
+  for (;;) {
+    const frames = devices.flatMap((from) => from.sent.splice(0).map((frame) => ({ from, frame })));
+    if (frames.length === 0) return carried;
+    for (const { from, frame } of frames) {
+      if (from.away) continue;
+      carried += 1;
+      for (const to of devices) {
+        if (to === from || to.away || !to.link.channel.owns(frame[0])) continue;
+        to.link.received(to.c, ...frame, "lan", null);
+      }
+    }
+    if (carried > 1000) throw new Error("they never stop talking");
+  }
+}
+
+/** Second by second, as the link's own tick. */
+function pass(seconds: number): void {
+  for (let i = 0; i < seconds; i += 1) {
+    for (const { c, link, away } of devices) {
+      c.pass(1000);
+      if (!away) link.digestStep(c);
+    }
+    carry();
+  }
+}
+
+const crewOf = ({ crew }: Device) => [crew.key, crew.digest];
+
+function three(): [Device, Device, Device] {
+  devices = [new Device(0), new Device(7), new Device(19)];
+  const [first, second, third] = devices as [Device, Device, Device];
+  first.link.mintCrew(first.c, { id: "v1", name: "Wild Duck" });
+  pass(1);
+  second.join(first);
+  carry();
+  third.join(first);
+  pass(1);
+  return [first, second, third];
+}
+
+/** As a member does it by its button. */
+function remove(by: Device, gone: Device): void {
+  by.link.write(by.c, { t: "member", id: gone.id, status: "removed" });
+  const { cell } = nextKeyCell((count) => by.c.rand(count), by.crew.doc, by.crew.epoch);
+  by.link.write(by.c, { t: "epoch", ...cell });
+}
+
+let ann: Device;
+let ben: Device;
+let cy: Device;
+beforeEach(() => {
+  [ann, ben, cy] = three();
+});
+
+it("tells a change to all at once; one that the store refuses is neither told nor kept", () => {
+  expect(ann.link.write(ann.c, { t: "captain", id: ben.id })).toBe(true);
+  carry();
+  expect([crewOf(ben), crewOf(cy)]).toEqual([crewOf(ann), crewOf(ann)]);
+  expect(cy.link.notices).toMatchObject([{ kind: "captain", captainId: ben.id, automatic: false }]);
+  ann.c.storing = false;
+  expect(ann.link.write(ann.c, { t: "captain", id: cy.id })).toBe(false);
+  expect([carry(), ann.crew.doc.captainId.v]).toEqual([0, ben.id]);
+});
+
+it("makes copies equal that missed something, and tells one that stays different ever more rarely", () => {
+  ben.away = true;
+  ann.link.write(ann.c, { t: "anchor", anchor: { lat: 50, lon: -1, radiusM: 30, setAt: 5 } });
+  pass(1);
+  ben.away = false;
+  pass(61);
+  expect(crewOf(ben)).toEqual(crewOf(ann));
+
+  ann.link.write(ann.c, { t: "captain", id: ben.id });
+  ann.sent.splice(0);
+  const digest = { sender: ben.id, kind: "doc", body: { kind: "digest", d: "other" }, dev: "", seq: 1, hlc: 0 };
+  const toldAt: number[] = [];
+  for (let minute = 0; minute < 10; minute += 1) {
+    ann.link.docFrame(ann.c, digest);
+    if (ann.sent.splice(0).length > 0) toldAt.push(minute);
+    ann.c.pass(60_000);
+  }
+  expect(toldAt).toEqual([0, 1, 3, 7]);
+});
+
+it("logs the same refusal of a sender once", () => {
+  const bad = { sender: ben.id, kind: "doc", body: { kind: "?" }, dev: "", seq: 4, hlc: 0 };
+  for (let i = 0; i < 3; i += 1) ann.link.docFrame(ann.c, bad);
+  const refusals = ann.c.logs.filter(({ action }) => action === "receive-refused");
+  expect(refusals).toEqual([
+    { kind: "crew-doc", action: "receive-refused", reason: "bad-payload", from: ben.id, seq: 4 },
+  ]);
+});
+
+describe("the key", () => {
+  it("changes for all that stay, and who was removed is dropped", () => {
+    remove(ann, cy);
+    carry();
+    expect(crewOf(ben)).toEqual(crewOf(ann));
+    expect([cy.link.replica, cy.actions().at(-1)]).toEqual([null, "removed"]);
+  });
+
+  it("comes to a device that was away while it changed twice", () => {
+    ben.away = true;
+    const dee = new Device(31);
+    devices.push(dee);
+    dee.join(ann);
+    remove(ann, cy);
+    pass(40);
+    remove(ann, dee);
+    pass(40);
+    expect(ben.crew.key).not.toBe(ann.crew.key);
+    ben.away = false;
+    pass(70);
+    expect(crewOf(ben)).toEqual(crewOf(ann));
+    expect([cy.link.replica, dee.link.replica]).toEqual([null, null]);
+  });
+
+  it("comes to a joiner of whom its maker had not heard", () => {
+    ben.away = true;
+    const dee = new Device(31);
+    devices.push(dee.join(ben));
+    dee.away = true;
+    remove(ann, cy);
+    pass(5);
+    ben.away = false;
+    dee.away = false;
+    pass(70);
+    expect([crewOf(ben), crewOf(dee)]).toEqual([crewOf(ann), crewOf(ann)]);
+  });
+
+  it("is one again after two devices removed somebody in the same moment", () => {
+    const dee = new Device(31);
+    devices.push(dee.join(ann));
+    pass(1);
+    remove(ann, cy);
+    remove(ben, dee);
+    pass(70);
+    expect(crewOf(ben)).toEqual(crewOf(ann));
+    // Each had given the key to the one whom the other removed: there is a next one, which neither has.
+    expect(Object.keys(ann.crew.doc.epoch?.v.keys ?? {}).sort()).toEqual([ann.id, ben.id].sort());
+    expect([cy.link.replica, dee.link.replica]).toEqual([null, null]);
+    expect([...ann.ended, ...ben.ended].length).toBeGreaterThan(0);
+  });
+
+  it("stays hidden from who was removed while it was away, and is told so, at most every half minute", () => {
+    cy.away = true;
+    remove(ann, cy);
+    pass(40);
+    const { key } = cy.crew;
+    const frames = () => devices.filter((device) => device !== cy).flatMap(({ sent }) => sent.splice(0)).length;
+    const speak = () => {
+      cy.link.send(cy.c, "raise", { id: "p", age: 0 });
+      for (const frame of cy.sent.splice(0)) ann.link.received(ann.c, ...frame, "lan", null);
+    };
+    speak();
+    const [told] = ann.sent.splice(0);
+    speak();
+    expect([told?.[0], frames()]).toEqual([cy.link.channel.open[0]?.channel, 0]);
+    if (told) cy.link.received(cy.c, ...told, "lan", null);
+    expect([cy.link.replica, ann.asked("takePress"), ann.crew.key === key]).toEqual([null, 0, false]);
+  });
+});
+
+describe("this device's entry", () => {
+  const watches: OwnWatches = {
+    ...{ alarm: {}, alarmSources: { anchor: ["gps"], grounding: [], sounder: [], weather: [] } },
+    ...{ aboard: null, watch: [], swing: [], battery: { pct: 57, charging: false } },
+  };
+  const own = () => ben.crew.doc.members[ben.id];
+  const writes = (more: Partial<OwnWatches>) => {
+    ben.link.writeOwn(ben.c, { ...watches, ...more });
+    return ben.sent.splice(0).length;
+  };
+
+  it("is written once for each change that counts", () => {
+    expect([writes({}), writes({}), writes({ alarm: { off: true } })]).toEqual([1, 0, 1]);
+    expect(own()).toMatchObject({
+      alarm: { v: { off: true } },
+      caps: { v: ["call-core"] },
+      key: { v: ben.vault.devicePub },
+    });
+    const at = (pct: number) => writes({ alarm: { off: true }, battery: { pct, charging: false } });
+    expect([at(55), at(21), at(20), at(20)]).toEqual([0, 1, 1, 0]);
+    expect(writes({ alarm: { off: true }, battery: null })).toBe(0);
+    expect(own()?.battery?.v.pct).toBe(20);
+  });
+
+  it("has the swings about the anchor as it is set, written once for each list", () => {
+    const anchor = { lat: 50, lon: -1, radiusM: 30, setAt: 100 };
+    const grid = (set: number): SwingGrid => ({
+      ...{ src: "own", set, lat: 50, lon: -1, m: 1, cov: 5, long: 0, run: 0, acc: null, last: 0, end: [50, -1] },
+      h: "AQAAAAU",
+    });
+    ben.link.write(ben.c, { t: "anchor", anchor });
+    writes({});
+    const swing = [grid(100)];
+    expect([writes({ swing: [grid(99)] }), writes({ swing }), own()?.swing?.v]).toEqual([0, 1, swing]);
+    // As when four other members watched longer.
+    ben.link.write(ben.c, { t: "anchor", anchor: { ...anchor, setAt: 101 } });
+    ben.link.write(ben.c, { t: "anchor", anchor });
+    ben.sent.splice(0);
+    expect([writes({ swing }), own()?.swing]).toEqual([0, undefined]);
+  });
+});
+
+describe("the anchor", () => {
+  const anchor = { lat: 50, lon: -1, radiusM: 30, setAt: 1_750_000_000_000 };
+
+  it("is written when it was edited here, and offered again while the store refuses it", () => {
+    ann.c.storing = false;
+    expect(ann.link.syncAnchor(ann.c, anchor, true, true)).toMatchObject({ accepted: false, anchor: null });
+    ann.c.storing = true;
+    ann.link.vault.update(ann.c, { name: "Ann" });
+    ann.link.writeOwn(ann.c);
+    expect(ann.link.syncAnchor(ann.c, anchor, true, true)).toMatchObject({ accepted: true, anchor, by: "Ann" });
+    carry();
+    expect(ben.link.syncAnchor(ben.c, null, false, false)).toMatchObject({ anchor, by: "Ann" });
+    expect(ann.link.syncAnchor(ann.c, null, true, false)).toMatchObject({ accepted: true, anchor: null });
+  });
+
+  it("of a device's own watch becomes the crew's while she has none", () => {
+    const agreed = { anchor: { ...anchor, migrated: true }, accepted: true, changedAt: anchor.setAt };
+    expect(ben.link.syncAnchor(ben.c, anchor, false, true)).toMatchObject(agreed);
+    expect(ben.sent.splice(0)).toHaveLength(1);
+    ben.link.syncAnchor(ben.c, anchor, false, true);
+    expect(ben.sent).toHaveLength(0);
+  });
+});
+
+describe("the end of a crew", () => {
+  const removeAll = (by: Device, ...gone: Device[]) => {
+    for (const { id } of gone) by.crew.update(by.c, { t: "member", id, status: "removed" });
+    by.crew.update(by.c, { t: "member", id: by.id, status: "left" });
+    by.link.announce(by.c);
+  };
+
+  test("is told when another member removed everybody", () => {
+    removeAll(ann, ben, cy);
+    carry();
+    expect(ben.link.notices).toMatchObject([{ kind: "disbanded", boat: "Wild Duck" }]);
+    expect([ben.link.replica, cy.link.replica]).toEqual([null, null]);
+  });
+
+  test("is none when a person leaves with all devices", () => {
+    for (const { id } of [ann, ben, cy]) ann.link.write(ann.c, { t: "member", id, account: "acc" });
+    carry();
+    removeAll(ann, ben, cy);
+    carry();
+    expect([ben.link.replica, ben.link.notices]).toEqual([null, []]);
+  });
+});
+
+it("greets a member that is another device now, and forgets what the one before sent", () => {
+  ben.link.peer(cy.id).lastPosFx = 5;
+  ann.link.write(ann.c, { t: "member", id: cy.id, key: ann.vault.devicePub });
+  ann.away = true;
+  for (const frame of ann.sent.splice(0)) ben.link.received(ben.c, ...frame, "lan", null);
+  expect(ben.link.peers.has(cy.id)).toBe(false);
+  ben.sent.splice(0);
+  ben.link.greet(ben.c, cy.id, ben.link.channel.open[0]?.channel ?? "", 0);
+  ben.link.greet(ben.c, cy.id, ben.link.channel.open[0]?.channel ?? "", 0);
+  expect(ben.sent).toHaveLength(1);
+});
+
+it("opens the boat's track where there is none and somebody records it", () => {
+  ann.link.keepBoatTrack(ann.c, false);
+  expect(ann.crew.doc.track).toBeUndefined();
+  ann.link.keepBoatTrack(ann.c, true);
+  const track = ann.crew.doc.track?.v;
+  expect(track).toMatchObject({ start: ann.c.t, by: ann.id, vessel: "v1" });
+  ann.link.keepBoatTrack(ann.c.pass(5000), true);
+  expect(ann.crew.doc.track?.v).toBe(track);
+});
+
+it("keeps a position of the boat once, whoever relays it, and a wrong clock holds up no other", () => {
+  const keep = (observedAt: number, from = ben.id) =>
+    ann.link.keepBoat(ann.c, from, { lat: 50, lon: -1, observedAt, uncertaintyMs: 5, errorM: 4 }, 700);
+  const { t } = ann.c;
+  for (const time of [t, t, t - 1, t + 100_000, t + 1]) keep(time, time === t ? cy.id : ben.id);
+  keep(0);
+  expect(ann.fixes).toMatchObject(
+    [t, t + 100_000, t + 1].map((fixTime) => ({ kind: 1, fixTime, accM: 4, headingDeg: null })),
+  );
+});

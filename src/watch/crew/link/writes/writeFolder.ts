@@ -1,0 +1,60 @@
+// The link's folder for the crew's document: writes changes, tells them, and acts on those of others.
+import { crewCaptainId } from "../../document/crewRoles.ts";
+import type { Link, LinkFolder, WriteOps } from "../linkState.ts";
+import { syncAnchor } from "./anchorSync.ts";
+import { type BoatFields, keepBoat, keepBoatTrack } from "./boatTrackKeeping.ts";
+import { type KeyFields, newKeyFields, nextKeyStep } from "./crewKey.ts";
+import { type ChangeFields, docChanged, newChangeFields } from "./docChanged.ts";
+import {
+  announce,
+  digestDue,
+  digestStep,
+  docFrame,
+  type ExchangeFields,
+  greet,
+  gridDigest,
+  newExchangeFields,
+  sendDigest,
+} from "./docExchange.ts";
+import { newOwnFields, type OwnFields, write, writeOwn } from "./docWrites.ts";
+
+type WriteFields = ExchangeFields & ChangeFields & KeyFields & OwnFields & BoatFields;
+
+const newWriteFields = (startM: number | null): WriteFields => ({
+  ...newExchangeFields(startM),
+  ...newChangeFields(),
+  ...newKeyFields(),
+  ...newOwnFields(),
+  lastBoatFix: Number.NEGATIVE_INFINITY,
+});
+
+export function writeFolder(link: Link): LinkFolder<WriteOps> {
+  const own: Link & WriteFields = Object.assign(link, newWriteFields(null));
+  return {
+    ops: {
+      write: (c, patch, endReplacedTrack) => write(own, c, patch, endReplacedTrack),
+      writeOwn: (c, watches) => writeOwn(own, c, watches),
+      docChanged: (c) => docChanged(own, c),
+      docFrame: (c, item) => docFrame(own, c, item),
+      announce: (c, to) => announce(own, c, to),
+      sendDigest: (c, how) => sendDigest(own, c, how),
+      digestStep: (c) => {
+        digestStep(own, c);
+        nextKeyStep(own, c);
+      },
+      gridDigest: (c) => gridDigest(own, c),
+      greet: (c, member, channel, quietMs) => greet(own, c, member, channel, quietMs),
+      syncAnchor: (c, anchor, changed, alarmOn) => syncAnchor(own, c, anchor, changed, alarmOn),
+      keepBoatTrack: (c, position) => keepBoatTrack(own, c, position),
+      keepBoat: (c, from, position, ageMs) => keepBoat(own, c, from, position, ageMs),
+    },
+    due: () => [digestDue(own), own.nextKeyM],
+    crewStarted: (c) => {
+      Object.assign(own, newWriteFields(c.m));
+      own.lastCaptain = own.replica && crewCaptainId(own.replica.doc);
+    },
+    crewDropped: () => {
+      Object.assign(own, newWriteFields(null));
+    },
+  };
+}
