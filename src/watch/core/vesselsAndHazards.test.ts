@@ -199,8 +199,8 @@ describe("a boat at six knots", () => {
   const files: ServedFiles = sampleData();
   const rock = OBJECTS.tarRock;
 
-  /** From a mile south of a place, past it. */
-  const pass = (towards: LatLon) => {
+  /** From a kilometre south of a place, past it; she may rest on the way. */
+  const pass = (towards: LatLon, restS = 0) => {
     const from = localDestination(towards.lat, towards.lon, 1000, 180);
     boat = new MadeBoat(from, 0);
     device.command("anchor.settings", { hullM: 12, draft: 1.8, alarmUkc: 0.5, groundAlarmSec: 5, hazardNotices: true });
@@ -215,10 +215,17 @@ describe("a boat at six knots", () => {
     };
     sail(30, [], serve);
     boat.sail(clock.m, 6 * KNOT_MPS, 0);
-    sail(600, [], () => {
+    const look = () => {
       serve();
       if (notices("hazard").length > toldAtM.length) toldAtM.push(distanceM(rock, boat.at(clock.m)));
-    });
+    };
+    if (restS > 0) {
+      sail(305, [], look);
+      boat.stop(clock.m);
+      sail(restS, [], look);
+      boat.sail(clock.m, 2 * KNOT_MPS, 0);
+    }
+    sail(600, [], look);
     return toldAtM;
   };
 
@@ -229,6 +236,13 @@ describe("a boat at six knots", () => {
     expect(told[0]).toBeLessThan(150);
     expect(notices("hazard")).toMatchObject([{ id: "standin-enc:tar-rock", words: "Hazard." }]);
     expect(device.state?.hazard).toEqual({ shown: null, told: null, unchecked: false });
+  });
+
+  it.each([
+    ["again when she leaves a buoy beside it", 1200, [125, 30]],
+    ["not again after a short stop", 300, [125]],
+  ])("is told of it %s", (_, restS, toldAtM) => {
+    expect(pass(rock, restS)).toEqual(toldAtM.map((metres) => expect.closeTo(metres, -1)));
   });
 
   it("hears nothing of it when it lies abeam", () => {

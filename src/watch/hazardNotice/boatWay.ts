@@ -7,6 +7,8 @@ import { signedRelativeDeg } from "../../ops/hazardNotice/courseBand.ts";
 const HAZARD_NOTICE_WAY_M = 30;
 /** So long without a course, she lies still. */
 const HAZARD_NOTICE_STILL_MS = 20_000;
+/** After so long in one place she leaves it like an anchorage. */
+const HAZARD_NOTICE_BERTH_MS = 600_000;
 const HAZARD_NOTICE_COURSE_WINDOW_MS = 30_000;
 
 export interface CourseEntry {
@@ -31,15 +33,24 @@ export function courseNow(courses: readonly CourseEntry[], nowDeg: number | null
   return Math.abs(signedRelativeDeg(nowDeg, meanDeg)) > 2 * courseSpreadDeg(courses) ? nowDeg : meanDeg;
 }
 
+export interface Way {
+  readonly makingWay: boolean;
+  readonly lyingStill: boolean;
+  /** When she set off from a place where she had long been; told once, when she makes way. */
+  readonly leftAt: number | null;
+}
+
 export class BoatWay {
   /** The courses of the last half minute while making way. */
   private courses: CourseEntry[] = [];
   /** When and where the course came on. */
   private wayFrom: { readonly t: number; readonly fix: LatLon } | null = null;
   private stillSince: number | null = null;
+  /** Since when she has made no way; she may swing there. */
+  private berthSince: number | null = null;
 
   /** Takes a new fix. */
-  judge(isUnderway: boolean, fix: LatLon, now: number): { readonly makingWay: boolean; readonly lyingStill: boolean } {
+  judge(isUnderway: boolean, fix: LatLon, now: number): Way {
     // A time after now is from before the clock went back.
     if (isUnderway) {
       this.stillSince = null;
@@ -48,10 +59,20 @@ export class BoatWay {
       this.wayFrom = null;
       if (this.stillSince === null || this.stillSince > now) this.stillSince = now;
     }
-    return {
-      makingWay: this.wayFrom !== null && metresBetween(this.wayFrom.fix, fix) >= HAZARD_NOTICE_WAY_M,
-      lyingStill: this.stillSince !== null && now - this.stillSince >= HAZARD_NOTICE_STILL_MS,
-    };
+    const makingWay = this.wayFrom !== null && metresBetween(this.wayFrom.fix, fix) >= HAZARD_NOTICE_WAY_M;
+    const lyingStill = this.stillSince !== null && now - this.stillSince >= HAZARD_NOTICE_STILL_MS;
+    return { makingWay, lyingStill, leftAt: this.leftAt(makingWay, now) };
+  }
+
+  private leftAt(makingWay: boolean, now: number): number | null {
+    const since = this.berthSince;
+    if (!makingWay) {
+      if (since === null || since > now) this.berthSince = now;
+      return null;
+    }
+    this.berthSince = null;
+    const setOff = this.wayFrom?.t ?? now;
+    return since !== null && setOff - since >= HAZARD_NOTICE_BERTH_MS ? setOff : null;
   }
 
   /** Takes the course of a boat that makes way, and tells how it wanders and where it steadily points. */

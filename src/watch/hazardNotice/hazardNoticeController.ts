@@ -33,6 +33,8 @@ interface HazardLatch {
   hazard: ChartedHazard;
   readonly radiusM: number;
   readonly mode: HazardMode | "anchored";
+  /** When it came into the way. */
+  readonly since: number;
   /** Told, or latched without telling; false while its notice waits. */
   notified: boolean;
   /** Since when it has been out of the way without a break. */
@@ -86,7 +88,8 @@ export class HazardNoticeController {
     }
     this.anchored = motion.anchored;
     const isUnderway = motion.underway ?? courseOf(motion) !== null;
-    const { makingWay, lyingStill } = this.way.judge(isUnderway, fix, now);
+    const { makingWay, lyingStill, leftAt } = this.way.judge(isUnderway, fix, now);
+    if (leftAt !== null) this.forgetBefore(leftAt);
     if (makingWay || lyingStill) this.leaving = false;
     this.lastMotion = this.judgedMotion(motion, isUnderway, makingWay, now);
 
@@ -124,6 +127,11 @@ export class HazardNoticeController {
     this.nextNoticeAtMs = 0;
     this.way = new BoatWay();
     this.leaving = false;
+  }
+
+  /** What was told when she came is told again when she leaves after a night. */
+  private forgetBefore(ms: number): void {
+    for (const [id, { notified, since }] of this.latches) if (notified && since < ms) this.latches.delete(id);
   }
 
   private judgedMotion(motion: HazardMotion, isUnderway: boolean, makingWay: boolean, now: number): HazardMotion {
@@ -185,6 +193,7 @@ export class HazardNoticeController {
       hazard,
       radiusM: notice.radiusM,
       mode: reason === "anchored" ? reason : notice.mode,
+      since: update.now,
       notified: !isTold,
       clearSinceMs: null,
       crossing: !hazard.geometry || notice.inside || notice.headsInto,
