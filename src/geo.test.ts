@@ -123,6 +123,47 @@ describe("boxes", () => {
     expect(geo.seesAt([pacific], -175, 0)).toBe(true);
   });
 
+  test.each<[string, boolean, readonly geo.Bbox[]]>([
+    [
+      "two that meet",
+      true,
+      [
+        [-30, 46, -29, 47],
+        [-29, 46, -28, 47],
+      ],
+    ],
+    [
+      "two that leave a gap",
+      false,
+      [
+        [-30, 46, -29.1, 47],
+        [-29, 46, -28, 47],
+      ],
+    ],
+    [
+      "three about a corner",
+      false,
+      [
+        [-30, 46, -29, 47],
+        [-29, 46, -28, 46.5],
+        [-28.9, 46.5, -28, 47],
+      ],
+    ],
+    [
+      "four about a corner",
+      true,
+      [
+        [-30, 46, -29, 46.5],
+        [-29, 46, -28, 46.5],
+        [330, 46.5, 331, 47],
+        [331, 46.4, 333, 48],
+      ],
+    ],
+    ["none", false, []],
+  ])("%s cover a box together: %s", (_, covers, boxes) => {
+    expect(geo.bboxesCover(boxes, [-29.5, 46.2, -28.5, 46.8])).toBe(covers);
+  });
+
   test("boxes that touch share nothing", () => {
     expect(geo.bboxIntersects([0, 0, 1, 1], [1, 0, 2, 1])).toBe(false);
     expect(geo.bboxIntersects([0, 0, 1, 1], [0, 1, 1, 2])).toBe(false);

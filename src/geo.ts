@@ -157,6 +157,35 @@ export function bboxCovers(outer: Bbox, inner: Bbox): boolean {
   return outer[2] - outer[0] >= 360 || inner[2] + lonShift(inner[0], outer[0]) <= outer[2];
 }
 
+/** Whether the boxes together cover the inner one. */
+export function bboxesCover(outers: readonly Bbox[], inner: Bbox): boolean {
+  if (outers.some((outer) => bboxCovers(outer, inner))) return true;
+  const [west, south, east, north] = inner;
+  const near = outers.filter((outer) => bboxIntersects(outer, inner));
+  const edges = (from: number, to: number, all: readonly number[]) => [
+    from,
+    ...new Set(all.filter((edge) => edge > from && edge < to).sort((a, b) => a - b)),
+    to,
+  ];
+  const lons = edges(
+    west,
+    east,
+    near.flatMap(([w, , e]) => [unwrapLon(w, west), unwrapLon(e, west)]),
+  );
+  const lats = edges(
+    south,
+    north,
+    near.flatMap(([, s, , n]) => [s, n]),
+  );
+  // Between two edges a piece lies in a box wholly or not at all.
+  return lats.slice(1).every((n, row) =>
+    lons.slice(1).every((e, column) => {
+      const piece: Bbox = [lons[column] ?? e, lats[row] ?? n, e, n];
+      return near.some((outer) => bboxCovers(outer, piece));
+    }),
+  );
+}
+
 /** The box grown by a distance on every side, on the scale of its middle latitude. */
 export function padBbox(box: Bbox, distance: number): Bbox {
   const [w, s, e, n] = normalizeBbox(box);

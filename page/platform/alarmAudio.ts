@@ -1,5 +1,5 @@
 // Sounds in the page what the watch core presents, and the page's own short sounds.
-import { beepIntervalMs, type Note, sirenLevelOf } from "../../src/ops/alarmSounds.ts";
+import { beepIntervalMs, NOTICE_VIBRATION, type Note, sirenLevelOf } from "../../src/ops/alarmSounds.ts";
 import { urgency } from "../../src/ops/depthTouch.ts";
 import { cycleScore, sirenSampleScore, type ToneScore, toneScore } from "../../src/ops/toneScore.ts";
 import { type AlarmSound, SMOKE_CYCLE } from "../../src/watch/present/alarmSound.ts";
@@ -85,6 +85,7 @@ export class AlarmAudio extends ToneOutput {
 
   /** A tone and its words, now or not at all. */
   playNotice(tone: "hazard" | "vessel", words: { readonly text: string; readonly lang: string } | null): void {
+    if (this.wanted === undefined) this.vibrate(NOTICE_VIBRATION, true);
     this.playAside(toneScore(tone), tone, 1, () => {
       if (words !== null) this.speaker.say(words);
     });

@@ -82,3 +82,15 @@ test("a chime plays to its end though nothing is wanted any more; the depth beep
   await expectSilence();
   expect(await page.evaluate(() => window.audio.running)).toBe(true);
 });
+
+test("a notice is felt, but not over an alarm", async () => {
+  const shakes = await page.evaluate(() => {
+    const felt: unknown[] = [];
+    navigator.vibrate = (pattern) => felt.push(pattern) > 0;
+    window.audio.playNotice("vessel", null);
+    window.audio.playAlarm({ tone: "siren", level: 0.1, vibrate: [], priority: 4 }, 0);
+    window.audio.playNotice("hazard", null);
+    return felt;
+  });
+  expect(shakes).toEqual([[200, 250, 200, 250, 200]]);
+});

@@ -27,7 +27,7 @@ const HAZARDS: ChartedHazards = {
   failureReasons: {},
 };
 
-let faults: { depth?: Error; sigma?: Error; hazards?: Partial<ChartedHazards> };
+let faults: { depth?: Error; sigma?: Error; isFinal?: boolean; hazards?: Partial<ChartedHazards> };
 let builds: LatLon[];
 let changed: string[];
 let boats: BoatWindows;
@@ -60,7 +60,7 @@ beforeEach(() => {
     tilesOf: () => ["tile"],
     keepTiles: () => undefined,
     isOlder: () => false,
-    isFinal: () => false,
+    isFinal: () => faults.isFinal === true,
   };
   hazards = new BoatHazards({
     read: async () => ({ ...HAZARDS, ...faults.hazards }),
@@ -100,6 +100,15 @@ describe("a boat's window", () => {
     expect(builds.length).toBe(3);
     await fixAt(HERE, { ...FP, tide: { ...TIDE, low: 0.2 } });
     expect(builds.length).toBe(4);
+  });
+
+  test("whose failures are final is built again for another release alone", async () => {
+    faults = { sigma: new FetchFailed("missing", "404"), isFinal: true };
+    for (let second = 0; second < 100; second += 1) await fixAt(HERE);
+    expect(builds.length).toBe(1);
+    boats.released("self");
+    await fixAt(HERE);
+    expect(builds.length).toBe(2);
   });
 
   test("is read again after 5, 10, 20 and then every 30 seconds while its accuracy is missing", async () => {

@@ -128,7 +128,8 @@ export class BoatWindows {
       boat.build = null;
     }
     const failed = boat.failed && isNear(boat.failed, fix) ? boat.failed : null;
-    const hasToRetry = failed !== null || (boat.win !== null && isIncomplete(boat.win));
+    // Final failures wait for another release.
+    const hasToRetry = failed !== null || (boat.win !== null && isIncomplete(boat.win) && !boat.win.holesOnly);
     const retryAt = hasToRetry ? boat.retryAt : Number.POSITIVE_INFINITY;
     const isDue = performance.now() >= retryAt;
     if (!boat.build && (isDue || (!failed && this.needsRebuild(id, boat)))) void this.build(id, boat, failed);
@@ -156,10 +157,12 @@ export class BoatWindows {
     }
   }
 
-  /** Another release is followed: the hazards about the own boat are read again at once. */
+  /** Another release is followed: the hazards about the own boat, and depths that were missing, are read again at once. */
   released(id: string): void {
-    const win = this.boats.get(id)?.win;
+    const boat = this.boats.get(id);
+    const win = boat?.win;
     if (win && this.options.hazards.has(id)) void this.options.hazards.readBoatHazards(id, win.grid.bbox, true);
+    if (boat && win && isIncomplete(win)) boat.win = { ...win, key: "" };
     this.tendBoatWindow(id);
   }
 

@@ -14,7 +14,7 @@ import {
   MARK_LAYERS,
 } from "../../src/data/features/featuresProduct.ts";
 import type { TiledManifest } from "../../src/data/features/tiledManifest.ts";
-import { type Bbox, bboxCovers, bboxIntersects } from "../../src/geo.ts";
+import { type Bbox, bboxesCover, bboxIntersects } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
 import type { BlockClient } from "../../storage/blocks/blockClient.ts";
 import { TiledProductReader } from "../../storage/products/tiledProductReader.ts";
@@ -91,7 +91,7 @@ export async function sweepHazards(
   const official = featuresOf("official");
   const osm = featuresOf("osm");
   const { global, regions, srcNames } = manifest.meta;
-  if (!global && !regions.some((region) => bboxCovers(region, box))) lacks(t("data.hazardsNotPublishedHere"));
+  if (!global && !bboxesCover(regions, box)) lacks(t("data.hazardsNotPublishedHere"));
   return { official, osm, covered: failures.length === 0, failures, failureReasons, srcNames };
 }
 

@@ -9,7 +9,7 @@ import { FEATURES_DOC, MARK_LAYERS } from "../../data/features/featuresProduct.t
 import { placePrefix } from "../../data/features/tiledManifest.ts";
 import { coverRange, wrapTileX } from "../../data/tiles/tileGrid.ts";
 import { errorMessage } from "../../errorMessage.ts";
-import { type Bbox, bboxCovers, bboxIntersects, distanceM, type LatLon, padBbox } from "../../geo.ts";
+import { type Bbox, bboxesCover, bboxIntersects, distanceM, type LatLon, padBbox } from "../../geo.ts";
 import { hazardNoticeId } from "../../ops/hazardNotice/hazardParts.ts";
 import type { PartContext } from "../context.ts";
 import { CoreBlocks } from "../coreBlocks/coreBlocks.ts";
@@ -221,7 +221,7 @@ function chartedRows({ regions }: BathyRegistry, box: Bbox): ChartedRow[] {
 }
 
 function isPublished({ meta }: FeaturesManifest, box: Bbox): boolean {
-  return meta.global || meta.regions.some((region) => bboxCovers(region, box));
+  return meta.global || bboxesCover(meta.regions, box);
 }
 
 /** The earlier hazards, each replaced by a new one of the same identity, then the rest of the new ones. */
