@@ -17,6 +17,7 @@ import { PageFiles } from "./pageFiles.ts";
 import { ANSWERS_SCHEMA, callProcedure } from "./procedures.ts";
 import { Realtime } from "./realtime.ts";
 import { notThere, Refusal } from "./refusal.ts";
+import { RELAY_PATH, RELAY_USAGE, RelayServer } from "./relay/relayServer.ts";
 import { Database } from "./store/database.ts";
 import { openSigned, signFiles, takeFile } from "./store/fileEndpoints.ts";
 import { FILES_SCHEMA, Files, type StoredFile } from "./store/files.ts";
@@ -69,6 +70,7 @@ export class BackendServer {
   readonly realtime: Realtime;
   /** Makes calls fail on purpose. */
   readonly faults = new Faults();
+  readonly relay: RelayServer;
   private readonly services: Services;
   private readonly server = createServer((request, response) => void this.respond(request, response));
   private page: PageFiles | null = null;
@@ -83,10 +85,12 @@ export class BackendServer {
     const now = options.now ?? Date.now;
     const files = new Files(this.db, join(folder, "files"), this.accounts.ownSecret("files"), now);
     this.realtime = new Realtime(this.accounts, (me, work) => perform(this.services, me, work));
+    this.relay = new RelayServer(this.accounts, this.accounts.ownSecret("boat tickets"), now);
     const tell: Services["tell"] = (...news) => this.realtime.tell(...news);
     this.services = { db: this.db, accounts: this.accounts, files, tell, now };
     this.server.on("upgrade", (request: IncomingMessage, socket: Socket, head: Buffer) => {
       const { pathname, searchParams } = addressOf(request);
+      if (pathname === RELAY_PATH) return this.relay.take(request, socket, head);
       const isOurs = pathname === "/realtime/v1/websocket" && searchParams.get("apikey") === this.accounts.key;
       if (isOurs) this.realtime.take(request, socket, head);
       else socket.end("HTTP/1.1 404 Not Found\r\nconnection: close\r\n\r\n");
@@ -111,13 +115,15 @@ export class BackendServer {
   /** What may be typed in the terminal. */
   get usages(): readonly string[] {
     const fail = { usage: FAIL_USAGE, does: 'let a call fail; "fail off" ends it' };
-    return [...COMMANDS.values(), fail].map(({ usage, does }) => `${usage.padEnd(USAGE_WIDTH)}${does}`);
+    const relay = { usage: RELAY_USAGE, does: "break the relay's connections, or let its messages take longer" };
+    return [...COMMANDS.values(), fail, relay].map(({ usage, does }) => `${usage.padEnd(USAGE_WIDTH)}${does}`);
   }
 
   /** Nothing for a line that is for somebody else. */
   command(line: string): string | null {
     const [name = "", ...words] = line.trim().split(/\s+/);
     if (name === "fail") return this.faults.command(words);
+    if (name === "relay") return this.relay.command(words);
     const command = COMMANDS.get(name);
     if (!command) return null;
     try {
@@ -135,6 +141,7 @@ export class BackendServer {
 
   async close(): Promise<void> {
     this.realtime.close();
+    this.relay.close();
     await closeServer(this.server);
     this.db.close();
   }
