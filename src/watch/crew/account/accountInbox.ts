@@ -1,4 +1,5 @@
 // What changed in the account, on its way to the page.
+import { isRecord } from "../../../json.ts";
 
 export interface AccountChanges {
   /** The account's id; empty while signed out. */
@@ -11,11 +12,58 @@ export interface AccountChanges {
   readonly frames: readonly unknown[];
 }
 
-export interface AccountInbox {
-  /** Tells it whose changes they are now, and answers those that wait. */
-  view(account: string, joined: boolean): AccountChanges;
-  /** `bytes`: of the whole message that brought the change. */
-  receive(payload: unknown, bytes: number): void;
+const FRAMES_KEPT = 64;
+const BYTES_KEPT = 65_536;
+
+/** Each change is handed on once. What is dropped for want of room is missing in the cursors of the others. */
+export class AccountInbox {
+  private state: AccountChanges = { account: "", joined: false, generation: 0, frames: [] };
+  /** Of each frame. */
+  private bytes: readonly number[] = [];
+  private handedOn: AccountChanges | null = null;
+
+  /** The state for this account. With another one the old one's changes are forgotten. */
+  view(account: string, joined: boolean): AccountChanges {
+    const { state } = this;
+    if (account === state.account && joined === state.joined) return state;
+    const isSame = account === state.account;
+    const generation = state.generation + 1;
+    if (!isSame) this.bytes = [];
+    this.state = { account, joined, generation, frames: isSame ? state.frames : [] };
+    return this.state;
+  }
+
+  /** `bytes`: of the message that brought it. */
+  receive(payload: unknown, bytes: number): void {
+    if (!isDelta(payload)) return;
+    let frames = [...this.state.frames, payload];
+    let sizes = [...this.bytes, bytes];
+    while (frames.length > FRAMES_KEPT || (frames.length > 0 && sum(sizes) > BYTES_KEPT)) {
+      frames = frames.slice(1);
+      sizes = sizes.slice(1);
+    }
+    this.state = { ...this.state, frames };
+    this.bytes = sizes;
+  }
+
   /** Once after each change. */
-  take(): AccountChanges | null;
+  take(): AccountChanges | null {
+    const { state } = this;
+    if (state === this.handedOn) return null;
+    if (state.frames.length > 0) {
+      this.state = { ...state, frames: [] };
+      this.bytes = [];
+    }
+    this.handedOn = this.state;
+    return state;
+  }
+}
+
+const sum = (sizes: readonly number[]): number => sizes.reduce((total, size) => total + size, 0);
+
+function isDelta(payload: unknown): boolean {
+  if (!isRecord(payload) || payload.v !== 1) return false;
+  const { cursor } = payload;
+  if (!Number.isSafeInteger(cursor) || Number(cursor) < 0) return false;
+  return [payload.family, payload.stream, payload.epoch].every((text) => typeof text === "string");
 }

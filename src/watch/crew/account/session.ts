@@ -24,6 +24,15 @@ export interface PendingRefresh {
   readonly sentAt: number;
 }
 
+/** What a core begins with: the sign-in as it was kept. */
+export interface KeptAccount {
+  readonly session: Session | null;
+  readonly backend: Backend | null;
+  readonly pending: PendingRefresh | null;
+  /** False: the page refreshes the session. */
+  readonly refreshes: boolean;
+}
+
 export function isSession(value: unknown): value is Session {
   return (
     isRecord(value) &&
@@ -36,6 +45,13 @@ export function isSession(value: unknown): value is Session {
 export function isBackend(value: unknown): value is Backend {
   return isRecord(value) && typeof value.url === "string" && typeof value.anonKey === "string";
 }
+
+export function isPendingRefresh(value: unknown): value is PendingRefresh {
+  return isRecord(value) && typeof value.refreshToken === "string" && isFiniteNumber(value.sentAt);
+}
+
+/** `path`: from its first "/" on. */
+export const addressAt = ({ url }: Backend, path: string): string => url.replace(/\/+$/, "") + path;
 
 const CLAIMS_KEPT = 8;
 const ACCOUNT_MAX_LENGTH = 64;
