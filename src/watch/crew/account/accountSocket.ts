@@ -213,8 +213,7 @@ export class AccountSocket {
   }
 
   private send(c: CrewStepContext, ...frame: Frame): void {
-    if (this.line?.isOpen)
-      c.request({ kind: "socket", op: "send", id: this.line.id, data: socketMessage(...frame) });
+    if (this.line?.isOpen) c.request({ kind: "socket", op: "send", id: this.line.id, data: socketMessage(...frame) });
   }
 
   private hear(c: CrewStepContext, socket: Socket, data: unknown): void {
