@@ -118,10 +118,22 @@ export function gpsHoldLine(hold: GpsHold, now: number, whose = t("core.source.s
 /** Refuses a boat position that repeats although the boat makes way. */
 export class BoatGpsTrust {
   private readonly held = new HeldPosition();
+  private readonly coarseM: number;
+  private heldMs = 0;
+  /** What she made good while the position repeated, by the receiver's own speed. */
+  private ranM = 0;
+
+  /** `coarseM`: how far she may run before a good receiver tells another position. */
+  constructor(coarseM = 0) {
+    this.coarseM = coarseM;
+  }
 
   accept(position: TimedPosition, speedMps?: number | null): boolean {
     const heldMs = this.held.see(position);
-    return !(isFiniteNumber(speedMps) && speedMps >= BOAT_FROZEN_MIN_SOG_MPS && heldMs >= BOAT_FROZEN_MS);
+    const speed = isFiniteNumber(speedMps) ? speedMps : 0;
+    this.ranM = heldMs === 0 ? 0 : this.ranM + (speed * (heldMs - this.heldMs)) / 1000;
+    this.heldMs = heldMs;
+    return !(speed >= BOAT_FROZEN_MIN_SOG_MPS && heldMs >= BOAT_FROZEN_MS && this.ranM >= this.coarseM);
   }
 
   reset(): void {

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { localDestination } from "../geo.ts";
 import type { InstrumentSnapshot } from "../nmea/reading.ts";
 import type { CrewPosition } from "../ops/boatPosition.ts";
 import type { CoreInput } from "./input.ts";
@@ -73,6 +74,49 @@ describe("the boat's position", () => {
   it("is no crew device that says it is ashore", () => {
     const ashore = member("a1", T, { aboard: { ashore: true, spot: null } });
     expect(at(new PositionSource(), wake(T), {}, [ashore], "a1")).toBeNull();
+  });
+});
+
+describe("a boat's GPS that repeats one position", () => {
+  interface Night {
+    /** The boat's GPS and this device's, m/s; this one's is what it really makes. */
+    readonly told: number;
+    readonly own: number;
+    readonly facts?: Partial<PositionFacts>;
+    readonly decimals?: number;
+  }
+  const anchor = { ...BOAT, radiusM: 40, judges: "boat-gps" };
+  const coast = { version: 1, ground: () => "coast" as const, coarse: () => false };
+
+  it.each<[string, string | undefined, Night]>([
+    ["while she makes way by its own speed gives way", undefined, { told: 2, own: 2 }],
+    ["and her speed too, to a device that went on", undefined, { told: 0, own: 2 }],
+    ["is right while both lie still", "boat-gps", { told: 0, own: 0 }],
+    ["is right of a boat at anchor, where the device left her", "boat-gps", { told: 0, own: 2, facts: { anchor } }],
+    [
+      "is right near a shore, where the device may have left her",
+      "boat-gps",
+      { told: 0, own: 2, facts: { land: coast } },
+    ],
+    ["for a few metres is only a coarse one", "boat-gps", { told: 1, own: 1, decimals: 2 }],
+  ])("%s", (_, expected, { told, own, facts, decimals }) => {
+    const source = new PositionSource();
+    const seen = new Set<string | undefined>();
+    for (let s = 0; s <= 120; s += 1) {
+      const time = T + 1000 * s;
+      const at = localDestination(BOAT.lat, BOAT.lon, own * s, 90);
+      const snapshot = boatGps(time, told);
+      const lon = decimals === undefined ? BOAT.lon : Number((at.lon * 60).toFixed(decimals)) / 60;
+      const position = snapshot.position && { ...snapshot.position, lon };
+      const input = { ...fix(time), ...at, sog: own };
+      const { boatPosition } = source.step(input, { ...snapshot, ...(position && { position }) }, null, null, {
+        ...FACTS,
+        instruments: true,
+        ...facts,
+      });
+      if (s > 80) seen.add(boatPosition?.id?.split(":")[0]);
+    }
+    expect([...seen]).toEqual([expected]);
   });
 });
 

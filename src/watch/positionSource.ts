@@ -4,7 +4,7 @@ import { asText, recordOf } from "../json.ts";
 import type { InstrumentSnapshot } from "../nmea/reading.ts";
 import { finiteOrNull, isFiniteNumber, isPositiveNumber } from "../numbers.ts";
 import { AboardRule } from "../ops/aboard/aboardRule.ts";
-import { type AnchorPlace, BOAT_GPS, type OwnPlace, type PositionSourceFix } from "../ops/aboard/aboardStep.ts";
+import { type AnchorPlace, BOAT_GPS, type OwnPlace, type PositionSourceFix, SELF } from "../ops/aboard/aboardStep.ts";
 import { GroundAnswers, type LandGround } from "../ops/aboard/groundAnswers.ts";
 import type { GroundWindow } from "../ops/aboard/groundAround.ts";
 import { type BoatGpsFix, boatGpsFix, GPS_UERE_M } from "../ops/boatGpsFix.ts";
@@ -15,6 +15,7 @@ import {
   type OwnFix,
   type PositionCrew,
 } from "../ops/boatPosition.ts";
+import { FrozenGps } from "../ops/frozenGps.ts";
 import { crewFixLive, fixLive } from "../ops/quietFix.ts";
 import { FRESHNESS_MS, observationFresh } from "../time/freshness.ts";
 import type { CoreCommand, CoreInput } from "./input.ts";
@@ -60,6 +61,8 @@ export class PositionSource {
   /** This device's GPS: the fix that came last, and the one observed last. */
   private own: OwnFix | null = null;
   private ownNewest: OwnFix | null = null;
+  private readonly frozen = new FrozenGps();
+  private isOwnTrusted = false;
   /** Stands in for the boat's GPS, as far as the aboard rule goes, while fixes do not flow. */
   private heldBoat: BoatGpsFix | null = null;
   private trackSource: "self" | "boat" = "self";
@@ -111,21 +114,36 @@ export class PositionSource {
       this.aboard.tapped(now, input.cmd.aboard, own);
     }
 
-    const boatFix = boatGpsFix(instruments, now, FRESHNESS_MS.position);
+    const heard = boatGpsFix(instruments, now, FRESHNESS_MS.position);
+    this.frozen.step(heard, this.ownFixFresh(now) ? this.own : null, this.loa);
+    const boatFix = this.frozen.isBoatFrozen ? null : heard;
     if (boatFix) this.heldBoat = boatFix;
     const live = crew && { members: crew.members.filter(({ fix }) => crewFixLive(fix, now, facts.fixesFlowing)) };
     if (clocked) this.judgeAboard(now, own, boatFix, crew, live, facts);
 
+    const candidate = this.trackFromBoat || this.frozen.isOwnFrozen ? null : this.ownNewest;
+    this.isOwnTrusted = this.trustsOwn(candidate, now, facts);
     const boatPosition = boatLivePosition({
-      instruments,
+      instruments: boatFix && !this.isOwnTrusted ? instruments : {},
       crew: live,
       deviceId,
-      own: this.trackFromBoat ? null : this.ownNewest,
+      own: candidate,
       aboard: this.aboard.view,
       now,
     });
     const trackFix = this.trackFromBoat ? boatFix : this.own;
     return { boatPosition, trackFix: fresh(trackFix, now) ? trackFix : null };
+  }
+
+  /**
+   * Whether this device tells better than the boat's GPS where she is. One that is carried off a moored boat may leave a
+   * good GPS behind, which stands still in a calm: only open water about it shows that she sails.
+   */
+  private trustsOwn(own: OwnFix | null, now: number, { anchor }: PositionFacts): boolean {
+    const { ashore, grounds } = this.aboard.view;
+    if (!this.frozen.isOutrun || ashore || anchor !== null || !fresh(own, now)) return false;
+    const ground = grounds[SELF] ?? null;
+    return this.isOwnTrusted || ground === null || ground === "water";
   }
 
   private takeFix(input: CoreInput, now: number): void {
