@@ -1,0 +1,95 @@
+// Silences in the crew's document: for devices that were away when they were pressed.
+import type { CrewStepContext } from "../../../context.ts";
+import type { CrewDoc, CrewMember } from "../../document/crewDoc.ts";
+import { activeMembers, memberName, memberOf } from "../../document/crewRoles.ts";
+import {
+  type CrewSilence,
+  parseSilenceRecords,
+  SILENCE_RECORDS_KEPT,
+  type SilenceRecord,
+} from "../../document/silenceRecords.ts";
+import { crewOf, type Link } from "../linkState.ts";
+import { isAnySilence, PRESS_FRESH_MS, type PressLink, pressKey, takeSilence } from "./presses.ts";
+
+/** What was silenced longer ago sounds again. */
+const RECORD_MS = 1_800_000;
+
+export interface LateFields {
+  /** The records that the document had when the crew began here were looked at: they count as handled. */
+  silencesKnown: boolean;
+  /** When this device joined the crew; null for a crew kept from before. What was pressed earlier was not for it. */
+  joinedM: number | null;
+}
+
+export const newLateFields = (joinedM: number | null = null): LateFields => ({ silencesKnown: false, joinedM });
+
+type LateLink = PressLink & Pick<Link, "leaving" | "clock" | "write"> & LateFields;
+
+const recordsOf = (member: CrewMember | undefined): readonly SilenceRecord[] =>
+  parseSilenceRecords(member?.silenced?.v) ?? [];
+
+/** Into this device's entry. */
+export function keepSilence(link: LateLink, c: CrewStepContext, id: string, silence: CrewSilence): void {
+  const doc = crewOf(link)?.doc;
+  if (!doc) return;
+  const { selfId } = link.vault;
+  const now = link.clock.now(c.m);
+  const record: SilenceRecord = {
+    ...{ id, silence, set: doc.anchor?.v?.setAt ?? null },
+    ...(now && { observedAt: now.gpsTime, uncertaintyMs: Math.ceil(now.uncertaintyMs) }),
+  };
+  const isYoung = ({ observedAt }: SilenceRecord) =>
+    now !== undefined && observedAt !== undefined && now.gpsTime - observedAt < RECORD_MS;
+  const silenced = [...recordsOf(memberOf(doc, selfId)).filter(isYoung), record].slice(-SILENCE_RECORDS_KEPT);
+  link.write(c, { t: "member", id: selfId, silenced });
+}
+
+/** Those that this device has not heard. */
+export function lateSilences(link: LateLink, c: CrewStepContext): void {
+  const doc = crewOf(link)?.doc;
+  if (!doc) return;
+  const isFirstLook = !link.silencesKnown;
+  link.silencesKnown = true;
+  for (const member of activeMembers(doc)) {
+    if (member.id === link.vault.selfId) continue;
+    for (const record of recordsOf(member)) {
+      if (isFirstLook) link.pressesSeen.fresh(pressKey(member.id, record.id));
+      else takeRecord(link, c, doc, member.id, record);
+    }
+  }
+}
+
+function takeRecord(link: LateLink, c: CrewStepContext, doc: CrewDoc, from: string, record: SilenceRecord): void {
+  const key = pressKey(from, record.id);
+  if (link.pressesSeen.has(key)) return;
+  const ageMs = link.clock.age(record, c.m);
+  // Nobody can tell how old it is: it waits until both devices knew GPS time.
+  if (ageMs === undefined) return;
+  link.pressesSeen.fresh(key);
+  if (link.joinedM !== null && ageMs > c.m - link.joinedM) return;
+  if (ageMs >= RECORD_MS) {
+    c.log("crew-silence", { from, late: true, taken: false, ageMs: Math.round(ageMs) });
+  } else if (ageMs <= PRESS_FRESH_MS) {
+    takeSilence(link, c, from, record.silence, ageMs, "doc");
+  } else {
+    takeLate(c, doc, from, record, ageMs);
+  }
+}
+
+/** A drag that was silenced under another anchor says nothing of this one. */
+function takeLate(
+  c: CrewStepContext,
+  doc: CrewDoc,
+  from: string,
+  { silence, set }: SilenceRecord,
+  ageMs: number,
+): void {
+  const isSameSet = set !== null && set === doc.anchor?.v?.setAt;
+  const counting: CrewSilence = { drag: isSameSet ? silence.drag : null, weather: silence.weather };
+  if (!isAnySilence(counting)) return;
+  const name = memberName(doc, from);
+  const { drag, weather } = counting;
+  const told = { drag: drag !== null, weather: weather.length };
+  c.log("crew-silence", { from, name, late: true, ageMs: Math.round(ageMs), ...told });
+  c.crewFact({ kind: "crew-silence", from, name, at: c.t - ageMs, silence: counting, late: true });
+}

@@ -1,0 +1,176 @@
+import { beforeEach, describe, expect, it } from "vitest";
+import { madeCrewDoc, written, wrote } from "../../../../../test/made/madeCrewDoc.ts";
+import { MadeStep, madeLink } from "../../../../../test/made/madeLink.ts";
+import { ObservationClock } from "../../../../time/observationClock.ts";
+import type { CrewDoc } from "../../document/crewDoc.ts";
+import type { CrewHandoff } from "../../document/crewRecord.ts";
+import { keyIn } from "../../document/epochCell.ts";
+import { Replica } from "../../document/replica.ts";
+import type { CrewSilence, SilenceRecord } from "../../document/silenceRecords.ts";
+import { Vault } from "../../identity/vault.ts";
+import { crewRemovedToken } from "../../sealing/crewKeys.ts";
+import type { HeardItem } from "../../wire/crewItem.ts";
+import type { Link } from "../linkState.ts";
+import { pressFolder } from "./pressFolder.ts";
+
+const SILENCE: CrewSilence = { drag: { d: 40 }, weather: [] };
+const MINUTE = 60_000;
+const [ME, BEN] = ["0a0a0a0a0a0a", "0b0b0b0b0b0b"] as const;
+
+let c: MadeStep;
+let clock: ObservationClock;
+/** GPS time is the wall time. */
+beforeEach(() => {
+  c = new MadeStep();
+  clock = new ObservationClock();
+  clock.discipline(c.t, c.m, 0);
+});
+
+function pressing(given: CrewDoc = madeCrewDoc(ME, BEN)) {
+  const replica = { doc: given };
+  const { link, calls } = madeLink({ clock, replica: replica as Replica, vault: { selfId: ME } as Vault });
+  const folder = pressFolder(link);
+  Object.assign(link, folder.ops);
+  const heard = (kind: string, body: object, lateMs = 0) => {
+    const head = { sender: BEN, dev: "", seq: 1, hlc: c.t };
+    link.takePress(c, { ...head, kind, body } satisfies HeardItem, lateMs);
+    return c.facts.splice(0);
+  };
+  return { link: link as Link, folder, calls, heard, replica };
+}
+
+describe("a press made here", () => {
+  it("goes three times with its age, which runs on while the device sleeps, and a Silence stays in the document", () => {
+    const { link, folder, calls } = pressing();
+    link.pressSilence(c, SILENCE);
+    const silenced = [{ id: expect.any(String), silence: SILENCE, set: null, observedAt: c.t, uncertaintyMs: 0 }];
+    expect(calls.splice(0)).toEqual([["write", { t: "member", id: ME, silenced }]]);
+    const sent = () => calls.splice(0).map(([, kind, body]) => [kind, (body as { age: number }).age]);
+    link.sendBursts(c);
+    expect([sent(), folder.due?.()]).toEqual([[["silence", 0]], [5000, 10_000]]);
+    // Asleep for two seconds.
+    c.t += 2000;
+    link.sendBursts(c.pass(5000));
+    link.sendBursts(c.pass(5000));
+    link.sendBursts(c.pass(5000));
+    expect(sent()).toEqual([
+      ["silence", 7000],
+      ["silence", 12_000],
+    ]);
+  });
+
+  it("says nothing that silences nothing, and nothing at all without a crew", () => {
+    const { link, folder, calls } = pressing();
+    link.pressSilence(c, { drag: null, weather: [] });
+    link.replica = null;
+    link.pressRaise(c);
+    expect([calls, folder.due?.()]).toEqual([[], []]);
+  });
+
+  it("raises the crew's anchor", () => {
+    const { link, calls } = pressing();
+    link.pressRaise(c);
+    link.sendBursts(c);
+    expect(calls).toMatchObject([
+      ["write", { t: "anchor", anchor: null }],
+      ["send", "raise", { age: 0 }],
+    ]);
+  });
+});
+
+describe("a press of a member", () => {
+  it("acts once, as of when it was pressed", () => {
+    const { link, heard, calls } = pressing();
+    const at = c.t - 1500;
+    expect(heard("raise", { id: "p1", age: 1000 }, 500)).toEqual([{ kind: "crew-raise", from: BEN, name: BEN, at }]);
+    expect(calls).toEqual([["sendDigest", { only: BEN }]]);
+    const silence = { kind: "crew-silence", from: BEN, name: BEN, at: c.t, silence: SILENCE };
+    expect(heard("silence", { id: "p2", age: 0, silence: SILENCE })).toEqual([silence]);
+    expect([heard("raise", { id: "p1", age: 0 }), heard("silence", { id: "p2", age: 0, silence: SILENCE })]).toEqual([
+      ...[[], []],
+    ]);
+    expect(link.notices).toMatchObject([{ kind: "raised" }, { kind: "silenced" }]);
+  });
+
+  it("is not taken when it is old, however young it says it is, and a younger copy still is", () => {
+    const { heard } = pressing();
+    const body = { id: "p1", age: 1000, silence: SILENCE };
+    expect([heard("silence", body, 29_001), heard("silence", { ...body, id: "" })]).toEqual([[], []]);
+    expect(heard("silence", body)).toHaveLength(1);
+  });
+});
+
+describe("a Silence in the document", () => {
+  const anchor = { lat: 1, lon: 2, radiusM: 30, setAt: 5 };
+  const anchored = written(madeCrewDoc(ME, BEN), { t: "anchor", anchor: anchor as never }, 5);
+  const pressed = (agoMs: number, more: Partial<SilenceRecord> = {}): SilenceRecord => ({
+    ...{ id: "p1", silence: SILENCE, set: 5, observedAt: c.t - agoMs, uncertaintyMs: 0 },
+    ...more,
+  });
+  const facts = (record: SilenceRecord, before: (made: ReturnType<typeof pressing>) => void = () => {}) => {
+    const made = pressing(anchored);
+    made.folder.crewStarted?.(c, false);
+    made.link.lateSilences(c);
+    before(made);
+    made.replica.doc = wrote(anchored, BEN, { silenced: [record] }, 9);
+    made.link.lateSilences(c);
+    made.link.lateSilences(c);
+    return c.facts.splice(0).map((fact) => ("silence" in fact ? [fact.late ?? false, fact.silence.drag?.d] : []));
+  };
+
+  it.each<[what: string, agoMs: number, more: Partial<SilenceRecord>, taken: unknown[]]>([
+    ["is the press itself while it is young", 20_000, {}, [[false, 40]]],
+    ["is taken late after that", 10 * MINUTE, {}, [[true, 40]]],
+    ["is not, under another anchor", 10 * MINUTE, { set: 4 }, []],
+    ["is not after half an hour", 30 * MINUTE, {}, []],
+    ["waits while nobody can tell its age", 20_000, { observedAt: undefined as never }, []],
+  ])("%s", (_, agoMs, more, taken) => {
+    expect(facts(pressed(agoMs, more))).toEqual(taken);
+  });
+
+  it("counts as handled when it was there at the start, came as a press, or was pressed before this device joined", () => {
+    expect(facts(pressed(0), ({ heard }) => heard("silence", { id: "p1", age: 0, silence: SILENCE }))).toEqual([]);
+    const started = pressing(wrote(anchored, BEN, { silenced: [pressed(0)] }, 9));
+    started.link.lateSilences(c);
+    started.link.lateSilences(c);
+    expect(c.facts).toEqual([]);
+    const joined = (made: ReturnType<typeof pressing>) => made.folder.crewStarted?.(c, true);
+    const join = (record: SilenceRecord) => facts(record, (made) => [joined(made), made.link.lateSilences(c)]);
+    expect([join(pressed(1000)), join(pressed(0))]).toEqual([[], [[false, 40]]]);
+  });
+});
+
+it("removes members and gives the others a new key in the same document", () => {
+  const vaults = [1, 2, 3].map((salt) => {
+    const own = new MadeStep();
+    own.rand(salt);
+    return new Vault(own);
+  });
+  const [me, ben, cy] = vaults as [Vault, Vault, Vault];
+  const replica = Replica.mint(c, me.self, me.devicePub, { from: null, farewellMs: 0, vessel: null });
+  if (!replica) throw new Error("not stored");
+  for (const { selfId, devicePub } of [ben, cy]) {
+    replica.update(c, (joinedAt) => ({ t: "member", id: selfId, joinedAt, key: devicePub, status: "active" }));
+  }
+  const tokens: string[] = [];
+  const ends = { ended: (_: unknown, told: readonly string[]) => tokens.push(...told) };
+  const told: CrewHandoff["doc"][] = [];
+  const { link, calls } = madeLink({
+    ...{ replica, vault: me, ends: ends as never },
+    announce: () => told.push(replica.doc),
+  });
+  Object.assign(link, pressFolder(link).ops);
+  const before = replica.key;
+  link.removeMembers(c, [me.selfId, "none", cy.selfId]);
+  const [doc] = told;
+  if (!doc) throw new Error("not told");
+  expect(doc.members[cy.selfId]?.status.v).toBe("removed");
+  const keys = vaults.map(({ selfId, devicePriv }) => keyIn(doc, selfId, devicePriv)?.key);
+  expect([keys[0] === keys[1], keys[0] === before, keys[2]]).toEqual([true, false, undefined]);
+  expect(tokens).toEqual([crewRemovedToken(before, cy.selfId)]);
+  expect(calls).toEqual([["forgetMembers", cy.selfId], ["docChanged"]]);
+  told.length = 0;
+  link.removeMembers(c, [me.selfId, "none"]);
+  link.removeMembers(c, [ben.selfId], true);
+  expect(told.map(({ epoch }) => Object.keys(epoch?.v.keys ?? {}))).toEqual([[]]);
+});

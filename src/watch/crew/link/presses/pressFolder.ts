@@ -1,0 +1,32 @@
+// The link's folder for presses: Raise, Silence, and the removal of members.
+import type { Link, LinkFolder, PressOps } from "../linkState.ts";
+import { keepSilence, lateSilences, newLateFields } from "./lateSilences.ts";
+import { removeMembers } from "./memberRemoval.ts";
+import { isAnySilence, newPressFields, press, sendBursts, takePress } from "./presses.ts";
+
+export function pressFolder(link: Link): LinkFolder<PressOps> {
+  const own = Object.assign(link, newPressFields(), newLateFields());
+  return {
+    ops: {
+      pressRaise: (c) => {
+        // This device's own alarm is told to the crew at the end of the step.
+        if (press(own, c, null) !== null) own.write(c, { t: "anchor", anchor: null });
+      },
+      pressSilence: (c, silence) => {
+        const id = isAnySilence(silence) ? press(own, c, silence) : null;
+        if (id !== null) keepSilence(own, c, id, silence);
+      },
+      takePress: (c, item, lateMs) => takePress(own, c, item, lateMs),
+      sendBursts: (c) => sendBursts(own, c),
+      lateSilences: (c) => lateSilences(own, c),
+      removeMembers: (c, ids, leaving) => removeMembers(own, c, ids, leaving),
+    },
+    due: () => own.bursts.map(({ atM }) => atM),
+    crewStarted: (c, joined) => {
+      Object.assign(own, newLateFields(joined ? c.m : null));
+    },
+    crewDropped: () => {
+      own.bursts = [];
+    },
+  };
+}

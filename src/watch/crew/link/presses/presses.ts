@@ -1,0 +1,104 @@
+// Raise and Silence: pressed on one device, they act on every other one once, and never on an alarm that began later.
+import { recordOf } from "../../../../json.ts";
+import { isFiniteNumber } from "../../../../numbers.ts";
+import type { CrewStepContext } from "../../../context.ts";
+import { memberName } from "../../document/crewRoles.ts";
+import { type CrewSilence, parseCrewSilence } from "../../document/silenceRecords.ts";
+import { randomId } from "../../randomId.ts";
+import { Seen } from "../../seen.ts";
+import type { HeardItem } from "../../wire/crewItem.ts";
+import type { Link } from "../linkState.ts";
+import { notice } from "../notices.ts";
+
+/** Each press is sent several times: one of them may be lost. */
+const BURST_AT_MS = [0, 5000, 10_000];
+/** An older press is not taken from a frame: it may be about an alarm of before. The document still brings it. */
+export const PRESS_FRESH_MS = 30_000;
+const PRESSES_KEPT = 256;
+
+export interface PressFields {
+  /** Still to be sent. */
+  bursts: readonly Burst[];
+  /** Presses of members that were taken or settled here, by `pressKey`. They outlive a crew. */
+  readonly pressesSeen: Seen;
+}
+
+interface Burst {
+  readonly atM: number;
+  readonly id: string;
+  /** Null: a Raise. */
+  readonly silence: CrewSilence | null;
+  readonly pressed: { readonly t: number; readonly m: number };
+}
+
+export const newPressFields = (): PressFields => ({ bursts: [], pressesSeen: new Seen(PRESSES_KEPT) });
+
+export type PressLink = Pick<Link, "replica" | "vault" | "notices" | "viewDirty" | "send" | "sendDigest"> & PressFields;
+
+/** The same for a press's frames and for its record in the document. */
+export const pressKey = (member: string, press: string): string => `${member}:${press}`;
+
+export const isAnySilence = ({ drag, weather }: CrewSilence): boolean => drag !== null || weather.length > 0;
+
+/** `silence`: null for a Raise. Answers the press's id; null in no crew. */
+export function press(link: PressLink, c: CrewStepContext, silence: CrewSilence | null): string | null {
+  if (!link.replica) return null;
+  const id = randomId(c);
+  const pressed = { t: c.t, m: c.m };
+  link.bursts = [...link.bursts, ...BURST_AT_MS.map((ms) => ({ atM: c.m + ms, id, silence, pressed }))];
+  c.log(silence ? "crew-silence" : "crew-raise", { from: link.vault.selfId, sent: true });
+  return id;
+}
+
+export function sendBursts(link: PressLink, c: CrewStepContext): void {
+  const due = link.bursts.filter(({ atM }) => atM <= c.m);
+  if (due.length === 0) return;
+  link.bursts = link.bursts.filter(({ atM }) => atM > c.m);
+  for (const { id, silence, pressed } of due) {
+    // The monotonic clock may stand still while a device sleeps.
+    const body = { id, age: Math.max(c.m - pressed.m, c.t - pressed.t) };
+    if (silence) link.send(c, "silence", { silence, ...body });
+    else link.send(c, "raise", body);
+  }
+}
+
+export function takePress(
+  link: PressLink,
+  c: CrewStepContext,
+  { sender, kind, body }: HeardItem,
+  lateMs: number,
+): void {
+  const { id, age, silence } = recordOf(body);
+  const ageMs = lateMs + (isFiniteNumber(age) && age > 0 ? age : 0);
+  if (!link.replica || typeof id !== "string" || id === "") return;
+  // One that is too old is not marked, for a younger copy of it may come by another way.
+  if (ageMs > PRESS_FRESH_MS || !link.pressesSeen.fresh(pressKey(sender, id))) return;
+  if (kind === "raise") {
+    const name = memberName(link.replica.doc, sender);
+    const at = c.t - ageMs;
+    c.log("crew-raise", { from: sender, name, ageMs });
+    c.crewFact({ kind: "crew-raise", from: sender, name, at });
+    notice(link, c, { kind: "raised", from: sender, name: name || null, at });
+    // What the Raise did to the document is settled with the raiser at once.
+    link.sendDigest(c, { only: sender });
+    return;
+  }
+  const pressed = parseCrewSilence(silence);
+  if (pressed && isAnySilence(pressed)) takeSilence(link, c, sender, pressed, ageMs);
+}
+
+/** As if it had been pressed here then. `via`: "doc" when the document was quicker than the press itself. */
+export function takeSilence(
+  link: PressLink,
+  c: CrewStepContext,
+  from: string,
+  silence: CrewSilence,
+  ageMs: number,
+  via?: "doc",
+): void {
+  const name = link.replica ? memberName(link.replica.doc, from) : "";
+  const { drag, weather } = silence;
+  c.log("crew-silence", { from, name, drag: drag !== null, weather: weather.length, ...(via && { via }) });
+  c.crewFact({ kind: "crew-silence", from, name, at: c.t - ageMs, silence });
+  notice(link, c, { kind: "silenced", from, name: name || null, silence });
+}
