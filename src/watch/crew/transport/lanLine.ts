@@ -1,8 +1,10 @@
 // The line to the crew's devices on the same network: one text carries one message, tagged for its channel.
 import { b64url, fromUtf8, hex, joinedBytes, parseB64url, utf8, utf8Length } from "../../../bytes.ts";
 import { sha256 } from "../../../crypto.ts";
-import { parseJson } from "../../../json.ts";
+import { asText, isTextList, parseJson } from "../../../json.ts";
+import { finiteOrNull } from "../../../numbers.ts";
 import type { CrewStepContext } from "../../context.ts";
+import type { CoreInput } from "../../input.ts";
 import { LIMITS } from "../lanRuntime/lanRecord.ts";
 import { LABELS } from "../sealing/labels.ts";
 import { Seen } from "../seen.ts";
@@ -32,9 +34,12 @@ export class LanLine {
   started = false;
   /** The host says that it is open. */
   running = false;
-  /** How many devices the host has found, and the addresses at which it can reach some of them alone. */
-  peers = 0;
-  targets: ReadonlySet<string> = new Set();
+  /** How many devices the host has found. */
+  devices = 0;
+  /** The addresses at which it can reach one alone. */
+  private targets: readonly string[] = [];
+  /** Where each member was last heard. */
+  private readonly addresses = new Map<string, string>();
   private readonly salts = new Seen(SALTS_KEPT);
 
   open(c: CrewStepContext, on: boolean): void {
@@ -43,13 +48,35 @@ export class LanLine {
     c.request({ kind: "lan", op: on ? "start" : "stop" });
     if (on) return;
     this.running = false;
-    this.peers = 0;
-    this.targets = new Set();
+    this.found(0, []);
   }
 
-  /** To every device without addresses. */
+  /** What the host says of the line. Answers whether more devices are there than before. */
+  state(c: CrewStepContext, input: CoreInput): boolean {
+    if (input.event === "peers") {
+      const before = this.devices;
+      this.found(finiteOrNull(input.count) ?? 0, isTextList(input.addresses) ? input.addresses : []);
+      return this.devices > before;
+    }
+    this.running = input.running === true;
+    const error = asText(input.error);
+    c.log("crew-transport", { path: "lan", running: this.running, ...(error !== null && { error }) });
+    return false;
+  }
+
+  /** `line`: of `lineText`. Without addresses to every device. */
   send(c: CrewStepContext, line: string, to?: readonly string[]): void {
     c.request({ kind: "lan-send", line, ...(to && { to }) });
+  }
+
+  heardAt(member: string, address: string): void {
+    this.addresses.set(member, address);
+  }
+
+  /** Null: the host cannot reach the member alone. */
+  addressOf(member: string): string | null {
+    const address = this.addresses.get(member);
+    return address !== undefined && this.targets.includes(address) ? address : null;
   }
 
   /** Null for what is no line on one of the channels, or was taken before. */
@@ -64,6 +91,12 @@ export class LanLine {
     if (channel === undefined || !message) return null;
     return { channel, message, taken: () => this.salts.fresh(salt) };
   }
+
+  private found(devices: number, targets: readonly string[]): void {
+    this.devices = devices;
+    this.targets = targets;
+    for (const [member, address] of this.addresses) if (!targets.includes(address)) this.addresses.delete(member);
+  }
 }
 
 export function lineText(c: Pick<CrewStepContext, "rand">, channel: string, message: ChannelMessage): string {
@@ -73,7 +106,7 @@ export function lineText(c: Pick<CrewStepContext, "rand">, channel: string, mess
 }
 
 /** Tells whose line it is without opening anything. Another one for each line, so that nobody else sees a pattern. */
-export const lanTag = (channel: string, salt: string): string => hex(tagBytes(channel, salt));
+const lanTag = (channel: string, salt: string): string => hex(tagBytes(channel, salt));
 
 const tagBytes = (channel: string, salt: string): Uint8Array =>
   sha256(utf8(`${LABELS.lanTag}|${channel}|${salt}`)).subarray(0, TAG_BYTES);
