@@ -9,6 +9,7 @@ import type { Topology } from "topojson-specification";
 import { DEG, wrap } from "../src/geo.ts";
 import { round } from "../src/numbers.ts";
 import type { StationRow } from "../src/tide/stations/stationTable.ts";
+import { tideExtremes } from "../src/tide/tideExtremes.ts";
 import { freeStations, isFree, stationId } from "../standin/data/freeStations.ts";
 
 const CELLS = 100;
@@ -24,29 +25,124 @@ function write(name: string, source: string, constant: string, value: unknown): 
 
 // ---- stations
 
-/** Heights of mean high and mean low water above mean lower low water. */
-function meanWaters({ datums }: Station): { high: number; low: number } | null {
-  const { MHW, MLW, MLLW } = datums ?? {};
-  return MHW === undefined || MLW === undefined || MLLW === undefined ? null : { high: MHW - MLLW, low: MLW - MLLW };
+/** Years with a strong and a weak moon's orbit: between them every low and high water of a station lies. */
+const YEARS = [2025, 2034];
+
+/** A subordinate station's height at one of its reference's. */
+interface Corner {
+  readonly at: number;
+  readonly printed: number;
+}
+
+interface Waters {
+  /** The lowest, the mean and the highest of each kind, above mean lower low water. */
+  readonly low: readonly [number, number, number];
+  readonly high: readonly [number, number, number];
+}
+
+function spanOf(heights: readonly number[]): [number, number, number] {
+  const mean = heights.reduce((sum, height) => sum + height, 0) / heights.length;
+  return [Math.min(...heights), mean, Math.max(...heights)];
+}
+
+const waters = new Map<string, Waters | null>();
+
+function watersOf(reference: Station): Waters | null {
+  const known = waters.get(reference.id);
+  if (known !== undefined) return known;
+  const { MSL, MLLW, MHW, MLW } = reference.datums ?? {};
+  let found: Waters | null = null;
+  // A release may lack the record of a station whose datums are not complete.
+  if (MSL !== undefined && MLLW !== undefined && MHW !== undefined && MLW !== undefined) {
+    const cons = reference.harmonic_constituents.map(({ name, amplitude, phase }) => ({
+      name,
+      H: amplitude,
+      g: phase,
+      nodal: "year" as const,
+    }));
+    const turns = YEARS.flatMap((year) =>
+      Array.from({ length: 12 }, (_, month) =>
+        tideExtremes(cons, MSL - MLLW, Date.UTC(year, month), Date.UTC(year, month + 1)),
+      ).flat(),
+    );
+    const heights = (kind: string) => spanOf(turns.filter((turn) => turn.kind === kind).map(({ h }) => h));
+    found = { low: heights("low"), high: heights("high") };
+  }
+  waters.set(reference.id, found);
+  return found;
 }
 
 /**
- * The tables give a subordinate station's high and low water apart. Both follow from one lag and one skew, and from one
- * line through the heights of its reference's mean high and mean low water.
+ * The tables give the heights of high and of low water apart, each by a rule of its own. One line stands for both: the
+ * highest that no water of the reference brings above the printed height, for a boat grounds on water that is not there.
  */
+function lineBelow(corners: readonly Corner[], lowM: number, highM: number): { a: number; b: number } {
+  let best = { a: Number.NaN, b: Number.NaN, sum: Number.NEGATIVE_INFINITY };
+  for (const [i, from] of corners.entries()) {
+    for (const to of corners.slice(i + 1)) {
+      const b = (to.printed - from.printed) / (to.at - from.at);
+      const a = from.printed - b * from.at;
+      const sum = 2 * a + b * (lowM + highM);
+      const isBelow = corners.every(({ at, printed }) => a + b * at <= printed + 1e-6);
+      if (b > 0 && isBelow && sum > best.sum) best = { a, b, sum };
+    }
+  }
+  return best;
+}
+
+// Printed times are those of each station's own zone.
+
+/** Minutes by which clocks lay ahead of UTC where the tables were made, if not as today. */
+const PRINTED_ZONES: Readonly<Record<string, number>> = { "America/Port-au-Prince": -240, "Pacific/Easter": -420 };
+/** Islands west of Unalaska, printed in her time: gauges to both sides show it. */
+const IN_REFERENCE_TIME = new Set(["9462144", "9462161", "9462239", "TWC2223", "TWC2229"]);
+/** The source has these half around the world, or beyond 180°. */
+const LONGITUDES: Readonly<Record<string, number>> = {
+  TPT2871: 177.4167,
+  TPT2891: -169.9167,
+};
+
+/** Without daylight saving. */
+function zoneMinutes(timezone: string): number {
+  const offsetAt = (month: number) => {
+    const format = new Intl.DateTimeFormat("en", { timeZone: timezone, timeZoneName: "longOffset" });
+    const name = format.formatToParts(Date.UTC(2024, month)).find(({ type }) => type === "timeZoneName")?.value ?? "";
+    const [, sign, hours = 0, minutes = 0] = /([+-])(\d+):(\d+)/.exec(name) ?? [];
+    return (sign === "-" ? -1 : 1) * (60 * Number(hours) + Number(minutes));
+  };
+  return PRINTED_ZONES[timezone] ?? Math.min(offsetAt(0), offsetAt(6));
+}
+
+/** What the printed time differences hold of the clocks alone. Zones of the open sea are the source's own guess. */
+function clockDifference(station: Station, reference: Station): number {
+  const id = stationId(station.id);
+  if (station.timezone.startsWith("Etc/") || id in LONGITUDES || IN_REFERENCE_TIME.has(id)) return 0;
+  const minutes = zoneMinutes(station.timezone) - zoneMinutes(reference.timezone);
+  return wrap(minutes + 720, 1440) - 720;
+}
+
 function rowOf(station: Station): StationRow | null {
-  const place = [stationId(station.id), round(station.latitude, 4), round(station.longitude, 4), station.name] as const;
-  if (station.type === "reference") return place;
+  const id = stationId(station.id);
+  const lon = LONGITUDES[id] ?? round(station.longitude, 4);
+  const place = [id, round(station.latitude, 4), lon, station.name] as const;
+  // Without datums a station's record holds no heights: one that is missing takes the tide about it away.
+  if (station.type === "reference") return station.datums?.MLLW === undefined ? null : place;
   const reference = station.offsets && stationsById.get(station.offsets.reference);
-  const waters = reference && isFree(reference) ? meanWaters(reference) : null;
-  if (!station.offsets || !waters) return null;
-  const { time, height, reference: ref } = station.offsets;
-  const moved = (level: number, offset: number) => (height.type === "ratio" ? level * offset : level + offset);
-  const high = moved(waters.high, height.high);
-  const b = (high - moved(waters.low, height.low)) / (waters.high - waters.low);
-  const lag = (time.high + time.low) / 2;
+  const waters = reference && isFree(reference) ? watersOf(reference) : null;
+  if (!station.offsets || !reference || !waters) return null;
+  const { time, height } = station.offsets;
+  const corner = (at: number, offset: number): Corner => ({
+    at,
+    printed: height.type === "ratio" ? at * offset : at + offset,
+  });
+  const [lowest, low, highestLow] = waters.low;
+  const [lowestHigh, high, highest] = waters.high;
+  const lows = [lowest, highestLow].map((at) => corner(at, height.low));
+  const highs = [lowestHigh, highest].map((at) => corner(at, height.high));
+  const { a, b } = lineBelow([...lows, ...highs], low, high);
+  const lag = (time.high + time.low) / 2 - clockDifference(station, reference);
   const skew = (time.high - time.low) / 2;
-  return [...place, stationId(ref), lag, round(high - b * waters.high, 3), round(b, 3), skew];
+  return [...place, stationId(reference.id), lag, round(a, 3), round(b, 3), skew];
 }
 
 const rows = freeStations.map(rowOf).filter((row) => row !== null);
