@@ -1,5 +1,5 @@
 // The global grid of tidal constants: its manifest, its tiles, and the constants nearest a place.
-import { mercX, mercY, wrapLon } from "../geo.ts";
+import { type LatLon, mercX, mercY, wrapLon } from "../geo.ts";
 import { isRecord, type JsonRecord, parseJson } from "../json.ts";
 import { clamp, isFiniteNumber, isPositiveNumber } from "../numbers.ts";
 import { blockZoom, type TideManifestKind } from "./tideManifest.ts";
@@ -11,6 +11,8 @@ export const EOT20_DOC = "tide/v1/eot20/manifest.json";
 
 /** How many cells from its own a place may take its constants from. */
 const REACH = 6;
+/** From more cells away, the tide of a place is said to be from far off. */
+const FAR = 2;
 /** Their amplitudes together stand for the height of mean water above the lowest tide. */
 const MAJOR: ReadonlySet<string> = new Set(["M2", "S2", "N2", "K2", "K1", "O1", "P1", "Q1"]);
 
@@ -80,8 +82,15 @@ export interface Eot20Sample {
   readonly z0est: number;
 }
 
-/** The constants of the nearest cell with water, rings outwards and each from the north-west. Null where none is near. */
-export function sampleEot20({ meta, data }: Eot20Tile, lon: number, lat: number): Eot20Sample | null {
+interface NearWater {
+  readonly row: number;
+  readonly col: number;
+  /** How many cells away. */
+  readonly ring: number;
+}
+
+/** The nearest cell with water, rings outwards and each from the north-west. Null where none is near. */
+function nearestWater({ meta, data }: Eot20Tile, lon: number, lat: number): NearWater | null {
   const floats = meta.constituents.length * 2;
   const col0 = Math.round((wrapLon(lon) - meta.lon0) / meta.dlon);
   const row0 = Math.round((meta.lat0 - clampLat(lat)) / meta.dlat);
@@ -91,12 +100,27 @@ export function sampleEot20({ meta, data }: Eot20Tile, lon: number, lat: number)
       const isEdgeRow = Math.abs(row - row0) === ring;
       for (let col = col0 - ring; col <= col0 + ring; col += isEdgeRow ? 1 : 2 * ring) {
         if (col < 0 || col >= meta.nlon) continue;
-        const at = (row * meta.nlon + col) * floats;
-        if (Number.isFinite(data[at])) return cellSample(meta.constituents, data.subarray(at, at + floats));
+        if (Number.isFinite(data[(row * meta.nlon + col) * floats])) return { row, col, ring };
       }
     }
   }
   return null;
+}
+
+export function sampleEot20(tile: Eot20Tile, lon: number, lat: number): Eot20Sample | null {
+  const water = nearestWater(tile, lon, lat);
+  if (!water) return null;
+  const { constituents, nlon } = tile.meta;
+  const floats = constituents.length * 2;
+  const at = (water.row * nlon + water.col) * floats;
+  return cellSample(constituents, tile.data.subarray(at, at + floats));
+}
+
+/** Where the constants come from, if so far off that the tide may be another: up a river it is. */
+export function farWater(tile: Eot20Tile, lon: number, lat: number): LatLon | null {
+  const water = nearestWater(tile, lon, lat);
+  const { lon0, lat0, dlon, dlat } = tile.meta;
+  return water && water.ring > FAR ? { lon: lon0 + water.col * dlon, lat: lat0 - water.row * dlat } : null;
 }
 
 function cellSample(names: readonly string[], cell: Float32Array): Eot20Sample {

@@ -14,7 +14,8 @@ export function globalModel(
 ): TideModel | null {
   const portZ0 = datumOffsetAt(lon, lat);
   if (sample && sample.cons.length > 0) {
-    const z0 = portZ0 ?? sample.z0est;
+    // The nearest port may lie round a headland: the smaller of both tells no water that is not there.
+    const z0 = Math.min(portZ0 ?? sample.z0est, sample.z0est);
     return { kind: "harmonic", cons: sample.cons, z0, datum: "LAT", label: GLOBAL_TIDE_LABEL, obtainedAt: null };
   }
   return portZ0 === null ? null : { kind: "uk-envelope", z0: portZ0, label: envelopeLabel };

@@ -1,6 +1,7 @@
 // The tide model of a place, with the pieces of the chart release that it is made from.
 import type { ReadClass } from "../../../src/data/blocks/blockChannel.ts";
 import { errorMessage } from "../../../src/errorMessage.ts";
+import { distanceM } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import {
   EOT20_DOC,
@@ -9,6 +10,7 @@ import {
   Eot20Error,
   type Eot20Tile,
   eot20Zoom,
+  farWater,
   parseEot20Tile,
   sampleEot20,
   tileFor,
@@ -63,11 +65,11 @@ export async function tideModelAt(
       noaaModel(blend, await loadTile(STATIONS, lon, lat, cls, signal, keep), labelOf(nearest)),
     );
   }
-  const sample = await named("EOT20 tide model", signal, async () => {
-    const tile = await loadTile(EOT20, lon, lat, cls, signal, keep);
-    return tile && sampleEot20(tile, lon, lat);
-  });
-  return globalModel(lon, lat, sample, t("data.tide.ukEnvelope"));
+  const tile = await named("EOT20 tide model", signal, () => loadTile(EOT20, lon, lat, cls, signal, keep));
+  const model = globalModel(lon, lat, tile && sampleEot20(tile, lon, lat), t("data.tide.ukEnvelope"));
+  const far = tile && farWater(tile, lon, lat);
+  if (!far || model?.kind !== "harmonic") return model;
+  return { ...model, label: t("data.tide.farModel", { dist: fmtRange(distanceM(far, { lon, lat })) }) };
 }
 
 function labelOf({ name, km }: StationBlendPart): string {

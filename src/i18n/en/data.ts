@@ -159,6 +159,7 @@ export const data = {
   "data.sync.signedOut": "Signed out: will sync after sign-in",
   // the origin of the predicted tide, on the read-out and the tide card
   "data.tide.farStation": "nearest tide station {name}, {dist} away; times here may be off",
+  "data.tide.farModel": "global tide model from {dist} away; the tide here may be another",
   "data.tide.globalModel": "global tide model",
   "data.tide.ukEnvelope": "UK port tide range (no live forecast)",
 } as const;
