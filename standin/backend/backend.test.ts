@@ -219,7 +219,7 @@ test("contacts are kept as they are read, and a deleted account is gone", async 
 
 test("what is not built does not exist", async () => {
   const token = (await signUp()).body.session.access_token;
-  for (const name of ["claim_boat", "constructor", "__proto__"]) {
+  for (const name of ["no_such_call", "constructor", "__proto__"]) {
     expect(await ask(`rest/v1/rpc/${name}`, {}, token)).toMatchObject({ status: 404, body: { code: "42883" } });
   }
   expect((await ask("rest/v1/server_secrets", {}, token)).status).toBe(404);

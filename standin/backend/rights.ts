@@ -26,6 +26,28 @@ export function standingTo({ db, me }: Anyone, person: string): Standing {
 export const isSomebodyElse = ({ p_user }: { readonly p_user: string }, asked: Anyone): boolean =>
   standingTo(asked, p_user) !== "self";
 
+// Boats
+
+/**
+ * Who has the crew's proof is of the crew. It changes with her key, so the owner and the captain may bring a new one. A
+ * boat that nobody has claimed is anybody's.
+ */
+export function mayClaim(
+  { p_vessel, p_proof }: { readonly p_vessel: string; readonly p_proof: string },
+  { db, me }: Asked,
+): boolean {
+  const boat = db.get<{ proof: string; owner: string | null }>(
+    "SELECT proof, owner FROM boats WHERE vessel = :p_vessel",
+    { p_vessel },
+  );
+  if (!boat || boat.proof === p_proof || boat.owner === me) return true;
+  return db.get("SELECT 1 FROM seats WHERE vessel = :p_vessel AND account = :me AND captain", { p_vessel, me }) != null;
+}
+
+/** `p_topic`: "boat-" and the vessel. */
+export const hasSeat = ({ p_topic }: { readonly p_topic: string }, { db, me }: Asked): boolean =>
+  db.get("SELECT 1 FROM seats WHERE 'boat-' || vessel = :p_topic AND account = :me", { p_topic, me }) !== undefined;
+
 // Files
 
 /** Paths that begin with the account. */

@@ -83,6 +83,8 @@ const hashed = promisify<string, string, number, Buffer>(scrypt);
 export class Accounts {
   /** Names the application; every request carries it. */
   readonly key: string;
+  /** How long new access tokens live. */
+  tokenLifeS: number;
   private readonly secret: string;
   private readonly db: Database;
   private readonly options: AccountsOptions;
@@ -95,6 +97,7 @@ export class Accounts {
     this.db = db;
     this.options = options;
     this.now = options.now ?? Date.now;
+    this.tokenLifeS = options.tokenLifeS ?? 3600;
     this.secret = this.keptSecret("access tokens", 32);
     this.key = this.keptSecret("application key", 24);
     this.addInviteKey();
@@ -313,7 +316,7 @@ export class Accounts {
       signIn,
     });
     this.keepLast("refresh_tokens", "sign_in = :signIn", TOKENS_MAX, { signIn });
-    const expires_in = this.options.tokenLifeS ?? 3600;
+    const expires_in = this.tokenLifeS;
     const iat = Math.floor(now / 1000);
     const claims = { sub: account.id, session_id: signIn, iat, exp: iat + expires_in, jti: newSecret(9) };
     return {

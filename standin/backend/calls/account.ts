@@ -60,4 +60,16 @@ export const account: Feature = {
     }),
     delete_my_account: call({}, signedIn, (_, { accounts, me }) => accounts.delete(me)),
   },
+  commands: {
+    tokens: {
+      usage: "tokens SECONDS",
+      does: 'let new sign-in tokens live so long; "fail auth/token lose" loses a refresh',
+      run: ([words], { accounts }) => {
+        const seconds = Number(words);
+        if (!Number.isSafeInteger(seconds) || seconds < 1) throw refused("fields");
+        accounts.tokenLifeS = seconds;
+        return `Tokens live ${seconds} s from now on.`;
+      },
+    },
+  },
 };

@@ -11,4 +11,5 @@ export { places } from "./places.ts";
 export { push } from "./push.ts";
 export { records } from "./records.ts";
 export { reports } from "./reports.ts";
+export { seats } from "./seats.ts";
 export { voice } from "./voice.ts";

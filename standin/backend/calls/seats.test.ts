@@ -1,0 +1,55 @@
+import { expect, it } from "vitest";
+import { fromB64url } from "../../../src/bytes.ts";
+import { madeBackend } from "../../../test/made/madeBackend.ts";
+import { readBoatTicket } from "../relay/boatTickets.ts";
+
+const boat = { p_vessel: "v1", p_name: "Wild Duck", p_captain: false };
+const [phone, tablet] = [{ p_device: "0a0a0a0a0a0a" }, { p_device: "0b0b0b0b0b0b" }];
+const [first, second] = [{ p_proof: "1".repeat(64) }, { p_proof: "2".repeat(64) }];
+
+it("gives a seat to who has the crew's proof; the owner and the captain bring a new one", async () => {
+  const { ann, ben } = await madeBackend();
+  const claim = async (who: typeof ann, ...args: readonly object[]) =>
+    (await who.rpc("claim_boat", Object.assign({}, boat, ...args))).body;
+  expect(await claim(ann, phone, first)).toBe(true);
+  expect([await claim(ben, tablet, second), await claim(ben, tablet, first)]).toEqual([false, true]);
+  expect([await claim(ben, tablet, second), await claim(ann, phone, second)]).toEqual([false, true]);
+  expect([await claim(ben, tablet, second, { p_captain: true }), await claim(ben, tablet, first)]).toEqual([
+    true,
+    true,
+  ]);
+});
+
+it("tells a device whose its seat is", async () => {
+  const { ann, ben } = await madeBackend();
+  const seat = async (who: typeof ann) =>
+    (await who.rpc("crew_device_seat", { p_vessel: "v1", ...phone, ...first })).body;
+  expect(await seat(ann)).toBe("none");
+  await ann.rpc("claim_boat", { ...boat, ...phone, ...first });
+  expect([await seat(ann), await seat(ben)]).toEqual(["mine", "other"]);
+  await ben.rpc("release_boat", { p_vessel: "v1", ...phone });
+  expect(await seat(ann)).toBe("mine");
+  await ann.rpc("release_boat", { p_vessel: "v1", ...phone });
+  expect(await seat(ann)).toBe("none");
+});
+
+it("gives tickets for the boat's topic to her crew alone", async () => {
+  const { backend, ann, ben } = await madeBackend();
+  await ann.rpc("claim_boat", { ...boat, ...phone, ...first });
+  const [given, refused] = [ann, ben].map((who) => who.rpc("relay_ticket", { p_topic: "boat-v1" }));
+  const ticket = readBoatTicket(
+    fromB64url((await given)?.body),
+    backend.accounts.ownSecret("boat tickets"),
+    Date.now(),
+  );
+  expect([ticket, (await refused)?.status]).toMatchObject([{ vessel: "v1", account: ann.id }, 403]);
+});
+
+it("remembers the crews that ended, also for who is not signed in", async () => {
+  const { ann, nobody } = await madeBackend();
+  const args = { p_token: "t".repeat(43) };
+  const ended = async () => (await nobody.rpc("crew_ended", args)).body;
+  expect([await ended(), (await nobody.rpc("end_crew", args)).status]).toEqual([false, 401]);
+  for (const _ of [1, 2]) expect((await ann.rpc("end_crew", args)).status).toBe(200);
+  expect(await ended()).toBe(true);
+});

@@ -1,0 +1,78 @@
+// Which devices are aboard a boat, and which crews have ended.
+import { b64url } from "../../../src/bytes.ts";
+import { flag, matching, text } from "../arguments.ts";
+import { call, type Feature, openCall } from "../feature.ts";
+import { countOne } from "../limits.ts";
+import { boatTicket, TICKET_LIFE_MS } from "../relay/boatTickets.ts";
+import { anybody, hasSeat, mayClaim, signedIn } from "../rights.ts";
+
+const vessel = text(64);
+const device = matching(/^[0-9a-f]{12}$/);
+/** Who is of the crew can make it; it changes with the crew's key. */
+const proof = matching(/^[0-9a-f]{64}$/);
+const token = matching(/^[\w-]{43}$/);
+const ENDS_PER_DAY = 1000;
+
+export const seats: Feature = {
+  schema: [
+    `CREATE TABLE boats (vessel TEXT PRIMARY KEY, name TEXT NOT NULL, proof TEXT NOT NULL,
+      owner TEXT REFERENCES accounts ON DELETE SET NULL) STRICT;
+    CREATE TABLE seats (vessel TEXT NOT NULL REFERENCES boats, device TEXT NOT NULL,
+      account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, captain INTEGER NOT NULL,
+      PRIMARY KEY (vessel, device)) STRICT;
+    CREATE TABLE crew_ends (token TEXT PRIMARY KEY, account TEXT REFERENCES accounts ON DELETE SET NULL,
+      at INTEGER NOT NULL) STRICT`,
+  ],
+  calls: {
+    /** Answers whether the device has the seat. Who claims a boat first owns her. */
+    claim_boat: call(
+      { p_vessel: vessel, p_device: device, p_name: text(60, 0), p_proof: proof, p_captain: flag },
+      signedIn,
+      (args, asked) => {
+        if (!mayClaim(args, asked)) return false;
+        const { p_vessel, p_device, p_name, p_proof, p_captain } = args;
+        const { db, me } = asked;
+        db.run(
+          `INSERT INTO boats (vessel, name, proof, owner) VALUES (:p_vessel, :p_name, :p_proof, :me)
+          ON CONFLICT DO UPDATE SET name = excluded.name, proof = excluded.proof, owner = coalesce(owner, excluded.owner)`,
+          { p_vessel, p_name, p_proof, me },
+        );
+        db.run("INSERT OR REPLACE INTO seats VALUES (:p_vessel, :p_device, :me, :p_captain)", {
+          ...{ p_vessel, p_device, me, p_captain },
+        });
+        return true;
+      },
+    ),
+    release_boat: call({ p_vessel: vessel, p_device: device }, signedIn, ({ p_vessel, p_device }, { db, me }) => {
+      db.run("DELETE FROM seats WHERE vessel = :p_vessel AND device = :p_device AND account = :me", {
+        ...{ p_vessel, p_device, me },
+      });
+    }),
+    crew_device_seat: call(
+      { p_vessel: vessel, p_device: device, p_proof: proof },
+      signedIn,
+      ({ p_vessel, p_device }, { db, me }) => {
+        const seat = db.get<{ account: string }>(
+          "SELECT account FROM seats WHERE vessel = :p_vessel AND device = :p_device",
+          { p_vessel, p_device },
+        );
+        if (!seat) return "none";
+        return seat.account === me ? "mine" : "other";
+      },
+    ),
+    /** With it a device comes onto the boat's topic of the relay. */
+    relay_ticket: call({ p_topic: matching(/^boat-.{1,64}$/) }, hasSeat, ({ p_topic }, { accounts, me, nowMs }) => {
+      const ticket = { vessel: p_topic.slice("boat-".length), account: me, untilMs: nowMs + TICKET_LIFE_MS };
+      return b64url(boatTicket(ticket, accounts.ownSecret("boat tickets")));
+    }),
+    end_crew: call({ p_token: token }, signedIn, ({ p_token }, asked) => {
+      const { db, me, nowMs } = asked;
+      countOne(asked, "crew end", { perDay: ENDS_PER_DAY });
+      db.run("INSERT INTO crew_ends VALUES (:p_token, :me, :nowMs) ON CONFLICT DO NOTHING", { p_token, me, nowMs });
+    }),
+    /** Only who was of the crew knows the token. */
+    crew_ended: openCall({ p_token: token }, anybody, ({ p_token }, { db }) => {
+      return db.get("SELECT 1 FROM crew_ends WHERE token = :p_token", { p_token }) !== undefined;
+    }),
+  },
+};
