@@ -4,12 +4,14 @@ import { InstrumentNormalizer } from "../nmea/instrumentNormalizer.ts";
 import {
   type AttitudeReading,
   type ClockReading,
+  type DepthReading,
   type Draft,
   type InstrumentSnapshot,
   type InstrumentValues,
   LOCAL_INSTRUMENTS,
   WIND_KEYS,
 } from "../nmea/reading.ts";
+import { soundingsOf } from "../nmea/soundings.ts";
 import type { OwnFix } from "../ops/boatPosition.ts";
 import type { TrueWindFrom } from "../settings/boatParams.ts";
 import {
@@ -213,9 +215,24 @@ export class CrewInstrumentStore {
     const attitudeSource = chosen.attitude ? sources.attitude : sources.position;
     const history = this.attitudeHistory(own, attitudeSource, nowMs, m);
     if (history.length > 0) chosen._attitudeHistory = history;
+    const soundings = chosen.depth && !sources.depth && this.soundings(own, nowMs, m);
+    if (soundings) chosen.soundings = soundings;
     const snapshot = this.normalizer.normalize(chosen, nowMs, m, ownFix, windFrom);
     this.nameWindSources(chosen, snapshot, sources);
     return { snapshot, sources };
+  }
+
+  private soundings(
+    { _depthSources, _receivers }: InstrumentSnapshot,
+    nowMs: number,
+    m: number,
+  ): readonly DepthReading[] | undefined {
+    if (!_depthSources || _depthSources.size < 2) return undefined;
+    const readings = [..._depthSources.values()].map((depth) => this.placed(depth, LOCAL_INSTRUMENTS, nowMs, m));
+    return soundingsOf(
+      readings.filter((depth) => depth !== undefined).filter((depth) => fresh("depth", depth, nowMs)),
+      _receivers,
+    );
   }
 
   /** This device's own readings, each placed on GPS time. */

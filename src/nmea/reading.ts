@@ -192,6 +192,8 @@ export interface InstrumentSnapshot extends Readonly<Partial<Omit<InstrumentValu
   readonly _trueWindDirectionSources?: SourceTable<WindDirectionReading>;
   readonly _attitudeHistory?: readonly AttitudeReading[];
   readonly _receivers?: Receivers;
+  /** What each depth sounder says, where several do. Set by the choice among the crew's readings. */
+  readonly soundings?: readonly DepthReading[];
   /** The speed log reads nothing while the boat moves. Set by the normaliser. */
   readonly speedLogNotReading?: true;
   /** Why there is no true wind computed from the GPS's motion, in the user's words. Set by the normaliser. */

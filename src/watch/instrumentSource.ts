@@ -16,7 +16,7 @@ import type { N2kFrame } from "../nmea/n2k/frame.ts";
 import { N2kLineStream } from "../nmea/n2k/gatewayLines.ts";
 import { LostFixes } from "../nmea/n2k/lostFixes.ts";
 import { isLocalNmeaMode } from "../nmea/networkChanges.ts";
-import type { InstrumentSnapshot, SentenceReading } from "../nmea/reading.ts";
+import type { InstrumentSnapshot, Receivers, SentenceReading } from "../nmea/reading.ts";
 import { type AnchoredSpot, expectedAt, homeAddress } from "../nmea/receivers.ts";
 import { busSender, lineSender, saidBy } from "../nmea/senders.ts";
 import { parseNmeaSentence } from "../nmea/sentences/parseSentence.ts";
@@ -385,6 +385,11 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     if (!this.pretendNone) return this.local;
     const { pressure } = this.local;
     return pressure?.source === "BARO" ? { pressure } : {};
+  }
+
+  /** The GPS receivers that this device's own link tells of. */
+  get receivers(): Receivers | undefined {
+    return this.consumed()._receivers;
   }
 
   /** For the page, without the tables of sources. The same object while nothing changed. */

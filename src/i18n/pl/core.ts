@@ -126,6 +126,9 @@ export const pl: Translation<"pl", typeof core> = {
   "core.gpsStuck":
     "{gps}: pozycja stoi w miejscu od {min} min — dryf jachtu nie będzie widoczny, dopóki się nie zmieni",
   "core.gpsStill": "{gps}: pozycja nie zmieniła się od {min} min — może być nieaktualna",
+  "core.gpsApart": "Dwa GPS-y na jachcie różnią się o ponad {distance}: jeden się myli",
+  "core.gpsElsewhere": "Inny GPS w sieci jest dalej niż {distance}: nadzorowany jest tylko GPS jachtu",
+  "core.soundersDiffer": "Echosondy podają różne głębokości: alarm echosondy nie jest uzbrojony",
   "core.noun.phone": "telefon",
   "core.noun.tablet": "tablet",
   "core.noun.laptop": "laptop",

@@ -38,7 +38,7 @@ export function watchText(
   return lines(
     quiet.source ?? (anchor ? dragLine : null) ?? (isOnlyRecording ? "" : body),
     recordLine,
-    quiet.sounder,
+    quiet.sounder ?? (depth.soundersDiffer(m) ? words("core.soundersDiffer") : null),
     lag.line(),
     watchStatusLine(state, depth, m, quiet),
     ...stoodDown.map((title) => words("core.depthStoodDown", { title })),

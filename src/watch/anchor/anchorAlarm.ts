@@ -1,6 +1,6 @@
 // The watch core's anchor watch: which positions are judged, the anchor shared with the crew, and how it is shown.
 import { t as words } from "../../i18n/index.ts";
-import type { InstrumentSnapshot } from "../../nmea/reading.ts";
+import type { InstrumentSnapshot, Receivers } from "../../nmea/reading.ts";
 import type { AnchoredSpot } from "../../nmea/receivers.ts";
 import type { BoatLinkProblem } from "../../nmea/signalk/boatSignalK.ts";
 import { earliest } from "../../numbers.ts";
@@ -78,12 +78,15 @@ export class AnchorAlarm {
     this.linkProblem = problem;
   }
 
+  /** `receivers`: those of this device's own link. */
   instruments(
     c: StepClock,
     snapshot: InstrumentSnapshot,
     sources: { readonly position?: { readonly deviceId: string } },
+    receivers?: Receivers,
   ): void {
-    this.positions.takeBoat(c, snapshot, sources.position?.deviceId);
+    const relayedBy = sources.position?.deviceId;
+    this.positions.takeBoat(c, snapshot, relayedBy, relayedBy === undefined ? receivers : undefined);
   }
 
   crewFacts(c: StepClock, facts: readonly CrewFact[]): void {

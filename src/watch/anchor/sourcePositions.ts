@@ -1,7 +1,7 @@
 // The latest position of each source, and which of them reach the drag judge.
 import { type LatLon, validLatLon } from "../../geo.ts";
 import { HeadingSources } from "../../nmea/heading.ts";
-import type { AttitudeReading, InstrumentSnapshot, PositionReading } from "../../nmea/reading.ts";
+import type { AttitudeReading, InstrumentSnapshot, PositionReading, Receivers } from "../../nmea/reading.ts";
 import { earliest, finiteOrNull } from "../../numbers.ts";
 import { instrumentPositionAccuracy } from "../../ops/boatGpsFix.ts";
 import { BoatGpsTrust, type GpsHold, HeldPosition, OwnGpsTrack } from "../../ops/gpsTrust.ts";
@@ -16,6 +16,7 @@ import { SOURCE_QUIET_MS } from "./anchorSource.ts";
 import type { AnchorState } from "./anchorState.ts";
 import type { DragFix } from "./dragWatch.ts";
 import { freshInstrumentAttitude, judgedBoatGps } from "./hullStations.ts";
+import { ReceiversApart } from "./receiversApart.ts";
 import { tiedAxisDeg } from "./sharedAnchor.ts";
 
 interface SourceFix extends DragFix {
@@ -70,6 +71,9 @@ export class SourcePositions {
   private readonly boatRun = new HeldPosition();
   private boatHold: GpsHold | null = null;
 
+  /** The boat's other GPS receivers. */
+  readonly apart = new ReceiversApart();
+
   private readonly devices = new Map<string, DeviceFix>();
 
   /** When the last judged position that came from elsewhere was observed: by its stamp, and monotonic. */
@@ -112,7 +116,13 @@ export class SourcePositions {
   }
 
   /** The same reading is offered in every step, and counts once. */
-  takeBoat(c: StepClock, instruments: InstrumentSnapshot, relayedBy: string | undefined): void {
+  takeBoat(
+    c: StepClock,
+    instruments: InstrumentSnapshot,
+    relayedBy: string | undefined,
+    receivers: Receivers | undefined,
+  ): void {
+    this.apart.take(c, receivers, this.state.drag.state.radius);
     const { heading, position, motion } = instruments;
     this.headings.note(heading);
     if (position && this.boatReading && isSameReading(position, this.boatReading)) return;

@@ -48,30 +48,39 @@ function heldGpsLine(
   return hold && now !== null ? gpsHoldLine(hold, now, sourceName || sourceLabel(source, () => null)) : null;
 }
 
+/** About another GPS receiver that tells another place. */
+function apartLine({ drag }: AnchorState, { apart }: SourcePositions): string | null {
+  const { source, radius } = drag.state;
+  if (source.kind !== "boat" || apart.kind === null) return null;
+  return t(apart.kind === "aboard" ? "core.gpsApart" : "core.gpsElsewhere", { distance: fmtLen0(radius) });
+}
+
 /** What makes the boat's GPS doubtful although it speaks: told with a chime, once in a watch. */
 export function sourceDoubt(
-  { drag }: AnchorState,
+  state: AnchorState,
   positions: SourcePositions,
   now: number | null,
   sourceName: string,
 ): string | null {
-  const { anchor, source } = drag.state;
-  return anchor && source.kind === "boat" ? heldGpsLine(source, positions, now, sourceName) : null;
+  const { anchor, source } = state.drag.state;
+  if (!anchor || source.kind !== "boat") return null;
+  const held = heldGpsLine(source, positions, now, sourceName);
+  return held ?? (positions.apart.kind === "aboard" ? apartLine(state, positions) : null);
 }
 
 /** Empty while there is nothing to say. `sourceName` names the position source as the page does. */
 export function anchorWatchLine(
-  { drag, shared, followsAnchor }: AnchorState,
+  state: AnchorState,
   positions: SourcePositions,
   now: number | null,
   sourceName: string,
 ): string {
+  const { drag, shared, followsAnchor } = state;
   const { anchor, alarmOn, source, silenced, dragging, distance } = drag.state;
   if (anchor === null) return "";
   if (!alarmOn) return t("core.anchoredAlarmOff");
-  const lines: string[] = [];
-  const held = heldGpsLine(source, positions, now, sourceName);
-  if (held !== null) lines.push(held);
+  const doubts = [heldGpsLine(source, positions, now, sourceName), apartLine(state, positions)];
+  const lines = doubts.filter((line) => line !== null);
   if (silenced && !dragging) {
     const circle = { lat: anchor.lat, lon: anchor.lon, followsAnchor };
     lines.push(dragHeldText({ distance, silenced, circle, tied: shared?.tied ?? null }));

@@ -1,7 +1,7 @@
 import { pgnToYdgwRawFormat } from "@canboat/canboatjs";
 import { describe, expect, it } from "vitest";
 import type { BoatState } from "../../../standin/boat/sentences.ts";
-import { gpsSentences } from "../../../test/made/madeBoat.ts";
+import { busSentences, gpsSentences } from "../../../test/made/madeBoat.ts";
 import { MadeClock } from "../../../test/made/madeClock.ts";
 import { MadeDevice } from "../../../test/made/madeDevice.ts";
 import { type LatLon, localDestination, wrapLon } from "../../geo.ts";
@@ -189,6 +189,82 @@ describe("a boat that drags is told in time with", () => {
     const night = new Night();
     weather(night);
     expect(night.toldAtM()).toBeLessThan(TOLD_M);
+  });
+});
+
+it.each([
+  ["a second GPS on the bus that stands still", /^Two GPS aboard/, 1],
+  ["another boat's GPS on the network", /^Another GPS on the network/, 0],
+] as const)("%s is told by a line, and by one chime where it is surely aboard", (name, line, chimes) => {
+  const night = new Night();
+  NIGHTS[name]?.(night);
+  night.toldAtM();
+  night.device.command("anchor.silence");
+  night.clock.pass(120_000);
+  expect(night.device.out.watchLine).toMatch(line);
+  expect(night.device.alarms.filter((alarm) => alarm.startsWith("anchor-stall"))).toHaveLength(chimes);
+});
+
+describe("the sounder alarm", () => {
+  /** The water falls by a metre in ten seconds, from 9 m on. */
+  const fallingM = ({ clock }: Night) => Math.max(0.6, 9 - Math.max(0, clock.m - 90_000) / 10_000);
+  const dpt = (night: Night, talker: string, depthM: number) =>
+    night.hear(changed(busSentences.dpt(depthM), (body) => body.replace(/^SDDPT,(.*),0.5/, `${talker}DPT,$1,`)));
+  const still = (night: Night) => ({ ...night.boat(), speedMps: 0 });
+  const gps = (talker: string) => (night: Night) => {
+    night.hear(changed(gpsSentences.rmc(still(night), night.gpsTime), (body) => body.replace("GP", talker)));
+  };
+
+  it.each<[string, Weather]>([
+    [
+      "sounds with two GPS that take turns",
+      (night) => {
+        night.clock.wallAheadMs += 4000;
+        night.everySecond(() => gps("GP")(night));
+        night.everySecond(() => gps("GN")(night), 400);
+        night.everySecond(() => dpt(night, "SD", fallingM(night)));
+      },
+    ],
+    ...[100, 900].map((delayMs): [string, Weather] => [
+      `sounds with a second sounder that is stuck and speaks ${delayMs} ms later`,
+      (night) => {
+        night.everySecond(() => gps("GP")(night));
+        night.everySecond(() => dpt(night, "SD", fallingM(night)));
+        night.everySecond(() => dpt(night, "II", 9), delayMs);
+      },
+    ]),
+    [
+      "sounds with a second sounder of the server that is stuck",
+      (night) => {
+        const boat = new Server(night);
+        night.everySecond(() => {
+          boat.gps("GP", still(night));
+          boat.depth("SD", fallingM(night));
+          boat.depth("II", 9);
+        });
+      },
+    ],
+  ])("%s", (_, weather) => {
+    const night = new Night();
+    night.device.command("anchor.settings", { hullM: 12, draft: 2, alarmUkc: 1, groundAlarmMode: "sounder" });
+    weather(night);
+    night.clock.pass(90_000);
+    expect(night.device.state?.depth?.sounder.arm).toBe("armed");
+    night.clock.pass(65_000);
+    expect(night.device.out.alarm).toMatchObject({ kind: "sounder" });
+    // It sounds on, and does not begin anew with each sounder's word.
+    night.clock.pass(20_000);
+    expect(night.device.alarms.filter((alarm) => alarm.startsWith("sounder")).length).toBeLessThan(4);
+  });
+
+  it("that one stuck sounder keeps from arming says so", () => {
+    const night = new Night();
+    night.device.command("anchor.settings", { hullM: 12, draft: 2, alarmUkc: 1, groundAlarmMode: "sounder" });
+    night.everySecond(() => gps("GP")(night));
+    night.everySecond(() => dpt(night, "SD", 9));
+    night.everySecond(() => dpt(night, "II", 0.4), 200);
+    night.clock.pass(140_000);
+    expect(night.device.out.watchLine).toContain("The depth sounders differ");
   });
 });
 

@@ -29,8 +29,8 @@ export const judgeStages = {
     });
   }),
 
-  anchorInstruments: clocked([], ({ anchor }, { selection }, _, c) => {
-    anchor.instruments(c, selection.snapshot, selection.sources);
+  anchorInstruments: clocked([], ({ anchor, instruments }, { selection }, _, c) => {
+    anchor.instruments(c, selection.snapshot, selection.sources, instruments.receivers);
   }),
 
   depthInstruments: clocked([], ({ alarms, position }, { selection, judged, crewView }, _, c) => {

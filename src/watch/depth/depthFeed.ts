@@ -23,7 +23,15 @@ import type { StepClock } from "../context.ts";
 import type { CoreCommand } from "../input.ts";
 import { coerceDepth, DepthEpisode, type DepthEpisodeSnapshot, type DepthEpisodeView } from "./depthEpisode.ts";
 import { groundingVerdict, groundResult, judgeSounderSample } from "./depthJudgement.ts";
-import { type DepthFix, type DepthSample, fixKey, fixSourceOf, nextFix, nextSample } from "./depthReadings.ts";
+import {
+  type DepthFix,
+  type DepthSample,
+  fixKey,
+  fixSourceOf,
+  leastSounding,
+  nextFix,
+  nextSample,
+} from "./depthReadings.ts";
 
 /** The core's tide. */
 export interface TideAt {
@@ -91,6 +99,8 @@ export const DEPTH_JUDGES = ["grounding", "sounder"] as const;
 export type DepthJudge = (typeof DEPTH_JUDGES)[number];
 
 const AT_REST = { speed: 0, heading: null };
+/** Then an alarm on a boat that floats has had time to arm. */
+const DIFFER_TOLD_MS = 120_000;
 /** A resting boat is judged again once the tide has moved by so many metres, or metres an hour. */
 const TIDE_REJUDGE_M = 0.005;
 
@@ -106,6 +116,8 @@ export class DepthFeed {
   groundAlarmMode: GroundAlarmMode | null = null;
   groundVerdict: GroundVerdict = { groundGap: "depth-loading" };
   sounderGap: SounderGap | null = "no-depth";
+  /** Since when the sounder alarm cannot arm while two depth sounders see different bottoms; null otherwise. */
+  private differSinceM: number | null = null;
   /** Ashore with no boat known: there is nothing to judge. */
   noBoat = false;
   /** "self", "last-known", "boat-gps:…" or a crew device's id. */
@@ -166,6 +178,11 @@ export class DepthFeed {
 
   private motion(c: StepClock): { readonly speed: number | null; readonly heading: number | null } {
     return courseOf(this.course.motion(this.insideRing, c.m));
+  }
+
+  /** The shallower one of two depth sounders keeps the alarm from arming: it may be stuck. */
+  soundersDiffer(m: number): boolean {
+    return this.differSinceM !== null && m - this.differSinceM >= DIFFER_TOLD_MS;
   }
 
   // ---- what grows old
@@ -233,7 +250,10 @@ export class DepthFeed {
       this.noBoat = noBoat;
       if (!noBoat) this.hub.boatKnown(c.m);
     }
-    this.takeDepth(c, snapshot.depth);
+    const { depth, differ } = leastSounding(snapshot, this.params);
+    const isBarred = differ && this.hub.watch.sounder && this.sounder.arm === "pending";
+    this.differSinceM = isBarred ? (this.differSinceM ?? c.m) : null;
+    this.takeDepth(c, depth);
     if (judged) this.takePosition(c, judged, snapshot.motion ?? null);
     else if (this.fix) {
       this.fixKey = "";

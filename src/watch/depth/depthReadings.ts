@@ -1,9 +1,11 @@
 // Which fixes and soundings the depth judges take.
-import type { DepthSounding } from "../../compute/sounderAlarm.ts";
+import type { DepthParams } from "../../compute/depthAlarmSettings.ts";
+import { type DepthSounding, sounderClearanceM } from "../../compute/sounderAlarm.ts";
 import type { LatLon } from "../../geo.ts";
-import type { DepthReading, MotionReading } from "../../nmea/reading.ts";
+import type { DepthReading, InstrumentSnapshot, MotionReading } from "../../nmea/reading.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { BoatPosition } from "../../ops/boatPosition.ts";
+import { keelDraftM } from "../../settings/boatParams.ts";
 import { FRESHNESS_MS, observationDelta, observationFresh, observedMs } from "../../time/freshness.ts";
 
 export interface DepthFix extends LatLon {
@@ -50,6 +52,24 @@ export function nextFix(position: BoatPosition, t: number, held: DepthFix | null
   if (!Number.isFinite(lat) || !Number.isFinite(lon) || !observationFresh({ time }, t, FRESHNESS_MS.position))
     return null;
   return held?.source === fix.source && observationDelta(fix, held) < 0 ? null : fix;
+}
+
+/** Clearances of two sounders that differ by more than this are not of one bottom. */
+const DIFFER_M = 1;
+
+/** The sounding of the least water under the keel, and whether the sounders see different bottoms. */
+export function leastSounding(
+  { depth, soundings = [] }: InstrumentSnapshot,
+  { draft, transducerDepth }: DepthParams,
+): { readonly depth: DepthReading | undefined; readonly differ: boolean } {
+  let least = { depth, clearM: Number.POSITIVE_INFINITY };
+  let mostM = Number.NEGATIVE_INFINITY;
+  for (const sounding of soundings) {
+    const clearM = sounderClearanceM(sounding, keelDraftM({ draft }), transducerDepth);
+    if (clearM < least.clearM) least = { depth: sounding, clearM };
+    mostM = Math.max(mostM, clearM);
+  }
+  return { depth: least.depth, differ: mostM - least.clearM > DIFFER_M };
 }
 
 /** The sounding to judge, or null: it must be fresh, and newer than the one held. */

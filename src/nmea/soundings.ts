@@ -1,0 +1,28 @@
+// What each of several depth sounders says: the least water under the keel counts, whichever of them sees it.
+import { type DepthReading, type Receivers, receiverKey } from "./reading.ts";
+import { addressOf } from "./senders.ts";
+
+/** A sounder that says how deep it lies, or measures from the keel or the surface, needs no setting to be understood. */
+const tellsReference = ({ offsetM, reference }: DepthReading): boolean =>
+  Boolean(offsetM) || reference !== "transducer";
+
+/**
+ * One reading of each sounder that has a bottom, out of those that are fresh; nothing while only one sounder speaks.
+ * Another address of the network may be another boat: it counts only while the boat's own tells no depth.
+ */
+export function soundingsOf(
+  fresh: readonly DepthReading[],
+  receivers: Receivers | undefined,
+): readonly DepthReading[] | undefined {
+  const address = receivers?.known.get(receivers.followed)?.address ?? "";
+  const own = fresh.filter(({ sender }) => addressOf(sender) === address);
+  const sounders = new Map<string, DepthReading>();
+  for (const reading of own.length > 0 ? own : fresh) {
+    const key = receiverKey(reading.sender, reading.talker);
+    const held = sounders.get(key);
+    if (!held || tellsReference(reading) || !tellsReference(held)) sounders.set(key, reading);
+  }
+  if (sounders.size < 2) return undefined;
+  const seen = [...sounders.values()].filter(({ noBottom }) => !noBottom);
+  return seen.length > 0 ? seen : undefined;
+}
