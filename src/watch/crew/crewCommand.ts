@@ -204,7 +204,7 @@ function texts<Field extends string>(command: JsonRecord, ...fields: readonly Fi
 
 const textsOf = (value: unknown): string[] => listOf(value).filter((item) => typeof item === "string");
 
-const isCallMedia = (value: unknown): value is CallMedia => isRecord(value) && typeof value.t === "string";
+export const isCallMedia = (value: unknown): value is CallMedia => isRecord(value) && typeof value.t === "string";
 
 /** A build whose own relay is on this machine also takes a backend there. */
 const IS_LOCAL_BUILD = /^ws:\/\/127\.0\.0\.1:\d/.test(RELAY_URL);
