@@ -51,7 +51,17 @@ export function withBoxFor(
 export const removedHolders = (doc: CrewDoc): readonly string[] =>
   Object.keys(doc.epoch?.v.keys ?? {}).filter((id) => memberOf(doc, id)?.status.v === "removed");
 
-/** Of all that see such a one, the first member that is there makes the next key. `isHeard`: lately. */
+/**
+ * Somebody removed who has the present key was invited again, by a member that is not heard here: the key was made after
+ * the removal, and not for it.
+ */
+export function wasInvitedAgain(doc: CrewDoc, member: string): boolean {
+  const status = memberOf(doc, member)?.status;
+  if (status?.v !== "removed" || !doc.epoch) return false;
+  return compareHlc(doc.epoch.at, status.at) > 0 && !boxOf(doc, member);
+}
+
+/** Of all that see such holders, the first member that is there makes the next key. `isHeard`: lately. */
 export function needsNextKey(doc: CrewDoc, selfId: string, isHeard: (member: string) => boolean): boolean {
   if (removedHolders(doc).length === 0) return false;
   return activeMembers(doc).find(({ id }) => id === selfId || isHeard(id))?.id === selfId;

@@ -8,8 +8,8 @@ import { crewOf, type Link } from "../linkState.ts";
 
 /** How long frames under the key before are still opened. */
 const GRACE_MS = 86_400_000;
-/** Whoever removes a member makes a new key in the same moment: only when it stays away does another. */
-const NEXT_KEY_AFTER_MS = 5000;
+/** Whoever removes a member makes a new key in the same moment. While none comes, the others wait so long, and once more. */
+const NEXT_KEY_WAIT_MS = 5000;
 const HEARD_MS = 120_000;
 
 export interface KeyFields {
@@ -17,11 +17,16 @@ export interface KeyFields {
   openedBox: string | null;
   /** When it is looked again whether the next key falls to this device; null while none is needed. */
   nextKeyM: number | null;
+  /** The others were asked first for what this device may have missed. */
+  askedFirst: boolean;
 }
 
-export const newKeyFields = (): KeyFields => ({ openedBox: null, nextKeyM: null });
+export const newKeyFields = (): KeyFields => ({ openedBox: null, nextKeyM: null, askedFirst: false });
 
-type KeyLink = Pick<Link, "replica" | "leaving" | "vault" | "channel" | "transport" | "ends" | "write" | "announce"> &
+type KeyLink = Pick<
+  Link,
+  "replica" | "leaving" | "vault" | "channel" | "transport" | "ends" | "write" | "announce" | "sendDigest"
+> &
   KeyFields;
 
 /** After each change of the document. */
@@ -29,7 +34,8 @@ export function takeKey(link: KeyLink, c: CrewStepContext): void {
   const replica = crewOf(link);
   if (!replica) return;
   const { selfId, devicePriv } = link.vault;
-  link.nextKeyM = removedHolders(replica.doc).length === 0 ? null : (link.nextKeyM ?? c.m + NEXT_KEY_AFTER_MS);
+  if (removedHolders(replica.doc).length === 0) Object.assign(link, { nextKeyM: null, askedFirst: false });
+  else link.nextKeyM ??= c.m + NEXT_KEY_WAIT_MS;
   const box = stableStringify(ownBox(replica.doc, selfId));
   if (box === link.openedBox) return;
   link.openedBox = box;
@@ -48,7 +54,13 @@ const ownBox = ({ epoch }: CrewDoc, selfId: string): unknown =>
 export function nextKeyStep(link: KeyLink, c: CrewStepContext): void {
   const replica = crewOf(link);
   if (!replica || link.nextKeyM === null || c.m < link.nextKeyM) return;
-  link.nextKeyM = c.m + NEXT_KEY_AFTER_MS;
+  link.nextKeyM = c.m + NEXT_KEY_WAIT_MS;
+  if (!link.askedFirst) {
+    // The one who was removed may have been invited again meanwhile.
+    link.askedFirst = true;
+    link.sendDigest(c);
+    return;
+  }
   const { doc } = replica;
   const isHeard = (member: string) => (link.transport.link(c, member).quietMs ?? Number.POSITIVE_INFINITY) <= HEARD_MS;
   if (!needsNextKey(doc, link.vault.selfId, isHeard)) return;

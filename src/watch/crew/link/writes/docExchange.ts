@@ -3,7 +3,7 @@ import { keepRecent } from "../../../../keepRecent.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import { memberOf } from "../../document/crewRoles.ts";
 import { docParts, ownEntry } from "../../document/docParts.ts";
-import { withBoxFor } from "../../document/epochCell.ts";
+import { wasInvitedAgain, withBoxFor } from "../../document/epochCell.ts";
 import { Seen } from "../../seen.ts";
 import type { HeardItem } from "../../wire/crewItem.ts";
 import { crewOf, type Link, others, type SendHow } from "../linkState.ts";
@@ -16,6 +16,8 @@ const RETELL_MS = 60_000;
 const RETELL_MAX_MS = 3_600_000;
 /** Who speaks under an earlier key, or was removed, is told no more often. */
 const NUDGE_EVERY_MS = 30_000;
+/** Who was told so often that it was removed, and speaks on, is removed anew. */
+const RESTATE_AFTER = 4;
 /** Who was silent for longer may have missed something. */
 const QUIET_MS = 60_000;
 const REFUSALS_KEPT = 64;
@@ -28,7 +30,8 @@ export interface ExchangeFields {
   readonly toGreet: Set<string>;
   /** The channel on which each member was last heard: it tells which key it has. */
   readonly heardOn: Map<string, string>;
-  readonly nudgedM: Map<string, number>;
+  /** When each member that has an earlier key, or was removed, was last told so, and how often. */
+  readonly nudges: Map<string, { readonly m: number; readonly times: number }>;
   /** Refused frames that were logged, by sender and reason. */
   readonly refusals: Seen;
 }
@@ -38,7 +41,7 @@ export const newExchangeFields = (startM: number | null): ExchangeFields => ({
   nextDigestM: startM === null ? null : startM + DIGEST_EVERY_MS,
   toGreet: new Set(),
   heardOn: new Map(),
-  nudgedM: new Map(),
+  nudges: new Map(),
   refusals: new Seen(REFUSALS_KEPT),
 });
 
@@ -136,32 +139,59 @@ export function greet(link: ExchangeLink, c: CrewStepContext, member: string, ch
   const crew = crewOf(link);
   if (!crew) return;
   keepRecent(link.heardOn, member, channel, MEMBERS_KEPT);
+  const isCurrent = channel === link.channel.open[0]?.channel;
   const status = memberOf(crew.doc, member)?.status.v;
   if (status === "removed") {
-    // In a document of the crew it could read on: it gets one that holds its own entry alone.
-    const doc = ownEntry(crew.doc, member);
-    if (mayNudge(link, c, member)) link.send(c, "doc", { kind: "state", doc }, { only: member, channel });
-  } else if (channel !== link.channel.open[0]?.channel) {
-    if (status === "active" && mayNudge(link, c, member)) handKey(link, c, member);
-  } else if (link.toGreet.delete(member) || quietMs > QUIET_MS) {
+    greetRemoved(link, c, member, channel);
+  } else if (!isCurrent) {
+    if (status === "active" && countNudge(link, c, member) > 0) handKey(link, c, member);
+  } else {
+    if (status === "active") giveBox(link, c, member);
+    if (!link.toGreet.delete(member) && quietMs <= QUIET_MS) return;
     link.peer(member).told = null;
     sendDigest(link, c, { only: member });
   }
 }
 
-function mayNudge({ nudgedM }: ExchangeFields, { m }: CrewStepContext, member: string): boolean {
-  if (m - (nudgedM.get(member) ?? Number.NEGATIVE_INFINITY) < NUDGE_EVERY_MS) return false;
-  keepRecent(nudgedM, member, m, MEMBERS_KEPT);
-  return true;
+/** Nothing that it says is taken: it could take itself back into the crew. */
+function greetRemoved(link: ExchangeLink, c: CrewStepContext, member: string, channel: string): void {
+  const { replica } = link;
+  if (!replica) return;
+  if (channel === link.channel.open[0]?.channel && wasInvitedAgain(replica.doc, member)) {
+    link.write(c, { t: "member", id: member, status: "active" });
+    return;
+  }
+  const times = countNudge(link, c, member);
+  if (times === 0) return;
+  // It was invited after its removal, by somebody who is gone as well. It would take itself for a member for ever.
+  const isDeaf = times >= RESTATE_AFTER && Number.isInteger(Math.log2(times));
+  if (isDeaf) link.write(c, { t: "member", id: member, status: "removed" });
+  // In a document of the crew it could read on: it gets one that holds its own entry alone.
+  link.send(c, "doc", { kind: "state", doc: ownEntry(replica.doc, member) }, { only: member, channel });
 }
 
 /** The member finds the present key in the document, which it gets under the key that it has. */
 function handKey(link: ExchangeLink, c: CrewStepContext, member: string): void {
+  giveBox(link, c, member);
+  const crew = crewOf(link);
+  if (!crew) return;
+  link.peer(member).told = { digest: crew.digest, m: c.m, againMs: RETELL_MS };
+  announce(link, c, member, earlierChannel(link, member));
+}
+
+/** Whoever has the key has a box in the document: by that all know whom a removal must take it from. */
+function giveBox(link: ExchangeLink, c: CrewStepContext, member: string): void {
   const { replica, vault } = link;
   if (!replica) return;
   const epoch = withBoxFor((count) => c.rand(count), replica.doc, member, { id: vault.selfId, key: replica.key });
   if (epoch) link.write(c, { t: "epoch", ...epoch });
-  if (crewOf(link) !== replica) return;
-  link.peer(member).told = { digest: replica.digest, m: c.m, againMs: RETELL_MS };
-  announce(link, c, member, earlierChannel(link, member));
+}
+
+/** The how manieth time it is that the member is told; 0 while it is too early. */
+function countNudge({ nudges }: ExchangeFields, { m }: CrewStepContext, member: string): number {
+  const last = nudges.get(member);
+  if (last && m - last.m < NUDGE_EVERY_MS) return 0;
+  const times = (last?.times ?? 0) + 1;
+  keepRecent(nudges, member, { m, times }, MEMBERS_KEPT);
+  return times;
 }

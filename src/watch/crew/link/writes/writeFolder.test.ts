@@ -226,6 +226,36 @@ describe("the key", () => {
     expect([...ann.ended, ...ben.ended].length).toBeGreaterThan(0);
   });
 
+  it("proves that somebody was invited again by a member that has gone", () => {
+    remove(ann, cy);
+    pass(1);
+    ann.away = true;
+    cy.join(ben);
+    pass(1);
+    devices = [ann, cy];
+    ann.away = false;
+    pass(5);
+    cy.link.sendDigest(cy.c);
+    pass(70);
+    expect(crewOf(cy)).toEqual(crewOf(ann));
+    expect(ann.crew.doc.members[cy.id]?.status.v).toBe("active");
+  });
+
+  it("is taken from who was invited by somebody removed, and would never learn of it", () => {
+    remove(ann, cy);
+    pass(1);
+    ann.away = true;
+    cy.join(ben);
+    pass(1);
+    remove(ann, ben);
+    ann.away = false;
+    for (let minute = 0; minute < 4; minute += 1) {
+      for (const { link, c } of [ben, cy]) link.sendDigest(c);
+      pass(60);
+    }
+    expect([ben.link.replica, cy.link.replica]).toEqual([null, null]);
+  });
+
   it("stays hidden from who was removed while it was away, and is told so, at most every half minute", () => {
     cy.away = true;
     remove(ann, cy);
