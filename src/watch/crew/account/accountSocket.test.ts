@@ -100,7 +100,7 @@ it("opens anew when nothing is heard, later each time until the network is back"
 });
 
 it("opens nothing with a session that has ended, and passes over what is no message", () => {
-  expect(tick({ ...session(), expiresAt: c.t })).toEqual([]);
+  expect([tick({ ...session(), expiresAt: c.t }), socket.due()]).toEqual([[], null]);
   openSocket();
   for (const data of ["", "{}", "[1,2,3]", '[null,null,7,"x",{}]', undefined]) {
     expect(socket.socket(c, { kind: "socket", event: "message", id: "relay-1", data })).toBe(true);

@@ -75,6 +75,8 @@ export class AccountSocket {
   private opened = 0;
   private failures = 0;
   private reopenM = NEVER;
+  /** The session has ended: nothing is opened or said until there is another. */
+  private isOver = false;
   private refs = 0;
   /** By name and account, such as "inbox-" and the account's id. */
   private readonly topics = new Map<string, Topic>();
@@ -108,7 +110,8 @@ export class AccountSocket {
     const { session, backend } = to;
     const before = this.line?.backend;
     if (before && (before.url !== backend.url || before.anonKey !== backend.anonKey)) this.close(c, "backend changed");
-    if (session.expiresAt <= c.t) return;
+    this.isOver = session.expiresAt <= c.t;
+    if (this.isOver) return;
     const { line: socket } = this;
     if (!socket) {
       if (c.m >= this.reopenM) this.openSocket(c, backend);
@@ -155,7 +158,7 @@ export class AccountSocket {
 
   due(): number | null {
     const { line: socket } = this;
-    if (!this.wanted) return null;
+    if (!this.wanted || this.isOver) return null;
     if (!socket) return this.reopenM;
     if (!socket.isOpen) return socket.openedM + OPEN_TIMEOUT_MS;
     const idle = [...this.topics.values()].filter(({ state }) => state === "idle");

@@ -1,6 +1,7 @@
 // The boat's tracks as her crew shares them.
 import { stableStringify } from "../../../canonicalText.ts";
 import { isRecord } from "../../../json.ts";
+import { uuidv7 } from "../../../uuidv7.ts";
 import type { DocCell } from "./cell.ts";
 import { compareHlc, type Hlc, parseHlc } from "./hlc.ts";
 
@@ -42,6 +43,16 @@ export interface TrackRow extends BoatTrack {
 const TRACKS_LISTED = 10;
 /** A track that was replaced sooner was begun by mistake, and is not listed. */
 const SHORT_TRACK_MS = 120_000;
+
+/** Opened now. `vessel`: the crew's, if she has one. */
+export function newTrack(
+  { t, rand }: { readonly t: number; rand(count: number): Uint8Array },
+  by: string,
+  vessel: string | undefined,
+  start = Math.floor(t),
+): BoatTrack {
+  return { id: uuidv7(t, rand), start, by, ...(vessel !== undefined && { vessel }) };
+}
 
 /** When a track began, by whichever write of its start is the latest. */
 export function sessionStart(

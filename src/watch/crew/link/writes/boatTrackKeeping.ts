@@ -1,8 +1,8 @@
 // Keeps the boat's track open while there is a crew, and hands on her positions as members relay them.
 import type { LatLon } from "../../../../geo.ts";
 import { finiteOrNull } from "../../../../numbers.ts";
-import { uuidv7 } from "../../../../uuidv7.ts";
 import type { CrewStepContext } from "../../../context.ts";
+import { newTrack } from "../../document/boatTrack.ts";
 import { crewVessel } from "../../document/crewRoles.ts";
 import { crewOf, type HeardReading, type Link } from "../linkState.ts";
 
@@ -22,10 +22,7 @@ export function keepBoatTrack(
 ): void {
   const doc = crewOf(link)?.doc;
   if (!position || !doc || (doc.track && doc.track.v.end === undefined)) return;
-  const vessel = crewVessel(doc)?.edit.id;
-  const id = uuidv7(c.t, (count) => c.rand(count));
-  const track = { id, start: Math.round(c.t), by: link.vault.selfId, ...(vessel && { vessel }) };
-  link.write(c, { t: "track", track });
+  link.write(c, { t: "track", track: newTrack(c, link.vault.selfId, crewVessel(doc)?.edit.id) });
 }
 
 export function keepBoat(
