@@ -4,6 +4,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { MainToService, ServiceToMain } from "../src/coreHost/hostMessages.ts";
+import { DEADMAN } from "../src/watch/present/deadman.ts";
 import { madeFolder } from "../test/made/madeFolder.ts";
 import { start } from "./main.ts";
 import type { DesktopShell, MessageBox, ServiceProcess, ShellPort, ShellWindow } from "./shell/desktopShell.ts";
@@ -191,6 +192,22 @@ test("a service that cannot boot ends the application", async () => {
   const message = `Quillomarn could not start its background service: the store is held\n\n${asks}`;
   expect(boxes).toEqual([expect.objectContaining({ type: "error", message })]);
   expect([did().at(-1), services.length]).toEqual(["exit 1", 1]);
+});
+
+test("with a watch set a service that cannot boot is tried again each second, and heard at once", async () => {
+  await started();
+  const deadman = { ...DEADMAN, watching: true, armed: true };
+  lastService().says({ type: "guard", frame: { deadman, alarm: null, sound: null, watchLine: "" } });
+  did();
+  for (let tries = 0; tries < 3; tries += 1) {
+    lastService().says({ type: "failed", error: "no disk" });
+    lastService().emit("exit", null);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(lastService().heard[0]).toMatchObject({ type: "boot", left: { watching: true } });
+  }
+  const all = did();
+  expect([services.length, boxes, all.filter((line) => line.startsWith("exit"))]).toEqual([4, [], []]);
+  expect(all.filter((line) => line === `note ${DEADMAN.alarm.title} silently`).length).toBe(1);
 });
 
 test("a page that keeps crashing is given up within the minute, and told of once", async () => {

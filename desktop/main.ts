@@ -63,6 +63,7 @@ export async function start(shell: DesktopShell, { writeLog, log }: MainLog, pat
     player,
     window: () => window,
     silenceCore: () => service.send({ type: "silence" }),
+    endService: () => service.replace("it says nothing any more"),
     busyChanged: () => updates?.busyChanged(),
     log,
     now: webMono,
@@ -73,16 +74,25 @@ export async function start(shell: DesktopShell, { writeLog, log }: MainLog, pat
     dir: inUserData("watch-core"),
     origin: ORIGIN,
     hear: (message) => (handlers[message.type] as ((message: ServiceToMain) => void) | undefined)?.(message),
-    restarted: () => window?.reload(),
+    isWatching: () => watch.isWatching,
+    restarted: () => {
+      watch.serviceReplaced();
+      window?.reload();
+    },
     writeLog,
     log,
   });
 
   const handlers: Handlers = {
-    failed: ({ error }) =>
+    failed: ({ error }) => {
+      if (watch.isWatching) {
+        watch.serviceFailed();
+        return service.replace(error);
+      }
       cannotStart(
         `Quillomarn could not start its background service: ${error}\n\nIs Quillomarn already open on this computer?`,
-      ),
+      );
+    },
     guard: ({ frame }) => watch.heardFromCore(frame),
     status: (status) => watch.setWatch(status),
     sample: ({ level, ms }) => player.sample(level, ms),

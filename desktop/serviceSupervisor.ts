@@ -1,5 +1,5 @@
 // Runs the background service, starts it again when it exits, and joins the page to it.
-import type { MainToService, ServiceToMain } from "../src/coreHost/hostMessages.ts";
+import type { LeftWatch, MainToService, ServiceToMain } from "../src/coreHost/hostMessages.ts";
 import type { DesktopShell, ServiceProcess, ShellPort } from "./shell/desktopShell.ts";
 
 export interface SupervisorOptions {
@@ -10,6 +10,8 @@ export interface SupervisorOptions {
   /** The page's origin, whose frames alone may speak with the service. */
   readonly origin: string;
   readonly hear: (message: ServiceToMain) => void;
+  /** Whether a watch is set, as far as is known. */
+  readonly isWatching: () => boolean;
   /** A new service took the place of one that exited: the page must ask it for a port. */
   readonly restarted: () => void;
   readonly writeLog: (line: string) => void;
@@ -25,31 +27,40 @@ export class ServiceSupervisor {
   private windowState: "attached" | "gone" | undefined;
   private hasSoundFault = false;
   private isEnding = false;
+  /** What the last service left, from its end on. */
+  private left: LeftWatch | undefined;
+  private unkept: LeftWatch["snapshot"];
 
   constructor(options: SupervisorOptions) {
     this.options = options;
   }
 
   start(): void {
-    const { shell, script, dir, hear, restarted, writeLog, log } = this.options;
+    const { shell, script, dir, restarted, isWatching, writeLog, log } = this.options;
     const service = shell.forkService(script, SERVICE_NAME);
     this.service = service;
     service.on("output", (text) => writeLog(`[service] ${text.trimEnd()}`));
-    service.on("message", (message) => hear(message as ServiceToMain));
+    service.on("message", (message) => this.hear(message as ServiceToMain));
     service.on("exit", (code) => {
       if (this.service !== service) return;
       this.service = undefined;
       if (this.isEnding) return;
       log(`service exited (${code}); restarting`);
+      this.left = { watching: isWatching(), ...(this.unkept && { snapshot: this.unkept }) };
       setTimeout(() => {
         if (this.isEnding) return;
         this.start();
         restarted();
       }, RESTART_MS);
     });
-    this.send({ type: "boot", dir });
+    this.send({ type: "boot", dir, ...(this.left && { left: this.left }) });
     if (this.windowState) this.send({ type: "ui", state: this.windowState });
     if (this.hasSoundFault) this.send({ type: "sound-fault", on: true });
+  }
+
+  private hear(message: ServiceToMain): void {
+    if (message.type === "unkept") this.unkept = message.snapshot ?? undefined;
+    else this.options.hear(message);
   }
 
   send(message: MainToService): void {
@@ -75,6 +86,13 @@ export class ServiceSupervisor {
     if (this.service && frameUrl.startsWith(`${this.options.origin}/`)) {
       this.service.post({ type: "page" } satisfies MainToService, [port]);
     } else port.close();
+  }
+
+  /** Ends one that is of no use any more. Its exit starts another one. */
+  replace(why: string): void {
+    if (this.service === undefined) return;
+    this.options.log(`ending the service: ${why}`);
+    this.service.kill("SIGKILL");
   }
 
   /** From now on its exit is expected. */

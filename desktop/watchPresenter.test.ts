@@ -32,6 +32,7 @@ beforeEach(() => {
       flash: (on) => done.push(`flash ${on}`),
     }),
     silenceCore: does("core silenced"),
+    endService: does("service ended"),
     busyChanged: () => {},
     log: () => {},
     now: () => now,
@@ -86,7 +87,8 @@ function pollFor(minutes: number): string[] {
   for (const start = now; now < start + minutes * 60_000; ) {
     now += GUARDS.pollMs;
     watch.pollCoreGuard();
-    for (const what of did()) if (what !== "silent") seen.push(`${((now - start) / 60_000).toFixed(1)} ${what}`);
+    for (const what of did())
+      if (what !== "silent" && what !== "service ended") seen.push(`${((now - start) / 60_000).toFixed(1)} ${what}`);
   }
   return seen;
 }
@@ -115,6 +117,21 @@ test("a core that fell silent loses its siren, and the prepared chime sounds twi
 test("a main process that was frozen itself does not blame the core", () => {
   watch.heardFromCore(frame({}));
   now += 300_000;
+  watch.pollCoreGuard();
+  expect(did()).toEqual([]);
+});
+
+test("a service that hangs with a watch set is ended after a minute, and not while the computer sleeps", () => {
+  watch.heardFromCore(frame({}));
+  now += 300_000;
+  for (let seconds = 0; seconds <= 60; seconds += 5) {
+    watch.pollCoreGuard();
+    now += GUARDS.pollMs;
+  }
+  expect(did()).not.toContain("service ended");
+  watch.pollCoreGuard();
+  expect(did()).toContain("service ended");
+  watch.serviceReplaced();
   watch.pollCoreGuard();
   expect(did()).toEqual([]);
 });

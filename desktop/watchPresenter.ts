@@ -12,12 +12,16 @@ export interface WatchOptions {
   /** Nothing while there is none. */
   readonly window: () => Pick<ShellWindow, "show" | "keepAbove" | "flash"> | undefined;
   readonly silenceCore: () => void;
+  /** Ends a service that hangs: another one takes its place. */
+  readonly endService: () => void;
   readonly busyChanged: () => void;
   readonly log: (message: string) => void;
   /** The service's monotonic clock. */
   readonly now: () => number;
 }
 
+/** A service without any word for this long while a watch is set hangs: it judges at least every few seconds. */
+const HUNG_MS = 60_000;
 const SHORTCUT_SHOWN = process.platform === "darwin" ? "⌘⌥S" : "Ctrl+Alt+S";
 
 export class WatchPresenter {
@@ -31,7 +35,8 @@ export class WatchPresenter {
   private alarmNote: ShownNote | null = null;
   private readonly guard = new DeadCoreGuard<GuardFrame>();
   private isGuardPresenting = false;
-  private isWatching = false;
+  private isSet = false;
+  private isLost = false;
   private polledAt: number;
 
   constructor(options: WatchOptions) {
@@ -39,12 +44,18 @@ export class WatchPresenter {
     this.polledAt = options.now();
   }
 
+  /** A watch is set, or was lost and nobody has answered. */
+  get isWatching(): boolean {
+    return this.isSet || this.isLost;
+  }
+
   get busy(): boolean {
     return this.isArmed || this.isAlarming;
   }
 
-  setWatch({ armed, alarm, sound }: WatchStatus): void {
+  setWatch({ armed, alarm, sound, lost = false }: WatchStatus): void {
     const { player, busyChanged, log } = this.options;
+    this.isLost = lost;
     this.holdAwake(armed);
     this.isArmed = armed;
     if (alarm?.kind !== this.cut) this.cut = undefined;
@@ -69,10 +80,15 @@ export class WatchPresenter {
 
   heardFromCore(frame: GuardFrame): void {
     this.guard.answered(frame, this.options.now());
-    this.isWatching = frame.deadman?.watching ?? this.isWatching;
+    this.isSet = frame.deadman?.watching ?? this.isSet;
     if (!this.isGuardPresenting) return;
     this.isGuardPresenting = false;
     this.present(frame);
+  }
+
+  /** Another service runs in the place of one that ended. */
+  serviceReplaced(): void {
+    this.guard.replaced(this.options.now());
   }
 
   startGuard(): void {
@@ -84,7 +100,16 @@ export class WatchPresenter {
     // A process that was frozen itself has not read yet what the service said meanwhile.
     if (now - this.polledAt > 2 * GUARDS.pollMs) this.guard.resumed(now);
     this.polledAt = now;
-    const frame = this.guard.poll(now);
+    if (this.guard.speechlessMs(now) > HUNG_MS) this.options.endService();
+    this.presentGuard(this.guard.poll(now));
+  }
+
+  /** The next service could not start. It is tried again, and again. */
+  serviceFailed(): void {
+    this.presentGuard(this.guard.failed());
+  }
+
+  private presentGuard(frame: GuardFrame | null): void {
     if (!frame) return;
     this.isGuardPresenting = true;
     this.present(frame);
@@ -92,7 +117,7 @@ export class WatchPresenter {
 
   private present({ alarm, sound }: GuardFrame): void {
     const timed = sound && { ...sound, outM: this.options.now() };
-    this.setWatch({ armed: this.isWatching, alarm, sound: timed });
+    this.setWatch({ armed: this.isSet, alarm, sound: timed });
   }
 
   private holdAwake(armed: boolean): void {

@@ -47,8 +47,7 @@ export function openSlotFiles(directory: string): SlotFiles {
     }
   };
   const open = (name: string) => {
-    // Not "a+": on Linux such a file takes every write at its end, whatever the offset.
-    const fd = openSync(join(directory, name), constants.O_RDWR | constants.O_CREAT, 0o600);
+    const fd = openSlot(join(directory, name));
     fds.push(fd);
     return fdFile(fd);
   };
@@ -59,6 +58,20 @@ export function openSlotFiles(directory: string): SlotFiles {
   } catch (error) {
     close();
     throw error;
+  }
+}
+
+function openSlot(path: string): number {
+  try {
+    // Not "a+": on Linux such a file takes every write at its end, whatever the offset.
+    return openSync(path, constants.O_RDWR | constants.O_CREAT, 0o600);
+  } catch (error) {
+    try {
+      // A worn memory card takes no more writes. Whoever writes hears it, and what is kept can be read.
+      return openSync(path, constants.O_RDONLY);
+    } catch {
+      throw error;
+    }
   }
 }
 

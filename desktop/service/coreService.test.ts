@@ -3,9 +3,11 @@ import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { openSlotFiles } from "../../node/fdFile.ts";
 import type { CoreToPage, GuardFrame, WatchStatus } from "../../src/coreHost/hostMessages.ts";
+import { LOST_CHIME_EVERY_MS } from "../../src/coreHost/lostWatch.ts";
 import { SlotFileKv } from "../../src/coreHost/slotFileKv.ts";
 import { snapshotFrom } from "../../src/coreHost/snapshotKeeper.ts";
 import type { NoteMessage, SpokenNotice } from "../../src/coreHost/userRequests.ts";
+import type { CoreSnapshot } from "../../src/watch/watchState.ts";
 import { gpsSentences, MadeBoat } from "../../test/made/madeBoat.ts";
 import { MadeDisk } from "../../test/made/madeDisk.ts";
 import { madeFolder } from "../../test/made/madeFolder.ts";
@@ -21,7 +23,11 @@ function madeDirectory(): string {
   return join(dir, "watch-core");
 }
 
-function madeService(dir = madeDirectory(), openFiles?: CoreServiceOptions["openFiles"]) {
+function madeService(
+  dir = madeDirectory(),
+  openFiles?: CoreServiceOptions["openFiles"],
+  more: Partial<CoreServiceOptions> = {},
+) {
   const page: CoreToPage[] = [];
   const frames: GuardFrame[] = [];
   const statuses: WatchStatus[] = [];
@@ -40,6 +46,7 @@ function madeService(dir = madeDirectory(), openFiles?: CoreServiceOptions["open
     },
     isOnline: () => true,
     ...(openFiles && { openFiles }),
+    ...more,
   });
   cleanUps.push(() => service.close());
   return { dir, service, page, frames, statuses, notes, notices };
@@ -172,4 +179,62 @@ test("a service whose directory cannot be made does not start", () => {
   writeFileSync(dir, "a file");
   expect(() => madeService(dir).service.start()).toThrow("EEXIST");
   expect(readFileSync(dir, "utf8")).toBe("a file");
+});
+
+test("a watch that the store never took goes on in the next process", async () => {
+  const disk = new MadeDisk();
+  const openFiles = () => ({ files: disk.files, close: () => {} });
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const unkept: (CoreSnapshot | null)[] = [];
+  const hear = (snapshot: CoreSnapshot | null) => void unkept.push(snapshot);
+  const first = madeService(madeDirectory(), openFiles, { unkept: hear });
+  first.service.start();
+  disk.roomBytes = 0;
+  first.service.input(command({ type: "anchor.drop", ...ANCHOR, radius: 35 }));
+  await settled();
+  first.service.close();
+  const snapshot = unkept.at(-1);
+  if (!snapshot) throw new Error("nothing was handed on");
+  disk.roomBytes = Number.POSITIVE_INFINITY;
+  const next = madeService(first.dir, openFiles, { unkept: hear, left: { watching: true, snapshot } });
+  next.service.start();
+  await settled();
+  expect([next.statuses.at(-1)?.armed, next.statuses.at(-1)?.alarm, unkept.at(-1)]).toEqual([true, null, null]);
+  next.service.close();
+  vi.restoreAllMocks();
+  const last = madeService(first.dir, openFiles);
+  last.service.start();
+  await settled();
+  expect(last.statuses.at(-1)?.armed).toBe(true);
+});
+
+test("a watch that is gone after a restart, or with a damaged store, chimes until somebody answers", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  cleanUps.push(() => vi.useRealTimers());
+  const damaged = madeService();
+  damaged.service.start();
+  for (const radius of [35, 36]) damaged.service.input(command({ type: "anchor.drop", ...ANCHOR, radius }));
+  await settled();
+  damaged.service.close();
+  const slot = join(damaged.dir, "watch-core-kv-a");
+  const bytes = readFileSync(slot);
+  bytes[20] = 0;
+  writeFileSync(slot, bytes);
+  const cases = [
+    ["ANCHOR WATCH STOPPED", madeService(undefined, undefined, { left: { watching: true } })],
+    ["Quillomarn stopped watching", madeService(damaged.dir)],
+  ] as const;
+  for (const [title, { service, statuses }] of cases) {
+    const chimes = () => statuses.filter(({ sound }) => sound?.tone === "chime").length;
+    service.start();
+    await settled();
+    expect([statuses.at(-1)?.alarm?.title, chimes()]).toEqual([title, 1]);
+    vi.advanceTimersByTime(LOST_CHIME_EVERY_MS);
+    await settled();
+    expect([chimes(), statuses.at(-1)?.lost]).toEqual([2, true]);
+    service.handle({ type: "input", input: command({ type: "anchor.silence" }) });
+    vi.advanceTimersByTime(3 * LOST_CHIME_EVERY_MS);
+    await settled();
+    expect([chimes(), statuses.at(-1)]).toEqual([2, { armed: false, alarm: null, sound: null }]);
+  }
 });

@@ -5,7 +5,15 @@ import { openSlotFiles, type SlotFiles } from "../../node/fdFile.ts";
 import { NodeTimers } from "../../node/nodeTimers.ts";
 import { nodeHttpClient, nodeSocketOpener } from "../../node/nodeWebClients.ts";
 import { webMono } from "../../node/webMono.ts";
-import type { CoreToPage, GuardFrame, PageToCore, TimedSound, WatchStatus } from "../../src/coreHost/hostMessages.ts";
+import type {
+  CoreToPage,
+  GuardFrame,
+  LeftWatch,
+  PageToCore,
+  TimedSound,
+  WatchStatus,
+} from "../../src/coreHost/hostMessages.ts";
+import { LOST_CHIME_EVERY_MS, LostWatch } from "../../src/coreHost/lostWatch.ts";
 import { OrderedAsyncKv } from "../../src/coreHost/orderedAsyncKv.ts";
 import { SlotFileKv } from "../../src/coreHost/slotFileKv.ts";
 import { keepSnapshot, SnapshotKeeper, snapshotFrom } from "../../src/coreHost/snapshotKeeper.ts";
@@ -26,6 +34,10 @@ export interface CoreServiceOptions {
   readonly toPage: (message: CoreToPage) => void;
   readonly guard: (frame: GuardFrame) => void;
   readonly status: (status: WatchStatus) => void;
+  /** Told each restart record that the store did not take, and null once it took a newer one. */
+  readonly unkept?: (snapshot: CoreSnapshot | null) => void;
+  /** Nothing at the application's own start. */
+  readonly left?: LeftWatch;
   /** Told before the service first listens on the network, and why. */
   readonly beforeListen: (why: string) => void;
   readonly notify: (note: NoteMessage) => void;
@@ -49,6 +61,7 @@ export class CoreService {
   /** With the full state. */
   private lastOut: CoreOutput | undefined;
   private statusKey = "";
+  private lost: LostWatch | undefined;
 
   constructor(options: CoreServiceOptions) {
     this.options = options;
@@ -66,7 +79,7 @@ export class CoreService {
 
   /** Throws when the store cannot be opened or read. */
   start(): void {
-    const { dir, openFiles = openSlotFiles } = this.options;
+    const { dir, openFiles = openSlotFiles, unkept, left } = this.options;
     mkdirSync(dir, { recursive: true, mode: 0o700 });
     this.files = openFiles(dir);
     const store = new SlotFileKv(this.files.files);
@@ -77,8 +90,10 @@ export class CoreService {
       now: webMono,
       input: (input) => this.input(input),
       complain: (text) => console.error(text),
+      ...(unkept && { unkept }),
+      ...(left?.snapshot && { left: left.snapshot }),
     });
-    const kept = snapshotFrom(store);
+    const kept = left?.snapshot ?? snapshotFrom(store);
     const older = kept === undefined ? olderSnapshot(dir) : undefined;
     const core = create({}, kept ?? older, {
       random: (count) => randomBytes(count),
@@ -106,7 +121,10 @@ export class CoreService {
       emit: (output, snapshot) => this.host && this.emit(output, snapshot),
       complain: (text) => console.error(text),
     });
+    if (left?.watching) this.lost = new LostWatch("ended");
+    else if (left === undefined && store.isDamaged) this.lost = new LostWatch("damaged");
     this.host.start();
+    this.remindOfLost();
     this.input({ kind: "watch", op: "info", body: "Anchor watch on", fullTracking: true });
     this.networkChanged();
   }
@@ -142,7 +160,7 @@ export class CoreService {
     if (host === undefined) return;
     switch (message.type) {
       case "input":
-        host.input(message.input);
+        this.input(message.input);
         break;
       case "ping":
         host.flush();
@@ -165,6 +183,7 @@ export class CoreService {
   }
 
   input(input: CoreInput): void {
+    if (this.lost?.isAnsweredBy(input)) this.lost = undefined;
     this.host?.input(input);
   }
 
@@ -173,17 +192,29 @@ export class CoreService {
     this.input({ kind: "net", online: this.options.isOnline() });
   }
 
-  private emit(output: CoreOutput, snapshot: CoreSnapshot | undefined): void {
+  private emit(judged: CoreOutput, snapshot: CoreSnapshot | undefined): void {
     // The store has just worked: values that it refused before need not wait for the next write of the core.
     if (this.snapshots?.keep(snapshot)) this.retryValues();
-    for (const request of output.requests) this.passOn(request);
+    for (const request of judged.requests) this.passOn(request);
+    const state = mergeWatchState(this.lastOut?.state, judged.state);
+    // It was not lost after all, or somebody has set another one.
+    if (isArmed(state)) this.lost = undefined;
+    const output = this.lost?.over(judged) ?? judged;
     const { deadman, alarm, sound, watchLine } = output;
-    const state = mergeWatchState(this.lastOut?.state, output.state);
     const out = { ...output, state };
     this.lastOut = out;
     this.options.guard({ ...(deadman !== undefined && { deadman }), alarm, sound, watchLine });
     this.tellStatus(out);
     if (this.page) this.pageOutput.push(out);
+  }
+
+  private remindOfLost(): void {
+    if (this.lost === undefined) return;
+    this.timers.set(() => {
+      this.lost?.remind();
+      this.input({ kind: "wake" });
+      this.remindOfLost();
+    }, LOST_CHIME_EVERY_MS);
   }
 
   private retryValues(): void {
@@ -203,7 +234,7 @@ export class CoreService {
 
   private tellStatus({ state, alarm, sound }: CoreOutput): void {
     const timed: TimedSound | null = sound && { ...sound, outM: state.lastMonotonicMs };
-    const status: WatchStatus = { armed: isArmed(state), alarm, sound: timed };
+    const status: WatchStatus = { armed: isArmed(state), alarm, sound: timed, ...(this.lost && { lost: true }) };
     const key = JSON.stringify(status);
     if (key === this.statusKey) return;
     this.statusKey = key;

@@ -62,7 +62,7 @@ export class ServiceRouter {
   fromMain(message: MainToService, ports: readonly ShellPort[] = []): void {
     switch (message.type) {
       case "boot":
-        this.boot(message.dir, message.lan);
+        this.boot(message);
         break;
       case "page":
         if (ports[0] !== undefined) this.takePage(ports[0]);
@@ -87,7 +87,7 @@ export class ServiceRouter {
     }
   }
 
-  private boot(dir: string, lan: readonly string[] | undefined): void {
+  private boot({ dir, lan, left }: MainToService & { type: "boot" }): void {
     // Two cores over the same files would destroy them.
     if (this.core !== undefined) return;
     const { toMain, crewLan, isOnline } = this.options;
@@ -98,6 +98,8 @@ export class ServiceRouter {
         toPage: (message) => this.coreToPage(message),
         guard: (frame) => toMain({ type: "guard", frame }),
         status: (status) => toMain({ type: "status", ...status }),
+        unkept: (snapshot) => toMain({ type: "unkept", snapshot }),
+        ...(left && { left }),
         beforeListen,
         notify: (note) => toMain({ type: "notify", ...note }),
         notice: (notice) => toMain({ type: "notice", ...notice }),

@@ -3,7 +3,7 @@ import type { ThemeRecord } from "../settings/themeRecord.ts";
 import type { CoreInput } from "../watch/input.ts";
 import type { PresentedAlarm } from "../watch/present/alarmKinds.ts";
 import type { AlarmSound } from "../watch/present/alarmSound.ts";
-import type { CoreOutput } from "../watch/watchState.ts";
+import type { CoreOutput, CoreSnapshot } from "../watch/watchState.ts";
 
 /** What a dead-core guard lives on. `deadman` is there only when it changed. */
 export type GuardFrame = Pick<CoreOutput, "deadman" | "alarm" | "sound" | "watchLine">;
@@ -34,6 +34,14 @@ export type ServiceToPage =
   | { readonly k: "core"; readonly msg: CoreToPage }
   | { readonly k: "event"; readonly name: string; readonly data: Readonly<Record<string, unknown>> };
 
+/** What a service that ended left to the next one. */
+export interface LeftWatch {
+  /** A watch was set. */
+  readonly watching: boolean;
+  /** Its newest restart record, when the store had not taken it. */
+  readonly snapshot?: CoreSnapshot;
+}
+
 /** From the main process to the background service. A "page" message carries one message port beside it. */
 export type MainToService =
   | {
@@ -44,6 +52,7 @@ export type MainToService =
        * Absent: all that the computer has.
        */
       readonly lan?: readonly string[];
+      readonly left?: LeftWatch;
     }
   | { readonly type: "page" }
   | { readonly type: "ui"; readonly state: "attached" | "gone" }
@@ -59,6 +68,8 @@ export interface WatchStatus {
   readonly armed: boolean;
   readonly alarm: PresentedAlarm | null;
   readonly sound: TimedSound | null;
+  /** The alarm says that a watch was lost, and nobody has answered. */
+  readonly lost?: boolean;
 }
 
 export interface MessageNote {
@@ -75,6 +86,8 @@ export type ServiceToMain =
   | { readonly type: "failed"; readonly error: string }
   | { readonly type: "guard"; readonly frame: GuardFrame }
   | ({ readonly type: "status" } & WatchStatus)
+  // A restart record that the store did not take; null when it has taken a newer one.
+  | { readonly type: "unkept"; readonly snapshot: CoreSnapshot | null }
   | ({ readonly type: "notify" } & (MessageNote | { readonly key: string; readonly clear: true }))
   | { readonly type: "notice"; readonly tone: "hazard" | "vessel"; readonly words?: string }
   | { readonly type: "listen"; readonly why: string }

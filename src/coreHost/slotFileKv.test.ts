@@ -131,6 +131,7 @@ function livesOn(seed: number): void {
     disk.losePower(random);
     disk.before = () => {};
     const found = new SlotFileKv(disk.files);
+    expect(found.isDamaged, `seed ${seed}, life ${life}`).toBe(false);
     const reached = doubtful.find(([key, value]) => (found.get(key) ?? null) === value);
     if (reached !== undefined) kept.set(...reached);
   }
@@ -138,4 +139,29 @@ function livesOn(seed: number): void {
 
 test("no power cut and no failing disk takes an acknowledged write away", () => {
   for (let seed = 1; seed <= 60; seed += 1) livesOn(seed);
+});
+
+test("a wrong byte that took acknowledged writes away is noticed, a torn last record is none", () => {
+  const disk = new MadeDisk();
+  const [file] = disk.files;
+  const store = new SlotFileKv(disk.files);
+  for (const value of ["1", "2", "3"]) store.put("a", value);
+  const record = file.getSize() / 3;
+  /** Answers whether the store says so, with that byte made wrong. */
+  const withWrong = (at: number, wrong: number) => {
+    const was = file.bytes[at] ?? 0;
+    file.bytes[at] = wrong;
+    const { isDamaged } = new SlotFileKv(disk.files);
+    file.bytes[at] = was;
+    return isDamaged;
+  };
+  const lineFeed = 10;
+  const cases: [at: number, wrong: number][] = [
+    [5, 0],
+    [record + 12, 0],
+    [record + 12, lineFeed],
+    [record - 1, 0],
+    [2 * record + 12, 0],
+  ];
+  expect(cases.map((given) => withWrong(...given))).toEqual([true, true, true, true, false]);
 });

@@ -3,6 +3,7 @@ import { joinedBytes } from "../bytes.ts";
 import { isRecord } from "../json.ts";
 import {
   emptySlot,
+  hasRecordsBehind,
   type KeptValue,
   keepValue,
   READ_FAILED,
@@ -33,6 +34,8 @@ interface Reclaim {
 }
 
 export class SlotFileKv {
+  /** Writes that were acknowledged could not be read any more when it was opened. */
+  readonly isDamaged: boolean;
   private readonly files: readonly [SlotFile, SlotFile];
   private current: Slot;
   private slot: SlotState;
@@ -44,7 +47,11 @@ export class SlotFileKv {
     this.files = files;
     const [first, second] = [readSlot(files[0]), readSlot(files[1])];
     this.current = second !== undefined && second.gen > (first?.gen ?? 0) ? 1 : 0;
-    this.slot = (this.current === 0 ? first : second) ?? emptySlot();
+    const slot = this.current === 0 ? first : second;
+    this.slot = slot ?? emptySlot();
+    this.isDamaged = slot
+      ? hasRecordsBehind(files[this.current], slot.end)
+      : files.some((file) => hasRecordsBehind(file, 0));
     if (files[this.other].getSize() > 0) this.discard = this.other;
   }
 

@@ -86,6 +86,23 @@ export function readSlot(file: SlotFile): SlotState | undefined {
   return slot.gen > 0 ? slot : undefined;
 }
 
+/**
+ * Whether good records stand behind that offset, where reading ended: then it is not the last write that was torn, and
+ * writes that were acknowledged are lost.
+ */
+export function hasRecordsBehind(file: SlotFile, end: number): boolean {
+  const bytes = new Uint8Array(Math.max(0, file.getSize() - end));
+  if (bytes.length === 0 || file.read(bytes, end) !== bytes.length) return false;
+  // The damage may have made or removed a line feed: any line can be a record's first.
+  for (let start = 0; ; ) {
+    const split = bytes.indexOf(LINE_FEED, start);
+    const last = split < 0 ? -1 : bytes.indexOf(LINE_FEED, split + 1);
+    if (last < 0) return false;
+    if (isRecord(recordIn(bytes.subarray(start, last + 1)))) return true;
+    start = split + 1;
+  }
+}
+
 /** Answers false for a record that cannot stand here. */
 function takeRecord(slot: SlotState, { gen, complete, key, value }: JsonRecord, length: number): boolean {
   if (gen !== undefined && !(Number.isSafeInteger(gen) && Number(gen) > slot.gen)) return false;

@@ -30,26 +30,32 @@ export interface SnapshotKeeperOptions {
   readonly input: (input: CoreInput) => void;
   /** The host's error log. */
   readonly complain: (text: string) => void;
+  /** Told each snapshot that the store did not take, and null once it took a newer one. */
+  readonly unkept?: (snapshot: CoreSnapshot | null) => void;
+  /** What the store did not take from an earlier host. */
+  readonly left?: CoreSnapshot;
 }
 
 export class SnapshotKeeper {
   private readonly options: SnapshotKeeperOptions;
   private problem: string | undefined;
   private unkept: CoreSnapshot | undefined;
-  private triedM = 0;
+  private triedM = Number.NEGATIVE_INFINITY;
 
   constructor(options: SnapshotKeeperOptions) {
     this.options = options;
+    this.unkept = options.left;
   }
 
   /** Without a newer snapshot, one that could not be kept is tried again now and then. Answers whether one was kept. */
   keep(newer: CoreSnapshot | undefined): boolean {
-    const { store, now } = this.options;
+    const { store, now, unkept } = this.options;
     const m = now();
     const snapshot = newer ?? (m - this.triedM >= RETRY_MS ? this.unkept : undefined);
     if (snapshot === undefined) return false;
     const problem = keepSnapshot(store, snapshot);
     this.triedM = m;
+    if (problem !== undefined || this.unkept !== undefined) unkept?.(problem === undefined ? null : snapshot);
     this.unkept = problem === undefined ? undefined : snapshot;
     this.tell(problem);
     return problem === undefined;

@@ -23,6 +23,7 @@ test("a service that is frozen for two minutes with a watch set sounds the prepa
   let now = 0;
   const sounded: string[] = [];
   const notes: string[] = [];
+  const ended: number[] = [];
   const watch = new WatchPresenter({
     shell: {
       notify: ({ title }) => {
@@ -34,6 +35,7 @@ test("a service that is frozen for two minutes with a watch set sounds the prepa
     player: { present: (sound) => sound && sounded.push(`${sound.tone} ${now / 1000} s`), stop: () => {} },
     window: () => undefined,
     silenceCore: () => {},
+    endService: () => ended.push(now),
     busyChanged: () => {},
     log: () => {},
     now: () => now,
@@ -74,6 +76,8 @@ test("a service that is frozen for two minutes with a watch set sounds the prepa
   });
   expect(sounded).toEqual([`chime ${(frozenAt + GUARDS.deadMs) / 1000} s`]);
   expect(notes).toEqual([DEADMAN.alarm.title]);
+  // It is ended long before that. This one was left as it was.
+  expect((ended[0] ?? 0) - frozenAt).toBeLessThanOrEqual(60_000 + GUARDS.pollMs);
 
   service.thaw();
   await until(listen, "its word after the thaw");

@@ -37,3 +37,23 @@ test("an answer ends the silence, and the host's own sleep is none", () => {
   guard.resumed(20 * MINUTE);
   expect(polled(guard, [20.5])).toEqual({ lines: [], chimes: [] });
 });
+
+test("a core that ends again and again has not answered, but its own alarm goes before the chime", () => {
+  const guard = new DeadCoreGuard<GuardedOutput>();
+  const sound = DEADMAN.sound;
+  const seen = (sounds: boolean) => {
+    const chimes: number[] = [];
+    guard.answered(out(record(true, true)), 0);
+    // Each lives for three seconds.
+    for (let second = 0; second < 300; second += 5) {
+      guard.replaced(second * 1000);
+      guard.answered({ ...out(), sound: sounds ? sound : null }, (second + 3) * 1000);
+      if (guard.poll((second + 4) * 1000)?.sound) chimes.push(second);
+    }
+    return chimes;
+  };
+  expect([seen(true), seen(false)]).toEqual([[], [120]]);
+  // The next one lives.
+  for (let second = 300; second < 600; second += 5) guard.answered(out(), second * 1000);
+  expect(guard.poll(600_000)).toBeNull();
+});

@@ -31,6 +31,9 @@ class DeadChime {
   }
 }
 
+/** A core that took the place of one that ended has answered only once it has lived for so long: it may end as well. */
+const PROVEN_MS = GUARDS.staleMs;
+
 /** What a host passes on of the core's outputs: at least the dead-core record, the alarm, the sound and the line. */
 export type GuardedOutput = Partial<CoreOutput> & { readonly deadman?: DeadmanRecord };
 
@@ -38,32 +41,72 @@ export type GuardedOutput = Partial<CoreOutput> & { readonly deadman?: DeadmanRe
 export class DeadCoreGuard<Output extends GuardedOutput> {
   private last: Output | null = null;
   private deadman: DeadmanRecord | null = null;
+  /** Its last word, and the last one that counts as an answer. */
+  private spokeAt = 0;
   private answeredAt = 0;
+  private provenAt = Number.NEGATIVE_INFINITY;
+  /** The core that runs now sounds an alarm. */
+  private sounds = false;
+  private hasFailed = false;
   private readonly chime = new DeadChime();
 
   answered(out: Output, m: number): void {
     this.last = out;
+    this.sounds = Boolean(out.sound);
     this.heard(m, out.deadman);
   }
 
   /** The core answered, though its output was not passed on. */
   heard(m: number, deadman?: DeadmanRecord | null): void {
     if (deadman && this.last) this.deadman = deadman;
+    this.spokeAt = m;
+    if (m < this.provenAt) return;
     this.answeredAt = m;
+    this.hasFailed = false;
     this.chime.reset();
+  }
+
+  /** The core ended, and another one now takes its place. */
+  replaced(m: number): void {
+    this.spokeAt = m;
+    this.sounds = false;
+    this.provenAt = m + PROVEN_MS;
   }
 
   /** The host itself was frozen or asleep until now: that time is no silence of the core. */
   resumed(m: number): void {
+    this.spokeAt = Math.max(this.spokeAt, m);
     this.answeredAt = Math.max(this.answeredAt, m);
+  }
+
+  /** How long there has been no word at all while a watch is set. */
+  speechlessMs(m: number): number {
+    return this.deadman?.watching ? m - this.spokeAt : 0;
   }
 
   /** An output to present in place of the core's, or null while the core's own stand. */
   poll(m: number): Output | null {
-    const { last, deadman, chime } = this;
+    const { deadman, chime } = this;
     const silentMs = m - this.answeredAt;
-    if (!last || !deadman?.watching || silentMs <= GUARDS.staleMs) return null;
+    if (!deadman?.watching || silentMs <= GUARDS.staleMs) return null;
+    // A new core that is not proven yet presents its own alarm. Without one it may be the next to end unheard.
+    const speaks = m - this.spokeAt <= GUARDS.staleMs;
+    if (speaks && this.sounds) return null;
     const rings = chime.ring(m, silentMs, deadman.armed);
+    if (speaks && !rings) return null;
+    return this.prepared(rings);
+  }
+
+  /** The next core could not start: the chime need not wait. Null without a watch, and when this was told already. */
+  failed(): Output | null {
+    if (this.hasFailed || !this.deadman?.watching) return null;
+    this.hasFailed = true;
+    return this.prepared(this.deadman.armed);
+  }
+
+  private prepared(rings: boolean): Output | null {
+    const { last, deadman } = this;
+    if (!last || !deadman) return null;
     return {
       ...last,
       deadman,

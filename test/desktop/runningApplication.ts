@@ -1,0 +1,155 @@
+// The built application as a user has it, with a small page of its own and programs that note their calls.
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import type { AddressInfo } from "node:net";
+import { delimiter, join } from "node:path";
+import { type WebSocket, WebSocketServer } from "ws";
+import type { PageToService, ServiceToPage } from "../../src/coreHost/hostMessages.ts";
+import type { CoreInput } from "../../src/watch/input.ts";
+import { builtScript } from "../made/builtScript.ts";
+import { gpsSentences, MadeBoat } from "../made/madeBoat.ts";
+import { madeFolder } from "../made/madeFolder.ts";
+import { Happened } from "./happened.ts";
+import { madeScreen } from "./madeScreen.ts";
+
+export const ANCHOR = { lat: 50.1512, lon: -5.0584 };
+const GPS_EVERY_MS = 250;
+
+/** The page hands on what the test and the service say to each other. */
+const page = (port: number) => `<!doctype html><title>Test page</title><link rel="icon" href="data:,"><script>
+const test = new WebSocket("ws://127.0.0.1:${port}");
+addEventListener("message", ({ data, ports: [port] }) => {
+  if (data !== "quillomarn-service-port") return;
+  port.onmessage = ({ data }) => test.send(JSON.stringify(data));
+  test.onmessage = ({ data }) => port.postMessage(JSON.parse(data));
+  port.postMessage({ k: "core", msg: { type: "init" } });
+});
+test.onopen = () => quillomarnDesktop.requestServicePort();
+</script>`;
+
+export class RunningApplication {
+  readonly heard = new Happened<ServiceToPage>();
+  readonly boat = new MadeBoat(ANCHOR, 10);
+  /** What every start of the main process wrote. */
+  output = "";
+  main: ChildProcess | undefined;
+  private readonly folder = madeFolder();
+  private readonly pages = new WebSocketServer({ host: "127.0.0.1", port: 0 });
+  private readonly gps: NodeJS.Timeout;
+  private shown: WebSocket | undefined;
+  private closeScreen = async () => {};
+
+  private constructor() {
+    this.pages.on("connection", (socket) => {
+      this.shown = socket;
+      socket.on("message", (text) => this.heard.tell(JSON.parse(String(text))));
+    });
+    this.gps = setInterval(() => {
+      const now = this.boat.at(Date.now());
+      this.input({ kind: "nmea", sentence: gpsSentences.rmc(now, Date.now()) });
+    }, GPS_EVERY_MS);
+  }
+
+  static async start(): Promise<RunningApplication> {
+    const application = new RunningApplication();
+    await application.prepare();
+    application.main = application.startMain();
+    return application;
+  }
+
+  /** A file of its folder. */
+  at(name: string): string {
+    return join(this.folder, name);
+  }
+
+  /** Another start of the same application. */
+  startMain(): ChildProcess {
+    const env = {
+      ...process.env,
+      PATH: `${this.at("bin")}${delimiter}${process.env.PATH}`,
+      QUILLOMARN_USER_DATA: this.at("data"),
+      QUILLOMARN_DESKTOP_DIST: this.at("page"),
+      DBUS_SESSION_BUS_ADDRESS: "",
+    };
+    const main = spawn(process.execPath, [this.at("main.js")], { env, stdio: ["ignore", "pipe", "inherit"] });
+    main.stdout?.on("data", (text) => {
+      this.output += text;
+    });
+    return main;
+  }
+
+  /** A program that notes each call and ends after a while, with the code that its file held at the start. */
+  madeProgram(name: string, lasts: string): void {
+    const [code, calls] = [this.at(`${name}-code`), this.at(name)];
+    const script = `#!/bin/sh\ncode=$(cat ${code})\necho "$*" >> ${calls}\nsleep ${lasts}\nexit $code\n`;
+    writeFileSync(this.at(`bin/${name}`), script);
+    chmodSync(this.at(`bin/${name}`), 0o755);
+    this.endsWith(name, 0);
+  }
+
+  /** From its next call on. */
+  endsWith(name: string, code: number): void {
+    writeFileSync(this.at(`${name}-code`), String(code));
+  }
+
+  callsOf(name: string): string[] {
+    return existsSync(this.at(name)) ? readFileSync(this.at(name), "utf8").trim().split("\n") : [];
+  }
+
+  input(given: CoreInput): void {
+    const message: PageToService = { k: "core", msg: { type: "input", input: given } };
+    this.shown?.send(JSON.stringify(message));
+  }
+
+  command(type: string, fields: object = {}): void {
+    this.input({ kind: "command", cmd: { type, ...fields } });
+  }
+
+  /** Waits until the page is told of such a state. */
+  async shows(isWanted: (state: Record<string, unknown>) => boolean): Promise<void> {
+    await this.heard.next(
+      (message) => message.k === "core" && message.msg.type === "out" && isWanted({ ...message.msg.out.state }),
+    );
+  }
+
+  /** Sets a watch on the boat's own position. */
+  async dropAnchor(): Promise<void> {
+    await this.shows((state) => state.instruments !== undefined);
+    this.command("anchor.drop", { ...ANCHOR, radius: 30, source: { kind: "boat" } });
+    await this.shows(isArmed);
+  }
+
+  async close(): Promise<void> {
+    clearInterval(this.gps);
+    if (this.main?.exitCode === null && this.main.signalCode === null) {
+      const exited = once(this.main, "exit");
+      this.main.kill();
+      await exited;
+    }
+    this.pages.close();
+    await this.closeScreen();
+  }
+
+  private async prepare(): Promise<void> {
+    for (const name of ["main", "service", "bridge"] as const) await builtScript(name, this.folder);
+    for (const name of ["bin", "page"]) mkdirSync(this.at(name));
+    this.madeProgram("paplay", "5.5");
+    this.madeProgram("zenity", "0");
+    writeFileSync(this.at("page/index.html"), page((this.pages.address() as AddressInfo).port));
+    const screen = await madeScreen();
+    this.closeScreen = () => screen.close();
+  }
+}
+
+export const isArmed = (state: Record<string, unknown>): boolean =>
+  (state.armed as { anchor?: boolean } | undefined)?.anchor === true;
+
+/** The service is the first that a main process starts. */
+export const childrenOf = (pid: number | undefined): number[] =>
+  readFileSync(`/proc/${pid}/task/${pid}/children`, "utf8").trim().split(" ").filter(Boolean).map(Number);
+
+/** One that has ended may still be listed. */
+export function isRunning(pid: number): boolean {
+  return existsSync(`/proc/${pid}`) && !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, "utf8"));
+}
