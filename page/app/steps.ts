@@ -9,6 +9,7 @@ import { joinBoat } from "./joinBoat.ts";
 import { joinChartAnchor } from "./joinChartAnchor.ts";
 import { joinChartLook } from "./joinChartLook.ts";
 import { joinChartMenu } from "./joinChartMenu.ts";
+import { joinCoreSession } from "./joinCoreSession.ts";
 import { joinDepthChart } from "./joinDepthChart.ts";
 import { joinLook, joinSettingPages } from "./joinSettingPages.ts";
 import { joinWatchSettings } from "./joinWatchSettings.ts";
@@ -21,6 +22,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "look", run: joinLook },
   { name: "pages of settings", run: joinSettingPages },
   { name: "account", run: joinAccount },
+  { name: "sign-in of the core", run: joinCoreSession },
   { name: "changes", run: ({ menu }) => menu.add(whatsNew.menuPage) },
 ];
 

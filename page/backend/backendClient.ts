@@ -2,6 +2,7 @@
 // The forms of its requests stand in this file alone.
 import { backoffMs } from "../../src/backoff.ts";
 import { isRecord, parseJson, recordOf } from "../../src/json.ts";
+import { type Session, tokenAccount } from "../../src/watch/crew/account/session.ts";
 import { Listeners, type Release } from "../../storage/listeners.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
@@ -10,6 +11,7 @@ import { backendFetch, type SessionKeeper } from "./backendFetch.ts";
 import { type BackendSession, parseBackendSession, parseUser } from "./backendSession.ts";
 import { backendSettings } from "./buildSettings.ts";
 import { type CoreSession, coreSessionOf } from "./coreRefresh.ts";
+import { noteEndedSignIn } from "./endedSignIns.ts";
 import { CookieSessionStorage } from "./sessionCookies.ts";
 
 /** "INITIAL_SESSION" tells what the page found at its start. */
@@ -146,7 +148,28 @@ export class BackendClient implements SessionKeeper {
 
   /** This page is signed out even when the backend can't be told: its tokens are gone then. */
   async signOut(): Promise<void> {
-    if (this.held) await this.auth("sign-out", {}, this.held.access_token, SIGN_OUT_MS).catch(() => {});
+    if (this.held) {
+      noteEndedSignIn(this.held.access_token);
+      await this.auth("sign-out", {}, this.held.access_token, SIGN_OUT_MS).catch(() => {});
+    }
+    this.dropSession();
+  }
+
+  /** The sign-in as the watch core keeps it. */
+  takeSession({ accessToken, refreshToken, expiresAt }: Session): void {
+    const id = tokenAccount(accessToken);
+    if (id === "") return;
+    const isSame = this.held?.user.id === id;
+    this.keep(isSame ? "TOKEN_REFRESHED" : "SIGNED_IN", {
+      ...{ access_token: accessToken, refresh_token: refreshToken, token_type: "bearer" },
+      expires_in: Math.max(1, Math.floor((expiresAt - Date.now()) / 1000)),
+      expires_at: Math.round(expiresAt / 1000),
+      user: this.held && isSame ? this.held.user : { id, email: null },
+    });
+  }
+
+  /** The backend has ended the sign-in: it need not be told. */
+  dropSession(): void {
     this.dropStoredSession();
     this.take("SIGNED_OUT", null);
   }
