@@ -92,10 +92,12 @@ export function observationSeparation(a: Stamp, b: Stamp): number {
 }
 
 /** A true wind computed from the GPS's motion is smoothed over a longer time, and so lasts longer. */
-export function trueWindFreshnessMs(reading: { readonly source?: string } | null | undefined): number {
+export function trueWindFreshnessMs(reading: { readonly source?: unknown } | null | undefined): number {
   return reading?.source === "GPS" ? COMPUTED_WIND_OUTAGE_MS : FRESHNESS_MS.trueWindDirection;
 }
 
 /** How long a reading counts. */
-export const freshMsOf = (key: InstrumentKey & keyof typeof FRESHNESS_MS, reading: InstrumentReading): number =>
-  key === "trueWindDirection" ? trueWindFreshnessMs(reading) : FRESHNESS_MS[key];
+export const freshMsOf = (
+  key: InstrumentKey & keyof typeof FRESHNESS_MS,
+  reading: { readonly source?: unknown },
+): number => (key === "trueWindDirection" ? trueWindFreshnessMs(reading) : FRESHNESS_MS[key]);

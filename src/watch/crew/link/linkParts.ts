@@ -150,7 +150,6 @@ class SteppedLink implements CrewLinkPart {
         link.ownFix(c, input);
         break;
       case "instruments":
-      case "ais":
         link.takeInstruments(c, input);
         break;
       case "command": {

@@ -329,7 +329,7 @@ export interface WriteOps {
 export interface SharingOps {
   /** A "fix" input. */
   ownFix(c: CrewStepContext, input: CoreInput): void;
-  /** An "instruments" or "ais" input. */
+  /** An "instruments" input: the readings as they stand now, and the AIS that is new. */
   takeInstruments(c: CrewStepContext, input: CoreInput): void;
   /** Decides who relays what, then sends AIS and instruments, each if it is time. */
   shareStep(c: CrewStepContext): void;

@@ -22,6 +22,8 @@ export interface FrameHead {
 
 /** What a frame can hold, as every schema table has it. */
 export const WIRE_MAX_ITEMS = 255;
+/** A frame that fills up goes before its items have more than this together. */
+export const FRAME_FULL_BYTES = 8192;
 export const FWD_LAG_MAX = 16_777_215;
 
 /** An item as it is sent. */

@@ -2,7 +2,7 @@
 import { keepRecent } from "../../../../keepRecent.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import type { FrameRoute } from "../../transport/routes.ts";
-import { type ItemBodies, type ItemKind, WIRE_MAX_ITEMS } from "../../wire/crewItem.ts";
+import { FRAME_FULL_BYTES, type ItemBodies, type ItemKind, WIRE_MAX_ITEMS } from "../../wire/crewItem.ts";
 import type { SchemaTable } from "../../wire/schemaTable.ts";
 import { encodeItem } from "../../wire/wireItems.ts";
 import type { WireBits } from "../../wire/wireType.ts";
@@ -12,7 +12,6 @@ import { GRID_ROUTE, routeKey, routeOf, URGENT_KINDS } from "./route.ts";
 /** These come several times a second, and wait a little for others to the same members. */
 const WAITING_KINDS: ReadonlySet<ItemKind> = new Set(["pos", "inst", "ais"]);
 const BATCH_MS = 250;
-const BATCH_MAX_BYTES = 8192;
 /** After so many frames that waited for nothing, the next goes with its own step. */
 const LONE_FRAMES = 2;
 const PACES_KEPT = 32;
@@ -100,7 +99,7 @@ function roomFor(
   if (filling) {
     const item = encode(filling.stamp);
     const bytes = filling.bytes + (item?.bytes.length ?? 0);
-    if (bytes <= BATCH_MAX_BYTES && filling.items.length < WIRE_MAX_ITEMS) {
+    if (bytes <= FRAME_FULL_BYTES && filling.items.length < WIRE_MAX_ITEMS) {
       if (filling.step !== link.steps) filling.gathered = true;
       return { batch: filling, item, isNew: false };
     }
