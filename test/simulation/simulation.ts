@@ -29,7 +29,7 @@ const TOLD_STEPS = 25;
 /** By then a core judges again whatever the faults left. */
 const RECOVERED_MS = 80_000;
 /** Longer than any watch may keep quiet about it. */
-const GPS_LOST_MS = 220_000;
+const GPS_LOST_MS = 400_000;
 /** A core that wakes itself without end lets no made-up time pass. */
 const STEPS_MAX = 200_000;
 

@@ -18,6 +18,8 @@ const BLIND: Readonly<Record<string, { readonly afterMs: number; readonly line: 
   "boat none": { afterMs: 52_000, line: /No position from Boat GPS/ },
   "self none": { afterMs: 62_000, line: /No GPS position/ },
   "self stuck": { afterMs: 66_000, line: /is stuck|has not moved/ },
+  // One that also says that she moves is refused: then no position comes.
+  "boat stuck": { afterMs: 310_000, line: /Boat GPS has not moved|No position from Boat GPS|stopped checking/ },
 };
 /** By then one warning has sounded. */
 const WARNED_MS = { boat: 190_000, self: 125_000 };
