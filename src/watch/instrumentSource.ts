@@ -143,6 +143,8 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
 
     const before = this.local;
     this.take(input, now);
+    const utcMs = this.signalK.takeUtc();
+    if (utcMs !== undefined) this.hearUtc({ ms: utcMs, dated: true }, t);
     if (news) this.takeSignalK(news, now);
     const changed = this.local !== before;
     if (LINK_KINDS.has(input.kind) || (news && changed)) this.heardAt = t;

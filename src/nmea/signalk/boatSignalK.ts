@@ -139,6 +139,11 @@ export class BoatSignalK {
     this.#snapshot = afterClockSet(this.#snapshot, byMs);
   }
 
+  /** UTC as a receiver of the boat has told the server since this was last asked. */
+  takeUtc(): number | undefined {
+    return this.#mapper.takeUtc();
+  }
+
   /** Opens, keeps or closes the stream. */
   tick(m: number, wanted: boolean, requests: CoreRequest[]): void {
     if (!wanted || !this.#link) {

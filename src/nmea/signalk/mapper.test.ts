@@ -41,6 +41,16 @@ function read(values: Record<string, unknown>): Record<string, unknown> {
   );
 }
 
+test("UTC is what a receiver tells now, not what the server held for hours", () => {
+  const mapper = new SignalKMapper();
+  const heard = (at: number, context?: string) => {
+    mapper.accept(delta({ "navigation.datetime": new Date(at).toISOString() }, context ? { context } : {}), T);
+    return mapper.takeUtc();
+  };
+  expect([heard(T - 7_200_000), heard(T), heard(T), heard(T + 1000)]).toEqual([undefined, T, undefined, T + 1000]);
+  expect(heard(T + 5000, OTHER)).toBeUndefined();
+});
+
 test("every path that is read is defined, in the unit that is assumed", () => {
   const units = (path: string) => schema.getMetadata(`vessels.x.${path}`)?.units;
   const unitOf = (path: string) =>

@@ -25,6 +25,7 @@ const SENSORS_MAX = 64;
 const SELF_CONTEXTS_MAX = 64;
 
 const OWN_CONTEXT = "vessels.self";
+const UTC_PATH = "navigation.datetime";
 
 /** What is held of the own boat and of others: only what is read, for a server may name any number of paths. */
 const OWN_HELD: ReadonlySet<string> = new Set(["mmsi", ...Object.values(BOAT_PATHS)]);
@@ -53,6 +54,25 @@ export class SignalKMapper {
   readonly clocks = new SignalKClocks();
   /** Apart, because the sources of other vessels' data must not move the boat's own offset. */
   readonly vesselClocks = new SignalKClocks();
+
+  /** The last UTC that a receiver of the boat told, and whether another is new. */
+  #utcMs: number | undefined;
+  #isUtcNew = false;
+
+  /** UTC as a receiver of the boat has told it since this was last asked. */
+  takeUtc(): number | undefined {
+    const isNew = this.#isUtcNew;
+    this.#isUtcNew = false;
+    return isNew ? this.#utcMs : undefined;
+  }
+
+  /** The first that a server tells may be hours old: only one that moves is the time now. */
+  #noteUtc(value: unknown): void {
+    const ms = signalKStamp(value);
+    if (ms === undefined || ms === this.#utcMs) return;
+    this.#isUtcNew = this.#utcMs !== undefined;
+    this.#utcMs = ms;
+  }
 
   setSelfContext(context: unknown): void {
     const known = normalizeSignalKContext(context);
@@ -109,6 +129,7 @@ export class SignalKMapper {
     const stored = new Set<string>();
     for (const { path, value } of values) {
       if (path === "self") this.setSelfContext(value);
+      if (path === UTC_PATH) this.#noteUtc(value);
       if (!OWN_HELD.has(path)) continue;
       const table = sensor && OWN_PATHS.has(path) ? sensor : this.self;
       if (storeTimed(table, path, value, time, receivedAt)) stored.add(path);
