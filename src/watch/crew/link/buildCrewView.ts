@@ -1,6 +1,8 @@
 // Builds what the page and the core read of the crew.
 import { NO_CONTACTS } from "../../../contacts.ts";
+import { INSTRUMENT_KEYS } from "../../../crew/relayedReadings.ts";
 import { deviceName } from "../../../deviceNames.ts";
+import type { Draft } from "../../../nmea/reading.ts";
 import { ATTITUDE_HISTORY_MS } from "../../../time/freshness.ts";
 import type { CrewStepContext } from "../../context.ts";
 import { sessionAccount } from "../account/session.ts";
@@ -59,7 +61,13 @@ export function buildView(link: Link, c: CrewStepContext): CrewView {
 function selfView({ vault, transport, camera }: Link, doc: CrewDoc | null): SelfView {
   const { id, name, nameAsked, label, contacts, kind, trackShare } = vault.self;
   return {
-    ...{ id, name, nameAsked, label, contacts, kind, trackShare },
+    id,
+    name,
+    nameAsked,
+    label,
+    contacts,
+    kind,
+    trackShare,
     captain: doc !== null && crewCaptainId(doc) === id,
     account: sessionAccount(transport.server.session) || null,
     camera: camera.view,
@@ -76,7 +84,8 @@ function crewView(
   const { crewId, anchor, settings } = doc;
   const { captain } = settings;
   return {
-    ...{ crewId, epoch },
+    crewId,
+    epoch,
     boatProof: keyProofs(link)?.boatProof ?? "",
     captainId: crewCaptainId(doc),
     captainSettings: captain ? { values: captain.v, by: captain.by, at: captain.at.wall } : null,
@@ -97,7 +106,9 @@ function vesselView(doc: CrewDoc, selfId: string): CrewVesselView | null {
   const { edit, by, at } = vessel;
   const { id, name, values } = edit;
   return {
-    ...{ id, name, values },
+    id,
+    name,
+    values,
     edit: [by, at.wall, at.logical].join("|"),
     editable: vesselEditor(doc, id, selfId),
     owned: Boolean(crewVesselOwner(doc, id)),
@@ -118,24 +129,32 @@ function memberView(link: Link, c: CrewStepContext, doc: CrewDoc, member: CrewMe
   const { id, alarmSources, fromBow, aboard } = member;
   const { transport, instRelay } = link;
   const peer = link.peers.get(id);
-  return {
-    ...{ id, name: member.name.v, label: member.label?.v ?? "", kind: member.deviceKind?.v ?? "" },
+  const { path, quietMs, live } = transport.link(c, id);
+  // Made anew with most frames that come: an object put together of many is ten times as slow.
+  const view: Draft<CrewMemberView> = {
+    id,
+    name: member.name.v,
+    label: member.label?.v ?? "",
+    kind: member.deviceKind?.v ?? "",
     contacts: personContacts(doc, id) ?? NO_CONTACTS,
     captain: id === captain,
     account: member.account?.v ?? null,
     removable: mayRemove(doc, link.vault.selfId, id),
     fix: peer?.fix ? fixView(link, c, peer.fix) : null,
     alarm: member.alarm?.v ?? null,
-    ...(alarmSources && { alarmSources: alarmSources.v }),
-    ...(fromBow && { fromBow: fromBow.v }),
-    ...(aboard?.v && { aboard: aboard.v }),
     trackShare: member.trackShare?.v !== false,
     camera: member.camera?.v ?? null,
-    ...transport.link(c, id),
-    ...(instRelay.quiet(id) && { quiet: true }),
-    ...(instRelay.screenOff(id) && { locked: true }),
+    path,
+    quietMs,
+    live,
     skewMs: peer?.skewMs ?? null,
   };
+  if (alarmSources) view.alarmSources = alarmSources.v;
+  if (fromBow) view.fromBow = fromBow.v;
+  if (aboard?.v) view.aboard = aboard.v;
+  if (instRelay.quiet(id)) view.quiet = true;
+  if (instRelay.screenOff(id)) view.locked = true;
+  return view;
 }
 
 function fixView({ clock }: Link, c: CrewStepContext, fix: PeerFix): CrewMemberView["fix"] {
@@ -150,15 +169,17 @@ function instrumentsOf(link: Link, c: CrewStepContext, member: CrewMemberView): 
   const { clock, peers, relayNow } = link;
   const inst = peers.get(member.id)?.inst;
   if (!inst) return null;
-  const readings = Object.entries(inst.readings).flatMap(([key, reading]) => {
-    const ageMs = clock.age(reading, c.m);
-    return ageMs === undefined ? [] : [[key, { ...reading, ageMs }] as const];
-  });
+  const readings: Draft<MemberInstrumentsView["readings"]> = {};
+  for (const key of INSTRUMENT_KEYS) {
+    const reading = inst.readings[key];
+    const ageMs = reading && clock.age(reading, c.m);
+    if (ageMs !== undefined) readings[key] = { ...reading, ageMs };
+  }
   const attitudes = inst.attitudeHistory.flatMap((reading) => clock.project(reading, c.t, c.m) ?? []);
   return {
     from: member.id,
     name: deviceName(member.label, member.kind),
-    readings: Object.fromEntries(readings),
+    readings,
     attitudeHistory: attitudes.filter(({ time }) => c.t - time < ATTITUDE_HISTORY_MS),
     use: [...(relayNow?.chosen ?? [])].flatMap(([group, source]) => (source === member.id ? group : [])),
   };
