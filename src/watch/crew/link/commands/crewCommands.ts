@@ -5,9 +5,9 @@ import type { CrewStepContext } from "../../../context.ts";
 import type { CrewCommand, CrewCommandType } from "../../crewCommand.ts";
 import { mayDisband, mayRemove } from "../../document/crewRights.ts";
 import { crewVessel, memberName } from "../../document/crewRoles.ts";
+import { historyTextFits } from "../../history/historyRelay.ts";
 import type { SelfRecord } from "../../identity/selfRecord.ts";
 import { CREW_KV } from "../../storeKeys.ts";
-import { fitsEveryPath } from "../../transport/lanLine.ts";
 import { guard } from "../guard.ts";
 import { crewOf, type Link, others } from "../linkState.ts";
 import { refuse } from "../notices.ts";
@@ -65,7 +65,7 @@ const DOES: { readonly [Type in CrewCommandType]: Does<Type> } = {
   "crew.track-restart": goOnWithTrack,
   "crew.history": (link, c, { to, b }) => {
     guard(c, "crew-history-error", () => {
-      if (fitsEveryPath(b) && crewOf(link) && link.hist.mayAfford(c.m)) link.send(c, "hist", { b }, { only: to });
+      if (historyTextFits(b) && crewOf(link) && link.hist.mayAfford(c.m)) link.send(c, "hist", { b }, { only: to });
     });
   },
   "crew.history-seen": ({ hist, startId }, c, { startId: seenId, fixes, msgs }) => {
