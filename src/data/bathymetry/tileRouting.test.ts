@@ -92,6 +92,18 @@ describe("a tile's depths come from", () => {
   });
 });
 
+test("a survey across 180° counts on both of its sides", () => {
+  const bounds = [177, -20, 183, -15] as const;
+  const fiji = { ...registry, regions: [{ ...AREA, bounds }], refused: [{ id: "old bank", bounds }] };
+  const at = (x: number) => [tileSource(fiji, 9, x, 281).row?.id, refusedRowAt(fiji, 9, x, 281)];
+  expect([509, 0, 3, 10].map(at)).toEqual([
+    ["area", "old bank"],
+    ["area", "old bank"],
+    ["area", "old bank"],
+    [undefined, undefined],
+  ]);
+});
+
 test("the fallback of an incomplete row is the base layer's ancestor", () => {
   expect(routeTileMaybe(registry, "depth", 11, 852, 720)?.fallback).toMatchObject({
     src: { z: 8, x: 106, y: 90 },
