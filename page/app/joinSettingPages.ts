@@ -6,7 +6,7 @@ import { Listeners } from "../../storage/listeners.ts";
 import type { CorePlace } from "../core/coreHandle.ts";
 import { type Follow, redrawAll } from "../elements/view.ts";
 import { type ConnectedMode, InstrumentPage } from "../screens/instruments/instrumentPage.ts";
-import { AlarmPage, alarmSummary } from "../screens/settings/alarmPage.ts";
+import { AlarmPage, alarmSummary, followSquallSight } from "../screens/settings/alarmPage.ts";
 import { anchoringPage, anchoringSummary, boatPage, boatSummary } from "../screens/settings/boatPages.ts";
 import {
   displayPage,
@@ -82,7 +82,8 @@ export function joinSettingPages({
     opened: () => connection.opened(),
   });
   menu.add({
-    ...{ name: "alarms", icon: "bell", titleKey: "menu.alarms", template: alarms.template, follows },
+    ...{ name: "alarms", icon: "bell", titleKey: "menu.alarms", template: alarms.template },
+    follows: [...follows, (hear) => followSquallSight(watch.core, hear)],
     summary: () => alarmSummary(settings),
     left: () => alarms.stop(),
   });

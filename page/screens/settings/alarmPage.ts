@@ -10,6 +10,8 @@ import {
 } from "../../../src/ops/alarmSounds.ts";
 import { GROUND_ALARM_MODES } from "../../../src/settings/boatParams.ts";
 import { ALARM_TEST_MS } from "../../../src/watch/alarms/alarmTest.ts";
+import type { Release } from "../../../storage/listeners.ts";
+import type { CoreHandle } from "../../core/coreHandle.ts";
 import type { PageWatch } from "../../core/openWatch.ts";
 import type { PageSettings } from "../../model/pageSettings.ts";
 import { paramRows } from "./boatPages.ts";
@@ -87,7 +89,15 @@ export class AlarmPage {
     const hazards = checkRow(t("settings.hazardNotices"), hazardNotices, (on) =>
       settings.setParams({ hazardNotices: on }),
     );
-    return [WEATHER_ENABLED ? squalls : nothing, hazards];
+    return [WEATHER_ENABLED ? [squalls, this.squallBlind()] : nothing, hazards];
+  }
+
+  /** The warning watches and sees nothing. */
+  private squallBlind(): unknown {
+    const { running, blind } = this.watch.core.watchState?.weather ?? {};
+    if (!running || !blind) return nothing;
+    const why = blind === "position" || blind === "here" ? blind : "data";
+    return html`<p class="qm-status" role="status" data-error>${t(`settings.squallBlind.${why}`)}</p>`;
   }
 
   private test({ sound, name, use }: OfferedSound): unknown {
@@ -127,3 +137,13 @@ export class AlarmPage {
 
 export const alarmSummary = ({ params }: PageSettings): string =>
   `${t("settings.group.grounding")}: ${t(`settings.groundAlarm.${params.groundAlarmMode}`)}`;
+
+/** Hears when the squall warning sees something again, or nothing any more. */
+export function followSquallSight(core: Pick<CoreHandle, "onWatchState">, hear: () => void): Release {
+  let before: string | null | undefined;
+  return core.onWatchState(({ weather }) => {
+    if (weather?.blind === before) return;
+    before = weather?.blind;
+    hear();
+  });
+}

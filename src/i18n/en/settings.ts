@@ -74,6 +74,10 @@ export const settings = {
   "settings.groundAlarm.both": "Both",
   "settings.otherAlarms": "Warnings",
   "settings.squallAlarm": "Warn of squalls while at anchor",
+  // why that warning sees no squalls now: no position, no weather data for this part of the world, or data that is late
+  "settings.squallBlind.position": "No squall can be seen: it is not known where the boat is.",
+  "settings.squallBlind.here": "No squall can be seen: there is no weather data for these waters.",
+  "settings.squallBlind.data": "No squall can be seen now: the weather data is missing or old.",
   "settings.hazardNotices": "Tell of charted hazards near the course",
   "settings.testSounds": "Hear the alarms",
   "settings.test": "Test",

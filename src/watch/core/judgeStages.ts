@@ -79,10 +79,12 @@ export const judgeStages = {
     if (judged.view) step.sections.collision = judged.view;
   }),
 
-  weather: clocked([], ({ weather, alarms }, step, _, c) => {
+  weather: clocked([], ({ weather, alarms, anchor }, step, _, c) => {
     const { requests, logs, dragFacts, crewFacts } = step;
     const isLouder = alarms.louderThanWeather(dragFacts);
-    weather.step(c, step.coreInput, isLouder, crewFacts, step.selection.snapshot, step.positions.boatPosition);
+    const { snapshot } = step.selection;
+    const isAnchorSet = anchor.circle !== null;
+    weather.step(c, step.coreInput, isLouder, crewFacts, snapshot, step.positions.boatPosition, isAnchorSet);
     requests.push(...weather.takeRequests());
     logs.push(...weather.takeLogs());
     alarms.step(c, { kind: "weather", ...weather.presentation(c), t: c.t, m: c.m });

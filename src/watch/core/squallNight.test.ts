@@ -147,3 +147,16 @@ it("what was switched off at the alarm stays off until the user says otherwise",
   lie(EVERY_MIN);
   expect(device.alarms).toEqual([WARNING]);
 });
+
+it("also warns where the host says nothing of its power, as browsers do", () => {
+  device = new MadeDevice(clock);
+  devices = [device];
+  device.command("weather.settings", { mode: "on", user: true });
+  lie(1);
+  expect(device.state?.weather?.running).toBe(false);
+  device.command("anchor.drop", { lat: BOAT.lat, lon: BOAT.lon, radius: 60 });
+  lieUntilWarned();
+  device.command("anchor.raise");
+  lie(1);
+  expect(device.state?.weather?.running).toBe(false);
+});

@@ -55,6 +55,7 @@ export interface WeatherSnapshot extends WeatherAlarmSnapshot, Omit<WeatherView,
   readonly distance: DistanceUnit;
   readonly active: boolean;
   readonly anchored: boolean;
+  readonly hostSays: boolean;
   /** When the judge began to run, wall ms. */
   readonly sinceMs: number;
   readonly squallFed: boolean;
@@ -72,6 +73,8 @@ export class WeatherCore {
   /** What the host says of itself: it watches, and the boat is at anchor. */
   private active: boolean;
   private anchored: boolean;
+  /** It speaks of its power at all: browsers and computers do not. */
+  private hostSays: boolean;
   private running: boolean;
   private sinceMs: number;
   private blind: string | null;
@@ -99,6 +102,7 @@ export class WeatherCore {
     this.disabledAt = finiteOrNull(record.disabledAt) ?? 0;
     this.active = record.active === true;
     this.anchored = record.anchored === true;
+    this.hostSays = record.hostSays === true;
     this.running = record.running === true && this.armed;
     this.sinceMs = finiteOrNull(record.sinceMs) ?? 0;
     this.blind = this.running ? asText(record.blind) : null;
@@ -118,9 +122,9 @@ export class WeatherCore {
   }
 
   snapshot(): WeatherSnapshot {
-    const { mode, disabledAt, active, anchored, running, sinceMs, blind, status } = this;
+    const { mode, disabledAt, active, anchored, hostSays, running, sinceMs, blind, status } = this;
     return {
-      ...{ mode, disabledAt, active, anchored, running, sinceMs, blind, status },
+      ...{ mode, disabledAt, active, anchored, hostSays, running, sinceMs, blind, status },
       ...this.alarm.snapshot(),
       distance: this.warning.unit,
       squallFed: this.feed.wasOn,
@@ -198,8 +202,11 @@ export class WeatherCore {
     facts: readonly CrewFact[],
     instruments: InstrumentSnapshot,
     boat: BoatPosition | null,
+    isAnchorSet = this.anchored,
   ): void {
     this.wake(c);
+    // What counts where the host says nothing of its power.
+    if (!this.hostSays && isAnchorSet !== this.anchored) this.setHost(c, isAnchorSet, isAnchorSet);
     this.isLouder = louder;
     this.alarm.standDown(c);
     this.takeBoat(c, boat, instruments);
@@ -226,18 +233,18 @@ export class WeatherCore {
 
   private takeInput(c: StepClock, input: CoreInput): void {
     if (input.kind === "command" && input.cmd) this.command(c, input.cmd);
-    else if (input.kind === "watch" && input.op === "disarm") this.setHost(c, false, false);
+    else if (input.kind === "watch" && input.op === "disarm") this.hostSaid(c, false, false);
     else if (input.kind === "fetched") this.heed(c, this.fetch.take(c, input, this.boat.boat(c.t)));
     else if (input.kind === "power") {
       const { active, anchored } = weatherHost(input);
-      this.setHost(c, active, anchored);
+      this.hostSaid(c, active, anchored);
     }
   }
 
   private command(c: StepClock, command: CoreCommand): void {
     const { type } = command;
     if (type === "weather.settings") this.settings(c, command);
-    else if (type === "weather.host") this.setHost(c, command.active === true, command.anchored === true);
+    else if (type === "weather.host") this.hostSaid(c, command.active === true, command.anchored === true);
     else if (type === "weather.action") this.action(c, command);
     else if (type === "anchor.silence") this.alarm.silencedHere(c, command);
     else if (type === "anchor.raise") this.alarm.endByRaise(c, null, "raise");
@@ -269,6 +276,11 @@ export class WeatherCore {
     this.warning.unit = distanceOf(distance) ?? this.warning.unit;
     this.syncRunning(c);
     this.out.changed();
+  }
+
+  private hostSaid(c: StepClock, active: boolean, anchored: boolean): void {
+    this.hostSays = true;
+    this.setHost(c, active, anchored);
   }
 
   private setHost(c: StepClock, active: boolean, anchored: boolean): void {
