@@ -2,7 +2,7 @@ import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { describe, expect, test } from "vitest";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
-import { PLAN } from "./plan.ts";
+import { CHARTED, PLAN } from "./plan.ts";
 import type { MakeCore } from "./process.ts";
 import { anchorWatch } from "./scenarios/anchorWatch.ts";
 import { gpsAboard } from "./scenarios/gpsAboard.ts";
@@ -16,6 +16,13 @@ test("some hundred seeds break nothing", { timeout: 240_000 }, async () => {
     throw new Error(failure.stderr + failure.stdout);
   });
   expect(stdout).toMatch(/^200 seeds .* 0 failed$/m);
+});
+
+test("a release of which half has come takes no depths away, whatever else goes wrong", { timeout: 240_000 }, () => {
+  for (let seed = 1; seed <= 40; seed += 1) {
+    const { failure } = simulate(seed, CHARTED);
+    if (failure) throw new Error([`seed ${seed}: ${failure.message}`, ...failure.steps].join("\n"));
+  }
 });
 
 test("a seed gives the same run each time", () => {

@@ -1,4 +1,5 @@
 // One run: the real core behind the real host shell, in a made-up world that one seed decides.
+import type { LatLon } from "../../src/geo.ts";
 import type { CoreCommand, CoreInput } from "../../src/watch/input.ts";
 import type { CoreRequest } from "../../src/watch/request.ts";
 import { MadeBoat } from "../made/madeBoat.ts";
@@ -14,6 +15,8 @@ export interface SimulationPlan {
   readonly makeCore: MakeCore;
   readonly scenarios: readonly Scenario[];
   readonly invariants: readonly MakeInvariant[];
+  /** Where the boat lies at first; anywhere without it. */
+  readonly from?: LatLon;
 }
 
 export interface SimulationResult {
@@ -87,10 +90,8 @@ class Simulation {
     const faultyMs = calmMs + burstMs;
     const losesGps = random.chance(0.2);
     this.durationMs = faultyMs + (losesGps ? RECOVERED_MS + GPS_LOST_MS : random.whole(60_000, 150_000));
-    const boat = new MadeBoat(
-      { lat: random.between(-70, 70), lon: random.between(-179, 179) },
-      random.pick([0, 10, 30, 60]),
-    );
+    const anywhere = { lat: random.between(-70, 70), lon: random.between(-179, 179) };
+    const boat = new MadeBoat(plan.from ?? anywhere, random.pick([0, 10, 30, 60]));
     const reception = new Reception(this.clock, boat);
     if (losesGps) this.clock.set(() => reception.become(random.pick(["none", "stuck"])), faultyMs + RECOVERED_MS);
     this.world = {
@@ -100,6 +101,7 @@ class Simulation {
       reception,
       gpsTime: () => gpsStart + this.clock.m,
       hear: (input) => this.hear(input),
+      answer: (input, afterMs) => this.answer(input, afterMs),
       command: (cmd) => this.command(cmd),
       calmMs: () => (reception.kind === "good" ? this.faults.calmMs() : 0),
     };
@@ -200,8 +202,12 @@ class Simulation {
     if (this.lives.some((life) => life.perform?.(request))) return;
     const answer = withoutNetwork(request);
     if (answer === undefined) return;
-    const hear = () => this.process?.receive(answer);
-    this.clock.set(() => this.faults.whenAwake(hear), this.random.whole(1, 2_000));
+    this.answer(answer, this.random.whole(1, 2_000));
+  }
+
+  private answer(input: CoreInput, afterMs: number): void {
+    const hear = () => this.process?.receive(input);
+    this.clock.set(() => this.faults.whenAwake(hear), afterMs);
   }
 
   private look(at: (invariant: Invariant) => void): void {

@@ -18,6 +18,8 @@ export interface World {
   gpsTime(): number;
   /** An instrument or the network speaks: the input may be lost, late or doubled, and nobody hears it while the process is down. */
   hear(input: CoreInput): void;
+  /** The host answers a request after a while. It is lost only with the process. */
+  answer(input: CoreInput, afterMs: number): void;
   /** The page sends a command. It answers whether a process was there to take it. */
   command(cmd: CoreCommand): boolean;
   /** How long nothing has gone wrong: no fault, no restart, no jump of a clock, no GPS without reception. */
