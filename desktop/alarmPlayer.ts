@@ -1,6 +1,7 @@
 // Sounds what the watch core presents, with the system's own audio player and speech programs.
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { webMono } from "../node/webMono.ts";
 import { backoffMs } from "../src/backoff.ts";
@@ -76,6 +77,7 @@ export class AlarmPlayer {
   private cycleTimers: Timer[] = [];
   private cycleSpeaking: ChildProcess | undefined;
   private noticing: ChildProcess | undefined;
+  private spareDir: string | undefined;
   private readonly cache = new Map<string, Written>();
 
   constructor(options: AlarmPlayerOptions) {
@@ -355,12 +357,23 @@ export class AlarmPlayer {
   }
 
   private write(key: string, { notes, lengthS, loops }: ToneScore, level: number): Written {
-    const { dir } = this.options;
-    mkdirSync(dir, { recursive: true });
-    const file = join(dir, `alarm-${key}.wav`);
     const pcm = renderPcm(notes, lengthS, level);
-    writeFileSync(file, waveFile(pcm, SAMPLE_RATE));
+    const file = this.put(`alarm-${key}.wav`, waveFile(pcm, SAMPLE_RATE));
     return { file, loops, ms: Math.ceil((pcm.length / SAMPLE_RATE) * 1000) };
+  }
+
+  /** A disk that is full or read-only does not silence the alarm: the system's own place for such files takes it. */
+  private put(name: string, bytes: Uint8Array): string {
+    const { dir } = this.options;
+    try {
+      mkdirSync(dir, { recursive: true });
+      writeFileSync(join(dir, name), bytes);
+      return join(dir, name);
+    } catch {
+      this.spareDir ??= mkdtempSync(join(tmpdir(), "quillomarn-tones-"));
+      writeFileSync(join(this.spareDir, name), bytes);
+      return join(this.spareDir, name);
+    }
   }
 }
 

@@ -74,6 +74,7 @@ async function started(): Promise<void> {
     version: "1.2.3",
     packaged: false,
     executable: "/nowhere/chromium",
+    startedBy: ["quillomarn"],
     userDataDir: dir,
     lockInstance: async () => isFirst,
     start: async () => {},
@@ -137,7 +138,7 @@ test("the service is started before the window, and told of it", async () => {
   windowEvents.emit("unresponsive");
   expect(did()).toEqual(["| window attached", "| window gone"]);
   expect(lastService().heard).toEqual([
-    { type: "boot", dir: join(dir, "watch-core") },
+    { type: "boot", dir: join(dir, "watch-core"), application: { command: ["quillomarn"], dataDir: dir } },
     { type: "ui", state: "attached" },
     { type: "ui", state: "gone" },
   ]);

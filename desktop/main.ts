@@ -1,5 +1,6 @@
 // The desktop application's main process: its start-up, its parts joined, and its end.
 import { resolve } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { webMono } from "../node/webMono.ts";
 import type { ServiceToMain } from "../src/coreHost/hostMessages.ts";
 import { errorMessage } from "../src/errorMessage.ts";
@@ -7,6 +8,7 @@ import { AlarmPlayer } from "./alarmPlayer.ts";
 import { bundleResponse } from "./bundleOrigin.ts";
 import type { MainLog } from "./mainLog.ts";
 import { APP_NAME, createWindow, GRANTED, ORIGIN, ORIGIN_HOST } from "./mainWindow.ts";
+import type { Predecessor } from "./predecessor.ts";
 import { sandboxUnusable } from "./sandboxProbe.ts";
 import { ServiceSupervisor } from "./serviceSupervisor.ts";
 import type { DesktopShell, ShellWindow } from "./shell/desktopShell.ts";
@@ -24,6 +26,10 @@ export interface MainPaths {
 /** What the service says, and what is done about it. */
 type Handlers = { [Type in ServiceToMain["type"]]?: (message: Extract<ServiceToMain, { type: Type }>) => void };
 
+/** By then the service has said whether a watch is set. */
+const SERVICE_START_MS = 10_000;
+/** How long a watch goes on without a window before the next try to open one. */
+const WINDOW_AGAIN_MS = 30_000;
 const SILENCE_KEY = "CommandOrControl+Alt+S";
 
 /** A hidden, minimised or covered window goes on at full speed, and sounds without being touched first. */
@@ -35,7 +41,12 @@ const ENGINE_SWITCHES = [
   "autoplay-policy=no-user-gesture-required",
 ];
 
-export async function start(shell: DesktopShell, { writeLog, log }: MainLog, paths: MainPaths): Promise<void> {
+export async function start(
+  shell: DesktopShell,
+  { writeLog, log }: MainLog,
+  paths: MainPaths,
+  predecessor?: Predecessor,
+): Promise<void> {
   const inUserData = (name: string) => resolve(shell.userDataDir, name);
   let window: ShellWindow | undefined;
   let updates: Updates | undefined;
@@ -72,6 +83,7 @@ export async function start(shell: DesktopShell, { writeLog, log }: MainLog, pat
     shell,
     script: paths.serviceScript,
     dir: inUserData("watch-core"),
+    left: predecessor?.left,
     origin: ORIGIN,
     hear: (message) => (handlers[message.type] as ((message: ServiceToMain) => void) | undefined)?.(message),
     isWatching: () => watch.isWatching,
@@ -87,6 +99,7 @@ export async function start(shell: DesktopShell, { writeLog, log }: MainLog, pat
     failed: ({ error }) => {
       if (watch.isWatching) {
         watch.serviceFailed();
+        predecessor?.relieve();
         return service.replace(error);
       }
       cannotStart(
@@ -94,7 +107,10 @@ export async function start(shell: DesktopShell, { writeLog, log }: MainLog, pat
       );
     },
     guard: ({ frame }) => watch.heardFromCore(frame),
-    status: (status) => watch.setWatch(status),
+    status: (status) => {
+      watch.setWatch(status);
+      predecessor?.relieve();
+    },
     sample: ({ level, ms }) => player.sample(level, ms),
     notice: ({ tone, words }) => player.notice(tone, words),
     theme: ({ theme }) => keepTheme(inUserData("theme.json"), theme),
@@ -104,14 +120,17 @@ export async function start(shell: DesktopShell, { writeLog, log }: MainLog, pat
 
   function cannotStart(message: string): void {
     service.ending();
+    service.send({ type: "quit" });
     log(message);
     shell.ask({ type: "error", title: APP_NAME, message, buttons: ["OK"], defaultId: 0 }).finally(() => shell.exit(1));
   }
 
+  if (predecessor) watch.goOn();
   watch.startGuard();
   if (!(await shell.lockInstance(showWindow))) return shell.quit();
   shell.on("before-quit", () => {
     service.ending();
+    predecessor?.relieve();
     player.stop();
     shell.releaseShortcuts();
     service.send({ type: "quit" });
@@ -126,17 +145,23 @@ export async function start(shell: DesktopShell, { writeLog, log }: MainLog, pat
     log(`${SILENCE_KEY} is taken: Silence is the window's alone`);
   }
   service.start();
-  try {
-    window = await createWindow({
-      shell,
-      windowIs: (state) => service.windowIs(state),
-      portAsked: (frameUrl, port) => service.handServicePort(frameUrl, port),
-      isWatchArmed: () => watch.isArmed,
-      log,
-    });
-  } catch (error) {
-    const why = errorMessage(error);
-    return cannotStart(`Quillomarn cannot show its window on this computer: ${why}.`);
+  while (!window) {
+    try {
+      window = await createWindow({
+        shell,
+        windowIs: (state) => service.windowIs(state),
+        portAsked: (frameUrl, port) => service.handServicePort(frameUrl, port),
+        isWatchArmed: () => watch.isArmed,
+        log,
+      });
+    } catch (error) {
+      const why = `Quillomarn cannot show its window on this computer: ${errorMessage(error)}.`;
+      await Promise.race([service.hasStarted, sleep(SERVICE_START_MS)]);
+      if (!watch.isWatching) return cannotStart(why);
+      log(`${why} The watch goes on without it`);
+      shell.notify({ title: APP_NAME, body: why, urgency: "critical", silent: false });
+      await sleep(WINDOW_AGAIN_MS);
+    }
   }
   if (!shell.packaged || !shell.updates || process.env.QUILLOMARN_NO_UPDATE) return;
   updates = new Updates(shell.updates, {

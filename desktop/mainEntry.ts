@@ -5,6 +5,7 @@ import { fileURLToPath } from "node:url";
 import { start } from "./main.ts";
 import { openMainLog } from "./mainLog.ts";
 import { APP_NAME } from "./mainWindow.ts";
+import { findPredecessor } from "./predecessor.ts";
 import { openChromiumShell } from "./shell/chromiumShell.ts";
 import { signedUpdates } from "./shell/signedUpdates.ts";
 import { userDataDirectory } from "./shell/system/userDirectory.ts";
@@ -52,7 +53,8 @@ const shell = openChromiumShell({
   log: log.log,
   updates,
 });
-start(shell, log, {
+const paths = {
   bundle: resolve(process.env.QUILLOMARN_DESKTOP_DIST ?? join(here, "../page")),
   serviceScript: join(here, "service.js"),
-});
+};
+start(shell, log, paths, await findPredecessor());

@@ -3,10 +3,12 @@ import type { LeftWatch, MainToService, ServiceToMain } from "../src/coreHost/ho
 import type { DesktopShell, ServiceProcess, ShellPort } from "./shell/desktopShell.ts";
 
 export interface SupervisorOptions {
-  readonly shell: Pick<DesktopShell, "forkService">;
+  readonly shell: Pick<DesktopShell, "forkService" | "startedBy" | "userDataDir">;
   readonly script: string;
   /** The service's own data directory. */
   readonly dir: string;
+  /** What a service left to which this process is a stranger. */
+  readonly left: LeftWatch | undefined;
   /** The page's origin, whose frames alone may speak with the service. */
   readonly origin: string;
   readonly hear: (message: ServiceToMain) => void;
@@ -22,6 +24,9 @@ const SERVICE_NAME = "Quillomarn service";
 const RESTART_MS = 1000;
 
 export class ServiceSupervisor {
+  /** The first service has said whether a watch is set, or that it cannot start. */
+  readonly hasStarted: Promise<void>;
+  private noteStart = () => {};
   private readonly options: SupervisorOptions;
   private service: ServiceProcess | undefined;
   private windowState: "attached" | "gone" | undefined;
@@ -33,6 +38,11 @@ export class ServiceSupervisor {
 
   constructor(options: SupervisorOptions) {
     this.options = options;
+    this.hasStarted = new Promise((resolve) => {
+      this.noteStart = resolve;
+    });
+    this.left = options.left;
+    this.unkept = options.left?.snapshot;
   }
 
   start(): void {
@@ -53,7 +63,8 @@ export class ServiceSupervisor {
         restarted();
       }, RESTART_MS);
     });
-    this.send({ type: "boot", dir, ...(this.left && { left: this.left }) });
+    const application = { command: shell.startedBy, dataDir: shell.userDataDir };
+    this.send({ type: "boot", dir, application, ...(this.left && { left: this.left }) });
     if (this.windowState) this.send({ type: "ui", state: this.windowState });
     if (this.hasSoundFault) this.send({ type: "sound-fault", on: true });
   }
@@ -61,6 +72,7 @@ export class ServiceSupervisor {
   private hear(message: ServiceToMain): void {
     if (message.type === "unkept") this.unkept = message.snapshot ?? undefined;
     else this.options.hear(message);
+    if (message.type === "ready" || message.type === "failed") this.noteStart();
   }
 
   send(message: MainToService): void {

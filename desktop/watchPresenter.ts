@@ -3,6 +3,7 @@ import type { GuardFrame, WatchStatus } from "../src/coreHost/hostMessages.ts";
 import { DeadCoreGuard } from "../src/watch/host/guards.ts";
 import { GUARDS } from "../src/watch/host/guardTimings.ts";
 import type { AlarmKind, PresentedAlarm } from "../src/watch/present/alarmKinds.ts";
+import { DEADMAN } from "../src/watch/present/deadman.ts";
 import type { AlarmPlayer } from "./alarmPlayer.ts";
 import type { DesktopShell, ShellWindow, ShownNote } from "./shell/desktopShell.ts";
 
@@ -84,6 +85,12 @@ export class WatchPresenter {
     if (!this.isGuardPresenting) return;
     this.isGuardPresenting = false;
     this.present(frame);
+  }
+
+  /** A watch was set before this process began: a service that never speaks is heard too. */
+  goOn(): void {
+    const deadman = { ...DEADMAN, watching: true, armed: true };
+    this.heardFromCore({ deadman, alarm: null, sound: null, watchLine: "" });
   }
 
   /** Another service runs in the place of one that ended. */

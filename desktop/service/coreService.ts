@@ -24,7 +24,7 @@ import { create } from "../../src/watch/coreEntry.ts";
 import { WatchPageOutput } from "../../src/watch/host/pageOutput.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
 import type { CoreRequest } from "../../src/watch/request.ts";
-import type { CoreOutput, CoreSnapshot, WatchState } from "../../src/watch/watchState.ts";
+import type { CoreOutput, CoreSnapshot, WatchCore, WatchState } from "../../src/watch/watchState.ts";
 import { mergeWatchState } from "../../src/watch/watchStateChanges.ts";
 import { CrewLineOfCore, type MakeCrewLan } from "./crewLineOfCore.ts";
 import { dropOlderSnapshot, olderSnapshot } from "./olderSnapshot.ts";
@@ -52,6 +52,7 @@ export class CoreService {
   private readonly options: CoreServiceOptions;
   private readonly timers = new NodeTimers();
   private readonly pageOutput: WatchPageOutput;
+  private core: WatchCore | undefined;
   private host: WatchCoreHost | undefined;
   private files: SlotFiles | undefined;
   private kv: OrderedAsyncKv | undefined;
@@ -100,6 +101,7 @@ export class CoreService {
       kvGet: (key) => kv.get(key),
       kvPut: (key, value) => kv.put(key, value ?? null),
     });
+    this.core = core;
     const isMoved = older !== undefined && keepSnapshot(store, core.snapshot()) === undefined;
     if (kept !== undefined || isMoved) dropOlderSnapshot(dir);
 
@@ -127,6 +129,14 @@ export class CoreService {
     this.remindOfLost();
     this.input({ kind: "watch", op: "info", body: "Anchor watch on", fullTracking: true });
     this.networkChanged();
+  }
+
+  /** Closes, and answers what another service goes on from. */
+  leave(): LeftWatch {
+    const { core, lost, lastOut } = this;
+    this.close();
+    const watching = lost !== undefined || (lastOut !== undefined && isArmed(lastOut.state));
+    return { watching, ...(core && { snapshot: core.snapshot() }) };
   }
 
   /** Nothing that was not yet written is waited for. */

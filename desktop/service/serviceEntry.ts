@@ -4,6 +4,7 @@ import { lanLinks } from "../../node/lanLinks.ts";
 import type { MainToService } from "../../src/coreHost/hostMessages.ts";
 import { onSkippedRow } from "../../src/data/skippedRows.ts";
 import { servicePort } from "../shell/serviceProcess.ts";
+import { startAgain } from "./abandonedWatch.ts";
 import { CrewLan } from "./crewLan.ts";
 import { InstrumentService } from "./instrumentService.ts";
 import { ServiceRouter } from "./serviceRouter.ts";
@@ -21,15 +22,16 @@ for (const out of [process.stdout, process.stderr]) out.on("error", () => {});
 process.on("SIGINT", () => {});
 
 const main = servicePort();
+// The word that this device leaves the crew's network is sent within this turn.
+const exit = () => void setImmediate(() => process.exit(0));
 const router = new ServiceRouter({
   toMain: (message) => main.post(message),
   crewLan: (events, interfaces) => new CrewLan({ events, ...(interfaces && { interfaces: () => interfaces }) }),
   instruments: (outlets) => new InstrumentService(outlets),
   isOnline: () => lanLinks().length > 0,
-  // The word that this device leaves the crew's network is sent within this turn.
-  exit: () => setImmediate(() => process.exit(0)),
+  exit,
+  startAgain: (application, left) => startAgain(application, left, exit),
 });
 main.on("message", (message, ports) => router.fromMain(message as MainToService, ports));
-// Without a main process nobody would sound an alarm, and a new one starts its own service over the same files.
-main.on("close", () => router.fromMain({ type: "quit" }));
+main.on("close", () => router.abandoned());
 main.start();

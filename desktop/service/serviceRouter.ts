@@ -2,10 +2,12 @@
 
 import type {
   CoreToPage,
+  LeftWatch,
   MainToService,
   PageToService,
   ServiceToMain,
   ServiceToPage,
+  StartedApplication,
 } from "../../src/coreHost/hostMessages.ts";
 import { errorMessage } from "../../src/errorMessage.ts";
 import { isRecord } from "../../src/json.ts";
@@ -44,6 +46,8 @@ export interface ServiceRouterOptions extends Pick<CoreServiceOptions, "isOnline
   readonly instruments?: (outlets: InstrumentOutlets) => Instruments;
   /** Ends the process. */
   readonly exit: () => void;
+  /** Has another service go on with the watch of this one. */
+  readonly startAgain: (application: StartedApplication, left: LeftWatch) => void;
 }
 
 export class ServiceRouter {
@@ -53,6 +57,7 @@ export class ServiceRouter {
   private instruments: Instruments | undefined;
   /** The main process cannot sound the alarms: a page that comes later must know too. */
   private soundFault = false;
+  private application: StartedApplication | undefined;
 
   constructor(options: ServiceRouterOptions) {
     this.options = options;
@@ -83,13 +88,26 @@ export class ServiceRouter {
       case "quit":
         this.instruments?.close();
         this.core?.close();
+        this.core = undefined;
         this.options.exit();
     }
   }
 
-  private boot({ dir, lan, left }: MainToService & { type: "boot" }): void {
+  /**
+   * The main process is gone, and has not said that it ends. Nobody would sound an alarm, and a new one starts its own
+   * service over the same files.
+   */
+  abandoned(): void {
+    const left = this.core?.leave();
+    this.instruments?.close();
+    if (left?.watching && this.application !== undefined) this.options.startAgain(this.application, left);
+    else this.options.exit();
+  }
+
+  private boot({ dir, lan, left, application }: MainToService & { type: "boot" }): void {
     // Two cores over the same files would destroy them.
     if (this.core !== undefined) return;
+    this.application = application;
     const { toMain, crewLan, isOnline } = this.options;
     const beforeListen = (why: string) => toMain({ type: "listen", why });
     try {

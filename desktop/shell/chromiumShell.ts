@@ -1,6 +1,7 @@
 // The desktop shell over Chromium and the system's own programs.
 import { EventEmitter } from "node:events";
-import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { accessSync, constants, existsSync, mkdirSync, mkdtempSync, readFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { systemBeep } from "../systemSound.ts";
@@ -64,7 +65,6 @@ export function openChromiumShell(options: ChromiumShellOptions): DesktopShell {
     await window?.close();
     loopback.close();
     notifications?.close();
-    // A service that still runs hears that its main process is gone, and ends by itself.
     process.exit(code);
   }
   async function servicesEnd(): Promise<void> {
@@ -86,6 +86,7 @@ export function openChromiumShell(options: ChromiumShellOptions): DesktopShell {
     version,
     packaged,
     executable,
+    startedBy: [process.execPath, ...process.execArgv, ...process.argv.slice(1)],
     userDataDir,
     lockInstance: (onSecond) => lockInstance(userDataDir, onSecond),
     start: async (given) => {
@@ -101,8 +102,7 @@ export function openChromiumShell(options: ChromiumShellOptions): DesktopShell {
     releaseShortcuts: () => void xDisplay.then(releaseShortcuts).catch(() => {}),
     openWindow: async (shown) => {
       if (executable === "") throw new Error("there is no Chromium on this computer");
-      const profile = join(userDataDir, "browser");
-      mkdirSync(profile, { recursive: true, mode: 0o700 });
+      const profile = profileIn(userDataDir);
       window = await AppWindow.open(shown, {
         startBrowser: (url) => startBrowser({ program: executable, switches, profile, url }),
         hints: (pid) => windowHints(xDisplay, pid),
@@ -131,9 +131,24 @@ export function openChromiumShell(options: ChromiumShellOptions): DesktopShell {
     },
     updates,
     quit,
-    exit: (code) => void end(code),
+    exit: (code) => {
+      for (const service of services) service.kill();
+      end(code);
+    },
     on: (event, handler) => void events.on(event, handler),
   };
+}
+
+/** The browser opens no window over a read-only disk. One that forgets its settings still shows the watch. */
+function profileIn(userDataDir: string): string {
+  const profile = join(userDataDir, "browser");
+  try {
+    mkdirSync(profile, { recursive: true, mode: 0o700 });
+    accessSync(profile, constants.W_OK);
+    return profile;
+  } catch {
+    return mkdtempSync(join(tmpdir(), "quillomarn-browser-"));
+  }
 }
 
 /** The session's notifications on Linux, where something may show them. */

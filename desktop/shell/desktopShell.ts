@@ -93,6 +93,8 @@ export interface DesktopShell {
   readonly version: string;
   readonly packaged: boolean;
   readonly executable: string;
+  /** What started this process. */
+  readonly startedBy: readonly [program: string, ...args: string[]];
   /** The system's own place for this user's data, readable by them alone. */
   readonly userDataDir: string;
   /** Whether this is the only instance. `onSecond` hears of every later one. */

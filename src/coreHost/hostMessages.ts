@@ -42,6 +42,12 @@ export interface LeftWatch {
   readonly snapshot?: CoreSnapshot;
 }
 
+/** The application as it was started, for a service that has to start it again. */
+export interface StartedApplication {
+  readonly command: readonly [program: string, ...args: string[]];
+  readonly dataDir: string;
+}
+
 /** From the main process to the background service. A "page" message carries one message port beside it. */
 export type MainToService =
   | {
@@ -53,6 +59,7 @@ export type MainToService =
        */
       readonly lan?: readonly string[];
       readonly left?: LeftWatch;
+      readonly application?: StartedApplication;
     }
   | { readonly type: "page" }
   | { readonly type: "ui"; readonly state: "attached" | "gone" }

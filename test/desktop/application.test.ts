@@ -62,3 +62,16 @@ test("closing asks while the watch is set, and ends everything", async () => {
   await vi.waitFor(() => expect(children.filter(isRunning)).toEqual([]));
   expect(existsSync(application.at("data/window.json"))).toBe(true);
 });
+
+test("a main process that is killed comes back with the watch", async () => {
+  const { pid } = application.startMain();
+  application.heard.all.length = 0;
+  await application.shows(isArmed);
+  const [service] = childrenOf(pid);
+  process.kill(Number(pid), "SIGKILL");
+  await vi.waitFor(() => expect(isRunning(Number(service))).toBe(false), { timeout: 60_000 });
+  const [next, ...others] = application.mainPids();
+  expect([next === pid, others]).toEqual([false, []]);
+  application.heard.all.length = 0;
+  await application.shows(isArmed);
+});

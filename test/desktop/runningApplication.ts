@@ -1,9 +1,9 @@
 // The built application as a user has it, with a small page of its own and programs that note their calls.
 import { type ChildProcess, spawn } from "node:child_process";
-import { once } from "node:events";
-import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import type { AddressInfo } from "node:net";
 import { delimiter, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { type WebSocket, WebSocketServer } from "ws";
 import type { PageToService, ServiceToPage } from "../../src/coreHost/hostMessages.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
@@ -120,13 +120,18 @@ export class RunningApplication {
     await this.shows(isArmed);
   }
 
+  /** The main processes that run now, whoever started them. */
+  mainPids(): number[] {
+    const script = this.at("main.js");
+    const isMain = (pid: string) => /^\d+$/.test(pid) && isRunning(Number(pid)) && commandOf(pid).includes(script);
+    return readdirSync("/proc").filter(isMain).map(Number);
+  }
+
   async close(): Promise<void> {
     clearInterval(this.gps);
-    if (this.main?.exitCode === null && this.main.signalCode === null) {
-      const exited = once(this.main, "exit");
-      this.main.kill();
-      await exited;
-    }
+    const pids = this.mainPids();
+    for (const pid of pids) process.kill(pid);
+    while (pids.some(isRunning)) await sleep(50);
     this.pages.close();
     await this.closeScreen();
   }
@@ -149,7 +154,19 @@ export const isArmed = (state: Record<string, unknown>): boolean =>
 export const childrenOf = (pid: number | undefined): number[] =>
   readFileSync(`/proc/${pid}/task/${pid}/children`, "utf8").trim().split(" ").filter(Boolean).map(Number);
 
+function commandOf(pid: string): string {
+  try {
+    return readFileSync(`/proc/${pid}/cmdline`, "utf8");
+  } catch {
+    return "";
+  }
+}
+
 /** One that has ended may still be listed. */
 export function isRunning(pid: number): boolean {
-  return existsSync(`/proc/${pid}`) && !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, "utf8"));
+  try {
+    return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, "utf8"));
+  } catch {
+    return false;
+  }
 }

@@ -140,8 +140,18 @@ export class AppWindow implements ShellWindow {
   }
 
   private async openBrowser(): Promise<void> {
-    const { options, around } = this;
-    const browser = await around.startBrowser(firstPage(options));
+    const browser = await this.around.startBrowser(firstPage(this.options));
+    try {
+      await this.joinBrowser(browser);
+    } catch (error) {
+      // Else it would take the next window over, out of our reach.
+      await browser.close();
+      throw error;
+    }
+  }
+
+  private async joinBrowser(browser: RunningBrowser): Promise<void> {
+    const { around } = this;
     const { browser: root } = browser.pipe;
     const { page, targetId } = await this.attach(browser);
     const { origin, loopback, bridgeScript, permissions } = around;

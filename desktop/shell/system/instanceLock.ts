@@ -21,6 +21,12 @@ export async function lockInstance(dir: string, onSecond: () => void): Promise<b
   return false;
 }
 
+/** Whether one runs. It takes this for a second start, and comes forward. */
+export async function reachesInstance(dir: string): Promise<boolean> {
+  for (const address of addressesFor(dir)) if (await reaches(address)) return true;
+  return false;
+}
+
 /** Some disks take no sockets, a memory stick's for one: the second address stands in for theirs. */
 function addressesFor(dir: string): string[] {
   const name = `quillomarn-${createHash("sha256").update(dir).digest("hex").slice(0, 32)}`;

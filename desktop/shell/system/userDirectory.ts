@@ -12,7 +12,12 @@ function usualDirectory(name: string, env: NodeJS.ProcessEnv): string {
 export function userDataDirectory(name: string, env: NodeJS.ProcessEnv = process.env): string {
   const dir = env.QUILLOMARN_USER_DATA || usualDirectory(name, env);
   mkdirSync(dir, { recursive: true, mode: 0o700 });
-  // It may have been made by another hand.
-  chmodSync(dir, 0o700);
+  try {
+    // It may have been made by another hand.
+    chmodSync(dir, 0o700);
+  } catch (error) {
+    // A worn memory card can still be read.
+    if ((error as NodeJS.ErrnoException).code !== "EROFS") throw error;
+  }
   return dir;
 }
