@@ -1,79 +1,13 @@
 import { beforeEach, describe, expect, it, test } from "vitest";
-import { MadeStep, madeLink } from "../../../../../test/made/madeLink.ts";
+import { MadeCrewDevice } from "../../../../../test/made/madeCrewDevice.ts";
 import type { OwnWatches } from "../../../core/crewContracts.ts";
 import type { SwingGrid } from "../../../swing/swingGrids.ts";
-import { nextKeyCell } from "../../document/epochCell.ts";
-import type { Replica } from "../../document/replica.ts";
-import { Vault } from "../../identity/vault.ts";
-import { FrameChannel } from "../../sealing/frameChannel.ts";
-import { WireTables } from "../../wire/wireTables.ts";
-import { frameFolder } from "../frames/frameFolder.ts";
-import { lifecycleFolder } from "../lifecycle/lifecycleFolder.ts";
-import type { Link } from "../linkState.ts";
-import { writeFolder } from "./writeFolder.ts";
 
-type Frame = readonly [channel: string, sealed: Uint8Array];
-
-/** Devices with real keys, records and frames. What one sends the others hear when `carry` is called. */
-class Device {
-  readonly c = new MadeStep();
-  readonly vault: Vault;
-  readonly link: Link;
-  readonly calls: ReturnType<typeof madeLink>["calls"];
-  readonly sent: Frame[] = [];
-  readonly heardM = new Map<string, number>();
-  readonly ended: string[] = [];
-  readonly fixes: unknown[] = [];
+/** What one sends the others hear when `carry` is called. */
+class Device extends MadeCrewDevice {
   /** Switched off, or out of reach. */
   away = false;
 
-  constructor(random: number) {
-    this.c.rand(random);
-    this.vault = new Vault(this.c);
-    const { heardM, c: step } = this;
-    const quietMs = (member: string) => step.m - (heardM.get(member) ?? Number.NEGATIVE_INFINITY);
-    const transport = {
-      put: (_: unknown, ...[channel, sealed]: Frame) => this.sent.push([channel, sealed]),
-      heard: (_: unknown, member: string) => {
-        const quiet = quietMs(member);
-        heardM.set(member, step.m);
-        return quiet;
-      },
-      link: (_: unknown, member: string) => ({ quietMs: quietMs(member) }),
-      ...{ forget() {}, credit() {}, bridgeTick() {}, bridgeOffer() {}, post() {} },
-      server: { session: null },
-    };
-    const { link, calls } = madeLink({
-      ...{ vault: this.vault, channel: new FrameChannel(this.vault, new WireTables(this.c)) },
-      transport: transport as never,
-      core: { trackAboardAt: () => null } as never,
-      camera: {} as never,
-      hist: { addFix: (_: unknown, fix: unknown) => this.fixes.push(fix) } as never,
-      ends: { ended: (_: unknown, tokens: readonly string[]) => this.ended.push(...tokens) } as never,
-      instRelay: { forget() {}, clear() {} } as never,
-    });
-    this.calls = calls;
-    const folders = [frameFolder(link), writeFolder(link), lifecycleFolder(link)];
-    this.link = Object.assign(link, ...folders.map(({ ops }) => ops), { folders });
-  }
-
-  get id(): string {
-    return this.vault.selfId;
-  }
-
-  get crew(): Replica {
-    if (!this.link.replica) throw new Error("in no crew");
-    return this.link.replica;
-  }
-
-  join(host: Device): this {
-    const crew = host.link.crewFor(host.c, { id: this.id, name: "", key: this.vault.devicePub }, false);
-    if (crew === null || crew === "refused") throw new Error("refused");
-    this.link.takeCrew(this.c, crew, host.id);
-    return this;
-  }
-
-  asked = (name: string) => this.calls.filter(([op]) => op === name).length;
   actions = () => this.c.logs.flatMap(({ action }) => action ?? []);
 }
 
@@ -89,8 +23,7 @@ function carry(): number {
       if (from.away) continue;
       carried += 1;
       for (const to of devices) {
-        if (to === from || to.away || !to.link.channel.owns(frame[0])) continue;
-        to.link.received(to.c, ...frame, "lan", null);
+        if (to !== from && !to.away) to.hear(frame);
       }
     }
     if (carried > 1000) throw new Error("they never stop talking");
@@ -100,9 +33,9 @@ function carry(): number {
 /** Second by second, as the link's own tick. */
 function pass(seconds: number): void {
   for (let i = 0; i < seconds; i += 1) {
-    for (const { c, link, away } of devices) {
-      c.pass(1000);
-      if (!away) link.digestStep(c);
+    for (const device of devices) {
+      if (device.away) device.c.pass(1000);
+      else device.pass(1000);
     }
     carry();
   }
@@ -122,12 +55,7 @@ function three(): [Device, Device, Device] {
   return [first, second, third];
 }
 
-/** As a member does it by its button. */
-function remove(by: Device, gone: Device): void {
-  by.link.write(by.c, { t: "member", id: gone.id, status: "removed" });
-  const { cell } = nextKeyCell((count) => by.c.rand(count), by.crew.doc, by.crew.epoch);
-  by.link.write(by.c, { t: "epoch", ...cell });
-}
+const remove = (by: Device, gone: Device) => by.link.removeMembers(by.c, [gone.id]);
 
 let ann: Device;
 let ben: Device;
@@ -202,7 +130,8 @@ describe("the key", () => {
   it("comes to a joiner of whom its maker had not heard", () => {
     ben.away = true;
     const dee = new Device(31);
-    devices.push(dee.join(ben));
+    devices.push(dee);
+    dee.join(ben);
     dee.away = true;
     remove(ann, cy);
     pass(5);
@@ -214,7 +143,8 @@ describe("the key", () => {
 
   it("is one again after two devices removed somebody in the same moment", () => {
     const dee = new Device(31);
-    devices.push(dee.join(ann));
+    devices.push(dee);
+    dee.join(ann);
     pass(1);
     remove(ann, cy);
     remove(ben, dee);
@@ -264,14 +194,14 @@ describe("the key", () => {
     const frames = () => devices.filter((device) => device !== cy).flatMap(({ sent }) => sent.splice(0)).length;
     const speak = () => {
       cy.link.send(cy.c, "raise", { id: "p", age: 0 });
-      for (const frame of cy.sent.splice(0)) ann.link.received(ann.c, ...frame, "lan", null);
+      for (const frame of cy.sent.splice(0)) ann.hear(frame);
     };
     speak();
     const [told] = ann.sent.splice(0);
     speak();
     expect([told?.[0], frames()]).toEqual([cy.link.channel.open[0]?.channel, 0]);
-    if (told) cy.link.received(cy.c, ...told, "lan", null);
-    expect([cy.link.replica, ann.asked("takePress"), ann.crew.key === key]).toEqual([null, 0, false]);
+    if (told) cy.hear(told);
+    expect([cy.link.replica, ann.c.facts, ann.crew.key === key]).toEqual([null, [], false]);
   });
 });
 
@@ -368,7 +298,7 @@ it("greets a member that is another device now, and forgets what the one before 
   ben.link.peer(cy.id).lastPosFx = 5;
   ann.link.write(ann.c, { t: "member", id: cy.id, key: ann.vault.devicePub });
   ann.away = true;
-  for (const frame of ann.sent.splice(0)) ben.link.received(ben.c, ...frame, "lan", null);
+  for (const frame of ann.sent.splice(0)) ben.hear(frame);
   expect(ben.link.peers.has(cy.id)).toBe(false);
   ben.sent.splice(0);
   ben.link.greet(ben.c, cy.id, ben.link.channel.open[0]?.channel ?? "", 0);
