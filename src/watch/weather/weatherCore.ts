@@ -55,7 +55,6 @@ export interface WeatherSnapshot extends WeatherAlarmSnapshot, Omit<WeatherView,
   readonly distance: DistanceUnit;
   readonly active: boolean;
   readonly anchored: boolean;
-  readonly hostSays: boolean;
   /** When the judge began to run, wall ms. */
   readonly sinceMs: number;
   readonly squallFed: boolean;
@@ -102,7 +101,8 @@ export class WeatherCore {
     this.disabledAt = finiteOrNull(record.disabledAt) ?? 0;
     this.active = record.active === true;
     this.anchored = record.anchored === true;
-    this.hostSays = record.hostSays === true;
+    // The own anchor watch sets both alike.
+    this.hostSays = this.active !== this.anchored;
     this.running = record.running === true && this.armed;
     this.sinceMs = finiteOrNull(record.sinceMs) ?? 0;
     this.blind = this.running ? asText(record.blind) : null;
@@ -122,9 +122,9 @@ export class WeatherCore {
   }
 
   snapshot(): WeatherSnapshot {
-    const { mode, disabledAt, active, anchored, hostSays, running, sinceMs, blind, status } = this;
+    const { mode, disabledAt, active, anchored, running, sinceMs, blind, status } = this;
     return {
-      ...{ mode, disabledAt, active, anchored, hostSays, running, sinceMs, blind, status },
+      ...{ mode, disabledAt, active, anchored, running, sinceMs, blind, status },
       ...this.alarm.snapshot(),
       distance: this.warning.unit,
       squallFed: this.feed.wasOn,
