@@ -187,7 +187,7 @@ function giveBox(link: ExchangeLink, c: CrewStepContext, member: string): void {
   if (epoch) link.write(c, { t: "epoch", ...epoch });
 }
 
-/** The how manieth time it is that the member is told; 0 while it is too early. */
+/** How often the member was told, with this time; 0 when the last time was just now. */
 function countNudge({ nudges }: ExchangeFields, { m }: CrewStepContext, member: string): number {
   const last = nudges.get(member);
   if (last && m - last.m < NUDGE_EVERY_MS) return 0;
