@@ -7,6 +7,13 @@ import type { CoreOutput, WatchState } from "../../src/watch/watchState.ts";
 import { mergeWatchState } from "../../src/watch/watchStateChanges.ts";
 import type { MadeClock } from "./madeClock.ts";
 
+/** What a device is given beside its clock. Without it, it has no network, and its random bytes are all 0. */
+export interface MadeSurroundings {
+  readonly random?: (count: number) => Uint8Array;
+  /** Carries out a request. */
+  readonly perform?: (request: CoreRequest) => void;
+}
+
 export class MadeDevice {
   readonly log: CoreLogRow[] = [];
   readonly requests: CoreRequest[] = [];
@@ -18,11 +25,18 @@ export class MadeDevice {
   private readonly store: Map<string, string>;
   private readonly core: ReturnType<typeof create>;
   private readonly shell: HostShell;
+  private readonly around: MadeSurroundings;
   private draining = false;
 
-  constructor(clock: MadeClock, saved: unknown = null, store = new Map<string, string>()) {
+  constructor(
+    clock: MadeClock,
+    saved: unknown = null,
+    store = new Map<string, string>(),
+    around: MadeSurroundings = {},
+  ) {
     this.clock = clock;
     this.store = store;
+    this.around = around;
     this.core = create({}, saved, {
       kvGet: (key) => store.get(key),
       kvPut: (key, value) => {
@@ -30,7 +44,7 @@ export class MadeDevice {
         else store.delete(key);
         return true;
       },
-      random: (count) => new Uint8Array(count),
+      random: around.random ?? ((count) => new Uint8Array(count)),
     });
     this.shell = new HostShell({ core: this.core, clock, timers: clock, queued: () => this.drain() });
     const { out } = this.shell.start();
@@ -47,7 +61,7 @@ export class MadeDevice {
   }
 
   restart(): MadeDevice {
-    return new MadeDevice(this.clock, JSON.parse(JSON.stringify(this.core.snapshot())), this.store);
+    return new MadeDevice(this.clock, JSON.parse(JSON.stringify(this.core.snapshot())), this.store, this.around);
   }
 
   private drain(): void {
@@ -65,6 +79,7 @@ export class MadeDevice {
     this.log.push(...out.log);
     this.requests.push(...out.requests);
     this.shell.settle(0);
+    for (const request of out.requests) this.around.perform?.(request);
   }
 
   /** The time of the last step, monotonic, while the boat drags. */

@@ -11,6 +11,7 @@ import type { CoreHost } from "../context.ts";
 import { CoreBlocks } from "../coreBlocks/coreBlocks.ts";
 import { ReleaseRead } from "../coreBlocks/releaseRead.ts";
 import type { CrewView } from "../crew/crewView.ts";
+import { startCrew } from "../crew/link/crewLink.ts";
 import type { DepthFeed } from "../depth/depthFeed.ts";
 import { CoreDepth } from "../depthWindow/coreDepth.ts";
 import { HazardWatch } from "../hazardNotice/hazardWatch.ts";
@@ -101,7 +102,7 @@ export function makeParts(saved: JsonRecord, host: CoreHost): CoreParts {
     track: new TrackState(saved.track),
     swing: new CoreSwing(host),
     collision: new CoreCollision(saved.collision),
-    startCrew: null,
+    startCrew,
     social: null,
   };
 }
