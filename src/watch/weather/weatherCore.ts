@@ -55,6 +55,8 @@ export interface WeatherSnapshot extends WeatherAlarmSnapshot, Omit<WeatherView,
   readonly distance: DistanceUnit;
   readonly active: boolean;
   readonly anchored: boolean;
+  /** It was the host that said both. */
+  readonly hostSays?: true;
   /** When the judge began to run, wall ms. */
   readonly sinceMs: number;
   readonly squallFed: boolean;
@@ -102,7 +104,7 @@ export class WeatherCore {
     this.active = record.active === true;
     this.anchored = record.anchored === true;
     // The own anchor watch sets both alike.
-    this.hostSays = this.active !== this.anchored;
+    this.hostSays = record.hostSays === true || this.active !== this.anchored;
     this.running = record.running === true && this.armed;
     this.sinceMs = finiteOrNull(record.sinceMs) ?? 0;
     this.blind = this.running ? asText(record.blind) : null;
@@ -125,6 +127,7 @@ export class WeatherCore {
     const { mode, disabledAt, active, anchored, running, sinceMs, blind, status } = this;
     return {
       ...{ mode, disabledAt, active, anchored, running, sinceMs, blind, status },
+      ...(this.hostSays && active && anchored && { hostSays: true }),
       ...this.alarm.snapshot(),
       distance: this.warning.unit,
       squallFed: this.feed.wasOn,
