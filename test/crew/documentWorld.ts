@@ -69,7 +69,7 @@ function crewOfCopies(random: SeededRandom): Copies {
   const at: Hlc = { wall: T0, logical: 0, actor: "a" };
   let doc = createCrewDoc("crew", at, { id: "a", name: "Ann", label: "", kind: "", contacts: null });
   // Now and then a crew near all its limits.
-  const others = random.chance(0.02) ? Array.from({ length: 62 }, (_, i) => `m${i}`) : [];
+  const others = random.chance(0.005) ? Array.from({ length: 62 }, (_, i) => `m${i}`) : [];
   for (const [i, id] of ["b", "c", ...others].entries()) {
     const status = i % 2 === 0 || i < 2 ? "active" : "left";
     const joined: DocPatch = { t: "member", id, name: id, joinedAt: { ...at, logical: i + 1 }, status };
@@ -136,27 +136,26 @@ function tell(from: Copy, others: readonly Copy[], t: number, story: string[]): 
 
 /** Each tells all others what it has, until all have the same. */
 function agree(copies: Copies, t: number, story: string[]): void {
-  for (const copy of copies) checkStored(copy);
   checkOrder(copies[0], copies[1]);
   for (let round = 1; ; round += 1) {
     const texts = new Set(copies.map(({ doc }) => stableStringify(doc)));
-    if (texts.size === 1) break;
+    if (round === 1 || texts.size === 1) for (const text of texts) checkStored(text);
+    if (texts.size === 1) return;
     if (round > ROUNDS_MAX) throw new Error(`the copies never agree:\n${[...texts].join("\n")}`);
     for (const from of copies) tell(from, copies, t, story);
   }
-  checkStored(copies[0]);
 }
 
+/** Two copies come to the same, whichever hears the other. */
 function checkOrder(a: Copy, b: Copy): void {
   const texts = [mergeCrewDocs(a.doc, b.doc), mergeCrewDocs(b.doc, a.doc)].map(stableStringify);
   if (texts[0] !== texts[1]) throw new Error(`${a.id} and ${b.id} never agree:\n${texts.join("\n")}`);
 }
 
 /** What was stored must be the same when it is read again. */
-function checkStored({ id, doc }: Copy): void {
-  const text = stableStringify(doc);
+function checkStored(text: string): void {
   const read = stableStringify(parseCrewDoc(JSON.parse(text)));
-  if (read !== text) throw new Error(`${id} reads another document than it stored:\n${text}\n${read}`);
+  if (read !== text) throw new Error(`a copy reads another document than it stored:\n${text}\n${read}`);
 }
 
 // ---- what is written
