@@ -105,6 +105,25 @@ describe("a use that holds too much", () => {
   });
 });
 
+it("a value that the store cannot read counts as not stored, and is fetched again", () => {
+  const reader = MadeReader.of(TEXTS, { ...old, docs: { "about.json": 1 } }, [wordsBlock(10, "shoal")]);
+  reader.docs = ["about.json"];
+  reader.host.run();
+  const { store } = reader.host;
+  const unreadable = [...store.keys()].filter((key) => /^made\.[bd]\./.test(key));
+  const get = store.get.bind(store);
+  store.get = (key) => {
+    if (unreadable.includes(key)) throw new Error("unreadable");
+    return get(key);
+  };
+  reader.restart();
+  reader.host.step();
+  expect([reader.words(), reader.blocks.doc("about.json")]).toEqual([undefined, "not yet"]);
+  store.get = get;
+  reader.host.run();
+  expect([reader.words(), reader.blocks.doc("about.json")]).toEqual(["shoal west", { json: 1 }]);
+});
+
 describe("a store that refuses", () => {
   it.each([
     ["a block", TEXTS, /^made\.b\./],
@@ -130,10 +149,12 @@ describe("a store that refuses", () => {
   });
 
   it("everything still lets the reader read", () => {
-    const reader = MadeReader.of(TEXTS, old, [wordsBlock(10, "shoal")]);
+    const reader = MadeReader.of(TEXTS, { ...old, docs: { "about.json": 1 } }, [wordsBlock(10, "shoal")]);
+    reader.docs = ["about.json"];
     reader.host.refuses = () => true;
     reader.host.run(60_000);
-    expect(reader.words()).toBe("shoal west");
+    expect([reader.words(), reader.blocks.doc("about.json")]).toEqual(["shoal west", { json: 1 }]);
+    expect(reader.host.asked.filter((path) => path.includes("/d/"))).toHaveLength(1);
   });
 });
 

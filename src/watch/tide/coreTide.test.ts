@@ -207,6 +207,14 @@ describe("the core's own model", () => {
     expect(logs).toEqual([{ kind: "tide-resolve-failed", why }]);
   });
 
+  it("comes from an old block while the new release's index is not read", () => {
+    const tide = new CoreTide(host, blocks, clock);
+    blocks.covered = "not yet";
+    blocks.held.set("b1", new Map(gridTile(8, 122, 88, 1.5)));
+    expect(step(tide, SEA)).toBe(true);
+    expect(range(at(tide, SEA))).toBeCloseTo(3, 0);
+  });
+
   it("waits for a document or an index that is not in hand", () => {
     const tide = new CoreTide(host, blocks, clock);
     blocks.covered = "not yet";
