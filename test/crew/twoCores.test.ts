@@ -1,7 +1,8 @@
-import { beforeEach, expect, it } from "vitest";
+import { beforeEach, describe, expect, it } from "vitest";
 import { localDestination } from "../../src/geo.ts";
 import type { DragView } from "../../src/watch/anchor/anchorView.ts";
 import type { CrewView } from "../../src/watch/crew/crewView.ts";
+import { gpsSentences, sentence } from "../made/madeBoat.ts";
 import { MadeClock } from "../made/madeClock.ts";
 import { MadeDevice } from "../made/madeDevice.ts";
 import { MadeLan } from "../made/madeLan.ts";
@@ -14,13 +15,13 @@ let clock: MadeClock;
 let lan: MadeLan;
 let ada: MadeDevice;
 let ben: MadeDevice;
+/** What ben's device keeps. */
+let bensStore: Map<string, string>;
 
-function device(seed: number): MadeDevice {
+function device(seed: number, now: () => MadeDevice | undefined, store = new Map<string, string>()): MadeDevice {
   const random = new SeededRandom(seed);
-  let made: MadeDevice | undefined;
-  const perform = lan.join((input) => made?.receive(input));
-  made = new MadeDevice(clock, null, new Map(), { random: (count) => random.bytes(count), perform });
-  return made;
+  const perform = lan.join((input) => now()?.receive(input));
+  return new MadeDevice(clock, null, store, { random: (count) => random.bytes(count), perform });
 }
 
 const viewOf = ({ state }: MadeDevice) => state?.crew as CrewView;
@@ -43,9 +44,10 @@ const isSounding = (made: MadeDevice) => drag(made).dragging;
 beforeEach(() => {
   clock = new MadeClock(5000);
   lan = new MadeLan(clock);
-  ada = device(1);
-  ben = device(2);
-  ada.command("crew.start", { vessel: { id: "v1", name: "Wild Duck" } });
+  bensStore = new Map();
+  ada = device(1, () => ada);
+  ben = device(2, () => ben, bensStore);
+  ada.command("crew.start", { vesselId: "v1", name: "Wild Duck" });
   ada.command("crew.invite");
   ben.command("crew.join", { code: viewOf(ada).pairing.code });
   clock.pass(2 * SECOND);
@@ -76,5 +78,69 @@ it("two devices pair by a code, watch one anchor, and Silence on one quiets the 
     [false, null],
     [false, null],
   ]);
-  expect(each(({ log }) => log.filter(({ kind }) => /-(error|refused)$/.test(kind)))).toEqual([[], []]);
+  expect(each(errors)).toEqual([[], []]);
+});
+
+const errors = ({ log }: MadeDevice) => log.filter(({ kind }) => /-(error|refused)$/.test(kind));
+
+/** Ben's device watches too. */
+function anchored(): void {
+  ada.command("anchor.drop", { ...ANCHOR, radius: 30 });
+  clock.pass(100);
+  ben.command("anchor.alarm", { on: true });
+  lie(60, 20);
+}
+
+describe("the watch on a device", () => {
+  beforeEach(anchored);
+
+  it("goes on through a restart, with or without the crew's record", () => {
+    ben = ben.restart();
+    lie(5, 20);
+    expect(viewOf(ben).members).toHaveLength(1);
+    bensStore.set("crew.doc", "{torn");
+    ben = ben.restart();
+    lie(10, 60);
+    expect([viewOf(ben).crew, ...each(isSounding)]).toEqual([null, true, true]);
+  });
+
+  it.each([
+    ["leaves", () => ben.command("crew.leave")],
+    ["is removed", () => ada.command("crew.remove", { id: viewOf(ben).self.id })],
+  ])("ends when it %s, and nobody else's does", (_, go) => {
+    go();
+    clock.pass(6 * SECOND);
+    expect(
+      each((made) => [viewOf(made).members.length, viewOf(made).crew !== null, drag(made).anchor !== null]),
+    ).toEqual([
+      [0, true, true],
+      [0, false, false],
+    ]);
+    lie(10, 60);
+    expect(each(isSounding)).toEqual([true, false]);
+    expect(each(errors)).toEqual([[], []]);
+  });
+
+  it("ends everywhere when the crew does", () => {
+    ben.command("crew.disband");
+    clock.pass(6 * SECOND);
+    expect(each((made) => [viewOf(made).crew, drag(made).anchor])).toEqual([
+      [null, null],
+      [null, null],
+    ]);
+    expect(viewOf(ada).notices).toMatchObject([{ kind: "disbanded", boat: "Wild Duck", anchor: true }]);
+  });
+});
+
+it("the boat's readings show on the other device within two seconds, with where they come from", () => {
+  const boat = { ...ANCHOR, speedMps: 0.1, courseDeg: 90, headingDeg: 0 };
+  const told = sentence("SDDPT,4.1,0.5");
+  for (let i = 0; i < 2; i += 1) {
+    const fix = { kind: "fix", source: "gps", ...ANCHOR, acc: 4, fixTime: clock.now(), gpsTime: clock.now() };
+    for (const made of [ada, ben]) made.receive(fix);
+    for (const line of [gpsSentences.gga(boat, clock.now()), told]) ada.receive({ kind: "nmea", sentence: line });
+    clock.pass(SECOND);
+  }
+  expect(ben.state?.instruments).toMatchObject({ depth: { depthBelowTransducerM: 4.1 }, position: ANCHOR });
+  expect(ben.state?.instrumentSources?.depth?.name).toBe("Device");
 });

@@ -60,7 +60,9 @@ export class MadeDevice {
     this.receive({ kind: "command", cmd: { type, ...fields } });
   }
 
+  /** This one does nothing any more. */
   restart(): MadeDevice {
+    this.draining = true;
     return new MadeDevice(this.clock, JSON.parse(JSON.stringify(this.core.snapshot())), this.store, this.around);
   }
 
