@@ -23,9 +23,9 @@ export class MadeRelay {
     this.hub = new RelayHub({ ...ALL_RIGHTS, ...rights }, now);
   }
 
-  /** One for each device. */
-  host(): MadeRelayHost {
-    return new MadeRelayHost(this);
+  /** One for each device. Without `hear`, what comes for it waits in `inputs`. */
+  host(hear?: (input: CoreInput) => void): MadeRelayHost {
+    return new MadeRelayHost(this, hear);
   }
 }
 
@@ -33,10 +33,12 @@ export class MadeRelayHost {
   /** What the device's host has for its core. */
   readonly inputs: CoreInput[] = [];
   private readonly relay: MadeRelay;
+  private readonly hear: (input: CoreInput) => void;
   private readonly sockets = new Map<string, RelayConnection>();
 
-  constructor(relay: MadeRelay) {
+  constructor(relay: MadeRelay, hear: (input: CoreInput) => void = (input) => this.inputs.push(input)) {
     this.relay = relay;
+    this.hear = hear;
   }
 
   /** Takes the requests out of the list, in their order. What is not for a relay's socket is dropped. */
@@ -80,6 +82,6 @@ export class MadeRelayHost {
   }
 
   private say(id: string, event: string, more: object = {}): void {
-    this.inputs.push({ kind: "socket", id, event, ...more });
+    this.hear({ kind: "socket", id, event, ...more });
   }
 }

@@ -39,8 +39,12 @@ test.each<[string, InstrumentSnapshot, object]>([
   expect({ ...(hdop !== undefined && { hdop }), ...(errorM !== undefined && { errorM }) }).toEqual(expected);
 });
 
-test("old readings are not shared", () => {
+test("old readings are not shared, and young ones are however uncertain this device's clock is", () => {
   expect(shared({ depth: { ...depth, time: now.t - 5000 } })).toBeNull();
+  clock = new ObservationClock();
+  clock.discipline(gpsTime, now.m, 4000);
+  const observed = { observedAt: gpsTime - 4900, uncertaintyMs: 4000 };
+  expect(shared({ depth: { ...depth, ...observed } })).toMatchObject({ depth: observed });
 });
 
 describe("the same members get", () => {

@@ -1,9 +1,15 @@
 // What of this device's own readings the crew can use, and when a reading that was sent goes again.
 import { INSTRUMENT_KEYS } from "../../../crew/relayedReadings.ts";
 import type { RelayedKey } from "../../../crew/relayGroups.ts";
-import type { AttitudeReading, Draft, InstrumentReading, InstrumentSnapshot } from "../../../nmea/reading.ts";
+import {
+  type AttitudeReading,
+  type Draft,
+  type InstrumentReading,
+  type InstrumentSnapshot,
+  LOCAL_INSTRUMENTS,
+} from "../../../nmea/reading.ts";
 import { isFiniteNumber } from "../../../numbers.ts";
-import { FRESHNESS_MS, freshMsOf, observationFresh } from "../../../time/freshness.ts";
+import { FRESHNESS_MS, freshMsOf, observationFresh, stampOf } from "../../../time/freshness.ts";
 import type { ObservationClock } from "../../../time/observationClock.ts";
 import type { StepClock } from "../../context.ts";
 import type { InstrumentsBody, Shared, SharedReadings } from "../wire/crewItem.ts";
@@ -20,11 +26,10 @@ export function instrumentsToShare(
   clock: ObservationClock,
 ): SharedReadings | null {
   const shared: Draft<SharedReadings> = {};
-  const isFresh = (reading: InstrumentReading | undefined, limitMs: number): boolean =>
-    observationFresh(reading, now.t, limitMs, clock.now(now.m));
   for (const key of INSTRUMENT_KEYS) {
     const reading = snapshot[key];
-    const stamped = reading && isFresh(reading, freshMsOf(key, reading)) ? onGpsTime(reading, now, clock) : null;
+    const isFresh = reading && isYounger(reading, freshMsOf(key, reading), now, clock);
+    const stamped = isFresh ? onGpsTime(reading, now, clock) : null;
     if (stamped) Object.assign(shared, { [key]: stamped });
   }
   const { position } = shared;
@@ -34,11 +39,19 @@ export function instrumentsToShare(
     shared.position = {
       ...position,
       ...(isOwnHdop && { hdop: hdop.hdop }),
-      ...(gpsError && isFresh(gpsError, FRESHNESS_MS.position) && { errorM: gpsError.horizontalErrorM }),
+      ...(gpsError && isYounger(gpsError, FRESHNESS_MS.position, now, clock) && { errorM: gpsError.horizontalErrorM }),
     };
   }
   return Object.keys(shared).length > 0 ? shared : null;
 }
+
+/** This device's own readings are stamped by its own clock: however uncertain that is, their age is exact. */
+export const isYounger = (
+  reading: InstrumentReading,
+  ms: number,
+  { t, m }: StepClock,
+  clock: ObservationClock,
+): boolean => observationFresh({ ...stampOf(reading), deviceId: LOCAL_INSTRUMENTS }, t, ms, clock.now(m));
 
 /** Null while nobody can tell when it was observed. */
 export function onGpsTime<Reading extends InstrumentReading>(

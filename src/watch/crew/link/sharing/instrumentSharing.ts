@@ -4,10 +4,10 @@ import { distanceM, type LatLon } from "../../../../geo.ts";
 import type { AttitudeReading } from "../../../../nmea/reading.ts";
 import { isFiniteNumber } from "../../../../numbers.ts";
 import { QUIET_POS_MOVE_M } from "../../../../ops/quietFix.ts";
-import { ATTITUDE_HISTORY_LIMIT, ATTITUDE_HISTORY_MS, observationFresh } from "../../../../time/freshness.ts";
+import { ATTITUDE_HISTORY_LIMIT, ATTITUDE_HISTORY_MS } from "../../../../time/freshness.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import { isAshore } from "../../document/crewRoles.ts";
-import { InstrumentsSent, instrumentsToShare, onGpsTime } from "../../instruments/instrumentsToShare.ts";
+import { InstrumentsSent, instrumentsToShare, isYounger, onGpsTime } from "../../instruments/instrumentsToShare.ts";
 import type { Shared, SharedReadings } from "../../wire/crewItem.ts";
 import { crewOf, type Link, type WantingMember } from "../linkState.ts";
 import { boatAwayFrom, type FixFields, PACE_SLACK_MS, POS_EVERY_MS } from "./fixSharing.ts";
@@ -74,9 +74,8 @@ function sentTo({ readingsSent }: ReadingLink, to: string): InstrumentsSent {
 
 /** How the boat heeled and pitched lately: a single reading says little of a roll. */
 function attitudeHistory({ ownReadings, clock }: ReadingLink, c: CrewStepContext): readonly Shared<AttitudeReading>[] {
-  const now = clock.now(c.m);
   return (ownReadings._attitudeHistory ?? [])
-    .filter((reading) => observationFresh(reading, c.t, ATTITUDE_HISTORY_MS, now))
+    .filter((reading) => isYounger(reading, ATTITUDE_HISTORY_MS, c, clock))
     .slice(-ATTITUDE_HISTORY_LIMIT)
     .flatMap((reading) => onGpsTime(reading, c, clock) ?? []);
 }

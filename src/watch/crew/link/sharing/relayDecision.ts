@@ -3,10 +3,10 @@ import { INSTRUMENT_KEYS } from "../../../../crew/relayedReadings.ts";
 import { bit, groupOf, groupsIn, type RelayedKey } from "../../../../crew/relayGroups.ts";
 import type { InstrumentSnapshot } from "../../../../nmea/reading.ts";
 import { earliest } from "../../../../numbers.ts";
-import { freshMsOf, observationFresh } from "../../../../time/freshness.ts";
+import { freshMsOf } from "../../../../time/freshness.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import { STANDBY_FRACTION } from "../../instruments/crewDemand.ts";
-import { instrumentsToShare } from "../../instruments/instrumentsToShare.ts";
+import { instrumentsToShare, isYounger } from "../../instruments/instrumentsToShare.ts";
 import type { MemberRelayFacts, RelayDecision } from "../../instruments/relayFacts.ts";
 import type { SharedReadings } from "../../wire/crewItem.ts";
 import { type Link, others } from "../linkState.ts";
@@ -98,14 +98,13 @@ function ownGroups({ ownReadings, clock }: DecisionLink, c: CrewStepContext, end
     if (!reading) continue;
     const limitMs = freshMsOf(key, reading);
     const group = bit(groupOf(key));
-    const isYounger = (ms: number) => observationFresh(reading, c.t, ms, now);
     const endM = (ms: number) => c.m + reading.time + ms - c.t;
-    if (isYounger(STANDBY_FRACTION * limitMs)) groups.steady |= group;
-    if (isYounger(limitMs)) {
+    if (isYounger(reading, STANDBY_FRACTION * limitMs, c, clock)) groups.steady |= group;
+    if (isYounger(reading, limitMs, c, clock)) {
       groups.local |= group;
       ends.push(endM(limitMs));
     }
-    if (isYounger(RECENT * limitMs)) {
+    if (isYounger(reading, RECENT * limitMs, c, clock)) {
       groups.localRecent |= group;
       if (now || reading.observedAt !== undefined) groups.shareableRecent |= group;
       ends.push(endM(RECENT * limitMs));
