@@ -2,11 +2,13 @@
 import { AisPicture } from "../model/aisPicture.ts";
 import { CoreSettings } from "../model/coreSettings.ts";
 import { calloutsTool } from "../screens/instruments/calloutsTool.ts";
+import { followVesselWatch } from "../screens/watchNotes/vesselWatchLine.ts";
 import type { PageParts } from "./pageParts.ts";
 
 export function joinWatchSettings({ settings, watch, layout, status }: PageParts): void {
   const { core, speaker } = watch;
   const told = new CoreSettings(core, settings, speaker);
   new AisPicture(core, settings);
+  followVesselWatch(core, status);
   layout.mount("rail", calloutsTool({ core, speaker, status, set: (on) => told.setCallouts(on) }), "callouts");
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
+import type { WatchState } from "../../../src/watch/watchState.ts";
 import type { AlarmLogEvent } from "../../../storage/alarmLog/alarmLogPages.ts";
 import type { PageAnchorWatch } from "../../model/anchor/pageAnchorWatch.ts";
 import { sourceFixMark } from "../../model/anchor/sourceFixMark.ts";
@@ -8,6 +9,7 @@ import type { PageHost } from "../../platform/pageHost.ts";
 import { fixRow } from "./fixRow.ts";
 import { NativeAnchorAlarm } from "./nativeAnchorAlarm.ts";
 import { RaiseUndo } from "./raiseUndo.ts";
+import { followVesselWatch } from "./vesselWatchLine.ts";
 import { WatchGapLine } from "./watchGapLine.ts";
 
 vi.mock("../../../storage/alarmLog/alarmLog.ts", () => ({ logAlarmRow: () => {} }));
@@ -218,4 +220,17 @@ test("a position's row says how far it is from the anchor, and how old it was", 
     ...{ ageMs: 900, heading: null, accuracy: null, anchored: true, radiusM: 30 },
     distanceToAnchorM: expect.closeTo(24.4, 1),
   });
+});
+
+test("vessels that nobody can judge are told of, and only as long as some are heard", () => {
+  const collision = { on: true, reds: [], judging: [211_000_001], named: null, cards: [], own: null } as const;
+  const lines: (string | null)[] = [];
+  const status = { show: (_: string, text: string | null) => lines.push(text) };
+  const states = [collision, { ...collision, missing: "speed" }, { ...collision, missing: "speed", judging: [] }];
+  const onWatchState = (hear: (state: WatchState) => void) => {
+    for (const state of states) hear({ collision: state } as unknown as WatchState);
+    return () => {};
+  };
+  followVesselWatch({ onWatchState }, status as never);
+  expect(lines).toEqual([null, "No warning of vessels: the GPS tells no speed", null]);
 });
