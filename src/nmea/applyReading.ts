@@ -34,9 +34,9 @@ export function applyNmeaReading(
   return next;
 }
 
-/** Readings from a time that comes again would pass for new ones. Only whose GPS it was stays known. */
-export function afterClockSet({ _receivers }: InstrumentSnapshot, byMs: number): InstrumentSnapshot {
-  return _receivers ? { _receivers: clockSet(_receivers, byMs) } : {};
+/** Nothing but whose GPS it was, after this device's clock went on by so much more than the time that passed. */
+export function onlyReceivers({ _receivers }: InstrumentSnapshot, clockSetByMs = 0): InstrumentSnapshot {
+  return _receivers ? { _receivers: clockSet(_receivers, clockSetByMs) } : {};
 }
 
 /** Sets the member, or takes it out. Removing only what is there keeps the record fast. */

@@ -51,12 +51,19 @@ export function chooseSource<T extends InstrumentReading>(
   let newest: T | undefined;
   let held: T | undefined;
   for (const [key, value] of table) {
-    if (!observationFresh(value, now, SELECT_STALE_MS, clock)) continue;
+    if (!isFresh(value, now, clock)) continue;
     if (key === currentKey) held = value;
     const newerMs = newest ? observationDelta(value, newest) : 1;
     if (!newest || newerMs > 0 || (newerMs === 0 && rank(value) > rank(newest))) newest = value;
   }
   return held && newest && observationDelta(newest, held) <= tieMs ? held : newest;
+}
+
+/** This device's link was stamped by the very clock that is asked: what that may be wrong by makes no reading older. */
+function isFresh(reading: InstrumentReading, now: number, clock: ClockReading | undefined): boolean {
+  const { observedAt } = reading;
+  if (!clock || observedAt === undefined) return observationFresh(reading, now, SELECT_STALE_MS);
+  return Math.abs(clock.gpsTime - observedAt) < SELECT_STALE_MS;
 }
 
 /** A sentence that applies but gives no value withdraws its source at once, instead of letting it age out. */

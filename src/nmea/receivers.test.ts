@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
 import { applyNmeaReading } from "./applyReading.ts";
 import type { InstrumentSnapshot } from "./reading.ts";
-import { expectedAt } from "./receivers.ts";
+import { expectedReceiver } from "./receivers.ts";
 import { saidBy } from "./senders.ts";
 import { parseNmeaSentence } from "./sentences/parseSentence.ts";
 
@@ -64,6 +64,11 @@ describe("of two receivers aboard the position and speed stay with one", () => {
   ])("%s", (_, talks, expected) => expect(runs(followed(40, talks))).toBe(expected));
 });
 
+test("after a restart the position stays with the receiver that gave it", () => {
+  const talks = [{ by: "GN" }, { by: "GP", from: 2 }];
+  expect(runs(followed(20, talks, true, { _receivers: expectedReceiver("GP", T) }))).toBe("nobody 2, GP 18");
+});
+
 describe("another address of the network may be another boat", () => {
   const own: Talk = { by: "GP", sender: OWN, to: 10 };
   test.each<[string, boolean, readonly Talk[], string]>([
@@ -79,6 +84,6 @@ describe("another address of the network may be another boat", () => {
       { by: "GN", sender: OTHER },
       { by: "GP", sender: OWN, from: 5 },
     ];
-    expect(runs(followed(20, talks, true, { _receivers: expectedAt(OWN, T) }))).toBe("nobody 5, GP 15");
+    expect(runs(followed(20, talks, true, { _receivers: expectedReceiver(`${OWN} GP`, T) }))).toBe("nobody 5, GP 15");
   });
 });

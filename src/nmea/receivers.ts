@@ -90,25 +90,21 @@ function mayBeOtherBoat(
 }
 
 /** Of two at one address the one that also tells a speed: without one no depth alarm arms. */
-function isBetter(a: Receiver, b: Receiver): boolean {
-  return a.address === b.address && (b.place === null || (tellsSpeed(a) && !tellsSpeed(b)));
-}
+const isBetter = (a: Receiver, b: Receiver): boolean => a.address === b.address && tellsSpeed(a) && !tellsSpeed(b);
 
 const tellsSpeed = ({ motionMs, heardMs }: Receiver): boolean => heardMs - motionMs < FRESHNESS_MS.motion;
 
-export const homeAddress = ({ known, home }: Receivers): string => known.get(home)?.address ?? "";
-
-/** After a restart: the boat's GPS spoke from that address of the network, and is not another boat's now. */
-export function expectedAt(address: string, nowMs: number): Receivers {
+/** After a restart: the boat's position came from that receiver, and stays with it as if it had just spoken. */
+export function expectedReceiver(key: string, nowMs: number): Receivers {
   const receiver: Receiver = {
-    address,
+    address: addressOf(key),
     place: null,
     heardMs: nowMs,
     steadySinceMs: nowMs,
     motion: undefined,
-    motionMs: Number.NEGATIVE_INFINITY,
+    motionMs: nowMs,
   };
-  return { known: new Map([[address, receiver]]), followed: address, home: address };
+  return { known: new Map([[key, receiver]]), followed: key, home: key };
 }
 
 /** This device's clock went on by so much more than the time that passed. */

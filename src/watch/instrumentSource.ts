@@ -9,7 +9,7 @@ import { INSTRUMENT_KEYS } from "../crew/relayedReadings.ts";
 import type { AisObservation, AisSnapshot } from "../data/ais/aisTarget.ts";
 import { LocalAisTargetStore } from "../data/ais/aisTargetStore.ts";
 import { asText, recordOf } from "../json.ts";
-import { afterClockSet, applyNmeaReading } from "../nmea/applyReading.ts";
+import { applyNmeaReading, onlyReceivers } from "../nmea/applyReading.ts";
 import { ActisenseNgtBinaryFramer } from "../nmea/n2k/actisenseNgt.ts";
 import { gnssUtcMs, ingestInstrument } from "../nmea/n2k/decode.ts";
 import type { N2kFrame } from "../nmea/n2k/frame.ts";
@@ -17,7 +17,7 @@ import { N2kLineStream } from "../nmea/n2k/gatewayLines.ts";
 import { LostFixes } from "../nmea/n2k/lostFixes.ts";
 import { isLocalNmeaMode } from "../nmea/networkChanges.ts";
 import type { InstrumentSnapshot, Receivers, SentenceReading } from "../nmea/reading.ts";
-import { type AnchoredSpot, expectedAt, homeAddress } from "../nmea/receivers.ts";
+import { type AnchoredSpot, expectedReceiver } from "../nmea/receivers.ts";
 import { busSender, lineSender, saidBy } from "../nmea/senders.ts";
 import { parseNmeaSentence } from "../nmea/sentences/parseSentence.ts";
 import { BOAT_SIGNALK_SOCKET, BoatSignalK, type BoatSignalKNews, parseBoatLink } from "../nmea/signalk/boatSignalK.ts";
@@ -42,7 +42,7 @@ const HPA_MIN = 850;
 const HPA_MAX = 1100;
 /** Byte streams come with names from outside; no device reads this many gateways. */
 const BINARY_STREAMS_MAX = 16;
-const ADDRESS_MAX = 100;
+const GPS_NAME_MAX = 200;
 /** Inputs that show the link at work. */
 const LINK_KINDS: ReadonlySet<string> = new Set(["nmea", "nmea-batch", "n2k-bytes", "instruments"]);
 /** Inputs that always go on as an instruments input. */
@@ -109,8 +109,8 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
   private shown: { readonly of: InstrumentSnapshot; readonly view: InstrumentSnapshot } | null = null;
   private notReadingLogged = false;
   private lastT = 0;
-  /** The address of the network that the boat's GPS speaks from; empty on every other link. */
-  private gpsAddress: string;
+  /** The receiver that the boat's position stays with; empty before there was one. */
+  private gps: string;
   private spot: AnchoredSpot | null = null;
 
   /** `saved` is what `snapshot` gave before a restart. */
@@ -122,7 +122,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     this.windFrom = trueWindFromOf(record.windFrom);
     this.pretendNone = record.pretendNone === true;
     this.savedAis = record.ais;
-    this.gpsAddress = (asText(record.gpsAddress) ?? "").slice(0, ADDRESS_MAX);
+    this.gps = (asText(record.gps) ?? "").slice(0, GPS_NAME_MAX);
     this.ais = new LocalAisTargetStore({ onObservation: this.onObservation });
   }
 
@@ -132,7 +132,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     if (!isFiniteNumber(t) || !isFiniteNumber(m)) return input;
     const now = { t, m };
     this.spot = spot;
-    if (this.lastT === 0 && this.gpsAddress !== "") this.local = { _receivers: expectedAt(this.gpsAddress, t) };
+    if (this.lastT === 0 && this.gps !== "") this.expectGps(expectedReceiver(this.gps, t));
     this.lastT = t;
     if (this.clock.apartMs !== 0) this.clocksApart(this.clock.apartMs);
     this.readyAis(now);
@@ -148,24 +148,29 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
     if (news) this.takeSignalK(news, now);
     const changed = this.local !== before;
     if (LINK_KINDS.has(input.kind) || (news && changed)) this.heardAt = t;
-    if (changed) this.noteGpsAddress();
+    if (changed) this.noteGps();
     const ais = this.aisNews;
     this.aisNews = [];
     if (!SHARED_KINDS.has(input.kind) && !changed && ais.length === 0 && !news) return input;
     return { kind: "instruments", snapshot: this.local, ais, t, m };
   }
 
-  /** Another boat on the network must not be taken for this one after a restart. */
-  private noteGpsAddress(): void {
-    const address = this.local._receivers ? homeAddress(this.local._receivers) : "";
-    if (address === this.gpsAddress) return;
-    this.gpsAddress = address;
+  private expectGps(receivers: Receivers): void {
+    this.local = { _receivers: receivers };
+    this.signalK.expect(receivers);
+  }
+
+  /** After a restart another receiver, or another boat's on the network, must not be taken for it. */
+  private noteGps(): void {
+    const { home = this.gps } = this.local._receivers ?? {};
+    if (home === this.gps) return;
+    this.gps = home;
     this.dirty = true;
   }
 
   /** What came before this device slept, or its clock was set, can't be told from new readings by its time. */
   private clocksApart(byMs: number): void {
-    this.local = afterClockSet(this.local, byMs);
+    this.local = onlyReceivers(this.local, byMs);
     this.own = null;
     this.signalK.clocksApart(byMs);
     this.ais.dropReports();
@@ -424,7 +429,7 @@ export class InstrumentSource<View extends CrewRelayView = CrewRelayView> {
       windFrom: this.windFrom,
       ais: this.savedAis ?? this.ais.staticSnapshot(this.lastT),
       ...(this.pretendNone && { pretendNone: true }),
-      ...(this.gpsAddress !== "" && { gpsAddress: this.gpsAddress }),
+      ...(this.gps !== "" && { gps: this.gps }),
     };
   }
 

@@ -103,6 +103,7 @@ class Simulation {
       hear: (input) => this.hear(input),
       answer: (input, afterMs) => this.answer(input, afterMs),
       command: (cmd) => this.command(cmd),
+      disturb: () => this.faults.note(),
       calmMs: () => (reception.kind === "good" ? this.faults.calmMs() : 0),
     };
     this.lives = plan.scenarios.map((scenario) => scenario.start(this.world));

@@ -22,6 +22,8 @@ export interface World {
   answer(input: CoreInput, afterMs: number): void;
   /** The page sends a command. It answers whether a process was there to take it. */
   command(cmd: CoreCommand): boolean;
+  /** A scenario's own fault begins or ends, for which the core may need a moment. */
+  disturb(): void;
   /** How long nothing has gone wrong: no fault, no restart, no jump of a clock, no GPS without reception. */
   calmMs(): number;
 }

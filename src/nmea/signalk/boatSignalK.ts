@@ -4,8 +4,8 @@ import { isRecord, parseJson } from "../../json.ts";
 import { round } from "../../numbers.ts";
 import type { CoreInput } from "../../watch/input.ts";
 import type { CoreRequest, SocketRequest } from "../../watch/request.ts";
-import { afterClockSet, applyNmeaReading } from "../applyReading.ts";
-import type { InstrumentSnapshot } from "../reading.ts";
+import { applyNmeaReading, onlyReceivers } from "../applyReading.ts";
+import type { InstrumentSnapshot, Receivers } from "../reading.ts";
 import { SignalKMapper } from "./mapper.ts";
 import type { SignalKTarget } from "./target.ts";
 import { normalizeSignalKContext } from "./values.ts";
@@ -133,10 +133,15 @@ export class BoatSignalK {
     return offMs !== null && Math.abs(offMs) >= CLOCK_NOTE_MS ? round(offMs / MINUTE_MS, 0) * MINUTE_MS : undefined;
   }
 
+  /** After a restart: the boat's position came from that receiver. */
+  expect(receivers: Receivers): void {
+    this.#snapshot = { _receivers: receivers };
+  }
+
   /** This device slept or its clock was set, and went on by so much more than the time that passed. */
   clocksApart(byMs: number): void {
     this.#mapper.forgetTimes();
-    this.#snapshot = afterClockSet(this.#snapshot, byMs);
+    this.#snapshot = onlyReceivers(this.#snapshot, byMs);
   }
 
   /** UTC as a receiver of the boat has told the server since this was last asked. */
@@ -154,6 +159,7 @@ export class BoatSignalK {
     if (this.#moved) {
       this.#moved = false;
       this.#close(requests);
+      this.#snapshot = {};
     }
     if (this.#socket && m > deadline(this.#socket)) {
       this.#close(requests);
@@ -227,7 +233,7 @@ export class BoatSignalK {
 
   #forget(): void {
     this.#mapper = new SignalKMapper();
-    this.#snapshot = {};
+    this.#snapshot = onlyReceivers(this.#snapshot);
   }
 
   #fail(m: number, problem: BoatLinkProblem): void {

@@ -1,7 +1,9 @@
 // A boat at anchor or under way whose GPS speaks once a second.
 import { distanceM } from "../../../src/geo.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
-import { busSentences, gpsSentences } from "../../made/madeBoat.ts";
+import { busSentences } from "../../made/madeBoat.ts";
+import { MadeLink } from "../madeLink.ts";
+import { startReceiver } from "../madeReceiver.ts";
 import type { Invariant, Scenario, World } from "../world.ts";
 
 /** How long after the last fault the boat's position must be there again. */
@@ -9,26 +11,23 @@ const BACK_MS = 45_000;
 /** How far the shown position may be off: the boat moves on between two sentences, and a sentence rounds. */
 const OFF_M = 25;
 
+/** When the faults of a run are over: from then on nothing but the receivers themselves may confuse the core. */
+const QUIET_M = 125_000;
+
 export const gpsAboard: Scenario = {
   name: "GPS aboard",
   start(world) {
-    const { clock, random, boat } = world;
-    const talks = random.pick<readonly (keyof typeof gpsSentences)[]>([
-      ["rmc"],
-      ["rmc", "gga"],
-      ["gll", "vtg"],
-      ["gga", "rmc", "vtg", "gll"],
-    ]);
-    const delayMs = random.whole(0, 900);
-    const hear = (sentence: string) => world.hear({ kind: "nmea", sentence, source: "tcp" });
+    const { clock, random, boat, reception } = world;
+    const link = new MadeLink(world);
+    const isNetwork = random.chance(0.3);
+    const source = isNetwork ? "nmea-udp://10.0.0.5:4000" : "tcp";
+    startReceiver(world, link, { talker: "GP", source, seen: () => reception.seen() });
+    const other = random.pick(["none", "none", "takes turns", "stands still"]);
+    if (other === "takes turns") startReceiver(world, link, { talker: "GN", source, seen: () => reception.seen() });
+    if (other === "stands still") standStill(world, link, isNetwork ? "nmea-udp://10.0.0.9:4000" : source);
+
     const second = () => {
-      const seen = world.reception.seen();
-      const heading = busSentences.hdt(boat.at(clock.m));
-      const gpsTime = Math.floor(world.gpsTime());
-      clock.set(() => {
-        if (seen) for (const type of talks) hear(gpsSentences[type](seen, gpsTime));
-        hear(heading);
-      }, delayMs);
+      link.hear(busSentences.hdt(boat.at(clock.m)), source);
       clock.set(second, 1_000);
     };
     second();
@@ -38,6 +37,16 @@ export const gpsAboard: Scenario = {
     return { invariants: [positionComesBack(world)] };
   },
 };
+
+/** A second receiver, or another boat's, tells for ever where it was when it began. */
+function standStill(world: World, link: MadeLink, source: string): void {
+  const { clock, random, boat, reception } = world;
+  const startMs = random.whole(QUIET_M, QUIET_M + 60_000);
+  clock.set(() => {
+    const here = { ...boat.at(clock.m), speedMps: 0 };
+    startReceiver(world, link, { talker: "GN", source, seen: () => reception.seen() && here });
+  }, startMs);
+}
 
 /** After a restart, a silent source or a jump of the clock the boat's position is there again, and it is the true one. */
 function positionComesBack({ clock, boat, calmMs }: World): Invariant {
