@@ -39,6 +39,7 @@ function madeService(
     guard: (frame) => frames.push(frame),
     status: (status) => statuses.push(status),
     beforeListen: () => {},
+    slept: () => {},
     notify: (message) => notes.push(message),
     notice: (notice) => notices.push(notice),
     crewLan: () => {
@@ -123,6 +124,28 @@ test("a page gets the last whole state at once, without its sound, and a pong af
   const out = page.at(-2);
   expect(out?.type === "out" && out.out.state.lastInputKind).toBe("nmea-batch");
   expect(out?.type === "out" && "armed" in out.out.state).toBe(true);
+});
+
+test("a page that comes after a gap in the watch is told of it, until it has seen it", async () => {
+  const { dir, service } = madeService();
+  service.start();
+  service.input(command({ type: "anchor.drop", ...ANCHOR, radius: 35 }));
+  await settled();
+  service.close();
+  const next = madeService(dir);
+  next.service.start();
+  next.service.networkChanged();
+  await settled();
+  const toldGaps = () => {
+    next.service.attach();
+    const last = next.page.at(-1);
+    const events = (last?.type === "out" && last.out.state.drag?.events) || [];
+    return events.map(({ event }) => event.type).filter((type) => type === "gap");
+  };
+  expect([toldGaps(), toldGaps()]).toEqual([["gap"], ["gap"]]);
+  next.service.input(command({ type: "anchor.events-seen", seen: [] }));
+  await settled();
+  expect(toldGaps()).toEqual([]);
 });
 
 test("a page that was loaded anew gets the next output, though nothing changed", async () => {

@@ -20,6 +20,7 @@ import { keepSnapshot, SnapshotKeeper, snapshotFrom } from "../../src/coreHost/s
 import { type NoteMessage, noteOf, noticeOf, type SpokenNotice } from "../../src/coreHost/userRequests.ts";
 import { WatchCoreHost } from "../../src/coreHost/watchCoreHost.ts";
 import { WebRequestPerformer } from "../../src/coreHost/webRequestPerformer.ts";
+import type { DragEventRow } from "../../src/watch/anchor/dragEvents.ts";
 import { create } from "../../src/watch/coreEntry.ts";
 import { WatchPageOutput } from "../../src/watch/host/pageOutput.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
@@ -27,6 +28,7 @@ import type { CoreRequest } from "../../src/watch/request.ts";
 import type { CoreOutput, CoreSnapshot, WatchCore, WatchState } from "../../src/watch/watchState.ts";
 import { mergeWatchState } from "../../src/watch/watchStateChanges.ts";
 import { CrewLineOfCore, type MakeCrewLan } from "./crewLineOfCore.ts";
+import { LongSleep } from "./longSleep.ts";
 import { dropOlderSnapshot, olderSnapshot } from "./olderSnapshot.ts";
 
 export interface CoreServiceOptions {
@@ -38,6 +40,8 @@ export interface CoreServiceOptions {
   readonly unkept?: (snapshot: CoreSnapshot | null) => void;
   /** Nothing at the application's own start. */
   readonly left?: LeftWatch;
+  /** The computer slept while it should have watched: what this core knows of the time is void. */
+  readonly slept: () => void;
   /** Told before the service first listens on the network, and why. */
   readonly beforeListen: (why: string) => void;
   readonly notify: (note: NoteMessage) => void;
@@ -47,6 +51,9 @@ export interface CoreServiceOptions {
   readonly isOnline: () => boolean;
   readonly openFiles?: (directory: string) => SlotFiles;
 }
+
+/** As many as the core keeps. */
+const UNSEEN_MAX = 8;
 
 export class CoreService {
   private readonly options: CoreServiceOptions;
@@ -61,8 +68,11 @@ export class CoreService {
   private page = false;
   /** With the full state. */
   private lastOut: CoreOutput | undefined;
+  /** The newest events of the anchor watch that no page has taken: each stands in one output alone. */
+  private unseen: readonly DragEventRow[] = [];
   private statusKey = "";
   private lost: LostWatch | undefined;
+  private readonly sleep = new LongSleep();
 
   constructor(options: CoreServiceOptions) {
     this.options = options;
@@ -76,6 +86,11 @@ export class CoreService {
       now: webMono,
       send: (out) => this.page && options.toPage({ type: "out", out }),
     });
+  }
+
+  /** A watch is set, or was lost and nobody has answered. */
+  get isWatching(): boolean {
+    return this.lost !== undefined || (this.lastOut !== undefined && isArmed(this.lastOut.state));
   }
 
   /** Throws when the store cannot be opened or read. */
@@ -133,10 +148,9 @@ export class CoreService {
 
   /** Closes, and answers what another service goes on from. */
   leave(): LeftWatch {
-    const { core, lost, lastOut } = this;
+    const { core, isWatching } = this;
     this.close();
-    const watching = lost !== undefined || (lastOut !== undefined && isArmed(lastOut.state));
-    return { watching, ...(core && { snapshot: core.snapshot() }) };
+    return { watching: isWatching, ...(core && { snapshot: core.snapshot() }) };
   }
 
   /** Nothing that was not yet written is waited for. */
@@ -156,7 +170,12 @@ export class CoreService {
     this.pageOutput.anew();
     const { lastOut } = this;
     if (lastOut === undefined) return;
-    const out = { ...lastOut, requests: [], log: [], sound: null, persist: false } as const;
+    const { drag } = lastOut.state;
+    const state = {
+      ...lastOut.state,
+      ...(drag && this.unseen.length > 0 && { drag: { ...drag, events: this.unseen } }),
+    };
+    const out = { ...lastOut, state, requests: [], log: [], sound: null, persist: false } as const;
     this.options.toPage({ type: "out", out });
   }
 
@@ -194,6 +213,7 @@ export class CoreService {
 
   input(input: CoreInput): void {
     if (this.lost?.isAnsweredBy(input)) this.lost = undefined;
+    if (input.cmd?.type === "anchor.events-seen") this.unseen = [];
     this.host?.input(input);
   }
 
@@ -203,10 +223,16 @@ export class CoreService {
   }
 
   private emit(judged: CoreOutput, snapshot: CoreSnapshot | undefined): void {
+    // Before anything is kept, else the gap would seem to begin only now.
+    if (this.sleep.isOver() && this.isWatching) {
+      this.options.slept();
+      return;
+    }
     // The store has just worked: values that it refused before need not wait for the next write of the core.
     if (this.snapshots?.keep(snapshot)) this.retryValues();
     for (const request of judged.requests) this.passOn(request);
     const state = mergeWatchState(this.lastOut?.state, judged.state);
+    this.unseen = [...this.unseen, ...(judged.state.drag?.events ?? [])].slice(-UNSEEN_MAX);
     // It was not lost after all, or somebody has set another one.
     if (isArmed(state)) this.lost = undefined;
     const output = this.lost?.over(judged) ?? judged;

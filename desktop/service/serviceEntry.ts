@@ -30,6 +30,11 @@ const router = new ServiceRouter({
   instruments: (outlets) => new InstrumentService(outlets),
   isOnline: () => lanLinks().length > 0,
   exit,
+  // The next service tells the gap in the watch, and connects to the instruments anew.
+  slept: () => {
+    console.warn("the computer slept while a watch was set: starting anew");
+    process.exit(0);
+  },
   startAgain: (application, left) => startAgain(application, left, exit),
 });
 main.on("message", (message, ports) => router.fromMain(message as MainToService, ports));

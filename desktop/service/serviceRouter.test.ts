@@ -74,6 +74,7 @@ function made() {
     isOnline: () => true,
     exit: note("exit"),
     startAgain: note("startAgain"),
+    slept: () => {},
   });
   const boot = () => router.fromMain({ type: "boot", dir });
   const types = () => main.splice(0).map(({ type }) => type);

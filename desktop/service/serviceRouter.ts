@@ -39,7 +39,7 @@ export interface InstrumentOutlets {
   readonly beforeListen: (why: string) => void;
 }
 
-export interface ServiceRouterOptions extends Pick<CoreServiceOptions, "isOnline"> {
+export interface ServiceRouterOptions extends Pick<CoreServiceOptions, "isOnline" | "slept"> {
   /** `interfaces`: the only addresses to speak on, if some are given. */
   readonly crewLan: (events: CrewLanEvents, interfaces?: readonly string[]) => CrewLanService;
   readonly toMain: (message: ServiceToMain) => void;
@@ -108,7 +108,7 @@ export class ServiceRouter {
     // Two cores over the same files would destroy them.
     if (this.core !== undefined) return;
     this.application = application;
-    const { toMain, crewLan, isOnline } = this.options;
+    const { toMain, crewLan, isOnline, slept } = this.options;
     const beforeListen = (why: string) => toMain({ type: "listen", why });
     try {
       const core = new CoreService({
@@ -118,6 +118,7 @@ export class ServiceRouter {
         status: (status) => toMain({ type: "status", ...status }),
         unkept: (snapshot) => toMain({ type: "unkept", snapshot }),
         ...(left && { left }),
+        slept,
         beforeListen,
         notify: (note) => toMain({ type: "notify", ...note }),
         notice: (notice) => toMain({ type: "notice", ...notice }),

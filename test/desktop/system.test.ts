@@ -1,8 +1,7 @@
 // What the desktop's shell asks of the system, against a real display and a real message bus.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { chmodSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
-
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { createClient } from "@homebridge/dbus-native";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -11,6 +10,7 @@ import { askUser } from "../../desktop/shell/system/dialogs.ts";
 import { lockInstance } from "../../desktop/shell/system/instanceLock.ts";
 import { SystemNotifications } from "../../desktop/shell/system/notifications.ts";
 import { registerShortcut, releaseShortcuts } from "../../desktop/shell/system/shortcuts.ts";
+import { blockSleep } from "../../desktop/shell/system/sleepBlocker.ts";
 import { windowHints } from "../../desktop/shell/system/windowHints.ts";
 import { XDisplay } from "../../desktop/shell/system/xDisplay.ts";
 import { madeFolder } from "../made/madeFolder.ts";
@@ -218,6 +218,22 @@ test.each([
   process.env.PATH = programs;
   expect(await askUser(box, () => {}, new AbortController().signal)).toBe(button);
   process.env.PATH = path;
+});
+
+test("a closed lid is kept from sleeping too, and where that is refused at least the rest", async () => {
+  const calls = join(dir, "inhibited");
+  const script = `#!/bin/sh\necho "$1" >> ${calls}\ncase "$1" in *lid*) exit 1;; esac\ncat\necho over >> ${calls}\n`;
+  writeFileSync(join(dir, "systemd-inhibit"), script);
+  chmodSync(join(dir, "systemd-inhibit"), 0o755);
+  vi.stubEnv("PATH", `${dir}${delimiter}${process.env.PATH}`);
+  const lines: string[] = [];
+  const allowSleep = blockSleep((line) => lines.push(line));
+  const called = () => (existsSync(calls) ? readFileSync(calls, "utf8").trim().split("\n") : []);
+  await expect.poll(called).toEqual(["--what=sleep:idle:handle-lid-switch", "--what=sleep:idle"]);
+  allowSleep();
+  await expect.poll(() => called().at(-1)).toBe("over");
+  expect(lines).toEqual(["the computer may sleep with its lid closed: systemd-inhibit ended with 1"]);
+  vi.unstubAllEnvs();
 });
 
 test("without a program that asks, the safe answer is taken and logged", async () => {
