@@ -20,6 +20,7 @@ import { keepSnapshot, SnapshotKeeper, snapshotFrom } from "../../src/coreHost/s
 import { type NoteMessage, noteOf, noticeOf, type SpokenNotice } from "../../src/coreHost/userRequests.ts";
 import { WatchCoreHost } from "../../src/coreHost/watchCoreHost.ts";
 import { WebRequestPerformer } from "../../src/coreHost/webRequestPerformer.ts";
+import { parseJson } from "../../src/json.ts";
 import type { DragEventRow } from "../../src/watch/anchor/dragEvents.ts";
 import { create } from "../../src/watch/coreEntry.ts";
 import { WatchPageOutput } from "../../src/watch/host/pageOutput.ts";
@@ -52,6 +53,7 @@ export interface CoreServiceOptions {
   readonly openFiles?: (directory: string) => SlotFiles;
 }
 
+const OWN_PREFIX = "service.";
 /** As many as the core keeps. */
 const UNSEEN_MAX = 8;
 
@@ -215,6 +217,15 @@ export class CoreService {
     if (this.lost?.isAnsweredBy(input)) this.lost = undefined;
     if (input.cmd?.type === "anchor.events-seen") this.unseen = [];
     this.host?.input(input);
+  }
+
+  /** A record of the service's own, which it keeps beside the core's. */
+  kept(name: string): unknown {
+    return parseJson(this.kv?.get(OWN_PREFIX + name));
+  }
+
+  keep(name: string, record: object): void {
+    this.kv?.put(OWN_PREFIX + name, JSON.stringify(record));
   }
 
   networkChanged(): void {

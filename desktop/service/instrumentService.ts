@@ -61,6 +61,7 @@ export class InstrumentService implements Instruments {
 
   /** Takes the page's link settings. What cannot be had here is refused, and a stream that runs stays as it is. */
   configure(settings: JsonRecord): void {
+    this.outlets.keep(settings);
     if (settings.enabled !== true) {
       this.switchOff();
       return;

@@ -10,7 +10,7 @@ import type {
   StartedApplication,
 } from "../../src/coreHost/hostMessages.ts";
 import { errorMessage } from "../../src/errorMessage.ts";
-import { isRecord } from "../../src/json.ts";
+import { isRecord, type JsonRecord } from "../../src/json.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
 import type { WatchState } from "../../src/watch/watchState.ts";
 import type { ShellPort } from "../shell/desktopShell.ts";
@@ -37,7 +37,11 @@ export interface InstrumentOutlets {
   readonly onInput: (input: CoreInput) => void;
   readonly onNetworkChanged: () => void;
   readonly beforeListen: (why: string) => void;
+  /** Given the settings that the page made, for the next service. */
+  readonly keep: (settings: JsonRecord) => void;
 }
+
+const INSTRUMENTS = "instruments";
 
 export interface ServiceRouterOptions extends Pick<CoreServiceOptions, "isOnline" | "slept"> {
   /** `interfaces`: the only addresses to speak on, if some are given. */
@@ -131,13 +135,25 @@ export class ServiceRouter {
         onInput: (input) => core.input(input),
         onNetworkChanged: () => core.networkChanged(),
         beforeListen,
+        keep: (settings) => core.keep(INSTRUMENTS, settings),
       });
       core.start();
+      this.connectAgain(core.kept(INSTRUMENTS));
       this.instruments?.watchNetwork();
       if (this.page !== undefined) core.attach();
       toMain({ type: "ready" });
     } catch (error) {
       toMain({ type: "failed", error: errorMessage(error) });
+    }
+  }
+
+  /** The watch has the boat's instruments before there is a page. */
+  private connectAgain(settings: unknown): void {
+    try {
+      if (isRecord(settings)) this.instruments?.configure(settings);
+    } catch (error) {
+      // The page makes the same settings, and is told the same.
+      console.warn("instruments:", errorMessage(error));
     }
   }
 

@@ -97,6 +97,15 @@ test("the page has a secure origin, and a port that keeps numbers which are not 
   ]);
   expect(await page("quillomarnDesktop.platform")).toBe(process.platform);
   expect(await page("told")).toEqual([false, false]);
+  // Its service ended. Nobody answers at first.
+  port.close();
+  (await ports.next()).port.close();
+  const next = (await ports.next()).port;
+  next.on("message", heard.tell);
+  next.post("again");
+  next.start();
+  expect([await heard.next(), await heard.next()]).toEqual(["closed", { heard: "again" }]);
+  next.on("close", () => heard.tell("closed"));
   window.reload();
   expect(await events.next()).toBe("loaded");
   expect(await heard.next()).toBe("closed");
@@ -160,6 +169,9 @@ test("a page that crashed, or whose browser did, comes back", async () => {
 
 test("only a window that is closed asks first", async () => {
   await page("void setTimeout(() => location.reload())");
+  expect(await events.next()).toBe("loaded");
+  await page("void setTimeout(() => { for (const end = performance.now() + 3000; performance.now() < end; ); })");
+  window.reload();
   expect(await events.next()).toBe("loaded");
   await pressClose();
   expect(await events.next()).toBe("asked");

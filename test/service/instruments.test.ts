@@ -1,4 +1,5 @@
 // The built background service hears the sample boat, over each way that it can, and finds her on the network.
+import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { WebSocketServer } from "ws";
 import { distanceM } from "../../src/geo.ts";
@@ -6,13 +7,16 @@ import { SampleBoat } from "../../standin/boat/sampleBoat.ts";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { freePort } from "../../standin/localServer.ts";
 import { builtScript } from "../made/builtScript.ts";
+import { madeFolder } from "../made/madeFolder.ts";
 import { RunningService, until } from "./runningService.ts";
 
+let script: string;
 let service: RunningService;
 let boat: SampleBoat;
 
 beforeAll(async () => {
-  service = new RunningService(await builtScript("service"));
+  script = await builtScript("service");
+  service = new RunningService(script);
   boat = await SampleBoat.start();
 }, 60_000);
 afterAll(async () => {
@@ -38,6 +42,18 @@ test("sentences over TCP reach the watch", async () => {
   await service.call("nmea.configure", { enabled: false });
   expect(states().at(-1)).toBe("off");
   await until(() => boat.sentences.clientCount === 0, "the end of the connection");
+});
+
+test("a service that was killed connects again before any page tells it where", async () => {
+  const dir = join(madeFolder(), "watch-core");
+  const first = new RunningService(script, dir);
+  await first.call("nmea.configure", { enabled: true, mode: "tcp", host: "127.0.0.1", port: boat.sentences.port });
+  await until(() => boat.sentences.clientCount === 1, "the connection");
+  await first.crash();
+  await until(() => boat.sentences.clientCount === 0, "its end");
+  const next = new RunningService(script, dir);
+  await until(() => boat.sentences.clientCount === 1, "the connection again");
+  await next.quit();
 });
 
 test("her Signal K server reaches the watch, and is found again after it was gone", async () => {

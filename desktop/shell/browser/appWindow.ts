@@ -52,6 +52,8 @@ export class AppWindow implements ShellWindow {
   private readonly refusedFrames = new Set<string>();
   private isAsking = false;
   private isClosed = false;
+  /** We have the page loaded anew. It may be busy for long before it leaves. */
+  private isReloading = false;
   /** When the page last began to leave for another one, or for itself. */
   private leavingAt = 0;
   private readonly pulse: NodeJS.Timeout;
@@ -77,8 +79,12 @@ export class AppWindow implements ShellWindow {
   }
 
   reload(): void {
-    if (this.opened) this.opened.page.tell("Page.reload");
-    else this.openAgain();
+    if (!this.opened) {
+      this.openAgain();
+      return;
+    }
+    this.isReloading = true;
+    this.opened.page.tell("Page.reload");
   }
 
   show(): void {
@@ -225,7 +231,9 @@ export class AppWindow implements ShellWindow {
     });
     let shown = "";
     page.on("Page.frameNavigated", ({ frame }) => {
-      if (isRecord(frame) && frame.id === mainFrame) shown = String(frame.url);
+      if (!isRecord(frame) || frame.id !== mainFrame) return;
+      shown = String(frame.url);
+      this.isReloading = false;
     });
     page.on("Page.loadEventFired", () => {
       // The browser holds no window whose page was never touched.
@@ -237,7 +245,8 @@ export class AppWindow implements ShellWindow {
 
   /** A page that is navigated may leave, one that is closed waits for its answer. */
   private leaving(page: DevToolsSession): void {
-    const accept = Date.now() - this.leavingAt < LEAVING_MS;
+    const accept = this.isReloading || Date.now() - this.leavingAt < LEAVING_MS;
+    this.isReloading = false;
     page.tell("Page.handleJavaScriptDialog", { accept });
     if (!accept) this.askToClose(() => this.opened?.browser.pipe.browser.tell("Target.closeTarget", this.target()));
   }

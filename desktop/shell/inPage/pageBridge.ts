@@ -12,20 +12,37 @@ Reflect.deleteProperty(globalThis, "quillomarnAsk");
 /** The system's name takes the place of this one before the script is handed to the browser. */
 const platform = "%platform%";
 
-/** The page asks again for a port that was cut off. */
 const ENDED_IN_ORDER = 1000;
+/** While there is no port, the page asks again this often: its service may just be starting. */
+const AGAIN_MS = 2000;
+
+let joined: WebSocket | undefined;
+let again: ReturnType<typeof setTimeout> | undefined;
+
+function askForPort(): void {
+  ask?.("port");
+  askLater();
+}
+
+function askLater(): void {
+  clearTimeout(again);
+  again = setTimeout(askForPort, AGAIN_MS);
+}
 
 /** Joins a port of the page to the main process. */
 function connect(address: string): void {
   const { port1: own, port2: pages } = new MessageChannel();
   const socket = new WebSocket(address);
   socket.onopen = () => {
+    joined = socket;
+    clearTimeout(again);
     own.onmessage = ({ data }) => socket.send(exactJson(data));
     own.addEventListener("close", () => socket.close(ENDED_IN_ORDER));
     window.postMessage("quillomarn-service-port", "*", [pages]);
-    socket.onclose = ({ code }) => {
+    socket.onclose = () => {
       own.close();
-      if (code !== ENDED_IN_ORDER) ask?.("port");
+      // Another port may have taken this one's place, or does so now.
+      if (joined === socket) askLater();
     };
   };
   socket.onmessage = ({ data }) => own.postMessage(parseExactJson(data));
@@ -33,7 +50,7 @@ function connect(address: string): void {
 
 if (ask && window === window.top) {
   Object.defineProperty(window, "quillomarnDesktop", {
-    value: Object.freeze({ platform, requestServicePort: () => ask("port") }),
+    value: Object.freeze({ platform, requestServicePort: askForPort }),
   });
   addEventListener("quillomarn-service-address", (event) => connect((event as CustomEvent<string>).detail));
   // Holds the window until the main process has answered for it.
