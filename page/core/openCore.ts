@@ -1,4 +1,6 @@
 // Finds the watch core where this page runs: beside the desktop's service, or in a worker of its own.
+import { t } from "../../src/i18n/index.ts";
+import type { CoreOutput } from "../../src/watch/watchState.ts";
 import type { CoreHandle } from "./coreHandle.ts";
 import { type CoreWorker, CoreWorkerLink } from "./coreWorkerLink.ts";
 import { LinkedCore } from "./linkedCore.ts";
@@ -20,11 +22,34 @@ export function openCore(): OpenCore {
   return { core: new CoreWorkerLink({ newWorker, holdWatch }).core, service: undefined };
 }
 
-function coreOfService(service: ServiceBridge): OpenCore {
+/** The page is soon joined to a service that was started anew. */
+const CUT_OFF_TOLD_MS = 5000;
+
+export function coreOfService(service: ServiceBridge): OpenCore {
   const core = new LinkedCore("service", (message) => service.toCore(message));
-  service.onEvent("restarted", () => core.stand({ state: "starting" }));
+  let last: CoreOutput | undefined;
+  let telling: ReturnType<typeof setInterval> | undefined;
+  service.onEvent("cut-off", () => {
+    const heardM = performance.now();
+    clearInterval(telling);
+    telling = setInterval(() => last && core.present(cutOff(last, performance.now() - heardM)), CUT_OFF_TOLD_MS);
+  });
+  service.onEvent("restarted", () => {
+    clearInterval(telling);
+    core.stand({ state: "starting" });
+  });
   service.onCore((message) => {
-    if (message.type === "out") core.heard(message.out);
+    if (message.type === "out") last = core.heard(message.out);
   });
   return { core, service };
+}
+
+/** The last output, which would look like a living watch, with the line that nothing came since. */
+function cutOff(last: CoreOutput, silentMs: number): CoreOutput {
+  const watchLine = t("core.coreLagLine", { s: Math.round(silentMs / 1000) });
+  const { presentation } = last.state;
+  const liveness = { stall: "APP_NOT_CHECKING", watch: null, statusLine: watchLine } as const;
+  const shown = { sourceStatus: null, ...presentation, watchLine, liveness };
+  const sound = last.sound?.once ? null : last.sound;
+  return { ...last, state: { ...last.state, presentation: shown }, watchLine, sound, requests: [], log: [] };
 }

@@ -1,5 +1,7 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { PageToService, ServiceToPage } from "../../src/coreHost/hostMessages.ts";
+import { QUIET_OUTPUT } from "../../test/made/quietCore.ts";
+import { coreOfService } from "./openCore.ts";
 import { ServiceBridge, ServiceError } from "./serviceBridge.ts";
 
 /** The service's end of a port, which answers a call with what it was given. */
@@ -58,4 +60,28 @@ test("failures carry their code, and events reach those who asked for them by na
   await heard;
   expect(faults).toEqual([{ on: true }]);
   service.close();
+});
+
+test("a page that is cut off from its service says so until it is joined again", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "performance"] });
+  const bridge = new ServiceBridge();
+  const { core } = coreOfService(bridge);
+  const lines: (string | null | undefined)[] = [];
+  core.onWatchState(({ presentation }) => lines.push(presentation?.liveness?.statusLine));
+  const { port, service } = madePort();
+  bridge.takePort(port);
+  const cutOff = new Promise<void>((resolve) => bridge.onEvent("cut-off", () => resolve()));
+  const heard = new Promise<void>((resolve) => bridge.onCore(() => resolve()));
+  service.postMessage({ k: "core", msg: { type: "out", out: QUIET_OUTPUT } });
+  await heard;
+  service.close();
+  await cutOff;
+  vi.advanceTimersByTime(10_000);
+  const next = madePort();
+  bridge.takePort(next.port);
+  vi.advanceTimersByTime(10_000);
+  vi.useRealTimers();
+  const line = (s: number) => `The background process is running behind -- ${s} s`;
+  expect(lines.filter(Boolean)).toEqual([line(5), line(10)]);
+  next.service.close();
 });

@@ -79,6 +79,9 @@ export class ServiceBridge {
       // It knows nothing of what the page told the earlier one.
       this.events.tell({ name: "restarted", data: {} });
     }
+    port.addEventListener("close", () => {
+      if (this.port === port) this.events.tell({ name: "cut-off", data: {} });
+    });
     // Setting it starts the port.
     port.onmessage = ({ data }: MessageEvent<ServiceToPage>) => this.hear(data);
     const { waiting } = this;
