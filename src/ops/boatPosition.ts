@@ -2,7 +2,7 @@
 import { crewInstrumentSourceText } from "../crew/instrumentSourceText.ts";
 import { personsDevice } from "../deviceNames.ts";
 import { t as text } from "../i18n/index.ts";
-import type { InstrumentSnapshot } from "../nmea/reading.ts";
+import { type InstrumentSnapshot, receiverKey } from "../nmea/reading.ts";
 import { FRESHNESS_MS, observationFresh } from "../time/freshness.ts";
 import type { AboardView, CrewAboard } from "./aboard/crewAboard.ts";
 import { type BoatGpsFix, boatGpsFix, GPS_UERE_M, phoneSigmaM } from "./boatGpsFix.ts";
@@ -89,8 +89,10 @@ function boatGpsPosition({ instruments, now, sources }: SafetySources): BoatPosi
   // Course and speed may come a moment after their position: until then it stands in, or the source would seem to change.
   const hasMotion = instruments.motion !== undefined;
   const relays = [sources?.position, hasMotion ? sources?.motion : sources?.position];
-  const talkers = [instruments.position, instruments.motion ?? instruments.position];
-  const names = [...relays.map((relay) => relay?.deviceId ?? "local"), ...talkers.map((reading) => reading?.talker)];
+  const { position, motion } = instruments;
+  // Between two receivers lies the distance of their antennas, which is no way that the boat made.
+  const receiver = position ? receiverKey(position.sender, position.talker) : "";
+  const names = [...relays.map((relay) => relay?.deviceId ?? "local"), receiver, (motion ?? position)?.talker];
   const id = ["boat-gps", ...names].join(":");
   const label = crewInstrumentSourceText(text("core.source.boat"), sources?.position);
   return { ...fix, id, label };

@@ -1,8 +1,10 @@
 // The built background service on a real Signal K server: the watch reads it, and finds it again after a crash.
+import { createSocket } from "node:dgram";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { distanceM } from "../../src/geo.ts";
 import { freePort } from "../../standin/localServer.ts";
 import { builtScript } from "../made/builtScript.ts";
+import { busSentences, gpsSentences } from "../made/madeBoat.ts";
 import { RunningService, until } from "../service/runningService.ts";
 import { installServer, RealSignalKServer } from "./realSignalKServer.ts";
 
@@ -49,4 +51,30 @@ test("the position comes, and after a crash of the server it comes back by itsel
   server = new RealSignalKServer(port);
   await positionSince(Date.now());
   expect(linkStates().at(-1)).toBe("connected");
+});
+
+test("a server whose clock is 5 s fast costs neither position, speed nor depth", { timeout: 120_000 }, async () => {
+  await server?.kill();
+  const [port, udpPort] = [await freePort(), await freePort()];
+  server = new RealSignalKServer(port, { clockAheadMs: 5000, udpPort });
+  const boat = createSocket("udp4");
+  const here = { ...HELSINKI, speedMps: 3, courseDeg: 90, headingDeg: 90 };
+  const speaking = setInterval(() => {
+    const now = Date.now();
+    const sentences = [gpsSentences.rmc(here, now), gpsSentences.vtg(here), busSentences.dpt(9)];
+    for (const text of sentences) boat.send(`${text}\r\n`, udpPort, "127.0.0.1");
+  }, 500);
+  const streamUrl = `ws://127.0.0.1:${port}/signalk/v1/stream`;
+  await service.call("nmea.configure", { enabled: true, mode: "signalk", host: "127.0.0.1", port, streamUrl });
+  const lacking = () => {
+    const { position, motion, depth } = service.state?.instruments ?? {};
+    return [position, motion, depth].filter((reading) => reading === undefined).length;
+  };
+  await until(() => lacking() === 0, "position, speed and depth", 50_000);
+  for (let i = 0; i < 50; i += 1) {
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    expect(lacking()).toBe(0);
+  }
+  clearInterval(speaking);
+  boat.close();
 });

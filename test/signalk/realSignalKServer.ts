@@ -19,7 +19,6 @@ const SETTINGS = {
   interfaces: Object.fromEntries(
     [...OFF, "rest", "tcp", "unitpreferences-api", "wasm", "webapps"].map((name) => [name, false]),
   ),
-  pipedProviders: [],
 };
 
 const isInstalled = () => {
@@ -46,26 +45,54 @@ export async function installServer(): Promise<void> {
   }
 }
 
+export interface ServerOptions {
+  /** What its clock is ahead of this computer's. */
+  readonly clockAheadMs?: number;
+  /** It hears NMEA 0183 sentences there, in place of its sample data. */
+  readonly udpPort?: number;
+}
+
+/** The setting of a connection that hears sentences over UDP. */
+const udpProvider = (port: number) => ({
+  id: "boat",
+  enabled: true,
+  pipeElements: [
+    {
+      type: "providers/simple",
+      options: { type: "NMEA0183", subOptions: { type: "udp", port: `${port}`, validateChecksum: true } },
+    },
+  ],
+});
+
 export class RealSignalKServer {
   readonly #settings = mkdtempSync(join(tmpdir(), "quillomarn-signalk-"));
   readonly #process: ChildProcess;
   readonly #ended: Promise<unknown>;
 
-  constructor(port: number) {
-    writeFileSync(join(this.#settings, "settings.json"), JSON.stringify(SETTINGS));
+  constructor(port: number, { clockAheadMs = 0, udpPort }: ServerOptions = {}) {
+    const pipedProviders = udpPort === undefined ? [] : [udpProvider(udpPort)];
+    writeFileSync(join(this.#settings, "settings.json"), JSON.stringify({ ...SETTINGS, pipedProviders }));
     this.#process = spawn(
       process.execPath,
       [
         "--require",
         "./loopback.cjs",
+        "--require",
+        "./clockAhead.cjs",
         "node_modules/signalk-server/bin/signalk-server",
         "-c",
         this.#settings,
-        "--sample-n2k-data",
+        ...(udpPort === undefined ? ["--sample-n2k-data"] : []),
       ],
       {
         cwd: HOME,
-        env: { ...process.env, PORT: `${port}`, SIGNALK_DISABLE_SERVER_UPDATES: "1", SKIP_ADMINUI_VERSION_CHECK: "1" },
+        env: {
+          ...process.env,
+          CLOCK_AHEAD_MS: `${clockAheadMs}`,
+          PORT: `${port}`,
+          SIGNALK_DISABLE_SERVER_UPDATES: "1",
+          SKIP_ADMINUI_VERSION_CHECK: "1",
+        },
         stdio: "ignore",
       },
     );

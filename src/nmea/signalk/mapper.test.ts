@@ -102,6 +102,11 @@ describe("the own boat", () => {
       { [N.belowSurface]: 5 },
       { "DPT depth": { depthBelowTransducerM: 5, reference: "surface" } },
     ],
+    [
+      "the depth below the surface before one without an offset",
+      { [N.belowSurface]: 5, [N.belowTransducer]: 4 },
+      { "DPT depth": { depthBelowTransducerM: 5, reference: "surface" } },
+    ],
     ["no depth", { [N.belowTransducer]: 0 }, {}],
     [
       "apparent wind",
