@@ -20,6 +20,8 @@ let lan: MadeLan;
 let relay: MadeRelay;
 let devices: MadeDevice[];
 let relayHosts: MadeRelayHost[];
+/** When each device sent anything, monotonic ms. */
+let sentM: Set<number>[];
 
 const viewOf = ({ state }: MadeDevice) => state?.crew as CrewView;
 const drag = ({ state }: MadeDevice) => state?.drag as DragView;
@@ -28,11 +30,14 @@ const errors = () => devices.flatMap(({ log }) => log.filter(({ kind }) => /-(er
 /** A device with that many ways to the others. Each account is its own. */
 function device(...ways: readonly ("lan" | "relay")[]): MadeDevice {
   const random = new SeededRandom(devices.length + 1);
+  const sends = new Set<number>();
+  sentM.push(sends);
   const local = ways.includes("lan") ? lan.join((input) => made.receive(input)) : () => {};
   const host = relay.host((input) => clock.set(() => made.receive(input), RELAY_DELAY_MS));
   const made: MadeDevice = new MadeDevice(clock, null, new Map(), {
     random: (count) => random.bytes(count),
     perform: (request) => {
+      if (request.kind === "lan-send" || request.op === "send") sends.add(clock.m);
       local(request);
       host.perform([request]);
     },
@@ -76,6 +81,7 @@ beforeEach(() => {
   relay = new MadeRelay({}, clock.now);
   devices = [];
   relayHosts = [];
+  sentM = [];
 });
 
 it("who has only the local network and who has only the internet share one watch through a third", () => {
@@ -132,4 +138,18 @@ it("when a way breaks, positions go on within ten seconds on the other", () => {
   goOn(20);
   expect(oldestMs).toBeLessThan(10 * SECOND);
   expect(errors()).toEqual([]);
+});
+
+it("devices with dark screens send once in 25 seconds, the relay's ping included", () => {
+  becomeCrew(device("lan", "relay"), device("lan", "relay"), device("lan", "relay"));
+  lie(5);
+  for (const made of devices) made.receive({ kind: "screen", on: false });
+  // The last invite ends meanwhile.
+  clock.pass(320 * SECOND);
+  for (const sends of sentM) sends.clear();
+  clock.pass(250 * SECOND);
+  // What others ask in a tick is answered at once.
+  const moments = (sends: Set<number>) => [...sends].filter((m, i, all) => m - (all[i - 1] ?? 0) > 2 * SECOND);
+  expect(sentM.map((sends) => moments(sends).length)).toEqual([10, 10, 10]);
+  expect(devices.map((made) => viewOf(made).members.map(({ live }) => live))).toEqual(Array(3).fill([true, true]));
 });

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { MadeCrew } from "../../../test/made/madeCrew.ts";
+import { ALL_GROUPS } from "../../crew/relayGroups.ts";
 import type { CoreHost } from "../context.ts";
 import type { CoreInput } from "../input.ts";
 import { buildOutput } from "./buildOutput.ts";
@@ -106,8 +107,10 @@ test("a step shows the crew as its record stands at the end, and tells it what w
   expect(crew.published).toMatchObject({ alarm: null, battery: { pct: 55 }, watch: [], swing: [] });
   expect(out.state.track).toMatchObject({ crew: "c1", vessel: "v1", record: true });
   expect(crew.device).toMatchObject({ appOpen: true, demand: { live: true, groups: 0 } });
-  // The open track takes every reading of the boat.
-  run({ kind: "wake" });
-  run({ kind: "wake" });
-  expect(crew.device?.demand.groups).toBeGreaterThan(0);
+  // The open track takes every reading of the boat, on a device that records it.
+  const groups = [{ kind: "wake" }, { kind: "track-host", recording: true }, { kind: "wake" }].map((input) => {
+    run(input);
+    return crew.device?.demand.groups;
+  });
+  expect(groups).toEqual([0, 0, ALL_GROUPS]);
 });

@@ -69,7 +69,7 @@ export const crewStages = {
       });
       record.keepBoatTrack(c, position.ownFix !== null || step.positions.trackFix !== null);
       core.demand = demandOf(alarmSources, {
-        tracking: parts.track.recording(record.now.doc),
+        tracking: parts.track.hosted(record.now.doc),
         ashore: position.aboard.view.ashore,
         trackFromBoat: position.trackFromBoat,
         boatFrom: position.aboard.boatFrom,
