@@ -8,6 +8,7 @@ import type { AlarmAction, PresentedAlarm } from "../../src/watch/present/alarmK
 import { type CoreHandle, isWatching } from "../core/coreHandle.ts";
 import type { PageWatch } from "../core/openWatch.ts";
 import { standingWords } from "../core/standingWords.ts";
+import { steadyPress } from "../elements/steadyPress.ts";
 import { View } from "../elements/view.ts";
 import type { PageLayout } from "../layout/pageLayout.ts";
 import type { StatusStack } from "../layout/statusStack.ts";
@@ -165,9 +166,12 @@ export class PlainScreen {
         ${t("anchorConsole.startAnchor")}
       </button>`;
     }
-    return html`<button class="qm-button" title=${t("anchorConsole.raiseConfirmTip")} @click=${() => this.raise()}>
-      ${t(this.raising.isAsking ? "anchorConsole.raiseConfirmTip" : "anchorConsole.raise")}
-    </button>`;
+    const words = t(this.raising.isAsking ? "anchorConsole.raiseConfirmTip" : "anchorConsole.raise");
+    return html`<button
+      class="qm-button"
+      title=${t("anchorConsole.raiseConfirmTip")}
+      ${steadyPress(words, () => this.raise())}
+    >${words}</button>`;
   }
 
   /** The circle that the usual scope gives in the depth there is: chain, boat and margin. */

@@ -1,5 +1,5 @@
 // A slider with its value in large figures and a button on either side, for fingers that don't hit the thumb.
-import { html, nothing } from "lit-html";
+import { html } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import type { SliderSpec } from "./sliderSpec.ts";
 import "./sliderRow.css";
@@ -16,8 +16,10 @@ export interface SliderRow {
   readonly mark?: { readonly position: number; readonly title: string } | null;
   /** While it moves. */
   readonly moved: (position: number) => void;
-  /** Let go, or the pointer was taken away. */
+  /** Let go. */
   readonly released: () => void;
+  /** The browser took the touch for scrolling: the slider goes back to where it was. */
+  readonly cancelled: () => void;
   readonly pressed?: () => void;
   /** A button or an arrow key; Page Up and Page Down count as large steps. */
   readonly stepped: (direction: -1 | 1, large: boolean) => void;
@@ -32,15 +34,30 @@ const KEYS: Readonly<Record<string, readonly [direction: -1 | 1, large: boolean]
   PageDown: [-1, true],
 };
 
+/** Sliders whose touch was taken for scrolling: what they still say of it counts for nothing. */
+const taken = new WeakSet<EventTarget>();
+
 export function sliderRow(row: SliderRow): unknown {
-  const { label, words, spec, position, less, more, mark = null, moved, released, pressed, stepped } = row;
+  const { label, words, spec, position, less, more, mark = null, moved, released, cancelled, pressed, stepped } = row;
+  const onPress = ({ currentTarget }: Event) => {
+    if (currentTarget) taken.delete(currentTarget);
+    pressed?.();
+  };
+  const onCancel = ({ currentTarget }: Event) => {
+    if (currentTarget) taken.add(currentTarget);
+    cancelled();
+  };
   const onKey = (event: KeyboardEvent) => {
+    if (event.currentTarget) taken.delete(event.currentTarget);
     const key = KEYS[event.key];
     if (!key) return;
     event.preventDefault();
     stepped(...key);
   };
-  const onInput = ({ target }: Event) => target instanceof HTMLInputElement && moved(target.valueAsNumber);
+  const onInput = ({ target }: Event) => {
+    if (target instanceof HTMLInputElement && !taken.has(target)) moved(target.valueAsNumber);
+  };
+  const onChange = ({ target }: Event) => (target && taken.has(target) ? cancelled() : released());
   const at = mark && (100 * (mark.position - spec.min)) / (spec.max - spec.min);
   return html`<div class="qm-slider">
     <div class="qm-slider-head"><span>${label}</span><output>${words}</output></div>
@@ -56,8 +73,9 @@ export function sliderRow(row: SliderRow): unknown {
           aria-label=${label}
           aria-valuetext=${words}
           @input=${onInput}
-          @change=${released}
-          @pointerdown=${pressed ?? nothing}
+          @change=${onChange}
+          @pointerdown=${onPress}
+          @pointercancel=${onCancel}
           @keydown=${onKey}
         />
         <div class="qm-slider-marks">

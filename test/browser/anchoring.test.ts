@@ -35,6 +35,7 @@ async function byKeys(page: Page, name: string): Promise<void> {
   await wanted.waitFor();
   for (let i = 0; i < 60; i += 1) {
     if (await wanted.evaluate((element) => element === document.activeElement)) {
+      await wanted.click({ trial: true });
       await page.keyboard.press("Enter");
       return;
     }
@@ -78,6 +79,74 @@ test.each(WAYS)("from here to a quiet night and away again: %s", async (_, width
   expect(await watched(page)).toMatchObject({ isDown: true });
   await press(page, "Confirm");
   expect(await watched(page)).toMatchObject({ isDown: false });
+});
+
+describe("a hand that hurries", () => {
+  const backedDown = async (): Promise<Page> => {
+    const page = await opened(360, 740);
+    await page.evaluate(() => {
+      const { flow, backDown } = window.anchoring;
+      flow.cycle();
+      flow.cycle();
+      backDown(30);
+    });
+    await button(page, "Set").click({ trial: true });
+    return page;
+  };
+
+  test("Set is pressed three times while the page is busy: the watch stays set", async () => {
+    const page = await backedDown();
+    const { x, y, width, height } = (await button(page, "Set").boundingBox()) ?? { x: 0, y: 0, width: 0, height: 0 };
+    const busy = page.evaluate(() => {
+      for (const end = performance.now() + 1200; performance.now() < end; );
+    });
+    const taps: Promise<void>[] = [];
+    for (let i = 0; i < 3; i += 1) {
+      await new Promise((resolve) => setTimeout(resolve, 200));
+      taps.push(page.touchscreen.tap(x + width / 2, y + height / 2));
+    }
+    await Promise.all([busy, ...taps]);
+    await button(page, "Raise").waitFor();
+    expect(await watched(page)).toMatchObject({ isDown: true });
+  });
+
+  test("Enter is held on Set: nobody asks to raise the anchor", async () => {
+    const page = await backedDown();
+    await button(page, "Set").focus();
+    await page.keyboard.down("Enter");
+    await button(page, "Raise").click({ trial: true });
+    await page.keyboard.down("Enter");
+    await settled(page);
+    expect(await button(page, "Confirm").count()).toBe(0);
+  });
+
+  test("a swipe that begins on a slider scrolls, and the circle stays", async () => {
+    const page = await opened(740, 300);
+    await page.evaluate(() => {
+      window.anchoring.watch.drop({ lat: 50.15, lon: -5.05 }, 40, { kind: "self" });
+      window.anchoring.flow.toggleTask();
+    });
+    const slider = page.getByRole("slider", { name: "Alarm circle" });
+    await slider.waitFor();
+    await settled(page);
+    const { x, y, width, height } = (await slider.boundingBox()) ?? { x: 0, y: 0, width: 0, height: 0 };
+    const session = await page.context().newCDPSession(page);
+    const touch = (type: "touchStart" | "touchMove" | "touchEnd", up: number) =>
+      session.send("Input.dispatchTouchEvent", {
+        type,
+        touchPoints: type === "touchEnd" ? [] : [{ x: x + width * 0.9, y: y + height / 2 - up }],
+      });
+    await page.evaluate(() => {
+      window.addEventListener("pointercancel", () => document.body.setAttribute("data-cancelled", ""));
+    });
+    await touch("touchStart", 0);
+    for (const up of [5, 20, 40, 60]) await touch("touchMove", up);
+    await touch("touchEnd", 60);
+    await page.locator("body[data-cancelled]").waitFor();
+    await settled(page);
+    expect(await watched(page)).toMatchObject({ radius: 40 });
+    expect(await slider.getAttribute("aria-valuetext")).toBe("40 m");
+  });
 });
 
 test("a radius that is asked for stays on the slider until the watch answers it, or never does", async () => {

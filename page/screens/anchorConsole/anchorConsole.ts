@@ -3,6 +3,7 @@
 import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import { icon } from "../../elements/icon.ts";
+import { steadyPress } from "../../elements/steadyPress.ts";
 import { View } from "../../elements/view.ts";
 import { BarMenu } from "../../layout/barMenu.ts";
 import type { BarButtonLook, MainBar } from "../../layout/mainBar.ts";
@@ -240,6 +241,7 @@ export class AnchorConsole {
   private actionRow(isShown: boolean): unknown {
     const { mode } = this.facts;
     const isAsking = this.raising.isAsking && mode === "anchored";
+    const words = t(isAsking ? "anchorConsole.confirm" : MAIN_WORDS[mode]);
     const look = isAsking ? "confirm" : mode === "anchored" ? "armed" : this.isStep ? "primary active" : "primary";
     return html`<div class="qm-console-action" ?hidden=${!isShown} data-goes=${this.goes()}>
       <button type="button" class="qm-button" ?hidden=${!this.isStep} @click=${this.callbacks.onAnchorCancel}>
@@ -249,8 +251,8 @@ export class AnchorConsole {
         type="button"
         class="qm-button qm-console-main ${look}"
         title=${isAsking ? t("anchorConsole.raiseConfirmTip") : ""}
-        @click=${() => this.pressMain()}
-      >${t(isAsking ? "anchorConsole.confirm" : MAIN_WORDS[mode])}</button>
+        ${steadyPress(words, () => this.pressMain())}
+      >${words}</button>
     </div>`;
   }
 

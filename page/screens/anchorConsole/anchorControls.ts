@@ -2,6 +2,7 @@
 import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import type { AnchorSource } from "../../../src/watch/anchor/anchorSource.ts";
+import { steadyPress } from "../../elements/steadyPress.ts";
 import { View } from "../../elements/view.ts";
 import { type AnchoringFacts, NO_ANCHORING } from "../../model/anchor/anchoringFacts.ts";
 import { ConfirmPress } from "./confirmPress.ts";
@@ -96,6 +97,7 @@ export class AnchorControls {
     const { switchingOff, callbacks } = this;
     const isOn = this.facts.watch?.alarmOff !== true;
     const { isAsking } = switchingOff;
+    const off = t(isAsking ? "anchorConsole.confirm" : "anchorConsole.alarmOff");
     const switchOn = () => {
       switchingOff.ask(false);
       callbacks.onAlarm(true);
@@ -109,8 +111,8 @@ export class AnchorControls {
           class=${isAsking ? "qm-segment confirm" : "qm-segment"}
           aria-pressed=${!isOn}
           title=${isAsking ? t("anchorConsole.offConfirmTip") : ""}
-          @click=${() => isOn && switchingOff.press(() => callbacks.onAlarm(false))}
-        >${t(isAsking ? "anchorConsole.confirm" : "anchorConsole.alarmOff")}</button>
+          ${steadyPress(off, () => isOn && switchingOff.press(() => callbacks.onAlarm(false)))}
+        >${off}</button>
       </div>
       <p class="qm-hint" role="status" ?hidden=${isOn}>${t("anchorConsole.alarmOffNote")}</p>
     </div>`;

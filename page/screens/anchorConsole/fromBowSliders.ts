@@ -62,6 +62,10 @@ export class FromBowSliders {
         this.view.draw();
       },
       released: () => this.moving && keep(this.moving.metres),
+      cancelled: () => {
+        this.moving = null;
+        this.view.draw();
+      },
       stepped: (direction, large) => keep(metres + direction * (large ? 2 : STEP_M)),
     });
   }

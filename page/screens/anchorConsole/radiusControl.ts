@@ -43,9 +43,7 @@ export class RadiusControl {
   constructor(onRadius: (radius: number) => void) {
     this.onRadius = onRadius;
     this.root.dataset.least = "";
-    const released = () => this.isDragging && this.commit();
-    window.addEventListener("pointerup", released);
-    window.addEventListener("pointercancel", released);
+    window.addEventListener("pointerup", () => this.isDragging && this.commit());
   }
 
   /** The watch's radius, or none without an anchor. */
@@ -85,6 +83,7 @@ export class RadiusControl {
       },
       moved: (position) => this.show(radiusMeters(SCALE.value(position)) ?? this.shown, position),
       released: () => this.commit(),
+      cancelled: () => this.putBack(),
       stepped: (direction, large) => this.step(direction, large),
     });
   }
@@ -98,6 +97,12 @@ export class RadiusControl {
   private commit(): void {
     this.isDragging = false;
     this.ask(SCALE.value(this.position));
+  }
+
+  private putBack(): void {
+    this.isDragging = false;
+    const radius = this.asked ?? this.current ?? this.shown;
+    this.show(radius, SCALE.position(radius));
   }
 
   private step(direction: -1 | 1, large: boolean): void {

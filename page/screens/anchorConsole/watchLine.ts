@@ -4,6 +4,7 @@ import { t } from "../../../src/i18n/index.ts";
 import { fmtLen0 } from "../../../src/units.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import { dragHeldText, fromCentreWords } from "../../../src/watch/anchor/watchLine.ts";
+import { steadyPress } from "../../elements/steadyPress.ts";
 import { View } from "../../elements/view.ts";
 import type { Arming } from "../../model/anchor/pageAnchorWatch.ts";
 import type { ConfirmPress } from "./confirmPress.ts";
@@ -105,15 +106,18 @@ export class AlarmBanner {
 
   private held(state: DragView): unknown {
     const { isAsking } = this.raising;
+    const raise = t(isAsking ? "anchorConsole.confirm" : "anchorConsole.raise");
+    const move = t("anchorConsole.moveCircle");
+    // They come where Silence was, and whoever is woken presses that more than once.
     return html`<div class="qm-drag" data-held role="status" aria-relevant="additions">
       <p class="qm-drag-words">${dragHeldText(state)}</p>
       <button
         type="button"
         class=${isAsking ? "qm-button confirm" : "qm-button"}
         title=${isAsking ? t("anchorConsole.raiseConfirmTip") : ""}
-        @click=${this.callbacks.onRaise}
-      >${t(isAsking ? "anchorConsole.confirm" : "anchorConsole.raise")}</button>
-      <button type="button" class="qm-button" @click=${this.callbacks.onMoveToBoat}>${t("anchorConsole.moveCircle")}</button>
+        ${steadyPress(raise, this.callbacks.onRaise)}
+      >${raise}</button>
+      <button type="button" class="qm-button" ${steadyPress(move, this.callbacks.onMoveToBoat)}>${move}</button>
     </div>`;
   }
 }

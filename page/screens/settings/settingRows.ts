@@ -55,6 +55,10 @@ export class SettingSliders {
         if (held !== null) set(value);
         this.changed();
       },
+      cancelled: () => {
+        this.moving = null;
+        this.changed();
+      },
       stepped: (direction, large) => {
         const next = value + direction * range.step * (large ? LARGE_STEPS : 1);
         set(clamp(Number(next.toPrecision(12)), range.min, range.max));
