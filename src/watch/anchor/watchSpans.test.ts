@@ -10,8 +10,24 @@ it.each<[string, WatchSpan[], number, string | null, WatchSpan[] | undefined]>([
   ["has nothing to say while nothing is armed", [closed], 6000, null, undefined],
   ["follows a change of source", [open], 5000, "device:a1", [closed, { from: 5000, to: null, src: "device:a1" }]],
   ["ends a span", [open], 5000, null, [closed]],
-  ["never goes back before the last span", [closed], 4000, "boat", [closed, { ...open, from: 5000 }]],
-  ["never ends a span before it began", [open], 500, null, [{ ...open, to: 1000 }]],
+  [
+    "cuts off what a clock that ran ahead made of it",
+    [closed],
+    4000,
+    "boat",
+    [
+      { ...open, to: 4000 },
+      { ...open, from: 4000 },
+    ],
+  ],
+  [
+    "begins anew where the open span lies ahead",
+    [closed, { ...open, from: 9000 }],
+    6000,
+    "boat",
+    [closed, { ...open, from: 6000 }],
+  ],
+  ["drops a span that lies ahead", [closed, { ...open, from: 9000 }], 6000, null, [closed]],
 ])("%s", (_, spans, t, src, noted) => {
   expect(noteWatch(spans, t, src)).toEqual(noted);
 });

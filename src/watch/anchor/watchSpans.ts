@@ -38,14 +38,22 @@ export function parseWatchSpans(value: unknown): WatchSpan[] | undefined {
 
 /** The list with what is judged now, or nothing when it says so already. `src`: null while nothing is armed. */
 export function noteWatch(spans: readonly WatchSpan[], t: number, src: string | null): WatchSpan[] | undefined {
-  const last = spans.at(-1);
+  const past = untilNow(spans, t);
+  const last = past.at(-1);
   const open = last?.to === null ? last : undefined;
-  if ((open?.src ?? null) === src) return undefined;
-  // The clock may have been set back: a span never begins or ends before the one before it.
-  const at = last ? Math.max(t, last.to ?? last.from) : t;
-  const next = open ? [...spans.slice(0, -1), { ...open, to: at }] : [...spans];
-  if (src !== null) next.push({ from: at, to: null, src });
+  if ((open?.src ?? null) === src) return past === spans ? undefined : [...past];
+  const next = open ? [...past.slice(0, -1), { ...open, to: t }] : [...past];
+  if (src !== null) next.push({ from: t, to: null, src });
   return next.slice(-WATCH_SPANS_KEPT);
+}
+
+/** Without what lies ahead: the clock has run ahead and was set back, and would not come there for years. */
+function untilNow(spans: readonly WatchSpan[], t: number): readonly WatchSpan[] {
+  const last = spans.at(-1);
+  if (!last || (last.to ?? last.from) <= t) return spans;
+  return spans
+    .filter(({ from }) => from <= t)
+    .map((span) => (span.to !== null && span.to > t ? { ...span, to: t } : span));
 }
 
 /** The list with its open span closed, or nothing when none is open. */
