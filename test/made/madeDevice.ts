@@ -27,6 +27,8 @@ export class MadeDevice {
   private readonly shell: HostShell;
   private readonly around: MadeSurroundings;
   private draining = false;
+  /** The last snapshot that the core asked to keep. */
+  private kept: string;
 
   constructor(
     clock: MadeClock,
@@ -37,6 +39,7 @@ export class MadeDevice {
     this.clock = clock;
     this.store = store;
     this.around = around;
+    this.kept = JSON.stringify(saved);
     this.core = create({}, saved, {
       kvGet: (key) => store.get(key),
       kvPut: (key, value) => {
@@ -60,10 +63,15 @@ export class MadeDevice {
     this.receive({ kind: "command", cmd: { type, ...fields } });
   }
 
-  /** This one does nothing any more. */
-  restart(): MadeDevice {
+  /** Killed: it does nothing any more. */
+  end(): void {
     this.draining = true;
-    return new MadeDevice(this.clock, JSON.parse(JSON.stringify(this.core.snapshot())), this.store, this.around);
+  }
+
+  /** Killed and started again with what its host kept. */
+  restart(): MadeDevice {
+    this.end();
+    return new MadeDevice(this.clock, JSON.parse(this.kept), this.store, this.around);
   }
 
   private drain(): void {
@@ -77,6 +85,7 @@ export class MadeDevice {
     const { alarm } = out;
     if (alarm && alarm.title !== this.out.alarm?.title) this.alarms.push(`${alarm.kind}: ${alarm.title}`);
     this.out = out;
+    if (out.persist !== false) this.kept = JSON.stringify(this.core.snapshot());
     this.state = mergeWatchState(this.state, out.state);
     this.log.push(...out.log);
     this.requests.push(...out.requests);

@@ -90,8 +90,7 @@ export class Alarms {
 
   private restore(c: StepClock, saved: JsonRecord): void {
     this.saved = null;
-    const isSameBoot = restoreAlarms(this.state, saved, c);
-    this.depth.restore(c, saved, isSameBoot);
+    this.depth.restore(c, saved, restoreAlarms(this.state, saved, c));
   }
 
   private hostWatch({ op, ...said }: CoreInput): void {
@@ -191,15 +190,20 @@ export class Alarms {
     }
   }
 
-  /** The anchor alarm's switch. One that is switched on again starts as a new source does, with nothing overdue. */
+  /**
+   * The anchor alarm's switch. One that is switched on again starts as a new source does, with nothing overdue, and tells
+   * of a stop as if none had been told or silenced before.
+   */
   anchorAlarm(c: StepClock, on: boolean): void {
     const { state } = this;
     if (on === state.anchorAlarmOn) return;
     state.anchorAlarmOn = on;
     state.dirty = true;
     if (!state.watch.anchor) return;
-    if (on) this.takeSource(c);
-    else state.source.off();
+    if (on) {
+      this.takeSource(c);
+      state.stall.reset();
+    } else state.source.off();
   }
 
   /** What a dead core would leave unwatched: a watch that is set, and one whose alarm is on. */

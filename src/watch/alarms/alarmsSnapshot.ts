@@ -48,13 +48,16 @@ export const alarmsSnapshot = (state: AlarmState, depth: DepthFeedSnapshot, { t,
 /** How far the wall clock may have moved against the monotonic one within one boot. */
 const BOOT_TOLERANCE_MS = 10_000;
 
-/** Whether the stored monotonic times are still on this clock. */
-export function sameBoot({ savedM, bootAt }: JsonRecord, { t, m }: StepClock): boolean {
-  if (isFiniteNumber(savedM) && savedM > m) return false;
+/** After a longer break the times of the run before count for nothing: nobody watched, and nothing sounded. */
+const BREAK_MAX_MS = 15_000;
+
+/** Whether the stored monotonic times are still on this clock, and the core has hardly been away. */
+export function sameRun({ savedM, bootAt }: JsonRecord, { t, m }: StepClock): boolean {
+  if (isFiniteNumber(savedM) && (savedM > m || m - savedM > BREAK_MAX_MS)) return false;
   return isFiniteNumber(bootAt) && Math.abs(t - m - bootAt) <= BOOT_TOLERANCE_MS;
 }
 
-/** Everything but the depth judges' own. Answers whether the stored monotonic times are still on this clock. */
+/** Everything but the depth judges' own. Answers whether the stored monotonic times still hold. */
 export function restoreAlarms(state: AlarmState, stored: JsonRecord, c: StepClock): boolean {
   const { anchorLive, groundLive, stall, source, sounderSilence } = state;
   const { savedM, stallSinceWall } = stored;
@@ -75,7 +78,14 @@ export function restoreAlarms(state: AlarmState, stored: JsonRecord, c: StepCloc
     groundLive.owe(m);
     state.dirty = true;
   }
-  const isSameBoot = sameBoot(stored, c);
-  if (!isSameBoot) for (const clock of [anchorLive, groundLive, stall]) clock.rebase(m);
-  return isSameBoot;
+  const isSameRun = sameRun(stored, c);
+  if (!isSameRun) startAnew(state, m);
+  return isSameRun;
+}
+
+/** What was heard, or silenced, before a new start is told again if it lasts. */
+function startAnew({ anchorLive, groundLive, stall, source, sounderSilence }: AlarmState, m: number): void {
+  for (const live of [anchorLive, groundLive]) live.rebase(m);
+  stall.reset();
+  for (const silence of [source, sounderSilence]) silence.tellAgain(m);
 }

@@ -200,6 +200,11 @@ export class SourceSilence {
     this.heardNow = true;
   }
 
+  /** A silence that was told counts anew, and its line goes on naming when it began. */
+  tellAgain(m: number): void {
+    if (this.heardNow) this.onFix(m, this.sinceWall);
+  }
+
   snapshot(): SilenceSnapshot {
     return { on: this.on, lastAt: this.lastAt, since: this.sinceWall, heard: this.heardNow };
   }
@@ -328,9 +333,5 @@ export class StallEpisode {
     this.active = stored.active === true;
     this.anchor = stored.anchor === true;
     this.anchorLeads = stored.anchorLeads === true;
-  }
-
-  rebase(m: number): void {
-    this.since = m;
   }
 }

@@ -62,6 +62,8 @@ export interface DragSnapshot {
   readonly maxDistance: number;
   readonly dragging?: true;
   readonly soundingSinceM?: number;
+  /** When the judge last ran, while the siren sounds. */
+  readonly savedM?: number;
   readonly leftRing?: true;
   readonly pausedAt?: number;
   readonly seenAt: number;
@@ -93,6 +95,8 @@ export interface RestoredDrag {
   readonly leftRing: boolean;
   /** Infinite when the record lacked it; the judge brings it down to the present. */
   readonly soundingSinceM: number;
+  /** When the judge last ran, by the same clock; null when the record lacked it. */
+  readonly savedM: number | null;
   readonly holdAtM: number;
   readonly alarmStart: AlarmStart | null;
   /** Since when nobody watched; null when nothing was watched. */
@@ -125,6 +129,7 @@ export function readDragSnapshot(saved: JsonRecord, { radius, source }: DragStat
     },
     leftRing: anchor !== null && (saved.leftRing === true || silenced !== null || dragging),
     soundingSinceM: finiteOrNull(saved.soundingSinceM) ?? Number.POSITIVE_INFINITY,
+    savedM: finiteOrNull(saved.savedM),
     holdAtM: finiteOrNull(saved.holdAtM) ?? 0,
     alarmStart: isWatched ? readAlarmStart(saved.briefExcursion) : null,
     gapFrom: (anchor && [saved.pausedAt, saved.seenAt].find(isPositiveNumber)) ?? null,

@@ -166,6 +166,17 @@ describe("the siren", () => {
     expect(boat.judge.state.silenced).toBeNull();
   });
 
+  it("sounds for a boat that was held far out, came back without reaching her circle, and drags again", () => {
+    boat.drag(1000, 300);
+    boat.silence(4000);
+    const distances = [300, 50, 300, 50, 52, 51, 60];
+    for (const [i, distance] of distances.entries()) boat.fix(10_000 + i * 1000, distance);
+    expect(boat.told().filter((event) => event.startsWith("alarm start"))).toEqual([]);
+    boat.fix(20_000, 68);
+    boat.judge.wake(boat.at(22_501));
+    expect(boat.told()).toEqual([...OUTSIDE, "alarm start drifted-further"]);
+  });
+
   it("is free for the next drag once the boat has been inside", () => {
     boat.drag(1000, 40);
     boat.silence(4000);
@@ -320,6 +331,15 @@ describe("a restart", () => {
     const next = boat.restart();
     next.judge.wake({ t: T0 + 510_000, m: 1000 });
     expect(next.judge.due()).toBe(121_001);
+  });
+
+  test("counts no time without a core as sounding", () => {
+    boat.drag(500_000, 40);
+    boat.judge.wake(boat.at(532_501));
+    const next = boat.restart();
+    next.judge.wake({ t: T0 + 900_000, m: 900_000 });
+    expect(next.judge.state.dragging).toBe(true);
+    expect(next.judge.due()).toBe(990_001);
   });
 
   test("reports the time in which nobody watched", () => {

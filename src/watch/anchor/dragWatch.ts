@@ -23,6 +23,7 @@ import {
 } from "./dragEvents.ts";
 import {
   type AlarmStart,
+  type DragHold,
   type DragSnapshot,
   type DragState,
   type RestoredDrag,
@@ -39,6 +40,8 @@ const MAX_FIX_AGE_MS = 15_000;
 const MAX_FIX_FUTURE_MS = 30_000;
 /** A Silence pressed on a crew device earlier than this after the boat went outside was meant for an earlier alarm. */
 const SILENCE_EPISODE_MARGIN_MS = 1000;
+/** A boat this many radii nearer than where her drag is held has left that place. */
+const HOLD_LEFT_RADII = 2;
 /** A boat at rest adds nothing to her track. */
 const TRACK_STEP_M = 1.5;
 /** Positions alone have the judge kept at most this often. */
@@ -110,6 +113,8 @@ export class DragWatch {
   private seenAt = 0;
   private dirty = false;
   private wall = 0;
+  /** When the judge last ran, monotonic; after a restart still by the clock of the run before. */
+  private lastM: number | null = null;
   private bootM: number | null = null;
   /** A record was loaded, and its times are not yet on this run's clocks. */
   private loaded = false;
@@ -313,8 +318,14 @@ export class DragWatch {
     }
     this.judged += 1;
     this.judgedFixAt = time;
-    if (c.m - this.savedM >= SAVE_EVERY_MS) this.keep(c);
+    this.keepNow(c);
     return true;
+  }
+
+  /** The watched GPS is heard but holds its position: nothing to judge, and no gap for a restart to tell of. */
+  heard(c: StepClock): void {
+    this.settle(c);
+    if (this.armed) this.keepNow(c);
   }
 
   private rejects(c: StepClock, { lat, lon, source, accuracy }: DragFix, fixTime: number): boolean {
@@ -353,7 +364,8 @@ export class DragWatch {
   }
 
   private judgeOutside(c: StepClock): void {
-    const { distance, radius, silenced, dragging } = this.now;
+    const { distance, radius, dragging } = this.now;
+    const silenced = this.nearerHold(c);
     if (silenced && distance <= silenced.distance + dragHoldMargin(radius)) {
       this.endRun();
       this.side = "outside";
@@ -512,6 +524,22 @@ export class DragWatch {
     this.set({ silenced: { ...silenced, distance: Math.max(distance, crew) } });
   }
 
+  /**
+   * The hold as it stands now. A boat that has come much nearer lies somewhere else than where she was silenced: a drag
+   * from there is a new one. No single jump of the GPS brings a hold nearer.
+   */
+  private nearerHold(c: StepClock): DragHold | null {
+    const { silenced, radius, distance } = this.now;
+    if (!silenced) return null;
+    const farthest = Math.max(distance, ...this.recent.map((judged) => judged.distance));
+    if (farthest >= silenced.distance - HOLD_LEFT_RADII * radius) return silenced;
+    const nearer = { ...silenced, distance: farthest };
+    this.hold = { ...this.hold, own: farthest, crew: 0 };
+    this.set({ silenced: nearer });
+    this.keep(c);
+    return nearer;
+  }
+
   // ---- gaps
 
   /** The host stops observing the boat. */
@@ -552,6 +580,7 @@ export class DragWatch {
       this.loaded = false;
       this.bringToClock(c);
     }
+    this.lastM = c.m;
     this.runDue(c);
   }
 
@@ -559,7 +588,9 @@ export class DragWatch {
   private bringToClock(c: StepClock): void {
     const { anchor, silenced, dragging } = this.now;
     if (anchor && !isFiniteNumber(anchor.time)) this.set({ anchor: { ...anchor, time: c.t } });
-    this.soundingSinceM = Math.min(this.soundingSinceM, c.m);
+    // Nothing sounded while no core ran, by whichever clock.
+    const breakMs = this.lastM === null ? 0 : c.m - this.lastM;
+    this.soundingSinceM = Math.min(this.soundingSinceM + breakMs, c.m);
     this.hold.atM = Math.min(this.hold.atM, c.m);
     if (this.alarmStart) {
       const { alarmAt } = this.alarmStart;
@@ -634,6 +665,10 @@ export class DragWatch {
     return dropped;
   }
 
+  private keepNow(c: StepClock): void {
+    if (c.m - this.savedM >= SAVE_EVERY_MS) this.keep(c);
+  }
+
   private keep(c: StepClock): void {
     this.savedM = c.m;
     this.seenAt = c.t;
@@ -651,6 +686,7 @@ export class DragWatch {
     this.now = record.state;
     this.leftRing = record.leftRing;
     this.soundingSinceM = record.soundingSinceM;
+    this.lastM = record.savedM;
     this.hold = { own: record.state.silenced?.distance ?? 0, crew: 0, atM: record.holdAtM };
     this.alarmStart = record.alarmStart;
     this.pausedAt = record.gapFrom;
@@ -670,6 +706,7 @@ export class DragWatch {
       ...(anchor && judgedFix && { judgedFix }),
       maxDistance,
       ...(dragging && { dragging, soundingSinceM: this.soundingSinceM }),
+      ...(dragging && this.lastM !== null && { savedM: this.lastM }),
       ...(this.leftRing && { leftRing: true }),
       ...(this.pausedAt !== null && { pausedAt: this.pausedAt }),
       seenAt: this.seenAt,

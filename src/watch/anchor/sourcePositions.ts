@@ -102,7 +102,7 @@ export class SourcePositions {
     }
     if (this.source.kind !== "self") return;
     if (this.ownHold === null) this.judge(c, fix);
-    else if (this.armed) this.heldTaken += 1;
+    else if (this.armed) this.takeHeld(c);
   }
 
   private noteOwnHold(hold: GpsHold | null, at: LatLon): void {
@@ -164,8 +164,13 @@ export class SourcePositions {
     this.devices.set(from, device);
     this.noteCrewHold(from, device, fix);
     if (!this.armed || this.source.kind !== "device" || this.source.id !== from) return;
-    if (device.held) this.heldTaken += 1;
+    if (device.held) this.takeHeld(c);
     else this.judgeRemote(c, fix);
+  }
+
+  private takeHeld(c: StepClock): void {
+    this.heldTaken += 1;
+    this.state.drag.heard(c);
   }
 
   /** Held positions are noted without an anchor too: a ring set later is not judged against one. */

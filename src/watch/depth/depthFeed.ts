@@ -482,8 +482,8 @@ export class DepthFeed {
     };
   }
 
-  /** From the alarms' stored record, unread. `sameBoot`: its monotonic times are still on this clock. */
-  restore(c: StepClock, stored: JsonRecord, sameBoot: boolean): void {
+  /** From the alarms' stored record, unread. `sameRun`: its monotonic times still hold. */
+  restore(c: StepClock, stored: JsonRecord, sameRun: boolean): void {
     const { groundAlarmMode, hazardNotices } = stored;
     this.grounding.restore(coerceDepth(stored.depthGrounding), c.m);
     this.sounder.restore(coerceDepth(stored.depthSounder), c.m);
@@ -492,7 +492,7 @@ export class DepthFeed {
     this.hazardNoticesOn = typeof hazardNotices === "boolean" ? hazardNotices : null;
     this.sample = null;
     this.fix = null;
-    if (sameBoot) return;
+    if (sameRun) return;
     this.grounding.rebase(c.m, c.t);
     this.sounder.rebase(c.m, c.t);
   }
