@@ -6,11 +6,6 @@ import type { PageParts } from "./pageParts.ts";
 
 export function joinCoreSession({ watch: { core } }: PageParts): void {
   const { url, key: anonKey } = backendSettings;
-  const tell = () => core.command({ type: "crew.backend", url, anonKey });
-  tell();
-  // What is said while another tab watches is dropped.
-  core.onStanding(({ state }) => {
-    if (state === "running") tell();
-  });
+  core.command({ type: "crew.backend", url, anonKey });
   new CoreSignIn(core, backendClient).start();
 }

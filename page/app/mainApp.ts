@@ -14,6 +14,7 @@ import { whatsNew } from "../notices/whatsNew.ts";
 import { AppUpdater, registerServiceWorker } from "../platform/appUpdater.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
 import { ThemeMode } from "../platform/themeMode.ts";
+import { isWatchSet, markWatch } from "../start/deviceWatch.ts";
 import { takeEarlyWorkers } from "../start/earlyChart.ts";
 import { loadPageWords } from "../start/pageWords.ts";
 import type { AppWatch } from "../start/signInGate.ts";
@@ -50,6 +51,7 @@ export async function startApplication(): Promise<AppWatch> {
   const { core, service } = watch;
   const records = keepRecords(core);
   letCoreRefresh(core);
+  markWatch(core);
   // A tapped message brings the page forward; there is no screen of messages yet.
   startNotices({ core, service, account: accountStore, openThread: () => window.focus() });
   const theme = new ThemeMode((record) => {
@@ -73,5 +75,5 @@ export async function startApplication(): Promise<AppWatch> {
       if (!isWatching(core)) whatsNew.openIfNew();
     });
   });
-  return { active: () => isWatching(core), subscribe: (changed) => core.onWatchState(changed) };
+  return { active: () => isWatchSet(core), subscribe: (changed) => core.onWatchState(changed) };
 }

@@ -4,7 +4,7 @@ import type { CoreOutput } from "../../src/watch/watchState.ts";
 import type { CoreHandle } from "./coreHandle.ts";
 import { type CoreWorker, CoreWorkerLink } from "./coreWorkerLink.ts";
 import { LinkedCore } from "./linkedCore.ts";
-import { pageBridge, requestServicePort, type ServiceBridge } from "./serviceBridge.ts";
+import { openService, type ServiceBridge } from "./serviceBridge.ts";
 import { holdWatch } from "./watchLock.ts";
 
 export interface OpenCore {
@@ -15,8 +15,8 @@ export interface OpenCore {
 
 /** Once for each page. */
 export function openCore(): OpenCore {
-  const shell = pageBridge();
-  if (shell !== undefined) return coreOfService(requestServicePort(shell));
+  const service = openService();
+  if (service !== undefined) return coreOfService(service);
   const newWorker = (): CoreWorker =>
     new Worker(new URL("../../workers/core/coreWorker.ts", import.meta.url), { type: "module", name: "core" });
   return { core: new CoreWorkerLink({ newWorker, holdWatch }).core, service: undefined };
@@ -41,6 +41,8 @@ export function coreOfService(service: ServiceBridge): OpenCore {
   service.onCore((message) => {
     if (message.type === "out") last = core.heard(message.out);
   });
+  // The sign-in gate may have heard the whole state already, and asked for nothing since.
+  service.toCore({ type: "init" });
   return { core, service };
 }
 

@@ -114,8 +114,17 @@ export function pageBridge(): PageBridge | undefined {
     : undefined;
 }
 
+let opened: ServiceBridge | undefined;
+
+/** This page's one bridge to the service, on a desktop. */
+export function openService(): ServiceBridge | undefined {
+  const shell = pageBridge();
+  if (shell !== undefined) opened ??= requestServicePort(shell);
+  return opened;
+}
+
 /** Asks the shell for a port to the service, and takes every one that it hands over. */
-export function requestServicePort(shell: PageBridge): ServiceBridge {
+function requestServicePort(shell: PageBridge): ServiceBridge {
   const bridge = new ServiceBridge();
   addEventListener("message", ({ source, data, ports }) => {
     const [port] = ports;

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
+import type { PageCommand } from "../../src/watch/pageCommand.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
 import type { AlarmAudio } from "../platform/alarmAudio.ts";
-import type { CorePlace } from "./coreHandle.ts";
+import type { CorePlace, CoreStanding } from "./coreHandle.ts";
 import type { ServiceBridge } from "./serviceBridge.ts";
 import { WatchSound } from "./watchSound.ts";
 
@@ -15,16 +16,26 @@ function made(where: CorePlace) {
     (name: string) =>
     (...given: unknown[]) =>
       void played.push([name, ...given]);
+  let changed = () => {};
   const audio = {
     running: true,
+    onStateChange: (hear: () => void) => {
+      changed = hear;
+    },
     playAlarm: (sound: { tone: string } | null, m: number) => played.push(["alarm", sound?.tone ?? null, m]),
     playNotice: note("notice"),
     playSample: note("sample"),
     silence: note("silence"),
   };
   let output: (out: CoreOutput) => void = () => {};
+  let stands = (_standing: CoreStanding) => {};
   const core = {
     where,
+    onStanding: (hear: typeof stands) => {
+      stands = hear;
+      return () => {};
+    },
+    command: (command: PageCommand) => played.push(command),
     onHost: (hear: typeof output) => {
       output = hear;
       return () => {};
@@ -43,7 +54,19 @@ function made(where: CorePlace) {
     where === "service" ? (service as unknown as ServiceBridge) : undefined,
   );
   const take = () => played.splice(0);
-  return { sound, take, heard: (out: object) => output(out as CoreOutput), fault: (on: boolean) => fault({ on }) };
+  const setRunning = (on: boolean) => {
+    audio.running = on;
+    changed();
+  };
+  const start = () => stands({ state: "running" });
+  return {
+    setRunning,
+    start,
+    sound,
+    take,
+    heard: (out: object) => output(out as CoreOutput),
+    fault: (on: boolean) => fault({ on }),
+  };
 }
 
 test("in a browser the page sounds alarms and notices", async () => {
@@ -68,4 +91,14 @@ test("on a desktop it is silent until the main process cannot sound them", async
   fault(false);
   heard(output({ sound: siren }));
   expect([sound.pageSounds, take()]).toEqual([false, [["silence"]]]);
+});
+
+test("each core that starts is told whether its siren can be heard, and when that changes", () => {
+  const { setRunning, start, take } = made("page");
+  setRunning(false);
+  start();
+  start();
+  setRunning(true);
+  setRunning(true);
+  expect(take()).toEqual([false, false, false, true].map((on) => ({ type: "anchor.audible", on })));
 });

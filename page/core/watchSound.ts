@@ -5,14 +5,19 @@ import type { AlarmAudio } from "../platform/alarmAudio.ts";
 import type { CoreHandle } from "./coreHandle.ts";
 import type { ServiceBridge } from "./serviceBridge.ts";
 
+type SoundedCore = Pick<CoreHandle, "where" | "onHost" | "onStanding" | "command">;
+
 export class WatchSound {
+  private readonly core: SoundedCore;
   private readonly audio: AlarmAudio;
   private readonly service: ServiceBridge | undefined;
   private last: CoreOutput | undefined;
   private isOurs: boolean;
+  private toldAudible: boolean | undefined;
 
   /** A phone's host sounds everything itself. `service`: on a desktop. */
-  constructor(core: Pick<CoreHandle, "where" | "onHost">, audio: AlarmAudio, service: ServiceBridge | undefined) {
+  constructor(core: SoundedCore, audio: AlarmAudio, service: ServiceBridge | undefined) {
+    this.core = core;
     this.audio = audio;
     this.service = service;
     this.isOurs = core.where === "page";
@@ -21,6 +26,14 @@ export class WatchSound {
       if (this.isOurs) this.sound(output);
     });
     service?.onEvent("sound-fault", ({ on }) => this.setSoundFault(on === true));
+    // On a desktop the main process sounds it.
+    if (core.where !== "page") return;
+    audio.onStateChange(() => this.tellAudible());
+    core.onStanding(({ state }) => {
+      if (state !== "running") return;
+      this.toldAudible = undefined;
+      this.tellAudible();
+    });
   }
 
   /** This page sounds the sirens. */
@@ -49,6 +62,14 @@ export class WatchSound {
     } catch {
       return false;
     }
+  }
+
+  /** A siren that the browser holds back has not sounded yet. */
+  private tellAudible(): void {
+    const on = this.audio.running;
+    if (on === this.toldAudible) return;
+    this.toldAudible = on;
+    this.core.command({ type: "anchor.audible", on });
   }
 
   private sound(output: CoreOutput): void {

@@ -2,18 +2,18 @@ import { afterEach, expect, test, vi } from "vitest";
 import { nativeWatchRuns } from "./nativeWatch.ts";
 import { type GateFacts, type GateState, gateState } from "./signInGate.ts";
 
-const fresh: GateFacts = { signedIn: false, sessionLost: false, app: "none", watchActive: false, nativeWatch: null };
+const fresh: GateFacts = { signedIn: false, sessionLost: false, app: "none", watchActive: false, deviceWatch: null };
 
 test.each<[string, Partial<GateFacts>, GateState]>([
-  ["nobody is signed in: the phone's watch is asked for first", {}, "ask"],
+  ["nobody is signed in: the device's watch is asked for first", {}, "ask"],
   ["signed in", { signedIn: true, sessionLost: true }, "app"],
-  ["the phone does not watch", { nativeWatch: false }, "login"],
-  ["the phone watches: no sign-in is needed", { nativeWatch: true }, "app"],
-  ["the phone watches, and the application still loads", { nativeWatch: true, app: "loading" }, "keep"],
+  ["the device does not watch", { deviceWatch: false }, "login"],
+  ["the device watches: no sign-in is needed", { deviceWatch: true }, "app"],
+  ["the device watches, and the application still loads", { deviceWatch: true, app: "loading" }, "keep"],
   ["signed out over a running watch", { app: "up", watchActive: true }, "conceal"],
   ["session lost over a running watch", { app: "up", watchActive: true, sessionLost: true }, "conceal"],
   ["session lost without a watch", { app: "up", sessionLost: true }, "keep"],
-  ["session lost before anything was loaded", { sessionLost: true, nativeWatch: false }, "login"],
+  ["session lost before anything was loaded", { sessionLost: true, deviceWatch: false }, "login"],
   ["signed out without a watch", { app: "up" }, "login"],
 ])("%s", (_, facts, state) => {
   expect(gateState({ ...fresh, ...facts })).toBe(state);

@@ -7,7 +7,7 @@ import "./gate.css";
 
 /**
  * What the gate does: mount or show the application, get out of a running watch's way, leave everything as it is, ask
- * whether the phone's own watch runs, or show the sign-in form.
+ * whether this device watches, or show the sign-in form.
  */
 export type GateState = "app" | "conceal" | "keep" | "ask" | "login";
 
@@ -18,17 +18,17 @@ export interface GateFacts {
   readonly app: "none" | "loading" | "up" | "failed";
   /** The mounted application has a watch set. */
   readonly watchActive: boolean;
-  /** Whether the phone's host watches by itself; null until it was asked. */
-  readonly nativeWatch: boolean | null;
+  /** A watch of this device runs, or was left to go on; null until it was asked. */
+  readonly deviceWatch: boolean | null;
 }
 
-export function gateState({ signedIn, sessionLost, app, watchActive, nativeWatch }: GateFacts): GateState {
+export function gateState({ signedIn, sessionLost, app, watchActive, deviceWatch }: GateFacts): GateState {
   if (signedIn) return "app";
   if (app === "up" && watchActive) return "conceal";
   if (app !== "none" && sessionLost) return "keep";
-  if (app === "none" && nativeWatch === null) return "ask";
-  if (app === "none" && nativeWatch) return "app";
-  if (app === "loading" && nativeWatch) return "keep";
+  if (app === "none" && deviceWatch === null) return "ask";
+  if (app === "none" && deviceWatch) return "app";
+  if (app === "loading" && deviceWatch) return "keep";
   return "login";
 }
 
@@ -51,7 +51,7 @@ export interface GateParts {
   readonly mountApp: () => Promise<AppWatch>;
   readonly signInForm: () => HTMLElement;
   readonly startFailed: (error: unknown) => void;
-  readonly nativeWatchRuns?: () => Promise<boolean>;
+  readonly deviceWatchRuns?: () => Promise<boolean>;
   /** The page was opened with a friend link: looks up who sent it. */
   readonly friendName?: (() => Promise<string | null>) | null;
 }
@@ -65,7 +65,7 @@ export class SignInGate {
   private ready = false;
   private watch: AppWatch | null = null;
   private watchActive = false;
-  private nativeWatch: boolean | null = null;
+  private deviceWatch: boolean | null = null;
   private asking = false;
 
   /** What the card holds: a form while someone is asked to sign in, else the splash's words. */
@@ -88,9 +88,9 @@ export class SignInGate {
   private refresh(): void {
     if (!this.ready || this.app === "failed") return;
     const { user, sessionLost } = this.parts.account.snapshot;
-    const { app, watchActive, nativeWatch } = this;
+    const { app, watchActive, deviceWatch } = this;
     const signedIn = user !== null && user !== undefined;
-    switch (gateState({ signedIn, sessionLost, app, watchActive, nativeWatch })) {
+    switch (gateState({ signedIn, sessionLost, app, watchActive, deviceWatch })) {
       case "app":
         void this.mount();
         break;
@@ -111,7 +111,7 @@ export class SignInGate {
   private async ask(): Promise<void> {
     if (this.asking) return;
     this.asking = true;
-    this.nativeWatch = await (this.parts.nativeWatchRuns?.() ?? Promise.resolve(false)).catch(() => false);
+    this.deviceWatch = await (this.parts.deviceWatchRuns?.() ?? Promise.resolve(false)).catch(() => false);
     this.asking = false;
     this.refresh();
   }

@@ -14,8 +14,8 @@ import { readLinkFragment } from "../elements/productLinks.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
 import { SignInForm } from "../screens/account/signIn/signInForm.ts";
+import { deviceWatchRuns } from "./deviceWatch.ts";
 import { startEarlyChart } from "./earlyChart.ts";
-import { nativeWatchRuns } from "./nativeWatch.ts";
 import { loadPageWords } from "./pageWords.ts";
 import { type AppWatch, SignInGate } from "./signInGate.ts";
 import { showStartFailure } from "./startFailure.ts";
@@ -59,7 +59,7 @@ async function start(): Promise<void> {
   const gate = new SignInGate({
     account: accountStore,
     mountApp,
-    nativeWatchRuns: () => nativeWatchRuns(nativeHost),
+    deviceWatchRuns,
     signInForm: () => new SignInForm().root,
     startFailed: showStartFailure,
     friendName: friendName(),

@@ -36,8 +36,6 @@ class MadeCore {
     return () => {};
   }
 
-  onStanding(): void {}
-
   command(command: PageCommand): void {
     this.commands.push(command);
     if (command.type === "crew.session") this.says({ session: command.session });

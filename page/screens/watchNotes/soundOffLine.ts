@@ -23,6 +23,8 @@ export class SoundOffLine {
   held = false;
   private readonly options: SoundOffOptions;
   private isShown = false;
+  /** One silent tone waits for the touch: each further one would cost memory, all night long. */
+  private hasPrimed = false;
   private priming: ReturnType<typeof setTimeout> | undefined;
 
   constructor(options: SoundOffOptions) {
@@ -53,13 +55,14 @@ export class SoundOffLine {
 
   schedulePrime(): void {
     const { audio, busy, needsPageAudio } = this.options;
-    if (audio.primed || this.priming !== undefined) return;
+    if (this.hasPrimed || audio.primed || this.priming !== undefined) return;
     this.priming = setTimeout(
       () => {
         this.priming = undefined;
         if (!needsPageAudio() || audio.primed) return;
         if (busy?.()) this.schedulePrime();
         else {
+          this.hasPrimed = true;
           audio.prime();
           this.sync();
         }

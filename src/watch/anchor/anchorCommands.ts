@@ -49,6 +49,8 @@ export type AnchorCommand =
   | { readonly type: "anchor.radius"; readonly radius: number }
   | { readonly type: "anchor.source"; readonly source: AnchorSource }
   | { readonly type: "anchor.alarm"; readonly on: boolean }
+  /** Whether the siren could be heard now: a browser allows no sound before the page was touched. */
+  | { readonly type: "anchor.audible"; readonly on: boolean }
   | { readonly type: "anchor.silence"; readonly weather?: readonly unknown[] }
   /** The depth alarms take theirs from it too. */
   | ({
@@ -173,6 +175,10 @@ const EFFECTS: { readonly [Type in AnchorCommand["type"]]: Effect } = {
 
   "anchor.alarm"({ state, positions }, c, { on }) {
     if (typeof on === "boolean" && state.drag.setAlarm(c, on) && on) positions.judgeLatest(c, true);
+  },
+
+  "anchor.audible"({ state: { drag } }, c, { on }) {
+    if (typeof on === "boolean") drag.setAudible(c, on);
   },
 
   "anchor.silence"({ state: { drag }, press }, c, command) {

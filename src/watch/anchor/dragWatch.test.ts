@@ -154,6 +154,17 @@ describe("the siren", () => {
     expect(boat.judge.state.silenced?.stoodDown).toBe(true);
   });
 
+  it("that nobody could hear has not sounded: its two minutes begin when it can be heard", () => {
+    boat.judge.setAudible(boat.at(0), false);
+    boat.drag(1000, 40);
+    boat.judge.wake(boat.at(600_000));
+    boat.judge.setAudible(boat.at(601_000), true);
+    boat.judge.wake(boat.at(720_000));
+    expect(boat.judge.state.dragging).toBe(true);
+    boat.judge.wake(boat.at(721_002));
+    expect(boat.told()).toEqual(["alarm stand-down sounded-2-min"]);
+  });
+
   it("sounds again once the boat has gone further by half the radius", () => {
     boat.drag(1000, 40);
     boat.silence(4000);

@@ -93,6 +93,8 @@ export class DragWatch {
   private confirmAtM: number | null = null;
   private standDownAtM: number | null = null;
   private soundingSinceM = 0;
+  /** The host told nothing else. */
+  private isAudible = true;
   /** As the alarm judges it: also while it is held or switched off. Only a position inside ends it. */
   private leftRing = false;
   private alarmStart: AlarmStart | null = null;
@@ -451,7 +453,25 @@ export class DragWatch {
     this.standDownAtM = Math.max(m, this.soundingSinceM + DRAG_SOUND_MS) + 1;
   }
 
+  /** Time in which nobody could hear the siren is no sounding. */
+  setAudible(c: StepClock, on: boolean): void {
+    this.settle(c);
+    if (on === this.isAudible) return;
+    this.isAudible = on;
+    if (this.now.dragging) this.soundAnew(c);
+  }
+
+  private soundAnew(c: StepClock): void {
+    this.soundingSinceM = c.m;
+    this.armStandDown(c);
+    this.keep(c);
+  }
+
   private standDown(c: StepClock): void {
+    if (!this.isAudible) {
+      this.soundAnew(c);
+      return;
+    }
     if (c.m - this.soundingSinceM < DRAG_SOUND_MS) return;
     const holdDistance = this.holdEpisode(c, 0, true);
     this.tellAlarm("stand-down", "sounded-2-min", { holdDistance });

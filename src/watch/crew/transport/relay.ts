@@ -1,4 +1,5 @@
 // The internet side of the crew: the relay, the account's live topics, and the sign-in that both rest on.
+import { earliest } from "../../../numbers.ts";
 import type { CrewStepContext } from "../../context.ts";
 import type { ServerFacts } from "../../core/crewContracts.ts";
 import type { CoreInput } from "../../input.ts";
@@ -159,9 +160,8 @@ export class Relay {
     if (this.refresh.fetched(c, input) || this.crew.fetched(c, input)) this.tick(c);
   }
 
-  /** Of each by itself: one that waits for a usable sign-in has its time in the past. */
-  due(): readonly (number | null)[] {
-    return [this.refresh.due(), this.crew.due(), this.account.due()];
+  due(): number | null {
+    return earliest(this.refresh.due(), this.crew.due(), this.account.due()) ?? null;
   }
 
   private tick(c: CrewStepContext): void {
