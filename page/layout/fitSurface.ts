@@ -56,8 +56,11 @@ export class PageFitSurface implements FitSurface {
     if (step === "fit-hud") this.fitHud();
   }
 
+  /** As no fit has touched it: readouts that still stand beside the chart would count as height that is taken. */
   clear(): void {
     this.parts.shell.classList.remove(...FIT_STEPS);
+    this.yielded = 0;
+    this.band = "row";
   }
 
   get band(): BandSide {

@@ -12,6 +12,7 @@ interface Made {
   readonly savesColumn?: number;
   readonly refuses?: readonly FitStep[];
   readonly taskNarrow?: boolean;
+  readonly alarm?: boolean;
 }
 
 function madePage(made: Made): FitSurface & { readonly notes: string[] } {
@@ -25,7 +26,7 @@ function madePage(made: Made): FitSurface & { readonly notes: string[] } {
     gesture: false,
     taskNarrow: made.taskNarrow ?? false,
     hudShown: true,
-    alarmFocus: false,
+    alarmFocus: made.alarm ?? false,
     has: (step) => steps.has(step),
     put: (step, on) => void (on ? steps.add(step) : steps.delete(step)),
     cost() {
@@ -77,10 +78,19 @@ test.each<[string, Made, boolean, readonly FitStep[], "row" | "col", number]>([
     0,
   ],
   [
-    "alarm steps are for what does not fit otherwise",
-    { over: 50, saves: { "fit-statusalarm": 50 } },
+    "warnings go for an alarm that does not fit otherwise",
+    { over: 50, saves: { "fit-statusalarm": 50 }, alarm: true },
     false,
     ["fit-statusalarm"],
+    "row",
+    0,
+  ],
+  ["warnings stay where no alarm needs their room", { over: 50, saves: { "fit-statusalarm": 50 } }, true, [], "row", 0],
+  [
+    "warnings stay where an alarm only leaves less chart",
+    { over: 0, chart: 50, saves: {}, chartSaves: { "fit-statusalarm": 50 }, alarm: true },
+    true,
+    [],
     "row",
     0,
   ],

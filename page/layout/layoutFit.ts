@@ -92,7 +92,7 @@ export type RowStep = (typeof ROW_STEPS)[number];
 
 const isRowStep = (step: FitStep): step is RowStep => ROW_STEPS.some((row) => row === step);
 
-/** Only for an alarm that would not fit otherwise. */
+/** Only for an alarm that would not fit otherwise. The latter hides warnings: never for a little more chart. */
 const ALARM_STEPS: readonly FitStep[] = ["fit-agroundside", "fit-statusalarm"];
 
 export const stepsOf = (page: FitSurface): FitStep[] => FIT_STEPS.filter((step) => page.has(step));
@@ -131,6 +131,7 @@ export function fitSteps(page: FitSurface, { start = [], without = [], cardMayGo
         if (changed) break;
         if (page.taskNarrow && !cardMayGo) continue;
       }
+      if (step === "fit-statusalarm" && !(page.alarmFocus && cost.over > 0)) continue;
       if (step === "fit-hudwind" || page.has(step) || without.includes(step)) continue;
       const next = tryStep(page, step, cost);
       if (!next) continue;
