@@ -6,6 +6,11 @@ import type { PageParts } from "./pageParts.ts";
 
 export function joinCoreSession({ watch: { core } }: PageParts): void {
   const { url, key: anonKey } = backendSettings;
-  core.command({ type: "crew.backend", url, anonKey });
+  const tell = () => core.command({ type: "crew.backend", url, anonKey });
+  tell();
+  // What is said while another tab watches is dropped.
+  core.onStanding(({ state }) => {
+    if (state === "running") tell();
+  });
   new CoreSignIn(core, backendClient).start();
 }

@@ -36,6 +36,8 @@ class MadeCore {
     return () => {};
   }
 
+  onStanding(): void {}
+
   command(command: PageCommand): void {
     this.commands.push(command);
     if (command.type === "crew.session") this.says({ session: command.session });

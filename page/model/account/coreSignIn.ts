@@ -23,6 +23,10 @@ export class CoreSignIn {
   start(): void {
     this.client.onSession(() => this.settle());
     this.core.onWatchState(() => this.settle());
+    // A core that was started anew may have missed the last word.
+    this.core.onStanding(({ state }) => {
+      if (state === "running") this.looked = null;
+    });
   }
 
   private settle(): void {

@@ -1,6 +1,10 @@
 import { expect, it } from "vitest";
 import { fromB64url } from "../../../src/bytes.ts";
+import { CrewEnds } from "../../../src/watch/crew/joining/crewEnds.ts";
+import { CrewSeatReader } from "../../../src/watch/crew/joining/seatReader.ts";
+import type { HttpRequest } from "../../../src/watch/request.ts";
 import { madeBackend } from "../../../test/made/madeBackend.ts";
+import { MadeStep } from "../../../test/made/madeLink.ts";
 import { readBoatTicket } from "../relay/boatTickets.ts";
 
 const boat = { p_vessel: "v1", p_name: "Wild Duck", p_captain: false };
@@ -52,4 +56,35 @@ it("remembers the crews that ended, also for who is not signed in", async () => 
   expect([await ended(), (await nobody.rpc("end_crew", args)).status]).toEqual([false, 401]);
   for (const _ of [1, 2]) expect((await ann.rpc("end_crew", args)).status).toBe(200);
   expect(await ended()).toBe(true);
+});
+
+it("understands the watch core's own questions", async () => {
+  const { backend, ann } = await madeBackend();
+  const c = new MadeStep();
+  c.t = Date.now();
+  const session = { accessToken: ann.token, refreshToken: "", expiresAt: c.t + 3_600_000 };
+  const access = { url: backend.origin, anonKey: backend.accounts.key };
+  const transport = { server: { session, backend: access, online: true, joined: true } };
+  /** The backend's answers to what was asked, as a host gives them. */
+  const answers = () =>
+    Promise.all(
+      (c.requests.splice(0) as HttpRequest[]).map(async ({ id, url, method = "", headers = {}, body = "" }) => {
+        const answer = await fetch(url, { method, headers, body });
+        return { kind: "fetched", id, ok: answer.ok, status: answer.status, body: await answer.text() };
+      }),
+    );
+
+  await ann.rpc("claim_boat", { ...boat, ...phone, ...first });
+  const crew = { crewId: "c1", vesselId: "v1", boatProof: first.p_proof };
+  const seats = new CrewSeatReader(phone.p_device, transport);
+  seats.step(c, crew, null);
+  expect((await answers()).map((answer) => seats.step(c, crew, answer))).toEqual(["mine"]);
+
+  const ends = new CrewEnds(c, transport);
+  const tokens = { end: "e".repeat(43), removed: "r".repeat(43) };
+  ends.ended(c, [tokens.end]);
+  ends.step(c, null, null);
+  for (const answer of await answers()) ends.step(c, null, answer);
+  ends.step(c, tokens, null);
+  expect((await answers()).map((answer) => ends.step(c, tokens, answer))).toEqual(["ended", null]);
 });

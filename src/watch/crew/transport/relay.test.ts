@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { MadeStep } from "../../../../test/made/madeLink.ts";
 import { b64url, utf8 } from "../../../bytes.ts";
+import { earliest } from "../../../numbers.ts";
 import { Relay } from "./relay.ts";
 
 const CREW = { channel: "c".repeat(32), token: "t".repeat(43) };
@@ -40,6 +41,7 @@ function openAll(): void {
   c.requests.length = 0;
 }
 
+const dueM = () => earliest(...relay.due());
 const closed = () => c.logs.splice(0).flatMap(({ action, to, why }) => (action === "socket-close" ? [[to, why]] : []));
 const tickets = () => c.requests.splice(0).filter(({ id }) => `${id}`.startsWith("relay-ticket-")).length;
 
@@ -80,11 +82,11 @@ test("only hashes of links are followed, and the same ones change nothing", () =
 });
 
 test("both connections beat with the crew's grid, and at least every 25 s", () => {
-  expect(relay.due()).toBe(7000);
+  expect(dueM()).toBe(7000);
   gridM = 90_000;
   relay.route(c.pass(7000), [CREW], false);
   expect(c.requests.filter(({ op }) => op === "send").length).toBeGreaterThanOrEqual(2);
-  expect(relay.due()).toBe(7000 + 25_000);
+  expect(dueM()).toBe(7000 + 25_000);
 });
 
 test("the host is told whether the internet is needed", () => {

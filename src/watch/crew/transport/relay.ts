@@ -1,5 +1,4 @@
 // The internet side of the crew: the relay, the account's live topics, and the sign-in that both rest on.
-import { earliest } from "../../../numbers.ts";
 import type { CrewStepContext } from "../../context.ts";
 import type { ServerFacts } from "../../core/crewContracts.ts";
 import type { CoreInput } from "../../input.ts";
@@ -160,8 +159,9 @@ export class Relay {
     if (this.refresh.fetched(c, input) || this.crew.fetched(c, input)) this.tick(c);
   }
 
-  due(): number | null {
-    return earliest(this.refresh.due(), this.crew.due(), this.account.due()) ?? null;
+  /** Of each by itself: one that waits for a usable sign-in has its time in the past. */
+  due(): readonly (number | null)[] {
+    return [this.refresh.due(), this.crew.due(), this.account.due()];
   }
 
   private tick(c: CrewStepContext): void {

@@ -136,6 +136,15 @@ test("a device without others opens nothing, and closes what it had", () => {
   expect(device.transport.reachable).toBe(false);
 });
 
+test("a relay that waits for a new sign-in hides no other deadline", () => {
+  device.hears("b", LAN);
+  device.c.t += 2 * HOUR_MS;
+  device.host.breaks();
+  device.step();
+  device.step(2000);
+  expect(device.transport.due()).toBe(device.c.m + 2000);
+});
+
 test("a line counts as heard, and its sender as crew, only when it was taken", () => {
   const line = { kind: "lan", event: "line", line: lineText(device.c, CREW.channel, FRAME), from: "10.0.0.2" };
   device.takes = false;

@@ -91,8 +91,8 @@ export class Transport {
   }
 
   due(): number | null {
-    const ends = [...this.bridge.due(), ...this.hearing.due()].filter((m) => m > this.lastM);
-    return earliest(this.relay.due(), ...ends) ?? null;
+    const all = [...this.relay.due(), ...this.bridge.due(), ...this.hearing.due()];
+    return earliest(...all.filter((m) => m !== null && m > this.lastM)) ?? null;
   }
 
   // ---- sending
