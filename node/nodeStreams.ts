@@ -3,6 +3,7 @@ import { createSocket } from "node:dgram";
 import { connect } from "node:net";
 import { asText } from "../src/json.ts";
 import type { StreamEvent, StreamRequest } from "../src/native/streams/streamMessages.ts";
+import { type IsBehind, pacedReading } from "./pacedReading.ts";
 
 const WORDS = new Map([
   ["ECONNREFUSED", "Connection refused"],
@@ -26,11 +27,13 @@ export function messageFor(error: unknown): string {
 
 export class NodeStreams {
   private readonly emit: (event: StreamEvent) => void;
+  private readonly isBehind: IsBehind;
   /** How each live stream is closed. */
   private readonly live = new Map<string, () => void>();
 
-  constructor(emit: (event: StreamEvent) => void) {
+  constructor(emit: (event: StreamEvent) => void, isBehind: IsBehind) {
     this.emit = emit;
+    this.isBehind = isBehind;
   }
 
   perform(request: StreamRequest): void {
@@ -67,7 +70,11 @@ export class NodeStreams {
       clearTimeout(timer);
       this.tell(sid, { sid, op: "opened" });
     });
-    socket.on("data", (bytes) => this.tell(sid, { sid, op: "bytes", b64: bytes.toString("base64url") }));
+    const pace = pacedReading(socket, this.isBehind);
+    socket.on("data", (bytes) => {
+      this.tell(sid, { sid, op: "bytes", b64: bytes.toString("base64url") });
+      pace();
+    });
     socket.on("error", (error) => end(messageFor(error)));
     socket.on("close", () => end());
   }

@@ -4,6 +4,7 @@ import { WebSocket } from "ws";
 import { ExchangeDeadline } from "../src/coreHost/exchangeDeadline.ts";
 import { type HttpClient, readBody, type SocketOpener } from "../src/coreHost/webRequestPerformer.ts";
 import { NodeTimers } from "./nodeTimers.ts";
+import { type IsBehind, pacedReading } from "./pacedReading.ts";
 
 /** Far above what the core takes, so that it hears of a message that is too large; the end of an endless one. */
 const WIRE_MAX_BYTES = 16 * 1024 * 1024;
@@ -33,21 +34,26 @@ export const nodeHttpClient: HttpClient = async ({ url, timeoutMs, maxBytes, ...
   }
 };
 
-export const nodeSocketOpener: SocketOpener = (url, events) => {
-  const socket = new WebSocket(url, { maxPayload: WIRE_MAX_BYTES });
-  socket.on("open", events.open);
-  socket.on("message", (data, isBinary) => {
-    const bytes = data instanceof ArrayBuffer ? new Uint8Array(data) : Array.isArray(data) ? Buffer.concat(data) : data;
-    events.message(isBinary ? bytes : Buffer.from(bytes).toString());
-  });
-  // Its close follows each error, also when it never opened. A server that refuses this device says so in the error.
-  let problem: string | undefined;
-  socket.on("error", ({ message }) => {
-    problem = message;
-  });
-  socket.on("close", () => events.closed(problem));
-  return {
-    send: (data) => socket.send(data),
-    close: () => socket.close(),
+export const nodeSocketOpener =
+  (isBehind: IsBehind): SocketOpener =>
+  (url, events) => {
+    const socket = new WebSocket(url, { maxPayload: WIRE_MAX_BYTES });
+    const pace = pacedReading(socket, isBehind);
+    socket.on("open", events.open);
+    socket.on("message", (data, isBinary) => {
+      const bytes =
+        data instanceof ArrayBuffer ? new Uint8Array(data) : Array.isArray(data) ? Buffer.concat(data) : data;
+      events.message(isBinary ? bytes : Buffer.from(bytes).toString());
+      pace();
+    });
+    // Its close follows each error, also when it never opened. A server that refuses this device says so in the error.
+    let problem: string | undefined;
+    socket.on("error", ({ message }) => {
+      problem = message;
+    });
+    socket.on("close", () => events.closed(problem));
+    return {
+      send: (data) => socket.send(data),
+      close: () => socket.close(),
+    };
   };
-};

@@ -50,9 +50,11 @@ export interface CoreServiceOptions {
   readonly crewLan: MakeCrewLan;
   /** Whether this computer has a network link. */
   readonly isOnline: () => boolean;
+  readonly nextTurn?: (run: () => void) => void;
   readonly openFiles?: (directory: string) => SlotFiles;
 }
 
+const BEHIND_FROM = 32;
 const OWN_PREFIX = "service.";
 /** As many as the core keeps. */
 const UNSEEN_MAX = 8;
@@ -95,9 +97,14 @@ export class CoreService {
     return this.lost !== undefined || (this.lastOut !== undefined && isArmed(this.lastOut.state));
   }
 
+  /** So much waits for the core that reading from the boat's network should wait too. */
+  get isBehind(): boolean {
+    return (this.host?.depth ?? 0) > BEHIND_FROM;
+  }
+
   /** Throws when the store cannot be opened or read. */
   start(): void {
-    const { dir, openFiles = openSlotFiles, unkept, left } = this.options;
+    const { dir, openFiles = openSlotFiles, unkept, left, nextTurn } = this.options;
     mkdirSync(dir, { recursive: true, mode: 0o700 });
     this.files = openFiles(dir);
     const store = new SlotFileKv(this.files.files);
@@ -125,7 +132,7 @@ export class CoreService {
     const { timers } = this;
     const performer = new WebRequestPerformer({
       http: nodeHttpClient,
-      openSocket: nodeSocketOpener,
+      openSocket: nodeSocketOpener(() => this.isBehind),
       crewLine: this.crewLine,
       timers,
       warn: (text) => console.warn(text),
@@ -134,6 +141,7 @@ export class CoreService {
       core,
       clock: { now: Date.now, mono: webMono },
       timers,
+      ...(nextTurn && { nextTurn }),
       durable: () => kv.barrier(),
       perform: (requests, feed) =>
         this.host === undefined ? [] : performer.perform(requests, (answer) => this.host && feed(answer)),

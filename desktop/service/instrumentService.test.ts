@@ -54,6 +54,7 @@ beforeEach(() => {
         networkChanges += 1;
       },
       beforeListen: (why) => asked.push(why),
+      isBehind: () => false,
       keep: () => {},
     },
     () => links,

@@ -38,7 +38,7 @@ export class InstrumentService implements Instruments {
   constructor(outlets: InstrumentOutlets, links: () => readonly LanLink[] = lanLinks) {
     this.outlets = outlets;
     this.links = links;
-    this.streams = new NodeStreams((event) => this.hub.receive(event));
+    this.streams = new NodeStreams((event) => this.hub.receive(event), outlets.isBehind);
     this.hub = new StreamHub({
       clock: { now: Date.now, mono: webMono },
       timers: this.timers,

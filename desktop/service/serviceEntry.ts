@@ -30,6 +30,7 @@ const router = new ServiceRouter({
   instruments: (outlets) => new InstrumentService(outlets),
   isOnline: () => lanLinks().length > 0,
   exit,
+  nextTurn: setImmediate,
   // The next service tells the gap in the watch, and connects to the instruments anew.
   slept: () => {
     console.warn("the computer slept while a watch was set: starting anew");

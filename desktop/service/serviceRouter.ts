@@ -37,13 +37,15 @@ export interface InstrumentOutlets {
   readonly onInput: (input: CoreInput) => void;
   readonly onNetworkChanged: () => void;
   readonly beforeListen: (why: string) => void;
+  /** Whether the core has so much before it that reading should wait. */
+  readonly isBehind: () => boolean;
   /** Given the settings that the page made, for the next service. */
   readonly keep: (settings: JsonRecord) => void;
 }
 
 const INSTRUMENTS = "instruments";
 
-export interface ServiceRouterOptions extends Pick<CoreServiceOptions, "isOnline" | "slept"> {
+export interface ServiceRouterOptions extends Pick<CoreServiceOptions, "isOnline" | "slept" | "nextTurn"> {
   /** `interfaces`: the only addresses to speak on, if some are given. */
   readonly crewLan: (events: CrewLanEvents, interfaces?: readonly string[]) => CrewLanService;
   readonly toMain: (message: ServiceToMain) => void;
@@ -112,7 +114,7 @@ export class ServiceRouter {
     // Two cores over the same files would destroy them.
     if (this.core !== undefined) return;
     this.application = application;
-    const { toMain, crewLan, isOnline, slept } = this.options;
+    const { toMain, crewLan, isOnline, slept, nextTurn } = this.options;
     const beforeListen = (why: string) => toMain({ type: "listen", why });
     try {
       const core = new CoreService({
@@ -123,6 +125,7 @@ export class ServiceRouter {
         unkept: (snapshot) => toMain({ type: "unkept", snapshot }),
         ...(left && { left }),
         slept,
+        ...(nextTurn && { nextTurn }),
         beforeListen,
         notify: (note) => toMain({ type: "notify", ...note }),
         notice: (notice) => toMain({ type: "notice", ...notice }),
@@ -135,6 +138,7 @@ export class ServiceRouter {
         onInput: (input) => core.input(input),
         onNetworkChanged: () => core.networkChanged(),
         beforeListen,
+        isBehind: () => core.isBehind,
         keep: (settings) => core.keep(INSTRUMENTS, settings),
       });
       core.start();

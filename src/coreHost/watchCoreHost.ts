@@ -18,14 +18,24 @@ export interface WatchCoreHostOptions {
   readonly perform?: (requests: readonly CoreRequest[], feed: Feed) => readonly CoreRequest[];
   /** A wait for the writes in flight, which fails when one did; nothing when there are none. */
   readonly durable?: () => Promise<void> | undefined;
+  /**
+   * Runs the work once the thread has seen to whatever else came. Without it every input is stepped as it comes, and
+   * in a flood of them nobody else is heard.
+   */
+  readonly nextTurn?: (run: () => void) => void;
   /** The host's error log. */
   readonly complain: (text: string) => void;
 }
+
+/** How long the core may step in one turn of the thread. */
+const TURN_MS = 10;
 
 export class WatchCoreHost {
   private readonly options: WatchCoreHostOptions;
   private readonly shell: HostShell;
   private draining = false;
+  /** Of the turn in which the core steps now. */
+  private turnEndsM: number | undefined;
   private released: Promise<unknown> = Promise.resolve();
   private outputsQueued = 0;
   private kvFailing = false;
@@ -60,12 +70,17 @@ export class WatchCoreHost {
     this.shell.flush();
   }
 
-  /** Steps until nothing waits. */
+  /** How many inputs wait. */
+  get depth(): number {
+    return this.shell.depth;
+  }
+
+  /** Steps until nothing waits, or until others must be heard. */
   drain(): void {
     if (this.draining) return;
     this.draining = true;
     try {
-      for (;;) {
+      while (this.shell.depth > 0 && !this.isTurnOver()) {
         const began = this.options.clock.mono();
         const step = this.shell.next();
         if (step === undefined) return;
@@ -74,6 +89,20 @@ export class WatchCoreHost {
     } finally {
       this.draining = false;
     }
+  }
+
+  private isTurnOver(): boolean {
+    const { clock, nextTurn } = this.options;
+    if (nextTurn === undefined) return false;
+    const m = clock.mono();
+    if (this.turnEndsM === undefined) {
+      this.turnEndsM = m + TURN_MS;
+      nextTurn(() => {
+        this.turnEndsM = undefined;
+        this.drain();
+      });
+    }
+    return m >= this.turnEndsM;
   }
 
   private finish({ out }: HostStepRecord, began: number): void {

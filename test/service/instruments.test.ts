@@ -1,7 +1,8 @@
 // The built background service hears the sample boat, over each way that it can, and finds her on the network.
+import { once } from "node:events";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { WebSocketServer } from "ws";
+import { type WebSocket, WebSocketServer } from "ws";
 import { distanceM } from "../../src/geo.ts";
 import { SampleBoat } from "../../standin/boat/sampleBoat.ts";
 import { OBJECTS } from "../../standin/data/area.ts";
@@ -66,6 +67,27 @@ test("her Signal K server reaches the watch, and is found again after it was gon
   await until(() => states().at(-1) === "disconnected", "the loss of the server");
   boat = await SampleBoat.start({ signalK: { port } });
   await until(() => states().at(-1) === "connected", "the server again", 15_000);
+});
+
+test("in a flood of readings the window is answered at once", async () => {
+  const port = await freePort();
+  const server = new WebSocketServer({ host: "127.0.0.1", port });
+  const opened = once(server, "connection");
+  await service.call("nmea.configure", {
+    ...{ enabled: true, mode: "signalk", host: "127.0.0.1", port },
+    streamUrl: `ws://127.0.0.1:${port}/`,
+  });
+  const [socket] = (await opened) as [WebSocket];
+  const told = (value: number) => {
+    const updates = [{ values: [{ path: "environment.wind.speedApparent", value }] }];
+    return JSON.stringify({ context: "vessels.self", updates });
+  };
+  for (let i = 0; i < 15_000; i += 1) socket.send(told(i / 1000));
+  service.command("speech.configure", { draftM: 1.25 });
+  const windKt = () => service.state?.localInstruments?.apparentWind?.speedKt ?? 0;
+  // Each in a step of its own took ten seconds.
+  await until(() => service.state?.observationBoat?.draft === 1.25 && windKt() > 29, "the answer and the last", 5000);
+  server.close();
 });
 
 test("a message of the server that is longer than any that the watch reads costs nothing", async () => {

@@ -1,6 +1,6 @@
 // The core's own stream to the boat's Signal K server. The host does the networking; this asks for it and retries.
 import { backoffMs } from "../../backoff.ts";
-import { isRecord, parseJson } from "../../json.ts";
+import { isRecord, listOf, parseJson } from "../../json.ts";
 import { round } from "../../numbers.ts";
 import type { CoreInput } from "../../watch/input.ts";
 import type { CoreRequest, SocketRequest } from "../../watch/request.ts";
@@ -202,10 +202,20 @@ export class BoatSignalK {
         if (typeof input.data !== "string") return null;
         // Even a message that is then dropped shows that the server lives.
         socket.heardM = m;
-        return input.data.length > MESSAGE_MAX ? null : this.#message(socket, input.data, t);
+        return this.#messages(socket, [input.data, ...listOf(input.more)], t);
       default:
         return null;
     }
+  }
+
+  /** A host that is behind hands over several at once. */
+  #messages(socket: BoatSocket, texts: readonly unknown[], t: number): BoatSignalKNews | null {
+    const told = texts.flatMap((text) => {
+      const news = typeof text === "string" && text.length <= MESSAGE_MAX ? this.#message(socket, text, t) : null;
+      return news ? [news] : [];
+    });
+    const last = told.at(-1);
+    return last ? { snapshot: last.snapshot, ais: told.flatMap(({ ais }) => ais) } : null;
   }
 
   #message(socket: BoatSocket, text: string, t: number): BoatSignalKNews | null {

@@ -98,25 +98,37 @@ describe("the queue", () => {
     expect(stepped.at(-1)?.host).toMatchObject({ coalescedByKind: { net: 1 }, inputClass: "safety", queueDepth: 1 });
   });
 
-  test("only what may go is shed: low inputs by count, then bulk answers and readings by bytes", () => {
+  test("only what comes again is shed, by bytes: bulk answers, then readings", () => {
     const { shell } = open();
     shell.receive({ kind: "net" });
     for (let i = 0; i < 513; i += 1) shell.receive(command(`screen.${i % 7}`));
-    expect(shell.depth).toBe(513);
+    expect(shell.depth).toBe(514);
     const big = HOST_INPUT_MAX_BYTES;
     shell.receive(command("blocks.give", { ask: "a" }), big);
     for (let i = 0; i < 8; i += 1) shell.receive({ kind: "ais", i }, big);
     const stepped = drain(shell);
     expect(stepped.filter(({ kind }) => kind === "ais").map(({ i }) => i)).toEqual([1, 2, 3, 4, 5, 6, 7]);
-    expect(stepped.at(-1)?.host?.droppedByKind).toEqual({ net: 1, "blocks.give": 1, ais: 1 });
+    expect(stepped.at(-1)?.host?.droppedByKind).toEqual({ "blocks.give": 1, ais: 1 });
   });
 
-  test("under pressure batches join the last one that waits", () => {
+  test("under pressure what the instruments say joins the last that waits", () => {
     const { shell } = open();
-    for (let i = 0; i < 511; i += 1) shell.receive(command("x"));
+    const delta = (id: string, data: string): CoreInput => ({ kind: "socket", id, event: "message", data });
+    for (let i = 0; i < 16; i += 1) shell.receive(command("x"));
     for (let i = 0; i < 100; i += 1) shell.receive(nmea(POSITION));
-    expect(shell.depth).toBe(512);
-    expect(drain(shell).at(-1)?.lines).toHaveLength(100);
+    for (const data of ["1", "2", "3"]) shell.receive(delta("boat-signalk", data));
+    for (const data of ["4", "5"]) shell.receive(delta("relay", data));
+    const [lines, deltas, ...others] = drain(shell).slice(16);
+    expect(lines?.lines).toHaveLength(100);
+    expect(deltas).toMatchObject({ data: "1", more: ["2", "3"] });
+    expect(others.length).toBe(2);
+  });
+
+  test("a queue of thousands costs each newcomer nothing", () => {
+    const { shell } = open();
+    const began = performance.now();
+    for (let i = 0; i < 30_000; i += 1) shell.receive(command("x"));
+    expect(performance.now() - began).toBeLessThan(5000);
   });
 
   test("bulk work goes when nothing else waits, else every 15 s; a newer answer keeps the place", () => {

@@ -1,13 +1,15 @@
 // The inputs that wait for a step: a live lane in the order of arrival, and a lane for bulk work behind it.
 import { utf8Length } from "../../../bytes.ts";
+import { BOAT_SIGNALK_SOCKET } from "../../../nmea/signalk/boatSignalK.ts";
 import type { CoreInput, InputClass } from "../../input.ts";
 import type { HostClock } from "./hostClock.ts";
 import { BULK_WAKE_KEY, classifyHostInput, HOST_INPUT_MAX_BYTES, type HostInputClass } from "./inputClass.ts";
 import { KindNumbers } from "./kindNumbers.ts";
 
-const HOST_INPUT_QUEUE_MAX = 512;
 const HOST_QUEUE_MAX_BYTES = 8 * HOST_INPUT_MAX_BYTES;
-/** The most bytes that a waiting batch of sentences may grow to when others join it. */
+/** With so many waiting, what instruments say joins the last input that waits: one step takes many in little more time. */
+const JOIN_FROM = 16;
+/** The most bytes that a waiting input may grow to when others join it. */
 export const NMEA_JOIN_MAX_BYTES = HOST_INPUT_MAX_BYTES / 8;
 /** The longest that bulk work waits behind a busy live lane. */
 const BULK_STARVE_MS = 15_000;
@@ -49,6 +51,8 @@ export class InputQueue {
   private readonly live: Lane = { list: [], waiting: 0, compactFrom: 1024 };
   private readonly bulk: Lane = { list: [], waiting: 0, compactFrom: 64 };
   private readonly byKey = new Map<string, HostQueueEntry>();
+  /** How many readings wait: without one nobody looks for the oldest. */
+  private readings = 0;
   private lastBulkM = Number.NEGATIVE_INFINITY;
   private readonly clock: HostClock;
   private readonly queued: () => void;
@@ -75,7 +79,7 @@ export class InputQueue {
   }
 
   enqueue(input: CoreInput, bytes: number = utf8Length(JSON.stringify(input))): void {
-    const kept = this.joinLastBatch(input, bytes) ?? this.admit(input, bytes);
+    const kept = this.joinLast(input, bytes) ?? this.admit(input, bytes);
     this.bound(kept);
     this.compact(this.live);
     this.compact(this.bulk);
@@ -118,14 +122,13 @@ export class InputQueue {
     }
   }
 
-  /** Under pressure a batch of sentences joins the last one that waits. */
-  private joinLastBatch(input: CoreInput, bytes: number): HostQueueEntry | undefined {
-    if (input.kind !== "nmea-batch" || this.depth < HOST_INPUT_QUEUE_MAX) return undefined;
+  private joinLast(input: CoreInput, bytes: number): HostQueueEntry | undefined {
+    if (this.depth < JOIN_FROM) return undefined;
     const last = this.live.list.at(-1);
-    if (last?.input?.kind !== "nmea-batch" || last.bytes + bytes > NMEA_JOIN_MAX_BYTES) return undefined;
-    const [lines, more] = [last.input.lines, input.lines];
-    if (!Array.isArray(lines) || !Array.isArray(more)) return undefined;
-    last.input = { ...last.input, lines: [...lines, ...more] };
+    if (last?.input === undefined || last.bytes + bytes > NMEA_JOIN_MAX_BYTES) return undefined;
+    const joined = joinedInputs(last.input, input);
+    if (joined === undefined) return undefined;
+    last.input = joined;
     last.bytes += bytes;
     this.bytes += bytes;
     return last;
@@ -160,6 +163,7 @@ export class InputQueue {
     const lane = this.laneOf(entry);
     lane.list.push(entry);
     lane.waiting += 1;
+    if (inputClass === "reading") this.readings += 1;
     this.bytes += bytes;
     if (coalesceKey !== undefined) this.byKey.set(coalesceKey, entry);
     return entry;
@@ -176,30 +180,51 @@ export class InputQueue {
 
   private leave(entry: HostQueueEntry): void {
     this.laneOf(entry).waiting -= 1;
+    if (entry.inputClass === "reading") this.readings -= 1;
     this.bytes -= entry.bytes;
     if (entry.coalesceKey !== undefined && this.byKey.get(entry.coalesceKey) === entry) {
       this.byKey.delete(entry.coalesceKey);
     }
   }
 
-  /** Sheds entries while there are too many or too large ones and one of them may go. */
+  /** Sheds entries while there are too many bytes and one of them may go. */
   private bound(keep: HostQueueEntry): void {
-    while (this.depth > HOST_INPUT_QUEUE_MAX || this.bytes > HOST_QUEUE_MAX_BYTES) {
-      const entries = [...this.live.list, ...this.bulk.list];
-      const classes = entries.map((entry) =>
-        entry.input === undefined || isBulkWake(entry) ? undefined : entry.inputClass,
-      );
-      const shed = entries[shedIndex(classes, this.bytes > HOST_QUEUE_MAX_BYTES, entries.indexOf(keep))];
+    while (this.bytes > HOST_QUEUE_MAX_BYTES) {
+      const shed = this.newestAnswer() ?? this.oldestReading(keep);
       if (shed === undefined) return;
       this.cancel(shed);
       this.dropped.add(shed.kind);
     }
   }
 
+  private newestAnswer(): HostQueueEntry | undefined {
+    const hasNone = this.bulk.waiting === (this.holds(BULK_WAKE_KEY) ? 1 : 0);
+    return hasNone ? undefined : this.bulk.list.findLast((entry) => entry.input !== undefined && !isBulkWake(entry));
+  }
+
+  private oldestReading(keep: HostQueueEntry): HostQueueEntry | undefined {
+    if (this.readings === 0) return undefined;
+    return this.live.list.find(
+      (entry) => entry.input !== undefined && entry.inputClass === "reading" && entry !== keep,
+    );
+  }
+
   private compact(lane: Lane): void {
     if (lane.list.length <= Math.max(lane.compactFrom, 3 * lane.waiting)) return;
     lane.list = lane.list.filter((entry) => entry.input !== undefined);
   }
+}
+
+/** One input that says what both do, or nothing where two must stay two. */
+function joinedInputs(earlier: CoreInput, later: CoreInput): CoreInput | undefined {
+  if (earlier.kind !== later.kind) return undefined;
+  if (earlier.kind === "nmea-batch" && Array.isArray(earlier.lines) && Array.isArray(later.lines)) {
+    return { ...earlier, lines: [...earlier.lines, ...later.lines] };
+  }
+  const isText = ({ id, event, data }: CoreInput) =>
+    id === BOAT_SIGNALK_SOCKET && event === "message" && typeof data === "string";
+  if (earlier.kind !== "socket" || !isText(earlier) || !isText(later)) return undefined;
+  return { ...earlier, more: [...(Array.isArray(earlier.more) ? earlier.more : []), later.data] };
 }
 
 /**
