@@ -6,8 +6,6 @@ import { WebSocketServer } from "ws";
 import { closeServer, freePort, HERE, listen } from "../standin/localServer.ts";
 import { nodeHttpClient, nodeSocketOpener } from "./nodeWebClients.ts";
 
-const openSocket = nodeSocketOpener(() => false);
-
 const server = createServer((request, response) => {
   if (request.url === "/moved") response.writeHead(302, { location: "/echo" }).end();
   else if (request.url === "/endless") {
@@ -77,7 +75,7 @@ test("a slow exchange goes on as long as bytes come", async () => {
 test("a socket carries text and bytes both ways, and one that cannot open closes", async () => {
   const heard: unknown[] = [];
   await new Promise<void>((closed) => {
-    const line = openSocket(`ws://${address}`, {
+    const line = nodeSocketOpener(`ws://${address}`, {
       open: () => {
         line.send("é".repeat(70_000));
         line.send(Uint8Array.of(1, 2, 255));
@@ -92,9 +90,9 @@ test("a socket carries text and bytes both ways, and one that cannot open closes
   expect(heard).toEqual([70_000, [1, 2, 255]]);
   const whyClosed = (url: string) =>
     new Promise<string | undefined>((closed) => {
-      openSocket(url, { open: () => {}, message: () => {}, closed });
+      nodeSocketOpener(url, { open: () => {}, message: () => {}, closed });
     });
   expect(await whyClosed("ws://127.0.0.1:1")).toMatch("ECONNREFUSED");
   expect(await whyClosed(`ws://${address}/refused`)).toMatch(/\b401\b/);
-  expect(() => openSocket("http//no", { open: () => {}, message: () => {}, closed: () => {} })).toThrow();
+  expect(() => nodeSocketOpener("http//no", { open: () => {}, message: () => {}, closed: () => {} })).toThrow();
 });

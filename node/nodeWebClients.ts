@@ -34,7 +34,8 @@ export const nodeHttpClient: HttpClient = async ({ url, timeoutMs, maxBytes, ...
   }
 };
 
-export const nodeSocketOpener =
+/** Its sockets are read no faster than what they say is worked off. */
+export const pacedSocketOpener =
   (isBehind: IsBehind): SocketOpener =>
   (url, events) => {
     const socket = new WebSocket(url, { maxPayload: WIRE_MAX_BYTES });
@@ -57,3 +58,5 @@ export const nodeSocketOpener =
       close: () => socket.close(),
     };
   };
+
+export const nodeSocketOpener = pacedSocketOpener(() => false);

@@ -3,7 +3,7 @@ import { randomBytes } from "node:crypto";
 import { mkdirSync } from "node:fs";
 import { openSlotFiles, type SlotFiles } from "../../node/fdFile.ts";
 import { NodeTimers } from "../../node/nodeTimers.ts";
-import { nodeHttpClient, nodeSocketOpener } from "../../node/nodeWebClients.ts";
+import { nodeHttpClient, pacedSocketOpener } from "../../node/nodeWebClients.ts";
 import { webMono } from "../../node/webMono.ts";
 import type {
   CoreToPage,
@@ -132,7 +132,7 @@ export class CoreService {
     const { timers } = this;
     const performer = new WebRequestPerformer({
       http: nodeHttpClient,
-      openSocket: nodeSocketOpener(() => this.isBehind),
+      openSocket: pacedSocketOpener(() => this.isBehind),
       crewLine: this.crewLine,
       timers,
       warn: (text) => console.warn(text),
