@@ -26,18 +26,29 @@ const FOLLOWS_M = 25;
 
 export class AnchorFraming {
   private readonly flow: FlowContext;
-  private run = 0;
+  private waiting: (() => void) | null = null;
+  /** What the window and its bars left for the chart at the last fit. */
+  private room = { window: "", chart: "" };
+  /** Circle and boat were in the open chart when the watch last spoke. */
+  private wasInSight = false;
 
   constructor(flow: FlowContext) {
     this.flow = flow;
   }
 
-  /** Once the panels have come to rest. A newer framing takes its place. */
+  /**
+   * Once the panels have come to rest. A newer framing takes the place of one that waits, but never waits anew: on a slow
+   * page the next would always come before the last was done.
+   */
   async whenSettled(frame: () => void): Promise<void> {
-    const run = ++this.run;
+    const isWaiting = this.waiting !== null;
+    this.waiting = frame;
+    if (isWaiting) return;
     // A layout that does not come to rest is framed as it stands.
     await this.flow.layout.settle(SETTLE_PASSES).catch(() => undefined);
-    if (run === this.run) frame();
+    const due = this.waiting;
+    this.waiting = null;
+    due();
   }
 
   /** @param forWatch by what the watch judges, else by where she is now */
@@ -106,9 +117,33 @@ export class AnchorFraming {
     return !isInside(flow.camera.project(boat), flow.layout.openChartPadding(BOAT_MARGIN_PX));
   }
 
-  /** Brings both into the open chart, unless they are there. */
+  /** Brings both into the open chart, unless they are there or another framing is about to. */
   showWatched(): void {
-    void this.whenSettled(() => this.isWatchedHidden && this.frameCircleNow(true));
+    if (!this.waiting) void this.whenSettled(() => this.isWatchedHidden && this.frameCircleNow(true));
+  }
+
+  /** To be called while the chart stands still: what is in sight now stays so when the chart gets another size. */
+  noteSight(): void {
+    const { flow, room } = this;
+    if (!flow.layout.sheetOpen && roomOf(flow).window === room.window) this.wasInSight = !this.isWatchedHidden;
+  }
+
+  /** After each fit of the page: a phone may have been turned, or a bar may have grown over the boat. */
+  pageFitted(): void {
+    const { flow, room: before } = this;
+    const { follow, watch } = flow;
+    const room = roomOf(flow);
+    if (room.window === before.window && room.chart === before.chart) return;
+    this.room = room;
+    if (before.window === "" || flow.layout.sheetOpen) return;
+    const isTurned = room.window !== before.window;
+    if (flow.screenCircle) {
+      if (isTurned) this.showScreenCircle();
+    } else if (!watch.state.anchor || (follow.isTaken && !this.wasInSight)) return;
+    // Where nobody has moved the chart since it was framed, it is framed for its new size.
+    else if (isTurned && !follow.isTaken && follow.mode === "free")
+      void this.whenSettled(() => this.frameCircleNow(true));
+    else this.showWatched();
   }
 
   /** Nothing without a circle. */
@@ -186,6 +221,10 @@ function goingOn(boat: LatLon, centre: LatLon, radius: number): LatLon {
   if (distanceM(boat, centre) <= radius) return boat;
   const [east, north] = metresFrom(centre, boat);
   return offsetMetres(boat, east * GOES_ON, north * GOES_ON);
+}
+
+function roomOf({ layout }: FlowContext): { readonly window: string; readonly chart: string } {
+  return { window: `${innerWidth}x${innerHeight}`, chart: JSON.stringify(layout.chartInsets()) };
 }
 
 function openSize({ top, right, bottom, left }: Insets): { readonly width: number; readonly height: number } {

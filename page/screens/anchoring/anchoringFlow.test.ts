@@ -69,6 +69,9 @@ class MadePage {
   /** Where everything lies on the chart, and how often the chart was moved. */
   pixel = { x: 400, y: 300 };
   fits = 0;
+  /** The page's layout: how long it takes to come to rest, and who hears that it did. */
+  settling = async () => {};
+  readonly fitted: (() => void)[] = [];
   readonly follow = {
     ...{ mode: "free", isTaken: false },
     ...{ setMode: () => {}, resume: () => {}, giveBack: () => {} },
@@ -113,8 +116,10 @@ class MadePage {
       overlay: { setAnchorMoveViz: note("circle") },
       camera: { centre: SPOT, zoom: 15, metresPerPx: () => 1, fit: () => ++this.fits > 0, project: () => this.pixel },
       layout: {
-        settle: async () => {},
+        settle: () => this.settling(),
         openChartPadding: (extra = 0) => ({ top: extra, right: extra, bottom: extra, left: extra }),
+        chartInsets: () => ({ top: 0, right: 0, bottom: 0, left: 0 }),
+        onFitted: (hear: () => void) => this.fitted.push(hear),
         taskOpen: false,
       },
       follow: this.follow,
@@ -368,6 +373,47 @@ test("a circle that outgrows the chart comes into sight, and so does a boat that
   page.follow.isTaken = true;
   page.lie(30, 160);
   expect([watch.state.dragging, await seen()]).toEqual([true, before + 5]);
+});
+
+test("on a machine so busy that each position comes before the page is at rest, a dragging boat is still framed", async () => {
+  for (let presses = 0; presses < 3; presses += 1) page.press();
+  page.tasks.close();
+  await vi.advanceTimersByTimeAsync(1);
+  page.settling = () => new Promise((resolve) => setTimeout(resolve, 1500));
+  page.pixel = { x: -100, y: 300 };
+  const before = page.fits;
+  for (let s = 0; s < 30; s += 1) {
+    page.lie(1, 90 + s);
+    await vi.advanceTimersByTimeAsync(1);
+  }
+  expect(page.watch.state.dragging).toBe(true);
+  expect(page.fits - before).toBeGreaterThan(5);
+});
+
+test("a phone that is turned keeps in sight what was: the watch, unless the user looks elsewhere", async () => {
+  const turned = async (width: number, height: number) => {
+    const { fits } = page;
+    Object.assign(globalThis, { innerWidth: width, innerHeight: height });
+    for (const hear of page.fitted) hear();
+    await vi.advanceTimersByTimeAsync(1);
+    return page.fits - fits;
+  };
+  await turned(600, 800);
+  for (let presses = 0; presses < 3; presses += 1) page.press();
+  page.tasks.close();
+  page.lie(1, 5);
+  await vi.advanceTimersByTimeAsync(1);
+  expect([await turned(800, 600), await turned(800, 600)]).toEqual([1, 0]);
+  // The user has zoomed, and still sees her: only once she is hidden.
+  page.follow.isTaken = true;
+  page.lie(1, 5);
+  expect(await turned(600, 800)).toBe(0);
+  page.lie(1, 5);
+  page.pixel = { x: 5, y: 300 };
+  expect(await turned(800, 600)).toBe(1);
+  page.follow.isTaken = true;
+  page.lie(1, 5);
+  expect(await turned(600, 800)).toBe(0);
 });
 
 test("another chain is asked about only where the alarm would sound for it", () => {

@@ -96,6 +96,7 @@ export class AnchoringFlow implements FlowContext {
     );
     this.watch.onChange((state) => this.watchChanged(state));
     this.tasks.closing.add(() => this.framing.keepCircleInSight());
+    this.layout.onFitted(() => this.framing.pageFitted());
   }
 
   // The main button ----------------------------------------------------------------------------------------------------
@@ -286,6 +287,7 @@ export class AnchoringFlow implements FlowContext {
     this.seen = now;
     const begins = now.sounds && !before.sounds;
     const isOut = dragging || silenced !== null;
+    if (anchor) this.framing.noteSight();
     // Wherever the chart was moved to before the alarm.
     if (begins) this.follow.placed();
     if (isFramed || this.openedScreen) return;
