@@ -52,6 +52,14 @@ function did(): string[] {
   return all;
 }
 
+test("an alarm that sounds while a silent warning stands comes forward, too", () => {
+  watch.setWatch({ ...status("anchor-stall", "Stopped"), sound: null });
+  watch.setWatch({ ...status("anchor-stall", "Stopped"), sound: null });
+  expect(did().filter((what) => what.startsWith("note"))).toEqual(["note Stopped"]);
+  watch.setWatch(status("drag"));
+  expect(did().filter((what) => what.startsWith("note"))).toEqual(["note closed", "note Dragging"]);
+});
+
 test("an alarm brings the window forward once, until it is over", () => {
   watch.setWatch(status("drag"));
   expect(did()).toEqual(["awake", "siren", "note Dragging", "show", "above true", "flash true"]);

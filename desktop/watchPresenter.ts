@@ -29,6 +29,8 @@ export class WatchPresenter {
   isArmed = false;
   isAlarming = false;
   private readonly options: WatchOptions;
+  /** One that stands on the screen may be silent by now. */
+  private isSounding = false;
   private alarmKind: AlarmKind | undefined;
   /** The kind of alarm that was silenced here. It stays silent while it is up. */
   private cut: AlarmKind | undefined;
@@ -62,12 +64,14 @@ export class WatchPresenter {
     if (alarm?.kind !== this.cut) this.cut = undefined;
     this.alarmKind = alarm?.kind;
     player.present(this.cut ? null : sound);
-    if (alarm && !this.isAlarming) {
+    const begins = alarm !== null && (!this.isAlarming || (sound !== null && !this.isSounding));
+    if (this.isAlarming && (begins || !alarm)) this.release();
+    if (begins) {
       log(`alarm sounding: ${alarm.title}`);
       this.bringForward(alarm);
     }
-    if (!alarm && this.isAlarming) this.release();
     this.isAlarming = alarm !== null;
+    this.isSounding = sound !== null;
     busyChanged();
   }
 

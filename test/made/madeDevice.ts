@@ -17,7 +17,7 @@ export interface MadeSurroundings {
 export class MadeDevice {
   readonly log: CoreLogRow[] = [];
   readonly requests: CoreRequest[] = [];
-  /** Every alarm that began to be presented, by kind and title. */
+  /** Every alarm that began to sound, by kind and title. */
   readonly alarms: string[] = [];
   state: WatchState | undefined;
   out: CoreOutput;
@@ -82,8 +82,9 @@ export class MadeDevice {
   }
 
   private settle(out: CoreOutput): void {
-    const { alarm } = out;
-    if (alarm && alarm.title !== this.out.alarm?.title) this.alarms.push(`${alarm.kind}: ${alarm.title}`);
+    const { alarm, sound } = out;
+    if (alarm && sound && (alarm.title !== this.out.alarm?.title || !this.out.sound))
+      this.alarms.push(`${alarm.kind}: ${alarm.title}`);
     this.out = out;
     if (out.persist !== false) this.kept = JSON.stringify(this.core.snapshot());
     this.state = mergeWatchState(this.state, out.state);

@@ -30,11 +30,13 @@ export const da: Translation<"da", typeof core> = {
   "core.bodyNoTime": "Grundt vand i nærheden. Bådens fart er ukendt, så der kan ikke angives en tid.",
   "core.anchorStoppedTitle": "ANKERVAGT STOPPET",
   "core.groundingStoppedTitle": "GRUNDSTØDNINGSVAGT STOPPET",
+  "core.bothStoppedTitle": "ANKER- OG GRUNDSTØDNINGSVAGT STOPPET",
   "core.sourceSilentTitle": "ANKERVAGT: INGEN POSITION",
   "core.sounderSilentTitle": "EKKOLODSALARM: INGEN DYBDEMÅLING",
   "core.dataLossTitle": "GRUNDSTØDNINGSALARM: INGEN DYBDEDATA",
   "core.dataLossLine":
     "Grundstødningsalarmen mangler de tidevands- eller dybdedata, den skal bruge, og kan ikke se fremad.",
+  "core.noDepthsLine": "Kortet har ingen dybder her, så grundstødningsalarmen kan ikke holde vagt.",
   "core.statusNoGps": "Ingen GPS-position i {s} s",
   "core.statusNotChecking": "Quillomarn har ikke tjekket båden i {s} s",
   "core.sourceSilent": "Ingen position fra {source} siden {since}",
@@ -57,6 +59,10 @@ export const da: Translation<"da", typeof core> = {
     "Ingen GPS-position i over to minutter, så grundstødningsalarmen kan ikke se båden. Flyt enheden, så den får frit udsyn til himlen.",
   "core.stall.grounding.notChecking":
     "Quillomarn holdt op med at tjekke vandet omkring båden. Åbn Quillomarn for at genoptage grundstødningsalarmen.",
+  "core.stall.both.gpsOff":
+    "Placering er slået fra, så ankervagten og grundstødningsalarmen kan ikke se båden. Slå placering til igen.",
+  "core.stall.both.noGps":
+    "Ingen GPS-position i over to minutter, så ankervagten og grundstødningsalarmen kan ikke se båden. Flyt enheden, så den får frit udsyn til himlen.",
   "core.stall.anchor.noFix": "Ingen position i {min} min: ankeralarmen overvåger ikke. {action}",
   "core.spoken.drag": "Anker.",
   "core.spoken.shallow": "Grundt vand.",
@@ -64,6 +70,7 @@ export const da: Translation<"da", typeof core> = {
   "core.spoken.lag": "Baggrundsproces bagud.",
   "core.spoken.anchorStopped": "Ankervagt stoppet.",
   "core.spoken.groundingStopped": "Grundstødningsvagt stoppet.",
+  "core.spoken.bothStopped": "Anker- og grundstødningsvagt stoppet.",
   "core.spoken.noPosition": "Ingen position.",
   "core.spoken.noDepth": "Ingen dybdemåling.",
   "core.spoken.dataLoss": "Dybdedata mistet.",

@@ -33,10 +33,12 @@ export const de: Translation<"de", typeof core> = {
     "Flachwasser in der Nähe. Die Geschwindigkeit des Boots ist unbekannt, daher lässt sich keine Zeit angeben.",
   "core.anchorStoppedTitle": "ANKERWACHE GESTOPPT",
   "core.groundingStoppedTitle": "TIEFENWACHE GESTOPPT",
+  "core.bothStoppedTitle": "ANKER- UND TIEFENWACHE GESTOPPT",
   "core.sourceSilentTitle": "ANKERWACHE: KEINE POSITION",
   "core.sounderSilentTitle": "ECHOLOT-ALARM: KEINE TIEFENMESSUNG",
   "core.dataLossTitle": "TIEFENALARM: KEINE TIEFENDATEN",
   "core.dataLossLine": "Dem Tiefenalarm fehlen die nötigen Gezeiten- oder Tiefendaten, er kann nicht vorausschauen.",
+  "core.noDepthsLine": "Die Karte hat hier keine Tiefen, der Tiefenalarm kann nicht wachen.",
   "core.statusNoGps": "Seit {s} s keine GPS-Position",
   "core.statusNotChecking": "Quillomarn prüft das Boot seit {s} s nicht",
   "core.sourceSilent": "Keine Position von {source} seit {since}",
@@ -61,6 +63,10 @@ export const de: Translation<"de", typeof core> = {
     "Seit über zwei Minuten keine GPS-Position, der Tiefenalarm sieht das Boot nicht. Bring das Gerät dorthin, wo es freie Sicht zum Himmel hat.",
   "core.stall.grounding.notChecking":
     "Quillomarn prüft das Wasser um das Boot nicht mehr. Öffne Quillomarn, um den Tiefenalarm fortzusetzen.",
+  "core.stall.both.gpsOff":
+    "Der Standort ist ausgeschaltet, Ankerwache und Tiefenalarm sehen das Boot nicht. Schalte den Standort wieder ein.",
+  "core.stall.both.noGps":
+    "Seit über zwei Minuten keine GPS-Position, Ankerwache und Tiefenalarm sehen das Boot nicht. Bring das Gerät dorthin, wo es freie Sicht zum Himmel hat.",
   "core.stall.anchor.noFix": "Seit {min} min keine Position: Der Ankeralarm überwacht nicht. {action}",
   "core.spoken.drag": "Anker.",
   "core.spoken.shallow": "Flachwasser.",
@@ -68,6 +74,7 @@ export const de: Translation<"de", typeof core> = {
   "core.spoken.lag": "Hintergrundprozess verzögert.",
   "core.spoken.anchorStopped": "Ankerwache gestoppt.",
   "core.spoken.groundingStopped": "Tiefenwache gestoppt.",
+  "core.spoken.bothStopped": "Anker- und Tiefenwache gestoppt.",
   "core.spoken.noPosition": "Keine Position.",
   "core.spoken.noDepth": "Keine Tiefenmessung.",
   "core.spoken.dataLoss": "Tiefendaten verloren.",

@@ -32,11 +32,13 @@ export const el: Translation<"el", typeof core> = {
   "core.bodyNoTime": "Ρηχά νερά κοντά. Η ταχύτητα του σκάφους είναι άγνωστη, οπότε δεν μπορεί να δοθεί χρόνος.",
   "core.anchorStoppedTitle": "Η ΕΠΙΤΗΡΗΣΗ ΑΓΚΥΡΑΣ ΣΤΑΜΑΤΗΣΕ",
   "core.groundingStoppedTitle": "Η ΕΠΙΤΗΡΗΣΗ ΠΡΟΣΑΡΑΞΗΣ ΣΤΑΜΑΤΗΣΕ",
+  "core.bothStoppedTitle": "Η ΕΠΙΤΗΡΗΣΗ ΑΓΚΥΡΑΣ ΚΑΙ ΠΡΟΣΑΡΑΞΗΣ ΣΤΑΜΑΤΗΣΕ",
   "core.sourceSilentTitle": "ΕΠΙΤΗΡΗΣΗ ΑΓΚΥΡΑΣ: ΧΩΡΙΣ ΘΕΣΗ",
   "core.sounderSilentTitle": "ΣΥΝΑΓΕΡΜΟΣ ΒΥΘΟΜΕΤΡΟΥ: ΧΩΡΙΣ ΕΝΔΕΙΞΗ ΒΑΘΟΥΣ",
   "core.dataLossTitle": "ΣΥΝΑΓΕΡΜΟΣ ΠΡΟΣΑΡΑΞΗΣ: ΧΩΡΙΣ ΔΕΔΟΜΕΝΑ ΒΑΘΟΥΣ",
   "core.dataLossLine":
     "Ο συναγερμός προσάραξης έχασε τα δεδομένα παλίρροιας ή βάθους που χρειάζεται και δεν βλέπει μπροστά.",
+  "core.noDepthsLine": "Ο χάρτης δεν έχει βάθη εδώ, οπότε ο συναγερμός προσάραξης δεν μπορεί να επιτηρεί.",
   "core.statusNoGps": "Χωρίς θέση GPS για {s} δευτ.",
   "core.statusNotChecking": "Το Quillomarn δεν έλεγξε το σκάφος για {s} δευτ.",
   "core.sourceSilent": "Καμία θέση από {source} από τις {since}",
@@ -62,6 +64,10 @@ export const el: Translation<"el", typeof core> = {
     "Χωρίς θέση GPS για πάνω από δύο λεπτά, οπότε ο συναγερμός προσάραξης δεν βλέπει το σκάφος. Μετακινήστε τη συσκευή εκεί όπου βλέπει τον ουρανό.",
   "core.stall.grounding.notChecking":
     "Το Quillomarn σταμάτησε να ελέγχει τα νερά γύρω από το σκάφος. Ανοίξτε το Quillomarn για να συνεχιστεί ο συναγερμός προσάραξης.",
+  "core.stall.both.gpsOff":
+    "Η τοποθεσία είναι απενεργοποιημένη, οπότε η επιτήρηση άγκυρας και ο συναγερμός προσάραξης δεν βλέπουν το σκάφος. Ενεργοποιήστε ξανά την τοποθεσία.",
+  "core.stall.both.noGps":
+    "Χωρίς θέση GPS για πάνω από δύο λεπτά, οπότε η επιτήρηση άγκυρας και ο συναγερμός προσάραξης δεν βλέπουν το σκάφος. Μετακινήστε τη συσκευή εκεί όπου βλέπει τον ουρανό.",
   "core.stall.anchor.noFix": "Χωρίς θέση για {min} λ.: ο συναγερμός άγκυρας δεν επιτηρεί. {action}",
   "core.spoken.drag": "Άγκυρα.",
   "core.spoken.shallow": "Ρηχά.",
@@ -69,6 +75,7 @@ export const el: Translation<"el", typeof core> = {
   "core.spoken.lag": "Καθυστέρηση παρασκηνίου.",
   "core.spoken.anchorStopped": "Η επιτήρηση άγκυρας σταμάτησε.",
   "core.spoken.groundingStopped": "Η επιτήρηση προσάραξης σταμάτησε.",
+  "core.spoken.bothStopped": "Η επιτήρηση άγκυρας και προσάραξης σταμάτησε.",
   "core.spoken.noPosition": "Χωρίς θέση.",
   "core.spoken.noDepth": "Καμία ένδειξη βάθους.",
   "core.spoken.dataLoss": "Χάθηκαν δεδομένα βάθους.",

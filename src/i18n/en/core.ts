@@ -28,13 +28,15 @@ export const core = {
   "core.bodyShallowNow": "Less water under the keel now than the clearance you set.",
   "core.bodyShallowIn": "Less water under the keel than the clearance you set is predicted in {s} s.",
   "core.bodyNoTime": "Shallow water near. The boat speed is unknown, so no time can be given.",
-  // stopped and silent watches: the titles of a stopped anchor watch and grounding watch, of an anchor watch without position, of a sounder alarm without depth and of a grounding alarm without depth data with its line; the watch notification's status lines on the GPS and on the core's checking; the lines of a silent position source, plain, refused or unreachable, and of a silent sounder; the background process running behind, its title, and its failure to save; the hint on full GNSS measurements
+  // stopped and silent watches: the titles of a stopped anchor watch, grounding watch and of both, of an anchor watch without position, of a sounder alarm without depth and of a grounding alarm without depth data with its lines: data lost, and no depths on the chart; the watch notification's status lines on the GPS and on the core's checking; the lines of a silent position source, plain, refused or unreachable, and of a silent sounder; the background process running behind, its title, and its failure to save; the hint on full GNSS measurements
   "core.anchorStoppedTitle": "ANCHOR WATCH STOPPED",
   "core.groundingStoppedTitle": "GROUNDING WATCH STOPPED",
+  "core.bothStoppedTitle": "ANCHOR AND GROUNDING WATCH STOPPED",
   "core.sourceSilentTitle": "ANCHOR WATCH: NO POSITION",
   "core.sounderSilentTitle": "SOUNDER ALARM: NO DEPTH",
   "core.dataLossTitle": "GROUNDING ALARM: NO DEPTH DATA",
   "core.dataLossLine": "The grounding alarm lost the tide or depth data it needs and cannot see ahead.",
+  "core.noDepthsLine": "There are no depths on the chart here, so the grounding alarm cannot watch.",
   "core.statusNoGps": "No GPS position for {s} s",
   "core.statusNotChecking": "Quillomarn hasn't checked the boat for {s} s",
   "core.sourceSilent": "No position from {source} since {since}",
@@ -46,7 +48,7 @@ export const core = {
   "core.storageFailureLine": "The background process could not save its state.",
   "core.noGpsFullTracking":
     "If a GPS test app shows satellites but no signal, turn on Developer options > Force full GNSS measurements.",
-  // why a watch stopped, for the anchor watch and the grounding alarm: location switched off, no GPS position for over two minutes, the core no longer checking; and the anchor alarm without a position for some minutes, followed by what to do
+  // why a watch stopped, for the anchor watch, the grounding alarm and both at once: location switched off, no GPS position for over two minutes, the core no longer checking; and the anchor alarm without a position for some minutes, followed by what to do
   "core.stall.anchor.gpsOff":
     "Location is switched off, so the anchor watch cannot see the boat. Turn location back on.",
   "core.stall.anchor.noGps":
@@ -59,14 +61,19 @@ export const core = {
     "No GPS position for over two minutes, so the grounding alarm cannot see the boat. Move the device where it can see the sky.",
   "core.stall.grounding.notChecking":
     "Quillomarn stopped checking the water around the boat. Open Quillomarn to resume the grounding alarm.",
+  "core.stall.both.gpsOff":
+    "Location is switched off, so the anchor watch and the grounding alarm cannot see the boat. Turn location back on.",
+  "core.stall.both.noGps":
+    "No GPS position for over two minutes, so the anchor watch and the grounding alarm cannot see the boat. Move the device where it can see the sky.",
   "core.stall.anchor.noFix": "No position for {min} min: the anchor alarm is not watching. {action}",
-  // the words spoken with an alarm or a notice, in the voice language, for the drag alarm, shallow water, the weather warning, the lagging core, a stopped anchor watch and grounding watch, a missing position, a missing depth, lost grounding data, a charted hazard and a vessel on a collision course
+  // the words spoken with an alarm or a notice, in the voice language, for the drag alarm, shallow water, the weather warning, the lagging core, a stopped anchor watch, grounding watch and both, a missing position, a missing depth, lost grounding data, a charted hazard and a vessel on a collision course
   "core.spoken.drag": "Anchor.",
   "core.spoken.shallow": "Shallow.",
   "core.spoken.weather": "Weather warning.",
   "core.spoken.lag": "Background process lagging.",
   "core.spoken.anchorStopped": "Anchor watch stopped.",
   "core.spoken.groundingStopped": "Grounding watch stopped.",
+  "core.spoken.bothStopped": "Anchor and grounding watch stopped.",
   "core.spoken.noPosition": "No position.",
   "core.spoken.noDepth": "No depth.",
   "core.spoken.dataLoss": "Grounding data lost.",

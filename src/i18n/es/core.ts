@@ -32,11 +32,13 @@ export const es: Translation<"es", typeof core> = {
     "Poco fondo cerca. No se conoce la velocidad del barco, así que no se puede decir en cuánto tiempo.",
   "core.anchorStoppedTitle": "VIGILANCIA DEL ANCLA DETENIDA",
   "core.groundingStoppedTitle": "VIGILANCIA DE ENCALLE DETENIDA",
+  "core.bothStoppedTitle": "VIGILANCIA DEL ANCLA Y DE ENCALLE DETENIDAS",
   "core.sourceSilentTitle": "VIGILANCIA DEL ANCLA: SIN POSICIÓN",
   "core.sounderSilentTitle": "ALARMA DE SONDA: SIN LECTURA",
   "core.dataLossTitle": "ALARMA DE ENCALLE: SIN DATOS DE PROFUNDIDAD",
   "core.dataLossLine":
     "La alarma de encalle ha perdido los datos de marea o de profundidad que necesita y no puede ver lo que hay delante.",
+  "core.noDepthsLine": "La carta no tiene profundidades aquí, así que la alarma de encalle no puede vigilar.",
   "core.statusNoGps": "Sin posición GPS desde hace {s} s",
   "core.statusNotChecking": "Quillomarn no comprueba el barco desde hace {s} s",
   "core.sourceSilent": "Sin posición de {source} desde {since}",
@@ -62,6 +64,10 @@ export const es: Translation<"es", typeof core> = {
     "Sin posición GPS desde hace más de dos minutos, así que la alarma de encalle no puede ver el barco. Lleva el dispositivo a un lugar desde donde vea el cielo.",
   "core.stall.grounding.notChecking":
     "Quillomarn dejó de comprobar el agua alrededor del barco. Abre Quillomarn para reanudar la alarma de encalle.",
+  "core.stall.both.gpsOff":
+    "La ubicación está desactivada, así que la vigilancia del ancla y la alarma de encalle no pueden ver el barco. Vuelve a activar la ubicación.",
+  "core.stall.both.noGps":
+    "Sin posición GPS desde hace más de dos minutos, así que la vigilancia del ancla y la alarma de encalle no pueden ver el barco. Lleva el dispositivo a un lugar desde donde vea el cielo.",
   "core.stall.anchor.noFix": "Sin posición desde hace {min} min: la alarma del ancla no vigila. {action}",
   "core.spoken.drag": "Ancla.",
   "core.spoken.shallow": "Poco fondo.",
@@ -69,6 +75,7 @@ export const es: Translation<"es", typeof core> = {
   "core.spoken.lag": "Proceso retrasado.",
   "core.spoken.anchorStopped": "Vigilancia del ancla detenida.",
   "core.spoken.groundingStopped": "Vigilancia de encalle detenida.",
+  "core.spoken.bothStopped": "Vigilancia del ancla y de encalle detenidas.",
   "core.spoken.noPosition": "Sin posición.",
   "core.spoken.noDepth": "Sonda sin lectura.",
   "core.spoken.dataLoss": "Alarma de encalle sin datos.",

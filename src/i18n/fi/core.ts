@@ -31,10 +31,12 @@ export const fi: Translation<"fi", typeof core> = {
   "core.bodyNoTime": "Matalaa lähellä. Veneen nopeutta ei tiedetä, joten aikaa ei voi ilmoittaa.",
   "core.anchorStoppedTitle": "ANKKURIVAHTI PYSÄHTYNYT",
   "core.groundingStoppedTitle": "KARILLEAJOVAHTI PYSÄHTYNYT",
+  "core.bothStoppedTitle": "ANKKURI- JA KARILLEAJOVAHTI PYSÄHTYNEET",
   "core.sourceSilentTitle": "ANKKURIVAHTI: EI SIJAINTIA",
   "core.sounderSilentTitle": "LUOTAINHÄLYTYS: EI SYVYYSLUKEMAA",
   "core.dataLossTitle": "KARILLEAJOHÄLYTYS: EI SYVYYSTIETOA",
   "core.dataLossLine": "Karilleajohälytys menetti tarvitsemansa vuorovesi- tai syvyystiedon eikä näe eteenpäin.",
+  "core.noDepthsLine": "Kartalla ei ole syvyyksiä tässä, joten karilleajohälytys ei voi vahtia.",
   "core.statusNoGps": "Ei GPS-sijaintia {s} s",
   "core.statusNotChecking": "Quillomarn ei ole tarkistanut venettä {s} s",
   "core.sourceSilent": "Ei sijaintia lähteestä {source} klo {since} alkaen",
@@ -60,6 +62,10 @@ export const fi: Translation<"fi", typeof core> = {
     "Ei GPS-sijaintia yli kahteen minuuttiin, joten karilleajohälytys ei näe venettä. Siirrä laite paikkaan, josta se näkee taivaan.",
   "core.stall.grounding.notChecking":
     "Quillomarn lakkasi tarkistamasta vettä veneen ympärillä. Avaa Quillomarn jatkaaksesi karilleajohälytystä.",
+  "core.stall.both.gpsOff":
+    "Sijainti on pois päältä, joten ankkurivahti ja karilleajohälytys eivät näe venettä. Kytke sijainti takaisin päälle.",
+  "core.stall.both.noGps":
+    "Ei GPS-sijaintia yli kahteen minuuttiin, joten ankkurivahti ja karilleajohälytys eivät näe venettä. Siirrä laite paikkaan, josta se näkee taivaan.",
   "core.stall.anchor.noFix": "Ei sijaintia {min} minuuttiin: ankkurihälytys ei valvo. {action}",
   "core.spoken.drag": "Ankkuri.",
   "core.spoken.shallow": "Matalaa.",
@@ -67,6 +73,7 @@ export const fi: Translation<"fi", typeof core> = {
   "core.spoken.lag": "Taustaprosessi jäljessä.",
   "core.spoken.anchorStopped": "Ankkurivahti pysähtyi.",
   "core.spoken.groundingStopped": "Karilleajovahti pysähtyi.",
+  "core.spoken.bothStopped": "Ankkuri- ja karilleajovahti pysähtyivät.",
   "core.spoken.noPosition": "Ei sijaintia.",
   "core.spoken.noDepth": "Ei syvyyslukemaa.",
   "core.spoken.dataLoss": "Syvyystieto kadonnut.",

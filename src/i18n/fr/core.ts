@@ -31,11 +31,13 @@ export const fr: Translation<"fr", typeof core> = {
   "core.bodyNoTime": "Petits fonds à proximité. La vitesse du bateau est inconnue : aucun délai ne peut être donné.",
   "core.anchorStoppedTitle": "SURVEILLANCE DU MOUILLAGE ARRÊTÉE",
   "core.groundingStoppedTitle": "SURVEILLANCE ANTI-ÉCHOUEMENT ARRÊTÉE",
+  "core.bothStoppedTitle": "SURVEILLANCES DU MOUILLAGE ET ANTI-ÉCHOUEMENT ARRÊTÉES",
   "core.sourceSilentTitle": "MOUILLAGE : PAS DE POSITION",
   "core.sounderSilentTitle": "ALARME SONDEUR : PROFONDEUR INCONNUE",
   "core.dataLossTitle": "ALARME ÉCHOUEMENT : PAS DE DONNÉES",
   "core.dataLossLine":
     "L’alarme d’échouement a perdu les données de marée ou de profondeur dont elle a besoin : elle ne voit plus ce qu’il y a devant.",
+  "core.noDepthsLine": "La carte n’a pas de profondeurs ici : l’alarme d’échouement ne peut pas veiller.",
   "core.statusNoGps": "Pas de position GPS depuis {s} s",
   "core.statusNotChecking": "Quillomarn n’a pas vérifié le bateau depuis {s} s",
   "core.sourceSilent": "Pas de position de {source} depuis {since}",
@@ -59,6 +61,10 @@ export const fr: Translation<"fr", typeof core> = {
     "Pas de position GPS depuis plus de deux minutes : l’alarme d’échouement ne voit plus le bateau. Placez l’appareil là où il voit le ciel.",
   "core.stall.grounding.notChecking":
     "Quillomarn ne vérifie plus l’eau autour du bateau. Ouvrez Quillomarn pour reprendre l’alarme d’échouement.",
+  "core.stall.both.gpsOff":
+    "La localisation est désactivée : la surveillance du mouillage et l’alarme d’échouement ne voient plus le bateau. Réactivez la localisation.",
+  "core.stall.both.noGps":
+    "Pas de position GPS depuis plus de deux minutes : la surveillance du mouillage et l’alarme d’échouement ne voient plus le bateau. Placez l’appareil là où il voit le ciel.",
   "core.stall.anchor.noFix": "Pas de position depuis {min} min : l’alarme de mouillage ne surveille pas. {action}",
   "core.spoken.drag": "Ancre.",
   "core.spoken.shallow": "Peu de fond.",
@@ -66,6 +72,7 @@ export const fr: Translation<"fr", typeof core> = {
   "core.spoken.lag": "Traitement en retard.",
   "core.spoken.anchorStopped": "Surveillance du mouillage arrêtée.",
   "core.spoken.groundingStopped": "Surveillance anti-échouement arrêtée.",
+  "core.spoken.bothStopped": "Surveillances du mouillage et anti-échouement arrêtées.",
   "core.spoken.noPosition": "Pas de position.",
   "core.spoken.noDepth": "Profondeur inconnue.",
   "core.spoken.dataLoss": "Données de profondeur perdues.",

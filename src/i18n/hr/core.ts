@@ -31,11 +31,13 @@ export const hr: Translation<"hr", typeof core> = {
   "core.bodyNoTime": "Plitko u blizini. Brzina broda nije poznata pa se vrijeme ne može navesti.",
   "core.anchorStoppedTitle": "NADZOR SIDRA ZAUSTAVLJEN",
   "core.groundingStoppedTitle": "NADZOR NASUKAVANJA ZAUSTAVLJEN",
+  "core.bothStoppedTitle": "NADZOR SIDRA I NASUKAVANJA ZAUSTAVLJEN",
   "core.sourceSilentTitle": "NADZOR SIDRA: NEMA POLOŽAJA",
   "core.sounderSilentTitle": "ALARM EHOLOTA: NEMA OČITANJA DUBINE",
   "core.dataLossTitle": "ALARM NASUKAVANJA: NEMA PODATAKA O DUBINI",
   "core.dataLossLine":
     "Alarm nasukavanja izgubio je podatke o morskim mijenama ili dubini koji su mu potrebni i ne vidi naprijed.",
+  "core.noDepthsLine": "Na karti ovdje nema dubina pa alarm nasukavanja ne može nadzirati.",
   "core.statusNoGps": "Nema GPS položaja već {s} s",
   "core.statusNotChecking": "Quillomarn nije provjerio brod {s} s",
   "core.sourceSilent": "Nema položaja od {since}: {source}",
@@ -58,6 +60,10 @@ export const hr: Translation<"hr", typeof core> = {
     "Nema GPS položaja dulje od dvije minute pa alarm nasukavanja ne vidi brod. Premjestite uređaj tako da vidi nebo.",
   "core.stall.grounding.notChecking":
     "Quillomarn je prestao provjeravati vodu oko broda. Otvorite Quillomarn za nastavak alarma nasukavanja.",
+  "core.stall.both.gpsOff":
+    "Lokacija je isključena pa nadzor sidra i alarm nasukavanja ne vide brod. Ponovno uključite lokaciju.",
+  "core.stall.both.noGps":
+    "Nema GPS položaja dulje od dvije minute pa nadzor sidra i alarm nasukavanja ne vide brod. Premjestite uređaj tako da vidi nebo.",
   "core.stall.anchor.noFix": "Nema položaja već {min} min: alarm sidra ne nadzire. {action}",
   "core.spoken.drag": "Sidro.",
   "core.spoken.shallow": "Plitko.",
@@ -65,6 +71,7 @@ export const hr: Translation<"hr", typeof core> = {
   "core.spoken.lag": "Pozadinski proces kasni.",
   "core.spoken.anchorStopped": "Nadzor sidra zaustavljen.",
   "core.spoken.groundingStopped": "Nadzor nasukavanja zaustavljen.",
+  "core.spoken.bothStopped": "Nadzor sidra i nasukavanja zaustavljen.",
   "core.spoken.noPosition": "Nema položaja.",
   "core.spoken.noDepth": "Nema očitanja dubine.",
   "core.spoken.dataLoss": "Podaci o dubini izgubljeni.",

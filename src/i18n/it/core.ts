@@ -31,11 +31,13 @@ export const it: Translation<"it", typeof core> = {
   "core.bodyNoTime": "Basso fondale vicino. La velocità della barca non è nota, quindi non si può dire tra quanto.",
   "core.anchorStoppedTitle": "SORVEGLIANZA DELL’ANCORA INTERROTTA",
   "core.groundingStoppedTitle": "SORVEGLIANZA ANTI-INCAGLIO INTERROTTA",
+  "core.bothStoppedTitle": "SORVEGLIANZA DELL’ANCORA E ANTI-INCAGLIO INTERROTTE",
   "core.sourceSilentTitle": "SORVEGLIANZA DELL’ANCORA: NESSUNA POSIZIONE",
   "core.sounderSilentTitle": "ALLARME ECOSCANDAGLIO: NESSUNA LETTURA",
   "core.dataLossTitle": "ALLARME INCAGLIO: NESSUN DATO",
   "core.dataLossLine":
     "L’allarme di incaglio ha perso i dati di marea o di profondità che gli servono e non può vedere che cosa c’è davanti.",
+  "core.noDepthsLine": "La carta non ha profondità qui, quindi l’allarme di incaglio non può sorvegliare.",
   "core.statusNoGps": "Nessuna posizione GPS da {s} s",
   "core.statusNotChecking": "Quillomarn non controlla la barca da {s} s",
   "core.sourceSilent": "Nessuna posizione da {source} dalle {since}",
@@ -60,6 +62,10 @@ export const it: Translation<"it", typeof core> = {
     "Nessuna posizione GPS da oltre due minuti, quindi l’allarme di incaglio non può vedere la barca. Porta il dispositivo dove può vedere il cielo.",
   "core.stall.grounding.notChecking":
     "Quillomarn ha smesso di controllare l’acqua intorno alla barca. Apri Quillomarn per riprendere l’allarme di incaglio.",
+  "core.stall.both.gpsOff":
+    "La posizione è disattivata, quindi la sorveglianza dell’ancora e l’allarme di incaglio non possono vedere la barca. Riattiva la posizione.",
+  "core.stall.both.noGps":
+    "Nessuna posizione GPS da oltre due minuti, quindi la sorveglianza dell’ancora e l’allarme di incaglio non possono vedere la barca. Porta il dispositivo dove può vedere il cielo.",
   "core.stall.anchor.noFix": "Nessuna posizione da {min} min: l’allarme dell’ancora non sorveglia. {action}",
   "core.spoken.drag": "L’ancora.",
   "core.spoken.shallow": "Basso fondale.",
@@ -67,6 +73,7 @@ export const it: Translation<"it", typeof core> = {
   "core.spoken.lag": "Processo in background in ritardo.",
   "core.spoken.anchorStopped": "Sorveglianza dell’ancora interrotta.",
   "core.spoken.groundingStopped": "Sorveglianza anti-incaglio interrotta.",
+  "core.spoken.bothStopped": "Sorveglianza dell’ancora e anti-incaglio interrotte.",
   "core.spoken.noPosition": "Nessuna posizione.",
   "core.spoken.noDepth": "Nessuna lettura di profondità.",
   "core.spoken.dataLoss": "Dati fondali persi.",

@@ -30,11 +30,13 @@ export const nb: Translation<"nb", typeof core> = {
   "core.bodyNoTime": "Grunt vann i nærheten. Båtens fart er ukjent, så ingen tid kan oppgis.",
   "core.anchorStoppedTitle": "ANKERVAKTEN STOPPET",
   "core.groundingStoppedTitle": "DYBDEVAKTEN STOPPET",
+  "core.bothStoppedTitle": "ANKER- OG DYBDEVAKTEN STOPPET",
   "core.sourceSilentTitle": "ANKERVAKT: INGEN POSISJON",
   "core.sounderSilentTitle": "EKKOLODDALARM: INGEN DYBDEAVLESNING",
   "core.dataLossTitle": "GRUNNSTØTINGSALARM: INGEN DYBDEDATA",
   "core.dataLossLine":
     "Grunnstøtingsalarmen mangler tidevanns- eller dybdedataene den trenger, og kan ikke se fremover.",
+  "core.noDepthsLine": "Kartet har ingen dybder her, så grunnstøtingsalarmen kan ikke holde vakt.",
   "core.statusNoGps": "Ingen GPS-posisjon på {s} s",
   "core.statusNotChecking": "Quillomarn har ikke sjekket båten på {s} s",
   "core.sourceSilent": "Ingen posisjon fra {source} siden {since}",
@@ -58,6 +60,10 @@ export const nb: Translation<"nb", typeof core> = {
     "Ingen GPS-posisjon på over to minutter, så grunnstøtingsalarmen kan ikke se båten. Flytt enheten slik at den får fri sikt til himmelen.",
   "core.stall.grounding.notChecking":
     "Quillomarn sluttet å sjekke vannet rundt båten. Åpne Quillomarn for å gjenoppta grunnstøtingsalarmen.",
+  "core.stall.both.gpsOff":
+    "Posisjonstjenesten er slått av, så ankervakten og grunnstøtingsalarmen kan ikke se båten. Slå på posisjonstjenesten igjen.",
+  "core.stall.both.noGps":
+    "Ingen GPS-posisjon på over to minutter, så ankervakten og grunnstøtingsalarmen kan ikke se båten. Flytt enheten slik at den får fri sikt til himmelen.",
   "core.stall.anchor.noFix": "Ingen posisjon på {min} min: ankeralarmen overvåker ikke. {action}",
   "core.spoken.drag": "Anker.",
   "core.spoken.shallow": "Grunt.",
@@ -65,6 +71,7 @@ export const nb: Translation<"nb", typeof core> = {
   "core.spoken.lag": "Bakgrunnsprosess forsinket.",
   "core.spoken.anchorStopped": "Ankervakt stoppet.",
   "core.spoken.groundingStopped": "Dybdevakt stoppet.",
+  "core.spoken.bothStopped": "Anker- og dybdevakt stoppet.",
   "core.spoken.noPosition": "Ingen posisjon.",
   "core.spoken.noDepth": "Ingen dybdeavlesning.",
   "core.spoken.dataLoss": "Dybdedata mangler.",

@@ -31,11 +31,13 @@ export const nl: Translation<"nl", typeof core> = {
   "core.bodyNoTime": "Ondiep water dichtbij. De snelheid van de boot is onbekend, dus er is geen tijd te geven.",
   "core.anchorStoppedTitle": "ANKERWACHT GESTOPT",
   "core.groundingStoppedTitle": "DIEPTEWACHT GESTOPT",
+  "core.bothStoppedTitle": "ANKER- EN DIEPTEWACHT GESTOPT",
   "core.sourceSilentTitle": "ANKERWACHT: GEEN POSITIE",
   "core.sounderSilentTitle": "DIEPTEMETERALARM: GEEN DIEPTEMETING",
   "core.dataLossTitle": "DIEPTEALARM: GEEN DIEPTEGEGEVENS",
   "core.dataLossLine":
     "Het dieptealarm mist de getij- of dieptegegevens die het nodig heeft en kan niet vooruitkijken.",
+  "core.noDepthsLine": "De kaart heeft hier geen dieptes, dus het dieptealarm kan niet waken.",
   "core.statusNoGps": "Al {s} s geen GPS-positie",
   "core.statusNotChecking": "Quillomarn controleert de boot al {s} s niet",
   "core.sourceSilent": "Geen positie van {source} sinds {since}",
@@ -58,6 +60,10 @@ export const nl: Translation<"nl", typeof core> = {
     "Al meer dan twee minuten geen GPS-positie, dus het dieptealarm kan de boot niet zien. Leg het apparaat waar het vrij zicht op de hemel heeft.",
   "core.stall.grounding.notChecking":
     "Quillomarn controleert het water rond de boot niet meer. Open Quillomarn om het dieptealarm te hervatten.",
+  "core.stall.both.gpsOff":
+    "Locatie staat uit, dus de ankerwacht en het dieptealarm kunnen de boot niet zien. Zet locatie weer aan.",
+  "core.stall.both.noGps":
+    "Al meer dan twee minuten geen GPS-positie, dus de ankerwacht en het dieptealarm kunnen de boot niet zien. Leg het apparaat waar het vrij zicht op de hemel heeft.",
   "core.stall.anchor.noFix": "Al {min} min geen positie: het ankeralarm bewaakt niet. {action}",
   "core.spoken.drag": "Anker.",
   "core.spoken.shallow": "Ondiep.",
@@ -65,6 +71,7 @@ export const nl: Translation<"nl", typeof core> = {
   "core.spoken.lag": "Achtergrondproces loopt achter.",
   "core.spoken.anchorStopped": "Ankerwacht gestopt.",
   "core.spoken.groundingStopped": "Dieptewacht gestopt.",
+  "core.spoken.bothStopped": "Anker- en dieptewacht gestopt.",
   "core.spoken.noPosition": "Geen positie.",
   "core.spoken.noDepth": "Geen dieptemeting.",
   "core.spoken.dataLoss": "Dieptegegevens kwijt.",

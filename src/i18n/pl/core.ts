@@ -31,11 +31,13 @@ export const pl: Translation<"pl", typeof core> = {
   "core.bodyNoTime": "Płytko w pobliżu. Prędkość jachtu jest nieznana, więc nie można podać czasu.",
   "core.anchorStoppedTitle": "NADZÓR KOTWICY ZATRZYMANY",
   "core.groundingStoppedTitle": "NADZÓR GŁĘBOKOŚCI ZATRZYMANY",
+  "core.bothStoppedTitle": "NADZÓR KOTWICY I GŁĘBOKOŚCI ZATRZYMANY",
   "core.sourceSilentTitle": "NADZÓR KOTWICY: BRAK POZYCJI",
   "core.sounderSilentTitle": "ALARM ECHOSONDY: BRAK ODCZYTU GŁĘBOKOŚCI",
   "core.dataLossTitle": "ALARM MIELIZNY: BRAK DANYCH O GŁĘBOKOŚCI",
   "core.dataLossLine":
     "Alarm mielizny utracił potrzebne dane o pływach lub głębokości i nie widzi, co jest przed jachtem.",
+  "core.noDepthsLine": "Na mapie nie ma tu głębokości, więc alarm mielizny nie może czuwać.",
   "core.statusNoGps": "Brak pozycji GPS od {s} s",
   "core.statusNotChecking": "Quillomarn nie sprawdzał jachtu od {s} s",
   "core.sourceSilent": "Brak pozycji od {since}: {source}",
@@ -57,6 +59,10 @@ export const pl: Translation<"pl", typeof core> = {
     "Brak pozycji GPS od ponad dwóch minut, więc alarm mielizny nie widzi jachtu. Przenieś urządzenie tam, gdzie widzi niebo.",
   "core.stall.grounding.notChecking":
     "Quillomarn przestał sprawdzać wodę wokół jachtu. Otwórz Quillomarn, aby wznowić alarm mielizny.",
+  "core.stall.both.gpsOff":
+    "Lokalizacja jest wyłączona, więc nadzór kotwicy i alarm mielizny nie widzą jachtu. Włącz lokalizację.",
+  "core.stall.both.noGps":
+    "Brak pozycji GPS od ponad dwóch minut, więc nadzór kotwicy i alarm mielizny nie widzą jachtu. Przenieś urządzenie tam, gdzie widzi niebo.",
   "core.stall.anchor.noFix": "Brak pozycji od {min} min: alarm kotwiczny nie nadzoruje. {action}",
   "core.spoken.drag": "Kotwica.",
   "core.spoken.shallow": "Płytko.",
@@ -64,6 +70,7 @@ export const pl: Translation<"pl", typeof core> = {
   "core.spoken.lag": "Proces w tle opóźniony.",
   "core.spoken.anchorStopped": "Nadzór kotwicy zatrzymany.",
   "core.spoken.groundingStopped": "Nadzór głębokości zatrzymany.",
+  "core.spoken.bothStopped": "Nadzór kotwicy i głębokości zatrzymany.",
   "core.spoken.noPosition": "Brak pozycji.",
   "core.spoken.noDepth": "Brak odczytu głębokości.",
   "core.spoken.dataLoss": "Utracono dane głębokości.",

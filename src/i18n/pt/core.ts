@@ -32,11 +32,13 @@ export const pt: Translation<"pt", typeof core> = {
     "Pouco fundo perto. A velocidade do barco é desconhecida, por isso não é possível dizer dentro de quanto tempo.",
   "core.anchorStoppedTitle": "VIGILÂNCIA DA ÂNCORA PARADA",
   "core.groundingStoppedTitle": "VIGILÂNCIA DE ENCALHE PARADA",
+  "core.bothStoppedTitle": "VIGILÂNCIA DA ÂNCORA E DE ENCALHE PARADAS",
   "core.sourceSilentTitle": "VIGILÂNCIA DA ÂNCORA: SEM POSIÇÃO",
   "core.sounderSilentTitle": "ALARME DA SONDA: SEM LEITURA",
   "core.dataLossTitle": "ALARME DE ENCALHE: SEM DADOS DE PROFUNDIDADE",
   "core.dataLossLine":
     "O alarme de encalhe perdeu os dados de maré ou de profundidade de que precisa e não consegue ver o que está à frente.",
+  "core.noDepthsLine": "A carta não tem profundidades aqui, por isso o alarme de encalhe não pode vigiar.",
   "core.statusNoGps": "Sem posição GPS há {s} s",
   "core.statusNotChecking": "O Quillomarn não verifica o barco há {s} s",
   "core.sourceSilent": "Sem posição de {source} desde {since}",
@@ -60,6 +62,10 @@ export const pt: Translation<"pt", typeof core> = {
     "Sem posição GPS há mais de dois minutos, por isso o alarme de encalhe não consegue ver o barco. Leve o dispositivo para onde possa ver o céu.",
   "core.stall.grounding.notChecking":
     "O Quillomarn deixou de verificar a água à volta do barco. Abra o Quillomarn para retomar o alarme de encalhe.",
+  "core.stall.both.gpsOff":
+    "A localização está desativada, por isso a vigilância da âncora e o alarme de encalhe não conseguem ver o barco. Volte a ativar a localização.",
+  "core.stall.both.noGps":
+    "Sem posição GPS há mais de dois minutos, por isso a vigilância da âncora e o alarme de encalhe não conseguem ver o barco. Leve o dispositivo para onde possa ver o céu.",
   "core.stall.anchor.noFix": "Sem posição há {min} min: o alarme da âncora não está a vigiar. {action}",
   "core.spoken.drag": "Âncora.",
   "core.spoken.shallow": "Pouco fundo.",
@@ -67,6 +73,7 @@ export const pt: Translation<"pt", typeof core> = {
   "core.spoken.lag": "Processo atrasado.",
   "core.spoken.anchorStopped": "A vigilância da âncora parou.",
   "core.spoken.groundingStopped": "A vigilância de encalhe parou.",
+  "core.spoken.bothStopped": "A vigilância da âncora e de encalhe parou.",
   "core.spoken.noPosition": "Sem posição.",
   "core.spoken.noDepth": "Sonda sem leitura.",
   "core.spoken.dataLoss": "Alarme de encalhe sem dados.",

@@ -30,10 +30,12 @@ export const sv: Translation<"sv", typeof core> = {
   "core.bodyNoTime": "Grunt vatten i närheten. Båtens fart är okänd, så ingen tid kan anges.",
   "core.anchorStoppedTitle": "ANKARVAKTEN STOPPAD",
   "core.groundingStoppedTitle": "DJUPVAKTEN STOPPAD",
+  "core.bothStoppedTitle": "ANKAR- OCH DJUPVAKTEN STOPPAD",
   "core.sourceSilentTitle": "ANKARVAKT: INGEN POSITION",
   "core.sounderSilentTitle": "EKOLODSLARM: INGEN DJUPAVLÄSNING",
   "core.dataLossTitle": "GRUNDSTÖTNINGSLARM: INGA DJUPDATA",
   "core.dataLossLine": "Grundstötningslarmet saknar de tidvattens- eller djupdata det behöver och kan inte se framåt.",
+  "core.noDepthsLine": "Sjökortet har inga djup här, så grundstötningslarmet kan inte vakta.",
   "core.statusNoGps": "Ingen GPS-position på {s} s",
   "core.statusNotChecking": "Quillomarn har inte kontrollerat båten på {s} s",
   "core.sourceSilent": "Ingen position från {source} sedan {since}",
@@ -56,6 +58,10 @@ export const sv: Translation<"sv", typeof core> = {
     "Ingen GPS-position på över två minuter, så grundstötningslarmet kan inte se båten. Flytta enheten så att den får fri sikt mot himlen.",
   "core.stall.grounding.notChecking":
     "Quillomarn slutade kontrollera vattnet runt båten. Öppna Quillomarn för att återuppta grundstötningslarmet.",
+  "core.stall.both.gpsOff":
+    "Platstjänsten är avstängd, så ankarvakten och grundstötningslarmet kan inte se båten. Slå på platstjänsten igen.",
+  "core.stall.both.noGps":
+    "Ingen GPS-position på över två minuter, så ankarvakten och grundstötningslarmet kan inte se båten. Flytta enheten så att den får fri sikt mot himlen.",
   "core.stall.anchor.noFix": "Ingen position på {min} min: ankarlarmet bevakar inte. {action}",
   "core.spoken.drag": "Ankare.",
   "core.spoken.shallow": "Grunt.",
@@ -63,6 +69,7 @@ export const sv: Translation<"sv", typeof core> = {
   "core.spoken.lag": "Bakgrundsprocess försenad.",
   "core.spoken.anchorStopped": "Ankarvakt stoppad.",
   "core.spoken.groundingStopped": "Djupvakt stoppad.",
+  "core.spoken.bothStopped": "Ankar- och djupvakt stoppad.",
   "core.spoken.noPosition": "Ingen position.",
   "core.spoken.noDepth": "Ingen djupavläsning.",
   "core.spoken.dataLoss": "Djupdata saknas.",

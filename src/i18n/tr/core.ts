@@ -30,10 +30,12 @@ export const tr: Translation<"tr", typeof core> = {
   "core.bodyNoTime": "Yakınlarda sığ su var. Teknenin hızı bilinmediği için süre verilemiyor.",
   "core.anchorStoppedTitle": "DEMİR NÖBETİ DURDU",
   "core.groundingStoppedTitle": "DERİNLİK NÖBETİ DURDU",
+  "core.bothStoppedTitle": "DEMİR VE DERİNLİK NÖBETİ DURDU",
   "core.sourceSilentTitle": "DEMİR NÖBETİ: KONUM YOK",
   "core.sounderSilentTitle": "İSKANDİL ALARMI: DERİNLİK ÖLÇÜMÜ YOK",
   "core.dataLossTitle": "KARAYA OTURMA ALARMI: DERİNLİK VERİSİ YOK",
   "core.dataLossLine": "Karaya oturma alarmı gereken gelgit veya derinlik verisini kaybetti ve ilerisini göremiyor.",
+  "core.noDepthsLine": "Haritada burada derinlik yok, bu yüzden karaya oturma alarmı nöbet tutamıyor.",
   "core.statusNoGps": "{s} sn boyunca GPS konumu yok",
   "core.statusNotChecking": "Quillomarn {s} sn boyunca tekneyi kontrol etmedi",
   "core.sourceSilent": "{source}: {since} saatinden beri konum yok",
@@ -55,6 +57,10 @@ export const tr: Translation<"tr", typeof core> = {
     "İki dakikadan uzun süredir GPS konumu yok, bu yüzden karaya oturma alarmı tekneyi göremiyor. Cihazı gökyüzünü görebileceği bir yere taşıyın.",
   "core.stall.grounding.notChecking":
     "Quillomarn teknenin çevresindeki suyu kontrol etmeyi bıraktı. Karaya oturma alarmını sürdürmek için Quillomarn uygulamasını açın.",
+  "core.stall.both.gpsOff":
+    "Konum kapalı, bu yüzden demir nöbeti ve karaya oturma alarmı tekneyi göremiyor. Konumu yeniden açın.",
+  "core.stall.both.noGps":
+    "İki dakikadan uzun süredir GPS konumu yok, bu yüzden demir nöbeti ve karaya oturma alarmı tekneyi göremiyor. Cihazı gökyüzünü görebileceği bir yere taşıyın.",
   "core.stall.anchor.noFix": "{min} dk boyunca konum yok: demir alarmı izlemiyor. {action}",
   "core.spoken.drag": "Çapa.",
   "core.spoken.shallow": "Sığ.",
@@ -62,6 +68,7 @@ export const tr: Translation<"tr", typeof core> = {
   "core.spoken.lag": "Arka plan işlemi gecikiyor.",
   "core.spoken.anchorStopped": "Demir nöbeti durdu.",
   "core.spoken.groundingStopped": "Derinlik nöbeti durdu.",
+  "core.spoken.bothStopped": "Demir ve derinlik nöbeti durdu.",
   "core.spoken.noPosition": "Konum yok.",
   "core.spoken.noDepth": "Derinlik ölçümü yok.",
   "core.spoken.dataLoss": "Derinlik verisi kayboldu.",

@@ -7,11 +7,18 @@ import type { StepClock } from "../context.ts";
 import { DEPTH_JUDGES, type DepthFeed, type DepthJudge } from "../depth/depthFeed.ts";
 import type { PresentedAlarm } from "../present/alarmKinds.ts";
 import type { AlarmSound } from "../present/alarmSound.ts";
-import { type AlarmFacts, arbitrate, depthTitle, type HeardWarning, stallText } from "../present/arbitrate.ts";
+import {
+  type AlarmDecision,
+  type AlarmFacts,
+  arbitrate,
+  depthTitle,
+  type HeardWarning,
+  stallText,
+} from "../present/arbitrate.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
 import { type AlarmState, anchorOn, groundWatched, sourceHeard } from "./alarmState.ts";
-import { dataLossKey } from "./dataLoss.ts";
-import type { LivenessVerdict, StallKind } from "./liveness.ts";
+import { dataLossKey, dataLossLine } from "./dataLoss.ts";
+import type { LivenessVerdict, StallKind, StoppedWatch } from "./liveness.ts";
 import {
   DragLine,
   gpsLiveness,
@@ -92,20 +99,23 @@ export class AlarmEvaluation {
     const quiet = this.quietLines(c, drag, logs);
     // A watch that stopped has a chime of its own.
     const owed = this.owedWarning(c.m, quiet, stall.stall === "NONE" ? drag.doubt : null);
-    state.loss.take(state.watch.grounding ? dataLossKey(depth.groundVerdict, depth.grounding.arm) : null);
+    state.loss.take(c.m, state.watch.grounding ? dataLossKey(depth.groundVerdict, depth.grounding.arm) : null);
 
     const facts = this.facts(c.m, drag, stall, quiet, owed);
     const decision = arbitrate(facts);
     const { sound, changed } = state.voice.voice(c.t, facts, decision);
     if (changed) state.dirty = true;
     if (decision.heard) this.hear(decision.heard, c.m, owed, logs);
+    // That one told of the silent source, too.
+    if (decision.heard === "stall" && stall.watch === "both" && quiet.source !== null) state.source.heard();
+    const alarm = this.present(decision, owed, { stall: stall.stall, quiet, doubt: drag.doubt });
 
     const warning = decision.heard === "source" && owed?.kind === "anchor-stall" ? sound : null;
     const gps = gpsLiveness(state, depth);
     return {
       presented: {
         sourceStatus: quiet.source === null ? null : { line: quiet.source, warning },
-        alarm: decision.alarm,
+        alarm,
         sound,
         watchLine: this.watchLine(c.m, stall, quiet),
         liveness: {
@@ -157,7 +167,7 @@ export class AlarmEvaluation {
     const ground = groundWatched(state, this.depth) ? groundLive.evaluate(m) : "NONE";
     const anchor = anchorOn(state) ? anchorLive.evaluate(m) : "NONE";
     const stall = ground === "NONE" ? anchor : ground;
-    const watch = ground !== "NONE" ? "grounding" : anchor !== "NONE" ? "anchor" : null;
+    const watch = this.stoppedWatch(m, ground, anchor);
     if (stall !== state.loggedStall) this.logStall(m, stall, watch, logs, requests);
 
     const began = state.stall.startedAt();
@@ -167,8 +177,8 @@ export class AlarmEvaluation {
       state.dirty = true;
     }
     const statusLine = watch && this.stallLine(watch, stall, m);
-    // An anchor watch that stopped after the grounding watch has a chime about itself.
-    const told = due && state.stall.anchorLeads && anchor !== "NONE" ? "anchor" : watch;
+    // An anchor watch that stopped after the grounding watch, and for another reason, has a chime about itself.
+    const told = watch !== "both" && due && state.stall.anchorLeads && anchor !== "NONE" ? "anchor" : watch;
     return {
       stall,
       watch,
@@ -178,30 +188,36 @@ export class AlarmEvaluation {
     };
   }
 
-  private stallFacts(watch: "grounding" | "anchor", kind: StallKind, m: number, due: boolean): AlarmFacts["stall"] {
+  /** One GPS may be lost to both. A remote one that fell silent is no stall of the anchor watch, yet she is as blind. */
+  private stoppedWatch(m: number, ground: StallKind, anchor: StallKind): StoppedWatch | null {
+    if (ground === "NONE") return anchor === "NONE" ? null : "anchor";
+    const isAnchorBlind = anchorOn(this.state) && this.state.source.lineSince(m) !== -1;
+    return ground === (isAnchorBlind ? "NO_GPS" : anchor) ? "both" : "grounding";
+  }
+
+  private stallFacts(watch: StoppedWatch, kind: StallKind, m: number, due: boolean): AlarmFacts["stall"] {
     const { fullTracking, body } = this.state.watch;
     return {
       due,
       kind,
-      grounding: watch === "grounding",
+      watch,
       fullTracking,
       plain: body,
       line: this.stallLine(watch, kind, m),
     };
   }
 
-  private stallLine(watch: "grounding" | "anchor", kind: StallKind, m: number): string {
+  private stallLine(watch: StoppedWatch, kind: StallKind, m: number): string {
     const { groundLive, anchorLive } = this.state;
     const { fullTracking, body: plain, anchorNoFixAction } = this.state.watch;
-    const grounding = watch === "grounding";
-    const fixAgeMs = (grounding ? groundLive : anchorLive).fixAgeMs(m);
-    return stallText({ kind, grounding, fullTracking, plain }, { anchorNoFixAction, fixAgeMs });
+    const fixAgeMs = (watch === "anchor" ? anchorLive : groundLive).fixAgeMs(m);
+    return stallText({ kind, watch, fullTracking, plain }, { anchorNoFixAction, fixAgeMs });
   }
 
   private logStall(
     m: number,
     stall: StallKind,
-    watch: "grounding" | "anchor" | null,
+    watch: StoppedWatch | null,
     logs: CoreLogRow[],
     requests: CoreRequest[],
   ): void {
@@ -209,9 +225,9 @@ export class AlarmEvaluation {
     state.loggedStall = stall;
     const anchor = state.anchorLive.detail(m);
     const grounding = state.groundLive.detail(m);
-    const reason = watch ? `${watch}:${stall} ${watch === "grounding" ? grounding : anchor}` : "ok";
+    const reason = watch ? `${watch}:${stall} ${watch === "anchor" ? anchor : grounding}` : "ok";
     const verdict = stall === "NONE" ? "ok" : stall === "APP_NOT_CHECKING" ? "stall" : "NO_GPS";
-    const groundingStalled = watch === "grounding";
+    const groundingStalled = watch !== null && watch !== "anchor";
     logs.push({ kind: "liveness", verdict, stall, reason, anchor, grounding, groundingStalled });
     requests.push({ kind: "event", name: "native-liveness", reason });
   }
@@ -267,7 +283,7 @@ export class AlarmEvaluation {
       weather: weather.sounding && !weather.ended ? { text: weather.text } : null,
       stall: stall.facts,
       source,
-      dataLoss: loss.key === null ? null : { due: loss.owed, line: words("core.dataLossLine") },
+      dataLoss: loss.key === null ? null : { due: loss.owed, line: dataLossLine(loss.key) },
       coreLag: lagLine === null ? null : { due: isLagDue, line: lagLine },
       silent: { anchor: quiet.source !== null, sounder: quiet.sounder !== null },
     };
@@ -294,6 +310,26 @@ export class AlarmEvaluation {
       state.dirty = true;
       log("source-silent", { source: owed.source, line: owed.line });
     }
+  }
+
+  /** The alarm that sounds, or a warning that has sounded and still holds. */
+  private present(
+    { alarm, heard }: AlarmDecision,
+    owed: SourceWarning | null,
+    { stall, quiet, doubt }: { stall: StallKind; quiet: QuietLines; doubt: string | null },
+  ): PresentedAlarm | null {
+    const { standing, loss, lag } = this.state;
+    if (heard && alarm) {
+      const source = owed?.kind === "sounder-stall" ? "sounder" : "position";
+      standing.heard(heard === "source" ? source : heard, alarm);
+    }
+    return standing.present(alarm, {
+      stall: stall !== "NONE",
+      position: quiet.source !== null || doubt !== null,
+      sounder: quiet.sounder !== null,
+      dataLoss: loss.key !== null,
+      coreLag: lag.line() !== null,
+    });
   }
 
   private watchLine(m: number, { stall, statusLine }: Stall, quiet: QuietLines): string {

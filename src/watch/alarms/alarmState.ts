@@ -9,6 +9,7 @@ import { type InstrumentSources, NO_FEEDS } from "./crewFeeds.ts";
 import { DataLoss } from "./dataLoss.ts";
 import { CoreLag, StorageFailures } from "./hostTrouble.ts";
 import { SourceSilence, StallEpisode, type StallKind, WatchLiveness } from "./liveness.ts";
+import { StandingWarnings } from "./standingWarnings.ts";
 import { VoiceLockout } from "./voiceLockout.ts";
 
 /** The weather warning as it sounds. */
@@ -52,6 +53,7 @@ export interface AlarmState {
   stallSinceWall: number;
   loggedStall: StallKind;
 
+  readonly standing: StandingWarnings;
   readonly voice: VoiceLockout;
   readonly loss: DataLoss;
   readonly lag: CoreLag;
@@ -65,6 +67,9 @@ export interface AlarmState {
   requests: CoreRequest[];
 }
 
+/** Beyond its range a sounder finds the bottom now and then: its silence is worth no chime. */
+const SOUNDER_STEADY_MS = 60_000;
+
 export const newAlarmState = (anchorAlarmOn: boolean): AlarmState => ({
   watch: NO_WATCH,
   anchorAlarmOn,
@@ -73,11 +78,12 @@ export const newAlarmState = (anchorAlarmOn: boolean): AlarmState => ({
   anchorLive: new WatchLiveness(),
   groundLive: new WatchLiveness(),
   source: new SourceSilence(),
-  sounderSilence: new SourceSilence(),
+  sounderSilence: new SourceSilence(SOUNDER_STEADY_MS),
   doubtHeard: false,
   stall: new StallEpisode(),
   stallSinceWall: 0,
   loggedStall: "NONE",
+  standing: new StandingWarnings(),
   voice: new VoiceLockout(),
   loss: new DataLoss(),
   lag: new CoreLag(),

@@ -58,7 +58,7 @@ export class AlarmTest {
     this.run = sound ? { id: `test@${m}`, sound, level, m, lockout: new VoiceLockout() } : null;
   }
 
-  /** `real`: an alarm or a sound is presented that is no test. */
+  /** `real`: something sounds that is no test. */
   step({ t, m }: StepClock, real: boolean): TestStep {
     const { run } = this;
     if (!run) return NONE;
@@ -94,5 +94,5 @@ function testFacts({ sound, level, m }: TestRun): Partial<AlarmFacts> {
     return { grounding: { sec, bareSec: sec, horizonSec: sec, at: m, afloat: false } };
   }
   const kind = "APP_NOT_CHECKING";
-  return { stall: { due: true, kind, grounding: false, fullTracking: true, plain: "", line: null } };
+  return { stall: { due: true, kind, watch: "anchor", fullTracking: true, plain: "", line: null } };
 }

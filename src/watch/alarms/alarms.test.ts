@@ -125,7 +125,7 @@ describe("Raise and Silence", () => {
     expect(evaluate(131_001, drag).due).toBeNull();
     step(131_002, { kind: "command", cmd: { type: "anchor.silence" } });
     expect(titles(131_003)).toBe("ANCHOR WATCH STOPPED");
-    expect(titles(131_004)).toBeNull();
+    expect(evaluate(131_004).presented).toMatchObject({ alarm: { title: "ANCHOR WATCH STOPPED" }, sound: null });
   });
 
   test("a weather warning that was silenced is quiet until the next one", () => {

@@ -245,6 +245,7 @@ export class Alarms {
       state.stall.silence(Number.NEGATIVE_INFINITY);
     }
     if (state.lag.since !== null && raiseEnds(at, state.lag.since)) state.lag.hold();
+    state.standing.clear();
     state.dirty = true;
     state.logs.push({ kind: "alarm-ended", reason, at, ended: ended.join(",") });
   }
@@ -255,6 +256,7 @@ export class Alarms {
     if (state.weather.sounding) state.weather = { ...state.weather, ended: true };
     state.stall.silence(c.m);
     state.lag.hold();
+    state.standing.answer();
   }
 
   private muteDepth(c: StepClock): void {

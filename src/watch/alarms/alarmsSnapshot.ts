@@ -84,8 +84,8 @@ export function restoreAlarms(state: AlarmState, stored: JsonRecord, c: StepCloc
 }
 
 /** What was heard, or silenced, before a new start is told again if it lasts. */
-function startAnew({ anchorLive, groundLive, stall, source, sounderSilence }: AlarmState, m: number): void {
+function startAnew({ anchorLive, groundLive, stall, source }: AlarmState, m: number): void {
   for (const live of [anchorLive, groundLive]) live.rebase(m);
   stall.reset();
-  for (const silence of [source, sounderSilence]) silence.tellAgain(m);
+  source.tellAgain(m);
 }

@@ -1,22 +1,25 @@
-// One chime for each time the armed grounding alarm loses the tide or depth data that it looks ahead with.
+// One chime for each time the armed grounding alarm lacks the tide or depth data that it looks ahead with.
 import type { GroundVerdict } from "../../compute/courseJudgement.ts";
+import { t } from "../../i18n/index.ts";
 import type { DepthArm } from "../depth/depthEpisode.ts";
+import { STALL_MS } from "../host/guardTimings.ts";
 
 const TIDE = "tide-failed";
+const NO_DEPTHS = "no-depths";
 
-/**
- * What was lost, or null. A failed depth window is named by its failure streak. Data that still loads, and water
- * without a chart, are no loss.
- */
+/** What is missing, or null. A failed depth window is named by its failure streak. Data that still loads is no loss. */
 export function dataLossKey({ ground, groundGap, failedSince }: GroundVerdict, arm: DepthArm): string | null {
   if (groundGap === "tide-failed") return TIDE;
+  if (groundGap === "no-chart" || groundGap === "nodata") return NO_DEPTHS;
   const isWindowFailed = groundGap === "depth-failed" || groundGap === "ahead-failed";
   // An alarm that never saw clear water cannot arm on what failed reads left.
   const isBlind = ground?.failed === true && arm === "pending";
   return isWindowFailed || isBlind ? `win:${failedSince ?? "unknown"}` : null;
 }
 
-/** Whether a loss is worth a chime: a failure streak one, a lost tide one each time it begins. */
+export const dataLossLine = (key: string): string => t(key === NO_DEPTHS ? "core.noDepthsLine" : "core.dataLossLine");
+
+/** Whether a loss is worth a chime: a failure streak and uncharted waters one, a lost tide one each time it begins. */
 function lossCue(
   shown: string | null,
   key: string | null,
@@ -33,8 +36,13 @@ export class DataLoss {
   /** Its chime is owed. */
   owed = false;
   private cuedStreak: string | null = null;
+  /** Since when there have been no depths, monotonic. */
+  private unchartedSince: number | null = null;
 
-  take(key: string | null): void {
+  take(m: number, found: string | null): void {
+    this.unchartedSince = found === NO_DEPTHS ? (this.unchartedSince ?? m) : null;
+    // A hole in the chart that she sails over is not worth a word.
+    const key = this.unchartedSince !== null && m - this.unchartedSince < STALL_MS ? null : found;
     const { cue, cuedStreak } = lossCue(this.key, key, this.cuedStreak);
     this.owed = key !== null && (this.owed || cue);
     this.key = key;

@@ -79,7 +79,7 @@ test.each<[string | null, GroundVerdict, "pending" | "armed"]>([
   ["win:1000", { groundGap: "ahead-failed", failedSince: 1000 }, "armed"],
   ["win:unknown", { ground: failed }, "pending"],
   [null, { ground: failed }, "armed"],
-  [null, { groundGap: "no-chart" }, "pending"],
+  ["no-depths", { groundGap: "no-chart" }, "pending"],
   [null, { groundGap: "depth-loading" }, "pending"],
 ])("what the grounding alarm lost: %s", (key, verdict, arm) => {
   expect(dataLossKey(verdict, arm)).toBe(key);
@@ -88,11 +88,23 @@ test.each<[string | null, GroundVerdict, "pending" | "armed"]>([
 test("each loss chimes once: a failure streak however often it shows, a lost tide each time", () => {
   const loss = new DataLoss();
   const keys = ["win:1", "win:1", null, "win:1", "win:2", null, "tide-failed", "tide-failed", null, "tide-failed"];
-  const chimes = keys.map((key) => {
-    loss.take(key);
+  const chimes = keys.map((key, m) => {
+    loss.take(m, key);
     const { owed } = loss;
     loss.heard();
     return owed;
   });
   expect(chimes).toEqual([true, false, false, false, true, false, true, false, false, true]);
+});
+
+test("water without depths is told after two minutes, and once however often she comes there", () => {
+  const loss = new DataLoss();
+  const told: number[] = [];
+  for (let m = 0; m <= 600_000; m += 10_000) {
+    const isUncharted = m < 60_000 || (m > 100_000 && m < 300_000) || m > 400_000;
+    loss.take(m, isUncharted ? "no-depths" : null);
+    if (loss.owed) told.push(m);
+    loss.heard();
+  }
+  expect(told).toEqual([230_000]);
 });

@@ -12,10 +12,13 @@ const STALL_KINDS = ["NONE", "GPS_OFF", "NO_GPS", "APP_NOT_CHECKING"] as const;
  */
 export type StallKind = (typeof STALL_KINDS)[number];
 
+/** Which watches a stop is about; both where one cause stops them. */
+export type StoppedWatch = "anchor" | "grounding" | "both";
+
 /** Which watch has stopped, and why. */
 export interface LivenessVerdict {
   readonly stall: StallKind;
-  readonly watch: "grounding" | "anchor" | null;
+  readonly watch: StoppedWatch | null;
   readonly statusLine: string | null;
   /** Its chime is the alarm presented now. */
   readonly chimed: boolean;
@@ -160,21 +163,32 @@ export interface SilenceSnapshot {
   readonly heard: boolean;
 }
 
+/** Readings that follow each other within this are steady. */
+const STEADY_GAP_MS = 10_000;
+
 /** How long a remote source has been silent. */
 export class SourceSilence {
   private on = false;
+  /** It is warned only of a source that had spoken steadily for so long. */
+  private readonly steadyMs: number;
+  private steadySince = 0;
   /** Its last word, or the start of counting. */
   private lastAt = 0;
   /** The wall time that the quiet line names. */
   private sinceWall = 0;
-  /** This silence's warning has sounded. */
+  /** This silence's warning has sounded, or none is due. */
   private heardNow = false;
+
+  constructor(steadyMs = 0) {
+    this.steadyMs = steadyMs;
+  }
 
   arm(m: number, sinceWall: number): void {
     this.on = true;
     this.lastAt = m;
     this.sinceWall = sinceWall;
-    this.heardNow = false;
+    this.steadySince = m;
+    this.heardNow = this.steadyMs > 0;
   }
 
   off(): void {
@@ -184,7 +198,11 @@ export class SourceSilence {
 
   /** The source spoke, and observed that at a wall time. */
   onFix(m: number, sinceWall: number): void {
-    if (this.on) this.arm(m, sinceWall);
+    if (!this.on) return;
+    if (m - this.lastAt > STEADY_GAP_MS) this.steadySince = m;
+    this.lastAt = m;
+    this.sinceWall = sinceWall;
+    if (m - this.steadySince >= this.steadyMs) this.heardNow = false;
   }
 
   /** The wall time since when the source is quiet, or -1 while no line is due. */
@@ -216,6 +234,7 @@ export class SourceSilence {
     this.on = on === true;
     this.lastAt = isFiniteNumber(savedM) ? m - Math.max(0, savedM - (finiteOrNull(lastAt) ?? savedM)) : m;
     this.sinceWall = finiteOrNull(since) ?? 0;
+    this.steadySince = m;
     this.heardNow = heard === true;
   }
 }

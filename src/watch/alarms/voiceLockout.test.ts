@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { type AlarmFacts, arbitrate, NO_ALARM_FACTS } from "../present/arbitrate.ts";
 import { VoiceLockout } from "./voiceLockout.ts";
 
-const STOPPED = { due: true, kind: "NO_GPS", grounding: false, fullTracking: true, plain: "", line: "" } as const;
+const STOPPED = { due: true, kind: "NO_GPS", watch: "anchor", fullTracking: true, plain: "", line: "" } as const;
 
 function said(lockout: VoiceLockout, seconds: number, facts: Partial<AlarmFacts>): string | undefined {
   const all = { ...NO_ALARM_FACTS, m: 0, ...facts };

@@ -150,14 +150,61 @@ it("a boat's GPS that repeats one position is told by a line after five minutes,
   expect(device.alarms).toEqual([]);
 });
 
-it("an anchor watch that stops after the grounding watch has a chime of its own", () => {
+it("an anchor watch that stops after the grounding watch has a chime, too", () => {
   device.command("anchor.settings", { hullM: 12, groundAlarmMode: "chart" });
   drop();
   // There is no chart here, so the grounding watch judges nothing.
   lie(130);
   expect(device.alarms).toEqual(["grounding-stall: GROUNDING WATCH STOPPED"]);
   clock.pass(125_000);
-  expect(device.alarms).toEqual(["grounding-stall: GROUNDING WATCH STOPPED", "anchor-stall: ANCHOR WATCH STOPPED"]);
+  expect(device.alarms).toEqual([
+    "grounding-stall: GROUNDING WATCH STOPPED",
+    "grounding-stall: ANCHOR AND GROUNDING WATCH STOPPED",
+  ]);
+});
+
+it("a warning stays on the screen, silent and behind the siren, until it is answered", () => {
+  /** Ten readings of the wind a second. */
+  const blow = (seconds: number) => {
+    for (let i = 0; i < 10 * seconds; i += 1) {
+      device.receive({ kind: "nmea", sentence: busSentences.dpt(9 + (i % 2)) });
+      clock.pass(100);
+    }
+  };
+  const shown = () => [device.out.alarm?.title, device.out.sound?.tone];
+  drop();
+  lie(10);
+  blow(180);
+  expect(device.alarms).toEqual(["anchor-stall: ANCHOR WATCH STOPPED"]);
+  expect(shown()).toEqual(["ANCHOR WATCH STOPPED", undefined]);
+  device.command("alarm.test", { sound: "siren" });
+  expect(shown()).toEqual(["TEST: DRAGGING ANCHOR", "siren"]);
+  blow(15);
+  expect(shown()).toEqual(["ANCHOR WATCH STOPPED", undefined]);
+  device.command("anchor.silence");
+  expect(shown()).toEqual([undefined, undefined]);
+  drop("boat");
+  sound(20, 9);
+  clock.pass(200_000);
+  expect(shown()).toEqual(["ANCHOR WATCH: NO POSITION", undefined]);
+  sound(1, 9);
+  expect(shown()).toEqual([undefined, undefined]);
+});
+
+it("a sounder beyond its range is no alarm, and one that had spoken steadily is", () => {
+  const alarms = () => device.alarms.splice(0);
+  device.command("anchor.settings", { hullM: 12, groundAlarmMode: "sounder", draft: 2 });
+  for (let i = 0; i < 15; i += 1) {
+    sound(3, 190);
+    lie(237);
+  }
+  expect(alarms()).toEqual([]);
+  sound(65, 90);
+  for (let i = 0; i < 5; i += 1) {
+    lie(237);
+    sound(3, 190);
+  }
+  expect(alarms()).toEqual(["sounder-stall: SOUNDER ALARM: NO DEPTH"]);
 });
 
 it("a test of the chime is heard until a real alarm sounds", () => {

@@ -56,10 +56,10 @@ export const alarmStages = {
 
   /** A test is heard only while nothing real sounds. */
   alarmTest: clocked([], ({ alarmTest }, step, _, c) => {
-    const test = alarmTest.step(c, step.sound !== null || step.alarm !== null);
+    const test = alarmTest.step(c, step.sound !== null);
     step.requests.push(...test.requests);
     step.sound ??= test.sound;
-    step.alarm ??= test.alarm;
+    step.alarm = test.alarm ?? step.alarm;
     step.deadlines.push(test.due);
   }),
 

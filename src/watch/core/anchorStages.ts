@@ -52,7 +52,7 @@ export const anchorStages = {
   dragView: always([], ({ anchor }, step, _, c) => {
     const view = anchor.outputView(c);
     const { watch, stall } = step.evaluation?.presented.liveness ?? { watch: null, stall: "NONE" };
-    const isStale = view.anchor !== null && watch === "anchor" && stall !== "NONE";
+    const isStale = view.anchor !== null && watch !== "grounding" && stall !== "NONE";
     step.drag = isStale ? { ...view, distanceStale: true } : view;
   }),
 } satisfies Record<string, Stage>;

@@ -363,7 +363,9 @@ export class DepthFeed {
     const { groundGap, groundAfloatNow } = this.groundVerdict;
     const result = groundResult(this.groundVerdict, (this.liveFix && this.fixAt) ?? c.m);
     const isUnproven = groundGap === "course-unknown" && this.course.awaitingChord;
-    if (result || (isUnproven && !this.beatUnproven)) this.hub.groundBeat(c.m);
+    // Water without depths is judged as far as it can be, and told as such: the watch has not stopped.
+    const isUncharted = groundGap === "no-chart" || groundGap === "nodata";
+    if (result || isUncharted || (isUnproven && !this.beatUnproven)) this.hub.groundBeat(c.m);
     this.beatUnproven = result === null && (isUnproven || this.beatUnproven);
     if (this.grounding.judge(c, result, groundAfloatNow === true)) this.hub.changed();
   }

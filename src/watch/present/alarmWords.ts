@@ -9,6 +9,7 @@ export const SPOKEN_KEYS = [
   "lag",
   "anchorStopped",
   "groundingStopped",
+  "bothStopped",
   "noPosition",
   "noDepth",
   "dataLoss",

@@ -24,7 +24,7 @@ const SHALLOW = touch(20);
 const AGROUND = touch(30, 30);
 const drag = { title: "DRAG", body: "out", level: 0.5 };
 const owed = (line: string, due = true) => ({ due, line });
-const stall = { ...owed("stopped"), kind: "NO_GPS", grounding: false, fullTracking: true, plain: "" } as const;
+const stall = { ...owed("stopped"), kind: "NO_GPS", watch: "anchor", fullTracking: true, plain: "" } as const;
 const source = { kind: "sounder-stall", title: "NO DEPTH", line: "quiet" } as const;
 
 describe("the one alarm presented", () => {
@@ -73,7 +73,7 @@ describe("the one alarm presented", () => {
     ],
     [
       "a stop over data loss",
-      { stall: { ...stall, grounding: true }, dataLoss: owed("blind") },
+      { stall: { ...stall, watch: "grounding" }, dataLoss: owed("blind") },
       "grounding-stall",
       "GROUNDING WATCH STOPPED",
       "groundingStopped",
@@ -138,7 +138,7 @@ test("why a watch stopped", () => {
   const action = { anchorNoFixAction: "Look at the phone." };
   expect(noGps({}, { ...action, fixAgeMs: 150_000 })).toMatch(/^No position for 3 min: .* Look at the phone\.$/);
   expect(noGps({}, { ...action, fixAgeMs: 20_000 })).toMatch(/^No position for 1 min/);
-  expect(noGps({ grounding: true }, action)).toMatch(/grounding alarm cannot see the boat.*the sky\.$/);
+  expect(noGps({ watch: "grounding" }, action)).toMatch(/grounding alarm cannot see the boat.*the sky\.$/);
   expect(noGps({ fullTracking: false })).toMatch(/the sky\. If a GPS test app/);
   expect(noGps({ kind: "GPS_OFF" })).toMatch(/^Location is switched off/);
   expect(noGps({ kind: "NONE", plain: "all well" })).toBe("all well");

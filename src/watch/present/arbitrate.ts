@@ -1,7 +1,7 @@
 // Chooses the one alarm to present, and words it. A warning that a louder alarm masks stays owed by whoever owes it.
 import { t } from "../../i18n/index.ts";
 import { type DepthTouch, depthTiming, firstLeads, touchAground, touchShown } from "../../ops/depthTouch.ts";
-import type { StallKind } from "../alarms/liveness.ts";
+import type { StallKind, StoppedWatch } from "../alarms/liveness.ts";
 import type { DepthJudge } from "../depth/depthFeed.ts";
 import { type AlarmKind, made, type PresentedAlarm, toneOf } from "./alarmKinds.ts";
 import { type AlarmSound, soundOf } from "./alarmSound.ts";
@@ -15,8 +15,7 @@ export interface OwedWarning {
 
 export interface StalledWatch {
   readonly kind: StallKind;
-  /** The grounding watch stalls, not the anchor's. */
-  readonly grounding: boolean;
+  readonly watch: StoppedWatch;
   /** The phone already tracks the GPS fully. */
   readonly fullTracking: boolean;
   /** What the host says while all is well. */
@@ -96,11 +95,11 @@ function choose({ m, grounding, sounder, drag, weather, coreLag, stall, dataLoss
     return { kind: "core-lag", title: t("core.coreLagTitle"), body: coreLag.line, spoken: "lag", heard: "coreLag" };
   }
   if (stall?.due) {
-    const watch = stall.grounding ? "grounding" : "anchor";
+    const { watch } = stall;
     const body = stall.line ?? stallText(stall);
     return {
-      kind: `${watch}-stall`,
-      title: stallTitle(stall.grounding),
+      kind: watch === "anchor" ? "anchor-stall" : "grounding-stall",
+      title: t(`core.${watch}StoppedTitle`),
       body,
       spoken: `${watch}Stopped`,
       heard: "stall",
@@ -132,26 +131,25 @@ export function spokenOn(facts: AlarmFacts): SpokenKey[] {
   if (grounding || sounder) on.push("shallow");
   if (weather) on.push("weather");
   if (coreLag) on.push("lag");
-  if (stall && stall.kind !== "NONE") on.push(stall.grounding ? "groundingStopped" : "anchorStopped");
+  if (stall && stall.kind !== "NONE") on.push(`${stall.watch}Stopped`);
   if (silent?.anchor) on.push("noPosition");
   if (silent?.sounder) on.push("noDepth");
   if (dataLoss) on.push("dataLoss");
   return on;
 }
 
-const stallTitle = (grounding: boolean): string =>
-  t(grounding ? "core.groundingStoppedTitle" : "core.anchorStoppedTitle");
-
 /** Why the watch stopped, and what to do. */
 export function stallText(
-  { kind, grounding, fullTracking, plain }: StalledWatch,
+  { kind, watch, fullTracking, plain }: StalledWatch,
   { anchorNoFixAction = "", fixAgeMs = 0 }: { anchorNoFixAction?: string | null; fixAgeMs?: number } = {},
 ): string {
-  const watch = grounding ? "grounding" : "anchor";
   if (kind === "GPS_OFF") return t(`core.stall.${watch}.gpsOff`);
-  if (kind === "APP_NOT_CHECKING") return t(`core.stall.${watch}.notChecking`);
+  if (kind === "APP_NOT_CHECKING") {
+    const stopped = watch === "both" ? (["anchor", "grounding"] as const) : [watch];
+    return stopped.map((one) => t(`core.stall.${one}.notChecking`)).join(" ");
+  }
   if (kind === "NONE") return plain;
-  if (!grounding && anchorNoFixAction) {
+  if (watch === "anchor" && anchorNoFixAction) {
     const min = Math.max(1, Math.round(fixAgeMs / 60_000));
     return t("core.stall.anchor.noFix", { min, action: anchorNoFixAction });
   }

@@ -196,7 +196,7 @@ class WatchedBoat {
           warnings = 0;
         }
         if (!isWatching || reception.kind === "good") return;
-        if (out.alarm?.kind === "anchor-stall") warnings += 1;
+        if (out.sound && out.alarm?.kind === "anchor-stall") warnings += 1;
         if (warnings > 1) throw new Error(`the chime has rung ${warnings} times`);
         const blindMs = clock.m - sinceM;
         const { kind } = drag.source;

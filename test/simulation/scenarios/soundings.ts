@@ -98,7 +98,7 @@ class MadeSounder {
       released: ({ input, out }) => {
         // A device that slept may find several silences within one of the sounder's.
         if (JSON.stringify(input).includes("DPT,")) warnings = 0;
-        if (out.alarm?.kind === "sounder-stall") warnings += 1;
+        if (out.sound && out.alarm?.kind === "sounder-stall") warnings += 1;
         if (warnings > 1) throw new Error(`the chime has rung ${warnings} times`);
       },
     };

@@ -1,0 +1,35 @@
+// What the crew is told when the grounding watch cannot judge, on the sample release.
+import { expect, it } from "vitest";
+import { OBJECTS } from "../../standin/data/area.ts";
+import { DataService } from "../../standin/data/service.ts";
+import { ReleaseBoat, START_MS } from "./releaseBoat.ts";
+
+const service = new DataService(START_MS);
+
+it.each([
+  ["this device's GPS", "self"],
+  ["the boat's GPS", "boat"],
+])("one GPS that is lost to both watches is told for both, with one chime: %s", (_, kind) => {
+  const boat = new ReleaseBoat(service, OBJECTS.westBay);
+  if (kind === "boat") boat.clockAheadMs = 0;
+  boat.pass(30);
+  boat.device.command("anchor.drop", { ...boat.at, radius: 40, source: { kind } });
+  boat.pass(30);
+  boat.hasGps = false;
+  boat.clockAheadMs = null;
+  boat.pass(600);
+  expect(boat.device.alarms).toEqual(["grounding-stall: ANCHOR AND GROUNDING WATCH STOPPED"]);
+  expect(boat.device.out.watchLine).toMatch(/the anchor watch and the grounding alarm cannot see the boat/);
+  expect(boat.device.state?.drag).toMatchObject({ distanceStale: true });
+});
+
+it("water without depths on the chart is told as that, once, and the watch has not stopped", () => {
+  const boat = new ReleaseBoat(service, { lat: 10, lon: 100 });
+  boat.pass(1800);
+  expect(boat.device.state?.depth?.ground.groundGap).toMatch(/no-chart|nodata/);
+  expect(boat.device.alarms).toEqual(["grounding-stall: GROUNDING ALARM: NO DEPTH DATA"]);
+  expect(boat.device.out.alarm?.body).toBe(
+    "There are no depths on the chart here, so the grounding alarm cannot watch.",
+  );
+  expect(boat.device.out.watchLine).toBe("");
+});
