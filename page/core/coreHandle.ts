@@ -8,11 +8,11 @@ import type { Release } from "../../storage/listeners.ts";
 export type CorePlace = "service" | "page" | "phone";
 
 /**
- * Whether the watch core runs: not yet, yes, in another tab of this browser (this one takes over when that closes), or
- * not at all. `standingWords` says it to the user.
+ * Whether the watch core runs: not yet, yes, in another tab of this browser (this one takes over when that closes), in
+ * one that no longer answers, or not at all. `standingWords` says it to the user.
  */
 export type CoreStanding =
-  | { readonly state: "starting" | "running" | "other-tab" }
+  | { readonly state: "starting" | "running" | "other-tab" | "silent-tab" }
   /** `error`: null where the browser has no private file storage. */
   | { readonly state: "failed"; readonly error: string | null };
 

@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CoreToPage, PageToCore } from "../../src/coreHost/hostMessages.ts";
+import { UNWATCHED } from "../../src/watch/anchor/dragSnapshot.ts";
 import { DEADMAN } from "../../src/watch/present/deadman.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
 import { QUIET_OUTPUT } from "../../test/made/quietCore.ts";
-import { type CoreWorker, CoreWorkerLink } from "./coreWorkerLink.ts";
+import { type CoreWorker, CoreWorkerLink, type CoreWorkerOptions } from "./coreWorkerLink.ts";
 
 class MadeWorker implements CoreWorker {
   onmessage: CoreWorker["onmessage"] = null;
@@ -35,9 +36,15 @@ const output = (more: Partial<CoreOutput> = {}): CoreOutput => ({
   watchLine: "Anchored",
   ...more,
 });
-const watching = output({ deadman: { ...DEADMAN, watching: true, armed: true } });
+const drag = { ...UNWATCHED, anchor: { lat: 43, lon: 16, time: 0 } };
+const watching = output({
+  state: { ...state(1), drag } as never,
+  deadman: { ...DEADMAN, watching: true, armed: true },
+});
 
-function madeLink(holdWatch = (_others: () => void) => Promise.resolve()) {
+type HoldWatch = CoreWorkerOptions["holdWatch"];
+
+function madeLink(holdWatch: HoldWatch = () => Promise.resolve(() => {})) {
   const workers: MadeWorker[] = [];
   const newWorker = () => {
     const worker = new MadeWorker();
@@ -83,9 +90,9 @@ test("an anchor dropped early still waits after many positions", async () => {
 test("another tab's watch: nothing is kept for it, and this one starts when it ends", async () => {
   let release = () => {};
   const { link, workers, worker } = madeLink((others) => {
-    others();
+    others("watches");
     return new Promise((resolve) => {
-      release = resolve;
+      release = () => resolve(() => {});
     });
   });
   link.core.command({ type: "anchor.raise" });
@@ -103,7 +110,9 @@ test("a core that fell silent: its line after half a minute, a new worker after 
   await vi.advanceTimersByTimeAsync(29_000);
   expect(presented).toHaveLength(1);
   await vi.advanceTimersByTimeAsync(8000);
-  expect(presented.at(-1)).toMatchObject({ watchLine: DEADMAN.watchLine, alarm: null, sound: null });
+  const { watchLine } = DEADMAN;
+  const state = { drag: { distanceStale: true }, presentation: { liveness: { statusLine: watchLine } } };
+  expect(presented.at(-1)).toMatchObject({ watchLine, alarm: null, sound: null, state });
   expect(workers).toHaveLength(1);
   await vi.advanceTimersByTimeAsync(40_000);
   expect([workers.length, workers[0]?.isEnded]).toEqual([2, true]);
@@ -152,4 +161,28 @@ test("a core that cannot start says why, and is tried again ever later", async (
   }
   worker().says({ type: "out", out: output() });
   expect(link.core.standing.state).toBe("running");
+});
+
+test("a core that dies again and again is heard of, though each new one speaks", async () => {
+  const { presented, worker } = madeLink();
+  for (let life = 0; life < 40; life += 1) {
+    await vi.advanceTimersByTimeAsync(4000);
+    worker().says({ type: "out", out: watching });
+    worker().onerror?.({ message: "out of memory" } as ErrorEvent);
+  }
+  expect(presented.filter(({ sound }) => sound !== null)).toHaveLength(1);
+});
+
+test("the third failed start in a row gives another tab its turn; without one this tab goes on trying", async () => {
+  const asked: string[] = [];
+  const { workers, worker } = madeLink(() => {
+    asked.push("asks");
+    return Promise.resolve(() => asked.push("gives up"));
+  });
+  for (let start = 1; start <= 4; start += 1) {
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(workers).toHaveLength(start);
+    worker().says({ type: "failed", error: "held" });
+  }
+  expect(asked).toEqual(["asks", "gives up", "asks"]);
 });

@@ -7,6 +7,8 @@ import { classifyHostInput } from "../../src/watch/host/shell/inputClass.ts";
 import { shedIndex } from "../../src/watch/host/shell/inputQueue.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
 import { LinkedCore } from "./linkedCore.ts";
+import { silentOutput } from "./silentCore.ts";
+import { ASLEEP_MS, type OtherTab } from "./watchLock.ts";
 
 const RESTART_MS = 1000;
 const RESTART_MAX_MS = 60_000;
@@ -14,8 +16,8 @@ const RESTART_MAX_MS = 60_000;
 const SOUND_LIFE_MS = 60_000;
 /** A worker without any word for this long hangs: no step takes so long. */
 const HUNG_MS = 60_000;
-/** Timers of a hidden page may rest for a minute. A longer pause was the device's sleep, the worker's too. */
-const ASLEEP_MS = 75_000;
+/** After so many failed starts in a row another tab may try. */
+const GIVE_UP_STARTS = 3;
 /** What the page may say before its core runs. */
 const HELD_MAX = 500;
 
@@ -29,8 +31,8 @@ export interface CoreWorker {
 
 export interface CoreWorkerOptions {
   readonly newWorker: () => CoreWorker;
-  /** Resolves when this tab is the one that watches; calls back when another one is. */
-  readonly holdWatch: (others: () => void) => Promise<void>;
+  /** Resolves when this tab is the one that watches, with what gives that up; calls back while another one is. */
+  readonly holdWatch: (others: (tab: OtherTab) => void) => Promise<() => void>;
 }
 
 export class CoreWorkerLink {
@@ -42,6 +44,8 @@ export class CoreWorkerLink {
   private heardM = 0;
   private polledM = performance.now();
   private failures = 0;
+  private failedStarts = 0;
+  private giveUpWatch = () => {};
   /** For a core that does not run yet. */
   private held: PageToCore[] = [];
   private isRunning = false;
@@ -51,16 +55,28 @@ export class CoreWorkerLink {
 
   constructor(options: CoreWorkerOptions) {
     this.options = options;
-    options
-      .holdWatch(() => {
-        this.held = [];
-        this.core.stand({ state: "other-tab" });
-      })
-      .then(
-        () => this.start(),
-        (error) => this.core.stand({ state: "failed", error: String(error) }),
-      );
+    this.hold(0);
     setInterval(() => this.poll(), GUARDS.pollMs);
+  }
+
+  private hold(waitMs: number): void {
+    const others = (tab: OtherTab) => {
+      this.held = [];
+      this.core.stand({ state: tab === "silent" ? "silent-tab" : "other-tab" });
+    };
+    this.options.holdWatch(others).then(
+      (giveUp) => {
+        this.giveUpWatch = giveUp;
+        if (waitMs === 0) this.start();
+        else setTimeout(() => this.start(), waitMs);
+      },
+      (error) => this.core.stand({ state: "failed", error: String(error) }),
+    );
+  }
+
+  private get isLeftToOther(): boolean {
+    const { state } = this.core.standing;
+    return state === "other-tab" || state === "silent-tab";
   }
 
   private start(): void {
@@ -68,6 +84,7 @@ export class CoreWorkerLink {
     this.worker = worker;
     this.startedM = performance.now();
     this.heardM = this.startedM;
+    if (this.failures > 0) this.guard.replaced(this.startedM);
     worker.onmessage = ({ data }) => this.hear(data);
     worker.onerror = (event) => {
       console.error("watch core worker:", event.message);
@@ -76,7 +93,7 @@ export class CoreWorkerLink {
       this.restart();
     };
     worker.postMessage({ type: "init" });
-    if (this.core.standing.state === "other-tab") this.core.stand({ state: "starting" });
+    if (this.isLeftToOther) this.core.stand({ state: "starting" });
   }
 
   /** The next worker goes on from what the last one stored. */
@@ -86,11 +103,18 @@ export class CoreWorkerLink {
     this.worker.onerror = null;
     this.worker.terminate();
     this.worker = undefined;
+    this.failedStarts = this.isRunning ? 0 : this.failedStarts + 1;
     this.isRunning = false;
     // Whoever gave the core its settings and instruments gives them again once it runs.
     if (this.core.standing.state === "running") this.core.stand({ state: "starting" });
     this.failures = performance.now() - this.startedM > SOUND_LIFE_MS ? 1 : this.failures + 1;
-    setTimeout(() => this.start(), backoffMs(this.failures, RESTART_MS, RESTART_MAX_MS));
+    const waitMs = backoffMs(this.failures, RESTART_MS, RESTART_MAX_MS);
+    if (this.failedStarts < GIVE_UP_STARTS) setTimeout(() => this.start(), waitMs);
+    else {
+      this.failedStarts = 0;
+      this.giveUpWatch();
+      this.hold(waitMs);
+    }
   }
 
   private send(message: PageToCore): void {
@@ -98,7 +122,7 @@ export class CoreWorkerLink {
       this.worker?.postMessage(message);
       return;
     }
-    if (this.core.standing.state === "other-tab") return;
+    if (this.isLeftToOther) return;
     this.held.push(message);
     if (this.held.length > HELD_MAX) this.held.splice(this.leastWanted(), 1);
   }
@@ -154,7 +178,7 @@ export class CoreWorkerLink {
     const out = this.guard.poll(m);
     if (out !== null) {
       this.replaced = this.last;
-      this.core.present(withWatchLine(out));
+      this.core.present(silentOutput(out, out.watchLine));
     }
     if (!this.isRunning) return;
     if (m - this.heardM > HUNG_MS) {
@@ -162,11 +186,4 @@ export class CoreWorkerLink {
       this.restart();
     } else this.send({ type: "ping", id: Math.round(m) });
   }
-}
-
-/** Screens read the line in the state. */
-function withWatchLine(out: CoreOutput): CoreOutput {
-  const { presentation } = out.state;
-  if (presentation === undefined) return out;
-  return { ...out, state: { ...out.state, presentation: { ...presentation, watchLine: out.watchLine } } };
 }

@@ -5,6 +5,7 @@ import type { CoreHandle } from "./coreHandle.ts";
 import { type CoreWorker, CoreWorkerLink } from "./coreWorkerLink.ts";
 import { LinkedCore } from "./linkedCore.ts";
 import { openService, type ServiceBridge } from "./serviceBridge.ts";
+import { silentOutput } from "./silentCore.ts";
 import { holdWatch } from "./watchLock.ts";
 
 export interface OpenCore {
@@ -46,12 +47,7 @@ export function coreOfService(service: ServiceBridge): OpenCore {
   return { core, service };
 }
 
-/** The last output, which would look like a living watch, with the line that nothing came since. */
 function cutOff(last: CoreOutput, silentMs: number): CoreOutput {
-  const watchLine = t("core.coreLagLine", { s: Math.round(silentMs / 1000) });
-  const { presentation } = last.state;
-  const liveness = { stall: "APP_NOT_CHECKING", watch: null, statusLine: watchLine } as const;
-  const shown = { sourceStatus: null, ...presentation, watchLine, liveness };
   const sound = last.sound?.once ? null : last.sound;
-  return { ...last, state: { ...last.state, presentation: shown }, watchLine, sound, requests: [], log: [] };
+  return { ...silentOutput(last, t("core.coreLagLine", { s: Math.round(silentMs / 1000) })), sound };
 }

@@ -7,6 +7,8 @@ export function standingWords(standing: CoreStanding): string | null {
   switch (standing.state) {
     case "other-tab":
       return t("native.core.otherTab");
+    case "silent-tab":
+      return t("native.core.silentTab");
     case "failed": {
       const { error } = standing;
       const why = error === null ? t("native.core.noStorage") : t("native.core.storageFailed", { error });

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { PageCommand } from "../../src/watch/pageCommand.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
 import type { AlarmAudio } from "../platform/alarmAudio.ts";
@@ -58,9 +58,11 @@ function made(where: CorePlace) {
     audio.running = on;
     changed();
   };
-  const start = () => stands({ state: "running" });
+  const stand = (state: "running" | "starting" | "silent-tab") => stands({ state });
+  const start = () => stand("running");
   return {
     setRunning,
+    stand,
     start,
     sound,
     take,
@@ -101,4 +103,13 @@ test("each core that starts is told whether its siren can be heard, and when tha
   setRunning(true);
   setRunning(true);
   expect(take()).toEqual([false, false, false, true].map((on) => ({ type: "anchor.audible", on })));
+});
+
+test("where a watch is set and no core runs that could say it, the page chimes once", () => {
+  vi.stubGlobal("localStorage", { getItem: (key: string) => (key === "quillomarn:watching" ? "yes" : null) });
+  const { stand, take } = made("page");
+  for (const state of ["silent-tab", "starting", "silent-tab", "running", "silent-tab"] as const) stand(state);
+  vi.unstubAllGlobals();
+  const chimes = take().filter((given) => Array.isArray(given) && given[1] === "chime");
+  expect(chimes).toHaveLength(2);
 });

@@ -1,9 +1,11 @@
 // Who sounds the watch: this page, or the desktop's main process while it can.
 import { noticeOf } from "../../src/coreHost/userRequests.ts";
+import { DEADMAN } from "../../src/watch/present/deadman.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
 import type { AlarmAudio } from "../platform/alarmAudio.ts";
-import type { CoreHandle } from "./coreHandle.ts";
+import type { CoreHandle, CoreStanding } from "./coreHandle.ts";
 import type { ServiceBridge } from "./serviceBridge.ts";
+import { isWatchMarked } from "./watchMark.ts";
 
 type SoundedCore = Pick<CoreHandle, "where" | "onHost" | "onStanding" | "command">;
 
@@ -14,6 +16,7 @@ export class WatchSound {
   private last: CoreOutput | undefined;
   private isOurs: boolean;
   private toldAudible: boolean | undefined;
+  private hasToldLost = false;
 
   /** A phone's host sounds everything itself. `service`: on a desktop. */
   constructor(core: SoundedCore, audio: AlarmAudio, service: ServiceBridge | undefined) {
@@ -30,6 +33,7 @@ export class WatchSound {
     if (core.where !== "page") return;
     audio.onStateChange(() => this.tellAudible());
     core.onStanding(({ state }) => {
+      this.tellLost(state);
       if (state !== "running") return;
       this.toldAudible = undefined;
       this.tellAudible();
@@ -70,6 +74,14 @@ export class WatchSound {
     if (on === this.toldAudible) return;
     this.toldAudible = on;
     this.core.command({ type: "anchor.audible", on });
+  }
+
+  /** A watch is set, and no core runs that could say it: this page does, once. */
+  private tellLost(state: CoreStanding["state"]): void {
+    if (state === "starting") return;
+    const isLost = (state === "failed" || state === "silent-tab") && isWatchMarked();
+    if (isLost && !this.hasToldLost) this.audio.playAlarm(DEADMAN.sound, 0);
+    this.hasToldLost = isLost;
   }
 
   private sound(output: CoreOutput): void {

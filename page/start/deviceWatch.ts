@@ -2,11 +2,10 @@
 import type { WatchState } from "../../src/watch/watchState.ts";
 import { type CoreHandle, isWatching } from "../core/coreHandle.ts";
 import { openService, type ServiceBridge } from "../core/serviceBridge.ts";
-import { deviceTexts } from "../platform/deviceTexts.ts";
+import { isWatchMarked } from "../core/watchMark.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
 import { nativeWatchRuns } from "./nativeWatch.ts";
 
-const KEY = "quillomarn:watching";
 /** A service that takes longer to answer counts as one that does not watch. */
 const ANSWER_MS = 3000;
 
@@ -16,19 +15,6 @@ let isLeft = false;
 /** Until the core speaks, what was left to it counts. */
 export const isWatchSet = (core: Pick<CoreHandle, "watchState">): boolean =>
   core.watchState === undefined ? isLeft : isWatching(core);
-
-/** A core in a page ends with it: a mark tells the next page that its watch goes on from the store. */
-export function markWatch(core: Pick<CoreHandle, "where" | "onWatchState">): void {
-  if (core.where !== "page") return;
-  let marked: boolean | undefined;
-  core.onWatchState((watchState) => {
-    const watches = isWatching({ watchState });
-    if (watches === marked) return;
-    marked = watches;
-    if (watches) deviceTexts.setItem(KEY, "yes");
-    else deviceTexts.removeItem(KEY);
-  });
-}
 
 /** A service tells its state to each page that comes. */
 function serviceWatches(service: Pick<ServiceBridge, "onCore">): Promise<boolean> {
@@ -46,6 +32,6 @@ function serviceWatches(service: Pick<ServiceBridge, "onCore">): Promise<boolean
 export async function deviceWatchRuns(): Promise<boolean> {
   if (nativeHost) return nativeWatchRuns(nativeHost);
   const service = openService();
-  isLeft = service ? await serviceWatches(service) : deviceTexts.getItem(KEY) !== null;
+  isLeft = service ? await serviceWatches(service) : isWatchMarked();
   return isLeft;
 }

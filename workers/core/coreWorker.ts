@@ -1,6 +1,7 @@
 // The page's worker that hosts the watch core where there is no other host.
 
 import type { CoreToPage, PageToCore } from "../../src/coreHost/hostMessages.ts";
+import { WATCH_PULSE } from "../../src/coreHost/watchPulse.ts";
 import { onSkippedRow } from "../../src/data/skippedRows.ts";
 import { errorMessage } from "../../src/errorMessage.ts";
 import { BrowserCore } from "./browserCore.ts";
@@ -24,6 +25,9 @@ async function start(): Promise<void> {
     return;
   }
   core.start();
+  // From here, as the timers of a hidden page may rest.
+  const pulse = new BroadcastChannel(WATCH_PULSE.channel);
+  setInterval(() => core && pulse.postMessage("watches"), WATCH_PULSE.everyMs);
 }
 
 /** After this nothing more is written, and another worker can open the store. */

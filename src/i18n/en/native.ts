@@ -16,6 +16,9 @@ export const native = {
   "native.core.storageFailed": "it could not open its storage ({error})",
   "native.core.otherTab":
     "The anchor alarm runs in your other Quillomarn tab. This tab shows the chart only; close that tab and this one takes over",
+  // the same tab, once the other one has not answered for a minute
+  "native.core.silentTab":
+    "Your other Quillomarn tab has the anchor alarm and no longer answers. Close that tab and this one takes over",
   // the one offer to allow location all the time so that the watch goes on after an app update or a restart, with its button
   "native.restartLocation":
     "So the anchor alarm keeps watching after an app update or a restart, allow location all the time.",
