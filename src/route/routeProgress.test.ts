@@ -1,0 +1,71 @@
+import { expect, it } from "vitest";
+import { distanceM } from "../geo.ts";
+import { KNOT_MPS } from "../units.ts";
+import { linearGraph } from "./planEdits.ts";
+import type { Plan } from "./planRecord.ts";
+import { nearestLeg, routeProgress } from "./routeProgress.ts";
+
+const stops = [
+  { id: "a", name: "", lat: 46, lon: -30 },
+  { id: "b", name: "", lat: 46.1, lon: -30 },
+  { id: "c", name: "", lat: 46.1, lon: -29.9 },
+] as const;
+const plan: Plan = {
+  id: "p",
+  name: "",
+  notes: "",
+  source: "user",
+  createdAt: 0,
+  updatedAt: 0,
+  graph: linearGraph(stops),
+};
+const DATE = new Date("2026-08-01T00:00:00Z");
+const at = (
+  lat: number,
+  lon: number,
+  ground: { ve: number; vn: number } | null = null,
+  planning: number | null = null,
+) => routeProgress(plan, { lat, lon }, 1_000_000, DATE, ground, planning);
+
+it("halfway up the first leg: the next waypoint, its distance, the side, and what is left", () => {
+  const readout = at(46.05, -29.998);
+  expect(readout).toMatchObject({ index: 1, lastStop: false, speedKind: null, etaMs: null });
+  expect(readout?.distM).toBeCloseTo(distanceM({ lat: 46.05, lon: -30 }, stops[1]), -1);
+  expect(readout?.remainingM).toBeCloseTo((readout?.distM ?? 0) + distanceM(stops[1], stops[2]), 0);
+  // She is east of a way that leads north: to starboard of it.
+  expect(readout?.xteM).toBeGreaterThan(100);
+  expect(at(46.05, -30.002)?.xteM).toBeLessThan(-100);
+});
+
+it.each([
+  ["within the arrival radius of the waypoint", 46.0995, -30, 2],
+  ["past it", 46.101, -30.003, 2],
+  ["past the last one", 46.1, -29.89, 2],
+])("%s", (_, lat, lon, index) => {
+  expect(nearestLeg(plan, { lat, lon })?.index).toBe(index);
+});
+
+it.each([
+  ["at 5 knots along the leg", { ve: 0, vn: 5 * KNOT_MPS }, "made", true],
+  ["away from the waypoint", { ve: 0, vn: -3 * KNOT_MPS }, "made", false],
+  ["nearly at rest, with a planning speed", { ve: 0, vn: 0.5 * KNOT_MPS }, "planning", true],
+])("%s", (_, ground, speedKind, arrives) => {
+  const readout = at(46.05, -30, ground, 5 * KNOT_MPS);
+  expect(readout?.speedKind).toBe(speedKind);
+  expect(readout?.etaMs !== null).toBe(arrives);
+  if (arrives)
+    expect((readout?.etaMs ?? 0) - 1_000_000).toBeCloseTo(((readout?.distM ?? 0) / (5 * KNOT_MPS)) * 1000, 0);
+});
+
+it("across 180° a leg is as long as it is", () => {
+  const over = {
+    ...plan,
+    graph: linearGraph([
+      { ...stops[0], lon: 179.95 },
+      { ...stops[1], lat: 46, lon: -179.95 },
+    ]),
+  };
+  const readout = routeProgress(over, { lat: 46, lon: 180 }, 0, DATE, null, null);
+  expect(readout?.distM).toBeCloseTo(distanceM({ lat: 46, lon: 180 }, { lat: 46, lon: -179.95 }), -1);
+  expect(readout?.bearingT).toBeCloseTo(90, 0);
+});

@@ -1,0 +1,170 @@
+// Where the boat is along a followed route: the next waypoint, how to steer, how far, and when she arrives.
+import { bearing, deltaLon, distanceM, type LatLon, lat2mercY, mercY2lat, metresFrom, wrap, wrapLon } from "../geo.ts";
+import { magneticDeclination } from "../ops/wmm.ts";
+import { KNOT_MPS } from "../units.ts";
+import { type ActivePath, activePath, legPath, lengthOf, pathLength } from "./activePath.ts";
+import type { Plan, RouteStop } from "./planRecord.ts";
+
+/** This near to a leg's end its stop counts as reached. */
+export const ARRIVAL_RADIUS_M = 90;
+
+export interface LegProjection {
+  /** The active point at the leg's end. */
+  readonly index: number;
+  readonly path: readonly LatLon[];
+  /** Of the path: the end of the nearest piece. */
+  readonly vertex: number;
+  /** Along that piece: below 0 before its start, above 1 past its end. */
+  readonly t: number;
+  readonly distanceM: number;
+  /** Positive to starboard of the leg. */
+  readonly xteM: number;
+  readonly projection: LatLon;
+}
+
+export interface RouteReadout {
+  readonly index: number;
+  readonly point: RouteStop;
+  /** The vertex steered for. */
+  readonly aim: LatLon;
+  readonly bearingT: number;
+  /** Null where the magnetic model tells nothing. */
+  readonly bearingM: number | null;
+  readonly distM: number;
+  readonly xteM: number | null;
+  /** Wall ms. */
+  readonly etaMs: number | null;
+  readonly remainingM: number;
+  readonly speedMps: number | null;
+  /** "made": good along the leg. */
+  readonly speedKind: "made" | "planning" | null;
+  readonly endEtaMs: number | null;
+  readonly lastStop: boolean;
+}
+
+/** East and north, metres a second. */
+export interface GroundVelocity {
+  readonly ve: number;
+  readonly vn: number;
+}
+
+type PieceProjection = Omit<LegProjection, "index" | "path">;
+
+function projectOnPiece(path: readonly LatLon[], vertex: number, position: LatLon): PieceProjection {
+  const [a, b] = [path[vertex - 1] as LatLon, path[vertex] as LatLon];
+  // On the scale of the boat's own place, where the distance is wanted exactly.
+  const [ax, ay] = metresFrom(position, a);
+  const [bx, by] = metresFrom(position, b);
+  const [dx, dy] = [bx - ax, by - ay];
+  const length = Math.hypot(dx, dy);
+  const t = length === 0 ? 0 : -(ax * dx + ay * dy) / (length * length);
+  const held = Math.min(1, Math.max(0, t));
+  return {
+    vertex,
+    t,
+    distanceM: Math.hypot(ax + held * dx, ay + held * dy),
+    xteM: length === 0 ? 0 : (ax * dy - ay * dx) / -length,
+    projection: pointBetween(a, b, held),
+  };
+}
+
+/** On a straight line of the Mercator chart. */
+function pointBetween(a: LatLon, b: LatLon, t: number): LatLon {
+  if (t <= 0) return a;
+  if (t >= 1) return b;
+  const [from, to] = [lat2mercY(a.lat), lat2mercY(b.lat)];
+  return { lat: mercY2lat(from + (to - from) * t), lon: wrapLon(a.lon + deltaLon(a.lon, b.lon) * t) };
+}
+
+function projectOnPath(path: readonly LatLon[], position: LatLon): PieceProjection | undefined {
+  let best: PieceProjection | undefined;
+  for (let vertex = 1; vertex < path.length; vertex++) {
+    const piece = projectOnPiece(path, vertex, position);
+    if (!best || piece.distanceM < best.distanceM) best = piece;
+  }
+  return best;
+}
+
+export function nearestLeg(source: Plan | ActivePath, position: LatLon): LegProjection | undefined {
+  const active = "graph" in source ? activePath(source) : source;
+  let best: LegProjection | undefined;
+  for (let index = 1; index < active.points.length; index++) {
+    const path = legPath(active, index);
+    const on = projectOnPath(path, position);
+    if (on && (!best || on.distanceM < best.distanceM)) best = { ...on, index, path };
+  }
+  if (!best || best.vertex < best.path.length - 1 || best.index >= active.points.length - 1) return best;
+  const end = active.points[best.index] as RouteStop;
+  if (best.t < 1 && distanceM(position, end) > ARRIVAL_RADIUS_M) return best;
+  const path = legPath(active, best.index + 1);
+  return path.length < 2 ? best : { ...projectOnPiece(path, 1, position), index: best.index + 1, path };
+}
+
+/** A piece whose end is as good as reached is steered past: the next vertex gives a steadier course. */
+const AIM_PAST_M = 20;
+
+function aimOf({ path, vertex, t }: LegProjection, position: LatLon): LatLon {
+  let aim = vertex;
+  if (t > 1 && aim < path.length - 1) aim += 1;
+  while (aim < path.length - 1 && distanceM(position, path[aim] as LatLon) < AIM_PAST_M) aim += 1;
+  return path[aim] as LatLon;
+}
+
+type Times = Pick<RouteReadout, "speedMps" | "speedKind" | "etaMs" | "endEtaMs">;
+
+const NO_TIMES: Times = { speedMps: null, speedKind: null, etaMs: null, endEtaMs: null };
+
+/** Nothing for a plan without waypoints. `planningSpeed` in metres a second. */
+export function routeProgress(
+  plan: Plan,
+  position: LatLon,
+  now: number,
+  date: Date,
+  ground: GroundVelocity | null,
+  planningSpeed: number | null,
+): RouteReadout | undefined {
+  const active = activePath(plan);
+  const on = nearestLeg(active, position);
+  const index = on?.index ?? 0;
+  const point = active.points[index];
+  if (!point) return undefined;
+  const aim = on ? aimOf(on, position) : point;
+  const bearingT = bearing(position.lat, position.lon, aim.lat, aim.lon);
+  const declination = magneticDeclination(position.lat, position.lon, date);
+
+  let distM = distanceM(position, point);
+  if (on) {
+    const next = on.path[on.vertex] as LatLon;
+    distM = distanceM(on.projection, next) + (on.t < 0 ? on.distanceM : 0) + lengthOf(on.path.slice(on.vertex));
+  }
+  const after = pathLength(active, index);
+  const remainingM = distM + after;
+
+  const times = (): Times => {
+    if (!ground) return NO_TIMES;
+    const speed = Math.hypot(ground.ve, ground.vn);
+    if (speed >= KNOT_MPS) {
+      const [a, b] = on ? [on.path[on.vertex - 1] as LatLon, on.path[on.vertex] as LatLon] : [position, point];
+      const isBeside = on && on.t >= 0 && on.t <= 1;
+      const course = ((isBeside ? bearing(a.lat, a.lon, b.lat, b.lon) : bearingT) * Math.PI) / 180;
+      const speedMps = ground.ve * Math.sin(course) + ground.vn * Math.cos(course);
+      const etaMs = speedMps >= KNOT_MPS ? now + (distM / speedMps) * 1000 : null;
+      return { speedMps, speedKind: "made", etaMs, endEtaMs: etaMs === null ? null : etaMs + (after / speed) * 1000 };
+    }
+    if (planningSpeed === null || planningSpeed <= 0) return NO_TIMES;
+    const at = (metres: number) => now + (metres / planningSpeed) * 1000;
+    return { speedMps: planningSpeed, speedKind: "planning", etaMs: at(distM), endEtaMs: at(remainingM) };
+  };
+  return {
+    index,
+    point,
+    aim,
+    bearingT,
+    bearingM: declination.ok ? wrap(bearingT - declination.deg, 360) : null,
+    distM,
+    xteM: on ? Math.sign(on.xteM) * on.distanceM : null,
+    remainingM,
+    lastStop: index === active.points.length - 1,
+    ...times(),
+  };
+}
