@@ -80,7 +80,11 @@ export function openChromiumShell(options: ChromiumShellOptions): DesktopShell {
     servicesEnd().then(() => end(0));
   };
   updates?.onQuit(quit);
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, quit);
+  // So the system says that it shuts down.
+  process.on("SIGTERM", quit);
+  // Somebody at the terminal is asked like somebody at the window.
+  process.on("SIGINT", () => (window ? window.askToClose() : quit()));
+  process.on("SIGHUP", () => log("the terminal was closed"));
 
   return {
     version,

@@ -39,12 +39,21 @@ test("a second start only brings the first one forward", async () => {
   expect(application.main?.exitCode).toBeNull();
 });
 
-test("closing asks while the watch is set, and ends everything", async () => {
+test("a terminal that is closed changes nothing; closing and Ctrl+C ask while the watch is set", async () => {
   const asked = () => application.callsOf("zenity");
   application.endsWith("zenity", 1);
-  await pressClose();
-  await vi.waitFor(() => expect(asked().length).toBe(1), { timeout: 30_000 });
-  expect(asked()[0]).toMatch(/An anchor watch is set\. Closing Quillomarn stops it\./);
+  const pid = Number(application.main?.pid);
+  for (const ended of [pid, Number(childrenOf(pid)[0])]) process.kill(ended, "SIGHUP");
+  for (const [i, act] of [() => process.kill(pid, "SIGINT"), pressClose].entries()) {
+    await act();
+    await vi.waitFor(() => expect(asked().length).toBe(i + 1), { timeout: 30_000 });
+    expect(asked()[i]).toMatch(/An anchor watch is set\. Closing Quillomarn stops it\./);
+  }
+  expect(application.output.match(/service exited/g)?.length).toBe(1);
+});
+
+test("whoever closes it all the same ends everything", async () => {
+  const asked = () => application.callsOf("zenity");
   application.endsWith("zenity", 0);
   const { main } = application;
   if (main === undefined) throw new Error("There is no main process");
@@ -54,7 +63,7 @@ test("closing asks while the watch is set, and ends everything", async () => {
   await vi.waitFor(
     async () => {
       await pressClose();
-      expect(asked().length).toBe(2);
+      expect(asked().length).toBe(3);
     },
     { timeout: 30_000, interval: 500 },
   );

@@ -137,6 +137,12 @@ export class AppWindow implements ShellWindow {
     this.portAsked = handler;
   }
 
+  /** As when its own button is pressed. */
+  askToClose(): void {
+    if (this.opened) this.mayLeave(() => this.closeTarget());
+    else this.mayLeave(() => this.closed());
+  }
+
   /** Without a question. */
   async close(): Promise<void> {
     this.isClosed = true;
@@ -248,10 +254,14 @@ export class AppWindow implements ShellWindow {
     const accept = this.isReloading || Date.now() - this.leavingAt < LEAVING_MS;
     this.isReloading = false;
     page.tell("Page.handleJavaScriptDialog", { accept });
-    if (!accept) this.askToClose(() => this.opened?.browser.pipe.browser.tell("Target.closeTarget", this.target()));
+    if (!accept) this.mayLeave(() => this.closeTarget());
   }
 
-  private async askToClose(close: () => void, keep = () => {}): Promise<void> {
+  private closeTarget(): void {
+    this.opened?.browser.pipe.browser.tell("Target.closeTarget", this.target());
+  }
+
+  private async mayLeave(close: () => void, keep = () => {}): Promise<void> {
     if (this.isAsking) return;
     this.isAsking = true;
     const closes = await this.mayClose().catch(() => true);
@@ -268,13 +278,18 @@ export class AppWindow implements ShellWindow {
   /** The page closed: with leave, or because it had crashed and could not hold its window. */
   private pageClosed(): void {
     this.opened = undefined;
-    const closed = () => {
-      clearInterval(this.pulse);
-      clearInterval(this.again);
-      this.events.emit("closed");
-    };
-    if (this.isClosed) closed();
-    else this.askToClose(closed, () => this.openAgain().then(() => this.minimise()));
+    if (this.isClosed) this.closed();
+    else
+      this.mayLeave(
+        () => this.closed(),
+        () => this.openAgain().then(() => this.minimise()),
+      );
+  }
+
+  private closed(): void {
+    clearInterval(this.pulse);
+    clearInterval(this.again);
+    this.events.emit("closed");
   }
 
   private browserEnded(opened: Opened): void {
