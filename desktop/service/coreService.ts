@@ -113,6 +113,7 @@ export class CoreService {
     this.snapshots = new SnapshotKeeper({
       store,
       now: webMono,
+      soon: queueMicrotask,
       input: (input) => this.input(input),
       complain: (text) => console.error(text),
       ...(unkept && { unkept }),
@@ -141,6 +142,7 @@ export class CoreService {
       core,
       clock: { now: Date.now, mono: webMono },
       timers,
+      soon: queueMicrotask,
       ...(nextTurn && { nextTurn }),
       durable: () => kv.barrier(),
       perform: (requests, feed) =>
@@ -274,7 +276,7 @@ export class CoreService {
 
   private retryValues(): void {
     this.kv?.retry()?.then(
-      () => this.input({ kind: "host", event: "storage-kept", store: "kv" }),
+      () => queueMicrotask(() => this.input({ kind: "host", event: "storage-kept", store: "kv" })),
       () => {},
     );
   }

@@ -26,6 +26,8 @@ export interface SnapshotKeeperOptions {
   readonly store: Pick<DurableKv, "put">;
   /** Monotonic milliseconds. */
   readonly now: () => number;
+  /** The host's `queueMicrotask`. */
+  readonly soon: (run: () => void) => void;
   /** Takes word of a failure and of its end to the core. */
   readonly input: (input: CoreInput) => void;
   /** The host's error log. */
@@ -67,6 +69,6 @@ export class SnapshotKeeper {
     if (problem !== undefined) this.options.complain(`watch core ${problem}`);
     const event = problem === undefined ? { event: "storage-kept" } : { event: "storage-failed", message: problem };
     // Not from inside a step's release.
-    Promise.resolve().then(() => this.options.input({ kind: "host", store: "snapshot", ...event }));
+    this.options.soon(() => this.options.input({ kind: "host", store: "snapshot", ...event }));
   }
 }

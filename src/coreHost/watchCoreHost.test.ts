@@ -39,6 +39,7 @@ function madeHost() {
     core,
     clock,
     timers: clock,
+    soon: queueMicrotask,
     emit: (output, snapshot) => {
       outputs.push(output);
       emitted.push([output.watchLine, snapshot?.stepCount]);
@@ -126,4 +127,20 @@ test("an input that is too large is not stepped, and the next output says so", (
   say("next");
   expect(heard()).toEqual(["wake", "next"]);
   expect(outputs.at(-1)?.log).toMatchObject([{ kind: "watch-core-input-rejected", inputKind: "tide" }]);
+});
+
+test("a step that throws on an answer is an error of the whole process, which then starts anew", async () => {
+  const { host, core, say } = madeHost();
+  host.start();
+  const step = core.step.bind(core);
+  core.step = (input) => {
+    if (input.kind === "fetched") throw new Error("half a step");
+    return step(input);
+  };
+  const others = process.listeners("uncaughtException");
+  process.removeAllListeners("uncaughtException");
+  const uncaught = new Promise<Error>((resolve) => process.once("uncaughtException", resolve));
+  say("asks", { requests: [{ kind: "http", id: "a" }] });
+  expect((await uncaught).message).toBe("half a step");
+  for (const other of others) process.on("uncaughtException", other);
 });

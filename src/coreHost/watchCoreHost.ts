@@ -12,6 +12,8 @@ export interface WatchCoreHostOptions {
   readonly core: WatchCore;
   readonly clock: HostClock;
   readonly timers: HostTimers;
+  /** The host's `queueMicrotask`: an error in it is the whole host's, which then starts anew. */
+  readonly soon: (run: () => void) => void;
   /** A released output, with the snapshot when it is to be kept. */
   readonly emit: (output: CoreOutput, snapshot: CoreSnapshot | undefined) => void;
   /** Answers the requests that it leaves to the output. */
@@ -144,10 +146,10 @@ export class WatchCoreHost {
   private heedWrites(outcome: true | string): void {
     if (outcome !== true) {
       this.kvFailing = true;
-      this.input({ kind: "host", event: "storage-failed", store: "kv", message: outcome });
+      this.feed({ kind: "host", event: "storage-failed", store: "kv", message: outcome });
     } else if (this.kvFailing) {
       this.kvFailing = false;
-      this.input({ kind: "host", event: "storage-kept", store: "kv" });
+      this.feed({ kind: "host", event: "storage-kept", store: "kv" });
     }
   }
 
@@ -158,7 +160,8 @@ export class WatchCoreHost {
     emit(left === requests ? output : { ...output, requests: left }, snapshot);
   }
 
+  /** Not within a promise, which would swallow the error of a step and leave a core that is half changed. */
   private readonly feed: Feed = (answer) => {
-    Promise.resolve().then(() => this.input(answer));
+    this.options.soon(() => this.input(answer));
   };
 }

@@ -33,7 +33,13 @@ export class BrowserCore {
     this.kv = new RetryingKv(store);
     const { kv } = this;
     const complain = (text: string) => console.error(text);
-    this.snapshots = new SnapshotKeeper({ store, now: mono, input: (input) => this.input(input), complain });
+    this.snapshots = new SnapshotKeeper({
+      store,
+      now: mono,
+      soon: (run) => queueMicrotask(run),
+      input: (input) => this.input(input),
+      complain,
+    });
     this.pageOutput = new WatchPageOutput({
       timers: workerTimers,
       now: mono,
@@ -54,6 +60,7 @@ export class BrowserCore {
       }),
       clock: { now: Date.now, mono },
       timers: workerTimers,
+      soon: (run) => queueMicrotask(run),
       durable: () => kv.outcome(),
       perform: (requests, feed) => performer.perform(requests, feed),
       emit: (output, snapshot) => this.emit(output, snapshot),
