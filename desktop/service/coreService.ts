@@ -1,6 +1,7 @@
 // Runs the watch core inside the background service: its store, its requests, and who hears of its outputs.
 import { randomBytes } from "node:crypto";
 import { mkdirSync } from "node:fs";
+import { uptime } from "node:os";
 import { openSlotFiles, type SlotFiles } from "../../node/fdFile.ts";
 import { NodeTimers } from "../../node/nodeTimers.ts";
 import { nodeHttpClient, pacedSocketOpener } from "../../node/nodeWebClients.ts";
@@ -13,6 +14,7 @@ import type {
   TimedSound,
   WatchStatus,
 } from "../../src/coreHost/hostMessages.ts";
+import { LongSleep } from "../../src/coreHost/longSleep.ts";
 import { LOST_CHIME_EVERY_MS, LostWatch } from "../../src/coreHost/lostWatch.ts";
 import { OrderedAsyncKv } from "../../src/coreHost/orderedAsyncKv.ts";
 import { SlotFileKv } from "../../src/coreHost/slotFileKv.ts";
@@ -29,7 +31,6 @@ import type { CoreRequest } from "../../src/watch/request.ts";
 import type { CoreOutput, CoreSnapshot, WatchCore, WatchState } from "../../src/watch/watchState.ts";
 import { mergeWatchState } from "../../src/watch/watchStateChanges.ts";
 import { CrewLineOfCore, type MakeCrewLan } from "./crewLineOfCore.ts";
-import { LongSleep } from "./longSleep.ts";
 import { dropOlderSnapshot, olderSnapshot } from "./olderSnapshot.ts";
 
 export interface CoreServiceOptions {
@@ -76,7 +77,7 @@ export class CoreService {
   private unseen: readonly DragEventRow[] = [];
   private statusKey = "";
   private lost: LostWatch | undefined;
-  private readonly sleep = new LongSleep();
+  private readonly sleep = new LongSleep({ now: Date.now, mono: webMono, uptimeMs: () => uptime() * 1000 });
 
   constructor(options: CoreServiceOptions) {
     this.options = options;

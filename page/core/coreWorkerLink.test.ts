@@ -120,6 +120,15 @@ test("a core that fell silent: its line after half a minute, a new worker after 
   expect(presented.filter(({ sound }) => sound !== null)).toHaveLength(1);
 });
 
+test("after the device slept, another core goes on from the store", async () => {
+  const { workers, worker } = madeLink();
+  await vi.advanceTimersByTimeAsync(10);
+  worker().says({ type: "out", out: watching });
+  worker().says({ type: "slept" });
+  await vi.advanceTimersByTimeAsync(2000);
+  expect([workers.length, workers[0]?.isEnded]).toEqual([2, true]);
+});
+
 test("a core that died is told its settings again", async () => {
   const { link, worker } = madeLink();
   link.core.onStanding(({ state }) => {

@@ -148,6 +148,9 @@ export class CoreWorkerLink {
         this.guard.heard(this.heardM, message.frame.deadman);
         this.giveBack(message.frame);
         break;
+      case "slept":
+        this.restart();
+        break;
       case "failed":
         this.core.stand({ state: "failed", error: message.error || null });
         this.restart();

@@ -18,8 +18,10 @@ export type PageToCore =
 export type CoreToPage =
   | { readonly type: "out"; readonly out: CoreOutput }
   | { readonly type: "pong"; readonly id: number }
-  // Only a core in the page's own worker sends these two.
+  // Only a core in the page's own worker sends these three.
   | { readonly type: "failed"; readonly error: string }
+  // The device slept while a watch was set: the next worker goes on from the store, and tells the gap.
+  | { readonly type: "slept" }
   | { readonly type: "guard"; readonly frame: GuardFrame };
 
 /** On the page's port to the background service, from the page. */

@@ -68,18 +68,22 @@ test("a second tab says that the first one watches, and takes over when that clo
   expect(await second.evaluate(() => window.core.standing.state)).toBe("running");
 });
 
-test("after an error the core starts anew from what it stored", async () => {
+test.each(["an error", "the device's sleep"])("after %s the core starts anew from what it stored", async (why) => {
   const page = await opened();
   await running(page);
   await drop(page);
   await armed(page);
   const [worker] = page.workers();
   const another = page.waitForEvent("worker");
-  await worker?.evaluate(() => {
-    setTimeout(() => {
-      throw new Error("made to fail");
-    });
-  });
+  await worker?.evaluate((isError) => {
+    if (isError) {
+      setTimeout(() => {
+        throw new Error("made to fail");
+      });
+    }
+    const awakeM = performance.now.bind(performance);
+    performance.now = () => awakeM() + 3 * 3_600_000;
+  }, why === "an error");
   await another;
   // Only a core that knows of the anchor can widen its circle.
   await command(page, { type: "anchor.radius", radius: 40 });

@@ -1,5 +1,6 @@
 // Runs the watch core in a worker of the page: its store, its requests, and what the page hears of its outputs.
 import type { CoreToPage, PageToCore } from "../../src/coreHost/hostMessages.ts";
+import { LongSleep } from "../../src/coreHost/longSleep.ts";
 import { SlotFileKv } from "../../src/coreHost/slotFileKv.ts";
 import type { SlotFile } from "../../src/coreHost/slotRecord.ts";
 import { SnapshotKeeper, snapshotFrom } from "../../src/coreHost/snapshotKeeper.ts";
@@ -24,6 +25,10 @@ export class BrowserCore {
   private readonly kv: RetryingKv;
   private readonly snapshots: SnapshotKeeper;
   private readonly pageOutput: WatchPageOutput;
+  private readonly sleep = new LongSleep({ now: Date.now, mono });
+  private isWatching = false;
+  /** What this core knows of the time is void: it neither keeps nor tells anything more. */
+  private hasSlept = false;
   private toldM = Number.NEGATIVE_INFINITY;
 
   /** Throws when the store cannot be read. */
@@ -93,6 +98,14 @@ export class BrowserCore {
   }
 
   private emit(output: CoreOutput, snapshot: CoreSnapshot | undefined): void {
+    // Before anything is kept, else the gap would seem to begin only now.
+    if (this.sleep.isOver() && this.isWatching) {
+      this.hasSlept = true;
+      this.post({ type: "slept" });
+    }
+    if (this.hasSlept) return;
+    const { armed } = output.state;
+    if (armed) this.isWatching = armed.anchor || armed.grounding || armed.sounder;
     if (this.snapshots.keep(snapshot)) this.kv.worked();
     this.pageOutput.push(output);
     const { deadman, alarm, sound, watchLine } = output;

@@ -17,8 +17,10 @@ export type LivenessEdge = { readonly to: number } | { readonly from: number; re
 export const JOIN_MS = 120_000;
 /** A shorter pause hides nothing. */
 export const LEAST_MS = 30_000;
-/** Rows that only a watch that judges writes. */
-const ALIVE_KINDS: ReadonlySet<string> = new Set(["anchor-watch", "fix"]);
+/** Two pauses that touch, timed by two clocks, may lie this far apart. */
+const CLOCKS_MS = 1000;
+/** Only a watch that judges tells on which side of her circle the boat is. That a position was taken says nothing. */
+const isJudgement = ({ kind, data }: AlarmLogEvent): boolean => kind === "anchor-watch" && data.type === "judge";
 
 const hereAt = (time: number): LocalTime => localTime(time, -new Date(time).getTimezoneOffset());
 
@@ -44,18 +46,19 @@ export function watchGapText(gaps: readonly WatchGap[], now: number): string {
   return t("anchorConsole.gapMany", { n: gaps.length, total: durationText(totalMs / 1000), since });
 }
 
-/** "anchor:NO_GPS beatAgeMs=61000 …" */
+const factOf = (reason: string, name: string): number => Number(new RegExp(`\\b${name}=(\\d+)`).exec(reason)?.[1]);
+
+/** "anchor:NO_GPS beatAgeMs=61000 …", or "grounding:NO_GPS … anchorBeatAgeMs=61000" where both watches stopped. */
 function livenessEdge({ t: at, kind, data }: AlarmLogEvent): LivenessEdge | null {
   const reason = asText(data.reason) ?? "";
   const isHosts = kind === "native-service" && data.kind === "native-liveness";
   if (kind !== "liveness" && !isHosts) return null;
   if (isHosts ? reason === "ok" : data.verdict === "ok") return { to: at };
-  if (!reason.startsWith("anchor:")) return null;
-  const unjudgedMs = Number(/\bbeatAgeMs=(\d+)/.exec(reason)?.[1] ?? 0);
+  const unjudgedMs = factOf(reason, reason.startsWith("anchor:") ? "beatAgeMs" : "anchorBeatAgeMs");
+  // The grounding watch alone has stopped.
+  if (Number.isNaN(unjudgedMs)) return { to: at };
   return { from: at - unjudgedMs, seenAt: at };
 }
-
-const factOf = (reason: string, name: string): number => Number(new RegExp(`\\b${name}=(\\d+)`).exec(reason)?.[1]);
 
 /** A pause that one row tells from end to end. */
 function wholeGap({ kind, data }: AlarmLogEvent): WatchGap | null {
@@ -69,10 +72,10 @@ function wholeGap({ kind, data }: AlarmLogEvent): WatchGap | null {
 
 export const isGap = ({ from, to }: WatchGap): boolean => Number.isFinite(from) && Number.isFinite(to) && to > from;
 
-export function gapsFromLogRows(log: readonly AlarmLogEvent[], now: number): WatchGap[] {
+/** A pause that has not ended is not among them. */
+export function gapsFromLogRows(log: readonly AlarmLogEvent[]): WatchGap[] {
   const rows = [...log].sort((a, b) => a.t - b.t);
-  const isAlive = (row: AlarmLogEvent) => ALIVE_KINDS.has(row.kind) && wholeGap(row) === null;
-  const aliveAt = rows.filter(isAlive).map((row) => row.t);
+  const judgedAt = rows.filter(isJudgement).map((row) => row.t);
   const gaps: WatchGap[] = [];
   /** The pause that has not ended, with when it was last told. */
   const open: { from: number; lastSeen: number }[] = [];
@@ -82,30 +85,31 @@ export function gapsFromLogRows(log: readonly AlarmLogEvent[], now: number): Wat
   for (const row of rows) {
     const whole = wholeGap(row);
     const edge = livenessEdge(row);
-    if (whole) gaps.push(...(row.kind === "native-service" ? cut(whole, aliveAt) : [whole]));
+    if (whole) gaps.push(...(row.kind === "native-service" ? cut(whole, judgedAt) : [whole]));
     else if (edge && "seenAt" in edge) {
       const [before] = open;
       if (before && edge.from > before.lastSeen + JOIN_MS) close(before.lastSeen);
       const [pause] = open;
       open[0] = { from: Math.min(edge.from, pause?.from ?? edge.from), lastSeen: edge.seenAt };
     } else if (edge) close(edge.to);
-    else if (isAlive(row)) close(row.t);
+    else if (isJudgement(row)) close(row.t);
   }
-  close(now);
-  return merged(gaps.filter(isGap)).filter(({ from, to }) => to - from >= LEAST_MS);
+  return mergedGaps(gaps.filter(isGap)).filter(({ from, to }) => to - from >= LEAST_MS);
 }
 
 /** The host's GPS may have been silent while other positions were judged. */
-function cut({ from, to }: WatchGap, aliveAt: readonly number[]): WatchGap[] {
-  const edges = [from, ...aliveAt.filter((time) => time > from && time < to), to];
+function cut({ from, to }: WatchGap, judgedAt: readonly number[]): WatchGap[] {
+  const edges = [from, ...judgedAt.filter((time) => time > from && time < to), to];
   return edges.slice(1).map((end, i) => ({ from: edges[i] ?? from, to: end }));
 }
 
-function merged(gaps: readonly WatchGap[]): WatchGap[] {
+/** By time, and those that overlap or touch as one. */
+export function mergedGaps(gaps: readonly WatchGap[]): WatchGap[] {
   const all: WatchGap[] = [];
   for (const gap of [...gaps].sort((a, b) => a.from - b.from)) {
     const last = all.at(-1);
-    if (last && gap.from <= last.to) all[all.length - 1] = { from: last.from, to: Math.max(last.to, gap.to) };
+    if (last && gap.from <= last.to + CLOCKS_MS)
+      all[all.length - 1] = { from: last.from, to: Math.max(last.to, gap.to) };
     else all.push(gap);
   }
   return all;

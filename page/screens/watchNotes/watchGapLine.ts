@@ -11,6 +11,7 @@ import {
   isGap,
   JOIN_MS,
   LEAST_MS,
+  mergedGaps,
   type WatchGap,
   watchGapText,
 } from "../../model/anchor/watchGaps.ts";
@@ -44,6 +45,7 @@ export class WatchGapLine {
   /** Follows the page's being hidden and shown, and the core's and the host's words. */
   follow(core: Pick<CoreHandle, "onEvent">): void {
     const { watch } = this.options;
+    for (const touch of ["pointerdown", "keydown"]) document.addEventListener(touch, () => this.touched(), true);
     watch.onEvent((event) => this.noteEvent(event));
     core.onEvent((event) => this.noteNativeEvent(event));
     document.addEventListener("visibilitychange", () => {
@@ -67,9 +69,10 @@ export class WatchGapLine {
   // Gaps ---------------------------------------------------------------------------------------------------------------
 
   add(gap: WatchGap): void {
-    const isHeld = this.gaps.some(({ from, to }) => from === gap.from && to === gap.to);
-    if (!isGap(gap) || isHeld) return;
-    this.gaps = [...this.gaps, gap].slice(-KEPT);
+    if (!isGap(gap)) return;
+    const gaps = mergedGaps([...this.gaps, gap]).slice(-KEPT);
+    if (JSON.stringify(gaps) === JSON.stringify(this.gaps)) return;
+    this.gaps = gaps;
     this.render();
   }
 
@@ -80,31 +83,31 @@ export class WatchGapLine {
 
   private render(): void {
     clearTimeout(this.timer);
+    this.timer = undefined;
     const text = watchGapText(this.gaps, Date.now());
     const press = { title: t("anchorConsole.dismissGap"), run: () => this.clear() };
     this.options.status.show(LINE, text || null, "warn", press);
-    if (text) this.timer = setTimeout(() => this.clear(), SHOWN_MS);
+  }
+
+  /** Somebody is there who can read it: a pause of the night is still told in the morning. */
+  touched(): void {
+    if (this.gaps.length === 0 || document.visibilityState !== "visible") return;
+    this.timer ??= setTimeout(() => this.clear(), SHOWN_MS);
   }
 
   noteEvent({ type, action, from, to }: ToldEvent): void {
-    if (type !== "gap" || action !== "resume" || this.isHostsTruth) return;
+    if (type !== "gap" || action !== "resume") return;
     // Opening the page anew is no pause to speak of.
     if (typeof from === "number" && typeof to === "number" && to - from >= LEAST_MS) this.add({ from, to });
   }
 
   noteNativeEvent({ kind, reason, time }: HostEvent): void {
-    if ((kind !== "native-gps-gap-end" && kind !== "native-liveness") || !this.isHostsTruth) return;
+    if (kind !== "native-gps-gap-end" && kind !== "native-liveness") return;
     const row: AlarmLogEvent = { t: time, kind: "native-service", source: "native-service", data: { kind, reason } };
     const isLiveness = kind === "native-liveness";
     if (isLiveness) this.livenessRows = [...this.livenessRows, row].slice(-KEPT);
-    for (const gap of gapsFromLogRows(isLiveness ? this.livenessRows : [row], Date.now())) this.addEnded(gap);
+    for (const gap of gapsFromLogRows(isLiveness ? this.livenessRows : [row])) this.add(gap);
     if (isLiveness && reason === "ok") this.livenessRows = [];
-  }
-
-  /** A pause that goes on is told once, with its present end. */
-  private addEnded(gap: WatchGap): void {
-    this.gaps = this.gaps.filter(({ from }) => from !== gap.from);
-    this.add(gap);
   }
 
   // The page comes and goes --------------------------------------------------------------------------------------------
@@ -145,7 +148,7 @@ export class WatchGapLine {
     const read = ++this.reads;
     const rows = await this.options.host.readAlarmLogEntries(since - JOIN_MS).catch(() => []);
     if (read !== this.reads) return;
-    for (const gap of gapsFromLogRows(rows, Date.now())) this.add(gap);
+    for (const gap of gapsFromLogRows(rows)) this.add(gap);
   }
 
   /** The host took the watch over after the page had paused it. */

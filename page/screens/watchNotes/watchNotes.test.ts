@@ -46,10 +46,13 @@ const row = (minutes: number, kind: string, data: object): AlarmLogEvent => ({
 });
 const stall = (minutes: number, unjudgedMin = 1) =>
   row(minutes, "liveness", { verdict: "stall", reason: `anchor:NO_GPS beatAgeMs=${unjudgedMin * MIN} fixAgeMs=0` });
+const grounding = (minutes: number, more = "") =>
+  row(minutes, "liveness", { verdict: "stall", reason: `grounding:NO_GPS beatAgeMs=${MIN} fixAgeMs=0${more}` });
+const judged = (minutes: number) => row(minutes, "anchor-watch", { type: "judge", action: "inside" });
 const ok = (minutes: number) => row(minutes, "liveness", { verdict: "ok", reason: "ok" });
 
 test.each([
-  ["one with no end", [stall(10)], [[9, 60]]],
+  ["one that goes on", [stall(10)], []],
   ["told again in time", [stall(10), stall(11, 1), ok(15)], [[9, 15]]],
   [
     "told again long after",
@@ -59,9 +62,11 @@ test.each([
       [29, 35],
     ],
   ],
-  ["ended by a judged position", [stall(10), row(12, "fix", {})], [[9, 12]]],
+  ["ended by a judged position", [stall(10), judged(12), ok(20)], [[9, 12]]],
+  ["not ended by a position that was taken", [stall(10), row(12, "fix", {}), ok(20)], [[9, 20]]],
   ["an end alone", [ok(5)], []],
-  ["another watch's", [row(5, "liveness", { verdict: "stall", reason: "grounding:NO_GPS" }), ok(9)], []],
+  ["another watch's", [grounding(5), ok(9)], []],
+  ["behind another watch's", [grounding(5), grounding(6, ` anchorBeatAgeMs=${MIN}`), grounding(9), ok(20)], [[5, 9]]],
   ["too short to tell", [stall(10, 0.1), ok(10.2)], []],
   [
     "the phone's, cut where something was judged",
@@ -70,12 +75,12 @@ test.each([
         kind: "native-gps-gap-end",
         reason: `startTimeMs=${at(0, 10)} endTimeMs=${at(0, 20)}`,
       }),
-      row(12, "fix", {}),
+      judged(12),
     ],
     [[10, 20]],
   ],
 ])("pauses in a log: %s", (_, rows, expected) => {
-  const gaps = gapsFromLogRows(rows, at(0, 60)).map(({ from, to }) => [from, to].map((time) => (time - DAY) / MIN));
+  const gaps = gapsFromLogRows(rows).map(({ from, to }) => [from, to].map((time) => (time - DAY) / MIN));
   expect(gaps).toEqual(expected);
 });
 
@@ -117,28 +122,36 @@ describe("the line of pauses", () => {
   beforeEach(() => {
     shown = null;
     vi.useFakeTimers({ now: at(12) });
+    vi.stubGlobal("document", { visibilityState: "visible" });
   });
-  afterEach(() => vi.useRealTimers());
+  afterEach(() => {
+    vi.useRealTimers();
+    vi.unstubAllGlobals();
+  });
 
-  test("keeps the eight newest, each once, for ten minutes", () => {
+  test("keeps the eight newest, each once, until somebody has been there for ten minutes", () => {
     const line = made({});
     for (let i = 0; i < 9; i += 1) line.add({ from: at(i), to: at(i, 1) });
     line.add({ from: at(8), to: at(8, 1) });
     line.add({ from: at(9), to: at(9) });
-    expect(shown).toBe("Anchor watch paused 8 times, 8 min in all, since 01:00");
-    vi.advanceTimersByTime(10 * MIN);
+    const words = "Anchor watch paused 8 times, 8 min in all, since 01:00";
+    vi.advanceTimersByTime(180 * MIN);
+    expect(shown).toBe(words);
+    line.touched();
+    vi.advanceTimersByTime(9 * MIN);
+    line.touched();
+    expect(shown).toBe(words);
+    vi.advanceTimersByTime(MIN);
     expect(shown).toBeNull();
   });
 
-  test.each([
-    [false, "Anchor watch paused from 10:00 to 10:05 (5 min)"],
-    [true, "Anchor watch paused from 11:00 to 11:10 (10 min)"],
-  ])("hears whoever watches: the host %s", (owns, words) => {
+  test.each([false, true])("hears the core's rows and events as one, whoever watches: the host %s", (owns) => {
     const line = made({ isBackgroundCapable: owns, ownsAnchorWatch: owns });
-    line.noteEvent({ type: "gap", action: "resume", from: at(10), to: at(10, 5) });
-    const reason = `startTimeMs=${at(11)} endTimeMs=${at(11, 10)} durationMs=600000`;
-    line.noteNativeEvent({ kind: "native-gps-gap-end", reason, time: at(11, 10) });
-    expect(shown).toBe(words);
+    line.noteNativeEvent({ kind: "native-liveness", reason: `anchor:NO_GPS beatAgeMs=${2 * MIN}`, time: at(10, 2) });
+    expect(shown).toBeNull();
+    line.noteEvent({ type: "gap", action: "resume", from: at(10), to: at(10, 59) });
+    line.noteNativeEvent({ kind: "native-liveness", reason: "ok", time: at(11) });
+    expect(shown).toBe("Anchor watch paused from 10:00 to 11:00 (1 h)");
   });
 });
 

@@ -168,7 +168,11 @@ export class AlarmEvaluation {
     const anchor = anchorOn(state) ? anchorLive.evaluate(m) : "NONE";
     const stall = ground === "NONE" ? anchor : ground;
     const watch = this.stoppedWatch(m, ground, anchor);
-    if (stall !== state.loggedStall) this.logStall(m, stall, watch, logs, requests);
+    if (stall !== state.loggedStall || anchor !== state.loggedAnchorStall) {
+      state.loggedStall = stall;
+      state.loggedAnchorStall = anchor;
+      this.logStall(m, stall, watch, logs, requests);
+    }
 
     const began = state.stall.startedAt();
     const due = state.stall.observe(m, stall, anchor !== "NONE");
@@ -222,10 +226,11 @@ export class AlarmEvaluation {
     requests: CoreRequest[],
   ): void {
     const { state } = this;
-    state.loggedStall = stall;
     const anchor = state.anchorLive.detail(m);
     const grounding = state.groundLive.detail(m);
-    const reason = watch ? `${watch}:${stall} ${watch === "anchor" ? anchor : grounding}` : "ok";
+    // Both may have stopped.
+    const others = state.loggedAnchorStall === "NONE" ? "" : ` anchorBeatAgeMs=${state.anchorLive.beatAgeMs(m)}`;
+    const reason = watch ? `${watch}:${stall} ${watch === "anchor" ? anchor : `${grounding}${others}`}` : "ok";
     const verdict = stall === "NONE" ? "ok" : stall === "APP_NOT_CHECKING" ? "stall" : "NO_GPS";
     const groundingStalled = watch !== null && watch !== "anchor";
     logs.push({ kind: "liveness", verdict, stall, reason, anchor, grounding, groundingStalled });

@@ -52,6 +52,8 @@ export interface AlarmState {
   readonly stall: StallEpisode;
   stallSinceWall: number;
   loggedStall: StallKind;
+  /** The anchor watch's own, which may hide behind the grounding watch's. */
+  loggedAnchorStall: StallKind;
 
   readonly standing: StandingWarnings;
   readonly voice: VoiceLockout;
@@ -83,6 +85,7 @@ export const newAlarmState = (anchorAlarmOn: boolean): AlarmState => ({
   stall: new StallEpisode(),
   stallSinceWall: 0,
   loggedStall: "NONE",
+  loggedAnchorStall: "NONE",
   standing: new StandingWarnings(),
   voice: new VoiceLockout(),
   loss: new DataLoss(),

@@ -154,6 +154,7 @@ export class Alarms {
     if (isNews) {
       state.stall.reset();
       state.loggedStall = "NONE";
+      state.loggedAnchorStall = "NONE";
     }
     if (next.anchor && !held.anchor) {
       state.anchorLive.arm(c.m);

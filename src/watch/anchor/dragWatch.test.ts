@@ -146,7 +146,7 @@ describe("the siren", () => {
     }
     expect(boat.judge.due()).toBe(123_502);
     boat.judge.wake(boat.at(123_502));
-    expect(boat.told()).toEqual(["alarm stand-down sounded-2-min"]);
+    expect(boat.told()).toEqual(["gap resume", "alarm stand-down sounded-2-min"]);
     expect(boat.judge.state).toMatchObject({ dragging: false, silenced: { stoodDown: true } });
     expect(boat.judge.state.silenced?.distance).toBeCloseTo(44, 3);
     // A Silence afterwards tells the crew of the hold, which stays a stand-down.

@@ -3,6 +3,7 @@ import { distanceM, type LatLon, parsePlace, validLatLon } from "../../geo.ts";
 import { isRecord, type JsonRecord } from "../../json.ts";
 import { earliest, finiteOrNull, isFiniteNumber, isPositiveNumber } from "../../numbers.ts";
 import type { StepClock } from "../context.ts";
+import { STALL_MS } from "../host/guardTimings.ts";
 import {
   dragHoldMargin,
   type JudgedPoint,
@@ -110,6 +111,8 @@ export class DragWatch {
   /** Wall times: since when the host has not observed the boat, and since when no position has been observed. */
   private pausedAt: number | null = null;
   private gapSince: number | null = null;
+  /** When the watched GPS was last heard, or a watch on it began, monotonic. */
+  private heardM = 0;
 
   private savedM = Number.NEGATIVE_INFINITY;
   private seenAt = 0;
@@ -172,7 +175,7 @@ export class DragWatch {
   ): boolean {
     this.settle(c);
     if (!validLatLon(lat, lon)) return false;
-    this.arm({ lat, lon, time: c.t }, radiusMeters(radius) ?? this.now.radius, source, alarmOn);
+    this.arm(c, { lat, lon, time: c.t }, radiusMeters(radius) ?? this.now.radius, source, alarmOn);
     this.keep(c);
     this.tellAnchor("drop", "new-anchor");
     return true;
@@ -184,7 +187,7 @@ export class DragWatch {
     const { lat, lon, time } = anchor;
     const radiusM = radiusMeters(radius);
     if (!validLatLon(lat, lon) || radiusM === undefined) return false;
-    this.arm({ lat, lon, time: isFiniteNumber(time) ? time : c.t }, radiusM, source, alarmOn);
+    this.arm(c, { lat, lon, time: isFiniteNumber(time) ? time : c.t }, radiusM, source, alarmOn);
     this.pausedAt = null;
     this.keep(c);
     this.tellAnchor("restore", "previous-anchor");
@@ -274,8 +277,9 @@ export class DragWatch {
     return true;
   }
 
-  private arm(anchor: DragAnchor, radius: number, source: AnchorSource, alarmOn: boolean): void {
+  private arm(c: StepClock, anchor: DragAnchor, radius: number, source: AnchorSource, alarmOn: boolean): void {
     this.startAfresh();
+    this.heardM = c.m;
     const track = [[anchor.lon, anchor.lat]] as const;
     this.set({ anchor, radius, source, alarmOn, track, distance: 0, maxDistance: 0, judgedFix: null });
   }
@@ -305,6 +309,7 @@ export class DragWatch {
     if (anchor === null) return false;
     const time = isFiniteNumber(fix.fixTime) ? fix.fixTime : c.t;
     if (this.rejects(c, fix, time)) return false;
+    this.endSilence(c);
 
     const { lat, lon, withinM } = fix;
     const point: JudgedPoint = isPositiveNumber(withinM) ? { lat, lon, withinM } : { lat, lon };
@@ -327,7 +332,18 @@ export class DragWatch {
   /** The watched GPS is heard but holds its position: nothing to judge, and no gap for a restart to tell of. */
   heard(c: StepClock): void {
     this.settle(c);
-    if (this.armed) this.keepNow(c);
+    if (!this.armed) return;
+    this.endSilence(c);
+    this.keepNow(c);
+  }
+
+  /** Tells of a time in which nothing could be judged. A pause of the host is told when that ends. */
+  private endSilence(c: StepClock): void {
+    const silentMs = c.m - this.heardM;
+    this.heardM = c.m;
+    if (silentMs > STALL_MS && this.pausedAt === null) {
+      this.tell({ type: "gap", action: "resume", from: c.t - silentMs, to: c.t });
+    }
   }
 
   private rejects(c: StepClock, { lat, lon, source, accuracy }: DragFix, fixTime: number): boolean {
@@ -581,6 +597,7 @@ export class DragWatch {
     if (this.pausedAt === null) return null;
     const from = Math.min(this.pausedAt, c.t);
     this.pausedAt = null;
+    this.heardM = c.m;
     this.keep(c);
     if (!this.armed) return null;
     this.gapSince = Math.min(from, this.gapSince ?? from);
@@ -606,6 +623,7 @@ export class DragWatch {
 
   /** Puts the times of a loaded record on this run's clocks. */
   private bringToClock(c: StepClock): void {
+    this.heardM = c.m;
     const { anchor, silenced, dragging } = this.now;
     if (anchor && !isFiniteNumber(anchor.time)) this.set({ anchor: { ...anchor, time: c.t } });
     // Nothing sounded while no core ran, by whichever clock.

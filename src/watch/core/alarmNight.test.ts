@@ -114,6 +114,18 @@ it("a watch without GPS chimes once, again after fifteen minutes, and not anew a
   expect(device.out).toMatchObject({ liveness: { stall: "NONE" }, watchLine: "" });
 });
 
+it.each(["self", "boat"])("an hour without the positions of %s is told as a gap once they are back", (source) => {
+  const hear = source === "self" ? lie : () => sound(3, 9);
+  drop(source);
+  hear(3);
+  const from = clock.now();
+  clock.pass(60 * MINUTE);
+  hear(3);
+  const gaps = device.log.filter(({ type }) => type === "gap");
+  expect(gaps).toMatchObject([{ action: "resume" }]);
+  expect(Math.abs(Number(gaps[0]?.from) - from)).toBeLessThan(2000);
+});
+
 it("the boat's GPS that falls silent is told by a line, and after three minutes by one warning", () => {
   drop("boat");
   sound(20, 9);
