@@ -45,8 +45,6 @@ export interface AnchoringServices {
   readonly overlay: AnchoringOverlay;
   /** What the chart says of a place that is proposed for the anchor. */
   readonly spot: SpotServices;
-  /** The radius that the boat would swing on where she is. */
-  readonly stayRadius?: () => number | null;
   /** The charted depth where she is, now. */
   readonly chartDepthM?: () => number | null;
   readonly openTide?: (at: LatLon | "boat") => void;
@@ -156,7 +154,7 @@ function joinNotes(screen: ChartScreen, watch: PageAnchorWatch): void {
 
 function hostOf(
   { settings, positions, watch: { core } }: ChartScreen,
-  { stayRadius, chartDepthM }: AnchoringServices,
+  { chartDepthM }: AnchoringServices,
   watch: PageAnchorWatch,
   say: (words: string) => void,
 ): AnchoringHost {
@@ -179,7 +177,6 @@ function hostOf(
       const sounded = soundedDepth(core.watchState?.instruments, settings.params);
       return sounded ?? (charted === null ? null : { depthM: charted, from: "chart" });
     },
-    stayRadius: () => stayRadius?.() ?? null,
     remote: {
       position: (source, now) => positionOfSource(positions, source, now),
       freshMs: ({ kind }) => (kind === "boat" ? FRESHNESS_MS.position : CREW_FRESH_MS),

@@ -39,7 +39,6 @@ export function joinChartAnchor(screen: ChartScreen): void {
       probe: (at, state, answer) => compute.probeAnchor(at, state, answer, () => placing.proposal.requestDepth()),
       cancelProbe: () => compute.cancelAnchorProbe(),
     },
-    stayRadius: () => boat.stayRadiusM,
     chartDepthM: () => boat.chartDepthM,
     swingHeat: heat.callbacks,
   });

@@ -46,6 +46,13 @@ export class HudSpot {
       return;
     }
     if (!before || distanceM(before, spot) > REACH_M) this.reset();
+    else if (this.last && distanceM(this.last.at, spot) > REACH_M) {
+      // She has left the depth that is shown behind while the next one is still being read.
+      this.last = null;
+      this.parts.show(null);
+    }
+    // The clock was set back.
+    if (this.askedAt > now) this.askedAt = Number.NEGATIVE_INFINITY;
     if (!this.isInFlight && now - this.askedAt >= EVERY_MS && this.isDue(spot, now)) this.probeHudSpot();
   }
 
@@ -57,7 +64,7 @@ export class HudSpot {
 
   private isDue(spot: LatLon, now: number): boolean {
     const { last } = this;
-    return !last?.isSettled || now - last.time >= AGED_MS || distanceM(last.at, spot) > MOVED_M;
+    return !last?.isSettled || last.time > now || now - last.time >= AGED_MS || distanceM(last.at, spot) > MOVED_M;
   }
 
   private reset(): void {

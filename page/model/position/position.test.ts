@@ -11,6 +11,7 @@ import { FixIntake, type ReceivedFix } from "./fixIntake.ts";
 import { PagePositions } from "./pagePositions.ts";
 import { PositionSettings } from "./positionSettings.ts";
 import { PositionSourceChooser } from "./positionSourceChooser.ts";
+import { SourceMotionFilters } from "./sourceMotionFilters.ts";
 import { crewFixes, positionSourceRows } from "./sourcePositions.ts";
 
 const AT = { lat: 43, lon: 16 };
@@ -160,4 +161,19 @@ test("position settings are sent when they change, and again to another crew", (
   settings.send(facts);
   settings.send({ ...facts, crewId: "c" });
   expect(sent).toEqual(Array(2).fill({ type: "position.settings", trackSource: "boat", loa: 12 }));
+});
+
+test("the boat's speed goes on when the clock is set back", () => {
+  const motions = new SourceMotionFilters();
+  const speedAfter = (fromMs: number, speed: number) => {
+    for (let i = 0; i < 30; i += 1) {
+      const time = fromMs + i * 1000;
+      const place = localDestination(AT.lat, AT.lon, speed * i, 0);
+      motions.step({ ...candidate("boat-gps:1").ref, ...place, time, speed }, time, new CourseFilter());
+    }
+    const { ve, vn } = motions.filter.velocity;
+    return Math.hypot(ve, vn);
+  };
+  expect(speedAfter(T, 1)).toBeCloseTo(1, 1);
+  expect(speedAfter(T - 3_600_000, 3)).toBeCloseTo(3, 1);
 });

@@ -55,6 +55,11 @@ export class SourceMotionFilters {
     source.ref = ref;
     if (ref.speed === null) return null;
     const time = ref.observedAt ?? ref.time;
+    if (time < source.fedTime - FRESHNESS_MS.position) {
+      // A clock was set back: what was fed lies in a future that will not come for long.
+      source.fedTime = 0;
+      source.filter.reset();
+    }
     if (time > source.fedTime) {
       source.fedTime = time;
       source.filter.update({ ...ref, time }, ref.time);

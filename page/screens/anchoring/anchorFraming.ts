@@ -193,19 +193,6 @@ export class AnchorFraming {
     camera.panBy(x, y);
   }
 
-  /** What the open task shows on the chart. `centre`: where the boat is. */
-  taskCircle(centre: LatLon | null): ChartCircle | null {
-    const { mode, host, watch, screenCircle } = this.flow;
-    const stayM = mode === "anchoring" && host.lastFix() ? host.stayRadius() : null;
-    if (stayM !== null && stayM > 0) return centre && { centre, radius: stayM };
-    if (screenCircle && screenCircle.radius > 0) return screenCircle;
-    if (mode === "setting") return this.backingDownCircle();
-    const { anchor, circle, radius, swingRadius } = watch.state;
-    if (!anchor) return null;
-    const reachM = circle ? distanceM(anchor, circle) + radius : 0;
-    return { centre: anchor, radius: Math.max(swingRadius || radius, reachM) };
-  }
-
   /** What Set would give now. */
   backingDownCircle(): ChartCircle | null {
     const placed = this.flow.placeAnchor();

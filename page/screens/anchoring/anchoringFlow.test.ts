@@ -136,7 +136,6 @@ class MadePage {
         taskChanged: () => {},
         endHostTask: () => {},
         dropDepth: () => ({ depthM: 4, from: "chart" }),
-        stayRadius: () => null,
         observe: () => {},
         boatGps: () => this.boatGps,
         remote: {
@@ -193,6 +192,8 @@ describe("from the first press to the raised anchor", () => {
     page.lie(3, 0);
     page.press();
     expect([flow.mode, tasks.current, tasks.title]).toEqual(["anchoring", "anchor-flow", "Drop"]);
+    // The chart draws where she would swing; a second circle would lie over its verdict.
+    expect(page.shown.circle).toBeFalsy();
     page.press();
     expect([flow.mode, tasks.title, page.sounds]).toEqual(["setting", "Set", ["confirm"]]);
     page.backDown(30);

@@ -455,13 +455,13 @@ export class AnchoringFlow implements FlowContext {
     return this.show();
   }
 
-  /** Draws where the boat would swing: about her place before the drop, about the anchor while she backs down. */
+  /** Draws where the boat would swing while she backs down. Before the drop the chart does, in its verdict's colour. */
   private show(): boolean {
     if (this.openedScreen) return false;
-    const isSettingUp = this.mode === "anchoring" || this.mode === "setting";
-    const boat = isSettingUp ? this.boatPlace() : null;
-    const circle = isSettingUp ? this.framing.taskCircle(boat) : null;
-    if (this.mode === "setting") {
+    const isSetting = this.mode === "setting";
+    const boat = isSetting ? this.boatPlace() : null;
+    const circle = isSetting ? this.framing.backingDownCircle() : null;
+    if (isSetting) {
       this.console.show({ backedM: this.placeAnchor()?.backed ?? null, refused: this.refused });
       this.chainOut.refresh();
     }

@@ -115,8 +115,6 @@ export interface AnchoringHost {
   endHostTask(): void;
   /** The depth where the anchor went down. */
   dropDepth(at: LatLon): DropDepth | null;
-  /** The radius that the boat would swing on at her place now, where the chart can tell. */
-  stayRadius(): number | null;
   /** The boat's GPS and the crew's devices. */
   readonly remote: {
     position(source: AnchorSource, now: number): AnchoringFix | null;

@@ -77,7 +77,6 @@ const host: AnchoringHost = {
   taskChanged: () => {},
   endHostTask: () => {},
   dropDepth: () => ({ depthM: 5, from: "chart" }),
-  stayRadius: () => null,
   remote: {
     position: () => null,
     freshMs: () => 5000,
