@@ -34,6 +34,7 @@ const build = [
 /** What each command runs, in order. Words after the command's name are handed to its last program. */
 const commands = {
   start: [["tsx", "scripts/start.ts"]],
+  crew: [["tsx", "scripts/crew.ts"]],
   build,
   desktop: [...build, ["node", "dist/desktop/main.js"]],
   check: [

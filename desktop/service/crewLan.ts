@@ -24,6 +24,8 @@ export class CrewLan implements CrewLanService {
   private mdns: Pick<Mdns, "refresh" | "stop"> | undefined;
   private wake: NodeJS.Timeout | undefined;
   private starting: Promise<string | undefined> | undefined;
+  /** It ran until its last address was taken away, and goes on with the next one. */
+  private isCutOff = false;
   /** Counts the stops, so that a start which one has overtaken comes to nothing. */
   private stops = 0;
   /** Lives on between a stop and a start: it knows the crew's addresses. */
@@ -70,6 +72,7 @@ export class CrewLan implements CrewLanService {
 
   stop(): void {
     this.stops += 1;
+    this.isCutOff = false;
     this.starting = undefined;
     clearTimeout(this.wake);
     this.mdns?.stop();
@@ -80,6 +83,13 @@ export class CrewLan implements CrewLanService {
   }
 
   networkChanged(): void {
+    if (this.options.interfaces?.().length === 0) {
+      if (!this.running) return;
+      this.stop();
+      this.isCutOff = true;
+      return;
+    }
+    if (this.isCutOff) void this.start();
     this.mdns?.refresh();
     this.policy.networkChanged();
   }

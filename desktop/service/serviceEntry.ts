@@ -26,7 +26,7 @@ const main = servicePort();
 const exit = () => void setImmediate(() => process.exit(0));
 const router = new ServiceRouter({
   toMain: (message) => main.post(message),
-  crewLan: (events, interfaces) => new CrewLan({ events, ...(interfaces && { interfaces: () => interfaces }) }),
+  crewLan: (events, interfaces) => new CrewLan({ events, ...(interfaces && { interfaces }) }),
   instruments: (outlets) => new InstrumentService(outlets),
   isOnline: () => lanLinks().length > 0,
   exit,

@@ -47,7 +47,7 @@ const INSTRUMENTS = "instruments";
 
 export interface ServiceRouterOptions extends Pick<CoreServiceOptions, "isOnline" | "slept" | "nextTurn"> {
   /** `interfaces`: the only addresses to speak on, if some are given. */
-  readonly crewLan: (events: CrewLanEvents, interfaces?: readonly string[]) => CrewLanService;
+  readonly crewLan: (events: CrewLanEvents, interfaces?: () => readonly string[]) => CrewLanService;
   readonly toMain: (message: ServiceToMain) => void;
   readonly instruments?: (outlets: InstrumentOutlets) => Instruments;
   /** Ends the process. */
@@ -64,6 +64,8 @@ export class ServiceRouter {
   /** The main process cannot sound the alarms: a page that comes later must know too. */
   private soundFault = false;
   private application: StartedApplication | undefined;
+  /** The only addresses on which the crew is met; without it all. */
+  private lan: readonly string[] | undefined;
 
   constructor(options: ServiceRouterOptions) {
     this.options = options;
@@ -74,6 +76,10 @@ export class ServiceRouter {
     switch (message.type) {
       case "boot":
         this.boot(message);
+        break;
+      case "lan":
+        this.lan = message.lan;
+        this.core?.networkChanged();
         break;
       case "page":
         if (ports[0] !== undefined) this.takePage(ports[0]);
@@ -114,6 +120,7 @@ export class ServiceRouter {
     // Two cores over the same files would destroy them.
     if (this.core !== undefined) return;
     this.application = application;
+    this.lan = lan;
     const { toMain, crewLan, isOnline, slept, nextTurn } = this.options;
     const beforeListen = (why: string) => toMain({ type: "listen", why });
     try {
@@ -129,7 +136,7 @@ export class ServiceRouter {
         beforeListen,
         notify: (note) => toMain({ type: "notify", ...note }),
         notice: (notice) => toMain({ type: "notice", ...notice }),
-        crewLan: (events) => crewLan(events, lan),
+        crewLan: (events) => crewLan(events, lan && (() => this.lan ?? [])),
         isOnline: () => lan !== undefined || isOnline(),
       });
       this.core = core;

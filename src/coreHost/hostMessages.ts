@@ -63,6 +63,8 @@ export type MainToService =
       readonly left?: LeftWatch;
       readonly application?: StartedApplication;
     }
+  /** In such a trial, the network changes: these are the addresses from now on. */
+  | { readonly type: "lan"; readonly lan: readonly string[] }
   | { readonly type: "page" }
   | { readonly type: "ui"; readonly state: "attached" | "gone" }
   | { readonly type: "silence" }

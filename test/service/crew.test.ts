@@ -2,6 +2,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { localDestination } from "../../src/geo.ts";
 import { builtScript } from "../made/builtScript.ts";
+import { madeFolder } from "../made/madeFolder.ts";
 import { RunningService, until } from "./runningService.ts";
 
 const ANCHOR = { lat: 43.5, lon: 16.25 };
@@ -12,7 +13,7 @@ let ben: RunningService;
 
 beforeAll(async () => {
   const script = await builtScript("service");
-  const start = () => new RunningService(script, undefined, ["127.0.0.1"]);
+  const start = () => new RunningService(script, madeFolder(), ["127.0.0.1"]);
   [ada, ben] = [start(), start()];
   await until(() => ada.state !== undefined && ben.state !== undefined, "both start", 30_000);
 }, 60_000);

@@ -5,6 +5,7 @@ import { WatchPresenter } from "../../desktop/watchPresenter.ts";
 import { GUARDS } from "../../src/watch/host/guardTimings.ts";
 import { DEADMAN } from "../../src/watch/present/deadman.ts";
 import { builtScript } from "../made/builtScript.ts";
+import { madeFolder } from "../made/madeFolder.ts";
 import { RunningService, until } from "./runningService.ts";
 
 const ANCHOR = { lat: 50.1512, lon: -5.0584 };
@@ -13,7 +14,7 @@ const LISTEN_MS = 10;
 
 let service: RunningService;
 beforeAll(async () => {
-  service = new RunningService(await builtScript("service"));
+  service = new RunningService(await builtScript("service"), madeFolder());
 }, 60_000);
 afterAll(async () => {
   await service.crash();

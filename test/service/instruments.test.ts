@@ -17,7 +17,7 @@ let boat: SampleBoat;
 
 beforeAll(async () => {
   script = await builtScript("service");
-  service = new RunningService(script);
+  service = new RunningService(script, madeFolder());
   boat = await SampleBoat.start();
 }, 60_000);
 afterAll(async () => {

@@ -1,6 +1,7 @@
 // The built service at anchor for hours or days, as fast as it can work them off.
 import { fileURLToPath } from "node:url";
 import type { MainToService } from "../../src/coreHost/hostMessages.ts";
+import { madeFolder } from "../made/madeFolder.ts";
 import { BUSY_HOME, busyBoat } from "../replay/busyBoat.ts";
 import { RunningService, until } from "./runningService.ts";
 
@@ -25,7 +26,7 @@ const ANSWER_MS = 60_000;
 export class LivedService extends RunningService {
   constructor(script: string) {
     process.env.QM_SERVICE = script;
-    super(fileURLToPath(new URL("madeTime.ts", import.meta.url)));
+    super(fileURLToPath(new URL("madeTime.ts", import.meta.url)), madeFolder());
   }
 
   /** Lives so many minutes with an anchor watch set. Answers the memory in use after each of the `measured` ones. */

@@ -1,19 +1,19 @@
 // The built background service in its own process, with a page that listens.
-import { join } from "node:path";
 import type { InstrumentEvent } from "../../desktop/service/serviceRouter.ts";
 import type { ServiceProcess, ShellPort } from "../../desktop/shell/desktopShell.ts";
 import { messageChannel } from "../../desktop/shell/messagePorts.ts";
 import { forkService } from "../../desktop/shell/serviceProcess.ts";
 import type { MainToService, ServiceToMain, ServiceToPage } from "../../src/coreHost/hostMessages.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
-import type { WatchState } from "../../src/watch/watchState.ts";
-import { madeFolder } from "../made/madeFolder.ts";
+import type { CoreOutput, WatchState } from "../../src/watch/watchState.ts";
 
 export class RunningService {
-  /** What the page was last shown. */
-  state: WatchState | undefined;
+  /** What the page was last told. */
+  shown: CoreOutput | undefined;
   readonly toMain: ServiceToMain[] = [];
   output = "";
+  /** Told of each state. */
+  onState = () => {};
   readonly events: InstrumentEvent[] = [];
   readonly exited: Promise<number | null>;
   private readonly process: ServiceProcess;
@@ -21,7 +21,7 @@ export class RunningService {
   private readonly answers: ((answer: ServiceToPage & { k: "rpc" }) => void)[] = [];
 
   /** `dir`: what it keeps. `lan`: the only addresses on which it meets its crew. */
-  constructor(script: string, dir = join(madeFolder(), "watch-core"), lan?: readonly string[]) {
+  constructor(script: string, dir: string, lan?: readonly string[]) {
     this.process = forkService(script, "Quillomarn test service");
     this.process.on("message", (message) => this.toMain.push(message as ServiceToMain));
     this.process.on("output", (text) => {
@@ -33,6 +33,10 @@ export class RunningService {
     port.on("message", (message) => this.show(message as ServiceToPage));
     port.start();
     this.joinPage(sent);
+  }
+
+  get state(): WatchState | undefined {
+    return this.shown?.state;
   }
 
   /** Another page takes the place of this one's own. */
@@ -87,7 +91,10 @@ export class RunningService {
   private show(message: ServiceToPage): void {
     if (message.k === "rpc") this.answers[message.id]?.(message);
     else if (message.k === "event") this.events.push(message);
-    else if (message.msg.type === "out") this.state = message.msg.out.state;
+    else if (message.msg.type === "out") {
+      this.shown = message.msg.out;
+      this.onState();
+    }
   }
 }
 

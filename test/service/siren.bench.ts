@@ -16,7 +16,7 @@ import { RunningService, until } from "./runningService.ts";
 const ANCHOR = { lat: 50.1512, lon: -5.0584 };
 const boat = new MadeBoat(ANCHOR, 10);
 const folder = madeFolder();
-const service = new RunningService(await builtScript("service"));
+const service = new RunningService(await builtScript("service"), madeFolder());
 const plotter = createServer();
 const port = await listen(plotter);
 const connected = once(plotter, "connection") as Promise<[Socket]>;

@@ -5,6 +5,7 @@ import { distanceM } from "../../src/geo.ts";
 import { freePort } from "../../standin/localServer.ts";
 import { builtScript } from "../made/builtScript.ts";
 import { busSentences, gpsSentences } from "../made/madeBoat.ts";
+import { madeFolder } from "../made/madeFolder.ts";
 import { RunningService, until } from "../service/runningService.ts";
 import { installServer, RealSignalKServer } from "./realSignalKServer.ts";
 
@@ -15,7 +16,7 @@ let service: RunningService;
 let server: RealSignalKServer | undefined;
 beforeAll(async () => {
   await installServer();
-  service = new RunningService(await builtScript("service"));
+  service = new RunningService(await builtScript("service"), madeFolder());
 }, 300_000);
 afterAll(async () => {
   await server?.kill();
