@@ -69,7 +69,8 @@ export async function createWindow(options: MainWindowOptions): Promise<ShellWin
     saveBounds(boundsFile, await window.bounds());
     return true;
   });
-  window.load(`${ORIGIN}/`);
+  // Whoever tries the application out is signed in with it.
+  window.load(`${ORIGIN}/${process.env.QUILLOMARN_SIGN_IN ?? ""}`);
   return window;
 }
 

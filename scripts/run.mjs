@@ -36,7 +36,7 @@ const commands = {
   start: [["tsx", "scripts/start.ts"]],
   crew: [["tsx", "scripts/crew.ts"]],
   build,
-  desktop: [...build, ["node", "dist/desktop/main.js"]],
+  desktop: [["tsx", "scripts/desktop.ts"]],
   check: [
     ["tsc", "-b"],
     ["biome", "check", "--error-on-warnings", "."],
