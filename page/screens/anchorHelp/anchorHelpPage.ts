@@ -8,8 +8,10 @@ import "./anchorHelp.css";
 
 const TASK = "help-anchor";
 
-/** The two of mooring stern-to belong to its own tool. */
-const SHOWN = ANCHORING_SUBJECTS.filter((subject) => subject !== "stern-tight" && subject !== "stern-tied");
+/** The two of mooring stern-to belong to its own tool. Nobody can share an anchor before there are screens for a crew. */
+const SHOWN = ANCHORING_SUBJECTS.filter(
+  (subject) => subject !== "stern-tight" && subject !== "stern-tied" && subject !== "remote",
+);
 
 /** The pictures are of the chart's look, and of the day or the night. */
 const followLook: Follow = (changed) => {

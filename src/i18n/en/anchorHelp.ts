@@ -4,10 +4,10 @@ export const anchorHelp = {
   "anchorHelp.set-startText":
     "Come up to it slowly, bow to the wind, and press Anchor. The chart says whether there is room to swing.",
   "anchorHelp.set-drop": "Drop",
-  "anchorHelp.set-dropText": "Press Drop as the anchor goes down: the watch takes its place from there.",
+  "anchorHelp.set-dropText": "Press Drop as the anchor goes down: that tells its place. Nothing is watched yet.",
   "anchorHelp.set-set": "Back down, then Set",
   "anchorHelp.set-setText":
-    "Let out the chain and back down until the anchor holds. Set draws the circle that the boat may swing in.",
+    "Let out the chain and back down until the anchor holds. Set draws the circle that the boat may swing in, and begins the watch.",
   "anchorHelp.circle": "Inside the circle",
   "anchorHelp.circleText":
     "The watch follows how far the boat lies from her anchor. While she stays inside, it is quiet.",
@@ -15,13 +15,14 @@ export const anchorHelp = {
   "anchorHelp.sourceText":
     "This device, the boat’s instruments or a device of the crew can tell where the boat is. Choose it at “Position from”.",
   "anchorHelp.sounds": "She drags",
-  "anchorHelp.soundsText": "The alarm sounds when the boat has left the circle, and goes on until somebody answers it.",
+  "anchorHelp.soundsText":
+    "The siren sounds when the boat has left the circle. If nobody answers, it stops after two minutes, and sounds again when she moves further out.",
   "anchorHelp.silence": "Silence",
   "anchorHelp.silenceText":
     "The siren stops and the watch goes on: it sounds again when the boat moves further out. Raise ends the watch.",
   "anchorHelp.quiet": "No positions",
   "anchorHelp.quietText":
-    "Without positions nobody can tell whether she drags. The distance is marked as stale, and after a while you are warned.",
+    "Without positions nobody can tell whether she drags. The distance is marked as stale, and a chime warns you after two or three minutes. It is repeated once at most.",
   "anchorHelp.gps-quiet": "A GPS that stands still",
   "anchorHelp.gps-quietText":
     "Some devices hold one position for a long time. A drag shows only when it moves again: the chart says since when it is stuck.",
