@@ -10,5 +10,9 @@ export function joinWatchSettings({ settings, watch, layout, status }: PageParts
   const told = new CoreSettings(core, settings, speaker);
   new AisPicture(core, settings);
   followVesselWatch(core, status);
-  layout.mount("rail", calloutsTool({ core, speaker, status, set: (on) => told.setCallouts(on) }), "callouts");
+  const set = (on: boolean) => {
+    speaker.saysDepths = on;
+    told.setCallouts(on);
+  };
+  layout.mount("rail", calloutsTool({ core, speaker, status, set }), "callouts");
 }

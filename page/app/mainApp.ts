@@ -20,6 +20,7 @@ import { takeEarlyWorkers } from "../start/earlyChart.ts";
 import { loadPageWords } from "../start/pageWords.ts";
 import type { AppWatch } from "../start/signInGate.ts";
 import { mountChartScreen } from "./chartScreen.ts";
+import { offerUpdate } from "./offerUpdate.ts";
 import type { ChartScreen } from "./pageParts.ts";
 import { keepLogWithHost, keepRecords } from "./pageRecords.ts";
 import { PlainScreen } from "./plainScreen.ts";
@@ -69,7 +70,10 @@ export async function startApplication(): Promise<AppWatch> {
   if (chart) plain.yieldToChart();
   await layout.settle().catch((error) => console.warn(error));
   void firstChart(chart).then(() => {
-    void registerServiceWorker(new AppUpdater(() => core.where === "page" && !isWatching(core)));
+    const isFree = () => core.where === "page" && !isWatching(core) && !watch.speaker.saysDepths;
+    const updater = new AppUpdater(isFree);
+    offerUpdate(updater, core, status);
+    void registerServiceWorker(updater);
     const release = core.onWatchState(() => {
       release();
       // Nobody who looks after a running watch wants to read.

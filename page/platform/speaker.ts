@@ -40,6 +40,8 @@ const voicesNow = () => ("speechSynthesis" in window ? speechSynthesis.getVoices
 
 export class Speaker {
   private now: { readonly saying: Saying; timer: number } | undefined;
+  /** Somebody relies on hearing the depth as it changes. */
+  saysDepths = false;
 
   get isSpeaking(): boolean {
     return this.now !== undefined;

@@ -19,6 +19,7 @@ import { startEarlyChart } from "./earlyChart.ts";
 import { loadPageWords } from "./pageWords.ts";
 import { type AppWatch, SignInGate } from "./signInGate.ts";
 import { showStartFailure } from "./startFailure.ts";
+import { takeWaitingBuild } from "./waitingBuild.ts";
 
 /** The tables that the gate words itself with. */
 const GATE_WORDS = { account, chrome, ops, social };
@@ -48,6 +49,7 @@ async function mountApp(): Promise<AppWatch> {
 
 async function start(): Promise<void> {
   watchPageErrors();
+  await takeWaitingBuild().catch((error) => console.warn("the newer build:", error));
   useEnglish(Object.values(GATE_WORDS));
   void readVersionGate();
   followKeyboard().catch(() => {});

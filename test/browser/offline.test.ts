@@ -1,5 +1,5 @@
 // The page without a network, and as a newer build of it arrives.
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
@@ -35,6 +35,28 @@ test("without a network the page opens again, and the watch goes on", async () =
     await armed(page);
   } finally {
     await built.served.start();
+  }
+});
+
+test("a newer page whose scripts are lost on the way, and a server in trouble, leave the page that is kept", async () => {
+  const page = await opened();
+  const file = join(built.folder, "index.html");
+  const whole = readFileSync(file, "utf8");
+  const troubles = [
+    () => writeFileSync(file, whole.replaceAll(/assets\/[\w-]+\.js/g, "assets/newer-0.js")),
+    () => rmSync(file),
+  ];
+  try {
+    for (const trouble of troubles) {
+      trouble();
+      // The second time it would come from what the first one kept.
+      for (let visit = 0; visit < 2; visit += 1) {
+        await page.reload();
+        await page.waitForFunction(() => window.core.standing.state === "running");
+      }
+    }
+  } finally {
+    writeFileSync(file, whole);
   }
 });
 

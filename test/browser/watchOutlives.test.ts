@@ -1,4 +1,6 @@
 // What a watch in the browser's page goes through, and must outlive or tell of: the whole application over the sample boat.
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { type Browser, type BrowserContext, type Page, chromium as playwright } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import { chromium } from "../../scripts/chromium.ts";
@@ -45,6 +47,12 @@ async function anchored(): Promise<Page> {
   return page;
 }
 
+async function raise(page: Page): Promise<void> {
+  for (const name of ["Anchor", "Raise", "Confirm"])
+    await page.getByRole("button", { name, exact: true }).first().click();
+  await watchLine(page).waitFor({ state: "detached" });
+}
+
 const watchLine = (page: Page) => page.locator(".qm-watch-line").filter({ hasText: /from anchor · circle \d+ m/ });
 
 test(
@@ -55,10 +63,34 @@ test(
     await page.reload();
     await watchLine(page).waitFor();
     expect(await page.getByLabel("Password").isVisible()).toBe(false);
-    await page.getByRole("button", { name: "Anchor", exact: true }).first().click();
-    await page.getByRole("button", { name: "Raise", exact: true }).click();
-    await page.getByRole("button", { name: "Confirm", exact: true }).click();
+    await raise(page);
     await page.getByLabel("Password").waitFor();
+  },
+  4 * SLOW_MS,
+);
+
+test(
+  "a newer build waits through reloads while a watch is set, and is taken at the next start without one",
+  async () => {
+    const page = await anchored();
+    const file = join(application.pageFolder, "serviceWorker.js");
+    const worker = readFileSync(file, "utf8");
+    const [, build = ""] = /build: ?["`](\w{10})["`]/.exec(worker) ?? [];
+    // The first worker comes with the first chart.
+    await page.waitForFunction(() => navigator.serviceWorker.controller !== null);
+    writeFileSync(file, worker.replaceAll(build, "0123456789"));
+    const isWaiting = () =>
+      page.evaluate(async () => Boolean((await navigator.serviceWorker.getRegistration())?.waiting));
+    await page.evaluate(async () => void (await navigator.serviceWorker.ready).update());
+    await expect.poll(isWaiting, { timeout: SLOW_MS }).toBe(true);
+    await page.reload();
+    await watchLine(page).waitFor();
+    expect(await isWaiting()).toBe(true);
+    await raise(page);
+    await page.reload();
+    await expect.poll(isWaiting, { timeout: SLOW_MS }).toBe(false);
+    await page.getByRole("button", { name: "Anchor", exact: true }).first().waitFor();
+    writeFileSync(file, worker);
   },
   4 * SLOW_MS,
 );

@@ -9,7 +9,7 @@ import { networkOrCached } from "./cacheAnswers.ts";
 import { bareUrl, INTERNAL_KEYS } from "./cacheContract.ts";
 import { type CacheEntry, type CacheStore, CacheWriteQueue } from "./cacheWriteQueue.ts";
 import { reconcileNames } from "./namesIndexCache.ts";
-import { activateShell } from "./shellInstall.ts";
+import { activateShell, installShell } from "./shellInstall.ts";
 
 vi.hoisted(() =>
   vi.stubGlobal("__QM_CACHE__", {
@@ -19,7 +19,7 @@ vi.hoisted(() =>
     idleMs: 300,
     cacheAfterMs: 60,
     runtimeBasemap: "basemap-",
-    shellAssets: ["assets/i18n-el-core-1.js"],
+    shellAssets: ["el", "de", "fr"].map((lang) => `assets/i18n-${lang}-core-1.js`),
   }),
 );
 
@@ -163,4 +163,15 @@ test("a new build clears away the old one's page, and keeps what the page keeps"
   await activateShell(false);
   expect(caches.contents).toMatchObject({ "quillomarn-data": kept, "quillomarn-shell-0123456789": [words] });
   expect((await caches.keys()).sort()).toEqual([...own].sort());
+});
+
+test("a new build keeps the words of every language that was read, and of the device's own", async () => {
+  const old = await caches.open("quillomarn-shell-9876543210");
+  await old.put("https://app.test/assets/i18n-el-core-0.js", new Response());
+  vi.stubGlobal("location", new URL("https://app.test/"));
+  vi.stubGlobal("navigator", { languages: ["de"] });
+  vi.stubGlobal("fetch", async () => new Response());
+  await installShell();
+  const kept = caches.contents["quillomarn-shell-0123456789"]?.map((url) => url.split("/").at(-1));
+  expect(kept?.sort()).toEqual(["", "i18n-de-core-1.js", "i18n-el-core-1.js"]);
 });

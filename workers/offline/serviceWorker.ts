@@ -3,7 +3,7 @@ import { API_ROOT } from "../../src/data/bathymetry/dataRoots.ts";
 import { IMAGERY_ROOT } from "../../src/data/imageryRoot.ts";
 import { NAMES_FILE, NAMES_INDEX, PAGE_CACHES } from "../../src/data/pageCaches.ts";
 import { BasemapGenerations } from "./basemapGenerations.ts";
-import { boundedRead } from "./boundedRead.ts";
+import { boundedRead, type NetworkRead } from "./boundedRead.ts";
 import { cacheFirst, keptCopy, networkOrCached, writes } from "./cacheAnswers.ts";
 import { bareUrl, contract, SHELL_CACHE } from "./cacheContract.ts";
 import { plainStore } from "./cacheWriteQueue.ts";
@@ -52,26 +52,36 @@ function answer(event: FetchEvent): Promise<Response> | undefined {
 async function navigation(event: FetchEvent): Promise<Response> {
   const { request } = event;
   const read = boundedRead(request, contract.shellTotalMs);
-  const kept = read.then(
-    async ({ response, bytes, answer }) => {
-      // Other pages lie beside the application's own, and must not take its place.
-      const isRoot = bareUrl(request.url).split(/[?#]/, 1)[0] === scope;
-      const isPage = response.type === "basic" && !response.redirected && isHtml(response);
-      if (!isRoot || !isPage || bytes === undefined) return;
-      try {
-        await (await caches.open(SHELL_CACHE)).put(ROOT, answer());
-      } catch (error) {
-        await noteProblem("shell page", error);
-      }
-    },
-    () => {},
-  );
-  event.waitUntil(kept);
-  const network = read.then(({ answer }) => answer());
+  // Other pages lie beside the application's own, and must not take its place.
+  const isRoot = bareUrl(request.url).split(/[?#]/, 1)[0] === scope;
+  const network = read.then(async (page) => {
+    if (!isRoot) return page.answer();
+    const isOwn = isOwnPage(page);
+    if (isOwn) event.waitUntil(keepPage(page.answer()));
+    // Else a server in trouble, a harbour's sign-in page, or a newer build whose scripts may be lost on the way.
+    return (isOwn ? undefined : await keptShell()) ?? page.answer();
+  });
+  event.waitUntil(network.catch(() => {}));
   return networkOrCached(network, async () => (await keptShell()) ?? keptCopy(request.url));
 }
 
-const isHtml = ({ headers }: Response) => headers.get("content-type")?.includes("text/html") ?? false;
+const FILES_NAMED = /["'](?:\.?\/)?(assets\/[^"'?#]+)["']/g;
+const ownFiles = new Set(contract.shellAssets);
+
+/** The application's page as this build has it: every file that it names is kept here. */
+function isOwnPage({ response, bytes }: NetworkRead): boolean {
+  if (response.type !== "basic" || response.redirected || bytes === undefined) return false;
+  const named = [...new TextDecoder().decode(bytes).matchAll(FILES_NAMED)];
+  return named.length > 0 && named.every(([, path = ""]) => ownFiles.has(path));
+}
+
+async function keepPage(page: Response): Promise<void> {
+  try {
+    await (await caches.open(SHELL_CACHE)).put(ROOT, page);
+  } catch (error) {
+    await noteProblem("shell page", error);
+  }
+}
 
 const keptShell = async () => (await caches.open(SHELL_CACHE)).match(ROOT);
 

@@ -15,8 +15,11 @@ export async function installShell(): Promise<void> {
   const cache = await caches.open(SHELL_CACHE);
   const page = await fetch(ROOT, { cache: "reload" });
   if (!page.ok) throw new Error(`shell page ${page.status}`);
-  const lang = firstLang(navigator.languages);
-  const assets = contract.shellAssets.filter((path) => (WORDS.exec(path)?.[1] ?? lang) === lang);
+  const langs = (await langsRead()).add(firstLang(navigator.languages));
+  const assets = contract.shellAssets.filter((path) => {
+    const lang = WORDS.exec(path)?.[1];
+    return lang === undefined || langs.has(lang);
+  });
   const next = assets.values();
   const keep = async () => {
     for (const path of next) {
@@ -28,6 +31,19 @@ export async function installShell(): Promise<void> {
   };
   await Promise.all(Array.from({ length: AT_ONCE }, keep));
   await cache.put(ROOT, page);
+}
+
+/** The languages whose words an earlier build kept: the user chose them, whatever the device speaks. */
+async function langsRead(): Promise<Set<string>> {
+  const langs = new Set<string>();
+  for (const name of await caches.keys()) {
+    if (!name.startsWith(SHELL_PREFIX)) continue;
+    for (const { url } of await (await caches.open(name)).keys()) {
+      const [, lang] = WORDS.exec(url) ?? [];
+      if (lang !== undefined) langs.add(lang);
+    }
+  }
+  return langs;
 }
 
 /**

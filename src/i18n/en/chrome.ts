@@ -96,4 +96,7 @@ export const chrome = {
   "chrome.mapLabel": "Anchorage map",
   "chrome.mapCanvas": "Map",
   "chrome.mapMarker": "Map marker",
+  // the line that offers a newer build of the page, and what pressing it does
+  "chrome.update.ready": "A newer Quillomarn is ready: tap to load it",
+  "chrome.update.load": "Load the newer Quillomarn",
 } as const;

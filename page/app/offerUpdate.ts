@@ -1,0 +1,18 @@
+// Offers a newer build of the page that waits, to a tab that stays in sight: a hidden one takes it by itself.
+import { t } from "../../src/i18n/index.ts";
+import { type CoreHandle, isWatching } from "../core/coreHandle.ts";
+import type { StatusStack } from "../layout/statusStack.ts";
+import type { AppUpdater } from "../platform/appUpdater.ts";
+
+type Offered = Pick<AppUpdater, "onUpdate" | "waiting" | "apply">;
+
+/** Not while a watch is set in this page, which would be interrupted. */
+export function offerUpdate(updater: Offered, core: CoreHandle, status: Pick<StatusStack, "show">): void {
+  const show = () => {
+    const isOffered = updater.waiting !== undefined && !(core.where === "page" && isWatching(core));
+    const press = { title: t("chrome.update.load"), run: () => void updater.apply() };
+    status.show("update", isOffered ? t("chrome.update.ready") : null, "warn", press);
+  };
+  updater.onUpdate(show);
+  core.onWatchState(show);
+}
