@@ -89,8 +89,35 @@ test("a chime plays out, and plays again when it is presented again", () => {
   player.present(null);
   expect(last().killed).toBe(false);
   player.present(chime);
+  vi.advanceTimersByTime(1600);
   ends();
-  expect(names()).toEqual(["chime-100-0", "chime-100-0"]);
+  expect([names(), told]).toEqual([["chime-100-0", "chime-100-0"], []]);
+});
+
+test("a chime that could not be played is not tried for ever, whenever it is no longer wanted", () => {
+  const chime = sound({ tone: "chime", once: true });
+  const beeps = () => told.filter((what) => what === "beep").length;
+  player.present(chime);
+  ends(1);
+  player.present(null);
+  vi.advanceTimersByTime(3_600_000);
+  expect(beeps()).toBe(1);
+  player.present(chime);
+  player.present(null);
+  ends(1);
+  vi.advanceTimersByTime(3_600_000);
+  expect([beeps(), names().length, told.at(-1)]).toEqual([2, 2, "beep"]);
+});
+
+test("aground without a sound device is told: its program ends as if all were well", () => {
+  player.present(sound({ tone: "depth", urgency: 1 }));
+  vi.advanceTimersByTime(700);
+  ends();
+  expect(told).toEqual(["the audio player ended before it could play the alarm", true, "beep"]);
+  vi.advanceTimersByTime(1000);
+  vi.advanceTimersByTime(1800);
+  ends();
+  expect(told.at(-1)).toBe(false);
 });
 
 test("the depth beeper quickens between two words of the core", () => {

@@ -41,8 +41,13 @@ export interface AlarmPlayerOptions {
 
 /** What a player may take beyond its file's length. */
 const PLAYER_SLACK_MS = 3000;
-/** The end of a file that a player may still hold when it ends. */
-const PLAYER_BUFFER_MS = 200;
+/**
+ * No pass is shorter: a program needs a moment to start, and one without an audio device, which it may take for a
+ * success, is known only by how soon it ends.
+ */
+const LEAST_PASS_S = 1.5;
+/** Whoever ends within this part of a pass has not played it. */
+const PLAYED_PART = 0.75;
 const RETRY_MS = 1000;
 const RETRY_MAX_MS = 8000;
 const URGENCY_STEPS = 50;
@@ -68,6 +73,8 @@ export class AlarmPlayer {
   private guard: Timer | undefined;
   private retry: Timer | undefined;
   private failures = 0;
+  /** No sound is wanted any more, but the one-shot under way plays out. */
+  private isLast = false;
   /** Nothing can be played here. */
   private silent = false;
   /** The tone waits for its words until then. */
@@ -88,11 +95,14 @@ export class AlarmPlayer {
   present(sound: TimedSound | null): void {
     const earlier = this.want;
     if (sound === null) {
+      if (!earlier?.once) this.stop();
+      else if (this.retry) this.end();
       // A chime plays out.
-      if (earlier?.once && (this.playing === "chime" || this.words)) return;
-      this.stop();
+      else if (this.playing === "chime" || this.words) this.isLast = true;
+      else this.stop();
       return;
     }
+    this.isLast = false;
     const isSame = earlier?.tone === sound.tone && Boolean(this.playing || this.silent || this.words);
     this.want = sound;
     this.wantSince = this.options.now();
@@ -107,11 +117,17 @@ export class AlarmPlayer {
   }
 
   stop(): void {
+    this.end();
+    this.heard();
+  }
+
+  /** Whoever sounded in this one's place does so until something was played again. */
+  private end(): void {
+    this.isLast = false;
     this.want = undefined;
     this.playing = undefined;
     this.stopChild();
     this.endWords();
-    this.heard();
   }
 
   /** Lets the user hear the siren's level. */
@@ -207,8 +223,7 @@ export class AlarmPlayer {
       if (this.child !== child) return;
       this.forgetChild();
       const why = code ?? (CRASHES.includes(signal) ? signal : 0);
-      // Some players take a missing audio device for a success.
-      const isTooSoon = this.options.now() - startedM < written.ms / 2 - PLAYER_BUFFER_MS;
+      const isTooSoon = this.options.now() - startedM < written.ms * PLAYED_PART;
       if (why !== 0) this.fail(`the audio player exited with ${why}`);
       else if (isTooSoon) this.fail("the audio player ended before it could play the alarm");
       else this.finished(want.tone, written.loops);
@@ -219,7 +234,7 @@ export class AlarmPlayer {
     // Its level may be another one at each pass.
     if (tone === "siren" && cycle) return this.write("cycle-siren", cycleScore(), level);
     const near = tone === "depth" ? Math.round(this.urgencyNow() * URGENCY_STEPS) / URGENCY_STEPS : 0;
-    return this.cached(`${tone}-${percent(level)}-${near}`, toneScore(tone, near), level);
+    return this.cached(`${tone}-${percent(level)}-${near}`, passOf(toneScore(tone, near)), level);
   }
 
   private finished(tone: AlarmTone, loops: boolean): void {
@@ -243,6 +258,7 @@ export class AlarmPlayer {
       this.options.fallback(true);
     }
     this.options.beep();
+    if (this.isLast) this.end();
     if (!this.want || this.retry) return;
     const goOn = () => {
       this.retry = undefined;
@@ -375,6 +391,17 @@ export class AlarmPlayer {
       return join(this.spareDir, name);
     }
   }
+}
+
+/** A tone that goes on is repeated within its pass, another one is followed by silence. */
+function passOf({ notes, lengthS, loops }: ToneScore): ToneScore {
+  if (!loops) return { notes, lengthS: Math.max(lengthS, LEAST_PASS_S), loops };
+  const periods = Array.from({ length: Math.ceil(LEAST_PASS_S / lengthS) }, (_, i) => i * lengthS);
+  return {
+    notes: periods.flatMap((atS) => notes.map((note) => ({ ...note, at: note.at + atS }))),
+    lengthS: periods.length * lengthS,
+    loops,
+  };
 }
 
 const percent = (level: number) => Math.round(level * 100);
