@@ -36,6 +36,7 @@ let ask: () => Promise<boolean>;
 let outward: (url: string) => void;
 let askPort: (url: string, port: ShellPort) => void;
 let clickNote: () => void;
+let secondStart: () => void;
 
 beforeEach(async () => {
   vi.useFakeTimers();
@@ -76,7 +77,10 @@ async function started(): Promise<void> {
     executable: "/nowhere/chromium",
     startedBy: ["quillomarn"],
     userDataDir: dir,
-    lockInstance: async () => isFirst,
+    lockInstance: async (onSecond) => {
+      secondStart = onSecond;
+      return isFirst;
+    },
     start: async () => {},
     serveOrigin: () => {},
     lockPermissions: () => {},
@@ -221,6 +225,10 @@ test("a page that keeps crashing is given up within the minute, and told of once
     lines.flatMap((end) => [`| window process gone (crashed); ${end}`, ...(end === "reloading" ? ["reload"] : [])]),
   );
   expect(boxes.length).toBe(1);
+  // A second start opens it anew, and the count with it.
+  secondStart();
+  windowEvents.emit("gone", "crashed");
+  expect(did().filter((line) => line === "reload").length).toBe(2);
   vi.advanceTimersByTime(60_001);
   windowEvents.emit("gone", "crashed");
   expect(did().at(-1)).toBe("reload");

@@ -7,11 +7,11 @@ import { errorMessage } from "../src/errorMessage.ts";
 import { AlarmPlayer } from "./alarmPlayer.ts";
 import { bundleResponse } from "./bundleOrigin.ts";
 import type { MainLog } from "./mainLog.ts";
-import { APP_NAME, createWindow, GRANTED, ORIGIN, ORIGIN_HOST } from "./mainWindow.ts";
+import { APP_NAME, createWindow, GRANTED, type MainWindow, ORIGIN, ORIGIN_HOST } from "./mainWindow.ts";
 import type { Predecessor } from "./predecessor.ts";
 import { sandboxUnusable } from "./sandboxProbe.ts";
 import { ServiceSupervisor } from "./serviceSupervisor.ts";
-import type { DesktopShell, ShellWindow } from "./shell/desktopShell.ts";
+import type { DesktopShell } from "./shell/desktopShell.ts";
 import { systemPlayer, systemSpeech } from "./systemSound.ts";
 import { keepTheme } from "./themeFile.ts";
 import { Updates } from "./updates.ts";
@@ -48,9 +48,9 @@ export async function start(
   predecessor?: Predecessor,
 ): Promise<void> {
   const inUserData = (name: string) => resolve(shell.userDataDir, name);
-  let window: ShellWindow | undefined;
+  let main: MainWindow | undefined;
   let updates: Updates | undefined;
-  const showWindow = () => window?.show();
+  const showWindow = () => main?.comeForward();
 
   const notes = new UserNotes({
     shell,
@@ -72,7 +72,7 @@ export async function start(
   const watch = new WatchPresenter({
     shell,
     player,
-    window: () => window,
+    window: () => main?.window,
     silenceCore: () => service.send({ type: "silence" }),
     endService: () => service.replace("it says nothing any more"),
     busyChanged: () => updates?.busyChanged(),
@@ -89,7 +89,7 @@ export async function start(
     isWatching: () => watch.isWatching,
     restarted: () => {
       watch.serviceReplaced();
-      window?.reload();
+      main?.window.reload();
     },
     writeLog,
     log,
@@ -145,9 +145,9 @@ export async function start(
     log(`${SILENCE_KEY} is taken: Silence is the window's alone`);
   }
   service.start();
-  while (!window) {
+  while (!main) {
     try {
-      window = await createWindow({
+      main = await createWindow({
         shell,
         windowIs: (state) => service.windowIs(state),
         portAsked: (frameUrl, port) => service.handServicePort(frameUrl, port),

@@ -31,7 +31,13 @@ export interface MainWindowOptions {
 const CRASHES_WITHIN_MS = 60_000;
 const CRASHES_MAX = 3;
 
-export async function createWindow(options: MainWindowOptions): Promise<ShellWindow> {
+export interface MainWindow {
+  readonly window: ShellWindow;
+  /** Somebody asks for it: one that was given up is opened anew. */
+  comeForward(): void;
+}
+
+export async function createWindow(options: MainWindowOptions): Promise<MainWindow> {
   const { shell, windowIs, log, now = performance.now.bind(performance) } = options;
   const boundsFile = join(shell.userDataDir, "window.json");
   const window = await shell.openWindow({
@@ -71,7 +77,13 @@ export async function createWindow(options: MainWindowOptions): Promise<ShellWin
   });
   // Whoever tries the application out is signed in with it.
   window.load(`${ORIGIN}/${process.env.QUILLOMARN_SIGN_IN ?? ""}`);
-  return window;
+  const comeForward = () => {
+    const wasGivenUp = crashes.length > CRASHES_MAX;
+    crashes = [];
+    if (wasGivenUp) window.reload();
+    else window.show();
+  };
+  return { window, comeForward };
 }
 
 async function mayStopWatch(shell: Pick<DesktopShell, "ask">): Promise<boolean> {

@@ -7,7 +7,7 @@ import type { OriginAnswer, OriginRequest, ShellPort } from "../../desktop/shell
 import { SampleBoat } from "../../standin/boat/sampleBoat.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { Happened } from "./happened.ts";
-import { crashPage, inPage, openPages, pressClose } from "./shownPage.ts";
+import { crashPage, inPage, openPages, pagesBack, pressClose } from "./shownPage.ts";
 import { type ShownWindow, showWindow } from "./shownWindow.ts";
 
 // A busy machine takes its time.
@@ -153,6 +153,10 @@ test("links that lead out are handed over, and the page stays", async () => {
   expect(await page("location.href")).toBe("https://localhost/");
   await expect.poll(async () => (await openPages(shown.browser())).length).toBe(1);
   expect(outward.all).toEqual([]);
+});
+
+test("nothing leads back to the empty page that the window began with", async () => {
+  expect(await pagesBack(shown.browser())).toEqual(["https://localhost/"]);
 });
 
 test("a page that crashed, or whose browser did, comes back", async () => {

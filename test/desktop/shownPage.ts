@@ -1,6 +1,7 @@
 // What a test sees and does in the page of a desktop window, beside the shell that steers it.
 import type { RunningBrowser } from "../../desktop/shell/browser/browserProcess.ts";
 import { XDisplay } from "../../desktop/shell/system/xDisplay.ts";
+import type { JsonRecord } from "../../src/json.ts";
 
 interface Target {
   readonly type: string;
@@ -8,23 +9,32 @@ interface Target {
   readonly targetId: string;
 }
 
-export async function openPages({ pipe }: RunningBrowser): Promise<readonly Target[]> {
+export async function openPages({ pipe }: Pick<RunningBrowser, "pipe">): Promise<readonly Target[]> {
   const { targetInfos } = await pipe.browser.send("Target.getTargets");
   return (targetInfos as Target[]).filter(({ type }) => type === "page");
 }
 
+/** Steers the page beside the shell. */
+async function tellPage({ pipe }: RunningBrowser, method: string, options: object = {}): Promise<JsonRecord> {
+  const page = (await openPages({ pipe })).find(({ url }) => url.startsWith("https://localhost/"));
+  const { sessionId } = await pipe.browser.send("Target.attachToTarget", { targetId: page?.targetId, flatten: true });
+  const answer = await pipe.session(String(sessionId)).send(method, options);
+  pipe.browser.tell("Target.detachFromTarget", { sessionId });
+  return answer;
+}
+
 /** The value of an expression in the page, as after a user's touch. */
 export async function inPage(browser: RunningBrowser, expression: string): Promise<unknown> {
-  const page = (await openPages(browser)).find(({ url }) => url.startsWith("https://localhost/"));
-  const { sessionId } = await browser.pipe.browser.send("Target.attachToTarget", {
-    targetId: page?.targetId,
-    flatten: true,
-  });
   const options = { expression, awaitPromise: true, returnByValue: true, userGesture: true };
-  const answer = await browser.pipe.session(String(sessionId)).send("Runtime.evaluate", options);
-  browser.pipe.browser.tell("Target.detachFromTarget", { sessionId });
+  const answer = await tellPage(browser, "Runtime.evaluate", options);
   if (answer.exceptionDetails !== undefined) throw new Error(JSON.stringify(answer.exceptionDetails));
   return (answer.result as { value: unknown }).value;
+}
+
+/** Where the Back button of a mouse could lead, and the page itself. */
+export async function pagesBack(browser: RunningBrowser): Promise<readonly string[]> {
+  const { entries } = await tellPage(browser, "Page.getNavigationHistory");
+  return (entries as { readonly url: string }[]).map(({ url }) => url);
 }
 
 /** Ends the page's process as the system does when it has no memory left. */

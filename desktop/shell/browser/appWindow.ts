@@ -245,7 +245,10 @@ export class AppWindow implements ShellWindow {
       // The browser holds no window whose page was never touched.
       page.tell("Runtime.evaluate", { expression: "0", userGesture: true });
       this.unanswered = 0;
-      if (shown.startsWith(`https://${this.around.origin.host}/`)) this.events.emit("loaded");
+      if (!shown.startsWith(`https://${this.around.origin.host}/`)) return;
+      // A mouse has a Back button, which would lead to the empty page that the window began with.
+      page.tell("Page.resetNavigationHistory");
+      this.events.emit("loaded");
     });
   }
 
