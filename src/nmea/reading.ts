@@ -169,6 +169,8 @@ export interface Receiver {
   readonly place: LatLon | null;
   readonly heardMs: number;
   readonly steadySinceMs: number;
+  /** When the position before that came. */
+  readonly beforeMs: number;
   /** Its last speed, and when that came. */
   readonly motion: MotionReading | undefined;
   readonly motionMs: number;

@@ -69,6 +69,21 @@ test("after a restart the position stays with the receiver that gave it", () => 
   expect(runs(followed(20, talks, true, { _receivers: expectedReceiver("GP", T) }))).toBe("nobody 2, GP 18");
 });
 
+test("a link that stalls for three seconds changes nothing", () => {
+  const stalls = [0, 13, 16, 26, 29];
+  const talks = stalls.flatMap((from, i) => {
+    const to = stalls[i + 1] ?? 40;
+    // Of what waited, the other one's comes first.
+    return i % 2 === 0
+      ? [
+          { by: "GN", from, to },
+          { by: "GP", from, to },
+        ]
+      : [];
+  });
+  expect(runs(followed(40, talks, false, { _receivers: expectedReceiver("GP", T) }))).toBe("GP 40");
+});
+
 describe("another address of the network may be another boat", () => {
   const own: Talk = { by: "GP", sender: OWN, to: 10 };
   test.each<[string, boolean, readonly Talk[], string]>([

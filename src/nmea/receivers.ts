@@ -6,6 +6,8 @@ import { addressOf } from "./senders.ts";
 
 /** After this silence another receiver stands in. */
 const SILENT_MS = 3000;
+/** It must have spoken within that silence already: else the whole link was silent. */
+const ALONE_MS = 1500;
 /** The first one counts again once it has spoken for so long without such a silence. */
 const STEADY_MS = 10_000;
 /** Another address of the network may be another boat: while an anchor is set it stands in only after this long. */
@@ -34,6 +36,7 @@ export function hearReceiver(
     place: position ? { lat: position.lat, lon: position.lon } : (before?.place ?? null),
     heardMs,
     steadySinceMs: isSteady ? before.steadySinceMs : heardMs,
+    beforeMs: (position ? before?.heardMs : before?.beforeMs) ?? Number.NEGATIVE_INFINITY,
     motion: motion ?? before?.motion,
     motionMs: motion ? time : (before?.motionMs ?? Number.NEGATIVE_INFINITY),
   };
@@ -72,7 +75,8 @@ function choose(
   return stays;
 }
 
-const isSilent = (followed: Receiver, { heardMs }: Receiver): boolean => heardMs - followed.heardMs > SILENT_MS;
+const isSilent = (followed: Receiver, { heardMs, beforeMs }: Receiver): boolean =>
+  heardMs - followed.heardMs > SILENT_MS && beforeMs - followed.heardMs > ALONE_MS;
 
 function mayBeOtherBoat(
   { address, place, heardMs }: Receiver,
@@ -101,6 +105,7 @@ export function expectedReceiver(key: string, nowMs: number): Receivers {
     place: null,
     heardMs: nowMs,
     steadySinceMs: nowMs,
+    beforeMs: nowMs,
     motion: undefined,
     motionMs: nowMs,
   };
@@ -110,8 +115,13 @@ export function expectedReceiver(key: string, nowMs: number): Receivers {
 /** This device's clock went on by so much more than the time that passed. */
 export function clockSet({ known, ...chosen }: Receivers, byMs: number): Receivers {
   const moved = [...known].map(([key, receiver]) => {
-    const { heardMs, steadySinceMs, motionMs } = receiver;
-    const times = { heardMs: heardMs + byMs, steadySinceMs: steadySinceMs + byMs, motionMs: motionMs + byMs };
+    const { heardMs, steadySinceMs, beforeMs, motionMs } = receiver;
+    const times = {
+      heardMs: heardMs + byMs,
+      steadySinceMs: steadySinceMs + byMs,
+      beforeMs: beforeMs + byMs,
+      motionMs: motionMs + byMs,
+    };
     return [key, { ...receiver, ...times }] as const;
   });
   return { known: new Map(moved), ...chosen };

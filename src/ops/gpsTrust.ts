@@ -2,6 +2,7 @@
 import { deltaLon } from "../geo.ts";
 import { t } from "../i18n/index.ts";
 import { isFiniteNumber } from "../numbers.ts";
+import { FRESHNESS_MS } from "../time/freshness.ts";
 
 export interface TimedPosition {
   readonly lat: number;
@@ -122,6 +123,7 @@ export class BoatGpsTrust {
   private heldMs = 0;
   /** What she made good while the position repeated, by the receiver's own speed. */
   private ranM = 0;
+  private told = { mps: 0, time: Number.NEGATIVE_INFINITY };
 
   /** `coarseM`: how far she may run before a good receiver tells another position. */
   constructor(coarseM = 0) {
@@ -130,7 +132,9 @@ export class BoatGpsTrust {
 
   accept(position: TimedPosition, speedMps?: number | null): boolean {
     const heldMs = this.held.see(position);
-    const speed = isFiniteNumber(speedMps) ? speedMps : 0;
+    // A speed that comes a moment after its position says no less.
+    if (isFiniteNumber(speedMps)) this.told = { mps: speedMps, time: position.time };
+    const speed = Math.abs(position.time - this.told.time) < FRESHNESS_MS.motion ? this.told.mps : 0;
     this.ranM = heldMs === 0 ? 0 : this.ranM + (speed * (heldMs - this.heldMs)) / 1000;
     this.heldMs = heldMs;
     return !(speed >= BOAT_FROZEN_MIN_SOG_MPS && heldMs >= BOAT_FROZEN_MS && this.ranM >= this.coarseM);

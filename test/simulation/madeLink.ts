@@ -2,7 +2,7 @@
 import type { World } from "./world.ts";
 
 /** Less than a position lasts, so that nobody has to hear of it. */
-const STALL_MAX_MS = 2500;
+const STALL_MAX_MS = 1500;
 
 export class MadeLink {
   private readonly world: World;

@@ -47,6 +47,8 @@ export interface BowFix extends LatLon {
 const CREW_GPS_FROZEN_MS = 60_000;
 /** Some receivers stand still in a calm: only after so long is that worth a word. */
 const BOAT_GPS_STILL_MS = 300_000;
+/** A link that stutters does not move the boat. */
+const BOAT_GPS_GAP_MS = 60_000;
 const NONE_JUDGED = { at: 0, m: Number.NEGATIVE_INFINITY };
 
 export class SourcePositions {
@@ -69,6 +71,7 @@ export class SourcePositions {
   private readonly boatTrust = new BoatGpsTrust();
   /** On the monotonic clock. */
   private readonly boatRun = new HeldPosition();
+  private boatSeenM = Number.NEGATIVE_INFINITY;
   private boatHold: GpsHold | null = null;
 
   /** The boat's other GPS receivers. */
@@ -146,8 +149,9 @@ export class SourcePositions {
 
   /** Its positions are judged all the same, as long as the boat lies still. */
   private noteBoatHold({ t, m }: StepClock, position: PositionReading | undefined): void {
+    if (position && m - this.boatSeenM > BOAT_GPS_GAP_MS) this.boatRun.reset();
+    if (position) this.boatSeenM = m;
     const heldMs = position ? this.boatRun.see({ ...position, time: m }) : 0;
-    if (!position) this.boatRun.reset();
     if (heldMs < BOAT_GPS_STILL_MS) this.boatHold = null;
     else this.boatHold ??= { since: t - heldMs, live: false };
   }
