@@ -15,7 +15,7 @@ import type {
   WatchStatus,
 } from "../../src/coreHost/hostMessages.ts";
 import { LongSleep } from "../../src/coreHost/longSleep.ts";
-import { LOST_CHIME_EVERY_MS, LostWatch } from "../../src/coreHost/lostWatch.ts";
+import { isArmed, LostWatch } from "../../src/coreHost/lostWatch.ts";
 import { OrderedAsyncKv } from "../../src/coreHost/orderedAsyncKv.ts";
 import { SlotFileKv } from "../../src/coreHost/slotFileKv.ts";
 import { keepSnapshot, SnapshotKeeper, snapshotFrom } from "../../src/coreHost/snapshotKeeper.ts";
@@ -28,7 +28,7 @@ import { create } from "../../src/watch/coreEntry.ts";
 import { WatchPageOutput } from "../../src/watch/host/pageOutput.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
 import type { CoreRequest } from "../../src/watch/request.ts";
-import type { CoreOutput, CoreSnapshot, WatchCore, WatchState } from "../../src/watch/watchState.ts";
+import type { CoreOutput, CoreSnapshot, WatchCore } from "../../src/watch/watchState.ts";
 import { mergeWatchState } from "../../src/watch/watchStateChanges.ts";
 import { CrewLineOfCore, type MakeCrewLan } from "./crewLineOfCore.ts";
 import { dropOlderSnapshot, olderSnapshot } from "./olderSnapshot.ts";
@@ -76,7 +76,6 @@ export class CoreService {
   /** The newest events of the anchor watch that no page has taken: each stands in one output alone. */
   private unseen: readonly DragEventRow[] = [];
   private statusKey = "";
-  private lost: LostWatch | undefined;
   private readonly sleep = new LongSleep({ now: Date.now, mono: webMono, uptimeMs: () => uptime() * 1000 });
 
   constructor(options: CoreServiceOptions) {
@@ -95,7 +94,7 @@ export class CoreService {
 
   /** A watch is set, or was lost and nobody has answered. */
   get isWatching(): boolean {
-    return this.lost !== undefined || (this.lastOut !== undefined && isArmed(this.lastOut.state));
+    return this.host?.hasLostWatch || (this.lastOut !== undefined && isArmed(this.lastOut.state));
   }
 
   /** So much waits for the core that reading from the boat's network should wait too. */
@@ -139,22 +138,22 @@ export class CoreService {
       timers,
       warn: (text) => console.warn(text),
     });
+    const isDamaged = left === undefined && store.isDamaged;
+    const lost = left?.watching ? new LostWatch("ended") : isDamaged ? new LostWatch("damaged") : undefined;
     this.host = new WatchCoreHost({
       core,
       clock: { now: Date.now, mono: webMono },
       timers,
       soon: queueMicrotask,
       ...(nextTurn && { nextTurn }),
+      ...(lost && { lost }),
       durable: () => kv.barrier(),
       perform: (requests, feed) =>
         this.host === undefined ? [] : performer.perform(requests, (answer) => this.host && feed(answer)),
       emit: (output, snapshot) => this.host && this.emit(output, snapshot),
       complain: (text) => console.error(text),
     });
-    if (left?.watching) this.lost = new LostWatch("ended");
-    else if (left === undefined && store.isDamaged) this.lost = new LostWatch("damaged");
     this.host.start();
-    this.remindOfLost();
     this.input({ kind: "watch", op: "info", body: "Anchor watch on", fullTracking: true });
     this.networkChanged();
   }
@@ -225,7 +224,6 @@ export class CoreService {
   }
 
   input(input: CoreInput): void {
-    if (this.lost?.isAnsweredBy(input)) this.lost = undefined;
     if (input.cmd?.type === "anchor.events-seen") this.unseen = [];
     this.host?.input(input);
   }
@@ -244,7 +242,7 @@ export class CoreService {
     this.input({ kind: "net", online: this.options.isOnline() });
   }
 
-  private emit(judged: CoreOutput, snapshot: CoreSnapshot | undefined): void {
+  private emit(output: CoreOutput, snapshot: CoreSnapshot | undefined): void {
     // Before anything is kept, else the gap would seem to begin only now.
     if (this.sleep.isOver() && this.isWatching) {
       this.options.slept();
@@ -252,27 +250,15 @@ export class CoreService {
     }
     // The store has just worked: values that it refused before need not wait for the next write of the core.
     if (this.snapshots?.keep(snapshot)) this.retryValues();
-    for (const request of judged.requests) this.passOn(request);
-    const state = mergeWatchState(this.lastOut?.state, judged.state);
-    this.unseen = [...this.unseen, ...(judged.state.drag?.events ?? [])].slice(-UNSEEN_MAX);
-    // It was not lost after all, or somebody has set another one.
-    if (isArmed(state)) this.lost = undefined;
-    const output = this.lost?.over(judged) ?? judged;
+    for (const request of output.requests) this.passOn(request);
+    const state = mergeWatchState(this.lastOut?.state, output.state);
+    this.unseen = [...this.unseen, ...(output.state.drag?.events ?? [])].slice(-UNSEEN_MAX);
     const { deadman, alarm, sound, watchLine } = output;
     const out = { ...output, state };
     this.lastOut = out;
     this.options.guard({ ...(deadman !== undefined && { deadman }), alarm, sound, watchLine });
     this.tellStatus(out);
     if (this.page) this.pageOutput.push(out);
-  }
-
-  private remindOfLost(): void {
-    if (this.lost === undefined) return;
-    this.timers.set(() => {
-      this.lost?.remind();
-      this.input({ kind: "wake" });
-      this.remindOfLost();
-    }, LOST_CHIME_EVERY_MS);
   }
 
   private retryValues(): void {
@@ -292,14 +278,15 @@ export class CoreService {
 
   private tellStatus({ state, alarm, sound }: CoreOutput): void {
     const timed: TimedSound | null = sound && { ...sound, outM: state.lastMonotonicMs };
-    const status: WatchStatus = { armed: isArmed(state), alarm, sound: timed, ...(this.lost && { lost: true }) };
+    const status: WatchStatus = {
+      armed: isArmed(state),
+      alarm,
+      sound: timed,
+      ...(this.host?.hasLostWatch && { lost: true }),
+    };
     const key = JSON.stringify(status);
     if (key === this.statusKey) return;
     this.statusKey = key;
     this.options.status(status);
   }
-}
-
-function isArmed({ armed }: WatchState): boolean {
-  return Boolean(armed?.anchor || armed?.grounding || armed?.sounder);
 }

@@ -3,7 +3,7 @@ import { t } from "../i18n/index.ts";
 import type { CoreInput } from "../watch/input.ts";
 import { made, type PresentedAlarm } from "../watch/present/alarmKinds.ts";
 import { DEADMAN } from "../watch/present/deadman.ts";
-import type { CoreOutput } from "../watch/watchState.ts";
+import type { CoreOutput, WatchState } from "../watch/watchState.ts";
 
 export const LOST_CHIME_EVERY_MS = 10_000;
 
@@ -38,4 +38,9 @@ export class LostWatch {
   isAnsweredBy({ kind, cmd }: CoreInput): boolean {
     return kind === "command" && cmd?.type === "anchor.silence";
   }
+}
+
+/** Whether an anchor watch or a depth alarm is set. */
+export function isArmed({ armed }: WatchState): boolean {
+  return Boolean(armed?.anchor || armed?.grounding || armed?.sounder);
 }

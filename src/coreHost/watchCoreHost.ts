@@ -4,6 +4,7 @@ import { type HostClock, HostShell, type HostStepRecord, type HostTimers } from 
 import type { CoreInput } from "../watch/input.ts";
 import type { CoreRequest } from "../watch/request.ts";
 import type { CoreOutput, CoreSnapshot, WatchCore } from "../watch/watchState.ts";
+import { isArmed, LOST_CHIME_EVERY_MS, type LostWatch } from "./lostWatch.ts";
 
 /** Takes an answer. It reaches the core when the current work has returned. */
 export type Feed = (answer: CoreInput) => void;
@@ -25,6 +26,8 @@ export interface WatchCoreHostOptions {
    * in a flood of them nobody else is heard.
    */
   readonly nextTurn?: (run: () => void) => void;
+  /** A watch that is gone since before this host. */
+  readonly lost?: LostWatch;
   /** The host's error log. */
   readonly complain: (text: string) => void;
 }
@@ -41,10 +44,12 @@ export class WatchCoreHost {
   private released: Promise<unknown> = Promise.resolve();
   private outputsQueued = 0;
   private kvFailing = false;
+  private lost: LostWatch | undefined;
 
   constructor(options: WatchCoreHostOptions) {
     this.options = options;
-    const { core, clock, timers } = options;
+    const { core, clock, timers, lost } = options;
+    this.lost = lost;
     this.shell = new HostShell({ core, clock, timers, queued: () => this.drain() });
   }
 
@@ -59,10 +64,26 @@ export class WatchCoreHost {
       this.draining = false;
     }
     this.drain();
+    this.remindOfLost();
+  }
+
+  private remindOfLost(): void {
+    if (this.lost === undefined) return;
+    this.options.timers.set(() => {
+      this.lost?.remind();
+      this.input({ kind: "wake" });
+      this.remindOfLost();
+    }, LOST_CHIME_EVERY_MS);
+  }
+
+  /** A watch was lost, and nobody has answered. */
+  get hasLostWatch(): boolean {
+    return this.lost !== undefined;
   }
 
   /** An input that is malformed or too large is not stepped; the log says so. */
   input(input: CoreInput): void {
+    if (this.lost?.isAnsweredBy(input)) this.lost = undefined;
     const bytes = this.shell.accepts(input);
     if (bytes !== undefined) this.shell.receive(input, bytes);
   }
@@ -153,8 +174,11 @@ export class WatchCoreHost {
     }
   }
 
-  private emit(output: CoreOutput, snapshot: CoreSnapshot | undefined): void {
+  private emit(judged: CoreOutput, snapshot: CoreSnapshot | undefined): void {
     const { perform, emit } = this.options;
+    // It was not lost after all, or somebody has set another one.
+    if (isArmed(judged.state)) this.lost = undefined;
+    const output = this.lost?.over(judged) ?? judged;
     const { requests } = output;
     const left = requests.length === 0 ? requests : (perform?.(requests, this.feed) ?? requests);
     emit(left === requests ? output : { ...output, requests: left }, snapshot);

@@ -1,6 +1,7 @@
 // Runs the watch core in a worker of the page: its store, its requests, and what the page hears of its outputs.
 import type { CoreToPage, PageToCore } from "../../src/coreHost/hostMessages.ts";
 import { LongSleep } from "../../src/coreHost/longSleep.ts";
+import { LostWatch } from "../../src/coreHost/lostWatch.ts";
 import { SlotFileKv } from "../../src/coreHost/slotFileKv.ts";
 import type { SlotFile } from "../../src/coreHost/slotRecord.ts";
 import { SnapshotKeeper, snapshotFrom } from "../../src/coreHost/snapshotKeeper.ts";
@@ -69,6 +70,7 @@ export class BrowserCore {
       durable: () => kv.outcome(),
       perform: (requests, feed) => performer.perform(requests, feed),
       emit: (output, snapshot) => this.emit(output, snapshot),
+      ...(store.isDamaged && { lost: new LostWatch("damaged") }),
       complain,
     });
   }
