@@ -1,5 +1,6 @@
 // Runs the background service, starts it again when it exits, and joins the page to it.
 import type { LeftWatch, MainToService, ServiceToMain } from "../src/coreHost/hostMessages.ts";
+import { PULSE_MS } from "./service/mainPulse.ts";
 import type { DesktopShell, ServiceProcess, ShellPort } from "./shell/desktopShell.ts";
 
 export interface SupervisorOptions {
@@ -41,6 +42,7 @@ export class ServiceSupervisor {
     this.hasStarted = new Promise((resolve) => {
       this.noteStart = resolve;
     });
+    setInterval(() => this.send({ type: "alive" }), PULSE_MS).unref();
     this.left = options.left;
     this.unkept = options.left?.snapshot;
   }

@@ -7,6 +7,7 @@ import { servicePort } from "../shell/serviceProcess.ts";
 import { startAgain } from "./abandonedWatch.ts";
 import { CrewLan } from "./crewLan.ts";
 import { InstrumentService } from "./instrumentService.ts";
+import { MainPulse } from "./mainPulse.ts";
 import { ServiceRouter } from "./serviceRouter.ts";
 
 process.on("uncaughtException", (error) => {
@@ -38,6 +39,17 @@ const router = new ServiceRouter({
   },
   startAgain: (application, left) => startAgain(application, left, exit),
 });
-main.on("message", (message, ports) => router.fromMain(message as MainToService, ports));
+const { ppid } = process;
+const pulse = new MainPulse({
+  isWatching: () => router.isWatching,
+  end: () => {
+    // Another process may have its number once it is gone.
+    if (process.connected) process.kill(ppid, "SIGKILL");
+  },
+});
+main.on("message", (message, ports) => {
+  if ((message as MainToService).type === "alive") pulse.heard();
+  else router.fromMain(message as MainToService, ports);
+});
 main.on("close", () => router.abandoned());
 main.start();

@@ -71,6 +71,10 @@ export class ServiceRouter {
     this.options = options;
   }
 
+  get isWatching(): boolean {
+    return this.core?.isWatching ?? false;
+  }
+
   /** A message of the main process, with the ports that came beside it. */
   fromMain(message: MainToService, ports: readonly ShellPort[] = []): void {
     switch (message.type) {

@@ -65,6 +65,8 @@ export type MainToService =
     }
   /** In such a trial, the network changes: these are the addresses from now on. */
   | { readonly type: "lan"; readonly lan: readonly string[] }
+  // Now and then: the main process does not hang.
+  | { readonly type: "alive" }
   | { readonly type: "page" }
   | { readonly type: "ui"; readonly state: "attached" | "gone" }
   | { readonly type: "silence" }
