@@ -33,7 +33,7 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
   const positions = new PagePositions({ core: watch.core, settings, theme: given.theme, track: given.records.track });
   const instruments = joinInstruments(watch, settings);
   const tasks = new TaskPanel(given.layout);
-  const mainBar = new MainBar(given.layout.parts.foot);
+  const mainBar = new MainBar(given.layout);
   const own = { settings, positions, instruments, tasks, mainBar, depthCorrections: [] };
   const parts = { ...given, ...own, menu: new MenuPages(tasks) };
   runSteps("chart screen", PAGE_STEPS, parts);

@@ -121,11 +121,12 @@ function placeAmong(
   return { wide, width, top, height, missing: Math.max(0, Math.min(wanted, CAP_PX) - height) };
 }
 
-/** A popover over the stage: within its width, and no higher than it. */
+/** A popover over the stage: within its width, and no higher than the stage's top, wherever its own foot stands. */
 export function placePopover({ element, narrow }: Popover, stage: Box, gap: number): void {
   if (narrow !== undefined) {
     element.classList.remove(narrow);
     element.classList.toggle(narrow, widthOf(boxOf(element)) > widthOf(stage) - 2 * gap);
   }
-  element.style.setProperty("--pop-h", `${Math.max(0, heightOf(stage) - 2 * gap)}px`);
+  const bottom = Math.max(stage.bottom - gap, boxOf(element).bottom);
+  element.style.setProperty("--pop-h", `${Math.max(0, bottom - stage.top - gap)}px`);
 }

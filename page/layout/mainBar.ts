@@ -6,6 +6,7 @@ import { ACROSS, moveFocus } from "../elements/focusKeys.ts";
 import { type IconName, icon } from "../elements/icon.ts";
 import { View } from "../elements/view.ts";
 import type { BarMenu } from "./barMenu.ts";
+import type { PageLayout } from "./pageLayout.ts";
 import "./mainBar.css";
 
 /** The places of the buttons, in their order. */
@@ -34,22 +35,33 @@ export interface BarButton {
 }
 
 export class MainBar {
-  private readonly foot: HTMLElement;
+  private readonly layout: PageLayout;
   private readonly view = new View(() => this.template());
   private buttons: readonly BarButton[] = [];
   private readonly over: HTMLElement[] = [];
 
-  constructor(foot: HTMLElement) {
-    this.foot = foot;
+  /** It stands in the layout's foot. */
+  constructor(layout: PageLayout) {
+    this.layout = layout;
     this.view.root.className = "qm-main";
   }
 
   /** Shows the button from now on. Call `draw` when it would look otherwise. */
   add(button: BarButton): void {
     this.buttons = [...this.buttons, button].sort((a, b) => PLACES.indexOf(a.place) - PLACES.indexOf(b.place));
-    button.menu?.toggled.add(() => this.draw());
-    if (!this.view.root.isConnected) this.foot.append(this.view.root);
+    if (button.menu) this.joinMenu(button.menu);
+    if (!this.view.root.isConnected) this.layout.parts.foot.append(this.view.root);
     this.draw();
+  }
+
+  /** While it is open, the layout keeps it clear of the alarms and the readouts. */
+  private joinMenu(menu: BarMenu): void {
+    let close = () => {};
+    menu.toggled.add(() => {
+      close();
+      close = menu.isOpen ? this.layout.openPopover({ element: menu.root }) : () => {};
+      this.draw();
+    });
   }
 
   /** Keeps a piece in sight over the buttons, on the same ground. */

@@ -286,6 +286,16 @@ test.each([
   }
 });
 
+test("on a low screen the menu of the anchor stands clear of the readouts and scrolls", async () => {
+  const page = await opened(740, 320);
+  await button(page, "Anchor").tap();
+  await settled(page);
+  const menu = await page.getByRole("menu").boundingBox();
+  const hud = await page.locator(".qm-hud").boundingBox();
+  expect(menu && hud && menu.y >= hud.y + hud.height).toBe(true);
+  expect(await missed(page)).toEqual([]);
+});
+
 describe("an anchor placed by hand", () => {
   const placed = (page: Page) => page.evaluate(() => window.anchoring.placing.proposal.state);
 

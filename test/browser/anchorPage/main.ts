@@ -88,7 +88,7 @@ const host: AnchoringHost = {
   observe: () => {},
 };
 
-const bar = new MainBar(layout.parts.foot);
+const bar = new MainBar(layout);
 bar.add(aboardButton(() => ({ ashore: false, onBoat: true, recording: false }), { onAboard: () => {} }));
 for (const [place, icon, words] of [
   ["social", "people", "Social"],
