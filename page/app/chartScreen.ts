@@ -30,6 +30,7 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
   const settings = new PageSettings({
     crewEdit: ({ settings: values, ...edit }) => watch.core.command({ type: "crew.vessel", ...edit, values }),
   });
+  addEventListener("storage", () => settings.takeOthers());
   const positions = new PagePositions({ core: watch.core, settings, theme: given.theme, track: given.records.track });
   const instruments = joinInstruments(watch, settings);
   const tasks = new TaskPanel(given.layout);

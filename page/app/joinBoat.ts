@@ -23,7 +23,7 @@ const CREW_EVERY_MS = 1000;
 /** Which position the page draws the boat at. */
 export function boatSourceOf({ positions, settings, watch: { core } }: PageParts): BoatSource {
   return new BoatSource({
-    ...{ state: positions.state, own: positions.own, ownGpsNone: positions.ownGpsNone },
+    ...{ state: positions.state, own: positions.own, ownGpsNone: positions.ownGpsNone, ownGpsBlocked: positions.ownGpsBlocked },
     ownFilter: positions.ownFilter,
     drag: () => core.watchState?.drag ?? null,
     hasVessel: () => settings.vessels.active !== undefined,

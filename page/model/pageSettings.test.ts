@@ -38,6 +38,22 @@ test("an older record's boat, alarms and wind source go to the first vessel", ()
   expect(texts.getItem("quillomarn:v1")).not.toContain("trueWindFrom");
 });
 
+test("what one page sets, another one that was opened before neither writes back nor misses", () => {
+  const texts = madeTexts();
+  const [first, second] = [new PageSettings({ texts }), new PageSettings({ texts })];
+  first.setParams({ draft: 2.4, groundAlarmMode: "chart", waterLevel: 0.3 });
+  second.setPrefs({ alarmVolume: 0.5 });
+  second.setParams({ rollerHeight: 2 });
+  const expected = { draft: 2.4, groundAlarmMode: "chart", waterLevel: 0.3, rollerHeight: 2 };
+  expect(new PageSettings({ texts }).params).toMatchObject(expected);
+  let told = 0;
+  first.onChange(() => {
+    told += 1;
+  });
+  first.takeOthers();
+  expect([first.params, first.prefs.alarmVolume, told > 0]).toMatchObject([expected, 0.5, true]);
+});
+
 test("another vessel brings her own figures and alarms", () => {
   const settings = new PageSettings({ texts: madeTexts() });
   settings.setParams({ draft: 2.4, groundAlarmMode: "both" });

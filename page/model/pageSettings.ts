@@ -7,7 +7,7 @@ import {
   OFFERED_SETTING_KEYS,
   VESSEL_SETTING_KEYS,
 } from "../../src/settings/boatParams.ts";
-import { keepPrefs, loadPrefs, type PagePrefs } from "../../src/settings/pagePrefs.ts";
+import { keepPrefs, loadPrefs, type PagePrefs, PREFS_KEY } from "../../src/settings/pagePrefs.ts";
 import { normaliseParams, syncedParams } from "../../src/settings/settingsRecord.ts";
 import { VesselStore } from "../../src/settings/vessels/vesselStore.ts";
 import type { ChangeSummary, CrewEdit } from "../../src/settings/vessels/vesselsState.ts";
@@ -29,11 +29,14 @@ export class PageSettings {
   private readonly texts: Pick<DeviceTexts, "getItem" | "setItem">;
   private readonly changes = new Listeners<PageSettings>();
   private inUse: BoatParams | null = null;
+  /** The preferences as this page last read or wrote them. */
+  private seen: string | null;
 
   constructor({ crewEdit, texts = deviceTexts }: PageSettingsOptions = {}) {
     this.texts = texts;
     const { prefs, vessel1, deviceWind } = loadPrefs(texts);
     this.prefs = prefs;
+    this.seen = texts.getItem(PREFS_KEY);
     const first = () => ({ settings: syncedParams({ ...prefs.params, ...vessel1.settings }), nmea: vessel1.nmea });
     this.vessels = new VesselStore({ texts, first, newId: timeId, ...(crewEdit && { crewEdit }) });
     if (deviceWind !== null) this.takeDeviceWind(deviceWind);
@@ -48,7 +51,7 @@ export class PageSettings {
       this.vessels.update(active.id, { values: { trueWindFrom: "gps" } });
     }
     // Written anew, so that the older fields are gone.
-    keepPrefs(this.texts, this.prefs);
+    this.keepPrefs();
   }
 
   /** What the boat's geometry, the alarms and the anchoring go by. */
@@ -66,15 +69,40 @@ export class PageSettings {
     return this.changes.add(hear);
   }
 
-  setPrefs(changes: Partial<PagePrefs>): void {
-    this.prefs = { ...this.prefs, ...changes };
+  /** Goes on from what another page of this device has written since: it may watch by these settings. */
+  takeOthers(): void {
+    const isNew = this.readPrefs();
+    this.vessels.takeOthers();
+    if (isNew) this.changed();
+  }
+
+  private readPrefs(): boolean {
+    const text = this.texts.getItem(PREFS_KEY);
+    if (text === this.seen || text === null) return false;
+    this.seen = text;
+    this.prefs = loadPrefs(this.texts).prefs;
+    setUnits(this.prefs.units);
+    this.inUse = null;
+    return true;
+  }
+
+  private keepPrefs(): void {
     keepPrefs(this.texts, this.prefs);
+    // Where there was no room the older text stands, and is not taken for another page's.
+    this.seen = this.texts.getItem(PREFS_KEY);
+  }
+
+  setPrefs(changes: Partial<PagePrefs>): void {
+    this.readPrefs();
+    this.prefs = { ...this.prefs, ...changes };
+    this.keepPrefs();
     if (changes.units) setUnits(changes.units);
     this.changed();
   }
 
   /** Each value goes where it is kept. What this device may not edit of a crew's vessel stays as it is. */
   setParams(changes: ParamChanges): void {
+    this.takeOthers();
     const params = normaliseParams({ ...this.params, ...changes });
     const own = Object.keys(this.prefs.params).filter((key) => key in changes);
     if (own.length > 0)

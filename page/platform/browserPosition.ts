@@ -18,7 +18,7 @@ export interface DeviceFix {
   readonly speed: number | null;
 }
 
-/** `isBlock`: the user or the browser refuses positions, and the watcher has ended. */
+/** `isBlock`: the user or the browser refuses positions. The watcher begins anew once that may have changed. */
 export type HearPositionError = (message: string, isBlock: boolean) => void;
 
 const OPTIONS: PositionOptions = { enableHighAccuracy: true, maximumAge: 8000, timeout: 30_000 };
@@ -34,15 +34,18 @@ export class BrowserPositionWatcher {
   private watch: number | undefined;
   private readonly apart = new ClocksApart();
   private lag = new LeastLag();
+  private isBlocked = false;
+  private hearsPermission = false;
 
   constructor(onFix: (fix: DeviceFix) => void, onError: HearPositionError) {
     this.onFix = onFix;
     this.onError = onError;
   }
 
-  /** Once, until it is stopped or blocked. */
+  /** Once, until it is stopped. */
   start(): void {
     if (this.watch !== undefined) return;
+    this.isBlocked = false;
     if (!navigator.geolocation) {
       this.onError(t("ops.geo.noGeolocation"), false);
       return;
@@ -57,6 +60,24 @@ export class BrowserPositionWatcher {
   stop(): void {
     if (this.watch !== undefined) navigator.geolocation.clearWatch(this.watch);
     this.watch = undefined;
+    this.isBlocked = false;
+  }
+
+  private blocked(): void {
+    this.stop();
+    this.isBlocked = true;
+    if (this.hearsPermission) return;
+    this.hearsPermission = true;
+    const again = () => {
+      if (this.isBlocked && document.visibilityState === "visible") this.start();
+    };
+    document.addEventListener("visibilitychange", again);
+    // Not every browser tells when it changes.
+    const asked = navigator.permissions?.query({ name: "geolocation" });
+    asked?.then(
+      (permission) => permission.addEventListener("change", again),
+      () => {},
+    );
   }
 
   /** What to add to the stamps of positions: some devices give them by satellite time, whatever their own clock says. */
@@ -69,7 +90,7 @@ export class BrowserPositionWatcher {
 
   private failed({ code, message }: GeolocationPositionError): void {
     if (code === GeolocationPositionError.PERMISSION_DENIED) {
-      this.stop();
+      this.blocked();
       this.onError(t("ops.geo.blockedShort"), true);
     } else if (code === GeolocationPositionError.TIMEOUT) this.onError(t("ops.geo.waiting"), false);
     else this.onError(message || t("ops.geo.unavailable"), false);

@@ -9,7 +9,7 @@ import { type BoatParams, DEFAULT_PARAMS, type TrueWindFrom, VESSEL_SETTING_KEYS
 import type { KeptTexts } from "./keptTexts.ts";
 import { normaliseParams } from "./settingsRecord.ts";
 
-const KEY = "quillomarn:v1";
+export const PREFS_KEY = "quillomarn:v1";
 
 /** The settings that are this device's and not her vessel's. */
 const OWN_PARAMS = [
@@ -139,11 +139,11 @@ export interface LoadedPrefs {
 
 /** Never fails: what cannot be read is as if nobody had chosen. */
 export function loadPrefs(texts: KeptTexts): LoadedPrefs {
-  return readPrefs(texts.getItem(KEY));
+  return readPrefs(texts.getItem(PREFS_KEY));
 }
 
 export function keepPrefs(texts: KeptTexts, prefs: PagePrefs): void {
-  texts.setItem(KEY, JSON.stringify(prefs));
+  texts.setItem(PREFS_KEY, JSON.stringify(prefs));
 }
 
 export function readPrefs(text: string | null): LoadedPrefs {

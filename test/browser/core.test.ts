@@ -43,13 +43,12 @@ test("it takes sentences and positions, and a page loaded anew goes on with the 
   await armed(page);
 });
 
-test("the browser's position comes as it is, or as a block", async () => {
+test("the browser's position comes as it is, or as a block until it is allowed", async () => {
   const page = await opened();
   await page.evaluate(() => window.position.start());
   await page.waitForFunction(() => window.blocks.includes(true));
   await built.context.grantPermissions(["geolocation"]);
   await built.context.setGeolocation({ latitude: ANCHOR.lat, longitude: ANCHOR.lon, accuracy: 7 });
-  await page.evaluate(() => window.position.start());
   await page.waitForFunction(() => window.fixes.length > 0);
   const [fix] = await page.evaluate(() => window.fixes);
   expect(fix).toMatchObject({ ...ANCHOR, accuracy: 7, heading: null, speed: null });

@@ -23,7 +23,13 @@ function pageOn(device: MadeDevice, clock: MadeClock): PositionCallback {
   vi.stubGlobal("navigator", { geolocation: { watchPosition } });
   vi.stubGlobal("performance", { now: clock.mono });
   vi.spyOn(Date, "now").mockImplementation(clock.now);
-  const silent = { onWatchState: () => {}, onChange: () => {}, command: () => {}, watchState: undefined };
+  const silent = {
+    onWatchState: () => {},
+    onStanding: () => {},
+    onChange: () => {},
+    command: () => {},
+    watchState: undefined,
+  };
   const core = { ...silent, where: "worker", input: device.receive.bind(device) } as unknown as CoreHandle;
   const settings = { ...silent, params: { loa: 12 } } as unknown as PageSettings;
   new PagePositions({ core, settings, theme: { setFix: () => {} }, track: { record: () => {} } } as never).start();

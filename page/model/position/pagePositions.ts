@@ -58,6 +58,7 @@ export class PagePositions implements PositionSources {
   readonly state = () => this.options.core.watchState;
   readonly own = () => this.intake.last;
   readonly ownGpsNone = (now: number) => this.gps.hasNone(now);
+  readonly ownGpsBlocked = () => this.gps.isRefused;
 
   /** Follows this device's GPS. A phone's host has it already. */
   start(): void {

@@ -68,6 +68,7 @@ function made(state: () => object, fix: ReceivedFix | null) {
     state: () => state() as WatchState,
     own: () => fix,
     ownGpsNone: () => false,
+    ownGpsBlocked: () => false,
     ownFilter: new CourseFilter(),
     drag: () => ({ anchor: null }) as DragView,
     hasVessel: () => true,
@@ -114,13 +115,16 @@ test("a position never gets younger than the crew said, and those ashore are tol
     fix: { ...AT, hdg: null, spd: null, acc: 4, fixAt: T - 3000, ageMs: 3000 },
   });
   const crew = { at: T + 5000, members: [member("Ann", false), member("Bob", true)] };
-  const sources = { state: () => ({ crew }) as unknown as WatchState, own: () => null, ownGpsNone: () => true };
+  const own = { own: () => null, ownGpsNone: () => true, ownGpsBlocked: () => true };
+  const sources = { state: () => ({ crew }) as unknown as WatchState, ...own };
   expect(crewFixes(sources, T).map(({ ageMs }) => ageMs)).toEqual([3000, 3000]);
   const rows = positionSourceRows(sources, { kind: "device", id: "Bob" }, null, false, T);
   expect(rows).toMatchObject([
     { source: { id: "Ann" }, detail: "3 s ago · ± 4 m" },
     { source: { id: "Bob" }, off: "Bob's phone is ashore" },
   ]);
+  const [self] = positionSourceRows(sources, { kind: "self" }, null, false, T).slice(-1);
+  expect(self?.off).toMatch(/^Location blocked/);
 });
 
 test("a user of positions that throws does not keep the others from them", () => {
@@ -138,7 +142,12 @@ test("a user of positions that throws does not keep the others from them", () =>
 
 test("the core hears the speed of a boat at rest, which has no heading", () => {
   const input = vi.fn();
-  const unheard = { onWatchState: () => undefined, onChange: () => undefined, command: () => undefined };
+  const unheard = {
+    onWatchState: () => undefined,
+    onStanding: () => undefined,
+    onChange: () => undefined,
+    command: () => undefined,
+  };
   const core = { ...unheard, input, watchState: undefined } as unknown as CoreHandle;
   const settings = { ...unheard, params: { loa: 12 } } as unknown as PageSettings;
   const positions = new PagePositions({ core, settings, theme: { setFix: vi.fn() }, track: { record: vi.fn() } });
@@ -153,14 +162,23 @@ test("the core hears the speed of a boat at rest, which has no heading", () => {
   ]);
 });
 
-test("position settings are sent when they change, and again to another crew", () => {
+test("position settings are sent when they change, again to another crew, and to each core that starts", () => {
   const sent: object[] = [];
-  const settings = new PositionSettings({ command: (command) => sent.push(command) });
+  let starts = () => {};
+  const settings = new PositionSettings({
+    command: (command) => sent.push(command),
+    onStanding: (hear) => {
+      starts = () => hear({ state: "running" });
+      return starts;
+    },
+  });
   const facts = { loa: null, ownGpsNone: true, crewId: null };
   settings.send(facts);
   settings.send(facts);
   settings.send({ ...facts, crewId: "c" });
-  expect(sent).toEqual(Array(2).fill({ type: "position.settings", trackSource: "boat", loa: 12 }));
+  starts();
+  settings.send({ ...facts, crewId: "c" });
+  expect(sent).toEqual(Array(3).fill({ type: "position.settings", trackSource: "boat", loa: 12 }));
 });
 
 test("the boat's speed goes on when the clock is set back", () => {

@@ -13,11 +13,15 @@ export interface PositionSettingsFacts {
 }
 
 export class PositionSettings {
-  private readonly core: Pick<CoreHandle, "command">;
+  private readonly core: Pick<CoreHandle, "command" | "onStanding">;
   private sent = "";
 
-  constructor(core: Pick<CoreHandle, "command">) {
+  constructor(core: PositionSettings["core"]) {
     this.core = core;
+    // What was said while another tab watched reached nobody.
+    core.onStanding(({ state }) => {
+      if (state === "running") this.sent = "";
+    });
   }
 
   /** Sends what changed. Another crew hears it again. */

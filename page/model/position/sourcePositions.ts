@@ -30,6 +30,8 @@ export interface PositionSources {
   readonly state: () => WatchState | undefined;
   readonly own: () => ReceivedFix | null;
   readonly ownGpsNone: (now: number) => boolean;
+  /** The user or the browser refuses its positions to the page. */
+  readonly ownGpsBlocked: () => boolean;
 }
 
 const memberName = ({ name, label, kind }: CrewPosition): string => personsDevice(name, label, kind);
@@ -88,7 +90,7 @@ export function positionSourceRows(
   if (!missing) return options;
   const row = rows.find(({ source }) => sameSource(source, missing));
   const label = row?.label ?? t("chart.anotherCrewDevice");
-  return [...options, { source: missing, label, off: whyOff(missing, label, row?.isAshore ?? false) }];
+  return [...options, { source: missing, label, off: whyOff(sources, missing, label, row?.isAshore ?? false) }];
 }
 
 function rowsOf(sources: PositionSources, forMeasuring: boolean, now: number): Row[] {
@@ -131,8 +133,11 @@ function rowsOf(sources: PositionSources, forMeasuring: boolean, now: number): R
   return [gps, self, ...crew];
 }
 
-function whyOff(source: AnchorSource, name: string, isAshore: boolean): string {
-  if (source.kind === "self") return isAshore ? t("anchorConsole.deviceAshore") : t("chart.source.noGps");
+function whyOff(sources: PositionSources, source: AnchorSource, name: string, isAshore: boolean): string {
+  if (source.kind === "self") {
+    if (isAshore) return t("anchorConsole.deviceAshore");
+    return t(sources.ownGpsBlocked() ? "ops.geo.blockedShort" : "chart.source.noGps");
+  }
   if (source.kind === "boat") return t("chart.source.noBoatGps");
   return isAshore ? t("chart.source.deviceAshore", { name }) : t("chart.source.deviceNotHeard", { name });
 }

@@ -59,12 +59,15 @@ export class VesselStore {
   private readonly texts: KeptTexts;
   private readonly listHearers = new Set<(change: ChangeSummary) => void>();
   private readonly accountHearers = new Set<() => void>();
+  /** Both records as this store last read or wrote them. */
+  private seen = "";
 
   constructor({ texts, first, newId, now = Date.now, crewEdit = () => {} }: VesselStoreOptions) {
     this.texts = texts;
     const defaultSettings = syncedParams(DEFAULT_PARAMS);
     this.state = new VesselsState({ newId, now, defaultSettings, defaultNmea: DEFAULT_NMEA, crewEdit });
     this.readSync();
+    this.seen = this.keptText();
     if (this.readList()) return;
     const id = newId();
     this.state.put({ id, name: "", ...first() });
@@ -116,6 +119,7 @@ export class VesselStore {
 
   /** An edit of the user's. Answers an empty summary where this device may not make it. */
   update(id: string, { values = {}, nmea }: VesselChanges): ChangeSummary {
+    this.takeOthers();
     const before = this.get(id);
     const edits = Object.keys(values).length > 0;
     if (!before || (edits && this.locked(id))) return NO_CHANGE;
@@ -158,6 +162,7 @@ export class VesselStore {
 
   /** Answers whether it could be done: a crew's vessel stays as she is. */
   setArchived(id: string, archived: boolean, name = ""): boolean {
+    this.takeOthers();
     const { state } = this;
     const vessel = this.get(id);
     if (vessel?.crew || state.crewHolds(id) || (!vessel && !archived)) return false;
@@ -238,24 +243,50 @@ export class VesselStore {
 
   // Kept ---------------------------------------------------------------------------------------------------------------
 
+  /** Goes on from what another page of this device has written since. */
+  takeOthers(): ChangeSummary {
+    return this.change(() => {});
+  }
+
   /** Runs a step, keeps what it changed and tells of it. Vessels and rows are never changed in place. */
   private change(step: () => unknown): ChangeSummary {
     const { state } = this;
-    const { active, vessels, activeId, followed, lockId, rows, cursors, generatedId } = state;
+    const { active } = state;
+    const isRead = this.readOthers();
+    const { vessels, activeId, followed, lockId, rows, cursors, generatedId } = state;
     step();
     const listChanged = vessels !== state.vessels || activeId !== state.activeId;
     if (listChanged || followed !== state.followed || lockId !== state.lockId) this.keepList();
     const rowsChanged = rows !== state.rows;
     if (rowsChanged || cursors !== state.cursors || generatedId !== state.generatedId) this.keepSync();
-    if (!listChanged) return NO_CHANGE;
+    if (!listChanged && !isRead) return NO_CHANGE;
     const summary = state.summary(active, true);
     for (const hear of [...this.listHearers]) hear(summary);
     return summary;
   }
 
+  private keptText(): string {
+    return `${this.texts.getItem(LIST_KEY)} ${this.texts.getItem(SYNC_KEY)}`;
+  }
+
+  /** Else an older page would write back what it read long ago. */
+  private readOthers(): boolean {
+    const text = this.keptText();
+    if (text === this.seen) return false;
+    this.seen = text;
+    const { state } = this;
+    const { vessels, activeId } = state;
+    state.vessels = [];
+    this.readSync();
+    if (this.readList()) return true;
+    Object.assign(state, { vessels, activeId });
+    return false;
+  }
+
   private keepList(): void {
     const { vessels, activeId: active, followed, lockId } = this.state;
     this.texts.setItem(LIST_KEY, JSON.stringify({ vessels, active, followed, lockId }));
+    this.seen = this.keptText();
   }
 
   private keepSync(): void {
@@ -267,6 +298,7 @@ export class VesselStore {
       generatedDefaultId,
     };
     this.texts.setItem(SYNC_KEY, JSON.stringify(record));
+    this.seen = this.keptText();
   }
 
   /** Answers whether there was a list. */
