@@ -23,7 +23,12 @@ const CREW_EVERY_MS = 1000;
 /** Which position the page draws the boat at. */
 export function boatSourceOf({ positions, settings, watch: { core } }: PageParts): BoatSource {
   return new BoatSource({
-    ...{ state: positions.state, own: positions.own, ownGpsNone: positions.ownGpsNone, ownGpsBlocked: positions.ownGpsBlocked },
+    ...{
+      state: positions.state,
+      own: positions.own,
+      ownGpsNone: positions.ownGpsNone,
+      ownGpsBlocked: positions.ownGpsBlocked,
+    },
     ownFilter: positions.ownFilter,
     drag: () => core.watchState?.drag ?? null,
     hasVessel: () => settings.vessels.active !== undefined,
@@ -99,7 +104,7 @@ export function joinBoat(screen: ChartScreen): void {
     spot.probeHudSpot();
   });
   const correct = (measuredM: number) => {
-    const found = calibrateWaterLevel(measuredM, boat.depth, settings.params);
+    const found = calibrateWaterLevel(measuredM, boat, settings.params);
     if ("problem" in found) return found.problem;
     // A second press must not correct by the same difference again.
     boat.setDepth(null);

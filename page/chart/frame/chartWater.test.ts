@@ -11,11 +11,14 @@ it.each([
   [15.4, 0, { problem: expect.stringContaining("10.4") }],
   [Number.NaN, 0, { problem: expect.any(String) }],
 ])("%s m where the chart says 5 m, corrected by %s m, gives %o", (measuredM, waterLevel, found) => {
-  expect(calibrateWaterLevel(measuredM, fiveMetres, { waterLevel })).toEqual(found);
+  expect(calibrateWaterLevel(measuredM, { isHeard: true, depth: fiveMetres }, { waterLevel })).toEqual(found);
 });
 
-it("corrects nothing where the chart tells no depth at the boat", () => {
-  for (const answer of [null, nothing]) {
-    expect(calibrateWaterLevel(5, answer, { waterLevel: 0 })).toHaveProperty("problem");
-  }
+it("corrects nothing where the chart tells no depth at the boat, or only that of her last known spot", () => {
+  const boats = [
+    { isHeard: true, depth: null },
+    { isHeard: true, depth: nothing },
+    { isHeard: false, depth: fiveMetres },
+  ];
+  for (const boat of boats) expect(calibrateWaterLevel(5, boat, { waterLevel: 0 })).toHaveProperty("problem");
 });

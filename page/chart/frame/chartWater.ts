@@ -1,5 +1,4 @@
 // The water level that the chart's depths are drawn with, and its calibration by a measured depth.
-import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import { tideLevels, waterElev } from "../../../src/compute/tideDatum.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { round } from "../../../src/numbers.ts";
@@ -8,6 +7,7 @@ import type { ContourPrefs, PagePrefs } from "../../../src/settings/pagePrefs.ts
 import type { TideState } from "../../../src/tide/tideModel.ts";
 import { fmtLen } from "../../../src/units.ts";
 import type { ChartWater } from "../map/chartStyle.ts";
+import type { ShownBoat } from "./shownBoat.ts";
 
 const SHALLOW_M = 5;
 const CONTOURS_M = 5;
@@ -33,13 +33,16 @@ export type Calibration = { readonly waterLevel: number } | { readonly problem: 
 
 const RANGE = PARAM_META.find(({ key }) => key === "waterLevel");
 
-/** The chart depth correction with which the charted depth at the boat becomes the measured one. */
+/**
+ * The chart depth correction with which the charted depth at the boat becomes the measured one. While she is not heard,
+ * the depth is that of the last known spot, and says nothing of the water that was measured.
+ */
 export function calibrateWaterLevel(
   measuredM: number,
-  atBoat: ProbeAnswer | null,
+  { isHeard, depth: atBoat }: Pick<ShownBoat, "isHeard" | "depth">,
   { waterLevel }: Pick<BoatParams, "waterLevel">,
 ): Calibration {
-  if (!atBoat?.known || !atBoat.water) return { problem: t("chart.calibrate.noDepth") };
+  if (!isHeard || !atBoat?.known || !atBoat.water) return { problem: t("chart.calibrate.noDepth") };
   const level = waterLevel + measuredM - atBoat.currentDepth;
   const { min = 0, max = 0 } = RANGE ?? {};
   if (level >= min && level <= max) return { waterLevel: round(level, 2) };

@@ -64,6 +64,7 @@ class MadePage {
   fromBow = { drop: 5, set: 5 };
   /** How many seconds ago this device's GPS was last heard. */
   ownAgeMs = 0;
+  ownAccuracyM = 3;
   boatGps: FixAnswer = { ok: false, error: "No position from Boat GPS" };
   standing: CoreStanding = { state: "running" };
   /** Where everything lies on the chart, and how often the chart was moved. */
@@ -105,7 +106,7 @@ class MadePage {
         this.shown[name] = values.length > 1 ? values : values[0];
       };
     const chip = { root: {}, set: note("measures"), setReadOnly: note("readOnly") };
-    const own = () => ({ ...this.place, time: Date.now() - this.ownAgeMs, accuracy: 3 });
+    const own = () => ({ ...this.place, time: Date.now() - this.ownAgeMs, accuracy: this.ownAccuracyM });
     this.flow = new AnchoringFlow({
       watch: this.watch,
       tasks: this.tasks,
@@ -217,19 +218,27 @@ describe("from the first press to the raised anchor", () => {
   });
 
   test.each([
-    ["with a position", 0],
-    ["with none any more", 30_000],
-  ])("a Set right after the Drop is watched at once and leaves room to back down, %s", (_, ageMs) => {
+    ["with a position", 0, 3],
+    ["with none any more", 30_000, 3],
+    ["with one that may be off by 80 m", 0, 80],
+  ])("a Set right after the Drop is watched at once and leaves room to back down, %s", (_, ageMs, accuracyM) => {
     page.press();
     page.press();
-    page.ownAgeMs = ageMs;
+    Object.assign(page, { ownAgeMs: ageMs, ownAccuracyM: accuracyM });
     page.press();
     expect([page.flow.mode, page.sounds.at(-1)]).toEqual(["anchored", "confirm"]);
-    page.ownAgeMs = 0;
+    Object.assign(page, { ownAgeMs: 0, ownAccuracyM: 3 });
     page.backDown(25);
     page.lie(30, 25);
     const { anchor, dragging, chain } = page.watch.state;
     expect([anchor && distanceM(anchor, SPOT), dragging, chain?.given]).toEqual([expect.closeTo(0, 1), false, false]);
+  });
+
+  test("no anchor is placed by a position that may be off by more than the circle", () => {
+    page.ownAccuracyM = 80;
+    page.press();
+    page.press();
+    expect([page.flow.mode, page.said.at(-1)]).toEqual(["anchoring", expect.stringContaining("off by 80 m")]);
   });
 
   test("a Set that no watch takes says so and forgets nothing", () => {

@@ -5,6 +5,7 @@ import { t } from "../../../src/i18n/index.ts";
 import { clamp } from "../../../src/numbers.ts";
 import type { TimedFix } from "../../../src/ops/anchoring/anchorLanding.ts";
 import { hullLoaM } from "../../../src/settings/boatParams.ts";
+import { fmtLen0 } from "../../../src/units.ts";
 import { type AnchorSource, SELF_SOURCE, sameSource } from "../../../src/watch/anchor/anchorSource.ts";
 import { gpsAntennaFromBowM, gpsAntennaPositionSet } from "../../../src/watch/anchor/hullStations.ts";
 import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
@@ -14,6 +15,8 @@ import type { FlowContext, MeasureStep } from "./anchoringState.ts";
 export const BOAT: AnchorSource = { kind: "boat" };
 /** An older fix of this device does not tell where she is now. */
 const OWN_FIX_MS = 20_000;
+/** Wider than most circles: an anchor placed by it could lie anywhere, and its alarm would watch nothing. */
+const MEASURE_MAX_M = 50;
 /** An hour of a fix a second: nobody backs down for longer. */
 const TRACK_MAX = 3600;
 
@@ -64,7 +67,10 @@ export class MeasureSource {
 
   /** Of the Drop and Set steps: the boat's GPS measures her bow. */
   measure(source: AnchorSource, now: number): FixAnswer {
-    return source.kind === "boat" ? this.flow.host.boatGps(now) : this.fix(source, now);
+    const answer = source.kind === "boat" ? this.flow.host.boatGps(now) : this.fix(source, now);
+    const accuracy = answer.ok ? answer.fix.accuracy : null;
+    if (accuracy === null || accuracy <= MEASURE_MAX_M) return answer;
+    return { ok: false, error: t("anchorSetup.tooCoarse", { accuracy: fmtLen0(accuracy) }) };
   }
 
   fromBowM(source: AnchorSource, step: "drop" | "set"): number {
@@ -109,7 +115,7 @@ export class MeasureSource {
     if (this.fallback) return SELF_SOURCE;
     const isBoatReady = host.boatGps(now).ok;
     // Many a desktop has no GPS: then the boat's will do, wherever her antenna stands. One that fell silent is told of.
-    if (!this.ownFix(now).ok) return isBoatReady || this.shown.kind === "boat" ? BOAT : SELF_SOURCE;
+    if (!this.measure(SELF_SOURCE, now).ok) return isBoatReady || this.shown.kind === "boat" ? BOAT : SELF_SOURCE;
     return isBoatReady && gpsAntennaPositionSet(host.params()) ? BOAT : SELF_SOURCE;
   }
 

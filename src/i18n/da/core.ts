@@ -129,6 +129,7 @@ export const da: Translation<"da", typeof core> = {
   "core.gpsStill": "{gps} har ikke flyttet sig i {min} min — positionen kan være forældet",
   "core.gpsApart": "To GPS'er om bord er mere end {distance} fra hinanden: en af dem tager fejl",
   "core.gpsElsewhere": "En anden GPS på netværket er mere end {distance} væk: kun bådens egen overvåges",
+  "core.gpsCoarse": "Positionerne er kun nøjagtige til {distance}: et slæbende anker ses måske sent eller slet ikke",
   "core.soundersDiffer": "Ekkolodderne er uenige: ekkolodsalarmen er ikke aktiv",
   "core.noun.phone": "telefon",
   "core.noun.tablet": "tablet",

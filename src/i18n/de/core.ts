@@ -137,6 +137,8 @@ export const de: Translation<"de", typeof core> = {
   "core.gpsStill": "{gps} hat sich seit {min} min nicht bewegt — die Position ist evtl. veraltet",
   "core.gpsApart": "Zwei GPS an Bord liegen mehr als {distance} auseinander: eines davon ist falsch",
   "core.gpsElsewhere": "Ein anderes GPS im Netzwerk ist mehr als {distance} entfernt: Überwacht wird nur das eigene",
+  "core.gpsCoarse":
+    "Die Positionen sind nur auf {distance} genau: Ein Slippen zeigt sich vielleicht spät oder gar nicht",
   "core.soundersDiffer": "Die Echolote widersprechen sich: Der Echolot-Alarm ist nicht scharf",
   "core.noun.phone": "Telefon",
   "core.noun.tablet": "Tablet",

@@ -139,6 +139,7 @@ export const el: Translation<"el", typeof core> = {
   "core.gpsStill": "{gps} δεν έχει κινηθεί για {min} λ. — η θέση μπορεί να είναι παλιά",
   "core.gpsApart": "Δύο GPS στο σκάφος απέχουν πάνω από {distance}: το ένα κάνει λάθος",
   "core.gpsElsewhere": "Ένα άλλο GPS στο δίκτυο απέχει πάνω από {distance}: παρακολουθείται μόνο του σκάφους",
+  "core.gpsCoarse": "Οι θέσεις έχουν ακρίβεια μόνο {distance}: η μετατόπιση ίσως φανεί αργά ή καθόλου",
   "core.soundersDiffer": "Τα βυθόμετρα διαφέρουν: ο συναγερμός βυθομέτρου δεν είναι οπλισμένος",
   "core.noun.phone": "τηλέφωνο",
   "core.noun.tablet": "tablet",

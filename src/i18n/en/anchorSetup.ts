@@ -9,6 +9,8 @@ export const anchorSetup = {
     "The points lie only {radius} from their centre, and this position is taken {fromBow} from the bow. Let the boat lie back first.",
   "anchorSetup.ownNoFix": "No GPS fix on this device yet — can’t place the anchor from here.",
   "anchorSetup.ownFixOld": "This device’s GPS fix is {sec} s old — wait for a current fix.",
+  "anchorSetup.tooCoarse":
+    "This position may be off by {accuracy}: too much to place the anchor by. Wait for a better one, or place it on the chart.",
   "anchorSetup.ownGpsHeldWait": "This device’s GPS is holding one position, not measuring it — wait until it moves.",
   "anchorSetup.noPositionFrom": "No position from {source}",
   "anchorSetup.previousLost": "The previous anchor could not be brought back. Set a new one.",

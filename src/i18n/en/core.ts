@@ -134,9 +134,10 @@ export const core = {
   "core.gpsOn": "The GPS on {whose}",
   "core.gpsStuck": "{gps} is stuck ({min} min): a drag won't show until it moves again",
   "core.gpsStill": "{gps} has not moved in {min} min — its position may be stale",
-  // two GPS receivers that tell different places: both aboard, one of them perhaps on another boat; and two depth sounders that differ while their alarm cannot arm
+  // two GPS receivers that tell different places: both aboard, one of them perhaps on another boat; positions that may be off by more than the alarm circle; and two depth sounders that differ while their alarm cannot arm
   "core.gpsApart": "Two GPS aboard are more than {distance} apart: one of them is wrong",
   "core.gpsElsewhere": "Another GPS on the network is more than {distance} away: only the boat's own is watched",
+  "core.gpsCoarse": "Positions are only good to {distance}: a drag may show late or not at all",
   "core.soundersDiffer": "The depth sounders differ: the sounder alarm is not armed",
   // this device's kind, which texts of other namespaces use to name the device, alone or after a person's name
   "core.noun.phone": "phone",

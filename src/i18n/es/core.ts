@@ -139,6 +139,7 @@ export const es: Translation<"es", typeof core> = {
   "core.gpsStill": "{gps} no se ha movido en {min} min — su posición puede estar obsoleta",
   "core.gpsApart": "Dos GPS a bordo distan más de {distance}: uno de ellos se equivoca",
   "core.gpsElsewhere": "Otro GPS de la red está a más de {distance}: solo se vigila el del barco",
+  "core.gpsCoarse": "Las posiciones solo tienen una precisión de {distance}: un garreo puede verse tarde o no verse",
   "core.soundersDiffer": "Las sondas no coinciden: la alarma de sonda no está armada",
   "core.noun.phone": "teléfono",
   "core.noun.tablet": "tableta",

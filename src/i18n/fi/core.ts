@@ -132,6 +132,7 @@ export const fi: Translation<"fi", typeof core> = {
   "core.gpsStill": "{gps} ei ole liikkunut {min} min — sijainti voi olla vanhentunut",
   "core.gpsApart": "Kaksi veneen GPS:ää on yli {distance} päässä toisistaan: toinen on väärässä",
   "core.gpsElsewhere": "Toinen verkon GPS on yli {distance} päässä: vain veneen omaa valvotaan",
+  "core.gpsCoarse": "Sijainnin tarkkuus on vain {distance}: laahaus voi näkyä myöhään tai ei lainkaan",
   "core.soundersDiffer": "Kaikuluotaimet ovat eri mieltä: luotainhälytys ei ole viritetty",
   "core.noun.phone": "puhelin",
   "core.noun.tablet": "tabletti",

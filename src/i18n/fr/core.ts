@@ -136,6 +136,8 @@ export const fr: Translation<"fr", typeof core> = {
   "core.gpsStill": "{gps} n’a pas bougé depuis {min} min — sa position est peut-être périmée",
   "core.gpsApart": "Deux GPS à bord sont à plus de {distance} l’un de l’autre : l’un des deux se trompe",
   "core.gpsElsewhere": "Un autre GPS du réseau est à plus de {distance} : seul celui du bateau est surveillé",
+  "core.gpsCoarse":
+    "Les positions ne sont précises qu’à {distance} : si l’ancre chasse, cela peut se voir tard ou pas du tout",
   "core.soundersDiffer": "Les sondeurs ne sont pas d’accord : l’alarme sondeur n’est pas armée",
   "core.noun.phone": "téléphone",
   "core.noun.tablet": "tablette",

@@ -133,6 +133,7 @@ export const hr: Translation<"hr", typeof core> = {
   "core.gpsStill": "{gps}: položaj se nije promijenio {min} min — možda je star",
   "core.gpsApart": "Dva GPS-a na brodu razlikuju se više od {distance}: jedan griješi",
   "core.gpsElsewhere": "Drugi GPS u mreži udaljen je više od {distance}: nadzire se samo brodski",
+  "core.gpsCoarse": "Položaj je točan samo na {distance}: pomak broda može se vidjeti kasno ili nikako",
   "core.soundersDiffer": "Eholoti se ne slažu: alarm eholota nije aktivan",
   "core.noun.phone": "mobitel",
   "core.noun.tablet": "tablet",

@@ -136,6 +136,7 @@ export const it: Translation<"it", typeof core> = {
   "core.gpsStill": "{gps} non si muove da {min} min — la sua posizione potrebbe essere vecchia",
   "core.gpsApart": "Due GPS a bordo distano più di {distance}: uno dei due sbaglia",
   "core.gpsElsewhere": "Un altro GPS in rete è a più di {distance}: si sorveglia solo quello di bordo",
+  "core.gpsCoarse": "Le posizioni sono precise solo a {distance}: un’ancora che ara può vedersi tardi o per niente",
   "core.soundersDiffer": "Gli ecoscandagli non concordano: l’allarme ecoscandaglio non è armato",
   "core.noun.phone": "telefono",
   "core.noun.tablet": "tablet",

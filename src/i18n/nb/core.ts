@@ -129,6 +129,8 @@ export const nb: Translation<"nb", typeof core> = {
   "core.gpsStill": "{gps} har ikke beveget seg på {min} min — posisjonen kan være gammel",
   "core.gpsApart": "To GPS-er om bord er mer enn {distance} fra hverandre: en av dem tar feil",
   "core.gpsElsewhere": "En annen GPS på nettverket er mer enn {distance} unna: bare båtens egen overvåkes",
+  "core.gpsCoarse":
+    "Posisjonene er bare nøyaktige til {distance}: et slepende anker vises kanskje sent eller ikke i det hele tatt",
   "core.soundersDiffer": "Ekkoloddene er uenige: ekkoloddalarmen er ikke aktiv",
   "core.noun.phone": "telefon",
   "core.noun.tablet": "nettbrett",

@@ -132,6 +132,7 @@ export const nl: Translation<"nl", typeof core> = {
   "core.gpsStill": "{gps} is al {min} min niet bewogen — de positie kan verouderd zijn",
   "core.gpsApart": "Twee GPS’en aan boord liggen meer dan {distance} uit elkaar: een ervan klopt niet",
   "core.gpsElsewhere": "Een andere GPS op het netwerk is meer dan {distance} weg: alleen die van de boot wordt bewaakt",
+  "core.gpsCoarse": "De posities zijn maar op {distance} nauwkeurig: krabben zie je misschien laat of helemaal niet",
   "core.soundersDiffer": "De dieptemeters verschillen: het dieptemeteralarm staat niet scherp",
   "core.noun.phone": "telefoon",
   "core.noun.tablet": "tablet",

@@ -135,6 +135,7 @@ export const pl: Translation<"pl", typeof core> = {
   "core.gpsStill": "{gps}: pozycja nie zmieniła się od {min} min — może być nieaktualna",
   "core.gpsApart": "Dwa GPS-y na jachcie różnią się o ponad {distance}: jeden się myli",
   "core.gpsElsewhere": "Inny GPS w sieci jest dalej niż {distance}: nadzorowany jest tylko GPS jachtu",
+  "core.gpsCoarse": "Pozycje są dokładne tylko do {distance}: wleczenie kotwicy może być widoczne późno albo wcale",
   "core.soundersDiffer": "Echosondy podają różne głębokości: alarm echosondy nie jest uzbrojony",
   "core.noun.phone": "telefon",
   "core.noun.tablet": "tablet",

@@ -138,6 +138,7 @@ export const pt: Translation<"pt", typeof core> = {
   "core.gpsStill": "{gps} não se move há {min} min — a posição pode estar desatualizada",
   "core.gpsApart": "Dois GPS a bordo estão a mais de {distance} um do outro: um deles está errado",
   "core.gpsElsewhere": "Outro GPS na rede está a mais de {distance}: só o do barco é vigiado",
+  "core.gpsCoarse": "As posições só têm uma precisão de {distance}: um garrar pode ver-se tarde ou não se ver",
   "core.soundersDiffer": "As sondas não coincidem: o alarme da sonda não está armado",
   "core.noun.phone": "telemóvel",
   "core.noun.tablet": "tablet",

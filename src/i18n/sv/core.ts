@@ -128,6 +128,8 @@ export const sv: Translation<"sv", typeof core> = {
   "core.gpsStill": "{gps} har inte rört sig på {min} min — positionen kan vara gammal",
   "core.gpsApart": "Två GPS:er ombord är mer än {distance} från varandra: en av dem har fel",
   "core.gpsElsewhere": "En annan GPS på nätverket är mer än {distance} bort: bara båtens egen övervakas",
+  "core.gpsCoarse":
+    "Positionerna är bara noggranna till {distance}: ett släpande ankare syns kanske sent eller inte alls",
   "core.soundersDiffer": "Ekoloden är oense: ekolodslarmet är inte aktivt",
   "core.noun.phone": "telefon",
   "core.noun.tablet": "surfplatta",

@@ -129,6 +129,7 @@ export const tr: Translation<"tr", typeof core> = {
   "core.gpsStill": "{gps} {min} dk boyunca hareket etmedi — konumu eski olabilir",
   "core.gpsApart": "Teknedeki iki GPS arasında {distance} üzerinde fark var: biri yanlış",
   "core.gpsElsewhere": "Ağdaki başka bir GPS {distance} mesafeden daha uzakta: yalnızca teknenin kendi GPS’i izleniyor",
+  "core.gpsCoarse": "Konumlar yalnızca {distance} hassasiyetinde: sürüklenme geç görünebilir veya hiç görünmeyebilir",
   "core.soundersDiffer": "İskandiller uyuşmuyor: iskandil alarmı kurulu değil",
   "core.noun.phone": "telefon",
   "core.noun.tablet": "tablet",

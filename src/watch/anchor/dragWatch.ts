@@ -38,6 +38,10 @@ const DRAG_CONFIRM_MS = 2500;
 /** How long the siren sounds before it stands down. */
 const DRAG_SOUND_MS = 120_000;
 const MAX_FIX_AGE_MS = 15_000;
+/** Positions that may be off by more than the circle, and by more than this, hardly show a drag. */
+const COARSE_M = 50;
+/** A GPS below deck is as coarse for a moment. */
+const COARSE_MS = 60_000;
 const MAX_FIX_FUTURE_MS = 30_000;
 /** A Silence pressed on a crew device earlier than this after the boat went outside was meant for an earlier alarm. */
 const SILENCE_EPISODE_MARGIN_MS = 1000;
@@ -105,6 +109,10 @@ export class DragWatch {
   /** The distances of the last moments: a hold is measured from the least of them. Empty until a position was judged. */
   private recent: readonly { readonly m: number; readonly distance: number }[] = [];
   private accuracy: number | null = null;
+  /** Since when every position was coarser than the circle, monotonic. */
+  private coarseSinceM: number | null = null;
+  /** How far off the positions may be, while that has been more than the circle for a minute. */
+  coarseM: number | null = null;
   /** The parts of the hold's distance, this device's and the crew's, and when the hold began. */
   private hold = { own: 0, crew: 0, atM: 0 };
 
@@ -289,6 +297,8 @@ export class DragWatch {
     this.endEpisode();
     this.leftRing = false;
     this.gapSince = null;
+    this.coarseSinceM = null;
+    this.coarseM = null;
   }
 
   private endEpisode(): void {
@@ -317,6 +327,7 @@ export class DragWatch {
     this.set({ distance, judgedFix: { ...point, time }, maxDistance: Math.max(maxDistance, distance) });
     this.noteDistance(c, distance);
     this.accuracy = isPositiveNumber(fix.accuracy) ? fix.accuracy : null;
+    this.noteCoarse(c);
     this.extendTrack(point);
     this.evaluate(c);
     if (this.gapSince !== null && time >= this.gapSince) {
@@ -327,6 +338,13 @@ export class DragWatch {
     this.judgedFixAt = time;
     this.keepNow(c);
     return true;
+  }
+
+  private noteCoarse({ m }: StepClock): void {
+    const { accuracy } = this;
+    const isCoarse = accuracy !== null && accuracy > Math.max(COARSE_M, this.now.radius);
+    this.coarseSinceM = isCoarse ? (this.coarseSinceM ?? m) : null;
+    this.coarseM = this.coarseSinceM !== null && m - this.coarseSinceM >= COARSE_MS ? accuracy : null;
   }
 
   /** The watched GPS is heard but holds its position: nothing to judge, and no gap for a restart to tell of. */

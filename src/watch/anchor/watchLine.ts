@@ -55,7 +55,11 @@ function apartLine({ drag }: AnchorState, { apart }: SourcePositions): string | 
   return t(apart.kind === "aboard" ? "core.gpsApart" : "core.gpsElsewhere", { distance: fmtLen0(radius) });
 }
 
-/** What makes the boat's GPS doubtful although it speaks: told with a chime, once in a watch. */
+/** About positions that may be off by more than the circle. */
+const coarseLine = ({ drag: { coarseM } }: AnchorState): string | null =>
+  coarseM === null ? null : t("core.gpsCoarse", { distance: fmtLen0(coarseM) });
+
+/** What makes the watched GPS doubtful although it speaks: told with a chime, once in a watch. */
 export function sourceDoubt(
   state: AnchorState,
   positions: SourcePositions,
@@ -63,7 +67,9 @@ export function sourceDoubt(
   sourceName: string,
 ): string | null {
   const { anchor, source } = state.drag.state;
-  if (!anchor || source.kind !== "boat") return null;
+  if (!anchor) return null;
+  const coarse = coarseLine(state);
+  if (coarse !== null || source.kind !== "boat") return coarse;
   const held = heldGpsLine(source, positions, now, sourceName);
   return held ?? (positions.apart.kind === "aboard" ? apartLine(state, positions) : null);
 }
@@ -79,7 +85,7 @@ export function anchorWatchLine(
   const { anchor, alarmOn, source, silenced, dragging, distance } = drag.state;
   if (anchor === null) return "";
   if (!alarmOn) return t("core.anchoredAlarmOff");
-  const doubts = [heldGpsLine(source, positions, now, sourceName), apartLine(state, positions)];
+  const doubts = [heldGpsLine(source, positions, now, sourceName), apartLine(state, positions), coarseLine(state)];
   const lines = doubts.filter((line) => line !== null);
   if (silenced && !dragging) {
     const circle = { lat: anchor.lat, lon: anchor.lon, followsAnchor };

@@ -294,3 +294,23 @@ it("an NMEA 2000 GPS that says that it has no fix is not believed", () => {
   night.clock.pass(2000);
   expect(night.device.state?.instruments?.position).toMatchObject({ talker: "N2" });
 });
+
+it.each([
+  [80, 40, 1],
+  [80, 100, 0],
+  [49, 40, 0],
+])("positions that may be off by %d m in a circle of %d m: %d chimes", (acc, radius, chimes) => {
+  const { clock, device, anchor } = new Night();
+  device.command("anchor.drop", { ...anchor, radius, source: { kind: "self" } });
+  // Below deck each GPS is as coarse for a moment.
+  const speak = (accuracyM: number) => {
+    const { lat, lon } = localDestination(anchor.lat, anchor.lon, 5 + Math.sin(clock.m) * 3, 90);
+    device.receive({ kind: "fix", source: "gps", lat, lon, fixTime: clock.now(), acc: accuracyM });
+    clock.pass(1000);
+  };
+  for (let second = 0; second < 300; second += 1) speak(second % 30 === 0 ? 5 : 500);
+  expect(device.alarms).toEqual([]);
+  for (let second = 0; second < 300; second += 1) speak(acc);
+  expect(device.out.watchLine.includes(`only good to ${acc} m`)).toBe(chimes > 0);
+  expect(device.alarms.filter((alarm) => alarm.startsWith("anchor-stall"))).toHaveLength(chimes);
+});
