@@ -1,0 +1,201 @@
+// Plans and marks as GPX 1.1, and those of other programs' files.
+import { distanceM, type LatLon } from "../geo.ts";
+import { isRecord, parseJson } from "../json.ts";
+import { activePath, hasAlternates } from "./activePath.ts";
+import { MARK_NAME_MAX, MARK_NOTE_MAX, type Mark, parseMark } from "./mark.ts";
+import { linearGraph } from "./planEdits.ts";
+import {
+  cutText,
+  emptyGraph,
+  PLAN_NAME_MAX,
+  type Plan,
+  parsePlan,
+  parseStop,
+  ROUTE_POINTS_MAX,
+  type RouteLeg,
+  type RouteStop,
+  STOP_NAME_MAX,
+} from "./planRecord.ts";
+import { escapeXml, parseXml, type XmlNode } from "./xml.ts";
+
+/** A mark of the same name this near is the same one. */
+export const MARK_MATCH_M = 10;
+
+const CREATOR = "Quillomarn";
+
+export interface GpxImport {
+  readonly plans: readonly Plan[];
+  /** The new ones alone. */
+  readonly marks: readonly Mark[];
+  readonly members: readonly { readonly planId: string; readonly markId: string }[];
+  /** Routes of the file that were left out. */
+  readonly refused: number;
+}
+
+export interface GpxWriting {
+  /** The site's address, under which the routed ways of a file have their namespace. */
+  readonly site: string;
+  readonly creator?: string;
+}
+
+/** Never with an exponent; 7 decimals are a centimetre. */
+const degrees = (value: number): string => value.toFixed(7).replace(/\.?0+$/, "");
+
+const place = ({ lat, lon }: LatLon): string => `lat="${degrees(lat)}" lon="${degrees(lon)}"`;
+
+const element = (name: string, text: string): string => (text === "" ? "" : `<${name}>${escapeXml(text)}</${name}>`);
+
+export function writeRoutesGpx(
+  plans: readonly Plan[],
+  marks: readonly Mark[],
+  { site, creator = CREATOR }: GpxWriting,
+): string {
+  const hasWays = plans.some((plan) => activePath(plan).legs.some(({ path }) => path));
+  const namespace = hasWays ? ` xmlns:qm="${escapeXml(`${site.replace(/\/+$/, "")}/gpx/1`)}"` : "";
+  const once = new Map(marks.toReversed().map((mark) => [mark.id, mark]));
+  const lines = [
+    '<?xml version="1.0" encoding="UTF-8"?>',
+    `<gpx version="1.1" creator="${escapeXml(creator)}" xmlns="http://www.topografix.com/GPX/1/1"${namespace}>`,
+    ...marks.filter((mark) => once.get(mark.id) === mark).map(markLine),
+    ...plans.flatMap(routeLines),
+    "</gpx>",
+  ];
+  return `${lines.join("\n")}\n`;
+}
+
+const markLine = (mark: Mark): string =>
+  `  <wpt ${place(mark)}>${element("name", mark.name)}${element("desc", mark.note)}<sym>${mark.icon}</sym></wpt>`;
+
+function routeLines(plan: Plan): readonly string[] {
+  const { points, legs } = activePath(plan);
+  if (points.length === 0) return [];
+  return [
+    "  <rte>",
+    ...(plan.name === "" ? [] : [`    ${element("name", plan.name)}`]),
+    ...(hasAlternates(plan) ? ["    <desc>Active route only; alternates omitted.</desc>"] : []),
+    ...points.map((stop, i) => pointLine(stop, legs[i])),
+    "  </rte>",
+  ];
+}
+
+function pointLine(stop: RouteStop, leg: RouteLeg | undefined): string {
+  let inner = element("name", stop.name);
+  if (leg?.path) {
+    const { path, unchecked, stale, routedFor, shallow } = leg;
+    const way = escapeXml(JSON.stringify({ path, unchecked, stale, routedFor, shallow }));
+    inner += `<extensions><qm:route-leg>${way}</qm:route-leg></extensions>`;
+  }
+  return inner === "" ? `    <rtept ${place(stop)}/>` : `    <rtept ${place(stop)}>${inner}</rtept>`;
+}
+
+// ---- reading
+
+const childText = (node: XmlNode, name: string): string =>
+  node.children.find((child) => child.name === name)?.text.trim() ?? "";
+
+function positionOf({ attrs }: XmlNode): LatLon | undefined {
+  const [lat, lon] = [attrs.get("lat"), attrs.get("lon")];
+  return lat?.trim() && lon?.trim() ? { lat: Number(lat), lon: Number(lon) } : undefined;
+}
+
+/** In the order of the document; tracks are somebody else's. Without recursion: a file may be deep. */
+function topElements(root: XmlNode): { readonly routes: readonly XmlNode[]; readonly waypoints: readonly XmlNode[] } {
+  const routes: XmlNode[] = [];
+  const waypoints: XmlNode[] = [];
+  const open = [root];
+  for (let node = open.pop(); node; node = open.pop()) {
+    if (node.name === "rte") routes.push(node);
+    else if (node.name === "wpt") waypoints.push(node);
+    else if (node.name !== "trk" && node.name !== "extensions") {
+      for (let i = node.children.length - 1; i >= 0; i--) open.push(node.children[i] as XmlNode);
+    }
+  }
+  return { routes, waypoints };
+}
+
+/** Nothing where any of it is broken: half a route leads somewhere else. */
+function readRoute(route: XmlNode, newId: () => string): Plan["graph"] | undefined {
+  const nodes = route.children.filter(({ name }) => name === "rtept");
+  if (nodes.length === 0 || nodes.length > ROUTE_POINTS_MAX) return undefined;
+  const stops: RouteStop[] = [];
+  for (const node of nodes) {
+    const name = cutText(childText(node, "name"), STOP_NAME_MAX);
+    const at = positionOf(node);
+    const stop = at && parseStop({ id: newId(), name, ...at });
+    if (!stop) return undefined;
+    stops.push(stop);
+  }
+  const legs: RouteLeg[] = [];
+  for (const [i, node] of nodes.entries()) {
+    const extensions = node.children.filter(({ name }) => name === "extensions").flatMap(({ children }) => children);
+    const text = extensions.find(({ name }) => name === "route-leg")?.text.trim();
+    if (!text) continue;
+    const [from, to] = [stops[i], stops[i + 1]];
+    const way = parseJson(text);
+    if (!from || !to || !isRecord(way)) return undefined;
+    const path = Array.isArray(way.path) && way.path.length >= 2 ? [...way.path] : way.path;
+    if (Array.isArray(path) && path.length >= 2) {
+      path[0] = [from.lat, from.lon];
+      path[path.length - 1] = [to.lat, to.lon];
+    }
+    // Whatever else the file says of the leg is checked with the whole plan.
+    legs.push({ ...way, ...(path === undefined ? {} : { path }), from: from.id, to: to.id } as RouteLeg);
+  }
+  return linearGraph(stops, legs);
+}
+
+/** `defaultName`: of a route without a name. Throws for what is no XML. */
+export function readGpx(
+  text: string,
+  newId: () => string,
+  now: number,
+  defaultName: string,
+  existing: readonly Mark[],
+): GpxImport {
+  const { routes, waypoints } = topElements(parseXml(text));
+  const plans: Plan[] = [];
+  for (const [i, route] of routes.entries()) {
+    const graph = readRoute(route, newId);
+    const name = childText(route, "name") || (routes.length === 1 ? defaultName : `${defaultName} ${i + 1}`);
+    const time = now + plans.length;
+    const plan = graph && parsePlan(newPlan(newId(), name, graph, time));
+    if (plan) plans.push(plan);
+  }
+  const marks: Mark[] = [];
+  const taken = new Set<string>();
+  const known = new Map<string, Mark[]>();
+  const remember = (mark: Mark) => {
+    const name = mark.name.trim();
+    known.set(name, [...(known.get(name) ?? []), mark]);
+  };
+  for (const mark of existing) remember(mark);
+  for (const node of waypoints) {
+    const at = positionOf(node);
+    if (!at) continue;
+    const name = cutText(childText(node, "name"), MARK_NAME_MAX);
+    const same = known.get(name.trim())?.find((mark) => distanceM(mark, at) <= MARK_MATCH_M);
+    const time = now + marks.length;
+    const note = cutText(childText(node, "desc"), MARK_NOTE_MAX);
+    const icon = childText(node, "sym");
+    const mark = same ?? parseMark({ id: newId(), name, note, icon, ...at, createdAt: time, updatedAt: time });
+    if (!mark) continue;
+    taken.add(mark.id);
+    if (same) continue;
+    marks.push(mark);
+    remember(mark);
+  }
+  const refused = routes.length - plans.length;
+  if (routes.length === 0 && taken.size > 0) plans.push(newPlan(newId(), defaultName, emptyGraph(), now));
+  const home = routes.length <= 1 ? plans[0] : undefined;
+  return { plans, marks, refused, members: home ? [...taken].map((markId) => ({ planId: home.id, markId })) : [] };
+}
+
+const newPlan = (id: string, name: string, graph: Plan["graph"], time: number): Plan => ({
+  id,
+  name: cutText(name, PLAN_NAME_MAX),
+  graph,
+  notes: "",
+  source: "user",
+  createdAt: time,
+  updatedAt: time,
+});
