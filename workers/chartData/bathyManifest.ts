@@ -1,5 +1,6 @@
 // The bathymetry manifest: read from the release, adopted, and read again when there may be another.
 
+import { backoffMs } from "../../src/backoff.ts";
 import { BATHY_DOCS, OFFICIAL_DOC, REGISTRY_DOC } from "../../src/data/bathymetry/dataRoots.ts";
 import { validFootprint } from "../../src/data/bathymetry/officialAreas.ts";
 import { officialDocRows, withOfficialRows } from "../../src/data/bathymetry/officialRows.ts";
@@ -36,6 +37,12 @@ async function withFootprint(row: BathyRow, blocks: BlockClient): Promise<BathyR
   return validFootprint(footprint) ? { ...row, footprint } : row;
 }
 
+const lacksOutline = ({ regions }: BathyRegistry): boolean =>
+  regions.some(({ footprintUrl, footprint }) => footprintUrl !== undefined && footprint === undefined);
+
+/** Where an official chart's outline is missing, there are no depths beside it: it is asked for again, ever later. */
+const OUTLINE_RETRY = { firstMs: 5000, capMs: 600_000 } as const;
+
 export interface ManifestNews {
   /** Null: the one known until now is no longer valid. */
   readonly manifest: BathyRegistry | null;
@@ -54,6 +61,8 @@ export class BathyManifests {
   private reading: Promise<BathyRegistry> | undefined;
   private revalidating: Promise<Revalidation> | undefined;
   revalidatedAtMs: number | undefined;
+  private outlineTries = 0;
+  private outlineTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(blocks: BlockClient) {
     this.blocks = blocks;
@@ -77,6 +86,7 @@ export class BathyManifests {
   revalidateBathyManifest(): Promise<Revalidation> {
     this.revalidating ??= this.revalidate().finally(() => {
       this.revalidating = undefined;
+      this.followOutlines();
     });
     return this.revalidating;
   }
@@ -85,7 +95,19 @@ export class BathyManifests {
     const manifest = await readBathyManifest(this.blocks);
     if (this.adopted) return this.adopted;
     this.adopt(manifest, "read");
+    this.followOutlines();
     return manifest;
+  }
+
+  private followOutlines(): void {
+    clearTimeout(this.outlineTimer);
+    if (!this.adopted || !lacksOutline(this.adopted)) {
+      this.outlineTries = 0;
+      return;
+    }
+    this.outlineTries += 1;
+    const waitMs = backoffMs(this.outlineTries, OUTLINE_RETRY.firstMs, OUTLINE_RETRY.capMs);
+    this.outlineTimer = setTimeout(() => void this.revalidateBathyManifest(), waitMs);
   }
 
   private async revalidate(): Promise<Revalidation> {

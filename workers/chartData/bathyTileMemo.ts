@@ -33,6 +33,8 @@ export class BathyTileMemo {
   private readonly follow: ReleaseFollow;
   private readonly pixels = new TileLru<TilePixels | Absent>();
   private readonly bodies = new TileLru<TileBody | Absent>(lengthOf);
+  /** Of pixels that were read further up: by how many zooms. */
+  private readonly walkedUp = new WeakMap<object, number>();
   private readonly pixelReads: SharedReads<TilePixels | Absent> = new Map();
   private readonly bodyReads: SharedReads<TileBody | Absent> = new Map();
   /** Of the fetches that run: the most urgent class asked for. */
@@ -75,6 +77,11 @@ export class BathyTileMemo {
     this.hurry(url, cls);
     const pixels = await sharedRead(this.pixelReads, url, (stop) => this.readPixels(url, cls, stop), signal);
     return present(url, pixels, absentOk);
+  }
+
+  /** By how many zooms the tile is coarser that stands in for the one that was read. */
+  coarserBy(pixels: object): number {
+    return this.walkedUp.get(pixels) ?? 0;
   }
 
   /** The same as it was published, or its pixels where it was decoded already. */
@@ -131,6 +138,7 @@ export class BathyTileMemo {
     if (body === ABSENT) return body;
     try {
       const pixels = await this.decoder.pixels(body);
+      if (body.up) this.walkedUp.set(pixels, body.up.k);
       // It may have been replaced meanwhile.
       if (this.bodies.get(url) === body) {
         this.pixels.set(url, pixels);

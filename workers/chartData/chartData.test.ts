@@ -185,6 +185,20 @@ test("a body that is no tile is refused, and its block fetched anew once", async
   expect(blocks.has(id)).toBe(true);
 });
 
+test("an official chart's outline that could not be read at first is read later", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  waters.service.faulty = /footprints/;
+  waters.service.fault = "off";
+  const { data } = await madeData();
+  const outline = () => data.manifests.held?.regions.find(({ enc }) => enc)?.footprint;
+  await data.manifests.current();
+  expect(outline()).toBeUndefined();
+  waters.service.fault = undefined;
+  await vi.advanceTimersByTimeAsync(5000);
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(outline()?.type).toMatch(/Polygon/));
+});
+
 test("the manifest is read once, and an unreadable one is told from one that is out of reach", async () => {
   const { data } = await madeData();
   expect(await data.manifests.revalidateBathyManifest()).toBe("ok");

@@ -52,6 +52,19 @@ test("over deep ocean the resolution is the base layer's; where no chart is, wor
   await expect(fetchElevation(data.tiles, registry, nowhere)).rejects.toThrow("No depth data available for this area");
 });
 
+test("where a coarser tile stands in, the depths are as coarse as it", async () => {
+  const grid = { bbox: BAY, ...GRID };
+  const urls = [...(await readAt(grid)).tiles.keys()];
+  data.tiles.clear();
+  for (const url of urls) {
+    const body = await data.tiles.readTileBody(url, undefined, true);
+    if (body) Object.assign(body, { up: { of: url, k: 4, x: 0, y: 0 } });
+  }
+  const { nativeResM } = await fetchElevation(data.tiles, registry, grid);
+  data.tiles.clear();
+  expect(nativeResM).toBeCloseTo(tilePixelM(9, 46.83), 1);
+});
+
 test("a failed tile leaves a hole that the base layer does not fill; without any depth the words give advice", async () => {
   const grid = { bbox: BAY, ...GRID };
   const lost = [...(await readAt(grid)).tiles.keys()].find((url) => url.includes("survey/area")) ?? "";

@@ -11,7 +11,7 @@ import type { Pause, StageClock } from "../../src/compute/steps.ts";
 import { officialAreasOf } from "../../src/data/bathymetry/officialRows.ts";
 import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
 import { manifestVersion } from "../../src/data/bathymetry/registryVersion.ts";
-import { routeTileMaybe } from "../../src/data/bathymetry/tileRouting.ts";
+import { routeTileMaybe, type TileRoute } from "../../src/data/bathymetry/tileRouting.ts";
 import type { ReadClass } from "../../src/data/blocks/blockChannel.ts";
 import { failureAdvice, failureLine, reasonsOf, SayError } from "../../src/data/failureWords.ts";
 import { TILE, tilePixelM, wrapTileX } from "../../src/data/tiles/tileGrid.ts";
@@ -91,7 +91,7 @@ async function readElevation(
   const read = await readLayer(memo, registry, grid, "depth", options);
   const { values, frame, mosaics, sourceMosaics, failureReasons } = read;
   const failures = failuresOf("depth", read);
-  const native = values.some((value) => !Number.isNaN(value)) ? nativeZoom(registry, read) : undefined;
+  const native = values.some((value) => !Number.isNaN(value)) ? nativeZoom(memo, registry, read) : undefined;
   if (native === undefined) {
     const [what] = failures;
     throw new SayError(
@@ -135,8 +135,8 @@ const failuresOf = (layer: GridLayerName, { failedTiles, failureReasons }: GridL
 // How fine the data really was
 
 /** The coarsest native zoom among the sources of a grid's depths. */
-function nativeZoom(registry: BathyRegistry, read: GridLayer): number | undefined {
-  const zooms = [...surveyZooms(registry, read), ...officialZooms(read)];
+function nativeZoom(memo: BathyTileMemo, registry: BathyRegistry, read: GridLayer): number | undefined {
+  const zooms = [...surveyZooms(memo, registry, read), ...officialZooms(read)];
   if (read.baseFilled) zooms.push(registry.baseMaxzoom);
   return zooms.length > 0 ? Math.min(...zooms) : undefined;
 }
@@ -150,7 +150,7 @@ function officialZooms({ sourceMosaics, frame }: GridLayer): number[] {
 }
 
 /** Of the tiles that give a cell its depth where no official chart does. */
-function surveyZooms(registry: BathyRegistry, read: GridLayer): number[] {
+function surveyZooms(memo: BathyTileMemo, registry: BathyRegistry, read: GridLayer): number[] {
   const { geo, data } = read.frame;
   const areas = officialAreasOf(registry);
   const official = areas.length > 0 ? officialCells(read.frame, areas) : undefined;
@@ -171,7 +171,7 @@ function surveyZooms(registry: BathyRegistry, read: GridLayer): number[] {
     for (let tx = data.ftx0; tx < data.ftx0 + data.ftw; tx += 1) {
       const [left, right] = spanWithin(columns, tx, reach);
       if (!someCell(left, right, top, bottom, hasDepth)) continue;
-      const zoom = routedZoom(registry, read, wrapTileX(data.vx / TILE + tx, data.z), y);
+      const zoom = routedZoom(memo, registry, read, wrapTileX(data.vx / TILE + tx, data.z), y);
       if (zoom !== undefined) zooms.push(zoom);
     }
   }
@@ -198,11 +198,21 @@ function someCell(
   return false;
 }
 
-function routedZoom(registry: BathyRegistry, { tiles, frame }: GridLayer, x: number, y: number): number | undefined {
+function routedZoom(
+  memo: BathyTileMemo,
+  registry: BathyRegistry,
+  { tiles, frame }: GridLayer,
+  x: number,
+  y: number,
+): number | undefined {
   const route = routeTileMaybe(registry, "depth", frame.data.z, x, y);
   if (!route) throw new Error("bathymetry manifest has no depth layer for route");
-  const own = tiles.get(route.url);
-  if (typeof own === "object") return route.src.nativeZ;
+  const zoomOf = ({ url, src }: TileRoute): number | undefined => {
+    const tile = tiles.get(url);
+    if (typeof tile !== "object") return undefined;
+    const up = memo.coarserBy(tile);
+    return up > 0 ? src.z - up : src.nativeZ;
+  };
   const { fallback } = route;
-  return own === "absent" && fallback && typeof tiles.get(fallback.url) === "object" ? fallback.src.nativeZ : undefined;
+  return zoomOf(route) ?? (tiles.get(route.url) === "absent" && fallback ? zoomOf(fallback) : undefined);
 }

@@ -30,6 +30,13 @@ describe("the anchor's circle", () => {
     expect(kinds(watchFeatures({ ...picture, centre: ANCHOR, track }))).toEqual(["alarm", "track"]);
   });
 
+  it("has a track that crosses the 180° line and does not go round the world", () => {
+    const track = [[179.999, 46] as const, [-179.999, 46] as const, [179.998, 46] as const];
+    const [, line] = watchFeatures({ ...picture, centre: ANCHOR, track });
+    const lons = line?.geometry.type === "LineString" ? line.geometry.coordinates.map(([lon]) => lon) : [];
+    expect(lons).toEqual([179.999, expect.closeTo(180.001, 6), 179.998]);
+  });
+
   it("spans 9 and 28 pixels at the zooms between which the anchor grows", () => {
     const [small, large] = symbolZooms(0, 40);
     const radiusPx = (zoom: number) => (40 * 512 * 2 ** zoom) / (2 * Math.PI * 6371e3);

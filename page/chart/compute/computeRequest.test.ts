@@ -18,14 +18,16 @@ it("asks for changed settings once a camera that follows the boat has come to re
   let isMoving = false;
   const map = {
     isMoving: () => isMoving,
-    // Farther out than any tide counts.
     getZoom: () => 11,
+    getCenter: () => ({ wrap: () => ({ lng: 2.01, lat: 46.005 }) }),
     getCanvas: () => ({ clientWidth: 1200, clientHeight: 800 }),
   };
   const parts = {
     port: { post },
     chart: { ready: true, map, viewBbox: () => [2, 46, 2.02, 46.01], metresPerPx: () => 1.4 },
-    tide: { applyTideState: vi.fn(), state: { state: "none" } },
+    tide: new ViewTide(),
+    tideModelAt: async () => null,
+    tideMs: (wallMs: number) => wallMs,
     params: () => ({ loa: null, maxRode: 75, dangerClearance: 20 }),
     wantsHeat: () => true,
     isFollowing: () => true,
@@ -46,12 +48,12 @@ it("asks for changed settings once a camera that follows the boat has come to re
   expect(post).toHaveBeenCalledTimes(2);
 });
 
-it("goes on with the tide known near by while it is looked up again", async () => {
+it.each([14, 8])("goes on with the tide known near by while it is looked up again, at zoom %i", async (zoom) => {
   const model = { kind: "harmonic", cons: [], z0: 2, datum: "LAT", label: "", obtainedAt: null };
   const centre = { lng: 2.01, lat: 46.005 };
   const map = {
     isMoving: () => false,
-    getZoom: () => 14,
+    getZoom: () => zoom,
     getCenter: () => ({ wrap: () => centre }),
     getCanvas: () => ({ clientWidth: 1200, clientHeight: 800 }),
   };

@@ -91,7 +91,10 @@ export class ComputeRequests {
     if (!isCovered) this.schedule(0);
   }
 
-  /** Nothing is asked while the chart moves: the end of the movement asks. */
+  /**
+   * Nothing is asked while the chart moves: the end of the movement asks. The tide is read at every zoom, or a depth
+   * would change as one zooms.
+   */
   async requestCompute(): Promise<void> {
     const { chart, tide, tideModelAt, tideMs, tideRetryMs } = this.parts;
     this.isOwed = !chart.ready || chart.map.isMoving();
@@ -103,11 +106,6 @@ export class ComputeRequests {
     this.tideRead?.abort();
     const read = new AbortController();
     this.tideRead = read;
-    if (!this.withHazards) {
-      tide.applyTideState({ state: "none" });
-      this.post(tide.state);
-      return;
-    }
     const { lng: lon, lat } = chart.map.getCenter().wrap();
     const isNear = this.asked !== null && bboxCovers(this.asked.bbox, [lon, lat, lon, lat]);
     if (!isNear) {
