@@ -16,8 +16,10 @@ import { MainBar } from "../layout/mainBar.ts";
 import { TaskPanel } from "../layout/tasks.ts";
 import { PageSettings } from "../model/pageSettings.ts";
 import { PagePositions } from "../model/position/pagePositions.ts";
+import { WakeLockKeeper } from "../platform/wakeLockKeeper.ts";
 import { runSteps } from "../run/namedSteps.ts";
 import { MenuPages } from "../screens/settings/menuPages.ts";
+import { SetNotes } from "../screens/watchNotes/setNotes.ts";
 import { boatSourceOf } from "./joinBoat.ts";
 import { joinComputeWorker } from "./joinComputeWorker.ts";
 import { joinInstruments } from "./joinInstruments.ts";
@@ -35,7 +37,17 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
   const instruments = joinInstruments(watch, settings);
   const tasks = new TaskPanel(given.layout);
   const mainBar = new MainBar(given.layout);
-  const own = { settings, positions, instruments, tasks, mainBar, depthCorrections: [] };
+  const setNotes = new SetNotes(() => given.layout.queueFit("notes at Set"));
+  const own = {
+    settings,
+    positions,
+    instruments,
+    tasks,
+    mainBar,
+    setNotes,
+    wakeLock: new WakeLockKeeper(),
+    depthCorrections: [],
+  };
   const parts = { ...given, ...own, menu: new MenuPages(tasks) };
   runSteps("chart screen", PAGE_STEPS, parts);
   try {

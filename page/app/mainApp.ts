@@ -55,7 +55,12 @@ export async function startApplication(): Promise<AppWatch> {
   letCoreRefresh(core);
   markWatch(core);
   // A tapped message brings the page forward; there is no screen of messages yet.
-  startNotices({ core, service, account: accountStore, openThread: () => window.focus() });
+  const { question: notifyQuestion } = startNotices({
+    core,
+    service,
+    account: accountStore,
+    openThread: () => window.focus(),
+  });
   const theme = new ThemeMode((record) => {
     service?.call("theme.set", record).catch(() => {});
   });
@@ -66,7 +71,10 @@ export async function startApplication(): Promise<AppWatch> {
   keyboard?.catch(() => {});
   const status = new StatusStack(layout);
   const plain = new PlainScreen({ layout, watch, theme, status });
-  const chart = mountChartScreen({ layout, watch, theme, status, records, workers: takeEarlyWorkers() });
+  const chart = mountChartScreen({
+    ...{ layout, watch, theme, status, records, notifyQuestion },
+    workers: takeEarlyWorkers(),
+  });
   if (chart) plain.yieldToChart();
   await layout.settle().catch((error) => console.warn(error));
   void firstChart(chart).then(() => {

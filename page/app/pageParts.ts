@@ -18,8 +18,11 @@ import type { InstrumentLink } from "../model/instruments/instrumentLink.ts";
 import type { PageSettings } from "../model/pageSettings.ts";
 import type { BoatSource } from "../model/position/boatSource.ts";
 import type { PagePositions } from "../model/position/pagePositions.ts";
+import type { NotifyQuestion } from "../notices/notifyQuestion.ts";
 import type { ThemeMode } from "../platform/themeMode.ts";
+import type { WakeLockKeeper } from "../platform/wakeLockKeeper.ts";
 import type { MenuPages } from "../screens/settings/menuPages.ts";
+import type { SetNotes } from "../screens/watchNotes/setNotes.ts";
 import type { ChartWorkers } from "../start/earlyChart.ts";
 import type { ComputeLink } from "./joinComputeWorker.ts";
 import type { PageRecords } from "./pageRecords.ts";
@@ -36,6 +39,7 @@ export interface ScreenParts {
 export interface GivenParts extends ScreenParts {
   readonly records: PageRecords;
   readonly workers: ChartWorkers;
+  readonly notifyQuestion: NotifyQuestion;
 }
 
 /** What is there on every device, also where no chart can be drawn. */
@@ -48,6 +52,10 @@ export interface PageParts extends GivenParts {
   readonly tasks: TaskPanel;
   readonly mainBar: MainBar;
   readonly menu: MenuPages;
+  /** One serves the whole page. */
+  readonly wakeLock: WakeLockKeeper;
+  /** What is said once an anchor is set. */
+  readonly setNotes: SetNotes;
 }
 
 /** What the chart's steps find, and what they add to. */

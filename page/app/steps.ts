@@ -11,6 +11,7 @@ import { joinChartLook } from "./joinChartLook.ts";
 import { joinChartMenu } from "./joinChartMenu.ts";
 import { joinCoreSession } from "./joinCoreSession.ts";
 import { joinDepthChart } from "./joinDepthChart.ts";
+import { joinSetNotes } from "./joinSetNotes.ts";
 import { joinLook, joinSettingPages } from "./joinSettingPages.ts";
 import { joinWatchSettings } from "./joinWatchSettings.ts";
 import type { ChartScreen, PageParts } from "./pageParts.ts";
@@ -33,6 +34,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "boat", run: joinBoat },
   { name: "camera", run: ({ layout, follow }) => layout.onFitted(() => follow.fitted()) },
   { name: "anchoring", run: joinChartAnchor },
+  { name: "notes at Set", run: joinSetNotes },
   { name: "aboard", run: joinAboard },
   { name: "menu", run: ({ mainBar, menu }) => mainBar.add(menu.button) },
   { name: "menu of the chart", run: joinChartMenu },

@@ -37,11 +37,22 @@ export class NotifyQuestion {
     void this.check();
   }
 
+  /** There is something to ask. */
+  get isOpen(): boolean {
+    return this.canAsk;
+  }
+
+  onChange(hear: () => void): Release {
+    return this.listeners.add(hear);
+  }
+
   /** To be put into a screen's template. It draws by itself, and is nothing once there is nothing to ask. */
   line(place: keyof typeof QUESTIONS): unknown {
-    return followed(this.follow, () => {
-      if (!this.canAsk) return nothing;
-      return html`<div class="qm-card" role="group" aria-label=${t(QUESTIONS[place])}>
+    return followed(
+      (changed) => this.onChange(changed),
+      () => {
+        if (!this.canAsk) return nothing;
+        return html`<div class="qm-card" role="group" aria-label=${t(QUESTIONS[place])}>
         <p>${t(QUESTIONS[place])}</p>
         <div class="qm-actions">
           <button type="button" class="qm-button" @click=${() => this.answer("not-now")}>
@@ -52,7 +63,8 @@ export class NotifyQuestion {
           </button>
         </div>
       </div>`;
-    });
+      },
+    );
   }
 
   /** Also after a sign-in. */
@@ -65,9 +77,7 @@ export class NotifyQuestion {
     this.listeners.tell();
   }
 
-  private readonly follow = (changed: () => void): Release => this.listeners.add(changed);
-
-  private async answer(answer: "allow" | "not-now"): Promise<void> {
+  async answer(answer: "allow" | "not-now"): Promise<void> {
     const { push, asker, texts, changed } = this.options;
     texts.setItem(ANSWER_KEY, answer);
     this.canAsk = false;

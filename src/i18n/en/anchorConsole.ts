@@ -110,6 +110,8 @@ export const anchorConsole = {
   "anchorConsole.heatLogTip": "Shade each spot by its time on a log scale: brief passes show beside long lies",
   "anchorConsole.noAlarmText": "Anchor down, but no alarm is set on this device.",
   "anchorConsole.notNow": "Not now",
+  "anchorConsole.noted": "OK",
+  "anchorConsole.screenMayGoDark": "When the screen goes dark, nobody watches: keep it on.",
   "anchorConsole.chainDrawn": "Circle drawn for {len} of chain",
   "anchorConsole.chainDrawnRode": "Circle drawn for {len} of chain, all you carry",
   "anchorConsole.adjustDropTime": "Adjust drop time",

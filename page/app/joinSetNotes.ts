@@ -1,0 +1,27 @@
+// Says at Set what the watch of this page needs: the screen that stays on, and a browser that may notify.
+import { t } from "../../src/i18n/index.ts";
+import { isWatching } from "../core/coreHandle.ts";
+import type { WakeLockStatus } from "../platform/wakeLockKeeper.ts";
+import type { PageParts } from "./pageParts.ts";
+
+const REFUSED: ReadonlySet<WakeLockStatus> = new Set(["denied", "unsupported"]);
+
+export function joinSetNotes({ layout, setNotes, wakeLock, notifyQuestion, watch: { core } }: PageParts): void {
+  layout.mount("alert", setNotes.root, "set-notes");
+  wakeLock.onChange((status) => {
+    setNotes.show("screen", REFUSED.has(status) ? { words: t("anchorConsole.screenMayGoDark") } : null);
+  });
+  const ask = () => {
+    const later = () => void notifyQuestion.answer("not-now");
+    const allow = { words: t("menu.notify.ask.allow"), run: () => void notifyQuestion.answer("allow") };
+    const question = { words: t("menu.notify.ask.watch"), answer: allow, later };
+    setNotes.show("notify", notifyQuestion.isOpen ? question : null);
+  };
+  notifyQuestion.onChange(ask);
+  ask();
+  core.onWatchState(({ armed }) => {
+    // A service and a phone's host watch without the page.
+    wakeLock.set("anchor-watch", core.where === "page" && isWatching(core));
+    setNotes.setAnchored(armed?.anchor === true);
+  });
+}

@@ -1,0 +1,74 @@
+// What the user is told once an anchor is set: one line at a time, the gravest first.
+import { html, nothing } from "lit-html";
+import { t } from "../../../src/i18n/index.ts";
+import { View } from "../../elements/view.ts";
+import "./watchNotes.css";
+
+/** The gravest first: what ends the watch, what ends the alarm with it, and last what is only asked. */
+const SET_NOTES = ["tab", "storage", "screen", "notify"] as const;
+export type SetNoteName = (typeof SET_NOTES)[number];
+
+export interface SetNote {
+  readonly words: string;
+  readonly answer?: { readonly words: string; readonly run: () => void };
+  /** The user does not want it; without this it is not told again for the same anchor. */
+  readonly later?: () => void;
+}
+
+export class SetNotes {
+  private readonly changed: () => void;
+  private readonly view = new View(() => this.line());
+  readonly root = this.view.root;
+  private readonly notes = new Map<SetNoteName, SetNote>();
+  private readonly dismissed = new Set<SetNoteName>();
+  private isAnchored = false;
+
+  /** `changed`: the page has to make room. */
+  constructor(changed: () => void) {
+    this.changed = changed;
+    this.root.className = "qm-set-notes";
+  }
+
+  show(name: SetNoteName, note: SetNote | null): void {
+    if (note) this.notes.set(name, note);
+    else this.notes.delete(name);
+    this.draw();
+  }
+
+  /** Whether an anchor is watched from this page. */
+  setAnchored(isAnchored: boolean): void {
+    if (isAnchored === this.isAnchored) return;
+    this.isAnchored = isAnchored;
+    this.dismissed.clear();
+    this.draw();
+  }
+
+  /** The one that is told now. */
+  get told(): SetNoteName | undefined {
+    return this.isAnchored ? SET_NOTES.find((name) => this.notes.has(name) && !this.dismissed.has(name)) : undefined;
+  }
+
+  private draw(): void {
+    this.view.drawNow();
+    this.changed();
+  }
+
+  private line(): unknown {
+    const name = this.told;
+    const note = name && this.notes.get(name);
+    if (!note) return nothing;
+    const { words, answer, later } = note;
+    const dismiss = () => {
+      this.dismissed.add(name);
+      this.draw();
+      later?.();
+    };
+    return html`<div class="qm-sline" data-whole data-sev="warn" role="status">
+      <span>${words}</span>
+      <button type="button" class="qm-button" @click=${dismiss}>
+        ${t(answer ? "anchorConsole.notNow" : "anchorConsole.noted")}
+      </button>
+      <button type="button" class="qm-button" ?hidden=${!answer} @click=${answer?.run}>${answer?.words}</button>
+    </div>`;
+  }
+}
