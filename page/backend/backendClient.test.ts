@@ -88,6 +88,18 @@ test("a refused refresh signs out; a backend that is away does not", async () =>
   expect([client.session, client.storedSession()]).toEqual([null, null]);
 });
 
+test("the error page of a gateway signs nobody out", async () => {
+  const { client } = openTab();
+  await signUp(client);
+  const asked = vi
+    .spyOn(globalThis, "fetch")
+    .mockImplementation(async () => new Response("<h1>No</h1>", { status: 403 }));
+  await expect(client.refreshSession()).rejects.toThrow();
+  expect(asked).toHaveBeenCalled();
+  asked.mockRestore();
+  expect([client.session, client.storedSession()]).not.toContain(null);
+});
+
 test("a session that comes near its end is renewed again in a while, not at once and for ever", async () => {
   const asked = vi.fn(async () => {
     const session = {

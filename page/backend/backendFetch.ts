@@ -138,7 +138,8 @@ async function noteRefusal(
   const code = asText(body.code) ?? asText(body.error_code);
   const message = asText(body.message) ?? asText(body.msg) ?? "Invalid refresh response";
   diagnosticsLog("error", { operation: "session refresh", owner, status, code, message });
-  if (status !== 400 && status !== 401 && status !== 403) return;
+  // Without a word of the backend's own it is the error page of something on the way there.
+  if (!code || (status !== 400 && status !== 401 && status !== 403)) return;
   const request = parseJson(typeof sent === "string" ? sent : null);
   const isStillKept = isRecord(request) && keeper.storedSession()?.refresh_token === request.refresh_token;
   if (isStillKept) keeper.dropStoredSession();

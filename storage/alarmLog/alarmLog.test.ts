@@ -65,6 +65,19 @@ async function allPages(read: (window: LogWindow) => Promise<LogPage>, limit: nu
 test.each([
   ["a database", () => databaseRows(`log-${Math.random()}`)],
   ["memory", memoryRows],
+])("a clock that ran ahead for a moment leaves what %s holds", async (_, makeRows) => {
+  vi.useFakeTimers({ now: NOW, toFake: ["Date"] });
+  const log = new AlarmLog(undefined, makeRows());
+  await log.record({ kind: "siren", source: "test" });
+  vi.setSystemTime(NOW + 9000 * HOUR);
+  await log.record({ kind: "ahead", source: "test" });
+  vi.setSystemTime(NOW + HOUR);
+  expect(names(await log.entriesPage({}))).toContain("siren");
+});
+
+test.each([
+  ["a database", () => databaseRows(`log-${Math.random()}`)],
+  ["memory", memoryRows],
 ])("pages out of %s show every row once, also several of one time", async (_, makeRows) => {
   vi.useFakeTimers({ now: NOW, toFake: ["Date"] });
   const log = new AlarmLog(undefined, makeRows());

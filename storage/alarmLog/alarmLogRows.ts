@@ -7,6 +7,8 @@ import { fullWindow, PageCollector } from "./alarmLogPages.ts";
 const ALARM_LOG = "quillomarn-alarm-log";
 /** Rows in memory are for a look back, not for keeps. */
 const MAX_MEMORY_ROWS = 5000;
+/** These stay whatever their age: a clock that ran ahead once makes every row look old. */
+const NEWEST_KEPT = 1000;
 
 interface AlarmLogSchema extends DBSchema {
   events: { key: number; value: AlarmLogEvent; indexes: { "by-time": number } };
@@ -45,8 +47,9 @@ export function databaseRows(name = ALARM_LOG): AlarmLogRows {
     prune: async (before) => {
       const transaction = (await open()).transaction("events", "readwrite");
       try {
-        const keys = await transaction.store.index("by-time").getAllKeys(IDBKeyRange.upperBound(before, true));
-        await Promise.all([...keys.map((key) => transaction.store.delete(key)), transaction.done]);
+        const old = await transaction.store.index("by-time").getAllKeys(IDBKeyRange.upperBound(before, true));
+        const going = old.slice(0, Math.max(0, (await transaction.store.count()) - NEWEST_KEPT));
+        await Promise.all([...going.map((key) => transaction.store.delete(key)), transaction.done]);
       } catch (error) {
         throw new Error("Alarm log prune failed", { cause: error });
       }
@@ -70,7 +73,8 @@ export function memoryRows(): AlarmLogRows {
       return page.page();
     },
     prune: async (before) => {
-      rows = rows.filter(({ event }) => event.t >= before);
+      const firstKept = rows.length - NEWEST_KEPT;
+      rows = rows.filter(({ event }, i) => event.t >= before || i >= firstKept);
     },
   };
 }

@@ -84,3 +84,15 @@ test("a restart finds blocks, pins and releases again, and what a crash left beh
   await meta.put("manifests", [{ ...kept, json: kept?.json.replace("v1", "v2") }]);
   expect(await second.keptManifests()).toEqual([]);
 });
+
+test("while the list of saved areas can't be read nothing is let go, and then only what they don't need", async () => {
+  const meta = openKvStore(`meta-${Math.random()}`, indexedDB, "relaxed");
+  const disk = memoryDisk("unread");
+  const first = await openBlockStore({ disk, meta });
+  first.setPin({ id: "bay", blocks: ["saved"] });
+  for (const id of ["saved", "other"]) await first.write(id, bytes(20));
+  await first.retire();
+  const entries = vi.fn(meta.entries).mockRejectedValueOnce(new Error("busy")).mockRejectedValueOnce(new Error("busy"));
+  const store = await openBlockStore({ disk, meta: { ...meta, entries } });
+  expect([await store.evict(40), await store.evict(40), store.ids]).toEqual([0, 20, ["saved"]]);
+});

@@ -52,7 +52,8 @@ export async function openBlockStore(options: BlockStoreOptions): Promise<BlockS
   const pins: Pin[] = [];
   const stale: string[] = [];
   // What cannot be read back is as good as missing: the blocks themselves are on the disk.
-  for (const [key, value] of (await meta?.entries().catch(() => [])) ?? []) {
+  const entries = meta ? await meta.entries().catch(() => undefined) : [];
+  for (const [key, value] of entries ?? []) {
     const id = key.slice(2);
     const block = key.startsWith("b:") ? parseBlock(value) : undefined;
     const pin = key.startsWith("p:") ? parsePin(id, value) : undefined;
@@ -66,7 +67,7 @@ export async function openBlockStore(options: BlockStoreOptions): Promise<BlockS
     else blocks.push([id, { bytes, used: 0 }]);
   }
   if (stale.length > 0) await meta?.delete(...stale);
-  return new BlockStore(options, new Map(blocks.sort(([, a], [, b]) => a.used - b.used)), pins);
+  return new BlockStore(options, new Map(blocks.sort(([, a], [, b]) => a.used - b.used)), pins, entries !== undefined);
 }
 
 function parseBlock(value: unknown): HeldBlock | undefined {
@@ -103,8 +104,11 @@ export class BlockStore {
   /** One change of a file at a time: a block let go and fetched again must not be deleted after it was written. */
   private readonly fileWork = new Map<string, Promise<unknown>>();
   private retired = false;
+  /** The list of saved areas was read. */
+  private arePinsKnown: boolean;
 
-  constructor(options: BlockStoreOptions, blocks: Map<string, HeldBlock>, pins: readonly Pin[]) {
+  constructor(options: BlockStoreOptions, blocks: Map<string, HeldBlock>, pins: readonly Pin[], arePinsKnown: boolean) {
+    this.arePinsKnown = arePinsKnown;
     this.disk = options.disk;
     this.meta = options.meta;
     this.quota = options.quota;
@@ -200,6 +204,7 @@ export class BlockStore {
 
   /** Frees at least so many bytes if it can, the blocks not used for longest first. Answers how many it freed. */
   async evict(bytes: number, except?: string): Promise<number> {
+    if (!(await this.readPins())) return 0;
     const going: string[] = [];
     let freed = 0;
     for (const [id, block] of this.blocks) {
@@ -221,6 +226,7 @@ export class BlockStore {
 
   /** Lets go of index files and documents outside the set that no saved area pins. */
   async sweep(keep: ReadonlySet<string>): Promise<void> {
+    if (!(await this.readPins())) return;
     await this.drop(this.ids.filter((id) => isIndexBlock(id) && !keep.has(id) && !this.pinned.has(id)));
   }
 
@@ -266,6 +272,21 @@ export class BlockStore {
   dropPin(id: string): boolean {
     if (!this.pinsById.delete(id)) return false;
     this.mark(`p:${id}`);
+    this.repin();
+    return true;
+  }
+
+  /** Until the list of saved areas is read, any block may be one of theirs, and nothing goes. */
+  private async readPins(): Promise<boolean> {
+    if (this.arePinsKnown) return true;
+    const entries = await this.meta?.entries().catch(() => undefined);
+    if (entries === undefined) return false;
+    for (const [key, value] of entries) {
+      const id = key.slice(2);
+      const pin = key.startsWith("p:") && !this.pinsById.has(id) ? parsePin(id, value) : undefined;
+      if (pin) this.pinsById.set(id, pin);
+    }
+    this.arePinsKnown = true;
     this.repin();
     return true;
   }

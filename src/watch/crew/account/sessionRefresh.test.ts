@@ -88,7 +88,8 @@ it("goes on after a restart, also while the device rests", () => {
 it("is signed out by a refusal alone, and takes that sign-in from nobody", () => {
   started(0);
   tick();
-  refresh.fetched(c, answer("auth-1", {}, 500));
+  // As a gateway's error page.
+  refresh.fetched(c, answer("auth-1", {}, 403));
   expect([refresh.session?.refreshToken, tick(), refresh.due()]).toEqual(["r0", [], c.m + 1000]);
   c.pass(1000);
   tick();

@@ -222,14 +222,16 @@ export class SessionRefresh {
     const { status } = input;
     const answer = recordOf(parseJson(asText(input.body)));
     const word = asText(answer.message) ?? asText(answer.msg) ?? asText(input.error) ?? "Invalid refresh response";
+    const code = asText(answer.code) ?? asText(answer.error_code) ?? null;
     this.failed(c, {
       status: status ?? null,
-      code: answer.code ?? answer.error_code ?? null,
+      code,
       message: word.slice(0, SERVER_WORD_MAX),
       expiresAt,
       failures: this.failures + 1,
     });
-    if (!REFUSALS.includes(status)) return;
+    // Without a word of the backend's own it is the error page of something on the way there.
+    if (!code || !REFUSALS.includes(status)) return;
     log(c, "session-refused", { status });
     this.refused = sessionLineage(accessToken);
     this.dropPending(c);
