@@ -43,11 +43,31 @@ export function coastClasses(land: HeldLand, z: number, box: TexelBox): CoastPla
 
 /** Draws the shore as sure as it is. `worst`: no error is greater. */
 export function shapeShore(box: TexelBox, classes: Uint8Array, errors: Uint8Array, worst: number): void {
-  if (worst >= 1) smoothByMajority(box, classes, errors, worst);
-  if (worst >= ROUGH_ERR_M) {
-    dropSlivers(box, classes, errors);
-    roughen(box, classes, errors);
-  }
+  if (worst < 1) return;
+  const before = classes.slice();
+  smoothByMajority(box, classes, errors, worst);
+  if (worst >= ROUGH_ERR_M) dropSlivers(box, classes, errors);
+  keepIslets(box, before, classes);
+  if (worst >= ROUGH_ERR_M) roughen(box, classes, errors);
+}
+
+/** An islet that would lose more than half of itself stays as the map has it: it may lie elsewhere, but it is there. */
+function keepIslets({ w, h }: TexelBox, before: Uint8Array, classes: Uint8Array): void {
+  const { runs, patchOf, count, sizes, onEdge } = landPatches(before, w, h);
+  const left = new Int32Array(count);
+  const eachRun = (visit: (patch: number, from: number, to: number) => void) => {
+    for (let run = 0; run < patchOf.length; run += 1) {
+      const row = (runs[3 * run] as number) * w;
+      visit(patchOf[run] as number, row + (runs[3 * run + 1] as number), row + (runs[3 * run + 2] as number));
+    }
+  };
+  eachRun((patch, from, to) => {
+    for (let at = from; at < to; at += 1) if (classes[at] === LAND_CLASS) left[patch] = (left[patch] as number) + 1;
+  });
+  eachRun((patch, from, to) => {
+    const isMostlyGone = 2 * (left[patch] as number) < (sizes[patch] as number);
+    if (isMostlyGone && onEdge[patch] !== 1) classes.fill(LAND_CLASS, from, to);
+  });
 }
 
 function fillFromCoast({ coast }: HeldLand, box: TexelBox, classes: Uint8Array): void {
@@ -112,7 +132,10 @@ const landIn = (sums: Int32Array, left: number, right: number, top: number, bott
   (sums[top + right] as number) +
   (sums[top + left] as number);
 
-/** Land so narrow that the error may have made it becomes water, but never the heart of a patch. */
+/**
+ * Land so narrow that the error may have made it becomes water, but never the heart of a patch. All land loses its shore
+ * first, and gets it back where the land behind it is left.
+ */
 function dropSlivers({ zs, y0, w, h }: TexelBox, classes: Uint8Array, errors: Uint8Array): void {
   const inland = squaredDistance(classes, w, h, WATER_CLASS, NONE);
   const { runs, patchOf, count, onEdge } = landPatches(classes, w, h);
@@ -124,6 +147,7 @@ function dropSlivers({ zs, y0, w, h }: TexelBox, classes: Uint8Array, errors: Ui
       if ((inland[row + i] as number) > (widest[patch] as number)) widest[patch] = inland[row + i] as number;
     }
   }
+  const narrow = new Float32Array(classes.length);
   for (let run = 0; run < patchOf.length; run += 1) {
     const patch = patchOf[run] as number;
     const row = runs[3 * run] as number;
@@ -134,8 +158,16 @@ function dropSlivers({ zs, y0, w, h }: TexelBox, classes: Uint8Array, errors: Ui
       const error = errors[at] as number;
       const distance = inland[at] as number;
       if (error < ROUGH_ERR_M || distance === NONE) continue;
-      if (Math.sqrt(distance) - 0.5 < Math.min(error * perM, limit)) classes[at] = WATER_CLASS;
+      const reach = Math.min(error * perM, limit);
+      if (Math.sqrt(distance) - 0.5 >= reach) continue;
+      classes[at] = WATER_CLASS;
+      narrow[at] = reach;
     }
+  }
+  const toLeft = squaredDistance(classes, w, h, LAND_CLASS, NONE);
+  for (let at = 0; at < narrow.length; at += 1) {
+    const reach = narrow[at] as number;
+    if (reach > 0 && Math.sqrt(toLeft[at] as number) - 0.5 <= reach) classes[at] = LAND_CLASS;
   }
 }
 

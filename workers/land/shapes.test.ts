@@ -106,6 +106,30 @@ test("an uncertain shore is the same in every box that holds it, and a sure one 
   expect(texelM(zs, y0)).toBeLessThan(10);
 });
 
+test("where the shore may be off, islets stay, a coast stays where it is, and a sliver goes", () => {
+  const [zs, x0, y0, w, h] = [15, 3_494_000, 2_949_000, 400, 300];
+  const perM = 1 / texelM(zs, y0);
+  const square = (i: number, j: number, left: number, top: number, sideM: number) =>
+    i >= left && i < left + sideM * perM && j >= top && j < top + sideM * perM;
+  const isCoast = (j: number) => j >= 240;
+  const isSliver = (i: number, j: number) => i >= 300 && i < 300 + 15 * perM && j >= 140 && j < 240;
+  const classes = classesOf(w, h, (i, j) => {
+    const islets = [20, 50, 100].some((sideM, n) => square(i, j, 60 + 70 * n, 110, sideM));
+    return islets || isCoast(j) || isSliver(i, j);
+  });
+  shapeShore({ zs, x0, y0, w, h }, classes, new Uint8Array(w * h).fill(60), 60);
+  const landIn = (left: number, top: number, right: number, bottom: number) => {
+    let land = 0;
+    for (let j = top; j < bottom; j += 1) for (let i = left; i < right; i += 1) land += (classes[j * w + i] ?? 0) >> 1;
+    return land;
+  };
+  const sidesM = [0, 1, 2].map((n) => Math.sqrt(landIn(40 + 70 * n, 90, 110 + 70 * n, 170)) / perM);
+  expect(sidesM.map((side, n) => side / ([20, 50, 100][n] ?? 0) > 0.75)).toEqual([true, true, true]);
+  const shore = landIn(100, 200, 250, 300) / 150;
+  expect(Math.abs(shore - 60) / perM).toBeLessThan(3);
+  expect(landIn(290, 140, 320, 200)).toBe(0);
+});
+
 test("the noise is smooth, and stays within one", () => {
   const values = Array.from({ length: 2000 }, (_, i) => valueNoise(i / 37 - 20, i / 91, 40503));
   expect(Math.max(...values.map(Math.abs))).toBeLessThanOrEqual(1);
