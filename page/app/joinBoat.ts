@@ -1,5 +1,6 @@
 // Joins everything that shows the boat herself: her shape on the chart, the camera that follows her, and the readouts.
 
+import { chartAlarmOn, sounderAlarmOn } from "../../src/compute/depthAlarmSettings.ts";
 import { LOCAL_INSTRUMENTS } from "../../src/nmea/reading.ts";
 import { hullLoaM } from "../../src/settings/boatParams.ts";
 import { BoatStep } from "../chart/frame/boatStep.ts";
@@ -14,6 +15,7 @@ import type { PageSettings } from "../model/pageSettings.ts";
 import { BoatSource } from "../model/position/boatSource.ts";
 import { newTideLookup } from "../model/tide/newTideLookup.ts";
 import { tideTimeOf } from "../model/tide/tideTime.ts";
+import { deviceTexts } from "../platform/deviceTexts.ts";
 import { CalibrationBox } from "../screens/settings/calibrationBox.ts";
 import { NoVesselBoard } from "../screens/watchNotes/noVesselBoard.ts";
 import type { ChartScreen, PageParts } from "./pageParts.ts";
@@ -131,28 +133,32 @@ export function joinBoat(screen: ChartScreen): void {
   positions.intake.steps.push({ name: "draw", run: () => frames.wake() });
 }
 
+/** The vessel that this device was last aboard. */
+const LAST_KEY = "quillomarn:last-vessel";
+
 /** Shown while this device is aboard no vessel: the readouts would be nobody's. */
-function boardOf({ vessels }: PageSettings, core: ChartScreen["watch"]["core"]): () => HTMLElement | null {
-  let lastId = vessels.active?.id ?? null;
+function boardOf(settings: PageSettings, core: ChartScreen["watch"]["core"]): () => HTMLElement | null {
+  const { vessels } = settings;
+  let lastId = deviceTexts.getItem(LAST_KEY);
   // An anchor that is down belongs to the vessel that it was set from.
   const mayChange = () => core.watchState?.armed?.anchor !== true;
   const board = new NoVesselBoard({
     board: (id) => void vessels.use(id, mayChange()),
-    pick: () => void vessels.use(vessels.vessels[0]?.id ?? "", mayChange()),
   });
   return () => {
     const { active } = vessels;
     if (active) {
+      if (active.id !== lastId) deviceTexts.setItem(LAST_KEY, active.id);
       lastId = active.id;
       return null;
     }
-    const last = lastId === null ? undefined : vessels.get(lastId);
-    const armed = core.watchState?.armed;
+    const last = vessels.get(lastId ?? "") ?? vessels.vessels[0];
     board.set({
       last: last ? { id: last.id, name: last.name } : null,
       // Also one whose alarm is off.
       anchoring: Boolean(core.watchState?.drag?.anchor),
-      depthAlarm: armed?.grounding === true || armed?.sounder === true,
+      // Also while it waits for a position.
+      depthAlarm: chartAlarmOn(settings.params) || sounderAlarmOn(settings.params),
     });
     return board.root;
   };

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { nativeSourceSpec, nmeaLinkSettings } from "./connectionSettings.ts";
+import { nativeSourceSpec, nmeaLinkSettings, normaliseNmeaSettings } from "./connectionSettings.ts";
 
 test.each([
   [null, { enabled: false, mode: "auto", host: "", port: 10110, baud: "auto" }],
@@ -33,3 +33,10 @@ test.each([
     { transport: "ble-uart", port: 7, baud: 9600, address: "a", name: "N" },
   ],
 ])("a phone's host takes %j as %j", (settings, spec) => expect(nativeSourceSpec(settings)).toEqual(spec));
+
+test("a port kept as a text is that port; what is no number is the least", () => {
+  const ports = ["2000", " 3000 ", "a", "", null, 70_000, undefined].map(
+    (port) => normaliseNmeaSettings({ port }).port,
+  );
+  expect(ports).toEqual([2000, 3000, 1, 1, 10110, 65_535, 10110]);
+});

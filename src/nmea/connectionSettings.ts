@@ -43,7 +43,7 @@ export const DEFAULT_NMEA: NmeaSettings = { enabled: false, mode: "auto", host: 
 /** Settings out of anything: what is missing or no value of its kind takes the default. */
 export function normaliseNmeaSettings(value: unknown): NmeaSettings {
   const given = recordOf(value);
-  const port = given.port ?? DEFAULT_NMEA.port;
+  const port = portNumber(given.port ?? DEFAULT_NMEA.port);
   const texts = TEXTS.flatMap((field) => {
     const text = asText(given[field]);
     return text === null ? [] : [[field, text] as const];
@@ -52,10 +52,16 @@ export function normaliseNmeaSettings(value: unknown): NmeaSettings {
     enabled: Boolean(given.enabled),
     mode: CONNECTION_MODES.find((mode) => mode === given.mode) ?? DEFAULT_NMEA.mode,
     host: asText(given.host) ?? DEFAULT_NMEA.host,
-    port: isFiniteNumber(port) ? clamp(port, 1, 65_535) : 1,
+    port: clamp(port, 1, 65_535),
     baud: BAUDS.find((baud) => baud === given.baud) ?? "auto",
     ...Object.fromEntries(texts),
   };
+}
+
+/** Older settings hold it as a text. What is no number is none. */
+function portNumber(port: unknown): number {
+  const value = typeof port === "string" ? Number(port) : port;
+  return isFiniteNumber(value) ? value : 0;
 }
 
 const LINK_TEXTS = ["deviceId", "usbModel", "address", "deviceName", "plotterSerial", "plotterNetwork"] as const;

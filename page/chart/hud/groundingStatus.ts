@@ -173,7 +173,7 @@ export interface StatusStrip {
   readonly kind: "status" | "mode" | "";
 }
 
-const NO_STRIP: StatusStrip = { text: "", full: "", severity: "", kind: "" };
+export const NO_STRIP: StatusStrip = { text: "", full: "", severity: "", kind: "" };
 const SEPARATOR = " · ";
 
 /** `isAlarming`: the alarm itself says enough. */

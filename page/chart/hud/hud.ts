@@ -19,6 +19,7 @@ import { groundingChip, shownDepthAlarm } from "./groundingChip.ts";
 import {
   groundingStrip,
   groundingWatchState,
+  NO_STRIP,
   type PositionStatus,
   type StatusStrip,
   sounderWatchState,
@@ -184,7 +185,10 @@ export class Hud {
 
   private judges(now: number, isAlarming: boolean): StatusStrip {
     const { state, params, position } = this.parts;
-    const depth = state()?.depth ?? null;
+    const watch = state();
+    // Another tab watches, or none does yet: nothing is known of the judges here.
+    if (watch === undefined) return NO_STRIP;
+    const depth = watch.depth ?? null;
     const settings = params();
     const chart = groundingWatchState(settings, depth, position(now), now);
     return groundingStrip(chart, sounderWatchState(settings, depth), isAlarming);

@@ -28,6 +28,8 @@ export class NoAlarmLine {
 
   sync({ anchor, alarmOn, anchorTaskOpen }: NoAlarmFacts): void {
     this.setAt = anchor?.time ?? null;
+    // Switched off again, it is told again.
+    if (alarmOn) this.dismissed = null;
     this.isShown = anchor !== null && !alarmOn && !anchorTaskOpen && this.dismissed !== this.setAt;
     this.root.hidden = !this.isShown;
     this.view.draw();

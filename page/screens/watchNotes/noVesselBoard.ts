@@ -15,8 +15,8 @@ export interface NoVesselFacts {
 
 export interface NoVesselCallbacks {
   readonly board: (id: string) => void;
-  /** Opens the page of vessels. */
-  readonly pick: () => void;
+  /** Opens the page of vessels; without it there is no such button. */
+  readonly pick?: () => void;
 }
 
 function restWords({ anchoring, depthAlarm }: NoVesselFacts): string {
@@ -54,7 +54,7 @@ export class NoVesselBoard {
           ?hidden=${last === null}
           @click=${() => last && callbacks.board(last.id)}
         >${t("anchorConsole.board", { name: last?.name ?? "" })}</button>
-        <button type="button" class="qm-button qm-hud-novessel-other" @click=${callbacks.pick}>
+        <button type="button" class="qm-button qm-hud-novessel-other" ?hidden=${!callbacks.pick} @click=${callbacks.pick}>
           ${t(last ? "anchorConsole.noVessel.other" : "anchorConsole.noVessel.choose")}
         </button>
       </div>
