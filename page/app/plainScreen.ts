@@ -142,8 +142,13 @@ export class PlainScreen {
   private showStatus(): void {
     this.status.show("core", standingWords(this.core.standing), "error");
     const { presentation, lowBattery } = this.core.watchState ?? {};
-    this.status.show("watch", presentation?.liveness?.statusLine ?? null, "error");
-    this.status.show("position", presentation?.sourceStatus?.line ?? null, "error");
+    // What the alarm above says already is not said twice.
+    const unsaid = (line: string | null | undefined) => (line && line !== this.alarm?.body ? line : null);
+    this.status.show("watch", unsaid(presentation?.liveness?.statusLine), "error");
+    this.status.show("position", unsaid(presentation?.sourceStatus?.line), "error");
+    // Without a chart the watch line itself stands there.
+    const notes = this.hasConsole ? presentation?.notes.join(" · ") : null;
+    this.status.show("notes", notes || null);
     this.status.show("battery", lowBattery?.lines.join(" ") || null);
   }
 

@@ -5,7 +5,7 @@ import type { CoreOutput } from "../../src/watch/watchState.ts";
 export function silentOutput(last: CoreOutput, watchLine: string): CoreOutput {
   const { presentation, drag } = last.state;
   const liveness = { stall: "APP_NOT_CHECKING", watch: null, statusLine: watchLine } as const;
-  const shown = { sourceStatus: null, ...presentation, watchLine, liveness };
+  const shown = { sourceStatus: null, notes: [], ...presentation, watchLine, liveness };
   const state = {
     ...last.state,
     presentation: shown,

@@ -74,6 +74,8 @@ export interface WatchState {
     /** The anchor watch's own GPS is silent. */
     readonly sourceStatus: { readonly line: string } | null;
     readonly watchLine: string;
+    /** What of the watch line a page with a chart says nowhere else. */
+    readonly notes: readonly string[];
     readonly liveness: Pick<LivenessVerdict, "stall" | "watch" | "statusLine"> | null;
   };
   readonly crew?: CrewView;

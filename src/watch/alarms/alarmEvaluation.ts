@@ -26,6 +26,7 @@ import {
   sounderLine,
   sourceLine,
   stalledText,
+  watchNotes,
   watchText,
 } from "./watchText.ts";
 
@@ -36,6 +37,7 @@ export interface Evaluation {
     readonly alarm: PresentedAlarm | null;
     readonly sound: AlarmSound | null;
     readonly watchLine: string;
+    readonly notes: readonly string[];
     readonly liveness: LivenessVerdict;
   };
   readonly logs: readonly CoreLogRow[];
@@ -118,6 +120,7 @@ export class AlarmEvaluation {
         alarm,
         sound,
         watchLine: this.watchLine(c.m, stall, quiet),
+        notes: watchNotes(state, depth, c.m, { doubts: drag.doubts, quiet }),
         liveness: {
           stall: stall.stall,
           watch: stall.watch,

@@ -23,6 +23,7 @@ const CALM: DragFacts = {
   judged: 0,
   judgedFixAt: 0,
   boatProblem: null,
+  doubts: [],
 };
 const NOWHERE: WatchFacts = {
   anchor: false,

@@ -47,6 +47,24 @@ export function watchText(
   );
 }
 
+/** What of all this a page with a chart says nowhere else: a line for each. */
+export function watchNotes(
+  state: AlarmState,
+  depth: DepthFeed,
+  m: number,
+  { doubts, quiet }: { doubts: readonly string[]; quiet: QuietLines },
+): string[] {
+  const notes = [
+    ...doubts,
+    depth.soundersDiffer(m) ? words("core.soundersDiffer") : null,
+    state.lag.line(),
+    watchStatusLine(state, depth, m, quiet),
+    state.weather.status,
+    state.storage.line(),
+  ];
+  return notes.filter((note) => note !== null);
+}
+
 /** The GPS that the watch's line speaks of. */
 export function gpsLiveness(state: AlarmState, depth: DepthFeed): WatchLiveness | null {
   if (groundWatched(state, depth)) return state.groundLive;

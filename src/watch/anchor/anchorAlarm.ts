@@ -20,7 +20,7 @@ import type { DragEventRow, ToldEvent } from "./dragEvents.ts";
 import { DragWatch } from "./dragWatch.ts";
 import type { SharedAnchor } from "./sharedAnchor.ts";
 import { type BowFix, SourcePositions } from "./sourcePositions.ts";
-import { anchorWatchLine, sourceDoubt } from "./watchLine.ts";
+import { anchorWatchLine, sourceDoubt, watchDoubts } from "./watchLine.ts";
 import type { WatchSpan } from "./watchSpans.ts";
 
 /** What the alarms make the drag alarm and the watch's notification of. */
@@ -33,6 +33,8 @@ export interface DragFacts {
   readonly line: string;
   /** Why the source's positions may be wrong, in words. */
   readonly doubt: string | null;
+  /** With the reasons that are worth no chime. */
+  readonly doubts: readonly string[];
   readonly judged: number;
   readonly judgedFixAt: number;
   readonly boatProblem: BoatLinkProblem | null;
@@ -206,6 +208,7 @@ export class AnchorAlarm {
       level: settings.volume,
       line: anchorWatchLine(this.state, this.positions, t, sourceName),
       doubt: sourceDoubt(this.state, this.positions, t, sourceName),
+      doubts: watchDoubts(this.state, this.positions, t, sourceName),
       judged: this.positions.judged,
       judgedFixAt: drag.judgedFixAt,
       boatProblem: this.linkProblem,

@@ -74,6 +74,19 @@ export function sourceDoubt(
   return held ?? (positions.apart.kind === "aboard" ? apartLine(state, positions) : null);
 }
 
+/** Why the positions that the alarm judges may be wrong: a line for each reason. */
+export function watchDoubts(
+  state: AnchorState,
+  positions: SourcePositions,
+  now: number | null,
+  sourceName: string,
+): string[] {
+  const { anchor, alarmOn, source } = state.drag.state;
+  if (anchor === null || !alarmOn) return [];
+  const doubts = [heldGpsLine(source, positions, now, sourceName), apartLine(state, positions), coarseLine(state)];
+  return doubts.filter((line) => line !== null);
+}
+
 /** Empty while there is nothing to say. `sourceName` names the position source as the page does. */
 export function anchorWatchLine(
   state: AnchorState,
@@ -82,11 +95,10 @@ export function anchorWatchLine(
   sourceName: string,
 ): string {
   const { drag, shared, followsAnchor } = state;
-  const { anchor, alarmOn, source, silenced, dragging, distance } = drag.state;
+  const { anchor, alarmOn, silenced, dragging, distance } = drag.state;
   if (anchor === null) return "";
   if (!alarmOn) return t("core.anchoredAlarmOff");
-  const doubts = [heldGpsLine(source, positions, now, sourceName), apartLine(state, positions), coarseLine(state)];
-  const lines = doubts.filter((line) => line !== null);
+  const lines = watchDoubts(state, positions, now, sourceName);
   if (silenced && !dragging) {
     const circle = { lat: anchor.lat, lon: anchor.lon, followsAnchor };
     lines.push(dragHeldText({ distance, silenced, circle, tied: shared?.tied ?? null }));

@@ -203,6 +203,21 @@ it("a warning stays on the screen, silent and behind the siren, until it is answ
   expect(shown()).toEqual([undefined, undefined]);
 });
 
+it("a page with a chart is told what it says nowhere else: a state that is not kept, and a GPS that is doubtful", () => {
+  const notes = () => device.state?.presentation?.notes;
+  drop("boat");
+  sound(10, 9);
+  expect(notes()).toEqual([]);
+  device.receive({ kind: "host", event: "storage-failed", store: "kv" });
+  expect(notes()).toEqual(["The background process could not save its state."]);
+  for (let i = 0; i < 310; i += 1) {
+    const boat = { ...ANCHOR, speedMps: 0, courseDeg: 0, headingDeg: 0 };
+    device.receive({ kind: "nmea", sentence: gpsSentences.rmc(boat, clock.now()) });
+    clock.pass(1000);
+  }
+  expect(notes()?.[0]).toMatch(/^Boat GPS has not moved in 5 min/);
+});
+
 it("a sounder beyond its range is no alarm, and one that had spoken steadily is", () => {
   const alarms = () => device.alarms.splice(0);
   device.command("anchor.settings", { hullM: 12, groundAlarmMode: "sounder", draft: 2 });

@@ -75,10 +75,10 @@ const holds = ({ wifi, cpu, fullTracking }: CoreState, gps: DeviceHolds["gps"]):
 });
 
 function presentation({ evaluation }: StepFrame): NonNullable<WatchState["presentation"]> {
-  if (evaluation === null) return { sourceStatus: null, watchLine: "", liveness: null };
-  const { sourceStatus, watchLine, liveness } = evaluation.presented;
+  if (evaluation === null) return { sourceStatus: null, watchLine: "", notes: [], liveness: null };
+  const { sourceStatus, watchLine, notes, liveness } = evaluation.presented;
   const { stall, watch, statusLine } = liveness;
-  return { sourceStatus, watchLine, liveness: { stall, watch, statusLine } };
+  return { sourceStatus, watchLine, notes, liveness: { stall, watch, statusLine } };
 }
 
 function instrumentSections(

@@ -82,6 +82,7 @@ const NO_DRAG: DragFacts = {
   level: 1,
   line: "",
   doubt: null,
+  doubts: [],
   judged: 0,
   judgedFixAt: 0,
   boatProblem: null,
