@@ -1,6 +1,8 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { describe, expect, test } from "vitest";
+import { isRecord, type JsonRecord } from "../../src/json.ts";
+import type { CoreInput } from "../../src/watch/input.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
 import { CHARTED, PLAN } from "./plan.ts";
 import type { MakeCore } from "./process.ts";
@@ -46,6 +48,25 @@ describe("a faulty core is found out", () => {
       const core = PLAN.makeCore(...made);
       return { step: (input) => spoil(core.step(input)), snapshot: () => core.snapshot() };
     };
+  /** One that goes on from a spoilt record of its drag judge. */
+  const forgetful =
+    (spoil: (drag: JsonRecord) => JsonRecord): MakeCore =>
+    (config, saved, host) => {
+      const anchor = isRecord(saved) && isRecord(saved.anchor) ? saved.anchor : null;
+      const drag = anchor && isRecord(anchor.drag) ? spoil(anchor.drag) : null;
+      return PLAN.makeCore(config, drag ? { ...(saved as object), anchor: { ...anchor, drag } } : saved, host);
+    };
+  /** One whose siren ends by itself too soon. */
+  const impatient: MakeCore = (...made) => {
+    const core = PLAN.makeCore(...made);
+    let sounds = 0;
+    const step = (input: CoreInput) => {
+      const out = core.step(input);
+      sounds = out.sound?.tone === "siren" ? sounds + 1 : 0;
+      return sounds > 20 ? core.step({ ...input, kind: "command", cmd: { type: "anchor.silence" } }) : out;
+    };
+    return { step, snapshot: () => core.snapshot() };
+  };
   const late = (out: CoreOutput) => out.state.stepCount > 50;
 
   test.each<[string, (out: CoreOutput) => CoreOutput, RegExp]>([
@@ -79,29 +100,50 @@ describe("a faulty core is found out", () => {
   });
 
   // Not in every run does the boat drag, or a vessel come too close, while nothing else is wrong.
-  test.each<[string, Scenario, (out: CoreOutput) => CoreOutput, RegExp]>([
+  test.each<[string, Scenario, MakeCore, RegExp]>([
     [
-      "sounds no drag alarm",
+      "shows a drag and makes no sound",
       anchorWatch,
-      ({ state: { drag, ...state }, ...out }) => ({
-        ...out,
-        state: { ...state, ...(drag && { drag: { ...drag, dragging: false } }) },
-      }),
-      /been outside for/,
+      spoilt((out) => ({ ...out, sound: null })),
+      /been outside for .* there is no siren/,
     ],
-    ["hides that no position comes", anchorWatch, (out) => ({ ...out, watchLine: "" }), /the line is ""/],
-    ["warns of nothing", anchorWatch, (out) => ({ ...out, alarm: null }), /no warning after/],
+    [
+      "judges a drag, and neither shows nor sounds it",
+      anchorWatch,
+      spoilt((out) => (out.alarm?.kind === "drag" ? { ...out, alarm: null, sound: null } : out)),
+      /been outside for .* there is no alarm to read/,
+    ],
+    ["lets the siren stand down at once", anchorWatch, impatient, /it fell silent after/],
+    [
+      "switches the alarm off at a restart",
+      anchorWatch,
+      forgetful((drag) => ({ ...drag, alarmOff: true })),
+      /"alarmOff":false} and is .*"alarmOff":true}/,
+    ],
+    [
+      "doubles the circle at a restart",
+      anchorWatch,
+      forgetful((drag) => ({ ...drag, radius: 2 * Number(drag.radius) })),
+      /it was .*"radius":15.* and is .*"radius":30/,
+    ],
+    ["hides that no position comes", anchorWatch, spoilt((out) => ({ ...out, watchLine: "" })), /the line is ""/],
+    [
+      "warns of nothing",
+      anchorWatch,
+      spoilt((out) => (out.alarm?.kind === "anchor-stall" ? { ...out, alarm: null, sound: null } : out)),
+      /no warning after/,
+    ],
     [
       "marks no vessel",
       traffic,
-      ({ state: { collision, ...state }, ...out }) => ({
+      spoilt(({ state: { collision, ...state }, ...out }) => ({
         ...out,
         state: { ...state, ...(collision && { collision: { ...collision, reds: [] } }) },
-      }),
+      })),
       /was not red/,
     ],
-  ])("one that %s", (_, scenario, spoil, message) => {
-    const plan = { makeCore: spoilt(spoil), scenarios: [gpsAboard, scenario], invariants: [] };
+  ])("one that %s", (_, scenario, makeCore, message) => {
+    const plan = { makeCore, scenarios: [gpsAboard, scenario], invariants: [] };
     const seeds = Array.from({ length: 100 }, (_, seed) => seed);
     expect(seeds.some((seed) => message.test(simulate(seed, plan).failure?.message ?? ""))).toBe(true);
   });

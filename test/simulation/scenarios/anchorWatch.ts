@@ -12,6 +12,8 @@ const LATE_MS = 40_000;
 const BACK_MS = 20_000;
 /** The confirm time, two readings and their delay. */
 const TOLD_MS = 6_000;
+/** The siren lasts for two minutes, less what a step may come early. */
+const SIREN_MS = 119_000;
 
 /** What the watch's notification says once positions have failed for so long, some seconds of delay included. */
 const BLIND: Readonly<Record<string, { readonly afterMs: number; readonly line: RegExp }>> = {
@@ -19,10 +21,13 @@ const BLIND: Readonly<Record<string, { readonly afterMs: number; readonly line: 
   "self none": { afterMs: 62_000, line: /No GPS position/ },
   "self stuck": { afterMs: 66_000, line: /is stuck|has not moved/ },
   // One that also says that she moves is refused: then no position comes.
-  "boat stuck": { afterMs: 310_000, line: /Boat GPS has not moved|No position from Boat GPS|stopped checking/ },
+  // One that was no position at all for a while begins to repeat itself only then.
+  "boat stuck": { afterMs: 370_000, line: /Boat GPS has not moved|No position from Boat GPS|stopped checking/ },
 };
 /** By then one warning has sounded. */
 const WARNED_MS = { boat: 190_000, self: 125_000 };
+
+const CHANGES_A_WATCH = new Set(["anchor.drop", "anchor.raise", "anchor.alarm"]);
 
 const dragOf = ({ state }: SimulatedStep) => state.drag;
 
@@ -51,11 +56,17 @@ export const anchorWatch: Scenario = {
       if (world.command({ type }) && type === "anchor.raise") clock.set(drop, random.whole(0, 20_000));
       clock.set(press, random.whole(5000, 300_000));
     };
+    const switchAlarm = (on: boolean) => {
+      if (!world.command({ type: "anchor.alarm", on })) clock.set(() => switchAlarm(on), 1000);
+      else if (!on) clock.set(() => switchAlarm(true), random.whole(5000, 60_000));
+    };
+    if (random.chance(0.2)) clock.set(() => switchAlarm(false), random.whole(20_000, 120_000));
     clock.set(drop, random.whole(0, 20_000));
     clock.set(press, random.whole(5000, 300_000));
     return {
       invariants: [
         watch.toldOfADrag(),
+        watch.toldForLong(),
         watch.neverToldForNothing(),
         watch.outlivesRestarts(),
         watch.staysSilenced(),
@@ -65,14 +76,28 @@ export const anchorWatch: Scenario = {
   },
 };
 
+/** What of the alarm the crew does not get; null where they hear and read of a danger. */
+function unheard({ out: { alarm, sound } }: SimulatedStep): string | null {
+  // A shoal under the boat is told first.
+  const tone = alarm?.kind === "drag" ? "siren" : "depth";
+  if (!alarm?.title || !alarm.body) return "no alarm to read";
+  return sound?.tone === tone && sound.level > 0 ? null : `no ${tone}`;
+}
+
+/** Where the watch is, how large, and whether its alarm is on. */
+function watchOf(step: SimulatedStep): string | null {
+  const { anchor, circle, radius, alarmOff = false } = dragOf(step) ?? {};
+  return anchor ? JSON.stringify({ anchor, circle, radius, alarmOff }) : null;
+}
+
 /** The truth about the boat and the circle that the core shows, second by second. */
 class WatchedBoat {
   private drag: DragView | undefined;
   /** Since when she has lain clearly outside, and when she was last near the edge or beyond it. */
   private outsideSinceM: number | null = null;
   private lastOutsideM = Number.NEGATIVE_INFINITY;
-  /** The anchor that the page was told of, and that nobody has changed since. */
-  private acknowledged: DragView["anchor"] = null;
+  /** The watch that the page was told of, and that nobody has changed since. */
+  private acknowledged: string | null = null;
   private readonly world: World;
 
   constructor(world: World) {
@@ -100,12 +125,38 @@ class WatchedBoat {
         const before = this.drag?.circle;
         this.drag = dragOf(step);
         const circle = this.drag?.circle;
-        if (before?.lat !== circle?.lat || before?.lon !== circle?.lon) this.outsideSinceM = null;
-        if (this.outsideSinceM === null || calmMs() < BACK_MS || !this.drag || this.drag.alarmOff) return;
+        const isElsewhere = before?.lat !== circle?.lat || before?.lon !== circle?.lon;
+        if (isElsewhere || this.drag?.alarmOff) this.outsideSinceM = null;
+        if (this.outsideSinceM === null || calmMs() < BACK_MS || !this.drag) return;
         const outsideMs = clock.m - this.outsideSinceM;
-        if (outsideMs > TOLD_MS && !this.drag.dragging && !this.drag.silenced) {
-          throw new Error(`she has been outside for ${outsideMs} ms, judged ${this.drag.distance.toFixed(0)} m`);
-        }
+        if (outsideMs <= TOLD_MS || this.drag.silenced) return;
+        const silent = unheard(step);
+        if (silent === null) return;
+        const judged = `judged ${this.drag.distance.toFixed(0)} m`;
+        throw new Error(`she has been outside for ${outsideMs} ms, ${judged}, and there is ${silent}`);
+      },
+    };
+  }
+
+  /** Only a Silence ends the siren of a boat outside before its time. */
+  toldForLong(): Invariant {
+    const { clock, calmMs } = this.world;
+    let sinceM: number | null = null;
+    let heldAt: number | null = null;
+    return {
+      name: "a siren is heard for two minutes, or until a Silence",
+      afterStep: (step) => {
+        const { dragging = false, silenced = null } = dragOf(step) ?? {};
+        const isHeldAnew = silenced !== null && silenced.at !== heldAt;
+        const soundedMs = sinceM === null ? 0 : clock.m - sinceM;
+        heldAt = silenced?.at ?? null;
+        sinceM = dragging ? (sinceM ?? clock.m) : null;
+        // A siren that began before a fault may have sounded for longer than this run of the core knows.
+        if (!isHeldAnew || calmMs() < soundedMs + BACK_MS || step.input.cmd?.type === "anchor.silence") return;
+        if (soundedMs < SIREN_MS) throw new Error(`it fell silent after ${soundedMs} ms`);
+      },
+      restarted: () => {
+        sinceM = null;
       },
     };
   }
@@ -130,17 +181,19 @@ class WatchedBoat {
   }
 
   outlivesRestarts(): Invariant {
+    let latest: string | null = null;
     return {
-      name: "an anchor that was acknowledged outlives the process",
+      name: "a watch that was acknowledged outlives the process: its place, radius and alarm",
       released: (step) => {
-        if (this.world.calmMs() > 1000) this.acknowledged = dragOf(step)?.anchor ?? null;
+        // An output may be acted on when later steps have long gone on.
+        const watch = watchOf(step);
+        if (this.world.calmMs() > 1000 && watch === latest) this.acknowledged = watch;
       },
       afterStep: (step) => {
-        const type = step.input.cmd?.type;
-        if (type === "anchor.drop" || type === "anchor.raise") this.acknowledged = null;
+        latest = watchOf(step);
+        if (CHANGES_A_WATCH.has(step.input.cmd?.type ?? "")) this.acknowledged = null;
         const { acknowledged } = this;
-        const anchor = dragOf(step)?.anchor ?? null;
-        if (acknowledged && anchor?.time !== acknowledged.time) throw new Error(`it is ${JSON.stringify(anchor)}`);
+        if (acknowledged && latest !== acknowledged) throw new Error(`it was ${acknowledged} and is ${latest}`);
       },
     };
   }
