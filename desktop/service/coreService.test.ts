@@ -204,6 +204,19 @@ test("a service whose directory cannot be made does not start", () => {
   expect(readFileSync(dir, "utf8")).toBe("a file");
 });
 
+test("Silence without a window ends a drag alarm that sounds", async () => {
+  const { service, statuses } = madeService();
+  service.start();
+  service.input(command({ type: "anchor.drop", ...ANCHOR, radius: 35 }));
+  service.input({ kind: "fix", source: "gps", lat: ANCHOR.lat + 0.001, lon: ANCHOR.lon, fixTime: Date.now(), acc: 4 });
+  await vi.waitFor(() => expect(statuses.at(-1)).toMatchObject({ alarm: { kind: "drag" }, sound: { tone: "siren" } }), {
+    timeout: 20_000,
+  });
+  service.silence();
+  await settled();
+  expect(statuses.at(-1)).toMatchObject({ armed: true, alarm: null, sound: null });
+}, 30_000);
+
 test("a watch that the store never took goes on in the next process", async () => {
   const disk = new MadeDisk();
   const openFiles = () => ({ files: disk.files, close: () => {} });

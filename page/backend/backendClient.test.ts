@@ -88,12 +88,10 @@ test("a refused refresh signs out; a backend that is away does not", async () =>
   expect([client.session, client.storedSession()]).toEqual([null, null]);
 });
 
-test("the error page of a gateway signs nobody out", async () => {
+test.each([403, 503])("the error page of a gateway signs nobody out: %i", async (status) => {
   const { client } = openTab();
   await signUp(client);
-  const asked = vi
-    .spyOn(globalThis, "fetch")
-    .mockImplementation(async () => new Response("<h1>No</h1>", { status: 403 }));
+  const asked = vi.spyOn(globalThis, "fetch").mockImplementation(async () => new Response("<h1>No</h1>", { status }));
   await expect(client.refreshSession()).rejects.toThrow();
   expect(asked).toHaveBeenCalled();
   asked.mockRestore();

@@ -1,8 +1,9 @@
 // What the console says in each state.
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
 import type { DepthEpisodeView } from "../../../src/watch/depth/depthEpisode.ts";
 import type { AnchorPreview } from "../../model/anchor/anchoringFacts.ts";
+import { PageAnchorWatch } from "../../model/anchor/pageAnchorWatch.ts";
 import { DepthAlarmView } from "../../model/depthAlarmView.ts";
 import { type StepFacts, stepStatus } from "./statusChip.ts";
 import { type LineFacts, syncLine } from "./watchLine.ts";
@@ -41,6 +42,19 @@ test.each<readonly [string, Partial<LineFacts>, string | null]>([
 ])("the watch line: %s", (_, facts, said) => {
   const line = syncLine({ state: DOWN, arming: null, taskOpen: false, ...facts });
   expect(line && [line.tone, line.distance, line.words].join("|")).toBe(said);
+});
+
+test("a Drop that the core does not show is told as late after ten seconds", () => {
+  vi.useFakeTimers();
+  const core = { command: () => {}, onWatchState: () => () => {}, standing: { state: "running" } as const };
+  const watch = new PageAnchorWatch(core);
+  const said = () => syncLine({ state: { ...DOWN, anchor: null }, arming: watch.arming, taskOpen: false })?.words;
+  watch.drop(HERE, 30, { kind: "self" });
+  vi.advanceTimersByTime(9999);
+  expect(said()).toBe("Setting the anchor…");
+  vi.advanceTimersByTime(1);
+  expect(said()).toBe("Anchor alarm not set");
+  vi.useRealTimers();
 });
 
 const ROOM: AnchorPreview = {

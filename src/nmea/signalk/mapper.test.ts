@@ -107,6 +107,11 @@ describe("the own boat", () => {
       { [N.belowSurface]: 5, [N.belowTransducer]: 4 },
       { "DPT depth": { depthBelowTransducerM: 5, reference: "surface" } },
     ],
+    [
+      "the depth below a transducer whose place nobody tells",
+      { [N.belowTransducer]: 4 },
+      { "DPT depth": { depthBelowTransducerM: 4, reference: "transducer" } },
+    ],
     ["no depth", { [N.belowTransducer]: 0 }, {}],
     [
       "apparent wind",

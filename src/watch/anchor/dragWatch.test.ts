@@ -367,6 +367,17 @@ describe("a restart", () => {
     expect(next.told()).toEqual(["gap resume", "judge inside", "gap close"]);
   });
 
+  test("no time outside before a pause counts after it", () => {
+    boat.fix(1000, 40);
+    boat.judge.pause(boat.at(2000));
+    boat.judge.resume(boat.at(3000));
+    boat.fix(3400, 40);
+    boat.judge.wake(boat.at(5900));
+    expect(boat.judge.state.dragging).toBe(false);
+    boat.judge.wake(boat.at(5901));
+    expect(boat.judge.state.dragging).toBe(true);
+  });
+
   test("a gap closes although the wall clock was set back", () => {
     boat.judge.pause(boat.at(1000));
     boat.judge.resume(boat.at(2000));

@@ -57,6 +57,37 @@ it("a dragging boat sounds the siren with its words, until a Silence, and a Rais
   expect(device.log).toContainEqual({ kind: "alarm-ended", reason: "raise", at: null, ended: "" });
 });
 
+it("the siren sounds for an anchor that was raised by mistake, and restored", () => {
+  drop();
+  lie(10);
+  device.command("anchor.raise");
+  const raise = device.state?.drag?.events?.find(({ event }) => event.action === "raise");
+  device.command("anchor.restore", { snapshot: raise?.event.snapshot });
+  lie(10);
+  lie(5, 60);
+  expect(device.alarms).toEqual(["drag: DRAGGING ANCHOR"]);
+});
+
+it("an alarm that is switched off and on again tells anew what was silenced, and a GPS that says nothing", () => {
+  const switchAlarm = () => {
+    for (const on of [false, true]) device.command("anchor.alarm", { on });
+  };
+  drop();
+  lie(10);
+  lie(5, 60);
+  device.command("anchor.silence");
+  lie(5, 60);
+  expect(device.out.alarm).toBeNull();
+  switchAlarm();
+  lie(5, 60);
+  expect(device.out.alarm?.kind).toBe("drag");
+  drop("boat");
+  switchAlarm();
+  device.alarms.length = 0;
+  clock.pass(185_000);
+  expect(device.alarms).toEqual(["anchor-stall: ANCHOR WATCH: NO POSITION"]);
+});
+
 it("a falling echo sounder wakes the crew, masks the siren, and one Silence quiets both", () => {
   device.command("anchor.settings", { hullM: 12, groundAlarmMode: "sounder", draft: 2, alarmUkc: 1 });
   drop("boat");

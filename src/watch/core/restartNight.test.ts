@@ -94,6 +94,16 @@ describe("after a break of a minute and a half", () => {
   });
 });
 
+it("the boat's Signal K server is asked again without a page", () => {
+  const url = "ws://10.0.0.5:3000/signalk/v1/stream";
+  const asked = () => device.requests.filter((request) => `${request.url}`.startsWith(url));
+  device.command("instruments.link", { link: { url, selfContext: null } });
+  expect(asked()).toHaveLength(1);
+  device = device.restart();
+  clock.pass(1000);
+  expect(asked()).toHaveLength(1);
+});
+
 it("a GPS that repeats its position to the centimetre leaves no gap behind, and no watch that stopped", () => {
   drop(35);
   lie(20, 20);
