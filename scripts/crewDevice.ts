@@ -18,6 +18,8 @@ export interface CrewDeviceOptions {
   /** The built background service. */
   readonly script: string;
   readonly folder: string;
+  /** On the boat's network. */
+  readonly address: string;
   readonly backend: BackendServer;
   /** Where she is now. */
   readonly boatAt: () => LatLon;
@@ -193,7 +195,7 @@ export class CrewDevice {
   }
 
   private get addresses(): readonly string[] {
-    return this.hasLan ? [HERE] : [];
+    return this.hasLan ? [this.options.address] : [];
   }
 
   private input(input: CoreInput): void {

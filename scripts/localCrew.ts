@@ -6,6 +6,7 @@ import { CORE_ENGLISH } from "../src/i18n/coreEnglish.ts";
 import { useEnglish } from "../src/i18n/index.ts";
 import { BackendServer } from "../standin/backend/server.ts";
 import { SampleBoat } from "../standin/boat/sampleBoat.ts";
+import { HERE } from "../standin/localServer.ts";
 import { buildScript } from "./buildScript.ts";
 import { CrewDevice } from "./crewDevice.ts";
 
@@ -40,6 +41,7 @@ export class LocalCrew {
     const made = names.map((name, i) => {
       const device = new CrewDevice({
         ...{ name, script, folder, backend },
+        address: names.length > 2 ? `127.0.0.${i + 1}` : HERE,
         boatAt: () => boat.boat.at(Date.now()),
         ...(i === 0 && { instrumentsPort: boat.sentences.port }),
         tell: (text) => tell(name, text),

@@ -148,7 +148,8 @@ export class CrewLan implements CrewLanService {
   }
 
   private connect(job: number, host: string, port: number): void {
-    const socket = connect({ host, port });
+    const from = this.options.interfaces?.()[0];
+    const socket = connect({ host, port, ...(from !== undefined && { localAddress: from }) });
     const fail = () => {
       clearTimeout(timer);
       socket.destroy();
