@@ -1,5 +1,6 @@
 // A crew on this computer alone: the stand-in backend with its relay, the sample boat, and devices that are built
 // background services.
+import { randomInt } from "node:crypto";
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { CORE_ENGLISH } from "../src/i18n/coreEnglish.ts";
@@ -38,10 +39,11 @@ export class LocalCrew {
     // The relay's address is part of a build.
     process.env.QM_RELAY_URL = `${backend.origin.replace("http", "ws")}/v1`;
     const script = await buildScript("service", join(folder, "built"));
+    const addresses = ownAddresses(names.length);
     const made = names.map((name, i) => {
       const device = new CrewDevice({
         ...{ name, script, folder, backend },
-        address: names.length > 2 ? `127.0.0.${i + 1}` : HERE,
+        address: addresses[i] ?? HERE,
         boatAt: () => boat.boat.at(Date.now()),
         ...(i === 0 && { instrumentsPort: boat.sentences.port }),
         tell: (text) => tell(name, text),
@@ -71,4 +73,15 @@ export class LocalCrew {
     await Promise.all([...this.devices.values()].map((device) => device.close()));
     await Promise.all([this.backend.close(), this.boat.close()]);
   }
+}
+
+/**
+ * One for each device, as aboard: of several devices at one address only one or two are reached. Others that run on this
+ * computer have other ones. Where a computer has a single address for itself, two devices meet there, and more over the
+ * relay alone.
+ */
+function ownAddresses(count: number): readonly string[] {
+  if (process.platform === "darwin") return [];
+  const network = `127.${randomInt(1, 255)}.${randomInt(255)}`;
+  return Array.from({ length: count }, (_, i) => `${network}.${i + 1}`);
 }
