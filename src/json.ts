@@ -32,6 +32,23 @@ export function parseJson(text: string | null | undefined): unknown {
   }
 }
 
+/** Values within each other; what devices send to each other has a dozen. */
+const NESTED_MAX = 32;
+
+/**
+ * The same for a text that another device wrote. Lists within lists without end take few bytes, and whoever walks them runs
+ * out of stack: such a text gives nothing.
+ */
+export function parseSentJson(text: string): unknown {
+  const value = parseJson(text);
+  return isNestedWithin(value, NESTED_MAX) ? value : undefined;
+}
+
+function isNestedWithin(value: unknown, levels: number): boolean {
+  if (typeof value !== "object" || value === null) return true;
+  return levels > 0 && Object.values(value).every((inner) => isNestedWithin(inner, levels - 1));
+}
+
 /** A record as its JSON text will have it: a number that is not finite is null, at any depth. */
 export function withoutInfinities(record: object): JsonRecord {
   const plain: Record<string, unknown> = {};

@@ -1,7 +1,7 @@
 // Brings one more device into the crew by a code that one shows and the other reads.
 import { b64url, fromUtf8, parseB64url, utf8 } from "../../../bytes.ts";
 import { type EcKeyPair, newEcKeyPair } from "../../../crypto.ts";
-import { parseJson } from "../../../json.ts";
+import { parseSentJson } from "../../../json.ts";
 import { earliest } from "../../../numbers.ts";
 import type { CrewStepContext } from "../../context.ts";
 import type { PairingEnd, PairingView } from "../crewView.ts";
@@ -301,7 +301,7 @@ export class Pairing {
     if (envelope.k === "crew") {
       const { box } = envelope;
       const text = isHostKey(invite, box.p) ? openBox(key.priv, box, BOX_USES.handOver) : null;
-      const crew = text && parseCrewHandoff(parseJson(fromUtf8(text)));
+      const crew = text && parseCrewHandoff(parseSentJson(fromUtf8(text)));
       if (!crew) return;
       joining.isAnswered = true;
       if (this.host.takeCrew(c, crew, invite.inviter)) this.joined(c, joining);

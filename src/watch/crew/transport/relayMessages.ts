@@ -1,6 +1,6 @@
 // The byte messages between a device and the relay. The first byte says which it is; who listens to a boat speaks them too.
 import { fromUtf8, utf8 } from "../../../bytes.ts";
-import { parseJson } from "../../../json.ts";
+import { parseSentJson } from "../../../json.ts";
 import { ascii, message, RelayFields, sized, varint } from "./relayFields.ts";
 
 export const RELAY_VERSION = 1;
@@ -112,7 +112,7 @@ export const body = (payload: unknown): Uint8Array =>
 export function fromBody(bytes: Uint8Array): unknown {
   const content = bytes.subarray(1);
   if (bytes[0] === BODY_BYTES) return content;
-  return bytes[0] === BODY_JSON ? (parseJson(fromUtf8(content)) ?? null) : null;
+  return bytes[0] === BODY_JSON ? (parseSentJson(fromUtf8(content)) ?? null) : null;
 }
 
 const TICKET_FORMAT = 1;

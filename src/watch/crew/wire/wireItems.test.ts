@@ -175,6 +175,7 @@ it("drops alone an item that does not read", () => {
   const items = [
     json("[]"),
     json("{"),
+    json(`{"a":${"[".repeat(4000)}${"]".repeat(4000)}}`),
     swollen,
     ["doc", { body: Uint8Array.of(1, 2, 3) }],
     ["?", undefined],

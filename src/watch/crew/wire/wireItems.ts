@@ -2,7 +2,7 @@
 import { zlibSync } from "fflate";
 import { fromUtf8, hex, unhex, utf8 } from "../../../bytes.ts";
 import { inflate } from "../../../inflate.ts";
-import { isRecord, type JsonRecord, listOf, parseJson, recordsOf } from "../../../json.ts";
+import { isRecord, type JsonRecord, listOf, parseSentJson, recordsOf } from "../../../json.ts";
 import { aisPayloadOf, aisSymbolsOf } from "../../../nmea/ais/sixBit.ts";
 import { clamp, finiteOrNull, isFiniteNumber } from "../../../numbers.ts";
 import { FWD_LAG_MAX, type ItemBodies, type ItemKind } from "./crewItem.ts";
@@ -210,7 +210,7 @@ export function itemFromWire(
 }
 
 function jsonRecord(text: Uint8Array): JsonRecord | undefined {
-  const value = parseJson(fromUtf8(text));
+  const value = parseSentJson(fromUtf8(text));
   return isRecord(value) ? value : undefined;
 }
 

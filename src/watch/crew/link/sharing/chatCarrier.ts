@@ -1,7 +1,7 @@
 // Carries chat's items between the crew's devices, and tells chat who is in the crew. It reads none of them.
 import { fromUtf8, utf8 } from "../../../../bytes.ts";
 import { personName } from "../../../../deviceNames.ts";
-import { isRecord, parseJson, recordOf } from "../../../../json.ts";
+import { isRecord, parseSentJson, recordOf } from "../../../../json.ts";
 import { keepRecent } from "../../../../keepRecent.ts";
 import type { ChatFacts, ChatMember } from "../../../chat/chatFacts.ts";
 import { CHAT_KINDS, type ChatItem } from "../../../chat/chatItem.ts";
@@ -110,7 +110,7 @@ function openedMessage({ vault }: Link, body: unknown, to: string | undefined): 
   const { id, x } = recordOf(body);
   if (to !== vault.selfId || typeof id !== "string" || !isSealedBox(x)) return null;
   const words = openBox(vault.devicePriv, x, BOX_USES.directMessage(id));
-  const message = words && parseJson(fromUtf8(words));
+  const message = words && parseSentJson(fromUtf8(words));
   if (!isRecord(message)) return null;
   const { h, t, b } = message;
   return { id, h, t, b };
