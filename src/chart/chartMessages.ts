@@ -104,6 +104,8 @@ interface AnswerHeader {
   /** Published tiles that are not there. */
   readonly missing?: number;
   readonly failureReasons: Readonly<Partial<Record<FailReason, number>>>;
+  /** A depth or a contour line could not be read, or the land could not, or not yet: it will look otherwise. */
+  readonly unread: boolean;
   readonly tiles: number;
   readonly builds?: readonly BuildRecord[];
   readonly olderTiles: boolean;

@@ -12,7 +12,7 @@ import {
 import { mosaicOrigin } from "../../src/chart/depthSample.ts";
 import { planGrid } from "../../src/compute/depthWindow/gridPlan.ts";
 import { cellM, cellOf } from "../../src/data/land/landDisc.ts";
-import { DETAIL_Z } from "../../src/data/land/landTile.ts";
+import { DETAIL_Z, SPLIT } from "../../src/data/land/landTile.ts";
 import { TILE, wrapTileX } from "../../src/data/tiles/tileGrid.ts";
 import { type Bbox, type LatLon, latOfMercY, lonOfMercX, mercX, mercY } from "../../src/geo.ts";
 import { AREA_BOUNDS, heightAt, OBJECTS } from "../../standin/data/area.ts";
@@ -28,6 +28,7 @@ import { freeGate, freeGateWant, freeLand, runFreeGates } from "./freeWater.ts";
 import { distancesToLand, freeWaterField } from "./freeWaterField.ts";
 import { landAndCoastKey, landWithin } from "./landQueries.ts";
 import { coastRaster, LAND_CLASS, landClassRaster } from "./landRaster.ts";
+import { type DetailPlace, LandTiles } from "./landTiles.ts";
 import { grown, type TexelBox, tilesOverBox } from "./texelBox.ts";
 
 const waters = new SampleWaters();
@@ -150,6 +151,21 @@ test("a new release leaves no old shore: what its tiles are not read for yet is 
   expect([made() > 0, made()]).toEqual([true, 0]);
   await read(land, around);
   expect([made() > 0, made()]).toEqual([true, 0]);
+});
+
+test("a view with more shores than are kept loses none of them, until the next one is looked at", async () => {
+  const { client } = await madeClient();
+  const tiles = new LandTiles(client, undefined, 1);
+  const { x0, x1, y0, y1 } = tilesOverBox(boxAt(13), DETAIL_Z);
+  const places: DetailPlace[] = [];
+  for (let y = y0 - 1; y <= y1 + 1; y += 1) for (let x = x0 - 1; x <= x1 + 1; x += 1) places.push([x, y]);
+  const held = () => places.filter(([x, y]) => tiles.detail(x, y));
+  await tiles.loadLandView(places);
+  const shores = places.filter(([x, y]) => tiles.codeAt(x, y) === SPLIT);
+  expect(shores.length).toBeGreaterThan(1);
+  expect(held()).toEqual(shores);
+  await tiles.loadLandView(shores.slice(0, 1));
+  expect(held()).toEqual(shores.slice(0, 1));
 });
 
 test("coast tiles make room for others in the order in which they were last asked for", async () => {

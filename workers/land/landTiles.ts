@@ -27,7 +27,7 @@ export const LAND_GATE_Z = 9;
 
 /** A tile that failed is left alone for so long. */
 const BACK_OFF_MS = 5000;
-/** Of a view at zoom 9 on a large screen, all that have a shore. */
+/** Those with a shore, besides all that the last views asked for. */
 const MOST_DETAILS = 1024;
 
 /** A place among the detail tiles. */
@@ -59,12 +59,16 @@ export class LandTiles {
   private readonly indexes = new Map<number, Held<LandIndex | "absent">>();
   /** Those not used for longest first. */
   private readonly details = new Map<number, Held<LandDetail>>();
+  /** What was last asked for, of each class: a large screen may need more than are kept otherwise. */
+  private readonly asked = new Map<ReadClass, ReadonlyMap<number, DetailPlace>>();
+  private readonly mostDetails: number;
   private readonly reading = new Map<string, Promise<void>>();
   /** Changes with the release. */
   private generation = 0;
 
-  constructor(blocks: BlockClient, now: () => number = () => performance.now()) {
+  constructor(blocks: BlockClient, now: () => number = () => performance.now(), mostDetails = MOST_DETAILS) {
     this.blocks = blocks;
+    this.mostDetails = mostDetails;
     this.now = now;
     blocks.adopted.add(() => this.outdate());
   }
@@ -122,6 +126,7 @@ export class LandTiles {
   /** Resolves when these places are held, known to have no tile, or failed. */
   async loadLandView(places: readonly DetailPlace[], cls: ReadClass = "view"): Promise<void> {
     const wanted = new Map(places.map((place) => [placeOf(...place), place]));
+    this.asked.set(cls, wanted);
     const indexes = new Map([...wanted.values()].map(([x, y]) => [nameOf(indexKey(x, y)), indexKey(x, y)]));
     await Promise.all([...indexes.values()].map((key) => this.loadIndex(key, cls)));
     await Promise.all([...wanted.values()].map(([x, y]) => this.loadDetail(x, y, cls)));
@@ -163,8 +168,11 @@ export class LandTiles {
   private putNewest(place: number, held: Held<LandDetail>): void {
     this.details.delete(place);
     this.details.set(place, held);
+    if (this.details.size <= this.mostDetails) return;
+    const asked = [...this.asked.values()];
     for (const oldest of this.details.keys()) {
-      if (this.details.size <= MOST_DETAILS) break;
+      if (this.details.size <= this.mostDetails) break;
+      if (asked.some((places) => places.has(oldest))) continue;
       this.details.delete(oldest);
       this.epoch += 1;
     }

@@ -65,7 +65,7 @@ const answerTo = ({ id, cam, ext }: ChartFrameRequest, fields: object = {}): Cha
   const [w, h] = [cam.width + 2 * ext, cam.height + 2 * ext];
   const unknownMask = { block: 8, cols: Math.ceil(w / 8), rows: Math.ceil(h / 8), bits: new Uint8Array(4000) };
   const counts = { pending: 0, pendingOwn: 0, failed: 0, failureReasons: {}, tiles: 1 };
-  const flags = { loadingOnScreen: false, olderTiles: false, unknownOnScreen: false };
+  const flags = { unread: false, loadingOnScreen: false, olderTiles: false, unknownOnScreen: false };
   const pixels = { rgba: new Uint8ClampedArray(4 * w * h) };
   return {
     ...{ type: "chart-frame", want: "image", id, cam, style, ext, version: "r1", frame, sourceMosaics: [] },

@@ -162,6 +162,11 @@ export class DataRequests {
     if (pending === 0) this.ended(answer.id);
     this.leave(data.z);
     if (!this.keepsSets) return;
+    // What was missing is read meanwhile: kept depths would not show it.
+    if (answer.unread) {
+      this.shown = null;
+      return;
+    }
     this.shown = { data, mosaics, sourceMosaics, cam, noData, bytes: bytesOf(depthArrays(answer)) };
   }
 

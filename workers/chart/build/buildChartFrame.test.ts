@@ -1,6 +1,6 @@
 import { setMaxListeners } from "node:events";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
-import type { ChartFrameRequest, DataAnswer } from "../../../src/chart/chartMessages.ts";
+import type { ChartFrameRequest, DataAnswer, ImageAnswer } from "../../../src/chart/chartMessages.ts";
 import { installDepthPorts } from "../../../src/chart/depth/depthPorts.ts";
 import type { BandPainter } from "../../../src/chart/paint/bandPainter.ts";
 import type { BathyRow } from "../../../src/data/bathymetry/registryRow.ts";
@@ -233,11 +233,27 @@ describe("after failures", () => {
     }
     for (const url of client.open) client.fail(url, new FetchFailed("network", "off"));
     await settle();
-    expect(answers.at(-1)).toMatchObject({ pending: 0, failed: 0, failureReasons: {} });
+    expect(answers.at(-1)).toMatchObject({ pending: 0, failed: 0, failureReasons: {}, unread: true });
     vi.advanceTimersByTime(2001);
     await settle();
     expect([client.open.length > 0, client.open.every(isLine)]).toEqual([true, true]);
   });
+});
+
+test.each([
+  ["is kept for the next pan", undefined],
+  ["that lacks land is not: later it has it", "network" as const],
+])("a picture %s", async (_, reason) => {
+  const failed = vi.spyOn(land.tiles, "failureAt").mockReturnValue(reason);
+  const { answers, give } = await begun();
+  await give();
+  failed.mockRestore();
+  const told = answers.at(-1) as Partial<ImageAnswer> | undefined;
+  expect([told?.failed, told?.unread, told?.seq !== undefined]).toEqual([
+    0,
+    reason !== undefined,
+    reason === undefined,
+  ]);
 });
 
 test("a margin shrinks until each mosaic fits the GPU", () => {

@@ -35,7 +35,7 @@ export interface LacksData {
 
 /** `progressive`: some tiles are still on their way. `landPending`: the land is. */
 export function answerHeader(build: FrameBuild, progressive: boolean, landPending: boolean): AnswerHeader {
-  const { request, plan, tiles, standIns, memory } = build;
+  const { request, plan, tiles, standIns, land, memory } = build;
   const failureReasons: ReasonCounts = {};
   for (const reason of tiles.failures.values()) countReason(failureReasons, reason);
   const { missing = 0, ...others } = failureReasons;
@@ -55,6 +55,7 @@ export function answerHeader(build: FrameBuild, progressive: boolean, landPendin
     failed: tiles.failures.size - missing,
     ...(missing > 0 && { missing }),
     failureReasons: others,
+    unread: tiles.hasFailures || landPending || land.failed > 0,
     tiles: tiles.values.size,
     ...(!debug && { builds: memory.log.take() }),
     olderTiles: tiles.hasOlder,

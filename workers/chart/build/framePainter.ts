@@ -205,17 +205,17 @@ export class FramePainter {
     frame: ChartFrame,
     built: DepthBuild,
     header: AnswerHeader,
-    { from, progressive, landPending, startedAt }: Paint,
+    { from, progressive, startedAt }: Paint,
   ): Promise<FrameReply | null> {
-    const { request, tiles, standIns, hooks, memory } = this.build;
+    const { request, tiles, standIns, land, hooks, memory } = this.build;
     const kind = request.want === "surround" ? "surround" : "image";
     const withField = kind === "image" && request.withField === true;
     const isWhole =
       !progressive &&
-      !landPending &&
-      header.failed === 0 &&
+      !header.unread &&
       !header.missing &&
       !header.olderTiles &&
+      !land.isStale &&
       standIns.missing.size === 0;
     const isWanted = (begun: boolean) =>
       hooks.finish() && (hooks.live() ? !progressive || tiles.inFlight.size > 0 : begun);

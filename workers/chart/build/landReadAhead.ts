@@ -81,6 +81,13 @@ export class LandReadAhead {
     this.ended = ended;
   }
 
+  /** Some of it is an older release's. */
+  get isStale(): boolean {
+    const { tiles, coast } = this.land;
+    const { details, coasts } = this.places;
+    return details.some(([x, y]) => tiles.isStale(x, y)) || coasts.some((place) => coast.isStale(place));
+  }
+
   /** Resolves when it is read, or failed, or after so many milliseconds. */
   async read(patienceMs = Number.POSITIVE_INFINITY): Promise<void> {
     this.reading ??= this.readAll();
