@@ -206,6 +206,50 @@ test("depths that a lost worker had not completed are asked for again, whole one
   expect(posted).toEqual(["data"]);
 });
 
+test.each([
+  ["whole depths", false, ["swapped"]],
+  ["depths that lacked land", true, ["data"]],
+])("zooming back to %s", (_, unread, expected) => {
+  const done: string[] = [];
+  const cam = madeCamera();
+  let z = 0;
+  const layer = {
+    received: { alsoKept: () => {} },
+    get heldData() {
+      return { z };
+    },
+    holdsAhead: () => false,
+    holdsWhole: () => false,
+  } as unknown as DepthChartLayer;
+  const depths = new DataRequests(
+    {
+      layer,
+      post: (want) => done.push(want),
+      knowsNoData: () => true,
+      isRetrying: () => false,
+      swapped: () => done.push("swapped"),
+    },
+    zoomSetBudget(8),
+  );
+  depths.setRelease(frame.data.version, registry);
+  z = depths.zoomSetAt(cam) ?? 0;
+  const answer = (at: number, isUnread: boolean) =>
+    ({
+      id: at,
+      cam,
+      pending: 0,
+      unread: isUnread,
+      data: { ...frame.data, z: at, contourBand: true },
+      mosaics,
+      sourceMosaics: [],
+    }) as never;
+  depths.take(answer(z, unread), {} as never);
+  depths.take(answer(z - 1, false), {} as never);
+  z -= 1;
+  depths.requestData(cam, style);
+  expect(done).toEqual(expected);
+});
+
 describe("tiles for the engraved layers", () => {
   const cam = madeCamera();
   const relief = { tx: 1, ty: 2, zr: 12 };
