@@ -39,6 +39,7 @@ test.each([
   audio.playAlarm(alarm, 1000);
   expect([said.map(({ text }) => text), audio.played]).toEqual([["Anchor."], []]);
   end(said);
-  audio.playAlarm(alarm, 2000);
   expect(audio.played).toEqual([["weather", 0.55]]);
+  audio.playAlarm(alarm, 2000);
+  expect([said.length, audio.played.length]).toEqual([1, 1]);
 });
