@@ -108,6 +108,7 @@ function makeChart(parts: PageParts): ChartScreen {
     core: watch.core,
     worker: workers.compute,
     isFollowing: () => follow.mode !== "free",
+    openInstruments: () => void parts.tasks.openPage("instruments"),
     heard: () => frames.wake(false),
   });
   const drawn = { chart, depth, boatSource, boat, vessel, anchor, compute };

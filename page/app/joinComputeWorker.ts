@@ -2,6 +2,7 @@
 import type { ProbeAnswer } from "../../src/compute/anchoring/depthProbe.ts";
 import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
 import type { LatLon } from "../../src/geo.ts";
+import { t } from "../../src/i18n/index.ts";
 import type { TideState } from "../../src/tide/tideModel.ts";
 import { BoatFixSender } from "../chart/compute/boatFixSender.ts";
 import { BoatTide } from "../chart/compute/boatTide.ts";
@@ -36,6 +37,7 @@ interface ComputeLinkParts {
   readonly status: StatusStack;
   readonly isFollowing: () => boolean;
   readonly boat: ShownBoat;
+  readonly openInstruments: () => void;
   /** Something came that may have to be drawn. */
   readonly heard: () => void;
 }
@@ -95,6 +97,12 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
 
   let chartWarning: ChartWarning | null = null;
   const showWarnings = () => {
+    if (requests.isUncharted) {
+      const isBoatUnknown = parts.boat.place === null;
+      const press = isBoatUnknown ? { title: t("menu.instruments"), run: parts.openInstruments } : null;
+      status.show("chart data", t(isBoatUnknown ? "chart.whereIsBoat" : "chart.uncharted"), "warn", press);
+      return;
+    }
     const { stats, failure, withHazards } = requests;
     const data = failure === null ? null : { text: failure, isTrying: true };
     const facts = { data, stats, chart: chartWarning, withHazards, tide: viewTide.banner };

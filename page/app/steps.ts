@@ -13,6 +13,7 @@ import { joinCoreSession } from "./joinCoreSession.ts";
 import { joinDepthChart } from "./joinDepthChart.ts";
 import { joinSetNotes } from "./joinSetNotes.ts";
 import { joinLook, joinSettingPages } from "./joinSettingPages.ts";
+import { joinTitle } from "./joinTitle.ts";
 import { joinWatchSettings } from "./joinWatchSettings.ts";
 import type { ChartScreen, PageParts } from "./pageParts.ts";
 
@@ -24,6 +25,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "pages of settings", run: joinSettingPages },
   { name: "account", run: joinAccount },
   { name: "sign-in of the core", run: joinCoreSession },
+  { name: "title", run: joinTitle },
   { name: "changes", run: ({ menu }) => menu.add(whatsNew.menuPage) },
 ];
 

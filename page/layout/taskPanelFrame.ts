@@ -29,6 +29,7 @@ export class TaskPanelFrame {
     this.root.className = "qm-panel qm-task-panel collapsed";
     this.root.dataset.ui = "task-panel";
     this.root.setAttribute("role", "region");
+    this.root.tabIndex = -1;
     this.head.className = "qm-header qm-task-header";
     this.body.className = "qm-task-body";
     this.root.append(this.head, this.body);

@@ -54,11 +54,14 @@ export class TaskPanel {
     if (left !== null && left !== name && !options.skipClose) this.tellClosed(left);
     // Somebody who heard of that may have opened another one.
     if (this.openName !== name) return;
+    const hadFocus = this.panel.root.contains(document.activeElement);
     this.panel.show(title, options.allowFullscreen ?? false);
     this.panel.body.replaceChildren(...parts);
     this.panel.body.scrollTop = 0;
     this.setBack(options.back, options.backFrom);
     this.setFullscreen(this.fullscreenWanted);
+    // What was pressed has gone with the page before: the keys go on in this one.
+    if (hadFocus && !this.panel.root.contains(document.activeElement)) this.panel.root.focus();
   }
 
   /** Another way back for the task that is open. */

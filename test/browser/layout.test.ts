@@ -292,6 +292,19 @@ test("tasks open one after another, and Back leads out of each", async () => {
   });
   expect(heard).toEqual(["search", true, false]);
   const title = () => page.evaluate(() => window.stage.tasks.current);
+  // What was pressed goes with its page: the keys go on in the next one.
+  const next = await page.evaluate(() => {
+    const { tasks } = window.stage;
+    const row = document.createElement("button");
+    tasks.open("menu", "Menu", [row], { surface: "sheet", back: () => tasks.open("search", "Search", []) });
+    row.focus();
+    tasks.open("page", "Page", [document.createElement("p")], {
+      surface: "sheet",
+      back: () => tasks.open("search", "Search", []),
+    });
+    return document.activeElement?.getAttribute("aria-label");
+  });
+  expect(next).toBe("Page");
   await page.keyboard.press("Escape");
   expect(await title()).toBe("search");
   await page.goBack();

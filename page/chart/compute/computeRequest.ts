@@ -57,6 +57,9 @@ export class ComputeRequests {
   /** Something was to be asked while the chart moved. */
   private isOwed = false;
 
+  /** Nothing failed: there are no depths for the waters in view. */
+  isUncharted = false;
+
   constructor(parts: ComputeRequestParts) {
     this.parts = parts;
   }
@@ -111,6 +114,7 @@ export class ComputeRequests {
     if (!isNear) {
       // What could not be had elsewhere says nothing about this view.
       this.failure = null;
+      this.isUncharted = false;
       tide.failures = 0;
     }
     const lookup = tideModelAt(lon, lat, read.signal);
@@ -204,12 +208,14 @@ export class ComputeRequests {
 
   takeError(id: number, message: string): void {
     if (id !== this.id) return;
+    this.isUncharted = message === t("data.noDepthHere");
     this.failure = t("chart.depthsFailed", { why: message.replace(/\.$/, "") });
     this.statsChanged.tell();
     this.schedule(RETRY_MS);
   }
 
   private answered(stats: ChartResultStats | null): void {
+    this.isUncharted = false;
     this.stats = stats;
     this.failure = null;
     this.statsChanged.tell();

@@ -35,6 +35,8 @@ export const chart = {
   "chart.heat.tool": "Spots",
   "chart.heat.toolTip": "Colour the water where the boat could anchor",
   "chart.heat.why": "No anchorages shown: {why}",
+  "chart.uncharted": "No depths for these waters",
+  "chart.whereIsBoat": "Where is the boat? Press here to connect her instruments, or allow this device’s location.",
   "chart.depthsFailed": "⚠ Depths failed to load — anchoring map unavailable here: {why}. Retrying…",
   "chart.depthChartStopped": "⚠ The depth chart stopped. Restarting…",
   "chart.distance.label": "Distance",
@@ -72,7 +74,8 @@ export const chart = {
   "chart.tide.envelopeAssumes":
     "No live tide forecast here — the anchor map assumes the biggest spring tides. Check locally.",
   "chart.tide.stale": "⚠ Tide data is ~{n} months old — reconnect to refresh.",
-  "chart.plotter.needsAndroid": "Plotter search needs the Android app.",
+  "chart.plotter.needsAndroid":
+    "A browser can’t search the boat’s network: type the address of a Signal K server, or use the desktop application.",
   "chart.plotter.connectedTo": "Connected to {name}",
   "chart.plotter.searching": "Searching the network for a plotter…",
   "chart.plotter.searchFailed":
