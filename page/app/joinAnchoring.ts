@@ -169,7 +169,10 @@ function hostOf(
     },
     inCrew: () => (core.watchState?.crew?.crew ?? null) !== null,
     lastFix: () => positionOfSource(positions, { kind: "self" }, Date.now()),
-    modeChanged: () => {},
+    modeChanged: (mode) => {
+      const isOwn = core.where === "page" && watch.state.source.kind === "self";
+      if (mode === "anchored" && isOwn) say(t("native.core.keepInFront"));
+    },
     taskChanged: () => {},
     endHostTask: () => {},
     dropDepth: () => {

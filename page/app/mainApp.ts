@@ -6,6 +6,7 @@ import { isFiniteNumber } from "../../src/numbers.ts";
 import { letCoreRefresh } from "../backend/backendClient.ts";
 import { isWatching } from "../core/coreHandle.ts";
 import { openWatch } from "../core/openWatch.ts";
+import { tellSight } from "../core/tabInSight.ts";
 import { markWatch } from "../core/watchMark.ts";
 import { PageLayout } from "../layout/pageLayout.ts";
 import { StatusStack } from "../layout/statusStack.ts";
@@ -54,6 +55,7 @@ export async function startApplication(): Promise<AppWatch> {
   const records = keepRecords(core);
   letCoreRefresh(core);
   markWatch(core);
+  tellSight(core);
   // A tapped message brings the page forward; there is no screen of messages yet.
   const { question: notifyQuestion } = startNotices({
     core,

@@ -141,6 +141,8 @@ export class PlainScreen {
 
   private showStatus(): void {
     this.status.show("core", standingWords(this.core.standing), "error");
+    const isLostByReload = !this.core.isKept && isWatching(this.core);
+    this.status.show("storage", isLostByReload ? t("native.core.storageFull") : null, "error");
     const { presentation, lowBattery } = this.core.watchState ?? {};
     // What the alarm above says already is not said twice.
     const unsaid = (line: string | null | undefined) => (line && line !== this.alarm?.body ? line : null);

@@ -28,6 +28,8 @@ export interface HostEvent {
 export interface CoreHandle {
   readonly where: CorePlace;
   readonly standing: CoreStanding;
+  /** What is set outlives a reload of the page. */
+  readonly isKept: boolean;
   /** The whole state as last heard. A section that did not change may still be the same object. */
   readonly watchState: WatchState | undefined;
 

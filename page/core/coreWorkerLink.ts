@@ -92,6 +92,7 @@ export class CoreWorkerLink {
       if (!this.isRunning) this.core.stand({ state: "failed", error: event.message || "no script" });
       this.restart();
     };
+    this.core.isKept = true;
     worker.postMessage({ type: "init" });
     if (this.isLeftToOther) this.core.stand({ state: "starting" });
   }
@@ -150,6 +151,9 @@ export class CoreWorkerLink {
         break;
       case "slept":
         this.restart();
+        break;
+      case "kept":
+        this.core.isKept = message.on;
         break;
       case "failed":
         this.core.stand({ state: "failed", error: message.error || null });

@@ -14,6 +14,7 @@ export class LinkedCore implements CoreHandle {
   private readonly outputs = new Listeners<CoreOutput>();
   private readonly events = new Listeners<HostEvent>();
   private readonly standings = new Listeners<CoreStanding>();
+  isKept = true;
   private stands: CoreStanding = { state: "starting" };
   /** The last output, with the whole state. */
   private last: CoreOutput | undefined;

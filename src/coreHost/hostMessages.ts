@@ -20,6 +20,8 @@ export type CoreToPage =
   | { readonly type: "pong"; readonly id: number }
   // Only a core in the page's own worker sends these three.
   | { readonly type: "failed"; readonly error: string }
+  // Whether the store takes what a reload needs to go on with the watch.
+  | { readonly type: "kept"; readonly on: boolean }
   // The device slept while a watch was set: the next worker goes on from the store, and tells the gap.
   | { readonly type: "slept" }
   | { readonly type: "guard"; readonly frame: GuardFrame };

@@ -88,3 +88,17 @@ test.each(["an error", "the device's sleep"])("after %s the core starts anew fro
   await command(page, { type: "anchor.radius", radius: 40 });
   await page.waitForFunction(() => window.core.watchState?.drag?.radius === 40);
 });
+
+test("a full disk is told: what was set would end with a reload", async () => {
+  const page = await opened();
+  await page.waitForFunction(() => window.core.standing.state === "running");
+  const [worker] = page.workers();
+  await worker?.evaluate(() => {
+    const { prototype } = Reflect.get(globalThis, "FileSystemSyncAccessHandle");
+    prototype.write = () => {
+      throw new DOMException("full", "QuotaExceededError");
+    };
+  });
+  await drop(page);
+  await page.waitForFunction(() => !window.core.isKept);
+});

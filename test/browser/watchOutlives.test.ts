@@ -56,9 +56,12 @@ async function raise(page: Page): Promise<void> {
 const watchLine = (page: Page) => page.locator(".qm-watch-line").filter({ hasText: /from anchor · circle \d+ m/ });
 
 test(
-  "the watch comes back after a reload when the sign-in was lost, and only then",
+  "a tab that watches asks before it closes; its watch comes back after a reload also when the sign-in was lost",
   async () => {
     const page = await anchored();
+    const asked = page.waitForEvent("dialog");
+    await page.close({ runBeforeUnload: true });
+    await (await asked).dismiss();
     await context.clearCookies();
     await page.reload();
     await watchLine(page).waitFor();

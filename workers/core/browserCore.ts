@@ -45,6 +45,7 @@ export class BrowserCore {
       soon: (run) => queueMicrotask(run),
       input: (input) => this.input(input),
       complain,
+      unkept: (snapshot) => this.post({ type: "kept", on: snapshot === null }),
     });
     this.pageOutput = new WatchPageOutput({
       timers: workerTimers,

@@ -19,6 +19,12 @@ export const native = {
   // the same tab, once the other one has not answered for a minute
   "native.core.silentTab":
     "Your other Quillomarn tab has the anchor alarm and no longer answers. Close that tab and this one takes over",
+  // said when an anchor is set on this tab's own positions, and with the chime when they stop while the tab is hidden
+  "native.core.keepInFront":
+    "Keep this tab in front: the browser gives a hidden tab no position, and the anchor alarm would not watch",
+  "native.core.bringTabBack": "Bring this tab back to the front: the browser gives a hidden tab no position.",
+  // the tab that watches, when the device's storage is full
+  "native.core.storageFull": "This device’s storage is full: a reload ends the anchor watch",
   // the one offer to allow location all the time so that the watch goes on after an app update or a restart, with its button
   "native.restartLocation":
     "So the anchor alarm keeps watching after an app update or a restart, allow location all the time.",

@@ -149,7 +149,7 @@ export function stallText(
     return stopped.map((one) => t(`core.stall.${one}.notChecking`)).join(" ");
   }
   if (kind === "NONE") return plain;
-  if (watch === "anchor" && anchorNoFixAction) {
+  if (watch !== "grounding" && anchorNoFixAction) {
     const min = Math.max(1, Math.round(fixAgeMs / 60_000));
     return t("core.stall.anchor.noFix", { min, action: anchorNoFixAction });
   }
