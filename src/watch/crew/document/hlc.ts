@@ -51,6 +51,11 @@ export function observeHlc(local: Hlc, remote: Hlc, t: number, actor: string = l
   return stampAfter(wall, Math.max(-1, ...seen), actor);
 }
 
-/** A counter that another device drove to its end goes over into the next millisecond. */
-const stampAfter = (wall: number, logical: number, actor: string): Hlc =>
-  logical < COUNT_MAX ? { wall, logical: logical + 1, actor } : { wall: wall + 1, logical: 0, actor };
+/**
+ * A counter that another device drove to its end goes over into the next millisecond. After the last of all stamps comes
+ * none: it stays, since a crew's record with a larger one could not be read again.
+ */
+function stampAfter(wall: number, logical: number, actor: string): Hlc {
+  if (logical < COUNT_MAX) return { wall, logical: logical + 1, actor };
+  return wall < COUNT_MAX ? { wall: wall + 1, logical: 0, actor } : { wall, logical, actor };
+}

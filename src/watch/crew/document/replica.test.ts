@@ -117,6 +117,17 @@ describe("what comes from a member", () => {
     expect(ann.receive(c, BEN, state(ben), null)).toMatchObject({ reason: "not-member" });
   });
 
+  test("leaves a record that can be read again, whatever numbers it holds", () => {
+    const max = 2 ** 52;
+    expect(ann.receive(c, BEN, named(BEN, { wall: max, logical: max }), null)).toMatchObject({ changed: true });
+    expect(Replica.load(c, ANN)?.doc).toEqual(ann.doc);
+    const crew = ann.handoff();
+    const seen = { ...crew.doc.seen, [BEN]: { seq: max, at: ann.record.clock } };
+    ben = made(Replica.handed(bens, BEN, { ...crew, doc: { ...crew.doc, seen } }, NEW));
+    ben.update(bens, { t: "member", id: BEN, label: "Tablet" });
+    expect(Replica.load(bens, BEN)?.doc).toEqual(ben.doc);
+  });
+
   const answered = (changed: boolean, answer: boolean) => ({ taken: true, changed, answer });
 });
 

@@ -32,7 +32,7 @@ import {
   type DocPatch,
   makeCrewDocUpdate,
 } from "./docUpdate.ts";
-import { type Hlc, observeHlc, tickHlc } from "./hlc.ts";
+import { type Hlc, isCount, observeHlc, tickHlc } from "./hlc.ts";
 import { keepTrack } from "./keepTrack.ts";
 import { latestDocHlc, mergeCrewDocs, seedCrewAnchor } from "./mergeDocs.ts";
 import { parseCrewDoc } from "./readCrewDoc.ts";
@@ -190,7 +190,7 @@ export class Replica {
     const { crewId, epoch, key } = this;
     const at = tickHlc(this.kept.clock, c.t, this.actor);
     const left: DocPatch = { t: "member", id: this.actor, status: "left" };
-    const doc = applyCrewDocUpdate(this.doc, makeCrewDocUpdate(this.actor, this.kept.seq + 1, at, left));
+    const doc = applyCrewDocUpdate(this.doc, makeCrewDocUpdate(this.actor, nextSeq(this.kept), at, left));
     return { crewId, epoch, key, doc };
   }
 
@@ -203,7 +203,7 @@ export class Replica {
   update(c: CrewStepContext, patch: PatchOrMake, endReplacedTrack = false): CrewDocUpdate | null {
     const before = this.kept;
     const clock = tickHlc(before.clock, c.t, this.actor);
-    const seq = before.seq + 1;
+    const seq = nextSeq(before);
     const update = makeCrewDocUpdate(this.actor, seq, clock, typeof patch === "function" ? patch(clock) : patch);
     let doc: CrewDoc;
     try {
@@ -332,6 +332,9 @@ const refused = (reason: Extract<DocReceipt, { readonly taken: false }>["reason"
 
 const farewellTo = (c: CrewStepContext, { from, farewellMs }: Arrival): Pick<CrewRecord, "farewell"> =>
   from && farewellMs > 0 ? { farewell: { crew: from.departure(c), until: c.t + farewellMs } } : {};
+
+/** The crew told this device its last number when it joined. One too large to be read again is never reached. */
+const nextSeq = ({ seq }: CrewRecord): number => (isCount(seq + 1) ? seq + 1 : seq);
 
 /** The newest first. */
 const earlierOf = ({ prev, older = [] }: CrewRecord): readonly EarlierKey[] => (prev ? [prev, ...older] : older);
