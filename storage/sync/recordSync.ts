@@ -33,7 +33,9 @@ export interface RecordSyncOptions<Row extends SyncedRecord> {
 }
 
 const PUSH_DELAY_MS = 1500;
+/** A push ends at whichever comes first: the server refuses what is longer than 2 MiB, and a conflict sends two versions. */
 const PUSH_BATCH = 100;
+const PUSH_CHARACTERS = 512 * 1024;
 const RETRY_MS = { first: 5000, cap: 300_000 };
 
 export class RecordSync<Row extends SyncedRecord> {
@@ -141,9 +143,9 @@ export class RecordSync<Row extends SyncedRecord> {
     const isOurs = ({ dirty, owner }: Row) => dirty && (owner === null || owner === account);
     const dirty = await store.transact((records) => ({ result: [...records.values()].filter(isOurs) }));
     if (beforePush && dirty.some(needsBefore ?? (() => true))) await beforePush(account);
-    for (let at = 0; at < dirty.length; at += PUSH_BATCH) {
+    for (const batch of batchesOf(dirty)) {
       this.checkAccount(account);
-      await this.pushBatch(dirty.slice(at, at + PUSH_BATCH), account);
+      await this.pushBatch(batch, account);
     }
   }
 
@@ -201,6 +203,21 @@ export class RecordSync<Row extends SyncedRecord> {
     // The copy belongs to the account too.
     if (copied) this.isOwed = true;
   }
+}
+
+function batchesOf<Row>(rows: readonly Row[]): readonly (readonly Row[])[] {
+  const batches: Row[][] = [];
+  let [batch, size] = [[] as Row[], 0];
+  for (const row of rows) {
+    const length = JSON.stringify(row).length;
+    if (batch.length === 0 || batch.length === PUSH_BATCH || size + length > PUSH_CHARACTERS) {
+      [batch, size] = [[], 0];
+      batches.push(batch);
+    }
+    batch.push(row);
+    size += length;
+  }
+  return batches;
 }
 
 const versionOf = ({ id, updatedAt }: SyncedRecord): string => `${updatedAt} ${id}`;

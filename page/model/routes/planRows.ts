@@ -1,0 +1,75 @@
+// Plans as this device keeps them and as the account's table holds them.
+import { stableStringify } from "../../../src/canonicalText.ts";
+import { t } from "../../../src/i18n/index.ts";
+import { isRecord, parseJson } from "../../../src/json.ts";
+import { isFiniteNumber } from "../../../src/numbers.ts";
+import { migratePlan } from "../../../src/route/legacyPlan.ts";
+import { cutText, emptyGraph, PLAN_NAME_MAX, type Plan, parsePlan } from "../../../src/route/planRecord.ts";
+import type { SyncedRecord } from "../../../src/sync/recordMerge.ts";
+import type { RecordKind } from "../../../storage/sync/recordSync.ts";
+import { timeId } from "../../run/timeId.ts";
+
+export interface PlanRow extends Plan, SyncedRecord {}
+
+/** A row of this device's store; nothing for what no build of ours wrote. */
+export function storedPlanRow(value: unknown): PlanRow | undefined {
+  const plan = isRecord(value) ? parsePlan(value) : undefined;
+  if (!plan || !isRecord(value)) return undefined;
+  const { owner, base } = value;
+  return {
+    ...plan,
+    deleted: value.deleted === true,
+    dirty: value.dirty === true,
+    owner: typeof owner === "string" ? owner : null,
+    base: isFiniteNumber(base) ? base : null,
+  };
+}
+
+const timeOf = (text: unknown): number | undefined => {
+  const time = typeof text === "string" ? Date.parse(text) : Number.NaN;
+  return Number.isFinite(time) ? time : undefined;
+};
+
+function planOfServer(row: unknown): PlanRow | undefined {
+  if (!isRecord(row)) return undefined;
+  const { id, name, notes, source } = row;
+  const updatedAt = timeOf(row.updated_at);
+  const createdAt = timeOf(row.created_at) ?? updatedAt;
+  const deleted = row.deleted === true;
+  // Of a deleted plan only its id counts: what it held must not keep it alive here.
+  const graph = deleted ? emptyGraph() : typeof row.graph === "string" ? parseJson(row.graph) : row.graph;
+  const given = { id, name: name ?? "", notes: notes ?? "", source: source ?? "user", createdAt, updatedAt };
+  const old = isRecord(graph) && Array.isArray(graph.points) ? { points: graph.points, legs: graph.legs } : { graph };
+  const plan = migratePlan({ ...given, ...old });
+  return plan && { ...plan, deleted, dirty: false, owner: null, base: null };
+}
+
+/** The losing version of a conflict, under a name that tells it from the other one. */
+function otherVersion(row: PlanRow): PlanRow {
+  const now = Date.now();
+  const worded = (name: string) => t("plans.otherVersion", { name });
+  const name = row.name || t("plans.unnamedPlan");
+  const over = Math.max(0, worded(name).length - PLAN_NAME_MAX);
+  return {
+    ...row,
+    id: timeId(),
+    name: worded(cutText(name, name.length - over)),
+    createdAt: now,
+    updatedAt: now,
+  };
+}
+
+const contentOf = ({ name, notes, source, graph }: PlanRow): string => stableStringify({ name, notes, source, graph });
+
+export const PLAN_RECORDS: RecordKind<PlanRow> = {
+  table: "plans",
+  columns: ["id", "name", "graph", "notes", "source", "created_at", "updated_at", "deleted", "server_updated_at"],
+  fromRow: planOfServer,
+  toRow: ({ id, name, graph, notes, source, createdAt, updatedAt, deleted }, user_id) => ({
+    ...{ id, user_id, name, graph, notes, source, deleted },
+    created_at: new Date(createdAt).toISOString(),
+    updated_at: new Date(updatedAt).toISOString(),
+  }),
+  isSame: (a, b) => contentOf(a) === contentOf(b),
+  copy: otherVersion,
+};

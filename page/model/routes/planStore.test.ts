@@ -1,0 +1,97 @@
+import "fake-indexeddb/auto";
+import { expect, test, vi } from "vitest";
+import { linearGraph } from "../../../src/route/planEdits.ts";
+import type { Plan } from "../../../src/route/planRecord.ts";
+import type { SyncBackend } from "../../../storage/sync/recordPull.ts";
+import { type MadeAnswer, type MadePerson, madeBackend } from "../../../test/made/madeBackend.ts";
+import { openPlanDb, PlanStore } from "./planStore.ts";
+
+const STOPS = [
+  { id: "a", name: "", lat: 38.8, lon: 20.7 },
+  { id: "b", name: "Fiskardo", lat: 38.46, lon: 20.58 },
+];
+const madePlan = (id: string, name: string, updatedAt = 1000): Plan => ({
+  ...{ id, name, graph: linearGraph(STOPS), notes: "", source: "user", createdAt: 1000, updatedAt },
+});
+
+function clientOf(person: MadePerson): SyncBackend & { isDown: boolean } {
+  const answerOf = ({ status, body }: MadeAnswer) => ({
+    data: body,
+    error: status === 200 ? null : { status, ...body },
+  });
+  const down = { data: null, error: { status: 0 } };
+  const client = {
+    isDown: false,
+    select: async (table: string, asked: object) =>
+      client.isDown ? down : answerOf(await person.select(table, asked)),
+    insert: async (table: string, rows: readonly object[]) =>
+      client.isDown ? down : answerOf(await person.insert(table, rows)),
+  };
+  return client;
+}
+
+function madeDevice(person: MadePerson, database: string) {
+  const client = clientOf(person);
+  const plans = new PlanStore({ client, store: openPlanDb(database), pushDelayMs: 60_000 });
+  plans.setAccount(person.id);
+  return { client, plans, names: () => plans.plans.map(({ name }) => name).sort() };
+}
+
+test("two devices share plans, and what both wrote of one without a network stands on both", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { ann } = await madeBackend();
+  const [one, two] = [madeDevice(ann, "one"), madeDevice(ann, "two")];
+  const settle = async () => {
+    for (const { plans } of [one, two, one, two]) {
+      // The first may find a pass that began before the last edit.
+      await plans.syncNow();
+      await plans.syncNow();
+    }
+  };
+  one.plans.put(madePlan("1", "Home"));
+  expect(one.names()).toEqual(["Home"]);
+  await vi.waitFor(() => expect(one.plans.loaded).toBe(true));
+  await settle();
+  await vi.waitFor(() => expect(two.names()).toEqual(["Home"]));
+  expect(two.plans.plan("1")?.graph).toEqual(linearGraph(STOPS));
+
+  for (const { client } of [one, two]) client.isDown = true;
+  one.plans.put({ ...madePlan("1", "Home by the canal"), updatedAt: 2000 });
+  two.plans.put({ ...madePlan("1", "Home outside"), updatedAt: 3000 });
+  await settle();
+  for (const { client } of [one, two]) client.isDown = false;
+  await settle();
+  const both = ["Home by the canal (other version)", "Home outside"];
+  await vi.waitFor(() => expect([one.names(), two.names()]).toEqual([both, both]));
+
+  two.plans.remove(two.plans.plans.map(({ id }) => id));
+  expect(two.names()).toEqual([]);
+  await settle();
+  await vi.waitFor(() => expect(one.names()).toEqual([]));
+  for (const { plans } of [one, two]) plans.close();
+});
+
+test("an edit counts at once, is refused whole when it is no plan, and outlives a device that could not store it", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const { ann, ben } = await madeBackend();
+  const db = openPlanDb("refusing");
+  let isFull = true;
+  const store: typeof db = { transact: (change) => (isFull ? Promise.reject(new Error("full")) : db.transact(change)) };
+  const plans = new PlanStore({ client: clientOf(ann), store, pushDelayMs: 60_000 });
+  const first = plans.put(madePlan("1", "Home"));
+  expect(plans.put(madePlan("1", "Home again"))?.updatedAt).toBe(1001);
+  expect(first?.updatedAt).toBe(1000);
+  expect(plans.put({ ...madePlan("1", "x"), graph: { ...linearGraph(STOPS), start: null } })).toBeUndefined();
+  await vi.waitFor(() => expect(plans.storeFails).toBe(true));
+  isFull = false;
+  await vi.waitFor(() => expect(plans.storeFails).toBe(false), 5000);
+
+  // Made signed out, it belongs to whoever signs in first, and to nobody after that.
+  const later = new PlanStore({ client: clientOf(ann), store: db });
+  later.setAccount(ann.id);
+  await vi.waitFor(() => expect(later.syncStatus).toBe("synced"));
+  await vi.waitFor(() => expect(later.plans).toMatchObject([{ name: "Home again" }]));
+  later.setAccount(ben.id);
+  expect(later.plans).toEqual([]);
+  for (const one of [plans, later]) one.close();
+});
