@@ -204,6 +204,14 @@ describe("the boat's readings", () => {
     expect(me.to()).toEqual([`inst grid ${BEN}`]);
   });
 
+  test("are relayed no longer once the crew is gone", () => {
+    const me = sharing({ [ADA]: LIVE });
+    me.relays("depth");
+    expect(me.link.relayNow?.send).toBe(bit("depth"));
+    me.folder.crewDropped?.(me.c);
+    expect(me.link.relayNow).toBeNull();
+  });
+
   test("and what others relay are weighed in the decision until they grow old", () => {
     const me = sharing({ [ADA]: LIVE });
     const observed = { observedAt: me.c.t - 4000, uncertaintyMs: 0 };

@@ -55,7 +55,8 @@ export function sharingFolder(link: Link): LinkFolder<SharingOps> {
     },
     due: () => (crewOf(own) ? [own.decideM, own.owesReadings ? own.readingsSentM + EVERY_MS : null] : []),
     crewDropped: () => {
-      Object.assign(own, newSharing(own.ownReadings));
+      // The ships that were heard lately are there in the next crew as well.
+      Object.assign(own, newSharing(own.ownReadings), { aisShare: own.aisShare, relayNow: null });
     },
   };
 }
