@@ -1,5 +1,5 @@
 // Silences in the crew's document: for devices that were away when they were pressed.
-import type { CrewStepContext } from "../../../context.ts";
+import type { CrewStepContext, StepClock } from "../../../context.ts";
 import type { CrewDoc, CrewMember } from "../../document/crewDoc.ts";
 import { activeMembers, memberName, memberOf } from "../../document/crewRoles.ts";
 import {
@@ -18,10 +18,13 @@ export interface LateFields {
   /** The records that the document had when the crew began here were looked at: they count as handled. */
   silencesKnown: boolean;
   /** When this device joined the crew; null for a crew kept from before. What was pressed earlier was not for it. */
-  joinedM: number | null;
+  joined: StepClock | null;
 }
 
-export const newLateFields = (joinedM: number | null = null): LateFields => ({ silencesKnown: false, joinedM });
+export const newLateFields = (joined: StepClock | null = null): LateFields => ({ silencesKnown: false, joined });
+
+/** How long ago that was. The monotonic clock may stand still while a device sleeps. */
+const sinceMs = (then: StepClock, { t, m }: StepClock): number => Math.max(m - then.m, t - then.t);
 
 type LateLink = PressLink & Pick<Link, "leaving" | "clock" | "write"> & LateFields;
 
@@ -66,7 +69,7 @@ function takeRecord(link: LateLink, c: CrewStepContext, doc: CrewDoc, from: stri
   // Nobody can tell how old it is: it waits until both devices knew GPS time.
   if (ageMs === undefined) return;
   link.pressesSeen.fresh(key);
-  if (link.joinedM !== null && ageMs > c.m - link.joinedM) return;
+  if (link.joined && ageMs > sinceMs(link.joined, c)) return;
   if (ageMs >= RECORD_MS) {
     c.log("crew-silence", { from, late: true, taken: false, ageMs: Math.round(ageMs) });
   } else if (ageMs <= PRESS_FRESH_MS) {

@@ -137,6 +137,14 @@ describe("a Silence in the document", () => {
     const joined = (made: ReturnType<typeof pressing>) => made.folder.crewStarted?.(c, true);
     const join = (record: SilenceRecord) => facts(record, (made) => [joined(made), made.link.lateSilences(c)]);
     expect([join(pressed(1000)), join(pressed(0))]).toEqual([[], [[false, 40]]]);
+    // It slept for a minute since, and hears on waking what was pressed meanwhile.
+    const slept = (made: ReturnType<typeof pressing>) => {
+      joined(made);
+      made.link.lateSilences(c);
+      c.t += MINUTE;
+      clock.discipline(c.t, c.m, 0);
+    };
+    expect(facts(pressed(-40_000), slept)).toEqual([[false, 40]]);
   });
 });
 

@@ -23,7 +23,7 @@ export function pressFolder(link: Link): LinkFolder<PressOps> {
     },
     due: () => own.bursts.map(({ atM }) => atM),
     crewStarted: (c, joined) => {
-      Object.assign(own, newLateFields(joined ? c.m : null));
+      Object.assign(own, newLateFields(joined ? { t: c.t, m: c.m } : null));
     },
     crewDropped: () => {
       own.bursts = [];
