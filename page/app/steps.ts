@@ -11,6 +11,7 @@ import { joinChartLook } from "./joinChartLook.ts";
 import { joinChartMenu } from "./joinChartMenu.ts";
 import { joinCoreSession } from "./joinCoreSession.ts";
 import { joinDepthChart } from "./joinDepthChart.ts";
+import { joinGpuLine } from "./joinGpuLine.ts";
 import { joinSetNotes } from "./joinSetNotes.ts";
 import { joinLook, joinSettingPages } from "./joinSettingPages.ts";
 import { joinTitle } from "./joinTitle.ts";
@@ -33,6 +34,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
 export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "look of the chart", run: joinChartLook },
   { name: "depth chart", run: joinDepthChart },
+  { name: "lost graphics", run: joinGpuLine },
   { name: "boat", run: joinBoat },
   { name: "camera", run: ({ layout, follow }) => layout.onFitted(() => follow.fitted()) },
   { name: "anchoring", run: joinChartAnchor },

@@ -56,6 +56,8 @@ export class ChartMap implements ChartHost {
   readonly sources: OverlaySources;
   /** For whoever shows pictures that are replaced. */
   readonly textures: ImageTextures;
+  /** The graphics processor was lost and does not come back: nothing can be drawn. Or it did come back. */
+  readonly gpuGone = new Listeners<boolean>();
   readonly heat: HeatRaster;
   readonly tapped: TappedPin;
   water: ChartWater = NO_WATER;
@@ -98,7 +100,10 @@ export class ChartMap implements ChartHost {
     this.taps = new DoubleTapGuard(map);
     this.tapOrder = new TapOrder(this);
     new TileRetry(map, () => this.ready);
-    recoverGpuContext(map, () => this.textures.forget());
+    recoverGpuContext(map, {
+      lost: () => this.textures.forget(),
+      gone: (isGone) => this.gpuGone.tell(isGone),
+    });
     // Not "load", which waits for every tile: the own ship is drawn whatever the land does.
     map.once("style.load", () => this.firstLoad(options.depth));
   }

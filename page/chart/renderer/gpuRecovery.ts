@@ -2,26 +2,41 @@
 import type { Map as MapRenderer } from "maplibre-gl";
 import { type InnerLayer, type InnerStyle, insideOf } from "./rendererInside.ts";
 
+/** Mostly it comes back within a second. */
+const GONE_MS = 10_000;
+
+interface GpuHearer {
+  /** The context is lost. */
+  readonly lost: () => void;
+  /** It has not come back for long, and then: it has. */
+  readonly gone: (isGone: boolean) => void;
+}
+
 /**
  * The renderer's own way throws the style away and cannot bring custom layers back: the own ship would be gone. Here
- * the style stays, and only what lay in the lost memory is made anew. `onLost` runs when the context is lost.
+ * the style stays, and only what lay in the lost memory is made anew.
  */
-export function recoverGpuContext(map: MapRenderer, onLost: () => void): void {
+export function recoverGpuContext(map: MapRenderer, hearer: GpuHearer): void {
   const inside = insideOf(map);
   const canvas = map.getCanvas();
   const { _render: render } = inside;
   canvas.removeEventListener("webglcontextlost", inside._contextLost);
   canvas.removeEventListener("webglcontextrestored", inside._contextRestored);
   let maxCanvasSize: [number, number] | null = null;
+  let goneTimer: ReturnType<typeof setTimeout> | undefined;
 
   const lost = (event: Event) => {
     event.preventDefault();
     // A lost context has no size, and the renderer would take that for its limit.
     maxCanvasSize ??= inside._maxCanvasSize;
     inside._render = () => map;
-    onLost();
+    hearer.lost();
+    clearTimeout(goneTimer);
+    goneTimer = setTimeout(() => hearer.gone(true), GONE_MS);
   };
   const restored = () => {
+    clearTimeout(goneTimer);
+    hearer.gone(false);
     if (maxCanvasSize) inside._maxCanvasSize = maxCanvasSize;
     maxCanvasSize = null;
     inside._setupPainter();
@@ -34,6 +49,7 @@ export function recoverGpuContext(map: MapRenderer, onLost: () => void): void {
   canvas.addEventListener("webglcontextlost", lost);
   canvas.addEventListener("webglcontextrestored", restored);
   map.on("remove", () => {
+    clearTimeout(goneTimer);
     canvas.removeEventListener("webglcontextlost", lost);
     canvas.removeEventListener("webglcontextrestored", restored);
   });

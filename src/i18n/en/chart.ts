@@ -45,6 +45,9 @@ export const chart = {
   "chart.distance.noShore": "No shore within {dist}",
   "chart.distance.shoreUnavailable": "Shore distance unavailable",
   "chart.noMap": "⚠ This browser can’t draw the chart. The watch goes on.",
+  "chart.gpuGone.watching": "⚠ This device’s graphics stopped, and the chart with them. The watch goes on.",
+  "chart.gpuGone.reload":
+    "⚠ This device’s graphics stopped, and the chart with them. Press here to load the page anew.",
   "chart.tool.anchorCircle": "Anchor circle",
   "chart.tool.follow": "Boat",
   "chart.tool.followTip": "Keep the boat in the middle of the chart",
