@@ -178,6 +178,10 @@ describe("the boat's track", () => {
       c.pass(MINUTE);
       command("crew.track-restart", { id, from: c.t, saved: null });
       expect([track().id, track().end, track().gaps?.length]).toEqual([id, undefined, gaps]);
+      // Pressed again, it takes nothing from what was sailed since.
+      const on = track();
+      command("crew.track-restart", { id, from: c.pass(MINUTE).t, saved: null });
+      expect(track()).toEqual(on);
     }
     const before = track();
     command("crew.track-restart", { id, from: c.t, saved: null });

@@ -53,7 +53,9 @@ export function goOnWithTrack(link: TrackLink, c: CrewStepContext, command: Crew
     refuse(link, c, command.type, t("crewCore.refuse.trackOn"));
     return;
   }
-  if (past && past.end === undefined) return;
+  // It is on. Its row in the list may still tell how it ended before: what was sailed since is no gap.
+  const isOn = past?.id === doc.track?.v.id && doc.track?.v.end === undefined;
+  if (past && (past.end === undefined || isOn)) return;
   const track = past && (past.gaps ?? []).length < GAPS_MAX ? goneOn(doc, past, command.from, selfId) : null;
   link.write(c, { t: "track", track: track ?? newTrack(c, selfId, vessel) }, true);
 }
