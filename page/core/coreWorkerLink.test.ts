@@ -104,7 +104,7 @@ test("another tab's watch: nothing is kept for it, and this one starts when it e
 });
 
 test("a core that fell silent: its line after half a minute, a new worker after one, a chime after two", async () => {
-  const { workers, presented, worker } = madeLink();
+  const { link, workers, presented, worker } = madeLink();
   await vi.advanceTimersByTimeAsync(10);
   worker().says({ type: "out", out: watching });
   await vi.advanceTimersByTimeAsync(29_000);
@@ -113,6 +113,7 @@ test("a core that fell silent: its line after half a minute, a new worker after 
   const { watchLine } = DEADMAN;
   const state = { drag: { distanceStale: true }, presentation: { liveness: { statusLine: watchLine } } };
   expect(presented.at(-1)).toMatchObject({ watchLine, alarm: null, sound: null, state });
+  expect(link.core.watchState).toMatchObject(state);
   expect(workers).toHaveLength(1);
   await vi.advanceTimersByTimeAsync(40_000);
   expect([workers.length, workers[0]?.isEnded]).toEqual([2, true]);

@@ -18,6 +18,8 @@ export class LinkedCore implements CoreHandle {
   private stands: CoreStanding = { state: "starting" };
   /** The last output, with the whole state. */
   private last: CoreOutput | undefined;
+  /** The state that is shown: the core's, or what stands in for it while it is silent. */
+  private shown: WatchState | undefined;
 
   constructor(where: CorePlace, send: (message: PageToCore) => void) {
     this.where = where;
@@ -29,7 +31,7 @@ export class LinkedCore implements CoreHandle {
   }
 
   get watchState(): WatchState | undefined {
-    return this.last?.state;
+    return this.shown;
   }
 
   command(command: PageCommand): void {
@@ -45,7 +47,7 @@ export class LinkedCore implements CoreHandle {
     let isReleased = false;
     // Not within this call: whoever wants one state alone has nothing to release yet.
     queueMicrotask(() => {
-      if (!isReleased && this.last !== undefined) hear(withoutEvents(this.last.state));
+      if (!isReleased && this.shown !== undefined) hear(withoutEvents(this.shown));
     });
     return () => {
       isReleased = true;
@@ -69,6 +71,7 @@ export class LinkedCore implements CoreHandle {
   heard(output: CoreOutput): CoreOutput {
     const whole = { ...output, state: mergeWatchState(this.last?.state, output.state) };
     this.last = whole;
+    this.shown = whole.state;
     this.stand({ state: "running" });
     this.present(whole);
     for (const { kind, name, reason } of output.requests) {
@@ -80,6 +83,7 @@ export class LinkedCore implements CoreHandle {
 
   /** Shows an output without taking it for the core's last word. */
   present(output: CoreOutput): void {
+    this.shown = output.state;
     this.states.tell(output.state);
     this.outputs.tell(output);
   }
