@@ -149,8 +149,9 @@ export class PlainScreen {
     this.status.show("watch", unsaid(presentation?.liveness?.statusLine), "error");
     this.status.show("position", unsaid(presentation?.sourceStatus?.line), "error");
     // Without a chart the watch line itself stands there.
-    const notes = this.hasConsole ? presentation?.notes.join(" · ") : null;
-    this.status.show("notes", notes || null);
+    const notes = this.hasConsole ? (presentation?.notes ?? []) : [];
+    const isSaid = (note: string) => isLostByReload && note === t("core.storageFailureLine");
+    this.status.show("notes", notes.filter((note) => !isSaid(note)).join(" · ") || null);
     this.status.show("battery", lowBattery?.lines.join(" ") || null);
   }
 
