@@ -49,12 +49,13 @@ export class TaskPanel {
 
   open(name: string, title: string, parts: readonly HTMLElement[], options: TaskOptions = {}): void {
     const left = this.openName;
+    // Who hears that it was left may take away what was pressed.
+    const hadFocus = this.panel.root.contains(document.activeElement);
     this.openName = name;
     this.options = options;
     if (left !== null && left !== name && !options.skipClose) this.tellClosed(left);
     // Somebody who heard of that may have opened another one.
     if (this.openName !== name) return;
-    const hadFocus = this.panel.root.contains(document.activeElement);
     this.panel.show(title, options.allowFullscreen ?? false);
     this.panel.body.replaceChildren(...parts);
     this.panel.body.scrollTop = 0;

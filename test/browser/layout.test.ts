@@ -298,6 +298,7 @@ test("tasks open one after another, and Back leads out of each", async () => {
     const row = document.createElement("button");
     tasks.open("menu", "Menu", [row], { surface: "sheet", back: () => tasks.open("search", "Search", []) });
     row.focus();
+    tasks.onClose("menu", () => row.remove());
     tasks.open("page", "Page", [document.createElement("p")], {
       surface: "sheet",
       back: () => tasks.open("search", "Search", []),
