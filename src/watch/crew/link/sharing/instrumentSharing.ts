@@ -3,7 +3,7 @@ import { groupOf, groupsIn, type RelayedKey, type RelayGroup } from "../../../..
 import { distanceM, type LatLon } from "../../../../geo.ts";
 import type { AttitudeReading } from "../../../../nmea/reading.ts";
 import { isFiniteNumber } from "../../../../numbers.ts";
-import { QUIET_POS_MOVE_M } from "../../../../ops/quietFix.ts";
+import { GRID_MS, QUIET_POS_MOVE_M } from "../../../../ops/quietFix.ts";
 import { ATTITUDE_HISTORY_LIMIT, ATTITUDE_HISTORY_MS } from "../../../../time/freshness.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import { isAshore } from "../../document/crewRoles.ts";
@@ -93,8 +93,11 @@ export function shareBoatToQuiet(link: ReadingLink, c: CrewStepContext, tick: bo
   if (to.length === 0) return;
   const before = link.boatToldSlowly;
   const hasMoved = !before || distanceM(before.at, boat.position) >= QUIET_POS_MOVE_M;
-  const isPaced = !before || c.m - before.m >= POS_EVERY_MS - PACE_SLACK_MS;
-  if (!tick && !(hasMoved && isPaced)) return;
+  const sinceMs = before ? c.m - before.m : Number.POSITIVE_INFINITY;
+  const isPaced = sinceMs >= POS_EVERY_MS - PACE_SLACK_MS;
+  // The last tick found no position that was young enough.
+  const isOwed = sinceMs >= GRID_MS + POS_EVERY_MS;
+  if (!tick && !isOwed && !(hasMoved && isPaced)) return;
   link.boatToldSlowly = { at: boat.position, m: c.m };
   link.send(c, "inst", { readings: boat, attitudeHistory: [] }, { to, ...(tick && { grid: true }) });
 }

@@ -202,6 +202,11 @@ describe("the boat's readings", () => {
     expect(to).toEqual([`inst ${CY} inst ${BEN}`, "", `inst ${BEN}`, `inst ${CY} inst ${BEN}`]);
     me.link.shareBoatToQuiet(me.c, true);
     expect(me.to()).toEqual([`inst grid ${BEN}`]);
+    // Her GPS was silent at the next tick: she is told of as soon as it speaks.
+    me.link.shareBoatToQuiet(me.c.pass(25_000), true);
+    me.c.pass(1000);
+    me.instruments({ position: place(me.c.t, 52) });
+    expect(me.to()).toEqual([`inst ${BEN}`]);
   });
 
   test("are relayed no longer once the crew is gone", () => {
