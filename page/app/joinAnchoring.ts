@@ -169,10 +169,7 @@ function hostOf(
     },
     inCrew: () => (core.watchState?.crew?.crew ?? null) !== null,
     lastFix: () => positionOfSource(positions, { kind: "self" }, Date.now()),
-    modeChanged: (mode) => {
-      const isOwn = core.where === "page" && watch.state.source.kind === "self";
-      if (mode === "anchored" && isOwn) say(t("native.core.keepInFront"));
-    },
+    modeChanged: () => {},
     taskChanged: () => {},
     endHostTask: () => {},
     dropDepth: () => {

@@ -1,4 +1,4 @@
-// Says at Set what the watch of this page needs: the screen that stays on, and a browser that may notify.
+// Says at Set what the watch of this page needs: its tab in front, the screen that stays on, and a browser that may notify.
 import { t } from "../../src/i18n/index.ts";
 import { isWatching } from "../core/coreHandle.ts";
 import type { WakeLockStatus } from "../platform/wakeLockKeeper.ts";
@@ -19,7 +19,9 @@ export function joinSetNotes({ layout, setNotes, wakeLock, notifyQuestion, watch
   };
   notifyQuestion.onChange(ask);
   ask();
-  core.onWatchState(({ armed }) => {
+  core.onWatchState(({ armed, drag }) => {
+    const isOwn = core.where === "page" && drag?.source.kind === "self";
+    setNotes.show("tab", isOwn ? { words: t("native.core.keepInFront") } : null);
     // A service and a phone's host watch without the page.
     wakeLock.set("anchor-watch", core.where === "page" && isWatching(core));
     setNotes.setAnchored(armed?.anchor === true);

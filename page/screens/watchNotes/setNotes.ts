@@ -4,8 +4,8 @@ import { t } from "../../../src/i18n/index.ts";
 import { View } from "../../elements/view.ts";
 import "./watchNotes.css";
 
-/** The gravest first: what ends the watch, what ends the alarm with it, and last what is only asked. */
-const SET_NOTES = ["tab", "storage", "screen", "notify"] as const;
+/** The gravest first. */
+const SET_NOTES = ["tab", "screen", "notify"] as const;
 export type SetNoteName = (typeof SET_NOTES)[number];
 
 export interface SetNote {
@@ -30,6 +30,7 @@ export class SetNotes {
   }
 
   show(name: SetNoteName, note: SetNote | null): void {
+    if (this.notes.get(name)?.words === note?.words) return;
     if (note) this.notes.set(name, note);
     else this.notes.delete(name);
     this.draw();

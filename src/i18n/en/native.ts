@@ -20,8 +20,7 @@ export const native = {
   "native.core.silentTab":
     "Your other Quillomarn tab has the anchor alarm and no longer answers. Close that tab and this one takes over",
   // said when an anchor is set on this tab's own positions, and with the chime when they stop while the tab is hidden
-  "native.core.keepInFront":
-    "Keep this tab in front: the browser gives a hidden tab no position, and the anchor alarm would not watch",
+  "native.core.keepInFront": "Keep this tab in front: a hidden tab gets no position, and nobody watches.",
   "native.core.bringTabBack": "Bring this tab back to the front: the browser gives a hidden tab no position.",
   // the tab that watches, when the device's storage is full
   "native.core.storageFull": "This device’s storage is full: a reload ends the anchor watch",

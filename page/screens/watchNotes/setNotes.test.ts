@@ -1,0 +1,38 @@
+import { expect, test, vi } from "vitest";
+import { SetNotes } from "./setNotes.ts";
+
+let press: (() => void)[] = [];
+vi.mock("lit-html", async (importActual) => ({
+  ...(await importActual<object>()),
+  html: (_: unknown, ...values: unknown[]) => {
+    press = values.filter((value): value is () => void => typeof value === "function");
+    return values;
+  },
+}));
+vi.mock("../../elements/view.ts", () => ({
+  View: class {
+    root = {};
+    drawNow: () => void;
+    constructor(draw: () => void) {
+      this.drawNow = draw;
+    }
+  },
+}));
+
+test("what is said at Set comes one by one, the gravest first, and once for an anchor", () => {
+  const notes = new SetNotes(() => {});
+  for (const name of ["notify", "screen", "tab"] as const) notes.show(name, { words: name });
+  const told = [notes.told];
+  notes.setAnchored(true);
+  for (let i = 0; i < 3; i += 1) {
+    told.push(notes.told);
+    press[0]?.();
+  }
+  notes.show("screen", null);
+  notes.show("screen", { words: "again" });
+  told.push(notes.told);
+  notes.setAnchored(false);
+  notes.setAnchored(true);
+  told.push(notes.told);
+  expect(told).toEqual([undefined, "tab", "screen", "notify", undefined, "tab"]);
+});
