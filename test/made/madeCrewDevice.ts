@@ -85,6 +85,6 @@ export class MadeCrewDevice {
     const { replica } = link;
     if (replica?.dropPrevious(c)) link.channel.setEpochs(replica.epochKeys(c.t));
     link.digestStep(c);
-    link.sendBursts(c);
+    link.pressStep(c);
   }
 }

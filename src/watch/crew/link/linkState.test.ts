@@ -10,10 +10,10 @@ test("folders call each other through the link", () => {
   const folder = (ops: object, more: Omit<LinkFolder, "ops"> = {}) => ({ ops, ...more });
   const makers = {
     frames: (link: Link) => folder({ askClockSoon: () => said.push("asked") }, { due: () => [link.lastM] }),
-    presses: (link: Link) => folder({ sendBursts: () => link.askClockSoon() }),
+    presses: (link: Link) => folder({ pressStep: () => link.askClockSoon() }),
   };
   const link = joinFolders(madeLink().link, makers as object as FolderMakers);
-  link.sendBursts(new MadeStep());
+  link.pressStep(new MadeStep());
   link.lastM = 7;
   expect([said, link.folders.flatMap(({ due }) => due?.() ?? [])]).toEqual([["asked"], [7]]);
 });

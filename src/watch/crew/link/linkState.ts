@@ -372,12 +372,13 @@ export interface PressOps {
   pressSilence(c: CrewStepContext, silence: CrewSilence): void;
   /** `lateMs`: how long the item was under way. */
   takePress(c: CrewStepContext, item: HeardItem, lateMs: number): void;
-  sendBursts(c: CrewStepContext): void;
+  /** Sends the presses made here as often as they are sent, and takes the Silences that only the document brought. */
+  pressStep(c: CrewStepContext): void;
   /**
-   * Those in the document that this device has not heard. What was pressed before it joined counts as handled, also when
-   * that part of the document comes later.
+   * The document changed. What was pressed before this device joined counts as handled, also when that part of the
+   * document comes later.
    */
-  lateSilences(c: CrewStepContext): void;
+  silencesMayDiffer(): void;
   /** With a new key for those that stay. `leaving`: this device goes too. */
   removeMembers(c: CrewStepContext, ids: readonly string[], leaving?: boolean): void;
 }

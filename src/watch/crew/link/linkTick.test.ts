@@ -57,7 +57,7 @@ describe("a tick", () => {
   it("keeps its order, and asks nothing of a crew where there is none", () => {
     const before = ["alignGrid", "channel.tick", "pairing.tick", "tableStep", "partingStep", "answerer.step"];
     const server = ["seats.step", "ends.step"];
-    const after = ["sendBursts", "callTick", "camera.sync", "transport.bridgeTick", "transport.route"];
+    const after = ["pressStep", "callTick", "camera.sync", "transport.bridgeTick", "transport.route"];
     const { link, c, ops } = linked({});
     tick(link, c, null);
     expect(ops()).toEqual([

@@ -31,7 +31,7 @@ export function tick(link: TickLink, c: CrewStepContext, fetched: CoreInput | nu
     dropOldKeys(link, c);
     link.digestStep(c);
   }
-  link.sendBursts(c);
+  link.pressStep(c);
   link.callTick(c);
   link.camera.sync(c, crewOf(link) && others(link));
   link.transport.bridgeTick(c);

@@ -19,9 +19,14 @@ export interface LateFields {
   silencesKnown: boolean;
   /** When this device joined the crew; null for a crew kept from before. What was pressed earlier was not for it. */
   joined: StepClock | null;
+  /** The document has some that were neither taken nor settled. */
+  silencesWait: boolean;
 }
 
-export const newLateFields = (joined: StepClock | null = null): LateFields => ({ silencesKnown: false, joined });
+export const newLateFields = (joined: StepClock | null = null): LateFields => ({
+  ...{ silencesKnown: false, silencesWait: false },
+  joined,
+});
 
 /** How long ago that was. The monotonic clock may stand still while a device sleeps. */
 const sinceMs = (then: StepClock, { t, m }: StepClock): number => Math.max(m - then.m, t - then.t);
@@ -47,26 +52,41 @@ export function keepSilence(link: LateLink, c: CrewStepContext, id: string, sile
   link.write(c, { t: "member", id: selfId, silenced });
 }
 
-/** Those that this device has not heard. */
-export function lateSilences(link: LateLink, c: CrewStepContext): void {
+/** After each change of the document. */
+export function silencesMayDiffer(link: LateLink): void {
   const doc = crewOf(link)?.doc;
   if (!doc) return;
-  const isFirstLook = !link.silencesKnown;
+  const keys = othersRecords(link, doc).map(([from, { id }]) => pressKey(from, id));
+  if (!link.silencesKnown) for (const key of keys) link.pressesSeen.fresh(key);
   link.silencesKnown = true;
-  for (const member of activeMembers(doc)) {
-    if (member.id === link.vault.selfId) continue;
-    for (const record of recordsOf(member)) {
-      if (isFirstLook) link.pressesSeen.fresh(pressKey(member.id, record.id));
-      else takeRecord(link, c, doc, member.id, record);
-    }
-  }
+  link.silencesWait = keys.some((key) => !link.pressesSeen.has(key));
 }
+
+/**
+ * Takes those that this device has not heard. The document also changes when this device's judges have spoken: what they
+ * were told then would be lost to them. Without GPS time nobody can tell how old a record is.
+ */
+export function takeLateSilences(link: LateLink, c: CrewStepContext): void {
+  const doc = crewOf(link)?.doc;
+  if (!doc || !link.silencesWait || !link.clock.now(c.m)) return;
+  link.silencesWait = false;
+  for (const [from, record] of othersRecords(link, doc)) takeRecord(link, c, doc, from, record);
+}
+
+/** In a step of its own, at once. */
+export const lateSilencesDue = (link: LateLink & Pick<Link, "lastM">): number | null =>
+  crewOf(link) && link.silencesWait && link.clock.now(link.lastM) ? link.lastM + 1 : null;
+
+const othersRecords = ({ vault }: LateLink, doc: CrewDoc): readonly (readonly [from: string, SilenceRecord])[] =>
+  activeMembers(doc)
+    .filter(({ id }) => id !== vault.selfId)
+    .flatMap((member) => recordsOf(member).map((record) => [member.id, record] as const));
 
 function takeRecord(link: LateLink, c: CrewStepContext, doc: CrewDoc, from: string, record: SilenceRecord): void {
   const key = pressKey(from, record.id);
   if (link.pressesSeen.has(key)) return;
   const ageMs = link.clock.age(record, c.m);
-  // Nobody can tell how old it is: it waits until both devices knew GPS time.
+  // Its device did not know GPS time, or this one knows it badly: it waits for another change.
   if (ageMs === undefined) return;
   link.pressesSeen.fresh(key);
   if (link.joined && ageMs > sinceMs(link.joined, c)) return;

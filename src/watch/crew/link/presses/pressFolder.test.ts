@@ -46,13 +46,13 @@ describe("a press made here", () => {
     const silenced = [{ id: expect.any(String), silence: SILENCE, set: null, observedAt: c.t, uncertaintyMs: 0 }];
     expect(calls.splice(0)).toEqual([["write", { t: "member", id: ME, silenced }]]);
     const sent = () => calls.splice(0).map(([, kind, body]) => [kind, (body as { age: number }).age]);
-    link.sendBursts(c);
-    expect([sent(), folder.due?.()]).toEqual([[["silence", 0]], [5000, 10_000]]);
+    link.pressStep(c);
+    expect([sent(), folder.due?.()]).toEqual([[["silence", 0]], [5000, 10_000, null]]);
     // Asleep for two seconds.
     c.t += 2000;
-    link.sendBursts(c.pass(5000));
-    link.sendBursts(c.pass(5000));
-    link.sendBursts(c.pass(5000));
+    link.pressStep(c.pass(5000));
+    link.pressStep(c.pass(5000));
+    link.pressStep(c.pass(5000));
     expect(sent()).toEqual([
       ["silence", 7000],
       ["silence", 12_000],
@@ -64,13 +64,13 @@ describe("a press made here", () => {
     link.pressSilence(c, { drag: null, weather: [] });
     link.replica = null;
     link.pressRaise(c);
-    expect([calls, folder.due?.()]).toEqual([[], []]);
+    expect([calls, folder.due?.()]).toEqual([[], [null]]);
   });
 
   it("raises the crew's anchor", () => {
     const { link, calls } = pressing();
     link.pressRaise(c);
-    link.sendBursts(c);
+    link.pressStep(c);
     expect(calls).toMatchObject([
       ["write", { t: "anchor", anchor: null }],
       ["send", "raise", { age: 0 }],
@@ -110,11 +110,13 @@ describe("a Silence in the document", () => {
   const facts = (record: SilenceRecord, before: (made: ReturnType<typeof pressing>) => void = () => {}) => {
     const made = pressing(anchored);
     made.folder.crewStarted?.(c, false);
-    made.link.lateSilences(c);
+    made.link.silencesMayDiffer();
     before(made);
     made.replica.doc = wrote(anchored, BEN, { silenced: [record] }, 9);
-    made.link.lateSilences(c);
-    made.link.lateSilences(c);
+    for (const _ of [1, 2]) {
+      made.link.silencesMayDiffer();
+      made.link.pressStep(c);
+    }
     return c.facts.splice(0).map((fact) => ("silence" in fact ? [fact.late ?? false, fact.silence.drag?.d] : []));
   };
 
@@ -131,21 +133,38 @@ describe("a Silence in the document", () => {
   it("counts as handled when it was there at the start, came as a press, or was pressed before this device joined", () => {
     expect(facts(pressed(0), ({ heard }) => heard("silence", { id: "p1", age: 0, silence: SILENCE }))).toEqual([]);
     const started = pressing(wrote(anchored, BEN, { silenced: [pressed(0)] }, 9));
-    started.link.lateSilences(c);
-    started.link.lateSilences(c);
+    for (const _ of [1, 2]) started.link.silencesMayDiffer();
+    started.link.pressStep(c);
     expect(c.facts).toEqual([]);
     const joined = (made: ReturnType<typeof pressing>) => made.folder.crewStarted?.(c, true);
-    const join = (record: SilenceRecord) => facts(record, (made) => [joined(made), made.link.lateSilences(c)]);
+    const join = (record: SilenceRecord) => facts(record, (made) => [joined(made), made.link.silencesMayDiffer()]);
     expect([join(pressed(1000)), join(pressed(0))]).toEqual([[], [[false, 40]]]);
     // It slept for a minute since, and hears on waking what was pressed meanwhile.
     const slept = (made: ReturnType<typeof pressing>) => {
       joined(made);
-      made.link.lateSilences(c);
+      made.link.silencesMayDiffer();
       c.t += MINUTE;
       clock.discipline(c.t, c.m, 0);
     };
     expect(facts(pressed(-40_000), slept)).toEqual([[false, 40]]);
   });
+});
+
+it("takes a Silence of the document in a step's tick, where the judges still hear of it, and once GPS time is known", () => {
+  const { link, folder, replica } = pressing();
+  link.silencesMayDiffer();
+  const record = { id: "p1", silence: SILENCE, set: null, observedAt: c.t, uncertaintyMs: 0 };
+  replica.doc = wrote(replica.doc, BEN, { silenced: [record] }, 9);
+  // The device woke from sleep.
+  clock.step(c);
+  clock.step({ t: c.t + MINUTE, m: c.m });
+  link.silencesMayDiffer();
+  link.pressStep(c);
+  expect([c.facts, folder.due?.()]).toEqual([[], [null]]);
+  clock.discipline(c.t, c.m, 0);
+  expect([c.facts, folder.due?.()]).toEqual([[], [link.lastM + 1]]);
+  link.pressStep(c);
+  expect([c.facts, folder.due?.()]).toMatchObject([[{ kind: "crew-silence", from: BEN }], [null]]);
 });
 
 it("removes members and gives the others a new key in the same document", () => {

@@ -1,6 +1,6 @@
 // The link's folder for presses: Raise, Silence, and the removal of members.
 import type { Link, LinkFolder, PressOps } from "../linkState.ts";
-import { keepSilence, lateSilences, newLateFields } from "./lateSilences.ts";
+import { keepSilence, lateSilencesDue, newLateFields, silencesMayDiffer, takeLateSilences } from "./lateSilences.ts";
 import { removeMembers } from "./memberRemoval.ts";
 import { isAnySilence, newPressFields, press, sendBursts, takePress } from "./presses.ts";
 
@@ -17,11 +17,14 @@ export function pressFolder(link: Link): LinkFolder<PressOps> {
         if (id !== null) keepSilence(own, c, id, silence);
       },
       takePress: (c, item, lateMs) => takePress(own, c, item, lateMs),
-      sendBursts: (c) => sendBursts(own, c),
-      lateSilences: (c) => lateSilences(own, c),
+      pressStep: (c) => {
+        sendBursts(own, c);
+        takeLateSilences(own, c);
+      },
+      silencesMayDiffer: () => silencesMayDiffer(own),
       removeMembers: (c, ids, leaving) => removeMembers(own, c, ids, leaving),
     },
-    due: () => own.bursts.map(({ atM }) => atM),
+    due: () => [...own.bursts.map(({ atM }) => atM), lateSilencesDue(own)],
     crewStarted: (c, joined) => {
       Object.assign(own, newLateFields(joined ? { t: c.t, m: c.m } : null));
     },
