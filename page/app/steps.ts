@@ -12,6 +12,7 @@ import { joinChartMenu } from "./joinChartMenu.ts";
 import { joinCoreSession } from "./joinCoreSession.ts";
 import { joinDepthChart } from "./joinDepthChart.ts";
 import { joinGpuLine } from "./joinGpuLine.ts";
+import { joinRoutes } from "./joinRoutes.ts";
 import { joinSetNotes } from "./joinSetNotes.ts";
 import { joinLook, joinSettingPages } from "./joinSettingPages.ts";
 import { joinTitle } from "./joinTitle.ts";
@@ -39,6 +40,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "camera", run: ({ layout, follow }) => layout.onFitted(() => follow.fitted()) },
   { name: "anchoring", run: joinChartAnchor },
   { name: "notes at Set", run: joinSetNotes },
+  { name: "plans", run: joinRoutes },
   { name: "aboard", run: joinAboard },
   { name: "menu", run: ({ mainBar, menu }) => mainBar.add(menu.button) },
   { name: "menu of the chart", run: joinChartMenu },

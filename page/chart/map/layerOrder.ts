@@ -82,6 +82,7 @@ export const LAYER_ORDER: readonly string[] = [
   "destination-*",
   "posts",
   "user-mark-*",
+  "route-*",
   "save-area-*",
   // Vessels, the own one above all others.
   "ais-sel",

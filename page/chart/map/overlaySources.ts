@@ -31,6 +31,8 @@ const LIVE: ReadonlySet<string> = new Set([
   "stern-src",
   "measure-src",
   "probe-src",
+  "route-line-src",
+  "route-point-src",
 ]);
 
 export const EMPTY: FeatureCollection = { type: "FeatureCollection", features: [] };
@@ -117,7 +119,8 @@ export class OverlaySources {
       held.then?.();
     }
     if (features.length === 0) return;
-    const before = featuresOf(this.shown.get(sourceId) ?? EMPTY);
+    const ids = new Set(features.map(({ id }) => id));
+    const before = featuresOf(this.shown.get(sourceId) ?? EMPTY).filter(({ id }) => id === undefined || !ids.has(id));
     const data: FeatureCollection = { type: "FeatureCollection", features: [...before, ...features] };
     // The renderer can only add to a source whose features all have ids.
     if (!data.features.every(({ id }) => id !== undefined)) {

@@ -83,6 +83,11 @@ export class PlanStore {
     this.show();
   }
 
+  /** Another device of the account may have changed something. */
+  heard(): void {
+    this.sync.changed();
+  }
+
   /** Resolves when the pass ends, whatever came of it. */
   syncNow(): Promise<void> {
     return this.account === null ? Promise.resolve() : this.sync.syncNow();

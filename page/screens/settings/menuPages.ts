@@ -17,6 +17,8 @@ export interface MenuPage {
   readonly follows: readonly Follow[];
   readonly opened?: () => void;
   readonly left?: () => void;
+  /** It holds what the user made: such pages stand above the settings. */
+  readonly isOwn?: boolean;
 }
 
 const ROOT = "menu";
@@ -51,7 +53,8 @@ export class MenuPages {
 
   /** It stands in the menu in the order in which it was added. */
   add(page: MenuPage): void {
-    this.pages.push(page);
+    const at = page.isOwn ? this.pages.filter(({ isOwn }) => isOwn).length : this.pages.length;
+    this.pages.splice(at, 0, page);
     this.tasks.addPage(page.name, () => this.open(page));
     this.tasks.onClose(page.name, () => {
       this.leave();

@@ -97,6 +97,13 @@ export const plans = {
     one: "{n} left out: no waypoints, or too big for one route.",
     other: "{n} left out: no waypoints, or too big for one route.",
   },
+  "plans.import.marksLeftOut": {
+    one: "{n} mark left out: this version doesn’t keep marks yet.",
+    other: "{n} marks left out: this version doesn’t keep marks yet.",
+  },
+  "plans.exportFailed": "The GPX file could not be made.",
+  // under the list of plans: the device refused to store an edit, which it tries again
+  "plans.notStored": "This device couldn’t store your last change yet. Keep the app open: it will try again.",
   // the progress line of Auto route, and why it failed to route a leg or a whole plan
   "plans.auto.progress": "Auto route: {leg}/{total}",
   "plans.auto.tooManyFor": "Auto route: too many waypoints for this route",

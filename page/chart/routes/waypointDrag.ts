@@ -1,0 +1,58 @@
+// Drags of a waypoint. A second finger calls one off, and the waypoint goes back.
+import type { Map as MapRenderer } from "maplibre-gl";
+import type { LatLon } from "../../../src/geo.ts";
+import type { ScreenPoint } from "../map/chartHost.ts";
+import type { PressHandler } from "../renderer/pressHandler.ts";
+
+const MOVED_PX = 4;
+/** How far beside a waypoint a press still means it. */
+const REACH_PX = { mouse: 6, finger: 16 } as const;
+
+export interface WaypointDragOptions {
+  readonly chart: { readonly map: MapRenderer; readonly press: Pick<PressHandler, "placeAt"> };
+  /** The waypoint that may be dragged there. */
+  readonly stopAt: (point: ScreenPoint, reachPx: number) => (LatLon & { readonly stopId: string }) | undefined;
+  readonly dragged: (stopId: string, at: LatLon, isFinal: boolean) => void;
+}
+
+export function dragWaypoints({ chart: { map, press }, stopAt, dragged }: WaypointDragOptions): void {
+  const element = map.getCanvasContainer();
+  const begin = (event: PointerEvent) => {
+    if (!event.isPrimary || event.button !== 0) return;
+    const { left, top } = map.getContainer().getBoundingClientRect();
+    const point = { x: event.clientX - left, y: event.clientY - top };
+    const stop = stopAt(point, event.pointerType === "mouse" ? REACH_PX.mouse : REACH_PX.finger);
+    if (!stop) return;
+    // No long press opens the chart's menu over it.
+    event.stopPropagation();
+    const drawn = map.project([stop.lon, stop.lat]);
+    const beside = { x: drawn.x - point.x, y: drawn.y - point.y };
+    const mayPan = map.dragPan.isEnabled();
+    map.dragPan.disable();
+
+    let at: LatLon | null = null;
+    const stops = new AbortController();
+    const end = () => {
+      stops.abort();
+      if (mayPan) map.dragPan.enable();
+      if (at) dragged(stop.stopId, at, true);
+    };
+    const move = ({ clientX, clientY }: PointerEvent) => {
+      if (!at && Math.hypot(clientX - event.clientX, clientY - event.clientY) < MOVED_PX) return;
+      at = press.placeAt({ x: clientX + beside.x, y: clientY + beside.y });
+      dragged(stop.stopId, at, false);
+    };
+    const callOff = () => {
+      if (at) at = { lat: stop.lat, lon: stop.lon };
+      end();
+    };
+    const { signal } = stops;
+    window.addEventListener("pointermove", (next) => next.isPrimary && move(next), { signal });
+    window.addEventListener("pointerup", (next) => next.isPrimary && end(), { signal });
+    window.addEventListener("pointercancel", callOff, { signal });
+    window.addEventListener("pointerdown", (next) => !next.isPrimary && callOff(), { signal, capture: true });
+    window.addEventListener("blur", callOff, { signal });
+  };
+  // Before the map and the long press hear of it.
+  element.addEventListener("pointerdown", begin, true);
+}

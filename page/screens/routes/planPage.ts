@@ -1,0 +1,140 @@
+// One plan beside the chart: its name, its waypoints with the legs between them, and what can be done with it.
+import { html, nothing } from "lit-html";
+import { repeat } from "lit-html/directives/repeat.js";
+import { bearing, type LatLon, wrap360 } from "../../../src/geo.ts";
+import { t } from "../../../src/i18n/index.ts";
+import { activePath, hasAlternates, legPath, lengthOf, pathLength } from "../../../src/route/activePath.ts";
+import { PLAN_NAME_MAX, type Plan } from "../../../src/route/planRecord.ts";
+import { fmtRange } from "../../../src/units.ts";
+import { confirmDialog } from "../../elements/dialogs.ts";
+import { runAction, StatusLine } from "../../elements/statusLine.ts";
+import { View } from "../../elements/view.ts";
+import { exportGpx } from "../../model/routes/gpxExchange.ts";
+import type { RoutesController } from "../../model/routes/routesController.ts";
+import "./routes.css";
+
+export interface PlanPageOptions {
+  readonly routes: RoutesController;
+  readonly open: (planId: string) => void;
+  readonly edit: (planId: string) => void;
+}
+
+export class PlanPage {
+  private readonly options: PlanPageOptions;
+  private readonly view: View;
+  readonly root: HTMLElement;
+  private readonly status = new StatusLine(() => this.view.draw());
+
+  constructor(options: PlanPageOptions) {
+    this.options = options;
+    this.view = new View(() => this.template(), { follows: [(changed) => options.routes.onChange(changed)] });
+    this.root = this.view.root;
+    this.root.className = "qm-plan";
+  }
+
+  open(): void {
+    this.status.clear();
+    this.view.open();
+    this.view.drawNow();
+  }
+
+  close(): void {
+    this.view.close();
+  }
+
+  private template(): unknown {
+    const { routes, open, edit } = this.options;
+    const plan = routes.open;
+    if (!plan) return nothing;
+    const hasForks = hasAlternates(plan);
+    const { length: count } = activePath(plan).points;
+    const rename = ({ target }: Event) => target instanceof HTMLInputElement && routes.rename(plan, target.value);
+    const duplicate = () => {
+      const copy = routes.duplicate(plan);
+      if (copy) open(copy.id);
+    };
+    return html`
+      <label class="qm-field">
+        ${t("plans.planName")}
+        <input
+          class="qm-input"
+          maxlength=${PLAN_NAME_MAX}
+          .value=${plan.name}
+          placeholder=${t("plans.unnamedPlan")}
+          @change=${rename}
+          @keydown=${leaveAtEnter}
+        />
+      </label>
+      <div class="qm-plan-actions">
+        <button type="button" class="qm-button primary" @click=${() => edit(plan.id)}>${t("plans.editOnChart")}</button>
+        <button type="button" class="qm-button" ?disabled=${count === 0 || this.status.busy} @click=${this.share}>
+          ${t("plans.exportGpx")}
+        </button>
+      </div>
+      ${this.status.line()} ${this.stops(plan)}
+      ${plan.notes === "" ? nothing : html`<h3>${t("plans.notes")}</h3><p class="qm-plan-notes">${plan.notes}</p>`}
+      ${hasForks ? html`<p class="qm-hint">${t("plans.reverseUnavailable")}. ${t("plans.gpxNote")}</p>` : nothing}
+      <div class="qm-plan-actions">
+        <button type="button" class="qm-button" ?disabled=${hasForks || count < 2} @click=${() => routes.reverse(plan)}>
+          ${t("plans.reverse")}
+        </button>
+        <button type="button" class="qm-button" @click=${duplicate}>${t("plans.duplicate")}</button>
+        <button type="button" class="qm-button danger" @click=${() => void this.remove(plan)}>${t("plans.delete")}</button>
+      </div>
+    `;
+  }
+
+  private stops(plan: Plan): unknown {
+    const { routes } = this.options;
+    const active = activePath(plan);
+    const { length: count } = active.points;
+    if (count === 0) return html`<p class="qm-line">${t("plans.noWaypoints")}</p>`;
+    return html`
+      <p class="qm-line">${t("plans.waypointCount", { n: count })} · ${fmtRange(pathLength(active))}</p>
+      <ol class="qm-rows">
+        ${repeat(
+          active.points,
+          ({ id }) => id,
+          ({ id, name }, i) => html`<li>
+            <button
+              type="button"
+              class="qm-row qm-plan-stop"
+              aria-pressed=${routes.shownStop === id}
+              @click=${() => routes.showStop(routes.shownStop === id ? null : id)}
+            >
+              <b>${i + 1}</b><span>${name || t("plans.unnamedStop")}</span>
+              <span>${i === 0 ? "" : legLine(legPath(active, i))}</span>
+            </button>
+          </li>`,
+        )}
+      </ol>
+      ${count === 1 ? html`<p class="qm-line">${t("plans.oneWaypoint")}</p>` : nothing}
+    `;
+  }
+
+  private readonly share = (): void => {
+    const plan = this.options.routes.open;
+    if (!plan) return;
+    void runAction(this.status, { failed: t("plans.exportFailed") }, async () => {
+      await exportGpx([plan]);
+      return { ok: true };
+    });
+  };
+
+  private async remove({ id }: Plan): Promise<void> {
+    const question = { title: t("plans.deleteOne"), lead: t("plans.oneGoes"), yes: t("plans.delete"), danger: true };
+    if (await confirmDialog(question)) this.options.routes.store.remove([id]);
+  }
+}
+
+function leaveAtEnter({ key, target }: KeyboardEvent): void {
+  if (key === "Enter" && target instanceof HTMLElement) target.blur();
+}
+
+/** How long the leg is, and from its start straight to its end. */
+function legLine(path: readonly LatLon[]): string {
+  const [from, to] = [path[0], path.at(-1)];
+  if (!from || !to) return "";
+  const course = Math.round(wrap360(bearing(from.lat, from.lon, to.lat, to.lon))) % 360;
+  return `${String(course).padStart(3, "0")}°T · ${fmtRange(lengthOf(path))}`;
+}

@@ -1,0 +1,73 @@
+// The bar under the chart while a plan is edited on it: what a tap or a drag does, and the picked waypoint's name.
+import { html } from "lit-html";
+import { t } from "../../../src/i18n/index.ts";
+import { activePath } from "../../../src/route/activePath.ts";
+import { STOP_NAME_MAX } from "../../../src/route/planRecord.ts";
+import { View } from "../../elements/view.ts";
+import type { RoutesController } from "../../model/routes/routesController.ts";
+import "./routes.css";
+
+export class RouteEditBar {
+  private readonly routes: RoutesController;
+  private readonly done: () => void;
+  private readonly view: View;
+  readonly root: HTMLElement;
+
+  constructor(routes: RoutesController, done: () => void) {
+    this.routes = routes;
+    this.done = done;
+    this.view = new View(() => this.template(), { follows: [(changed) => routes.onChange(changed)] });
+    this.root = this.view.root;
+    this.root.className = "qm-card qm-route-bar";
+  }
+
+  private template(): unknown {
+    const { editing } = this.routes;
+    const plan = editing?.plan;
+    if (!editing || !plan) return "";
+    const { selected } = editing;
+    const { points } = activePath(plan);
+    const [title, sub] = instruction(points.length, selected !== undefined, editing.isFull);
+    const route = plan.name || t("plans.route");
+    const place = points.findIndex(({ id }) => id === selected?.id);
+    const label = place < 0 ? t("plans.alternate") : String(place + 1);
+    const rename = ({ target }: Event) => target instanceof HTMLInputElement && editing.rename(target.value);
+    const leave = ({ key, target }: KeyboardEvent) => key === "Enter" && target instanceof HTMLElement && target.blur();
+    return html`
+      <p class="qm-hint">${t(selected ? "plans.edit.waypointOf" : "plans.edit.routeNamed", { route })}</p>
+      <div role="status">
+        <strong ?hidden=${title === ""}>${title}</strong>
+        <p class="qm-hint" ?hidden=${sub === ""}>${sub}</p>
+      </div>
+      <input
+        class="qm-input"
+        ?hidden=${!selected}
+        maxlength=${STOP_NAME_MAX}
+        aria-label=${t("plans.edit.nameLabel")}
+        placeholder=${t("plans.edit.waypointN", { label })}
+        .value=${selected?.name ?? ""}
+        @change=${rename}
+        @keydown=${leave}
+      />
+      <div class="qm-route-actions">
+        <button type="button" class="qm-button" ?hidden=${!selected} @click=${() => editing.pick(null)}>
+          ${t("plans.edit.route")}
+        </button>
+        <button type="button" class="qm-button" ?disabled=${!editing.canUndo} @click=${() => editing.undo()}>
+          ${t("plans.edit.undo")}
+        </button>
+        <button type="button" class="qm-button" ?hidden=${!selected} @click=${() => editing.deleteSelected()}>
+          ${t("plans.edit.delete")}
+        </button>
+        <button type="button" class="qm-button primary" @click=${this.done}>${t("plans.edit.done")}</button>
+      </div>
+    `;
+  }
+}
+
+function instruction(count: number, isPicked: boolean, isFull: boolean): readonly [title: string, sub: string] {
+  if (isPicked) return ["", t("plans.edit.dragIt")];
+  if (isFull) return [t("plans.edit.full"), t("plans.edit.fullSub")];
+  if (count === 0) return [t("plans.edit.tapFirst"), ""];
+  return [t("plans.edit.tapAdd"), t("plans.edit.dragOrTap")];
+}
