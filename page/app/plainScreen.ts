@@ -2,6 +2,7 @@
 import { html, nothing } from "lit-html";
 import type { LatLon } from "../../src/geo.ts";
 import { fixed, t } from "../../src/i18n/index.ts";
+import { positionTexts } from "../../src/positionText.ts";
 import { DEFAULT_PARAMS, hullLoaM } from "../../src/settings/boatParams.ts";
 import { compassPoint, KNOT_MPS } from "../../src/units.ts";
 import type { AlarmAction, PresentedAlarm } from "../../src/watch/present/alarmKinds.ts";
@@ -25,15 +26,7 @@ const figure = (label: string, value: string, unit: string, source: string) => h
   </div>
 `;
 
-/** Degrees and minutes, to two metres. */
-function angle(degrees: number, positive: string, negative: string): string {
-  const thousandths = Math.round(Math.abs(degrees) * 60_000);
-  const minutes = fixed((thousandths % 60_000) / 1000, 3).padStart(6, "0");
-  return `${Math.floor(thousandths / 60_000)}° ${minutes}′ ${degrees < 0 ? negative : positive}`;
-}
-
-const placeWords = ({ lat, lon }: LatLon) =>
-  html`<span>${angle(lat, "N", "S")}</span> <span>${angle(lon, "E", "W")}</span>`;
+const placeWords = (at: LatLon) => positionTexts(at).map((text) => html`<span>${text}</span> `);
 
 export class PlainScreen {
   private readonly core: CoreHandle;

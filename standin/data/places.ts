@@ -2,6 +2,7 @@
 import { gzipSync } from "node:zlib";
 import { utf8 } from "../../src/bytes.ts";
 import { round } from "../../src/numbers.ts";
+import { searchWords } from "../../src/search/searchWords.ts";
 import { type AreaObject, OBJECTS } from "./area.ts";
 import { textTile } from "./charted.ts";
 import { hashOf, type TileSource } from "./tileSource.ts";
@@ -45,8 +46,7 @@ export function searchFiles(built: string): Map<string, Uint8Array> {
   const rows = new Map<string, string[]>();
   for (const { name, cls, rank, lon, lat } of PLACES) {
     const row = [name, cls, rank, round(lon, 5), round(lat, 5), ""].join("\t");
-    const words = name.toLowerCase().split(" ");
-    for (const key of new Set(words.map((word) => word.slice(0, KEY_LETTERS)))) {
+    for (const key of new Set(searchWords(name).map((word) => word.slice(0, KEY_LETTERS)))) {
       rows.set(key, [...(rows.get(key) ?? []), row]);
     }
   }
