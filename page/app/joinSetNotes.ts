@@ -6,7 +6,8 @@ import type { PageParts } from "./pageParts.ts";
 
 const REFUSED: ReadonlySet<WakeLockStatus> = new Set(["denied", "unsupported"]);
 
-export function joinSetNotes({ layout, setNotes, wakeLock, notifyQuestion, watch: { core } }: PageParts): void {
+export function joinSetNotes({ layout, setNotes, wakeLock, notices, watch: { core } }: PageParts): void {
+  const { question: notifyQuestion } = notices;
   layout.mount("alert", setNotes.root, "set-notes");
   wakeLock.onChange((status) => {
     setNotes.show("screen", REFUSED.has(status) ? { words: t("anchorConsole.screenMayGoDark") } : null);

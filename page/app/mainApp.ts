@@ -57,7 +57,7 @@ export async function startApplication(): Promise<AppWatch> {
   markWatch(core);
   tellSight(core);
   // A tapped message brings the page forward; there is no screen of messages yet.
-  const { question: notifyQuestion } = startNotices({
+  const notices = startNotices({
     core,
     service,
     account: accountStore,
@@ -74,7 +74,7 @@ export async function startApplication(): Promise<AppWatch> {
   const status = new StatusStack(layout);
   const plain = new PlainScreen({ layout, watch, theme, status });
   const chart = mountChartScreen({
-    ...{ layout, watch, theme, status, records, notifyQuestion },
+    ...{ layout, watch, theme, status, records, notices },
     workers: takeEarlyWorkers(),
   });
   if (chart) plain.yieldToChart();

@@ -18,7 +18,7 @@ import type { InstrumentLink } from "../model/instruments/instrumentLink.ts";
 import type { PageSettings } from "../model/pageSettings.ts";
 import type { BoatSource } from "../model/position/boatSource.ts";
 import type { PagePositions } from "../model/position/pagePositions.ts";
-import type { NotifyQuestion } from "../notices/notifyQuestion.ts";
+import type { Notices } from "../notices/startNotices.ts";
 import type { ThemeMode } from "../platform/themeMode.ts";
 import type { WakeLockKeeper } from "../platform/wakeLockKeeper.ts";
 import type { MenuPages } from "../screens/settings/menuPages.ts";
@@ -39,7 +39,7 @@ export interface ScreenParts {
 export interface GivenParts extends ScreenParts {
   readonly records: PageRecords;
   readonly workers: ChartWorkers;
-  readonly notifyQuestion: NotifyQuestion;
+  readonly notices: Notices;
 }
 
 /** What is there on every device, also where no chart can be drawn. */

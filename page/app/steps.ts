@@ -12,6 +12,7 @@ import { joinChartMenu } from "./joinChartMenu.ts";
 import { joinCoreSession } from "./joinCoreSession.ts";
 import { joinDepthChart } from "./joinDepthChart.ts";
 import { joinGpuLine } from "./joinGpuLine.ts";
+import { joinNotices } from "./joinNotices.ts";
 import { joinRoutes } from "./joinRoutes.ts";
 import { joinSetNotes } from "./joinSetNotes.ts";
 import { joinLook, joinSettingPages } from "./joinSettingPages.ts";
@@ -26,6 +27,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "look", run: joinLook },
   { name: "pages of settings", run: joinSettingPages },
   { name: "account", run: joinAccount },
+  { name: "news and notifications", run: joinNotices },
   { name: "sign-in of the core", run: joinCoreSession },
   { name: "title", run: joinTitle },
   { name: "changes", run: ({ menu }) => menu.add(whatsNew.menuPage) },

@@ -22,7 +22,7 @@ export type PushSwitch = keyof typeof COLUMNS;
 export type PushPrefs = Readonly<Record<PushSwitch, boolean>>;
 export type PushState = "unsupported" | "signed-out" | "denied" | "on" | "off";
 
-const SWITCHES = Object.keys(COLUMNS) as PushSwitch[];
+export const PUSH_SWITCHES = Object.keys(COLUMNS) as readonly PushSwitch[];
 
 const DEVICE_KEY = "quillomarn:push-device";
 /** Each holds the account that it is true of. */
@@ -54,6 +54,15 @@ export class PushRegistration {
   /** Pushes of the signed-in account come to this device. */
   get isRegistered(): boolean {
     return this.permission === "granted" && this.isOf(REGISTERED_KEY);
+  }
+
+  get hasAccount(): boolean {
+    return this.options.account() !== null;
+  }
+
+  /** The user wants no notices of this account on this device. */
+  get isTurnedOff(): boolean {
+    return this.isOf(TURNED_OFF_KEY);
   }
 
   async state(): Promise<PushState> {
@@ -121,7 +130,8 @@ export class PushRegistration {
     return this.known ?? prefsOf(null);
   }
 
-  private get known(): PushPrefs | null {
+  /** Nothing until they were read for this account. */
+  get known(): PushPrefs | null {
     return this.last?.account === this.options.account() ? this.last.prefs : null;
   }
 
@@ -132,7 +142,7 @@ export class PushRegistration {
 
   /** Nothing when there was nothing to change, or it was not kept. */
   async setPrefs(changes: Partial<PushPrefs>): Promise<PushPrefs | null> {
-    const given = SWITCHES.filter((name) => typeof changes[name] === "boolean");
+    const given = PUSH_SWITCHES.filter((name) => typeof changes[name] === "boolean");
     if (given.length === 0) return null;
     const p_prefs = Object.fromEntries(given.map((name) => [COLUMNS[name], changes[name]]));
     const answer = await this.ask("push_prefs_set", { p_prefs }, "the notification switches were not saved");
@@ -219,5 +229,5 @@ export class PushRegistration {
 /** Only what the backend holds as false is off. */
 function prefsOf(row: unknown): PushPrefs {
   const columns = recordOf(row);
-  return Object.fromEntries(SWITCHES.map((name) => [name, columns[COLUMNS[name]] !== false])) as PushPrefs;
+  return Object.fromEntries(PUSH_SWITCHES.map((name) => [name, columns[COLUMNS[name]] !== false])) as PushPrefs;
 }

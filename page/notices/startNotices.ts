@@ -5,6 +5,7 @@ import type { CoreHandle } from "../core/coreHandle.ts";
 import type { ServiceBridge } from "../core/serviceBridge.ts";
 import { deviceTexts } from "../platform/deviceTexts.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
+import { DeviceNotices } from "./deviceNotices.ts";
 import { MessageNotifications } from "./messageNotifications.ts";
 import { onMessageOpen } from "./messageOpen.ts";
 import type { NoticeAnswer } from "./newsList.ts";
@@ -23,6 +24,7 @@ export interface NoticesAccount {
 export interface Notices {
   readonly push: PushRegistration;
   readonly question: NotifyQuestion;
+  readonly device: DeviceNotices;
   readonly reader: NoticesReader;
   /** A screen that can answer a kind of notice registers how. */
   readonly answers: Map<NoticeKind, NoticeAnswer>;
@@ -60,6 +62,13 @@ export function startNotices({ core, service, account, openThread, changed = () 
   });
   const asker = () => notifications.asker();
   const question = new NotifyQuestion({ push: device && push, asker, texts: deviceTexts, changed });
+  const ownProcess = core.where === "service";
+  const permission = () => {
+    if (ownProcess) return "granted";
+    return "Notification" in globalThis ? Notification.permission : "unsupported";
+  };
+  const openSettings = device?.openSettings;
+  const deviceNotices = new DeviceNotices({ push, question, asker, permission, openSettings });
 
   device?.onPushed(() => void reader.refresh());
   account.beforeAccountExit(() => push.unregister());
@@ -67,11 +76,15 @@ export function startNotices({ core, service, account, openThread, changed = () 
   const accountChanged = () => {
     if (accountId() === known) return;
     known = accountId();
-    void push.refresh().then(() => question.check());
+    void reader.refresh();
+    void push.refresh().then(async () => {
+      await question.check();
+      await deviceNotices.refresh();
+    });
   };
   account.subscribe(accountChanged);
   accountChanged();
-  return { push, question, reader, answers };
+  return { push, question, device: deviceNotices, reader, answers };
 }
 
 function isOffered(kind: NoticeKind): boolean {

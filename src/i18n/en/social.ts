@@ -1,6 +1,7 @@
 export const social = {
   // the News page, which is also a section of the Social page: its title, its two sections, its states, the names used when a sailor, place or boat has none, and one line for each kind of news item
   "social.news.title": "News",
+  "social.news.unseen": { one: "{n} new", other: "{n} new" },
   "social.news.waiting": "Waiting for your answer",
   "social.news.earlier": "Earlier",
   "social.news.empty": "No news yet. Friend requests, tags, and answers about places you suggested show here.",
