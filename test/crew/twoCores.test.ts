@@ -104,6 +104,19 @@ describe("the watch on a device", () => {
     expect([viewOf(ben).crew, ...each(isSounding)]).toEqual([null, true, true]);
   });
 
+  it("is silenced by the other once they hear each other again, and not twice", () => {
+    lie(10, 60);
+    lan.isDown = true;
+    ada.command("anchor.silence");
+    lie(90, 60);
+    expect(each(isSounding)).toEqual([false, true]);
+    lan.isDown = false;
+    lie(30, 60);
+    expect(each(isSounding)).toEqual([false, false]);
+    lie(10, 100);
+    expect(each(isSounding)).toEqual([true, true]);
+  });
+
   it.each([
     ["leaves", () => ben.command("crew.leave")],
     ["is removed", () => ada.command("crew.remove", { id: viewOf(ben).self.id })],
