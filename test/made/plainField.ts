@@ -150,7 +150,9 @@ export function plainField(
       );
     const high = corners.filter((own, k) => {
       const [u, v] = [k & 1, k >> 1];
-      const isNear = (u === 0 ? ox : 4096 - ox) <= hold && (v === 0 ? oy : 4096 - oy) <= hold;
+      const isRock = shift - own < Math.max(paint.vs, 1);
+      const reach = isRock ? Math.max(hold, 2048) : hold;
+      const isNear = (u === 0 ? ox : 4096 - ox) <= reach && (v === 0 ? oy : 4096 - oy) <= reach;
       return isNear && isPlain(own) && own >= z && isHigh(u, v, own);
     });
     const depth = shift - Math.max(z, ...high);

@@ -4,6 +4,7 @@
 import { clamp } from "../../numbers.ts";
 import { BIAS, UNKNOWN } from "../depthCodes.ts";
 import type { MosaicEntry, PainterScratch } from "./painterScratch.ts";
+import { ROCK_HOLD } from "./sharedNumbers.ts";
 import { NO_S, shoreRamp, shoreZone, smoothedShoreSign } from "./shoreShape.ts";
 import {
   ASKED,
@@ -73,7 +74,7 @@ export function sampleArea(
       if ((cell & ~HIGH_ANY) === ASKED) {
         let elevation = bilinear(texels, at, w, (px >> 4) & 255, (py >> 4) & 255);
         if (cell !== ASKED) {
-          const peak = peakNear(cell, px & 4095, py & 4095, mosaic.hold, texels, at, w);
+          const peak = peakNear(cell, px & 4095, py & 4095, mosaic.hold, scratch.rock, texels, at, w);
           if (peak >= elevation) {
             elevation = peak;
             if (held) held[n] = 1;
@@ -91,28 +92,31 @@ export function sampleArea(
   }
 }
 
-/** The elevation of the highest high corner that the pixel about a place holds; `UNKNOWN` where it holds none. */
+/**
+ * The elevation of the highest high corner that the pixel about a place holds; `UNKNOWN` where it holds none. A rock holds
+ * half a texel about it: interpolated, it would shrink to a dot as one looks closer.
+ */
 function peakNear(
   cell: number,
   ox: number,
   oy: number,
   hold: number,
+  rock: number,
   texels: Int32Array,
   at: number,
   w: number,
 ): number {
-  const west = ox <= hold;
-  const east = 4096 - ox <= hold;
   let peak = UNKNOWN;
-  if (oy <= hold) {
-    if (west && (cell & HIGH_NW) !== 0) peak = texels[at] as number;
-    if (east && (cell & HIGH_NE) !== 0) peak = Math.max(peak, texels[at + 1] as number);
-  }
-  if (4096 - oy <= hold) {
-    if (west && (cell & HIGH_SW) !== 0) peak = Math.max(peak, texels[at + w] as number);
-    if (east && (cell & HIGH_SE) !== 0) peak = Math.max(peak, texels[at + w + 1] as number);
-  }
+  if ((cell & HIGH_NW) !== 0) peak = held(texels[at] as number, ox, oy, hold, rock, peak);
+  if ((cell & HIGH_NE) !== 0) peak = held(texels[at + 1] as number, 4096 - ox, oy, hold, rock, peak);
+  if ((cell & HIGH_SW) !== 0) peak = held(texels[at + w] as number, ox, 4096 - oy, hold, rock, peak);
+  if ((cell & HIGH_SE) !== 0) peak = held(texels[at + w + 1] as number, 4096 - ox, 4096 - oy, hold, rock, peak);
   return peak;
+}
+
+function held(elevation: number, dx: number, dy: number, hold: number, rock: number, peak: number): number {
+  const reach = elevation >= rock && hold < ROCK_HOLD ? ROCK_HOLD : hold;
+  return dx <= reach && dy <= reach && elevation > peak ? elevation : peak;
 }
 
 /** The value in a cell of which there is more to know than its four elevations. */
@@ -146,7 +150,7 @@ function sampleCell(
     elevation = bilinear(texels, at, w, fx, fy);
   }
 
-  const peak = peakNear(cell, px & 4095, py & 4095, mosaic.hold, texels, at, w);
+  const peak = peakNear(cell, px & 4095, py & 4095, mosaic.hold, scratch.rock, texels, at, w);
   if (peak >= elevation) {
     elevation = peak;
     scratch.held = 1;

@@ -127,6 +127,23 @@ test("a rock that no texel about it overtops keeps its own depth, however small 
   expect(shoal.every((at) => held[at] === 1)).toBe(true);
 });
 
+test.each([
+  ["a dry rock", 100],
+  ["one just under water", -20],
+])("%s keeps its whole texel, however closely one looks", (_, height) => {
+  const cam = madeCamera({ zoom: 17, width: 64, height: 64 });
+  const isRock = (lon: number, lat: number, zs: number) => {
+    const halfLon = 180 / (256 * 2 ** zs);
+    const halfLat = halfLon * Math.cos((cam.lat * Math.PI) / 180);
+    return Math.abs(lon - cam.lon) < halfLon && Math.abs(lat - cam.lat) < halfLat;
+  };
+  const { frame, mosaics } = madeFrame(cam, madeStyle(), (...place) => (isRock(...place) ? height : -3000), { z: 14 });
+  const own = referenceField(frame, mosaics).filter((depth) => depth <= -height).length;
+  // Sixteen pixels to a texel's side.
+  expect(own).toBeGreaterThan(240);
+  expect(own).toBeLessThan(300);
+});
+
 test("a height among land without heights keeps its own", () => {
   const { frame, mosaics } = madeFrame(madeCamera({ width: 32, height: 32 }), madeStyle(), () => FREE_LAND);
   const { w = 0, h = 0 } = frame.data.mosaics[0] ?? {};

@@ -86,11 +86,16 @@ function tileCoreClass({ cores, official }: SampledFrame, tx: number, ty: number
   return found;
 }
 
+export const rockElevation = ({ shift, vs }: Pick<ChartFrame["paint"], "shift" | "vs">): number =>
+  shift - Math.max(vs - 1, 0);
+
 export class PainterScratch {
   readonly frame: ChartFrame;
   /** Whether contour lines are read, not the depths themselves. */
   readonly line: boolean;
   readonly shift: number;
+  /** From this elevation on a high point is a rock: dry, or with very shallow water over it. */
+  readonly rock: number;
   readonly entries: readonly MosaicEntry[];
   readonly levels: Int32Array;
   readonly tileCores: Uint8Array;
@@ -109,6 +114,7 @@ export class PainterScratch {
     this.frame = frame;
     this.line = line;
     this.shift = paint.shift;
+    this.rock = rockElevation(paint);
     this.entries = mosaicEntries(frame, line ? lineMosaics(data, texels) : texels, line);
     this.levels = fieldLevels(paint);
     this.tileCores = Uint8Array.from({ length: data.ftw * data.fth }, (_, t) =>

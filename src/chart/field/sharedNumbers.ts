@@ -10,6 +10,8 @@ export const S_ONE = 4096;
 
 /** Half a texel in quanta: only where a pixel's hold is no larger are depths interpolated in curves. */
 export const CUBIC_HOLD = 2048;
+/** A rock or islet keeps its texel, however closely one looks. */
+export const ROCK_HOLD = 2048;
 export const LINE_HOLD = 2048;
 
 /** At most so many contour levels are drawn. */

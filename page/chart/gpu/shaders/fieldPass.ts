@@ -1,6 +1,7 @@
 // The depth field of a frame: for each pixel and the margin's the value that the workers' painters find. One mosaic at a
 // time is read, first the base layer everywhere, then each finer one where it serves.
 import type { ChartFrame } from "../../../../src/chart/field/chartFrame.ts";
+import { rockElevation } from "../../../../src/chart/field/painterScratch.ts";
 import { CUBIC_HOLD } from "../../../../src/chart/field/sharedNumbers.ts";
 import { BS_W, CR_W, QB_W, RAMP_L, RAMP_W } from "../../../../src/chart/field/weightTables.ts";
 import { marginOf } from "../../../../src/chart/frame/frameGeometry.ts";
@@ -48,7 +49,7 @@ uniform ivec2 uWorldY;
 uniform ivec4 uFt;
 
 /** The mosaic at hand: its number, its first texel and size, its zooms above the frame's. */
-uniform int uMos, uDz, uHold;
+uniform int uMos, uDz, uHold, uRock;
 uniform ivec4 uMosBox;
 uniform bool uIsBase, uCubic, uLine;
 
@@ -157,7 +158,7 @@ int sampleMosaic(ivec2 at) {
       elevation = clamp(sum >> 8, lowest, highest);
     }
 
-    // A corner that no texel about it overtops is kept as far as the pixel reaches.
+    // A corner that no texel about it overtops is kept as far as the pixel reaches, and a rock as far as its texel.
     ivec4 rows[4];
     for (int r = 0; r < 4; r += 1) {
       ivec4 row = e[r] - ivec4(greaterThanEqual(e[r], ivec4(LAND_E))) * (e[r] - LAND_ELEVATION);
@@ -169,7 +170,8 @@ int sampleMosaic(ivec2 at) {
     ivec4 reach = ivec4(offset, 4096 - offset);
     for (int k = 0; k < 4; k += 1) {
       int corner = corners[k];
-      bool isNear = reach[(k & 1) * 2] <= uHold && reach[1 + (k & 2)] <= uHold;
+      int hold = corner >= uRock + BIAS ? max(uHold, ROCK_HOLD) : uHold;
+      bool isNear = reach[(k & 1) * 2] <= hold && reach[1 + (k & 2)] <= hold;
       if (isNear && isPlain(corner, corner) && corner >= about[k] && corner >= elevation) {
         elevation = corner;
         isHeld = true;
@@ -235,6 +237,7 @@ export function bindField({ geo, data, paint }: ChartFrame): Uniforms {
     ...bindPlaces(geo),
     uMargin: marginOf(geo),
     uShift: paint.shift,
+    uRock: rockElevation(paint),
     uWorldY: data.worldY,
     uFt: [data.ftx0, data.fty0, data.ftw, data.fth],
     uLevels: levels,

@@ -19,6 +19,7 @@ import {
   MAX_FIELD_LEVELS,
   MAX_LEVELS,
   NO_LINE,
+  ROCK_HOLD,
   S_ONE,
   SEAM_COVERAGE,
 } from "../../../../src/chart/field/sharedNumbers.ts";
@@ -44,6 +45,7 @@ const CONSTANTS = {
   LAND_BYTE,
   S_ONE,
   LINE_HOLD,
+  ROCK_HOLD,
   MAX_LEVELS,
   MAX_FIELD_LEVELS,
   IN_OFFICIAL,
