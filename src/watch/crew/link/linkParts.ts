@@ -88,6 +88,8 @@ class SteppedLink implements CrewLinkPart {
   private shown: CrewView | null = null;
   /** When the view was last taken, this was the next deadline. */
   private due: number | null = null;
+  /** No tick has followed since. */
+  private isDueKnown = false;
 
   constructor(joined: JoinedLink) {
     this.joined = joined;
@@ -127,10 +129,14 @@ class SteppedLink implements CrewLinkPart {
     link.camera.power(power);
     for (const input of inputs) {
       const isDue = this.due !== null && c.m >= this.due;
-      if (isDue || !UNSEEN_KINDS.has(input.kind)) link.viewDirty = true;
+      const isSeen = isDue || !UNSEEN_KINDS.has(input.kind);
+      if (isSeen) link.viewDirty = true;
       link.lastM = c.m;
       link.steps += 1;
       this.take(c, input);
+      // Nobody hears of it, and whatever else waits has its deadline.
+      if (!isSeen && this.isAlone) continue;
+      this.isDueKnown = false;
       tick(link, c, input.kind === "fetched" ? input : null);
       link.hist.tick(c.m);
     }
@@ -164,9 +170,17 @@ class SteppedLink implements CrewLinkPart {
     }
   }
 
+  private get isAlone(): boolean {
+    const { replica, farewell, pairing } = this.own;
+    return this.isDueKnown && replica === null && farewell === null && pairing.channels.length === 0;
+  }
+
   view(c: CrewStepContext): CrewView {
     const link = this.own;
-    this.due = linkDue(link);
+    if (!this.isAlone) {
+      this.due = linkDue(link);
+      this.isDueKnown = true;
+    }
     const crew = this.shown?.crew;
     const isSame = !link.viewDirty && (!crew || crew.watchFromCrew === link.core.watchFromCrew(crew.crewId));
     if (this.shown && isSame) return this.shown;
