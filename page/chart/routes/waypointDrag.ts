@@ -1,5 +1,5 @@
 // Drags of a waypoint. A second finger calls one off, and the waypoint goes back.
-import type { Map as MapRenderer } from "maplibre-gl";
+import type { MapMouseEvent, Map as MapRenderer, MapTouchEvent } from "maplibre-gl";
 import type { LatLon } from "../../../src/geo.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
 import type { PressHandler } from "../renderer/pressHandler.ts";
@@ -27,14 +27,17 @@ export function dragWaypoints({ chart: { map, press }, stopAt, dragged }: Waypoi
     event.stopPropagation();
     const drawn = map.project([stop.lon, stop.lat]);
     const beside = { x: drawn.x - point.x, y: drawn.y - point.y };
-    const mayPan = map.dragPan.isEnabled();
-    map.dragPan.disable();
+    // The map hears of the press next, and does not pan by it.
+    const keepStill = (press: MapMouseEvent | MapTouchEvent) => press.preventDefault();
+    map.on("mousedown", keepStill);
+    map.on("touchstart", keepStill);
 
     let at: LatLon | null = null;
     const stops = new AbortController();
     const end = () => {
       stops.abort();
-      if (mayPan) map.dragPan.enable();
+      map.off("mousedown", keepStill);
+      map.off("touchstart", keepStill);
       if (at) dragged(stop.stopId, at, true);
     };
     const move = ({ clientX, clientY }: PointerEvent) => {

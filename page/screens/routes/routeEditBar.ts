@@ -68,6 +68,7 @@ export class RouteEditBar {
 function instruction(count: number, isPicked: boolean, isFull: boolean): readonly [title: string, sub: string] {
   if (isPicked) return ["", t("plans.edit.dragIt")];
   if (isFull) return [t("plans.edit.full"), t("plans.edit.fullSub")];
-  if (count === 0) return [t("plans.edit.tapFirst"), ""];
+  // Not "or a mark": the chart shows none yet.
+  if (count === 0) return [t("plans.edit.tapStart"), ""];
   return [t("plans.edit.tapAdd"), t("plans.edit.dragOrTap")];
 }

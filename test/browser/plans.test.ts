@@ -1,0 +1,86 @@
+// A plan made on the chart with a finger: it stands after a reload, and the account's other device has it.
+import { type Browser, type Page, chromium as playwright } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { chromium } from "../../scripts/chromium.ts";
+import { LocalApplication } from "../../scripts/localApplication.ts";
+import { madeFolder } from "../made/madeFolder.ts";
+import { SLOW_MS } from "./builtPage.ts";
+
+let application: LocalApplication;
+let browser: Browser;
+
+beforeAll(async () => {
+  application = await LocalApplication.start({ folder: madeFolder() });
+  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+}, 4 * SLOW_MS);
+
+afterAll(async () => {
+  await browser?.close();
+  await application?.close();
+});
+
+async function openDevice(): Promise<Page> {
+  const context = await browser.newContext({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true });
+  context.setDefaultTimeout(2 * SLOW_MS);
+  const page = await context.newPage();
+  await page.goto(application.signedInAddress);
+  return page;
+}
+
+async function openPlans(page: Page): Promise<void> {
+  await page.getByRole("button", { name: "Menu" }).first().click();
+  await page.getByRole("button", { name: /^Plans/ }).click();
+}
+
+/** The waypoints that the map draws, by their numbers, in whole pixels. */
+const drawnStops = (page: Page) =>
+  page.evaluate(() => {
+    const { map } = Reflect.get(window, "__quillomarn") as {
+      map: {
+        queryRenderedFeatures(o: object): { properties: { i: number }; geometry: { coordinates: number[] } }[];
+        project(at: number[]): { x: number; y: number };
+      };
+    };
+    const found = map.queryRenderedFeatures({ layers: ["route-waypoints"] });
+    const places = new Map(found.map(({ properties, geometry }) => [properties.i, map.project(geometry.coordinates)]));
+    return [...places].sort(([a], [b]) => a - b).map(([, { x, y }]) => [Math.round(x), Math.round(y)]);
+  });
+
+/** Within 2.5 pixels: a finger is not finer. */
+const near = (x: number, y: number) => [expect.closeTo(x, -0.7), expect.closeTo(y, -0.7)];
+
+test(
+  "taps and a drag make a plan, which outlives a reload and comes to another device",
+  async () => {
+    const [page, other] = [await openDevice(), await openDevice()];
+    await openPlans(page);
+    await page.getByRole("button", { name: "New plan" }).click();
+    await page.getByText("Tap the chart where the route starts").waitFor();
+    for (const [i, x] of [100, 200, 280].entries()) {
+      await page.touchscreen.tap(x, 300);
+      await expect.poll(async () => (await drawnStops(page)).length, { timeout: SLOW_MS }).toBe(i + 1);
+    }
+
+    const fingers = await page.context().newCDPSession(page);
+    const touch = (type: "touchStart" | "touchMove" | "touchEnd", y?: number) =>
+      fingers.send("Input.dispatchTouchEvent", { type, touchPoints: y === undefined ? [] : [{ x: 200, y }] });
+    await touch("touchStart", 300);
+    for (const y of [320, 360, 400]) await touch("touchMove", y);
+    await touch("touchEnd");
+    // The chart stood still under the finger.
+    const moved = [near(100, 300), near(200, 400), near(280, 300)];
+    await expect.poll(() => drawnStops(page), { timeout: SLOW_MS }).toEqual(moved);
+    await page.getByRole("button", { name: "Undo" }).click();
+    await expect.poll(async () => (await drawnStops(page))[1], { timeout: SLOW_MS }).toEqual(near(200, 300));
+
+    await page.getByRole("button", { name: "Done" }).click();
+    await page.getByLabel("Plan name").fill("To the bay");
+    await page.getByLabel("Plan name").press("Enter");
+    await openPlans(other);
+    await other.getByRole("button", { name: /^To the bay\s*3 waypoints/ }).waitFor();
+    await page.reload();
+    await openPlans(page);
+    await page.getByRole("button", { name: /^To the bay\s*3 waypoints/ }).waitFor();
+  },
+  6 * SLOW_MS,
+);
