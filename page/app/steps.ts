@@ -14,6 +14,7 @@ import { joinDepthChart } from "./joinDepthChart.ts";
 import { joinGpuLine } from "./joinGpuLine.ts";
 import { joinNotices } from "./joinNotices.ts";
 import { joinRoutes } from "./joinRoutes.ts";
+import { joinSearch } from "./joinSearch.ts";
 import { joinSetNotes } from "./joinSetNotes.ts";
 import { joinLook, joinSettingPages } from "./joinSettingPages.ts";
 import { joinTitle } from "./joinTitle.ts";
@@ -44,6 +45,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "notes at Set", run: joinSetNotes },
   { name: "plans", run: joinRoutes },
   { name: "aboard", run: joinAboard },
+  { name: "search", run: joinSearch },
   { name: "menu", run: ({ mainBar, menu }) => mainBar.add(menu.button) },
   { name: "menu of the chart", run: joinChartMenu },
   { name: "credits", run: ({ chart, layout }) => mountMapCredits(chart, layout) },

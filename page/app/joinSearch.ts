@@ -1,0 +1,69 @@
+// Joins the search: its button in the bar, its sources, and what it found on the chart.
+import { t } from "../../src/i18n/index.ts";
+import type { SearchHere, SearchSource } from "../../src/search/searchItem.ts";
+import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
+import { SEARCH_PINS_LAYER, SearchPins } from "../chart/search/searchPins.ts";
+import { accountStore } from "../model/account/accountStore.ts";
+import { NamesFar } from "../model/search/namesFar.ts";
+import { chartNamesReader, NamesNear } from "../model/search/namesNear.ts";
+import { readNamesFile, readNamesIndex } from "../model/search/namesReader.ts";
+import { positionSource } from "../model/search/positionSource.ts";
+import { RecentPicks } from "../model/search/recentPicks.ts";
+import { deviceTexts } from "../platform/deviceTexts.ts";
+import { type PlacedItem, SearchPanel } from "../screens/search/searchPanel.ts";
+import type { ChartScreen } from "./pageParts.ts";
+
+const MAX_FIT_ZOOM = 14;
+/** Around the outermost pins, for their heads and names. */
+const PIN_ROOM_PX = 44;
+
+export function joinSearch({ chart, boat, layout, follow, tasks, mainBar }: ChartScreen): void {
+  const here = (): SearchHere => {
+    const { lng, lat } = chart.map.getCenter().wrap();
+    return boat.place ? { lat: boat.place.lat, lon: boat.place.lon, kind: "boat" } : { lat, lon: lng, kind: "chart" };
+  };
+  const pins = chart.add(new SearchPins((key) => panel.pickKey(key)));
+  const far = new NamesFar({ readIndex: readNamesIndex, readFile: readNamesFile });
+  // What else can be found joins here.
+  const sources: readonly SearchSource[] = [positionSource, new NamesNear(chartNamesReader(), () => far.common()), far];
+
+  const camera = new AnchoringMapCamera(chart, (insets) => follow.pad(insets));
+  const fit = (items: readonly PlacedItem[]) => {
+    // What opened or shut with the same press leaves another part of the chart free.
+    layout.runFit();
+    follow.setMode("free");
+    const places = items.map(({ at }) => at);
+    camera.fit(places, layout.openChartPadding(PIN_ROOM_PX), { maxZoom: MAX_FIT_ZOOM, ms: 0 });
+  };
+  const recent = new RecentPicks(deviceTexts);
+  accountStore.afterAccountExit(() => recent.clear());
+  const panel = new SearchPanel(
+    {
+      ...{ tasks, layout, here, fit },
+      recent,
+      isWide: () => layout.report().pos === "side",
+      drawPins: (items, isNumbered) =>
+        pins.show(
+          items.map(({ at, key, title, drawn }, i) => ({
+            ...{ key, title, lat: at.lat, lon: at.lon },
+            number: isNumbered ? i + 1 : 0,
+            isTagged: !drawn,
+          })),
+        ),
+      fly: ({ lat, lon }, zoom) => {
+        layout.runFit();
+        follow.goTo(lon, lat, zoom);
+      },
+      toggled: () => mainBar.draw(),
+    },
+    sources,
+  );
+  layout.mount("card", panel.card, "search-result");
+  chart.onReady(() => chart.tapOrder.addThings(SEARCH_PINS_LAYER, pins));
+  chart.map.getContainer().addEventListener("pointerdown", () => panel.blur());
+  mainBar.add({
+    place: "search",
+    look: () => ({ icon: "search", words: t("chrome.search.title"), isOpen: panel.isOpen }),
+    press: () => (panel.isOpen ? tasks.close() : panel.open()),
+  });
+}

@@ -1,0 +1,63 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { FetchFailed } from "../../../src/data/blocks/fetchFailed.ts";
+import { parseNamesIndex } from "../../../src/search/namesIndex.ts";
+import type { SearchQuery } from "../../../src/search/searchItem.ts";
+import { searchWords } from "../../../src/search/searchWords.ts";
+import { NamesFar } from "./namesFar.ts";
+
+const HASH = "0123456789ab";
+const row = (name: string) => ({ name, cls: "town", rank: 3, lon: 4, lat: 52, cc: "" });
+
+let asked: string[];
+let isOnline: boolean;
+let far: NamesFar;
+
+const ask = (text: string): SearchQuery => ({
+  ...{ text, words: searchWords(text), common: far.common() },
+  here: { lat: 0, lon: 0, kind: "boat" },
+});
+
+const titles = async (text: string) => (await far.items(ask(text))).map(({ title }) => title);
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  asked = [];
+  isOnline = true;
+  const index = parseNamesIndex({ v: 1, built: "b", generic: ["bay"], keys: { we: HASH, am: HASH } });
+  if (!index) throw new Error("no index");
+  far = new NamesFar({
+    readIndex: async () => index,
+    readFile: async (name) => {
+      asked.push(name.slice(0, 2));
+      if (!isOnline) throw new FetchFailed("network", "network error");
+      return [row("Westport"), row("West Bay"), row("Amsterdam")];
+    },
+  });
+  far.opened();
+  await vi.advanceTimersByTimeAsync(0);
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+it("looks up the telling word once the typing pauses, and settles every promise", async () => {
+  const early = titles("we");
+  const late = titles("west bay");
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([await early, await late]).toEqual([[], ["West Bay"]]);
+  expect(asked).toEqual(["we"]);
+  expect(far.items(ask("west bay"))).toHaveLength(1);
+  expect(far.items(ask("bay"))).toEqual([]);
+});
+
+it("says that it is offline, and asks again with the next key", async () => {
+  isOnline = false;
+  const failed = titles("amstredam");
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([await failed, far.offline()]).toEqual([[], true]);
+  isOnline = true;
+  const again = titles("amstredam");
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([await again, far.offline()]).toEqual([["Amsterdam"], false]);
+});

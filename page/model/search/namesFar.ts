@@ -1,0 +1,146 @@
+// Place names from all over the world, looked up when the typing pauses.
+import { FetchFailed } from "../../../src/data/blocks/fetchFailed.ts";
+import { nameItem } from "../../../src/search/nameItem.ts";
+import { type NamesIndex, type NamesRow, namesFilesFor } from "../../../src/search/namesIndex.ts";
+import type { SearchItem, SearchQuery, SearchSource } from "../../../src/search/searchItem.ts";
+import { matchSearchItem } from "../../../src/search/searchMatch.ts";
+import { searchWords } from "../../../src/search/searchWords.ts";
+
+const PAUSE_MS = 250;
+
+export interface NamesFiles {
+  readIndex(options: RequestInit, flag: { kept?: boolean }): Promise<NamesIndex>;
+  readFile(name: string): Promise<readonly NamesRow[]>;
+}
+
+interface Lookup {
+  readonly key: string;
+  readonly answer: Promise<readonly SearchItem[]>;
+  readonly settle: (items: readonly SearchItem[]) => void;
+  readonly timer: ReturnType<typeof setTimeout>;
+}
+
+interface Answer {
+  readonly items: readonly SearchItem[];
+  readonly isOffline: boolean;
+}
+
+const isUnreachable = (error: unknown): boolean =>
+  !(error instanceof FetchFailed) || error.reason === "network" || error.reason === "timeout";
+
+export class NamesFar implements SearchSource {
+  readonly id = "names-far";
+  private readonly files: NamesFiles;
+  private index: Promise<NamesIndex> | null = null;
+  private generic: ReadonlySet<string> = new Set();
+  private last: readonly SearchItem[] = [];
+  private pending: Lookup | null = null;
+  private doneKey: string | null = null;
+  private isOffline = false;
+
+  constructor(files: NamesFiles) {
+    this.files = files;
+  }
+
+  opened(): void {
+    this.index = null;
+    this.doneKey = null;
+    this.readIndex().catch(() => {});
+  }
+
+  common(): ReadonlySet<string> {
+    return this.generic;
+  }
+
+  offline(): boolean {
+    return this.isOffline;
+  }
+
+  items(query: SearchQuery): readonly SearchItem[] | Promise<readonly SearchItem[]> {
+    const words = searchWords(query.text);
+    const telling = words.filter((word) => !this.generic.has(word));
+    const word = telling.reduce((longest, one) => (one.length > longest.length ? one : longest), "");
+    const isComplete = word !== words.at(-1) || /[^\p{L}\p{N}]$/u.test(query.text);
+    const key = `${word}\t${isComplete}\t${query.text}`;
+    if (this.pending?.key === key) return this.pending.answer;
+    if (this.doneKey === key) return this.last;
+    this.drop();
+    if (word.length < 2) {
+      this.isOffline = false;
+      this.last = [];
+      return this.last;
+    }
+    let settle: Lookup["settle"] = () => {};
+    const answer = new Promise<readonly SearchItem[]>((resolve) => {
+      settle = resolve;
+    });
+    const timer = setTimeout(() => void this.run(lookup, query, word, isComplete), PAUSE_MS);
+    const lookup: Lookup = { key, answer, settle, timer };
+    this.pending = lookup;
+    return answer;
+  }
+
+  /** Nobody waits for ever: an answer that is not wanted any more is the last one again. */
+  private drop(): void {
+    clearTimeout(this.pending?.timer);
+    this.pending?.settle(this.last);
+    this.pending = null;
+  }
+
+  private async run(lookup: Lookup, query: SearchQuery, word: string, isComplete: boolean): Promise<void> {
+    const { items, isOffline } = await this.lookUp(query, word, isComplete);
+    if (this.pending !== lookup) return;
+    this.pending = null;
+    this.isOffline = isOffline;
+    this.last = items;
+    // What failed is asked for again with the next key.
+    this.doneKey = isOffline ? null : lookup.key;
+    lookup.settle(items);
+  }
+
+  private async lookUp(query: SearchQuery, word: string, isComplete: boolean): Promise<Answer> {
+    let index: NamesIndex;
+    try {
+      index = await this.readIndex();
+    } catch (error) {
+      return { items: [], isOffline: isUnreachable(error) };
+    }
+    const names = namesFilesFor(index, word, isComplete);
+    const read = await Promise.allSettled(names.map((name) => this.files.readFile(name)));
+    const asked = { ...query, common: index.generic };
+    const items = read
+      .flatMap((file) => (file.status === "fulfilled" ? file.value : []))
+      .filter((row) => matchSearchItem({ title: row.name, words: searchWords(row.name) }, asked))
+      .map((row) => nameItem(row, index.generic));
+    return { items, isOffline: read.some((file) => file.status === "rejected" && isUnreachable(file.reason)) };
+  }
+
+  /** The kept one first: the words that many names have are needed at once. */
+  private readIndex(): Promise<NamesIndex> {
+    if (this.index) return this.index;
+    const flag: { kept?: boolean } = {};
+    const started = this.files.readIndex({ cache: "force-cache" }, flag);
+    this.index = started;
+    started.then(
+      (index) => {
+        this.generic = index.generic;
+        if (flag.kept) void this.renew(started);
+      },
+      () => {
+        if (this.index === started) this.index = null;
+      },
+    );
+    return started;
+  }
+
+  private async renew(kept: Promise<NamesIndex>): Promise<void> {
+    try {
+      const fresh = await this.files.readIndex({}, {});
+      if (this.index !== kept) return;
+      this.generic = fresh.generic;
+      this.index = Promise.resolve(fresh);
+    } catch {
+      // The kept one serves.
+    }
+  }
+}

@@ -1,0 +1,48 @@
+// What was picked in the search lately, kept on this device.
+import { parsePlace } from "../../../src/geo.ts";
+import { asText, isRecord, isTextList, parseJson, recordsOf } from "../../../src/json.ts";
+import { isFiniteNumber } from "../../../src/numbers.ts";
+import type { SearchItem } from "../../../src/search/searchItem.ts";
+import type { DeviceTexts } from "../../platform/deviceTexts.ts";
+
+const KEY = "quillomarn:search-recent";
+const MAX_PICKS = 8;
+
+/** Only what stands for itself: other things are looked up where they live, and may be gone. */
+const KEPT_KINDS = ["name", "position"] as const;
+
+export class RecentPicks {
+  private readonly texts: DeviceTexts;
+
+  constructor(texts: DeviceTexts) {
+    this.texts = texts;
+  }
+
+  /** The newest first. */
+  get items(): readonly SearchItem[] {
+    const kept = parseJson(this.texts.getItem(KEY));
+    return recordsOf(kept).flatMap((row) => itemOf(row) ?? []);
+  }
+
+  add(item: SearchItem): void {
+    if (!KEPT_KINDS.some((kind) => kind === item.kind)) return;
+    const others = this.items.filter(({ key }) => key !== item.key);
+    this.texts.setItem(KEY, JSON.stringify([item, ...others].slice(0, MAX_PICKS)));
+  }
+
+  clear(): void {
+    this.texts.removeItem(KEY);
+  }
+}
+
+function itemOf(row: unknown): SearchItem | null {
+  if (!isRecord(row)) return null;
+  const { key, title, line, words, importance } = row;
+  const kind = KEPT_KINDS.find((one) => one === row.kind);
+  const at = parsePlace(row.at);
+  if (!kind || !at || typeof key !== "string" || typeof title !== "string") return null;
+  if (!isTextList(line) || !isTextList(words) || !isFiniteNumber(importance)) return null;
+  const source = kind === "name" ? "names" : "yours";
+  const [cls, firstWord] = [asText(row.cls), asText(row.firstWord)];
+  return { key, kind, source, title, line, at, words, importance, cls, firstWord, drawn: false };
+}

@@ -1,0 +1,46 @@
+import { expect, it } from "vitest";
+import { nameItem } from "../../../src/search/nameItem.ts";
+import type { SearchItem, SearchSource } from "../../../src/search/searchItem.ts";
+import { positionSource } from "./positionSource.ts";
+import { RecentPicks } from "./recentPicks.ts";
+import { SearchRun } from "./searchRun.ts";
+
+const name = (title: string): SearchItem => nameItem({ name: title, cls: "bay", rank: 3, lon: 20, lat: 38 }, new Set());
+
+it("shows nothing that was found for older words, and goes on when a source fails", async () => {
+  const answers: ((items: readonly SearchItem[]) => void)[] = [];
+  const slow: SearchSource = { id: "slow", items: () => new Promise((resolve) => answers.push(resolve)) };
+  const broken: SearchSource = { id: "broken", items: () => Promise.reject(new Error("broken")) };
+  const run = new SearchRun(
+    [slow, broken, positionSource],
+    () => ({ lat: 38, lon: 20, kind: "boat" }),
+    () => {},
+  );
+  const titles = () => run.results.rows.map(({ title }) => title);
+  run.open();
+  run.run("west");
+  run.run("west b");
+  answers[1]?.([name("West Bay")]);
+  answers[0]?.([name("West Beach")]);
+  await new Promise(setImmediate);
+  expect([titles(), run.results.isWaiting]).toEqual([["West Bay"], false]);
+
+  run.run("38 42.5 N 20 43.2 E");
+  expect(titles()).toEqual(["38° 42.500′ N  20° 43.200′ E"]);
+  run.run("38 42.5 N");
+  expect(run.results).toMatchObject({ rows: [], looksLikePosition: true });
+});
+
+it("remembers what was picked, the newest first, and takes nothing else that stands there", () => {
+  const kept = new Map<string, string>();
+  const recent = new RecentPicks({
+    getItem: (key) => kept.get(key) ?? null,
+    setItem: (key, text) => void kept.set(key, text),
+    removeItem: (key) => void kept.delete(key),
+  });
+  for (const title of ["A", "B", "A"]) recent.add(name(title));
+  recent.add({ ...name("Ann"), kind: "person" });
+  expect(recent.items).toEqual([name("A"), name("B")]);
+  for (const [key, text] of kept) kept.set(key, text.replace('"lat":38', '"lat":380'));
+  expect(recent.items).toEqual([name("B")]);
+});
