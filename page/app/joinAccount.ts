@@ -1,10 +1,25 @@
-// Joins the account's page.
+// Joins the account's pages.
+import { backendClient } from "../backend/backendClient.ts";
+import { onChangedRecords } from "../core/changedRecords.ts";
 import { isWatching } from "../core/coreHandle.ts";
 import { accountStore } from "../model/account/accountStore.ts";
+import { ProfileEdits } from "../model/account/profileEdits.ts";
+import { deviceTexts } from "../platform/deviceTexts.ts";
 import { AccountPage } from "../screens/account/pages/accountPage.ts";
+import { BlockedPeoplePage } from "../screens/account/pages/blockedPeoplePage.ts";
+import { ContactEditor } from "../screens/account/pages/contactEditor.ts";
+import { ProfileEditor } from "../screens/account/pages/profileEditor.ts";
 import type { PageParts } from "./pageParts.ts";
 
 export function joinAccount({ menu, tasks, watch }: PageParts): void {
+  const account = accountStore;
+  const online = () => navigator.onLine;
+  const edits = new ProfileEdits({ account, client: backendClient, texts: deviceTexts, online });
+  addEventListener("online", () => void edits.push());
+  onChangedRecords(watch.core, ["profiles", "account_contacts"], () => void account.refreshProfile());
   const leave = () => tasks.close();
-  menu.add(new AccountPage({ account: accountStore, isWatching: () => isWatching(watch.core), leave }).menuPage);
+  menu.add(new AccountPage({ account, edits, isWatching: () => isWatching(watch.core), leave }).menuPage);
+  menu.add(new ProfileEditor(account, edits).menuPage);
+  menu.add(new ContactEditor(account, edits).menuPage);
+  menu.add(new BlockedPeoplePage(account).menuPage);
 }

@@ -1,13 +1,12 @@
 // Joins the user's plans: kept with the account, drawn and edited on the chart, listed in the menu.
 import { t } from "../../src/i18n/index.ts";
-import { isRecord } from "../../src/json.ts";
 import { latLonOf, type Plan } from "../../src/route/planRecord.ts";
-import type { AccountChanges } from "../../src/watch/crew/account/accountInbox.ts";
 import { backendClient } from "../backend/backendClient.ts";
 import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
 import { RouteLayer } from "../chart/routes/routeLayer.ts";
 import { WAYPOINTS } from "../chart/routes/routeLayers.ts";
 import { dragWaypoints } from "../chart/routes/waypointDrag.ts";
+import { onChangedRecords } from "../core/changedRecords.ts";
 import { confirmDialog } from "../elements/dialogs.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { PlanStore } from "../model/routes/planStore.ts";
@@ -104,14 +103,7 @@ function keepSynced(store: PlanStore, { watch }: ChartScreen): void {
   addEventListener("online", syncNow);
   addEventListener("offline", syncNow);
   document.addEventListener("visibilitychange", () => document.visibilityState === "visible" && syncNow());
-  let seen: AccountChanges | undefined;
-  watch.core.onWatchState(({ inbox }) => {
-    if (!inbox || inbox === seen) return;
-    const isNewLink = inbox.generation !== seen?.generation;
-    seen = inbox;
-    const isOurs = (frame: unknown) => isRecord(frame) && frame.family === "records" && frame.stream === "plans";
-    if (isNewLink || inbox.frames.some(isOurs)) store.heard();
-  });
+  onChangedRecords(watch.core, ["plans"], () => store.heard());
 }
 
 function joinTouches({ chart }: ChartScreen, routes: RoutesController, layer: RouteLayer): void {

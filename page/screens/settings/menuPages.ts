@@ -4,7 +4,7 @@ import { type MessageKey, t, wordsOf } from "../../../src/i18n/index.ts";
 import { type IconName, icon } from "../../elements/icon.ts";
 import { type Follow, View } from "../../elements/view.ts";
 import type { BarButton } from "../../layout/mainBar.ts";
-import type { TaskPanel } from "../../layout/tasks.ts";
+import type { TaskOptions, TaskPanel } from "../../layout/tasks.ts";
 import "./settings.css";
 
 export interface MenuPage {
@@ -13,12 +13,15 @@ export interface MenuPage {
   readonly titleKey: MessageKey;
   /** What is chosen there now. */
   readonly summary: () => string;
-  readonly template: () => TemplateResult;
+  /** Gets the rows that lead to the pages under it. */
+  readonly template: (pagesUnder: unknown) => TemplateResult;
   readonly follows: readonly Follow[];
   readonly opened?: () => void;
   readonly left?: () => void;
   /** It holds what the user made: such pages stand above the settings. */
   readonly isOwn?: boolean;
+  /** The page that leads to it, in place of the menu's list. */
+  readonly under?: string;
 }
 
 const ROOT = "menu";
@@ -63,20 +66,30 @@ export class MenuPages {
   }
 
   private openList(): void {
-    const follows = this.pages.flatMap((page) => page.follows);
-    this.show(ROOT, t("menu.title"), new View(() => this.list(), { follows }));
+    const pages = this.pagesUnder(undefined);
+    const follows = pages.flatMap((page) => page.follows);
+    this.show(ROOT, t("menu.title"), new View(() => this.list(pages), { follows }));
   }
 
   private open(page: MenuPage): void {
-    const view = new View(page.template, { follows: page.follows });
+    const pages = this.pagesUnder(page.name);
+    const follows = [page, ...pages].flatMap((one) => one.follows);
+    const view = new View(() => page.template(this.list(pages)), { follows });
     view.root.className = "qm-settings";
-    this.show(page.name, wordsOf(page.titleKey), view, () => this.openList());
+    const above = this.pages.find(({ name }) => name === page.under);
+    const back = above
+      ? { back: () => this.open(above), backFrom: wordsOf(above.titleKey) }
+      : { back: () => this.openList(), backFrom: t("menu.title") };
+    this.show(page.name, wordsOf(page.titleKey), view, back);
     page.opened?.();
   }
 
-  private show(name: string, title: string, view: View, back?: () => void): void {
+  private pagesUnder(name: string | undefined): readonly MenuPage[] {
+    return this.pages.filter(({ under }) => under === name);
+  }
+
+  private show(name: string, title: string, view: View, parts?: Pick<TaskOptions, "back" | "backFrom">): void {
     view.drawNow();
-    const parts = back && { back, backFrom: t("menu.title") };
     this.tasks.open(name, title, [view.root], { surface: "sheet", ...parts });
     // Whatever was shown before has heard that it was left.
     this.shown = view;
@@ -87,8 +100,8 @@ export class MenuPages {
     this.shown = null;
   }
 
-  private list(): unknown {
-    const rows = this.pages.map(
+  private list(pages: readonly MenuPage[]): unknown {
+    const rows = pages.map(
       (page) => html`<li>
         <button type="button" class="qm-row qm-menu-row" @click=${() => this.open(page)}>
           ${icon(page.icon)}

@@ -92,6 +92,10 @@ export const account = {
   "account.profile.aboutPlaceholder": "A few lines about you. Don't put where you live or how to reach you.",
   "account.profile.seenBy":
     "Your name, photo and About are seen wherever other sailors meet you. Who sees the rest of your profile is in Sharing.",
+  "account.profile.seen": "Your name and About are seen wherever other sailors meet you.",
+  "account.profile.save": "Save",
+  "account.profile.saved": "Saved.",
+  "account.profile.kept": "Saved on this device. Your account gets it once there is a connection.",
   "account.profile.sharing": "Sharing",
   "account.profile.link": "Profile link",
   "account.profile.linkTaken": "That address is taken. Try another.",
@@ -106,6 +110,8 @@ export const account = {
   "account.profile.addPhoto": "Add this photo to your profile?",
   "account.profile.addPhotoLead": "Other sailors see this photo with your name.",
   // the page listing the people the user blocked
+  "account.blocked.reading": "Reading whom you blocked…",
+  "account.blocked.notRead": "Could not read whom you blocked.",
   "account.blocked.none": "You haven't blocked anyone.",
   "account.blocked.unblock": "Unblock",
   // the user's ways to be reached and the emergency contact, which only the user and the crew see: fields, kinds of contact, the actions offered on a crew mate's number, and the checks of each value

@@ -1,6 +1,7 @@
 // The own account: who one is to others, how one can be reached, and leaving.
 import { parseContacts } from "../../../src/contacts.ts";
 import { json, type Reader, text } from "../arguments.ts";
+import { tellDelta } from "../deltas.ts";
 import { call, type Feature } from "../feature.ts";
 import { refused } from "../refusal.ts";
 import { OWN_ACCOUNT, OWN_ROWS, PEOPLE_SEEN, signedIn } from "../rights.ts";
@@ -33,16 +34,18 @@ export const account: Feature = {
     profiles: {
       columns: { id: "text", username: "text", display_name: "text", bio: "text", contributor_since: "text" },
       sees: PEOPLE_SEEN,
-      change: { may: OWN_ACCOUNT, columns: { display_name: personName, bio: text(2000, 0) } },
+      change: { may: OWN_ACCOUNT, columns: { display_name: personName, bio: text(2000, 0) }, isTold: true },
     },
     account_contacts: { columns: { user_id: "text", methods: "json", emergency: "json" }, sees: OWN_ROWS },
   },
   calls: {
-    set_my_contacts: call({ p_methods: json(10_000), p_emergency: json(2000) }, signedIn, (given, { db, me }) => {
+    set_my_contacts: call({ p_methods: json(10_000), p_emergency: json(2000) }, signedIn, (given, asked) => {
+      const { db, me } = asked;
       const { methods, emergency } = parseContacts({ methods: given.p_methods, emergency: given.p_emergency });
       db.run("INSERT OR REPLACE INTO account_contacts VALUES (:me, :methods, :emergency)", {
         ...{ me, methods: JSON.stringify(methods), emergency: JSON.stringify(emergency) },
       });
+      tellDelta(asked, me, { family: "records", stream: "account_contacts", data: null });
     }),
     my_handle: call({}, signedIn, (_, { db, me }) => handleOf(db, me)),
     set_handle: call({ p_handle: text(200, 0) }, signedIn, ({ p_handle: handle }, { db, me }) => {

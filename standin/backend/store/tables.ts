@@ -1,7 +1,9 @@
 // Tables that clients read and write by rows. Each names its columns, and by a rule who sees and who changes its rows.
+
 import { isRecord, type JsonRecord, parseJson } from "../../../src/json.ts";
 import { type Reader, record } from "../arguments.ts";
 import type { Asked } from "../asked.ts";
+import { tellDelta } from "../deltas.ts";
 import { badRequest, notAllowed, notThere, type Refusal } from "../refusal.ts";
 import type { Value, Values } from "./database.ts";
 
@@ -14,7 +16,12 @@ export interface Table {
   readonly sees: string;
   /** Takes what was sent, one row or a list. */
   readonly insert?: (given: unknown, asked: Asked) => unknown;
-  readonly change?: { readonly may: string; readonly columns: Readonly<Record<string, Reader<Value>>> };
+  readonly change?: {
+    readonly may: string;
+    readonly columns: Readonly<Record<string, Reader<Value>>>;
+    /** The caller's other devices hear of it. */
+    readonly isTold?: boolean;
+  };
   /** Which rows the caller may remove. */
   readonly remove?: string;
   /** Of an insert, when it may be larger than usual. */
@@ -61,6 +68,7 @@ export function changeRows(name: string, table: Table, query: string | null, cha
   const set = next.map(([column], i) => `${quoted(column)} = :set${i}`).join(", ");
   const given = Object.fromEntries(next.map(([, value], i) => [`set${i}`, value]));
   asked.db.run(`UPDATE ${quoted(name)} SET ${set} WHERE ${rows}`, { ...values, ...given, me: asked.me });
+  if (table.change.isTold) tellDelta(asked, asked.me, { family: "records", stream: name, data: null });
 }
 
 /** An insert of one row of the caller's own, with the columns that clients may send. */

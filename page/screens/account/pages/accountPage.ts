@@ -1,14 +1,18 @@
 // The menu's page of the account: signing out and deleting it, and the sign-in form while nobody is signed in.
 import { html, nothing, type TemplateResult } from "lit-html";
+import { signOutWarning } from "../../../../src/account/signOutWarning.ts";
 import { t } from "../../../../src/i18n/index.ts";
 import { confirmDialog } from "../../../elements/dialogs.ts";
 import { runAction, StatusLine } from "../../../elements/statusLine.ts";
 import type { AccountStore } from "../../../model/account/accountStore.ts";
+import type { ProfileEdits } from "../../../model/account/profileEdits.ts";
 import type { MenuPage } from "../../settings/menuPages.ts";
 import { SignInForm } from "../signIn/signInForm.ts";
+import "./account.css";
 
 export interface AccountPageOptions {
   readonly account: AccountStore;
+  readonly edits: ProfileEdits;
   readonly isWatching: () => boolean;
   /** Closes the menu. */
   readonly leave: () => void;
@@ -29,14 +33,17 @@ export class AccountPage {
     return {
       ...{ name: "account", icon: "person", titleKey: "account.title" },
       summary: () => this.name() ?? t("account.signIn"),
-      template: () => this.template(),
+      template: (pagesUnder) => this.template(pagesUnder),
       follows: [
         (changed) => this.options.account.subscribe(changed),
+        (changed) => this.options.edits.onChange(changed),
         (changed) => {
           this.changed = changed;
           return () => {};
         },
       ],
+      // Another device may have changed it.
+      opened: () => void this.options.account.refreshProfile(),
       left: () => this.left(),
     };
   }
@@ -53,15 +60,18 @@ export class AccountPage {
     return user && (profile?.display_name?.trim() || user.email || t("account.title"));
   }
 
-  private template(): TemplateResult {
-    const { user, sessionLost } = this.options.account.snapshot;
+  private template(pagesUnder: unknown): TemplateResult {
+    const { account, edits } = this.options;
+    const { user, sessionLost } = account.snapshot;
     if (!user) {
-      this.form ??= new SignInForm(this.options.account);
+      this.form ??= new SignInForm(account);
       return html`${sessionLost ? html`<p class="qm-hint">${t("account.sessionLost")}</p>` : nothing}${this.form.root}`;
     }
     const { busy } = this.status;
     return html`
       <p><strong>${this.name()}</strong><br /><span class="qm-hint">${t("account.signedIn")}</span></p>
+      ${edits.problem === null ? nothing : html`<p class="qm-status" role="status" data-error>${edits.problem}</p>`}
+      ${pagesUnder}
       <div class="qm-actions">
         <button type="button" class="qm-button" ?disabled=${busy} @click=${() => this.signOut()}>
           ${t("account.signOut")}
@@ -76,13 +86,12 @@ export class AccountPage {
 
   private async signOut(): Promise<void> {
     const { account, isWatching, leave } = this.options;
-    const warned = isWatching() && {
-      title: t("account.signOut"),
-      lead: t("chart.signOut.watchRuns"),
-      yes: t("account.signOutAnyway"),
-      no: t("account.cancel"),
-    };
-    if (warned && !(await confirmDialog(warned))) return;
+    // Messages, posts and photos are not written on this page yet.
+    const watch = isWatching() ? "runs" : "none";
+    const warning = signOutWarning({ crewLines: [], watch, unsentMessages: 0, unsentWrites: 0 });
+    const question = { title: t("account.signOut"), yes: t("account.signOutAnyway"), no: t("account.cancel") };
+    const body = () => html`<p class="qm-sign-out">${warning}</p>`;
+    if (warning !== null && !(await confirmDialog({ ...question, body }))) return;
     const isOut = await runAction(this.status, { failed: t("account.signOutFailed") }, () => account.signOut());
     if (isOut) leave();
   }

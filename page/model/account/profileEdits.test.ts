@@ -1,0 +1,103 @@
+import "../../../test/made/pageGlobals.ts";
+import { beforeEach, expect, test, vi } from "vitest";
+import { type MadeBackend, madeBackend } from "../../../test/made/madeBackend.ts";
+import { MadeCookies } from "../../../test/made/pageGlobals.ts";
+import { BackendClient } from "../../backend/backendClient.ts";
+import { backendFetch } from "../../backend/backendFetch.ts";
+import { CookieSessionStorage } from "../../backend/sessionCookies.ts";
+import { AccountStore } from "./accountStore.ts";
+import { ProfileEdits } from "./profileEdits.ts";
+
+let made: MadeBackend;
+let jar: MadeCookies;
+let isOnline: boolean;
+const held = new Map<string, string>();
+const texts = {
+  getItem: (key: string) => held.get(key) ?? null,
+  setItem: (key: string, text: string) => void held.set(key, text),
+  removeItem: (key: string) => void held.delete(key),
+};
+
+beforeEach(async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  made = await madeBackend();
+  jar = new MadeCookies();
+  isOnline = true;
+  held.clear();
+});
+
+function openPage() {
+  const { backend } = made;
+  const client = new BackendClient(
+    { url: backend.origin, key: backend.accounts.key },
+    new CookieSessionStorage({ jar }),
+    (keeper, url, options) =>
+      isOnline ? backendFetch(keeper, null, url, options) : Promise.reject(new TypeError("Failed to fetch")),
+  );
+  const store = new AccountStore(client);
+  return { store, edits: new ProfileEdits({ account: store, client, texts, online: () => isOnline }) };
+}
+
+const signedIn = async () => {
+  const page = openPage();
+  await page.store.signInWithEmail("ann@boats.example", "correct horse");
+  await vi.waitFor(() => expect(page.store.snapshot.contacts).not.toBeNull());
+  return page;
+};
+
+const profileThere = () =>
+  made.backend.db.get("SELECT display_name, bio FROM profiles WHERE id = :id", { id: made.ann.id });
+const phone = { kind: "phone", value: "+14105550123", label: "" } as const;
+
+test("an edit made without a network shows at once, outlives the page, and goes when there is one", async () => {
+  const { edits, store } = await signedIn();
+  isOnline = false;
+  expect(await edits.edit({ profile: { display_name: "Ann B" } })).toMatchObject({ ok: true });
+  await edits.edit({ profile: { bio: "Slow boats" }, contacts: { methods: [phone], emergency: null } });
+  expect([edits.isWaiting, store.snapshot.profile?.display_name]).toEqual([true, "Ann B"]);
+  expect(profileThere()).toMatchObject({ display_name: "Ann" });
+
+  isOnline = true;
+  const later = openPage();
+  expect(later.store.snapshot.profile?.display_name).toBe("Ann B");
+  await later.edits.push();
+  expect(profileThere()).toEqual({ display_name: "Ann B", bio: "Slow boats" });
+  expect((await made.ann.select("account_contacts", { columns: ["methods"] })).body).toEqual([{ methods: [phone] }]);
+  expect([later.edits.isWaiting, held.size]).toEqual([false, 0]);
+});
+
+test("a refused name is taken back with its reason; a backend in trouble loses no edit", async () => {
+  const { edits, store } = await signedIn();
+  expect(await edits.edit({ profile: { display_name: "www.boats.example" } })).toEqual({
+    ...{ ok: false, message: "A name cannot hold a web address." },
+  });
+  expect([store.snapshot.profile?.display_name, held.size]).toEqual(["Ann", 0]);
+
+  const contacts = { methods: [phone], emergency: null };
+  made.backend.faults.set("set_my_contacts", { kind: "refuse" });
+  await edits.edit({ contacts });
+  expect([edits.isWaiting, store.snapshot.contacts]).toEqual([true, contacts]);
+  made.backend.faults.clear();
+  await edits.push();
+  expect(edits.isWaiting).toBe(false);
+});
+
+test("an edit changed while it is sent goes right after, and another account never gets it", async () => {
+  const { edits, store } = await signedIn();
+  const first = edits.edit({ profile: { display_name: "Ann B" } });
+  await Promise.all([first, edits.edit({ profile: { display_name: "Ann C" } })]);
+  expect(profileThere()).toMatchObject({ display_name: "Ann C" });
+
+  isOnline = false;
+  await edits.edit({ profile: { display_name: "Ann D" } });
+  isOnline = true;
+  const kept = [...held];
+  await store.signInWithEmail("ben@boats.example", "correct horse");
+  await vi.waitFor(() => expect(store.snapshot.profile?.display_name).toBe("Ben"));
+  await edits.push();
+  expect([...held]).toEqual(kept);
+  expect(made.backend.db.all("SELECT display_name FROM profiles ORDER BY display_name")).toEqual([
+    { display_name: "Ann C" },
+    { display_name: "Ben" },
+  ]);
+});

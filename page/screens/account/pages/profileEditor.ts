@@ -1,0 +1,90 @@
+// The page of the own name and words, as other sailors see them.
+import { html, type TemplateResult } from "lit-html";
+import { t } from "../../../../src/i18n/index.ts";
+import { runAction, StatusLine } from "../../../elements/statusLine.ts";
+import type { AccountStore } from "../../../model/account/accountStore.ts";
+import type { ProfileEdits } from "../../../model/account/profileEdits.ts";
+import type { MenuPage } from "../../settings/menuPages.ts";
+
+const NAME_MAX = 60;
+const ABOUT_MAX = 2000;
+
+export class ProfileEditor {
+  private readonly account: AccountStore;
+  private readonly edits: ProfileEdits;
+  private readonly status = new StatusLine(() => this.changed());
+  private changed = () => {};
+
+  constructor(account: AccountStore, edits: ProfileEdits) {
+    this.account = account;
+    this.edits = edits;
+  }
+
+  get menuPage(): MenuPage {
+    return {
+      ...{ name: "profile", under: "account", icon: "person", titleKey: "account.profile.title" },
+      summary: () => (this.edits.isWaiting ? t("account.waiting") : (this.account.snapshot.profile?.bio ?? "")),
+      template: () => this.template(),
+      follows: [
+        (changed) => this.account.subscribe(changed),
+        (changed) => this.edits.onChange(changed),
+        (changed) => {
+          this.changed = changed;
+          return () => {};
+        },
+      ],
+      left: () => this.status.clear(),
+    };
+  }
+
+  private template(): TemplateResult {
+    const { profile } = this.account.snapshot;
+    if (!profile) return html`<p class="qm-line">${t("account.contacts.notRead")}</p>`;
+    return html`<form class="qm-settings" @submit=${(event: SubmitEvent) => this.save(event)}>
+      <label class="qm-field">
+        ${t("account.name")}
+        <input
+          class="qm-input"
+          name="display_name"
+          maxlength=${NAME_MAX}
+          autocomplete="name"
+          .defaultValue=${profile.display_name ?? ""}
+        />
+      </label>
+      <label class="qm-field">
+        ${t("account.about")}
+        <textarea
+          class="qm-input"
+          name="bio"
+          rows="4"
+          maxlength=${ABOUT_MAX}
+          placeholder=${t("account.profile.aboutPlaceholder")}
+          .defaultValue=${profile.bio ?? ""}
+        ></textarea>
+      </label>
+      <p class="qm-hint">${t("account.profile.seen")}</p>
+      ${this.status.line()}
+      <div class="qm-actions">
+        <button class="qm-button primary" ?disabled=${this.status.busy}>${t("account.profile.save")}</button>
+      </div>
+    </form>`;
+  }
+
+  private async save(event: SubmitEvent): Promise<void> {
+    event.preventDefault();
+    if (!(event.target instanceof HTMLFormElement)) return;
+    const typed = new FormData(event.target);
+    const { profile: now } = this.account.snapshot;
+    const field = (name: "display_name" | "bio") => {
+      const words = String(typed.get(name) ?? "").trim();
+      return words === (now?.[name] ?? "") ? {} : { [name]: words };
+    };
+    const profile = { ...field("display_name"), ...field("bio") };
+    const words = { doing: t("account.login.sending"), failed: t("account.failed") };
+    await runAction(this.status, words, async () =>
+      Object.keys(profile).length === 0
+        ? { ok: true, message: t("account.profile.saved") }
+        : this.edits.edit({ profile }),
+    );
+  }
+}

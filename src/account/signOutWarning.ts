@@ -1,0 +1,26 @@
+// What a sign-out will stop or lose, in words.
+import { t } from "../i18n/index.ts";
+
+export interface SignOutFacts {
+  /** What the crew loses, already in words. */
+  readonly crewLines: readonly string[];
+  /** "runs": a watch or an alarm of this device; "otherRuns": one that this sign-out does not stop may run elsewhere. */
+  readonly watch: "none" | "otherRuns" | "runs";
+  readonly unsentMessages: number;
+  /** Posts and photos. */
+  readonly unsentWrites: number;
+}
+
+const WATCH = { none: "", otherRuns: "chart.signOut.otherWatchRuns", runs: "chart.signOut.watchRuns" } as const;
+
+/** Nothing when there is nothing to warn of. */
+export function signOutWarning({ crewLines, watch, unsentMessages, unsentWrites }: SignOutFacts): string | null {
+  const key = WATCH[watch];
+  const lines = [
+    ...crewLines,
+    key && t(key),
+    unsentMessages > 0 && t("chart.signOut.unsentLost", { n: unsentMessages }),
+    unsentWrites > 0 && t("chart.signOut.writesLost", { n: unsentWrites }),
+  ].filter(Boolean);
+  return lines.length > 0 ? lines.join("\n") : null;
+}
