@@ -112,5 +112,5 @@ function makeChart(parts: PageParts): ChartScreen {
     heard: () => frames.wake(false),
   });
   const drawn = { chart, depth, boatSource, boat, vessel, anchor, compute };
-  return { ...parts, ...drawn, follow, frames, frameSteps, nextChanges, menuEntries: [] };
+  return { ...parts, ...drawn, follow, frames, frameSteps, nextChanges, searchSources: [], menuEntries: [] };
 }

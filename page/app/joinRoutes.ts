@@ -8,9 +8,11 @@ import { WAYPOINTS } from "../chart/routes/routeLayers.ts";
 import { dragWaypoints } from "../chart/routes/waypointDrag.ts";
 import { onChangedRecords } from "../core/changedRecords.ts";
 import { confirmDialog } from "../elements/dialogs.ts";
+import type { TaskOptions } from "../layout/tasks.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { PlanStore } from "../model/routes/planStore.ts";
 import { RoutesController } from "../model/routes/routesController.ts";
+import { routeSource } from "../model/search/routeSource.ts";
 import { PlanPage } from "../screens/routes/planPage.ts";
 import { RouteEditBar } from "../screens/routes/routeEditBar.ts";
 import { RoutesPage } from "../screens/routes/routesPage.ts";
@@ -42,11 +44,11 @@ export function joinRoutes(screen: ChartScreen): void {
 
   const page = new PlanPage({ routes, open: (id) => open(id), edit: (id) => edit(id) });
   page.close();
-  const open = (id: string) => {
+  const listed: TaskOptions = { back: () => void tasks.openPage("plans"), backFrom: t("plans.title") };
+  const open = (id: string, from = listed) => {
     const plan = store.plan(id);
     if (!plan) return;
-    const back = () => void tasks.openPage("plans");
-    tasks.open(TASK, t("plans.unnamedPlan"), [page.root], { back, backFrom: t("plans.title") });
+    tasks.open(TASK, t("plans.unnamedPlan"), [page.root], from);
     routes.setOpen(id);
     page.open();
     void showWhole(plan);
@@ -83,7 +85,14 @@ export function joinRoutes(screen: ChartScreen): void {
     open(plan.id);
     edit(plan.id);
   };
-  menu.add(new RoutesPage({ routes, open, create }).menuPage);
+  menu.add(new RoutesPage({ routes, open: (id) => open(id), create }).menuPage);
+  screen.searchSources.push(
+    routeSource({
+      plans: () => store.plans,
+      onChange: (hear) => store.onChange(hear),
+      open: (id, back) => open(id, { back, backFrom: t("chrome.search.title") }),
+    }),
+  );
 
   routes.onChange(() => {
     layer.set(routes.views);

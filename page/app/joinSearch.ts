@@ -1,6 +1,6 @@
 // Joins the search: its button in the bar, its sources, and what it found on the chart.
 import { t } from "../../src/i18n/index.ts";
-import type { SearchHere, SearchSource } from "../../src/search/searchItem.ts";
+import type { SearchHere } from "../../src/search/searchItem.ts";
 import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
 import { SEARCH_PINS_LAYER, SearchPins } from "../chart/search/searchPins.ts";
 import { accountStore } from "../model/account/accountStore.ts";
@@ -17,15 +17,14 @@ const MAX_FIT_ZOOM = 14;
 /** Around the outermost pins, for their heads and names. */
 const PIN_ROOM_PX = 44;
 
-export function joinSearch({ chart, boat, layout, follow, tasks, mainBar }: ChartScreen): void {
+export function joinSearch({ chart, boat, layout, follow, tasks, mainBar, searchSources }: ChartScreen): void {
   const here = (): SearchHere => {
     const { lng, lat } = chart.map.getCenter().wrap();
     return boat.place ? { lat: boat.place.lat, lon: boat.place.lon, kind: "boat" } : { lat, lon: lng, kind: "chart" };
   };
   const pins = chart.add(new SearchPins((key) => panel.pickKey(key)));
   const far = new NamesFar({ readIndex: readNamesIndex, readFile: readNamesFile });
-  // What else can be found joins here.
-  const sources: readonly SearchSource[] = [positionSource, new NamesNear(chartNamesReader(), () => far.common()), far];
+  searchSources.push(positionSource, new NamesNear(chartNamesReader(), () => far.common()), far);
 
   const camera = new AnchoringMapCamera(chart, (insets) => follow.pad(insets));
   const fit = (items: readonly PlacedItem[]) => {
@@ -56,7 +55,7 @@ export function joinSearch({ chart, boat, layout, follow, tasks, mainBar }: Char
       },
       toggled: () => mainBar.draw(),
     },
-    sources,
+    searchSources,
   );
   layout.mount("card", panel.card, "search-result");
   chart.onReady(() => chart.tapOrder.addThings(SEARCH_PINS_LAYER, pins));

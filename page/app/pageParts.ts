@@ -1,5 +1,6 @@
 // What the parts of the page find when they join, and what they add to.
 import type { LatLon } from "../../src/geo.ts";
+import type { SearchSource } from "../../src/search/searchItem.ts";
 import type { AnchorOverlay } from "../chart/anchor/anchorOverlay.ts";
 import type { DepthChartLayer } from "../chart/depth/depthChartLayer.ts";
 import type { FrameScheduler } from "../chart/frame/frameScheduler.ts";
@@ -73,6 +74,8 @@ export interface ChartScreen extends PageParts {
   readonly frameSteps: FrameStep[];
   /** When something that a part shows changes by its age: wall-clock milliseconds in and out. */
   readonly nextChanges: ((nowMs: number) => number)[];
+  /** Who else answers a search: a source joins here. */
+  readonly searchSources: SearchSource[];
   /** What the chart's menu offers at a place, in this order. */
   readonly menuEntries: ((at: LatLon) => readonly ChartMenuEntry[])[];
 }

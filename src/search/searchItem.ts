@@ -50,6 +50,8 @@ export interface SearchSource {
   onChange?(hear: () => void): () => void;
   /** The item as it is now; null when it is gone. */
   resolve?(item: SearchItem, query: SearchQuery): SearchItem | null;
+  /** Shows the item in a place of its own, instead of a pin with a card. `back` leads to the results again. */
+  open?(item: SearchItem, back: () => void): void;
   /** The words that many names have. */
   common?(): ReadonlySet<string>;
   /** Its last answer lacks what only the internet has. */

@@ -1,8 +1,10 @@
 import { expect, it } from "vitest";
+import { emptyGraph } from "../../../src/route/planRecord.ts";
 import { nameItem } from "../../../src/search/nameItem.ts";
 import type { SearchItem, SearchSource } from "../../../src/search/searchItem.ts";
 import { positionSource } from "./positionSource.ts";
 import { RecentPicks } from "./recentPicks.ts";
+import { routeSource } from "./routeSource.ts";
 import { SearchRun } from "./searchRun.ts";
 
 const name = (title: string): SearchItem => nameItem({ name: title, cls: "bay", rank: 3, lon: 20, lat: 38 }, new Set());
@@ -43,4 +45,29 @@ it("remembers what was picked, the newest first, and takes nothing else that sta
   expect(recent.items).toEqual([name("A"), name("B")]);
   for (const [key, text] of kept) kept.set(key, text.replace('"lat":38', '"lat":380'));
   expect(recent.items).toEqual([name("B")]);
+});
+
+it("finds a plan by its stops, and opens it where plans are shown", async () => {
+  const opened: string[] = [];
+  const stops = [
+    { id: "1", lat: 39, lon: 20, name: "Start" },
+    { id: "2", lat: 38.1, lon: 20, name: "Gull Rocks" },
+  ];
+  const plan = { id: "p", name: "", graph: { ...emptyGraph(), stops }, notes: "", source: "user" } as const;
+  const source = routeSource({
+    plans: () => [{ ...plan, createdAt: 1, updatedAt: 1 }],
+    onChange: () => () => {},
+    open: (id) => opened.push(id),
+  });
+  const run = new SearchRun(
+    [source],
+    () => ({ lat: 38, lon: 20, kind: "boat" }),
+    () => {},
+  );
+  run.open();
+  run.run("gull");
+  const [row] = run.results.rows;
+  expect(row).toMatchObject({ title: "Plan", line: ["Route", "2 stops"], at: { lat: 38.1, lon: 20 } });
+  if (row) run.sourceOf(row)?.open?.(row, () => {});
+  expect(opened).toEqual(["p"]);
 });

@@ -60,6 +60,11 @@ export class SearchRun {
     this.show();
   }
 
+  /** Whose answer the item is. */
+  sourceOf(item: SearchItem): SearchSource | undefined {
+    return this.sources.find(({ id }) => this.got.get(id)?.includes(item));
+  }
+
   private ask(source: SearchSource, query: SearchQuery, seq: number): void {
     const take = (items: readonly SearchItem[]) => this.got.set(source.id, items);
     const answer = source.items(query);

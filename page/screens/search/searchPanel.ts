@@ -145,6 +145,12 @@ export class SearchPanel {
     const { host } = this;
     host.recent.add(item);
     this.blur();
+    const source = this.run.sourceOf(item);
+    if (source?.open) {
+      this.picked = null;
+      source.open(item, () => this.open(true));
+      return;
+    }
     this.picked = item;
     this.isMapMode = false;
     if (this.isOpen && !host.isWide()) host.tasks.close();

@@ -9,6 +9,7 @@ const KIND_ICONS: Readonly<Partial<Record<SearchKind, IconName>>> = {
   person: "person",
   boat: "boat",
   ais: "boat",
+  route: "route",
 };
 const CLASS_ICONS: ReadonlyMap<string | null, IconName> = new Map([
   ["anchorage", "anchor"],
