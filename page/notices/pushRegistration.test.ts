@@ -81,6 +81,14 @@ test("a sign-out that the backend does not hear ends the address itself", async 
   expect(ended).toBe(1);
 });
 
+test("a device that left for a deletion which failed is registered again", async () => {
+  await push.enable();
+  await push.unregister();
+  expect(await push.state()).toBe("off");
+  await push.refresh();
+  expect([await push.state(), calls.at(-1)?.[0]]).toEqual(["on", "push_register"]);
+});
+
 test("an account that left while the device was registered has no pushes here", async () => {
   const enabled = push.enable();
   await vi.waitFor(() => expect(calls).toHaveLength(1));

@@ -19,6 +19,7 @@ export interface NoticesAccount {
   readonly snapshot: { readonly user: { readonly id: string } | null };
   subscribe(changed: () => void): unknown;
   beforeAccountExit(hook: () => unknown): void;
+  whenExitFailed(hook: () => unknown): void;
 }
 
 export interface Notices {
@@ -71,16 +72,19 @@ export function startNotices({ core, service, account, openThread, changed = () 
   const deviceNotices = new DeviceNotices({ push, question, asker, permission, openSettings });
 
   device?.onPushed(() => void reader.refresh());
+  const refreshPush = async () => {
+    await push.refresh();
+    await question.check();
+    await deviceNotices.refresh();
+  };
   account.beforeAccountExit(() => push.unregister());
+  account.whenExitFailed(refreshPush);
   let known: string | null = null;
   const accountChanged = () => {
     if (accountId() === known) return;
     known = accountId();
     void reader.refresh();
-    void push.refresh().then(async () => {
-      await question.check();
-      await deviceNotices.refresh();
-    });
+    void refreshPush();
   };
   account.subscribe(accountChanged);
   accountChanged();

@@ -9,7 +9,9 @@ export type ExitHook = () => unknown;
 export class AccountExit {
   private readonly before: ExitHook[] = [];
   private readonly after: ExitHook[] = [];
+  private readonly failed: ExitHook[] = [];
 
+  /** The exit may still fail: what can't be begun again belongs after it. */
   beforeAccountExit(hook: ExitHook): void {
     this.before.push(hook);
   }
@@ -18,8 +20,14 @@ export class AccountExit {
     this.after.push(hook);
   }
 
+  /** The account stays after all: what ended before the exit begins again. */
+  whenExitFailed(hook: ExitHook): void {
+    this.failed.push(hook);
+  }
+
   runBefore = (): Promise<void> => runAll(this.before);
   runAfter = (): Promise<void> => runAll(this.after);
+  runFailed = (): Promise<void> => runAll(this.failed);
 }
 
 /** One that fails keeps nobody in the account. */

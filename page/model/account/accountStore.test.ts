@@ -84,6 +84,7 @@ test("deleting needs a sign-in, runs the hooks, and ends the account", async () 
   const order: string[] = [];
   store.beforeAccountExit(() => void order.push("before"));
   store.afterAccountExit(() => void order.push("after"));
+  store.whenExitFailed(() => void order.push("failed"));
   expect(await store.deleteAccount()).toEqual({ ok: false, message: "Sign in first." });
   await store.signInWithEmail("ann@boats.example", "correct horse");
   const logs = vi.spyOn(globalThis, "fetch");
@@ -93,5 +94,5 @@ test("deleting needs a sign-in, runs the hooks, and ends the account", async () 
   logs.mockImplementationOnce(async () => new Response(null, { status: 204 }));
   expect(await store.deleteAccount()).toEqual({ ok: true });
   expect([backend.accounts.all.length, store.snapshot.user]).toEqual([0, null]);
-  expect(order).toEqual(["before", "before", "before", "after"]);
+  expect(order).toEqual(["before", "failed", "before", "failed", "before", "after"]);
 });

@@ -98,6 +98,7 @@ export class AccountStore extends AccountExit {
       return { ok: true };
     } catch (error) {
       console.warn("sign-out:", error);
+      void this.runFailed();
       return { ok: false, message: t("account.signOutFailed") };
     } finally {
       this.signingOut = false;
@@ -106,17 +107,24 @@ export class AccountStore extends AccountExit {
 
   async deleteAccount(): Promise<Outcome> {
     await this.runBefore();
+    const message = await this.deleteEverywhere();
+    if (message === null) return this.signOut({ skipAccountExitHooks: true });
+    void this.runFailed();
+    return { ok: false, message };
+  }
+
+  /** Answers why it did not happen. */
+  private async deleteEverywhere(): Promise<string | null> {
     const { session } = this.client;
-    if (!session) return { ok: false, message: t("account.error.signInFirst") };
+    if (!session) return t("account.error.signInFirst");
     try {
       await deleteUploadedLogs(session.access_token);
     } catch (error) {
       const words = error instanceof Error ? error.message : "";
-      return { ok: false, message: words || t("account.error.logsNotDeleted") };
+      return words || t("account.error.logsNotDeleted");
     }
     const { error } = await this.client.rpc("delete_my_account");
-    if (error) return { ok: false, message: friendlyError(error) };
-    return this.signOut({ skipAccountExitHooks: true });
+    return error && friendlyError(error);
   }
 
   /** Shows an edit at once; who made it sends it. */
