@@ -9,7 +9,10 @@ const positionItem = (at: LatLon): SearchItem => ({
   key: `position:${at.lat},${at.lon}`,
   kind: "position",
   source: "yours",
-  title: positionTexts(at).join("  "),
+  // A line breaks between latitude and longitude alone.
+  title: positionTexts(at)
+    .map((text) => text.replaceAll(" ", "\u00a0"))
+    .join(" "),
   line: [t("searchRows.position")],
   at,
   words: [],

@@ -28,7 +28,7 @@ it("shows nothing that was found for older words, and goes on when a source fail
   expect([titles(), run.results.isWaiting]).toEqual([["West Bay"], false]);
 
   run.run("38 42.5 N 20 43.2 E");
-  expect(titles()).toEqual(["38° 42.500′ N  20° 43.200′ E"]);
+  expect(titles()).toEqual(["38°\u00a042.500′\u00a0N 20°\u00a043.200′\u00a0E"]);
   run.run("38 42.5 N");
   expect(run.results).toMatchObject({ rows: [], looksLikePosition: true });
 });
