@@ -196,3 +196,30 @@ test("the third failed start in a row gives another tab its turn; without one th
   }
   expect(asked).toEqual(["asks", "gives up", "asks"]);
 });
+
+test("a tab that gave its watch up to another one tells of no silent core, and of none when it watches again", async () => {
+  let takeBack = () => {};
+  let asked = 0;
+  const { presented, worker } = madeLink((others) => {
+    asked += 1;
+    if (asked === 1) return Promise.resolve(() => {});
+    others("watches");
+    return new Promise((resolve) => {
+      takeBack = () => resolve(() => {});
+    });
+  });
+  await vi.advanceTimersByTimeAsync(10);
+  worker().says({ type: "out", out: watching });
+  worker().onerror?.({ message: "out of memory" } as ErrorEvent);
+  for (let start = 1; start <= 3; start += 1) {
+    await vi.advanceTimersByTimeAsync(5000);
+    worker().says({ type: "failed", error: "held" });
+  }
+  expect(asked).toBe(2);
+  await vi.advanceTimersByTimeAsync(600_000);
+  takeBack();
+  await vi.advanceTimersByTimeAsync(10_000);
+  worker().says({ type: "out", out: watching });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(presented.filter(({ watchLine }) => watchLine !== "Anchored")).toEqual([]);
+});

@@ -182,6 +182,8 @@ export class CoreWorkerLink {
       this.heardM = m;
     }
     this.polledM = m;
+    // The watch is another tab's, and so is its silence.
+    if (this.isLeftToOther) this.guard.resumed(m);
     const out = this.guard.poll(m);
     if (out !== null) {
       this.replaced = this.last;
