@@ -128,14 +128,18 @@ export class AnchorFraming {
     if (!flow.layout.sheetOpen && roomOf(flow).window === room.window) this.wasInSight = !this.isWatchedHidden;
   }
 
-  /** After each fit of the page: a phone may have been turned, or a bar may have grown over the boat. */
+  /**
+   * After each fit of the page: a phone may have been turned, or a bar may have grown over the boat. What happens under a
+   * page of the menu counts once that is closed.
+   */
   pageFitted(): void {
     const { flow, room: before } = this;
     const { follow, watch } = flow;
+    if (flow.layout.sheetOpen) return;
     const room = roomOf(flow);
     if (room.window === before.window && room.chart === before.chart) return;
     this.room = room;
-    if (before.window === "" || flow.layout.sheetOpen) return;
+    if (before.window === "") return;
     const isTurned = room.window !== before.window;
     if (flow.screenCircle) {
       if (isTurned) this.showScreenCircle();

@@ -73,6 +73,7 @@ class MadePage {
   /** The page's layout: how long it takes to come to rest, and who hears that it did. */
   settling = async () => {};
   readonly fitted: (() => void)[] = [];
+  isSheetOpen = false;
   readonly follow = {
     ...{ mode: "free", isTaken: false },
     ...{ setMode: () => {}, resume: () => {}, giveBack: () => {} },
@@ -122,6 +123,9 @@ class MadePage {
         chartInsets: () => ({ top: 0, right: 0, bottom: 0, left: 0 }),
         onFitted: (hear: () => void) => this.fitted.push(hear),
         taskOpen: false,
+        get sheetOpen() {
+          return page.isSheetOpen;
+        },
       },
       follow: this.follow,
       audio: { confirm: () => this.sounds.push("confirm"), reject: () => this.sounds.push("reject") },
@@ -424,6 +428,12 @@ test("a phone that is turned keeps in sight what was: the watch, unless the user
   page.follow.isTaken = true;
   page.lie(1, 5);
   expect(await turned(600, 800)).toBe(0);
+  // Turned under a page of the menu, once that is closed.
+  page.follow.isTaken = false;
+  page.isSheetOpen = true;
+  expect(await turned(800, 600)).toBe(0);
+  page.isSheetOpen = false;
+  expect(await turned(800, 600)).toBe(1);
 });
 
 test("another chain is asked about only where the alarm would sound for it", () => {
