@@ -19,8 +19,8 @@ process.on("unhandledRejection", (error) => console.error("service unhandled rej
 onSkippedRow((line) => console.warn(line));
 // The log goes through the main process; a broken pipe must not stop the watch.
 for (const out of [process.stdout, process.stderr]) out.on("error", () => {});
-// Ctrl+C and its closing reach every process of a terminal; the main process decides when this one ends.
-for (const signal of ["SIGINT", "SIGHUP"]) process.on(signal, () => {});
+// A terminal's keys and its closing reach every process in it; the main process decides when this one ends.
+for (const signal of ["SIGINT", "SIGQUIT", "SIGTSTP", "SIGHUP"]) process.on(signal, () => {});
 
 const main = servicePort();
 // The word that this device leaves the crew's network is sent within this turn.

@@ -83,8 +83,10 @@ export function openChromiumShell(options: ChromiumShellOptions): DesktopShell {
   // So the system says that it shuts down.
   process.on("SIGTERM", quit);
   // Somebody at the terminal is asked like somebody at the window.
-  process.on("SIGINT", () => (window ? window.askToClose() : quit()));
+  for (const signal of ["SIGINT", "SIGQUIT"]) process.on(signal, () => (window ? window.askToClose() : quit()));
   process.on("SIGHUP", () => log("the terminal was closed"));
+  // Ctrl+Z would stop all that could sound an alarm.
+  process.on("SIGTSTP", () => log("not suspended: it goes on watching"));
 
   return {
     version,

@@ -39,11 +39,13 @@ test("a second start only brings the first one forward", async () => {
   expect(application.main?.exitCode).toBeNull();
 });
 
-test("a terminal that is closed changes nothing; closing and Ctrl+C ask while the watch is set", async () => {
+test("a terminal that is closed, or that would suspend it, changes nothing; closing and Ctrl+C ask while the watch is set", async () => {
   const asked = () => application.callsOf("zenity");
   application.endsWith("zenity", 1);
   const pid = Number(application.main?.pid);
-  for (const ended of [pid, Number(childrenOf(pid)[0])]) process.kill(ended, "SIGHUP");
+  for (const ended of [pid, Number(childrenOf(pid)[0])]) {
+    for (const signal of ["SIGHUP", "SIGTSTP"]) process.kill(ended, signal);
+  }
   for (const [i, act] of [() => process.kill(pid, "SIGINT"), pressClose].entries()) {
     await act();
     await vi.waitFor(() => expect(asked().length).toBe(i + 1), { timeout: 30_000 });

@@ -3,6 +3,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { createClient } from "@homebridge/dbus-native";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { MessageBox } from "../../desktop/shell/desktopShell.ts";
@@ -220,19 +221,24 @@ test.each([
   process.env.PATH = path;
 });
 
-test("a closed lid is kept from sleeping too, and where that is refused at least the rest", async () => {
+test("a closed lid is kept from sleeping too, and where that is refused at least the rest; what is ended is asked anew", async () => {
   const calls = join(dir, "inhibited");
-  const script = `#!/bin/sh\necho "$1" >> ${calls}\ncase "$1" in *lid*) exit 1;; esac\ncat\necho over >> ${calls}\n`;
+  const pid = join(dir, "inhibitor");
+  const script = `#!/bin/sh\necho $$ > ${pid}\necho "$1" >> ${calls}\ncase "$1" in *lid*) exit 1;; esac\ncat\necho over >> ${calls}\n`;
   writeFileSync(join(dir, "systemd-inhibit"), script);
   chmodSync(join(dir, "systemd-inhibit"), 0o755);
   vi.stubEnv("PATH", `${dir}${delimiter}${process.env.PATH}`);
   const lines: string[] = [];
   const allowSleep = blockSleep((line) => lines.push(line));
   const called = () => (existsSync(calls) ? readFileSync(calls, "utf8").trim().split("\n") : []);
-  await expect.poll(called).toEqual(["--what=sleep:idle:handle-lid-switch", "--what=sleep:idle"]);
+  const asked = ["--what=sleep:idle:handle-lid-switch", "--what=sleep:idle"];
+  await expect.poll(called).toEqual(asked);
+  await sleep(2500);
+  process.kill(Number(readFileSync(pid, "utf8")), "SIGKILL");
+  await expect.poll(called).toEqual([...asked, ...asked]);
   allowSleep();
   await expect.poll(() => called().at(-1)).toBe("over");
-  expect(lines).toEqual(["the computer may sleep with its lid closed: systemd-inhibit ended with 1"]);
+  expect(new Set(lines)).toEqual(new Set(["the computer may sleep with its lid closed: systemd-inhibit ended with 1"]));
   vi.unstubAllEnvs();
 });
 

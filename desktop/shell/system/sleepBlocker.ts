@@ -5,6 +5,8 @@ import { hasProgram, type ProgramCommand, powershell } from "./programs.ts";
 
 const WHO = "Quillomarn";
 const WHY = "An anchor watch is set";
+/** One that ends sooner was refused; a later one was ended by somebody else. */
+const REFUSED_MS = 2000;
 
 /** Each lasts until its input ends: also when the main process is killed. The next is for where one is refused. */
 function blockerCommands(): readonly ProgramCommand[] {
@@ -41,7 +43,11 @@ export function blockSleep(log: (line: string) => void, commands = blockerComman
     // In a group of its own: a terminal that closes ends all of its group.
     const blocker = spawn(program, args, { stdio: ["pipe", "ignore", "ignore"], detached: true });
     blocker.on("error", ({ message }) => refused(message));
-    blocker.on("exit", (code) => refused(`${program} ended with ${code}`));
+    const startedM = performance.now();
+    blocker.on("exit", (code) => {
+      if (performance.now() - startedM < REFUSED_MS) refused(`${program} ended with ${code}`);
+      else if (isHeld) hold(commands);
+    });
     blocker.stdin.on("error", () => {});
     blocker.unref();
     input = blocker.stdin;

@@ -135,6 +135,7 @@ export class Alarms {
     if (command.type === "anchor.silence") this.silence(c);
     else if (command.type === "anchor.settings") this.depth.depthSettings(c, command);
     else if (command.type === "depth.silence") this.muteDepth(c);
+    else if (command.type === "anchor.audible") this.audible(c, command.on);
   }
 
   // ---- what is armed
@@ -258,6 +259,11 @@ export class Alarms {
     state.stall.silence(c.m);
     state.lag.hold();
     state.standing.answer();
+  }
+
+  private audible({ m }: StepClock, on: unknown): void {
+    if (typeof on !== "boolean") return;
+    for (const judge of DEPTH_JUDGES) this.depth[judge].setAudible(m, on);
   }
 
   private muteDepth(c: StepClock): void {

@@ -49,7 +49,7 @@ export type AnchorCommand =
   | { readonly type: "anchor.radius"; readonly radius: number }
   | { readonly type: "anchor.source"; readonly source: AnchorSource }
   | { readonly type: "anchor.alarm"; readonly on: boolean }
-  /** Whether the siren could be heard now: a browser allows no sound before the page was touched. */
+  /** Whether an alarm could be heard now: a browser allows no sound before the page was touched. */
   | { readonly type: "anchor.audible"; readonly on: boolean }
   | { readonly type: "anchor.silence"; readonly weather?: readonly unknown[] }
   /** The depth alarms take theirs from it too. */

@@ -67,6 +67,23 @@ test("without news it is held for a minute from its last judgement", () => {
   expect(episode.standDown(61_000)).toBe(true);
 });
 
+test.each([
+  ["aground", 0],
+  ["without news", undefined],
+  ["over merely shallow water", NEVER],
+])("%s it sounds until it could be heard for a minute", (_, bareSec) => {
+  const goOn = (seconds: number) => {
+    if (bareSec === undefined) episode.judge(at(seconds), null, true);
+    else judge(seconds, 0, bareSec, bareSec === 0 ? Number.NaN : 1);
+    return episode.sounding();
+  };
+  goOn(2);
+  episode.setAudible(3000, false);
+  for (let second = 10; second <= 900; second += 10) expect(goOn(second)).toBe(true);
+  episode.setAudible(901_000, true);
+  expect([901, 955, 965].map(goOn)).toEqual([true, true, false]);
+});
+
 test("lost from sight, only a running alarm is held", () => {
   episode.loseSight();
   expect([episode.arm, episode.held]).toEqual(["episode", true]);

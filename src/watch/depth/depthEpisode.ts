@@ -78,6 +78,8 @@ export class DepthEpisode {
   private touchFreeSince = -1;
   private newsAt = 0;
   private soundingSinceWall = 0;
+  /** The host told nothing else. */
+  private isAudible = true;
 
   inEpisode(): boolean {
     return this.arm === "episode" || this.arm === "locked";
@@ -167,6 +169,7 @@ export class DepthEpisode {
       return true;
     }
     if (this.arm !== "episode") return false;
+    if (!this.isAudible && this.remaining(m) === 0) this.soundAnew(m);
     const isAgroundLong = this.agroundSince >= 0 && m - this.agroundSince >= DEPTH_SOUND_MS;
     if (isAgroundLong || (this.held && m - this.newsAt >= DEPTH_SOUND_MS)) {
       this.clear();
@@ -176,6 +179,20 @@ export class DepthEpisode {
     const { burst } = this;
     if (this.shallow) this.burst = stepShallow(burst, m, this.shallow);
     return burst !== this.burst;
+  }
+
+  /** Time in which nobody could hear the alarm is no sounding. */
+  setAudible(m: number, on: boolean): void {
+    if (on === this.isAudible) return;
+    this.advance(m);
+    this.isAudible = on;
+    this.soundAnew(m);
+  }
+
+  private soundAnew(m: number): void {
+    this.newsAt = m;
+    this.agroundSince = -1;
+    if (this.burst?.kind === "sounding") this.burst = { ...this.burst, since: m };
   }
 
   /** Advances, and answers whether the alarm fell silent by that. */
@@ -278,11 +295,9 @@ export class DepthEpisode {
 
   /** After a restart on another boot: every monotonic stamp belongs to a clock that is gone. */
   rebase(m: number, t: number): void {
-    this.newsAt = m;
-    this.agroundSince = -1;
+    this.soundAnew(m);
     this.lockUntil = m + Math.min(DEPTH_LOCKOUT_MS, Math.max(0, this.lockWall - t));
     if (this.touch) this.touch = { ...this.touch, at: m };
-    if (this.burst?.kind === "sounding") this.burst = { ...this.burst, since: m };
   }
 }
 
