@@ -6,13 +6,13 @@ import { notAllowed, noValidToken } from "./refusal.ts";
 import { signedIn } from "./rights.ts";
 import type { Bucket } from "./store/fileEndpoints.ts";
 import type { SyncedColumns } from "./store/syncedTables.ts";
-import type { Table } from "./store/tables.ts";
+import type { ServedTable } from "./store/tables.ts";
 
 export interface Feature {
   /** Statements for the database, each run once. Add steps; one that has landed never changes. */
   readonly schema?: readonly string[];
   readonly calls?: Readonly<Record<string, Call>>;
-  readonly tables?: Readonly<Record<string, Table>>;
+  readonly tables?: Readonly<Record<string, ServedTable>>;
   /** Tables that an account's devices keep the same, by their own columns. */
   readonly synced?: Readonly<Record<string, SyncedColumns>>;
   readonly buckets?: Readonly<Record<string, Bucket>>;

@@ -1,7 +1,7 @@
 // The GPS receivers of a boat: each has a clock that is wrong in its own way until it is set right in a jump.
 import type { BoatState } from "../../standin/boat/sentences.ts";
 import { gpsSentences, sentence } from "../made/madeBoat.ts";
-import type { MadeLink } from "./madeLink.ts";
+import type { StutteringLink } from "./stutteringLink.ts";
 import type { World } from "./world.ts";
 
 type Sentences = readonly (keyof typeof gpsSentences)[];
@@ -23,7 +23,7 @@ export interface ReceiverOptions {
 
 export function startReceiver(
   world: World,
-  link: MadeLink,
+  link: StutteringLink,
   { talker, source, seen, startMs = 0 }: ReceiverOptions,
 ): void {
   const { clock, random } = world;

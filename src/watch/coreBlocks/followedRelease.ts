@@ -10,8 +10,8 @@ import { isRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import type { PartContext } from "../context.ts";
 import { type BlockUse, DAY_MS, type HeldIndexFile, type HeldManifest, RECHECK_MS, SLOW_PACE } from "./blockUse.ts";
-import { HeldRelease, heldIndexFileIds } from "./heldRelease.ts";
 import { isKeptManifest } from "./keptManifest.ts";
+import { heldIndexFileIds, StoredRelease } from "./storedRelease.ts";
 import type { UseStore } from "./useStore.ts";
 
 /** Files of a release that are not aboard. */
@@ -25,10 +25,10 @@ const NOTHING: LackingFiles = { docs: [], index: [] };
 export class FollowedRelease {
   readonly #store: UseStore;
   /** The one that is read. */
-  #now: HeldRelease | undefined;
-  #next: HeldRelease | undefined;
+  #now: StoredRelease | undefined;
+  #next: StoredRelease | undefined;
   /** A next one whose documents are not such as this build reads. */
-  #refused: HeldRelease | undefined;
+  #refused: StoredRelease | undefined;
   #isRead = false;
   /** The version that the page adopted, where it is another one. */
   #told: string | undefined;
@@ -57,10 +57,10 @@ export class FollowedRelease {
     this.#next = undefined;
   }
 
-  #stored(key: string): HeldRelease | undefined {
+  #stored(key: string): StoredRelease | undefined {
     const held = this.#store.json(key);
     if (!isRecord(held) || !isKeptManifest(held.m) || !isFiniteNumber(held.at)) return undefined;
-    return new HeldRelease(this.#store, { m: held.m, at: held.at });
+    return new StoredRelease(this.#store, { m: held.m, at: held.at });
   }
 
   get release(): HeldManifest | undefined {
@@ -104,7 +104,7 @@ export class FollowedRelease {
     this.#isRead = true;
     this.#store.version += 1;
     if (same) same.at = context.t;
-    const release = same ?? new HeldRelease(this.#store, { m, at: context.t });
+    const release = same ?? new StoredRelease(this.#store, { m, at: context.t });
     if (release === this.#now) this.#next = undefined;
     else if (!this.#now || m.withdrawn?.includes(this.#now.m.version)) this.#goOver(context, release);
     else this.#next = release;
@@ -140,7 +140,7 @@ export class FollowedRelease {
   }
 
   /** Whether the use reads all of its documents that it can read now. */
-  #isReadable(next: HeldRelease): boolean {
+  #isReadable(next: StoredRelease): boolean {
     const { unread } = this.#store.use;
     if (!unread || !this.#now) return true;
     const lost = unread(next);
@@ -149,7 +149,7 @@ export class FollowedRelease {
     return lost.every((path) => already.includes(path));
   }
 
-  #goOver(context: PartContext, release: HeldRelease): void {
+  #goOver(context: PartContext, release: StoredRelease): void {
     const was = this.#now?.m.version ?? null;
     this.#now = release;
     this.#next = undefined;
@@ -157,7 +157,7 @@ export class FollowedRelease {
   }
 
   /** Writes which releases stand, and lets go of files that only those before had. */
-  #keep(before: readonly (HeldRelease | undefined)[]): void {
+  #keep(before: readonly (StoredRelease | undefined)[]): void {
     const store = this.#store;
     const { keys } = store;
     const stand = [this.#now, this.#next].filter((release) => release !== undefined);
@@ -167,7 +167,7 @@ export class FollowedRelease {
 
     const gone = before.filter((release) => release !== undefined && !stand.includes(release));
     if (gone.length === 0) return;
-    const docKeys = (releases: readonly (HeldRelease | undefined)[]) =>
+    const docKeys = (releases: readonly (StoredRelease | undefined)[]) =>
       releases.flatMap((release) => Object.values(release?.m.docRefs ?? {}).map(({ sha256 }) => keys.doc(sha256)));
     const docs = new Set(docKeys(stand));
     for (const key of docKeys(gone)) if (!docs.has(key)) store.delete(key);

@@ -3,7 +3,7 @@ import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { errorMessage } from "../../../src/errorMessage.ts";
 import { asText, isRecord, type JsonRecord, listOf, parseJson, recordOf, recordsOf } from "../../../src/json.ts";
-import type { Database, Values } from "../store/database.ts";
+import type { Database, SqlValues } from "../store/database.ts";
 
 /** Before anything else is kept in a new database. What no longer fits is left out. */
 export function takeOldAccounts(db: Database, folder: string): void {
@@ -17,7 +17,7 @@ export function takeOldAccounts(db: Database, folder: string): void {
     const columns = Object.keys(values);
     const places = columns.map((column) => `:${column}`).join(", ");
     try {
-      db.run(`INSERT INTO ${table} (${columns.join(", ")}) VALUES (${places})`, values as Values);
+      db.run(`INSERT INTO ${table} (${columns.join(", ")}) VALUES (${places})`, values as SqlValues);
     } catch (error) {
       console.warn(`backend: a row of ${table} was left out:`, errorMessage(error));
     }

@@ -6,9 +6,9 @@ import { Refusal } from "../refusal.ts";
 // The package is a CommonJS module without names that an import could find.
 const sqlite = createRequire(import.meta.url)("node-sqlite3-wasm") as typeof import("node-sqlite3-wasm");
 
-export type Value = string | number | boolean | null | Uint8Array;
+export type SqlValue = string | number | boolean | null | Uint8Array;
 /** By the parameter's name without its colon: `{ id }` is `:id` in the statement. */
-export type Values = Readonly<Record<string, Value>>;
+export type SqlValues = Readonly<Record<string, SqlValue>>;
 
 /** Another program that uses the file holds its lock for milliseconds. */
 const BUSY_MS = 2000;
@@ -30,16 +30,16 @@ export class Database {
   }
 
   /** `Row` tells what the statement selects. Flags come as 0 and 1, and JSON as its text. */
-  all<Row extends object>(sql: string, values: Values = {}): Row[] {
+  all<Row extends object>(sql: string, values: SqlValues = {}): Row[] {
     return this.file.all(sql, named(values)) as Row[];
   }
 
-  get<Row extends object>(sql: string, values: Values = {}): Row | undefined {
+  get<Row extends object>(sql: string, values: SqlValues = {}): Row | undefined {
     return (this.file.get(sql, named(values)) as Row | null) ?? undefined;
   }
 
   /** Answers how many rows it changed. */
-  run(sql: string, values: Values = {}): number {
+  run(sql: string, values: SqlValues = {}): number {
     return this.file.run(sql, named(values)).changes;
   }
 
@@ -71,7 +71,7 @@ export class Database {
   }
 }
 
-const named = (values: Values): Record<string, Value> =>
+const named = (values: SqlValues): Record<string, SqlValue> =>
   Object.fromEntries(Object.entries(values).map(([name, value]) => [`:${name}`, value]));
 
 /** The database's errors have no codes, only words. */

@@ -4,8 +4,8 @@ import type { Asked } from "../asked.ts";
 import { nextStampUs, tellDelta } from "../deltas.ts";
 import { badRequest, notAllowed } from "../refusal.ts";
 import { OWN_ROWS } from "../rights.ts";
-import type { Database, Value } from "./database.ts";
-import { type ColumnKind, noColumn, readRows, type Table } from "./tables.ts";
+import type { Database, SqlValue } from "./database.ts";
+import { type ColumnKind, noColumn, readRows, type ServedTable } from "./tables.ts";
 
 /** Times travel as ISO texts, such as "2024-05-01T12:00:00.000Z". */
 export type SyncedColumns = Readonly<Record<string, "text" | "number" | "flag" | "time" | "json">>;
@@ -30,10 +30,10 @@ export function makeSyncedTable(db: Database, name: string, columns: SyncedColum
   });
 }
 
-export function syncedTable(name: string, own: SyncedColumns): Table {
+export function syncedTable(name: string, own: SyncedColumns): ServedTable {
   const columns: Record<string, ColumnKind> = { user_id: "text", id: "text", server_updated_at: "text" };
   for (const [column, kind] of Object.entries({ ...COMMON, ...own })) columns[column] = kind === "time" ? "text" : kind;
-  const table: Table = {
+  const table: ServedTable = {
     columns,
     sees: OWN_ROWS,
     insert(given, asked) {
@@ -54,7 +54,7 @@ function writeSyncedRow(name: string, own: SyncedColumns, row: JsonRecord, { db,
   if (user !== me) throw notAllowed();
   if (typeof id !== "string" || id === "" || id.length > ID_MAX) throw badRequest("A row has no id", "23502");
   const kinds: SyncedColumns = { ...COMMON, ...own };
-  const values: Record<string, Value> = {};
+  const values: Record<string, SqlValue> = {};
   for (const [column, given] of Object.entries(rest)) {
     const kind = Object.hasOwn(kinds, column) ? kinds[column] : undefined;
     if (!kind) throw noColumn(column);
@@ -77,14 +77,14 @@ function writeSyncedRow(name: string, own: SyncedColumns, row: JsonRecord, { db,
   return true;
 }
 
-function kept(given: unknown, kind: SyncedColumns[string], column: string): Value {
+function kept(given: unknown, kind: SyncedColumns[string], column: string): SqlValue {
   if (given === null || given === undefined) return null;
   if (kind === "json") return JSON.stringify(given);
   if (kind === "time" && typeof given === "string" && !Number.isNaN(Date.parse(given)))
     return new Date(given).toISOString();
   const isRight = typeof given === { text: "string", number: "number", flag: "boolean", time: "" }[kind];
   if (!isRight) throw badRequest(`${column}: expected a ${kind}${kind === "time" ? " as ISO text" : ""}`);
-  return given as Value;
+  return given as SqlValue;
 }
 
 /** Ordered like its time, as texts too. */

@@ -5,11 +5,11 @@ import { type Reader, record } from "../arguments.ts";
 import type { Asked } from "../asked.ts";
 import { tellDelta } from "../deltas.ts";
 import { badRequest, notAllowed, notThere, type Refusal } from "../refusal.ts";
-import type { Value, Values } from "./database.ts";
+import type { SqlValue, SqlValues } from "./database.ts";
 
 export type ColumnKind = "text" | "number" | "flag" | "json" | "bytes";
 
-export interface Table {
+export interface ServedTable {
   /** Only these are seen, whatever else the database keeps in its table of this name. */
   readonly columns: Readonly<Record<string, ColumnKind>>;
   /** Which rows the caller sees: a condition of `rights.ts`. */
@@ -18,7 +18,7 @@ export interface Table {
   readonly insert?: (given: unknown, asked: Asked) => unknown;
   readonly change?: {
     readonly may: string;
-    readonly columns: Readonly<Record<string, Reader<Value>>>;
+    readonly columns: Readonly<Record<string, Reader<SqlValue>>>;
     /** The caller's other devices hear of it. */
     readonly isTold?: boolean;
   };
@@ -39,9 +39,9 @@ const OPERATORS = new Map([
 ]);
 
 /** `query`: the JSON text that says which rows and columns. */
-export function readRows(name: string, table: Table, query: string | null, { db, me }: Asked): JsonRecord[] {
+export function readRows(name: string, table: ServedTable, query: string | null, { db, me }: Asked): JsonRecord[] {
   const { columns, where, order, limit, values } = parseQuery(query, table);
-  const rows = db.all<Record<string, Value>>(
+  const rows = db.all<Record<string, SqlValue>>(
     `SELECT ${columns.map(quoted).join(", ") || "NULL"} FROM ${quoted(name)}
     WHERE ${where} AND (${table.sees}) ${order} LIMIT ${limit}`,
     { ...values, me },
@@ -52,11 +52,17 @@ export function readRows(name: string, table: Table, query: string | null, { db,
 }
 
 /** Rows that are not the caller's stay as they are, and that is refused. */
-export function changeRows(name: string, table: Table, query: string | null, changes: unknown, asked: Asked): void {
+export function changeRows(
+  name: string,
+  table: ServedTable,
+  query: string | null,
+  changes: unknown,
+  asked: Asked,
+): void {
   if (!table.change) throw notThere(`Changing table ${name}`);
   if (!isRecord(changes)) throw badRequest("The changes are no record");
   const { may, columns } = table.change;
-  const next = Object.entries(changes).map(([column, given]): [string, Value] => {
+  const next = Object.entries(changes).map(([column, given]): [string, SqlValue] => {
     const read = Object.hasOwn(columns, column) ? columns[column] : undefined;
     if (!read) throw noColumn(column);
     return [column, read(given, column)];
@@ -73,7 +79,7 @@ export function changeRows(name: string, table: Table, query: string | null, cha
 
 /** An insert of one row of the caller's own, with the columns that clients may send. */
 export const insertOwn =
-  (name: string, columns: Readonly<Record<string, Reader<Value>>>): NonNullable<Table["insert"]> =>
+  (name: string, columns: Readonly<Record<string, Reader<SqlValue>>>): NonNullable<ServedTable["insert"]> =>
   (given, { db, me }) => {
     if (!isRecord(given)) throw badRequest("The row is no record");
     const unknown = Object.keys(given).find((column) => column !== "user_id" && !Object.hasOwn(columns, column));
@@ -87,13 +93,13 @@ export const insertOwn =
     );
   };
 
-export function removeRows(name: string, table: Table, query: string | null, { db, me }: Asked): void {
+export function removeRows(name: string, table: ServedTable, query: string | null, { db, me }: Asked): void {
   if (!table.remove) throw notThere(`Removing from table ${name}`);
   const { where, values } = parseQuery(query, table);
   db.run(`DELETE FROM ${quoted(name)} WHERE ${where} AND (${table.remove})`, { ...values, me });
 }
 
-function mustOwnAll(name: string, rows: string, may: string, values: Values, { db }: Asked): void {
+function mustOwnAll(name: string, rows: string, may: string, values: SqlValues, { db }: Asked): void {
   const count = `SELECT count(*) AS n, count(*) FILTER (WHERE ${may}) AS own FROM ${quoted(name)} WHERE ${rows}`;
   const { n, own } = db.get<{ n: number; own: number }>(count, values) ?? { n: 0, own: 0 };
   if (n === 0 || own < n) throw notAllowed();
@@ -102,7 +108,7 @@ function mustOwnAll(name: string, rows: string, may: string, values: Values, { d
 const quoted = (name: string): string => `"${name}"`;
 export const noColumn = (name: string): Refusal => badRequest(`column ${name} does not exist`, "42703");
 
-function shown(value: Value, kind: ColumnKind | undefined): unknown {
+function shown(value: SqlValue, kind: ColumnKind | undefined): unknown {
   if (value === null) return null;
   if (kind === "flag") return value === 1;
   if (kind === "json") return parseJson(String(value)) ?? null;
@@ -116,18 +122,18 @@ interface Query {
   readonly where: string;
   readonly order: string;
   readonly limit: number;
-  readonly values: Values;
+  readonly values: SqlValues;
 }
 
-function parseQuery(text: string | null, table: Table): Query {
+function parseQuery(text: string | null, table: ServedTable): Query {
   const query = parseJson(text);
   if (!isRecord(query)) throw badRequest("The query is no JSON record");
   const column = (name: unknown): string => {
     if (typeof name !== "string" || !Object.hasOwn(table.columns, name)) throw noColumn(String(name));
     return name;
   };
-  const values: Record<string, Value> = {};
-  const bound = (value: Value): string => {
+  const values: Record<string, SqlValue> = {};
+  const bound = (value: SqlValue): string => {
     const name = `value${Object.keys(values).length}`;
     values[name] = value;
     return `:${name}`;
@@ -163,7 +169,7 @@ function shortList(value: unknown, max = CONDITIONS_MAX): readonly unknown[] {
   return value;
 }
 
-function plain(value: unknown): Value {
-  if (value === null || ["string", "number", "boolean"].includes(typeof value)) return value as Value;
+function plain(value: unknown): SqlValue {
+  if (value === null || ["string", "number", "boolean"].includes(typeof value)) return value as SqlValue;
   throw badRequest("A text, a number or a flag was expected");
 }

@@ -2,8 +2,8 @@
 import { distanceM } from "../../../src/geo.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
 import { busSentences } from "../../made/madeBoat.ts";
-import { MadeLink } from "../madeLink.ts";
 import { startReceiver } from "../madeReceiver.ts";
+import { StutteringLink } from "../stutteringLink.ts";
 import type { Invariant, Scenario, World } from "../world.ts";
 
 /** How long after the last fault the boat's position must be there again. */
@@ -18,7 +18,7 @@ export const gpsAboard: Scenario = {
   name: "GPS aboard",
   start(world) {
     const { clock, random, boat, reception } = world;
-    const link = new MadeLink(world);
+    const link = new StutteringLink(world);
     const isNetwork = random.chance(0.3);
     const source = isNetwork ? "nmea-udp://10.0.0.5:4000" : "tcp";
     startReceiver(world, link, { talker: "GP", source, seen: () => reception.seen() });
@@ -39,7 +39,7 @@ export const gpsAboard: Scenario = {
 };
 
 /** A second receiver, or another boat's, tells for ever where it was when it began. */
-function standStill(world: World, link: MadeLink, source: string): void {
+function standStill(world: World, link: StutteringLink, source: string): void {
   const { clock, random, boat, reception } = world;
   const startMs = random.whole(QUIET_M, QUIET_M + 60_000);
   clock.set(() => {

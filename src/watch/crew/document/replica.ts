@@ -52,7 +52,7 @@ export type DocReceipt =
   | { readonly taken: true; readonly changed: boolean; readonly answer: boolean };
 
 /** How this device comes into a crew. */
-export interface Arrival {
+export interface CrewArrival {
   /** The crew that it is in. */
   readonly from: Replica | null;
   /** How long that one is told that the device left; 0 when it has been told. */
@@ -87,7 +87,7 @@ export class Replica {
   }
 
   /** A new crew, with this device as its captain. */
-  static mint(c: CrewStepContext, self: SelfRecord, devicePub: string, how: Arrival & Founding): Replica | null {
+  static mint(c: CrewStepContext, self: SelfRecord, devicePub: string, how: CrewArrival & Founding): Replica | null {
     const { id, name, label, kind, contacts } = self;
     const at: Hlc = { wall: Math.floor(c.t), logical: 0, actor: id };
     const first = { id, name, label, kind, contacts: hasContacts(contacts) ? contacts : null };
@@ -111,7 +111,7 @@ export class Replica {
   }
 
   /** The crew that an inviter handed over. Of the very crew that this device is in, what it wrote meanwhile stays. */
-  static handed(c: CrewStepContext, selfId: string, crew: CrewHandoff, how: Arrival): Replica | null {
+  static handed(c: CrewStepContext, selfId: string, crew: CrewHandoff, how: CrewArrival): Replica | null {
     const { crewId, epoch, key, earlier = [] } = crew;
     const { from } = how;
     const isSame = from?.crewId === crewId;
@@ -330,7 +330,7 @@ const refused = (reason: Extract<DocReceipt, { readonly taken: false }>["reason"
   reason,
 });
 
-const farewellTo = (c: CrewStepContext, { from, farewellMs }: Arrival): Pick<CrewRecord, "farewell"> =>
+const farewellTo = (c: CrewStepContext, { from, farewellMs }: CrewArrival): Pick<CrewRecord, "farewell"> =>
   from && farewellMs > 0 ? { farewell: { crew: from.departure(c), until: c.t + farewellMs } } : {};
 
 /** The crew told this device its last number when it joined. One too large to be read again is never reached. */

@@ -4,7 +4,7 @@ import type { World } from "./world.ts";
 /** Less than a position lasts, so that nobody has to hear of it. */
 const STALL_MAX_MS = 1500;
 
-export class MadeLink {
+export class StutteringLink {
   private readonly world: World;
   private readonly stalls: boolean;
   private stalledUntilM = 0;

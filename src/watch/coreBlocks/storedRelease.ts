@@ -8,7 +8,7 @@ import { isRecord } from "../../json.ts";
 import type { HeldIndexFile, HeldManifest } from "./blockUse.ts";
 import type { UseStore } from "./useStore.ts";
 
-export class HeldRelease implements HeldManifest {
+export class StoredRelease implements HeldManifest {
   readonly m: BlockManifest;
   at: number;
   readonly #store: UseStore;
