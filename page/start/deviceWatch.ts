@@ -6,8 +6,8 @@ import { isWatchMarked } from "../core/watchMark.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
 import { nativeWatchRuns } from "./nativeWatch.ts";
 
-/** A service that takes longer to answer counts as one that does not watch. */
-const ANSWER_MS = 3000;
+/** A service that takes longer to answer counts as one that does not watch. It may be starting on a slow computer. */
+const ANSWER_MS = 10_000;
 
 /** What was heard before the application opened. */
 let isLeft = false;

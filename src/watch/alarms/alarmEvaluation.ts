@@ -17,7 +17,7 @@ import {
 } from "../present/arbitrate.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
 import { type AlarmState, anchorOn, groundWatched, sourceHeard } from "./alarmState.ts";
-import { dataLossKey, dataLossLine } from "./dataLoss.ts";
+import { dataLossKey, dataLossLine, isDataAwaited } from "./dataLoss.ts";
 import type { LivenessVerdict, StallKind, StoppedWatch } from "./liveness.ts";
 import {
   DragLine,
@@ -215,6 +215,10 @@ export class AlarmEvaluation {
   }
 
   private stallLine(watch: StoppedWatch, kind: StallKind, m: number): string {
+    // The core checks her, and lacks what it checks with: opening Quillomarn would not help.
+    if (watch === "grounding" && kind === "APP_NOT_CHECKING" && isDataAwaited(this.depth.groundVerdict)) {
+      return words("core.dataLossLine");
+    }
     const { groundLive, anchorLive } = this.state;
     const { fullTracking, body: plain, anchorNoFixAction } = this.state.watch;
     const fixAgeMs = (watch === "anchor" ? anchorLive : groundLive).fixAgeMs(m);

@@ -205,6 +205,7 @@ export class Alarms {
     if (on) {
       this.takeSource(c);
       state.stall.reset();
+      state.doubtHeard = false;
     } else state.source.off();
   }
 

@@ -17,6 +17,10 @@ export function dataLossKey({ ground, groundGap, failedSince }: GroundVerdict, a
   return isWindowFailed || isBlind ? `win:${failedSince ?? "unknown"}` : null;
 }
 
+/** It still loads, for however long. */
+export const isDataAwaited = ({ groundGap }: GroundVerdict): boolean =>
+  groundGap === "depth-loading" || groundGap === "ahead-loading" || groundGap === "tide-pending";
+
 export const dataLossLine = (key: string): string => t(key === NO_DEPTHS ? "core.noDepthsLine" : "core.dataLossLine");
 
 /** Whether a loss is worth a chime: a failure streak and uncharted waters one, a lost tide one each time it begins. */

@@ -196,8 +196,9 @@ it("a boat's GPS that repeats one position is told by a line after five minutes,
 it("an anchor watch that stops after the grounding watch has a chime, too", () => {
   device.command("anchor.settings", { hullM: 12, groundAlarmMode: "chart" });
   drop();
-  // There is no chart here, so the grounding watch judges nothing.
+  // Its depths never load, so the grounding watch judges nothing.
   lie(130);
+  expect(device.out.alarm?.body).toMatch(/^The grounding alarm lost the tide or depth data/);
   expect(device.alarms).toEqual(["grounding-stall: GROUNDING WATCH STOPPED"]);
   clock.pass(125_000);
   expect(device.alarms).toEqual([
