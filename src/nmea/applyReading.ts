@@ -15,7 +15,7 @@ import { type AnchoredSpot, clockSet, hearReceiver } from "./receivers.ts";
 type DraftSnapshot = Draft<InstrumentSnapshot>;
 
 /** Kinds of which simply the latest value counts, whatever its source. */
-const LATEST = ["heading", "stw", "waterTemperature", "pressure", "attitude", "gpsError"] as const;
+const LATEST = ["heading", "stw", "waterTemperature", "pressure", "attitude"] as const;
 
 /** Always a new record; the given one and its tables stay as they are. */
 export function applyNmeaReading(
@@ -25,10 +25,9 @@ export function applyNmeaReading(
 ): InstrumentSnapshot {
   const next: DraftSnapshot = { ...snapshot };
   for (const key of LATEST) if (reading[key]) set(next, key, reading[key]);
-  const { hdop, talker, time } = reading.gnssQuality ?? {};
-  if (hdop && hdop > 0 && talker !== undefined && time !== undefined) next.hdop = { hdop, talker, time };
   updateTables(next, reading);
   set(next, "_receivers", hearReceiver(next._receivers, reading, spot));
+  if (!isOtherReceiver(next, reading)) takeAccuracy(next, reading);
   chooseValues(next, reading);
   chooseMotion(next, reading);
   return next;
@@ -43,6 +42,19 @@ export function onlyReceivers({ _receivers }: InstrumentSnapshot, clockSetByMs =
 function set<K extends keyof DraftSnapshot>(next: DraftSnapshot, key: K, value: DraftSnapshot[K] | undefined): void {
   if (value !== undefined) next[key] = value;
   else if (next[key] !== undefined) delete next[key];
+}
+
+/** A receiver that gives positions of its own, which do not count now. */
+function isOtherReceiver({ _receivers }: InstrumentSnapshot, { sentence }: SentenceReading): boolean {
+  if (!_receivers || _receivers.known.size < 2) return false;
+  const key = receiverKey(sentence.sender, sentence.talker);
+  return key !== _receivers.followed && _receivers.known.has(key);
+}
+
+function takeAccuracy(next: DraftSnapshot, { gpsError, gnssQuality }: SentenceReading): void {
+  if (gpsError) next.gpsError = gpsError;
+  const { hdop, talker, time } = gnssQuality ?? {};
+  if (hdop && hdop > 0 && talker !== undefined && time !== undefined) next.hdop = { hdop, talker, time };
 }
 
 function updateTables(next: DraftSnapshot, reading: SentenceReading): void {

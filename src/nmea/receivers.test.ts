@@ -64,6 +64,22 @@ describe("of two receivers aboard the position and speed stay with one", () => {
   ])("%s", (_, talks, expected) => expect(runs(followed(40, talks))).toBe(expected));
 });
 
+test("how far another receiver errs says nothing of the position that counts", () => {
+  let snapshot: InstrumentSnapshot = {};
+  const says = (text: string, sender: string) => {
+    const result = parseNmeaSentence(text, T);
+    if (result.ok) snapshot = applyNmeaReading(snapshot, saidBy(result.reading, sender));
+  };
+  for (const [sender, hdop, errorM] of [
+    [OWN, 0.9, 3],
+    [OTHER, 40, 300],
+  ] as const) {
+    says(`$GPGGA,,1000.000,N,06000.000,W,1,09,${hdop}`, sender);
+    says(`$GPGST,,,,,,${errorM},0,9`, sender);
+  }
+  expect(snapshot).toMatchObject({ hdop: { hdop: 0.9 }, gpsError: { horizontalErrorM: 3 } });
+});
+
 test("after a restart the position stays with the receiver that gave it", () => {
   const talks = [{ by: "GN" }, { by: "GP", from: 2 }];
   expect(runs(followed(20, talks, true, { _receivers: expectedReceiver("GP", T) }))).toBe("nobody 2, GP 18");

@@ -25,6 +25,12 @@ test.each<[string, readonly DepthReading[], readonly number[] | undefined]>([
     [sounding("SD", 3, { sender: OTHER }), sounding("SD", 9, { sender: OWN }), sounding("II", 8, { sender: OWN })],
     [9, 8],
   ],
+  ["nor beside a single own one", [sounding("SD", 9, { sender: OTHER }), sounding("SD", 3, { sender: OWN })], [3]],
+  [
+    "nor while the own one sees no bottom",
+    [sounding("SD", 9, { sender: OTHER }), sounding("SD", 0, { sender: OWN, noBottom: true })],
+    [0],
+  ],
   [
     "unless the own boat tells no depth",
     [sounding("SD", 3, { sender: OTHER }), sounding("II", 9, { sender: OTHER })],

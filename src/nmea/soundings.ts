@@ -7,7 +7,7 @@ const tellsReference = ({ offsetM, reference }: DepthReading): boolean =>
   Boolean(offsetM) || reference !== "transducer";
 
 /**
- * One reading of each sounder that has a bottom, out of those that are fresh; nothing while only one sounder speaks.
+ * One reading of each sounder that has a bottom, out of those that are fresh; nothing while there is none to choose among.
  * Another address of the network may be another boat: it counts only while the boat's own tells no depth.
  */
 export function soundingsOf(
@@ -16,13 +16,18 @@ export function soundingsOf(
 ): readonly DepthReading[] | undefined {
   const address = receivers?.known.get(receivers.followed)?.address ?? "";
   const own = fresh.filter(({ sender }) => addressOf(sender) === address);
+  const counted = own.length > 0 ? own : fresh;
   const sounders = new Map<string, DepthReading>();
-  for (const reading of own.length > 0 ? own : fresh) {
+  for (const reading of counted) {
     const key = receiverKey(reading.sender, reading.talker);
     const held = sounders.get(key);
     if (!held || tellsReference(reading) || !tellsReference(held)) sounders.set(key, reading);
   }
-  if (sounders.size < 2) return undefined;
-  const seen = [...sounders.values()].filter(({ noBottom }) => !noBottom);
-  return seen.length > 0 ? seen : undefined;
+  const isOtherLeftOut = counted.length < fresh.length;
+  if (sounders.size < 2 && !isOtherLeftOut) return undefined;
+  const told = [...sounders.values()];
+  const seen = told.filter(({ noBottom }) => !noBottom);
+  if (seen.length > 0) return seen;
+  // Without a bottom of her own, another boat's is still not hers.
+  return isOtherLeftOut ? told : undefined;
 }

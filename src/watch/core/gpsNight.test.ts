@@ -208,11 +208,17 @@ it.each([
 describe("the sounder alarm", () => {
   /** The water falls by a metre in ten seconds, from 9 m on. */
   const fallingM = ({ clock }: Night) => Math.max(0.6, 9 - Math.max(0, clock.m - 90_000) / 10_000);
-  const dpt = (night: Night, talker: string, depthM: number) =>
-    night.hear(changed(busSentences.dpt(depthM), (body) => body.replace(/^SDDPT,(.*),0.5/, `${talker}DPT,$1,`)));
+  const dpt = (night: Night, talker: string, depthM: number, source?: string) =>
+    night.hear(
+      changed(busSentences.dpt(depthM), (body) => body.replace(/^SDDPT,(.*),0.5/, `${talker}DPT,$1,`)),
+      source,
+    );
   const still = (night: Night) => ({ ...night.boat(), speedMps: 0 });
-  const gps = (talker: string) => (night: Night) => {
-    night.hear(changed(gpsSentences.rmc(still(night), night.gpsTime), (body) => body.replace("GP", talker)));
+  const gps = (talker: string, source?: string) => (night: Night) => {
+    night.hear(
+      changed(gpsSentences.rmc(still(night), night.gpsTime), (body) => body.replace("GP", talker)),
+      source,
+    );
   };
 
   it.each<[string, Weather]>([
@@ -233,6 +239,14 @@ describe("the sounder alarm", () => {
         night.everySecond(() => dpt(night, "II", 9), delayMs);
       },
     ]),
+    [
+      "sounds with another boat's sounder on the network",
+      (night) => {
+        night.everySecond(() => gps("GP", "nmea-udp://10.0.0.5:4000")(night));
+        night.everySecond(() => dpt(night, "SD", fallingM(night), "nmea-udp://10.0.0.5:4000"));
+        night.everySecond(() => dpt(night, "SD", 9, "nmea-udp://10.0.0.9:4000"), 900);
+      },
+    ],
     [
       "sounds with a second sounder of the server that is stuck",
       (night) => {

@@ -62,7 +62,7 @@ export function leastSounding(
   { depth, soundings = [] }: InstrumentSnapshot,
   { draft, transducerDepth }: DepthParams,
 ): { readonly depth: DepthReading | undefined; readonly differ: boolean } {
-  let least = { depth, clearM: Number.POSITIVE_INFINITY };
+  let least = { depth: soundings[0] ?? depth, clearM: Number.POSITIVE_INFINITY };
   let mostM = Number.NEGATIVE_INFINITY;
   for (const sounding of soundings) {
     const clearM = sounderClearanceM(sounding, keelDraftM({ draft }), transducerDepth);
