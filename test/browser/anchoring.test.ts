@@ -343,7 +343,8 @@ describe("an anchor placed by hand", () => {
     await button(page, "Bearing and distance").tap();
     await page.getByText("Enter the bearing to the anchor, 0 to 359°.").waitFor();
     await page.getByLabel("Bearing to the anchor in degrees").fill("360");
-    await page.getByLabel("Distance to the anchor").fill("25");
+    await page.keyboard.press("Tab");
+    await page.keyboard.type("25");
     expect(await button(page, "Place anchor").isDisabled()).toBe(true);
     await page.getByLabel("Bearing to the anchor in degrees").fill("90");
     await page.getByRole("radio", { name: "True" }).tap();

@@ -22,7 +22,7 @@ const CASES: readonly (readonly [message: string, state: InstrumentLinkState, mo
     SECURE_PAGE,
     "error",
     "signalk",
-    "a secure web page can’t always reach a Signal K server on the boat’s network; the Android app can",
+    "a secure web page can’t always reach a Signal K server on the boat’s network; the desktop application can",
   ],
   [START_FAILED, "error", "usb", "the instrument connection could not start"],
   ["no data for 15s", "disconnected", "n2k-raw", "nothing is coming from the NMEA 2000 gateway"],

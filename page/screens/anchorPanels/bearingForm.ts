@@ -121,8 +121,8 @@ export class BearingForm {
       <p>${t("anchorTools.fromLead", { from: this.from ?? t("anchorTools.thisDevice") })}</p>
       <div class="qm-place-fields">
         ${field(t("anchorTools.bearing"), t("anchorTools.bearingAria"), "°", "359.9", this.filled.bearing)}
-        ${segments<BearingRef>(t("anchorTools.bearingRef"), refs, ref, chooseRef)}
         ${field(t("anchorTools.distance"), t("anchorTools.distanceAria"), lengthUnit(), null, this.filled.distance)}
+        ${segments<BearingRef>(t("anchorTools.bearingRef"), refs, ref, chooseRef)}
       </div>
       <p class="qm-place-line" role="status" data-tone="bad" ?hidden=${ok}>${error}</p>
       ${source ?? nothing}

@@ -23,7 +23,7 @@ export const daInst: Translation<"da", typeof instruments> = {
   "instruments.clockSlow.usb": "USB-adapterens ur går {dur} for langsomt; tjek dato og klokkeslæt",
   "instruments.clockSlow.bluetooth": "Bluetooth-adapterens ur går {dur} for langsomt; tjek dato og klokkeslæt",
   "instruments.securePage":
-    "en sikker webside kan ikke altid nå en Signal K-server på bådens netværk; det kan Android-appen",
+    "en sikker webside kan ikke altid nå en Signal K-server på bådens netværk; det kan desktop-appen",
   "instruments.approve": "godkend Quillomarn i din Signal K-administration: {menu} (»{client}«)",
   "instruments.signalKClient": "Quillomarn på {device}",
   "instruments.webBrowser": "webbrowser",

@@ -23,7 +23,7 @@ export const deInst: Translation<"de", typeof instruments> = {
   "instruments.clockSlow.usb": "die Uhr des USB-Adapters geht {dur} nach; prüfe dessen Datum und Uhrzeit",
   "instruments.clockSlow.bluetooth": "die Uhr des Bluetooth-Adapters geht {dur} nach; prüfe dessen Datum und Uhrzeit",
   "instruments.securePage":
-    "eine sichere Webseite erreicht einen Signal K-Server im Netzwerk des Boots nicht immer; die Android-App schon",
+    "eine sichere Webseite erreicht einen Signal K-Server im Netzwerk des Boots nicht immer; die Desktop-App schon",
   "instruments.approve": "gib Quillomarn in deinem Signal K-Admin frei: {menu} („{client}“)",
   "instruments.signalKClient": "Quillomarn auf {device}",
   "instruments.webBrowser": "Webbrowser",

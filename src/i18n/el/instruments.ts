@@ -29,7 +29,7 @@ export const elInst: Translation<"el", typeof instruments> = {
   "instruments.clockSlow.bluetooth":
     "το ρολόι του προσαρμογέα Bluetooth πάει {dur} πίσω· ελέγξτε την ημερομηνία και την ώρα του",
   "instruments.securePage":
-    "μια ασφαλής ιστοσελίδα δεν φτάνει πάντα σε διακομιστή Signal K στο δίκτυο του σκάφους· η εφαρμογή Android φτάνει",
+    "μια ασφαλής ιστοσελίδα δεν φτάνει πάντα σε διακομιστή Signal K στο δίκτυο του σκάφους· η εφαρμογή για υπολογιστή φτάνει",
   "instruments.approve": "εγκρίνετε το Quillomarn στη διαχείριση του Signal K: {menu} («{client}»)",
   "instruments.signalKClient": "Quillomarn σε {device}",
   "instruments.webBrowser": "πρόγραμμα περιήγησης",

@@ -20,7 +20,7 @@ export const instruments = {
   "instruments.clockSlow.usb": "the USB adapter’s clock is {dur} slow; check its date and time",
   "instruments.clockSlow.bluetooth": "the Bluetooth adapter’s clock is {dur} slow; check its date and time",
   "instruments.securePage":
-    "a secure web page can’t always reach a Signal K server on the boat’s network; the Android app can",
+    "a secure web page can’t always reach a Signal K server on the boat’s network; the desktop application can",
   "instruments.approve": "approve Quillomarn in your Signal K admin: {menu} (“{client}”)",
   "instruments.signalKClient": "Quillomarn on {device}",
   "instruments.webBrowser": "web browser",

@@ -30,6 +30,6 @@ export const native = {
   "native.allow": "Allow",
   // the instruments on the phone's Android bridge, in lower case after a dash of the instruments' line, and the title of the share sheet that hands on the latest instrument log
   "native.nmea.needsVessel": "starts once this device is on a vessel",
-  "native.nmea.plotterViaApp": "a plotter connects through the Android app",
+  "native.nmea.plotterViaApp": "a plotter connects through the desktop application",
   "native.nmea.exportLog": "Export instrument log",
 } as const;

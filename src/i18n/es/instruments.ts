@@ -23,7 +23,7 @@ export const esInst: Translation<"es", typeof instruments> = {
   "instruments.clockSlow.usb": "el reloj del adaptador USB va {dur} atrasado; comprueba su fecha y hora",
   "instruments.clockSlow.bluetooth": "el reloj del adaptador Bluetooth va {dur} atrasado; comprueba su fecha y hora",
   "instruments.securePage":
-    "una página web segura no siempre puede conectar con un servidor Signal K en la red del barco; la app de Android sí",
+    "una página web segura no siempre puede conectar con un servidor Signal K en la red del barco; la aplicación de escritorio sí",
   "instruments.approve": "aprueba Quillomarn en el administrador de Signal K: {menu} (“{client}”)",
   "instruments.signalKClient": "Quillomarn en {device}",
   "instruments.webBrowser": "navegador web",

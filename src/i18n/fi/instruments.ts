@@ -23,7 +23,7 @@ export const fiInst: Translation<"fi", typeof instruments> = {
   "instruments.clockSlow.usb": "USB-sovittimen kello on {dur} jäljessä; tarkista sen päivämäärä ja aika",
   "instruments.clockSlow.bluetooth": "Bluetooth-sovittimen kello on {dur} jäljessä; tarkista sen päivämäärä ja aika",
   "instruments.securePage":
-    "suojattu verkkosivu ei aina tavoita veneen verkossa olevaa Signal K -palvelinta; Android-sovellus tavoittaa",
+    "suojattu verkkosivu ei aina tavoita veneen verkossa olevaa Signal K -palvelinta; työpöytäsovellus tavoittaa",
   "instruments.approve": "hyväksy Quillomarn Signal K -hallinnassa: {menu} (”{client}”)",
   "instruments.signalKClient": "Quillomarn ({device})",
   "instruments.webBrowser": "verkkoselain",

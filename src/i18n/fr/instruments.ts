@@ -25,7 +25,7 @@ export const frInst: Translation<"fr", typeof instruments> = {
   "instruments.clockSlow.bluetooth":
     "l’horloge de l’adaptateur Bluetooth retarde de {dur} ; vérifiez sa date et son heure",
   "instruments.securePage":
-    "une page web sécurisée ne peut pas toujours joindre un serveur Signal K sur le réseau du bateau ; l’appli Android le peut",
+    "une page web sécurisée ne peut pas toujours joindre un serveur Signal K sur le réseau du bateau ; l’application de bureau le peut",
   "instruments.approve": "approuvez Quillomarn dans l’administration de Signal K : {menu} (« {client} »)",
   "instruments.signalKClient": "Quillomarn sur {device}",
   "instruments.webBrowser": "navigateur web",

@@ -23,7 +23,7 @@ export const hrInst: Translation<"hr", typeof instruments> = {
   "instruments.clockSlow.usb": "sat USB adaptera kasni {dur}; provjerite njegov datum i vrijeme",
   "instruments.clockSlow.bluetooth": "sat Bluetooth adaptera kasni {dur}; provjerite njegov datum i vrijeme",
   "instruments.securePage":
-    "sigurna web-stranica ne može se uvijek povezati sa Signal K poslužiteljem na mreži broda; Android aplikacija može",
+    "sigurna web-stranica ne može se uvijek povezati sa Signal K poslužiteljem na mreži broda; aplikacija za računalo može",
   "instruments.approve": "odobrite Quillomarn u administraciji Signal K: {menu} („{client}”)",
   "instruments.signalKClient": "Quillomarn ({device})",
   "instruments.webBrowser": "web preglednik",

@@ -23,7 +23,7 @@ export const itInst: Translation<"it", typeof instruments> = {
   "instruments.clockSlow.usb": "l’orologio dell’adattatore USB è indietro di {dur}; controlla data e ora",
   "instruments.clockSlow.bluetooth": "l’orologio dell’adattatore Bluetooth è indietro di {dur}; controlla data e ora",
   "instruments.securePage":
-    "una pagina web sicura non sempre raggiunge un server Signal K sulla rete della barca; l’app Android sì",
+    "una pagina web sicura non sempre raggiunge un server Signal K sulla rete della barca; l’app desktop sì",
   "instruments.approve": "approva Quillomarn nell’amministrazione di Signal K: {menu} («{client}»)",
   "instruments.signalKClient": "Quillomarn su {device}",
   "instruments.webBrowser": "browser web",

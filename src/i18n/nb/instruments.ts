@@ -27,7 +27,7 @@ export const nbInst: Translation<"nb", typeof instruments> = {
   "instruments.clockSlow.bluetooth":
     "Bluetooth-adapterens klokke går {dur} for sakte; kontroller dato og klokkeslett på den",
   "instruments.securePage":
-    "en sikker nettside kan ikke alltid nå en Signal K-server på båtens nettverk; Android-appen kan det",
+    "en sikker nettside kan ikke alltid nå en Signal K-server på båtens nettverk; skrivebordsappen kan det",
   "instruments.approve": "godkjenn Quillomarn i Signal K-administrasjonen: {menu} («{client}»)",
   "instruments.signalKClient": "Quillomarn på {device}",
   "instruments.webBrowser": "nettleser",

@@ -23,7 +23,7 @@ export const nlInst: Translation<"nl", typeof instruments> = {
   "instruments.clockSlow.usb": "de klok van de USB-adapter loopt {dur} achter; controleer de datum en tijd",
   "instruments.clockSlow.bluetooth": "de klok van de Bluetooth-adapter loopt {dur} achter; controleer de datum en tijd",
   "instruments.securePage":
-    "een beveiligde webpagina kan een Signal K-server op het netwerk van de boot niet altijd bereiken; de Android-app wel",
+    "een beveiligde webpagina kan een Signal K-server op het netwerk van de boot niet altijd bereiken; de desktop-app wel",
   "instruments.approve": "keur Quillomarn goed in je Signal K-beheer: {menu} (“{client}”)",
   "instruments.signalKClient": "Quillomarn op {device}",
   "instruments.webBrowser": "webbrowser",

@@ -23,7 +23,7 @@ export const plInst: Translation<"pl", typeof instruments> = {
   "instruments.clockSlow.usb": "zegar adaptera USB spóźnia się o {dur}; sprawdź jego datę i godzinę",
   "instruments.clockSlow.bluetooth": "zegar adaptera Bluetooth spóźnia się o {dur}; sprawdź jego datę i godzinę",
   "instruments.securePage":
-    "bezpieczna strona internetowa nie zawsze połączy się z serwerem Signal K w sieci jachtu; aplikacja na Androida tak",
+    "bezpieczna strona internetowa nie zawsze połączy się z serwerem Signal K w sieci jachtu; aplikacja na komputer tak",
   "instruments.approve": "zatwierdź Quillomarn w panelu administracyjnym Signal K: {menu} („{client}”)",
   "instruments.signalKClient": "Quillomarn ({device})",
   "instruments.webBrowser": "przeglądarka internetowa",

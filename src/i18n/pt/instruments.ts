@@ -23,7 +23,7 @@ export const ptInst: Translation<"pt", typeof instruments> = {
   "instruments.clockSlow.usb": "o relógio do adaptador USB está {dur} atrasado; verifique a data e a hora",
   "instruments.clockSlow.bluetooth": "o relógio do adaptador Bluetooth está {dur} atrasado; verifique a data e a hora",
   "instruments.securePage":
-    "uma página web segura nem sempre consegue contactar um servidor Signal K na rede do barco; a app Android consegue",
+    "uma página web segura nem sempre consegue contactar um servidor Signal K na rede do barco; a aplicação para computador consegue",
   "instruments.approve": "aprove o Quillomarn na administração do Signal K: {menu} («{client}»)",
   "instruments.signalKClient": "Quillomarn em {device}",
   "instruments.webBrowser": "navegador web",

@@ -23,7 +23,7 @@ export const svInst: Translation<"sv", typeof instruments> = {
   "instruments.clockSlow.usb": "USB-adapterns klocka går {dur} efter; kontrollera dess datum och tid",
   "instruments.clockSlow.bluetooth": "Bluetooth-adapterns klocka går {dur} efter; kontrollera dess datum och tid",
   "instruments.securePage":
-    "en säker webbsida kan inte alltid nå en Signal K-server i båtens nätverk; Android-appen kan det",
+    "en säker webbsida kan inte alltid nå en Signal K-server i båtens nätverk; skrivbordsappen kan det",
   "instruments.approve": "godkänn Quillomarn i Signal K-administrationen: {menu} (”{client}”)",
   "instruments.signalKClient": "Quillomarn på {device}",
   "instruments.webBrowser": "webbläsare",

@@ -23,7 +23,7 @@ export const trInst: Translation<"tr", typeof instruments> = {
   "instruments.clockSlow.usb": "USB adaptörünün saati {dur} geri; tarihini ve saatini kontrol edin",
   "instruments.clockSlow.bluetooth": "Bluetooth adaptörünün saati {dur} geri; tarihini ve saatini kontrol edin",
   "instruments.securePage":
-    "güvenli bir web sayfası teknenin ağındaki Signal K sunucusuna her zaman ulaşamaz; Android uygulaması ulaşır",
+    "güvenli bir web sayfası teknenin ağındaki Signal K sunucusuna her zaman ulaşamaz; masaüstü uygulaması ulaşır",
   "instruments.approve": "Signal K yönetim panelinizde Quillomarn’i onaylayın: {menu} (“{client}”)",
   "instruments.signalKClient": "{device} üzerinde Quillomarn",
   "instruments.webBrowser": "web tarayıcısı",
