@@ -2,7 +2,7 @@
 import { distanceM, validLatLon } from "../../../src/geo.ts";
 import type { JsonRecord } from "../../../src/json.ts";
 import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
-import type { PageAnchorWatch } from "../../model/anchor/pageAnchorWatch.ts";
+import type { PageAnchorWatch } from "./pageAnchorWatch.ts";
 
 export interface LoggedFix {
   readonly lat: number;

@@ -2,8 +2,8 @@
 import { errorMessage } from "../../../src/errorMessage.ts";
 import { type AnchorSource, sourceKey } from "../../../src/watch/anchor/anchorSource.ts";
 import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
-import type { PageAnchorWatch } from "../../model/anchor/pageAnchorWatch.ts";
 import type { PageHost } from "../../platform/pageHost.ts";
+import type { PageAnchorWatch } from "./pageAnchorWatch.ts";
 
 export interface NativeAlarmHooks {
   /** This device's positions may go through the page again. */
