@@ -199,19 +199,22 @@ test("a service that cannot boot ends the application", async () => {
   expect([did().at(-1), services.length]).toEqual(["exit 1", 1]);
 });
 
-test("with a watch set a service that cannot boot is tried again each second, and heard at once", async () => {
+test.each([
+  ["cannot boot", () => lastService().says({ type: "failed", error: "no disk" })],
+  ["ends before its first word", () => {}],
+])("with a watch set a service that %s is tried again each second, and heard at once", async (_, fails) => {
   await started();
   const deadman = { ...DEADMAN, watching: true, armed: true };
   lastService().says({ type: "guard", frame: { deadman, alarm: null, sound: null, watchLine: "" } });
   did();
-  for (let tries = 0; tries < 3; tries += 1) {
-    lastService().says({ type: "failed", error: "no disk" });
+  for (let tries = 0; tries < 4; tries += 1) {
+    fails();
     lastService().emit("exit", null);
     await vi.advanceTimersByTimeAsync(1000);
     expect(lastService().heard[0]).toMatchObject({ type: "boot", left: { watching: true } });
   }
   const all = did();
-  expect([services.length, boxes, all.filter((line) => line.startsWith("exit"))]).toEqual([4, [], []]);
+  expect([services.length, boxes, all.filter((line) => line.startsWith("exit"))]).toEqual([5, [], []]);
   expect(all.filter((line) => line === `note ${DEADMAN.alarm.title} silently`).length).toBe(1);
 });
 

@@ -91,6 +91,7 @@ export async function start(
       watch.serviceReplaced();
       main?.window.reload();
     },
+    mute: () => watch.serviceFailed(),
     writeLog,
     log,
   });

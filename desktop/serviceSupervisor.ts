@@ -17,12 +17,16 @@ export interface SupervisorOptions {
   readonly isWatching: () => boolean;
   /** A new service took the place of one that exited: the page must ask it for a port. */
   readonly restarted: () => void;
+  /** Services end again and again before their first word. */
+  readonly mute: () => void;
   readonly writeLog: (line: string) => void;
   readonly log: (message: string) => void;
 }
 
 const SERVICE_NAME = "Quillomarn service";
 const RESTART_MS = 1000;
+/** A single one may have been killed. */
+const MUTE_STARTS = 3;
 
 export class ServiceSupervisor {
   /** The first service has said whether a watch is set, or that it cannot start. */
@@ -36,6 +40,8 @@ export class ServiceSupervisor {
   /** What the last service left, from its end on. */
   private left: LeftWatch | undefined;
   private unkept: LeftWatch["snapshot"];
+  /** Since a service last said something. */
+  private starts = 0;
 
   constructor(options: SupervisorOptions) {
     this.options = options;
@@ -51,6 +57,7 @@ export class ServiceSupervisor {
     const { shell, script, dir, restarted, isWatching, writeLog, log } = this.options;
     const service = shell.forkService(script, SERVICE_NAME);
     this.service = service;
+    this.starts += 1;
     service.on("output", (text) => writeLog(`[service] ${text.trimEnd()}`));
     service.on("message", (message) => this.hear(message as ServiceToMain));
     service.on("exit", (code) => {
@@ -58,6 +65,7 @@ export class ServiceSupervisor {
       this.service = undefined;
       if (this.isEnding) return;
       log(`service exited (${code}); restarting`);
+      if (this.starts >= MUTE_STARTS) this.options.mute();
       this.left = { watching: isWatching(), ...(this.unkept && { snapshot: this.unkept }) };
       setTimeout(() => {
         if (this.isEnding) return;
@@ -72,6 +80,7 @@ export class ServiceSupervisor {
   }
 
   private hear(message: ServiceToMain): void {
+    this.starts = 0;
     if (message.type === "unkept") this.unkept = message.snapshot ?? undefined;
     else this.options.hear(message);
     if (message.type === "ready" || message.type === "failed") this.noteStart();
