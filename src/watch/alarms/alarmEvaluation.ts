@@ -100,7 +100,7 @@ export class AlarmEvaluation {
     const stall = this.judgeStall(c, logs, requests);
     const quiet = this.quietLines(c, drag, logs);
     // A watch that stopped has a chime of its own.
-    const owed = this.owedWarning(c.m, quiet, stall.stall === "NONE" ? drag.doubt : null);
+    const owed = this.owedWarning(c.m, quiet, stall.stall === "NONE" ? drag.chimeDoubts : []);
     state.loss.take(c.m, state.watch.grounding ? dataLossKey(depth.groundVerdict, depth.grounding.arm) : null);
 
     const facts = this.facts(c.m, drag, stall, quiet, owed);
@@ -110,7 +110,7 @@ export class AlarmEvaluation {
     if (decision.heard) this.hear(decision.heard, c.m, owed, logs);
     // That one told of the silent source, too.
     if (decision.heard === "stall" && stall.watch === "both" && quiet.source !== null) state.source.heard();
-    const alarm = this.present(decision, owed, { stall: stall.stall, quiet, doubt: drag.doubt });
+    const alarm = this.present(decision, owed, { stall: stall.stall, quiet, isDoubtful: drag.chimeDoubts.length > 0 });
 
     const warning = decision.heard === "source" && owed?.kind === "anchor-stall" ? sound : null;
     const gps = gpsLiveness(state, depth);
@@ -259,17 +259,18 @@ export class AlarmEvaluation {
     return { source, sounder };
   }
 
-  private owedWarning(m: number, quiet: QuietLines, doubt: string | null): SourceWarning | null {
+  private owedWarning(m: number, quiet: QuietLines, doubts: DragFacts["chimeDoubts"]): SourceWarning | null {
     const { state } = this;
     const { source, sounderSilence, watch } = state;
     const anchor = { kind: "anchor-stall", title: words("core.sourceSilentTitle"), source: watch.source } as const;
+    const doubt = anchorOn(state) ? doubts.find(({ kind }) => !state.doubtsHeard.includes(kind)) : undefined;
     if (quiet.source !== null) {
       if (source.warnDue(m)) return { ...anchor, line: quiet.source, heard: () => source.heard() };
-    } else if (doubt !== null && anchorOn(state) && !state.doubtHeard) {
+    } else if (doubt) {
       const heard = () => {
-        state.doubtHeard = true;
+        state.doubtsHeard = [...state.doubtsHeard, doubt.kind];
       };
-      return { ...anchor, line: doubt, heard };
+      return { ...anchor, line: doubt.line, heard };
     }
     if (quiet.sounder === null || !sounderSilence.warnDue(m)) return null;
     return {
@@ -328,7 +329,7 @@ export class AlarmEvaluation {
   private present(
     { alarm, heard }: AlarmDecision,
     owed: SourceWarning | null,
-    { stall, quiet, doubt }: { stall: StallKind; quiet: QuietLines; doubt: string | null },
+    { stall, quiet, isDoubtful }: { stall: StallKind; quiet: QuietLines; isDoubtful: boolean },
   ): PresentedAlarm | null {
     const { standing, loss, lag } = this.state;
     if (heard && alarm) {
@@ -337,7 +338,7 @@ export class AlarmEvaluation {
     }
     return standing.present(alarm, {
       stall: stall !== "NONE",
-      position: quiet.source !== null || doubt !== null,
+      position: quiet.source !== null || isDoubtful,
       sounder: quiet.sounder !== null,
       dataLoss: loss.key !== null,
       coreLag: lag.line() !== null,

@@ -1,6 +1,7 @@
 // What the alarms of the watch know from step to step, and the questions that all of them ask of it.
 import { asText, isRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
+import type { SourceDoubt } from "../anchor/watchLine.ts";
 import type { StepClock } from "../context.ts";
 import type { DepthFeed } from "../depth/depthFeed.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
@@ -47,8 +48,8 @@ export interface AlarmState {
   /** Of the anchor alarm's remote position source. */
   readonly source: SourceSilence;
   readonly sounderSilence: SourceSilence;
-  /** The chime about a doubtful source has rung in this anchor watch. */
-  doubtHeard: boolean;
+  /** Why the source is doubtful, as chimes have told in this anchor watch. */
+  doubtsHeard: readonly SourceDoubt["kind"][];
   readonly stall: StallEpisode;
   stallSinceWall: number;
   loggedStall: StallKind;
@@ -81,7 +82,7 @@ export const newAlarmState = (anchorAlarmOn: boolean): AlarmState => ({
   groundLive: new WatchLiveness(),
   source: new SourceSilence(),
   sounderSilence: new SourceSilence(SOUNDER_STEADY_MS),
-  doubtHeard: false,
+  doubtsHeard: [],
   stall: new StallEpisode(),
   stallSinceWall: 0,
   loggedStall: "NONE",

@@ -19,7 +19,7 @@ const CALM: DragFacts = {
   body: "",
   level: 1,
   line: "",
-  doubt: null,
+  chimeDoubts: [],
   judged: 0,
   judgedFixAt: 0,
   boatProblem: null,

@@ -159,7 +159,7 @@ export class Alarms {
     }
     if (next.anchor && !held.anchor) {
       state.anchorLive.arm(c.m);
-      state.doubtHeard = false;
+      state.doubtsHeard = [];
     }
     if (isNewSource) this.takeSource(c);
     else if (!next.anchor) state.source.off();
@@ -205,7 +205,7 @@ export class Alarms {
     if (on) {
       this.takeSource(c);
       state.stall.reset();
-      state.doubtHeard = false;
+      state.doubtsHeard = [];
     } else state.source.off();
   }
 

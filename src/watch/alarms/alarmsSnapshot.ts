@@ -1,6 +1,7 @@
 // What the alarms keep for a restart.
-import { type JsonRecord, withoutInfinities } from "../../json.ts";
+import { type JsonRecord, listOf, withoutInfinities } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
+import { DOUBT_KINDS } from "../anchor/watchLine.ts";
 import type { StepClock } from "../context.ts";
 import type { DepthFeedSnapshot } from "../depth/depthFeed.ts";
 import { type AlarmState, readWeatherAlarm, type SoundedWeather } from "./alarmState.ts";
@@ -18,7 +19,7 @@ export interface AlarmsSnapshot {
   readonly sounderSilence: SilenceSnapshot;
   readonly stall: StallSnapshot;
   readonly source: SilenceSnapshot;
-  readonly doubtHeard?: true;
+  readonly doubtsHeard?: AlarmState["doubtsHeard"];
   readonly weather: SoundedWeather;
   readonly stallSinceWall: number;
   readonly spoken: VoiceSnapshot;
@@ -37,7 +38,7 @@ export const alarmsSnapshot = (state: AlarmState, depth: DepthFeedSnapshot, { t,
   sounderSilence: state.sounderSilence.snapshot(),
   stall: state.stall.snapshot(),
   source: state.source.snapshot(),
-  ...(state.doubtHeard && { doubtHeard: true }),
+  ...(state.doubtsHeard.length > 0 && { doubtsHeard: state.doubtsHeard }),
   weather: state.weather,
   stallSinceWall: state.stallSinceWall,
   spoken: state.voice.snapshot(),
@@ -69,7 +70,7 @@ export function restoreAlarms(state: AlarmState, stored: JsonRecord, c: StepCloc
   stall.restore(stored.stall, m);
   source.restore(stored.source, m, savedM);
   sounderSilence.restore(stored.sounderSilence, m, savedM);
-  state.doubtHeard = stored.doubtHeard === true;
+  state.doubtsHeard = DOUBT_KINDS.filter((kind) => listOf(stored.doubtsHeard).includes(kind));
   state.weather = readWeatherAlarm(stored.weather);
   state.stallSinceWall = isFiniteNumber(stallSinceWall) ? stallSinceWall : 0;
   state.voice.restore(stored.spoken);
@@ -89,5 +90,5 @@ function startAnew(state: AlarmState, m: number): void {
   for (const live of [anchorLive, groundLive]) live.rebase(m);
   stall.reset();
   source.tellAgain(m);
-  state.doubtHeard = false;
+  state.doubtsHeard = [];
 }

@@ -20,7 +20,7 @@ import type { DragEventRow, ToldEvent } from "./dragEvents.ts";
 import { DragWatch } from "./dragWatch.ts";
 import type { SharedAnchor } from "./sharedAnchor.ts";
 import { type BowFix, SourcePositions } from "./sourcePositions.ts";
-import { anchorWatchLine, sourceDoubt, watchDoubts } from "./watchLine.ts";
+import { anchorWatchLine, type SourceDoubt, sourceDoubts, watchDoubts } from "./watchLine.ts";
 import type { WatchSpan } from "./watchSpans.ts";
 
 /** What the alarms make the drag alarm and the watch's notification of. */
@@ -31,8 +31,8 @@ export interface DragFacts {
   /** The siren's level on this device. */
   readonly level: number;
   readonly line: string;
-  /** Why the source's positions may be wrong, in words. */
-  readonly doubt: string | null;
+  /** Why the source's positions may be wrong: what is worth a chime. */
+  readonly chimeDoubts: readonly SourceDoubt[];
   /** With the reasons that are worth no chime. */
   readonly doubts: readonly string[];
   readonly judged: number;
@@ -207,7 +207,7 @@ export class AnchorAlarm {
       body: words("core.dragBody"),
       level: settings.volume,
       line: anchorWatchLine(this.state, this.positions, t, sourceName),
-      doubt: sourceDoubt(this.state, this.positions, t, sourceName),
+      chimeDoubts: sourceDoubts(this.state, this.positions, t, sourceName),
       doubts: watchDoubts(this.state, this.positions, t, sourceName),
       judged: this.positions.judged,
       judgedFixAt: drag.judgedFixAt,

@@ -59,19 +59,33 @@ function apartLine({ drag }: AnchorState, { apart }: SourcePositions): string | 
 const coarseLine = ({ drag: { coarseM } }: AnchorState): string | null =>
   coarseM === null ? null : t("core.gpsCoarse", { distance: fmtLen0(coarseM) });
 
-/** What makes the watched GPS doubtful although it speaks: told with a chime, once in a watch. */
-export function sourceDoubt(
+/** What makes the watched GPS doubtful although it speaks, the gravest first. */
+export const DOUBT_KINDS = ["coarse", "apart", "held"] as const;
+
+/** Each kind is told with a chime once in a watch: what was heard of one in a calm must not hide another. */
+export interface SourceDoubt {
+  readonly kind: (typeof DOUBT_KINDS)[number];
+  readonly line: string;
+}
+
+export function sourceDoubts(
   state: AnchorState,
   positions: SourcePositions,
   now: number | null,
   sourceName: string,
-): string | null {
+): SourceDoubt[] {
   const { anchor, source } = state.drag.state;
-  if (!anchor) return null;
-  const coarse = coarseLine(state);
-  if (coarse !== null || source.kind !== "boat") return coarse;
-  const held = heldGpsLine(source, positions, now, sourceName);
-  return held ?? (positions.apart.kind === "aboard" ? apartLine(state, positions) : null);
+  if (!anchor) return [];
+  const isBoat = source.kind === "boat";
+  const lines = {
+    coarse: coarseLine(state),
+    apart: isBoat && positions.apart.kind === "aboard" ? apartLine(state, positions) : null,
+    held: isBoat ? heldGpsLine(source, positions, now, sourceName) : null,
+  };
+  return DOUBT_KINDS.flatMap((kind) => {
+    const line = lines[kind];
+    return line === null ? [] : [{ kind, line }];
+  });
 }
 
 /** Why the positions that the alarm judges may be wrong: a line for each reason. */

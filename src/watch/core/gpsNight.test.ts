@@ -47,12 +47,16 @@ class Night {
     this.clock.set(second, delayMs);
   }
 
+  drag(): void {
+    this.dragsSinceM = this.clock.m;
+  }
+
   /** How far outside her circle she is when the siren sounds, metres. */
   toldAtM(): number {
     this.device.command("anchor.drop", { ...this.anchor, radius: RADIUS_M, source: { kind: "boat" } });
     this.clock.pass(60_000);
     expect(this.device.sirenM).toBeUndefined();
-    this.dragsSinceM = this.clock.m;
+    this.drag();
     while (this.device.sirenM === undefined && this.clock.m < this.dragsSinceM + 120_000) this.clock.pass(100);
     return 20 + ((this.clock.m - this.dragsSinceM) / 1000) * DRAG_MPS - RADIUS_M;
   }
@@ -203,6 +207,21 @@ it.each([
   night.clock.pass(120_000);
   expect(night.device.out.watchLine).toMatch(line);
   expect(night.device.alarms.filter((alarm) => alarm.startsWith("anchor-stall"))).toHaveLength(chimes);
+});
+
+it("a GPS that stands still in a calm has its chime, and the second GPS that sees her drag has another", () => {
+  const night = new Night();
+  night.everySecond(() => night.hear(gpsSentences.rmc(stuck(night), night.gpsTime)));
+  night.everySecond(() => night.hear(changed(rmc(night), (body) => body.replace("GP", "GN"))), 400);
+  const chimes = () => night.device.alarms.filter((alarm) => alarm.startsWith("anchor-stall")).length;
+  night.device.command("anchor.drop", { ...night.anchor, radius: RADIUS_M, source: { kind: "boat" } });
+  night.clock.pass(400_000);
+  expect(chimes()).toBe(1);
+  night.drag();
+  night.clock.pass(60_000);
+  expect(chimes()).toBe(2);
+  night.clock.pass(600_000);
+  expect(chimes()).toBe(2);
 });
 
 describe("the sounder alarm", () => {

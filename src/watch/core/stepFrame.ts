@@ -81,7 +81,7 @@ const NO_DRAG: DragFacts = {
   body: "",
   level: 1,
   line: "",
-  doubt: null,
+  chimeDoubts: [],
   doubts: [],
   judged: 0,
   judgedFixAt: 0,
