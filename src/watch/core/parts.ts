@@ -12,7 +12,6 @@ import { CoreBlocks } from "../coreBlocks/coreBlocks.ts";
 import { ReleaseRead } from "../coreBlocks/releaseRead.ts";
 import type { CrewView } from "../crew/crewView.ts";
 import { startCrew } from "../crew/link/crewLink.ts";
-import type { DepthFeed } from "../depth/depthFeed.ts";
 import { CoreDepth } from "../depthWindow/coreDepth.ts";
 import { HazardWatch } from "../hazardNotice/hazardWatch.ts";
 import { CoreHazards } from "../hazardRead/coreHazards.ts";
@@ -39,42 +38,15 @@ import type {
 } from "./partContracts.ts";
 
 /** Null: this core lacks the part. Its stages are passed over and its sections stay out of the state. */
-export interface CoreParts {
-  readonly clock: ObservationClock;
-  readonly release: ReleaseRead;
-  readonly barometer: Barometer;
-  readonly alarmTest: AlarmTest;
-  readonly hazardWatch: HazardWatch;
-  readonly notifyRule: NotifyRulePart | null;
-  readonly followNotices: FollowNoticesPart | null;
-  readonly postsNearby: PostsNearbyPart | null;
-  readonly lowBattery: LowBattery;
-  readonly boatPublisher: BoatPublisherPart | null;
-  readonly logUpload: LogUploadPart | null;
-  readonly instruments: InstrumentSource<CrewView>;
-  readonly position: PositionSource;
-  readonly anchor: AnchorAlarm;
-  readonly land: LandMap;
-  readonly tide: TidePart;
-  readonly hazards: CoreHazards;
-  readonly depthWindow: CoreDepth;
-  readonly speech: Speech;
-  readonly alarms: Alarms;
-  readonly depth: DepthFeed;
-  readonly weather: WeatherCore;
-  readonly track: TrackState;
-  readonly swing: CoreSwing;
-  readonly collision: CoreCollision;
-  /** Makes the crew's own parts once there is a crew to hear. */
-  readonly startCrew: StartCrew | null;
-  readonly social: SocialRules | null;
-}
+type MayLack<Part> = Part | null;
 
-export function makeParts(saved: JsonRecord, host: CoreHost): CoreParts {
+export type CoreParts = Readonly<ReturnType<typeof makeParts>>;
+
+export function makeParts(saved: JsonRecord, host: CoreHost) {
   const clock = new ObservationClock();
   const anchor = new AnchorAlarm(saved.anchor);
   const release = new ReleaseRead();
-  const tide = new CoreTide(host, new CoreBlocks(TIDE_USE, release, host), clock);
+  const tide: TidePart = new CoreTide(host, new CoreBlocks(TIDE_USE, release, host), clock);
   const alarms = new Alarms(saved.alarms, anchor.alarmOn, tide);
   return {
     clock,
@@ -82,13 +54,13 @@ export function makeParts(saved: JsonRecord, host: CoreHost): CoreParts {
     barometer: new Barometer(),
     alarmTest: new AlarmTest(),
     hazardWatch: new HazardWatch(),
-    notifyRule: null,
-    followNotices: null,
-    postsNearby: null,
+    notifyRule: null as MayLack<NotifyRulePart>,
+    followNotices: null as MayLack<FollowNoticesPart>,
+    postsNearby: null as MayLack<PostsNearbyPart>,
     lowBattery: new LowBattery(),
-    boatPublisher: null,
-    logUpload: null,
-    instruments: new InstrumentSource(clock, saved.instruments),
+    boatPublisher: null as MayLack<BoatPublisherPart>,
+    logUpload: null as MayLack<LogUploadPart>,
+    instruments: new InstrumentSource<CrewView>(clock, saved.instruments),
     position: new PositionSource(saved.position),
     anchor,
     land: new LandMap(release),
@@ -102,8 +74,9 @@ export function makeParts(saved: JsonRecord, host: CoreHost): CoreParts {
     track: new TrackState(saved.track),
     swing: new CoreSwing(host),
     collision: new CoreCollision(saved.collision),
-    startCrew,
-    social: null,
+    /** Makes the crew's own parts once there is a crew to hear. */
+    startCrew: startCrew as MayLack<StartCrew>,
+    social: null as MayLack<SocialRules>,
   };
 }
 
