@@ -46,7 +46,7 @@ function set<K extends keyof DraftSnapshot>(next: DraftSnapshot, key: K, value: 
 
 /** A receiver that gives positions of its own, which do not count now. */
 function isOtherReceiver({ _receivers }: InstrumentSnapshot, { sentence }: SentenceReading): boolean {
-  if (!_receivers || _receivers.known.size < 2) return false;
+  if (!_receivers) return false;
   const key = receiverKey(sentence.sender, sentence.talker);
   return key !== _receivers.followed && _receivers.known.has(key);
 }
@@ -110,8 +110,9 @@ function followedPositions({
   _receivers,
   _positionSources,
 }: InstrumentSnapshot): SourceTable<PositionReading> | undefined {
-  if (!_positionSources || !_receivers || _receivers.known.size < 2) return _positionSources;
-  const { followed } = _receivers;
+  if (!_positionSources || !_receivers) return _positionSources;
+  const { known, followed } = _receivers;
+  if (known.size < 2 && known.has(followed)) return _positionSources;
   return new Map([..._positionSources].filter(([, { sender, talker }]) => receiverKey(sender, talker) === followed));
 }
 

@@ -178,7 +178,7 @@ export interface Receiver {
 
 export interface Receivers {
   readonly known: ReadonlyMap<string, Receiver>;
-  /** The one whose position and speed count now. */
+  /** The one whose position and speed count now; empty while there is none. */
   readonly followed: string;
   /** The one that the boat's position stays with: another only stands in for it. */
   readonly home: string;

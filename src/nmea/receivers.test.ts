@@ -110,6 +110,13 @@ describe("another address of the network may be another boat", () => {
     expect(runs(followed(100, talks, anchored))).toBe(expected);
   });
 
+  test.each([
+    ["far", "nobody 10"],
+    ["rmc", "GN 10"],
+  ] as const)("also where the own one never spoke: %s", (says, expected) => {
+    expect(runs(followed(10, [{ by: "GN", sender: OTHER, says }], true))).toBe(expected);
+  });
+
   test("after a restart, too", () => {
     const talks = [
       { by: "GN", sender: OTHER },

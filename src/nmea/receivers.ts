@@ -18,6 +18,8 @@ const RECEIVERS_MAX = 64;
 /** While an anchor is set: where the boat was last judged, and the radius of her circle. */
 export interface AnchoredSpot extends LatLon {
   readonly radiusM: number;
+  /** No position was judged yet: this is the circle's centre. */
+  readonly isCentre?: true;
 }
 
 /** Takes what a sentence says of its receiver. Answers the same record when that is nothing. */
@@ -42,7 +44,7 @@ export function hearReceiver(
   };
   const known = new Map(held?.known).set(key, heard);
   if (held && known.size > RECEIVERS_MAX) forgetOne(known, held);
-  return { known, ...(held ? choose(held, known, key, heard, spot) : { followed: key, home: key }) };
+  return { known, ...(held ? choose(held, known, key, heard, spot) : first(known, key, heard, spot)) };
 }
 
 function forgetOne(known: Map<string, Receiver>, { followed, home }: Receivers): void {
@@ -51,6 +53,21 @@ function forgetOne(known: Map<string, Receiver>, { followed, home }: Receivers):
     known.delete(key);
     return;
   }
+}
+
+/**
+ * The first that is heard counts, unless it lies away from where the boat was judged at anchor: then nobody gives the
+ * position. Before she was judged she may as well have dragged out of her circle.
+ */
+function first(
+  known: Receivers["known"],
+  key: string,
+  heard: Receiver,
+  spot: AnchoredSpot | null,
+): Pick<Receivers, "followed" | "home"> {
+  return spot && !spot.isCentre && mayBeOtherBoat(heard, [], known, spot)
+    ? { followed: "", home: "" }
+    : { followed: key, home: key };
 }
 
 function choose(
@@ -62,7 +79,7 @@ function choose(
 ): Pick<Receivers, "followed" | "home"> {
   const stays = { followed: held.followed, home: held.home };
   const [followed, home] = [known.get(held.followed), known.get(held.home)];
-  if (!followed || !home) return { followed: key, home: key };
+  if (!followed || !home) return first(known, key, heard, spot);
   if (key === held.followed || (spot && mayBeOtherBoat(heard, [followed, home], known, spot))) return stays;
   if (key === held.home) {
     const isBack = heard.heardMs - heard.steadySinceMs >= STEADY_MS;

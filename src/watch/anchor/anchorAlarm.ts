@@ -194,8 +194,9 @@ export class AnchorAlarm {
   /** Where the boat was last judged; null while no anchor is set. */
   get spot(): AnchoredSpot | null {
     const { anchor, judgedFix, radius } = this.state.drag.state;
-    const { lat, lon } = judgedFix ?? anchor ?? {};
-    return anchor === null || lat === undefined || lon === undefined ? null : { lat, lon, radiusM: radius };
+    if (anchor === null) return null;
+    const { lat, lon } = judgedFix ?? anchor;
+    return { lat, lon, radiusM: radius, ...(judgedFix === null && { isCentre: true }) };
   }
 
   /** `sourceName` names the position source as the page does. */
