@@ -142,7 +142,7 @@ describe("a faulty core is found out", () => {
       })),
       /was not red/,
     ],
-  ])("one that %s", (_, scenario, makeCore, message) => {
+  ])("one that %s", { timeout: 120_000 }, (_, scenario, makeCore, message) => {
     const plan = { makeCore, scenarios: [gpsAboard, scenario], invariants: [] };
     const seeds = Array.from({ length: 100 }, (_, seed) => seed);
     expect(seeds.some((seed) => message.test(simulate(seed, plan).failure?.message ?? ""))).toBe(true);

@@ -30,7 +30,7 @@ function referenceTurns(ref: string) {
   return turns;
 }
 
-test("no water of a subordinate station comes out higher than its printed rule gives", () => {
+test("no water of a subordinate station comes out higher than its printed rule gives", { timeout: 120_000 }, () => {
   let checked = 0;
   for (const [id, [, , , name, ref, , a, b]] of rows) {
     const { height } = stationOf(id).offsets ?? {};

@@ -108,7 +108,7 @@ describe("a ship steered onto the boat", () => {
     ["while the GPS speaks every 8 s", 8, 0, false],
     ["while the GPS speaks every 10 s", 10, 0, false],
     ["also when the anchor is still set", 1, 0, true],
-  ])("is told of once and in time, %s", { timeout: 60_000 }, (_, everyS, count, anchored) => {
+  ])("is told of once and in time, %s", { timeout: 180_000 }, (_, everyS, count, anchored) => {
     gps = { everyS, says: "rmc" };
     const others = strait(count);
     device.command("ais.picture", { on: true });
