@@ -13,9 +13,12 @@ import type { SimulatedStep } from "./world.ts";
 
 export type MakeCore = (config: object, snapshot: unknown, host: CoreHost) => WatchCore;
 
+/** The device's clock: its timers run on the world's time. */
+export type ProcessClock = Pick<MadeClock, "m" | "now" | "set" | "clear" | "deadline">;
+
 export interface ProcessSurroundings {
   readonly makeCore: MakeCore;
-  readonly clock: MadeClock;
+  readonly clock: ProcessClock;
   readonly store: SimulatedStore;
   readonly random: SeededRandom;
   /** The device's monotonic clock. */

@@ -1,13 +1,15 @@
 // Runs the simulation: `simulate 10000` tries that many seeds on all cores, `simulate --seed 7` replays one and tells it.
+// With `--crew` the seeds are of whole crews; one that fails is replayed with as few things done as still break it.
 import { type ChildProcess, fork } from "node:child_process";
 import { availableParallelism } from "node:os";
 import { fileURLToPath } from "node:url";
 import { parseArgs } from "node:util";
+import { crewWorld, shortest } from "../crew/crewWorld.ts";
 import { PLAN } from "./plan.ts";
 import { type SimulationResult, simulate } from "./simulation.ts";
 
-/** A run takes a fraction of a second: one that is silent for so long hangs. */
-const HANG_MS = 60_000;
+/** A run takes a fraction of a second, one of a crew some seconds: one that is silent for so long hangs. */
+const HANG_MS = 120_000;
 const FAILURES_SHOWN = 5;
 
 interface Outcome {
@@ -26,12 +28,21 @@ function tell({ seed, result }: Outcome, whole = false): void {
     return;
   }
   const story = whole ? failure.steps : failure.steps.slice(-SHORT.steps).map((step) => step.slice(0, SHORT.width));
-  console.error(`\n${run}\n${story.join("\n")}\n${failure.message}\nAgain: npm run simulate -- --seed ${seed}`);
+  const again = `npm run simulate -- ${values.crew ? "--crew " : ""}--seed ${seed}`;
+  console.error(`\n${run}\n${story.join("\n")}\n${failure.message}\nAgain: ${again}`);
+}
+
+/** A crew's run, told like that of one device. */
+function simulateCrew(seed: number, run: typeof crewWorld = crewWorld): SimulationResult {
+  const { failure: message, story, steps, madeUpMs, restarts } = run(seed);
+  return { steps, madeUpMs, restarts, ...(message !== null && { failure: { message, steps: story } }) };
 }
 
 /** A child gets one seed after the other and answers with what came of each. */
 function serve(): void {
-  process.on("message", (seed: number) => process.send?.({ seed, result: simulate(seed, PLAN) }));
+  process.on("message", (seed: number) =>
+    process.send?.({ seed, result: values.crew ? simulateCrew(seed) : simulate(seed, PLAN) }),
+  );
 }
 
 function runAll(first: number, count: number): void {
@@ -53,7 +64,7 @@ function runAll(first: number, count: number): void {
     if (failures <= FAILURES_SHOWN) tell(outcome);
   };
   const startChild = () => {
-    const child: ChildProcess = fork(fileURLToPath(import.meta.url), ["--child"]);
+    const child: ChildProcess = fork(fileURLToPath(import.meta.url), ["--child", ...(values.crew ? ["--crew"] : [])]);
     let seed = next;
     let watchdog: NodeJS.Timeout | undefined;
     running += 1;
@@ -93,13 +104,18 @@ function runAll(first: number, count: number): void {
 
 const { values, positionals } = parseArgs({
   allowPositionals: true,
-  options: { seed: { type: "string" }, from: { type: "string" }, child: { type: "boolean" } },
+  options: {
+    seed: { type: "string" },
+    from: { type: "string" },
+    child: { type: "boolean" },
+    crew: { type: "boolean" },
+  },
 });
 if (values.child) {
   serve();
 } else if (values.seed !== undefined) {
   const seed = Number(values.seed);
-  const result = simulate(seed, PLAN);
+  const result = values.crew ? simulateCrew(seed, shortest) : simulate(seed, PLAN);
   tell({ seed, result }, true);
   process.exitCode = result.failure === undefined ? 0 : 1;
 } else {

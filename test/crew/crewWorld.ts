@@ -1,0 +1,390 @@
+// Whole devices as one crew afloat: they are killed, sleep, lose each other and their clocks, and still watch one anchor.
+import { stableStringify } from "../../src/canonicalText.ts";
+import { localDestination } from "../../src/geo.ts";
+import { CORE_ENGLISH } from "../../src/i18n/coreEnglish.ts";
+import { useEnglish } from "../../src/i18n/index.ts";
+import { crewCaptainId, memberOf } from "../../src/watch/crew/document/crewRoles.ts";
+import { MadeClock } from "../made/madeClock.ts";
+import { SeededRandom } from "../made/seededRandom.ts";
+import type { SimulatedStep } from "../simulation/world.ts";
+import { CrewNetworks } from "./crewNetworks.ts";
+import { crewPlan, FAULTS_END_M, type Happening } from "./crewPlan.ts";
+import { WorldDevice } from "./worldDevice.ts";
+
+export interface CrewRun {
+  /** What broke; null when nothing did. */
+  readonly failure: string | null;
+  /** All that was done. */
+  readonly story: readonly string[];
+  readonly steps: number;
+  readonly madeUpMs: number;
+  readonly restarts: number;
+  /** How many things were planned. */
+  readonly planned: number;
+}
+
+const ANCHOR = { lat: 43.5, lon: 16.25 };
+const SECOND = 1000;
+/** From one position of each device to the next. */
+const LOCATED_MS = 2000;
+const HEALED_MS = 600_000;
+/** A core that wakes itself without end lets no made-up time pass. */
+const STEPS_AT_ONCE_MAX = 400;
+const INSIDE_M = 10;
+const OUTSIDE_M = 150;
+/** By then a drag is heard on every device, and a press has reached all that it can. */
+const TOLD_MS = 12_000;
+const REACHED_MS = 12_000;
+/** After a fault a device is given so long. */
+const CALM_MS = 60_000;
+
+useEnglish(CORE_ENGLISH);
+
+/** The same seed gives the same run. Without those of the planned things whose numbers are `dropped`. */
+export function crewWorld(seed: number, dropped: ReadonlySet<number> = new Set()): CrewRun {
+  const world = new CrewWorld(seed);
+  let failure: string | null = null;
+  try {
+    world.run(dropped);
+  } catch (error) {
+    failure = error instanceof BrokenRule ? error.message : error instanceof Error ? `${error.stack}` : String(error);
+  }
+  const { story, steps, plan, madeUpMs, restarts } = world;
+  return { failure, story, steps, madeUpMs, restarts, planned: plan.happenings.length };
+}
+
+/** Drops one thing after the other for as long as the run still fails. Answers the short run. */
+export function shortest(seed: number): CrewRun {
+  const dropped = new Set<number>();
+  let shortRun = crewWorld(seed);
+  for (let i = shortRun.planned - 1; i >= 0 && shortRun.failure !== null; i -= 1) {
+    const run = crewWorld(seed, new Set([...dropped, i]));
+    if (run.failure === null) continue;
+    dropped.add(i);
+    shortRun = run;
+  }
+  return shortRun;
+}
+
+class BrokenRule extends Error {}
+
+/** What a device watches, as its user sees it. */
+interface Watch {
+  readonly radiusM: number;
+}
+
+interface Anchoring {
+  /** On the world's clock, and on that of who did it: the crew's document goes by the latter. */
+  readonly atM: number;
+  readonly saidM: number;
+  /** Another one for each anchor; null for a Raise. */
+  readonly radiusM: number | null;
+}
+
+class CrewWorld {
+  readonly story: string[] = [];
+  readonly plan: ReturnType<typeof crewPlan>;
+  steps = 0;
+  private stepsAtOnce = 0;
+  private readonly random: SeededRandom;
+  private readonly clock = new MadeClock(0);
+  private readonly networks: CrewNetworks;
+  private readonly devices: readonly WorldDevice[];
+  private readonly watches = new Map<WorldDevice, Watch>();
+  /** Every anchor that was set or raised. A new one ends the watches of the other devices on the one before. */
+  private readonly anchorings: Anchoring[] = [];
+  private readonly ownEnds = new Set<WorldDevice>();
+  /** Crews that were ended. */
+  private readonly ended = new Set<string>();
+  private dragM: number | null = null;
+  /** When somebody last pressed or changed something that a siren depends on. */
+  private touchedM = 0;
+  private partedM = 0;
+  private broken: BrokenRule | null = null;
+
+  constructor(seed: number) {
+    this.random = new SeededRandom(seed);
+    this.plan = crewPlan(this.random);
+    this.networks = new CrewNetworks(this.clock, new SeededRandom(seed + 1));
+    this.devices = Array.from({ length: this.plan.devices }, (_, number) => {
+      const random = new SeededRandom(seed * 31 + number);
+      const stepped = (device: WorldDevice, step: SimulatedStep) => this.stepped(device, step);
+      return new WorldDevice({ number, clock: this.clock, random, networks: this.networks, stepped });
+    });
+  }
+
+  get madeUpMs(): number {
+    return this.clock.m;
+  }
+
+  get restarts(): number {
+    return this.devices.reduce((sum, { restarts }) => sum + restarts, 0);
+  }
+
+  run(dropped: ReadonlySet<number>): void {
+    const { clock, devices, networks, plan } = this;
+    networks.isBad = false;
+    for (const device of devices) device.start();
+    this.locate();
+    const [first, ...others] = devices;
+    first?.command("crew.start", { vesselId: "v1", name: "Wild Duck" });
+    for (const other of others) {
+      if (first) this.join(other, first);
+      clock.pass(5 * SECOND);
+    }
+    networks.isBad = this.random.chance(0.7);
+    for (const [i, happening] of plan.happenings.entries()) {
+      clock.runTo(happening.atM);
+      if (!dropped.has(i)) this.happen(happening);
+    }
+    clock.runTo(FAULTS_END_M);
+    this.tell("all is well again");
+    networks.isBad = false;
+    for (const device of devices) {
+      device.setStore(false);
+      Object.assign(device.end, { place: 0, online: true });
+      device.setScreen(false);
+    }
+    clock.pass(HEALED_MS);
+    this.checkEnd();
+  }
+
+  private tell(what: string): void {
+    this.story.push(`${(this.clock.m / SECOND).toFixed(1)} s: ${what}`);
+  }
+
+  /** Everybody aboard has a GPS. */
+  private locate(): void {
+    const { clock, devices } = this;
+    if (this.broken) throw this.broken;
+    this.stepsAtOnce = 0;
+    const distance = this.dragM === null ? INSIDE_M : OUTSIDE_M;
+    const place = localDestination(ANCHOR.lat, ANCHOR.lon, distance, 90 + 3 * Math.sin(clock.m / 7000));
+    for (const device of devices) device.locate(place);
+    clock.set(() => this.locate(), LOCATED_MS);
+  }
+
+  private join(joiner: WorldDevice, by: WorldDevice): void {
+    if (joiner === by || joiner.crew || !by.crew || !joiner.isRunning || !by.command("crew.invite")) return;
+    const code = by.state?.crew?.pairing.code;
+    if (!code) return;
+    this.tell(`${joiner.name} joins by ${by.name}`);
+    // Its own watch ends where the crew has no anchor.
+    this.ownEnds.add(joiner);
+    joiner.command("crew.join", { code });
+  }
+
+  private happen(happening: Happening): void {
+    const { clock, devices, networks } = this;
+    const device = devices[happening.by];
+    if (!device) return;
+    const { atM: _, by: __, does, ...how } = happening;
+    const whom = "whom" in happening ? devices[happening.whom] : undefined;
+    if (does !== "join") this.tell(`${device.name} ${does} ${whom?.name ?? JSON.stringify(how)}`);
+    switch (happening.does) {
+      case "drop":
+        this.anchor(device, happening.radiusM);
+        device.command("anchor.drop", { ...ANCHOR, radius: happening.radiusM });
+        break;
+      case "raise":
+        this.anchor(device, null);
+        device.command("anchor.raise");
+        break;
+      case "watch":
+        if (device.isRunning && !happening.on) this.ownEnds.add(device);
+        device.command("anchor.alarm", { on: happening.on });
+        // Its alarm begins anew.
+        device.trouble();
+        break;
+      case "silence":
+        this.silence(device);
+        break;
+      case "leave":
+        if (device.isRunning) this.ownEnds.add(device);
+        device.command("crew.leave");
+        break;
+      case "disband":
+        this.disband(device);
+        break;
+      case "join":
+        if (whom) this.join(device, whom);
+        break;
+      case "remove":
+        if (whom && whom !== device) device.command("crew.remove", { id: whom.id });
+        break;
+      case "make captain":
+        if (whom) device.command("crew.make-captain", { id: whom.id });
+        break;
+      case "name":
+        device.command("crew.person-name", { name: happening.name });
+        break;
+      case "track":
+        device.command("crew.track", { on: happening.on });
+        break;
+      case "drag":
+        this.drag(happening.ms);
+        break;
+      case "kill":
+        device.kill();
+        break;
+      case "damage":
+        device.kill(true);
+        break;
+      case "sleep":
+        device.sleep(happening.ms, happening.counts);
+        break;
+      case "full store":
+        device.setStore(true);
+        clock.set(() => device.setStore(false), happening.ms);
+        break;
+      case "clock":
+        device.aheadMs += happening.jumpMs;
+        device.trouble();
+        break;
+      case "part":
+        this.partedM = clock.m;
+        for (const [i, { end }] of devices.entries()) {
+          Object.assign(end, { place: happening.places[i], online: happening.online[i] });
+        }
+        break;
+      case "meet":
+        this.partedM = clock.m;
+        for (const { end } of devices) Object.assign(end, { place: 0, online: true });
+        break;
+      case "repeat":
+        networks.repeat(happening.frames);
+        break;
+    }
+  }
+
+  private anchor(device: WorldDevice, radiusM: number | null): void {
+    const atM = this.clock.m;
+    if (!device.isRunning) return;
+    this.touchedM = atM;
+    this.anchorings.push({ atM, saidM: atM + device.aheadMs, radiusM });
+  }
+
+  private disband(device: WorldDevice): void {
+    const crewId = device.crew?.doc.crewId;
+    if (!crewId || !device.isRunning || !device.state?.crew?.crew?.mayDisband) return;
+    this.ended.add(crewId);
+    device.command("crew.disband");
+  }
+
+  /** A boat outside her circle is heard on every device that watches. */
+  private drag(ms: number): void {
+    const { clock } = this;
+    const beganM = clock.m;
+    this.dragM = beganM;
+    clock.set(() => {
+      if (this.touchedM >= beganM - TOLD_MS) return;
+      for (const device of this.devices) {
+        const drag = device.state?.drag;
+        if (!device.isRunning || device.troubleM > beganM - CALM_MS || !drag?.anchor || drag.alarmOff) continue;
+        if (!drag.dragging) this.fail(`${device.name} is quiet while the boat drags: ${JSON.stringify(drag)}`);
+      }
+    }, TOLD_MS);
+    clock.set(() => {
+      this.dragM = null;
+    }, ms);
+  }
+
+  /** Every device that it can reach is quiet soon. */
+  private silence(device: WorldDevice): void {
+    const { clock } = this;
+    const pressedM = clock.m;
+    if (!device.state?.drag?.dragging || !device.isRunning) return;
+    this.touchedM = pressedM;
+    const reached = this.devices.filter(
+      (other) => other.state?.drag?.dragging && other.crew && other.crew.doc.crewId === device.crew?.doc.crewId,
+    );
+    device.command("anchor.silence");
+    clock.set(() => {
+      const isCalm = ({ troubleM }: WorldDevice) => troubleM < pressedM - CALM_MS;
+      if (this.partedM > pressedM - CALM_MS || this.touchedM !== pressedM || !isCalm(device)) return;
+      for (const other of reached) {
+        const isStillOf = other.crew && memberOf(other.crew.doc, device.id)?.status.v === "active";
+        if (other.end.place !== device.end.place || !isCalm(other) || !isStillOf) continue;
+        if (other.state?.drag?.dragging) this.fail(`${other.name} goes on after the Silence on ${device.name}`);
+      }
+    }, REACHED_MS);
+  }
+
+  private stepped(device: WorldDevice, { out, state, input }: SimulatedStep): void {
+    this.steps += 1;
+    this.stepsAtOnce += 1;
+    if (this.stepsAtOnce > STEPS_AT_ONCE_MAX * this.devices.length) {
+      this.fail(`they never stop: ${device.name} takes ${JSON.stringify(input).slice(0, 300)}`);
+    }
+    const row = out.log.find(({ kind }) => kind.endsWith("-error") || kind === "ignored-input");
+    if (row) this.fail(`${device.name} logs ${JSON.stringify(row)} at ${JSON.stringify(input).slice(0, 300)}`);
+    this.checkWatch(device, state.drag);
+  }
+
+  /** An armed watch ends by what people do, and by nothing else. */
+  private checkWatch(device: WorldDevice, drag: SimulatedStep["state"]["drag"]): void {
+    if (!drag) return;
+    const before = this.watches.get(device);
+    if (drag.anchor && !drag.alarmOff) {
+      if (before?.radiusM !== drag.swingRadius) this.watches.set(device, { radiusM: drag.swingRadius });
+      return;
+    }
+    if (!before) return;
+    this.watches.delete(device);
+    const set = this.anchorings.find(({ radiusM }) => radiusM === before.radiusM);
+    const isReplaced = this.anchorings.some(
+      (other) => other !== set && (!set || other.atM > set.atM || other.saidM > set.saidM),
+    );
+    if (this.ownEnds.delete(device) || isReplaced) return;
+    const isOut = this.devices.some(({ crew }) => {
+      if (!crew) return false;
+      return memberOf(crew.doc, device.id)?.status.v === "removed";
+    });
+    if (isOut || this.ended.size > 0) return;
+    this.fail(`the watch of ${device.name} ends by itself: ${JSON.stringify({ ...drag, track: undefined })}`);
+  }
+
+  private checkEnd(): void {
+    const members = this.devices.filter((device) => device.crew && !device.isDamaged);
+    for (const a of members) {
+      const crew = a.crew;
+      if (!crew) continue;
+      if (this.ended.has(crew.doc.crewId)) this.fail(`${a.name} stays in a crew that was ended`);
+      if (memberOf(crew.doc, a.id)?.status.v !== "active") this.fail(`${a.name} stays in a crew that it is not of`);
+      for (const b of members) {
+        const other = b.crew;
+        if (!other || other.doc.crewId !== crew.doc.crewId) continue;
+        const knows =
+          memberOf(crew.doc, b.id)?.status.v === "active" || memberOf(other.doc, a.id)?.status.v === "active";
+        // Two that removed each other are two crews.
+        if (!knows) continue;
+        const same: readonly [string, unknown, unknown][] = [
+          ["keys", crew.key, other.key],
+          ["captains", crewCaptainId(crew.doc), crewCaptainId(other.doc)],
+          ["anchors", a.state?.drag?.anchor && crew.doc.anchor, b.state?.drag?.anchor && other.doc.anchor],
+          ["documents", crew.doc, other.doc],
+        ];
+        for (const [what, one, two] of same) {
+          if (stableStringify(one) === stableStringify(two)) continue;
+          this.fail(
+            `${a.name} and ${b.name} have different ${what}:\n${stableStringify(one)}\n${stableStringify(two)}`,
+          );
+        }
+      }
+    }
+  }
+
+  /** Who carries a step's outputs may catch what is thrown there: the next position tells it again. */
+  private fail(what: string): never {
+    const hears = (device: WorldDevice) => {
+      const heard = (device.state?.crew?.members ?? []).map(({ id, path, quietMs }) => {
+        const name = this.devices.find((other) => other.id === id)?.name ?? id;
+        return `${name} ${quietMs === null ? "never" : `${Math.round(quietMs / SECOND)} s ago by ${path}`}`;
+      });
+      return `${device.name}${device.isRunning ? "" : " (off)"} heard ${heard.join(", ") || "nobody"}`;
+    };
+    const lines = [`${(this.clock.m / SECOND).toFixed(1)} s: ${what}`, ...this.devices.map(hears)];
+    this.broken ??= new BrokenRule(lines.join("\n"));
+    throw this.broken;
+  }
+}

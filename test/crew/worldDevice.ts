@@ -1,0 +1,192 @@
+// A whole device of a crew: a core in its host shell, with clocks, a store and a sleep of its own.
+import { b64url, utf8 } from "../../src/bytes.ts";
+import { create } from "../../src/watch/core/idleWatchCore.ts";
+import { type CrewRecord, parseCrewRecord } from "../../src/watch/crew/document/crewRecord.ts";
+import { CREW_KV } from "../../src/watch/crew/storeKeys.ts";
+import type { CoreInput } from "../../src/watch/input.ts";
+import type { WatchState } from "../../src/watch/watchState.ts";
+import type { MadeClock } from "../made/madeClock.ts";
+import type { SeededRandom } from "../made/seededRandom.ts";
+import { type ProcessClock, SimulatedProcess } from "../simulation/process.ts";
+import { SimulatedStore } from "../simulation/store.ts";
+import type { SimulatedStep } from "../simulation/world.ts";
+import type { CrewNetworks, NetworkEnd } from "./crewNetworks.ts";
+
+const RESTART_MS = { least: 100, most: 20_000 } as const;
+const SESSION_MS = 24 * 3_600_000;
+
+export interface DeviceOptions {
+  readonly number: number;
+  readonly clock: MadeClock;
+  readonly random: SeededRandom;
+  readonly networks: CrewNetworks;
+  readonly stepped: (device: WorldDevice, step: SimulatedStep) => void;
+}
+
+export class WorldDevice {
+  readonly name: string;
+  readonly end: NetworkEnd;
+  readonly store: SimulatedStore;
+  /** Of the present run of its core, as of its last step. */
+  state: WatchState | undefined;
+  /** When something was last wrong with it, on the world's clock. */
+  troubleM = 0;
+  restarts = 0;
+  /** A record of its crew was damaged: nobody can ask more of it than that its watch goes on. */
+  isDamaged = false;
+  /** How far its wall clock is ahead of the true time. */
+  aheadMs: number;
+  private readonly options: DeviceOptions;
+  private readonly wall: ProcessClock;
+  private process: SimulatedProcess | null = null;
+  private asleepUntilM = 0;
+  /** What its monotonic clock does not count. */
+  private uncountedMs = 0;
+  private diesInStep = false;
+  private damages = false;
+  private isScreenOn: boolean;
+  private readonly hasAccount: boolean;
+  private readonly knowsGpsTime: boolean;
+
+  constructor(options: DeviceOptions) {
+    const { number, clock, random, networks } = options;
+    this.options = options;
+    this.name = "ABCDEFGH"[number] ?? `${number}`;
+    this.store = new SimulatedStore(clock, random);
+    this.end = networks.join((input) => this.whenAwake(() => this.process?.receive(input)));
+    this.aheadMs = random.pick([0, 0, 400, -400, 20_000, -600_000, 600_000]);
+    this.isScreenOn = random.chance(0.5);
+    this.hasAccount = random.chance(0.6);
+    this.knowsGpsTime = random.chance(0.7);
+    const now = () => clock.now() + this.aheadMs;
+    const { set, clear, deadline } = clock;
+    this.wall = {
+      get m() {
+        return clock.m;
+      },
+      ...{ now, set, clear, deadline },
+    };
+  }
+
+  get isRunning(): boolean {
+    return this.process !== null && this.asleepUntilM <= this.options.clock.m;
+  }
+
+  /** The crew as its store has it. */
+  get crew(): CrewRecord | null {
+    const text = this.store.get(CREW_KV.crew);
+    return text === null ? null : parseCrewRecord(readJson(text));
+  }
+
+  get id(): string {
+    return this.state?.crew?.self.id ?? "";
+  }
+
+  start(): void {
+    const { clock, random, stepped } = this.options;
+    this.state = undefined;
+    this.process = new SimulatedProcess({
+      ...{ makeCore: create, clock: this.wall, store: this.store, random },
+      mono: () => clock.m - this.uncountedMs,
+      whenAwake: (run) => this.whenAwake(run),
+      busyMs: () => 0,
+      stepped: (step) => {
+        this.state = step.state;
+        stepped(this, step);
+        if (!this.diesInStep) return true;
+        this.die();
+        return false;
+      },
+      snapshot: () => {},
+      released: () => {},
+      perform: (request) => this.end.perform(request),
+    });
+    this.process.start();
+    this.receive({ kind: "internet", online: true });
+    this.setScreen(this.isScreenOn);
+    this.command("crew.backend", { url: "https://backend.example", anonKey: "key" });
+    if (!this.hasAccount) return;
+    const accessToken = `head.${b64url(utf8(JSON.stringify({ sub: `account-${this.name}` })))}.seal`;
+    const session = { accessToken, refreshToken: "r", expiresAt: this.wall.now() + SESSION_MS };
+    this.command("crew.session", { session, signedOut: false });
+  }
+
+  /** Answers whether anybody was there to take it. */
+  command(type: string, fields: object = {}): boolean {
+    if (!this.isRunning) return false;
+    this.receive({ kind: "command", cmd: { type, ...fields } });
+    return true;
+  }
+
+  locate(place: { readonly lat: number; readonly lon: number }): void {
+    if (!this.isRunning) return;
+    const gpsTime = this.knowsGpsTime && { gpsTime: this.options.clock.now() };
+    this.receive({ kind: "fix", source: "gps", ...place, acc: 4, fixTime: this.wall.now(), ...gpsTime });
+  }
+
+  sleep(ms: number, counts: boolean): void {
+    const { m } = this.options.clock;
+    if (this.asleepUntilM > m) return;
+    this.asleepUntilM = m + ms;
+    if (!counts) this.uncountedMs += ms;
+    this.troubleM = this.asleepUntilM;
+  }
+
+  /** It dies in its next step, before anything is written. */
+  kill(damages = false): void {
+    this.diesInStep = true;
+    this.damages ||= damages;
+  }
+
+  setScreen(isOn: boolean): void {
+    this.isScreenOn = isOn;
+    this.receive({ kind: "screen", on: isOn });
+  }
+
+  setStore(refusing: boolean): void {
+    this.store.refusing = refusing;
+    this.trouble();
+  }
+
+  trouble(): void {
+    this.troubleM = Math.max(this.troubleM, this.options.clock.m);
+  }
+
+  private die(): void {
+    const { clock, random } = this.options;
+    this.restarts += 1;
+    this.process?.kill();
+    this.process = null;
+    this.diesInStep = false;
+    this.store.lose();
+    this.end.ended();
+    if (this.damages) {
+      const text = this.store.get(CREW_KV.crew);
+      if (text !== null) this.store.put(CREW_KV.crew, text.slice(0, text.length / 2));
+      this.isDamaged = true;
+      this.damages = false;
+    }
+    const afterMs = random.whole(RESTART_MS.least, RESTART_MS.most);
+    this.troubleM = Math.max(this.troubleM, clock.m + afterMs);
+    clock.set(() => this.whenAwake(() => this.start()), afterMs);
+  }
+
+  private receive(input: CoreInput): void {
+    this.process?.receive(input);
+  }
+
+  /** What comes for a sleeping device waits, and then comes at once. */
+  private whenAwake(run: () => void): void {
+    const asleepMs = this.asleepUntilM - this.options.clock.m;
+    if (asleepMs > 0) this.options.clock.set(() => this.whenAwake(run), asleepMs);
+    else run();
+  }
+}
+
+function readJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}
