@@ -97,8 +97,11 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
 
   let chartWarning: ChartWarning | null = null;
   const showWarnings = () => {
-    if (requests.isUncharted) {
-      const isBoatUnknown = parts.boat.place === null;
+    const isBoatUnknown = parts.boat.place === null;
+    // The painter sees that nothing is charted here before the first depths are worked out.
+    const isUnanswered = requests.stats === null && requests.failure === null;
+    const isBlank = isBoatUnknown && isUnanswered && chartWarning?.isTrying === false;
+    if (requests.isUncharted || isBlank) {
       const press = isBoatUnknown ? { title: t("menu.instruments"), run: parts.openInstruments } : null;
       status.show("chart data", t(isBoatUnknown ? "chart.whereIsBoat" : "chart.uncharted"), "warn", press);
       return;
