@@ -125,7 +125,7 @@ test(
 test(
   "where the boat would swing is shown only while somebody tells where she is",
   async () => {
-    const isShown = () => isCircleInSight("move-src");
+    const isShown = () => isCircleInSight("probe-src");
     await page.getByRole("button", { name: "Anchor", exact: true }).first().click();
     await page.getByRole("menuitem", { name: /Drop, back down, set/ }).click();
     await expect.poll(isShown, { timeout: SLOW_MS }).toBe(true);
