@@ -8,8 +8,9 @@ import {
   SILENCE_RECORDS_KEPT,
   type SilenceRecord,
 } from "../../document/silenceRecords.ts";
+import { Seen } from "../../seen.ts";
 import { crewOf, type Link } from "../linkState.ts";
-import { isAnySilence, PRESS_FRESH_MS, type PressLink, pressKey, takeSilence } from "./presses.ts";
+import { isAnySilence, PRESS_FRESH_MS, PRESSES_KEPT, type PressLink, pressKey, takeSilence } from "./presses.ts";
 
 /** What was silenced longer ago sounds again. */
 const RECORD_MS = 1_800_000;
@@ -21,11 +22,16 @@ export interface LateFields {
   joined: StepClock | null;
   /** The document has some that were neither taken nor settled. */
   silencesWait: boolean;
+  /**
+   * Records that were settled as old. They do not settle the press itself: where GPS time is wrong a new one looks old,
+   * while the press tells its age by itself.
+   */
+  readonly recordsSeen: Seen;
 }
 
 export const newLateFields = (joined: StepClock | null = null): LateFields => ({
   ...{ silencesKnown: false, silencesWait: false },
-  joined,
+  ...{ joined, recordsSeen: new Seen(PRESSES_KEPT) },
 });
 
 /** How long ago that was. The monotonic clock may stand still while a device sleeps. */
@@ -59,7 +65,7 @@ export function silencesMayDiffer(link: LateLink): void {
   const keys = othersRecords(link, doc).map(([from, { id }]) => pressKey(from, id));
   if (!link.silencesKnown) for (const key of keys) link.pressesSeen.fresh(key);
   link.silencesKnown = true;
-  link.silencesWait = keys.some((key) => !link.pressesSeen.has(key));
+  link.silencesWait = keys.some((key) => !isSettled(link, key));
 }
 
 /**
@@ -82,13 +88,16 @@ const othersRecords = ({ vault }: LateLink, doc: CrewDoc): readonly (readonly [f
     .filter(({ id }) => id !== vault.selfId)
     .flatMap((member) => recordsOf(member).map((record) => [member.id, record] as const));
 
+const isSettled = ({ pressesSeen, recordsSeen }: LateLink, key: string): boolean =>
+  pressesSeen.has(key) || recordsSeen.has(key);
+
 function takeRecord(link: LateLink, c: CrewStepContext, doc: CrewDoc, from: string, record: SilenceRecord): void {
   const key = pressKey(from, record.id);
-  if (link.pressesSeen.has(key)) return;
+  if (isSettled(link, key)) return;
   const ageMs = link.clock.age(record, c.m);
   // Its device did not know GPS time, or this one knows it badly: it waits for another change.
   if (ageMs === undefined) return;
-  link.pressesSeen.fresh(key);
+  (ageMs <= PRESS_FRESH_MS ? link.pressesSeen : link.recordsSeen).fresh(key);
   if (link.joined && ageMs > sinceMs(link.joined, c)) return;
   if (ageMs >= RECORD_MS) {
     c.log("crew-silence", { from, late: true, taken: false, ageMs: Math.round(ageMs) });

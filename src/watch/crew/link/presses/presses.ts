@@ -14,7 +14,7 @@ import { notice } from "../notices.ts";
 const BURST_AT_MS = [0, 5000, 10_000];
 /** An older press is not taken from a frame: it may be about an alarm of before. The document still brings it. */
 export const PRESS_FRESH_MS = 30_000;
-const PRESSES_KEPT = 256;
+export const PRESSES_KEPT = 256;
 
 export interface PressFields {
   /** Still to be sent. */
