@@ -3,6 +3,7 @@ import { stableStringify } from "../../src/canonicalText.ts";
 import { localDestination } from "../../src/geo.ts";
 import { CORE_ENGLISH } from "../../src/i18n/coreEnglish.ts";
 import { useEnglish } from "../../src/i18n/index.ts";
+import { isRecord } from "../../src/json.ts";
 import { crewCaptainId, memberOf } from "../../src/watch/crew/document/crewRoles.ts";
 import { MadeClock } from "../made/madeClock.ts";
 import { SeededRandom } from "../made/seededRandom.ts";
@@ -67,6 +68,14 @@ export function shortest(seed: number): CrewRun {
 }
 
 class BrokenRule extends Error {}
+
+/** Where two records differ, and how. */
+function differences(one: unknown, two: unknown, path = ""): string[] {
+  if (stableStringify(one) === stableStringify(two)) return [];
+  if (!isRecord(one) || !isRecord(two)) return [`${path} ${stableStringify(one)} and ${stableStringify(two)}`];
+  const names = new Set([...Object.keys(one), ...Object.keys(two)]);
+  return [...names].flatMap((name) => differences(one[name], two[name], `${path}.${name}`));
+}
 
 /** What a device watches, as its user sees it. */
 interface Watch {
@@ -366,9 +375,7 @@ class CrewWorld {
         ];
         for (const [what, one, two] of same) {
           if (stableStringify(one) === stableStringify(two)) continue;
-          this.fail(
-            `${a.name} and ${b.name} have different ${what}:\n${stableStringify(one)}\n${stableStringify(two)}`,
-          );
+          this.fail([`${a.name} and ${b.name} have different ${what}:`, ...differences(one, two)].join("\n"));
         }
       }
     }
