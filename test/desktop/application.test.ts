@@ -51,6 +51,7 @@ test("a terminal that is closed, or that would suspend it, changes nothing; clos
     await vi.waitFor(() => expect(asked().length).toBe(i + 1), { timeout: 30_000 });
     expect(asked()[i]).toMatch(/An anchor watch is set\. Closing Quillomarn stops it\./);
   }
+  expect(application.output).toMatch(/not suspended/);
   expect(application.output.match(/service exited/g)?.length).toBe(1);
 });
 
