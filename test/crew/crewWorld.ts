@@ -31,6 +31,7 @@ const LOCATED_MS = 2000;
 const HEALED_MS = 600_000;
 /** A core that wakes itself without end lets no made-up time pass. */
 const STEPS_AT_ONCE_MAX = 400;
+const SETTLING = 12;
 const INSIDE_M = 10;
 const OUTSIDE_M = 150;
 /** By then a drag is heard on every device, and a press has reached all that it can. */
@@ -155,6 +156,8 @@ class CrewWorld {
       device.setScreen(false);
     }
     clock.pass(HEALED_MS);
+    // What somebody has just written may still be on its way.
+    for (let i = 0; i < SETTLING && this.unlike() !== null; i += 1) clock.pass(10 * SECOND);
     this.checkEnd();
   }
 
@@ -354,12 +357,18 @@ class CrewWorld {
   }
 
   private checkEnd(): void {
+    const unlike = this.unlike();
+    if (unlike !== null) this.fail(unlike);
+  }
+
+  /** What the members of a crew do not agree on; null when they do. */
+  private unlike(): string | null {
     const members = this.devices.filter((device) => device.crew && !device.isDamaged);
     for (const a of members) {
       const crew = a.crew;
       if (!crew) continue;
-      if (this.ended.has(crew.doc.crewId)) this.fail(`${a.name} stays in a crew that was ended`);
-      if (memberOf(crew.doc, a.id)?.status.v !== "active") this.fail(`${a.name} stays in a crew that it is not of`);
+      if (this.ended.has(crew.doc.crewId)) return `${a.name} stays in a crew that was ended`;
+      if (memberOf(crew.doc, a.id)?.status.v !== "active") return `${a.name} stays in a crew that it is not of`;
       for (const b of members) {
         const other = b.crew;
         if (!other || other.doc.crewId !== crew.doc.crewId) continue;
@@ -375,10 +384,11 @@ class CrewWorld {
         ];
         for (const [what, one, two] of same) {
           if (stableStringify(one) === stableStringify(two)) continue;
-          this.fail([`${a.name} and ${b.name} have different ${what}:`, ...differences(one, two)].join("\n"));
+          return [`${a.name} and ${b.name} have different ${what}:`, ...differences(one, two)].join("\n");
         }
       }
     }
+    return null;
   }
 
   /** Who carries a step's outputs may catch what is thrown there: the next position tells it again. */
