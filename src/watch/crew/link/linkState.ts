@@ -46,6 +46,8 @@ export interface LinkState extends LinkPieces {
   leaving: Parting | null;
   /** The crew that it left for this one, which is still told so. */
   farewell: Farewell | null;
+  /** When the store is asked again to forget the crew that was left; null when it has. Monotonic. */
+  forgetAtM: number | null;
   /** Cleared when the crew changes. */
   instRelay: InstrumentRelay;
   /** What it last decided; null before it did. */
@@ -160,6 +162,7 @@ export const newLinkState = (pieces: LinkPieces, relay: InstrumentRelay, demand:
   replica: null,
   leaving: null,
   farewell: null,
+  forgetAtM: null,
   instRelay: relay,
   relayNow: null,
   demand,

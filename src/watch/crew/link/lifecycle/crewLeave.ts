@@ -11,6 +11,8 @@ import { crewOf, type Link } from "../linkState.ts";
 import { notice } from "../notices.ts";
 import { farewellTo, partingFrom } from "./farewell.ts";
 
+const FORGET_AGAIN_MS = 30_000;
+
 export function leave(link: Link, c: CrewStepContext): void {
   const replica = crewOf(link);
   if (!replica) return;
@@ -74,7 +76,7 @@ function tellEnd({ ends }: Link, c: CrewStepContext, replica: Replica): void {
 
 /** The crew and its key are forgotten now, so a restart does not bring them back; in memory they stay to say farewell. */
 function part(link: Link, c: CrewStepContext): void {
-  forget(c);
+  forget(link, c);
   link.leaving = partingFrom(c.m, false);
   link.viewDirty = true;
 }
@@ -83,7 +85,7 @@ export function dropCrew(link: Link, c: CrewStepContext, why: "left" | "removed"
   link.channel.flush(c);
   link.replica = null;
   link.leaving = null;
-  if (isForgotten) forget(c);
+  if (isForgotten) forget(link, c);
   link.channel.setEpochs([]);
   link.forgetMembers();
   for (const folder of link.folders) folder.crewDropped?.(c);
@@ -91,6 +93,16 @@ export function dropCrew(link: Link, c: CrewStepContext, why: "left" | "removed"
   c.log("crew-doc", { action: why });
 }
 
-function forget(c: CrewStepContext): void {
-  if (!forgetCrew(c)) c.log("crew-doc", { action: "forget-failed" });
+/** A store that refuses is asked again: its record would bring the device back into the crew at the next start. */
+function forget(link: Link, c: CrewStepContext): void {
+  const isForgotten = forgetCrew(c);
+  link.forgetAtM = isForgotten ? null : c.m + FORGET_AGAIN_MS;
+  if (!isForgotten) c.log("crew-doc", { action: "forget-failed" });
+}
+
+/** A crew that began since has taken the record's place. */
+export function forgetAgain(link: Link, c: CrewStepContext): void {
+  if (link.forgetAtM === null || c.m < link.forgetAtM) return;
+  if (crewOf(link)) link.forgetAtM = null;
+  else forget(link, c);
 }

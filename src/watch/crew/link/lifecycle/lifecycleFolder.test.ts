@@ -131,6 +131,12 @@ it("tells the others also when the store is full", () => {
   ann.link.leave(ann.c);
   ann.pass(0);
   expect(ann.told()).toEqual([ann.channel.open[0]?.channel]);
+  // A restart would bring the crew back: it is forgotten as soon as the store takes anything again.
+  ann.pass(5000);
+  expect(ann.c.store.has(CREW_KV.crew)).toBe(true);
+  ann.c.storing = true;
+  ann.pass(30_000);
+  expect(ann.c.store.has(CREW_KV.crew)).toBe(false);
 });
 
 describe("coming from another crew", () => {

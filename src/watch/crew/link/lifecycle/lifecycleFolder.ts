@@ -1,7 +1,7 @@
 // How a crew begins and ends on this device.
 import type { LifecycleOps, Link, LinkFolder } from "../linkState.ts";
 import { keepAccount } from "./accountRule.ts";
-import { disband, disbanded, disembark, dropCrew, leave } from "./crewLeave.ts";
+import { disband, disbanded, disembark, dropCrew, forgetAgain, leave } from "./crewLeave.ts";
 import { crewFor, mintCrew, startCrew, takeCrew } from "./crewStart.ts";
 import { farewellReady, partingDue, partingStep } from "./farewell.ts";
 
@@ -19,8 +19,11 @@ export function lifecycleFolder(link: Link): LinkFolder<LifecycleOps> {
       dropCrew: (c, why, forget) => dropCrew(link, c, why, forget),
       keepAccount: (c, session, signedOut, joined) => keepAccount(link, c, session, signedOut, joined),
       farewellReady: (c, channel) => farewellReady(link, c, channel),
-      partingStep: (c) => partingStep(link, c),
+      partingStep: (c) => {
+        partingStep(link, c);
+        forgetAgain(link, c);
+      },
     },
-    due: () => partingDue(link),
+    due: () => [...partingDue(link), ...(link.forgetAtM === null ? [] : [link.forgetAtM])],
   };
 }
