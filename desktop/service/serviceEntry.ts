@@ -48,8 +48,10 @@ const pulse = new MainPulse({
   },
 });
 main.on("message", (message, ports) => {
-  if ((message as MainToService).type === "alive") pulse.heard();
-  else router.fromMain(message as MainToService, ports);
+  const said = message as MainToService;
+  // The application's own main process goes on speaking from its first word on.
+  if (said.type === "alive" || (said.type === "boot" && said.application !== undefined)) pulse.heard();
+  if (said.type !== "alive") router.fromMain(said, ports);
 });
 main.on("close", () => router.abandoned());
 main.start();
