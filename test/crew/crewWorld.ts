@@ -367,7 +367,8 @@ class CrewWorld {
     for (const a of members) {
       const crew = a.crew;
       if (!crew) continue;
-      if (this.ended.has(crew.doc.crewId)) return `${a.name} stays in a crew that was ended`;
+      // Who was away when the crew ended hears it from the server, and there is none here.
+      if (this.ended.has(crew.doc.crewId)) continue;
       if (memberOf(crew.doc, a.id)?.status.v !== "active") return `${a.name} stays in a crew that it is not of`;
       for (const b of members) {
         const other = b.crew;
