@@ -56,6 +56,11 @@ test("the position comes, and after a crash of the server it comes back by itsel
 
 test("a server whose clock is 5 s fast costs neither position, speed nor depth", { timeout: 120_000 }, async () => {
   await server?.kill();
+  const lacking = () => {
+    const { position, motion, depth } = service.state?.instruments ?? {};
+    return [position, motion, depth].filter((reading) => reading === undefined).length;
+  };
+  await until(() => lacking() === 3, "the end of the earlier server's readings", 60_000);
   const [port, udpPort] = [await freePort(), await freePort()];
   server = new RealSignalKServer(port, { clockAheadMs: 5000, udpPort });
   const boat = createSocket("udp4");
@@ -67,10 +72,6 @@ test("a server whose clock is 5 s fast costs neither position, speed nor depth",
   }, 500);
   const streamUrl = `ws://127.0.0.1:${port}/signalk/v1/stream`;
   await service.call("nmea.configure", { enabled: true, mode: "signalk", host: "127.0.0.1", port, streamUrl });
-  const lacking = () => {
-    const { position, motion, depth } = service.state?.instruments ?? {};
-    return [position, motion, depth].filter((reading) => reading === undefined).length;
-  };
   await until(() => lacking() === 0, "position, speed and depth", 50_000);
   // A busy machine may hold the sentences up for a moment; a clock taken for the truth costs a reading most of the time.
   let lackingLooks = 0;
