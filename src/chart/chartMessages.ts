@@ -5,6 +5,7 @@ import type { SourceMosaic } from "./depth/officialOverlay.ts";
 import type { ChartFrame } from "./field/chartFrame.ts";
 import type { PlannedFrame } from "./frame/framePlan.ts";
 import type { Mosaic } from "./frame/plannedFrame.ts";
+import type { ReliefTileSpec } from "./hachure/reliefTile.ts";
 import type { BlockMask } from "./paint/bandPainter.ts";
 import type { DataShift, PictureDelta } from "./shift/shiftRecord.ts";
 import type { ChartCamera, ChartStyle } from "./style/chartStyle.ts";
@@ -22,14 +23,6 @@ export interface PaperTile {
   readonly x: number;
   readonly y: number;
   readonly night: boolean;
-}
-
-export interface ReliefTile {
-  readonly tx: number;
-  readonly ty: number;
-  readonly zr: number;
-  /** Device pixels to a CSS pixel where it is shown. */
-  readonly dpr?: number;
 }
 
 export interface ChartFrameRequest {
@@ -55,7 +48,7 @@ export interface ChartFrameRequest {
   /** Outside the view's own requests: neither waits for them nor replaces them. */
   readonly debug?: boolean;
   readonly paper?: PaperTile;
-  readonly relief?: ReliefTile;
+  readonly relief?: ReliefTileSpec;
   /** What the user looks at, on the relief's ground. */
   readonly reliefFocus?: readonly [x: number, y: number];
   /** Plates that the page holds, as "x/y". */

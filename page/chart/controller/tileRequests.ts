@@ -7,8 +7,8 @@ import type {
   PaperTile,
   ReliefAnswer,
   ReliefPlate,
-  ReliefTile,
 } from "../../../src/chart/chartMessages.ts";
+import type { ReliefTileSpec } from "../../../src/chart/hachure/reliefTile.ts";
 import type { ChartCamera, ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 
 type Post = (message: ChartWorkerMessage<MessagePort>) => void;
@@ -56,7 +56,7 @@ export class TileRequests {
 
   /** Hands over each plate as it comes. */
   relief(
-    relief: ReliefTile,
+    relief: ReliefTileSpec,
     cam: ChartCamera,
     style: ChartStyle,
     signal: AbortSignal,
