@@ -72,7 +72,7 @@ function makeChart(parts: PageParts): ChartScreen {
   document.body.prepend(container);
   const isFirstStart = readSavedView() === null;
   const depth = new DepthChartLayer((buffers) => workers.chart.post({ type: "chart-spent", buffers }, buffers));
-  const chart = new ChartMap(container, theme.theme, { depth });
+  const chart = new ChartMap(container, theme.theme, { depth, look: parts.settings.prefs.chartLook });
 
   for (const tool of zoomTools(chart.map)) layout.mount("rail", tool, "zoom");
   const tool = followTool(() => follow.cycle(watch.core.watchState?.instruments?.position ?? null));

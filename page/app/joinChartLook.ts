@@ -4,7 +4,8 @@ import type { ChartScreen } from "./pageParts.ts";
 export function joinChartLook({ chart, settings, theme }: ChartScreen): void {
   theme.onChange(() => chart.setTheme(theme.theme));
   const apply = () => {
-    const { units, basemap, landShade, layers } = settings.prefs;
+    const { units, basemap, landShade, layers, chartLook } = settings.prefs;
+    chart.setLook(chartLook);
     chart.feet = units.length !== "m";
     chart.setBasemap(basemap);
     chart.setLandShade(landShade);

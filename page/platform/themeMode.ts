@@ -1,14 +1,7 @@
 // The user's theme, followed through the day.
-import type { Theme, ThemeChoice, ThemeRecord } from "../../src/settings/themeRecord.ts";
+import type { ChartLookName, Theme, ThemeChoice, ThemeRecord } from "../../src/settings/themeRecord.ts";
 import { Listeners, type Release } from "../../storage/listeners.ts";
-import {
-  type ChartLookName,
-  keepThemeRecord,
-  readChartLook,
-  readThemeRecord,
-  showTheme,
-  themeNow,
-} from "./themeStorage.ts";
+import { keepThemeRecord, readChartLook, readThemeRecord, showTheme, themeNow } from "./themeStorage.ts";
 
 /** What each tap on the theme button leads to. */
 const NEXT: Readonly<Record<ThemeChoice, ThemeChoice>> = { day: "night", night: "auto", auto: "day" };

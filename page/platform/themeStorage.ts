@@ -1,7 +1,7 @@
 // The theme as the device keeps it between visits, and its way onto the page. The first-paint script uses it too.
 import { isRecord, parseJson } from "../../src/json.ts";
 import {
-  HAS_TRADITIONAL_LOOK,
+  type ChartLookName,
   parseThemeRecord,
   resolveTheme,
   THEME_BG,
@@ -14,8 +14,6 @@ const MODE_KEY = "quillomarn:theme";
 const AT_KEY = "quillomarn:theme-at";
 /** Where the page's preferences stand; here only the chart's look is read. */
 const PREFS_KEY = "quillomarn:v1";
-
-export type ChartLookName = keyof typeof THEME_BG;
 
 export function readThemeRecord(): ThemeRecord {
   return parseThemeRecord({ mode: deviceTexts.getItem(MODE_KEY), at: parseJson(deviceTexts.getItem(AT_KEY)) });
@@ -36,9 +34,8 @@ export function themeNow({ mode, at }: ThemeRecord): Theme {
   return resolveTheme(mode, Date.now(), at, new Date().getHours());
 }
 
-export function showTheme(theme: Theme, chosen: ChartLookName): void {
+export function showTheme(theme: Theme, look: ChartLookName): void {
   const root = document.documentElement;
-  const look = HAS_TRADITIONAL_LOOK ? chosen : "standard";
   const ground = THEME_BG[look][theme];
   root.dataset.theme = theme;
   root.classList.toggle("qm-traditional", look === "traditional");

@@ -11,17 +11,14 @@ export interface ThemeRecord {
   readonly at: { readonly lat: number; readonly lon: number } | null;
 }
 
-/**
- * The chart's traditional look has no layers yet. Until then whoever chose it sees the standard one, and everything beside
- * the chart goes with what the chart shows.
- */
-export const HAS_TRADITIONAL_LOOK: boolean = false;
-
 /** The background by chart look, before anything else is painted. */
 export const THEME_BG = {
   standard: { day: "#e7ebe9", night: "#081019" },
   traditional: { day: "#e6dbbd", night: "#080d14" },
 } as const;
+
+/** The engraved paper chart, or the plain one of colours. */
+export type ChartLookName = keyof typeof THEME_BG;
 
 export function parseThemeRecord(value: unknown): ThemeRecord {
   const record = recordOf(value);

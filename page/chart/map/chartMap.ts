@@ -3,7 +3,7 @@ import type { GeoJSON } from "geojson";
 import type { CustomLayerInterface, LayerSpecification, Map as MapRenderer } from "maplibre-gl";
 import type { ChartStyle } from "../../../src/chart/style/chartStyle.ts";
 import { type Bbox, metresPerPx, wrap, wrap360 } from "../../../src/geo.ts";
-import type { Theme } from "../../../src/settings/themeRecord.ts";
+import type { ChartLookName, Theme } from "../../../src/settings/themeRecord.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { buildId } from "../../backend/buildSettings.ts";
 import type { DepthLayer } from "../depth/depthLayer.ts";
@@ -33,6 +33,8 @@ interface ChartMapOptions {
   readonly depth?: DepthLayer & CustomLayerInterface;
   /** Where to start. A map that is given a place neither reads nor keeps the page's own. */
   readonly view?: SavedView;
+  /** "standard" unless told otherwise. */
+  readonly look?: ChartLookName;
 }
 
 const NO_WATER: ChartWater = {
@@ -70,6 +72,7 @@ export class ChartMap implements ChartHost {
   /** "?freeShelf" tells unsurveyed water near the shore from the open sea. */
   private readonly freeShelf = new URLSearchParams(location.search).has("freeShelf");
   private theme: Theme;
+  private lookName: ChartLookName;
   private basemap: ImageryCover = "none";
   private contoursShown = true;
   private heatShown = false;
@@ -82,6 +85,7 @@ export class ChartMap implements ChartHost {
 
   constructor(container: HTMLElement, theme: Theme, options: ChartMapOptions = {}) {
     this.theme = theme;
+    this.lookName = options.look ?? "standard";
     this.depth = options.depth ?? null;
     this.map = createChartMap(container, baseStyle(theme), options.view ?? readSavedView());
     const { map } = this;
@@ -201,13 +205,19 @@ export class ChartMap implements ChartHost {
   }
 
   get look(): ChartLook {
-    // The layers of the traditional look are not there yet, whatever look is chosen.
-    return { theme: this.theme, traditional: false, cover: this.cover, vessel: VESSEL_PALETTE[this.theme] };
+    const { theme, cover } = this;
+    return { theme, traditional: this.lookName === "traditional", cover, vessel: VESSEL_PALETTE[theme] };
   }
 
   setTheme(theme: Theme): void {
     if (theme === this.theme) return;
     this.theme = theme;
+    this.applyChartPalette();
+  }
+
+  setLook(look: ChartLookName): void {
+    if (look === this.lookName) return;
+    this.lookName = look;
     this.applyChartPalette();
   }
 
