@@ -19,7 +19,7 @@ export interface ReviewArgs {
   readonly p_rating: number;
   readonly p_body: string;
   readonly p_visited: string | null;
-  readonly p_topics: JsonRecord;
+  readonly p_topics: readonly string[];
 }
 
 export interface LogEntryArgs {

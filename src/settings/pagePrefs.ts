@@ -4,6 +4,7 @@ import { isRecord, type JsonRecord, listOf, parseJson, recordOf } from "../json.
 import { type NmeaSettings, normaliseNmeaSettings } from "../nmea/connectionSettings.ts";
 import { clamp, isFiniteNumber } from "../numbers.ts";
 import { sirenLevelOf } from "../ops/alarmSounds.ts";
+import { PLACE_KINDS, type PlaceKind } from "../places/placeKinds.ts";
 import { type Units, unitsOf } from "../units.ts";
 import { type BoatParams, DEFAULT_PARAMS, type TrueWindFrom, VESSEL_SETTING_KEYS } from "./boatParams.ts";
 import type { KeptTexts } from "./keptTexts.ts";
@@ -27,18 +28,6 @@ const OWN_PARAMS = [
 
 export type OwnParams = Pick<BoatParams, (typeof OWN_PARAMS)[number]>;
 export type VesselParams = Pick<BoatParams, (typeof VESSEL_SETTING_KEYS)[number]>;
-
-export const PLACE_KINDS = [
-  "harbour",
-  "anchorage",
-  "mooring",
-  "ashore",
-  "restaurant",
-  "shop",
-  "services",
-  "caution",
-] as const;
-export type PlaceKind = (typeof PLACE_KINDS)[number];
 
 const CHART_LAYERS = [
   "destinations",
