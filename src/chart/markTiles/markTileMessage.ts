@@ -1,0 +1,45 @@
+// The messages between the page and its worker for marks, names and soundings.
+import type { LanguageMessage } from "../../compute/computeMessages.ts";
+import type { DecorationAnswer, DecorationRequest } from "./decoration.ts";
+
+export interface RgbaImage {
+  readonly width: number;
+  readonly height: number;
+  readonly data: Uint8ClampedArray<ArrayBuffer>;
+}
+
+/** How many labels wanted to stand in a tile, how many were its own to choose, and how many it kept. */
+export interface SelectionCounts {
+  readonly before: number;
+  readonly eligible: number;
+  readonly selected: number;
+}
+
+export type MarkTileMessage =
+  | { readonly type: "tile"; readonly id: number; readonly url: string }
+  | { readonly type: "cancel"; readonly id: number }
+  /** A picture of lettering or of a sounding, by its name. */
+  | { readonly type: "lettering"; readonly id: number; readonly image: string; readonly dpr: number }
+  | { readonly type: "decoration"; readonly id: number; readonly request: DecorationRequest }
+  | LanguageMessage
+  | { readonly type: "memory-short" }
+  | { readonly type: "collect-garbage" }
+  | { readonly type: "ping"; readonly id: number };
+
+export type MarkTileAnswer =
+  | {
+      readonly type: "tile";
+      readonly id: number;
+      readonly ok: true;
+      readonly data: ArrayBuffer;
+      readonly url: string;
+      readonly counts?: SelectionCounts;
+      /** Some of what it is made from could not be read. */
+      readonly incomplete?: true;
+    }
+  | { readonly type: "tile"; readonly id: number; readonly ok: false; readonly message: string }
+  | { readonly type: "lettering"; readonly id: number; readonly image: RgbaImage | null }
+  | { readonly type: "decoration"; readonly id: number; readonly result: DecorationAnswer | null }
+  /** Other data is followed from now on. */
+  | { readonly type: "release" }
+  | { readonly type: "pong"; readonly id: number };
