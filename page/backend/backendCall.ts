@@ -1,6 +1,9 @@
 // Calls of the backend that come to an end.
 import { FetchFailed } from "../../src/data/blocks/fetchFailed.ts";
+import { type MessageKey, wordsOf } from "../../src/i18n/index.ts";
+import { type JsonRecord, recordsOf } from "../../src/json.ts";
 import { type BackendAnswer, backendClient } from "./backendClient.ts";
+import { BackendError } from "./backendError.ts";
 import { runWithDeadline } from "./pageRequests.ts";
 
 const DEADLINE_MS = 12_000;
@@ -16,4 +19,42 @@ export async function callWithDeadline(
   if (error?.code === "")
     throw Object.assign(new FetchFailed("network", error.message || "no answer"), { response: answer });
   return answer;
+}
+
+export interface LabelledOutcome {
+  /** Null when no answer came in time. */
+  readonly result: BackendAnswer | null;
+  /** Null when it went well. `problemWords` words it. */
+  readonly problem: BackendError | null;
+}
+
+interface LabelledOptions {
+  readonly deadlineMs?: number;
+  /** Gives the call up. */
+  readonly signal?: AbortSignal | null;
+  /** What is wrong with an answer that is no refusal, such as data that is not a list. */
+  readonly problemOf?: (answer: BackendAnswer) => BackendError | null;
+}
+
+/** Never throws. What nobody expects is logged under the label. */
+export async function labelledCall(
+  label: string,
+  ask: (signal: AbortSignal) => Promise<BackendAnswer>,
+  { deadlineMs = DEADLINE_MS, signal = null, problemOf = () => null }: LabelledOptions = {},
+): Promise<LabelledOutcome> {
+  try {
+    const result = await runWithDeadline(deadlineMs, signal, ask);
+    const problem = result.error ?? problemOf(result);
+    if (problem && !problem.isTransport) console.warn(`${label}:`, problem.status, problem.code, problem.message);
+    return { result, problem };
+  } catch (error) {
+    return { result: null, problem: BackendError.of(error) };
+  }
+}
+
+/** The rows that a procedure answers. Fails with the words of the key. */
+export async function backendRead(name: string, args: object, failed: MessageKey): Promise<readonly JsonRecord[]> {
+  const { result, problem } = await labelledCall(name, (signal) => backendClient.rpc(name, args, signal));
+  if (problem) throw new Error(wordsOf(failed), { cause: problem });
+  return recordsOf(result?.data);
 }

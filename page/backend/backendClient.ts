@@ -1,7 +1,7 @@
-// The page's one client of the hosted backend: who is signed in, its procedures and its tables.
+// The page's one client of the hosted backend: who is signed in, its procedures, its tables and its files.
 // The forms of its requests stand in this file alone.
 import { backoffMs } from "../../src/backoff.ts";
-import { isRecord, parseJson, recordOf } from "../../src/json.ts";
+import { isRecord, parseJson, recordOf, recordsOf } from "../../src/json.ts";
 import { type Session, tokenAccount } from "../../src/watch/crew/account/session.ts";
 import { Listeners, type Release } from "../../storage/listeners.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
@@ -204,10 +204,37 @@ export class BackendClient implements SessionKeeper {
     return this.call("DELETE", `${table}?q=${encodeURIComponent(JSON.stringify({ where }))}`);
   }
 
-  private async call(method: string, path: string, body?: object, signal?: AbortSignal): Promise<BackendAnswer> {
+  // Files.
+
+  /** Never over another file: one that is there already is refused with the status 409. */
+  upload(bucket: string, path: string, file: Blob, signal?: AbortSignal): Promise<BackendAnswer> {
+    return this.call("POST", `object/${bucket}/${path}`, file, signal, "storage/v1");
+  }
+
+  /** Addresses that open the files for so long. A path that is missing in the answer is not there for this account. */
+  async signedUrls(
+    bucket: string,
+    paths: readonly string[],
+    seconds: number,
+    signal?: AbortSignal,
+  ): Promise<{ readonly urls: ReadonlyMap<string, string>; readonly error: BackendError | null }> {
+    const { data, error } = await this.call("POST", `sign/${bucket}`, { paths, seconds }, signal, "storage/v1");
+    const urls = recordsOf(data).flatMap(({ path, signedUrl }): [string, string][] =>
+      typeof path === "string" && typeof signedUrl === "string" ? [[path, signedUrl]] : [],
+    );
+    return { urls: new Map(urls), error };
+  }
+
+  private async call(
+    method: string,
+    path: string,
+    body?: object,
+    signal?: AbortSignal,
+    service: "rest/v1" | "storage/v1" = "rest/v1",
+  ): Promise<BackendAnswer> {
     try {
       const token = (await this.usableSession())?.access_token;
-      const answer = await this.send(method, `rest/v1/${path}`, body, token, signal);
+      const answer = await this.send(method, `${service}/${path}`, body, token, signal);
       return { ...answer, error: answer.ok ? null : BackendError.ofAnswer(answer.status, answer.data) };
     } catch (error) {
       const failed = BackendError.of(error);
@@ -227,11 +254,12 @@ export class BackendClient implements SessionKeeper {
   private async send(method: string, path: string, body?: object, token?: string, signal?: AbortSignal) {
     const headers: Record<string, string> = { apikey: this.key };
     if (token !== undefined) headers.authorization = `Bearer ${token}`;
-    if (body) headers["content-type"] = "application/json";
+    const isFile = body instanceof Blob;
+    if (body) headers["content-type"] = isFile ? body.type : "application/json";
     const response = await this.request(this, `${this.url}/${path}`, {
       method,
       headers,
-      ...(body && { body: JSON.stringify(body) }),
+      ...(body && { body: isFile ? body : JSON.stringify(body) }),
       ...(signal && { signal }),
     });
     const { ok, status } = response;

@@ -10,12 +10,15 @@ export class BackendError extends Error {
   readonly code: string;
   /** The short word for what was refused, where there is one. */
   readonly hint: string | null;
+  /** What the backend says beside that word, such as the place that is there already. */
+  readonly details: unknown;
 
-  constructor(message: string, status = 0, code = "", hint: string | null = null) {
+  constructor(message: string, status = 0, code = "", hint: string | null = null, details: unknown = null) {
     super(message);
     this.status = status;
     this.code = code;
     this.hint = hint;
+    this.details = details;
   }
 
   static of(error: unknown): BackendError {
@@ -25,9 +28,9 @@ export class BackendError extends Error {
 
   /** Of an answer that was no success; `body` is its JSON where it has any. */
   static ofAnswer(status: number, body: unknown): BackendError {
-    const { code, error_code, message, msg, hint } = recordOf(body);
+    const { code, error_code, message, msg, hint, details = null } = recordOf(body);
     const words = asText(message) ?? asText(msg) ?? "";
-    return new BackendError(words, status, asText(code) ?? asText(error_code) ?? "", asText(hint));
+    return new BackendError(words, status, asText(code) ?? asText(error_code) ?? "", asText(hint), details);
   }
 
   /** The way there failed, not the request: the same may succeed a moment later. */
