@@ -108,7 +108,7 @@ test("what is refused or waits holds back those that need it, and no others", as
   });
   const place = await outbox.add("place_add", PLACE);
   await outbox.outcome(place);
-  const review = { p_body: "", p_visited: null, p_topics: {}, p_rating: 4 };
+  const review = { p_body: "", p_visited: null, p_topics: [], p_rating: 4 };
   await outbox.add("review_put", { ...review, p_id: "r", p_place: "old" });
   const list = await outbox.add("list_create", { p_name: "Summer" });
   await outbox.add("list_item_add", { p_list: list, p_place: place });
