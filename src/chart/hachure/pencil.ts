@@ -68,8 +68,8 @@ export const HACHURE = {
 /** Counts up when tracing comes to other strokes: what an older build kept is then traced anew. */
 export const TRACER_VERSION = 1;
 
-/** What a grain's hash decides: whether it is missing, how wide it is, and the paper under it. */
-export const GRAIN_SALT = { gap: 71, jitter: 72, tooth: 73 } as const;
+/** What a hash is for: a stroke's own seed; whether a grain is missing, how wide it is, and the paper under it. */
+export const GRAIN_SALT = { seed: 61, gap: 71, jitter: 72, tooth: 73 } as const;
 
 /** Three whole numbers to an unsigned one of 32 bits. The stroke shader has the same. */
 export function hash32(a: number, b: number, c: number): number {
