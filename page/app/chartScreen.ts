@@ -18,9 +18,11 @@ import { PageSettings } from "../model/pageSettings.ts";
 import { PagePositions } from "../model/position/pagePositions.ts";
 import { WakeLockKeeper } from "../platform/wakeLockKeeper.ts";
 import { runSteps } from "../run/namedSteps.ts";
+import { PostComposer } from "../screens/compose/postComposer.ts";
 import { MenuPages } from "../screens/settings/menuPages.ts";
 import { SetNotes } from "../screens/watchNotes/setNotes.ts";
 import { boatSourceOf } from "./joinBoat.ts";
+import { formOnChart } from "./joinCompose.ts";
 import { joinComputeWorker } from "./joinComputeWorker.ts";
 import { joinInstruments } from "./joinInstruments.ts";
 import type { ChartScreen, GivenParts, PageParts } from "./pageParts.ts";
@@ -112,5 +114,8 @@ function makeChart(parts: PageParts): ChartScreen {
     heard: () => frames.wake(false),
   });
   const drawn = { chart, depth, boatSource, boat, vessel, anchor, compute };
-  return { ...parts, ...drawn, follow, frames, frameSteps, nextChanges, searchSources: [], menuEntries: [] };
+  const moving = { follow, frames, frameSteps, nextChanges };
+  const form = formOnChart({ ...parts, chart, follow, frames });
+  const composer = new PostComposer(form);
+  return { ...parts, ...drawn, ...moving, form, composer, searchSources: [], menuEntries: [], spotActions: [] };
 }

@@ -74,7 +74,8 @@ export function joinChartAnchor(screen: ChartScreen): void {
     depthsChanged: compute.requests.shownChanged,
     params: () => settings.params,
     isSeeking: () => settings.prefs.layers.heat !== false && !watch.armed,
-    isTaken: () => flow.isPlacing || flow.mode === "anchoring" || flow.mode === "setting",
+    isTaken: () => screen.form.isOpen || flow.isPlacing || flow.mode === "anchoring" || flow.mode === "setting",
+    actions: (at) => screen.spotActions.flatMap((actionsAt) => actionsAt(at)),
     downwindDeg: () => {
       const from = boat.trueWind?.fromDeg;
       return from === undefined ? null : wrap360(from + 180);

@@ -22,6 +22,8 @@ import type { PagePositions } from "../model/position/pagePositions.ts";
 import type { Notices } from "../notices/startNotices.ts";
 import type { ThemeMode } from "../platform/themeMode.ts";
 import type { WakeLockKeeper } from "../platform/wakeLockKeeper.ts";
+import type { DestinationCard } from "../screens/compose/destinationCard.ts";
+import type { PostComposer } from "../screens/compose/postComposer.ts";
 import type { MenuPages } from "../screens/settings/menuPages.ts";
 import type { SetNotes } from "../screens/watchNotes/setNotes.ts";
 import type { ChartWorkers } from "../start/earlyChart.ts";
@@ -78,4 +80,10 @@ export interface ChartScreen extends PageParts {
   readonly searchSources: SearchSource[];
   /** What the chart's menu offers at a place, in this order. */
   readonly menuEntries: ((at: LatLon) => readonly ChartMenuEntry[])[];
+  /** What the card of a tapped spot offers, in this order. */
+  readonly spotActions: ((at: LatLon) => readonly ChartMenuEntry[])[];
+  /** Forms about a spot on the chart. */
+  readonly form: DestinationCard;
+  /** Writes what others see; a kind of it joins in `kinds`. */
+  readonly composer: PostComposer;
 }

@@ -9,6 +9,7 @@ import { joinBoat } from "./joinBoat.ts";
 import { joinChartAnchor } from "./joinChartAnchor.ts";
 import { joinChartLook } from "./joinChartLook.ts";
 import { joinChartMenu } from "./joinChartMenu.ts";
+import { joinCompose } from "./joinCompose.ts";
 import { joinCoreSession } from "./joinCoreSession.ts";
 import { joinDepthChart } from "./joinDepthChart.ts";
 import { joinGpuLine } from "./joinGpuLine.ts";
@@ -44,6 +45,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "anchoring", run: joinChartAnchor },
   { name: "notes at Set", run: joinSetNotes },
   { name: "plans", run: joinRoutes },
+  { name: "writing for others", run: joinCompose },
   { name: "aboard", run: joinAboard },
   { name: "search", run: joinSearch },
   { name: "menu", run: ({ mainBar, menu }) => mainBar.add(menu.button) },

@@ -10,7 +10,8 @@ import { pointFeature } from "./features.ts";
 import { EMPTY } from "./overlaySources.ts";
 
 const SOURCE = "tap-pin-src";
-const ICON = "tap-pin";
+/** The drawing of a pin, for every layer that shows one. */
+export const PIN_ICON = "tap-pin";
 const PIN = { width: 26, height: 34 } as const;
 
 /** Draws the spot that is looked at, tapped or not. */
@@ -35,7 +36,7 @@ export class TappedPin implements ChartGroup {
       type: "symbol",
       source: SOURCE,
       layout: {
-        "icon-image": ICON,
+        "icon-image": PIN_ICON,
         "icon-anchor": "bottom",
         "icon-allow-overlap": true,
         "icon-ignore-placement": true,
@@ -70,7 +71,7 @@ export class TappedPin implements ChartGroup {
   }
 
   private drawPin({ vessel }: ChartLook): void {
-    drawnImage(this.host.map, ICON, PIN.width, PIN.height, (canvas) => {
+    drawnImage(this.host.map, PIN_ICON, PIN.width, PIN.height, (canvas) => {
       const shape = new Path2D("M13 32C9 25 4 20 4 13a9 9 0 0118 0c0 7-5 12-9 19z");
       canvas.lineWidth = 3;
       canvas.strokeStyle = vessel.casing;

@@ -6,12 +6,15 @@ import { t } from "../../../src/i18n/index.ts";
 import type { BoatParams } from "../../../src/settings/boatParams.ts";
 import { icon } from "../../elements/icon.ts";
 import { View } from "../../elements/view.ts";
+import type { ChartMenuEntry } from "../../model/chartMenuEntry.ts";
 import { BackStep } from "../../run/backStack.ts";
 import { depthWords, type SpotFigure, type SpotWords, verdictWords } from "./spotWords.ts";
 
 export interface SpotReadoutParts {
   readonly params: () => BoatParams;
   readonly closed: () => void;
+  /** What can be done at the spot. */
+  readonly actions: () => readonly ChartMenuEntry[];
 }
 
 export class SpotReadout {
@@ -71,7 +74,16 @@ export class SpotReadout {
         </button>
       </div>
       ${this.isJudged ? html`<p class="qm-spot-disclaimer">${t("readout.disclaimerShort")}</p>` : nothing}
+      <div class="qm-spot-actions">${this.parts.actions().map((action) => this.button(action))}</div>
     `;
+  }
+
+  private button({ label, run }: ChartMenuEntry): unknown {
+    const press = () => {
+      this.hide();
+      run();
+    };
+    return html`<button type="button" class="qm-button" @click=${press}>${label}</button>`;
   }
 }
 

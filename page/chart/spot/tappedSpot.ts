@@ -3,6 +3,7 @@ import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
 import type { LatLon } from "../../../src/geo.ts";
 import { type BoatParams, hullLoaM } from "../../../src/settings/boatParams.ts";
 import type { Listeners } from "../../../storage/listeners.ts";
+import type { ChartMenuEntry } from "../../model/chartMenuEntry.ts";
 import { VERDICT_COLOURS } from "../anchor/dropPreview.ts";
 import type { DepthProbes } from "../compute/depthProbes.ts";
 import type { FrameStep } from "../frame/frameTick.ts";
@@ -22,6 +23,8 @@ interface TappedSpotParts {
   readonly isTaken: () => boolean;
   /** Where the wind would blow her, degrees true; null: not known. */
   readonly downwindDeg: () => number | null;
+  /** What can be done there. */
+  readonly actions: (at: LatLon) => readonly ChartMenuEntry[];
 }
 
 export class TappedSpot implements FrameStep {
@@ -32,7 +35,11 @@ export class TappedSpot implements FrameStep {
 
   constructor(parts: TappedSpotParts) {
     this.parts = parts;
-    this.readout = new SpotReadout({ params: parts.params, closed: () => this.leave() });
+    this.readout = new SpotReadout({
+      params: parts.params,
+      closed: () => this.leave(),
+      actions: () => (this.spot ? parts.actions(this.spot) : []),
+    });
     const { chart, depthsChanged } = parts;
     chart.onReady(() =>
       chart.tapOrder.add(

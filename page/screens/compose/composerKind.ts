@@ -62,11 +62,3 @@ export interface ComposerOptions {
   readonly preset?: JsonRecord;
   readonly at?: LatLon;
 }
-
-/** How screens open the composer. */
-export interface Composer {
-  /** A new kind joins here. */
-  readonly kinds: ComposerKind[];
-  /** True once something was sent. */
-  open(options?: ComposerOptions): Promise<boolean>;
-}
