@@ -1,0 +1,163 @@
+// Moves labels off marks and soundings, to a free place near what they name.
+import type { GeoJsonFeature } from "../../data/features/feature.ts";
+import type { Position } from "../../data/geojson.ts";
+import type { LabelCandidate } from "../markTiles/labelCandidate.ts";
+import { fromWorldPixels, type PixelBox, toWorldPixels } from "../shapes/worldPixels.ts";
+import { boxCounter, type CountBoxes } from "./boxCounter.ts";
+import { LABEL_AIR_PX, MOST_MOVED_PX, WIDEST_PX } from "./labelRoom.ts";
+
+/** In widths and heights of the label. */
+type Offset = readonly [across: number, down: number];
+
+/** First where it is, then a little up or down, then beside. */
+const NEAR: readonly Offset[] = [
+  [0, 0],
+  [0, -0.5],
+  [0, 0.5],
+  [-0.25, 0],
+  [0.25, 0],
+  [0, -1],
+  [0, 1],
+  [0.5, 0],
+  [-0.5, 0],
+];
+
+const STEPS = [-1, -0.75, -0.5, -0.25, 0, 0.25, 0.5, 0.75, 1];
+const AROUND: readonly Offset[] = STEPS.flatMap((down) => STEPS.map((across): Offset => [across * 0.75, down * 1.75]));
+
+const LATTICE_PX = 8;
+
+/** How well a label stands: the smaller goes first. */
+const NEAR_TIER = 0;
+const AROUND_TIER = 1;
+const LATTICE_TIER = 2;
+/** On water, though its kind belongs on land, or the other way round. */
+const AGAINST_TIER = 3;
+/** The item of a priority that tells how far a label was moved. */
+const DISTANCE_SLOT = 2;
+
+interface Found {
+  readonly x: number;
+  readonly y: number;
+  readonly tier: number;
+}
+
+export type MoveFeature = (feature: GeoJsonFeature, to: Position) => GeoJsonFeature;
+
+export const movePoint: MoveFeature = (feature, coordinates) => ({
+  ...feature,
+  geometry: { type: "Point", coordinates },
+});
+
+/** Those that found a place, each where it stands now. `fixed` boxes stay uncovered, `soft` ones where it can be. */
+export function displaceLabels(
+  candidates: readonly LabelCandidate[],
+  fixed: readonly PixelBox[],
+  soft: readonly PixelBox[],
+  zoom: number,
+  move: MoveFeature = movePoint,
+): LabelCandidate[] {
+  const counters = { fixed: boxCounter(fixed, zoom), soft: boxCounter(soft, zoom) };
+  return candidates.flatMap((candidate) => {
+    const [x, y] = toWorldPixels(candidate.point[0], candidate.point[1], zoom);
+    const search = new PlaceSearch(candidate, x, y, counters);
+    const { ground } = candidate;
+    const ruled = search.run(ground?.stands);
+    const found = ruled ?? (ground && ground.otherwise !== "none" ? search.run() : null);
+    if (!found) return [];
+    const priority = [...candidate.priority];
+    if (ground && ground.otherwise !== "keep") {
+      priority[DISTANCE_SLOT] = Math.round(Math.hypot(found.x - x, found.y - y));
+    }
+    const tier = ground?.otherwise === "keep" ? NEAR_TIER : ruled ? found.tier : AGAINST_TIER;
+    const stands = { ...candidate, priority: [tier, ...priority] };
+    if (found.x === x && found.y === y) return [stands];
+    const point = fromWorldPixels(found.x, found.y, zoom);
+    return [{ ...stands, point, feature: move(candidate.feature, point) }];
+  });
+}
+
+class PlaceSearch {
+  private readonly width: number;
+  private readonly height: number;
+  private readonly isKept: boolean;
+  private readonly x: number;
+  private readonly y: number;
+  private readonly counters: { readonly fixed: CountBoxes; readonly soft: CountBoxes };
+
+  constructor(candidate: LabelCandidate, x: number, y: number, counters: PlaceSearch["counters"]) {
+    this.width = candidate.width;
+    this.height = candidate.height;
+    this.isKept = candidate.ground?.otherwise === "keep";
+    this.x = x;
+    this.y = y;
+    this.counters = counters;
+  }
+
+  run(stands?: (box: PixelBox) => boolean): Found | null {
+    const around = AROUND.filter((offset) => this.isNear(offset)).sort((a, b) => this.distance(a) - this.distance(b));
+    return this.bestOf(NEAR, NEAR_TIER, stands) ?? this.bestOf(around, AROUND_TIER, stands) ?? this.anywhere(stands);
+  }
+
+  private distance([across, down]: Offset): number {
+    return Math.hypot(across * this.width, down * this.height);
+  }
+
+  /** Of the gap between the label's edge and what it names. */
+  private isNear([across, down]: Offset): boolean {
+    const gapX = Math.max(0, Math.abs(across) * this.width - this.width / 2 + LABEL_AIR_PX);
+    const gapY = Math.max(0, Math.abs(down) * this.height - this.height / 2 + LABEL_AIR_PX);
+    return Math.hypot(gapX, gapY) <= MOST_MOVED_PX;
+  }
+
+  private boxAt(x: number, y: number, less = 0): PixelBox {
+    return { x, y, hw: Math.max(0, this.width / 2 - less), hh: Math.max(0, this.height / 2 - less) };
+  }
+
+  /** The first that covers nothing, air included, or else the one whose air covers least. */
+  private bestOf(offsets: readonly Offset[], tier: number, stands?: (box: PixelBox) => boolean): Found | null {
+    let best: Found | null = null;
+    let fewest = Number.POSITIVE_INFINITY;
+    for (const [across, down] of offsets) {
+      const [x, y] = [this.x + across * this.width, this.y + down * this.height];
+      const inked = this.boxAt(x, y, LABEL_AIR_PX);
+      const full = this.boxAt(x, y);
+      if (this.counters.fixed(full, 1) > 0 || this.counters.soft(inked, 1) > 0) continue;
+      const covered = this.counters.soft(full, fewest);
+      if (covered >= fewest || (stands && !stands(inked))) continue;
+      best = { x, y, tier };
+      fewest = covered;
+      if (covered === 0) break;
+    }
+    return best;
+  }
+
+  private anywhere(stands?: (box: PixelBox) => boolean): Found | null {
+    const isWide = this.isKept && stands !== undefined;
+    const across = isWide ? WIDEST_PX : Math.min(WIDEST_PX, this.width, this.width / 2 + MOST_MOVED_PX - LABEL_AIR_PX);
+    const down = isWide ? WIDEST_PX : Math.min(WIDEST_PX, stands ? this.height / 2 + MOST_MOVED_PX : 1.5 * this.height);
+    for (const [dx, dy] of lattice()) {
+      if (Math.abs(dx) > across || Math.abs(dy) > down) continue;
+      if (!isWide && !this.isNear([dx / this.width, dy / this.height])) continue;
+      const [x, y] = [this.x + dx, this.y + dy];
+      const full = this.boxAt(x, y);
+      if (this.counters.fixed(full, 1) > 0 || this.counters.soft(full, 1) > 0) continue;
+      if (!stands || stands(this.boxAt(x, y, LABEL_AIR_PX))) return { x, y, tier: LATTICE_TIER };
+    }
+    return null;
+  }
+}
+
+let latticePoints: readonly Offset[] | undefined;
+
+/** All steps up to the farthest, the nearest first. */
+function lattice(): readonly Offset[] {
+  if (!latticePoints) {
+    const steps = WIDEST_PX / LATTICE_PX;
+    const side = Array.from({ length: 2 * steps + 1 }, (_, i) => (i - steps) * LATTICE_PX);
+    latticePoints = side
+      .flatMap((dy) => side.map((dx): Offset => [dx, dy]))
+      .sort((a, b) => Math.hypot(...a) - Math.hypot(...b) || a[1] - b[1] || a[0] - b[0]);
+  }
+  return latticePoints;
+}

@@ -1,0 +1,156 @@
+// Land and water around one label: where the name of an island or of a bay may stand.
+import type { GroundRule } from "../markTiles/labelCandidate.ts";
+import type { PixelBox } from "../shapes/worldPixels.ts";
+import { MOST_MOVED_PX, WIDEST_PX } from "./labelRoom.ts";
+
+export const GROUND_CELL_PX = 4;
+/** Classes of cells; 0 where nobody knows. */
+export const WATER_GROUND = 1;
+export const LAND_GROUND = 2;
+
+/** Around land: so far off its name may be given. */
+const LAND_SEARCH_PX = 24;
+const WATER_REACH = 60;
+
+export type LabelGround = "land" | "water";
+
+const GROUNDS: ReadonlyMap<string, LabelGround> = new Map([
+  ...["island", "town", "settlement", "peninsula"].map((cls) => [cls, "land"] as const),
+  ...["ocean", "sea", "gulf", "strait", "channel", "sound", "fjord", "bay", "harbour", "anchorage", "lagoon"].map(
+    (cls) => [cls, "water"] as const,
+  ),
+]);
+
+export const groundOf = (cls: string): LabelGround | undefined => GROUNDS.get(cls);
+
+/** Cells of a window of the world, row by row; its first cell by its column and row in the whole world. */
+export interface GroundWindow {
+  readonly column: number;
+  readonly row: number;
+  readonly columns: number;
+  readonly rows: number;
+}
+
+/** All that a label of this size can come to cover. The same label has the same window in every tile. */
+export function groundWindow({ x, y, hw, hh }: PixelBox): GroundWindow {
+  const cell = (px: number) => Math.floor(px / GROUND_CELL_PX);
+  const [column, row] = [cell(x - hw - WIDEST_PX), cell(y - hh - WIDEST_PX)];
+  const columns = cell(x + hw + WIDEST_PX) - column + 1;
+  return { column, row, columns, rows: cell(y + hh + WIDEST_PX) - row + 1 };
+}
+
+export class GroundGrid {
+  private readonly window: GroundWindow;
+  private readonly classes: Uint8Array;
+
+  constructor(window: GroundWindow, classes: Uint8Array) {
+    this.window = window;
+    this.classes = classes;
+  }
+
+  /** Where the label may stand, or nothing where the ground has no say. */
+  rule(ground: LabelGround, label: PixelBox): GroundRule | undefined {
+    const start = this.indexAt(label.x, label.y);
+    if (this.classes[start] === 0) return undefined;
+    const cls = ground === "land" ? LAND_GROUND : WATER_GROUND;
+    const reachPx = ground === "land" ? LAND_SEARCH_PX : MOST_MOVED_PX;
+    const nearest = this.nearest(cls, start, Math.ceil(reachPx / GROUND_CELL_PX));
+    if (nearest === undefined) return ground === "land" ? undefined : { stands: () => false, otherwise: "none" };
+    // Most labels never ask: nothing is in their way.
+    let test: ((box: PixelBox) => boolean) | undefined;
+    const make = ground === "land" ? () => this.onLand(nearest, label) : () => this.onWater(nearest);
+    return {
+      stands: (box) => {
+        test ??= make();
+        return test(box);
+      },
+      otherwise: ground === "land" ? "keep" : "behind",
+    };
+  }
+
+  /** On the same piece of land; beside it where that has no room for the name. */
+  private onLand(start: number, label: PixelBox): (box: PixelBox) => boolean {
+    const land = this.reach(start, Number.POSITIVE_INFINITY, false);
+    const onIt = (box: PixelBox) => this.every(box, (i) => land[i] === 1);
+    const steps = [-4, -3, -2, -1, 0, 1, 2, 3, 4].map((step) => step * 2 * GROUND_CELL_PX);
+    const hasRoom = steps.some((dy) => steps.some((dx) => onIt({ ...label, x: label.x + dx, y: label.y + dy })));
+    return hasRoom ? onIt : (box) => this.every(box, (i) => this.classes[i] === WATER_GROUND);
+  }
+
+  private onWater(start: number): (box: PixelBox) => boolean {
+    const water = this.reach(start, WATER_REACH, true);
+    return (box) => {
+      let isReached = false;
+      const isWater = this.every(box, (i) => {
+        isReached ||= water[i] === 1;
+        return this.classes[i] === WATER_GROUND;
+      });
+      return isWater && isReached;
+    };
+  }
+
+  private indexAt(x: number, y: number): number {
+    const { column, row, columns } = this.window;
+    return (Math.floor(y / GROUND_CELL_PX) - row) * columns + Math.floor(x / GROUND_CELL_PX) - column;
+  }
+
+  private every({ x, y, hw, hh }: PixelBox, test: (i: number) => boolean): boolean {
+    const { column, row, columns, rows } = this.window;
+    const cell = (px: number) => Math.floor(px / GROUND_CELL_PX);
+    const [left, right] = [cell(x - hw) - column, cell(x + hw) - column];
+    const [top, bottom] = [cell(y - hh) - row, cell(y + hh) - row];
+    if (left < 0 || top < 0 || right >= columns || bottom >= rows) return false;
+    for (let r = top; r <= bottom; r += 1) {
+      for (let c = left; c <= right; c += 1) if (!test(r * columns + c)) return false;
+    }
+    return true;
+  }
+
+  /** In growing rings about the start; of one ring the truly nearest. */
+  private nearest(cls: number, start: number, radius: number): number | undefined {
+    const { columns, rows } = this.window;
+    const [column, row] = [start % columns, Math.floor(start / columns)];
+    for (let ring = 0; ring <= radius; ring += 1) {
+      let best: number | undefined;
+      let least = Number.POSITIVE_INFINITY;
+      for (let dy = -ring; dy <= ring; dy += 1) {
+        const step = Math.abs(dy) === ring || ring === 0 ? 1 : 2 * ring;
+        for (let dx = -ring; dx <= ring; dx += step) {
+          const [c, r] = [column + dx, row + dy];
+          if (c < 0 || r < 0 || c >= columns || r >= rows || this.classes[r * columns + c] !== cls) continue;
+          const apart = dx * dx + dy * dy;
+          if (apart >= least) continue;
+          best = r * columns + c;
+          least = apart;
+        }
+      }
+      if (best !== undefined) return best;
+    }
+    return undefined;
+  }
+
+  /** 1 for each cell of the same class that is reached over others of it. */
+  private reach(start: number, steps: number, diagonal: boolean): Uint8Array {
+    const { columns, rows } = this.window;
+    const cls = this.classes[start];
+    const visited = new Uint8Array(this.classes.length);
+    visited[start] = 1;
+    let edge = [start];
+    for (let step = 0; step < steps && edge.length > 0; step += 1) {
+      const next: number[] = [];
+      for (const i of edge) {
+        const [column, row] = [i % columns, Math.floor(i / columns)];
+        for (let r = Math.max(0, row - 1); r <= Math.min(rows - 1, row + 1); r += 1) {
+          for (let c = Math.max(0, column - 1); c <= Math.min(columns - 1, column + 1); c += 1) {
+            const at = r * columns + c;
+            if (visited[at] === 1 || this.classes[at] !== cls || (!diagonal && r !== row && c !== column)) continue;
+            visited[at] = 1;
+            next.push(at);
+          }
+        }
+      }
+      edge = next;
+    }
+    return visited;
+  }
+}

@@ -1,0 +1,90 @@
+// Chooses among labels that overlap: the one that ranks first stays. Neighbouring tiles come to the same choice.
+import type { GeoJsonFeature } from "../../data/features/feature.ts";
+import { wrap } from "../../geo.ts";
+import type { LabelCandidate } from "../markTiles/labelCandidate.ts";
+import type { SelectionCounts } from "../markTiles/markTileMessage.ts";
+import type { MarkTileRequest } from "../markTiles/markTileUrl.ts";
+import { TILE_PX, toWorldPixels, worldSize, xDistance } from "../shapes/worldPixels.ts";
+
+/** No narrower than the widest label, or one might miss a neighbour. */
+const CELL_PX = TILE_PX;
+const ROUNDS = 8;
+
+export type TilePlace = Pick<MarkTileRequest, "z" | "x" | "y">;
+
+export interface KeptLabels {
+  readonly features: readonly GeoJsonFeature[];
+  readonly counts: SelectionCounts;
+}
+
+interface Label {
+  readonly candidate: LabelCandidate;
+  readonly x: number;
+  readonly y: number;
+  state: "open" | "kept" | "dropped";
+  rivals: readonly Label[];
+}
+
+export function comparePriority(a: LabelCandidate["priority"], b: LabelCandidate["priority"]): number {
+  for (let i = 0; i < Math.min(a.length, b.length); i += 1) {
+    const [left, right] = [a[i] as number | string, b[i] as number | string];
+    if (left !== right) return left < right ? -1 : 1;
+  }
+  return a.length - b.length;
+}
+
+/** Whether a point lies in the tile. Each point lies in one tile alone. */
+export function inTile({ z, x, y }: TilePlace, [lon, lat]: readonly [number, number, ...number[]]): boolean {
+  const [px, py] = toWorldPixels(lon, lat, z);
+  return wrap(Math.floor(px / TILE_PX), 2 ** z) === wrap(x, 2 ** z) && Math.floor(py / TILE_PX) === y;
+}
+
+export function keepLabels(candidates: readonly LabelCandidate[], tile: TilePlace): KeptLabels {
+  const size = worldSize(tile.z);
+  const columns = size / CELL_PX;
+  const labels = candidates.map((candidate): Label => {
+    const [x, y] = toWorldPixels(candidate.point[0], candidate.point[1], tile.z);
+    return { candidate, x, y, state: "open", rivals: [] };
+  });
+  const cellOf = ({ x, y }: Label) => [wrap(Math.floor(x / CELL_PX), columns), Math.floor(y / CELL_PX)] as const;
+  const cells = new Map<string, Label[]>();
+  for (const label of labels) {
+    const key = cellOf(label).join();
+    const cell = cells.get(key);
+    if (cell) cell.push(label);
+    else cells.set(key, [label]);
+  }
+  const meets = (a: Label, b: Label) =>
+    xDistance(a.x, b.x, size) < (a.candidate.width + b.candidate.width) / 2 &&
+    Math.abs(a.y - b.y) < (a.candidate.height + b.candidate.height) / 2;
+  for (const label of labels) {
+    const [column, row] = cellOf(label);
+    const around = new Set(
+      [-1, 0, 1].flatMap((down) => [-1, 0, 1].map((across) => `${wrap(column + across, columns)},${row + down}`)),
+    );
+    label.rivals = [...around]
+      .flatMap((key) => cells.get(key) ?? [])
+      .filter((other) => other !== label && meets(label, other));
+  }
+  for (let round = 0; round < ROUNDS; round += 1) {
+    const first = labels.filter(
+      ({ state, candidate, rivals }) =>
+        state === "open" &&
+        rivals.every(
+          (rival) => rival.state !== "open" || comparePriority(candidate.priority, rival.candidate.priority) < 0,
+        ),
+    );
+    if (first.length === 0) break;
+    for (const label of first) label.state = "kept";
+    for (const { rivals } of first) {
+      for (const rival of rivals) if (rival.state === "open") rival.state = "dropped";
+    }
+  }
+  const eligible = labels.filter(({ candidate }) => inTile(tile, candidate.point));
+  const features = eligible
+    .filter(({ state }) => state === "kept")
+    .map(({ candidate }) => candidate)
+    .sort((a, b) => comparePriority(a.priority, b.priority))
+    .map(({ feature }) => feature);
+  return { features, counts: { before: eligible.length, eligible: eligible.length, selected: features.length } };
+}
