@@ -39,7 +39,11 @@ export type May<Args, Me extends string | null = string> = (args: Args, asked: A
 export type Run<Args, Me extends string | null = string> = (args: Args, asked: Asked<Me>) => unknown;
 
 /** For who is signed in. Arguments that `takes` does not name are not looked at. */
-export const call = <Args extends object>(takes: Readers<Args>, may: May<Args>, run: Run<Args>): Call => ({
+export const call = <Args extends object>(
+  takes: Readers<Args>,
+  may: May<NoInfer<Args>>,
+  run: Run<NoInfer<Args>>,
+): Call => ({
   isOpen: false,
   answersOnce: false,
   answer(given, asked) {
@@ -51,8 +55,8 @@ export const call = <Args extends object>(takes: Readers<Args>, may: May<Args>, 
 /** Also without a sign-in: `me` may be null. */
 export const openCall = <Args extends object>(
   takes: Readers<Args>,
-  may: May<Args, string | null>,
-  run: Run<Args, string | null>,
+  may: May<NoInfer<Args>, string | null>,
+  run: Run<NoInfer<Args>, string | null>,
 ): Call => ({
   isOpen: true,
   answersOnce: false,

@@ -1,0 +1,74 @@
+// What a sailor contributed to the places on the chart, and what became of it.
+import { parseJson } from "../../../../src/json.ts";
+import { oneOf, uuid } from "../../arguments.ts";
+import type { Asked } from "../../asked.ts";
+import { call, type Feature } from "../../feature.ts";
+import { PLACES_SEEN, signedIn } from "../../rights.ts";
+import { placeRecords } from "./publishedPlaces.ts";
+import { reviewRows } from "./reviews.ts";
+
+const SHOWN_MAX = 500;
+const HIDDEN = "EXISTS (SELECT 1 FROM hidden WHERE hidden.kind = 'place' AND hidden.id = places.id)";
+
+interface SuggestionRow {
+  readonly fields: string;
+}
+
+/** `whose`: a condition. The name is that of the other side. */
+const suggestionRows = (whose: string, other: string, { db, me }: Asked): object[] =>
+  db
+    .all<SuggestionRow>(
+      `SELECT place_suggestions.id, place AS place_id, places.name AS place_name, fields, note, place_suggestions.why,
+        place_suggestions.status, place_suggestions.at, display_name AS by
+      FROM place_suggestions JOIN places ON places.id = place LEFT JOIN profiles ON profiles.id = ${other}
+      WHERE ${whose} AND ${PLACES_SEEN} ORDER BY place_suggestions.at DESC LIMIT ${SHOWN_MAX}`,
+      { me },
+    )
+    .map((row) => ({ ...row, fields: parseJson(row.fields) }));
+
+const CONTRIBUTIONS: Readonly<Record<"places" | "suggestions" | "received" | "reviews", (asked: Asked) => object[]>> = {
+  places: ({ db, me }) =>
+    placeRecords(
+      db,
+      `author = :me ORDER BY at DESC LIMIT ${SHOWN_MAX}`,
+      { me },
+      `, CASE WHEN status = 'live' AND ${HIDDEN} THEN 'hidden' ELSE status END AS status, why,
+      EXISTS (SELECT 1 FROM place_versions WHERE place = places.id AND place_versions.status = 'pending') AS pending`,
+    ).map((place) => {
+      const { why, pending, ...row } = place as { why: string | null; pending: number };
+      return { ...row, pending: pending === 1, declined: why === null ? null : { why } };
+    }),
+  suggestions: (asked) => suggestionRows("place_suggestions.author = :me", "places.author", asked),
+  received: (asked) => suggestionRows(":me IN (places.author, places.keeper)", "place_suggestions.author", asked),
+  reviews: (asked) => reviewRows(`author = :me ORDER BY place_reviews.at DESC LIMIT ${SHOWN_MAX}`, {}, asked),
+};
+
+interface VersionRow {
+  readonly fields: string;
+  readonly mine: number | null;
+}
+
+export const contributions: Feature = {
+  calls: {
+    my_contributions: call(
+      { p_kind: oneOf("places", "suggestions", "received", "reviews") },
+      signedIn,
+      ({ p_kind }, asked) => CONTRIBUTIONS[p_kind](asked),
+    ),
+    /** The one that the chart shows comes first; what waits or was refused only its author sees. */
+    place_history: call({ p_id: uuid }, signedIn, ({ p_id }, { db, me }) =>
+      db
+        .all<VersionRow>(
+          `SELECT place_versions.rev, place_versions.at, place_versions.status, who.display_name AS by,
+            place_versions.author = :me AS mine, reverted_to, other.display_name AS suggestion_by, fields
+          FROM place_versions JOIN places ON places.id = place
+          LEFT JOIN profiles AS who ON who.id = place_versions.author
+          LEFT JOIN profiles AS other ON other.id = suggestion_by
+          WHERE place = :p_id AND ${PLACES_SEEN} AND (place_versions.status = 'live' OR place_versions.author = :me)
+          ORDER BY settled_at DESC, place_versions.rev DESC LIMIT ${SHOWN_MAX}`,
+          { p_id, me },
+        )
+        .map((row) => ({ ...row, mine: row.mine === 1, fields: parseJson(row.fields) })),
+    ),
+  },
+};
