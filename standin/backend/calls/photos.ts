@@ -1,4 +1,5 @@
 // Photos of people, boats, ships and places: each in two sizes, which are uploaded between "begin" and "done".
+import { PLACE_LIMITS } from "../../../src/places/placeLimits.ts";
 import { list, oneOf, optional, text, uuid, whole } from "../arguments.ts";
 import type { Asked } from "../asked.ts";
 import { call, type Feature } from "../feature.ts";
@@ -11,7 +12,6 @@ import { likesOf } from "./likes.ts";
 import { placeChanged } from "./places/publishedPlaces.ts";
 
 const PHOTO_MAX_BYTES = 2 * 1024 * 1024;
-const PER_THING = 6;
 const PER_DAY = 200;
 const PATH = /^([0-9a-f-]{36})\/[ft]\.jpg$/;
 const KINDS = ["person", "boat", "ais", "place", "log", "map_post"] as const;
@@ -76,11 +76,11 @@ export const photos: Feature = {
         if (p_review && !review) throw refused("gone");
         const row = { p_id, p_kind, me, p_vessel, p_mmsi, p_place, review: review ? review.id : null, nowMs };
         const { n } = db.get<{ n: number }>(
-          `SELECT count(*) AS n FROM photos WHERE author = :me AND kind = :p_kind AND vessel IS :p_vessel
+          `SELECT count(*) AS n FROM photos WHERE (author = :me OR kind IN ('place', 'boat')) AND kind = :p_kind AND vessel IS :p_vessel
             AND mmsi IS :p_mmsi AND place IS :p_place AND review IS :review AND kind NOT IN ('log', 'map_post')`,
           { me, p_kind, p_vessel, p_mmsi, p_place, review: row.review },
         ) ?? { n: 0 };
-        if (n >= PER_THING) throw refused("photo_full");
+        if (n >= PLACE_LIMITS.photos) throw refused("photo_full");
         countOne(asked, "photo", { perDay: PER_DAY });
         db.run(
           `INSERT INTO photos (id, kind, author, vessel, mmsi, place, review, at)

@@ -1,4 +1,5 @@
 // Lists of places, which friends may see or change.
+import { PLACE_LIMITS } from "../../../../src/places/placeLimits.ts";
 import { flag, list, oneOf, optional, record, text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
@@ -8,7 +9,7 @@ import { placeWords } from "./placeFields.ts";
 
 const LISTS_MAX = 200;
 const PLACES_MAX = 1000;
-const listName = placeWords(60, 1);
+const listName = placeWords(PLACE_LIMITS.listNameLength, 1);
 const note = record({ place: uuid, note: optional(text(500, 0)) });
 
 interface ListRow {

@@ -1,16 +1,15 @@
 // What sailors write about a place, read and judged, and how it enters the place and its history.
 import { parseJson } from "../../../../src/json.ts";
 import { placeCellAt } from "../../../../src/places/placeCells.ts";
+import { PLACE_KINDS } from "../../../../src/places/placeKinds.ts";
+import { PLACE_LIMITS } from "../../../../src/places/placeLimits.ts";
 import { breaksTextRule } from "../../../../src/places/textRule.ts";
-import { PLACE_KINDS } from "../../../../src/settings/pagePrefs.ts";
 import { latitude, longitude, oneOf, optional, type Reader, record, text } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { countOne } from "../../limits.ts";
 import { refused } from "../../refusal.ts";
 import { placeChanged } from "./publishedPlaces.ts";
 
-const NAME_MAX = 80;
-const WORDS_MAX = 1000;
 const WRITES_PER_MINUTE = 30;
 
 export interface PlaceFields {
@@ -39,8 +38,8 @@ export const placeWords =
   };
 
 export const placeKind = oneOf(...PLACE_KINDS);
-export const placeName = placeWords(NAME_MAX, 1);
-export const placeDescription = placeWords(WORDS_MAX);
+export const placeName = placeWords(PLACE_LIMITS.nameLength, 1);
+export const placeDescription = placeWords(PLACE_LIMITS.wordsLength);
 
 const readFields = record({
   kind: optional(placeKind),

@@ -1,5 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { expect, it } from "vitest";
+import type { PlaceRecord } from "../../../../src/places/placeRecord.ts";
+import { parsePlacesCellFile, parsePlacesIndex } from "../../../../src/places/placesIndex.ts";
 import { type MadePerson, madeBackend, madePerson } from "../../../../test/made/madeBackend.ts";
 
 const COVE = { p_kind: "anchorage", p_name: "Otter Cove", p_lon: -29.9, p_lat: 46.8, p_description: "Sand" };
@@ -12,15 +14,15 @@ async function added(who: MadePerson, more: object = {}): Promise<string> {
 }
 
 /** What the chart of this person shows. */
-async function published(who: MadePerson): Promise<readonly { id: string; name: string; [field: string]: unknown }[]> {
-  const { cells } = (await who.rpc("places_index")).body;
-  const paths = Object.values<{ file: string }>(cells).map(({ file }) => file);
+async function published(who: MadePerson): Promise<readonly PlaceRecord[]> {
+  const { cells } = parsePlacesIndex((await who.rpc("places_index")).body);
+  const paths = [...cells.values()].map(({ file }) => file);
   const signed = (await who.send("POST", "storage/v1/sign/places", { paths, seconds: 60 })).body;
-  const files = await Promise.all(
-    signed.map(async ({ signedUrl }: { signedUrl: string }) => (await fetch(signedUrl)).json()),
-  );
-  for (const { cell, places } of files) expect(places).toHaveLength(cells[cell].places);
-  return files.flatMap(({ places }) => places);
+  const files = [...cells].map(async ([name, cell]) => {
+    const { signedUrl } = signed.find(({ path }: { path: string }) => path === cell.file);
+    return parsePlacesCellFile(name, cell, await (await fetch(signedUrl)).text());
+  });
+  return (await Promise.all(files)).flat();
 }
 
 it("shows a new place to its author alone until the desk approves it", async () => {

@@ -82,7 +82,7 @@ function writeCell(cell: string, { db, files, nowMs }: Anyone): void {
 /** What a card shows without a connection. */
 const excerptsOf = (db: Database, place: string): object[] =>
   db.all(
-    `SELECT place_reviews.id, author AS author_id, display_name AS name, rating, visited, body, at FROM place_reviews
+    `SELECT place_reviews.id, author AS author_id, display_name AS name, rating, substr(visited, 1, 7) AS visited, body, at FROM place_reviews
     JOIN profiles ON profiles.id = author WHERE place = :place AND ${REVIEWS_PUBLIC} ORDER BY at DESC LIMIT ${EXCERPTS}`,
     { place },
   );

@@ -1,6 +1,7 @@
 // What sailors say about places they visited, with stars.
 import { parseJson } from "../../../../src/json.ts";
-import { list, matching, optional, type Reader, text, uuid, whole } from "../../arguments.ts";
+import { PLACE_LIMITS, REVIEW_TOPICS, REVIEWS_A_PAGE } from "../../../../src/places/placeLimits.ts";
+import { list, matching, oneOf, optional, type Reader, uuid, whole } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
@@ -13,9 +14,7 @@ import { countWrite, placeNamed, placeRow, placeWords } from "./placeFields.ts";
 import { placeChanged } from "./publishedPlaces.ts";
 
 const REVIEWS_PER_DAY = 20;
-const REVIEW_MAX = 1500;
-const PAGE = 20;
-const TOPICS_MAX = 7;
+const topic = oneOf(...REVIEW_TOPICS);
 
 /** The month, or a day in it. */
 const visited: Reader<string | null> = (given, name) =>
@@ -65,7 +64,7 @@ export const reviews: Feature = {
       reviewRows(
         `place = :p_id AND (:p_before IS NULL OR (place_reviews.at, place_reviews.id) <
           (SELECT at, id FROM place_reviews WHERE id = :p_before))
-        ORDER BY place_reviews.at DESC, place_reviews.id DESC LIMIT ${PAGE}`,
+        ORDER BY place_reviews.at DESC, place_reviews.id DESC LIMIT ${REVIEWS_A_PAGE}`,
         { p_id, p_before },
         asked,
       ),
@@ -73,8 +72,13 @@ export const reviews: Feature = {
     /** One for each sailor and place: a second one takes the place of the first, whatever its id. */
     review_put: call(
       {
-        ...{ p_id: uuid, p_place: uuid, p_rating: whole(1, 5), p_body: optional(placeWords(REVIEW_MAX)) },
-        ...{ p_visited: visited, p_topics: optional(list(text(20), TOPICS_MAX)) },
+        ...{
+          p_id: uuid,
+          p_place: uuid,
+          p_rating: whole(1, 5),
+          p_body: optional(placeWords(PLACE_LIMITS.reviewLength)),
+        },
+        ...{ p_visited: visited, p_topics: optional(list(topic, REVIEW_TOPICS.length)) },
       },
       mayReview,
       ({ p_id, p_place, p_rating, p_body, p_visited, p_topics }, asked) => {

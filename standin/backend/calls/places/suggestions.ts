@@ -1,5 +1,6 @@
 // What sailors say about places of others: changes that they suggest, what is wrong, and whose business it is.
 import { randomUUID } from "node:crypto";
+import { FLAG_REASONS, PLACE_LIMITS } from "../../../../src/places/placeLimits.ts";
 import { flag, oneOf, optional, text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
@@ -26,7 +27,7 @@ const REPORTS_PER_DAY = 20;
 const CLAIMS_PER_DAY = 10;
 /** So many sailors have to say so before the card does. */
 const FLAGS_SHOWN_FROM = 2;
-const REASONS = ["closed", "not_here", "duplicate", "details_wrong", "gone", "other"] as const;
+const reason = oneOf(...FLAG_REASONS);
 const FLAG_STATES = [
   ["maybe_closed", "closed', 'gone"],
   ["maybe_moved", "not_here"],
@@ -85,7 +86,12 @@ export const suggestions: Feature = {
   ],
   calls: {
     place_suggest: call(
-      { p_place: optional(uuid), p_id: optional(uuid), p_fields: placeFields, p_note: optional(placeWords(500)) },
+      {
+        p_place: optional(uuid),
+        p_id: optional(uuid),
+        p_fields: placeFields,
+        p_note: optional(placeWords(PLACE_LIMITS.whyLength)),
+      },
       ({ p_place, p_id }, asked) => isOthersPlace({ p_place: p_place ?? p_id ?? "" }, asked),
       ({ p_place, p_id, p_fields, p_note }, asked) => {
         const { db, me, nowMs } = asked;
@@ -111,13 +117,18 @@ export const suggestions: Feature = {
       },
     ),
     suggestion_answer: call(
-      { p_id: uuid, p_accept: flag, p_reason: optional(text(300, 0)) },
+      { p_id: uuid, p_accept: flag, p_reason: optional(text(PLACE_LIMITS.noteLength, 0)) },
       mayAnswerSuggestion,
       ({ p_id, p_accept, p_reason }, asked) => settleSuggestion(asked, p_id, p_accept, p_reason ?? ""),
     ),
     /** A second report of the same sailor takes the place of the first. */
     place_flag: call(
-      { p_place: uuid, p_reason: oneOf(...REASONS), p_note: optional(placeWords(300)), p_duplicate: optional(uuid) },
+      {
+        p_place: uuid,
+        p_reason: reason,
+        p_note: optional(placeWords(PLACE_LIMITS.noteLength)),
+        p_duplicate: optional(uuid),
+      },
       isOthersPlace,
       ({ p_place, p_reason, p_note, p_duplicate }, asked) => {
         const { db, me, nowMs } = asked;
@@ -139,7 +150,7 @@ export const suggestions: Feature = {
     ),
     /** For the places that Quillomarn itself put on the chart. */
     place_claim: call(
-      { p_place: uuid, p_how: text(200), p_note: optional(placeWords(500)) },
+      { p_place: uuid, p_how: text(PLACE_LIMITS.claimLength), p_note: optional(placeWords(PLACE_LIMITS.whyLength)) },
       isOthersPlace,
       ({ p_place, p_how, p_note }, asked) => {
         if (sailorOf(placeRow(asked, p_place)) !== null) throw refused("not_available");
