@@ -14,6 +14,7 @@ import { joinCoreSession } from "./joinCoreSession.ts";
 import { joinDepthChart } from "./joinDepthChart.ts";
 import { joinGpuLine } from "./joinGpuLine.ts";
 import { joinNotices } from "./joinNotices.ts";
+import { joinPhotos } from "./joinPhotos.ts";
 import { joinRoutes } from "./joinRoutes.ts";
 import { joinSearch } from "./joinSearch.ts";
 import { joinSetNotes } from "./joinSetNotes.ts";
@@ -28,6 +29,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "positions", run: ({ positions }) => positions.start() },
   { name: "look", run: joinLook },
   { name: "pages of settings", run: joinSettingPages },
+  { name: "writes and photos that wait", run: joinPhotos },
   { name: "account", run: joinAccount },
   { name: "news and notifications", run: joinNotices },
   { name: "sign-in of the core", run: joinCoreSession },

@@ -129,7 +129,7 @@ test("what is refused or waits holds back those that need it, and no others", as
 test("a second change of a place takes over the revision that the first one made", async () => {
   const revisions: unknown[] = [];
   let isOnline = false;
-  const rpc = async (_: string, args: object) => answer({ rev: 5 + revisions.push((args as { p_rev: number }).p_rev) });
+  const rpc = async (_: string, args: object) => answer(5 + revisions.push((args as { p_rev: number }).p_rev));
   const { outbox } = madeTab(rpc, { online: () => isOnline });
   for (const name of ["a", "b", "c"]) await outbox.add("place_edit", { p_id: "p", p_rev: 5, p_fields: { name } });
   isOnline = true;

@@ -36,7 +36,10 @@ export class Outbox {
   constructor({ account, client, store, online, alone }: OutboxParts) {
     this.store = store;
     this.sender = new OutboxSender({ client, store, online, alone, changed: () => this.read() });
-    store.onOtherTab(() => void this.read());
+    store.onOtherTab(() => {
+      void this.read();
+      this.sender.leaveToOther();
+    });
     const take = () => this.setAccount(account.snapshot.user?.id ?? null);
     account.subscribe(take);
     account.afterAccountExit(async () => {
@@ -74,6 +77,12 @@ export class Outbox {
   /** Null: the backend has it, or it was dropped. */
   state(id: string): OutboxState | null {
     return this.held.find((write) => write.id === id) ?? null;
+  }
+
+  /** Asks the device itself: another tab may have just added it, or sent it. */
+  async holds(id: string): Promise<boolean> {
+    const { account } = this;
+    return account !== null && (await this.store.read(account)).some((write) => write.id === id);
   }
 
   /** Resolves when it was sent (null), was refused, or has to wait. */

@@ -3,15 +3,17 @@ import { ID_IN_ARGS, type OutboxItem, type OutboxState } from "../../../src/acco
 import { nextWrite } from "../../../src/account/outboxOrder.ts";
 import { isFinalRefusal } from "../../../src/account/refusals.ts";
 import { backoffMs } from "../../../src/backoff.ts";
-import { asText, isRecord, recordOf } from "../../../src/json.ts";
+import { asText, recordOf } from "../../../src/json.ts";
 import { labelledCall } from "../../backend/backendCall.ts";
 import type { BackendAnswer, BackendClient } from "../../backend/backendClient.ts";
 import type { BackendError } from "../../backend/backendError.ts";
 import type { Alone } from "../../run/oneTab.ts";
 import type { KeptWrite, OutboxStore, WriteChanges } from "./outboxStore.ts";
 
-export const RETRY_MS = 5000;
-export const RETRY_MAX_MS = 600_000;
+const RETRY_MS = 5000;
+const RETRY_MAX_MS = 600_000;
+/** Another tab sends; when nothing was heard of it for so long, it may have been closed. */
+const OTHER_TAB_MS = 60_000;
 
 interface OutboxSenderParts {
   readonly client: Pick<BackendClient, "rpc">;
@@ -98,7 +100,17 @@ export class OutboxSender {
     }
     if (leaving.signal.aborted || !writes.some(({ state }) => state !== "failed")) return;
     this.failures += 1;
-    this.timer = setTimeout(() => void this.run(), backoffMs(this.failures, RETRY_MS, RETRY_MAX_MS));
+    this.runIn(backoffMs(this.failures, RETRY_MS, RETRY_MAX_MS));
+  }
+
+  /** Another tab has changed something: it is at work. */
+  leaveToOther(): void {
+    this.runIn(OTHER_TAB_MS);
+  }
+
+  private runIn(ms: number): void {
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => void this.run(), ms);
   }
 
   private call(write: KeptWrite, signal: AbortSignal) {
@@ -140,12 +152,11 @@ export function refusalOf({ hint, message, details }: BackendError): OutboxState
 
 /** Further changes of a place were made on the revision that this one has just replaced. */
 function withNewRevision(writes: readonly KeptWrite[], done: OutboxItem, data: unknown): readonly KeptWrite[] {
-  const rev = isRecord(data) ? data.rev : data;
-  if (done.rpc !== "place_edit" || typeof rev !== "number") return [];
+  if (done.rpc !== "place_edit" || typeof data !== "number") return [];
   const { p_id, p_rev } = done.args;
   return writes.flatMap((write) => {
     if (write.id === done.id || write.rpc !== "place_edit") return [];
     const { args } = write;
-    return args.p_id === p_id && args.p_rev === p_rev ? [{ ...write, args: { ...args, p_rev: rev } }] : [];
+    return args.p_id === p_id && args.p_rev === p_rev ? [{ ...write, args: { ...args, p_rev: data } }] : [];
   });
 }

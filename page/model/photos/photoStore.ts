@@ -1,17 +1,373 @@
 // Every photo that the account sends or looks at.
-import type { Release } from "../../../storage/listeners.ts";
-import type { EncodedPhoto } from "./photoEncoder.ts";
-import type { PhotoSize, PhotoState, PhotoTarget, QueueOptions } from "./queuedPhoto.ts";
 
-export interface PhotoStore {
-  /** Answers the photo's id once the device keeps it; fails with the words to show. */
-  queue(target: PhotoTarget, photo: EncodedPhoto, options?: QueueOptions): Promise<string>;
-  /** An address for an image; null when it can't be had now. */
-  url(id: string, size: PhotoSize): Promise<string | null>;
-  /** The target's photos with those that still wait. */
-  merged(target: PhotoTarget, ids: readonly string[]): readonly string[];
-  /** Null: the backend has it. */
-  state(id: string): PhotoState | null;
-  /** Hears of photos that come, go, are sent or could not be loaded. */
-  onChange(hear: () => void): Release;
+import { backoffMs } from "../../../src/backoff.ts";
+import { t } from "../../../src/i18n/index.ts";
+import { type KvStore, openKvStore, STRICT_DURABILITY } from "../../../storage/database.ts";
+import { Listeners, type Release } from "../../../storage/listeners.ts";
+import { labelledCall } from "../../backend/backendCall.ts";
+import { type BackendClient, backendClient } from "../../backend/backendClient.ts";
+import { problemWords } from "../../backend/backendProblem.ts";
+import { nativeFetch } from "../../backend/nativeFetch.ts";
+import { type Alone, aloneAs } from "../../run/oneTab.ts";
+import { timeId } from "../../run/timeId.ts";
+import { type AccountStore, accountStore } from "../account/accountStore.ts";
+import { type Outbox, outbox } from "../outbox/outbox.ts";
+import type { Outcome } from "../outcome.ts";
+import { PhotoCache } from "./photoCache.ts";
+import { PhotoDownload } from "./photoDownload.ts";
+import type { EncodedPhoto } from "./photoEncoder.ts";
+import { PHOTO_BUCKET, photoPath, sendPhoto, type UploadOutcome } from "./photoUpload.ts";
+import {
+  type ListedPhoto,
+  mergeQueuedPhotos,
+  type PhotoSize,
+  type PhotoState,
+  type PhotoTarget,
+  parseQueuedPhoto,
+  type QueuedPhoto,
+  type QueueOptions,
+} from "./queuedPhoto.ts";
+
+const QUEUED = "photo:";
+const OWNER = "owner";
+const CACHE = "quillomarn-photos";
+const RETRY_MS = 5000;
+const RETRY_MAX_MS = 600_000;
+/** Another tab sends; when nothing was heard of it for so long, it may have been closed. */
+const OTHER_TAB_MS = 60_000;
+
+export interface PhotoStoreParts {
+  readonly account: Pick<AccountStore, "snapshot" | "subscribe" | "afterAccountExit">;
+  readonly client: Pick<BackendClient, "rpc" | "upload" | "signedUrls">;
+  readonly outbox: Pick<Outbox, "add" | "holds" | "onDrop" | "onChange">;
+  readonly kv: KvStore;
+  readonly cache: PhotoCache;
+  readonly fetch: (url: string, signal: AbortSignal) => Promise<Response>;
+  readonly online: () => boolean;
+  /** One tab sends. */
+  readonly alone: Alone;
+  /** Tells the other tabs. */
+  readonly channel: Pick<BroadcastChannel, "postMessage" | "addEventListener"> | null;
 }
+
+export class PhotoStore {
+  private readonly parts: PhotoStoreParts;
+  private readonly listeners = new Listeners<void>();
+  private readonly download: PhotoDownload;
+  private queue: ReadonlyMap<string, QueuedPhoto> = new Map();
+  /** Sent by this page: lists that were read before don't know them. */
+  private readonly arrived = new Map<string, ListedPhoto>();
+  private readonly removed = new Set<string>();
+  private account: string | null = null;
+  /** Every account is opened and wiped before anything else is done. */
+  private switching: Promise<void> = Promise.resolve();
+  private leaving = new AbortController();
+  private pumping: Promise<void> | null = null;
+  private isAnotherDue = false;
+  private failures = 0;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(parts: PhotoStoreParts) {
+    this.parts = parts;
+    const { account, outbox: writes, channel } = parts;
+    this.download = new PhotoDownload({
+      ...{ client: parts.client, fetch: parts.fetch, bucket: PHOTO_BUCKET },
+      changed: () => this.listeners.tell(),
+    });
+    const take = () => this.setAccount(account.snapshot.user?.id ?? null);
+    account.subscribe(take);
+    account.afterAccountExit(() => {
+      const left = this.account;
+      this.setAccount(null);
+      return this.inTurn(() => this.wipe(left));
+    });
+    writes.onDrop((ids) => this.dropAfter(ids));
+    // A write has gone: its photos may follow.
+    writes.onChange(() => {
+      if ([...this.queue.values()].some(({ after }) => after !== null)) void this.send();
+    });
+    channel?.addEventListener("message", () => {
+      void this.inTurn(() => this.readQueue());
+      this.sendIn(OTHER_TAB_MS);
+    });
+    take();
+  }
+
+  /** Answers the photo's id once the device keeps it; fails with the words to show. */
+  async queuePhoto(target: PhotoTarget, photo: EncodedPhoto, options: QueueOptions = {}): Promise<string> {
+    await this.switching;
+    const { account } = this;
+    if (account === null) throw new Error(t("posts.photos.signIn"));
+    const { replaces = null, after = null, order = null } = options;
+    const id = options.id ?? (target.kind === "log" ? target.entry.photos[target.entry.at] : undefined) ?? timeId();
+    const queued: QueuedPhoto = {
+      ...{ id, account, target, replaces, after, f: photo.f, t: photo.t },
+      ...{ state: photo.fits ? "queued" : "failed", message: "", begun: false, sent: [], replaced: false },
+      waiting: false,
+      // Nobody orders the photos of a ship that is not one's own.
+      order: order && target.kind !== "ais" ? [...order.filter((one) => one !== replaces), id] : null,
+    };
+    if (!(await this.save(queued))) throw new Error(t("posts.photos.notKept"));
+    void this.send();
+    return id;
+  }
+
+  /** The picture itself; null: it can't be had now. */
+  async photo(id: string, size: PhotoSize): Promise<Blob | null> {
+    await this.switching;
+    const { account } = this;
+    if (account === null) return null;
+    const key = `${id}-${size}`;
+    const { cache } = this.parts;
+    const held = this.queue.get(id)?.[size] ?? (await cache.read(key));
+    if (held) return account === this.account ? held : null;
+    const photo = await this.download.get(photoPath(id, size));
+    if (account !== this.account) return null;
+    if (photo) void cache.put(key, photo);
+    return photo;
+  }
+
+  /** It could not be loaded; `retryLoading` tries again, as does a connection that comes back. */
+  isFailing(id: string, size: PhotoSize): boolean {
+    return this.download.isFailing(photoPath(id, size));
+  }
+
+  retryLoading(): void {
+    this.download.retry();
+  }
+
+  /** The target's photos with those that still wait, and without those just removed. */
+  merged(target: PhotoTarget, ids: readonly string[]): readonly string[] {
+    const newer: readonly ListedPhoto[] = [...this.arrived.values(), ...this.queue.values()];
+    return mergeQueuedPhotos(newer, target, ids).filter((id) => !this.removed.has(id));
+  }
+
+  /** Null: the backend has it. */
+  state(id: string): PhotoState | null {
+    const photo = this.queue.get(id);
+    if (!photo) return null;
+    const { state, message, waiting, after } = photo;
+    if (state === "failed") return { state, message };
+    return { state: waiting || after !== null || !this.parts.online() ? "waiting" : "sending", message: "" };
+  }
+
+  /** How many wait to be sent. */
+  get waitingCount(): number {
+    return this.queue.size;
+  }
+
+  /** Sends a refused one again. */
+  async retry(id: string): Promise<void> {
+    const photo = this.queue.get(id);
+    if (photo) await this.save({ ...photo, state: "queued", message: "" });
+    void this.send();
+  }
+
+  async remove(id: string): Promise<Outcome> {
+    const photo = this.queue.get(id);
+    if (photo) await this.drop([id]);
+    // Of one that was begun the backend knows.
+    if (!photo || photo.begun) {
+      const { problem } = await labelledCall("photo delete", (signal) =>
+        this.parts.client.rpc("photo_delete", { p_id: id }, signal),
+      );
+      if (problem && !photo) return { ok: false, message: problemWords(problem) };
+    }
+    this.forget(id);
+    this.listeners.tell();
+    return { ok: true };
+  }
+
+  /** Hears of photos that come, go, are sent or could not be loaded. */
+  onChange(hear: () => void): Release {
+    return this.listeners.add(hear);
+  }
+
+  /** There is a connection again. */
+  backOnline(): void {
+    this.failures = 0;
+    void this.send();
+    this.download.retry();
+  }
+
+  /** Sends what can go now. Answers when all of it was tried. */
+  send(): Promise<void> {
+    this.isAnotherDue = this.pumping !== null;
+    this.pumping ??= this.pump().finally(() => {
+      this.pumping = null;
+    });
+    return this.pumping;
+  }
+
+  private async pump(): Promise<void> {
+    do {
+      this.isAnotherDue = false;
+      await this.switching;
+      await this.parts.alone(() => this.sendAll()).catch((error) => console.warn("photos:", error));
+    } while (this.isAnotherDue);
+  }
+
+  private async sendAll(): Promise<void> {
+    const { signal } = this.leaving;
+    clearTimeout(this.timer);
+    await this.readQueue();
+    const queued = [...this.queue.values()].filter(({ state }) => state === "queued");
+    for (const { id } of queued.sort((a, b) => (a.id < b.id ? -1 : 1))) {
+      const waiting = this.queue.get(id);
+      if (!this.parts.online() || signal.aborted) return;
+      if (!waiting || (waiting.after !== null && (await this.parts.outbox.holds(waiting.after)))) continue;
+      const photo = { ...waiting, after: null, waiting: false };
+      await this.save(photo);
+      const outcome = await sendPhoto(photo, {
+        client: this.parts.client,
+        outbox: this.parts.outbox,
+        save: (step) => (this.queue.has(id) ? this.save(step) : Promise.resolve(false)),
+        replaced: (old) => this.forget(old),
+        isLastOfEntry: (one) => this.isLastOfEntry(one),
+        signal,
+      });
+      if (signal.aborted) return;
+      const now = this.queue.get(id);
+      if (now && !(await this.settle(now, outcome))) return;
+    }
+  }
+
+  /** Answers whether those behind it may go. */
+  private async settle(photo: QueuedPhoto, outcome: UploadOutcome): Promise<boolean> {
+    const { id, target, replaces, order, f, t: thumb } = photo;
+    switch (outcome.kind) {
+      case "done":
+        this.failures = 0;
+        this.arrived.set(id, { id, target, replaces, order });
+        await this.parts.cache.put(`${id}-t`, thumb);
+        await this.parts.cache.put(`${id}-f`, f);
+        await this.drop([id]);
+        return true;
+      case "gone":
+        await this.drop([id]);
+        return true;
+      case "refused":
+        await this.save({ ...photo, state: "failed", message: outcome.message, waiting: false });
+        return true;
+      case "retry":
+        await this.save({ ...photo, waiting: true });
+        this.failures += 1;
+        this.sendIn(backoffMs(this.failures, RETRY_MS, RETRY_MAX_MS));
+        return false;
+    }
+  }
+
+  private sendIn(ms: number): void {
+    clearTimeout(this.timer);
+    this.timer = setTimeout(() => void this.send(), ms);
+  }
+
+  private isLastOfEntry({ id, target }: QueuedPhoto): boolean {
+    if (target.kind !== "log") return true;
+    const { entry } = target;
+    return ![...this.queue.values()].some(
+      (other) =>
+        other.id !== id &&
+        other.target.kind === "log" &&
+        other.target.entry.id === entry.id &&
+        other.target.entry.edit === entry.edit,
+    );
+  }
+
+  private setAccount(account: string | null): void {
+    if (account === this.account) return;
+    this.account = account;
+    this.leaving.abort();
+    this.leaving = new AbortController();
+    clearTimeout(this.timer);
+    this.failures = 0;
+    this.queue = new Map();
+    this.arrived.clear();
+    this.removed.clear();
+    this.download.forget();
+    this.listeners.tell();
+    if (account === null) return;
+    void this.inTurn(() => this.open(account)).then(() => this.send());
+  }
+
+  private inTurn(run: () => Promise<void>): Promise<void> {
+    this.switching = this.switching.then(run).catch((error) => console.warn("photos:", error));
+    return this.switching;
+  }
+
+  private async open(account: string): Promise<void> {
+    const { kv, cache } = this.parts;
+    if ((await kv.get(OWNER)) !== account) {
+      await cache.empty();
+      await kv.put(OWNER, account);
+    }
+    await cache.restore();
+    await this.readQueue();
+  }
+
+  /** What others have not sent yet stays theirs: a sign-in that was lost may come back. */
+  private async wipe(left: string | null): Promise<void> {
+    const { kv, cache } = this.parts;
+    await cache.empty();
+    const entries = await kv.entries();
+    const own = entries.filter(([key, value]) => key.startsWith(QUEUED) && parseQueuedPhoto(value)?.account === left);
+    await kv.delete(OWNER, ...own.map(([key]) => key));
+  }
+
+  /** Another tab may have added and sent some. */
+  private async readQueue(): Promise<void> {
+    const { account } = this;
+    if (account === null) return;
+    const entries = await this.parts.kv.entries();
+    if (account !== this.account) return;
+    const photos = entries.flatMap(([key, value]) => (key.startsWith(QUEUED) && parseQueuedPhoto(value)) || []);
+    this.queue = new Map(photos.flatMap((photo) => (photo.account === account ? [[photo.id, photo]] : [])));
+    this.listeners.tell();
+  }
+
+  private async save(photo: QueuedPhoto): Promise<boolean> {
+    const isKept = await this.parts.kv.put(QUEUED + photo.id, photo);
+    if (photo.account !== this.account) return isKept;
+    if (isKept) this.queue = new Map(this.queue).set(photo.id, photo);
+    this.changed();
+    return isKept;
+  }
+
+  private async drop(ids: readonly string[]): Promise<void> {
+    await this.parts.kv.delete(...ids.map((id) => QUEUED + id));
+    this.queue = new Map([...this.queue].filter(([id]) => !ids.includes(id)));
+    this.changed();
+  }
+
+  /** The writes that these photos belong to were dropped. */
+  private async dropAfter(writes: readonly string[]): Promise<void> {
+    const going = [...this.queue.values()].filter(({ after }) => after !== null && writes.includes(after));
+    if (going.length > 0) await this.drop(going.map(({ id }) => id));
+  }
+
+  private forget(id: string): void {
+    this.removed.add(id);
+    for (const size of ["f", "t"]) void this.parts.cache.delete(`${id}-${size}`);
+  }
+
+  private changed(): void {
+    this.parts.channel?.postMessage(null);
+    this.listeners.tell();
+  }
+}
+
+const kv = openKvStore("quillomarn-photos", globalThis.indexedDB, STRICT_DURABILITY.durability);
+const hasCaches = "caches" in globalThis;
+
+export const photoStore = new PhotoStore({
+  ...{ account: accountStore, client: backendClient, outbox, kv },
+  cache: new PhotoCache({
+    kv,
+    open: async () => (hasCaches ? caches.open(CACHE) : null),
+    wipe: async () => hasCaches && caches.delete(CACHE),
+  }),
+  fetch: (url, signal) => nativeFetch(url, { signal }, { binary: true }),
+  online: () => navigator.onLine,
+  alone: aloneAs("quillomarn-photos-sending"),
+  channel: typeof BroadcastChannel === "undefined" ? null : new BroadcastChannel("quillomarn-photos"),
+});

@@ -1,5 +1,6 @@
-// Photos that wait on the device until the backend has them.
+// Photos that wait on the device until the backend has them, and the lists that show them.
 import type { LogEntryArgs, MapPostArgs } from "../../../src/account/outboxItem.ts";
+import { asText, isRecord, isTextList } from "../../../src/json.ts";
 import type { EncodedPhoto } from "./photoEncoder.ts";
 
 export interface LogEntryPhotos {
@@ -12,6 +13,11 @@ export interface LogEntryPhotos {
   readonly edit?: string;
 }
 
+export interface MapPostPhoto {
+  readonly id: string;
+  readonly args: Omit<MapPostArgs, "p_photo_id">;
+}
+
 /** What a photo belongs to. */
 export type PhotoTarget =
   | { readonly kind: "person" }
@@ -19,10 +25,7 @@ export type PhotoTarget =
   | { readonly kind: "ais"; readonly mmsi: number }
   | { readonly kind: "place"; readonly place: string; readonly review?: string }
   | { readonly kind: "log"; readonly entry: LogEntryPhotos }
-  | {
-      readonly kind: "map_post";
-      readonly post: { readonly id: string; readonly args: Omit<MapPostArgs, "p_photo_id"> };
-    };
+  | { readonly kind: "map_post"; readonly post: MapPostPhoto };
 
 export interface QueueOptions {
   /** The photo that it takes the place of. */
@@ -34,6 +37,9 @@ export interface QueueOptions {
   /** Under this id; a new one unless it is given. */
   readonly id?: string;
 }
+
+/** The whole picture, or its thumbnail. */
+export type PhotoSize = "f" | "t";
 
 export interface QueuedPhoto extends Pick<EncodedPhoto, "f" | "t"> {
   readonly id: string;
@@ -53,11 +59,56 @@ export interface QueuedPhoto extends Pick<EncodedPhoto, "f" | "t"> {
   readonly order: readonly string[] | null;
 }
 
-/** The whole picture, or its thumbnail. */
-export type PhotoSize = "f" | "t";
-
 /** How a photo that is not sent yet stands; `message` holds the words of a refusal. */
 export interface PhotoState {
   readonly state: "sending" | "waiting" | "failed";
   readonly message: string;
+}
+
+/** Nothing for what this build can't send. */
+export function parseQueuedPhoto(value: unknown): QueuedPhoto | null {
+  if (!isRecord(value) || typeof value.id !== "string" || typeof value.account !== "string") return null;
+  const { id, account, target, f, t, state, sent, order } = value;
+  if (!(f instanceof Blob && t instanceof Blob) || !isRecord(target) || typeof target.kind !== "string") return null;
+  return {
+    ...{ id, account, f, t },
+    // As this page wrote it.
+    target: target as unknown as PhotoTarget,
+    state: state === "failed" ? "failed" : "queued",
+    message: asText(value.message) ?? "",
+    begun: value.begun === true,
+    sent: isTextList(sent) ? sent.filter((size) => size === "f" || size === "t") : [],
+    replaced: value.replaced === true,
+    waiting: value.waiting === true,
+    replaces: asText(value.replaces),
+    after: asText(value.after),
+    order: isTextList(order) ? order : null,
+  };
+}
+
+/** What the lists of a target's photos need to know of one. */
+export type ListedPhoto = Pick<QueuedPhoto, "id" | "target" | "replaces" | "order">;
+
+/** The target's photos with those put in that its list does not know yet. */
+export function mergeQueuedPhotos(
+  queued: readonly ListedPhoto[],
+  target: PhotoTarget,
+  ids: readonly string[],
+): readonly string[] {
+  const merged = [...ids];
+  for (const { id, target: own, replaces, order } of queued) {
+    if (!isSameTarget(own, target) || merged.includes(id)) continue;
+    const at = replaces === null ? -1 : merged.indexOf(replaces);
+    if (at >= 0) merged[at] = id;
+    else if (order) merged.splice(Math.min(order.length - 1, merged.length), 0, id);
+    else merged.push(id);
+  }
+  return merged;
+}
+
+function isSameTarget(a: PhotoTarget, b: PhotoTarget): boolean {
+  if (a.kind === "boat") return b.kind === "boat" && a.vessel === b.vessel;
+  if (a.kind === "ais") return b.kind === "ais" && a.mmsi === b.mmsi;
+  if (a.kind === "place") return b.kind === "place" && a.place === b.place && a.review === b.review;
+  return a.kind === "person" && b.kind === "person";
 }
