@@ -54,7 +54,7 @@ export class PhotoStore {
   private readonly parts: PhotoStoreParts;
   private readonly listeners = new Listeners<void>();
   private readonly download: PhotoDownload;
-  private queue: ReadonlyMap<string, QueuedPhoto> = new Map();
+  private queued: ReadonlyMap<string, QueuedPhoto> = new Map();
   /** Sent by this page: lists that were read before don't know them. */
   private readonly arrived = new Map<string, ListedPhoto>();
   private readonly removed = new Set<string>();
@@ -84,7 +84,7 @@ export class PhotoStore {
     writes.onDrop((ids) => this.dropAfter(ids));
     // A write has gone: its photos may follow.
     writes.onChange(() => {
-      if ([...this.queue.values()].some(({ after }) => after !== null)) void this.send();
+      if ([...this.queued.values()].some(({ after }) => after !== null)) void this.send();
     });
     channel?.addEventListener("message", () => {
       void this.inTurn(() => this.readQueue());
@@ -94,7 +94,7 @@ export class PhotoStore {
   }
 
   /** Answers the photo's id once the device keeps it; fails with the words to show. */
-  async queuePhoto(target: PhotoTarget, photo: EncodedPhoto, options: QueueOptions = {}): Promise<string> {
+  async queue(target: PhotoTarget, photo: EncodedPhoto, options: QueueOptions = {}): Promise<string> {
     await this.switching;
     const { account } = this;
     if (account === null) throw new Error(t("posts.photos.signIn"));
@@ -119,7 +119,7 @@ export class PhotoStore {
     if (account === null) return null;
     const key = `${id}-${size}`;
     const { cache } = this.parts;
-    const held = this.queue.get(id)?.[size] ?? (await cache.read(key));
+    const held = this.queued.get(id)?.[size] ?? (await cache.read(key));
     if (held) return account === this.account ? held : null;
     const photo = await this.download.get(photoPath(id, size));
     if (account !== this.account) return null;
@@ -138,13 +138,13 @@ export class PhotoStore {
 
   /** The target's photos with those that still wait, and without those just removed. */
   merged(target: PhotoTarget, ids: readonly string[]): readonly string[] {
-    const newer: readonly ListedPhoto[] = [...this.arrived.values(), ...this.queue.values()];
+    const newer: readonly ListedPhoto[] = [...this.arrived.values(), ...this.queued.values()];
     return mergeQueuedPhotos(newer, target, ids).filter((id) => !this.removed.has(id));
   }
 
   /** Null: the backend has it. */
   state(id: string): PhotoState | null {
-    const photo = this.queue.get(id);
+    const photo = this.queued.get(id);
     if (!photo) return null;
     const { state, message, waiting, after } = photo;
     if (state === "failed") return { state, message };
@@ -153,18 +153,18 @@ export class PhotoStore {
 
   /** How many wait to be sent. */
   get waitingCount(): number {
-    return this.queue.size;
+    return this.queued.size;
   }
 
   /** Sends a refused one again. */
   async retry(id: string): Promise<void> {
-    const photo = this.queue.get(id);
+    const photo = this.queued.get(id);
     if (photo) await this.save({ ...photo, state: "queued", message: "" });
     void this.send();
   }
 
   async remove(id: string): Promise<Outcome> {
-    const photo = this.queue.get(id);
+    const photo = this.queued.get(id);
     if (photo) await this.drop([id]);
     // Of one that was begun the backend knows.
     if (!photo || photo.begun) {
@@ -211,9 +211,9 @@ export class PhotoStore {
     const { signal } = this.leaving;
     clearTimeout(this.timer);
     await this.readQueue();
-    const queued = [...this.queue.values()].filter(({ state }) => state === "queued");
+    const queued = [...this.queued.values()].filter(({ state }) => state === "queued");
     for (const { id } of queued.sort((a, b) => (a.id < b.id ? -1 : 1))) {
-      const waiting = this.queue.get(id);
+      const waiting = this.queued.get(id);
       if (!this.parts.online() || signal.aborted) return;
       if (!waiting || (waiting.after !== null && (await this.parts.outbox.holds(waiting.after)))) continue;
       const photo = { ...waiting, after: null, waiting: false };
@@ -221,13 +221,13 @@ export class PhotoStore {
       const outcome = await sendPhoto(photo, {
         client: this.parts.client,
         outbox: this.parts.outbox,
-        save: (step) => (this.queue.has(id) ? this.save(step) : Promise.resolve(false)),
+        save: (step) => (this.queued.has(id) ? this.save(step) : Promise.resolve(false)),
         replaced: (old) => this.forget(old),
         isLastOfEntry: (one) => this.isLastOfEntry(one),
         signal,
       });
       if (signal.aborted) return;
-      const now = this.queue.get(id);
+      const now = this.queued.get(id);
       if (now && !(await this.settle(now, outcome))) return;
     }
   }
@@ -265,7 +265,7 @@ export class PhotoStore {
   private isLastOfEntry({ id, target }: QueuedPhoto): boolean {
     if (target.kind !== "log") return true;
     const { entry } = target;
-    return ![...this.queue.values()].some(
+    return ![...this.queued.values()].some(
       (other) =>
         other.id !== id &&
         other.target.kind === "log" &&
@@ -281,7 +281,7 @@ export class PhotoStore {
     this.leaving = new AbortController();
     clearTimeout(this.timer);
     this.failures = 0;
-    this.queue = new Map();
+    this.queued = new Map();
     this.arrived.clear();
     this.removed.clear();
     this.download.forget();
@@ -321,27 +321,27 @@ export class PhotoStore {
     const entries = await this.parts.kv.entries();
     if (account !== this.account) return;
     const photos = entries.flatMap(([key, value]) => (key.startsWith(QUEUED) && parseQueuedPhoto(value)) || []);
-    this.queue = new Map(photos.flatMap((photo) => (photo.account === account ? [[photo.id, photo]] : [])));
+    this.queued = new Map(photos.flatMap((photo) => (photo.account === account ? [[photo.id, photo]] : [])));
     this.listeners.tell();
   }
 
   private async save(photo: QueuedPhoto): Promise<boolean> {
     const isKept = await this.parts.kv.put(QUEUED + photo.id, photo);
     if (photo.account !== this.account) return isKept;
-    if (isKept) this.queue = new Map(this.queue).set(photo.id, photo);
+    if (isKept) this.queued = new Map(this.queued).set(photo.id, photo);
     this.changed();
     return isKept;
   }
 
   private async drop(ids: readonly string[]): Promise<void> {
     await this.parts.kv.delete(...ids.map((id) => QUEUED + id));
-    this.queue = new Map([...this.queue].filter(([id]) => !ids.includes(id)));
+    this.queued = new Map([...this.queued].filter(([id]) => !ids.includes(id)));
     this.changed();
   }
 
   /** The writes that these photos belong to were dropped. */
   private async dropAfter(writes: readonly string[]): Promise<void> {
-    const going = [...this.queue.values()].filter(({ after }) => after !== null && writes.includes(after));
+    const going = [...this.queued.values()].filter(({ after }) => after !== null && writes.includes(after));
     if (going.length > 0) await this.drop(going.map(({ id }) => id));
   }
 
