@@ -1,11 +1,18 @@
-// Whom the account blocks.
+// Whom the account blocks, and what it reports about others.
 import { asText, recordsOf } from "../../../src/json.ts";
-import { callWithDeadline } from "../../backend/backendCall.ts";
+import { Listeners } from "../../../storage/listeners.ts";
+import { callWithDeadline, labelledCall } from "../../backend/backendCall.ts";
+import { backendClient } from "../../backend/backendClient.ts";
+import { problemWords } from "../../backend/backendProblem.ts";
+import type { Outcome } from "../outcome.ts";
 
 export interface BlockedPerson {
   readonly id: string;
   readonly name: string;
 }
+
+/** Somebody was blocked or unblocked here: what others wrote is to be read anew. */
+export const blocksChanged = new Listeners<void>();
 
 export async function readBlocked(): Promise<readonly BlockedPerson[]> {
   const { data, error } = await callWithDeadline("blocked_people");
@@ -15,7 +22,24 @@ export async function readBlocked(): Promise<readonly BlockedPerson[]> {
   );
 }
 
+export async function blockPerson(id: string): Promise<Outcome> {
+  const { problem } = await labelledCall("block", (signal) =>
+    backendClient.rpc("block_person", { p_user: id }, signal),
+  );
+  if (problem) return { ok: false, message: problemWords(problem) };
+  blocksChanged.tell();
+  return { ok: true };
+}
+
 export async function unblockPerson(id: string): Promise<void> {
   const { error } = await callWithDeadline("unblock_person", { p_user: id });
   if (error) throw error;
+  blocksChanged.tell();
+}
+
+/** Fails with the words to show. */
+export async function reportToTeam(kind: string, id: string, reason: string, note: string): Promise<void> {
+  const args = { p_kind: kind, p_id: id, p_reason: reason, p_note: note };
+  const { problem } = await labelledCall("report", (signal) => backendClient.rpc("report_content", args, signal));
+  if (problem) throw new Error(problemWords(problem));
 }
