@@ -8,6 +8,7 @@ import { joinAccount } from "./joinAccount.ts";
 import { joinBoat } from "./joinBoat.ts";
 import { joinChartAnchor } from "./joinChartAnchor.ts";
 import { joinChartLook } from "./joinChartLook.ts";
+import { joinChartMarks } from "./joinChartMarks.ts";
 import { joinChartMenu } from "./joinChartMenu.ts";
 import { joinCompose } from "./joinCompose.ts";
 import { joinCoreSession } from "./joinCoreSession.ts";
@@ -41,6 +42,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
 export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "look of the chart", run: joinChartLook },
   { name: "depth chart", run: joinDepthChart },
+  { name: "charted marks", run: joinChartMarks },
   { name: "lost graphics", run: joinGpuLine },
   { name: "boat", run: joinBoat },
   { name: "camera", run: ({ layout, follow }) => layout.onFitted(() => follow.fitted()) },

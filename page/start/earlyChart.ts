@@ -30,14 +30,14 @@ export function startEarlyChart(): ChartWorkers {
     () =>
       new Worker(new URL("../../workers/compute/computeWorker.ts", import.meta.url), {
         type: "module",
-        name: named("compute"),
+        name: workerName("compute"),
       }),
   );
   const chart: ChartWorker = new PageWorker(
     () =>
       new Worker(new URL("../../workers/chart/chartWorker.ts", import.meta.url), {
         type: "module",
-        name: named("chart"),
+        name: workerName("chart"),
       }),
   );
   started = { compute, chart };
@@ -69,7 +69,7 @@ export function joinPorts({ compute, chart }: ChartWorkers): void {
 }
 
 /** "?workerSlow=4" shows the page as a slow device has it. */
-function named(name: string): string {
+export function workerName(name: string): string {
   const factor = Number(new URLSearchParams(location.search).get("workerSlow"));
   return factor > 1 ? `${name};workerSlow=${factor}` : name;
 }

@@ -8,7 +8,7 @@ import { countReason, type ReasonCounts } from "../../src/data/failureWords.ts";
 import { type ChartedHazard, featureBbox, noticeHazardPoints } from "../../src/data/features/chartedHazards.ts";
 import type { ChartFeature } from "../../src/data/features/feature.ts";
 import {
-  FEATURES_PRODUCT,
+  CHART_FEATURES,
   type FeaturesLayer,
   type FeaturesMeta,
   MARK_LAYERS,
@@ -41,15 +41,7 @@ export interface FeatureSource {
 
 /** The release's chart features. Those whose source is no official chart are marked as such. */
 export function chartHazardReader(client?: BlockClient): FeatureSource {
-  const description = {
-    ...FEATURES_PRODUCT,
-    label: "charted-hazard",
-    held: (features: readonly ChartFeature[], { enc }: FeaturesMeta) =>
-      FEATURES_PRODUCT.held(features).map((feature) =>
-        enc.has(feature.properties.src) ? feature : { ...feature, properties: { ...feature.properties, _ne: 1 } },
-      ),
-  };
-  return new TiledProductReader(description, client);
+  return new TiledProductReader({ ...CHART_FEATURES, label: "charted-hazard" }, client);
 }
 
 export interface HazardSweep {

@@ -1,5 +1,7 @@
 // The messages between the page and its worker for marks, names and soundings.
 import type { LanguageMessage } from "../../compute/computeMessages.ts";
+import type { Bbox } from "../../geo.ts";
+import type { ChartedFeatures } from "../marks/chartedFeatures.ts";
 import type { DecorationAnswer, DecorationRequest } from "./decoration.ts";
 
 export interface RgbaImage {
@@ -21,6 +23,8 @@ export type MarkTileMessage =
   /** A picture of lettering or of a sounding, by its name. */
   | { readonly type: "lettering"; readonly id: number; readonly image: string; readonly dpr: number }
   | { readonly type: "decoration"; readonly id: number; readonly request: DecorationRequest }
+  /** What is charted in a box. The page reads no tiles itself: a dense one takes too long to decode. */
+  | { readonly type: "features"; readonly id: number; readonly box: Bbox; readonly zoom: number }
   | LanguageMessage
   | { readonly type: "memory-short" }
   | { readonly type: "collect-garbage" }
@@ -40,6 +44,7 @@ export type MarkTileAnswer =
   | { readonly type: "tile"; readonly id: number; readonly ok: false; readonly message: string }
   | { readonly type: "lettering"; readonly id: number; readonly image: RgbaImage | null }
   | { readonly type: "decoration"; readonly id: number; readonly result: DecorationAnswer | null }
+  | { readonly type: "features"; readonly id: number; readonly found: ChartedFeatures | null }
   /** Other data is followed from now on. */
   | { readonly type: "release" }
   | { readonly type: "pong"; readonly id: number };

@@ -81,3 +81,12 @@ export const FEATURES_PRODUCT: TiledProduct<FeaturesLayer, FeaturesMeta, ChartFe
 
 /** The path of its manifest in a release. */
 export const FEATURES_DOC = `${FEATURES_PRODUCT.product}/v1/tiles.json`;
+
+/** For whoever shows or judges them: those whose source is no official chart are marked as such. */
+export const CHART_FEATURES = {
+  ...FEATURES_PRODUCT,
+  held: (features: readonly ChartFeature[], { enc }: FeaturesMeta): readonly ChartFeature[] =>
+    withLightsOnMarks(features).map((feature) =>
+      enc.has(feature.properties.src) ? feature : { ...feature, properties: { ...feature.properties, _ne: 1 } },
+    ),
+};

@@ -1,0 +1,25 @@
+// Joins what is charted with the chart: marks, hazards, limits, and what a tap on them tells.
+import { keelDraftM } from "../../src/settings/boatParams.ts";
+import { ChartMarks } from "../chart/features/chartMarks.ts";
+import { MarkTileClient } from "../chart/marks/markTileClient.ts";
+import { serveMarkTiles } from "../chart/marks/markTileProtocol.ts";
+import { workerName } from "../start/earlyChart.ts";
+import { wordsForWorkers } from "../start/pageWords.ts";
+import type { ChartScreen } from "./pageParts.ts";
+
+export function joinChartMarks({ chart, settings }: ChartScreen): void {
+  const client = new MarkTileClient({
+    start: () =>
+      new Worker(new URL("../../workers/markTiles/markTileWorker.ts", import.meta.url), {
+        type: "module",
+        name: workerName("marks"),
+      }),
+    words: wordsForWorkers,
+  });
+  serveMarkTiles(client);
+  const marks = chart.add(new ChartMarks(chart));
+  const setKeel = () => marks.sources.setKeel(keelDraftM(settings.params));
+  chart.onReady(setKeel);
+  settings.onChange(setKeel);
+  client.released.add(() => marks.sources.reload());
+}

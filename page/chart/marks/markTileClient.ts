@@ -1,0 +1,204 @@
+// The page's client of the worker for marks, names and soundings: it starts the worker when something is first asked of
+// it, and again when it died or hangs.
+import type { ChartedFeatures } from "../../../src/chart/marks/chartedFeatures.ts";
+import type { DecorationAnswer, DecorationRequest } from "../../../src/chart/markTiles/decoration.ts";
+import type {
+  MarkTileAnswer,
+  MarkTileMessage,
+  RgbaImage,
+  SelectionCounts,
+} from "../../../src/chart/markTiles/markTileMessage.ts";
+import type { LanguageMessage } from "../../../src/compute/computeMessages.ts";
+import { whenMemoryShort } from "../../../src/data/tiles/memoryShort.ts";
+import type { Bbox } from "../../../src/geo.ts";
+import { Listeners } from "../../../storage/listeners.ts";
+import { onCollectGarbage } from "../../run/memorySignals.ts";
+import { WorkerPingWatch } from "../compute/workerPingWatch.ts";
+
+const KEPT_KEYS = 512;
+const PING_MS = 5000;
+
+interface PendingTile {
+  readonly key: string;
+  resolve(data: ArrayBuffer): void;
+  reject(error: unknown): void;
+}
+
+type WorkerPort = Pick<Worker, "postMessage" | "terminate" | "onmessage" | "onmessageerror" | "onerror">;
+
+export interface MarkTileClientOptions {
+  readonly start: () => WorkerPort;
+  /** The page's language, sent to each worker before anything else. */
+  readonly words: () => LanguageMessage;
+}
+
+/** A tile is the same one in each edition. */
+export const tileKey = (url: string): string => url.split("?", 1)[0] ?? url;
+
+const aborted = (): DOMException => new DOMException("aborted", "AbortError");
+
+export class MarkTileClient {
+  /** The data that the worker reads is another one now. */
+  readonly released = new Listeners<void>();
+  /** For diagnostics: how many labels each tile chose from. */
+  readonly selectionCounts = new Map<string, SelectionCounts>();
+
+  private readonly options: MarkTileClientOptions;
+  private worker: WorkerPort | null = null;
+  private lastId = 0;
+  private readonly tiles = new Map<number, PendingTile>();
+  private readonly answers = new Map<number, (answer: MarkTileAnswer | null) => void>();
+  private readonly unread = new Set<string>();
+  private readonly pings = new WorkerPingWatch(
+    (id) => this.worker?.postMessage({ type: "ping", id } satisfies MarkTileMessage),
+    () => this.failed("it does not answer"),
+  );
+
+  constructor(options: MarkTileClientOptions) {
+    this.options = options;
+    whenMemoryShort(() => this.tell({ type: "memory-short" }), true);
+    onCollectGarbage(() => this.tell({ type: "collect-garbage" }));
+    setInterval(() => {
+      if (this.worker) this.pings.tick(performance.now());
+    }, PING_MS);
+  }
+
+  /** Whether tiles failed or lacked something: the map had better ask for them again. */
+  get hasUnread(): boolean {
+    return this.unread.size > 0;
+  }
+
+  tile(url: string, signal: AbortSignal): Promise<ArrayBuffer> {
+    if (signal.aborted) return Promise.reject(aborted());
+    const id = this.nextId();
+    return new Promise((resolve, reject) => {
+      const cancel = () => {
+        this.tiles.delete(id);
+        this.tell({ type: "cancel", id });
+        reject(aborted());
+      };
+      const settled =
+        <Value>(settle: (value: Value) => void) =>
+        (value: Value) => {
+          signal.removeEventListener("abort", cancel);
+          settle(value);
+        };
+      this.tiles.set(id, { key: tileKey(url), resolve: settled(resolve), reject: settled(reject) });
+      signal.addEventListener("abort", cancel, { once: true });
+      this.post({ type: "tile", id, url });
+    });
+  }
+
+  /** A picture of lettering or of a sounding; null when there is none by that name. */
+  async lettering(image: string, dpr: number): Promise<RgbaImage | null> {
+    const answer = await this.ask((id) => ({ type: "lettering", id, image, dpr }));
+    return answer?.type === "lettering" ? answer.image : null;
+  }
+
+  async decoration(request: DecorationRequest): Promise<DecorationAnswer | null> {
+    const answer = await this.ask((id) => ({ type: "decoration", id, request }));
+    return answer?.type === "decoration" ? answer.result : null;
+  }
+
+  /** Null when nothing could be read. */
+  async featuresIn(box: Bbox, zoom: number): Promise<ChartedFeatures | null> {
+    const answer = await this.ask((id) => ({ type: "features", id, box, zoom }));
+    return answer?.type === "features" ? answer.found : null;
+  }
+
+  /** The page speaks another language. */
+  wordsChanged(): void {
+    this.tell(this.options.words());
+  }
+
+  private ask(message: (id: number) => MarkTileMessage): Promise<MarkTileAnswer | null> {
+    const id = this.nextId();
+    return new Promise((resolve) => {
+      this.answers.set(id, resolve);
+      this.post(message(id));
+    });
+  }
+
+  private nextId(): number {
+    this.lastId += 1;
+    return this.lastId;
+  }
+
+  /** Only if there is a worker. */
+  private tell(message: MarkTileMessage): void {
+    this.worker?.postMessage(message);
+  }
+
+  private post(message: MarkTileMessage): void {
+    this.worker ??= this.open();
+    this.worker.postMessage(message);
+  }
+
+  private open(): WorkerPort {
+    const worker = this.options.start();
+    this.pings.reset();
+    worker.postMessage(this.options.words());
+    worker.onmessage = ({ data }: MessageEvent<MarkTileAnswer>) => this.take(data);
+    worker.onmessageerror = () => this.failed("its answer could not be read");
+    worker.onerror = (event: Event) => {
+      event.preventDefault();
+      this.failed((event instanceof ErrorEvent && event.message) || "its script did not start");
+    };
+    return worker;
+  }
+
+  private take(answer: MarkTileAnswer): void {
+    switch (answer.type) {
+      case "pong":
+        this.pings.answered(answer.id);
+        break;
+      case "release":
+        this.released.tell();
+        break;
+      case "tile":
+        this.takeTile(answer);
+        break;
+      default:
+        this.answers.get(answer.id)?.(answer);
+        this.answers.delete(answer.id);
+    }
+  }
+
+  private takeTile(answer: Extract<MarkTileAnswer, { type: "tile" }>): void {
+    const pending = this.tiles.get(answer.id);
+    if (!pending) return;
+    this.tiles.delete(answer.id);
+    this.unread.delete(pending.key);
+    if (!answer.ok) {
+      this.unread.add(pending.key);
+      pending.reject(new Error(answer.message));
+      return;
+    }
+    if (answer.incomplete) this.unread.add(pending.key);
+    if (answer.counts) this.selectionCounts.set(answer.url, answer.counts);
+    dropOldest(this.unread);
+    dropOldest(this.selectionCounts);
+    pending.resolve(answer.data);
+  }
+
+  private failed(reason: string): void {
+    this.worker?.terminate();
+    this.worker = null;
+    const tiles = [...this.tiles.values()];
+    const answers = [...this.answers.values()];
+    this.tiles.clear();
+    this.answers.clear();
+    for (const { key, reject } of tiles) {
+      this.unread.add(key);
+      reject(new Error(`mark tile worker: ${reason}`));
+    }
+    for (const answer of answers) answer(null);
+  }
+}
+
+function dropOldest(kept: Set<string> | Map<string, unknown>): void {
+  for (const oldest of kept.keys()) {
+    if (kept.size <= KEPT_KEYS) return;
+    kept.delete(oldest);
+  }
+}

@@ -1,0 +1,27 @@
+// Hands a tile that the map asks for to the builder of its layer.
+import type { MarkLayer } from "../../src/chart/markTiles/markTileUrl.ts";
+import { featureTile } from "./featureTile.ts";
+import { hazardDotsTile } from "./hazardDots.ts";
+import { landmarkTile } from "./landmarkTile.ts";
+import type { MarkReaders } from "./markReaders.ts";
+import { officialChartTile } from "./officialChartTile.ts";
+import type { TileBuilder } from "./tileBuilder.ts";
+
+type LayerBuilder = (readers: MarkReaders, ...asked: Parameters<TileBuilder>) => ReturnType<TileBuilder>;
+
+const BUILDERS: Partial<Record<MarkLayer, LayerBuilder>> = {
+  official: featureTile,
+  osm: featureTile,
+  land: landmarkTile,
+  "hazard-dots": hazardDotsTile,
+  enc: officialChartTile,
+  charted: officialChartTile,
+};
+
+export const markTileBuilder =
+  (readers: MarkReaders): TileBuilder =>
+  async (request, signal) => {
+    const build = BUILDERS[request.layer];
+    if (!build) throw new Error(`${request.layer} tiles are not made yet`);
+    return build(readers, request, signal);
+  };

@@ -1,0 +1,45 @@
+// What is charted in a box, each thing once although official charts and open data both have it.
+import { annotateMark } from "../../src/chart/marks/annotateMark.ts";
+import type { ChartedFeatures } from "../../src/chart/marks/chartedFeatures.ts";
+import { dropDuplicateAreas } from "../../src/chart/marks/duplicateAreas.ts";
+import { nearDuplicateMarks } from "../../src/chart/marks/duplicateMarks.ts";
+import { MARK_ZOOMS } from "../../src/chart/markTiles/markTileUrl.ts";
+import { featureBbox } from "../../src/data/features/chartedHazards.ts";
+import type { ChartFeature } from "../../src/data/features/feature.ts";
+import { MARK_LAYERS } from "../../src/data/features/featuresProduct.ts";
+import { type Bbox, bboxIntersects, lonInBbox } from "../../src/geo.ts";
+import { eachOnce, UNDRAWN_CLASS } from "./featureTile.ts";
+import type { MarkReaders } from "./markReaders.ts";
+
+const NOTHING = { official: [], osm: [], failures: [], failureReasons: {}, srcNames: new Map() } as const;
+
+export async function chartedFeaturesIn(
+  { features }: Pick<MarkReaders, "features">,
+  box: Bbox,
+  zoom: number,
+): Promise<ChartedFeatures> {
+  // So far out nothing is drawn that could be asked about.
+  if (zoom < MARK_ZOOMS.marks) return { ...NOTHING, covered: true };
+  const read = await features.sweep(box, { layers: MARK_LAYERS, zoom: Math.floor(zoom), cls: "own" });
+  const { manifest, tiles, failures, failureReasons } = read;
+  const within = (feature: ChartFeature) => meets(feature, box);
+  const official = eachOnce(tiles.official).filter(within);
+  const osm = eachOnce(tiles.osm).filter(within);
+  const twins = nearDuplicateMarks(osm, official);
+  const single = osm.filter((mark) => !twins.has(mark));
+  return {
+    official: official.filter(({ properties }) => properties.cls !== UNDRAWN_CLASS).map(annotateMark),
+    osm: dropDuplicateAreas(single, official).map(annotateMark),
+    covered: manifest !== null && failures.length === 0,
+    failures,
+    failureReasons,
+    srcNames: manifest?.meta.srcNames ?? new Map(),
+  };
+}
+
+function meets(feature: ChartFeature, box: Bbox): boolean {
+  const { geometry } = feature;
+  if (geometry.type !== "Point") return bboxIntersects(featureBbox(feature), box);
+  const [lon, lat] = geometry.coordinates;
+  return lat >= box[1] && lat <= box[3] && lonInBbox(lon, box);
+}

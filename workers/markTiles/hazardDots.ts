@@ -1,0 +1,181 @@
+// Dots for hazards and aids whose symbols do not show yet: zoomed out, one still sees that something lies there.
+import { annotateMark, representativePoint } from "../../src/chart/marks/annotateMark.ts";
+import { withVirtualAid } from "../../src/chart/marks/buoyBeaconId.ts";
+import { nearDuplicateMarks } from "../../src/chart/marks/duplicateMarks.ts";
+import { hazardIconId } from "../../src/chart/marks/markIconId.ts";
+import { hazardSymbolZoom, symbolZoom } from "../../src/chart/marks/symbolZoom.ts";
+import type { MarkTileRequest } from "../../src/chart/markTiles/markTileUrl.ts";
+import { HAZARD_CLASSES } from "../../src/data/features/chartedHazards.ts";
+import type { ChartFeature, GeoJsonFeature, Properties } from "../../src/data/features/feature.ts";
+import type { FeaturesLayer } from "../../src/data/features/featuresProduct.ts";
+import type { Position } from "../../src/data/geojson.ts";
+import { mercX, mercY } from "../../src/geo.ts";
+import { isFiniteNumber, round } from "../../src/numbers.ts";
+import { slowed } from "../run/slowed.ts";
+import { gridCluster, separationZoom } from "./dotClusters.ts";
+import type { MarkReaders } from "./markReaders.ts";
+import type { BuiltTile } from "./tileBuilder.ts";
+import { tileRangeAt } from "./tileRanges.ts";
+import { encodePoints } from "./vectorTiles.ts";
+
+const AID_CLASSES: ReadonlySet<string> = new Set(["buoy", "beacon", "light", "fog_signal"]);
+/** Of a mark of which only a dot is published so far out. */
+const DOT_SYMBOL_ZOOM = 11;
+
+export interface DotRecord {
+  readonly id: string | number;
+  readonly at: Position;
+  readonly feature: ChartFeature;
+  /** An aid to navigation; else a hazard. */
+  readonly aid: boolean;
+  /** It may stand for itself, with all that is known of it. */
+  readonly lone: boolean;
+  readonly icon: string;
+  readonly symbolZoomFor: (keelM: number) => number;
+}
+
+const records = new WeakMap<readonly ChartFeature[], readonly DotRecord[]>();
+
+/** Of one source tile. `whole`: it holds the features themselves; else what stands for them further out. */
+export function dotRecords(features: readonly ChartFeature[], whole: boolean): readonly DotRecord[] {
+  let made = records.get(features);
+  if (!made) {
+    made = features.flatMap((feature) => recordOf(feature, whole) ?? []);
+    records.set(features, made);
+  }
+  return made;
+}
+
+function recordOf(feature: ChartFeature, whole: boolean): DotRecord | null {
+  const { id, properties, geometry } = feature;
+  const { cls, cat, depth, sc, vais } = properties;
+  const aid = whole ? AID_CLASSES.has(cls) : properties.aid === 1;
+  if (whole && !aid && !HAZARD_CLASSES.has(cls)) return null;
+  const at = representativePoint(geometry);
+  const [, lat] = at;
+  const lone = whole || properties.one === 1;
+  const ownZoom = symbolZoom(feature, lat);
+  const symbolZoomFor = (keelM: number): number => {
+    if (!whole) return DOT_SYMBOL_ZOOM;
+    return HAZARD_CLASSES.has(cls) ? hazardSymbolZoom({ lat, depth, sc }, keelM) : ownZoom;
+  };
+  const hazardIcon = hazardIconId(
+    HAZARD_CLASSES.has(cls) ? cls : "obstruction",
+    typeof cat === "string" ? cat : undefined,
+    isFiniteNumber(depth) ? depth : undefined,
+  );
+  const icon = aid
+    ? ((lone ? annotateMark(feature).properties._icon : undefined) ?? "mark-generic")
+    : vais
+      ? withVirtualAid(hazardIcon)
+      : hazardIcon;
+  return { id, at, feature, aid, lone, icon, symbolZoomFor };
+}
+
+export function dotLayers(zoom: number, zooms: Readonly<Record<FeaturesLayer, number>>, publicOnly: boolean) {
+  const layers: readonly FeaturesLayer[] =
+    zoom >= zooms.official
+      ? ["official", "osm"]
+      : zoom >= zooms["dots-official"]
+        ? ["dots-official", "dots-osm"]
+        : ["dotsfar-official", "dotsfar-osm"];
+  return publicOnly ? layers.filter((layer) => !layer.endsWith("official")) : layers;
+}
+
+export async function hazardDotsTile(
+  { features }: Pick<MarkReaders, "features">,
+  request: MarkTileRequest,
+  signal: AbortSignal,
+): Promise<BuiltTile> {
+  const { z, keelM, publicOnly } = request;
+  const manifest = await features.manifest();
+  if (!manifest) throw new Error("chart markings unreadable");
+  const layers = dotLayers(z, manifest.zooms, publicOnly);
+  const { tiles, failures } = await features.sweepRange((zoom) => tileRangeAt(request, zoom), {
+    layers,
+    zoom: z,
+    cls: "own",
+    signal,
+  });
+  const bytes = slowed(() => {
+    const byId = new Map<string | number, DotRecord>();
+    for (const layer of layers) {
+      const whole = layer === "official" || layer === "osm";
+      for (const record of tiles[layer].flatMap((tile) => dotRecords(tile, whole))) {
+        if (!byId.has(record.id) && isWithin(record.at, request)) byId.set(record.id, record);
+      }
+    }
+    const all = withoutTwins([...byId.values()]);
+    const hidden = all.filter((record) => record.symbolZoomFor(keelM) > z);
+    // Their symbols come in the same tile as their dots: at no zoom, and at no moment of a pan, are both missing.
+    const hazards = all.filter((record) => !record.aid && record.symbolZoomFor(keelM) <= z).map(symbolOf);
+    const dots = [false, true].flatMap((aid) =>
+      dotsOf(
+        hidden.filter((record) => record.aid === aid),
+        z,
+        keelM,
+      ),
+    );
+    return encodePoints({ "hazard-dots": dots, hazards }, request);
+  });
+  return { bytes, incomplete: failures.length > 0 };
+}
+
+/** On its west or north edge as well: each point belongs to one tile. */
+function isWithin([lon, lat]: Position, { z, x, y }: MarkTileRequest): boolean {
+  const side = 2 ** z;
+  return Math.floor(mercX(lon) * side) === x && Math.floor(mercY(lat) * side) === y;
+}
+
+const symbolOf = ({ id, at, feature, icon }: DotRecord): GeoJsonFeature => ({
+  type: "Feature",
+  id,
+  geometry: { type: "Point", coordinates: at },
+  properties: { cls: feature.properties.cls, icon, ...(feature.properties._ne === 1 && { _ne: 1 }) },
+});
+
+/** What an official chart has too gets no second dot or symbol from open data. */
+function withoutTwins(all: readonly DotRecord[]): readonly DotRecord[] {
+  const isOpen = ({ feature }: DotRecord) => feature.properties._ne === 1;
+  const pointOf = ({ feature, at }: DotRecord): ChartFeature => ({
+    ...feature,
+    geometry: { type: "Point", coordinates: at },
+  });
+  const open = new Map(all.filter(isOpen).map((record) => [pointOf(record), record]));
+  const twins = nearDuplicateMarks([...open.keys()], all.filter((record) => !isOpen(record)).map(pointOf));
+  const dropped = new Set([...twins].map((point) => open.get(point)));
+  return dropped.size === 0 ? all : all.filter((record) => !dropped.has(record));
+}
+
+function dotsOf(all: readonly DotRecord[], zoom: number, keelM: number): GeoJsonFeature[] {
+  const clusters = new Map<number, DotRecord[]>();
+  for (const [i, head] of gridCluster(
+    all.map(({ at }) => at),
+    zoom,
+  ).entries()) {
+    const members = clusters.get(head);
+    if (members) members.push(all[i] as DotRecord);
+    else clusters.set(head, [all[i] as DotRecord]);
+  }
+  return [...clusters.values()].map((members) => dotOf(members, zoom, keelM));
+}
+
+function dotOf(members: readonly DotRecord[], zoom: number, keelM: number): GeoJsonFeature {
+  const [first] = members as readonly [DotRecord, ...DotRecord[]];
+  const zooms = members.map((member) => member.symbolZoomFor(keelM));
+  const apart = separationZoom(
+    members.map(({ at }) => at),
+    zoom,
+  );
+  const isAlone = members.length === 1 && first.lone;
+  const properties: Properties = {
+    ...(isAlone && { ...annotateMark(first.feature).properties, one: 1, icon: first.icon }),
+    sz: Math.max(...zooms),
+    mz: Math.min(...zooms),
+    ...(first.aid && { aid: 1 }),
+    ...(apart && { sep: round(apart.zoom, 2), ...(apart.coincident && { same: 1 }) }),
+  };
+  if (members.every(({ feature }) => feature.properties._ne)) properties._ne = 1;
+  else delete properties._ne;
+  return { type: "Feature", id: first.id, geometry: { type: "Point", coordinates: first.at }, properties };
+}

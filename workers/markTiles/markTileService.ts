@@ -1,0 +1,108 @@
+// The message loop of the worker for marks, names and soundings.
+import type { ChartedFeatures } from "../../src/chart/marks/chartedFeatures.ts";
+import type { DecorationAnswer, DecorationRequest } from "../../src/chart/markTiles/decoration.ts";
+import type { MarkTileAnswer, MarkTileMessage, RgbaImage } from "../../src/chart/markTiles/markTileMessage.ts";
+import { parseMarkTileUrl } from "../../src/chart/markTiles/markTileUrl.ts";
+import type { Bbox } from "../../src/geo.ts";
+import { setLang } from "../../src/i18n/index.ts";
+import { collectGarbage, memoryShort } from "../run/releaseMemory.ts";
+import { slowed } from "../run/slowed.ts";
+import type { TileBuilder } from "./tileBuilder.ts";
+
+export interface MarkTileServiceOptions {
+  readonly post: (answer: MarkTileAnswer, transfer?: Transferable[]) => void;
+  readonly build: TileBuilder;
+  /** Draws lettering or a sounding by its name; null for another name. */
+  readonly picture: (name: string, dpr: number) => Promise<RgbaImage | null>;
+  readonly decorate: (request: DecorationRequest) => DecorationAnswer | null;
+  readonly featuresIn: (box: Bbox, zoom: number) => Promise<ChartedFeatures>;
+}
+
+export class MarkTileService {
+  private readonly options: MarkTileServiceOptions;
+  /** The tiles that are being made, by the id of their request. */
+  private readonly making = new Map<number, AbortController>();
+
+  constructor(options: MarkTileServiceOptions) {
+    this.options = options;
+  }
+
+  take(message: MarkTileMessage): void {
+    const { post } = this.options;
+    switch (message.type) {
+      case "i18n":
+        setLang(message.lang, message.table ?? undefined);
+        break;
+      case "ping":
+        post({ type: "pong", id: message.id });
+        break;
+      case "tile":
+        void this.serve(message.id, message.url);
+        break;
+      case "cancel":
+        this.making.get(message.id)?.abort();
+        this.making.delete(message.id);
+        break;
+      case "features":
+        void this.find(message.id, message.box, message.zoom);
+        break;
+      case "lettering":
+        void this.draw(message.id, message.image, message.dpr);
+        break;
+      case "decoration":
+        post({ type: "decoration", id: message.id, result: this.decorationOf(message.request) });
+        break;
+      case "memory-short":
+        memoryShort(this.making.size > 0);
+        break;
+      case "collect-garbage":
+        collectGarbage();
+    }
+  }
+
+  private decorationOf(request: DecorationRequest): DecorationAnswer | null {
+    try {
+      return slowed(() => this.options.decorate(request));
+    } catch (error) {
+      console.warn("decoration selection:", error);
+      return null;
+    }
+  }
+
+  private async draw(id: number, name: string, dpr: number): Promise<void> {
+    const image = await this.options.picture(name, dpr).catch((error: unknown) => {
+      console.warn(`picture ${name}:`, error);
+      return null;
+    });
+    this.options.post({ type: "lettering", id, image }, image ? [image.data.buffer] : []);
+  }
+
+  private async find(id: number, box: Bbox, zoom: number): Promise<void> {
+    const found = await this.options.featuresIn(box, zoom).catch((error: unknown) => {
+      console.warn("charted features not read:", error);
+      return null;
+    });
+    this.options.post({ type: "features", id, found });
+  }
+
+  private async serve(id: number, url: string): Promise<void> {
+    const { build, post } = this.options;
+    const controller = new AbortController();
+    const { signal } = controller;
+    this.making.set(id, controller);
+    try {
+      const { bytes, counts, incomplete } = await build(parseMarkTileUrl(url), signal);
+      if (signal.aborted) return;
+      const data = bytes.buffer;
+      post(
+        { type: "tile", id, ok: true, data, url, ...(counts && { counts }), ...(incomplete && { incomplete: true }) },
+        [data],
+      );
+    } catch (error) {
+      if (signal.aborted) return;
+      post({ type: "tile", id, ok: false, message: error instanceof Error ? error.message : String(error) });
+    } finally {
+      if (this.making.get(id) === controller) this.making.delete(id);
+    }
+  }
+}

@@ -1,0 +1,37 @@
+// The page's worker for marks, names and soundings.
+import type { MarkTileMessage } from "../../src/chart/markTiles/markTileMessage.ts";
+import { onSkippedRow } from "../../src/data/skippedRows.ts";
+import { data } from "../../src/i18n/en/data.ts";
+import { map } from "../../src/i18n/en/map.ts";
+import { useEnglish } from "../../src/i18n/index.ts";
+import { blockClient } from "../../storage/blocks/blockClient.ts";
+import { expectTransfers } from "../run/expectTransfers.ts";
+import { installErrorHooks } from "../run/workerErrors.ts";
+import { markTileBuilder } from "./buildMarkTile.ts";
+import { chartedFeaturesIn } from "./chartedFeaturesIn.ts";
+import { makeMarkReaders } from "./markReaders.ts";
+import { MarkTileService } from "./markTileService.ts";
+
+expectTransfers();
+installErrorHooks("mark tile worker");
+onSkippedRow((line) => console.warn(line));
+useEnglish([data, map]);
+
+const readers = makeMarkReaders();
+const service = new MarkTileService({
+  post: (answer, transfer = []) => postMessage(answer, transfer),
+  build: markTileBuilder(readers),
+  // Nobody draws lettering yet, and nothing is placed.
+  picture: async () => null,
+  decorate: () => null,
+  featuresIn: (box, zoom) => chartedFeaturesIn(readers, box, zoom),
+});
+
+let followed: string | undefined;
+blockClient().adopted.add(({ manifest }) => {
+  // The first one is no news.
+  if (followed !== undefined && followed !== manifest.version) postMessage({ type: "release" });
+  followed = manifest.version;
+});
+
+addEventListener("message", ({ data: message }: MessageEvent<MarkTileMessage>) => service.take(message));
