@@ -26,6 +26,7 @@ import { formOnChart } from "./joinCompose.ts";
 import { joinComputeWorker } from "./joinComputeWorker.ts";
 import { joinInstruments } from "./joinInstruments.ts";
 import type { ChartScreen, GivenParts, PageParts } from "./pageParts.ts";
+import { personOpener } from "./personOpener.ts";
 import { CHART_STEPS, PAGE_STEPS } from "./steps.ts";
 
 /** Null where the browser can't draw a chart: the rest of the page goes on. */
@@ -49,6 +50,7 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
     setNotes,
     wakeLock: new WakeLockKeeper(),
     depthCorrections: [],
+    openPerson: personOpener(given.watch),
   };
   const parts = { ...given, ...own, menu: new MenuPages(tasks) };
   runSteps("chart screen", PAGE_STEPS, parts);

@@ -4,6 +4,8 @@ import { onChangedRecords } from "../core/changedRecords.ts";
 import { isWatching } from "../core/coreHandle.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { ProfileEdits } from "../model/account/profileEdits.ts";
+import { outbox } from "../model/outbox/outbox.ts";
+import { photoStore } from "../model/photos/photoStore.ts";
 import { deviceTexts } from "../platform/deviceTexts.ts";
 import { AccountPage } from "../screens/account/pages/accountPage.ts";
 import { BlockedPeoplePage } from "../screens/account/pages/blockedPeoplePage.ts";
@@ -18,7 +20,8 @@ export function joinAccount({ menu, tasks, watch }: PageParts): void {
   addEventListener("online", () => void edits.push());
   onChangedRecords(watch.core, ["profiles", "account_contacts"], () => void account.refreshProfile());
   const leave = () => tasks.close();
-  menu.add(new AccountPage({ account, edits, isWatching: () => isWatching(watch.core), leave }).menuPage);
+  const unsentWrites = () => outbox.items().length + photoStore.waitingCount;
+  menu.add(new AccountPage({ account, edits, isWatching: () => isWatching(watch.core), unsentWrites, leave }).menuPage);
   menu.add(new ProfileEditor(account, edits).menuPage);
   menu.add(new ContactEditor(account, edits).menuPage);
   menu.add(new BlockedPeoplePage(account).menuPage);

@@ -55,6 +55,8 @@ export interface PageParts extends GivenParts {
   readonly tasks: TaskPanel;
   readonly mainBar: MainBar;
   readonly menu: MenuPages;
+  /** Shows somebody as others see them. */
+  readonly openPerson: (id: string, name: string) => void;
   /** One serves the whole page. */
   readonly wakeLock: WakeLockKeeper;
   /** What is said once an anchor is set. */

@@ -86,8 +86,8 @@ export interface Question {
   /** Stands under the lead. */
   readonly body?: () => unknown;
   readonly yes: string;
-  /** "Cancel" unless it is given. */
-  readonly no?: string;
+  /** "Cancel" unless it is given; null: there is nothing to refuse. */
+  readonly no?: string | null;
   /** What "yes" does cannot be undone. */
   readonly danger?: boolean;
   /** A third way, which is neither: it runs once the card has closed. */
@@ -124,7 +124,13 @@ export function confirmDialog(question: Question): Promise<boolean | null> {
         ${lead === undefined ? nothing : html`<p>${lead}</p>`} ${body?.()}
         <div class="qm-actions">
           ${also ? html`<button type="button" class="qm-button" @click=${takeThird}>${also.label}</button>` : nothing}
-          <button type="button" class="qm-button" ?data-focus=${focus === "no"} @click=${agree(false)}>${no}</button>
+          ${
+            no === null
+              ? nothing
+              : html`<button type="button" class="qm-button" ?data-focus=${focus === "no"} @click=${agree(false)}>
+                  ${no}
+                </button>`
+          }
           <button
             type="button"
             class=${danger ? "qm-button danger" : "qm-button primary"}

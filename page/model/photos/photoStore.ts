@@ -178,6 +178,14 @@ export class PhotoStore {
     return { ok: true };
   }
 
+  /** All photos of one thing, each of them sent. */
+  async order(ids: readonly string[]): Promise<Outcome> {
+    const { problem } = await labelledCall("photo order", (signal) =>
+      this.parts.client.rpc("photo_order", { p_ids: ids }, signal),
+    );
+    return problem ? { ok: false, message: problemWords(problem) } : { ok: true };
+  }
+
   /** Hears of photos that come, go, are sent or could not be loaded. */
   onChange(hear: () => void): Release {
     return this.listeners.add(hear);

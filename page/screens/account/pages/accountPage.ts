@@ -3,9 +3,12 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import { signOutWarning } from "../../../../src/account/signOutWarning.ts";
 import { t } from "../../../../src/i18n/index.ts";
 import { confirmDialog } from "../../../elements/dialogs.ts";
+import { personRow } from "../../../elements/photos/personRow.ts";
 import { runAction, StatusLine } from "../../../elements/statusLine.ts";
 import type { AccountStore } from "../../../model/account/accountStore.ts";
+import { profileCards } from "../../../model/account/profileCards.ts";
 import type { ProfileEdits } from "../../../model/account/profileEdits.ts";
+import { photoStore } from "../../../model/photos/photoStore.ts";
 import type { MenuPage } from "../../settings/menuPages.ts";
 import { SignInForm } from "../signIn/signInForm.ts";
 import "./account.css";
@@ -14,6 +17,8 @@ export interface AccountPageOptions {
   readonly account: AccountStore;
   readonly edits: ProfileEdits;
   readonly isWatching: () => boolean;
+  /** Writes and photos that would be lost. */
+  readonly unsentWrites: () => number;
   /** Closes the menu. */
   readonly leave: () => void;
 }
@@ -37,6 +42,8 @@ export class AccountPage {
       follows: [
         (changed) => this.options.account.subscribe(changed),
         (changed) => this.options.edits.onChange(changed),
+        (changed) => profileCards.onChange(changed),
+        (changed) => photoStore.onChange(changed),
         (changed) => {
           this.changed = changed;
           return () => {};
@@ -60,6 +67,10 @@ export class AccountPage {
     return user && (profile?.display_name?.trim() || user.email || t("account.title"));
   }
 
+  private face(me: string): string | null {
+    return photoStore.merged({ kind: "person" }, profileCards.card(me)?.photos ?? [])[0] ?? null;
+  }
+
   private template(pagesUnder: unknown): TemplateResult {
     const { account, edits } = this.options;
     const { user, sessionLost } = account.snapshot;
@@ -69,7 +80,7 @@ export class AccountPage {
     }
     const { busy } = this.status;
     return html`
-      <p><strong>${this.name()}</strong><br /><span class="qm-hint">${t("account.signedIn")}</span></p>
+      ${personRow({ name: this.name() ?? "", photo: this.face(user.id), sub: t("account.signedIn") })}
       ${edits.problem === null ? nothing : html`<p class="qm-status" role="status" data-error>${edits.problem}</p>`}
       ${pagesUnder}
       <div class="qm-actions">
@@ -85,10 +96,10 @@ export class AccountPage {
   }
 
   private async signOut(): Promise<void> {
-    const { account, isWatching, leave } = this.options;
-    // Messages, posts and photos are not written on this page yet.
+    const { account, isWatching, unsentWrites, leave } = this.options;
+    // Messages are not written on this page yet.
     const watch = isWatching() ? "runs" : "none";
-    const warning = signOutWarning({ crewLines: [], watch, unsentMessages: 0, unsentWrites: 0 });
+    const warning = signOutWarning({ crewLines: [], watch, unsentMessages: 0, unsentWrites: unsentWrites() });
     const question = { title: t("account.signOut"), yes: t("account.signOutAnyway"), no: t("account.cancel") };
     const body = () => html`<p class="qm-sign-out">${warning}</p>`;
     if (warning !== null && !(await confirmDialog({ ...question, body }))) return;

@@ -1,10 +1,13 @@
-// The page of the own name and words, as other sailors see them.
+// The page of the own name, words and photos, as other sailors see them.
 import { html, type TemplateResult } from "lit-html";
 import { t } from "../../../../src/i18n/index.ts";
 import { runAction, StatusLine } from "../../../elements/statusLine.ts";
 import type { AccountStore } from "../../../model/account/accountStore.ts";
+import { profileCards } from "../../../model/account/profileCards.ts";
 import type { ProfileEdits } from "../../../model/account/profileEdits.ts";
+import { photoStore } from "../../../model/photos/photoStore.ts";
 import type { MenuPage } from "../../settings/menuPages.ts";
+import { ownPhotos } from "./ownPhotos.ts";
 
 const NAME_MAX = 60;
 const ABOUT_MAX = 2000;
@@ -28,19 +31,23 @@ export class ProfileEditor {
       follows: [
         (changed) => this.account.subscribe(changed),
         (changed) => this.edits.onChange(changed),
+        (changed) => profileCards.onChange(changed),
+        (changed) => photoStore.onChange(changed),
         (changed) => {
           this.changed = changed;
           return () => {};
         },
       ],
+      // Another device may have changed the photos.
+      opened: () => void profileCards.read(this.account.snapshot.user?.id ?? ""),
       left: () => this.status.clear(),
     };
   }
 
   private template(): TemplateResult {
-    const { profile } = this.account.snapshot;
-    if (!profile) return html`<p class="qm-line">${t("account.contacts.notRead")}</p>`;
-    return html`<form class="qm-settings" @submit=${(event: SubmitEvent) => this.save(event)}>
+    const { profile, user } = this.account.snapshot;
+    if (!profile || !user) return html`<p class="qm-line">${t("account.contacts.notRead")}</p>`;
+    return html`${ownPhotos(user.id, profile.display_name ?? "")}<form class="qm-settings" @submit=${(event: SubmitEvent) => this.save(event)}>
       <label class="qm-field">
         ${t("account.name")}
         <input

@@ -1,0 +1,96 @@
+// Somebody as others see them: face, words, photos, the ways to reach them, and what to do about them.
+import { html, nothing } from "lit-html";
+import { type ContactAction, contactLinks } from "../../../src/account/contactLinks.ts";
+import type { ContactMethod } from "../../../src/contacts.ts";
+import { t } from "../../../src/i18n/index.ts";
+import { openDialog } from "../../elements/dialogs.ts";
+import { face } from "../../elements/photos/face.ts";
+import { photoStrip } from "../../elements/photos/photoTile.ts";
+import { openPhotoViewer } from "../../elements/photos/photoViewer.ts";
+import { accountStore } from "../../model/account/accountStore.ts";
+import { profileCards } from "../../model/account/profileCards.ts";
+import { blockPersonDialog, reportContent } from "./reportContent.ts";
+import "./social.css";
+
+export interface ShownPerson {
+  readonly id: string;
+  /** As the screen that it was opened from knows it. */
+  readonly name: string;
+  /** Of who sails in the same crew. */
+  readonly contacts: () => readonly ContactMethod[];
+}
+
+export function openPersonCard({ id, name: given, contacts }: ShownPerson): void {
+  const name = () => profileCards.card(id)?.name?.trim() || given || t("social.news.aSailor");
+  const isOwn = accountStore.snapshot.user?.id === id;
+  let state: "reading" | "ready" | "failed" = "reading";
+  const read = async () => {
+    state = "reading";
+    const card = await profileCards.read(id);
+    state = card === "failed" ? "failed" : "ready";
+    dialog.view.draw();
+  };
+  const line = () => {
+    if (profileCards.card(id) || state === "ready") return nothing;
+    if (state === "reading")
+      return html`<p class="qm-line" role="status">${t("posts.person.reading", { name: name() })}</p>`;
+    return html`<p class="qm-line" role="status">
+      ${t("posts.person.readFailed", { name: name() })}
+      <button type="button" class="qm-link" @click=${read}>${t("posts.person.retry")}</button>
+    </p>`;
+  };
+  const reportPhoto = (photo: unknown) =>
+    typeof photo === "string" && !isOwn
+      ? html`<button
+          type="button"
+          class="qm-button"
+          @click=${() =>
+            reportContent("photo", photo, t("posts.photos.thisPhoto"), { person: { userId: id, name: name() } })}
+        >
+          ${t("posts.photos.report")}
+        </button>`
+      : nothing;
+  const report = () => reportContent("person", id, name(), { person: { userId: id, name: name() } });
+  const block = async () => {
+    if (await blockPersonDialog(id, name())) dialog.close();
+  };
+  const content = () => {
+    const card = profileCards.card(id);
+    const photos = card?.photos ?? [];
+    const sub = card?.aboard?.name ? t("posts.person.aboard", { boat: card.aboard.name }) : "";
+    const view = (start: number) =>
+      openPhotoViewer({
+        title: t("posts.person.photos", { name: name() }),
+        start,
+        photos: () => profileCards.card(id)?.photos ?? [],
+        foot: reportPhoto,
+      });
+    return html`
+      <div class="qm-row">${face(photos[0] ?? null, name(), { large: true })}<span class="qm-person">${sub}</span></div>
+      ${card?.about ? html`<p class="qm-words">${card.about}</p>` : nothing} ${photoStrip(photos, view)} ${line()}
+      <div class="qm-contact-links">${contacts().flatMap(contactLinks).map(contactButton)}</div>
+      <div class="qm-actions">
+        ${
+          isOwn
+            ? nothing
+            : html`<button type="button" class="qm-button" @click=${report}>${t("posts.person.report")}</button>
+                <button type="button" class="qm-button danger" @click=${block}>${t("posts.person.block")}</button>`
+        }
+        <button type="button" class="qm-button primary" data-focus @click=${() => dialog.close()}>
+          ${t("posts.photos.close")}
+        </button>
+      </div>
+    `;
+  };
+  const release = profileCards.onChange(() => dialog.view.draw());
+  const dialog = openDialog({ title: name(), content, closed: release });
+  void read();
+}
+
+function contactButton(action: ContactAction): unknown {
+  if ("href" in action) {
+    return html`<a class="qm-button" href=${action.href} target="_blank" rel="noopener noreferrer">${action.word}</a>`;
+  }
+  const copy = () => navigator.clipboard.writeText(action.copy).catch((error) => console.warn("not copied:", error));
+  return html`<button type="button" class="qm-button" @click=${copy}>${action.word}</button>`;
+}
