@@ -3,6 +3,7 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "vite";
+import { addSamples } from "../standin/backend/samples/samples.ts";
 import { BackendServer } from "../standin/backend/server.ts";
 import { SampleBoat } from "../standin/boat/sampleBoat.ts";
 import { type DataServer, serveData } from "../standin/data/server.ts";
@@ -60,6 +61,7 @@ export class LocalApplication {
     );
     const { password } = application.account;
     for (const { email, name } of [SAMPLE, SECOND]) await backend.accounts.ensure(email, password, name);
+    await addSamples(backend);
     await application.buildPage();
     return application;
   }

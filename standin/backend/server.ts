@@ -77,12 +77,12 @@ export class BackendServer {
   private port = 0;
 
   private constructor({ folder, mail, ...options }: BackendOptions) {
-    this.db = openDatabase(folder);
+    const now = options.now ?? Date.now;
+    this.db = openDatabase(folder, now);
     this.accounts = new Accounts(this.db, {
       ...options,
       mail: (sent) => mail?.(MAIL_WORDS[sent.kind], this.linkOf(sent)),
     });
-    const now = options.now ?? Date.now;
     const files = new Files(this.db, join(folder, "files"), this.accounts.ownSecret("files"), now);
     this.realtime = new Realtime(this.accounts, (me, work) => perform(this.services, me, work));
     this.relay = new RelayServer(this.accounts, this.accounts.ownSecret("boat tickets"), now);
@@ -259,9 +259,9 @@ export class BackendServer {
   }
 }
 
-function openDatabase(folder: string): Database {
+function openDatabase(folder: string, now: () => number): Database {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const db = new Database(join(folder, "backend.sqlite"));
+  const db = new Database(join(folder, "backend.sqlite"), now);
   db.migrate("server", [...ACCOUNTS_SCHEMA, ...FILES_SCHEMA, ...DELTAS_SCHEMA, ...LIMITS_SCHEMA, ...ANSWERS_SCHEMA]);
   for (const [subject, { schema = [] }] of FEATURES) db.migrate(subject, schema);
   for (const [name, columns] of SYNCED) makeSyncedTable(db, name, columns);

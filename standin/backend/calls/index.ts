@@ -1,13 +1,18 @@
 // All subjects. A new one is one line here.
-export { account } from "./account.ts";
-export { boats } from "./boats.ts";
+
+export { live } from "./boats/live.ts";
+export { seats } from "./boats/seats.ts";
+export { boatSettings } from "./boats/settings.ts";
+export { socialSync } from "./boats/socialSync.ts";
 export { flotillas } from "./flotillas.ts";
-export { friends } from "./friends.ts";
 export { likes } from "./likes.ts";
 export { messages } from "./messages.ts";
 export { moderation } from "./moderation.ts";
-export { notices } from "./notices.ts";
-export { people } from "./people.ts";
+export { account } from "./people/account.ts";
+export { friends } from "./people/friends.ts";
+export { notices } from "./people/notices.ts";
+export { people } from "./people/people.ts";
+export { push } from "./people/push.ts";
 export { photos } from "./photos.ts";
 export { contributions } from "./places/contributions.ts";
 export { desk } from "./places/desk.ts";
@@ -15,8 +20,6 @@ export { lists } from "./places/lists.ts";
 export { places } from "./places/places.ts";
 export { reviews } from "./places/reviews.ts";
 export { suggestions } from "./places/suggestions.ts";
-export { push } from "./push.ts";
 export { records } from "./records.ts";
 export { reports } from "./reports.ts";
-export { seats } from "./seats.ts";
 export { voice } from "./voice.ts";

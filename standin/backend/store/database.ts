@@ -7,7 +7,10 @@ import { Refusal } from "../refusal.ts";
 const sqlite = createRequire(import.meta.url)("node-sqlite3-wasm") as typeof import("node-sqlite3-wasm");
 
 export type SqlValue = string | number | boolean | null | Uint8Array;
-/** By the parameter's name without its colon: `{ id }` is `:id` in the statement. One that it does not name is left out. */
+/**
+ * By the parameter's name without its colon: `{ id }` is `:id` in the statement. One that it does not name is left out.
+ * `:clock` is the present in every statement, in wall-clock milliseconds.
+ */
 export type SqlValues = Readonly<Record<string, SqlValue>>;
 
 /** Another program that uses the file holds its lock for milliseconds. */
@@ -21,8 +24,10 @@ const REFUSALS: readonly (readonly [failed: string, status: number, code: string
 
 export class Database {
   private readonly file: InstanceType<typeof sqlite.Database>;
+  private readonly now: () => number;
 
-  constructor(path: string) {
+  constructor(path: string, now: () => number = Date.now) {
+    this.now = now;
     removeOldLock(`${path}.lock`);
     this.file = new sqlite.Database(path);
     this.file.exec(`PRAGMA busy_timeout = ${BUSY_MS}; PRAGMA foreign_keys = ON`);
@@ -31,16 +36,16 @@ export class Database {
 
   /** `Row` tells what the statement selects. Flags come as 0 and 1, and JSON as its text. */
   all<Row extends object>(sql: string, values: SqlValues = {}): Row[] {
-    return this.file.all(sql, named(sql, values)) as Row[];
+    return this.file.all(sql, this.named(sql, values)) as Row[];
   }
 
   get<Row extends object>(sql: string, values: SqlValues = {}): Row | undefined {
-    return (this.file.get(sql, named(sql, values)) as Row | null) ?? undefined;
+    return (this.file.get(sql, this.named(sql, values)) as Row | null) ?? undefined;
   }
 
   /** Answers how many rows it changed. */
   run(sql: string, values: SqlValues = {}): number {
-    return this.file.run(sql, named(sql, values)).changes;
+    return this.file.run(sql, this.named(sql, values)).changes;
   }
 
   /** All of it or nothing. Inside another one it is a part of that. Nothing may be waited for in here. */
@@ -69,12 +74,15 @@ export class Database {
   close(): void {
     this.file.close();
   }
-}
 
-const named = (sql: string, values: SqlValues): Record<string, SqlValue> =>
-  Object.fromEntries(
-    Object.entries(values).flatMap(([name, value]) => (sql.includes(`:${name}`) ? [[`:${name}`, value]] : [])),
-  );
+  private named(sql: string, values: SqlValues): Record<string, SqlValue> {
+    return Object.fromEntries(
+      Object.entries({ ...values, clock: this.now() }).flatMap(([name, value]) =>
+        sql.includes(`:${name}`) ? [[`:${name}`, value]] : [],
+      ),
+    );
+  }
+}
 
 /** The database's errors have no codes, only words. */
 function refusalOf(error: unknown): unknown {

@@ -2,7 +2,7 @@
 import type { Asked } from "../../asked.ts";
 import type { Command, Feature } from "../../feature.ts";
 import { notThere } from "../../refusal.ts";
-import { addNotice } from "../notices.ts";
+import { addNotice } from "../people/notices.ts";
 import { DESK_SCHEMA, type DeskMatter } from "./deskMatters.ts";
 import { applyFields, type PlaceRow, placeNamed, placeRow, storedFields } from "./placeFields.ts";
 import { placeChanged } from "./publishedPlaces.ts";

@@ -8,7 +8,7 @@ import { refused } from "../../refusal.ts";
 import { mayReview, PLACES_SEEN, REVIEWS_SEEN, signedIn } from "../../rights.ts";
 import type { SqlValues } from "../../store/database.ts";
 import { likesOf } from "../likes.ts";
-import { addNotice } from "../notices.ts";
+import { addNotice } from "../people/notices.ts";
 import { photosWhere } from "../photos.ts";
 import { countWrite, placeNamed, placeRow, placeWords } from "./placeFields.ts";
 import { placeChanged } from "./publishedPlaces.ts";

@@ -6,7 +6,7 @@ import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
 import { isOthersPlace, mayAnswerSuggestion } from "../../rights.ts";
-import { addNotice, settleNotices } from "../notices.ts";
+import { addNotice, settleNotices } from "../people/notices.ts";
 import { toDesk } from "./deskMatters.ts";
 import {
   addVersion,

@@ -1,11 +1,11 @@
 import { expect, it } from "vitest";
-import { fromB64url } from "../../../src/bytes.ts";
-import { CrewEnds } from "../../../src/watch/crew/joining/crewEnds.ts";
-import { CrewSeatReader } from "../../../src/watch/crew/joining/seatReader.ts";
-import type { HttpRequest } from "../../../src/watch/request.ts";
-import { madeBackend } from "../../../test/made/madeBackend.ts";
-import { MadeStep } from "../../../test/made/madeLink.ts";
-import { readBoatTicket } from "../relay/boatTickets.ts";
+import { fromB64url } from "../../../../src/bytes.ts";
+import { CrewEnds } from "../../../../src/watch/crew/joining/crewEnds.ts";
+import { CrewSeatReader } from "../../../../src/watch/crew/joining/seatReader.ts";
+import type { HttpRequest } from "../../../../src/watch/request.ts";
+import { madeBackend } from "../../../../test/made/madeBackend.ts";
+import { MadeStep } from "../../../../test/made/madeLink.ts";
+import { readBoatTicket } from "../../relay/boatTickets.ts";
 
 const boat = { p_vessel: "v1", p_name: "Wild Duck", p_captain: false };
 const [phone, tablet] = [{ p_device: "0a0a0a0a0a0a" }, { p_device: "0b0b0b0b0b0b" }];

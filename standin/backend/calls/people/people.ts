@@ -1,7 +1,7 @@
 // Other people, and the ones of whom one wants to see and hear nothing.
-import { uuid } from "../arguments.ts";
-import { call, type Feature } from "../feature.ts";
-import { isSomebodyElse, signedIn, standingTo } from "../rights.ts";
+import { uuid } from "../../arguments.ts";
+import { call, type Feature } from "../../feature.ts";
+import { BOATS_SEEN, isSomebodyElse, mayCall, PHOTOS_SEEN, signedIn, standingTo } from "../../rights.ts";
 
 export const people: Feature = {
   schema: [
@@ -11,16 +11,29 @@ export const people: Feature = {
     CREATE INDEX blocks_by_person ON blocks (person)`,
   ],
   calls: {
-    // Nobody has photos, a boat or calls yet.
     profile_card: call({ p_user: uuid }, signedIn, ({ p_user: person }, asked) => {
       if (standingTo(asked, person) === "blocked") return null;
-      const card = asked.db.get("SELECT id, display_name AS name, bio AS about FROM profiles WHERE id = :person", {
-        person,
-      });
-      return card ? { ...card, photos: [], aboard: null, can_call: false } : null;
+      const { db, me } = asked;
+      const card = db.get("SELECT id, display_name AS name, bio AS about FROM profiles WHERE id = :person", { person });
+      if (!card) return null;
+      const photos = db.all<{ id: string }>(
+        `SELECT id FROM photos WHERE author = :person AND kind = 'person' AND ${PHOTOS_SEEN} ORDER BY position, at`,
+        { person, me },
+      );
+      const aboard = db.get(
+        `SELECT boats.vessel AS vessel_id, name FROM seats JOIN boats ON boats.vessel = seats.vessel
+        WHERE account = :person AND ${BOATS_SEEN} ORDER BY seats.rowid DESC`,
+        { person, me },
+      );
+      return { ...card, photos: photos.map(({ id }) => id), aboard: aboard ?? null, can_call: mayCall(person, asked) };
     }),
+    /** Also those who blocked the caller: neither sees anything of the other. */
     my_blocks: call({}, signedIn, (_, { db, me }) =>
-      db.all("SELECT person AS user_id FROM blocks WHERE account = :me ORDER BY at", { me }),
+      db.all(
+        `SELECT person AS user_id FROM blocks WHERE account = :me
+        UNION SELECT account FROM blocks WHERE person = :me`,
+        { me },
+      ),
     ),
     blocked_people: call({}, signedIn, (_, { db, me }) =>
       db.all(

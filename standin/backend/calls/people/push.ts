@@ -1,8 +1,8 @@
 // Devices that want to be notified, and about what. They are kept, and nothing is ever sent to them.
-import { flag, json, optional, record, text, uuid } from "../arguments.ts";
-import type { Asked } from "../asked.ts";
-import { call, type Feature } from "../feature.ts";
-import { signedIn } from "../rights.ts";
+import { flag, json, optional, record, text, uuid } from "../../arguments.ts";
+import type { Asked } from "../../asked.ts";
+import { call, type Feature } from "../../feature.ts";
+import { signedIn } from "../../rights.ts";
 
 const SWITCHES = "messages crew comments flotillas requests places posts_nearby near_you".split(" ");
 const DEVICES_MAX = 20;

@@ -1,6 +1,6 @@
 // Friends, the links that make them, and people whom one follows.
-import { emptyAnswer, type Feature } from "../feature.ts";
-import { EITHER_FRIEND, OWN_INVITES } from "../rights.ts";
+import { emptyAnswer, type Feature } from "../../feature.ts";
+import { EITHER_FRIEND, OWN_INVITES } from "../../rights.ts";
 
 export const friends: Feature = {
   schema: [

@@ -1,11 +1,11 @@
 // News for an account: what others did that concerns it.
 
 import { randomUUID } from "node:crypto";
-import { parseJson } from "../../../src/json.ts";
-import { list, uuid } from "../arguments.ts";
-import type { Asked } from "../asked.ts";
-import { call, type Feature } from "../feature.ts";
-import { signedIn, standingTo } from "../rights.ts";
+import { parseJson } from "../../../../src/json.ts";
+import { list, uuid } from "../../arguments.ts";
+import type { Asked } from "../../asked.ts";
+import { call, type Feature } from "../../feature.ts";
+import { faceOf, signedIn, standingTo } from "../../rights.ts";
 
 const SHOWN_MAX = 100;
 
@@ -39,7 +39,9 @@ export function settleNotices({ db }: Asked<string | null>, ref: string, state: 
   db.run("UPDATE notices SET state = :state WHERE ref = :ref AND state = 'waiting'", { ref, state });
 }
 
-interface Row extends Record<"id" | "kind", string>, Record<"ref" | "why" | "state" | "actor" | "name", string | null> {
+interface Row
+  extends Record<"id" | "kind", string>,
+    Record<"ref" | "why" | "state" | "actor" | "name" | "face", string | null> {
   readonly at: number;
   readonly read: number;
   readonly subject: string;
@@ -56,13 +58,13 @@ export const notices: Feature = {
     notices: call({}, signedIn, (_, { db, me }) =>
       db
         .all<Row>(
-          `SELECT notices.*, display_name AS name FROM notices LEFT JOIN profiles ON profiles.id = actor
+          `SELECT notices.*, display_name AS name, ${faceOf("actor")} AS face FROM notices LEFT JOIN profiles ON profiles.id = actor
           WHERE account = :me ORDER BY at DESC, notices.rowid DESC LIMIT ${SHOWN_MAX}`,
           { me },
         )
-        .map(({ id, kind, ref, why, at, read, state, subject, actor, name }) => ({
+        .map(({ id, kind, ref, why, at, read, state, subject, actor, name, face }) => ({
           ...{ id, kind, ref, why, at, state, read: read === 1, subject: parseJson(subject) },
-          actor: actor === null ? null : { id: actor, name, photo: null },
+          actor: actor === null ? null : { id: actor, name, photo: face },
         })),
     ),
     notices_read: call({ p_ids: list(uuid, 1000) }, signedIn, ({ p_ids }, { db, me }) => {

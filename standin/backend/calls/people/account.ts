@@ -1,11 +1,11 @@
 // The own account: who one is to others, how one can be reached, and leaving.
-import { parseContacts } from "../../../src/contacts.ts";
-import { json, type Reader, text } from "../arguments.ts";
-import { tellDelta } from "../deltas.ts";
-import { call, type Feature } from "../feature.ts";
-import { refused } from "../refusal.ts";
-import { OWN_ACCOUNT, OWN_ROWS, PEOPLE_SEEN, signedIn } from "../rights.ts";
-import type { Database } from "../store/database.ts";
+import { parseContacts } from "../../../../src/contacts.ts";
+import { json, type Reader, text } from "../../arguments.ts";
+import { tellDelta } from "../../deltas.ts";
+import { call, type Feature } from "../../feature.ts";
+import { refused } from "../../refusal.ts";
+import { OWN_ACCOUNT, OWN_ROWS, PEOPLE_SEEN, signedIn } from "../../rights.ts";
+import type { Database } from "../../store/database.ts";
 
 const LINK = /https?:|www\.|\.(?:com|net|org)\b/i;
 /** The last part of a profile's address. */

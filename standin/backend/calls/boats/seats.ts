@@ -1,13 +1,13 @@
 // Which devices are aboard a boat, and which crews have ended.
-import { b64url } from "../../../src/bytes.ts";
-import { flag, matching, text } from "../arguments.ts";
-import { call, type Feature, openCall } from "../feature.ts";
-import { countOne } from "../limits.ts";
-import { boatTicket, TICKET_LIFE_MS } from "../relay/boatTickets.ts";
-import { anybody, hasSeat, mayClaim, signedIn } from "../rights.ts";
+import { b64url } from "../../../../src/bytes.ts";
+import { flag, matching, text } from "../../arguments.ts";
+import { call, type Feature, openCall } from "../../feature.ts";
+import { countOne } from "../../limits.ts";
+import { boatTicket, TICKET_LIFE_MS } from "../../relay/boatTickets.ts";
+import { anybody, hasSeat, mayClaim, signedIn } from "../../rights.ts";
 
-const vessel = text(64);
-const device = matching(/^[0-9a-f]{12}$/);
+export const vessel = text(64);
+export const device = matching(/^[0-9a-f]{12}$/);
 /** Who is of the crew can make it; it changes with the crew's key. */
 const proof = matching(/^[0-9a-f]{64}$/);
 const token = matching(/^[\w-]{43}$/);
@@ -22,6 +22,11 @@ export const seats: Feature = {
       PRIMARY KEY (vessel, device)) STRICT;
     CREATE TABLE crew_ends (token TEXT PRIMARY KEY, account TEXT REFERENCES accounts ON DELETE SET NULL,
       at INTEGER NOT NULL) STRICT`,
+    `ALTER TABLE boats ADD COLUMN share TEXT NOT NULL DEFAULT 'nearby';
+    ALTER TABLE boats ADD COLUMN shared_at INTEGER NOT NULL DEFAULT 0;
+    ALTER TABLE boats ADD COLUMN about TEXT NOT NULL DEFAULT '';
+    CREATE INDEX seats_by_account ON seats (account);
+    CREATE INDEX boats_by_owner ON boats (owner)`,
   ],
   calls: {
     /** Answers whether the device has the seat. Who claims a boat first owns her. */

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
-import { madeBackend } from "../../../test/made/madeBackend.ts";
+import { madeBackend } from "../../../../test/made/madeBackend.ts";
 import { addNotice, settleNotices } from "./notices.ts";
 
 test("a handle belongs to one person, who may keep it", async () => {

@@ -1,0 +1,75 @@
+// Who may do what with boats, and who sees them.
+import type { Asked } from "../asked.ts";
+import { notHidden } from "./people.ts";
+
+export const isAboard = (vessel: string, { db, me }: Asked): boolean =>
+  db.get(
+    `SELECT 1 FROM boats WHERE vessel = :vessel AND (owner = :me
+      OR vessel IN (SELECT vessel FROM seats WHERE account = :me))`,
+    { vessel, me },
+  ) !== undefined;
+
+/** The owner and the captain; of a boat that nobody has claimed, whoever has written about her first. */
+export function mayEditBoat(vessel: string, { db, me }: Asked): boolean {
+  const boat = db.get<{ own: number | null }>(
+    `SELECT owner = :me OR EXISTS (SELECT 1 FROM seats WHERE vessel = :vessel AND account = :me AND captain) AS own
+    FROM boats WHERE vessel = :vessel`,
+    { vessel, me },
+  );
+  if (boat) return boat.own === 1;
+  const written = db.get<{ account: string }>("SELECT account FROM boat_settings WHERE vessel = :vessel", { vessel });
+  return !written || written.account === me;
+}
+
+/**
+ * Who has the crew's proof is of the crew. It changes with her key, so the owner and the captain may bring a new one. A
+ * boat that nobody has claimed is anybody's.
+ */
+export function mayClaim(
+  { p_vessel, p_proof }: { readonly p_vessel: string; readonly p_proof: string },
+  { db, me }: Asked,
+): boolean {
+  const boat = db.get<{ proof: string; owner: string | null }>(
+    "SELECT proof, owner FROM boats WHERE vessel = :p_vessel",
+    { p_vessel },
+  );
+  if (!boat || boat.proof === p_proof || boat.owner === me) return true;
+  return db.get("SELECT 1 FROM seats WHERE vessel = :p_vessel AND account = :me AND captain", { p_vessel, me }) != null;
+}
+
+/** `p_topic`: "boat-" and the vessel. */
+export const hasSeat = ({ p_topic }: { readonly p_topic: string }, { db, me }: Asked): boolean =>
+  db.get("SELECT 1 FROM seats WHERE 'boat-' || vessel = :p_topic AND account = :me", { p_topic, me }) !== undefined;
+
+// Conditions on rows of \`boats\` in which \`:me\` is the caller
+
+/** A boat that was heard for the last time before this is not live. */
+export const LIVE_MS = 300_000;
+
+/** Boats within this distance of each other are "nearby". */
+const NEARBY_KM = 5;
+const KM_PER_DEGREE = 111.2;
+
+/** Of the caller: as crew or as owner. */
+export const MY_BOATS =
+  "(SELECT vessel FROM seats WHERE account = :me UNION SELECT vessel FROM boats WHERE owner = :me)";
+const MY_FRIENDS = `(SELECT addressee_id FROM friendships WHERE requester_id = :me AND status = 'accepted'
+  UNION SELECT requester_id FROM friendships WHERE addressee_id = :me AND status = 'accepted')`;
+export const BOATS_CREWED = `boats.vessel IN ${MY_BOATS}`;
+export const BOATS_OF_FRIENDS = `(boats.share <> 'crew'
+  AND boats.vessel IN (SELECT vessel FROM seats WHERE account IN ${MY_FRIENDS}))`;
+export const BOATS_OF_FLOTILLAS = `(boats.share <> 'crew' AND boats.vessel IN (SELECT vessel FROM flotilla_boats
+  WHERE flotilla IN (SELECT flotilla FROM flotilla_boats WHERE vessel IN ${MY_BOATS})))`;
+/** Both show themselves to boats nearby, and both send where they are. */
+export const BOATS_NEARBY = `(boats.share = 'nearby' AND EXISTS (
+  SELECT 1 FROM boat_live AS hers JOIN boat_live AS mine JOIN boats AS my_boat ON my_boat.vessel = mine.vessel
+  WHERE hers.vessel = boats.vessel AND mine.vessel IN ${MY_BOATS} AND my_boat.share IN ('nearby', 'everyone')
+    AND hers.seen_at >= :clock - ${LIVE_MS} AND mine.seen_at >= :clock - ${LIVE_MS}
+    AND pow(hers.lat - mine.lat, 2) + pow((hers.lon - mine.lon) * cos(radians(mine.lat)), 2)
+      <= pow(${NEARBY_KM} / ${KM_PER_DEGREE}, 2)))`;
+const NO_BLOCK = `NOT EXISTS (SELECT 1 FROM blocks JOIN seats ON seats.vessel = boats.vessel
+  WHERE (blocks.account, blocks.person) IN ((:me, seats.account), (seats.account, :me)))`;
+const NOT_HIDDEN = notHidden("boat", "boats.vessel");
+/** Who meets a boat anywhere sees her name, her photos and what her crew tells about her. */
+export const BOATS_SEEN = `(${BOATS_CREWED} OR (${NO_BLOCK} AND (${BOATS_OF_FRIENDS} OR ${BOATS_OF_FLOTILLAS}
+  OR (${NOT_HIDDEN} AND (boats.share = 'everyone' OR ${BOATS_NEARBY})))))`;

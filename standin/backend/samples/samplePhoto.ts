@@ -1,0 +1,28 @@
+// Puts a drawn photo where one of an account would stand.
+import { randomUUID } from "node:crypto";
+import type { Asked } from "../asked.ts";
+import { drawnPhoto } from "./drawnPhoto.ts";
+
+interface SamplePhoto {
+  readonly author: string;
+  readonly kind: string;
+  readonly place?: string;
+  readonly vessel?: string;
+  /** Each number gives another picture. */
+  readonly seed: number;
+}
+
+/** Answers its id. */
+export function addSamplePhoto({ db, files, nowMs }: Asked<null>, photo: SamplePhoto): string {
+  const { author, kind, place = null, vessel = null, seed } = photo;
+  const id = randomUUID();
+  for (const [size, bytes] of Object.entries(drawnPhoto(seed))) {
+    files.put("social", `${id}/${size}.jpg`, { type: "image/jpeg", bytes }, author);
+  }
+  db.run(
+    `INSERT INTO photos (id, kind, author, vessel, place, is_done, at)
+    VALUES (:id, :kind, :author, :vessel, :place, TRUE, :nowMs)`,
+    { id, kind, author, vessel, place, nowMs },
+  );
+  return id;
+}
