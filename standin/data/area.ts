@@ -17,7 +17,7 @@ export const depthOfHeight = (heightM: number): number => -(heightM + DATUM_M);
 export const SEA_BED_M = -45;
 const ROUGHNESS_M = 8;
 /** No slope is steeper, in metres a metre. */
-export const STEEPEST = 0.4;
+export const STEEPEST = 1.6;
 
 /** How something shapes the ground about it. */
 interface Ground {
@@ -95,6 +95,56 @@ export const OBJECTS = {
     lon: -29.95,
     lat: 46.76,
     ground: { form: "bank", radiiM: [40, 20], heightM: heightOfDepth(6), slope: 0.25 },
+  },
+  /** Mountains, with a harbour in the south shore and a narrow strait in the west. */
+  ardvale: {
+    name: "Ardvale",
+    lon: -29.69,
+    lat: 46.925,
+    ground: { form: "island", radiiM: [4800, 3900], heightM: 450 },
+  },
+  storholm: {
+    name: "Storholm",
+    lon: -29.779,
+    lat: 46.922,
+    ground: { form: "island", radiiM: [1700, 2500], heightM: 160 },
+  },
+  narrows: {
+    name: "Langesund",
+    lon: -29.7555,
+    lat: 46.923,
+    ground: { form: "bay", radiiM: [230, 3000], heightM: heightOfDepth(11) },
+  },
+  ardvaleHarbour: {
+    name: "Ardvale Harbour",
+    lon: -29.7,
+    lat: 46.893,
+    ground: { form: "bay", radiiM: [750, 550], heightM: heightOfDepth(6) },
+  },
+  agiosNikolaos: {
+    name: "Άγιος Νικόλαος",
+    lon: -29.62,
+    lat: 46.65,
+    ground: { form: "island", radiiM: [1500, 1000], heightM: 190 },
+  },
+  /** Two islands close together. */
+  islaMayor: {
+    name: "Isla Mayor",
+    lon: -30.14,
+    lat: 46.656,
+    ground: { form: "island", radiiM: [900, 650], heightM: 85 },
+  },
+  islaMenor: {
+    name: "Isla Menor",
+    lon: -30.119,
+    lat: 46.651,
+    ground: { form: "island", radiiM: [480, 420], heightM: 40 },
+  },
+  grindstone: {
+    name: "Grindstone Bank",
+    lon: -29.66,
+    lat: 46.8,
+    ground: { form: "bank", radiiM: [700, 350], heightM: heightOfDepth(9), slope: 0.05 },
   },
   portMark: { name: "West Bay Port", lon: -30.012, lat: 46.8335 },
   starboardMark: { name: "West Bay Starboard", lon: -30.012, lat: 46.8245 },

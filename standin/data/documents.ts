@@ -1,11 +1,12 @@
 // The documents of a release: where depths, features, names and tides stand, and what they are.
 import { BATHY_DOCS, OFFICIAL_DOC, REGISTRY_DOC } from "../../src/data/bathymetry/dataRoots.ts";
-import { FEATURES_DOC } from "../../src/data/features/featuresProduct.ts";
+import { FEATURES_DOC, LAYERS } from "../../src/data/features/featuresProduct.ts";
 import { tileBoundsAt } from "../../src/geo.ts";
 import { EOT20_DOC } from "../../src/tide/eot20.ts";
 import { NOAA_DOC, NOAA_FORMAT } from "../../src/tide/stations/stationTiles.ts";
 import { CHART_DATUM } from "./area.ts";
-import { FEATURE_SOURCES, FEATURES_TILE, FEATURES_ZOOM, PIECES_ZOOM } from "./charted.ts";
+import { FEATURE_SOURCES } from "./charted/feature.ts";
+import { FEATURES_TILE, FEATURES_ZOOM, LAYER_ZOOMS, PIECES_ZOOM, tileOver } from "./charted/featureTiles.ts";
 import { BASE_INTERVAL_M, FOOTPRINT, OFFICIAL_BOUNDS, SURVEY_INTERVAL_M, SURVEYS } from "./depths.ts";
 import { TIDE_ZOOM } from "./tideGrid.ts";
 import { archiveName, hashOf, type TileSource } from "./tileSource.ts";
@@ -18,16 +19,14 @@ export function documentsOf(sources: readonly TileSource[], built: string): Docu
   return new Map<string, unknown>([
     [`${BATHY_DOCS}/${footprint}`, FOOTPRINT],
     ...depthDocuments(sources, footprint, built),
-    [
-      FEATURES_DOC,
-      { ...productDocument("features", { official: "fbin", osm: "fbin", land: "json" }, built), cuts: CUTS },
-    ],
-    ["names/v1/tiles.json", productDocument("names", { names: "json" }, built)],
+    [FEATURES_DOC, { ...productDocument("features", FEATURE_FORMS, LAYER_ZOOMS, built), cuts: CUTS }],
+    ["names/v1/tiles.json", productDocument("names", { names: "json" }, { names: FEATURES_ZOOM }, built)],
     [EOT20_DOC, { format: "quillomarn-eot20-tiles", schema: 1, block_zoom: TIDE_ZOOM }],
     [NOAA_DOC, { format: NOAA_FORMAT, schema: 1, block_zoom: TIDE_ZOOM }],
   ]);
 }
 
+const FEATURE_FORMS = Object.fromEntries(LAYERS.map((layer) => [layer, layer === "land" ? "json" : "fbin"]));
 const CUTS = { official: PIECES_ZOOM, osm: PIECES_ZOOM };
 
 function depthDocuments(sources: readonly TileSource[], footprint: string, built: string): [string, unknown][] {
@@ -83,14 +82,23 @@ function depthDocuments(sources: readonly TileSource[], footprint: string, built
 }
 
 /** A product that is published as tiles, each layer in its own form. */
-function productDocument(product: string, forms: Readonly<Record<string, string>>, built: string): object {
+function productDocument(
+  product: string,
+  forms: Readonly<Record<string, string>>,
+  zooms: Readonly<Record<string, number>>,
+  built: string,
+): object {
   const each = <Value>(of: (layer: string, form: string) => Value) =>
     Object.fromEntries(Object.entries(forms).map(([layer, form]) => [layer, of(layer, form)]));
-  const [, x, y] = FEATURES_TILE;
   return {
     maxzoom: FEATURES_ZOOM,
+    zooms,
     layers: each((layer, form) => `${product}/${layer}/{z}/{x}/{y}.${form}`),
-    tiles: each(() => [`${x}/${y}`]),
+    tiles: each((layer) => [
+      tileOver(zooms[layer] ?? FEATURES_ZOOM)
+        .slice(1)
+        .join("/"),
+    ]),
     content: each((layer, form) => `c/${layer}/{z}/{x}/{y}.${form}`),
     coverage: "regional",
     regions: [{ bounds: tileBoundsAt(...FEATURES_TILE) }],

@@ -10,7 +10,7 @@ import { BlockIndex } from "../../src/data/blocks/blockIndex.ts";
 import { type BlockEntry, type IndexContent, parseBlockIndexFile } from "../../src/data/blocks/indexFile.ts";
 import { type FileRef, fileUrl, parseBlockManifest } from "../../src/data/blocks/releaseManifest.ts";
 import type { TileKey } from "../../src/data/blocks/tileKey.ts";
-import { FEATURES_DOC, FEATURES_PRODUCT } from "../../src/data/features/featuresProduct.ts";
+import { FEATURES_DOC, FEATURES_PRODUCT, LAYERS } from "../../src/data/features/featuresProduct.ts";
 import { decodeTile } from "../../src/data/features/productTile.ts";
 import { parseTiledManifest, type TiledProduct } from "../../src/data/features/tiledManifest.ts";
 import { COAST_SOURCE } from "../../src/data/land/coastSource.ts";
@@ -190,9 +190,12 @@ function readBlock(reader: ReleaseReader, entry: BlockEntry): number {
 const READERS: Readonly<Record<string, (tile: Uint8Array, key: TileKey, reader: ReleaseReader) => unknown>> = {
   "land/v1/i": (tile, { x, y }) => parseIndex(fromUtf8(tile), x, y),
   "land/v1/c": (tile, { x, y }) => parseDetail(fromUtf8(tile), x, y),
-  "features/v1/c/official": (tile) => decodeTile(tile, FEATURES_PRODUCT.valid, "bin"),
-  "features/v1/c/osm": (tile) => decodeTile(tile, FEATURES_PRODUCT.valid, "bin"),
-  "features/v1/c/land": (tile) => decodeTile(tile, FEATURES_PRODUCT.valid, "json"),
+  ...Object.fromEntries(
+    LAYERS.map((layer) => [
+      `features/v1/c/${layer}`,
+      (tile: Uint8Array) => decodeTile(tile, FEATURES_PRODUCT.valid, layer === "land" ? "json" : "bin"),
+    ]),
+  ),
   "names/v1/c/names": (tile) => decodeTile(tile, isRecord, "json"),
   [COAST_SOURCE]: (tile) => vectorTilePolygons(tile),
   [EOT20_SOURCE]: (tile, key, reader) => {

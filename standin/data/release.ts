@@ -14,7 +14,7 @@ import {
 } from "../../src/data/blocks/releaseManifest.ts";
 import type { TilePlace } from "../../src/data/blocks/tileKey.ts";
 import { type AreaObjects, heightsOf } from "./area.ts";
-import { chartedSources } from "./charted.ts";
+import { chartedSources } from "./charted/featureTiles.ts";
 import { coastSource } from "./coast.ts";
 import { type DepthEncoder, depthSources } from "./depths.ts";
 import { documentsOf } from "./documents.ts";
@@ -59,8 +59,12 @@ const BANDS: readonly Band[] = [
   band("water", 11, 12, 11),
   band("water", 13, 13, 12),
   band("water", 14, 14, 12),
+  band("ground", 2, 2, 0),
+  band("ground", 5, 5, 5),
   band("ground", 8, 8, 8),
   band("ground", 11, 11, 9),
+  band("osm", 2, 2, 0),
+  band("osm", 5, 5, 5),
   band("osm", 8, 8, 8),
   band("osm", 11, 11, 9),
   band("land", 6, 6, 6),

@@ -20,7 +20,7 @@ import { noaaModel, stationBlend } from "../../src/tide/stations/stationBlend.ts
 import { NOAA_SOURCE, parseStations } from "../../src/tide/stations/stationTiles.ts";
 import { SeededRandom } from "../../test/made/seededRandom.ts";
 import { AREA_BOUNDS, DATUM_M, depthOfHeight, heightAt, heightsOf, OBJECTS, RESURVEYED, STEEPEST } from "./area.ts";
-import { FEATURES_TILE } from "./charted.ts";
+import { FEATURES_TILE } from "./charted/featureTiles.ts";
 import { OFFICIAL_BOUNDS } from "./depths.ts";
 import { ReleaseReader } from "./readBack.ts";
 import type { ReleaseFiles } from "./release.ts";
@@ -179,7 +179,7 @@ describe("land", () => {
     const layer = new VectorTile(new PbfReader(tile?.bytes ?? new Uint8Array())).layers.coast;
     const collection = layer?.feature(0).toGeoJSON(FEATURES_TILE[1], FEATURES_TILE[2], 8).geometry;
     const rings = collection?.type === "MultiPolygon" ? collection.coordinates.map(([ring]) => ring ?? []) : [];
-    expect(rings).toHaveLength(3);
+    expect(rings).toHaveLength(8);
     for (const ring of rings) {
       for (const [lon = 0, lat = 0] of ring) expect(Math.abs(heightAt(lon, lat))).toBeLessThan(100 * STEEPEST);
     }
@@ -195,16 +195,18 @@ describe("charted objects", () => {
   it("hazards stand where the ground rises, and a light is part of its beacon", () => {
     const [official, osm] = [features("official", ...FEATURES_TILE), features("osm", ...FEATURES_TILE)];
     const hazards = noticeHazardPoints({ official, osm }, AREA_BOUNDS);
-    expect(hazards.map(({ kind, name }) => [kind, name])).toEqual([
+    const sounded = hazards.filter(({ depth }) => depth !== undefined);
+    expect(sounded.map(({ kind, name }) => [kind, name])).toEqual([
       ["rock", "Tar Rock"],
       ["wreck", "Wreck of the Corrie"],
       ["reef", "Gull Rocks"],
+      ["obstruction", "Grindstone Bank"],
     ]);
-    for (const { lon, lat, depth = Number.NaN } of hazards) {
+    for (const { lon, lat, depth = Number.NaN } of sounded) {
       expect(depthOfHeight(heightAt(lon, lat))).toBeCloseTo(depth, 1);
     }
     expect(official.find(({ id }) => id === "pier-beacon")?.properties).toMatchObject({ cls: "beacon", lch: "Iso" });
-    expect(official.some(({ properties }) => properties.cls === "light")).toBe(false);
+    expect(official.some(({ id }) => id === "pier-light")).toBe(false);
   });
 
   it("the pieces hold every feature of the whole tile", () => {

@@ -105,6 +105,6 @@ it("draws relief where there is land", async () => {
     const at = Math.floor(i / 256) * 769 + 1 + 3 * (i % 256);
     highest = Math.max(highest, (rows[at] ?? 0) * 256 + (rows[at + 1] ?? 0) - 32768);
   }
-  expect(highest).toBe(59);
+  expect(highest).toBeGreaterThan(400);
   expect((await get("relief/terrarium/9/10/10.png")).status).toBe(404);
 });

@@ -112,13 +112,16 @@ test("a release whose documents cannot be had is not taken up", async () => {
   expect(host.stats).toMatchObject({ versions: expect.arrayContaining(["sample-2"]) });
 });
 
+/** The first digit of the hash of the index file of water. */
+const OF_WATER = /(?<="water":\{"0\/0\/0":\[")./;
+
 test("a manifest that was damaged on its way is replaced by the whole one of the same version", async () => {
   const { startHost, join } = madeDevice();
   const { answer } = waters.service;
   const damaged = vi.spyOn(waters.service, "answer").mockImplementation((path, ...rest) => {
     const given = answer.call(waters.service, path, ...rest);
     if (!path.endsWith("/manifest.json")) return given;
-    return { ...given, body: utf8(fromUtf8(given.body).replace('"water":{"0/0/0":["b', '"water":{"0/0/0":["c')) };
+    return { ...given, body: utf8(fromUtf8(given.body).replace(OF_WATER, (digit) => (digit === "0" ? "1" : "0"))) };
   });
   const { host } = await startHost();
   const client = join();

@@ -185,8 +185,8 @@ test("whether land lies within a distance is told, or that it is not known", asy
   const [cx, cy] = cellOf(lat, lon);
   const within = (metres: number) => landWithin(land.tiles, cx, cy, metres / cellM(lat));
   expect([within(100), within(3000), within(60_000)]).toEqual([false, true, true]);
-  const [far, north] = cellOf(46.7, -30.2);
-  expect(landWithin(land.tiles, far, north, 5000 / cellM(46.7))).toBe(false);
+  const [far, north] = cellOf(46.98, -30.2);
+  expect(landWithin(land.tiles, far, north, 5000 / cellM(46.98))).toBe(false);
   expect(landWithin(land.tiles, ...cellOf(10, 10), 50)).toBeNull();
 });
 
