@@ -1,0 +1,121 @@
+// The places of sailors on the chart, a layer for each kind.
+import { PLACE_KINDS, type PlaceKind } from "../../../src/places/placeKinds.ts";
+import type { ShownPlace } from "../../../src/places/shownPlace.ts";
+import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
+import { pointFeature } from "../map/features.ts";
+import type { TapHit, TappableThings } from "../map/tapOrder.ts";
+import { DISC_PX, type DiscStyle, discId, placeImage } from "./placeImages.ts";
+
+const SOURCE = "destination-src";
+const layerOf = (kind: PlaceKind): string => `destination-${kind}`;
+/** The first kind lies on top. */
+export const PLACES_TOP_LAYER = layerOf(PLACE_KINDS[0]);
+const MOST_RATIO = 3;
+/** A finger's reach around the middle of a disc. */
+const REACH_PX = DISC_PX / 2 + 6;
+
+export class PlaceLayer implements ChartGroup, TappableThings {
+  readonly name = "places";
+  private readonly select: (id: string) => void;
+  private host: ChartHost | null = null;
+  private places: readonly ShownPlace[] = [];
+  private byId = new Map<string, ShownPlace>();
+  private hidden: ReadonlySet<PlaceKind> = new Set();
+
+  constructor(select: (id: string) => void) {
+    this.select = select;
+  }
+
+  addLayers(host: ChartHost): void {
+    this.host = host;
+    host.addSource(SOURCE);
+    for (const kind of [...PLACE_KINDS].reverse()) {
+      host.addLayer({
+        id: layerOf(kind),
+        type: "symbol",
+        source: SOURCE,
+        filter: ["==", ["get", "type"], kind],
+        layout: {
+          "icon-allow-overlap": true,
+          "icon-padding": 0,
+          "icon-size": ["interpolate", ["linear"], ["zoom"], 5, 0.5, 10, 0.85, 13, 1],
+          "symbol-sort-key": ["get", "rank"],
+        },
+        paint: { "icon-opacity": ["case", ["get", "faded"], 0.5, 1] },
+      });
+    }
+    const { map } = host;
+    map.on("styleimagemissing", ({ id }) => {
+      if (map.hasImage(id)) return;
+      const pixelRatio = Math.min(MOST_RATIO, Math.max(1, devicePixelRatio));
+      const image = placeImage(id, pixelRatio);
+      if (image) map.addImage(id, image, { pixelRatio });
+    });
+    this.draw();
+    this.showKinds();
+  }
+
+  recolour({ theme }: ChartLook): void {
+    const map = this.host?.map;
+    for (const kind of PLACE_KINDS) {
+      if (map?.getLayer(layerOf(kind))) {
+        map.setLayoutProperty(layerOf(kind), "icon-image", ["concat", ["get", "icon"], theme]);
+      }
+    }
+  }
+
+  show(places: readonly ShownPlace[]): void {
+    if (places === this.places) return;
+    this.places = places;
+    this.byId = new Map(places.map((place) => [place.id, place]));
+    this.draw();
+  }
+
+  hideKinds(hidden: readonly PlaceKind[]): void {
+    this.hidden = new Set(hidden);
+    this.showKinds();
+  }
+
+  hitsAt({ x, y }: ScreenPoint): readonly TapHit[] {
+    const map = this.host?.map;
+    const layers = PLACE_KINDS.map(layerOf).filter((id) => map?.getLayer(id));
+    if (!map || layers.length === 0) return [];
+    const found = map.queryRenderedFeatures(
+      [
+        [x - REACH_PX, y - REACH_PX],
+        [x + REACH_PX, y + REACH_PX],
+      ],
+      { layers },
+    );
+    const places = new Set(found.flatMap(({ properties }) => this.byId.get(String(properties.id)) ?? []));
+    const awayPx = ({ lat, lon }: ShownPlace) => {
+      const at = map.project([lon, lat]);
+      return Math.hypot(at.x - x, at.y - y);
+    };
+    return [...places]
+      .sort((a, b) => awayPx(a) - awayPx(b))
+      .map(({ id, name, lat, lon }) => ({ key: id, label: name, lat, lon, select: () => this.select(id) }));
+  }
+
+  private showKinds(): void {
+    for (const kind of PLACE_KINDS) this.host?.setVis(layerOf(kind), !this.hidden.has(kind));
+  }
+
+  private draw(): void {
+    // The best known lie on top, and the user's own over all.
+    const rank = ({ pending = false, review_n }: ShownPlace) => (pending ? 1e6 : review_n);
+    const sorted = [...this.places].sort((a, b) => rank(a) - rank(b));
+    const features = sorted.map((place, i) =>
+      pointFeature(place, {
+        ...{ id: place.id, name: place.name, type: place.kind, rank: i },
+        ...{ icon: discId(place.kind, styleOf(place)), faded: place.flag_state !== null },
+      }),
+    );
+    this.host?.put(SOURCE, { type: "FeatureCollection", features });
+  }
+}
+
+function styleOf({ pending, facts }: ShownPlace): DiscStyle {
+  if (pending) return "own";
+  return facts.port_of_entry ? "entry" : "plain";
+}
