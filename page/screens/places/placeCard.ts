@@ -1,0 +1,286 @@
+// The card of a place: what is there, who says so and since when.
+import { html, nothing } from "lit-html";
+import { t } from "../../../src/i18n/index.ts";
+import type { PlaceDetail } from "../../../src/places/placeDetail.ts";
+import { kindLabel } from "../../../src/places/placeKinds.ts";
+import { placeCreditLine, placeNoticeLines } from "../../../src/places/placeLines.ts";
+import { PLACE_SERVICES, type PlaceExcerpt, type PlacePhoto } from "../../../src/places/placeRecord.ts";
+import type { ShownPlace } from "../../../src/places/shownPlace.ts";
+import { outboxFailureWords } from "../../../src/social/refusalWords.ts";
+import { icon } from "../../elements/icon.ts";
+import { outsideLink } from "../../elements/richText.ts";
+import { type Follow, View } from "../../elements/view.ts";
+import type { TaskOptions, TaskPanel } from "../../layout/tasks.ts";
+import type { ChartPlaces } from "../../model/places/chartPlaces.ts";
+import type { DetailAnswer, PlaceDetails } from "../../model/places/placeDetails.ts";
+import { excerptRow, ratingWords, reviewRow } from "./reviewRows.ts";
+import "./places.css";
+
+/** Something that the card offers to do. */
+export interface PlaceAction {
+  readonly label: string;
+  readonly run: () => void;
+}
+
+export interface PlaceCardHost {
+  readonly tasks: TaskPanel;
+  readonly places: ChartPlaces;
+  readonly details: PlaceDetails;
+  readonly follows: readonly Follow[];
+  readonly account: () => string | null;
+  /** Marks the place on the chart; null: none. */
+  readonly shown: (place: ShownPlace | null) => void;
+  readonly ownActions: (place: ShownPlace, detail: PlaceDetail | null) => readonly PlaceAction[];
+  readonly moreActions: (place: ShownPlace, detail: PlaceDetail | null) => readonly PlaceAction[];
+  readonly reviewActions: (place: ShownPlace, detail: PlaceDetail | null) => readonly PlaceAction[];
+  readonly openReviews: (place: ShownPlace, detail: PlaceDetail | null) => void;
+  /** A strip of photos with what it needs to open them. */
+  readonly photos: (place: ShownPlace, photos: readonly PlacePhoto[]) => unknown;
+}
+
+const TASK = "place";
+const SHOWN_REVIEWS = 3;
+const FACTS = ["order", "access", "open"] as const;
+/** A telephone number as one dials it. */
+const DIALLED = /^\+?\d{3,15}$/;
+
+export class PlaceCard {
+  private readonly host: PlaceCardHost;
+  private readonly view: View;
+  private place: ShownPlace | null = null;
+  private answer: DetailAnswer | null = null;
+  private isMoreOpen = false;
+  private options: TaskOptions = {};
+  /** The place is not there yet; a search or a notice may name one that the device has still to read. */
+  private awaited: string | null = null;
+
+  constructor(host: PlaceCardHost) {
+    this.host = host;
+    this.view = new View(() => this.template(), { follows: host.follows });
+    this.view.root.className = "qm-place";
+    this.view.close();
+    host.places.onChange(() => this.placesChanged());
+    host.tasks.onClose(TASK, () => this.left());
+  }
+
+  get openId(): string | null {
+    return this.place?.id ?? null;
+  }
+
+  /** Answers whether there is such a place. */
+  open(id: string, options: TaskOptions = {}): boolean {
+    const place = this.host.places.find(id);
+    this.awaited = place ? null : id;
+    if (!place) return false;
+    this.place = place;
+    this.options = options;
+    this.answer = null;
+    this.isMoreOpen = false;
+    this.view.open();
+    this.view.drawNow();
+    this.host.tasks.open(TASK, place.name, [this.view.root], options);
+    this.host.shown(place);
+    void this.read();
+    return true;
+  }
+
+  /** To the card again, from what was opened from it. */
+  reopen(id: string): void {
+    this.open(id, this.options);
+  }
+
+  close(): void {
+    if (this.place && this.host.tasks.current === TASK) this.host.tasks.close();
+  }
+
+  /** Reads anew what was forgotten of the place. */
+  async read(): Promise<void> {
+    const { place, host } = this;
+    // What only this device has, the backend can't tell of.
+    if (!place || place.own?.added) return;
+    const answer = await host.details.read(place.id);
+    if (this.place?.id !== place.id) return;
+    this.answer = answer;
+    this.view.draw();
+  }
+
+  private placesChanged(): void {
+    const { place, host, awaited } = this;
+    if (awaited !== null && host.tasks.current === null) this.open(awaited, this.options);
+    if (!place) return;
+    const now = host.places.find(place.id);
+    if (!now) {
+      this.close();
+      return;
+    }
+    this.place = now;
+    this.view.draw();
+    if (host.details.kept(now.id) === null) void this.read();
+  }
+
+  private left(): void {
+    this.place = null;
+    this.view.close();
+    this.host.shown(null);
+  }
+
+  private get detail(): PlaceDetail | null {
+    return typeof this.answer === "object" ? this.answer : null;
+  }
+
+  private template(): unknown {
+    const { place, detail, host, answer } = this;
+    if (!place) return nothing;
+    const notices = placeNoticeLines(place, ({ state, added }) =>
+      state ? outboxFailureWords(state, added ? "place_add" : "place_edit") : t("places.refused"),
+    );
+    const isMine = place.author_id !== null && place.author_id === host.account();
+    const isGone = answer === "gone" && !place.own;
+    return html`
+      <div class="qm-place-head" data-least>
+        <p class="qm-line">${kindLine(place)}</p>
+        ${this.ratingLine(place, detail)}
+      </div>
+      <div role="status">
+        ${notices.map((notice) => html`<p class="qm-place-notice">${notice}</p>`)}
+        ${isGone ? html`<p class="qm-place-notice">${t("places.refusal.gone")}</p>` : nothing}
+      </div>
+      ${chips(place)} ${host.photos(place, detail?.photos ?? place.photos)}
+      ${place.description ? html`<p class="qm-place-words">${place.description}</p>` : nothing}
+      ${section(t("places.tip"), place.tip)} ${section(t("places.clearance"), place.clearance, t("places.clearanceLine"))}
+      ${factRows(place)} ${this.actions(place)} ${this.reviews(place)}
+      <p class="qm-hint">
+        ${placeCreditLine(place, { author: detail?.name ?? null, isMine })}<br />${t("places.foot")}
+      </p>
+    `;
+  }
+
+  private ratingLine(place: ShownPlace, detail: PlaceDetail | null): unknown {
+    const { rating_avg, review_n } = detail ?? place;
+    return rating_avg === null ? nothing : html`<p class="qm-line">${ratingWords(rating_avg, review_n)}</p>`;
+  }
+
+  private actions(place: ShownPlace): unknown {
+    const { host, detail, isMoreOpen } = this;
+    const more = host.moreActions(place, detail);
+    const toggle = () => {
+      this.isMoreOpen = !isMoreOpen;
+      this.view.draw();
+    };
+    const pressed = (action: PlaceAction) => () => {
+      this.isMoreOpen = false;
+      this.view.draw();
+      action.run();
+    };
+    return html`
+      <div class="qm-place-actions">
+        ${host.ownActions(place, detail).map((action) => button(action))}
+        ${
+          more.length > 0
+            ? html`<button
+                type="button"
+                class="qm-button icon"
+                aria-expanded=${isMoreOpen}
+                aria-label=${t("places.moreFor")}
+                title=${t("places.more")}
+                @click=${toggle}
+              >
+                ${icon("more")}
+              </button>`
+            : nothing
+        }
+      </div>
+      ${
+        isMoreOpen
+          ? html`<ul class="qm-rows">
+              ${more.map(
+                (action) => html`<li>
+                  <button type="button" class="qm-row" @click=${pressed(action)}>${action.label}</button>
+                </li>`,
+              )}
+            </ul>`
+          : nothing
+      }
+    `;
+  }
+
+  private reviews(place: ShownPlace): unknown {
+    const { host, detail, answer } = this;
+    if (place.own?.added) return nothing;
+    const reviews = detail?.reviews ?? [];
+    const count = detail?.review_n ?? place.review_n;
+    const offline = answer === "offline" ? this.offlineReviews(place.excerpts) : nothing;
+    const actions = host.reviewActions(place, detail);
+    const isEmpty = detail !== null && reviews.length === 0;
+    const none = actions.length > 0 ? t("places.beFirst", { name: place.name }) : t("places.noReviews");
+    return html`
+      <section class="qm-place-reviews">
+        <h3>${t("places.reviews")}</h3>
+        ${reviews.slice(0, SHOWN_REVIEWS).map((review) => reviewRow(review))} ${offline}
+        ${isEmpty ? html`<p class="qm-line">${none}</p>` : nothing}
+        <div class="qm-place-actions">
+          ${actions.map((action) => button(action))}
+          ${
+            reviews.length > 0
+              ? html`<button type="button" class="qm-link" @click=${() => host.openReviews(place, detail)}>
+                  ${t("places.allReviewsN", { n: count })}
+                </button>`
+              : nothing
+          }
+        </div>
+      </section>
+    `;
+  }
+
+  private offlineReviews(excerpts: readonly PlaceExcerpt[]): unknown {
+    return html`${excerpts.slice(0, SHOWN_REVIEWS).map(excerptRow)}
+      <p class="qm-line">${t("places.reviewsOffline")}</p>`;
+  }
+}
+
+const button = ({ label, run }: PlaceAction): unknown =>
+  html`<button type="button" class="qm-button" @click=${run}>${label}</button>`;
+
+function kindLine({ kind, area, own }: ShownPlace): string {
+  const label = t(kindLabel(kind));
+  if (own?.why === "check") return t("places.waiting.kind", { kind: label });
+  return area ? `${label} · ${area}` : label;
+}
+
+function chips({ facts }: ShownPlace): unknown {
+  const services = PLACE_SERVICES.filter((service) => facts.services?.includes(service));
+  const words = [
+    ...(facts.closed ? [t("places.closed")] : []),
+    ...(facts.port_of_entry ? [t("places.portOfEntry")] : []),
+    ...services.map((service) => t(`places.service.${service}`)),
+  ];
+  if (words.length === 0) return nothing;
+  return html`<ul class="qm-place-chips">${words.map((word) => html`<li>${word}</li>`)}</ul>`;
+}
+
+const section = (title: string, words: string | null, note?: string): unknown =>
+  words
+    ? html`<section>
+        <h3>${title}</h3>
+        <p class="qm-place-words">${words}</p>
+        ${note ? html`<p class="qm-hint">${note}</p>` : nothing}
+      </section>`
+    : nothing;
+
+function factRows({ facts }: ShownPlace): unknown {
+  const { phone, website } = facts;
+  const rows: (readonly [label: string, value: unknown])[] = FACTS.flatMap((fact) => {
+    const value = facts[fact];
+    return value ? [[t(`places.${fact}`), value] as const] : [];
+  });
+  if (phone) rows.push([t("places.phone"), phoneLink(phone)]);
+  if (website) rows.push([t("places.website"), outsideLink(website, website)]);
+  if (rows.length === 0) return nothing;
+  return html`<dl class="qm-place-facts">${rows.map(([label, value]) => html`<dt>${label}</dt><dd>${value}</dd>`)}</dl>`;
+}
+
+/** Whatever else stands there is only text. */
+function phoneLink(phone: string): unknown {
+  const number = phone.replace(/[\s().\-/]/g, "");
+  return DIALLED.test(number) ? html`<a class="qm-link" href=${`tel:${number}`}>${phone}</a>` : phone;
+}
