@@ -4,6 +4,7 @@ import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
 import type { LatLon } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
 import type { TideState } from "../../src/tide/tideModel.ts";
+import { Listeners } from "../../storage/listeners.ts";
 import { BoatFixSender } from "../chart/compute/boatFixSender.ts";
 import { BoatTide } from "../chart/compute/boatTide.ts";
 import { ComputeRequests } from "../chart/compute/computeRequest.ts";
@@ -46,6 +47,9 @@ export interface ComputeLink {
   readonly probes: DepthProbes;
   readonly ownFix: OwnFixProbe;
   readonly requests: ComputeRequests;
+  /** What the release has charts of; null while none was read. */
+  readonly charts: BathyRegistry | null;
+  readonly chartsChanged: Listeners<void>;
   /** What the depth chart itself lacks joins the line of warnings. */
   setChartWarning(warning: ChartWarning | null): void;
   /** Of a proposed anchor; a newer question takes the place of an older one. */
@@ -59,6 +63,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
   const startedAt = performance.now();
   let registry: BathyRegistry | null = null;
   let release: string | null = null;
+  const chartsChanged = new Listeners<void>();
 
   /** A boat that lies at anchor looks for no place. */
   const isAnchored = () => core.watchState?.armed?.anchor === true;
@@ -127,6 +132,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
       const isNew = version !== release;
       release = version;
       registry = manifest;
+      if (isNew) chartsChanged.tell();
       if (manifest) chart.setDepthCredit(manifest.attribution);
       if (isNew && version !== null) requests.schedule(0);
     },
@@ -176,6 +182,10 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     probes,
     ownFix,
     requests,
+    get charts() {
+      return registry;
+    },
+    chartsChanged,
     setChartWarning: (warning) => {
       chartWarning = warning;
       showWarnings();

@@ -16,6 +16,7 @@ import { joinDepthChart } from "./joinDepthChart.ts";
 import { joinGpuLine } from "./joinGpuLine.ts";
 import { joinNotices } from "./joinNotices.ts";
 import { joinPhotos } from "./joinPhotos.ts";
+import { joinPlaces } from "./joinPlaces.ts";
 import { joinRoutes } from "./joinRoutes.ts";
 import { joinSearch } from "./joinSearch.ts";
 import { joinSetNotes } from "./joinSetNotes.ts";
@@ -50,6 +51,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "notes at Set", run: joinSetNotes },
   { name: "plans", run: joinRoutes },
   { name: "writing for others", run: joinCompose },
+  { name: "places", run: joinPlaces },
   { name: "aboard", run: joinAboard },
   { name: "search", run: joinSearch },
   { name: "menu", run: ({ mainBar, menu }) => mainBar.add(menu.button) },

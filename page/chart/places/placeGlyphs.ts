@@ -8,7 +8,8 @@ interface Glyph {
   readonly turnDeg?: number;
 }
 
-const circle = (x: number, y: number, r: number): string => `M${x + r} ${y}A${r} ${r} 0 1 1 ${x - r} ${y}A${r} ${r} 0 1 1 ${x + r} ${y}Z`;
+const circle = (x: number, y: number, r: number): string =>
+  `M${x + r} ${y}A${r} ${r} 0 1 1 ${x - r} ${y}A${r} ${r} 0 1 1 ${x + r} ${y}Z`;
 
 const GLYPHS: Readonly<Record<PlaceKind, Glyph>> = {
   harbour: { fill: "M1-7.5V2.5H7ZM-1-4.5V2.5H-5.5ZM-7.5 4H7.5L5.4 7.5H-5.4Z" },

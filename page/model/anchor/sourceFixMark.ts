@@ -3,7 +3,7 @@ import type { LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import type { AnchorSource } from "../../../src/watch/anchor/anchorSource.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
-import { clockAt } from "./watchGaps.ts";
+import { clockHere } from "../timeHere.ts";
 
 export interface SourceFixMark {
   readonly anchor: LatLon;
@@ -24,7 +24,7 @@ export function sourceFixMark(
 ): SourceFixMark | null {
   const centre = circle ?? anchor;
   if (!centre || !judgedFix) return null;
-  const facts = () => ({ name: nameOf(source), since: clockAt(judgedFix.time) });
+  const facts = () => ({ name: nameOf(source), since: clockHere(judgedFix.time) });
   let label = "";
   if (judgedFixHeld) label = t("anchorConsole.gpsStuck", facts());
   else if (judgedFixQuiet) label = t("anchorConsole.noPositionSince", facts());

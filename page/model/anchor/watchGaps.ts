@@ -1,8 +1,9 @@
 // When the anchor watch was paused, out of the rows of an alarm log, and in words.
-import { clockText, dateText, durationText, type LocalTime, localTime } from "../../../src/i18n/dateWords.ts";
+import { durationText } from "../../../src/i18n/dateWords.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { asText } from "../../../src/json.ts";
 import type { AlarmLogEvent } from "../../../storage/alarmLog/alarmLogPages.ts";
+import { clockHere, dateTimeHere, timeHere } from "../timeHere.ts";
 
 /** Wall ms. */
 export interface WatchGap {
@@ -22,15 +23,7 @@ const CLOCKS_MS = 1000;
 /** Only a watch that judges tells on which side of her circle the boat is. That a position was taken says nothing. */
 const isJudgement = ({ kind, data }: AlarmLogEvent): boolean => kind === "anchor-watch" && data.type === "judge";
 
-const hereAt = (time: number): LocalTime => localTime(time, -new Date(time).getTimezoneOffset());
-
-export const clockAt = (time: number): string => clockText(hereAt(time));
-
-function dateClock(time: number, now: number): string {
-  return t("format.dateTime", { date: dateText(hereAt(time), hereAt(now)), time: clockAt(time) });
-}
-
-const isOneDay = (a: number, b: number): boolean => hereAt(a).dayNumber === hereAt(b).dayNumber;
+const isOneDay = (a: number, b: number): boolean => timeHere(a).dayNumber === timeHere(b).dayNumber;
 
 /** Empty without any. */
 export function watchGapText(gaps: readonly WatchGap[], now: number): string {
@@ -38,11 +31,11 @@ export function watchGapText(gaps: readonly WatchGap[], now: number): string {
   if (!first) return "";
   const { from, to } = first;
   if (others.length === 0) {
-    const at = (time: number) => (isOneDay(from, to) ? clockAt(time) : dateClock(time, now));
+    const at = (time: number) => (isOneDay(from, to) ? clockHere(time) : dateTimeHere(time, now));
     return t("anchorConsole.gapOne", { from: at(from), to: at(to), duration: durationText((to - from) / 1000) });
   }
   const totalMs = gaps.reduce((sum, gap) => sum + Math.max(0, gap.to - gap.from), 0);
-  const since = isOneDay(from, now) ? clockAt(from) : dateClock(from, now);
+  const since = isOneDay(from, now) ? clockHere(from) : dateTimeHere(from, now);
   return t("anchorConsole.gapMany", { n: gaps.length, total: durationText(totalMs / 1000), since });
 }
 

@@ -37,8 +37,8 @@ export interface ComposerKind {
   readonly what: ComposerWhat;
   /** Whether it can be written now. */
   isAvailable(): boolean;
-  /** `changed`: something that the composer shows may be different. */
-  mount(draft: ComposerDraft, changed: () => void): ComposerForm;
+  /** `changed`: something that the composer shows may be different. `send`: as if the sheet's own button were pressed. */
+  mount(draft: ComposerDraft, changed: () => void, send: () => void): ComposerForm;
   title(): string;
   /** Empty for none. */
   lead(): string;

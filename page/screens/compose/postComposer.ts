@@ -117,7 +117,11 @@ class ComposerSheet {
     this.kind = kind;
     this.card.showPin(true);
     this.problem = "";
-    this.form = kind.mount(this.draft, () => this.refresh());
+    this.form = kind.mount(
+      this.draft,
+      () => this.refresh(),
+      () => void this.send(),
+    );
     this.mounted.push(this.form);
     this.body.replaceChildren(this.form.root);
     this.refresh();

@@ -109,7 +109,7 @@ class PlaceChange {
   }
 
   private get problem(): string | null {
-    return this.editor.problem ?? (breaksTextRule(this.why.value) ? t("places.textRule") : null);
+    return breaksTextRule(this.why.value) ? t("places.textRule") : null;
   }
 
   private changed(): void {

@@ -13,12 +13,13 @@ export interface PlaceComposerHost extends PlaceSending {
   readonly isSignedIn: () => boolean;
   readonly centre: () => LatLon;
   readonly showPlace: (id: string) => void;
-  readonly pickPhotos: (options: PhotoPickerOptions) => PhotoPicker;
+  /** Null where no photo can be picked. */
+  readonly pickPhotos: ((options: PhotoPickerOptions) => PhotoPicker) | null;
 }
 
 interface Mounted {
   readonly editor: PlaceEditor;
-  readonly picker: PhotoPicker;
+  readonly picker: PhotoPicker | null;
   readonly send: () => void;
 }
 
@@ -49,7 +50,7 @@ export class PlaceComposer implements ComposerKind {
       editor.view.draw();
       changed();
     };
-    const picker = this.host.pickPhotos({
+    const picker = this.host.pickPhotos?.({
       max: PLACE_LIMITS.photos,
       items: draft.photos,
       title: () => editor.nameField.value,
@@ -65,8 +66,8 @@ export class PlaceComposer implements ComposerKind {
       name: draft.title,
       words: draft.words,
     };
-    const editor = new PlaceEditor(start, { photos: picker.root, stays: true, changed: refresh });
-    this.mounted = { editor, picker, send };
+    const editor = new PlaceEditor(start, { ...(picker && { photos: picker.root }), stays: true, changed: refresh });
+    this.mounted = { editor, picker: picker ?? null, send };
     return {
       root: editor.root,
       pinMoved: () => {
@@ -74,7 +75,7 @@ export class PlaceComposer implements ComposerKind {
       },
       close: () => {
         editor.close();
-        picker.close();
+        picker?.close();
         if (this.mounted?.editor === editor) this.mounted = null;
       },
     };
@@ -92,10 +93,6 @@ export class PlaceComposer implements ComposerKind {
     return t("placeEdits.form.send");
   }
 
-  problem(): string {
-    return this.mounted?.editor.problem ?? "";
-  }
-
   ready(): boolean {
     const { editor, picker } = this.mounted ?? {};
     return editor?.draft != null && editor.ready && !picker?.busy;
@@ -108,10 +105,10 @@ export class PlaceComposer implements ComposerKind {
   async send(): Promise<() => void> {
     const { editor, picker, send } = this.mounted ?? {};
     const draft = editor?.draft;
-    if (!editor || !picker || !send || !draft || !this.ready()) throw new Error(editor?.problem ?? "");
+    if (!editor || !send || !draft || !this.ready()) throw new Error(editor?.problem ?? "");
     if (!(await askFirstContribution())) throw new Error("");
     const { item, isDifferent, host } = this;
-    const sent = await sendNewPlace(host, { draft, photos: picker.items, item, isDifferent });
+    const sent = await sendNewPlace(host, { draft, photos: picker?.items ?? [], item, isDifferent });
     this.isDifferent = false;
     editor.showMatch(null);
     if (sent.isSent) return () => host.showPlace(sent.id);

@@ -136,6 +136,7 @@ export class PlaceEditor {
       ${options.stays ? html`<p class="qm-hint">${t("placeEdits.form.stays")}</p>` : nothing}
       ${kind === "caution" ? html`<p class="qm-hint">${t("placeEdits.form.caution")}</p>` : nothing}
       ${match ? this.matchBox(match) : nothing}
+      <p class="qm-status" role="status" data-error>${this.problem ?? ""}</p>
     `;
   }
 

@@ -6,7 +6,8 @@ import { fixRow } from "../../model/anchor/fixRow.ts";
 import { NativeAnchorAlarm } from "../../model/anchor/nativeAnchorAlarm.ts";
 import type { PageAnchorWatch } from "../../model/anchor/pageAnchorWatch.ts";
 import { sourceFixMark } from "../../model/anchor/sourceFixMark.ts";
-import { clockAt, gapsFromLogRows, watchGapText } from "../../model/anchor/watchGaps.ts";
+import { gapsFromLogRows, watchGapText } from "../../model/anchor/watchGaps.ts";
+import { clockHere } from "../../model/timeHere.ts";
 import type { PageHost } from "../../platform/pageHost.ts";
 import { RaiseUndo } from "./raiseUndo.ts";
 import { followVesselWatch } from "./vesselWatchLine.ts";
@@ -197,7 +198,7 @@ test.each([
   const mark = sourceFixMark({ ...VIEW, ...state } as unknown as DragView, () => "GPS");
   if (expected) expect(mark).toMatchObject(expected);
   else expect(mark).toBeNull();
-  expect(clockAt(FIX.time)).toBe("03:07");
+  expect(clockHere(FIX.time)).toBe("03:07");
 });
 
 test("the host's alarm is set once for an anchor, and a refused setting is sent again", async () => {

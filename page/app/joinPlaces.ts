@@ -1,0 +1,175 @@
+// Joins the places of sailors: read and kept, drawn on the chart, found by the search, and written by the user.
+import { nothing } from "lit-html";
+import { chartCoverOf } from "../../src/places/chartCover.ts";
+import { PLACE_KINDS } from "../../src/places/placeKinds.ts";
+import type { PlaceRecord } from "../../src/places/placeRecord.ts";
+import { blockClient } from "../../storage/blocks/blockClient.ts";
+import { rpc } from "../backend/backendClient.ts";
+import { PLACES_TOP_LAYER, PlaceLayer } from "../chart/places/placeLayer.ts";
+import { accountStore } from "../model/account/accountStore.ts";
+import { outbox } from "../model/outbox/outbox.ts";
+import { photoStore } from "../model/photos/photoStore.ts";
+import { ChartPlaces } from "../model/places/chartPlaces.ts";
+import { PlaceDetails } from "../model/places/placeDetails.ts";
+import { PlaceLists } from "../model/places/placeLists.ts";
+import { PlaceStandings } from "../model/places/placeStandings.ts";
+import { placesSource } from "../model/places/placesSource.ts";
+import { PublishedPlaces } from "../model/places/publishedPlaces.ts";
+import { wantedCells } from "../model/places/wantedCells.ts";
+import { placeSource } from "../model/search/placeSource.ts";
+import { deviceTexts } from "../platform/deviceTexts.ts";
+import { type PlaceActionsHost, placeMoreActions, placeOwnActions } from "../screens/places/placeActions.ts";
+import { PlaceCard } from "../screens/places/placeCard.ts";
+import { PlaceComposer } from "../screens/places/placeComposer.ts";
+import type { ChartScreen } from "./pageParts.ts";
+
+const EVERY_MS = 15 * 60_000;
+const CARD_ZOOM = 13;
+
+const account = (): string | null => accountStore.snapshot.user?.id ?? null;
+
+interface PlacesModel {
+  readonly published: PublishedPlaces;
+  readonly standings: PlaceStandings;
+  readonly details: PlaceDetails;
+  readonly lists: PlaceLists;
+  readonly places: ChartPlaces;
+}
+
+function placesOf({ chart, boat, compute }: ChartScreen): PlacesModel {
+  const published = new PublishedPlaces({
+    source: placesSource,
+    wanted: wantedCells({
+      view: () => ({ bbox: chart.viewBbox(), zoom: chart.map.getZoom() }),
+      boat: () => boat.place,
+      savedAreas: () => blockClient().pins.flatMap(({ bbox }) => (bbox ? [bbox] : [])),
+    }),
+    account: () => accountStore.ready.then(account),
+    texts: deviceTexts,
+  });
+  const standings = new PlaceStandings({ rpc, texts: deviceTexts });
+  const details = new PlaceDetails({ rpc, isSignedIn: () => account() !== null });
+  const lists = new PlaceLists({ rpc, texts: deviceTexts, outbox });
+  let cover: { readonly of: object; readonly at: (place: PlaceRecord) => boolean } | null = null;
+  const isCharted = (place: PlaceRecord) => {
+    const { charts } = compute;
+    if (!charts) return false;
+    if (cover?.of !== charts) cover = { of: charts, at: chartCoverOf(charts) };
+    return cover.at(place);
+  };
+  const places = new ChartPlaces({ published, standings, outbox, details, isCharted, account });
+  compute.chartsChanged.add(() => places.change());
+  return { published, standings, details, lists, places };
+}
+
+export function joinPlaces(screen: ChartScreen): void {
+  const { chart, follow, form, composer, layout, settings, tasks, searchSources } = screen;
+  const model = placesOf(screen);
+  const { details, places, published, standings, lists } = model;
+  keepRead(screen, model);
+
+  const layer = chart.add(new PlaceLayer((id) => card.open(id)));
+  const show = () => layer.show(places.visible);
+  places.onChange(show);
+  const hiddenKinds = () => (settings.prefs.layers.destinations ? settings.prefs.placeKindsHidden : PLACE_KINDS);
+  const showKinds = () => layer.hideKinds(hiddenKinds());
+  settings.onChange(showKinds);
+  showKinds();
+  chart.onReady(() => chart.tapOrder.addThings(PLACES_TOP_LAYER, layer));
+
+  let closing = new AbortController();
+  const showPlace = (id: string) => void card.open(id);
+  const host: PlaceActionsHost = {
+    ...{ account, places, standings, lists, form, outbox, photos: photoStore, showPlace },
+    forget: (id) => details.forget(id),
+    closePlace: () => card.close(),
+    cardClosing: () => closing.signal,
+    changed: (id) => {
+      details.forget(id);
+      void standings.refresh();
+      void published.refresh();
+      void card.read();
+    },
+  };
+  const card = new PlaceCard({
+    ...{ tasks, places, details, account },
+    follows: [(changed) => accountStore.subscribe(changed)],
+    shown: (place) => {
+      if (place) {
+        closing = new AbortController();
+        void showOnChart(place.lon, place.lat);
+      } else closing.abort();
+    },
+    ownActions: (place, detail) => placeOwnActions(host, place, detail),
+    moreActions: (place, detail) => placeMoreActions(host, place, detail),
+    reviewActions: () => [],
+    openReviews: () => {},
+    photos: () => nothing,
+  });
+  /** The card may cover the place. */
+  const showOnChart = async (lon: number, lat: number) => {
+    await layout.settle();
+    follow.setMode("free");
+    follow.goTo(lon, lat, Math.max(chart.map.getZoom(), CARD_ZOOM));
+  };
+
+  composer.kinds.push(
+    new PlaceComposer({
+      ...{ outbox, photos: photoStore, showPlace, pickPhotos: null },
+      isSignedIn: () => account() !== null,
+      centre: () => {
+        const { lat, lng: lon } = chart.map.getCenter().wrap();
+        return { lat, lon };
+      },
+    }),
+  );
+  searchSources.push(
+    placeSource({
+      places: () => places.visible,
+      find: (id) => places.find(id),
+      load: () => published.refreshAgain(),
+      onChange: (hear) => places.onChange(hear),
+      drawnKinds: () => {
+        const hidden = hiddenKinds();
+        return PLACE_KINDS.filter((kind) => !hidden.includes(kind));
+      },
+      open: (id, back) => card.open(id, { back }),
+    }),
+  );
+}
+
+/** Read at the start, for another account, where somebody looks, and now and then while somebody does. */
+function keepRead({ chart }: ChartScreen, { published, standings, details, lists, places }: PlacesModel): void {
+  const read = () => {
+    published.refreshAgain();
+    void standings.refresh();
+  };
+  let before: string | null = null;
+  const take = () => {
+    const now = account();
+    if (now === before) return;
+    before = now;
+    details.forgetAll();
+    standings.setAccount(now);
+    lists.setAccount(now);
+    places.accountChanged();
+    read();
+  };
+  accountStore.subscribe(take);
+  accountStore.afterAccountExit(() => {
+    if (before === null) return;
+    standings.forget(before);
+    lists.forget(before);
+  });
+  chart.onReady(() => {
+    take();
+    read();
+  });
+  chart.map.on("moveend", () => {
+    if (navigator.onLine && published.lacksCells) published.refreshAgain();
+  });
+  addEventListener("online", read);
+  setInterval(() => {
+    if (document.visibilityState === "visible") read();
+  }, EVERY_MS);
+}

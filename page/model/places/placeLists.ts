@@ -1,0 +1,182 @@
+// The user's lists of places, with what she changed of them while there was no connection.
+import { t } from "../../../src/i18n/index.ts";
+import { asText, isRecord, isTextList, parseJson, recordOf, recordsOf } from "../../../src/json.ts";
+import { isFiniteNumber } from "../../../src/numbers.ts";
+import { Listeners, type Release } from "../../../storage/listeners.ts";
+import { labelledCall } from "../../backend/backendCall.ts";
+import { type BackendAnswer, rpc } from "../../backend/backendClient.ts";
+import type { DeviceTexts } from "../../platform/deviceTexts.ts";
+import type { Outbox } from "../outbox/outbox.ts";
+
+const KEY = "quillomarn:place-lists:";
+const ROLES = ["owner", "edit", "view"] as const;
+export type ListRole = (typeof ROLES)[number];
+
+export interface PlaceList {
+  readonly id: string;
+  readonly name: string;
+  readonly role: ListRole;
+  /** Whose it is, when it is not the user's own. */
+  readonly owner: string | null;
+  readonly places: readonly string[];
+}
+
+export interface ListItem {
+  readonly placeId: string;
+  readonly name: string;
+  readonly kind: string;
+  readonly area: string | null;
+  readonly lon: number;
+  readonly lat: number;
+  readonly note: string | null;
+}
+
+export interface ListMember {
+  readonly userId: string;
+  readonly name: string | null;
+  readonly role: "edit" | "view";
+}
+
+export interface ReadList extends Pick<PlaceList, "id" | "name" | "role" | "owner"> {
+  readonly members: readonly ListMember[] | null;
+  readonly items: readonly ListItem[];
+}
+
+interface ListsParts {
+  readonly rpc: (name: string, args?: object) => Promise<BackendAnswer>;
+  readonly texts: DeviceTexts;
+  readonly outbox: Pick<Outbox, "items" | "state" | "onChange" | "add">;
+}
+
+const roleOf = (value: unknown): ListRole => ROLES.find((role) => role === value) ?? "view";
+
+export class PlaceLists {
+  private readonly parts: ListsParts;
+  private readonly listeners = new Listeners<void>();
+  private account: string | null = null;
+  private read: readonly PlaceList[] = [];
+  private waiting = 0;
+
+  constructor(parts: ListsParts) {
+    this.parts = parts;
+    parts.outbox.onChange(() => {
+      const before = this.waiting;
+      this.waiting = this.writes().length;
+      // What was sent is told by the backend from now on.
+      if (this.waiting < before) void this.refresh();
+      if (this.waiting > 0 || before > 0) this.listeners.tell();
+    });
+  }
+
+  /** With the writes laid over that the backend does not have yet. */
+  get current(): readonly PlaceList[] {
+    let lists = this.read;
+    for (const item of this.writes()) {
+      if (item.rpc === "list_create" && !lists.some(({ id }) => id === item.id)) {
+        const made = { id: item.id, name: item.args.p_name, role: "owner", owner: null, places: [] } as const;
+        lists = [made, ...lists];
+      }
+      if (item.rpc !== "list_item_add") continue;
+      const { p_list, p_place } = item.args;
+      lists = lists.map((list) =>
+        list.id === p_list && !list.places.includes(p_place) ? { ...list, places: [p_place, ...list.places] } : list,
+      );
+    }
+    return lists;
+  }
+
+  /** Another account sees its own at once, as the device kept them. */
+  setAccount(account: string | null): void {
+    if (account === this.account) return;
+    this.account = account;
+    const kept = account === null ? null : parseJson(this.parts.texts.getItem(KEY + account));
+    this.read = recordsOf(kept).flatMap((row) => keptList(row) ?? []);
+    this.listeners.tell();
+    void this.refresh();
+  }
+
+  /** Never fails: what was read before stays. */
+  async refresh(): Promise<void> {
+    const { account } = this;
+    if (account === null) return;
+    const { data, error } = await this.parts.rpc("my_lists");
+    if (error || account !== this.account) return;
+    this.read = recordsOf(data).map(({ id, name, role, owner_name, places }) => ({
+      id: String(id),
+      name: asText(name) ?? "",
+      role: roleOf(role),
+      owner: asText(owner_name),
+      places: isTextList(places) ? places : [],
+    }));
+    this.parts.texts.setItem(KEY + account, JSON.stringify(this.read));
+    this.listeners.tell();
+  }
+
+  /** Both fail with the words to show. */
+  async addPlace(listId: string, placeId: string): Promise<void> {
+    await this.parts.outbox.add("list_item_add", { p_list: listId, p_place: placeId });
+  }
+
+  async create(name: string): Promise<string> {
+    return this.parts.outbox.add("list_create", { p_name: name });
+  }
+
+  onChange(hear: () => void): Release {
+    return this.listeners.add(hear);
+  }
+
+  forget(account: string): void {
+    this.parts.texts.removeItem(KEY + account);
+  }
+
+  /** A refused one changes no list. */
+  private writes() {
+    const { outbox } = this.parts;
+    return outbox
+      .items()
+      .filter(
+        ({ id, rpc }) => (rpc === "list_create" || rpc === "list_item_add") && outbox.state(id)?.state !== "failed",
+      );
+  }
+}
+
+function keptList({ id, name, role, owner, places }: Readonly<Record<string, unknown>>): PlaceList | null {
+  if (typeof id !== "string" || typeof name !== "string" || !isTextList(places)) return null;
+  return { id, name, role: roleOf(role), owner: asText(owner), places };
+}
+
+/** Null: it is gone. Fails with the words to show. */
+export async function readPlaceList(id: string): Promise<ReadList | null> {
+  const { result, problem } = await labelledCall("list_read", (signal) => rpc("list_read", { p_id: id }, signal));
+  if (problem) throw new Error(t("places.readListFailed"), { cause: problem });
+  if (!isRecord(result?.data)) return null;
+  const row = result.data;
+  return {
+    id: String(row.id),
+    name: asText(row.name) ?? "",
+    role: roleOf(row.role),
+    owner: asText(recordOf(row.owner).name),
+    members: Array.isArray(row.members)
+      ? recordsOf(row.members).map(({ user_id, name, role }) => ({
+          userId: String(user_id),
+          name: asText(name),
+          role: role === "edit" ? "edit" : "view",
+        }))
+      : null,
+    items: recordsOf(row.items).flatMap((item) => listItemOf(item) ?? []),
+  };
+}
+
+function listItemOf({
+  place_id,
+  name,
+  kind,
+  area,
+  lon,
+  lat,
+  note,
+}: Readonly<Record<string, unknown>>): ListItem | null {
+  if (!isFiniteNumber(lon) || !isFiniteNumber(lat)) return null;
+  const texts = { name: asText(name) ?? "", kind: asText(kind) ?? "", area: asText(area), note: asText(note) };
+  return { placeId: String(place_id), ...texts, lon, lat };
+}
