@@ -18,6 +18,7 @@ import { PublishedPlaces } from "../model/places/publishedPlaces.ts";
 import { wantedCells } from "../model/places/wantedCells.ts";
 import { placeSource } from "../model/search/placeSource.ts";
 import { deviceTexts } from "../platform/deviceTexts.ts";
+import { PhotoPicker } from "../screens/compose/photoPicker.ts";
 import { type PlaceActionsHost, placeMoreActions, placeOwnActions } from "../screens/places/placeActions.ts";
 import { PlaceCard } from "../screens/places/placeCard.ts";
 import { PlaceComposer } from "../screens/places/placeComposer.ts";
@@ -115,7 +116,7 @@ export function joinPlaces(screen: ChartScreen): void {
 
   composer.kinds.push(
     new PlaceComposer({
-      ...{ outbox, photos: photoStore, showPlace, pickPhotos: null },
+      ...{ outbox, photos: photoStore, showPlace, pickPhotos: (options) => new PhotoPicker(options) },
       isSignedIn: () => account() !== null,
       centre: () => {
         const { lat, lng: lon } = chart.map.getCenter().wrap();

@@ -13,13 +13,12 @@ export interface PlaceComposerHost extends PlaceSending {
   readonly isSignedIn: () => boolean;
   readonly centre: () => LatLon;
   readonly showPlace: (id: string) => void;
-  /** Null where no photo can be picked. */
-  readonly pickPhotos: ((options: PhotoPickerOptions) => PhotoPicker) | null;
+  readonly pickPhotos: (options: PhotoPickerOptions) => PhotoPicker;
 }
 
 interface Mounted {
   readonly editor: PlaceEditor;
-  readonly picker: PhotoPicker | null;
+  readonly picker: PhotoPicker;
   readonly send: () => void;
 }
 
@@ -50,7 +49,7 @@ export class PlaceComposer implements ComposerKind {
       editor.view.draw();
       changed();
     };
-    const picker = this.host.pickPhotos?.({
+    const picker = this.host.pickPhotos({
       max: PLACE_LIMITS.photos,
       items: draft.photos,
       title: () => editor.nameField.value,
@@ -66,8 +65,8 @@ export class PlaceComposer implements ComposerKind {
       name: draft.title,
       words: draft.words,
     };
-    const editor = new PlaceEditor(start, { ...(picker && { photos: picker.root }), stays: true, changed: refresh });
-    this.mounted = { editor, picker: picker ?? null, send };
+    const editor = new PlaceEditor(start, { photos: picker.root, stays: true, changed: refresh });
+    this.mounted = { editor, picker, send };
     return {
       root: editor.root,
       pinMoved: () => {
@@ -75,7 +74,7 @@ export class PlaceComposer implements ComposerKind {
       },
       close: () => {
         editor.close();
-        picker?.close();
+        picker.close();
         if (this.mounted?.editor === editor) this.mounted = null;
       },
     };
@@ -105,10 +104,10 @@ export class PlaceComposer implements ComposerKind {
   async send(): Promise<() => void> {
     const { editor, picker, send } = this.mounted ?? {};
     const draft = editor?.draft;
-    if (!editor || !send || !draft || !this.ready()) throw new Error(editor?.problem ?? "");
+    if (!editor || !picker || !send || !draft || !this.ready()) throw new Error(editor?.problem ?? "");
     if (!(await askFirstContribution())) throw new Error("");
     const { item, isDifferent, host } = this;
-    const sent = await sendNewPlace(host, { draft, photos: picker?.items ?? [], item, isDifferent });
+    const sent = await sendNewPlace(host, { draft, photos: picker.items, item, isDifferent });
     this.isDifferent = false;
     editor.showMatch(null);
     if (sent.isSent) return () => host.showPlace(sent.id);

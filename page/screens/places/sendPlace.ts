@@ -9,7 +9,7 @@ import type { PlaceDraft } from "./placeEditor.ts";
 
 export interface PlaceSending {
   readonly outbox: Pick<Outbox, "add" | "items" | "update" | "outcome" | "remove">;
-  readonly photos: Pick<PhotoStore, "queuePhoto">;
+  readonly photos: Pick<PhotoStore, "queue">;
 }
 
 export type SentPlace =
@@ -45,7 +45,7 @@ export async function sendNewPlace({ outbox, photos }: PlaceSending, place: NewP
   const id = isUpdated && place.item !== null ? place.item : await outbox.add("place_add", args);
   // At once: the page may close before the place has left, and the photos with it.
   for (const photo of place.photos) {
-    await photos.queuePhoto({ kind: "place", place: id }, photo.enc, { after: id, id: photo.id });
+    await photos.queue({ kind: "place", place: id }, photo.enc, { after: id, id: photo.id });
   }
   const state = await outbox.outcome(id);
   if (state?.state !== "failed") return { isSent: true, id };
