@@ -14,6 +14,7 @@ import { joinCompose } from "./joinCompose.ts";
 import { joinCoreSession } from "./joinCoreSession.ts";
 import { joinDepthChart } from "./joinDepthChart.ts";
 import { joinGpuLine } from "./joinGpuLine.ts";
+import { joinHachures } from "./joinHachures.ts";
 import { joinNotices } from "./joinNotices.ts";
 import { joinPhotos } from "./joinPhotos.ts";
 import { joinPlaces } from "./joinPlaces.ts";
@@ -44,6 +45,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "look of the chart", run: joinChartLook },
   { name: "depth chart", run: joinDepthChart },
   { name: "charted marks", run: joinChartMarks },
+  { name: "hills of the chart", run: joinHachures },
   { name: "lost graphics", run: joinGpuLine },
   { name: "boat", run: joinBoat },
   { name: "camera", run: ({ layout, follow }) => layout.onFitted(() => follow.fitted()) },

@@ -1,10 +1,9 @@
 // All that the relief host does for the page: it makes the hachures of the land, and gives way to the chart worker.
 import type {
-  ChartFrameError,
   ChartFrameRequest,
+  ChartWorkerAnswer,
   ChartWorkerMessage,
   GateMessage,
-  ReliefAnswer,
 } from "../../src/chart/chartMessages.ts";
 import { frameErrorAnswer } from "../chart/frameJobs.ts";
 import { GateHold } from "../chart/gateHold.ts";
@@ -13,7 +12,7 @@ import { collectGarbage, memoryShort } from "../run/releaseMemory.ts";
 import type { Focus } from "./reliefPool.ts";
 import { answerRelief, type ReliefSources } from "./reliefRequest.ts";
 
-type Post = (answer: ReliefAnswer | ChartFrameError, transfer?: Transferable[]) => void;
+type Post = (answer: ChartWorkerAnswer, transfer?: Transferable[]) => void;
 
 interface ReliefServiceOptions {
   readonly post: Post;
@@ -63,6 +62,9 @@ export class ReliefService {
         break;
       case "chart-frame-cancel":
         this.running.get(message.id)?.abort();
+        break;
+      case "chart-ping":
+        this.options.post({ type: "chart-pong", id: message.id });
         break;
       case "memory-short":
         memoryShort(this.running.size > 0);

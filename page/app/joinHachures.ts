@@ -1,0 +1,109 @@
+// Joins the hills of the traditional look with the worker that traces them.
+import type { ChartWorkerAnswer, ChartWorkerMessage } from "../../src/chart/chartMessages.ts";
+import type { ReliefTileSpec } from "../../src/chart/hachure/reliefTile.ts";
+import type { ChartCamera, ChartStyle } from "../../src/chart/style/chartStyle.ts";
+import { whenMemoryShort } from "../../src/data/tiles/memoryShort.ts";
+import { latOfMercY, lonOfMercX } from "../../src/geo.ts";
+import { WorkerPingWatch } from "../chart/compute/workerPingWatch.ts";
+import { TileRequests } from "../chart/controller/tileRequests.ts";
+import { publishForDebugging } from "../chart/map/debugChip.ts";
+import { HachureLayer } from "../chart/relief/hachureLayer.ts";
+import { deviceMemoryGiB } from "../run/deviceMemory.ts";
+import { onCollectGarbage } from "../run/memorySignals.ts";
+import { PageWorker } from "../run/pageWorker.ts";
+import type { ChartScreen } from "./pageParts.ts";
+
+type ReliefHost = PageWorker<ChartWorkerMessage<MessagePort>, ChartWorkerAnswer>;
+
+const PING_MS = 5000;
+
+export function joinHachures({ chart, depth, workers }: Pick<ChartScreen, "chart" | "depth" | "workers">): void {
+  const layer = new HachureLayer(depth);
+  let host: ReliefHost | undefined;
+  chart.add({
+    name: "hachures",
+    addLayers: (map) => map.addLayer(layer),
+    recolour: ({ theme, traditional, cover }) => {
+      // Pictures from the air show the hills themselves.
+      const isOn = traditional && cover === "none";
+      if (isOn) host ??= startReliefHost(workers, layer);
+      layer.setTheme(theme);
+      layer.setOn(isOn);
+    },
+  });
+  workers.compute.onMessage((answer) => {
+    if (answer.type === "manifest" && answer.version !== null) layer.setReliefRelease(answer.version);
+  });
+  whenMemoryShort(() => layer.letGo(), true);
+  whenMemoryShort(() => host?.post({ type: "memory-short" }), true);
+  onCollectGarbage(() => host?.post({ type: "collect-garbage" }));
+  publishForDebugging({ hachures: layer });
+}
+
+function startReliefHost(workers: ChartScreen["workers"], layer: HachureLayer): ReliefHost {
+  const name = new URLSearchParams(location.search).get("workerSlow");
+  const host: ReliefHost = new PageWorker(
+    () =>
+      new Worker(new URL("../../workers/relief/reliefHost.ts", import.meta.url), {
+        type: "module",
+        name: name ? `relief-host;workerSlow=${name}` : "relief-host",
+      }),
+  );
+  let lastId = 0;
+  const post = (message: ChartWorkerMessage<MessagePort>) => host.post(message);
+  const nextId = () => {
+    lastId += 1;
+    return lastId;
+  };
+  const tiles = new TileRequests(nextId, post, post);
+  const pings = new WorkerPingWatch(
+    (id) => post({ type: "chart-ping", id }),
+    () => host.restart(),
+  );
+  setInterval(() => pings.tick(performance.now()), PING_MS);
+  host.onMessage((answer) => {
+    if (answer.type === "chart-pong") pings.answered(answer.id);
+    else if (answer.type === "chart-frame" || answer.type === "chart-frame-error") tiles.receive(answer);
+  });
+
+  const joinData = () => {
+    const { port1, port2 } = new MessageChannel();
+    const room = deviceMemoryGiB();
+    workers.compute.post({ type: "chart-data-port", port: port1, client: "relief" }, [port1]);
+    host.post({ type: "chart-data-port", port: port2, ...(room !== null && { room }) }, [port2]);
+  };
+  const joinGates = () => {
+    const { port1, port2 } = new MessageChannel();
+    workers.chart.post({ type: "relief-gate-port", port: port1 }, [port1]);
+    host.post({ type: "relief-gate-port", port: port2 }, [port2]);
+  };
+  joinData();
+  joinGates();
+  workers.chart.onRestart(joinGates);
+  workers.compute.onRestart(() => {
+    joinData();
+    tiles.lost();
+  });
+  host.onRestart(() => {
+    pings.reset();
+    joinData();
+    joinGates();
+    tiles.lost();
+  });
+
+  layer.setSource(async ({ spec, focus, have, signal, onPlate }) => {
+    const options = { focus, have: { plates: have }, onPlate };
+    const { level, stages } = await tiles.relief(spec, cameraOver(spec), STYLE, signal, options);
+    return { level: level?.cov ?? null, stages };
+  });
+  return host;
+}
+
+/** Hills are the same for everybody, whatever their water and their units. */
+const STYLE: ChartStyle = { night: false, engraved: true, cover: "chart", shiftM: 0, shallowM: 0, draftM: 0 };
+
+function cameraOver({ zr, tx, ty, dpr = 1 }: ReliefTileSpec): ChartCamera {
+  const size = Math.round(512 * dpr);
+  const [lon, lat] = [lonOfMercX((tx + 0.5) / 2 ** zr), latOfMercY((ty + 0.5) / 2 ** zr)];
+  return { lon, lat, zoom: zr, bearing: 0, width: size, height: size, cssWidth: 512, cssHeight: 512, dpr: size / 512 };
+}

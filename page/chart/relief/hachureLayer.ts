@@ -1,0 +1,329 @@
+// The hills of the traditional look: asks for their strokes, draws them into tiles a little each frame, and shows them.
+import type { Map as MapRenderer } from "maplibre-gl";
+import type { ReliefPlate } from "../../../src/chart/chartMessages.ts";
+import { HACHURE, TRACER_VERSION } from "../../../src/chart/hachure/pencil.ts";
+import { PLATE_PX, PLATE_ZOOM, plateKey } from "../../../src/chart/hachure/plate.ts";
+import { type Place, platesOf } from "../../../src/chart/hachure/plateGrid.ts";
+import { LEVELS } from "../../../src/chart/hachure/reliefGate.ts";
+import type { ReliefTileSpec } from "../../../src/chart/hachure/reliefTile.ts";
+import { wrap } from "../../../src/geo.ts";
+import type { Theme } from "../../../src/settings/themeRecord.ts";
+import { mapCamera } from "../depth/mapCamera.ts";
+import { CustomGlLayer } from "../gpu/customGlLayer.ts";
+import { HachureStrokes, type StrokePlacement } from "./hachureStrokes.ts";
+import { hachureTilePlan, type ReliefTileWish } from "./hachureTilePlan.ts";
+import {
+  type DrawnTexture,
+  type Ink,
+  type LandSource,
+  ReliefComposite,
+  type TilePlace,
+  worldBoxOf,
+} from "./reliefComposite.ts";
+import { ReliefRequests, type ReliefSource, type WantedTile } from "./reliefRequests.ts";
+import { ReliefTextures, type TileTexture } from "./reliefTextures.ts";
+import { StrokeBudget } from "./strokeBudget.ts";
+
+const INK: Readonly<Record<Theme, Ink>> = {
+  day: [36 / 255, 26 / 255, 18 / 255, HACHURE.INK_ALPHA],
+  night: [10 / 255, 9 / 255, 9 / 255, 0.85],
+};
+const FADE_MS = 250;
+/** From this zoom on strokes grow less than the ground does. */
+const FULL_WIDTH_ZOOM = 14;
+const WIDTH_GROWTH = 0.45;
+/** The least half width of a stroke, in device pixels. */
+const THINNEST_PX = 0.12;
+/** Coarser tiles that may stand in for one. */
+const ANCESTORS = 5;
+
+const baseOf = (z: number, x: number, y: number): string => `${z}/${wrap(x, 2 ** z)}/${y}`;
+const widthAt = (zoom: number): number => 2 ** (-WIDTH_GROWTH * Math.max(0, zoom - FULL_WIDTH_ZOOM));
+
+/** What lives and dies with the context. */
+interface Drawing {
+  readonly strokes: HachureStrokes;
+  readonly composite: ReliefComposite;
+  readonly textures: ReliefTextures;
+  readonly budget: StrokeBudget;
+}
+
+interface LandedLevel {
+  readonly tile: WantedTile;
+  readonly coverage: Uint8Array<ArrayBuffer> | null;
+}
+
+export class HachureLayer extends CustomGlLayer {
+  readonly id = "relief";
+  protected readonly glName = "hachures";
+  readonly requests: ReliefRequests;
+  private readonly land: LandSource;
+  private drawing: Drawing | null = null;
+  private isOn = false;
+  private theme: Theme = "day";
+  /** Of the data: what was made from another one stands until it is replaced. */
+  private release = "";
+  private plan: readonly ReliefTileWish[] = [];
+  private planned = "";
+  private wanted: readonly WantedTile[] = [];
+  private platesIn: ReliefPlate[] = [];
+  private readonly levelsIn = new Map<string, LandedLevel>();
+  private isShort = false;
+
+  constructor(land: LandSource) {
+    super();
+    this.land = land;
+    this.requests = new ReliefRequests({
+      isDone: (tile) => this.levelsIn.has(tile.key) || this.isWhole(tile),
+      hasPlate: (key) => this.hasPlate(key),
+      plate: (plate) => {
+        if (plate.version === `${this.release}.${TRACER_VERSION}`) this.platesIn.push(plate);
+      },
+      level: (tile, coverage) => this.levelsIn.set(tile.key, { tile, coverage }),
+      repaint: () => this.map?.triggerRepaint(),
+      isTurning: () => this.map !== null && (this.map.isZooming() || this.map.isRotating()),
+    });
+  }
+
+  // What it is told ----------------------------------------------------------------------------------------------------
+
+  setSource(source: ReliefSource): void {
+    this.requests.setSource(source);
+  }
+
+  setOn(isOn: boolean): void {
+    if (isOn === this.isOn) return;
+    this.isOn = isOn;
+    if (!isOn) this.forget();
+    this.map?.triggerRepaint();
+  }
+
+  setTheme(theme: Theme): void {
+    this.theme = theme;
+    this.map?.triggerRepaint();
+  }
+
+  setReliefRelease(release: string): void {
+    if (release === this.release) return;
+    this.release = release;
+    this.requests.endAll();
+    this.platesIn = [];
+    this.levelsIn.clear();
+    this.drawing?.textures.dropPlates();
+    this.planned = "";
+    this.map?.triggerRepaint();
+  }
+
+  /** The next frame keeps only what the view needs. */
+  letGo(): void {
+    this.isShort = true;
+    this.map?.triggerRepaint();
+  }
+
+  private forget(): void {
+    this.requests.want([], [0, 0]);
+    this.requests.endAll();
+    this.platesIn = [];
+    this.levelsIn.clear();
+    this.drawing?.textures.free();
+    this.planned = "";
+  }
+
+  // Life ---------------------------------------------------------------------------------------------------------------
+
+  protected build(gl: WebGL2RenderingContext): void {
+    this.drawing = null;
+    this.planned = "";
+    const strokes = new HachureStrokes(gl);
+    const textures = new ReliefTextures(gl, strokes);
+    this.drawing = { strokes, textures, composite: new ReliefComposite(gl), budget: new StrokeBudget(gl) };
+  }
+
+  protected free(): void {
+    this.forget();
+    this.drawing?.strokes.dispose();
+    this.drawing?.composite.dispose();
+    this.drawing = null;
+  }
+
+  // A frame ------------------------------------------------------------------------------------------------------------
+
+  /** Before the map draws: strokes go into textures of their own. */
+  prerender(): void {
+    const { map, drawing, gl } = this;
+    if (!map || !drawing || !gl || gl.isContextLost() || !this.isOn || this.release === "") return;
+    const now = performance.now();
+    drawing.textures.frame += 1;
+    this.planTiles(map);
+    this.takeLanded(drawing, now);
+    this.drawStrokes(map, drawing, now);
+  }
+
+  private planTiles(map: MapRenderer): void {
+    const cam = mapCamera(map);
+    const key = JSON.stringify([cam, this.release]);
+    if (key === this.planned) return;
+    this.planned = key;
+    const view = worldBoxOf(cam);
+    this.plan = hachureTilePlan(view, cam.zoom);
+    const wanted = new Map<string, WantedTile>();
+    for (const { z, x, y, prio } of this.plan) {
+      const spec: ReliefTileSpec = { zr: z, tx: wrap(x, 2 ** z), ty: y, dpr: cam.dpr };
+      const tile = { key: `${baseOf(z, x, y)}@${cam.dpr}`, spec, prio };
+      const known = wanted.get(tile.key);
+      if (!known || known.prio > prio) wanted.set(tile.key, tile);
+    }
+    this.wanted = [...wanted.values()].sort((a, b) => a.prio - b.prio);
+    this.requests.want(this.wanted, [wrap((view.left + view.right) / 2, 1), (view.top + view.bottom) / 2]);
+  }
+
+  private madeOf({ dpr = 1 }: ReliefTileSpec): string {
+    return `${this.release}@${dpr}`;
+  }
+
+  private isWhole({ spec }: WantedTile): boolean {
+    return this.drawing?.textures.whole(baseOf(spec.zr, spec.tx, spec.ty))?.made === this.madeOf(spec);
+  }
+
+  private hasPlate(key: string): boolean {
+    return (
+      this.drawing?.textures.hasPlate(key) === true || this.platesIn.some(({ tx, ty }) => plateKey(tx, ty) === key)
+    );
+  }
+
+  private takeLanded({ textures }: Drawing, now: number): void {
+    for (const { tile, coverage } of this.levelsIn.values()) {
+      const { spec } = tile;
+      const side = coverage ? Math.round(Math.sqrt(coverage.length)) : 0;
+      const hasOther = this.standIns({ z: spec.zr, x: spec.tx, y: spec.ty }).length > 0;
+      textures.takeLevel(baseOf(spec.zr, spec.tx, spec.ty), this.madeOf(spec), side, coverage, hasOther ? 0 : now);
+    }
+    this.levelsIn.clear();
+    for (const plate of this.platesIn) textures.takePlate(plate);
+    this.platesIn = [];
+    const inView = this.wanted.filter(({ prio }) => prio === 0);
+    const kept = this.isShort ? inView : this.wanted;
+    const plates = inView
+      .filter((tile) => tile.spec.zr > LEVELS.top && !this.isWhole(tile))
+      .flatMap(({ spec }) => platesOf(spec));
+    textures.trim(
+      new Set(plates.map(({ x, y }) => plateKey(x, y))),
+      new Set(kept.map(({ spec }) => baseOf(spec.zr, spec.tx, spec.ty))),
+      this.isShort,
+    );
+    this.isShort = false;
+  }
+
+  private drawStrokes(map: MapRenderer, drawing: Drawing, now: number): void {
+    const { textures, strokes, budget } = drawing;
+    const open = this.wanted.filter((tile) => tile.prio === 0 && tile.spec.zr > LEVELS.top && !this.isWhole(tile));
+    if (open.length === 0) return;
+    const most = budget.strokes(map.isMoving(), now);
+    let drawn = 0;
+    for (const { spec } of open) {
+      const base = baseOf(spec.zr, spec.tx, spec.ty);
+      const side = Math.round(512 * (spec.dpr ?? 1));
+      const plates = platesOf(spec);
+      const isOpen = ({ x, y }: Place) => !textures.partial(base)?.drawn.has(plateKey(x, y));
+      const isFresh = textures.partial(base)?.made !== this.madeOf(spec);
+      const ready = plates.filter(
+        (plate) => textures.hasPlate(plateKey(plate.x, plate.y)) && (isFresh || isOpen(plate)),
+      );
+      if (ready.length === 0) continue;
+      if (most === 0 || drawn >= most) {
+        map.triggerRepaint();
+        break;
+      }
+      const tile = textures.open(base, this.madeOf(spec), side);
+      const group: Parameters<HachureStrokes["draw"]>[2][number][] = [];
+      for (const plate of ready) {
+        if (drawn >= most) break;
+        const key = plateKey(plate.x, plate.y);
+        const held = textures.plate(key);
+        if (!held) continue;
+        group.push([held, placementOf(spec, plate, side)]);
+        tile.drawn.add(key);
+        drawn += held.count + 1;
+      }
+      if (tile.texture) {
+        strokes.draw(tile.texture, side, group);
+        strokes.mips(tile.texture);
+      }
+      const hasOther = this.standIns({ z: spec.zr, x: spec.tx, y: spec.ty }).length > 0 || textures.whole(base);
+      if (tile.shownAt === 0 && !hasOther) tile.shownAt = now;
+      if (tile.drawn.size === plates.length) textures.finish(base);
+      else if (tile.drawn.size < plates.length && group.length < ready.length) map.triggerRepaint();
+    }
+    if (drawn > 0) budget.drew(drawn, now);
+  }
+
+  // On the chart -------------------------------------------------------------------------------------------------------
+
+  render(): void {
+    const { map, drawing, gl } = this;
+    if (!map || !drawing || !gl || gl.isContextLost() || !this.isOn) return;
+    const cam = mapCamera(map);
+    const now = performance.now();
+    const tiles: DrawnTexture[] = [];
+    for (const wish of this.plan) if (wish.draw) tiles.push(...this.texturesOver(wish, cam.zoom, now));
+    drawing.composite.draw(cam, this.land, INK[this.theme], tiles);
+    if (tiles.some(({ visibility }) => visibility < 1)) map.triggerRepaint();
+  }
+
+  private texturesOver({ z, x, y }: TilePlace, zoom: number, now: number): DrawnTexture[] {
+    const textures = this.drawing?.textures;
+    const whole = textures?.whole(baseOf(z, x, y));
+    if (whole) return shown(whole, { z, x, y }, zoom, now);
+    const others = this.standIns({ z, x, y });
+    if (others.length > 0) return others.flatMap(([tile, place, part]) => shown(tile, place, zoom, now, part));
+    const partial = textures?.partial(baseOf(z, x, y));
+    return partial ? shown(partial, { z, x, y }, zoom, now) : [];
+  }
+
+  /** Whole tiles of other zooms over the same ground: the next finer ones, or the nearest coarser one. */
+  private standIns({ z, x, y }: TilePlace): (readonly [TileTexture, TilePlace, DrawnTexture["part"]])[] {
+    const textures = this.drawing?.textures;
+    if (!textures) return [];
+    for (let up = 1; up <= Math.min(ANCESTORS, z); up += 1) {
+      const count = 2 ** up;
+      const tile = textures.whole(baseOf(z - up, Math.floor(x / count), Math.floor(y / count)));
+      if (tile?.texture) return [[tile, { z, x, y }, [wrap(x, count) / count, (y % count) / count, 1 / count]]];
+    }
+    return [0, 1, 2, 3].flatMap((child) => {
+      const place = { z: z + 1, x: 2 * x + (child & 1), y: 2 * y + (child >> 1) };
+      const tile = textures.whole(baseOf(place.z, place.x, place.y));
+      return tile?.texture ? [[tile, place, WHOLE] as const] : [];
+    });
+  }
+}
+
+const WHOLE = [0, 0, 1] as const;
+
+function placementOf({ zr, tx, ty }: ReliefTileSpec, { x, y }: Place, side: number): StrokePlacement {
+  const tilePx = 2 ** (PLATE_ZOOM - 1 - zr) * 2 * PLATE_PX;
+  const worldPx = PLATE_PX * 2 ** PLATE_ZOOM;
+  let left = x * PLATE_PX - tx * tilePx;
+  left -= Math.round(left / worldPx) * worldPx;
+  const scale = side / tilePx;
+  return {
+    scale,
+    x: left * scale,
+    y: (y * PLATE_PX - ty * tilePx) * scale,
+    widths: [widthAt(zr - 0.5), widthAt(zr + 0.5)],
+    thinnest: THINNEST_PX,
+  };
+}
+
+function shown(
+  tile: TileTexture,
+  place: TilePlace,
+  zoom: number,
+  now: number,
+  part: DrawnTexture["part"] = WHOLE,
+): DrawnTexture[] {
+  if (!tile.texture) return [];
+  const visibility = Math.min(1, (now - tile.shownAt) / FADE_MS);
+  // Between the widths for half a zoom below and above the tile's own.
+  const wide = tile.isLevel ? 0 : Math.min(1, Math.max(0, zoom - place.z + 0.5));
+  return [{ texture: tile.texture, place, part, weights: [1 - wide, wide], visibility }];
+}

@@ -1,0 +1,235 @@
+// Draws pencil strokes into textures: one texture for each relief tile, however many strokes it has.
+
+import { PACKED_NUMBERS } from "../../../src/chart/hachure/packPlate.ts";
+import { GRAIN_SALT, HACHURE } from "../../../src/chart/hachure/pencil.ts";
+import { compileProgram, type UniformLookup, uniformLookup } from "../gpu/glProgram.ts";
+
+export interface PlateStrokes {
+  readonly buffer: WebGLBuffer;
+  readonly count: number;
+}
+
+/** Where a plate lies in a tile's texture, and how large. */
+export interface StrokePlacement {
+  /** Texture pixels to a plate pixel. */
+  readonly scale: number;
+  /** The plate's corner. */
+  readonly x: number;
+  readonly y: number;
+  /** How much wider than on the plate strokes are drawn, in each channel. */
+  readonly widths: readonly [number, number];
+  /** The least half width, in texture pixels. */
+  readonly thinnest: number;
+}
+
+const VERTEX = `#version 300 es
+layout(location = 0) in vec4 aEnds;
+layout(location = 1) in vec4 aPencil;
+uniform float uScale, uSide, uThinnest;
+uniform vec2 uCorner, uWidths;
+flat out vec2 vFrom, vAlong, vHalf;
+flat out float vInk, vLength;
+flat out uint vSeed;
+flat out int vGrains;
+out vec2 vPixel;
+void main() {
+  vFrom = aEnds.xy * uScale + uCorner;
+  vAlong = (aEnds.zw - aEnds.xy) * uScale;
+  vHalf = aPencil.x * uScale * uWidths;
+  vInk = aPencil.y;
+  vSeed = uint(aPencil.z);
+  float pixels = length(vAlong);
+  vLength = pixels / uScale;
+  // Grains smaller than a pixel cannot be told from each other.
+  vGrains = max(1, min(int(aPencil.w), int(pixels / 0.8 + 0.5)));
+  vec2 way = pixels > 0.0 ? vAlong / pixels : vec2(1.0, 0.0);
+  float reach = max(max(vHalf.x, vHalf.y), uThinnest) + ${(2.5 * HACHURE.AA).toFixed(3)};
+  vec2 corner = vec2(float(gl_VertexID & 1), float(gl_VertexID >> 1)) * 2.0 - 1.0;
+  vPixel = vFrom + vAlong * (corner.x * 0.5 + 0.5) + reach * (way * corner.x + vec2(-way.y, way.x) * corner.y);
+  gl_Position = vec4(vPixel / uSide * 2.0 - 1.0, 0.0, 1.0);
+}`;
+
+/** How much a stroke covers of a pixel, for each of its two widths. The grains' hash is the tracer's. */
+export const hachureCoverage = `#version 300 es
+precision highp float;
+precision highp int;
+uniform float uThinnest;
+flat in vec2 vFrom, vAlong, vHalf;
+flat in float vInk, vLength;
+flat in uint vSeed;
+flat in int vGrains;
+in vec2 vPixel;
+out vec4 oCoverage;
+const float AA = ${HACHURE.AA.toFixed(3)};
+const float REACH = 2.5 * AA;
+
+float grain(uint a, uint b, uint c) {
+  uint h = ((a ^ 0x9E3779B9u) * 0x85EBCA6Bu) ^ ((b + 0x632BE5ABu) * 0xC2B2AE35u) ^ ((c ^ 0x27D4EB2Fu) * 0x165667B1u);
+  h ^= h >> 15; h *= 0x2C1B3C6Du;
+  h ^= h >> 12; h *= 0x297A2D39u;
+  h ^= h >> 15;
+  return float(h >> 8) / 16777216.0;
+}
+
+// The part of a soft edge that lies below x.
+vec2 below(vec2 x) {
+  vec2 z = abs(x) * 0.70710678;
+  vec2 t = 1.0 / (1.0 + 0.3275911 * z);
+  vec2 erf = 1.0 - ((((1.061405429 * t - 1.453152027) * t + 1.421413741) * t - 0.284496736) * t + 0.254829592) * t * exp(-z * z);
+  return 0.5 + 0.5 * sign(x) * erf;
+}
+
+void main() {
+  float squared = dot(vAlong, vAlong);
+  if (squared == 0.0) discard;
+  float size = sqrt(squared);
+  vec2 off = vPixel - vFrom;
+  float across = abs(off.x * vAlong.y - off.y * vAlong.x) / size;
+  float most = max(max(vHalf.x, vHalf.y), uThinnest) + REACH;
+  if (across > most) discard;
+  float u = dot(off, vAlong) / squared;
+  float count = float(vGrains);
+  int first = max(0, int(floor((u - most / size) * count)));
+  int last = min(vGrains - 1, int(floor((u + most / size) * count)));
+  vec2 found = vec2(0.0);
+  for (int q = first; q <= last; q += 1) {
+    if (grain(vSeed, uint(q), ${GRAIN_SALT.gap}u) < ${HACHURE.GAP.toFixed(3)}) continue;
+    float part = 1.0 - ${HACHURE.JITTER.toFixed(3)} * grain(vSeed, uint(q), ${GRAIN_SALT.jitter}u);
+    vec2 half_ = max(vec2(uThinnest), vHalf * part);
+    float beyond = (u - clamp(u, float(q) / count, float(q + 1) / count)) * size;
+    float away = sqrt(across * across + beyond * beyond);
+    if (away > max(half_.x, half_.y) + REACH) continue;
+    float s = (float(q) + 0.5) * vLength / count / ${HACHURE.TOOTH_CELL.toFixed(3)};
+    float cell = floor(s);
+    float f = s - cell;
+    f = f * f * (3.0 - 2.0 * f);
+    float tooth = mix(grain(vSeed, uint(cell), ${GRAIN_SALT.tooth}u), grain(vSeed, uint(cell) + 1u, ${GRAIN_SALT.tooth}u), f);
+    float strength = pow(vInk * (1.0 - ${HACHURE.TOOTH.toFixed(3)} * tooth), ${(1 / HACHURE.GAMMA).toFixed(6)});
+    found = max(found, (below((half_ - away) / AA) - below((-half_ - away) / AA)) * strength);
+  }
+  if (max(found.x, found.y) <= 0.0) discard;
+  oCoverage = vec4(pow(clamp(found, 0.0, 1.0), vec2(${HACHURE.GAMMA.toFixed(3)})), 0.0, 1.0);
+}`;
+
+const FLOAT_BYTES = 4;
+
+export class HachureStrokes {
+  private readonly gl: WebGL2RenderingContext;
+  private readonly program: WebGLProgram;
+  private readonly at: UniformLookup;
+  private readonly vao: WebGLVertexArrayObject | null;
+  private readonly framebuffer: WebGLFramebuffer | null;
+
+  constructor(gl: WebGL2RenderingContext) {
+    this.gl = gl;
+    this.program = compileProgram(gl, hachureCoverage, "hachure strokes", VERTEX);
+    this.at = uniformLookup(gl, this.program);
+    this.vao = gl.createVertexArray();
+    this.framebuffer = gl.createFramebuffer();
+  }
+
+  plate(segs: Float32Array): PlateStrokes {
+    const { gl } = this;
+    const buffer = gl.createBuffer();
+    gl.bindBuffer(gl.ARRAY_BUFFER, buffer);
+    gl.bufferData(gl.ARRAY_BUFFER, segs, gl.STATIC_DRAW);
+    gl.bindBuffer(gl.ARRAY_BUFFER, null);
+    return { buffer, count: segs.length / PACKED_NUMBERS };
+  }
+
+  drop({ buffer }: PlateStrokes): void {
+    this.gl.deleteBuffer(buffer);
+  }
+
+  /** Coverage that was painted elsewhere, row by row from the north. */
+  levelTexture(side: number, coverage: Uint8Array): WebGLTexture {
+    const { gl } = this;
+    const texture = this.emptyTexture(gl.R8, side);
+    gl.pixelStorei(gl.UNPACK_ALIGNMENT, 1);
+    gl.pixelStorei(gl.UNPACK_FLIP_Y_WEBGL, false);
+    gl.pixelStorei(gl.UNPACK_PREMULTIPLY_ALPHA_WEBGL, false);
+    gl.texSubImage2D(gl.TEXTURE_2D, 0, 0, 0, side, side, gl.RED, gl.UNSIGNED_BYTE, coverage);
+    gl.pixelStorei(gl.UNPACK_ALIGNMENT, 4);
+    gl.generateMipmap(gl.TEXTURE_2D);
+    return texture;
+  }
+
+  /** Without a stroke. */
+  tileTexture(side: number): WebGLTexture {
+    const { gl } = this;
+    const texture = this.emptyTexture(gl.RG8, side);
+    this.into(texture, side, () => {
+      gl.clearColor(0, 0, 0, 0);
+      gl.clear(gl.COLOR_BUFFER_BIT);
+    });
+    return texture;
+  }
+
+  private emptyTexture(format: number, side: number): WebGLTexture {
+    const { gl } = this;
+    const texture = gl.createTexture();
+    gl.activeTexture(gl.TEXTURE0);
+    gl.bindTexture(gl.TEXTURE_2D, texture);
+    gl.texStorage2D(gl.TEXTURE_2D, Math.floor(Math.log2(side)) + 1, format, side, side);
+    gl.texParameteri(gl.TEXTURE_2D, gl.TEXTURE_MIN_FILTER, gl.LINEAR_MIPMAP_LINEAR);
+    gl.texParameteri(gl.TEXTURE_2D, gl.TEXTURE_MAG_FILTER, gl.LINEAR);
+    for (const way of [gl.TEXTURE_WRAP_S, gl.TEXTURE_WRAP_T]) gl.texParameteri(gl.TEXTURE_2D, way, gl.CLAMP_TO_EDGE);
+    return texture;
+  }
+
+  /** Adds strokes to what the texture holds: where several meet, the darkest counts. */
+  draw(texture: WebGLTexture, side: number, plates: readonly (readonly [PlateStrokes, StrokePlacement])[]): void {
+    const { gl, at, vao } = this;
+    this.into(texture, side, () => {
+      gl.useProgram(this.program);
+      gl.bindVertexArray(vao);
+      gl.enable(gl.BLEND);
+      gl.blendEquation(gl.MAX);
+      gl.uniform1f(at("uSide"), side);
+      for (const [{ buffer, count }, { scale, x, y, widths, thinnest }] of plates) {
+        if (count === 0) continue;
+        gl.bindBuffer(gl.ARRAY_BUFFER, buffer);
+        for (const place of [0, 1]) {
+          gl.enableVertexAttribArray(place);
+          gl.vertexAttribPointer(place, 4, gl.FLOAT, false, PACKED_NUMBERS * FLOAT_BYTES, place * 4 * FLOAT_BYTES);
+          gl.vertexAttribDivisor(place, 1);
+        }
+        gl.uniform1f(at("uScale"), scale);
+        gl.uniform2f(at("uCorner"), x, y);
+        gl.uniform2f(at("uWidths"), ...widths);
+        gl.uniform1f(at("uThinnest"), thinnest);
+        gl.drawArraysInstanced(gl.TRIANGLE_STRIP, 0, 4, count);
+      }
+      gl.blendEquation(gl.FUNC_ADD);
+      gl.bindVertexArray(null);
+      gl.bindBuffer(gl.ARRAY_BUFFER, null);
+    });
+  }
+
+  mips(texture: WebGLTexture): void {
+    const { gl } = this;
+    gl.activeTexture(gl.TEXTURE0);
+    gl.bindTexture(gl.TEXTURE_2D, texture);
+    gl.generateMipmap(gl.TEXTURE_2D);
+  }
+
+  /** The map's own framebuffer is bound again afterwards by the map, which counts all state as changed. */
+  private into(texture: WebGLTexture, side: number, draw: () => void): void {
+    const { gl } = this;
+    gl.bindFramebuffer(gl.FRAMEBUFFER, this.framebuffer);
+    gl.framebufferTexture2D(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, texture, 0);
+    gl.viewport(0, 0, side, side);
+    for (const test of [gl.SCISSOR_TEST, gl.DEPTH_TEST, gl.STENCIL_TEST, gl.CULL_FACE]) gl.disable(test);
+    gl.colorMask(true, true, true, true);
+    draw();
+    gl.framebufferTexture2D(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, null, 0);
+    gl.bindFramebuffer(gl.FRAMEBUFFER, null);
+  }
+
+  dispose(): void {
+    const { gl } = this;
+    gl.deleteProgram(this.program);
+    gl.deleteVertexArray(this.vao);
+    gl.deleteFramebuffer(this.framebuffer);
+  }
+}

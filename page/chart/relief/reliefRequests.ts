@@ -1,0 +1,190 @@
+// Asks for the relief's tiles, the most urgent first, and for each plate of strokes only once.
+import type { ReliefPlate } from "../../../src/chart/chartMessages.ts";
+import { plateKey } from "../../../src/chart/hachure/plate.ts";
+import { platesOf } from "../../../src/chart/hachure/plateGrid.ts";
+import { LEVELS } from "../../../src/chart/hachure/reliefGate.ts";
+import type { ReliefTileSpec } from "../../../src/chart/hachure/reliefTile.ts";
+import { errorMessage } from "../../../src/errorMessage.ts";
+import { NEIGHBOUR_PRIO } from "./hachureTilePlan.ts";
+
+/** Across the world, 0 to 1. */
+export type ReliefFocus = readonly [x: number, y: number];
+
+export interface ReliefAsk {
+  readonly spec: ReliefTileSpec;
+  readonly focus: ReliefFocus;
+  /** Plates that are not to be sent. */
+  readonly have: readonly string[];
+  readonly signal: AbortSignal;
+  readonly onPlate: (plate: ReliefPlate) => void;
+}
+
+/** Coverage of a coarse tile: null where there is none. */
+export type ReliefSource = (ask: ReliefAsk) => Promise<{
+  readonly level?: Uint8Array<ArrayBuffer> | null;
+  readonly stages?: ReliefTiming["stages"];
+}>;
+
+export interface WantedTile {
+  readonly key: string;
+  readonly spec: ReliefTileSpec;
+  readonly prio: number;
+}
+
+interface Landing {
+  /** Whether the tile is there whole, or its coverage waits to be taken. */
+  isDone(tile: WantedTile): boolean;
+  hasPlate(key: string): boolean;
+  plate(plate: ReliefPlate): void;
+  level(tile: WantedTile, coverage: Uint8Array<ArrayBuffer> | null): void;
+  /** Something is there to be drawn. */
+  repaint(): void;
+  isTurning(): boolean;
+}
+
+interface Flight {
+  readonly control: AbortController;
+  readonly plates: readonly string[];
+}
+
+/** One request, for diagnostics. */
+export interface ReliefTiming {
+  readonly key: string;
+  readonly askedAt: number;
+  firstPlateAt?: number;
+  landedAt?: number;
+  /** Milliseconds that the relief host spent. */
+  stages?: Readonly<Record<string, number>> | undefined;
+}
+
+const FLIGHTS = 4;
+const RETRY_MS = 4000;
+const TIMINGS = 300;
+
+export class ReliefRequests {
+  readonly timeline: ReliefTiming[] = [];
+  private readonly landing: Landing;
+  private source: ReliefSource | null = null;
+  private wanted: readonly WantedTile[] = [];
+  private focus: ReliefFocus = [0, 0];
+  private readonly flying = new Map<string, Flight>();
+  /** By plate, how many flights have asked for it. */
+  private readonly asked = new Map<string, number>();
+  private readonly failedAt = new Map<string, number>();
+  private isPumping = false;
+
+  constructor(landing: Landing) {
+    this.landing = landing;
+  }
+
+  setSource(source: ReliefSource | null): void {
+    this.endAll();
+    this.source = source;
+    this.pumpSoon();
+  }
+
+  want(tiles: readonly WantedTile[], focus: ReliefFocus): void {
+    this.wanted = tiles;
+    this.focus = focus;
+    this.pumpSoon();
+  }
+
+  /** Nothing that was asked for is wanted any more. */
+  endAll(): void {
+    for (const key of [...this.flying.keys()]) this.end(key);
+    this.failedAt.clear();
+  }
+
+  private end(key: string): void {
+    const flight = this.flying.get(key);
+    if (!flight) return;
+    this.flying.delete(key);
+    for (const plate of flight.plates) {
+      const left = (this.asked.get(plate) ?? 1) - 1;
+      if (left > 0) this.asked.set(plate, left);
+      else this.asked.delete(plate);
+    }
+    flight.control.abort();
+  }
+
+  private pumpSoon(): void {
+    if (this.isPumping) return;
+    this.isPumping = true;
+    setTimeout(() => {
+      this.isPumping = false;
+      this.pump();
+    }, 0);
+  }
+
+  private pump(): void {
+    if (!this.source) return;
+    const stillWanted = new Set(this.wanted.map(({ key }) => key));
+    for (const key of [...this.flying.keys()]) if (!stillWanted.has(key)) this.end(key);
+    for (const key of [...this.failedAt.keys()]) if (!stillWanted.has(key)) this.failedAt.delete(key);
+    const isTurning = this.landing.isTurning();
+    const now = performance.now();
+    for (const tile of [...this.wanted].sort((a, b) => a.prio - b.prio)) {
+      if (this.flying.size >= FLIGHTS) return;
+      if (this.flying.has(tile.key) || this.landing.isDone(tile)) continue;
+      if (tile.prio === NEIGHBOUR_PRIO && isTurning) continue;
+      if (now - (this.failedAt.get(tile.key) ?? Number.NEGATIVE_INFINITY) < RETRY_MS) continue;
+      const plates = this.missingPlates(tile);
+      if (plates) void this.fly(this.source, tile, plates);
+    }
+  }
+
+  /** Nothing when all that the tile lacks is on its way to another one. */
+  private missingPlates({ spec }: WantedTile): string[] | undefined {
+    if (spec.zr <= LEVELS.top) return [];
+    const missing = platesOf(spec).flatMap(({ x, y }) => {
+      const key = plateKey(x, y);
+      return this.landing.hasPlate(key) || this.asked.has(key) ? [] : [key];
+    });
+    return missing.length > 0 ? missing : undefined;
+  }
+
+  private async fly(source: ReliefSource, tile: WantedTile, plates: readonly string[]): Promise<void> {
+    const { landing } = this;
+    const { key, spec } = tile;
+    const control = new AbortController();
+    const { signal } = control;
+    const flight = { control, plates };
+    this.flying.set(key, flight);
+    for (const plate of plates) this.asked.set(plate, (this.asked.get(plate) ?? 0) + 1);
+    const timing: ReliefTiming = { key, askedAt: performance.now() };
+    this.timeline.push(timing);
+    if (this.timeline.length > TIMINGS) this.timeline.shift();
+    const asked = new Set(plates);
+    const have = platesOf(spec)
+      .map(({ x, y }) => plateKey(x, y))
+      .filter((plate) => !asked.has(plate));
+    const onPlate = (plate: ReliefPlate) => {
+      if (signal.aborted) return;
+      timing.firstPlateAt ??= performance.now();
+      landing.plate(plate);
+      landing.repaint();
+    };
+    try {
+      const { level, stages } = await source({ spec, focus: this.focus, have, signal, onPlate });
+      if (signal.aborted) return;
+      timing.landedAt = performance.now();
+      timing.stages = stages;
+      if (spec.zr <= LEVELS.top) landing.level(tile, level ?? null);
+      // Plates of another release were passed over: they are asked for again, but not at once.
+      else if (plates.some((plate) => !landing.hasPlate(plate))) this.noteFailure(key);
+      landing.repaint();
+    } catch (error) {
+      if (signal.aborted) return;
+      console.warn(`relief tile ${key}: ${errorMessage(error)}`);
+      this.noteFailure(key);
+    } finally {
+      if (this.flying.get(key) === flight) this.end(key);
+      this.pumpSoon();
+    }
+  }
+
+  private noteFailure(key: string): void {
+    this.failedAt.set(key, performance.now());
+    setTimeout(() => this.pumpSoon(), RETRY_MS + 1);
+  }
+}
