@@ -6,9 +6,14 @@ import type { SelectionCounts } from "../markTiles/markTileMessage.ts";
 import type { MarkTileRequest } from "../markTiles/markTileUrl.ts";
 import { TILE_PX, toWorldPixels, worldSize, xDistance } from "../shapes/worldPixels.ts";
 
-/** No narrower than the widest label, or one might miss a neighbour. */
-const CELL_PX = TILE_PX;
 const ROUNDS = 8;
+
+/** A part of a tile no smaller than the largest label, or one might miss a neighbour. */
+function cellFor(candidates: readonly LabelCandidate[]): number {
+  let largest = 1;
+  for (const { width, height } of candidates) largest = Math.max(largest, width, height);
+  return TILE_PX / 2 ** Math.max(0, Math.floor(Math.log2(TILE_PX / largest)));
+}
 
 export type TilePlace = Pick<MarkTileRequest, "z" | "x" | "y">;
 
@@ -41,17 +46,18 @@ export function inTile({ z, x, y }: TilePlace, [lon, lat]: readonly [number, num
 
 export function keepLabels(candidates: readonly LabelCandidate[], tile: TilePlace): KeptLabels {
   const size = worldSize(tile.z);
-  const columns = size / CELL_PX;
+  const cell = cellFor(candidates);
+  const columns = size / cell;
   const labels = candidates.map((candidate): Label => {
     const [x, y] = toWorldPixels(candidate.point[0], candidate.point[1], tile.z);
     return { candidate, x, y, state: "open", rivals: [] };
   });
-  const cellOf = ({ x, y }: Label) => [wrap(Math.floor(x / CELL_PX), columns), Math.floor(y / CELL_PX)] as const;
+  const cellOf = ({ x, y }: Label) => [wrap(Math.floor(x / cell), columns), Math.floor(y / cell)] as const;
   const cells = new Map<string, Label[]>();
   for (const label of labels) {
     const key = cellOf(label).join();
-    const cell = cells.get(key);
-    if (cell) cell.push(label);
+    const held = cells.get(key);
+    if (held) held.push(label);
     else cells.set(key, [label]);
   }
   const meets = (a: Label, b: Label) =>

@@ -26,7 +26,7 @@ function styleOf(value: unknown): LetteringStyle | null {
 }
 
 export function parseLetteringImage(name: string): (LetteringKey & { readonly theme: Theme }) | null {
-  const [, theme, encoded] = /^lettering-(day|night)~([^~]+)$/.exec(name) ?? [];
+  const [, theme, encoded] = /^lettering-(day|night)~(.+)$/.exec(name) ?? [];
   if ((theme !== "day" && theme !== "night") || encoded === undefined || encoded.length > LONGEST) return null;
   const key = parseJson(decoded(encoded));
   const style = isRecord(key) ? styleOf(key.style) : null;

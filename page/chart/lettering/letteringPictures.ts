@@ -1,0 +1,86 @@
+// Gives the map its pictures of lettering and soundings, which a worker draws, and takes back those not shown any more.
+import type { Map as MapRenderer } from "maplibre-gl";
+import { LETTERING_PREFIX } from "../../../src/chart/lettering/letteringImage.ts";
+import type { RgbaImage } from "../../../src/chart/markTiles/markTileMessage.ts";
+import { clamp } from "../../../src/numbers.ts";
+
+/** How many stay on the map, by the beginning of their names. */
+const MOST: Readonly<Record<string, number>> = { [LETTERING_PREFIX]: 400, "snd-": 600 };
+/** So long the first pictures wait for the others of their tile: each time some come, tiles are laid out anew. */
+const GATHER_MS = 120;
+/** Stands in until the picture is drawn. */
+const NOTHING: RgbaImage = { width: 1, height: 1, data: new Uint8ClampedArray(4) };
+
+export type DrawPicture = (name: string, pixelRatio: number) => Promise<RgbaImage | null>;
+/** The pictures that tiles in sight were laid out with. */
+export type ShownPictures = () => ReadonlySet<string>;
+
+export class LetteringPictures {
+  private readonly map: MapRenderer;
+  private readonly draw: DrawPicture;
+  private readonly shown: ShownPictures;
+  private readonly drawing = new Set<string>();
+  /** Not drawn although asked for: tried again when the map comes to rest. */
+  private readonly failed = new Set<string>();
+  private drawn = new Map<string, RgbaImage>();
+  /** On the map, the oldest first. */
+  private readonly added = new Set<string>();
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(map: MapRenderer, draw: DrawPicture, shown: ShownPictures) {
+    this.map = map;
+    this.draw = draw;
+    this.shown = shown;
+    map.on("styleimagemissing", ({ id }) => {
+      if (Object.keys(MOST).some((prefix) => id.startsWith(prefix))) this.ask(id);
+    });
+    map.on("moveend", () => {
+      const again = [...this.failed];
+      this.failed.clear();
+      for (const id of again) this.ask(id);
+    });
+  }
+
+  private get pixelRatio(): number {
+    return clamp(devicePixelRatio || 1, 1, 3);
+  }
+
+  private ask(id: string): void {
+    if (this.drawing.has(id) || this.added.has(id)) return;
+    this.drawing.add(id);
+    if (!this.map.hasImage(id)) this.map.addImage(id, NOTHING);
+    void this.draw(id, this.pixelRatio).then((image) => {
+      this.drawing.delete(id);
+      if (image) this.drawn.set(id, image);
+      else this.failed.add(id);
+      if (this.drawing.size === 0) this.put();
+      else this.timer ??= setTimeout(() => this.put(), GATHER_MS);
+    });
+  }
+
+  private put(): void {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    const { drawn, map, pixelRatio } = this;
+    if (drawn.size === 0) return;
+    this.drawn = new Map();
+    for (const [id, image] of drawn) {
+      if (map.hasImage(id)) map.removeImage(id);
+      map.addImage(id, image, { pixelRatio });
+      this.added.add(id);
+    }
+    this.trim();
+  }
+
+  private trim(): void {
+    for (const [prefix, most] of Object.entries(MOST)) {
+      const held = [...this.added].filter((id) => id.startsWith(prefix));
+      if (held.length <= most) continue;
+      const shown = this.shown();
+      for (const id of held.filter((each) => !shown.has(each)).slice(0, held.length - most)) {
+        this.added.delete(id);
+        this.map.removeImage(id);
+      }
+    }
+  }
+}

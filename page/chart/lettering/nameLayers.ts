@@ -1,0 +1,229 @@
+// The words on the chart: names of places, engraved or in the map's own letters, and what marks are and show.
+import type {
+  ExpressionSpecification,
+  FilterSpecification,
+  Map as MapRenderer,
+  SymbolLayerSpecification,
+  VectorTileSource,
+} from "maplibre-gl";
+import { LETTERING_PREFIX, letteringImageName } from "../../../src/chart/lettering/letteringImage.ts";
+import { MARK_ZOOMS, servedNamesSource, servedNamesUrl } from "../../../src/chart/markTiles/markTileUrl.ts";
+import { ENG_PALETTE, type Rgb, STANDARD } from "../../../src/chart/style/palettes.ts";
+import { isFiniteNumber } from "../../../src/numbers.ts";
+import type { Theme } from "../../../src/settings/themeRecord.ts";
+import type { ChartGroup, ChartHost, ChartLook } from "../map/chartHost.ts";
+import { setPaint } from "../map/chartPalette.ts";
+import { rgb } from "../renderer/baseStyle.ts";
+import { type DrawPicture, LetteringPictures } from "./letteringPictures.ts";
+import { MAP_FONT, MAP_FONT_ITALIC, mapFonts } from "./mapFonts.ts";
+
+/** What the names' tiles depend on. */
+export interface NamedCharts {
+  /** Another one where the tiles must be read anew. */
+  readonly edition: string | number;
+  /** Official charts whose soundings names keep clear of: all where null. */
+  readonly regions: readonly string[] | null;
+  readonly shallowM: number;
+}
+
+const LAYERS = ["names", "lettering", "mark-labels"] as const;
+type NamesLayer = (typeof LAYERS)[number];
+const SOURCES: Readonly<Record<NamesLayer, string>> = {
+  names: "place-names",
+  lettering: "place-lettering",
+  "mark-labels": "mark-labels",
+};
+const SOURCE_LAYER = "names";
+
+/** The last one takes all ranks from its own on. */
+const RANKS = [0, 1, 2, 3];
+const nameLayer = (rank: number): string => `names-r${rank}`;
+const LETTERING = "lettering";
+const MARK_LABELS = "feat-osm-mark-label";
+
+interface TextColours {
+  readonly "text-color": string;
+  readonly "text-halo-color": string;
+}
+const inked = (ink: Rgb, halo: Rgb): TextColours => ({ "text-color": rgb(ink), "text-halo-color": rgb(halo) });
+
+const textColours = ({ theme, traditional, cover }: ChartLook): TextColours => {
+  if (cover === "all") return inked([255, 255, 255], [10, 22, 32]);
+  const { ink, paper } = ENG_PALETTE[theme];
+  return traditional ? inked(ink, paper) : inked(STANDARD[theme].sounding, STANDARD[theme].halo);
+};
+
+const pictureOf = (theme: Theme): ExpressionSpecification => ["concat", letteringImageName(theme, ""), ["get", "img"]];
+
+/** Tiles come with names that are placed already. What else stands on the map still goes before them. */
+const PLACED = { "text-padding": 0, "icon-padding": 0 } as const;
+
+export class NameLayers implements ChartGroup {
+  readonly name = "names";
+
+  private readonly draw: DrawPicture;
+  private host: ChartHost | null = null;
+  private charts: NamedCharts;
+  private feet = false;
+  private tagged: readonly string[] = [];
+
+  constructor(draw: DrawPicture, charts: NamedCharts) {
+    this.draw = draw;
+    this.charts = charts;
+  }
+
+  addLayers(host: ChartHost): void {
+    new LetteringPictures(host.map, this.draw, () => this.shownPictures(host.map));
+    void mapFonts().then(() => this.addText(host));
+  }
+
+  private addText(host: ChartHost): void {
+    const { map } = host;
+    for (const layer of LAYERS)
+      map.addSource(SOURCES[layer], servedNamesSource(layer, this.charts, this.charts.shallowM));
+    for (const rank of RANKS) host.addLayer(nameLayerOf(rank));
+    host.addLayer({
+      id: LETTERING,
+      type: "symbol",
+      source: SOURCES.lettering,
+      "source-layer": SOURCE_LAYER,
+      layout: { ...PLACED, "icon-image": pictureOf(host.look.theme), "symbol-sort-key": ["get", "rank"] },
+    });
+    host.addLayer({
+      id: MARK_LABELS,
+      type: "symbol",
+      source: SOURCES["mark-labels"],
+      "source-layer": SOURCE_LAYER,
+      minzoom: MARK_ZOOMS.markLabels,
+      filter: ["has", "_lbl"],
+      layout: {
+        ...PLACED,
+        "text-font": [MAP_FONT],
+        "text-size": ["get", "_size"],
+        "text-max-width": 1000,
+        "text-justify": "center",
+        "symbol-sort-key": ["case", ["any", ["has", "lch"], ["has", "lcol"]], 0, 1],
+      },
+      paint: { "text-halo-width": 1.4 },
+    });
+    this.host = host;
+    this.recolour(host.look);
+    this.filterNames();
+    this.wordLabels();
+  }
+
+  recolour(look: ChartLook): void {
+    const { host } = this;
+    if (!host) return;
+    const colours = textColours(look);
+    for (const rank of RANKS) {
+      setPaint(host.map, nameLayer(rank), { ...colours });
+      host.setVis(nameLayer(rank), !look.traditional);
+    }
+    host.setVis(LETTERING, look.traditional);
+    setPaint(host.map, MARK_LABELS, { ...colours });
+    this.setLayout(MARK_LABELS, "text-font", [look.traditional ? MAP_FONT_ITALIC : MAP_FONT]);
+    this.setLayout(LETTERING, "icon-image", pictureOf(look.theme));
+  }
+
+  setCharts(charts: NamedCharts): void {
+    if (JSON.stringify(charts) === JSON.stringify(this.charts)) return;
+    this.charts = charts;
+    for (const layer of LAYERS) {
+      const source = this.host?.map.getSource<VectorTileSource>(SOURCES[layer]);
+      source?.setTiles([servedNamesUrl(layer, charts, charts.shallowM)]);
+    }
+  }
+
+  /** Of the lengths in labels of lights. */
+  setFeet(feet: boolean): void {
+    if (feet === this.feet) return;
+    this.feet = feet;
+    this.wordLabels();
+  }
+
+  /** Names that stand on the chart as finds of a search are not written twice. */
+  setTagged(names: readonly string[]): void {
+    this.tagged = names;
+    this.filterNames();
+  }
+
+  private wordLabels(): void {
+    this.setLayout(MARK_LABELS, "text-field", ["get", this.feet ? "_lblf" : "_lbl"]);
+  }
+
+  private filterNames(): void {
+    const { host, tagged } = this;
+    if (!host) return;
+    const untagged: FilterSpecification[] =
+      tagged.length > 0 ? [["!", ["in", ["get", "name"], ["literal", [...tagged]]]]] : [];
+    const write = (layer: string, filter: FilterSpecification) => {
+      if (JSON.stringify(host.map.getFilter(layer)) !== JSON.stringify(filter)) host.map.setFilter(layer, filter);
+    };
+    for (const rank of RANKS) write(nameLayer(rank), ["all", ofRank(rank), ...untagged] as FilterSpecification);
+    write(LETTERING, ["all", ["has", "img"], ...untagged] as FilterSpecification);
+  }
+
+  private setLayout(layer: string, name: string, value: unknown): void {
+    const map = this.host?.map;
+    if (!map?.getLayer(layer)) return;
+    if (JSON.stringify(map.getLayoutProperty(layer, name)) !== JSON.stringify(value)) {
+      map.setLayoutProperty(layer, name, value);
+    }
+  }
+
+  private shownPictures(map: MapRenderer): ReadonlySet<string> {
+    const theme = this.host?.look.theme;
+    if (!theme || !map.getSource(SOURCES.lettering)) return new Set();
+    const features = map.querySourceFeatures(SOURCES.lettering, { sourceLayer: SOURCE_LAYER });
+    return new Set(features.map(({ properties }) => `${LETTERING_PREFIX}${theme}~${properties.img}`));
+  }
+}
+
+function ofRank(rank: number): ExpressionSpecification {
+  const isLast = rank === RANKS.at(-1);
+  return [isLast ? ">=" : "==", ["coalesce", ["get", "rank"], 9], rank];
+}
+
+const nameLayerOf = (rank: number): SymbolLayerSpecification => ({
+  id: nameLayer(rank),
+  type: "symbol",
+  source: SOURCES.names,
+  "source-layer": SOURCE_LAYER,
+  filter: ofRank(rank),
+  layout: {
+    ...PLACED,
+    "text-field": ["get", "name"],
+    "text-font": [MAP_FONT],
+    "text-size": ["get", "_size"],
+    "text-max-width": 1000,
+    "symbol-sort-key": ["get", "rank"],
+  },
+  paint: { "text-halo-width": 1.4 },
+});
+
+/** A name as it stands on the screen. */
+export interface NameOnScreen {
+  readonly name: string;
+  readonly cls: string;
+  readonly rank: number;
+  readonly x: number;
+  readonly y: number;
+}
+
+/** The names in sight, for the chart's title. */
+export function namesOnScreen(map: MapRenderer, traditional: boolean): NameOnScreen[] {
+  const source = traditional ? SOURCES.lettering : SOURCES.names;
+  if (!map.getSource(source)) return [];
+  const { clientWidth, clientHeight } = map.getCanvas();
+  const found = new Map<string, NameOnScreen>();
+  for (const { geometry, properties } of map.querySourceFeatures(source, { sourceLayer: SOURCE_LAYER })) {
+    const { name, cls, rank } = properties;
+    if (geometry.type !== "Point" || typeof name !== "string" || name === "" || found.has(name)) continue;
+    const [lon = 0, lat = 0] = geometry.coordinates;
+    const { x, y } = map.project([lon, lat]);
+    if (x < 0 || y < 0 || x > clientWidth || y > clientHeight) continue;
+    found.set(name, { name, cls: String(cls), rank: isFiniteNumber(rank) ? rank : 9, x, y });
+  }
+  return [...found.values()];
+}

@@ -1,0 +1,89 @@
+import { expect, it } from "vitest";
+import { SeededRandom } from "../../../test/made/seededRandom.ts";
+import type { LabelCandidate } from "../markTiles/labelCandidate.ts";
+import { fromWorldPixels, type PixelBox, TILE_PX, toWorldPixels, worldSize, xDistance } from "../shapes/worldPixels.ts";
+import { displaceLabels } from "./displaceLabels.ts";
+import { GroundGrid, groundWindow, LAND_GROUND, WATER_GROUND } from "./groundGrid.ts";
+import { keepLabels } from "./keepLabels.ts";
+
+const ZOOM = 6;
+
+const label = (x: number, y: number, width: number, height: number, priority: LabelCandidate["priority"]) => {
+  const point = fromWorldPixels(x, y, ZOOM);
+  const feature = { type: "Feature", properties: { width, height }, geometry: { type: "Point", coordinates: point } };
+  return { feature, point, width, height, priority } as LabelCandidate;
+};
+
+const meets = (a: PixelBox, b: PixelBox) =>
+  xDistance(a.x, b.x, worldSize(ZOOM)) < a.hw + b.hw - 0.01 && Math.abs(a.y - b.y) < a.hh + b.hh - 0.01;
+
+it.each([1, 2, 3, 4])("names of neighbouring tiles stand once, whole and apart (seed %i)", (seed) => {
+  const random = new SeededRandom(seed).next;
+  // Across the 180° line too: the world closes there.
+  const tiles = [62, 63, 0, 1].flatMap((x) => [20, 21, 22].map((y) => ({ z: ZOOM, x, y })));
+  const spread = () => [(62 + random() * 4) * TILE_PX, (20 + random() * 3) * TILE_PX] as const;
+  const candidates = Array.from({ length: 400 }, (_, i) =>
+    label(...spread(), 30 + random() * random() * 380, 10 + random() * 20, [Math.floor(random() * 5), 1, 0, i]),
+  );
+  const dangers = Array.from({ length: 300 }, () => {
+    const [x, y] = spread();
+    return { x, y, hw: 6, hh: 6 };
+  });
+  const near = (tile: (typeof tiles)[number]) => (x: number, y: number) =>
+    xDistance(x, (tile.x + 0.5) * TILE_PX, worldSize(ZOOM)) < 256 + 768 &&
+    Math.abs(y - (tile.y + 0.5) * TILE_PX) < 1024;
+  const kept = tiles.flatMap((tile) => {
+    const isNear = near(tile);
+    const own = candidates.filter(({ point }) => isNear(...toWorldPixels(point[0], point[1], ZOOM)));
+    return keepLabels(displaceLabels(own, dangers, [], ZOOM), tile).features;
+  });
+  const boxes = kept.map(({ geometry, properties }): PixelBox => {
+    const [lon, lat] = geometry.type === "Point" ? geometry.coordinates : [0, 0];
+    const [x, y] = toWorldPixels(lon, lat, ZOOM);
+    return { x, y, hw: Number(properties.width) / 2, hh: Number(properties.height) / 2 };
+  });
+  expect(kept.length).toBeGreaterThan(60);
+  for (const [i, box] of boxes.entries()) {
+    expect(boxes.slice(i + 1).filter((other) => meets(box, other))).toEqual([]);
+    expect(dangers.filter((danger) => meets(box, danger))).toEqual([]);
+  }
+});
+
+/** An island in the sea, as wide and high as that. */
+function groundAt(label: PixelBox, landW: number, landH: number): GroundGrid {
+  const window = groundWindow(label);
+  const classes = new Uint8Array(window.columns * window.rows).fill(WATER_GROUND);
+  for (let row = 0; row < window.rows; row += 1) {
+    for (let column = 0; column < window.columns; column += 1) {
+      const dx = Math.abs((window.column + column + 0.5) * 4 - label.x);
+      const dy = Math.abs((window.row + row + 0.5) * 4 - label.y);
+      if (dx < landW / 2 && dy < landH / 2) classes[row * window.columns + column] = LAND_GROUND;
+    }
+  }
+  return new GroundGrid(window, classes);
+}
+
+it("an island's name stands on it, and beside it where it has no room", () => {
+  const box = { x: 8000, y: 8000, hw: 40, hh: 8 };
+  const candidate = label(box.x, box.y, 2 * box.hw, 2 * box.hh, [1, 0, 0]);
+  const placed = (landW: number, landH: number) => {
+    const ground = groundAt(box, landW, landH).rule("land", box);
+    const [only] = displaceLabels([{ ...candidate, ...(ground && { ground }) }], [], [], ZOOM);
+    return toWorldPixels(only?.point[0] ?? 0, only?.point[1] ?? 0, ZOOM);
+  };
+  expect(placed(200, 100)[1]).toBeCloseTo(box.y, 3);
+  const [x, y] = placed(30, 30);
+  expect(Math.abs(x - box.x) >= 15 + 34 || Math.abs(y - box.y) >= 15 + 2).toBe(true);
+  expect(Math.hypot(x - box.x, y - box.y)).toBeLessThan(80);
+});
+
+it("a bay's name leaves the shore for the water, and is left out where there is none near", () => {
+  const box = { x: 8000, y: 8000, hw: 30, hh: 8 };
+  const candidate = label(box.x, box.y, 60, 16, [3, 1, 0]);
+  const at = (landW: number, landH: number) => {
+    const ground = groundAt(box, landW, landH).rule("water", box);
+    return displaceLabels([{ ...candidate, ...(ground && { ground }) }], [], [], ZOOM);
+  };
+  expect(at(1000, 12)).toHaveLength(1);
+  expect(at(1000, 300)).toHaveLength(0);
+});

@@ -1,0 +1,49 @@
+// Draws the pictures of lettering and soundings that the map asks for by name.
+
+import type { GlyphBank } from "../../../src/chart/lettering/glyphBank.ts";
+import { parseLetteringImage, parseSoundingImage } from "../../../src/chart/lettering/letteringImage.ts";
+import { drawLettering } from "../../../src/chart/lettering/paintLettering.ts";
+import { drawSounding } from "../../../src/chart/lettering/soundingFigure.ts";
+import type { RgbaImage } from "../../../src/chart/markTiles/markTileMessage.ts";
+import { ENG_PALETTE, landDay, landShadeOf, type Rgb } from "../../../src/chart/style/palettes.ts";
+import { clamp } from "../../../src/numbers.ts";
+import type { Theme } from "../../../src/settings/themeRecord.ts";
+
+const rgb = ([red, green, blue]: Rgb): string => `rgb(${red}, ${green}, ${blue})`;
+
+const INK: Readonly<Record<Theme, string>> = { day: rgb(ENG_PALETTE.day.ink), night: rgb(ENG_PALETTE.night.ink) };
+/** Of the strip that a town's name stands in: the land about it. */
+const STRIP: Readonly<Record<Theme, string>> = {
+  day: rgb(landDay(landShadeOf(undefined))),
+  night: rgb(ENG_PALETTE.night.land),
+};
+
+function makeCanvas(width: number, height: number): OffscreenCanvasRenderingContext2D {
+  const context = new OffscreenCanvas(width, height).getContext("2d", { willReadFrequently: true });
+  if (!context) throw new Error("no canvas to draw letters in");
+  return context;
+}
+
+function pixelsOf(context: OffscreenCanvasRenderingContext2D): RgbaImage {
+  const { width, height } = context.canvas;
+  const { data } = context.getImageData(0, 0, width, height);
+  return { width, height, data: new Uint8ClampedArray(data) };
+}
+
+/** Null for a name that says nothing. */
+export async function drawPicture(
+  bank: () => Promise<GlyphBank>,
+  name: string,
+  devicePixelRatio: number,
+): Promise<RgbaImage | null> {
+  const ratio = clamp(devicePixelRatio, 1, 3);
+  const lettering = parseLetteringImage(name);
+  if (lettering) {
+    const { theme, text, style, lane } = lettering;
+    const picture = { text, style, ink: INK[theme], ...(lane && { halo: STRIP[theme] }) };
+    return pixelsOf(drawLettering(await bank(), picture, ratio, makeCanvas).context);
+  }
+  const sounding = parseSoundingImage(name);
+  if (!sounding) return null;
+  return pixelsOf(drawSounding(await bank(), sounding.depth, INK[sounding.theme], ratio, makeCanvas));
+}

@@ -1,0 +1,185 @@
+// What labels are placed by: the marks, soundings and the ground about them.
+import {
+  GROUND_CELL_PX,
+  GroundGrid,
+  groundOf,
+  groundWindow,
+  type LabelGround,
+} from "../../../src/chart/labels/groundGrid.ts";
+import { isShallowSounding, selectSoundings, soundingBoxes } from "../../../src/chart/labels/selectSoundings.ts";
+import { annotateMark } from "../../../src/chart/marks/annotateMark.ts";
+import { nearDuplicateMarks } from "../../../src/chart/marks/duplicateMarks.ts";
+import { sectorBoxes } from "../../../src/chart/marks/lightSectors.ts";
+import { markCollisionBox } from "../../../src/chart/marks/markCollisionBox.ts";
+import type { MarkFeature } from "../../../src/chart/marks/markFeature.ts";
+import type { LabelCandidate } from "../../../src/chart/markTiles/labelCandidate.ts";
+import { MARK_ZOOMS, type MarkTileRequest } from "../../../src/chart/markTiles/markTileUrl.ts";
+import { type PixelBox, TILE_PX, toWorldPixels } from "../../../src/chart/shapes/worldPixels.ts";
+import { type ChartObject, chartLayerAt } from "../../../src/data/charts/officialCharts.ts";
+import { HAZARD_CLASSES } from "../../../src/data/features/chartedHazards.ts";
+import { MARK_LAYERS } from "../../../src/data/features/featuresProduct.ts";
+import type { Position } from "../../../src/data/geojson.ts";
+import { wrapTileX } from "../../../src/data/tiles/tileGrid.ts";
+import { wrap } from "../../../src/geo.ts";
+import { PromiseLru } from "../../chartData/promiseLru.ts";
+import { landClassRaster } from "../../land/landRaster.ts";
+import type { LandTiles } from "../../land/landTiles.ts";
+import { tilesOverBox } from "../../land/texelBox.ts";
+import { eachOnce } from "../featureTile.ts";
+import type { MarkReaders } from "../markReaders.ts";
+import { tileRangeAt, tileRangesAround } from "../tileRanges.ts";
+
+/** Two soundings cannot touch beyond this. */
+const SOUNDINGS_PAD_PX = 256;
+const KEPT_SOUNDING_TILES = 128;
+
+export type SelectedSoundings = ReturnType<typeof selectSoundings>;
+const NO_SOUNDINGS: SelectedSoundings = { soundings: [], counts: { before: 0, eligible: 0, selected: 0 } };
+
+/** All that a label may touch, wherever it comes to stand. */
+export const reachOf = (boxes: readonly PixelBox[], beyond: number): PixelBox[] =>
+  boxes.map(({ x, y, hw, hh }) => ({ x, y, hw: hw + beyond, hh: hh + beyond }));
+
+export class LabelSources {
+  private readonly readers: MarkReaders;
+  private readonly land: LandTiles;
+  private readonly selected = new PromiseLru<SelectedSoundings>(KEPT_SOUNDING_TILES);
+
+  constructor(readers: MarkReaders, land: LandTiles) {
+    this.readers = readers;
+    this.land = land;
+  }
+
+  /** The charted marks about some boxes, annotated, an open one that an official one stands for left out. */
+  async marksAround(request: MarkTileRequest, padPx: number, boxes: readonly PixelBox[]): Promise<MarkFeature[]> {
+    if (request.z < MARK_ZOOMS.marks || boxes.length === 0) return [];
+    const layers = request.publicOnly ? (["osm"] as const) : MARK_LAYERS;
+    const { tiles, failures } = await this.readers.features.sweepRange(
+      (zoom) => tileRangesAround(request, zoom, padPx, boxes),
+      { layers, zoom: request.z, cls: "own" },
+    );
+    const [failure] = failures;
+    if (failure !== undefined) throw new Error(failure);
+    const official = request.publicOnly ? [] : eachOnce(tiles.official);
+    const open = eachOnce(tiles.osm);
+    const twins = nearDuplicateMarks(open, official);
+    return [...official, ...open.filter((mark) => !twins.has(mark))].map(annotateMark);
+  }
+
+  /** The room that the symbols of marks take. */
+  boxesOf(marks: readonly MarkFeature[], zoom: number): PixelBox[] {
+    return marks.flatMap(({ geometry, properties }) => {
+      const points: readonly Position[] =
+        geometry.type === "Point" ? [geometry.coordinates] : geometry.type === "MultiPoint" ? geometry.coordinates : [];
+      const isDot = (properties._sz ?? 0) > zoom;
+      if (isDot && !HAZARD_CLASSES.has(properties.cls)) return [];
+      const { hw, hh, dy } = isDot ? { hw: 5, hh: 5, dy: 0 } : markCollisionBox(properties, zoom);
+      const sectors = isDot ? [] : sectorBoxes(properties.sec, properties._rpx0, zoom);
+      return points.flatMap(([lon, lat]) => {
+        const [x, y] = toWorldPixels(lon, lat, zoom);
+        return [{ x, y: y + dy, hw, hh }, ...sectors.map((box) => ({ ...box, x: x + box.x, y: y + box.y }))];
+      });
+    });
+  }
+
+  /** The soundings that stand in one tile. */
+  async soundingsIn(request: MarkTileRequest): Promise<SelectedSoundings> {
+    const { z, x, y, regions, publicOnly } = request;
+    if (z < MARK_ZOOMS.soundings || regions?.size === 0 || publicOnly) return NO_SOUNDINGS;
+    const manifest = await this.readers.charts.manifest();
+    if (!manifest) throw new Error("official chart unreadable");
+    const key = [manifest.version, regions ? [...regions].join() : "*", z, wrapTileX(x, z), y].join("|");
+    return this.selected.get(key, async () => {
+      const layer = chartLayerAt(manifest.meta, z);
+      const { tiles, failures } = await this.readers.charts.sweepRange(
+        (zoom) => tileRangeAt({ z, x, y }, zoom, SOUNDINGS_PAD_PX),
+        { layers: [layer], cls: "own" },
+      );
+      const [failure] = failures;
+      if (failure !== undefined) throw new Error(failure);
+      const soundings = tiles[layer]
+        .flat()
+        .filter(({ properties }) => properties.k === "sounding" && (regions === null || regions.has(properties.r)));
+      return selectSoundings(soundings, { z, x, y });
+    });
+  }
+
+  /** Shallow ones about the boxes: nothing may cover them. Those of other tiles that cannot be read count as none. */
+  async shallowsAround(request: MarkTileRequest, boxes: readonly PixelBox[]): Promise<PixelBox[]> {
+    const found = await Promise.all(
+      tilesUnder(request, boxes).map(async ({ x, y }) => {
+        const isOwn = x === request.x && y === request.y;
+        const read = this.soundingsIn({ ...request, x, y });
+        return (await (isOwn ? read : read.catch(() => NO_SOUNDINGS))).soundings;
+      }),
+    );
+    const shallow = (sounding: ChartObject) => isShallowSounding(sounding, request.shallowM);
+    return soundingBoxes(found.flat().filter(shallow), request.shallowM, request.z);
+  }
+
+  /** Gives labels their ground. `isWhole`: the land about all of them is known. */
+  async onGround(
+    candidates: readonly LabelCandidate[],
+    zoom: number,
+  ): Promise<{ readonly candidates: readonly LabelCandidate[]; readonly isWhole: boolean }> {
+    if (zoom < MARK_ZOOMS.ground) return { candidates, isWhole: true };
+    const places = candidates.map((candidate) => {
+      const ground = groundOf(String(candidate.feature.properties.cls));
+      if (!ground) return null;
+      const [x, y] = toWorldPixels(candidate.point[0], candidate.point[1], zoom);
+      const label = { x, y, hw: candidate.width / 2, hh: candidate.height / 2 };
+      const window = groundWindow(label);
+      // A cell is a texel of a coarser zoom.
+      const zs = zoom + Math.log2(TILE_PX / GROUND_CELL_PX) - 8;
+      const box = { zs, x0: window.column, y0: window.row, w: window.columns, h: window.rows };
+      return { ground, label, window, box };
+    });
+    const details = new Map<string, readonly [number, number]>();
+    for (const place of places) {
+      if (!place) continue;
+      const { x0, x1, y0, y1 } = tilesOverBox(place.box);
+      for (let y = y0; y <= y1; y += 1) {
+        for (let x = x0; x <= x1; x += 1) details.set(`${wrap(x, 2048)},${y}`, [wrap(x, 2048), y]);
+      }
+    }
+    if (details.size > 0) await this.land.loadLandView([...details.values()], "own");
+    const isWhole = [...details.values()].every(([x, y]) => this.land.hasIndex(x, y));
+    return { isWhole, candidates: candidates.map((candidate, i) => this.ruled(candidate, places[i] ?? null)) };
+  }
+
+  private ruled(
+    candidate: LabelCandidate,
+    place: {
+      readonly ground: LabelGround;
+      readonly label: PixelBox;
+      readonly window: ReturnType<typeof groundWindow>;
+      readonly box: Parameters<typeof landClassRaster>[1];
+    } | null,
+  ): LabelCandidate {
+    if (!place) return candidate;
+    const classes = new Uint8Array(place.box.w * place.box.h);
+    landClassRaster(this.land, place.box, classes);
+    const rule = new GroundGrid(place.window, classes).rule(place.ground, place.label);
+    return rule ? { ...candidate, ground: rule } : candidate;
+  }
+}
+
+/** The tiles of the request's zoom that some boxes touch, each once, with columns as the request's lie. */
+export function tilesUnder(
+  { z, x, y }: Pick<MarkTileRequest, "z" | "x" | "y">,
+  boxes: readonly PixelBox[],
+): { readonly x: number; readonly y: number }[] {
+  const side = 2 ** z;
+  const tiles = new Map<string, { readonly x: number; readonly y: number }>([[`${x},${y}`, { x, y }]]);
+  for (const box of boxes) {
+    const rows = [Math.floor((box.y - box.hh) / TILE_PX), Math.floor((box.y + box.hh) / TILE_PX)] as const;
+    const columns = [Math.floor((box.x - box.hw) / TILE_PX), Math.floor((box.x + box.hw) / TILE_PX)] as const;
+    for (let row = Math.max(0, rows[0]); row <= Math.min(side - 1, rows[1]); row += 1) {
+      for (let column = columns[0]; column <= columns[1]; column += 1) {
+        const at = { x: wrap(column, side), y: row };
+        tiles.set(`${at.x},${at.y}`, at);
+      }
+    }
+  }
+  return [...tiles.values()];
+}
