@@ -5,9 +5,11 @@ import { MarkTileClient } from "../chart/marks/markTileClient.ts";
 import { serveMarkTiles } from "../chart/marks/markTileProtocol.ts";
 import { workerName } from "../start/earlyChart.ts";
 import { wordsForWorkers } from "../start/pageWords.ts";
+import { joinChartNames } from "./joinChartNames.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
-export function joinChartMarks({ chart, settings }: ChartScreen): void {
+export function joinChartMarks(screen: ChartScreen): void {
+  const { chart, settings } = screen;
   const client = new MarkTileClient({
     start: () =>
       new Worker(new URL("../../workers/markTiles/markTileWorker.ts", import.meta.url), {
@@ -22,4 +24,5 @@ export function joinChartMarks({ chart, settings }: ChartScreen): void {
   chart.onReady(setKeel);
   settings.onChange(setKeel);
   client.released.add(() => marks.sources.reload());
+  joinChartNames(screen, client);
 }

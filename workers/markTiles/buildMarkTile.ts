@@ -2,6 +2,7 @@
 import type { MarkLayer } from "../../src/chart/markTiles/markTileUrl.ts";
 import { featureTile } from "./featureTile.ts";
 import { hazardDotsTile } from "./hazardDots.ts";
+import type { LabelTiles } from "./labels/labelTiles.ts";
 import { landmarkTile } from "./landmarkTile.ts";
 import type { MarkReaders } from "./markReaders.ts";
 import { officialChartTile } from "./officialChartTile.ts";
@@ -18,10 +19,10 @@ const BUILDERS: Partial<Record<MarkLayer, LayerBuilder>> = {
   charted: officialChartTile,
 };
 
+/** Names, labels and soundings choose their places by each other: one maker has them all. */
 export const markTileBuilder =
-  (readers: MarkReaders): TileBuilder =>
+  (readers: MarkReaders, labels: Pick<LabelTiles, "build">): TileBuilder =>
   async (request, signal) => {
     const build = BUILDERS[request.layer];
-    if (!build) throw new Error(`${request.layer} tiles are not made yet`);
-    return build(readers, request, signal);
+    return build ? build(readers, request, signal) : labels.build(request);
   };

@@ -5,10 +5,14 @@ import { data } from "../../src/i18n/en/data.ts";
 import { map } from "../../src/i18n/en/map.ts";
 import { useEnglish } from "../../src/i18n/index.ts";
 import { blockClient } from "../../storage/blocks/blockClient.ts";
+import { loadBank } from "../../storage/lettering/glyphBankFile.ts";
+import { LandTiles } from "../land/landTiles.ts";
 import { expectTransfers } from "../run/expectTransfers.ts";
 import { installErrorHooks } from "../run/workerErrors.ts";
 import { markTileBuilder } from "./buildMarkTile.ts";
 import { chartedFeaturesIn } from "./chartedFeaturesIn.ts";
+import { drawPicture } from "./labels/drawPicture.ts";
+import { LabelTiles } from "./labels/labelTiles.ts";
 import { makeMarkReaders } from "./markReaders.ts";
 import { MarkTileService } from "./markTileService.ts";
 
@@ -18,11 +22,12 @@ onSkippedRow((line) => console.warn(line));
 useEnglish([data, map]);
 
 const readers = makeMarkReaders();
+const labels = new LabelTiles(readers, new LandTiles(blockClient()), loadBank);
 const service = new MarkTileService({
   post: (answer, transfer = []) => postMessage(answer, transfer),
-  build: markTileBuilder(readers),
-  // Nobody draws lettering yet, and nothing is placed.
-  picture: async () => null,
+  build: markTileBuilder(readers, labels),
+  picture: (name, pixelRatio) => drawPicture(loadBank, name, pixelRatio),
+  // Nothing is placed yet.
   decorate: () => null,
   featuresIn: (box, zoom) => chartedFeaturesIn(readers, box, zoom),
 });

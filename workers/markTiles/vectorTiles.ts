@@ -76,7 +76,8 @@ function placed(features: readonly GeoJsonFeature[], { z, x, y }: TilePlaceAt): 
       // The nearest copy of the world.
       const column = mercX(lon) * side - x;
       const within = column - Math.round((column - 0.5) / side) * side;
-      const at: [number, number] = [Math.round(within * EXTENT), Math.round((mercY(lat) * side - y) * EXTENT)];
+      // Rounded up, a point at the far edge would belong to the next tile, which does not have it.
+      const at: [number, number] = [Math.floor(within * EXTENT), Math.floor((mercY(lat) * side - y) * EXTENT)];
       return [{ type: 1 as const, tags: tagsOf(feature), geometry: [at] }];
     }),
   };

@@ -87,7 +87,11 @@ export class LabelSources {
     const { z, x, y, regions, publicOnly } = request;
     if (z < MARK_ZOOMS.soundings || regions?.size === 0 || publicOnly) return NO_SOUNDINGS;
     const manifest = await this.readers.charts.manifest();
-    if (!manifest) throw new Error("official chart unreadable");
+    if (!manifest) {
+      // A release without official charts is whole.
+      if (this.readers.charts.failure?.reason === "missing") return NO_SOUNDINGS;
+      throw new Error("official chart unreadable");
+    }
     const key = [manifest.version, regions ? [...regions].join() : "*", z, wrapTileX(x, z), y].join("|");
     return this.selected.get(key, async () => {
       const layer = chartLayerAt(manifest.meta, z);

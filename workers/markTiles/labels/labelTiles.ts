@@ -61,7 +61,7 @@ export class LabelTiles {
   async build(request: MarkTileRequest): Promise<BuiltTile> {
     if (request.layer === "figures") return this.figures(request);
     const { features, counts, isPartial } = await this.place(request);
-    return { bytes: encodePoints("names", features, request), counts, incomplete: isPartial };
+    return { bytes: encodePoints({ names: features }, request), counts, incomplete: isPartial };
   }
 
   /** The same for everyone who asks for it: neighbours place their own labels by it. */
@@ -179,7 +179,7 @@ export class LabelTiles {
         ...(lettering.has(sounding) && { gt: 1 }),
       },
     }));
-    return { bytes: encodePoints("enc", features, request), counts };
+    return { bytes: encodePoints({ enc: features }, request), counts };
   }
 }
 

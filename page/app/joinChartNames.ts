@@ -1,0 +1,20 @@
+// Joins the words on the chart: names of places, labels of marks.
+import { NameLayers } from "../chart/lettering/nameLayers.ts";
+import type { MarkTileClient } from "../chart/marks/markTileClient.ts";
+import type { ChartScreen } from "./pageParts.ts";
+
+export function joinChartNames({ chart, settings }: ChartScreen, client: MarkTileClient): void {
+  let edition = 0;
+  const charts = () => ({ edition, regions: null, shallowM: chart.water.shallowM });
+  const names = chart.add(new NameLayers((name, pixelRatio) => client.lettering(name, pixelRatio), charts()));
+  const apply = () => {
+    names.setFeet(settings.prefs.units.length !== "m");
+    names.setCharts(charts());
+  };
+  chart.onReady(apply);
+  settings.onChange(apply);
+  client.released.add(() => {
+    edition += 1;
+    apply();
+  });
+}
