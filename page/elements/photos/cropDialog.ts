@@ -125,7 +125,7 @@ function askCrop(
         .value=${String(view.zoom)}
         @input=${slide}
       />
-      <p class="qm-hint">${hint}</p>
+      <p class="qm-hint qm-crop-hint">${hint}</p>
       <div class="qm-actions">
         <button type="button" class="qm-button" @click=${() => dialog.close()}>${t("posts.photos.cancel")}</button>
         <button type="button" class="qm-button primary" data-focus @click=${take}>${yes}</button>
@@ -134,6 +134,6 @@ function askCrop(
   };
   let dialog: Dialog;
   return new Promise((resolve) => {
-    dialog = openDialog({ title, content, closed: () => resolve(answer) });
+    dialog = openDialog({ title, content, closed: () => resolve(answer), className: "qm-crop-card" });
   });
 }
