@@ -1,0 +1,195 @@
+import "../../../test/made/pageGlobals.ts";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { Refusal } from "../../../standin/backend/refusal.ts";
+import type { KvStore } from "../../../storage/database.ts";
+import { madeBackend } from "../../../test/made/madeBackend.ts";
+import { BackendClient, type SessionStorage } from "../../backend/backendClient.ts";
+import type { AccountState } from "../account/accountState.ts";
+import { Outbox } from "../outbox/outbox.ts";
+import { OutboxStore } from "../outbox/outboxStore.ts";
+import { PhotoCache } from "./photoCache.ts";
+import { PhotoStore } from "./photoStore.ts";
+
+const { backend, ann, ben } = await madeBackend();
+
+beforeEach(() => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  backend.faults.clear();
+});
+
+function madeKv(): KvStore {
+  const values = new Map<string, unknown>();
+  return {
+    get: async (key) => values.get(key),
+    keys: async () => [...values.keys()],
+    values: async () => [...values.values()],
+    entries: async () => [...values],
+    put: async (key, value) => Boolean(values.set(key, value)),
+    putAll: async (pairs) => {
+      for (const [key, value] of pairs) values.set(key, value);
+      return true;
+    },
+    delete: async (...keys) => {
+      for (const key of keys) values.delete(key);
+      return true;
+    },
+  };
+}
+
+function madeCaches() {
+  const held = new Map<string, Blob>();
+  const cache = {
+    put: async (key: string, answer: Response) => void held.set(key, await answer.blob()),
+    match: async (key: string) => (held.has(key) ? new Response(held.get(key)) : undefined),
+    delete: async (key: string) => held.delete(key),
+  };
+  return { held, open: async () => cache as unknown as Cache, wipe: async () => held.clear() };
+}
+
+/** What outlives a page. */
+const madeDevice = () => ({ writes: madeKv(), photos: madeKv(), caches: madeCaches() });
+
+async function openPage(device: ReturnType<typeof madeDevice>, email = ann.email) {
+  const texts = new Map<string, string>();
+  const storage: SessionStorage = {
+    getItem: (key) => texts.get(key) ?? null,
+    setItem: (key, text) => void texts.set(key, text),
+    removeItem: (key) => void texts.delete(key),
+  };
+  const settings = { url: backend.origin, key: backend.accounts.key };
+  const client = new BackendClient(settings, storage, (_, url, options) => fetch(url, options));
+  await client.signIn(email, "correct horse");
+  const exits: (() => unknown)[] = [];
+  const hearers: ((state: AccountState) => void)[] = [];
+  const account = {
+    snapshot: { user: client.session?.user ?? null } as AccountState,
+    subscribe: (hear: (state: AccountState) => void) => {
+      hearers.push(hear);
+      return () => {};
+    },
+    afterAccountExit: (exit: () => unknown) => void exits.push(exit),
+  };
+  let isOnline = true;
+  const online = () => isOnline;
+  const alone = <Answer>(run: () => Promise<Answer>) => run();
+  const writes = new OutboxStore({ kv: device.writes, alone, channel: null });
+  const outbox = new Outbox({ account, client, store: writes, online, alone });
+  const { open, wipe } = device.caches;
+  const photos = new PhotoStore({
+    ...{ account, client, outbox, online, alone, kv: device.photos, channel: null },
+    cache: new PhotoCache({ kv: device.photos, open, wipe }),
+    fetch: (url, signal) => fetch(url, { signal }),
+  });
+  await outbox.ready;
+  const send = async () => {
+    await outbox.send();
+    await photos.send();
+  };
+  return {
+    ...{ outbox, photos, send },
+    setOnline: (on: boolean) => {
+      isOnline = on;
+    },
+    signOut: () => Promise.all(exits.map((exit) => exit())),
+  };
+}
+
+const jpeg = (size: number) => new Blob([new Uint8Array([0xff, 0xd8, 0xff, ...new Array(size).fill(7)])]);
+const photo = () => ({
+  f: new Blob([jpeg(500)], { type: "image/jpeg" }),
+  t: new Blob([jpeg(50)], { type: "image/jpeg" }),
+  fits: true,
+});
+const place = (name: string) => ({
+  ...{ p_kind: "anchorage", p_name: name, p_lon: -30, p_lat: 46.8, p_description: "", p_different: true },
+});
+const photosThere = (id: string) =>
+  backend.db
+    .all<{ id: string }>("SELECT id FROM photos WHERE place = :id AND is_done ORDER BY position, at", { id })
+    .map((row) => row.id);
+
+test("a place written offline stands once with its photos, whatever is lost on the way", async () => {
+  const device = madeDevice();
+  const offline = await openPage(device);
+  offline.setOnline(false);
+  const id = await offline.outbox.add("place_add", place("Quiet Cove"));
+  const ids = [];
+  for (let i = 0; i < 3; i += 1) {
+    ids.push(await offline.photos.queue({ kind: "place", place: id }, photo(), { after: id }));
+  }
+  expect(offline.photos.merged({ kind: "place", place: id }, [])).toEqual(ids);
+
+  // Each of these pages is closed after its first failure.
+  const lost = ["place_add", "photo_begin", "social", "photo_done"];
+  for (const call of lost) {
+    backend.faults.set(call, { kind: "lose" });
+    await (await openPage(device)).send();
+  }
+  const last = await openPage(device);
+  await last.send();
+  expect(photosThere(id)).toEqual(ids);
+  expect([last.outbox.items(), last.photos.waitingCount]).toEqual([[], 0]);
+});
+
+test("photos go with the place that is dropped, and a refused one says why", async () => {
+  const page = await openPage(madeDevice());
+  backend.faults.set("place_add", { kind: "refuse", refusal: new Refusal(400, "P0001", "No", "fields") });
+  const id = await page.outbox.add("place_add", place("Nowhere"));
+  await page.photos.queue({ kind: "place", place: id }, photo(), { after: id });
+  await page.send();
+  expect(page.photos.waitingCount).toBe(1);
+  await page.outbox.remove(id);
+  expect(page.photos.waitingCount).toBe(0);
+
+  backend.faults.set("photo_begin", { kind: "refuse", refusal: new Refusal(400, "P0001", "No", "photo_full") });
+  const refused = await page.photos.queue({ kind: "person" }, photo());
+  await page.send();
+  expect(page.photos.state(refused)).toEqual({ state: "failed", message: "The server refused this." });
+  await page.photos.retry(refused);
+  await page.send();
+  expect(page.photos.state(refused)).toBeNull();
+});
+
+test("a new crop takes the old photo's place; others see it, and nobody after a sign-out", async () => {
+  const device = madeDevice();
+  const page = await openPage(device);
+  const own = { kind: "person" } as const;
+  const [first, second] = [await page.photos.queue(own, photo()), await page.photos.queue(own, photo())];
+  await page.send();
+  const cropped = await page.photos.queue(own, photo(), { replaces: first, order: [first, second] });
+  expect(page.photos.merged(own, [first, second])).toEqual([cropped, second]);
+  await page.send();
+  expect(page.photos.merged(own, [first, second])).toEqual([cropped, second]);
+
+  const other = await openPage(madeDevice(), ben.email);
+  const [seen, again] = await Promise.all([other.photos.photo(cropped, "t"), other.photos.photo(cropped, "t")]);
+  expect([seen?.size, again]).toEqual([53, seen]);
+  expect(await other.photos.photo(first, "t")).toBeNull();
+
+  expect(device.caches.held.size).toBeGreaterThan(0);
+  await page.photos.queue(own, photo());
+  await page.signOut();
+  expect([device.caches.held.size, await device.photos.keys(), await page.photos.photo(second, "t")]).toEqual([
+    0,
+    [],
+    null,
+  ]);
+});
+
+test("a full cache lets go of what nobody looked at for the longest, never of the newest", async () => {
+  const { held, ...caches } = madeCaches();
+  const cache = new PhotoCache({ kv: madeKv(), ...caches, budgetBytes: 120 });
+  vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"] });
+  for (const [at, key] of ["a", "b", "a", "c"].entries()) {
+    vi.setSystemTime(at + 1);
+    if (held.has(`/photos/${key}.jpg`)) await cache.read(key);
+    else await cache.put(key, jpeg(47));
+  }
+  expect([...held.keys()]).toEqual(["/photos/a.jpg", "/photos/c.jpg"]);
+  await cache.put("large", jpeg(500));
+  expect([...held.keys()]).toEqual(["/photos/large.jpg"]);
+  vi.useRealTimers();
+});
