@@ -1,5 +1,6 @@
 // What everything that answers a request is handed, and the one transaction that it runs in.
 import type { Accounts } from "./accounts/accounts.ts";
+import type { BoatPresence } from "./relay/relayServer.ts";
 import type { Database } from "./store/database.ts";
 import type { Files } from "./store/files.ts";
 
@@ -10,11 +11,13 @@ export interface Asked<Me extends string | null = string> {
   readonly accounts: Accounts;
   readonly files: Files;
   readonly nowMs: number;
+  /** Which of a boat's devices the relay hears now. */
+  readonly aboard: (vessel: string) => BoatPresence;
   /** To all who joined the topic, once everything is stored. */
   readonly tell: (topic: string, event: string, payload: unknown) => void;
 }
 
-export interface Services extends Pick<Asked, "db" | "accounts" | "files" | "tell"> {
+export interface Services extends Pick<Asked, "db" | "accounts" | "files" | "aboard" | "tell"> {
   readonly now: () => number;
 }
 
@@ -23,10 +26,10 @@ export function perform<Me extends string | null, Answer>(
   me: Me,
   work: (asked: Asked<Me>) => Answer,
 ): Answer {
-  const { db, accounts, files, now } = services;
+  const { db, accounts, files, aboard, now } = services;
   const news: Parameters<Asked["tell"]>[] = [];
   const tell: Asked["tell"] = (...told) => news.push(told);
-  const answer = db.transact(() => work({ me, db, accounts, files, nowMs: now(), tell }));
+  const answer = db.transact(() => work({ me, db, accounts, files, aboard, nowMs: now(), tell }));
   for (const told of news) services.tell(...told);
   return answer;
 }

@@ -1,16 +1,6 @@
 // What changed for an account, told to all its devices on its inbox.
 import type { Asked } from "./asked.ts";
-import type { Database } from "./store/database.ts";
-
-export const DELTAS_SCHEMA = [
-  "CREATE TABLE last_stamp (us INTEGER NOT NULL) STRICT; INSERT INTO last_stamp VALUES (0)",
-];
-
-/** The time in microseconds, later at each call whatever the clock does. */
-export function nextStampUs(db: Database, nowMs: number): number {
-  db.run("UPDATE last_stamp SET us = max(us + 1, :now)", { now: nowMs * 1000 });
-  return db.get<{ us: number }>("SELECT us FROM last_stamp")?.us ?? 0;
-}
+import { nextStampUs } from "./store/stamps.ts";
 
 export interface Delta {
   /** What kind of thing changed, and which: "boat" and "<vessel>:<device>", "records" and the table. */

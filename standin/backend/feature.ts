@@ -1,4 +1,5 @@
 // What a subject adds to the backend, in one file of `calls/`: its schema, calls, tables, files and words for the terminal.
+import type { IncomingHttpHeaders } from "node:http";
 import type { Readers } from "./arguments.ts";
 import { record } from "./arguments.ts";
 import type { Asked } from "./asked.ts";
@@ -16,6 +17,8 @@ export interface Feature {
   /** Tables that an account's devices keep the same, by their own columns. */
   readonly synced?: Readonly<Record<string, SyncedColumns>>;
   readonly buckets?: Readonly<Record<string, Bucket>>;
+  /** What stands under /services, such as "POST calls/credentials". */
+  readonly services?: Readonly<Record<string, Service>>;
   /** What may be typed in the terminal of `npm start`, by its first word. */
   readonly commands?: Readonly<Record<string, Command>>;
 }
@@ -25,6 +28,29 @@ export interface Call {
   readonly isOpen: boolean;
   readonly answersOnce: boolean;
   readonly answer: (given: unknown, asked: Asked<string | null>) => unknown;
+}
+
+/** One of the smaller services, which have a form of request of their own. */
+export interface Service {
+  /** Also for who is not signed in: what it is asked for proves itself. */
+  readonly isOpen?: boolean;
+  readonly maxBytes?: number;
+  readonly answer: (request: ServiceRequest, asked: Asked<string | null>) => ServiceAnswer;
+}
+
+export interface ServiceRequest {
+  readonly query: URLSearchParams;
+  readonly headers: IncomingHttpHeaders;
+  readonly body: Buffer;
+  /** Where the services stand, for answers that name an address. */
+  readonly origin: string;
+}
+
+export interface ServiceAnswer {
+  /** 200 when none is given. */
+  readonly status?: number;
+  readonly headers?: Readonly<Record<string, string>>;
+  readonly json: unknown;
 }
 
 export interface Command {

@@ -21,6 +21,7 @@ function joined<Thing>(
 
 export const CALLS = joined(({ calls }) => calls);
 export const BUCKETS = joined(({ buckets }) => buckets);
+export const SERVICES = joined(({ services }) => services);
 export const COMMANDS = joined(({ commands }) => commands);
 export const SYNCED = joined(({ synced }) => synced);
 export const TABLES = joined(({ tables }) => tables);

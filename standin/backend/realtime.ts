@@ -1,4 +1,4 @@
-// The account's live topics over one WebSocket each: its inbox and its calls.
+// The live topics of accounts over one WebSocket each: inbox, calls and flotillas.
 // Every message is a list of five: join reference, message reference, topic, event and payload.
 import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
@@ -7,7 +7,7 @@ import { isRecord, parseJson } from "../../src/json.ts";
 import type { Accounts } from "./accounts/accounts.ts";
 import type { Asked } from "./asked.ts";
 import { notAllowed, Refusal } from "./refusal.ts";
-import { mayJoin } from "./rights.ts";
+import { mayJoin, maySpeak } from "./rights.ts";
 
 const MESSAGE_MAX_BYTES = 65_536;
 /** A client sends a heartbeat every 25 s. */
@@ -78,8 +78,9 @@ export class Realtime {
       if (event === "phx_join") this.joinTopic(client, topics, topic, join, token);
       else if (event === "access_token") this.renew(client, topics, topic, token);
       else if (event === "phx_leave") leave(topics, topic);
+      else if (event === "broadcast") this.pass(client, topics, topic, payload);
       else if (name !== "phoenix" || event !== "heartbeat") return;
-      if (event !== "access_token") reply("ok");
+      if (event !== "access_token" && event !== "broadcast") reply("ok");
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       if (event === "phx_join") reply("error", { reason: error.message });
@@ -97,6 +98,18 @@ export class Realtime {
     if (!this.ask(account, (asked) => mayJoin(asked, topic))) throw notAllowed();
     leave(topics, topic);
     topics.set(topic, { join, account, end: this.endWith(token, client, topics, topic) });
+  }
+
+  /** From one client to the others on the topic, if it may speak there still. */
+  private pass(from: WebSocket, topics: Map<string, Joined>, topic: string, payload: unknown): void {
+    const mayStill = (joined: Joined | undefined) =>
+      joined !== undefined && this.ask(joined.account, (asked) => maySpeak(asked, topic));
+    if (!isRecord(payload) || !mayStill(topics.get(topic))) return;
+    const { event, payload: said } = payload;
+    for (const [client, joined] of this.clients) {
+      if (client === from || !mayStill(joined.get(topic))) continue;
+      send(client, [null, null, PREFIX + topic, "broadcast", { event, payload: said }]);
+    }
   }
 
   /** With a new token of the same account the topic lives as long as that. */

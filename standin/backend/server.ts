@@ -9,9 +9,8 @@ import { ACCOUNTS_SCHEMA, Accounts, type AccountsOptions, type Mail } from "./ac
 import { answerAuth, badLinkPage, newPasswordPage } from "./accounts/authEndpoints.ts";
 import { takeOldAccounts } from "./accounts/oldAccountFile.ts";
 import { type Asked, perform, type Services } from "./asked.ts";
-import { DELTAS_SCHEMA } from "./deltas.ts";
 import { FAIL_USAGE, type Fault, Faults, nonsenseOf, refusalOf } from "./faults.ts";
-import { BUCKETS, CALLS, COMMANDS, FEATURES, SYNCED, TABLES } from "./features.ts";
+import { BUCKETS, CALLS, COMMANDS, FEATURES, SERVICES, SYNCED, TABLES } from "./features.ts";
 import { LIMITS_SCHEMA } from "./limits.ts";
 import { PageFiles } from "./pageFiles.ts";
 import { ANSWERS_SCHEMA, callProcedure } from "./procedures.ts";
@@ -21,6 +20,7 @@ import { RELAY_PATH, RELAY_USAGE, RelayServer } from "./relay/relayServer.ts";
 import { Database } from "./store/database.ts";
 import { openSigned, signFiles, takeFile } from "./store/fileEndpoints.ts";
 import { FILES_SCHEMA, Files, type StoredFile } from "./store/files.ts";
+import { STAMPS_SCHEMA } from "./store/stamps.ts";
 import { makeSyncedTable } from "./store/syncedTables.ts";
 import { changeRows, readRows, removeRows } from "./store/tables.ts";
 
@@ -33,13 +33,14 @@ export interface BackendOptions extends Omit<AccountsOptions, "mail"> {
   readonly mail?: ((words: string, link: string) => void) | undefined;
 }
 
+const SERVICES_PATH = "/services/";
 const BODY_MAX_BYTES = 2 * 1024 * 1024;
 /** A desktop's page has an origin of its own. */
 const DESKTOP_ORIGIN = "https://localhost";
 const OPEN_TO_ALL = {
   "access-control-allow-origin": "*",
   "access-control-allow-headers": "apikey, authorization, content-type, if-none-match, x-quillomarn-build",
-  "access-control-allow-methods": "GET, POST, PATCH, DELETE, OPTIONS",
+  "access-control-allow-methods": "GET, POST, PUT, PATCH, DELETE, OPTIONS",
   "access-control-expose-headers": "etag",
   "access-control-max-age": "600",
   "cache-control": "no-store",
@@ -87,7 +88,8 @@ export class BackendServer {
     this.realtime = new Realtime(this.accounts, (me, work) => perform(this.services, me, work));
     this.relay = new RelayServer(this.accounts, this.accounts.ownSecret("boat tickets"), now);
     const tell: Services["tell"] = (...news) => this.realtime.tell(...news);
-    this.services = { db: this.db, accounts: this.accounts, files, tell, now };
+    const aboard: Services["aboard"] = (vessel) => this.relay.aboard(vessel);
+    this.services = { db: this.db, accounts: this.accounts, files, aboard, tell, now };
     this.server.on("upgrade", (request: IncomingMessage, socket: Socket, head: Buffer) => {
       const { pathname, searchParams } = addressOf(request);
       if (pathname === RELAY_PATH) return this.relay.take(request, socket, head);
@@ -156,7 +158,7 @@ export class BackendServer {
       if (request.method === "OPTIONS") response.writeHead(204, OPEN_TO_ALL).end();
       else if (/^\/auth\/v1\/(?:confirm|reset)$/.test(pathname)) await this.openLink(request, response);
       else if (/^\/(?:auth|rest|storage)\/v1\//.test(pathname)) await this.answerApi(request, response);
-      else if (pathname.startsWith("/services/")) this.answerService(request, response);
+      else if (pathname.startsWith(SERVICES_PATH)) await this.answerService(request, response);
       else this.sendFile(request, response, pathname);
     } catch (error) {
       // A fault of ours must never read as a refused sign-in.
@@ -217,12 +219,21 @@ export class BackendServer {
       : signFiles(rest, jsonOf(asked), this.origin, find, all);
   }
 
-  /** Of the smaller services there is only the deletion of uploaded logs: none are taken, so there are none. */
-  private answerService(request: IncomingMessage, response: ServerResponse): void {
-    const { pathname } = addressOf(request);
-    if (request.method !== "DELETE" || pathname !== "/services/logs") throw notThere(pathname);
-    this.accounts.callerOf(bearerOf(request));
-    sendJson(response, 200, null);
+  private async answerService(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { pathname, searchParams: query } = addressOf(request);
+    const path = pathname.slice(SERVICES_PATH.length);
+    const service = SERVICES.get(`${request.method} ${path}`);
+    if (!service) throw notThere(pathname);
+    const body = await bodyOf(request, service.maxBytes ?? BODY_MAX_BYTES);
+    const me = service.isOpen ? null : this.accounts.callerOf(bearerOf(request)).account;
+    const fault = this.faults.take(path);
+    if (fault?.kind === "stall") return;
+    if (fault?.kind === "refuse") throw refusalOf(fault);
+    if (fault?.kind === "nonsense") return sendJson(response, 200, nonsenseOf(fault));
+    const asked = { query, headers: request.headers, body, origin: `${this.origin}${SERVICES_PATH}` };
+    const { status = 200, headers, json } = perform(this.services, me, (all) => service.answer(asked, all));
+    if (fault?.kind === "lose") response.destroy();
+    else sendJson(response, status, json, headers);
   }
 
   /** What a person sees who opens a link from a mail. */
@@ -262,7 +273,7 @@ export class BackendServer {
 function openDatabase(folder: string, now: () => number): Database {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const db = new Database(join(folder, "backend.sqlite"), now);
-  db.migrate("server", [...ACCOUNTS_SCHEMA, ...FILES_SCHEMA, ...DELTAS_SCHEMA, ...LIMITS_SCHEMA, ...ANSWERS_SCHEMA]);
+  db.migrate("server", [...ACCOUNTS_SCHEMA, ...FILES_SCHEMA, ...STAMPS_SCHEMA, ...LIMITS_SCHEMA, ...ANSWERS_SCHEMA]);
   for (const [subject, { schema = [] }] of FEATURES) db.migrate(subject, schema);
   for (const [name, columns] of SYNCED) makeSyncedTable(db, name, columns);
   takeOldAccounts(db, folder);
@@ -300,9 +311,9 @@ function jsonOf({ body }: Pick<ApiRequest, "body">): unknown {
   return value;
 }
 
-function sendJson(response: ServerResponse, status: number, body: unknown): void {
-  const text = JSON.stringify(body ?? null);
-  response.writeHead(status, { ...OPEN_TO_ALL, "content-type": "application/json" }).end(text);
+function sendJson(response: ServerResponse, status: number, body: unknown, headers: object = {}): void {
+  const text = status === 304 ? undefined : JSON.stringify(body ?? null);
+  response.writeHead(status, { ...OPEN_TO_ALL, "content-type": "application/json", ...headers }).end(text);
 }
 
 function sendStored(response: ServerResponse, { type, bytes }: StoredFile): void {

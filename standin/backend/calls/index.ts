@@ -1,12 +1,15 @@
 // All subjects. A new one is one line here.
 
+export { flotillas } from "./boats/flotillas.ts";
+export { joinRequests } from "./boats/joinRequests.ts";
 export { live } from "./boats/live.ts";
 export { seats } from "./boats/seats.ts";
 export { boatSettings } from "./boats/settings.ts";
 export { socialSync } from "./boats/socialSync.ts";
-export { flotillas } from "./flotillas.ts";
 export { likes } from "./likes.ts";
-export { messages } from "./messages.ts";
+export { logs } from "./logs.ts";
+export { messages } from "./messages/messages.ts";
+export { voice } from "./messages/voice.ts";
 export { moderation } from "./moderation.ts";
 export { account } from "./people/account.ts";
 export { friends } from "./people/friends.ts";
@@ -22,4 +25,4 @@ export { reviews } from "./places/reviews.ts";
 export { suggestions } from "./places/suggestions.ts";
 export { records } from "./records.ts";
 export { reports } from "./reports.ts";
-export { voice } from "./voice.ts";
+export { posts } from "./social/posts.ts";

@@ -3,6 +3,7 @@ import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { WebSocket, WebSocketServer } from "ws";
 import { fromUtf8, hex } from "../../../src/bytes.ts";
+import { parseJson, recordOf } from "../../../src/json.ts";
 import { KIND } from "../../../src/watch/crew/transport/relayMessages.ts";
 import type { Accounts } from "../accounts/accounts.ts";
 import { Refusal } from "../refusal.ts";
@@ -17,6 +18,13 @@ const EXPIRY_EVERY_MS = 1000;
 const SLOWEST_MS = 60_000;
 const SECRET = /^[A-Za-z0-9_-]{43}$/;
 const LINK_HASH_BYTES = 32;
+
+/** Of a boat, as the relay sees her. */
+export interface BoatPresence {
+  readonly devices: number;
+  /** One of them answers requests to join her crew. */
+  readonly isListening: boolean;
+}
 
 export class RelayServer {
   private readonly hub: RelayHub;
@@ -41,6 +49,12 @@ export class RelayServer {
   turn(on: boolean): void {
     this.isOn = on;
     if (!on) for (const client of this.server.clients) client.terminate();
+  }
+
+  /** The devices aboard that are on the boat's topic. */
+  aboard(vessel: string): BoatPresence {
+    const shown = this.hub.shownOn(`boat ${vessel}`).map((bytes) => recordOf(parseJson(fromUtf8(bytes))));
+    return { devices: shown.length, isListening: shown.some(({ listening }) => listening === true) };
   }
 
   slow(ms: number): void {

@@ -1,5 +1,6 @@
 // Who may do what with boats, and who sees them.
 import type { Asked } from "../asked.ts";
+import { MY_BOATS } from "./flotillas.ts";
 import { notHidden } from "./people.ts";
 
 export const isAboard = (vessel: string, { db, me }: Asked): boolean =>
@@ -37,6 +38,15 @@ export function mayClaim(
   return db.get("SELECT 1 FROM seats WHERE vessel = :p_vessel AND account = :me AND captain", { p_vessel, me }) != null;
 }
 
+/** This device, signed in to this account. */
+export const hasSeatAt = (
+  { p_vessel, p_device }: { readonly p_vessel: string; readonly p_device: string },
+  { db, me }: Asked,
+): boolean =>
+  db.get("SELECT 1 FROM seats WHERE vessel = :p_vessel AND device = :p_device AND account = :me", {
+    ...{ p_vessel, p_device, me },
+  }) !== undefined;
+
 /** `p_topic`: "boat-" and the vessel. */
 export const hasSeat = ({ p_topic }: { readonly p_topic: string }, { db, me }: Asked): boolean =>
   db.get("SELECT 1 FROM seats WHERE 'boat-' || vessel = :p_topic AND account = :me", { p_topic, me }) !== undefined;
@@ -50,9 +60,6 @@ export const LIVE_MS = 300_000;
 const NEARBY_KM = 5;
 const KM_PER_DEGREE = 111.2;
 
-/** Of the caller: as crew or as owner. */
-export const MY_BOATS =
-  "(SELECT vessel FROM seats WHERE account = :me UNION SELECT vessel FROM boats WHERE owner = :me)";
 const MY_FRIENDS = `(SELECT addressee_id FROM friendships WHERE requester_id = :me AND status = 'accepted'
   UNION SELECT requester_id FROM friendships WHERE addressee_id = :me AND status = 'accepted')`;
 export const BOATS_CREWED = `boats.vessel IN ${MY_BOATS}`;
@@ -73,3 +80,6 @@ const NOT_HIDDEN = notHidden("boat", "boats.vessel");
 /** Who meets a boat anywhere sees her name, her photos and what her crew tells about her. */
 export const BOATS_SEEN = `(${BOATS_CREWED} OR (${NO_BLOCK} AND (${BOATS_OF_FRIENDS} OR ${BOATS_OF_FLOTILLAS}
   OR (${NOT_HIDDEN} AND (boats.share = 'everyone' OR ${BOATS_NEARBY})))))`;
+/** Rows of `boat_tracks`. Others read a public boat's track as much as was public (`public_boat_track`). */
+export const TRACKS_SEEN = `vessel_id IN (SELECT vessel FROM boats
+  WHERE ${BOATS_CREWED} OR (${NO_BLOCK} AND (${BOATS_OF_FRIENDS} OR ${BOATS_OF_FLOTILLAS})))`;

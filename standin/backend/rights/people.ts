@@ -1,5 +1,6 @@
 // Who may do what with accounts and people, their files and their live topics.
 import type { Asked } from "../asked.ts";
+import { isInFlotilla } from "./flotillas.ts";
 
 type Anyone = Asked<string | null>;
 
@@ -53,7 +54,12 @@ export const isOwnPath = (path: string, { me }: Asked): boolean => path.startsWi
 /** The topics of which the name ends with the account. */
 const OWN_TOPICS = ["inbox", "calls"];
 
-export const mayJoin = ({ me }: Anyone, topic: string): boolean => OWN_TOPICS.some((own) => topic === `${own}-${me}`);
+export const mayJoin = (asked: Asked, topic: string): boolean =>
+  OWN_TOPICS.some((own) => topic === `${own}-${asked.me}`) || maySpeak(asked, topic);
+
+/** Of a flotilla whoever has a boat in it. */
+export const maySpeak = (asked: Asked, topic: string): boolean =>
+  topic.startsWith("flotilla-") && isInFlotilla(topic.slice("flotilla-".length), asked);
 
 // Rows of tables: conditions in which `:me` is the caller
 

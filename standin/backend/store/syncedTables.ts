@@ -1,10 +1,11 @@
 // Tables that an account's devices keep the same: each pushes what changed there and pulls what changed elsewhere.
 import { isRecord, type JsonRecord } from "../../../src/json.ts";
 import type { Asked } from "../asked.ts";
-import { nextStampUs, tellDelta } from "../deltas.ts";
+import { tellDelta } from "../deltas.ts";
 import { badRequest, notAllowed } from "../refusal.ts";
 import { OWN_ROWS } from "../rights.ts";
 import type { Database, SqlValue } from "./database.ts";
+import { nextStampUs, stampText } from "./stamps.ts";
 import { type ColumnKind, noColumn, readRows, type ServedTable } from "./tables.ts";
 
 /** Times travel as ISO texts, such as "2024-05-01T12:00:00.000Z". */
@@ -85,10 +86,4 @@ function kept(given: unknown, kind: SyncedColumns[string], column: string): SqlV
   const isRight = typeof given === { text: "string", number: "number", flag: "boolean", time: "" }[kind];
   if (!isRight) throw badRequest(`${column}: expected a ${kind}${kind === "time" ? " as ISO text" : ""}`);
   return given as SqlValue;
-}
-
-/** Ordered like its time, as texts too. */
-function stampText(us: number): string {
-  const second = new Date(Math.floor(us / 1000)).toISOString().slice(0, 19);
-  return `${second}.${String(us % 1_000_000).padStart(6, "0")}Z`;
 }

@@ -27,6 +27,7 @@ export const seats: Feature = {
     ALTER TABLE boats ADD COLUMN about TEXT NOT NULL DEFAULT '';
     CREATE INDEX seats_by_account ON seats (account);
     CREATE INDEX boats_by_owner ON boats (owner)`,
+    "ALTER TABLE boats ADD COLUMN revision INTEGER NOT NULL DEFAULT 0",
   ],
   calls: {
     /** Answers whether the device has the seat. Who claims a boat first owns her. */

@@ -1,0 +1,107 @@
+import { expect, it } from "vitest";
+import { type MadePerson, madeBackend } from "../../../../test/made/madeBackend.ts";
+
+const seat = {
+  p_vessel: "v1",
+  p_device: "0a0a0a0a0a0a",
+  p_name: "Wild Duck",
+  p_proof: "1".repeat(64),
+  p_captain: false,
+};
+const second = { ...seat, p_device: "0b0b0b0b0b0b" };
+const META = { consent: true, crew: null, opted_out: [], start: null };
+
+it("lets one device at a time publish the boat, until it falls silent or another one takes over", async () => {
+  let now = Date.parse("2026-05-01T12:00:00Z");
+  const { ann, ben } = await madeBackend({ now: () => now });
+  const save = async (who: MadePerson, { p_device }: typeof seat, more: object = {}, meta: object = META) => {
+    const fix = { tier: 2, lon: -30, lat: 46.8, heading: null, speed: 0, fixed_at: new Date(now).toISOString() };
+    const p_publish = { ...fix, track: [[-30, 46.8, now]], settled: false, takeover: false, ...more };
+    return (await who.rpc("boat_live_save", { p_vessel: "v1", p_device, p_publish, p_meta: meta })).body;
+  };
+  expect(await save(ann, seat)).toEqual({ status: "refused", held: false });
+  await ann.rpc("claim_boat", seat);
+  await ben.rpc("claim_boat", second);
+  expect(await save(ann, seat, {}, { ...META, start: now })).toMatchObject({
+    status: "ok",
+    held: true,
+    projection: { start: now, owner: ann.id },
+  });
+  expect(await save(ben, second)).toMatchObject({ status: "ok", held: false });
+  now += 91_000;
+  expect([await save(ben, second), await save(ann, seat)]).toMatchObject([{ held: true }, { held: false }]);
+  expect(await save(ann, seat, { takeover: true })).toMatchObject({ held: true });
+  const tracks = await ben.select("boat_tracks", { columns: ["vessel_id", "track", "updated_at"] });
+  expect(tracks.body).toEqual([
+    { vessel_id: "v1", track: [[-30, 46.8, now]], updated_at: new Date(now).toISOString() },
+  ]);
+  const place = async (who: MadePerson) => (await who.rpc("place_boat", { p_vessel: "v1", p_lon: 1, p_lat: 2 })).body;
+  expect([await place(ben), await place(ann)]).toEqual(["not_allowed", "live"]);
+  await ann.rpc("release_boat_lease", { p_vessel: "v1", p_device: seat.p_device });
+  expect(await place(ann)).toBe("placed");
+});
+
+it("carries a request to join to the devices aboard, and their answer back, for five minutes", async () => {
+  let now = Date.parse("2026-05-01T12:00:00Z");
+  const { ann, ben } = await madeBackend({ now: () => now });
+  await ann.rpc("claim_boat", seat);
+  const asks = { p_vessel: "v1", p_device: second.p_device };
+  const status = async () => (await ben.rpc("crew_join_status", asks)).body;
+  expect((await ben.rpc("request_crew_join", { ...asks, p_key: "k".repeat(87) })).body).toBe("offline");
+  const projection = (await ann.rpc("boat_projection", { p_vessel: "v1", p_device: seat.p_device })).body;
+  expect(projection).toMatchObject({
+    requests: [{ user_id: ben.id, device_id: second.p_device, from_owner: false }],
+    links: [],
+  });
+  const answer = {
+    p_vessel: "v1",
+    p_device: seat.p_device,
+    p_for: second.p_device,
+    p_from: ben.id,
+    p_answer: { x: "…" },
+  };
+  expect([(await ben.rpc("answer_crew_join", answer)).status, await status()]).toEqual([403, { listening: false }]);
+  expect([(await ann.rpc("answer_crew_join", answer)).body, await status()]).toEqual([
+    true,
+    { listening: false, answer: { x: "…" } },
+  ]);
+  now += 300_001;
+  expect([(await ann.rpc("answer_crew_join", answer)).body, await status()]).toEqual([false, null]);
+});
+
+it("keeps flotillas: boats come by the code, and their owner stays until somebody else takes over", async () => {
+  const { backend, ann, ben } = await madeBackend();
+  const call = async (who: MadePerson, name: string, args: object) => {
+    const { body } = await who.rpc(`flotilla_${name}`, args);
+    return body?.hint ?? body;
+  };
+  expect(await call(ann, "create", { p_name: "Summer" })).toBe("go_aboard");
+  await ann.rpc("claim_boat", seat);
+  await ben.rpc("claim_boat", { ...seat, p_vessel: "v2", p_name: "Gannet" });
+  const p_id = await call(ann, "create", { p_name: "Summer" });
+  const p_code = p_id.replaceAll("-", "").toUpperCase();
+  expect([
+    await call(ben, "join", { p_code: "abc" }),
+    await call(ben, "join", { p_code }),
+    await call(ben, "join", { p_code }),
+  ]).toEqual(["no_such_code", p_id, "already_in"]);
+  const [flotilla] = (await ben.rpc("my_flotillas")).body;
+  expect(flotilla).toMatchObject({ id: p_id, name: "Summer", owner_id: ann.id, key: expect.any(String) });
+  expect(flotilla.boats).toMatchObject([
+    { name: "Wild Duck", captain_name: "Ann" },
+    { crew: { accounts: [{ name: "Ben" }] } },
+  ]);
+  const chat = { id: p_id, thread: `f:${p_id}`, sender: ben.id, body: "Where to?", sent_at: new Date().toISOString() };
+  expect((await ben.rpc("chat_put", { p_msgs: [chat] })).body.stored).toHaveLength(1);
+  expect([await call(ann, "leave", { p_id }), await call(ben, "disband", { p_id })]).toEqual([
+    "owner_cannot_leave",
+    "only_owner_disbands",
+  ]);
+  await call(ann, "transfer", { p_id, p_captain: ben.id });
+  await call(ann, "leave", { p_id });
+  expect([(await ann.rpc("my_flotillas")).body, (await ben.rpc("my_flotillas")).body]).toMatchObject([
+    [],
+    [{ boats: [{}] }],
+  ]);
+  expect(backend.db.get("SELECT 1 FROM flotilla_boats WHERE vessel = 'v1'")).toBeUndefined();
+});

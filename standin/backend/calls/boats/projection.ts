@@ -1,0 +1,53 @@
+// What the backend tells the devices aboard of their boat: who asks to join, and who watches her.
+import type { Asked } from "../../asked.ts";
+import { tellDelta } from "../../deltas.ts";
+
+/** A request to join that nobody answered in this time is over. */
+export const JOIN_REQUEST_MS = 300_000;
+
+export function projectionOf({ db, nowMs }: Asked<string | null>, vessel: string): object {
+  const boat = db.get<{ owner: string | null; revision: number }>(
+    "SELECT owner, revision FROM boats WHERE vessel = :vessel",
+    { vessel },
+  );
+  const requests = db.all<{ user_id: string; created_at: number }>(
+    `SELECT account AS user_id, device AS device_id, key AS join_key, at AS created_at FROM join_requests
+    WHERE vessel = :vessel AND answer IS NULL AND at > :clock - ${JOIN_REQUEST_MS} ORDER BY at`,
+    { vessel },
+  );
+  const { start } = db.get<{ start: number | null }>(
+    "SELECT min(start) AS start FROM boat_starts WHERE vessel = :vessel",
+    { vessel },
+  ) ?? { start: null };
+  const links = db.all<{ hash: string; viewed_until: number }>(
+    "SELECT hash, viewed_until FROM live_links WHERE vessel = :vessel AND viewed_until > :clock",
+    { vessel },
+  );
+  return {
+    at: nowMs,
+    requests: requests.map((request) => ({
+      ...request,
+      created_at: new Date(request.created_at).toISOString(),
+      from_owner: request.user_id === boat?.owner,
+    })),
+    owner: boat?.owner ?? null,
+    start,
+    revision: boat?.revision ?? 0,
+    viewed_until: links.length > 0 ? Math.max(...links.map((link) => link.viewed_until)) : null,
+    links: links.map(({ hash }) => hash),
+  };
+}
+
+/** To each device with a seat, after every change. */
+export function boatChanged(asked: Asked<string | null>, vessel: string): void {
+  const { db } = asked;
+  db.run("UPDATE boats SET revision = revision + 1 WHERE vessel = :vessel", { vessel });
+  const data = projectionOf(asked, vessel);
+  const seats = db.all<{ account: string; device: string }>(
+    "SELECT account, device FROM seats WHERE vessel = :vessel",
+    { vessel },
+  );
+  for (const { account, device } of seats) {
+    tellDelta(asked, account, { family: "boat", stream: `${vessel}:${device}`, data });
+  }
+}

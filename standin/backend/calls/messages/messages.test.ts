@@ -1,0 +1,112 @@
+import { randomUUID } from "node:crypto";
+import { expect, it } from "vitest";
+import { type MadePerson, madeBackend, madePerson } from "../../../../test/made/madeBackend.ts";
+
+const seat = {
+  p_vessel: "v1",
+  p_device: "0a0a0a0a0a0a",
+  p_name: "Wild Duck",
+  p_proof: "1".repeat(64),
+  p_captain: false,
+};
+const sent_at = new Date().toISOString();
+
+const put = async (who: MadePerson, thread: string, sender: MadePerson, body = "Hello", id = randomUUID()) =>
+  (await who.rpc("chat_put", { p_msgs: [{ id, thread, sender: sender.id, body, sent_at }] })).body;
+const send = async (who: MadePerson, to: MadePerson, p_body = "Hello", p_id = randomUUID()) =>
+  (await who.rpc("chat_send", { p_id, p_to: to.id, p_body, p_sent_at: sent_at })).body;
+const since = async (who: MadePerson, p_after = "2026-01-01T00:00:00.000Z", p_after_id: string | null = null) =>
+  (await who.rpc("chat_since", { p_after, p_after_id, p_n: 100 })).body;
+
+it("takes a crew's lines from anybody aboard, and its own lines once", async () => {
+  const { ann, ben } = await madeBackend();
+  expect(await put(ann, "c:v1", ann)).toMatchObject({ stored: [], retry: [{}] });
+  await ann.rpc("claim_boat", seat);
+  expect(await put(ann, "c:v1", ben)).toMatchObject({ stored: [], retry: [{}], refused: [] });
+  await ben.rpc("claim_boat", { ...seat, p_device: "0b0b0b0b0b0b" });
+  const id = randomUUID();
+  const first = await put(ann, "c:v1", ben, "Ready about", id);
+  expect(first.stored).toMatchObject([{ id, sent_at }]);
+  expect(await put(ben, "c:v1", ben, "Ready about", id)).toEqual(first);
+  expect((await put(ann, "c:v1", ann, "x".repeat(1001))).refused).toMatchObject([{ code: "length" }]);
+  const { messages } = await since(ben);
+  expect(messages).toMatchObject([{ id, thread: "c:v1", sender: ben.id, body: "Ready about", ...first.stored[0] }]);
+  // The cursor comes back as it was given.
+  expect((await since(ben, messages[0].created_at, id)).messages).toEqual([]);
+  expect((await since(ben, messages[0].created_at)).messages).toHaveLength(1);
+});
+
+it("shows direct messages to the two alone, and strangers write little before a reply", async () => {
+  const { backend, ann, ben } = await madeBackend();
+  const cara = await madePerson(backend, "Cara");
+  expect((await send(ann, ann)).refused.code).toBe("not_sent");
+  const left = [];
+  for (let i = 0; i < 4; i += 1) left.push(await send(ann, ben));
+  expect(left.map((answer) => answer.refused?.code ?? answer.left)).toEqual([2, 1, 0, "wait_reply"]);
+  await send(ben, ann, "Hello yourself");
+  expect((await ann.rpc("chat_left", { p_to: ben.id })).body).toEqual({ left: null });
+  expect([(await since(ben)).messages.length, (await since(cara)).messages]).toEqual([4, []]);
+
+  const [thread] = (await ann.rpc("chat_threads", { p_before: null, p_before_id: null, p_n: 10 })).body;
+  expect(thread.body).toBeTypeOf("string");
+  const history = { p_thread: thread.thread, p_before: "2027-01-01T00:00:00.000Z", p_n: 10, p_before_id: null };
+  expect([
+    (await ann.rpc("chat_history", history)).body.length,
+    (await cara.rpc("chat_history", history)).status,
+  ]).toEqual([4, 403]);
+
+  const read = { p_thread: thread.thread, p_ids: (await since(ben)).messages.map(({ id }: { id: string }) => id) };
+  const { seen_to } = (await ben.rpc("chat_read", read)).body;
+  expect((await ben.rpc("chat_read", { ...read, p_ids: read.p_ids.slice(0, 1) })).body).toEqual({ seen_to });
+  expect((await since(ben)).reads).toEqual([{ thread: thread.thread, seen_to }]);
+  await ben.rpc("block_person", { p_user: ann.id });
+  expect([(await send(ann, ben)).refused.code, (await since(ann)).messages.length]).toEqual(["not_taking", 3]);
+});
+
+it("opens a message's file to whoever reads the message", async () => {
+  const { backend, ann, ben } = await madeBackend();
+  const cara = await madePerson(backend, "Cara");
+  const file = randomUUID();
+  const path = `${ann.id}/${file}.jpg`;
+  const bytes = new Uint8Array([1, 2, 3]);
+  expect((await ben.send("POST", `storage/v1/object/chat/${path}`, bytes)).status).toBe(403);
+  expect((await ann.send("POST", `storage/v1/object/chat/${ann.id}/${file}.html`, bytes)).status).toBe(400);
+  expect((await ann.send("POST", `storage/v1/object/chat/${path}`, bytes)).status).toBe(200);
+  const sees = async (who: MadePerson) =>
+    (await who.send("POST", "storage/v1/sign/chat", { paths: [path], seconds: 60 })).body[0].signedUrl !== null;
+  expect([await sees(ann), await sees(ben)]).toEqual([true, false]);
+  await send(ann, ben, `Look\n\u2063${ann.id}-${file}.jpg:3`);
+  expect([await sees(ben), await sees(cara)]).toEqual([true, false]);
+});
+
+it("carries a call's signals between friends, and remembers what rings", async () => {
+  const { backend, ann, ben } = await madeBackend();
+  const told: (readonly [string, string, unknown])[] = [];
+  const tell = backend.realtime.tell.bind(backend.realtime);
+  backend.realtime.tell = (topic, event, payload) => {
+    told.push([topic, event, payload]);
+    tell(topic, event, payload);
+  };
+  const p_call_id = `0a0a0a0a0a0a-${Date.now().toString(36)}-abcdefghijkl`;
+  const signal = async (who: MadePerson, to: MadePerson, p_event: string, p_payload: object | null = null) =>
+    (await who.rpc("call_signal", { p_to: to.id, p_call_id, p_event, p_payload })).body;
+  expect(await signal(ann, ben, "ring")).toMatchObject({ refused: { why: expect.any(String) } });
+  backend.perform(({ db }) =>
+    db.run("INSERT INTO friendships VALUES (:ann, :ben, 'accepted')", { ann: ann.id, ben: ben.id }),
+  );
+  for (const _ of [1, 2]) expect(await signal(ann, ben, "ring")).toBeNull();
+  expect((await ben.rpc("call_rings_open")).body).toEqual([{ call_id: p_call_id, from: ann.id, name: "Ann" }]);
+  await signal(ben, ann, "accept", { device: "0b0b0b0b0b0b" });
+  await signal(ann, ben, "offer", { sdp: "…" });
+  await signal(ben, ann, "hangup");
+  expect((await ben.rpc("call_rings_open")).body).toEqual([]);
+  expect(told.map(([topic, event]) => `${topic.endsWith(ann.id) ? "ann" : "ben"} ${event}`)).toEqual([
+    "ben ring",
+    "ann accept",
+    "ben taken",
+    "ben offer",
+    "ann hangup",
+    "ben hangup",
+  ]);
+  expect(await signal(ann, ben, "ring")).toMatchObject({ refused: {} });
+});

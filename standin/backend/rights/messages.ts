@@ -1,0 +1,38 @@
+// Who reads and writes in which thread: "c:" and a boat, "d:" and two accounts, "f:" and a flotilla, "p:" and a post.
+import type { Asked } from "../asked.ts";
+import { isAboard } from "./boats.ts";
+import { isInFlotilla, MY_BOATS, MY_FLOTILLAS } from "./flotillas.ts";
+import { areCrewMates, notBlocked } from "./people.ts";
+import { seesPost } from "./posts.ts";
+
+const IN_THREAD: ReadonlyMap<string, (id: string, asked: Asked) => boolean> = new Map([
+  ["c:", isAboard],
+  ["d:", (id, { me }) => id.split(":").includes(me)],
+  ["f:", isInFlotilla],
+  ["p:", seesPost],
+]);
+
+export const isInThread = ({ p_thread }: { readonly p_thread: string }, asked: Asked): boolean =>
+  IN_THREAD.get(p_thread.slice(0, 2))?.(p_thread.slice(2), asked) ?? false;
+
+/** A file of a message, for who can read the message; crew mates may have it before the backend has. */
+export function seesChatFile(path: string, asked: Asked): boolean {
+  const [uploader = "", rest = ""] = path.split("/");
+  const { db, me } = asked;
+  const file = rest.slice(0, 36);
+  if (uploader === me || areCrewMates(uploader, asked)) return true;
+  return db
+    .all<{ thread: string }>("SELECT thread FROM message_files WHERE file = :file AND uploader = :uploader", {
+      ...{ file, uploader },
+    })
+    .some(({ thread }) => isInThread({ p_thread: thread }, asked));
+}
+
+/** Rows of `messages` whose thread is the caller's own. Of posts those with a comment or by the caller. */
+export const MY_MESSAGES = `(messages.sender IS :me OR messages.thread GLOB 'c:*' OR ${notBlocked("messages.sender")})
+  AND (messages.thread IN (SELECT 'c:' || vessel FROM ${MY_BOATS})
+    OR messages.thread IN (SELECT 'f:' || flotilla FROM ${MY_FLOTILLAS})
+    OR messages.thread GLOB 'd:' || :me || ':*' OR messages.thread GLOB 'd:*:' || :me
+    OR messages.thread IN (SELECT 'p:' || id FROM map_posts WHERE author = :me)
+    OR messages.thread IN (SELECT thread FROM messages AS mine WHERE mine.sender = :me AND mine.thread GLOB 'p:*'))`;
+export const MESSAGES_OF_SEEN = `(messages.sender IS :me OR messages.thread GLOB 'c:*' OR ${notBlocked("messages.sender")})`;
