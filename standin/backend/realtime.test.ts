@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { WebSocket } from "ws";
+import { recordOf } from "../../src/json.ts";
 import { type MadePerson, madeBackend } from "../../test/made/madeBackend.ts";
 
 it("passes what one boat of a flotilla says to the others, and to nobody else", async () => {
@@ -19,7 +20,7 @@ it("passes what one boat of a flotilla says to the others, and to nobody else", 
       const before = heard.length;
       socket.send(JSON.stringify(["1", "1", topic, "phx_join", { config: {}, access_token: token }]));
       await expect.poll(() => heard.length).toBeGreaterThan(before);
-      return (heard.at(-1)?.[4] as { status: string }).status;
+      return recordOf(heard.at(-1)?.[4]).status;
     };
     const say = (payload: unknown) =>
       socket.send(JSON.stringify(["1", "2", topic, "broadcast", { type: "broadcast", event: "call", payload }]));
