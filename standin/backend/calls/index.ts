@@ -26,3 +26,5 @@ export { suggestions } from "./places/suggestions.ts";
 export { records } from "./records.ts";
 export { reports } from "./reports.ts";
 export { posts } from "./social/posts.ts";
+export { trackLinks } from "./tracks/trackLinks.ts";
+export { trackRecord } from "./tracks/trackRecord.ts";

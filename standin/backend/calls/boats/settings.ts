@@ -1,5 +1,5 @@
 // The boats of an account: their settings, which all its devices and the crew see, and taking one off the account.
-import { isRecord, type JsonRecord, parseJson } from "../../../../src/json.ts";
+import { isRecord, type JsonRecord, listOf, parseJson } from "../../../../src/json.ts";
 import { json, list, optional, text, time } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { tellDelta } from "../../deltas.ts";
@@ -13,6 +13,8 @@ import { vessel } from "./seats.ts";
 const BOATS_MAX = 500;
 const SETTINGS_MAX = 100;
 const VALUES_MAX = 20_000;
+/** A watch that nobody has told of for longer is over. */
+const WATCH_MS = 86_400_000;
 
 interface Kept {
   readonly name: string;
@@ -96,6 +98,14 @@ export const boatSettings: Feature = {
       const { db, me, nowMs } = asked;
       if (db.get("SELECT 1 FROM seats WHERE vessel = :p_vessel AND account = :me", { p_vessel, me })) {
         return { reason: "in-use" };
+      }
+      const spans = db.all<{ spans: string }>(
+        `SELECT spans FROM watch_spans WHERE vessel = :p_vessel AND at > :clock - ${WATCH_MS}`,
+        { p_vessel },
+      );
+      // Without an end the watch is still on.
+      if (spans.some((row) => listOf(parseJson(row.spans)).some((span) => listOf(span)[2] === null))) {
+        return { reason: "watch" };
       }
       const held = db.get<{ updated_at: string }>(
         "SELECT updated_at FROM vessels WHERE user_id = :me AND id = :p_vessel",
