@@ -1,5 +1,5 @@
 // Joins the places of sailors: read and kept, drawn on the chart, found by the search, and written by the user.
-import { nothing } from "lit-html";
+import { t } from "../../src/i18n/index.ts";
 import { chartCoverOf } from "../../src/places/chartCover.ts";
 import { PLACE_KINDS } from "../../src/places/placeKinds.ts";
 import type { PlaceRecord } from "../../src/places/placeRecord.ts";
@@ -22,6 +22,9 @@ import { PhotoPicker } from "../screens/compose/photoPicker.ts";
 import { type PlaceActionsHost, placeMoreActions, placeOwnActions } from "../screens/places/placeActions.ts";
 import { PlaceCard } from "../screens/places/placeCard.ts";
 import { PlaceComposer } from "../screens/places/placeComposer.ts";
+import { addPlacePhoto, photoRoom, placePhotos } from "../screens/places/placePhotos.ts";
+import { type ReviewActionsHost, reviewActions } from "../screens/places/placeReviews.ts";
+import { ReviewsPage } from "../screens/places/reviewsPage.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
 const EVERY_MS = 15 * 60_000;
@@ -92,9 +95,19 @@ export function joinPlaces(screen: ChartScreen): void {
       void card.read();
     },
   };
+  const reviewHost: ReviewActionsHost = {
+    ...{ form, outbox, photos: photoStore, account },
+    closed: (id) => card.reopen(id),
+    changed: host.changed,
+  };
+  const reviews = new ReviewsPage({ tasks, account, openPerson: screen.openPerson });
   const card = new PlaceCard({
     ...{ tasks, places, details, account },
-    follows: [(changed) => accountStore.subscribe(changed)],
+    follows: [
+      (changed) => accountStore.subscribe(changed),
+      (changed) => photoStore.onChange(changed),
+      (changed) => outbox.onChange(changed),
+    ],
     shown: (place) => {
       if (place) {
         closing = new AbortController();
@@ -103,9 +116,17 @@ export function joinPlaces(screen: ChartScreen): void {
     },
     ownActions: (place, detail) => placeOwnActions(host, place, detail),
     moreActions: (place, detail) => placeMoreActions(host, place, detail),
-    reviewActions: () => [],
-    openReviews: () => {},
-    photos: () => nothing,
+    reviewActions: (place, detail) => [
+      ...reviewActions(reviewHost, place, detail),
+      ...(account() !== null && !place.own?.added && photoRoom(place.id, detail?.photos ?? place.photos) > 0
+        ? [{ label: t("places.addPhoto"), run: () => void addPlacePhoto(place) }]
+        : []),
+    ],
+    openReviews: (place, detail) => {
+      const { rating_avg: avg, review_n: n } = detail ?? place;
+      reviews.open(place, { avg, n }, () => card.reopen(place.id));
+    },
+    photos: (place, photos) => placePhotos({ place, photos, account: account() }),
   });
   /** The card may cover the place. */
   const showOnChart = async (lon: number, lat: number) => {

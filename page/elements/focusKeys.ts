@@ -21,3 +21,10 @@ export function moveFocus(event: KeyboardEvent, keys: FocusKeys, buttons: Iterab
   focused?.focus();
   return focused;
 }
+
+/** For a group of radio buttons: the arrow keys choose the next one. */
+export function chooseByKeys(event: KeyboardEvent): void {
+  const group = event.currentTarget;
+  if (!(group instanceof HTMLElement)) return;
+  moveFocus(event, { ...ACROSS, ...DOWN }, group.querySelectorAll<HTMLElement>("[role=radio]"))?.click();
+}

@@ -1,6 +1,6 @@
 // A row of buttons of which one is chosen.
 import { html } from "lit-html";
-import { ACROSS, DOWN, moveFocus } from "./focusKeys.ts";
+import { chooseByKeys } from "./focusKeys.ts";
 
 export interface Segment<Value> {
   readonly value: Value;
@@ -29,12 +29,5 @@ export function segments<Value>(
         @click=${() => value !== chosen && choose(value)}
       >${words}</button>`,
   );
-  return html`<div class="qm-segments" role="radiogroup" aria-label=${label} @keydown=${step}>${buttons}</div>`;
-}
-
-/** The arrow keys choose the next one, as in any group of radio buttons. */
-function step(event: KeyboardEvent): void {
-  const group = event.currentTarget;
-  if (!(group instanceof HTMLElement)) return;
-  moveFocus(event, { ...ACROSS, ...DOWN }, group.querySelectorAll<HTMLElement>("[role=radio]"))?.click();
+  return html`<div class="qm-segments" role="radiogroup" aria-label=${label} @keydown=${chooseByKeys}>${buttons}</div>`;
 }

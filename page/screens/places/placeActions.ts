@@ -8,11 +8,13 @@ import { confirmDialog, openDialog } from "../../elements/dialogs.ts";
 import type { ChartPlaces } from "../../model/places/chartPlaces.ts";
 import type { PlaceLists } from "../../model/places/placeLists.ts";
 import type { PlaceStandings } from "../../model/places/placeStandings.ts";
+import { reportContent } from "../social/reportContent.ts";
 import type { PlaceAction } from "./placeCard.ts";
 import { type ChangeHost, type ChangeMode, openPlaceChangeForm } from "./placeChangeForm.ts";
 import { openPlaceClaim } from "./placeClaim.ts";
 import { openPlaceHistory } from "./placeHistory.ts";
 import { openSaveToList } from "./saveToList.ts";
+import { openPlaceFlagSheet } from "./wrongPlace.ts";
 
 export interface PlaceActionsHost extends ChangeHost {
   readonly account: () => string | null;
@@ -66,6 +68,13 @@ export function placeMoreActions(
   const { pending = false, source, kind } = place;
   const mayChange = isMine(place, host) || detail?.canEdit === true;
   const actions: PlaceAction[] = [{ label: t("placeEdits.saveToList"), run: () => openSaveToList(host.lists, place) }];
+  const isOthers = !isMine(place, host);
+  if (isOthers && !pending) {
+    actions.push({
+      label: t(detail?.myFlag ? "placeEdits.changeReport" : "placeEdits.flagTitle"),
+      run: () => void flag(host, place),
+    });
+  }
   if (!pending) {
     actions.push({
       label: t("placeEdits.history"),
@@ -75,7 +84,19 @@ export function placeMoreActions(
   if (source === "quillomarn" && CLAIMABLE.has(kind) && !mayChange) {
     actions.push({ label: t("placeEdits.claimTitle"), run: () => openPlaceClaim(place) });
   }
+  if (isOthers) actions.push({ label: t("placeEdits.report"), run: () => void report(host, place) });
   return actions;
+}
+
+async function flag(host: PlaceActionsHost, place: ShownPlace): Promise<void> {
+  if (await openPlaceFlagSheet(place, host.places.near(place))) host.changed(place.id);
+}
+
+/** Who reported a place does not see it any more. */
+async function report(host: PlaceActionsHost, { id }: ShownPlace): Promise<void> {
+  if (!(await reportContent("place", id, t("placeEdits.thisPlace")))) return;
+  host.standings.addReported(id);
+  host.changed(id);
 }
 
 async function deleteUnsent(host: PlaceActionsHost, { id, own }: ShownPlace): Promise<void> {

@@ -57,7 +57,7 @@ export class PlaceCard {
   constructor(host: PlaceCardHost) {
     this.host = host;
     this.view = new View(() => this.template(), { follows: host.follows });
-    this.view.root.className = "qm-place";
+    this.view.root.className = "qm-places-card";
     this.view.close();
     host.places.onChange(() => this.placesChanged());
     host.tasks.onClose(TASK, () => this.left());
@@ -137,16 +137,16 @@ export class PlaceCard {
     const isMine = place.author_id !== null && place.author_id === host.account();
     const isGone = answer === "gone" && !place.own;
     return html`
-      <div class="qm-place-head" data-least>
+      <div class="qm-places-head" data-least>
         <p class="qm-line">${kindLine(place)}</p>
         ${this.ratingLine(place, detail)}
       </div>
       <div role="status">
-        ${notices.map((notice) => html`<p class="qm-place-notice">${notice}</p>`)}
-        ${isGone ? html`<p class="qm-place-notice">${t("places.refusal.gone")}</p>` : nothing}
+        ${notices.map((notice) => html`<p class="qm-places-notice">${notice}</p>`)}
+        ${isGone ? html`<p class="qm-places-notice">${t("places.refusal.gone")}</p>` : nothing}
       </div>
       ${chips(place)} ${host.photos(place, detail?.photos ?? place.photos)}
-      ${place.description ? html`<p class="qm-place-words">${place.description}</p>` : nothing}
+      ${place.description ? html`<p class="qm-places-words">${place.description}</p>` : nothing}
       ${section(t("places.tip"), place.tip)} ${section(t("places.clearance"), place.clearance, t("places.clearanceLine"))}
       ${factRows(place)} ${this.actions(place)} ${this.reviews(place)}
       <p class="qm-hint">
@@ -173,7 +173,7 @@ export class PlaceCard {
       action.run();
     };
     return html`
-      <div class="qm-place-actions">
+      <div class="qm-places-actions">
         ${host.ownActions(place, detail).map((action) => button(action))}
         ${
           more.length > 0
@@ -214,11 +214,11 @@ export class PlaceCard {
     const isEmpty = detail !== null && reviews.length === 0;
     const none = actions.length > 0 ? t("places.beFirst", { name: place.name }) : t("places.noReviews");
     return html`
-      <section class="qm-place-reviews">
+      <section class="qm-places-reviews">
         <h3>${t("places.reviews")}</h3>
         ${reviews.slice(0, SHOWN_REVIEWS).map((review) => reviewRow(review))} ${offline}
         ${isEmpty ? html`<p class="qm-line">${none}</p>` : nothing}
-        <div class="qm-place-actions">
+        <div class="qm-places-actions">
           ${actions.map((action) => button(action))}
           ${
             reviews.length > 0
@@ -255,14 +255,14 @@ function chips({ facts }: ShownPlace): unknown {
     ...services.map((service) => t(`places.service.${service}`)),
   ];
   if (words.length === 0) return nothing;
-  return html`<ul class="qm-place-chips">${words.map((word) => html`<li>${word}</li>`)}</ul>`;
+  return html`<ul class="qm-places-chips">${words.map((word) => html`<li>${word}</li>`)}</ul>`;
 }
 
 const section = (title: string, words: string | null, note?: string): unknown =>
   words
     ? html`<section>
         <h3>${title}</h3>
-        <p class="qm-place-words">${words}</p>
+        <p class="qm-places-words">${words}</p>
         ${note ? html`<p class="qm-hint">${note}</p>` : nothing}
       </section>`
     : nothing;
@@ -276,7 +276,7 @@ function factRows({ facts }: ShownPlace): unknown {
   if (phone) rows.push([t("places.phone"), phoneLink(phone)]);
   if (website) rows.push([t("places.website"), outsideLink(website, website)]);
   if (rows.length === 0) return nothing;
-  return html`<dl class="qm-place-facts">${rows.map(([label, value]) => html`<dt>${label}</dt><dd>${value}</dd>`)}</dl>`;
+  return html`<dl class="qm-places-facts">${rows.map(([label, value]) => html`<dt>${label}</dt><dd>${value}</dd>`)}</dl>`;
 }
 
 /** Whatever else stands there is only text. */

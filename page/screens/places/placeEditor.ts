@@ -6,7 +6,7 @@ import { kindLabel, PLACE_KINDS, type PlaceKind } from "../../../src/places/plac
 import { PLACE_LIMITS } from "../../../src/places/placeLimits.ts";
 import { breaksTextRule } from "../../../src/places/textRule.ts";
 import { positionTexts } from "../../../src/positionText.ts";
-import { ACROSS, DOWN, moveFocus } from "../../elements/focusKeys.ts";
+import { chooseByKeys } from "../../elements/focusKeys.ts";
 import { View } from "../../elements/view.ts";
 import "./places.css";
 
@@ -54,7 +54,7 @@ export class PlaceEditor {
     this.kind = kind;
     this.at = at;
     this.options = options;
-    this.root.className = "qm-place-form";
+    this.root.className = "qm-places-form";
     const { nameField, wordsField } = this;
     nameField.className = "qm-input";
     nameField.maxLength = PLACE_LIMITS.nameLength;
@@ -119,7 +119,7 @@ export class PlaceEditor {
     const kinds = PLACE_KINDS.map(
       (one, i) => html`<button
         type="button"
-        class="qm-button qm-place-kind"
+        class="qm-button qm-places-kind"
         role="radio"
         aria-checked=${one === kind}
         tabindex=${i === chosen ? 0 : -1}
@@ -127,7 +127,7 @@ export class PlaceEditor {
       >${t(kindLabel(one))}</button>`,
     );
     return html`
-      <div class="qm-place-kinds" role="radiogroup" aria-label=${t("placeEdits.kindOfPlace")} @keydown=${step}>
+      <div class="qm-places-kinds" role="radiogroup" aria-label=${t("placeEdits.kindOfPlace")} @keydown=${chooseByKeys}>
         ${kinds}
       </div>
       ${nameField} ${wordsField}
@@ -141,7 +141,7 @@ export class PlaceEditor {
   }
 
   private matchBox({ name, open, different }: PlaceMatch): unknown {
-    return html`<div class="qm-place-match" role="status">
+    return html`<div class="qm-places-match" role="status">
       <p>${t("places.mayExist", { name })}</p>
       <div class="qm-actions">
         <button type="button" class="qm-button" @click=${open}>${t("placeEdits.openMatch", { name })}</button>
@@ -149,11 +149,4 @@ export class PlaceEditor {
       </div>
     </div>`;
   }
-}
-
-/** The arrow keys choose the next one, as in any group of radio buttons. */
-function step(event: KeyboardEvent): void {
-  const group = event.currentTarget;
-  if (!(group instanceof HTMLElement)) return;
-  moveFocus(event, { ...ACROSS, ...DOWN }, group.querySelectorAll<HTMLElement>("[role=radio]"))?.click();
 }

@@ -37,7 +37,7 @@ export function reviewRow(review: PlaceReview, { openPerson, photos, report }: R
       ${head} · ${stars(rating)}${month ? ` · ${t("places.visited", { month })}` : ""}${edited ? ` · ${t("places.edited")}` : ""}
     </p>
     ${said ? html`<p class="qm-hint">${t("places.page.goodFor", { topics: said })}</p>` : nothing}
-    ${body ? html`<p class="qm-place-words">${body}</p>` : nothing} ${photos ?? nothing}
+    ${body ? html`<p class="qm-places-words">${body}</p>` : nothing} ${photos ?? nothing}
     ${report ? html`<button type="button" class="qm-link" @click=${report}>${t("places.report")}</button>` : nothing}
   </article>`;
 }
@@ -46,6 +46,6 @@ export function excerptRow({ name, rating, body, visited }: PlaceExcerpt): unkno
   const month = visitMonth(visited);
   return html`<article class="qm-review">
     <p><b>${name ?? t("places.aSailor")}</b> · ${stars(rating)}${month ? ` · ${t("places.visited", { month })}` : ""}</p>
-    ${body ? html`<p class="qm-place-words">${body}</p>` : nothing}
+    ${body ? html`<p class="qm-places-words">${body}</p>` : nothing}
   </article>`;
 }

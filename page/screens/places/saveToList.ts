@@ -61,7 +61,7 @@ export function openSaveToList(lists: PlaceLists, { id, name }: ShownPlace): voi
     const own = lists.current.filter(({ role }) => role !== "view");
     return html`
       ${own.length > 0 ? html`<ul class="qm-rows qm-dialog-list">${own.map(choice)}</ul>` : nothing}
-      <div class="qm-place-new-list">
+      <div class="qm-places-new-list">
         ${field}
         <button type="button" class="qm-button" ?disabled=${status.busy} @click=${make}>
           ${t("placeEdits.makeList")}

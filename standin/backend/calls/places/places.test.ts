@@ -147,6 +147,7 @@ it("keeps one review of each sailor, with its photos, and counts them in the pla
     },
   ]);
   expect(await published(ann)).toMatchObject([{ rating_avg: 5, review_n: 1, excerpts: [{ body: "Quiet" }] }]);
+  expect((await ben.rpc("place_detail", { p_id: p_place })).body).toMatchObject({ my_review: { rating: 5 } });
   expect((await ann.rpc("notices")).body[0]).toMatchObject({ kind: "place_review", subject: { rating: 4 } });
 });
 

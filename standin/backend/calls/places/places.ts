@@ -125,7 +125,7 @@ function detailOf(id: string, asked: Asked): object | null {
     credit: author === null ? null : { id: author, name },
     my_flag: reason === null ? null : { reason },
     photos: photosWhere("place = :id AND review IS NULL", { id }, asked),
-    my_review: reviewRows("place = :id AND author = :me", { id }, asked)[0] ?? null,
+    my_review: reviewRows("author = :me AND place = :id", { id }, asked)[0] ?? null,
   };
 }
 
