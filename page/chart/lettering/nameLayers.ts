@@ -53,6 +53,18 @@ const textColours = ({ theme, traditional, cover }: ChartLook): TextColours => {
   return traditional ? inked(ink, paper) : inked(STANDARD[theme].sounding, STANDARD[theme].halo);
 };
 
+/** Two numbers as one offset: between the corners of a square that holds them all. */
+const FAR = 20;
+const OFFSET = [
+  "interpolate",
+  ["linear"],
+  ["get", "_dy"],
+  ...[-FAR, FAR].flatMap((dy) => [
+    dy,
+    ["interpolate", ["linear"], ["get", "_dx"], ...[-FAR, FAR].flatMap((dx) => [dx, ["literal", [dx, dy]]])],
+  ]),
+] as unknown as ExpressionSpecification;
+
 const pictureOf = (theme: Theme): ExpressionSpecification => ["concat", letteringImageName(theme, ""), ["get", "img"]];
 
 /** Tiles come with names that are placed already. What else stands on the map still goes before them. */
@@ -102,6 +114,7 @@ export class NameLayers implements ChartGroup {
         "text-size": ["get", "_size"],
         "text-max-width": 1000,
         "text-justify": "center",
+        "text-offset": OFFSET,
         "symbol-sort-key": ["case", ["any", ["has", "lch"], ["has", "lcol"]], 0, 1],
       },
       paint: { "text-halo-width": 1.4 },

@@ -7,7 +7,7 @@ import { boxCounter, type CountBoxes } from "./boxCounter.ts";
 import { LABEL_AIR_PX, MOST_MOVED_PX, WIDEST_PX } from "./labelRoom.ts";
 
 /** In widths and heights of the label. */
-type Offset = readonly [across: number, down: number];
+export type Offset = readonly [across: number, down: number];
 
 /** First where it is, then a little up or down, then beside. */
 const NEAR: readonly Offset[] = [
@@ -42,12 +42,16 @@ interface Found {
   readonly tier: number;
 }
 
-export type MoveFeature = (feature: GeoJsonFeature, to: Position) => GeoJsonFeature;
+/** Where labels look first, and what becomes of a feature whose label moved. */
+export interface LabelManner {
+  readonly near: (label: Pick<LabelCandidate, "width" | "height">) => readonly Offset[];
+  readonly move: (feature: GeoJsonFeature, to: Position) => GeoJsonFeature;
+}
 
-export const movePoint: MoveFeature = (feature, coordinates) => ({
-  ...feature,
-  geometry: { type: "Point", coordinates },
-});
+const NAMES: LabelManner = {
+  near: () => NEAR,
+  move: (feature, coordinates) => ({ ...feature, geometry: { type: "Point", coordinates } }),
+};
 
 /** Those that found a place, each where it stands now. `fixed` boxes stay uncovered, `soft` ones where it can be. */
 export function displaceLabels(
@@ -55,12 +59,12 @@ export function displaceLabels(
   fixed: readonly PixelBox[],
   soft: readonly PixelBox[],
   zoom: number,
-  move: MoveFeature = movePoint,
+  { near, move }: LabelManner = NAMES,
 ): LabelCandidate[] {
   const counters = { fixed: boxCounter(fixed, zoom), soft: boxCounter(soft, zoom) };
   return candidates.flatMap((candidate) => {
     const [x, y] = toWorldPixels(candidate.point[0], candidate.point[1], zoom);
-    const search = new PlaceSearch(candidate, x, y, counters);
+    const search = new PlaceSearch(candidate, x, y, near(candidate), counters);
     const { ground } = candidate;
     const ruled = search.run(ground?.stands);
     const found = ruled ?? (ground && ground.otherwise !== "none" ? search.run() : null);
@@ -83,20 +87,30 @@ class PlaceSearch {
   private readonly isKept: boolean;
   private readonly x: number;
   private readonly y: number;
+  private readonly near: readonly Offset[];
   private readonly counters: { readonly fixed: CountBoxes; readonly soft: CountBoxes };
 
-  constructor(candidate: LabelCandidate, x: number, y: number, counters: PlaceSearch["counters"]) {
+  constructor(
+    candidate: LabelCandidate,
+    x: number,
+    y: number,
+    near: readonly Offset[],
+    counters: PlaceSearch["counters"],
+  ) {
     this.width = candidate.width;
     this.height = candidate.height;
     this.isKept = candidate.ground?.otherwise === "keep";
     this.x = x;
     this.y = y;
+    this.near = near;
     this.counters = counters;
   }
 
   run(stands?: (box: PixelBox) => boolean): Found | null {
     const around = AROUND.filter((offset) => this.isNear(offset)).sort((a, b) => this.distance(a) - this.distance(b));
-    return this.bestOf(NEAR, NEAR_TIER, stands) ?? this.bestOf(around, AROUND_TIER, stands) ?? this.anywhere(stands);
+    return (
+      this.bestOf(this.near, NEAR_TIER, stands) ?? this.bestOf(around, AROUND_TIER, stands) ?? this.anywhere(stands)
+    );
   }
 
   private distance([across, down]: Offset): number {

@@ -68,6 +68,12 @@ export class GroundGrid {
     };
   }
 
+  /** What a whole box lies on; null for both, or for what nobody knows. */
+  under(box: PixelBox): LabelGround | null {
+    if (this.every(box, (i) => this.classes[i] === LAND_GROUND)) return "land";
+    return this.every(box, (i) => this.classes[i] === WATER_GROUND) ? "water" : null;
+  }
+
   /** On the same piece of land; beside it where that has no room for the name. */
   private onLand(start: number, label: PixelBox): (box: PixelBox) => boolean {
     const land = this.reach(start, Number.POSITIVE_INFINITY, false);

@@ -44,7 +44,12 @@ export function inTile({ z, x, y }: TilePlace, [lon, lat]: readonly [number, num
   return wrap(Math.floor(px / TILE_PX), 2 ** z) === wrap(x, 2 ** z) && Math.floor(py / TILE_PX) === y;
 }
 
-export function keepLabels(candidates: readonly LabelCandidate[], tile: TilePlace): KeptLabels {
+/** `isOwn` tells which labels are this tile's to give: each label must be one tile's alone. */
+export function keepLabels(
+  candidates: readonly LabelCandidate[],
+  tile: TilePlace,
+  isOwn = ({ point }: LabelCandidate): boolean => inTile(tile, point),
+): KeptLabels {
   const size = worldSize(tile.z);
   const cell = cellFor(candidates);
   const columns = size / cell;
@@ -86,7 +91,7 @@ export function keepLabels(candidates: readonly LabelCandidate[], tile: TilePlac
       for (const rival of rivals) if (rival.state === "open") rival.state = "dropped";
     }
   }
-  const eligible = labels.filter(({ candidate }) => inTile(tile, candidate.point));
+  const eligible = labels.filter(({ candidate }) => isOwn(candidate));
   const features = eligible
     .filter(({ state }) => state === "kept")
     .map(({ candidate }) => candidate)

@@ -71,7 +71,7 @@ it("no name is wider than the chart bears, and one that became too small is know
 });
 
 it("a picture's name gives back what it was made from; any other name is none", () => {
-  const key = { text: "St ~ %", style: { face: "sloped", bold: true, cap: 9.5, track: 0.1 }, lane: true } as const;
+  const key = { text: "St ~ %", style: { face: "sloped", bold: true, cap: 9.5, track: 0.1 }, lane: "water" } as const;
   expect(parseLetteringImage(letteringImageName("night", letteringKey(key)))).toEqual({ ...key, theme: "night" });
   for (const name of ["lettering-day~%", "lettering-day~%7B%7D", "snd-day-3.25"]) {
     expect(parseLetteringImage(name) ?? parseSoundingImage(name)).toBeNull();

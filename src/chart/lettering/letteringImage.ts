@@ -31,7 +31,8 @@ export function parseLetteringImage(name: string): (LetteringKey & { readonly th
   const key = parseJson(decoded(encoded));
   const style = isRecord(key) ? styleOf(key.style) : null;
   if (!isRecord(key) || !style || typeof key.text !== "string") return null;
-  return { theme, text: key.text, style, lane: key.lane === true };
+  const lane = key.lane === "land" || key.lane === "water" ? key.lane : null;
+  return { theme, text: key.text, style, lane };
 }
 
 function decoded(text: string): string | null {

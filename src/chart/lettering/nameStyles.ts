@@ -99,12 +99,14 @@ export function letteringStyle(cls: string, rank: number, zoom: number): Letteri
 const WIDEST_NAME_PX = 420;
 const LEGIBLE_PX = 5.5;
 
+export type Lane = "land" | "water";
+
 /** What a picture of lettering is made from; its name on the map holds it. */
 export interface LetteringKey {
   readonly text: string;
   readonly style: LetteringStyle;
-  /** It stands in a strip kept clear of lines: names of towns among roads and hills. */
-  readonly lane: boolean;
+  /** It stands in a strip of its ground, kept clear of lines. */
+  readonly lane: Lane | null;
 }
 
 export interface NameLettering extends LetteringKey {
@@ -113,13 +115,17 @@ export interface NameLettering extends LetteringKey {
   readonly isLegible: boolean;
 }
 
-export function layoutNameLettering(bank: GlyphBank, { name, cls, rank }: ChartedName, zoom: number): NameLettering {
+export function layoutNameLettering(
+  bank: GlyphBank,
+  { name, cls, rank }: ChartedName,
+  zoom: number,
+  lane: Lane | null = null,
+): NameLettering {
   const worded = chartPlaceName(name, cls);
   // What is raised keeps its case: "POINT" has no raised T.
   const text = nameStyle(cls, rank).caps ? worded.toUpperCase() : worded;
-  const lane = cls === "settlement" || cls === "town";
   let style = letteringStyle(cls, rank, zoom);
-  const measured = () => letteringBounds(bank, layoutLettering(bank, text, style), style.cap, lane);
+  const measured = () => letteringBounds(bank, layoutLettering(bank, text, style), style.cap, lane !== null);
   let { w, h } = measured();
   for (let tries = 0; tries < 4 && w > WIDEST_NAME_PX; tries += 1) {
     style = { ...style, cap: (style.cap * (WIDEST_NAME_PX - 0.05)) / w };

@@ -2,6 +2,7 @@
 
 import type { GlyphBank } from "../../../src/chart/lettering/glyphBank.ts";
 import { parseLetteringImage, parseSoundingImage } from "../../../src/chart/lettering/letteringImage.ts";
+import type { Lane } from "../../../src/chart/lettering/nameStyles.ts";
 import { drawLettering } from "../../../src/chart/lettering/paintLettering.ts";
 import { drawSounding } from "../../../src/chart/lettering/soundingFigure.ts";
 import type { RgbaImage } from "../../../src/chart/markTiles/markTileMessage.ts";
@@ -12,10 +13,10 @@ import type { Theme } from "../../../src/settings/themeRecord.ts";
 const rgb = ([red, green, blue]: Rgb): string => `rgb(${red}, ${green}, ${blue})`;
 
 const INK: Readonly<Record<Theme, string>> = { day: rgb(ENG_PALETTE.day.ink), night: rgb(ENG_PALETTE.night.ink) };
-/** Of the strip that a town's name stands in: the land about it. */
-const STRIP: Readonly<Record<Theme, string>> = {
-  day: rgb(landDay(landShadeOf(undefined))),
-  night: rgb(ENG_PALETTE.night.land),
+/** Of the strip that a name stands in: the ground about it. */
+const STRIP: Readonly<Record<Theme, Readonly<Record<Lane, string>>>> = {
+  day: { land: rgb(landDay(landShadeOf(undefined))), water: rgb(ENG_PALETTE.day.paper) },
+  night: { land: rgb(ENG_PALETTE.night.land), water: rgb(ENG_PALETTE.night.paper) },
 };
 
 function makeCanvas(width: number, height: number): OffscreenCanvasRenderingContext2D {
@@ -40,7 +41,7 @@ export async function drawPicture(
   const lettering = parseLetteringImage(name);
   if (lettering) {
     const { theme, text, style, lane } = lettering;
-    const picture = { text, style, ink: INK[theme], ...(lane && { halo: STRIP[theme] }) };
+    const picture = { text, style, ink: INK[theme], ...(lane && { halo: STRIP[theme][lane] }) };
     return pixelsOf(drawLettering(await bank(), picture, ratio, makeCanvas).context);
   }
   const sounding = parseSoundingImage(name);

@@ -1,18 +1,10 @@
 // What labels are placed by: the marks, soundings and the ground about them.
-import {
-  GROUND_CELL_PX,
-  GroundGrid,
-  groundOf,
-  groundWindow,
-  type LabelGround,
-} from "../../../src/chart/labels/groundGrid.ts";
 import { isShallowSounding, selectSoundings, soundingBoxes } from "../../../src/chart/labels/selectSoundings.ts";
 import { annotateMark } from "../../../src/chart/marks/annotateMark.ts";
 import { nearDuplicateMarks } from "../../../src/chart/marks/duplicateMarks.ts";
 import { sectorBoxes } from "../../../src/chart/marks/lightSectors.ts";
 import { markCollisionBox } from "../../../src/chart/marks/markCollisionBox.ts";
 import type { MarkFeature } from "../../../src/chart/marks/markFeature.ts";
-import type { LabelCandidate } from "../../../src/chart/markTiles/labelCandidate.ts";
 import { MARK_ZOOMS, type MarkTileRequest } from "../../../src/chart/markTiles/markTileUrl.ts";
 import { type PixelBox, TILE_PX, toWorldPixels } from "../../../src/chart/shapes/worldPixels.ts";
 import { type ChartObject, chartLayerAt } from "../../../src/data/charts/officialCharts.ts";
@@ -22,15 +14,14 @@ import type { Position } from "../../../src/data/geojson.ts";
 import { wrapTileX } from "../../../src/data/tiles/tileGrid.ts";
 import { wrap } from "../../../src/geo.ts";
 import { PromiseLru } from "../../chartData/promiseLru.ts";
-import { landClassRaster } from "../../land/landRaster.ts";
-import type { LandTiles } from "../../land/landTiles.ts";
-import { tilesOverBox } from "../../land/texelBox.ts";
 import { eachOnce } from "../featureTile.ts";
 import type { MarkReaders } from "../markReaders.ts";
 import { tileRangeAt, tileRangesAround } from "../tileRanges.ts";
 
 /** Two soundings cannot touch beyond this. */
 const SOUNDINGS_PAD_PX = 256;
+/** Those that have a dot before they have a symbol. */
+const AID_CLASSES: ReadonlySet<string> = new Set(["buoy", "beacon", "light", "fog_signal"]);
 const KEPT_SOUNDING_TILES = 128;
 
 export type SelectedSoundings = ReturnType<typeof selectSoundings>;
@@ -42,12 +33,10 @@ export const reachOf = (boxes: readonly PixelBox[], beyond: number): PixelBox[] 
 
 export class LabelSources {
   private readonly readers: MarkReaders;
-  private readonly land: LandTiles;
   private readonly selected = new PromiseLru<SelectedSoundings>(KEPT_SOUNDING_TILES);
 
-  constructor(readers: MarkReaders, land: LandTiles) {
+  constructor(readers: MarkReaders) {
     this.readers = readers;
-    this.land = land;
   }
 
   /** The charted marks about some boxes, annotated, an open one that an official one stands for left out. */
@@ -72,7 +61,7 @@ export class LabelSources {
       const points: readonly Position[] =
         geometry.type === "Point" ? [geometry.coordinates] : geometry.type === "MultiPoint" ? geometry.coordinates : [];
       const isDot = (properties._sz ?? 0) > zoom;
-      if (isDot && !HAZARD_CLASSES.has(properties.cls)) return [];
+      if (isDot && !HAZARD_CLASSES.has(properties.cls) && !AID_CLASSES.has(properties.cls)) return [];
       const { hw, hh, dy } = isDot ? { hw: 5, hh: 5, dy: 0 } : markCollisionBox(properties, zoom);
       const sectors = isDot ? [] : sectorBoxes(properties.sec, properties._rpx0, zoom);
       return points.flatMap(([lon, lat]) => {
@@ -119,52 +108,6 @@ export class LabelSources {
     );
     const shallow = (sounding: ChartObject) => isShallowSounding(sounding, request.shallowM);
     return soundingBoxes(found.flat().filter(shallow), request.shallowM, request.z);
-  }
-
-  /** Gives labels their ground. `isWhole`: the land about all of them is known. */
-  async onGround(
-    candidates: readonly LabelCandidate[],
-    zoom: number,
-  ): Promise<{ readonly candidates: readonly LabelCandidate[]; readonly isWhole: boolean }> {
-    if (zoom < MARK_ZOOMS.ground) return { candidates, isWhole: true };
-    const places = candidates.map((candidate) => {
-      const ground = groundOf(String(candidate.feature.properties.cls));
-      if (!ground) return null;
-      const [x, y] = toWorldPixels(candidate.point[0], candidate.point[1], zoom);
-      const label = { x, y, hw: candidate.width / 2, hh: candidate.height / 2 };
-      const window = groundWindow(label);
-      // A cell is a texel of a coarser zoom.
-      const zs = zoom + Math.log2(TILE_PX / GROUND_CELL_PX) - 8;
-      const box = { zs, x0: window.column, y0: window.row, w: window.columns, h: window.rows };
-      return { ground, label, window, box };
-    });
-    const details = new Map<string, readonly [number, number]>();
-    for (const place of places) {
-      if (!place) continue;
-      const { x0, x1, y0, y1 } = tilesOverBox(place.box);
-      for (let y = y0; y <= y1; y += 1) {
-        for (let x = x0; x <= x1; x += 1) details.set(`${wrap(x, 2048)},${y}`, [wrap(x, 2048), y]);
-      }
-    }
-    if (details.size > 0) await this.land.loadLandView([...details.values()], "own");
-    const isWhole = [...details.values()].every(([x, y]) => this.land.hasIndex(x, y));
-    return { isWhole, candidates: candidates.map((candidate, i) => this.ruled(candidate, places[i] ?? null)) };
-  }
-
-  private ruled(
-    candidate: LabelCandidate,
-    place: {
-      readonly ground: LabelGround;
-      readonly label: PixelBox;
-      readonly window: ReturnType<typeof groundWindow>;
-      readonly box: Parameters<typeof landClassRaster>[1];
-    } | null,
-  ): LabelCandidate {
-    if (!place) return candidate;
-    const classes = new Uint8Array(place.box.w * place.box.h);
-    landClassRaster(this.land, place.box, classes);
-    const rule = new GroundGrid(place.window, classes).rule(place.ground, place.label);
-    return rule ? { ...candidate, ground: rule } : candidate;
   }
 }
 

@@ -1,14 +1,20 @@
 // Tiles of names, of labels beside marks and of soundings: all of them are placed and chosen here.
 
 import { boxCounter } from "../../../src/chart/labels/boxCounter.ts";
-import { displaceLabels } from "../../../src/chart/labels/displaceLabels.ts";
+import { displaceLabels, type LabelManner } from "../../../src/chart/labels/displaceLabels.ts";
 import { inTile, keepLabels } from "../../../src/chart/labels/keepLabels.ts";
 import { LABEL_AIR_PX, riseOf, WIDEST_PX } from "../../../src/chart/labels/labelRoom.ts";
 import { isShallowSounding, soundingBox } from "../../../src/chart/labels/selectSoundings.ts";
 import type { GlyphBank } from "../../../src/chart/lettering/glyphBank.ts";
 import { wrapMarkLabel } from "../../../src/chart/lettering/labelText.ts";
 import { letteringKey } from "../../../src/chart/lettering/letteringImage.ts";
-import { layoutNameLettering, layoutPlainName, nameZoom } from "../../../src/chart/lettering/nameStyles.ts";
+import {
+  type Lane,
+  type LetteringKey,
+  layoutNameLettering,
+  layoutPlainName,
+  nameZoom,
+} from "../../../src/chart/lettering/nameStyles.ts";
 import type { MarkFeature } from "../../../src/chart/marks/markFeature.ts";
 import type { LabelCandidate } from "../../../src/chart/markTiles/labelCandidate.ts";
 import type { SelectionCounts } from "../../../src/chart/markTiles/markTileMessage.ts";
@@ -18,7 +24,7 @@ import type { GeoJsonFeature } from "../../../src/data/features/feature.ts";
 import type { NameFeature } from "../../../src/data/names/namesProduct.ts";
 import { whenMemoryShort } from "../../../src/data/tiles/memoryShort.ts";
 import { wrapTileX } from "../../../src/data/tiles/tileGrid.ts";
-import { isFiniteNumber } from "../../../src/numbers.ts";
+import { isFiniteNumber, round } from "../../../src/numbers.ts";
 import { PromiseLru } from "../../chartData/promiseLru.ts";
 import type { LandTiles } from "../../land/landTiles.ts";
 import { slowed } from "../../run/slowed.ts";
@@ -26,6 +32,7 @@ import type { MarkReaders } from "../markReaders.ts";
 import type { BuiltTile } from "../tileBuilder.ts";
 import { tileRangeAt } from "../tileRanges.ts";
 import { encodePoints } from "../vectorTiles.ts";
+import { groundLabels } from "./labelGround.ts";
 import { LabelSources, reachOf, tilesUnder } from "./labelSources.ts";
 
 /** So far off a name still has a say in what stands in a tile: over its neighbours, and theirs. */
@@ -48,12 +55,14 @@ const NONE: Placed = { features: [], counts: { before: 0, eligible: 0, selected:
 export class LabelTiles {
   private readonly readers: MarkReaders;
   private readonly sources: LabelSources;
+  private readonly land: LandTiles;
   private readonly bank: () => Promise<GlyphBank>;
   private readonly placed = new PromiseLru<Placed>(KEPT, ({ isPartial }) => !isPartial);
 
   constructor(readers: MarkReaders, land: LandTiles, bank: () => Promise<GlyphBank>) {
     this.readers = readers;
-    this.sources = new LabelSources(readers, land);
+    this.sources = new LabelSources(readers);
+    this.land = land;
     this.bank = bank;
     whenMemoryShort(() => this.placed.clear());
   }
@@ -97,7 +106,7 @@ export class LabelTiles {
     if (wanted.length === 0) return NONE;
     const areas = wanted.map((candidate) => searchArea(candidate, z));
     const [ground, marks, shallows, labels] = await Promise.all([
-      this.sources.onGround(wanted, z),
+      groundLabels(this.land, wanted, z),
       this.sources.marksAround(request, NAMES_PAD_PX + WIDEST_PX, reachOf(areas, MARK_REACH_PX)),
       this.sources.shallowsAround(request, areas),
       this.markLabelBoxes(request, areas),
@@ -106,7 +115,8 @@ export class LabelTiles {
       const soft = [...this.sources.boxesOf(marks, z), ...labels];
       const { features, counts } = keepLabels(displaceLabels(ground.candidates, shallows, soft, z), request);
       const before = wanted.filter(({ point }) => inTile(request, point)).length;
-      return { features, counts: { ...counts, before }, isPartial: !ground.isWhole };
+      const lettered = bank ? features.map((feature) => engraved(feature, ground.laneOf(feature))) : features;
+      return { features: lettered, counts: { ...counts, before }, isPartial: !ground.isWhole };
     });
   }
 
@@ -135,8 +145,11 @@ export class LabelTiles {
       wanted.map((candidate) => searchArea(candidate, z)),
     );
     return slowed(() => {
-      const placed = displaceLabels(wanted, shallows, this.sources.boxesOf(marks, z), z);
-      return { ...keepLabels(placed, request), isPartial: false };
+      const placed = displaceLabels(wanted, shallows, this.sources.boxesOf(marks, z), z, BESIDE_MARKS);
+      const offset = placed.map((candidate) => withOffset(candidate, z));
+      const isOwn = ({ feature: { geometry } }: LabelCandidate) =>
+        geometry.type === "Point" && inTile(request, geometry.coordinates);
+      return { ...keepLabels(offset, request, isOwn), isPartial: false };
     });
   }
 
@@ -198,9 +211,54 @@ function isWithin(feature: GeoJsonFeature, { z, x, y }: MarkTileRequest, padPx: 
 }
 
 function labelBox(feature: GeoJsonFeature, zoom: number): PixelBox | null {
-  const { w, h } = feature.properties;
-  if (!isFiniteNumber(w) || !isFiniteNumber(h)) return null;
-  return { ...placeOf(feature, zoom), hw: w / 2 + LABEL_AIR_PX, hh: h / 2 + LABEL_AIR_PX };
+  const { w, h, _dx = 0, _dy = 0, _size = 1 } = feature.properties;
+  if (![w, h, _dx, _dy, _size].every(isFiniteNumber)) return null;
+  const { x, y } = placeOf(feature, zoom);
+  const [dx, dy] = [Number(_dx) * Number(_size), Number(_dy) * Number(_size)];
+  return { x: x + dx, y: y + dy, hw: Number(w) / 2 + LABEL_AIR_PX, hh: Number(h) / 2 + LABEL_AIR_PX };
+}
+
+/** The picture's name, once it is known where the name stands. */
+function engraved(feature: GeoJsonFeature, lane: Lane | null): GeoJsonFeature {
+  const { _lettering, ...properties } = feature.properties;
+  return { ...feature, properties: { ...properties, img: letteringKey({ ...(_lettering as LetteringKey), lane }) } };
+}
+
+/** From a mark's point to a label's edge beside, below and above it: its symbol stands on its foot. */
+const SIDE_PX = 13;
+const BELOW_PX = 8;
+const ABOVE_PX = 22;
+
+/** To the right first, as one reads. A label stays at its mark: only how far it is offset changes. */
+const BESIDE_MARKS: LabelManner = {
+  near: ({ width, height }) => {
+    const across = 0.5 + SIDE_PX / width;
+    const [below, above] = [0.5 + BELOW_PX / height, -0.5 - ABOVE_PX / height];
+    const level = -6 / height;
+    return [
+      [across, level],
+      [-across, level],
+      [0, below],
+      [0, above],
+      [across, below],
+      [-across, below],
+      [across, above],
+      [-across, above],
+    ];
+  },
+  move: (feature) => feature,
+};
+
+/** In sizes of the font: on the screen it keeps that distance between two zooms as well. */
+function withOffset(candidate: LabelCandidate, zoom: number): LabelCandidate {
+  const { feature, point } = candidate;
+  const from = placeOf(feature, zoom);
+  const [x, y] = toWorldPixels(point[0], point[1], zoom);
+  const size = Number(feature.properties._size);
+  const world = TILE_PX * 2 ** zoom;
+  const dx = x - from.x - Math.round((x - from.x) / world) * world;
+  const properties = { ...feature.properties, _dx: round(dx / size, 2), _dy: round((y - from.y) / size, 2) };
+  return { ...candidate, feature: { ...feature, properties } };
 }
 
 /** All that the label could come to cover. */
@@ -238,10 +296,10 @@ function nameCandidate(name: NameFeature, zoom: number, bank: GlyphBank | null):
     const feature = { ...name, properties: { ...properties, name: text, w, h, _size: size } };
     return { feature, point, ...withAir(w, h), priority };
   }
-  const lettering = layoutNameLettering(bank, properties, zoom);
-  if (!lettering.isLegible) return null;
-  const { w, h } = lettering;
-  const feature = { ...name, properties: { ...properties, w, h, img: letteringKey(lettering) } };
+  // With the strip that most names get.
+  const { w, h, isLegible, ...lettering } = layoutNameLettering(bank, properties, zoom, "water");
+  if (!isLegible) return null;
+  const feature = { ...name, properties: { ...properties, w, h, _lettering: lettering } };
   return { feature, point, ...withAir(w, h), priority };
 }
 
