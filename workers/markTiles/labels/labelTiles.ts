@@ -225,9 +225,9 @@ function engraved(feature: GeoJsonFeature, lane: Lane | null): GeoJsonFeature {
 }
 
 /** From a mark's point to a label's edge beside, below and above it: its symbol stands on its foot. */
-const SIDE_PX = 13;
-const BELOW_PX = 8;
-const ABOVE_PX = 22;
+const SIDE_PX = 13.5;
+const BELOW_PX = 13.5;
+const ABOVE_PX = 21.5;
 
 /** To the right first, as one reads. A label stays at its mark: only how far it is offset changes. */
 const BESIDE_MARKS: LabelManner = {

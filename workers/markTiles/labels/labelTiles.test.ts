@@ -1,0 +1,56 @@
+import { readFileSync } from "node:fs";
+import { VectorTile } from "@mapbox/vector-tile";
+import { PbfReader } from "pbf";
+import { expect, it } from "vitest";
+import { parseGlyphBank } from "../../../src/chart/lettering/glyphBank.ts";
+import { letteringImageName, parseLetteringImage } from "../../../src/chart/lettering/letteringImage.ts";
+import { parseMarkTileUrl } from "../../../src/chart/markTiles/markTileUrl.ts";
+import { mercX, mercY } from "../../../src/geo.ts";
+import { OBJECTS } from "../../../standin/data/area.ts";
+import { SampleWaters } from "../../../test/made/sampleWaters.ts";
+import { LandTiles } from "../../land/landTiles.ts";
+import { makeMarkReaders } from "../markReaders.ts";
+import { LabelTiles } from "./labelTiles.ts";
+
+const waters = new SampleWaters();
+const bank = parseGlyphBank(
+  JSON.parse(readFileSync(new URL("../../../storage/lettering/glyphs.json", import.meta.url), "utf8")),
+);
+
+/** The labels of the tiles about a place, each with the name of its tile. */
+async function labelsAbout(labels: LabelTiles, layer: string, z: number, { lon, lat }: { lon: number; lat: number }) {
+  const [column, row] = [Math.floor(mercX(lon) * 2 ** z), Math.floor(mercY(lat) * 2 ** z)];
+  const places = [-1, 0, 1].flatMap((dy) => [-1, 0, 1].map((dx) => [column + dx, row + dy] as const));
+  const tiles = await Promise.all(
+    places.map(([x, y]) => labels.build(parseMarkTileUrl(`qmtile://names/${layer}/${z}/${x}/${y}.mvt?e=0&s=5`))),
+  );
+  return tiles.flatMap(({ bytes, incomplete }) => {
+    expect(incomplete).toBe(false);
+    const found = new VectorTile(new PbfReader(bytes)).layers.names;
+    return Array.from({ length: found?.length ?? 0 }, (_, i) => found?.feature(i).properties ?? {});
+  });
+}
+
+async function madeLabels(): Promise<LabelTiles> {
+  const device = waters.device();
+  await device.startHost();
+  const blocks = device.join();
+  return new LabelTiles(makeMarkReaders(blocks), new LandTiles(blocks), async () => bank);
+}
+
+it("every name of the sample waters stands in one tile alone, on its own ground", async () => {
+  const names = await labelsAbout(await madeLabels(), "lettering", 10, OBJECTS.hollinIsland);
+  const byName = new Map(
+    names.map((name) => [name.name, parseLetteringImage(letteringImageName("day", `${name.img}`))]),
+  );
+  expect(byName.size).toBe(names.length);
+  expect(byName.get("West Bay")).toMatchObject({ text: "WEST BAY", style: { face: "sloped" }, lane: "water" });
+  expect(byName.get("Ardvale")).toMatchObject({ text: "ARDVALE I.", style: { face: "roman" }, lane: "land" });
+});
+
+it("a light of the official chart tells its characteristic, once, beside its mark", async () => {
+  const labels = await labelsAbout(await madeLabels(), "mark-labels", 13, OBJECTS.westBay);
+  const port = labels.filter(({ name }) => name === "West Bay Port");
+  expect(port).toEqual([expect.objectContaining({ id: "port-1", _lbl: "West Bay Port\nFl(2)R.10s3M" })]);
+  expect(Math.hypot(Number(port[0]?._dx), Number(port[0]?._dy))).toBeGreaterThan(2);
+});
