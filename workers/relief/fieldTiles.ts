@@ -3,12 +3,12 @@ import type { ReadClass } from "../../src/data/blocks/blockChannel.ts";
 import { errorMessage } from "../../src/errorMessage.ts";
 import type { ChartDataClient } from "../chartData/chartDataClient.ts";
 import { ABSENT, type Absent, type TilePixels } from "../chartData/portMessages.ts";
-import type { FieldRead, FieldTile } from "./fieldWindow.ts";
+import type { FieldRead, FieldTileReads } from "./fieldWindow.ts";
 
 const CLASS: ReadClass = "relief";
 const MOST_TOLD = 3;
 
-export class FieldTiles {
+export class FieldTiles implements FieldTileReads {
   private readonly client: ChartDataClient;
   private readonly signal: AbortSignal;
   private readonly values = new Map<string, TilePixels | Absent>();
@@ -22,6 +22,7 @@ export class FieldTiles {
   /** Throws when a tile could not be read: what is missing would be drawn as the sea. */
   async read(reads: readonly FieldRead[]): Promise<void> {
     const open = new Map(reads.filter(({ url }) => !this.values.has(url)).map((read) => [read.url, read]));
+    if (open.size === 0) return;
     const asks = [...open.values()].map(({ url, absentOk }) => ({ url, absentOk, read: true }));
     const answer = await this.client.readAll(asks, this.signal, undefined, CLASS);
     for (const [url, value] of answer.held) this.values.set(url, value);
@@ -46,9 +47,9 @@ export class FieldTiles {
     }
   }
 
-  readonly at: FieldTile = (url) => {
+  at(url: string): TilePixels | undefined {
     const value = this.values.get(url);
     if (value === undefined) throw new Error("a field tile is not in hand");
     return value === ABSENT ? undefined : value;
-  };
+  }
 }

@@ -17,8 +17,11 @@ export interface FieldRead {
   readonly fallback?: FieldRead;
 }
 
-/** A tile in hand, or undefined where the release has none. Throws when it was not read. */
-export type FieldTile = (url: string) => TilePixels | undefined;
+export interface FieldTileReads {
+  /** A tile in hand, or undefined where the release has none. Throws when it was not read. */
+  at(url: string): TilePixels | undefined;
+  read(reads: readonly FieldRead[]): Promise<void>;
+}
 
 /** One tile of a square. `x` may lie beyond the world's edge. */
 interface SquareTile {
@@ -57,17 +60,16 @@ function tilesOf(registry: BathyRegistry, reliefRoot: string, { zoom, x0, y0, si
   return tiles;
 }
 
-/** All tiles that a square's heights are made from. */
+/** The surveys and charts that a square's heights are made from. Land relief is read where they leave gaps. */
 export function windowReads(registry: BathyRegistry, reliefRoot: string, square: FieldSquare): FieldRead[] {
-  return tilesOf(registry, reliefRoot, square).flatMap(({ x, y, survey, elevation }) => {
+  return tilesOf(registry, reliefRoot, square).flatMap(({ x, y, survey }) => {
     const official = encTileRoutes(registry, square.zoom, wrapTileX(x, square.zoom), y);
     const routes = [survey, ...official.flatMap(({ coverage, depth }) => [coverage, depth])];
-    const reads = routes.flatMap((route) => {
+    return routes.flatMap((route) => {
       if (!route) return [];
       const { url, absentOk, fallback } = route;
       return [{ url, absentOk, ...(fallback && { fallback: { url: fallback.url, absentOk: fallback.absentOk } }) }];
     });
-    return [...reads, { url: elevation, absentOk: true }];
   });
 }
 
@@ -76,36 +78,37 @@ export function fieldWindow(
   registry: BathyRegistry,
   reliefRoot: string,
   square: FieldSquare,
-  tileAt: FieldTile,
-): Float32Array<ArrayBuffer> {
-  return new WindowBuild(registry, square, tileAt).heightsOf(tilesOf(registry, reliefRoot, square));
+  tiles: FieldTileReads,
+): Promise<Float32Array<ArrayBuffer>> {
+  return new WindowBuild(registry, square, tiles).heightsOf(tilesOf(registry, reliefRoot, square));
 }
 
 class WindowBuild {
   private readonly registry: BathyRegistry;
   private readonly square: FieldSquare;
-  private readonly tileAt: FieldTile;
+  private readonly tiles: FieldTileReads;
   private readonly isSea: boolean;
   private readonly heights: Float32Array<ArrayBuffer>;
   /** 1 for surveyed water that no official chart knows of. */
   private readonly surveyedWater: Uint8Array;
 
-  constructor(registry: BathyRegistry, square: FieldSquare, tileAt: FieldTile) {
+  constructor(registry: BathyRegistry, square: FieldSquare, tiles: FieldTileReads) {
     this.registry = registry;
     this.square = square;
-    this.tileAt = tileAt;
+    this.tiles = tiles;
     this.isSea = isSeaSquare(square);
     this.heights = new Float32Array(square.side ** 2).fill(Number.NaN);
     this.surveyedWater = new Uint8Array(this.heights.length);
   }
 
-  heightsOf(tiles: readonly SquareTile[]): Float32Array<ArrayBuffer> {
+  async heightsOf(tiles: readonly SquareTile[]): Promise<Float32Array<ArrayBuffer>> {
     const { heights, isSea } = this;
     for (const tile of tiles) this.takeSurvey(tile);
     for (const tile of tiles) this.takeOfficial(tile);
     const isWhole = !heights.some(Number.isNaN) && !this.surveyedWater.includes(1);
     if (isWhole) return heights;
     const known = isSea ? Uint8Array.from(heights, (height) => (Number.isNaN(height) ? 0 : 1)) : undefined;
+    await this.tiles.read(tiles.map(({ elevation }) => ({ url: elevation, absentOk: true })));
     const relief = this.reliefOf(tiles);
     for (let i = 0; i < heights.length; i += 1) {
       if (this.surveyedWater[i] === 1 && (relief[i] as number) > FALSE_WATER_M) heights[i] = relief[i] as number;
@@ -117,9 +120,9 @@ class WindowBuild {
 
   private takeSurvey({ x, y, survey }: SquareTile): void {
     if (!survey) return;
-    const own = this.tileAt(survey.url);
+    const own = this.tiles.at(survey.url);
     const route = own ? survey : survey.fallback;
-    const bytes = own ?? (route && this.tileAt(route.url));
+    const bytes = own ?? (route && this.tiles.at(route.url));
     if (!route || !bytes) return;
     const { values } = decodeTileCm(bytes, intervalCm(route.interval));
     const { heights, surveyedWater, isSea } = this;
@@ -139,7 +142,7 @@ class WindowBuild {
     const covered = new Uint8Array(heights.length);
     const charted = new Uint8Array(heights.length);
     for (const { coverage, depth } of routes) {
-      const cover = this.tileAt(coverage.url);
+      const cover = this.tiles.at(coverage.url);
       if (cover) {
         const words = tileWords(cover);
         this.forEachTexel(x, y, coverage.src.z, (at, texel) => {
@@ -149,7 +152,7 @@ class WindowBuild {
           if (charted[at] === 0) heights[at] = Number.NaN;
         });
       }
-      const bytes = this.tileAt(depth.url);
+      const bytes = this.tiles.at(depth.url);
       if (!bytes) continue;
       const { values } = decodeTileCm(bytes, intervalCm(depth.interval));
       this.forEachTexel(x, y, depth.src.z, (at, texel) => {
@@ -170,7 +173,7 @@ class WindowBuild {
   private reliefOf(tiles: readonly SquareTile[]): Float32Array {
     const relief = new Float32Array(this.heights.length).fill(Number.NaN);
     for (const { x, y, elevation } of tiles) {
-      const bytes = this.tileAt(elevation);
+      const bytes = this.tiles.at(elevation);
       if (!bytes) continue;
       this.forEachTexel(x, y, this.square.zoom, (at, texel) => {
         const [red, green, blue] = [bytes[4 * texel], bytes[4 * texel + 1], bytes[4 * texel + 2]] as [

@@ -1,14 +1,25 @@
 // The page's relief host: a worker beside the chart worker, which makes the hachures of the land.
 import type { ChartWorkerMessage } from "../../src/chart/chartMessages.ts";
+import { plateKey } from "../../src/chart/hachure/plate.ts";
+import { blocksName } from "../../src/data/blocks/blockChannel.ts";
+import { FEATURES_PRODUCT } from "../../src/data/features/featuresProduct.ts";
 import { RELIEF_ROOT } from "../../src/data/reliefRoot.ts";
+import { blockClient } from "../../storage/blocks/blockClient.ts";
+import { readReleaseDoc, readTile } from "../../storage/blocks/blockReads.ts";
+import { TiledProductReader } from "../../storage/products/tiledProductReader.ts";
 import { chartDataBudget } from "../chart/chartService.ts";
+import { decodeImage } from "../chartData/decodeImage.ts";
 import { chartDataPortClient } from "../chartData/portClient.ts";
 import { expectTransfers } from "../run/expectTransfers.ts";
 import { slowFactor } from "../run/slowed.ts";
 import { installErrorHooks } from "../run/workerErrors.ts";
+import { ArchiveRelief } from "./archiveRelief.ts";
+import { cacheKey, heldPlates } from "./heldPlates.ts";
+import { ReliefLand } from "./land/landOver.ts";
 import { ReliefPlates } from "./reliefPlates.ts";
 import { reliefPool } from "./reliefPool.ts";
 import { ReliefService } from "./reliefService.ts";
+import { ReliefTileCache } from "./reliefTileCache.ts";
 
 expectTransfers();
 installErrorHooks("relief host");
@@ -16,18 +27,36 @@ installErrorHooks("relief host");
 const name = slowFactor() > 1 ? `hachures;workerSlow=${slowFactor()}` : "hachures";
 const start = () => new Worker(new URL("./reliefWorker.ts", import.meta.url), { type: "module", name });
 
+const blocks = blockClient();
+const archives = new ArchiveRelief({
+  reads: {
+    version: async (signal) => (await blocks.release(signal)).manifest.version,
+    doc: (path, signal) => readReleaseDoc(path, "relief", signal, blocks),
+    tile: async (key, signal) => {
+      const tile = await readTile(key, "relief", signal, blocks);
+      return tile === "absent" ? undefined : tile.bytes;
+    },
+  },
+  decode: decodeImage,
+});
+const land = new ReliefLand(new TiledProductReader({ ...FEATURES_PRODUCT, label: "land-detail" }, blocks));
+const cache = ReliefTileCache.create({ name: blocksName("quillomarn-relief", self.name) });
+
 const service = new ReliefService({
   post: (answer, transfer = []) => postMessage(answer, transfer),
   openClient: (port, room) => chartDataPortClient(port, chartDataBudget(room)),
-  sources: ({ focus, busy }) => ({
-    plates: new ReliefPlates(reliefPool({ start, focus, pause: busy })),
-    reliefRoot: RELIEF_ROOT,
-    busy,
-    level: async () => undefined,
-    held: async () => new Map(),
-    made: () => undefined,
-    land: async () => (plate) => [plate],
-  }),
+  sources: ({ focus, busy }) => {
+    const plates = new ReliefPlates(reliefPool({ start, focus, pause: busy }));
+    return {
+      plates,
+      reliefRoot: RELIEF_ROOT,
+      busy,
+      level: (tile, signal) => archives.level(tile, signal),
+      held: (version, wanted, signal) => heldPlates({ plates, archives, cache }, version, wanted, signal),
+      made: (version, plate) => void cache?.put(cacheKey(version, plateKey(plate.tx, plate.ty)), plate),
+      land: (wanted, signal) => land.over(wanted, signal),
+    };
+  },
 });
 
 addEventListener("message", ({ data }: MessageEvent<ChartWorkerMessage<MessagePort>>) => service.take(data));

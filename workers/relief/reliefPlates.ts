@@ -15,7 +15,7 @@ import type { BlockResult } from "../../src/chart/hachure/traceBlock.ts";
 import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
 import { whenMemoryShort } from "../../src/data/tiles/memoryShort.ts";
 import { TileLru } from "../../src/data/tiles/tileLru.ts";
-import { type FieldTile, fieldWindow } from "./fieldWindow.ts";
+import { type FieldTileReads, fieldWindow } from "./fieldWindow.ts";
 import type { TraceBlocks } from "./reliefPool.ts";
 
 const KEPT_BYTES = 48 * 2 ** 20;
@@ -29,7 +29,7 @@ export interface Ground {
   readonly version: string;
   readonly registry: BathyRegistry;
   readonly reliefRoot: string;
-  readonly tileAt: FieldTile;
+  readonly tiles: FieldTileReads;
   readonly signal: AbortSignal;
 }
 
@@ -78,9 +78,9 @@ export class ReliefPlates {
     return shared(this.tracing, key, ground.signal, async () => {
       const before = await Promise.all(priorBlocks(place).map((block) => this.block(ground, block)));
       ground.signal.throwIfAborted();
-      const heights = (square: ReturnType<typeof fineSquare>) =>
-        fieldWindow(ground.registry, ground.reliefRoot, square, ground.tileAt);
-      const [win, sea] = [heights(fineSquare(place)), heights(seaSquare(place))];
+      const { registry, reliefRoot, tiles } = ground;
+      const win = await fieldWindow(registry, reliefRoot, fineSquare(place), tiles);
+      const sea = await fieldWindow(registry, reliefRoot, seaSquare(place), tiles);
       const job = { bx: place.x, by: place.y, win, sea, prior: priorPoints(place, before) };
       const block = await this.trace(job, ground.signal);
       this.blocks.set(key, block);

@@ -11,11 +11,10 @@ import { manifestVersion } from "../../src/data/bathymetry/registryVersion.ts";
 import type { ChartDataClient } from "../chartData/chartDataClient.ts";
 import { FieldTiles } from "./fieldTiles.ts";
 import { windowReads } from "./fieldWindow.ts";
+import type { LandOver } from "./land/landOver.ts";
 import type { Ground, ReliefPlates } from "./reliefPlates.ts";
 
 type Coverage = Uint8Array<ArrayBuffer>;
-/** A plate with what else is drawn in its tile. */
-type LandOver = (plate: Plate) => readonly Plate[];
 
 export interface ReliefSources {
   readonly plates: ReliefPlates;
@@ -72,7 +71,8 @@ export async function answerRelief(
   const tell = async (plate: Plate) => {
     const over = await landOver;
     signal.throwIfAborted();
-    const { segs, box } = packPlate(over(plate));
+    const { hachures, lines } = over(plate);
+    const { segs, box } = packPlate(hachures, lines);
     post({ ...header, reliefPlate: { version, tx: plate.tx, ty: plate.ty, segs, box } }, [segs.buffer]);
   };
   const held = await sources.held(version, wanted, signal);
@@ -94,7 +94,7 @@ export async function answerRelief(
     stages.busyWait = since(waitAt);
     stages.wait = stages.busyWait;
     const madeAt = performance.now();
-    const ground: Ground = { version, registry, reliefRoot: sources.reliefRoot, tileAt: tiles.at, signal };
+    const ground: Ground = { version, registry, reliefRoot: sources.reliefRoot, tiles, signal };
     await allEnded(
       open.map(async (place) => {
         const plate = await sources.plates.plate(ground, place);

@@ -10,7 +10,8 @@ import { wrap } from "../../../src/geo.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
 import { mapCamera } from "../depth/mapCamera.ts";
 import { CustomGlLayer } from "../gpu/customGlLayer.ts";
-import { HachureStrokes, type StrokePlacement } from "./hachureStrokes.ts";
+import { insideOf } from "../renderer/rendererInside.ts";
+import { HachureStrokes, type PlateStrokes, type StrokePlacement } from "./hachureStrokes.ts";
 import { hachureTilePlan, type ReliefTileWish } from "./hachureTilePlan.ts";
 import {
   type DrawnTexture,
@@ -29,6 +30,8 @@ const INK: Readonly<Record<Theme, Ink>> = {
   night: [10 / 255, 9 / 255, 9 / 255, 0.85],
 };
 const FADE_MS = 250;
+/** How soon to look whether the last strokes are drawn. */
+const AGAIN_MS = 4;
 /** From this zoom on strokes grow less than the ground does. */
 const FULL_WIDTH_ZOOM = 14;
 const WIDTH_GROWTH = 0.45;
@@ -69,6 +72,7 @@ export class HachureLayer extends CustomGlLayer {
   private platesIn: ReliefPlate[] = [];
   private readonly levelsIn = new Map<string, LandedLevel>();
   private isShort = false;
+  private isDrawing = false;
 
   constructor(land: LandSource) {
     super();
@@ -148,7 +152,7 @@ export class HachureLayer extends CustomGlLayer {
 
   // A frame ------------------------------------------------------------------------------------------------------------
 
-  /** Before the map draws: strokes go into textures of their own. */
+  /** Before the map draws. */
   prerender(): void {
     const { map, drawing, gl } = this;
     if (!map || !drawing || !gl || gl.isContextLost() || !this.isOn || this.release === "") return;
@@ -156,7 +160,20 @@ export class HachureLayer extends CustomGlLayer {
     drawing.textures.frame += 1;
     this.planTiles(map);
     this.takeLanded(drawing, now);
-    this.drawStrokes(map, drawing, now);
+    this.drawSoon(0);
+  }
+
+  /** Between the frames: the map need not be drawn anew for every few strokes. */
+  private drawSoon(afterMs: number): void {
+    if (this.isDrawing) return;
+    this.isDrawing = true;
+    setTimeout(() => {
+      this.isDrawing = false;
+      const { map, drawing, gl } = this;
+      if (!map || !drawing || !gl || gl.isContextLost() || !this.isOn) return;
+      if (!this.drawStrokes(map, drawing)) return;
+      this.drawSoon(AGAIN_MS);
+    }, afterMs);
   }
 
   private planTiles(map: MapRenderer): void {
@@ -214,47 +231,51 @@ export class HachureLayer extends CustomGlLayer {
     this.isShort = false;
   }
 
-  private drawStrokes(map: MapRenderer, drawing: Drawing, now: number): void {
+  /** Answers whether there is more to draw. */
+  private drawStrokes(map: MapRenderer, drawing: Drawing): boolean {
     const { textures, strokes, budget } = drawing;
     const open = this.wanted.filter((tile) => tile.prio === 0 && tile.spec.zr > LEVELS.top && !this.isWhole(tile));
-    if (open.length === 0) return;
-    const most = budget.strokes(map.isMoving(), now);
-    let drawn = 0;
-    for (const { spec } of open) {
-      const base = baseOf(spec.zr, spec.tx, spec.ty);
-      const side = Math.round(512 * (spec.dpr ?? 1));
-      const plates = platesOf(spec);
-      const isOpen = ({ x, y }: Place) => !textures.partial(base)?.drawn.has(plateKey(x, y));
-      const isFresh = textures.partial(base)?.made !== this.madeOf(spec);
-      const ready = plates.filter(
-        (plate) => textures.hasPlate(plateKey(plate.x, plate.y)) && (isFresh || isOpen(plate)),
-      );
-      if (ready.length === 0) continue;
-      if (most === 0 || drawn >= most) {
-        map.triggerRepaint();
-        break;
-      }
-      const tile = textures.open(base, this.madeOf(spec), side);
-      const group: Parameters<HachureStrokes["draw"]>[2][number][] = [];
-      for (const plate of ready) {
-        if (drawn >= most) break;
-        const key = plateKey(plate.x, plate.y);
-        const held = textures.plate(key);
-        if (!held) continue;
-        group.push([held, placementOf(spec, plate, side)]);
-        tile.drawn.add(key);
-        drawn += held.count + 1;
-      }
-      if (tile.texture) {
-        strokes.draw(tile.texture, side, group);
-        strokes.mips(tile.texture);
-      }
-      const hasOther = this.standIns({ z: spec.zr, x: spec.tx, y: spec.ty }).length > 0 || textures.whole(base);
-      if (tile.shownAt === 0 && !hasOther) tile.shownAt = now;
-      if (tile.drawn.size === plates.length) textures.finish(base);
-      else if (tile.drawn.size < plates.length && group.length < ready.length) map.triggerRepaint();
+    const next = open.map((tile) => this.readyPlates(textures, tile)).find(({ ready }) => ready.length > 0);
+    if (!next) return false;
+    const most = budget.strokes(map.isMoving());
+    if (most === 0) return true;
+    const { spec, plates, ready } = next;
+    const base = baseOf(spec.zr, spec.tx, spec.ty);
+    const side = Math.round(512 * (spec.dpr ?? 1));
+    const tile = textures.open(base, this.madeOf(spec), side);
+    const group: (readonly [PlateStrokes, StrokePlacement])[] = [];
+    let count = 0;
+    for (const plate of ready) {
+      if (count >= most) break;
+      const key = plateKey(plate.x, plate.y);
+      const held = textures.plate(key);
+      if (!held) continue;
+      group.push([held, placementOf(spec, plate, side)]);
+      tile.drawn.add(key);
+      count += held.count;
     }
-    if (drawn > 0) budget.drew(drawn, now);
+    const isWhole = tile.drawn.size === plates.length;
+    if (tile.texture && count > 0) strokes.draw(tile.texture, side, group);
+    const isDue = isWhole || group.length === ready.length;
+    if (tile.texture && isDue) strokes.mips(tile.texture);
+    insideOf(map).painter.context.setDirty?.();
+    if (count > 0) budget.drew(count);
+    const hasOther = this.standIns({ z: spec.zr, x: spec.tx, y: spec.ty }).length > 0 || textures.whole(base);
+    if (tile.shownAt === 0 && !hasOther) tile.shownAt = performance.now();
+    if (isWhole) textures.finish(base);
+    if (isDue) map.triggerRepaint();
+    return true;
+  }
+
+  private readyPlates(textures: ReliefTextures, { spec }: WantedTile) {
+    const partial = textures.partial(baseOf(spec.zr, spec.tx, spec.ty));
+    const drawn = partial?.made === this.madeOf(spec) ? partial.drawn : undefined;
+    const plates = platesOf(spec);
+    const ready = plates.filter(({ x, y }) => {
+      const key = plateKey(x, y);
+      return textures.hasPlate(key) && !drawn?.has(key);
+    });
+    return { spec, plates, ready };
   }
 
   // On the chart -------------------------------------------------------------------------------------------------------

@@ -41,7 +41,7 @@ void main() {
   float pixels = length(vAlong);
   vLength = pixels / uScale;
   // Grains smaller than a pixel cannot be told from each other.
-  vGrains = max(1, min(int(aPencil.w), int(pixels / 0.8 + 0.5)));
+  vGrains = aPencil.w == 0.0 ? 0 : max(1, min(int(aPencil.w), int(pixels / 0.8 + 0.5)));
   vec2 way = pixels > 0.0 ? vAlong / pixels : vec2(1.0, 0.0);
   float reach = max(max(vHalf.x, vHalf.y), uThinnest) + ${(2.5 * HACHURE.AA).toFixed(3)};
   vec2 corner = vec2(float(gl_VertexID & 1), float(gl_VertexID >> 1)) * 2.0 - 1.0;
@@ -88,13 +88,15 @@ void main() {
   float most = max(max(vHalf.x, vHalf.y), uThinnest) + REACH;
   if (across > most) discard;
   float u = dot(off, vAlong) / squared;
-  float count = float(vGrains);
+  // A solid line has no grains.
+  bool isSolid = vGrains == 0;
+  float count = max(1.0, float(vGrains));
   int first = max(0, int(floor((u - most / size) * count)));
-  int last = min(vGrains - 1, int(floor((u + most / size) * count)));
+  int last = min(int(count) - 1, int(floor((u + most / size) * count)));
   vec2 found = vec2(0.0);
   for (int q = first; q <= last; q += 1) {
-    if (grain(vSeed, uint(q), ${GRAIN_SALT.gap}u) < ${HACHURE.GAP.toFixed(3)}) continue;
-    float part = 1.0 - ${HACHURE.JITTER.toFixed(3)} * grain(vSeed, uint(q), ${GRAIN_SALT.jitter}u);
+    if (!isSolid && grain(vSeed, uint(q), ${GRAIN_SALT.gap}u) < ${HACHURE.GAP.toFixed(3)}) continue;
+    float part = isSolid ? 1.0 : 1.0 - ${HACHURE.JITTER.toFixed(3)} * grain(vSeed, uint(q), ${GRAIN_SALT.jitter}u);
     vec2 half_ = max(vec2(uThinnest), vHalf * part);
     float beyond = (u - clamp(u, float(q) / count, float(q + 1) / count)) * size;
     float away = sqrt(across * across + beyond * beyond);
@@ -104,7 +106,7 @@ void main() {
     float f = s - cell;
     f = f * f * (3.0 - 2.0 * f);
     float tooth = mix(grain(vSeed, uint(cell), ${GRAIN_SALT.tooth}u), grain(vSeed, uint(cell) + 1u, ${GRAIN_SALT.tooth}u), f);
-    float strength = pow(vInk * (1.0 - ${HACHURE.TOOTH.toFixed(3)} * tooth), ${(1 / HACHURE.GAMMA).toFixed(6)});
+    float strength = pow(vInk * (isSolid ? 1.0 : 1.0 - ${HACHURE.TOOTH.toFixed(3)} * tooth), ${(1 / HACHURE.GAMMA).toFixed(6)});
     found = max(found, (below((half_ - away) / AA) - below((-half_ - away) / AA)) * strength);
   }
   if (max(found.x, found.y) <= 0.0) discard;

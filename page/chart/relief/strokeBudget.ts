@@ -1,13 +1,15 @@
-// How many strokes a frame may draw, by how long the last ones took the graphics processor.
+// How many strokes may be drawn at a time, by how fast the graphics processor drew the last ones.
 
-/** Drawing them holds up the frame by about so much. */
-const TARGET_MS = { moving: 4, resting: 12 } as const;
-const FIRST = 40_000;
-const [LEAST, MOST] = [1500, 400_000];
+/** A frame that is asked for meanwhile waits for about so long. */
+const TARGET_MS = { moving: 4, resting: 14 } as const;
+const FIRST_PER_MS = 2000;
+const [LEAST, MOST] = [2000, 400_000];
+/** The measured time holds whatever else the processor did: the quicker ones tell more. */
+const SLOWER_PART = 0.1;
 
 export class StrokeBudget {
   private readonly gl: WebGL2RenderingContext;
-  private perMs = FIRST / TARGET_MS.resting;
+  private perMs = FIRST_PER_MS;
   private running: { readonly fence: WebGLSync; readonly count: number; readonly startedAt: number } | null = null;
 
   constructor(gl: WebGL2RenderingContext) {
@@ -15,25 +17,26 @@ export class StrokeBudget {
   }
 
   /** 0 while the last ones are still being drawn. */
-  strokes(isMoving: boolean, now: number): number {
-    this.look(now);
+  strokes(isMoving: boolean): number {
+    this.look();
     if (this.running) return 0;
-    const most = this.perMs * (isMoving ? TARGET_MS.moving : TARGET_MS.resting);
+    const most = this.perMs * TARGET_MS[isMoving ? "moving" : "resting"];
     return Math.min(MOST, Math.max(LEAST, most));
   }
 
-  private look(now: number): void {
+  private look(): void {
     const { gl, running } = this;
     if (!running || gl.getSyncParameter(running.fence, gl.SYNC_STATUS) !== gl.SIGNALED) return;
     gl.deleteSync(running.fence);
     this.running = null;
-    // Looked at once a frame only: what took no longer than that may have taken much less.
-    const perMs = running.count / Math.max(1, now - running.startedAt - 12);
-    this.perMs += (perMs - this.perMs) * 0.5;
+    const perMs = running.count / Math.max(1, performance.now() - running.startedAt);
+    this.perMs += (perMs - this.perMs) * (perMs > this.perMs ? 1 : SLOWER_PART);
   }
 
-  drew(count: number, now: number): void {
-    const fence = this.gl.fenceSync(this.gl.SYNC_GPU_COMMANDS_COMPLETE, 0);
-    if (fence) this.running = { fence, count, startedAt: now };
+  drew(count: number): void {
+    const { gl } = this;
+    const fence = gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0);
+    gl.flush();
+    if (fence) this.running = { fence, count, startedAt: performance.now() };
   }
 }

@@ -74,7 +74,11 @@ export interface InnerCamera {
 }
 
 export interface InnerPainter {
-  readonly context: { readonly gl: WebGL2RenderingContext };
+  readonly context: {
+    readonly gl: WebGL2RenderingContext;
+    /** What it remembers of the context's state holds no longer. */
+    setDirty?(): void;
+  };
   readonly transform: InnerCamera;
   readonly currentLayer: number;
   readonly renderPass: string;

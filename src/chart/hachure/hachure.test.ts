@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { cutPlate } from "./cutPlate.ts";
 import { PACKED_NUMBERS, packPlate } from "./packPlate.ts";
+import { emptyPlate } from "./plate.ts";
 import { BLOCK_PX, blocksNeeded, type FieldSquare, fineSquare, platesOf, priorBlocks, seaSquare } from "./plateGrid.ts";
 import { PointGrid } from "./pointGrid.ts";
 import { type BlockResult, traceBlock } from "./traceBlock.ts";
@@ -99,13 +100,13 @@ test("each stroke is in one plate, and is packed with its grains", () => {
   expect(cut.reduce((sum, { n }) => sum + n, 0)).toBe(block.seg.length / 6);
   const [first] = cut;
   if (!first) throw new Error("no plate");
-  const { segs, box } = packPlate([first]);
+  const { segs, box } = packPlate(first);
   expect(segs.length).toBe(PACKED_NUMBERS * first.n);
   const [x0 = 0, y0 = 0, x1 = 0, y1 = 0, half, , , grains] = segs;
   expect(half).toBeCloseTo((first.width[0] ?? 0) / 2, 6);
   expect(Math.abs((grains ?? 0) - Math.hypot(x1 - x0, y1 - y0) / 0.2)).toBeLessThan(1);
   expect(box[0]).toBeLessThan(box[2]);
-  expect(packPlate([]).segs.length).toBe(0);
+  expect(packPlate(emptyPlate(0, 0)).segs.length).toBe(0);
 });
 
 test("a relief tile names the plates that reach into it, and these the blocks in the order of their tracing", () => {

@@ -3,7 +3,7 @@ import type { Bbox } from "../../geo.ts";
 import { GRAIN_SALT, HACHURE, hash32 } from "./pencil.ts";
 import { PLATE_PX, type Plate } from "./plate.ts";
 
-/** Numbers to a stroke: both ends, half width, ink, a hash of where it begins, and how many grains it has. */
+/** Numbers to a stroke: both ends, half width, ink, a hash of where it begins, and how many grains it has, 0 for a solid line. */
 export const PACKED_NUMBERS = 8;
 /** Ends are compared in steps of this many to a pixel. */
 const SNAP = 128;
@@ -15,14 +15,16 @@ export interface PackedPlate {
   readonly box: Bbox;
 }
 
-/** Lines of all plates that lie in one tile. Each pair of points in turn is a stroke. */
-export function packPlate(plates: readonly Plate[]): PackedPlate {
+/** Each pair of points in turn is a stroke. `solid`: lines of the same plate that are drawn without grains. */
+export function packPlate(hachures: Plate, solid?: Plate): PackedPlate {
+  const plates = solid ? [hachures, solid] : [hachures];
   let pairs = 0;
   for (const { n, off } of plates) pairs += Math.max(0, (off[n] as number) - n);
   const segs = new Float32Array(PACKED_NUMBERS * pairs);
   const box: [number, number, number, number] = [0, 0, 0, 0];
   let at = 0;
-  for (const { tx, ty, n, off, pts, width, ink } of plates) {
+  for (const plate of plates) {
+    const { tx, ty, n, off, pts, width, ink } = plate;
     for (let line = 0; line < n; line += 1) {
       const half = (width[line] as number) / 2;
       for (let i = off[line] as number; i < (off[line + 1] as number) - 1; i += 1) {
@@ -40,7 +42,7 @@ export function packPlate(plates: readonly Plate[]): PackedPlate {
         segs[at + 4] = half;
         segs[at + 5] = ink[line] as number;
         segs[at + 6] = seed >>> 8;
-        segs[at + 7] = Math.max(1, Math.round(length / HACHURE.GRAIN));
+        segs[at + 7] = plate === solid ? 0 : Math.max(1, Math.round(length / HACHURE.GRAIN));
         const around = Math.max(half, 0.05);
         if (at === 0) box.splice(0, 4, x0, y0, x0, y0);
         box[0] = Math.min(box[0], x0 - around, x1 - around);

@@ -1,0 +1,159 @@
+// Reads plates and coverage out of the release's relief archives.
+import { composeLevels, levelSide, reduceLevel, splitLevelFile } from "../../src/chart/hachure/levelFile.ts";
+import { emptyPlate, PLATE_ZOOM, type Plate, plateKey } from "../../src/chart/hachure/plate.ts";
+import { decodePlate } from "../../src/chart/hachure/plateFile.ts";
+import type { Place } from "../../src/chart/hachure/plateGrid.ts";
+import { LEVELS, RELIEF_DOC } from "../../src/chart/hachure/reliefGate.ts";
+import type { ReliefTileSpec } from "../../src/chart/hachure/reliefTile.ts";
+import { type TileKey, tileKeyOf } from "../../src/data/blocks/tileKey.ts";
+import { whenMemoryShort } from "../../src/data/tiles/memoryShort.ts";
+import { TileLru } from "../../src/data/tiles/tileLru.ts";
+import type { DecodedImage } from "../chartData/decodeImage.ts";
+import { type ArchivesRead, parseReliefArchives, type ReliefArchives } from "./reliefArchives.ts";
+
+type Bytes = Uint8Array<ArrayBuffer>;
+
+export interface ReleaseReads {
+  /** What the release is known by. */
+  version(signal: AbortSignal): Promise<string>;
+  doc(path: string, signal: AbortSignal): Promise<unknown>;
+  tile(key: TileKey, signal: AbortSignal): Promise<Bytes | undefined>;
+}
+
+interface ArchiveReliefOptions {
+  readonly reads: ReleaseReads;
+  readonly decode: (bytes: Bytes) => Promise<DecodedImage>;
+  readonly onRead?: (read: ArchivesRead) => void;
+  readonly now?: () => number;
+}
+
+/** A release without archives may get some. */
+const AGAIN_MS = 10 * 60_000;
+const COMPOSED_BYTES = 24 * 2 ** 20;
+
+interface Listed {
+  readonly version: string;
+  readonly readAt: number;
+  readonly archives: Promise<ReliefArchives | undefined>;
+  isEmpty: boolean;
+}
+
+export class ArchiveRelief {
+  private readonly options: ArchiveReliefOptions;
+  private readonly now: () => number;
+  private listed: Listed | undefined;
+  private readonly composed = new TileLru<Bytes>();
+
+  constructor(options: ArchiveReliefOptions) {
+    this.options = options;
+    this.now = options.now ?? (() => performance.now());
+    whenMemoryShort(() => this.composed.clear(), true);
+  }
+
+  private async archives(signal: AbortSignal): Promise<ReliefArchives | undefined> {
+    const version = await this.options.reads.version(signal);
+    const { listed } = this;
+    const isStale = listed?.isEmpty && this.now() - listed.readAt > AGAIN_MS;
+    if (listed?.version === version && !isStale) return listed.archives;
+    // Shared by all who ask now: one who leaves does not end it for the others.
+    const archives = this.readList();
+    const fresh: Listed = { version, readAt: this.now(), archives, isEmpty: false };
+    this.listed = fresh;
+    try {
+      const found = await archives;
+      fresh.isEmpty = found === undefined;
+      return found;
+    } catch (error) {
+      if (this.listed === fresh) this.listed = undefined;
+      throw error;
+    }
+  }
+
+  private async readList(): Promise<ReliefArchives | undefined> {
+    const json = await this.options.reads.doc(RELIEF_DOC, new AbortController().signal);
+    if (json === undefined) return undefined;
+    const { archives, read } = parseReliefArchives(json);
+    this.options.onRead?.(read);
+    return archives;
+  }
+
+  private read(archive: string, [z, x, y]: readonly [number, number, number], signal: AbortSignal) {
+    const key = tileKeyOf(`${archive}/${z}/${x}/${y}.bin`, "");
+    if (!key) throw new Error(`relief archive ${archive}: no address of a tile`);
+    return this.options.reads.tile(key, signal);
+  }
+
+  /** By their key. Those that no archive holds are left out. */
+  async plates(wanted: readonly Place[], signal: AbortSignal): Promise<Map<string, Plate>> {
+    const found = new Map<string, Plate>();
+    const archives = await this.archives(signal).catch(() => undefined);
+    signal.throwIfAborted();
+    if (!archives) return found;
+    await Promise.all(
+      wanted.map(async ({ x, y }) => {
+        const archive = archives.plateArchive(x, y);
+        if (archive === undefined) return;
+        try {
+          const bytes = await this.read(archive, [PLATE_ZOOM, x, y], signal);
+          found.set(plateKey(x, y), bytes ? decodePlate(bytes, x, y) : emptyPlate(x, y));
+        } catch (error) {
+          signal.throwIfAborted();
+          // It is traced instead.
+          console.warn(`relief plate ${plateKey(x, y)}:`, error);
+        }
+      }),
+    );
+    return found;
+  }
+
+  /** Coverage of a coarse tile, to be kept by whoever asks. */
+  async level(tile: ReliefTileSpec, signal: AbortSignal): Promise<Bytes | undefined> {
+    const archives = await this.archives(signal);
+    signal.throwIfAborted();
+    if (!archives) return undefined;
+    if (tile.zr >= LEVELS.lowest) return this.readLevel(archives, tile, signal);
+    return (await this.compose(archives, tile, signal))?.slice();
+  }
+
+  private async readLevel(archives: ReliefArchives, tile: ReliefTileSpec, signal: AbortSignal) {
+    const archive = archives.levelArchive(tile);
+    if (archive === undefined) return undefined;
+    const { zr, tx, ty, dpr } = tile;
+    const bytes = await this.read(archive, [zr, tx, ty], signal);
+    if (!bytes) return undefined;
+    const { gain, image } = splitLevelFile(bytes);
+    const { width, height, rgba } = await this.options.decode(image);
+    const { size } = LEVELS;
+    if (width !== size || height !== size) {
+      throw new Error(`hachure level ${zr}/${tx}/${ty}: ${width} × ${height} px, not ${size}`);
+    }
+    const coverage = new Uint8Array(size * size);
+    for (let i = 0; i < coverage.length; i += 1) coverage[i] = rgba[4 * i] as number;
+    return reduceLevel(coverage, gain, levelSide(dpr));
+  }
+
+  private async compose(
+    archives: ReliefArchives,
+    tile: ReliefTileSpec,
+    signal: AbortSignal,
+  ): Promise<Bytes | undefined> {
+    if (!archives.levelsUnder(tile)) return undefined;
+    const { zr, tx, ty, dpr = 1 } = tile;
+    const key = `${archives.id}|${zr}/${tx}/${ty}@${dpr}`;
+    const known = this.composed.touch(key);
+    if (known) return known;
+    const children = await Promise.all(
+      [0, 1, 2, 3].map((k) => {
+        const child = { zr: zr + 1, tx: 2 * tx + (k & 1), ty: 2 * ty + (k >> 1), dpr };
+        return child.zr < LEVELS.lowest
+          ? this.compose(archives, child, signal)
+          : this.readLevel(archives, child, signal);
+      }),
+    );
+    const whole = composeLevels(children, levelSide(dpr));
+    if (!whole) return undefined;
+    this.composed.set(key, whole);
+    this.composed.trim(COMPOSED_BYTES);
+    return whole;
+  }
+}
