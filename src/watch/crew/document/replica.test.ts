@@ -55,6 +55,17 @@ test("a crew is the same after a restart; a record that cannot be read stays as 
   expect([Replica.load(c, ANN), c.store.get(CREW_KV.crew)]).toEqual([null, "{torn"]);
 });
 
+test("a key that a full store refused is written once it takes it: a restart knows it", () => {
+  c.storing = false;
+  ann.rekey(c, keyOf("n"), 1, DAY);
+  c.storing = true;
+  ann.saveStep(c);
+  expect(Replica.load(c, ANN)?.key).not.toBe(ann.key);
+  pass(MINUTE);
+  ann.saveStep(c);
+  expect([Replica.load(c, ANN)?.key, ann.saveDue]).toEqual([keyOf("n"), null]);
+});
+
 test("without a store nobody comes into a crew, and no change is made", () => {
   c.storing = false;
   expect(Replica.mint(c, newSelf(ANN), "pub", { ...NEW, vessel: null })).toBeNull();

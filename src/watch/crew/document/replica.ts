@@ -40,6 +40,8 @@ import { parseCrewDoc } from "./readCrewDoc.ts";
 /** Of a document's digest. */
 const DIGEST_BYTES = 12;
 const CREW_ID_BYTES = 16;
+/** A record that the store refused is written again after so long. */
+const SAVE_AGAIN_MS = 30_000;
 
 export type PatchOrMake = DocPatch | ((at: Hlc) => DocPatch);
 
@@ -64,6 +66,8 @@ export class Replica {
   private kept: CrewRecord;
   /** The canonical text and the digest of the document that they were made from. */
   private textOf: { readonly doc: CrewDoc; readonly text: string; digest: string | null } | null = null;
+  /** When the record is to be written again, monotonic ms; null while the store has it. */
+  private unsavedM: number | null = null;
 
   private constructor(actor: string, record: CrewRecord) {
     this.actor = actor;
@@ -312,8 +316,18 @@ export class Replica {
     return this.textOf;
   }
 
+  get saveDue(): number | null {
+    return this.unsavedM;
+  }
+
+  /** What the others told goes on without the store, but a restart must not find the key and the document of before. */
+  saveStep(c: CrewStepContext): void {
+    if (this.unsavedM !== null && c.m >= this.unsavedM) this.persist(c);
+  }
+
   private persist(c: CrewStepContext): boolean {
     const isStored = c.kvPut(CREW_KV.crew, JSON.stringify(this.kept));
+    this.unsavedM = isStored ? null : c.m + SAVE_AGAIN_MS;
     if (!isStored) c.log("crew-doc", { action: "save-failed" });
     return isStored;
   }

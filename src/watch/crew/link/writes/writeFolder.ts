@@ -1,6 +1,6 @@
 // The link's folder for the crew's document: writes changes, tells them, and acts on those of others.
 import { crewCaptainId } from "../../document/crewRoles.ts";
-import type { Link, LinkFolder, WriteOps } from "../linkState.ts";
+import { crewOf, type Link, type LinkFolder, type WriteOps } from "../linkState.ts";
 import { syncAnchor } from "./anchorSync.ts";
 import { type BoatFields, keepBoat, keepBoatTrack } from "./boatTrackKeeping.ts";
 import { type KeyFields, newKeyFields, nextKeyStep } from "./crewKey.ts";
@@ -41,6 +41,7 @@ export function writeFolder(link: Link): LinkFolder<WriteOps> {
       digestStep: (c) => {
         digestStep(own, c);
         nextKeyStep(own, c);
+        crewOf(own)?.saveStep(c);
       },
       gridDigest: (c) => gridDigest(own, c),
       greet: (c, member, channel, quietMs) => greet(own, c, member, channel, quietMs),
@@ -48,7 +49,7 @@ export function writeFolder(link: Link): LinkFolder<WriteOps> {
       keepBoatTrack: (c, position) => keepBoatTrack(own, c, position),
       keepBoat: (c, from, position, ageMs) => keepBoat(own, c, from, position, ageMs),
     },
-    due: () => [digestDue(own), own.nextKeyM],
+    due: () => [digestDue(own), own.nextKeyM, crewOf(own)?.saveDue ?? null],
     crewStarted: (c) => {
       Object.assign(own, newWriteFields(c.m));
       own.lastCaptain = own.replica && crewCaptainId(own.replica.doc);
