@@ -1,4 +1,4 @@
-// The ways between whole devices: a local network of real records and a relay, which delay, lose, repeat, overtake and part.
+// The ways between whole devices: a local network of real records, a relay and a server. They delay, lose, repeat, overtake and part.
 import { fromB64url } from "../../src/bytes.ts";
 import { LIMITS, lineRecord } from "../../src/watch/crew/lanRuntime/lanRecord.ts";
 import { LanSessions } from "../../src/watch/crew/lanRuntime/lanSessions.ts";
@@ -8,6 +8,7 @@ import type { CoreRequest } from "../../src/watch/request.ts";
 import type { MadeClock } from "../made/madeClock.ts";
 import { MadeRelay, type MadeRelayHost } from "../made/madeRelay.ts";
 import type { SeededRandom } from "../made/seededRandom.ts";
+import { CrewServer } from "./crewServer.ts";
 
 const DELAY_MS = { least: 5, most: 60, tail: 5000 } as const;
 /** How often, while the ways are bad. */
@@ -19,6 +20,7 @@ export class CrewNetworks {
   readonly clock: MadeClock;
   readonly random: SeededRandom;
   readonly relay: MadeRelay;
+  readonly server = new CrewServer();
   readonly ends: NetworkEnd[] = [];
   /** What somebody on the network wrote down, to say it again later. */
   readonly recorded: (() => void)[] = [];
@@ -78,9 +80,15 @@ export class NetworkEnd {
     this.relay = networks.relay.host((input) => this.hearRelay(input));
   }
 
+  get online(): boolean {
+    return this.isOnline;
+  }
+
   set online(isOnline: boolean) {
-    if (this.isOnline && !isOnline) this.relay.breaks();
+    if (this.isOnline === isOnline) return;
+    if (!isOnline) this.relay.breaks();
     this.isOnline = isOnline;
+    this.answer({ kind: "net", online: isOnline });
   }
 
   /** Its process is gone, and all sockets with it. */
@@ -94,7 +102,7 @@ export class NetworkEnd {
     if (kind === "lan") this.open(op === "start");
     else if (kind === "lan-send") this.send(`${request.line}`, request.to);
     else if (kind === "lan-keep") this.sessions?.trust(`${request.from}`);
-    else if (kind === "http") this.answer({ kind: "fetched", id: request.id, ok: false, error: "offline" });
+    else if (kind === "http") this.answer(this.ask(request));
     else if (kind === "socket" && `${request.id}`.startsWith("crew-relay-") && this.isOnline) {
       this.relay.perform([request]);
     } else if (kind === "socket" && op === "open") {
@@ -104,6 +112,11 @@ export class NetworkEnd {
 
   private answer(input: CoreInput): void {
     this.networks.clock.set(() => this.hear(input), this.networks.delayMs());
+  }
+
+  private ask(request: CoreRequest): CoreInput {
+    if (this.isOnline) return this.networks.server.answer(request);
+    return { kind: "fetched", id: request.id, ok: false, error: "offline" };
   }
 
   private open(isOpen: boolean): void {

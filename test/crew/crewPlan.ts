@@ -4,13 +4,13 @@ import type { SeededRandom } from "../made/seededRandom.ts";
 /** `by` and `whom` are numbers of devices. */
 export type Happening = { readonly atM: number; readonly by: number } & (
   | { readonly does: "drop"; readonly radiusM: number }
-  | { readonly does: "raise" | "silence" | "leave" | "disband" | "kill" | "damage" | "meet" }
+  | { readonly does: "raise" | "move" | "silence" | "leave" | "sign out" | "disband" | "kill" | "damage" | "meet" }
   | { readonly does: "watch"; readonly on: boolean }
   | { readonly does: "track"; readonly on: boolean }
-  | { readonly does: "name"; readonly name: string }
+  | { readonly does: "name" | "settings"; readonly name: string }
   | { readonly does: "join" | "remove" | "make captain"; readonly whom: number }
   /** The boat lies outside of every circle for so long. */
-  | { readonly does: "drag" | "sleep" | "full store"; readonly ms: number; readonly counts: boolean }
+  | { readonly does: "drag" | "sleep" | "full store" | "mute store"; readonly ms: number; readonly counts: boolean }
   | { readonly does: "clock"; readonly jumpMs: number }
   | { readonly does: "part"; readonly places: readonly number[]; readonly online: readonly boolean[] }
   /** Recorded frames are delivered again. */
@@ -60,14 +60,16 @@ export function crewPlan(random: SeededRandom): CrewPlan {
 function person(random: SeededRandom, atM: number, by: number, whom: number, i: number): Happening {
   const at = { atM, by };
   const chance = random.next();
-  if (chance < 0.2) return { ...at, does: "drop", radiusM: 31 + i };
+  if (chance < 0.17) return { ...at, does: "drop", radiusM: 31 + i };
+  if (chance < 0.22) return { ...at, does: "move" };
   if (chance < 0.3) return { ...at, does: "raise" };
   if (chance < 0.4) return { ...at, does: "watch", on: random.chance(0.7) };
-  if (chance < 0.5) return { ...at, does: "leave" };
+  if (chance < 0.47) return { ...at, does: "leave" };
+  if (chance < 0.5) return { ...at, does: "sign out" };
   if (chance < 0.65) return { ...at, does: "remove", whom };
   if (chance < 0.82) return { ...at, does: "join", whom };
   if (chance < 0.87) return { ...at, does: "make captain", whom };
-  if (chance < 0.93) return { ...at, does: "name", name: `Mate ${i}` };
+  if (chance < 0.93) return { ...at, does: random.pick(["name", "settings"]), name: `Mate ${i}` };
   return chance < 0.98 ? { ...at, does: "track", on: random.chance(0.7) } : { ...at, does: "disband" };
 }
 
@@ -83,6 +85,7 @@ function fault(random: SeededRandom, atM: number, by: number, devices: number): 
   if (chance < 0.55) return { ...at, does: "kill" };
   if (chance < 0.7) return { ...at, does: "sleep", ms, counts: random.chance(0.5) };
   if (chance < 0.8) return { ...at, does: "clock", jumpMs: random.pick([-600_000, -5000, 5000, 600_000]) };
-  if (chance < 0.88) return { ...at, does: "full store", ms: random.pick([1000, 60_000]), counts: true };
+  if (chance < 0.85) return { ...at, does: "full store", ms: random.pick([1000, 60_000]), counts: true };
+  if (chance < 0.88) return { ...at, does: "mute store", ms: random.pick([1000, 30_000]), counts: true };
   return chance < 0.98 ? { ...at, does: "repeat", frames: 50 } : { ...at, does: "damage" };
 }

@@ -37,6 +37,7 @@ const OUTSIDE_M = 150;
 /** By then a drag is heard on every device, and a press has reached all that it can. */
 const TOLD_MS = 12_000;
 const REACHED_MS = 12_000;
+const LISTENED_MS = 10_000;
 /** After a fault a device is given so long. */
 const CALM_MS = 60_000;
 
@@ -104,8 +105,8 @@ class CrewWorld {
   /** Every anchor that was set or raised. A new one ends the watches of the other devices on the one before. */
   private readonly anchorings: Anchoring[] = [];
   private readonly ownEnds = new Set<WorldDevice>();
-  /** Crews that were ended. */
-  private readonly ended = new Set<string>();
+  /** Crews that were ended, and whether the server was told. */
+  private readonly ended = new Map<string, boolean>();
   private dragM: number | null = null;
   /** When somebody last pressed or changed something that a siren depends on. */
   private touchedM = 0;
@@ -156,9 +157,18 @@ class CrewWorld {
       device.setScreen(false);
     }
     clock.pass(HEALED_MS);
+    if (this.ended.size > 0) this.reconnect();
     // What somebody has just written may still be on its way.
     for (let i = 0; i < SETTLING && this.unlike() !== null; i += 1) clock.pass(10 * SECOND);
     this.checkEnd();
+  }
+
+  /** Who was away when a crew ended hears it from the server, which is asked whenever the internet comes back. */
+  private reconnect(): void {
+    for (const { end } of this.devices) end.online = false;
+    this.clock.pass(10 * SECOND);
+    for (const { end } of this.devices) end.online = true;
+    this.clock.pass(10 * SECOND);
   }
 
   private tell(what: string): void {
@@ -202,6 +212,11 @@ class CrewWorld {
         this.anchor(device, null);
         device.command("anchor.raise");
         break;
+      case "move":
+        // A few metres: she stays inside. Where others have a newer anchor, this one is the crew's again.
+        this.anchor(device, device.state?.drag?.swingRadius ?? null);
+        device.command("anchor.re-set", localDestination(ANCHOR.lat, ANCHOR.lon, 3, this.random.whole(0, 359)));
+        break;
       case "watch":
         if (device.isRunning && !happening.on) this.ownEnds.add(device);
         device.command("anchor.alarm", { on: happening.on });
@@ -214,6 +229,10 @@ class CrewWorld {
       case "leave":
         if (device.isRunning) this.ownEnds.add(device);
         device.command("crew.leave");
+        break;
+      case "sign out":
+        if (device.isRunning) this.ownEnds.add(device);
+        device.signOut();
         break;
       case "disband":
         this.disband(device);
@@ -229,6 +248,9 @@ class CrewWorld {
         break;
       case "name":
         device.command("crew.person-name", { name: happening.name });
+        break;
+      case "settings":
+        device.command("crew.captain-settings", { values: { note: happening.name } });
         break;
       case "track":
         device.command("crew.track", { on: happening.on });
@@ -248,6 +270,9 @@ class CrewWorld {
       case "full store":
         device.setStore(true);
         clock.set(() => device.setStore(false), happening.ms);
+        break;
+      case "mute store":
+        device.mute(happening.ms);
         break;
       case "clock":
         device.aheadMs += happening.jumpMs;
@@ -279,23 +304,25 @@ class CrewWorld {
   private disband(device: WorldDevice): void {
     const crewId = device.crew?.doc.crewId;
     if (!crewId || !device.isRunning || !device.state?.crew?.crew?.mayDisband) return;
-    this.ended.add(crewId);
+    this.ended.set(crewId, device.hasAccount);
     device.command("crew.disband");
   }
 
-  /** A boat outside her circle is heard on every device that watches. */
+  /** A boat outside her circle is heard on every device that watches, until somebody presses Silence. */
   private drag(ms: number): void {
     const { clock } = this;
     const beganM = clock.m;
     this.dragM = beganM;
-    clock.set(() => {
-      if (this.touchedM >= beganM - TOLD_MS) return;
+    const listen = () => {
+      if (this.touchedM >= beganM - TOLD_MS || this.dragM !== beganM) return;
       for (const device of this.devices) {
         const drag = device.state?.drag;
-        if (!device.isRunning || device.troubleM > beganM - CALM_MS || !drag?.anchor || drag.alarmOff) continue;
-        if (!drag.dragging) this.fail(`${device.name} is quiet while the boat drags: ${JSON.stringify(drag)}`);
+        if (!device.isRunning || device.troubleM > clock.m - CALM_MS || !drag?.anchor || drag.alarmOff) continue;
+        if (!device.sirens) this.fail(`${device.name} is quiet while the boat drags: ${JSON.stringify(drag)}`);
       }
-    }, TOLD_MS);
+      clock.set(listen, LISTENED_MS);
+    };
+    clock.set(listen, TOLD_MS);
     clock.set(() => {
       this.dragM = null;
     }, ms);
@@ -305,10 +332,10 @@ class CrewWorld {
   private silence(device: WorldDevice): void {
     const { clock } = this;
     const pressedM = clock.m;
-    if (!device.state?.drag?.dragging || !device.isRunning) return;
+    if (!device.sirens || !device.isRunning) return;
     this.touchedM = pressedM;
     const reached = this.devices.filter(
-      (other) => other.state?.drag?.dragging && other.crew && other.crew.doc.crewId === device.crew?.doc.crewId,
+      (other) => other.sirens && other.crew && other.crew.doc.crewId === device.crew?.doc.crewId,
     );
     device.command("anchor.silence");
     clock.set(() => {
@@ -317,7 +344,7 @@ class CrewWorld {
       for (const other of reached) {
         const isStillOf = other.crew && memberOf(other.crew.doc, device.id)?.status.v === "active";
         if (other.end.place !== device.end.place || !isCalm(other) || !isStillOf) continue;
-        if (other.state?.drag?.dragging) this.fail(`${other.name} goes on after the Silence on ${device.name}`);
+        if (other.sirens) this.fail(`${other.name} goes on after the Silence on ${device.name}`);
       }
     }, REACHED_MS);
   }
@@ -328,7 +355,8 @@ class CrewWorld {
     if (this.stepsAtOnce > STEPS_AT_ONCE_MAX * this.devices.length) {
       this.fail(`they never stop: ${device.name} takes ${JSON.stringify(input).slice(0, 300)}`);
     }
-    const row = out.log.find(({ kind }) => kind.endsWith("-error") || kind === "ignored-input");
+    const isFault = (kind: string) => kind.endsWith("-error") && !(device.store.mute && kind === "crew-error");
+    const row = out.log.find(({ kind }) => isFault(kind) || kind === "ignored-input");
     if (row) this.fail(`${device.name} logs ${JSON.stringify(row)} at ${JSON.stringify(input).slice(0, 300)}`);
     this.checkWatch(device, state.drag);
   }
@@ -345,7 +373,7 @@ class CrewWorld {
     this.watches.delete(device);
     const set = this.anchorings.find(({ radiusM }) => radiusM === before.radiusM);
     const isReplaced = this.anchorings.some(
-      (other) => other !== set && (!set || other.atM > set.atM || other.saidM > set.saidM),
+      (other) => other.radiusM !== before.radiusM && (!set || other.atM > set.atM || other.saidM > set.saidM),
     );
     if (this.ownEnds.delete(device) || isReplaced) return;
     const isOut = this.devices.some(({ crew }) => {
@@ -367,9 +395,15 @@ class CrewWorld {
     for (const a of members) {
       const crew = a.crew;
       if (!crew) continue;
-      // Who was away when the crew ended hears it from the server, and there is none here.
-      if (this.ended.has(crew.doc.crewId)) continue;
+      const isServerTold = this.ended.get(crew.doc.crewId);
+      if (isServerTold) return `${a.name} stays in a crew that was ended`;
+      // Who was away hears it from the server alone.
+      if (isServerTold === false) continue;
       if (memberOf(crew.doc, a.id)?.status.v !== "active") return `${a.name} stays in a crew that it is not of`;
+      const intruder = this.devices.find(
+        (b) => memberOf(crew.doc, b.id)?.status.v === "removed" && b.keys.has(crew.key),
+      );
+      if (intruder) return `${intruder.name} was removed, and has the key of ${a.name}`;
       for (const b of members) {
         const other = b.crew;
         if (!other || other.doc.crewId !== crew.doc.crewId) continue;

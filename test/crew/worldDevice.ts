@@ -29,6 +29,10 @@ export class WorldDevice {
   readonly store: SimulatedStore;
   /** Of the present run of its core, as of its last step. */
   state: WatchState | undefined;
+  /** It sounds as for a boat that drags. */
+  sirens = false;
+  /** All keys of crews that it ever had. */
+  readonly keys = new Set<string>();
   /** When something was last wrong with it, on the world's clock. */
   troubleM = 0;
   restarts = 0;
@@ -45,7 +49,8 @@ export class WorldDevice {
   private diesInStep = false;
   private damages = false;
   private isScreenOn: boolean;
-  private readonly hasAccount: boolean;
+  hasAccount: boolean;
+  private record: string | null = null;
   private readonly knowsGpsTime: boolean;
 
   constructor(options: DeviceOptions) {
@@ -85,6 +90,7 @@ export class WorldDevice {
   start(): void {
     const { clock, random, stepped } = this.options;
     this.state = undefined;
+    this.sirens = false;
     this.process = new SimulatedProcess({
       ...{ makeCore: create, clock: this.wall, store: this.store, random },
       mono: () => clock.m - this.uncountedMs,
@@ -92,6 +98,9 @@ export class WorldDevice {
       busyMs: () => 0,
       stepped: (step) => {
         this.state = step.state;
+        const { sound } = step.out;
+        this.sirens = sound?.tone === "siren" && sound.level > 0;
+        this.noteKey();
         stepped(this, step);
         if (!this.diesInStep) return true;
         this.die();
@@ -102,7 +111,7 @@ export class WorldDevice {
       perform: (request) => this.end.perform(request),
     });
     this.process.start();
-    this.receive({ kind: "internet", online: true });
+    this.receive({ kind: "net", online: this.end.online });
     this.setScreen(this.isScreenOn);
     this.command("crew.backend", { url: "https://backend.example", anonKey: "key" });
     if (!this.hasAccount) return;
@@ -138,6 +147,22 @@ export class WorldDevice {
     this.damages ||= damages;
   }
 
+  signOut(): void {
+    if (!this.command("crew.session", { session: null, signedOut: true })) return;
+    this.hasAccount = false;
+  }
+
+  /** It starts anew, and its store answers nothing for so long. */
+  mute(ms: number): void {
+    const { store } = this;
+    this.kill();
+    store.mute = true;
+    this.options.clock.set(() => {
+      store.mute = false;
+      this.trouble();
+    }, ms);
+  }
+
   setScreen(isOn: boolean): void {
     this.isScreenOn = isOn;
     this.receive({ kind: "screen", on: isOn });
@@ -150,6 +175,14 @@ export class WorldDevice {
 
   trouble(): void {
     this.troubleM = Math.max(this.troubleM, this.options.clock.m);
+  }
+
+  private noteKey(): void {
+    const text = this.store.get(CREW_KV.crew);
+    if (text === this.record) return;
+    this.record = text;
+    const key = this.crew?.key;
+    if (key) this.keys.add(key);
   }
 
   private die(): void {

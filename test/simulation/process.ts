@@ -51,7 +51,7 @@ export class SimulatedProcess {
     const { clock, store, random } = around;
     const snapshot = store.get(SNAPSHOT_KEY);
     this.core = around.makeCore({ version: "simulated" }, snapshot === null ? null : JSON.parse(snapshot), {
-      kvGet: (key) => store.get(key),
+      kvGet: (key) => store.ask(key),
       kvPut: (key, value) => store.put(key, value),
       random: (count) => random.bytes(count),
     });

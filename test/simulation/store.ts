@@ -5,6 +5,8 @@ import type { SeededRandom } from "../made/seededRandom.ts";
 export class SimulatedStore {
   /** It takes nothing. */
   refusing = false;
+  /** It answers nothing that a core asks. */
+  mute = false;
   /** It takes records, but none reaches the disk. */
   stuck = false;
   private readonly disk = new Map<string, string>();
@@ -23,6 +25,12 @@ export class SimulatedStore {
 
   get(key: string): string | null {
     return this.memory.get(key) ?? null;
+  }
+
+  /** As a core asks, to which a store that does not answer throws. */
+  ask(key: string): string | null {
+    if (this.mute) throw new Error("the store does not answer");
+    return this.get(key);
   }
 
   /** Answers whether the record was taken. */

@@ -305,6 +305,18 @@ describe("the crew", () => {
     device.crew(15_000, "crew-silence", { ...silence, at: T0 + 14_500 });
     expect(device.drag.dragging).toBe(false);
   });
+
+  it.each([
+    ["crew-silence", { silence: { drag: { d: 40 }, weather: [] } }],
+    ["crew-raise", {}],
+  ] as const)("a %s is heard by a device whose clock was set back since the anchor was set", (kind, fields) => {
+    device.command(0, "drop", { ...ANCHOR, radius: 30 });
+    device.own(11_000, off(40));
+    device.step(13_501);
+    device.wall -= 600_000;
+    device.crew(15_000, kind, { ...fields, at: device.c.t - 200 });
+    expect(device.drag.dragging).toBe(false);
+  });
 });
 
 describe("the view", () => {

@@ -1,6 +1,7 @@
 // The boat's anchor on this device: how it changes, here and through the crew, and what then happens to the circle.
 import type { LatLon } from "../../geo.ts";
 import { t } from "../../i18n/index.ts";
+import { sinceMs } from "../../time/sinceMs.ts";
 import type { StepClock } from "../context.ts";
 import type { CrewRaiseFact, CrewSilenceFact } from "../crew/crewFacts.ts";
 import { RAISES_KEPT, type RaiseRecord, type RestoredAnchor } from "./anchorSnapshot.ts";
@@ -41,7 +42,7 @@ export class BoatAnchor {
   /** By the anchor's identity, oldest first. They stay until the page has put them into the track's log. */
   private readonly marked = new Map<string, AnchorMark>();
   /** When this device took the anchor it holds. */
-  private takenAt: number | null = null;
+  private taken: StepClock | null = null;
   /** The crew link has said in this run which crew this is. */
   private crewKnown = false;
 
@@ -56,8 +57,8 @@ export class BoatAnchor {
     if (saved.shared) this.mark({ anchor: saved.shared });
   }
 
-  begin({ t: now }: StepClock): void {
-    this.takenAt ??= now;
+  begin(c: StepClock): void {
+    this.taken ??= { t: c.t, m: c.m };
   }
 
   // ---- changes
@@ -86,7 +87,7 @@ export class BoatAnchor {
     const isNewSet = next !== null && next.setAt !== before?.setAt;
     if (crew && before && isNewSet && state.drag.armed) this.end(c, before, "crew-raise", byWhom(crew));
     if (next) this.raised = false;
-    if (isNewSet) this.takenAt = c.t;
+    if (isNewSet) this.taken = { t: c.t, m: c.m };
     const at = crew?.at ?? c.t;
     this.noteChange(before, next, at);
     state.shared = next;
@@ -184,7 +185,7 @@ export class BoatAnchor {
   /** A Raise on a crew device silences the siren here at once; the anchor itself follows with the crew's document. */
   heardRaise(c: StepClock, { at }: CrewRaiseFact): void {
     const { shared, drag } = this.state;
-    if (shared && at >= shared.setAt && drag.state.dragging) drag.acknowledge(c);
+    if (shared && !this.isBeforeSet(c, at) && drag.state.dragging) drag.acknowledge(c);
   }
 
   heardSilence(c: StepClock, { silence, at, late = false }: CrewSilenceFact): void {
@@ -193,9 +194,10 @@ export class BoatAnchor {
     drag.acknowledge(c, { distance: silence.drag.d, hull: settings.hullM, at, late });
   }
 
+  /** By how long ago each was: this device's clock may have been set back since it took the anchor. */
   private isBeforeSet(c: StepClock, at: number): boolean {
     const { shared } = this.state;
-    return shared !== null && shared.setAt > at && (this.takenAt ?? c.t) > at;
+    return shared !== null && shared.setAt > at && c.t - at > sinceMs(this.taken ?? c, c);
   }
 
   /** Wall times of the Raises heard in this crew. */

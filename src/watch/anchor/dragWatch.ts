@@ -2,6 +2,7 @@
 import { distanceM, type LatLon, parsePlace, validLatLon } from "../../geo.ts";
 import { isRecord, type JsonRecord } from "../../json.ts";
 import { earliest, finiteOrNull, isFiniteNumber, isPositiveNumber } from "../../numbers.ts";
+import { sinceMs } from "../../time/sinceMs.ts";
 import type { StepClock } from "../context.ts";
 import { STALL_MS } from "../host/guardTimings.ts";
 import {
@@ -530,7 +531,7 @@ export class DragWatch {
   /** A Silence pressed here, or on a crew device. Answers the hold that stands then, for the crew to take over. */
   acknowledge(c: StepClock, crew?: HeardSilence): { readonly distance: number } | null {
     this.settle(c);
-    if (crew && this.isForAnotherEpisode(crew)) return null;
+    if (crew && this.isForAnotherEpisode(c, crew)) return null;
     const { silenced, dragging, alarmOn, distance } = this.now;
     if (silenced && !silenced.stoodDown) return null;
     const crewDistance = isDistance(crew?.distance) ? crew.distance : null;
@@ -547,9 +548,9 @@ export class DragWatch {
     return held && { distance: held.distance };
   }
 
-  private isForAnotherEpisode({ at, late }: HeardSilence): boolean {
+  private isForAnotherEpisode(c: StepClock, { at, late }: HeardSilence): boolean {
     const isTimed = isFiniteNumber(at);
-    if (isTimed && this.run && at < this.run.t + SILENCE_EPISODE_MARGIN_MS) return true;
+    if (isTimed && this.run && c.t - at > sinceMs(this.run, c) - SILENCE_EPISODE_MARGIN_MS) return true;
     return late === true && !(this.now.dragging && this.run && isTimed);
   }
 

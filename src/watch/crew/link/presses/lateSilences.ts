@@ -1,4 +1,5 @@
 // Silences in the crew's document: for devices that were away when they were pressed.
+import { sinceMs } from "../../../../time/sinceMs.ts";
 import type { CrewStepContext, StepClock } from "../../../context.ts";
 import type { CrewDoc, CrewMember } from "../../document/crewDoc.ts";
 import { activeMembers, memberName, memberOf } from "../../document/crewRoles.ts";
@@ -33,9 +34,6 @@ export const newLateFields = (joined: StepClock | null = null): LateFields => ({
   ...{ silencesKnown: false, silencesWait: false },
   ...{ joined, recordsSeen: new Seen(PRESSES_KEPT) },
 });
-
-/** How long ago that was. The monotonic clock may stand still while a device sleeps. */
-const sinceMs = (then: StepClock, { t, m }: StepClock): number => Math.max(m - then.m, t - then.t);
 
 type LateLink = PressLink & Pick<Link, "leaving" | "clock" | "write"> & LateFields;
 

@@ -1,6 +1,7 @@
 // Raise and Silence: pressed on one device, they act on every other one once, and never on an alarm that began later.
 import { recordOf } from "../../../../json.ts";
 import { isFiniteNumber } from "../../../../numbers.ts";
+import { sinceMs } from "../../../../time/sinceMs.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import { memberName } from "../../document/crewRoles.ts";
 import { type CrewSilence, parseCrewSilence } from "../../document/silenceRecords.ts";
@@ -55,8 +56,7 @@ export function sendBursts(link: PressLink, c: CrewStepContext): void {
   if (due.length === 0) return;
   link.bursts = link.bursts.filter(({ atM }) => atM > c.m);
   for (const { id, silence, pressed } of due) {
-    // The monotonic clock may stand still while a device sleeps.
-    const body = { id, age: Math.max(c.m - pressed.m, c.t - pressed.t) };
+    const body = { id, age: sinceMs(pressed, c) };
     if (silence) link.send(c, "silence", { silence, ...body });
     else link.send(c, "raise", body);
   }
