@@ -69,3 +69,47 @@ test("marks point up, stand in the middle of their pictures and are cut off nowh
   expect(tile[tile.length / 2]).toMatch(/^o+#+o+#+o+$/);
   expect(dot[dot.length / 2]).toMatch(/^ *\.*#+\.* *$/);
 });
+
+/** As a camera that was held upright writes it, which knows where it was: 38° 42' 30" N 20° 43' 12" E. */
+function cameraFile(jpeg: readonly number[]): number[] {
+  const number = (value: number, bytes: number) => Array.from({ length: bytes }, (_, i) => (value >> (8 * i)) & 255);
+  const field = (tag: number, type: number, count: number, value: number) => [
+    ...[...number(tag, 2), ...number(type, 2)],
+    ...[...number(count, 4), ...number(value, 4)],
+  ];
+  const [gps, degrees] = [38, 92];
+  const exif = [
+    ...[...Buffer.from("Exif\0\0II*\0", "latin1"), ...number(8, 4)],
+    ...[...number(2, 2), ...field(0x112, 3, 1, 6), ...field(0x8825, 4, 1, gps), ...number(0, 4)],
+    ...[...number(4, 2), ...field(1, 2, 2, "N".charCodeAt(0)), ...field(2, 5, 3, degrees)],
+    ...[...field(3, 2, 2, "E".charCodeAt(0)), ...field(4, 5, 3, degrees + 24), ...number(0, 4)],
+    ...[38, 42, 30, 20, 43, 12].flatMap((value) => [...number(value, 4), ...number(1, 4)]),
+  ];
+  const length = exif.length + 2;
+  return [...jpeg.slice(0, 2), 0xff, 0xe1, length >> 8, length & 255, ...exif, ...jpeg.slice(2)];
+}
+
+/** Of the segments before the picture itself. */
+function markersOf(jpeg: readonly number[]): number[] {
+  const markers: number[] = [];
+  for (let at = 2; jpeg[at] === 0xff && jpeg[at + 1] !== 0xda; ) {
+    markers.push(jpeg[at + 1] ?? 0);
+    at += 2 + 256 * (jpeg[at + 2] ?? 0) + (jpeg[at + 3] ?? 0);
+  }
+  return markers;
+}
+
+test("a photo lies upright in two sizes, and tells nobody where it was taken", async () => {
+  const file = cameraFile(await page.evaluate(() => window.images.jpeg(3000, 1500)));
+  expect(markersOf(file)).toContain(0xe1);
+  const { sizes, fits } = await page.evaluate((given) => window.images.photo(given), file);
+  expect(fits).toBe(true);
+  expect(sizes.map(({ width, height, top }) => [width, height, top])).toEqual([
+    [1024, 2048, "red"],
+    [200, 400, "red"],
+  ]);
+  // What programs write about a picture stands in segments of their own: only the header and the colours are left.
+  const said = sizes.flatMap(({ bytes }) => markersOf(bytes)).filter((marker) => marker >= 0xe0);
+  expect(said.filter((marker) => marker !== 0xe0 && marker !== 0xe2)).toEqual([]);
+  await expect(page.evaluate(() => window.images.photo([1, 2, 3]))).rejects.toThrow();
+});

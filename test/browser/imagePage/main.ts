@@ -1,6 +1,7 @@
-// A page that decodes images as the product's workers do, and draws those of the chart's marks.
+// A page that decodes images and makes photos ready as the product's workers do, and draws those of the chart's marks.
 import { barbedArrowImage, markerImage } from "../../../page/chart/overlays/markerImages.ts";
 import { decodeImage } from "../../../workers/chartData/decodeImage.ts";
+import { encodePhoto } from "../../../workers/photo/encodePhoto.ts";
 
 /** A letter for each pixel: "#" ink, "o" casing, " " nothing, and a dot where they mix. */
 function letters({ width, height, data }: ImageData): string[] {
@@ -20,6 +21,34 @@ const images = {
   async decode(bytes: readonly number[]): Promise<readonly number[]> {
     const { width, height, rgba } = await decodeImage(Uint8Array.from(bytes));
     return [width, height, ...rgba];
+  },
+  /** Red on the left, blue on the right. */
+  async jpeg(width: number, height: number): Promise<number[]> {
+    const canvas = new OffscreenCanvas(width, height);
+    const context = canvas.getContext("2d");
+    if (!context) throw new Error("no canvas");
+    context.fillStyle = "#ff0000";
+    context.fillRect(0, 0, width, height);
+    context.fillStyle = "#0000ff";
+    context.fillRect(width / 2, 0, width / 2, height);
+    const blob = await canvas.convertToBlob({ type: "image/jpeg" });
+    return [...new Uint8Array(await blob.arrayBuffer())];
+  },
+  /** Both sizes, with the colour in the middle of the upper edge. */
+  async photo(file: readonly number[]) {
+    const { f, t, fits } = await encodePhoto(new Blob([Uint8Array.from(file)]), null);
+    const sizes = await Promise.all(
+      [f, t].map(async (photo) => {
+        const picture = await createImageBitmap(photo);
+        const { width, height } = picture;
+        const context = new OffscreenCanvas(width, height).getContext("2d");
+        context?.drawImage(picture, 0, 0);
+        const [red = 0, , blue = 0] = context?.getImageData(width / 2, 0, 1, 1).data ?? [];
+        const bytes = [...new Uint8Array(await photo.arrayBuffer())];
+        return { width, height, top: red > blue ? "red" : "blue", bytes };
+      }),
+    );
+    return { sizes, fits };
   },
   /** One colour all over. */
   async webp(colour: string): Promise<number[]> {
