@@ -17,6 +17,7 @@ import { ANSWERS_SCHEMA, callProcedure } from "./procedures.ts";
 import { Realtime } from "./realtime.ts";
 import { notThere, Refusal } from "./refusal.ts";
 import { RELAY_PATH, RELAY_USAGE, RelayServer } from "./relay/relayServer.ts";
+import { maySpeakOnLink } from "./rights.ts";
 import { Database } from "./store/database.ts";
 import { openSigned, signFiles, takeFile } from "./store/fileEndpoints.ts";
 import { FILES_SCHEMA, Files, type StoredFile } from "./store/files.ts";
@@ -86,7 +87,9 @@ export class BackendServer {
     });
     const files = new Files(this.db, join(folder, "files"), this.accounts.ownSecret("files"), now);
     this.realtime = new Realtime(this.accounts, (me, work) => perform(this.services, me, work));
-    this.relay = new RelayServer(this.accounts, this.accounts.ownSecret("boat tickets"), now);
+    this.relay = new RelayServer(this.accounts, this.accounts.ownSecret("boat tickets"), now, (me, hash) =>
+      perform(this.services, me, (asked) => maySpeakOnLink(hash, asked)),
+    );
     const tell: Services["tell"] = (...news) => this.realtime.tell(...news);
     const aboard: Services["aboard"] = (vessel) => this.relay.aboard(vessel);
     this.services = { db: this.db, accounts: this.accounts, files, aboard, tell, now };

@@ -1,10 +1,14 @@
 // All subjects. A new one is one line here.
 
+export { boatProfiles } from "./boats/boatProfiles.ts";
 export { flotillas } from "./boats/flotillas.ts";
 export { joinRequests } from "./boats/joinRequests.ts";
 export { live } from "./boats/live.ts";
+export { liveLinks } from "./boats/liveLinks.ts";
+export { samples } from "./boats/samples.ts";
 export { seats } from "./boats/seats.ts";
 export { boatSettings } from "./boats/settings.ts";
+export { sharing } from "./boats/sharing.ts";
 export { socialSync } from "./boats/socialSync.ts";
 export { likes } from "./likes.ts";
 export { logs } from "./logs.ts";
@@ -12,7 +16,6 @@ export { messages } from "./messages/messages.ts";
 export { voice } from "./messages/voice.ts";
 export { moderation } from "./moderation.ts";
 export { account } from "./people/account.ts";
-export { friends } from "./people/friends.ts";
 export { notices } from "./people/notices.ts";
 export { people } from "./people/people.ts";
 export { push } from "./people/push.ts";
@@ -25,6 +28,12 @@ export { reviews } from "./places/reviews.ts";
 export { suggestions } from "./places/suggestions.ts";
 export { records } from "./records.ts";
 export { reports } from "./reports.ts";
+export { followingFeed } from "./social/followingFeed.ts";
+export { follows } from "./social/follows.ts";
+export { friends } from "./social/friends.ts";
+export { logEntries } from "./social/logEntries.ts";
+export { personPages } from "./social/personPages.ts";
+export { photoTags } from "./social/photoTags.ts";
 export { posts } from "./social/posts.ts";
 export { trackLinks } from "./tracks/trackLinks.ts";
 export { trackRecord } from "./tracks/trackRecord.ts";

@@ -4,7 +4,7 @@ import type { Asked } from "../asked.ts";
 import { call, type Feature } from "../feature.ts";
 import { seesThing } from "../rights.ts";
 
-const LIKED = ["photo", "review"] as const;
+const LIKED = ["photo", "review", "post", "log"] as const;
 export type LikedKind = (typeof LIKED)[number];
 const likedKind = oneOf(...LIKED);
 

@@ -16,6 +16,8 @@ const REMOVE: ReadonlyMap<string, string> = new Map([
   ["place", "UPDATE places SET status = 'removed' WHERE id = :id"],
   ["review", "DELETE FROM place_reviews WHERE id = :id"],
   ["photo", "DELETE FROM photos WHERE id = :id"],
+  ["post", "DELETE FROM map_posts WHERE id = :id"],
+  ["log", "DELETE FROM log_entries WHERE id = :id"],
 ]);
 const KINDS = ["place", "review", "photo", "post", "log", "message", "person", "boat"] as const;
 

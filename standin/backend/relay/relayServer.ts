@@ -19,6 +19,9 @@ const SLOWEST_MS = 60_000;
 const SECRET = /^[A-Za-z0-9_-]{43}$/;
 const LINK_HASH_BYTES = 32;
 
+/** Whether an account may say where the boat of a live link is: only who is aboard. Others could feign it. */
+type SpeaksOnLink = (account: string, hash: string) => boolean;
+
 /** Of a boat, as the relay sees her. */
 export interface BoatPresence {
   readonly devices: number;
@@ -35,8 +38,8 @@ export class RelayServer {
   private slowMs = 0;
 
   /** `secret`: seals the tickets of boats. */
-  constructor(accounts: Accounts, secret: string, now: () => number) {
-    this.hub = new RelayHub(relayRights(accounts, secret, now), now);
+  constructor(accounts: Accounts, secret: string, now: () => number, speaks: SpeaksOnLink) {
+    this.hub = new RelayHub(relayRights(accounts, secret, now, speaks), now);
     this.expiry = setInterval(() => this.hub.endExpired(), EXPIRY_EVERY_MS).unref();
   }
 
@@ -112,7 +115,7 @@ export class RelayServer {
 
 export const RELAY_USAGE = "relay on|off|slow MS";
 
-function relayRights(accounts: Accounts, secret: string, now: () => number): RelayRights {
+function relayRights(accounts: Accounts, secret: string, now: () => number, speaks: SpeaksOnLink): RelayRights {
   return {
     caller(token) {
       try {
@@ -123,7 +126,7 @@ function relayRights(accounts: Accounts, secret: string, now: () => number): Rel
       }
     },
     admit(kind, credential, account) {
-      if (kind === KIND.PUBLIC) return listener(credential);
+      if (kind === KIND.PUBLIC) return listener(credential, account !== null && speaks(account, hex(credential)));
       if (account === null) return null;
       return kind === KIND.SECRET
         ? crewDevice(credential)
@@ -144,6 +147,5 @@ function crewDevice(credential: Uint8Array): Admission | null {
 const boatDevice = (ticket: ReturnType<typeof readBoatTicket>, account: string): Admission | null =>
   ticket?.account === account ? { topic: `boat ${ticket.vessel}`, maySpeak: true, untilMs: ticket.untilMs } : null;
 
-/** Nobody speaks there yet: the backend has no links to boats, so it cannot tell whose boat one is. */
-const listener = (hash: Uint8Array): Admission | null =>
-  hash.length === LINK_HASH_BYTES ? { topic: `link ${hex(hash)}`, maySpeak: false, ...whileConnected } : null;
+const listener = (hash: Uint8Array, maySpeak: boolean): Admission | null =>
+  hash.length === LINK_HASH_BYTES ? { topic: `link ${hex(hash)}`, maySpeak, ...whileConnected } : null;

@@ -1,4 +1,5 @@
 // Who may do what with boats, and who sees them.
+import { SHARING } from "../../../src/social/sharingRules.ts";
 import type { Asked } from "../asked.ts";
 import { MY_BOATS } from "./flotillas.ts";
 import { notHidden } from "./people.ts";
@@ -53,14 +54,9 @@ export const hasSeat = ({ p_topic }: { readonly p_topic: string }, { db, me }: A
 
 // Conditions on rows of \`boats\` in which \`:me\` is the caller
 
-/** A boat that was heard for the last time before this is not live. */
-export const LIVE_MS = 300_000;
+const M_PER_DEGREE = 111_200;
 
-/** Boats within this distance of each other are "nearby". */
-const NEARBY_KM = 5;
-const KM_PER_DEGREE = 111.2;
-
-const MY_FRIENDS = `(SELECT addressee_id FROM friendships WHERE requester_id = :me AND status = 'accepted'
+export const MY_FRIENDS = `(SELECT addressee_id FROM friendships WHERE requester_id = :me AND status = 'accepted'
   UNION SELECT requester_id FROM friendships WHERE addressee_id = :me AND status = 'accepted')`;
 export const BOATS_CREWED = `boats.vessel IN ${MY_BOATS}`;
 export const BOATS_OF_FRIENDS = `(boats.share <> 'crew'
@@ -71,15 +67,38 @@ export const BOATS_OF_FLOTILLAS = `(boats.share <> 'crew' AND boats.vessel IN (S
 export const BOATS_NEARBY = `(boats.share = 'nearby' AND EXISTS (
   SELECT 1 FROM boat_live AS hers JOIN boat_live AS mine JOIN boats AS my_boat ON my_boat.vessel = mine.vessel
   WHERE hers.vessel = boats.vessel AND mine.vessel IN ${MY_BOATS} AND my_boat.share IN ('nearby', 'everyone')
-    AND hers.seen_at >= :clock - ${LIVE_MS} AND mine.seen_at >= :clock - ${LIVE_MS}
+    AND hers.seen_at >= :clock - ${SHARING.liveMs} AND mine.seen_at >= :clock - ${SHARING.liveMs}
     AND pow(hers.lat - mine.lat, 2) + pow((hers.lon - mine.lon) * cos(radians(mine.lat)), 2)
-      <= pow(${NEARBY_KM} / ${KM_PER_DEGREE}, 2)))`;
-const NO_BLOCK = `NOT EXISTS (SELECT 1 FROM blocks JOIN seats ON seats.vessel = boats.vessel
+      <= pow(${SHARING.nearbyM} * 1.0 / ${M_PER_DEGREE}, 2)))`;
+export const NO_BLOCK_ABOARD = `NOT EXISTS (SELECT 1 FROM blocks JOIN seats ON seats.vessel = boats.vessel
   WHERE (blocks.account, blocks.person) IN ((:me, seats.account), (seats.account, :me)))`;
 const NOT_HIDDEN = notHidden("boat", "boats.vessel");
+/** Of other sailors: those that show themselves to everybody, or to boats nearby. */
+export const BOATS_PUBLIC = `(${NO_BLOCK_ABOARD} AND ${NOT_HIDDEN} AND (boats.share = 'everyone' OR ${BOATS_NEARBY}))`;
 /** Who meets a boat anywhere sees her name, her photos and what her crew tells about her. */
-export const BOATS_SEEN = `(${BOATS_CREWED} OR (${NO_BLOCK} AND (${BOATS_OF_FRIENDS} OR ${BOATS_OF_FLOTILLAS}
+export const BOATS_SEEN = `(${BOATS_CREWED} OR (${NO_BLOCK_ABOARD} AND (${BOATS_OF_FRIENDS} OR ${BOATS_OF_FLOTILLAS}
   OR (${NOT_HIDDEN} AND (boats.share = 'everyone' OR ${BOATS_NEARBY})))))`;
 /** Rows of `boat_tracks`. Others read a public boat's track as much as was public (`public_boat_track`). */
 export const TRACKS_SEEN = `vessel_id IN (SELECT vessel FROM boats
-  WHERE ${BOATS_CREWED} OR (${NO_BLOCK} AND (${BOATS_OF_FRIENDS} OR ${BOATS_OF_FLOTILLAS})))`;
+  WHERE ${BOATS_CREWED} OR (${NO_BLOCK_ABOARD} AND (${BOATS_OF_FRIENDS} OR ${BOATS_OF_FLOTILLAS})))`;
+
+/** What her instruments read: crew, friends and flotillas. */
+export const seesSamples = (vessel: string, { db, me }: Asked): boolean =>
+  db.get(`SELECT 1 AS seen FROM (SELECT :vessel AS vessel_id) WHERE ${TRACKS_SEEN}`, { vessel, me }) !== undefined;
+
+export const seesBoat = (vessel: string, { db, me }: Asked): boolean =>
+  db.get(`SELECT 1 FROM boats WHERE vessel = :vessel AND ${BOATS_SEEN}`, { vessel, me }) !== undefined;
+
+/** Whoever may share the boat looks after all her links. */
+export function mayEditLink(link: string, { db, ...asked }: Asked): boolean {
+  const found = db.get<{ vessel: string }>("SELECT vessel FROM live_links WHERE id = :link", { link });
+  return found !== undefined && mayEditBoat(found.vessel, { ...asked, db });
+}
+
+/** On the topic of a live link: `hash` names it. Anybody may listen. */
+export const maySpeakOnLink = (hash: string, { db, me }: Asked): boolean =>
+  db.get(
+    `SELECT 1 FROM live_links JOIN seats ON seats.vessel = live_links.vessel
+    WHERE hash = :hash AND revoked_at IS NULL AND seats.account = :me`,
+    { hash, me },
+  ) !== undefined;

@@ -2,6 +2,7 @@
 import type { Asked } from "../asked.ts";
 import { BOATS_SEEN, isAboard } from "./boats.ts";
 import { notBlocked, notHidden } from "./people.ts";
+import { ENTRIES_SEEN, POSTS_SEEN, seesEntry, seesPost } from "./posts.ts";
 
 /** True, or why not. `p_id`: the place. */
 export function mayEditPlace({ p_id }: { readonly p_id: string }, { db, me }: Asked): boolean | string {
@@ -76,10 +77,17 @@ export function mayAddPhoto({ p_kind, p_vessel, p_mmsi, p_place, p_review }: Pho
 export const seesThing = (
   { p_kind, p_id }: { readonly p_kind: string; readonly p_id: string },
   asked: Asked,
-): boolean => (p_kind === "photo" ? seesPhoto(p_id, asked) : seesReview(p_id, asked));
+): boolean => SEES[p_kind]?.(p_id, asked) ?? false;
 
 const seesReview = (review: string, { db, me }: Asked): boolean =>
   db.get(`SELECT 1 FROM place_reviews WHERE id = :review AND ${REVIEWS_SEEN}`, { review, me }) !== undefined;
+
+const SEES: Readonly<Record<string, (id: string, asked: Asked) => boolean>> = {
+  photo: seesPhoto,
+  review: seesReview,
+  post: seesPost,
+  log: seesEntry,
+};
 
 // Rows of tables: conditions in which `:me` is the caller
 
@@ -93,4 +101,7 @@ export const PHOTOS_PUBLIC = `photos.is_done AND ${notHidden("photo", "photos.id
 export const PHOTOS_SEEN = `(photos.author = :me OR (${PHOTOS_PUBLIC} AND ${notBlocked("photos.author")} AND (
   photos.kind IN ('person', 'ais')
   OR photos.vessel IN (SELECT vessel FROM boats WHERE ${BOATS_SEEN})
-  OR photos.place IN (SELECT id FROM places WHERE ${PLACES_SEEN}))))`;
+  OR photos.place IN (SELECT id FROM places WHERE ${PLACES_SEEN})
+  OR (photos.kind = 'map_post' AND photos.id IN (SELECT photo FROM map_posts WHERE ${POSTS_SEEN}))
+  OR (photos.kind = 'log' AND EXISTS (SELECT 1 FROM log_entries, json_each(log_entries.photos)
+    WHERE log_entries.author = photos.author AND json_each.value = photos.id AND ${ENTRIES_SEEN})))))`;

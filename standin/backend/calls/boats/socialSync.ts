@@ -1,8 +1,109 @@
-// Where the boats are that an account may see.
-import { emptyAnswer, type Feature } from "../../feature.ts";
+// Where the boats are that an account may see: its own, its friends' and flotillas', and those of other sailors.
+import { parseJson } from "../../../../src/json.ts";
+import { list, number, optional, text } from "../../arguments.ts";
+import type { Asked } from "../../asked.ts";
+import { call, type Feature } from "../../feature.ts";
+import {
+  BOATS_CREWED,
+  BOATS_OF_FLOTILLAS,
+  BOATS_OF_FRIENDS,
+  BOATS_PUBLIC,
+  BOATS_SEEN,
+  MY_FLOTILLAS,
+  MY_FRIENDS,
+  NO_BLOCK_ABOARD,
+  notBlocked,
+  signedIn,
+} from "../../rights.ts";
+import { type BoatPlace, boatPlaces } from "./boatPlaces.ts";
+import { noteBoatsHeard } from "./live.ts";
+import { latestSample } from "./samples.ts";
+
+const SHARED_MAX = 500;
+
+/** West, south, east, north. West may lie beyond east, across the date line. */
+const box = optional(list(number(-360, 360), 4));
+const IN_BOX = `lat BETWEEN :south AND :north
+  AND (CASE WHEN :west <= :east THEN lon BETWEEN :west AND :east ELSE lon >= :west OR lon <= :east END)`;
+
+function inBox(asked: Asked, given: readonly number[] | null): readonly BoatPlace[] {
+  const [west, south, east, north] = given ?? [];
+  if (west === undefined || south === undefined || east === undefined || north === undefined) return [];
+  return boatPlaces(asked, `${IN_BOX} AND ${BOATS_PUBLIC}`, { west, south, east, north });
+}
+
+interface SharedRow {
+  readonly mine: number;
+  readonly device: string | null;
+  readonly call_token: string | null;
+  readonly lease_at: number | null;
+  readonly tier: number;
+  readonly placed_by: string | null;
+  readonly track_at: string | null;
+}
+
+/** What only crew, friends and flotillas learn. */
+function shared(asked: Asked, place: BoatPlace, own: string): object {
+  const { db, me } = asked;
+  const vessel = place.vessel_id;
+  const row = db.get<SharedRow>(
+    `SELECT ${BOATS_CREWED} AS mine, device, call_token, lease_at, tier, display_name AS placed_by, updated_at AS track_at
+    FROM boats JOIN boat_live ON boat_live.vessel = boats.vessel LEFT JOIN profiles ON profiles.id = placed_by
+    LEFT JOIN boat_tracks ON vessel_id = boats.vessel WHERE boats.vessel = :vessel`,
+    { vessel, me },
+  );
+  const ids = (sql: string) => db.all<{ id: string }>(sql, { vessel, me }).map(({ id }) => id);
+  const isPlaced =
+    db.get("SELECT 1 FROM boat_live WHERE vessel = :vessel AND seen_at IS NULL", { vessel }) !== undefined;
+  return {
+    ...place,
+    aboard: undefined,
+    mine: row?.mine === 1,
+    call_token: row?.call_token ?? null,
+    publisher_mine: row?.mine === 1 && row.device === own,
+    publisher_tier: row?.tier ?? 0,
+    lease_at: row?.lease_at == null ? null : new Date(row.lease_at).toISOString(),
+    fixed_tier: row?.tier || null,
+    placed: isPlaced,
+    placed_by: isPlaced ? (row?.placed_by ?? null) : null,
+    track_at: row?.track_at ?? null,
+    flotilla_ids: ids(
+      `SELECT flotilla AS id FROM flotilla_boats WHERE vessel = :vessel AND flotilla IN ${MY_FLOTILLAS}`,
+    ),
+    friend_ids: ids(`SELECT DISTINCT account AS id FROM seats WHERE vessel = :vessel AND account IN ${MY_FRIENDS}`),
+    crew: db
+      .all<{ name: string }>(
+        `SELECT DISTINCT display_name AS name FROM seats JOIN profiles ON profiles.id = account
+        WHERE vessel = :vessel AND account <> :me AND ${notBlocked("seats.account")}`,
+        { vessel, me },
+      )
+      .map(({ name }) => name),
+    sample: parseJson(latestSample(asked, vessel)) ?? null,
+  };
+}
 
 export const socialSync: Feature = {
   calls: {
-    social_sync: emptyAnswer({ shared: [], chart: [], near: [], follow: [], follows: [] }),
+    /** `chart` and `near` are the public boats of two boxes; `follow` those with people aboard whom one follows. */
+    social_sync: call(
+      { p_device: text(100, 0), p_run: optional(text(100, 0)), p_chart: box, p_near: box },
+      signedIn,
+      ({ p_device, p_chart, p_near }, asked) => {
+        const { db, me } = asked;
+        noteBoatsHeard(asked);
+        const near = `${BOATS_CREWED} OR (${NO_BLOCK_ABOARD} AND (${BOATS_OF_FRIENDS} OR ${BOATS_OF_FLOTILLAS}))`;
+        const people = `SELECT person FROM follows WHERE account = :me AND ${notBlocked("follows.person")}`;
+        return {
+          shared: boatPlaces(asked, `(${near})`, {}, SHARED_MAX).map((place) => shared(asked, place, p_device)),
+          chart: inBox(asked, p_chart),
+          near: inBox(asked, p_near),
+          follow: boatPlaces(
+            asked,
+            `boats.vessel IN (SELECT vessel FROM seats WHERE seats.account IN (${people})) AND ${BOATS_SEEN}`,
+          ),
+          follows: db.all<{ person: string }>(people, { me }).map(({ person }) => person),
+        };
+      },
+    ),
   },
 };

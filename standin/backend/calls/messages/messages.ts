@@ -5,6 +5,7 @@ import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
 import { isInThread, isOwnPath, MESSAGES_OF_SEEN, MY_MESSAGES, seesChatFile, signedIn } from "../../rights.ts";
 import { nextStampUs, stampOf, stampText } from "../../store/stamps.ts";
+import { postCommented } from "../social/postLife.ts";
 import { chatFileType, PART_MAX_BYTES, rememberFiles } from "./messageFiles.ts";
 import { leftFor, whyNotTo, whyTooMany } from "./messageLimits.ts";
 import { readersOf, tellReaders } from "./readers.ts";
@@ -56,6 +57,7 @@ function store(asked: Asked, { id, thread: to, sender, body, sent_at }: Line): S
   const line = { id, thread: to, sender, body, sent_ms: Math.min(Date.parse(sent_at), nowMs), created_us };
   db.run("INSERT INTO messages VALUES (:id, :thread, :sender, :body, :sent_ms, :created_us)", line);
   rememberFiles(db, line);
+  if (to.startsWith("p:")) postCommented(db, to.slice(2));
   return line;
 }
 

@@ -28,6 +28,7 @@ export const account: Feature = {
       display_name TEXT NOT NULL DEFAULT '', bio TEXT NOT NULL DEFAULT '', contributor_since TEXT) STRICT;
     CREATE TABLE account_contacts (user_id TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
       methods TEXT NOT NULL, emergency TEXT NOT NULL) STRICT`,
+    "ALTER TABLE profiles ADD COLUMN is_shown INTEGER NOT NULL DEFAULT TRUE",
   ],
   tables: {
     accounts: { columns: { id: "text", admin: "flag", developer: "flag" }, sees: OWN_ACCOUNT },

@@ -1,0 +1,46 @@
+// Boats as other sailors see them: name, place, and who is aboard.
+import { SHARING } from "../../../../src/social/sharingRules.ts";
+import type { Asked } from "../../asked.ts";
+import { faceOf, notBlocked } from "../../rights.ts";
+import type { SqlValues } from "../../store/database.ts";
+
+export interface BoatPlace {
+  readonly vessel_id: string;
+  readonly name: string;
+  /** Her first photo. */
+  readonly cover: string | null;
+  readonly lon: number;
+  readonly lat: number;
+  /** Wall ms. A boat that lies still and is heard counts as seen now. */
+  readonly fixed_at: number;
+  readonly live: boolean;
+  readonly speed: number | null;
+  readonly heading: number | null;
+  readonly aboard: readonly object[];
+}
+
+export const COVER = `(SELECT photos.id FROM photos WHERE photos.vessel = boats.vessel AND photos.kind = 'boat'
+  AND photos.is_done AND NOT EXISTS (SELECT 1 FROM hidden WHERE hidden.kind = 'photo' AND hidden.id = photos.id)
+  ORDER BY photos.position, photos.at LIMIT 1)`;
+
+/** Of silent boats only those that were heard within four weeks. `where`: a condition of `rights/`. */
+export function boatPlaces(asked: Asked, where: string, values: SqlValues = {}, limit = 300): BoatPlace[] {
+  const { db, me, nowMs } = asked;
+  const rows = db.all<Omit<BoatPlace, "live" | "aboard"> & { seen_at: number | null }>(
+    `SELECT boats.vessel AS vessel_id, boats.name, ${COVER} AS cover, lon, lat, speed, heading,
+      max(fixed_at, coalesce(seen_at, 0)) AS fixed_at, seen_at
+    FROM boat_live CROSS JOIN boats ON boats.vessel = boat_live.vessel
+    WHERE lat IS NOT NULL AND max(fixed_at, coalesce(seen_at, 0)) > :clock - ${SHARING.staysMs} AND ${where}
+    LIMIT ${limit}`,
+    { ...values, me },
+  );
+  return rows.map(({ seen_at, ...row }) => ({
+    ...row,
+    live: seen_at !== null && seen_at > nowMs - SHARING.liveMs,
+    aboard: db.all(
+      `SELECT DISTINCT account AS id, display_name AS name, ${faceOf("account")} AS photo FROM seats
+      JOIN profiles ON profiles.id = account WHERE vessel = :vessel AND ${notBlocked("seats.account")}`,
+      { me, vessel: row.vessel_id },
+    ),
+  }));
+}

@@ -1,0 +1,66 @@
+// What a boat's instruments read, a row for each minute.
+import { isRecord, type JsonRecord, parseJson } from "../../../../src/json.ts";
+import { json, list, whole } from "../../arguments.ts";
+import type { Asked } from "../../asked.ts";
+import { call, type Feature } from "../../feature.ts";
+import { badRequest } from "../../refusal.ts";
+import { hasSeatAt, seesSamples } from "../../rights.ts";
+import { device, vessel } from "./seats.ts";
+
+const ROW_MAX = 2000;
+const BATCH_MAX = 500;
+const SHOWN_MAX = 5000;
+const KEPT_MS = 90 * 86_400_000;
+/** Older readings say nothing about now. */
+const LATEST_MS = 900_000;
+
+/** As JSON text. */
+export const latestSample = ({ db, me }: Asked, id: string): string | null =>
+  db.get<{ row: string }>(
+    `SELECT row FROM boat_samples WHERE vessel = :id AND at > :clock - ${LATEST_MS} ORDER BY at DESC LIMIT 1`,
+    { id, me },
+  )?.row ?? null;
+
+function timeOf(row: unknown): number {
+  const at = isRecord(row) && typeof row.sample_at === "string" ? Date.parse(row.sample_at) : Number.NaN;
+  if (Number.isNaN(at)) throw badRequest("A sample has no time");
+  return at;
+}
+
+export const samples: Feature = {
+  schema: [
+    `CREATE TABLE boat_samples (vessel TEXT NOT NULL REFERENCES boats ON DELETE CASCADE, at INTEGER NOT NULL,
+      row TEXT NOT NULL, PRIMARY KEY (vessel, at)) STRICT`,
+  ],
+  calls: {
+    /** Answers how many of them it has now, so that a batch whose answer was lost is done, too. */
+    publish_boat_instrument_samples: call(
+      { p_vessel: vessel, p_device: device, p_samples: list(json(ROW_MAX), BATCH_MAX) },
+      hasSeatAt,
+      ({ p_vessel, p_samples }, { db }) => {
+        for (const sample of p_samples) {
+          const row = JSON.stringify({ ...(sample as JsonRecord), vessel_id: p_vessel });
+          db.run("INSERT OR IGNORE INTO boat_samples VALUES (:p_vessel, :at, :row)", {
+            p_vessel,
+            row,
+            at: timeOf(sample),
+          });
+        }
+        db.run(`DELETE FROM boat_samples WHERE vessel = :p_vessel AND at < :clock - ${KEPT_MS}`, { p_vessel });
+        return p_samples.length;
+      },
+    ),
+    boat_instrument_history: call(
+      { p_vessel: vessel, p_from: whole(0, 1e15), p_to: whole(0, 1e15) },
+      ({ p_vessel }, asked) => seesSamples(p_vessel, asked),
+      ({ p_vessel, p_from, p_to }, { db }) =>
+        db
+          .all<{ row: string }>(
+            `SELECT row FROM boat_samples WHERE vessel = :p_vessel AND at BETWEEN :p_from AND :p_to
+            ORDER BY at LIMIT ${SHOWN_MAX}`,
+            { p_vessel, p_from, p_to },
+          )
+          .map(({ row }) => parseJson(row)),
+    ),
+  },
+};

@@ -1,0 +1,127 @@
+// Who sees a boat: the choice of her owner, what it means now, and her track for those who do.
+import { SHARES, SHARING } from "../../../../src/social/sharingRules.ts";
+import { oneOf, text } from "../../arguments.ts";
+import type { Asked } from "../../asked.ts";
+import { call, type Feature } from "../../feature.ts";
+import { countOne } from "../../limits.ts";
+import { refused } from "../../refusal.ts";
+import { BOATS_PUBLIC, faceOf, isAboard, MY_FLOTILLAS, MY_FRIENDS, mayEditBoat, signedIn } from "../../rights.ts";
+import { noteBoatsHeard } from "./live.ts";
+import { boatChanged } from "./projection.ts";
+import { vessel } from "./seats.ts";
+import { trackOf, trackPage, trackRequest } from "./trackPages.ts";
+
+const HAND_OVERS_PER_DAY = 10;
+
+interface BoatRow {
+  readonly share: string;
+  readonly owner: string | null;
+  readonly owner_name: string | null;
+  readonly owner_photo: string | null;
+  readonly fixed_at: number | null;
+  readonly seen_at: number | null;
+  readonly is_hidden: number;
+}
+
+function statusOf(asked: Asked, id: string): object | null {
+  if (!isAboard(id, asked)) return null;
+  const { db, me, nowMs } = asked;
+  noteBoatsHeard(asked);
+  const boat = db.get<BoatRow>(
+    `SELECT share, owner, display_name AS owner_name, ${faceOf("owner")} AS owner_photo, fixed_at, seen_at,
+      EXISTS (SELECT 1 FROM hidden WHERE hidden.kind = 'boat' AND hidden.id = boats.vessel) AS is_hidden
+    FROM boats LEFT JOIN profiles ON profiles.id = owner LEFT JOIN boat_live ON boat_live.vessel = boats.vessel
+    WHERE boats.vessel = :id`,
+    { id },
+  );
+  if (!boat) return null;
+  const values = { id, me };
+  const crew = db.all<{ id: string; name: string }>(
+    `SELECT DISTINCT account AS id, display_name AS name FROM seats JOIN profiles ON profiles.id = account
+    WHERE vessel = :id`,
+    values,
+  );
+  const others = crew.filter((person) => person.id !== me);
+  const isShown = boat.share !== "crew";
+  const friends = db.get<{ n: number }>(`SELECT count(*) AS n FROM ${MY_FRIENDS}`, values)?.n ?? 0;
+  const flotillas = db.all(
+    `SELECT flotillas.id, name, (SELECT count(*) - 1 FROM flotilla_boats WHERE flotilla = flotillas.id) AS boats
+    FROM flotillas JOIN flotilla_boats ON flotilla = flotillas.id AND vessel = :id WHERE flotillas.id IN ${MY_FLOTILLAS}`,
+    values,
+  );
+  const seenMs = Math.max(boat.fixed_at ?? 0, boat.seen_at ?? 0);
+  const textOf = (ms: number) => (seenMs === 0 ? null : new Date(ms).toISOString());
+  return {
+    share: boat.share,
+    audience: {
+      crew: others.length,
+      crew_name: others.length === 1 ? (others[0]?.name ?? null) : null,
+      friends: isShown ? friends : 0,
+      flotillas: isShown ? flotillas : [],
+    },
+    owner: boat.owner === null ? null : { id: boat.owner, name: boat.owner_name, photo: boat.owner_photo },
+    by: crew,
+    hidden: boat.is_hidden === 1,
+    live: boat.seen_at !== null && boat.seen_at > nowMs - SHARING.liveMs,
+    seen_at: textOf(seenMs),
+    until: textOf(seenMs + SHARING.staysMs),
+    editor: mayEditBoat(id, asked),
+  };
+}
+
+export const sharing: Feature = {
+  calls: {
+    boat_sharing: call({ p_vessel: vessel }, signedIn, ({ p_vessel }, asked) => statusOf(asked, p_vessel)),
+    /** Nobody new learns where she was before. */
+    set_boat_sharing: call(
+      { p_vessel: vessel, p_share: oneOf(...SHARES) },
+      ({ p_vessel }, asked) => isAboard(p_vessel, asked) && mayEditBoat(p_vessel, asked),
+      ({ p_vessel, p_share }, asked) => {
+        const { db, nowMs } = asked;
+        const before = db.get<{ share: string }>("SELECT share FROM boats WHERE vessel = :p_vessel", { p_vessel });
+        const order: readonly string[] = SHARES;
+        const isWider = order.indexOf(before?.share ?? "") < order.indexOf(p_share);
+        db.run("UPDATE boats SET share = :p_share WHERE vessel = :p_vessel", { p_vessel, p_share });
+        if (isWider) {
+          db.run("UPDATE boats SET shared_at = :nowMs WHERE vessel = :p_vessel", { p_vessel, nowMs });
+          db.run("DELETE FROM boat_tracks WHERE vessel_id = :p_vessel", { p_vessel });
+        }
+        return statusOf(asked, p_vessel);
+      },
+    ),
+    /** Of a boat that all sailors see, since they do. No `start`: there is none for the caller. */
+    public_boat_track: call(
+      { p_vessel: vessel, p_request: trackRequest },
+      signedIn,
+      ({ p_vessel, p_request }, asked) => {
+        const { db, me, nowMs } = asked;
+        countOne(asked, "track page", { perMinute: 120 });
+        const boat = db.get<{ shared_at: number }>(
+          `SELECT shared_at FROM boats WHERE vessel = :p_vessel AND share = 'everyone' AND ${BOATS_PUBLIC}`,
+          { p_vessel, me },
+        );
+        if (!boat) return {};
+        const start = Math.max(boat.shared_at, nowMs - SHARING.staysMs);
+        const points = trackOf(asked, p_vessel, start, nowMs);
+        // The beginning moves on with the window; a track that is read piece by piece must not.
+        const first = boat.shared_at > nowMs - SHARING.staysMs ? boat.shared_at : (points[0]?.[2] ?? start);
+        return trackPage(points, first, p_request);
+      },
+    ),
+    /** `p_to`: the email or the id of the account that owns her from now on. */
+    vessel_hand_over: call({ p_vessel: vessel, p_to: text(200) }, signedIn, ({ p_vessel, p_to }, asked) => {
+      const { db, me, accounts } = asked;
+      const boat = db.get<{ owner: string | null }>("SELECT owner FROM boats WHERE vessel = :p_vessel", { p_vessel });
+      if (boat?.owner !== me) throw refused("not_owner");
+      countOne(asked, "hand over", { perDay: HAND_OVERS_PER_DAY });
+      const to = p_to.trim().toLowerCase();
+      const account =
+        accounts.find(to)?.id ?? db.get<{ id: string }>("SELECT id FROM accounts WHERE id = :to", { to })?.id;
+      if (account === undefined) throw refused("no_account");
+      if (account === me) throw refused("owns_already");
+      db.run("UPDATE boats SET owner = :account WHERE vessel = :p_vessel", { account, p_vessel });
+      db.run("UPDATE boat_settings SET account = :account WHERE vessel = :p_vessel", { account, p_vessel });
+      boatChanged(asked, p_vessel);
+    }),
+  },
+};

@@ -1,0 +1,45 @@
+// Whom one follows. Nobody is told, and nobody has to agree.
+import { SOCIAL_LIMITS } from "../../../../src/social/sharingRules.ts";
+import { uuid } from "../../arguments.ts";
+import { call, type Feature } from "../../feature.ts";
+import { refused } from "../../refusal.ts";
+import { BOATS_SEEN, faceOf, notBlocked, signedIn, standingTo } from "../../rights.ts";
+import { boatPlaces } from "../boats/boatPlaces.ts";
+import { noteBoatsHeard } from "../boats/live.ts";
+
+export const follows: Feature = {
+  schema: [
+    `CREATE TABLE follows (account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+      person TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, at INTEGER NOT NULL,
+      PRIMARY KEY (account, person)) STRICT`,
+  ],
+  calls: {
+    follow_person: call({ p_user: uuid }, signedIn, ({ p_user }, asked) => {
+      const { db, me, nowMs } = asked;
+      const isThere = db.get("SELECT 1 FROM profiles WHERE id = :p_user", { p_user }) !== undefined;
+      if (!isThere || standingTo(asked, p_user) !== "stranger") throw refused("cannot_follow");
+      const { n } = db.get<{ n: number }>("SELECT count(*) AS n FROM follows WHERE account = :me", { me }) ?? { n: 0 };
+      if (n >= SOCIAL_LIMITS.follows) throw refused("follow_limit");
+      db.run("INSERT INTO follows VALUES (:me, :p_user, :nowMs) ON CONFLICT DO NOTHING", { me, p_user, nowMs });
+    }),
+    unfollow_person: call({ p_user: uuid }, signedIn, ({ p_user }, { db, me }) => {
+      db.run("DELETE FROM follows WHERE account = :me AND person = :p_user", { me, p_user });
+    }),
+    followed_people: call({}, signedIn, (_, asked) => {
+      const { db, me } = asked;
+      noteBoatsHeard(asked);
+      const people = db.all<{ id: string; vessel: string | null }>(
+        `SELECT person AS id, display_name AS name, ${faceOf("person")} AS photo,
+          (SELECT vessel FROM seats WHERE seats.account = person ORDER BY seats.rowid DESC LIMIT 1) AS vessel
+        FROM follows JOIN profiles ON profiles.id = person
+        WHERE follows.account = :me AND ${notBlocked("follows.person")} ORDER BY display_name`,
+        { me },
+      );
+      return people.map(({ vessel, ...person }) => {
+        // Without a boat that shows herself the person is just somewhere.
+        const [boat] = vessel === null ? [] : boatPlaces(asked, `boats.vessel = :vessel AND ${BOATS_SEEN}`, { vessel });
+        return { ...person, aboard: boat ? { ...boat, shown: true } : null };
+      });
+    }),
+  },
+};

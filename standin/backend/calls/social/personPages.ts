@@ -1,0 +1,147 @@
+// What a person shows of themselves: boats, voyages, and the page that opens without an account.
+import { parseJson } from "../../../../src/json.ts";
+import { flag, optional, text, uuid } from "../../arguments.ts";
+import type { Asked } from "../../asked.ts";
+import { call, type Feature, openCall } from "../../feature.ts";
+import { refused } from "../../refusal.ts";
+import { anybody, faceOf, notBlocked, seesPersonPage, signedIn } from "../../rights.ts";
+import { COVER } from "../boats/boatPlaces.ts";
+import { coverAddress } from "../boats/liveLinks.ts";
+import { vessel } from "../boats/seats.ts";
+
+const TRIPS_MAX = 500;
+const DAY_MS = 86_400_000;
+const PUBLIC_ENTRIES = 10;
+
+const HIDDEN = (what: string, id: string) =>
+  `EXISTS (SELECT 1 FROM profile_hidden WHERE profile_hidden.account = trips.user_id AND what = '${what}' AND thing = ${id})`;
+/** Of others only what lies behind the boat: nobody reads off a voyage where she is now. */
+const TRIPS_SHOWN = `NOT trips.deleted AND trips.hidden_at IS NULL AND end_ms IS NOT NULL
+  AND (trips.user_id IS :me OR (end_ms < :clock - ${DAY_MS} AND NOT ${HIDDEN("trip", "trips.id")}
+    AND NOT ${HIDDEN("boat", "trips.vessel_id")}))`;
+
+interface TripRow {
+  readonly id: string;
+  readonly vessel: string | null;
+  readonly start_ms: number;
+  readonly end_ms: number;
+  readonly sketch: string | null;
+  readonly hidden: number;
+  readonly boat: string | null;
+}
+
+const tripsOf = ({ db, me }: Asked<string | null>, user: string): TripRow[] =>
+  db.all<TripRow>(
+    `SELECT trips.id, vessel_id AS vessel, start_ms, end_ms, sketch, ${HIDDEN("trip", "trips.id")} AS hidden,
+      coalesce(boats.name, boat_settings.name) AS boat
+    FROM trips LEFT JOIN boats ON boats.vessel = vessel_id LEFT JOIN boat_settings ON boat_settings.vessel = vessel_id
+    WHERE user_id = :user AND ${TRIPS_SHOWN} ORDER BY start_ms DESC LIMIT ${TRIPS_MAX}`,
+    { user, me },
+  );
+
+/** Boats of voyages, and the one that the person is aboard now. */
+const boatsOf = ({ db, me }: Asked<string | null>, user: string): object[] =>
+  db
+    .all<{ hidden: number }>(
+      `SELECT vessel, max(name) AS name, max(cover) AS cover, min(from_ms) AS from_ms, max(hidden) AS hidden,
+        CASE WHEN max(is_now) THEN NULL ELSE max(to_ms) END AS to_ms
+      FROM (
+        SELECT vessel_id AS vessel, coalesce(boats.name, boat_settings.name, '') AS name, ${COVER} AS cover,
+          start_ms AS from_ms, end_ms AS to_ms, FALSE AS is_now, ${HIDDEN("boat", "trips.vessel_id")} AS hidden
+        FROM trips LEFT JOIN boats ON boats.vessel = vessel_id LEFT JOIN boat_settings ON boat_settings.vessel = vessel_id
+        WHERE user_id = :user AND vessel_id IS NOT NULL AND ${TRIPS_SHOWN}
+        UNION ALL SELECT boats.vessel, boats.name, ${COVER}, :clock, NULL, TRUE, FALSE
+        FROM seats JOIN boats ON boats.vessel = seats.vessel
+        WHERE account = :user AND boats.vessel IN (SELECT vessel_id FROM trips WHERE user_id = :user AND ${TRIPS_SHOWN}))
+      GROUP BY vessel ORDER BY from_ms DESC`,
+      { user, me },
+    )
+    .map((row) => ({ ...row, hidden: row.hidden === 1 }));
+
+export const personPages: Feature = {
+  schema: [
+    `CREATE TABLE profile_hidden (account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, what TEXT NOT NULL,
+      thing TEXT NOT NULL, PRIMARY KEY (account, what, thing)) STRICT`,
+  ],
+  calls: {
+    person_boats: call({ p_user: uuid }, signedIn, ({ p_user }, asked) =>
+      seesPersonPage(p_user, asked) ? boatsOf(asked, p_user) : null,
+    ),
+    person_trips: call({ p_user: uuid }, signedIn, ({ p_user }, asked) => {
+      if (!seesPersonPage(p_user, asked)) return null;
+      const trips = tripsOf(asked, p_user);
+      return {
+        trips: trips.map(({ boat: _, ...trip }) => ({
+          ...trip,
+          hidden: trip.hidden === 1,
+          sketch: parseJson(trip.sketch),
+        })),
+        boats: Object.fromEntries(trips.flatMap((trip) => (trip.vessel ? [[trip.vessel, trip.boat ?? ""]] : []))),
+      };
+    }),
+    /** Devices of one crew name a voyage alike: whoever has it was aboard. */
+    trip: call({ p_trip: text(100) }, signedIn, ({ p_trip }, asked) => {
+      const { db, me } = asked;
+      const owners = db.all<{ user_id: string }>("SELECT user_id FROM trips WHERE id = :p_trip AND NOT deleted", {
+        p_trip,
+      });
+      const seen = owners.map((row) => row.user_id).filter((user) => seesPersonPage(user, asked));
+      const rows = seen.flatMap((user) => tripsOf(asked, user).filter(({ id }) => id === p_trip));
+      const [first] = rows;
+      if (!first) return null;
+      const crew = db.all(
+        `SELECT profiles.id, display_name AS name, ${faceOf("profiles.id")} AS photo FROM profiles
+        WHERE id IN (SELECT value FROM json_each(:seen)) AND ${notBlocked("profiles.id")}`,
+        { me, seen: JSON.stringify(seen) },
+      );
+      const boat = db.get<{ cover: string | null }>(`SELECT ${COVER} AS cover FROM boats WHERE vessel = :vessel`, {
+        vessel: first.vessel,
+      });
+      return {
+        ...{ vessel: first.vessel, name: first.boat, cover: boat?.cover ?? null, crew },
+        ...{ start: first.start_ms, end: first.end_ms, start_ms: first.start_ms, end_ms: first.end_ms },
+        line: [parseJson(first.sketch) ?? []],
+        hidden: first.hidden === 1,
+      };
+    }),
+    /** Whether all sailors see it, or friends, crew and flotillas alone. Nothing given: only answers. */
+    profile_shown: call({ p_all: optional(flag) }, signedIn, ({ p_all }, { db, me }) => {
+      if (p_all !== null) db.run("UPDATE profiles SET is_shown = :p_all WHERE id = :me", { p_all, me });
+      return db.get<{ is_shown: number }>("SELECT is_shown FROM profiles WHERE id = :me", { me })?.is_shown === 1;
+    }),
+    profile_hide: call(
+      { p_vessel: optional(vessel), p_trip: optional(text(100)), p_hidden: flag },
+      signedIn,
+      ({ p_vessel, p_trip, p_hidden }, { db, me }) => {
+        const thing = p_vessel ?? p_trip;
+        if (thing === null) throw refused("fields");
+        const values = { me, what: p_vessel === null ? "trip" : "boat", thing };
+        if (p_hidden) db.run("INSERT OR IGNORE INTO profile_hidden VALUES (:me, :what, :thing)", values);
+        else db.run("DELETE FROM profile_hidden WHERE account = :me AND what = :what AND thing = :thing", values);
+      },
+    ),
+    /** Never where a boat is now. */
+    public_profile: openCall({ p_handle: text(40) }, anybody, ({ p_handle }, asked) => {
+      const { db } = asked;
+      const person = db.get<{ id: string; photo: string | null }>(
+        `SELECT id, display_name AS name, bio AS about, ${faceOf("profiles.id")} AS photo FROM profiles
+        WHERE username = :p_handle AND is_shown`,
+        { p_handle },
+      );
+      if (!person) return null;
+      const { id, photo, ...shown } = person;
+      const entries = db.all(
+        `SELECT title, body, posted_at FROM log_entries WHERE author = :id
+          AND NOT EXISTS (SELECT 1 FROM hidden WHERE hidden.kind = 'log' AND hidden.id = log_entries.id)
+        ORDER BY posted_at DESC LIMIT ${PUBLIC_ENTRIES}`,
+        { id },
+      );
+      return {
+        ...{ ...shown, photo: coverAddress(asked, photo), boats: boatsOf(asked, id), entries },
+        trips: tripsOf(asked, id).map((trip) => ({
+          ...{ start_ms: trip.start_ms, end_ms: trip.end_ms, boat: trip.boat, sketch: parseJson(trip.sketch) },
+        })),
+      };
+    }),
+  },
+};
