@@ -119,5 +119,15 @@ function makeChart(parts: PageParts): ChartScreen {
   const moving = { follow, frames, frameSteps, nextChanges };
   const form = formOnChart({ ...parts, chart, follow, frames });
   const composer = new PostComposer(form);
-  return { ...parts, ...drawn, ...moving, form, composer, searchSources: [], menuEntries: [], spotActions: [] };
+  return {
+    ...parts,
+    ...drawn,
+    ...moving,
+    form,
+    composer,
+    searchSources: [],
+    markingSources: [],
+    menuEntries: [],
+    spotActions: [],
+  };
 }

@@ -76,6 +76,7 @@ export function joinChartAnchor(screen: ChartScreen): void {
     isSeeking: () => settings.prefs.layers.heat !== false && !watch.armed,
     isTaken: () => screen.form.isOpen || flow.isPlacing || flow.mode === "anchoring" || flow.mode === "setting",
     actions: (at) => screen.spotActions.flatMap((actionsAt) => actionsAt(at)),
+    markingsAt: async (at) => (await Promise.all(screen.markingSources.map((read) => read(at)))).flat(),
     downwindDeg: () => {
       const from = boat.trueWind?.fromDeg;
       return from === undefined ? null : wrap360(from + 180);

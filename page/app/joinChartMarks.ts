@@ -1,6 +1,7 @@
 // Joins what is charted with the chart: marks, hazards, limits, and what a tap on them tells.
 import { keelDraftM } from "../../src/settings/boatParams.ts";
 import { ChartMarks } from "../chart/features/chartMarks.ts";
+import { markingsAt } from "../chart/features/markingsAt.ts";
 import { MarkTileClient } from "../chart/marks/markTileClient.ts";
 import { serveMarkTiles } from "../chart/marks/markTileProtocol.ts";
 import { workerName } from "../start/earlyChart.ts";
@@ -9,7 +10,7 @@ import { joinChartNames } from "./joinChartNames.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
 export function joinChartMarks(screen: ChartScreen): void {
-  const { chart, settings } = screen;
+  const { chart, settings, markingSources } = screen;
   const client = new MarkTileClient({
     start: () =>
       new Worker(new URL("../../workers/markTiles/markTileWorker.ts", import.meta.url), {
@@ -23,6 +24,7 @@ export function joinChartMarks(screen: ChartScreen): void {
   const setKeel = () => marks.sources.setKeel(keelDraftM(settings.params));
   chart.onReady(setKeel);
   settings.onChange(setKeel);
+  markingSources.push((at) => markingsAt(client, chart.map, at, keelDraftM(settings.params)));
   client.released.add(() => marks.sources.reload());
   joinChartNames(screen, client);
 }

@@ -3,6 +3,7 @@ import type { LatLon } from "../../src/geo.ts";
 import type { SearchSource } from "../../src/search/searchItem.ts";
 import type { AnchorOverlay } from "../chart/anchor/anchorOverlay.ts";
 import type { DepthChartLayer } from "../chart/depth/depthChartLayer.ts";
+import type { MarkingRow } from "../chart/features/markingsAt.ts";
 import type { FrameScheduler } from "../chart/frame/frameScheduler.ts";
 import type { FrameStep } from "../chart/frame/frameTick.ts";
 import type { ShownBoat } from "../chart/frame/shownBoat.ts";
@@ -80,6 +81,8 @@ export interface ChartScreen extends PageParts {
   readonly nextChanges: ((nowMs: number) => number)[];
   /** Who else answers a search: a source joins here. */
   readonly searchSources: SearchSource[];
+  /** Who tells what is charted at a spot. */
+  readonly markingSources: ((at: LatLon) => Promise<readonly MarkingRow[]>)[];
   /** What the chart's menu offers at a place, in this order. */
   readonly menuEntries: ((at: LatLon) => readonly ChartMenuEntry[])[];
   /** What the card of a tapped spot offers, in this order. */

@@ -8,11 +8,14 @@ import { icon } from "../../elements/icon.ts";
 import { View } from "../../elements/view.ts";
 import type { ChartMenuEntry } from "../../model/chartMenuEntry.ts";
 import { BackStep } from "../../run/backStack.ts";
+import type { MarkingRow } from "../features/markingsAt.ts";
+import { markingRows } from "./markingRows.ts";
 import { depthWords, type SpotFigure, type SpotWords, verdictWords } from "./spotWords.ts";
 
 export interface SpotReadoutParts {
   readonly params: () => BoatParams;
   readonly closed: () => void;
+  readonly isNight: () => boolean;
   /** What can be done at the spot. */
   readonly actions: () => readonly ChartMenuEntry[];
 }
@@ -24,6 +27,7 @@ export class SpotReadout {
   private readonly back = new BackStep(() => this.hide());
   private answer: ProbeAnswer | null = null;
   private isJudged = false;
+  private markings: readonly MarkingRow[] = [];
 
   constructor(parts: SpotReadoutParts) {
     this.parts = parts;
@@ -42,6 +46,12 @@ export class SpotReadout {
     this.isJudged = isJudged;
     this.root.hidden = false;
     this.back.set(true);
+    this.view.draw();
+  }
+
+  /** What is charted there. */
+  setMarkings(markings: readonly MarkingRow[]): void {
+    this.markings = markings;
     this.view.draw();
   }
 
@@ -65,6 +75,7 @@ export class SpotReadout {
     return html`
       <div class="qm-spot-head">
         <div role="status">
+          ${markingRows(this.markings, this.parts.isNight())}
           ${head ? html`<p class="qm-spot-verdict" data-verdict=${verdict ?? nothing}>${head}</p>` : nothing}
           ${notes.map((note) => html`<p class="qm-spot-note">${note}</p>`)}
           <div class="qm-spot-figures">${figures.map(figureOf)}</div>

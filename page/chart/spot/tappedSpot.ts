@@ -6,6 +6,7 @@ import type { Listeners } from "../../../storage/listeners.ts";
 import type { ChartMenuEntry } from "../../model/chartMenuEntry.ts";
 import { VERDICT_COLOURS } from "../anchor/dropPreview.ts";
 import type { DepthProbes } from "../compute/depthProbes.ts";
+import type { MarkingRow } from "../features/markingsAt.ts";
 import type { FrameStep } from "../frame/frameTick.ts";
 import type { ChartMap } from "../map/chartMap.ts";
 import { SpotReadout } from "./spotReadout.ts";
@@ -21,6 +22,8 @@ interface TappedSpotParts {
   readonly isSeeking: () => boolean;
   /** The chart is needed for the anchoring itself. */
   readonly isTaken: () => boolean;
+  /** What is charted at a spot. */
+  readonly markingsAt: (spot: LatLon) => Promise<readonly MarkingRow[]>;
   /** Where the wind would blow her, degrees true; null: not known. */
   readonly downwindDeg: () => number | null;
   /** What can be done there. */
@@ -38,6 +41,7 @@ export class TappedSpot implements FrameStep {
     this.readout = new SpotReadout({
       params: parts.params,
       closed: () => this.leave(),
+      isNight: () => parts.chart.look.theme === "night",
       actions: () => (this.spot ? parts.actions(this.spot) : []),
     });
     const { chart, depthsChanged } = parts;
@@ -63,8 +67,15 @@ export class TappedSpot implements FrameStep {
     if (isTaken()) return;
     this.spot = spot;
     chart.tapped.show({ ...spot, radiusM: null, color: "" });
+    this.readout.setMarkings([]);
     this.readout.show(null, isSeeking());
     this.ask();
+    void this.readMarkings(spot);
+  }
+
+  private async readMarkings(spot: LatLon): Promise<void> {
+    const markings = await this.parts.markingsAt(spot);
+    if (spot === this.spot) this.readout.setMarkings(markings);
   }
 
   private ask(): void {

@@ -1,0 +1,44 @@
+// One charted feature in words: for the card of a tapped spot, and in a line.
+import { HAZARD_CLASSES } from "../../../src/data/features/chartedHazards.ts";
+import type { Properties } from "../../../src/data/features/feature.ts";
+import { t } from "../../../src/i18n/index.ts";
+import { descriptionRows, featureTitle, lightOf } from "./featureRows.ts";
+
+/** Texts alone: what people wrote into open data is never read as markup. */
+export interface FeatureCard {
+  readonly name: string;
+  readonly title: string;
+  readonly isNoAnchoring: boolean;
+  readonly isHazard: boolean;
+  readonly rows: readonly string[];
+  /** Further words of the chart. */
+  readonly info: string;
+  readonly source: string;
+  /** All of it in one line. */
+  readonly line: string;
+}
+
+const textOf = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
+
+export const isHazardFeature = ({ cls, cat }: Properties): boolean =>
+  (typeof cls === "string" && HAZARD_CLASSES.has(cls)) ||
+  ((cls === "buoy" || cls === "beacon") && cat === "isolated_danger");
+
+export function featureCard(properties: Properties, sources: ReadonlyMap<string, string>): FeatureCard {
+  const isHazard = isHazardFeature(properties);
+  const { kind, category } = featureTitle(properties, isHazard);
+  const name = textOf(properties.name);
+  const light = lightOf(properties);
+  const isNoAnchoring = Boolean(properties.noAnchor);
+  const lineKind = light && properties.cls !== "light" ? t("map.withLight", { kind, light }) : kind;
+  return {
+    name,
+    title: category ? `${kind} · ${category}` : kind,
+    isNoAnchoring,
+    isHazard,
+    rows: descriptionRows(properties),
+    info: textOf(properties.inf),
+    source: sources.get(textOf(properties.src)) ?? "",
+    line: [lineKind, isNoAnchoring ? t("map.noAnchoring") : "", name].filter((part) => part !== "").join(" · "),
+  };
+}

@@ -1,0 +1,43 @@
+// What is charted at a spot, as rows of its card.
+import "./markingRows.css";
+import { html, nothing } from "lit-html";
+import { t } from "../../../src/i18n/index.ts";
+import type { MarkingRow } from "../features/markingsAt.ts";
+import { markPicture } from "../icons/markIcons.ts";
+
+const MOST = 4;
+
+export const markingRows = (rows: readonly MarkingRow[], isNight: boolean): unknown =>
+  rows.length === 0
+    ? nothing
+    : html`<ul class="qm-markings">
+        ${rows.slice(0, MOST).map((row) => markingRow(row, isNight))}
+      </ul>`;
+
+function markingRow({ card, icon }: MarkingRow, isNight: boolean): unknown {
+  const { name, title, isNoAnchoring, isHazard, rows, info, source } = card;
+  const notes = [isNoAnchoring ? t("map.noAnchoring") : "", isHazard ? t("map.chartedHazard") : ""].filter(Boolean);
+  return html`<li class="qm-marking">
+    ${icon ? signOf(`${icon}${isNight ? "-dark" : ""}`) : nothing}
+    <div>
+      ${name ? html`<strong class="qm-feat-name">${name}</strong>` : nothing}
+      <span class="qm-feat-cls">${title}${notes.map((note) => html` · <b>${note}</b>`)}</span>
+      ${rows.length > 0 ? html`<span class="qm-feat-desc">${rows.join(" · ")}</span>` : nothing}
+      ${info ? html`<span class="qm-feat-desc">${info}</span>` : nothing}
+      ${source ? html`<small class="qm-feat-src" translate="no">${source}</small>` : nothing}
+    </div>
+  </li>`;
+}
+
+/** The mark as the chart draws it. */
+function signOf(name: string): HTMLCanvasElement | typeof nothing {
+  const picture = markPicture(name);
+  if (!picture) return nothing;
+  const canvas = document.createElement("canvas");
+  canvas.width = picture.width;
+  canvas.height = picture.height;
+  canvas.className = "qm-marking-sign";
+  canvas.setAttribute("aria-hidden", "true");
+  canvas.getContext("2d")?.putImageData(picture, 0, 0);
+  return canvas;
+}

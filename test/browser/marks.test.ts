@@ -1,0 +1,62 @@
+// What is charted stands on the chart, and a tap on a mark names it.
+import { type Browser, type Page, chromium as playwright } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { chromium } from "../../scripts/chromium.ts";
+import { LocalApplication } from "../../scripts/localApplication.ts";
+import { OBJECTS } from "../../standin/data/area.ts";
+import { madeFolder } from "../made/madeFolder.ts";
+import { SLOW_MS } from "./builtPage.ts";
+
+let application: LocalApplication;
+let browser: Browser;
+
+beforeAll(async () => {
+  application = await LocalApplication.start({ folder: madeFolder() });
+  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+}, 4 * SLOW_MS);
+
+afterAll(async () => {
+  await browser?.close();
+  await application?.close();
+});
+
+interface MapInside {
+  project(at: readonly number[]): { x: number; y: number };
+  queryRenderedFeatures(at: readonly number[], options: object): { properties: { id?: unknown } }[];
+}
+
+/** Where it lies on the screen, and which marks are drawn there. */
+const markAt = (page: Page, { lon, lat }: { lon: number; lat: number }) =>
+  page.evaluate(
+    (at) => {
+      const { map } = Reflect.get(window, "__quillomarn") as { map: MapInside };
+      const { x, y } = map.project(at);
+      const drawn = map.queryRenderedFeatures([x, y], { layers: ["feat-pt", "feat-osm-pt"] });
+      return { x, y, ids: drawn.map(({ properties }) => properties.id) };
+    },
+    [lon, lat],
+  );
+
+test(
+  "a buoy that both charts have stands there once, and a tap names it in the card of the spot",
+  async () => {
+    const context = await browser.newContext({ viewport: { width: 1280, height: 800 } });
+    context.setDefaultTimeout(2 * SLOW_MS);
+    // Where the chart was left, it opens: it follows the boat only on its first day.
+    const view = JSON.stringify({ lon: OBJECTS.portMark.lon, lat: OBJECTS.portMark.lat, zoom: 14 });
+    await context.addInitScript((text) => localStorage.setItem("quillomarn:view", text), view);
+    const page = await context.newPage();
+    await page.goto(application.signedInAddress);
+    await page.waitForFunction(() => Reflect.get(window, "__quillomarn")?.chart?.ready);
+    const drawn = async () => (await markAt(page, OBJECTS.portMark)).ids;
+    await expect.poll(drawn, { timeout: 2 * SLOW_MS }).toEqual(["port-1"]);
+
+    const { x, y } = await markAt(page, OBJECTS.portMark);
+    await page.mouse.click(x, y);
+    const card = page.locator(".qm-marking");
+    await card.getByText("West Bay Port").waitFor();
+    await card.getByText("Buoy · port-hand").waitFor();
+    expect(await card.count()).toBe(1);
+  },
+  6 * SLOW_MS,
+);
