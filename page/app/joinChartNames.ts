@@ -1,4 +1,6 @@
-// Joins the words on the chart: names of places, labels of marks.
+// Joins the words on the chart, names of places and labels of marks, and what stands ashore.
+import { LandmarkLayers } from "../chart/ashore/landmarkLayers.ts";
+import { StructureLayers } from "../chart/ashore/structureLayers.ts";
 import { NameLayers } from "../chart/lettering/nameLayers.ts";
 import type { MarkTileClient } from "../chart/marks/markTileClient.ts";
 import type { ChartScreen } from "./pageParts.ts";
@@ -7,6 +9,8 @@ export function joinChartNames({ chart, settings }: ChartScreen, client: MarkTil
   let edition = 0;
   const charts = () => ({ edition, regions: null, shallowM: chart.water.shallowM });
   const names = chart.add(new NameLayers((name, pixelRatio) => client.lettering(name, pixelRatio), charts()));
+  chart.add(new StructureLayers(() => chart.landShade));
+  chart.add(new LandmarkLayers(chart.depth));
   const apply = () => {
     names.setFeet(settings.prefs.units.length !== "m");
     names.setCharts(charts());

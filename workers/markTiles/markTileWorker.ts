@@ -6,6 +6,7 @@ import { map } from "../../src/i18n/en/map.ts";
 import { useEnglish } from "../../src/i18n/index.ts";
 import { blockClient } from "../../storage/blocks/blockClient.ts";
 import { loadBank } from "../../storage/lettering/glyphBankFile.ts";
+import { CoastTiles } from "../land/coastTiles.ts";
 import { LandTiles } from "../land/landTiles.ts";
 import { expectTransfers } from "../run/expectTransfers.ts";
 import { installErrorHooks } from "../run/workerErrors.ts";
@@ -22,7 +23,8 @@ onSkippedRow((line) => console.warn(line));
 useEnglish([data, map]);
 
 const readers = makeMarkReaders();
-const labels = new LabelTiles(readers, new LandTiles(blockClient()), loadBank);
+const land = { tiles: new LandTiles(blockClient()), coast: new CoastTiles(blockClient()) };
+const labels = new LabelTiles(readers, land, loadBank);
 const service = new MarkTileService({
   post: (answer, transfer = []) => postMessage(answer, transfer),
   build: markTileBuilder(readers, labels),

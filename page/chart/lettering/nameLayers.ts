@@ -14,6 +14,7 @@ import type { Theme } from "../../../src/settings/themeRecord.ts";
 import type { ChartGroup, ChartHost, ChartLook } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
 import { rgb } from "../renderer/baseStyle.ts";
+import { areaLabelLayers } from "./areaLabels.ts";
 import { type DrawPicture, LetteringPictures } from "./letteringPictures.ts";
 import { MAP_FONT, MAP_FONT_ITALIC, mapFonts } from "./mapFonts.ts";
 
@@ -74,6 +75,7 @@ export class NameLayers implements ChartGroup {
   readonly name = "names";
 
   private readonly draw: DrawPicture;
+  private readonly ofAreas = areaLabelLayers();
   private host: ChartHost | null = null;
   private charts: NamedCharts;
   private feet = false;
@@ -119,6 +121,7 @@ export class NameLayers implements ChartGroup {
       },
       paint: { "text-halo-width": 1.4 },
     });
+    for (const layer of this.ofAreas) host.addLayer(layer);
     this.host = host;
     this.recolour(host.look);
     this.filterNames();
@@ -134,8 +137,10 @@ export class NameLayers implements ChartGroup {
       host.setVis(nameLayer(rank), !look.traditional);
     }
     host.setVis(LETTERING, look.traditional);
-    setPaint(host.map, MARK_LABELS, { ...colours });
-    this.setLayout(MARK_LABELS, "text-font", [look.traditional ? MAP_FONT_ITALIC : MAP_FONT]);
+    for (const layer of [MARK_LABELS, ...this.ofAreas.map(({ id }) => id)]) {
+      setPaint(host.map, layer, { ...colours });
+      this.setLayout(layer, "text-font", [look.traditional ? MAP_FONT_ITALIC : MAP_FONT]);
+    }
     this.setLayout(LETTERING, "icon-image", pictureOf(look.theme));
   }
 

@@ -50,11 +50,52 @@ export function keepLabels(
   tile: TilePlace,
   isOwn = ({ point }: LabelCandidate): boolean => inTile(tile, point),
 ): KeptLabels {
-  const size = worldSize(tile.z);
+  return ownLabels(contest(candidates, tile.z), isOwn);
+}
+
+/** Who stands, whatever tile they are in. */
+export interface Contest {
+  readonly kept: readonly LabelCandidate[];
+  readonly dropped: readonly LabelCandidate[];
+}
+
+export function ownLabels({ kept, dropped }: Contest, isOwn: (label: LabelCandidate) => boolean): KeptLabels {
+  const own = kept.filter(isOwn).sort((a, b) => comparePriority(a.priority, b.priority));
+  const eligible = own.length + dropped.filter(isOwn).length;
+  return {
+    features: own.map(({ feature }) => feature),
+    counts: { before: eligible, eligible, selected: own.length },
+  };
+}
+
+export function contest(candidates: readonly LabelCandidate[], zoom: number): Contest {
+  const labels = rivalsOf(candidates, zoom);
+  for (let round = 0; round < ROUNDS; round += 1) {
+    const first = labels.filter(
+      ({ state, candidate, rivals }) =>
+        state === "open" &&
+        rivals.every(
+          (rival) => rival.state !== "open" || comparePriority(candidate.priority, rival.candidate.priority) < 0,
+        ),
+    );
+    if (first.length === 0) break;
+    for (const label of first) label.state = "kept";
+    for (const { rivals } of first) {
+      for (const rival of rivals) if (rival.state === "open") rival.state = "dropped";
+    }
+  }
+  const those = (isKept: boolean) =>
+    labels.filter(({ state }) => (state === "kept") === isKept).map(({ candidate }) => candidate);
+  return { kept: those(true), dropped: those(false) };
+}
+
+/** Each label with those that it overlaps. */
+function rivalsOf(candidates: readonly LabelCandidate[], zoom: number): Label[] {
+  const size = worldSize(zoom);
   const cell = cellFor(candidates);
   const columns = size / cell;
   const labels = candidates.map((candidate): Label => {
-    const [x, y] = toWorldPixels(candidate.point[0], candidate.point[1], tile.z);
+    const [x, y] = toWorldPixels(candidate.point[0], candidate.point[1], zoom);
     return { candidate, x, y, state: "open", rivals: [] };
   });
   const cellOf = ({ x, y }: Label) => [wrap(Math.floor(x / cell), columns), Math.floor(y / cell)] as const;
@@ -77,25 +118,5 @@ export function keepLabels(
       .flatMap((key) => cells.get(key) ?? [])
       .filter((other) => other !== label && meets(label, other));
   }
-  for (let round = 0; round < ROUNDS; round += 1) {
-    const first = labels.filter(
-      ({ state, candidate, rivals }) =>
-        state === "open" &&
-        rivals.every(
-          (rival) => rival.state !== "open" || comparePriority(candidate.priority, rival.candidate.priority) < 0,
-        ),
-    );
-    if (first.length === 0) break;
-    for (const label of first) label.state = "kept";
-    for (const { rivals } of first) {
-      for (const rival of rivals) if (rival.state === "open") rival.state = "dropped";
-    }
-  }
-  const eligible = labels.filter(({ candidate }) => isOwn(candidate));
-  const features = eligible
-    .filter(({ state }) => state === "kept")
-    .map(({ candidate }) => candidate)
-    .sort((a, b) => comparePriority(a.priority, b.priority))
-    .map(({ feature }) => feature);
-  return { features, counts: { before: eligible.length, eligible: eligible.length, selected: features.length } };
+  return labels;
 }

@@ -4,7 +4,7 @@ import type { LabelCandidate } from "../markTiles/labelCandidate.ts";
 import { fromWorldPixels, type PixelBox, TILE_PX, toWorldPixels, worldSize, xDistance } from "../shapes/worldPixels.ts";
 import { displaceLabels } from "./displaceLabels.ts";
 import { GroundGrid, groundWindow, LAND_GROUND, WATER_GROUND } from "./groundGrid.ts";
-import { keepLabels } from "./keepLabels.ts";
+import { placeNames } from "./placeNames.ts";
 
 const ZOOM = 6;
 
@@ -35,7 +35,7 @@ it.each([1, 2, 3, 4])("names of neighbouring tiles stand once, whole and apart (
   const kept = tiles.flatMap((tile) => {
     const isNear = near(tile);
     const own = candidates.filter(({ point }) => isNear(...toWorldPixels(point[0], point[1], ZOOM)));
-    return keepLabels(displaceLabels(own, dangers, [], ZOOM), tile).features;
+    return placeNames(own, { fixed: dangers, soft: [] }, tile).features;
   });
   const boxes = kept.map(({ geometry, properties }): PixelBox => {
     const [lon, lat] = geometry.type === "Point" ? geometry.coordinates : [0, 0];

@@ -1,5 +1,12 @@
 // The ground about labels: names of islands keep to land, those of bays to water, and each knows on what it stands.
-import { GROUND_CELL_PX, GroundGrid, groundOf, groundWindow } from "../../../src/chart/labels/groundGrid.ts";
+import {
+  GROUND_CELL_PX,
+  GroundGrid,
+  groundOf,
+  groundWindow,
+  LAND_GROUND,
+  WATER_GROUND,
+} from "../../../src/chart/labels/groundGrid.ts";
 import type { Lane } from "../../../src/chart/lettering/nameStyles.ts";
 import type { LabelCandidate } from "../../../src/chart/markTiles/labelCandidate.ts";
 import { MARK_ZOOMS } from "../../../src/chart/markTiles/markTileUrl.ts";
@@ -7,7 +14,8 @@ import { TILE_PX, toWorldPixels } from "../../../src/chart/shapes/worldPixels.ts
 import type { GeoJsonFeature, Properties } from "../../../src/data/features/feature.ts";
 import { DETAIL_Z } from "../../../src/data/land/landTile.ts";
 import { wrapTileX } from "../../../src/data/tiles/tileGrid.ts";
-import { landClassRaster } from "../../land/landRaster.ts";
+import { type CoastTiles, coastLevel } from "../../land/coastTiles.ts";
+import { coastRaster, type HeldLand, landClassRaster } from "../../land/landRaster.ts";
 import type { DetailPlace, LandTiles } from "../../land/landTiles.ts";
 import { type TexelBox, tilesOverBox } from "../../land/texelBox.ts";
 
@@ -19,16 +27,58 @@ export interface GroundedLabels {
   readonly laneOf: (feature: GeoJsonFeature) => Lane | null;
 }
 
-/** Before the ground is known, and far out: names of seas lie on water. */
-const usualLane = ({ properties }: GeoJsonFeature): Lane | null =>
-  groundOf(String(properties.cls)) === "water" ? "water" : null;
+/** Further out the coast tells land from water: the land map would need thousands of tiles. */
+async function classesOver(land: HeldLand, boxes: readonly TexelBox[], zoom: number): Promise<GroundClasses> {
+  return zoom < MARK_ZOOMS.ground ? coastClasses(land.coast, boxes) : mapClasses(land.tiles, boxes);
+}
+
+interface GroundClasses {
+  readonly isWhole: boolean;
+  readonly over: (box: TexelBox) => Uint8Array;
+}
+
+/** Each tile of a level under the boxes once. */
+function tilesUnder(boxes: readonly TexelBox[], level: number): readonly DetailPlace[] {
+  const places = new Map<string, DetailPlace>();
+  for (const box of boxes) {
+    const { x0, x1, y0, y1 } = tilesOverBox(box, level);
+    for (let y = y0; y <= y1; y += 1) {
+      for (let column = x0; column <= x1; column += 1) {
+        const x = wrapTileX(column, level);
+        places.set(`${x},${y}`, [x, y]);
+      }
+    }
+  }
+  return [...places.values()];
+}
+
+async function mapClasses(tiles: LandTiles, boxes: readonly TexelBox[]): Promise<GroundClasses> {
+  const places = tilesUnder(boxes, DETAIL_Z);
+  await tiles.loadLandView(places, "own");
+  const over = (box: TexelBox) => {
+    const classes = new Uint8Array(box.w * box.h);
+    landClassRaster(tiles, box, classes);
+    return classes;
+  };
+  return { isWhole: places.every(([x, y]) => tiles.hasIndex(x, y)), over };
+}
+
+async function coastClasses(coast: CoastTiles, boxes: readonly TexelBox[]): Promise<GroundClasses> {
+  const level = coastLevel(boxes[0]?.zs ?? 0);
+  const places = tilesUnder(boxes, level).map(([x, y]) => ({ level, x, y }));
+  await coast.readCoastTiles(places, "own");
+  const over = (box: TexelBox) => {
+    const land = coastRaster(coast, box) ?? new Uint8Array(box.w * box.h);
+    return land.map((isLand) => (isLand ? LAND_GROUND : WATER_GROUND));
+  };
+  return { isWhole: !places.some((place) => coast.hasFailed(place)), over };
+}
 
 export async function groundLabels(
-  land: LandTiles,
+  land: HeldLand,
   candidates: readonly LabelCandidate[],
   zoom: number,
 ): Promise<GroundedLabels> {
-  if (zoom < MARK_ZOOMS.ground) return { candidates, isWhole: true, laneOf: usualLane };
   const labels = candidates.map((candidate) => {
     const [x, y] = toWorldPixels(candidate.point[0], candidate.point[1], zoom);
     const label = { x, y, hw: candidate.width / 2, hh: candidate.height / 2 };
@@ -38,24 +88,12 @@ export async function groundLabels(
     const box: TexelBox = { zs, x0: window.column, y0: window.row, w: window.columns, h: window.rows };
     return { candidate, label, window, box };
   });
-  const places = new Map<string, DetailPlace>();
-  for (const { box } of labels) {
-    const { x0, x1, y0, y1 } = tilesOverBox(box);
-    for (let y = y0; y <= y1; y += 1) {
-      for (let column = x0; column <= x1; column += 1) {
-        const x = wrapTileX(column, DETAIL_Z);
-        places.set(`${x},${y}`, [x, y]);
-      }
-    }
-  }
-  await land.loadLandView([...places.values()], "own");
-  const isWhole = [...places.values()].every(([x, y]) => land.hasIndex(x, y));
+  const boxes = labels.map(({ box }) => box);
+  const { isWhole, over } = await classesOver(land, boxes, zoom);
   /** Moved features keep their properties. */
   const grids = new Map<Properties, GroundGrid>();
   const ruled = labels.map(({ candidate, label, window, box }): LabelCandidate => {
-    const classes = new Uint8Array(box.w * box.h);
-    landClassRaster(land, box, classes);
-    const grid = new GroundGrid(window, classes);
+    const grid = new GroundGrid(window, over(box));
     grids.set(candidate.feature.properties, grid);
     const kind = groundOf(String(candidate.feature.properties.cls));
     const ground = kind && grid.rule(kind, label);
@@ -64,7 +102,7 @@ export async function groundLabels(
   const laneOf = (feature: GeoJsonFeature): Lane | null => {
     const grid = grids.get(feature.properties);
     const { w, h } = feature.properties;
-    if (!grid || feature.geometry.type !== "Point") return usualLane(feature);
+    if (!grid || feature.geometry.type !== "Point") return null;
     const [lon, lat] = feature.geometry.coordinates;
     const [x, y] = toWorldPixels(lon, lat, zoom);
     return grid.under({ x, y, hw: Number(w) / 2, hh: Number(h) / 2 });

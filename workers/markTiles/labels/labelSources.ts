@@ -40,9 +40,15 @@ export class LabelSources {
   }
 
   /** The charted marks about some boxes, annotated, an open one that an official one stands for left out. */
-  async marksAround(request: MarkTileRequest, padPx: number, boxes: readonly PixelBox[]): Promise<MarkFeature[]> {
+  async marksAround(
+    request: MarkTileRequest,
+    padPx: number,
+    boxes: readonly PixelBox[],
+    withLandmarks = false,
+  ): Promise<MarkFeature[]> {
     if (request.z < MARK_ZOOMS.marks || boxes.length === 0) return [];
-    const layers = request.publicOnly ? (["osm"] as const) : MARK_LAYERS;
+    const ashore = withLandmarks && request.z >= MARK_ZOOMS.landmarks ? (["land"] as const) : [];
+    const layers = [...(request.publicOnly ? (["osm"] as const) : MARK_LAYERS), ...ashore];
     const { tiles, failures } = await this.readers.features.sweepRange(
       (zoom) => tileRangesAround(request, zoom, padPx, boxes),
       { layers, zoom: request.z, cls: "own" },
@@ -52,7 +58,8 @@ export class LabelSources {
     const official = request.publicOnly ? [] : eachOnce(tiles.official);
     const open = eachOnce(tiles.osm);
     const twins = nearDuplicateMarks(open, official);
-    return [...official, ...open.filter((mark) => !twins.has(mark))].map(annotateMark);
+    const landmarks = eachOnce(tiles.land).filter(({ properties }) => properties.cls === "landmark");
+    return [...official, ...open.filter((mark) => !twins.has(mark)), ...landmarks].map(annotateMark);
   }
 
   /** The room that the symbols of marks take. */

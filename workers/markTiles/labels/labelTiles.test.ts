@@ -8,6 +8,7 @@ import { parseMarkTileUrl } from "../../../src/chart/markTiles/markTileUrl.ts";
 import { mercX, mercY } from "../../../src/geo.ts";
 import { OBJECTS } from "../../../standin/data/area.ts";
 import { SampleWaters } from "../../../test/made/sampleWaters.ts";
+import { CoastTiles } from "../../land/coastTiles.ts";
 import { LandTiles } from "../../land/landTiles.ts";
 import { makeMarkReaders } from "../markReaders.ts";
 import { LabelTiles } from "./labelTiles.ts";
@@ -35,7 +36,11 @@ async function madeLabels(): Promise<LabelTiles> {
   const device = waters.device();
   await device.startHost();
   const blocks = device.join();
-  return new LabelTiles(makeMarkReaders(blocks), new LandTiles(blocks), async () => bank);
+  return new LabelTiles(
+    makeMarkReaders(blocks),
+    { tiles: new LandTiles(blocks), coast: new CoastTiles(blocks) },
+    async () => bank,
+  );
 }
 
 it("every name of the sample waters stands in one tile alone, on its own ground", async () => {

@@ -4,6 +4,7 @@ import { boxCounter } from "../../../src/chart/labels/boxCounter.ts";
 import { displaceLabels, type LabelManner } from "../../../src/chart/labels/displaceLabels.ts";
 import { inTile, keepLabels } from "../../../src/chart/labels/keepLabels.ts";
 import { LABEL_AIR_PX, riseOf, WIDEST_PX } from "../../../src/chart/labels/labelRoom.ts";
+import { placeNames } from "../../../src/chart/labels/placeNames.ts";
 import { isShallowSounding, soundingBox } from "../../../src/chart/labels/selectSoundings.ts";
 import type { GlyphBank } from "../../../src/chart/lettering/glyphBank.ts";
 import { wrapMarkLabel } from "../../../src/chart/lettering/labelText.ts";
@@ -26,7 +27,7 @@ import { whenMemoryShort } from "../../../src/data/tiles/memoryShort.ts";
 import { wrapTileX } from "../../../src/data/tiles/tileGrid.ts";
 import { isFiniteNumber, round } from "../../../src/numbers.ts";
 import { PromiseLru } from "../../chartData/promiseLru.ts";
-import type { LandTiles } from "../../land/landTiles.ts";
+import type { HeldLand } from "../../land/landRaster.ts";
 import { slowed } from "../../run/slowed.ts";
 import type { MarkReaders } from "../markReaders.ts";
 import type { BuiltTile } from "../tileBuilder.ts";
@@ -55,11 +56,11 @@ const NONE: Placed = { features: [], counts: { before: 0, eligible: 0, selected:
 export class LabelTiles {
   private readonly readers: MarkReaders;
   private readonly sources: LabelSources;
-  private readonly land: LandTiles;
+  private readonly land: HeldLand;
   private readonly bank: () => Promise<GlyphBank>;
   private readonly placed = new PromiseLru<Placed>(KEPT, ({ isPartial }) => !isPartial);
 
-  constructor(readers: MarkReaders, land: LandTiles, bank: () => Promise<GlyphBank>) {
+  constructor(readers: MarkReaders, land: HeldLand, bank: () => Promise<GlyphBank>) {
     this.readers = readers;
     this.sources = new LabelSources(readers);
     this.land = land;
@@ -107,13 +108,13 @@ export class LabelTiles {
     const areas = wanted.map((candidate) => searchArea(candidate, z));
     const [ground, marks, shallows, labels] = await Promise.all([
       groundLabels(this.land, wanted, z),
-      this.sources.marksAround(request, NAMES_PAD_PX + WIDEST_PX, reachOf(areas, MARK_REACH_PX)),
+      this.sources.marksAround(request, NAMES_PAD_PX + WIDEST_PX, reachOf(areas, MARK_REACH_PX), true),
       this.sources.shallowsAround(request, areas),
       this.markLabelBoxes(request, areas),
     ]);
     return slowed(() => {
       const soft = [...this.sources.boxesOf(marks, z), ...labels];
-      const { features, counts } = keepLabels(displaceLabels(ground.candidates, shallows, soft, z), request);
+      const { features, counts } = placeNames(ground.candidates, { fixed: shallows, soft }, request);
       const before = wanted.filter(({ point }) => inTile(request, point)).length;
       const lettered = bank ? features.map((feature) => engraved(feature, ground.laneOf(feature))) : features;
       return { features: lettered, counts: { ...counts, before }, isPartial: !ground.isWhole };
