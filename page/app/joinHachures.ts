@@ -17,7 +17,11 @@ type ReliefHost = PageWorker<ChartWorkerMessage<MessagePort>, ChartWorkerAnswer>
 
 const PING_MS = 5000;
 
-export function joinHachures({ chart, depth, workers }: Pick<ChartScreen, "chart" | "depth" | "workers">): void {
+export function joinHachures({
+  chart,
+  depth,
+  workers,
+}: Pick<ChartScreen, "chart" | "depth" | "workers">): HachureLayer {
   const layer = new HachureLayer(depth);
   let host: ReliefHost | undefined;
   chart.add({
@@ -38,6 +42,7 @@ export function joinHachures({ chart, depth, workers }: Pick<ChartScreen, "chart
   whenMemoryShort(() => host?.post({ type: "memory-short" }), true);
   onCollectGarbage(() => host?.post({ type: "collect-garbage" }));
   publishForDebugging({ hachures: layer });
+  return layer;
 }
 
 function startReliefHost(workers: ChartScreen["workers"], layer: HachureLayer): ReliefHost {

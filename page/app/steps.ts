@@ -45,7 +45,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "look of the chart", run: joinChartLook },
   { name: "depth chart", run: joinDepthChart },
   { name: "charted marks", run: joinChartMarks },
-  { name: "hills of the chart", run: joinHachures },
+  { name: "hills of the chart", run: (screen) => void joinHachures(screen) },
   { name: "lost graphics", run: joinGpuLine },
   { name: "boat", run: joinBoat },
   { name: "camera", run: ({ layout, follow }) => layout.onFitted(() => follow.fitted()) },

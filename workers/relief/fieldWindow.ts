@@ -139,6 +139,7 @@ class WindowBuild {
     const { heights, surveyedWater, isSea, square } = this;
     const routes = encTileRoutes(this.registry, square.zoom, wrapTileX(x, square.zoom), y);
     if (routes.length === 0) return;
+    const surveyed = heights.slice();
     const covered = new Uint8Array(heights.length);
     const charted = new Uint8Array(heights.length);
     for (const { coverage, depth } of routes) {
@@ -159,7 +160,9 @@ class WindowBuild {
         const value = values[texel] as number;
         if (value === UNKNOWN) return;
         const metres = value / METRE_CM;
-        const height = metres >= -SHORE_SLACK_M ? Math.max(isSea ? 1 : 0, metres) : metres;
+        const own = metres >= -SHORE_SLACK_M ? Math.max(isSea ? 1 : 0, metres) : metres;
+        // Charts count from their own datum: on land that was surveyed too, their edges would look like a cliff.
+        const height = metres > 0 && (surveyed[at] as number) > 0 ? (surveyed[at] as number) : own;
         if (charted[at] === 1 && height <= (heights[at] as number)) return;
         charted[at] = 1;
         surveyedWater[at] = 0;

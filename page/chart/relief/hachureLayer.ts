@@ -124,6 +124,12 @@ export class HachureLayer extends CustomGlLayer {
     this.map?.triggerRepaint();
   }
 
+  /** All that the view shows is drawn, from the present release. */
+  get isSettled(): boolean {
+    const inView = this.wanted.filter(({ prio }) => prio === 0);
+    return inView.length > 0 && inView.every((tile) => this.isWhole(tile));
+  }
+
   private forget(): void {
     this.requests.want([], [0, 0]);
     this.requests.endAll();

@@ -57,6 +57,8 @@ export interface ReliefTiming {
   stages?: Readonly<Record<string, number>> | undefined;
 }
 
+const keysOf = (spec: ReliefTileSpec): string[] => platesOf(spec).map(({ x, y }) => plateKey(x, y));
+
 const FLIGHTS = 4;
 const RETRY_MS = 4000;
 const TIMINGS = 300;
@@ -136,10 +138,7 @@ export class ReliefRequests {
   /** Nothing when all that the tile lacks is on its way to another one. */
   private missingPlates({ spec }: WantedTile): string[] | undefined {
     if (spec.zr <= LEVELS.top) return [];
-    const missing = platesOf(spec).flatMap(({ x, y }) => {
-      const key = plateKey(x, y);
-      return this.landing.hasPlate(key) || this.asked.has(key) ? [] : [key];
-    });
+    const missing = keysOf(spec).filter((key) => !this.landing.hasPlate(key) && !this.asked.has(key));
     return missing.length > 0 ? missing : undefined;
   }
 
@@ -155,9 +154,7 @@ export class ReliefRequests {
     this.timeline.push(timing);
     if (this.timeline.length > TIMINGS) this.timeline.shift();
     const asked = new Set(plates);
-    const have = platesOf(spec)
-      .map(({ x, y }) => plateKey(x, y))
-      .filter((plate) => !asked.has(plate));
+    const have = spec.zr <= LEVELS.top ? [] : keysOf(spec).filter((plate) => !asked.has(plate));
     const onPlate = (plate: ReliefPlate) => {
       if (signal.aborted) return;
       timing.firstPlateAt ??= performance.now();

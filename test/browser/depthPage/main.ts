@@ -1,6 +1,7 @@
 // The chart's map with the depth chart and its workers, and nothing else.
 import "../../../page/chart/chart.css";
 import { joinDepthChart } from "../../../page/app/joinDepthChart.ts";
+import { joinHachures } from "../../../page/app/joinHachures.ts";
 import { DepthChartLayer } from "../../../page/chart/depth/depthChartLayer.ts";
 import { ChartMap } from "../../../page/chart/map/chartMap.ts";
 import { noteFailure } from "../../../page/run/memorySignals.ts";
@@ -35,6 +36,9 @@ const chart = new ChartMap(container, "day", { depth: layer, view: { lon, lat, z
 chart.setChartWater({ ...chart.water, cd: { m: Number(parameters.get("datum")), datum: "LAT" } });
 const workers = startWorkers(parameters.get("data") ?? "");
 joinDepthChart({ chart, depth: layer, workers, compute: { setChartWarning: () => {} } });
+/** Traced only in the traditional look. */
+const hachures = joinHachures({ chart, depth: layer, workers });
+if (parameters.get("look") === "traditional") chart.setLook("traditional");
 const { map } = chart;
 
 /** Whether the picture on the map was made for just this view, and is whole. */
@@ -43,10 +47,28 @@ const isAtRest = () => !map.isMoving() && layer.shownWhole() && layer.shownCamer
 const depths = {
   map,
   layer,
+  hachures,
   workers,
   noteFailure,
   async rest(): Promise<void> {
     while (!isAtRest()) await new Promise((resolve) => setTimeout(resolve, 20));
+  },
+  /** The share of the pixels about a place that are drawn on in ink. */
+  async inkAt(place: readonly [lon: number, lat: number], halfPx = 40): Promise<number> {
+    await new Promise((resolve) => {
+      map.once("render", resolve);
+      map.triggerRepaint();
+    });
+    const { gl } = map.painter.context;
+    const ratio = gl.drawingBufferWidth / container.clientWidth;
+    const { x, y } = map.project([...place]);
+    const side = Math.round(2 * halfPx * ratio);
+    const pixels = new Uint8Array(4 * side * side);
+    const [left, below] = [(x - halfPx) * ratio, gl.drawingBufferHeight - (y + halfPx) * ratio];
+    gl.readPixels(left, below, side, side, gl.RGBA, gl.UNSIGNED_BYTE, pixels);
+    const reds = pixels.filter((_, i) => i % 4 === 0);
+    const paper = Math.max(...reds);
+    return reds.filter((red) => red < 0.75 * paper).length / reds.length;
   },
   /** The depth and the colour at places of the chart. */
   async look(

@@ -1,0 +1,83 @@
+// The hills of the traditional look on the page's map, traced over the mountain island of the sample waters.
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { OBJECTS } from "../../standin/data/area.ts";
+import { type DataServer, serveData } from "../../standin/data/server.ts";
+import { BuiltPage, SLOW_MS } from "./builtPage.ts";
+import type {} from "./depthPage/main.ts";
+
+const built = new BuiltPage();
+let server: DataServer;
+let page: Page;
+
+const { ardvale } = OBJECTS;
+/** On a slope of the mountains, and out at sea. */
+const HILL = [ardvale.lon + 0.02, ardvale.lat] as const;
+const TIMEOUT = 4 * SLOW_MS;
+
+beforeAll(async () => {
+  server = await serveData();
+  process.env.QM_RELIEF_ROOT = `${server.origin}/relief/terrarium`;
+  await built.start("depthPage");
+  page = await (await built.visitor()).newPage();
+  await page.setViewportSize({ width: 320, height: 240 });
+  const data = encodeURIComponent(`${server.origin}/blocks/v1/manifest.json`);
+  await page.goto(`${built.served.address}?look=traditional&at=${HILL.join()}&datum=0&data=${data}`);
+}, TIMEOUT);
+afterAll(async () => {
+  delete process.env.QM_RELIEF_ROOT;
+  await built.stop();
+  await server.close();
+});
+
+async function inkOnTheHill(): Promise<number> {
+  await page.waitForFunction(() => window.depths.hachures.isSettled && window.depths.layer.shownWhole(), undefined, {
+    timeout: TIMEOUT,
+  });
+  return page.evaluate((hill) => window.depths.inkAt(hill), HILL);
+}
+
+test(
+  "strokes stand on the slope, in the traditional look alone, and come back after a lost context",
+  async () => {
+    const ink = await inkOnTheHill();
+    expect(ink).toBeGreaterThan(0.05);
+    expect(ink).toBeLessThan(0.8);
+    await page.evaluate(() => window.depths.hachures.setOn(false));
+    expect(await page.evaluate((hill) => window.depths.inkAt(hill), HILL)).toBeLessThan(ink / 3);
+    await page.evaluate(async () => {
+      window.depths.hachures.setOn(true);
+      const { map } = window.depths;
+      const losing = map.painter.context.gl.getExtension("WEBGL_lose_context");
+      const heard = (event: string) => new Promise((resolve) => map.getCanvas().addEventListener(event, resolve));
+      const lost = heard("webglcontextlost");
+      losing?.loseContext();
+      await lost;
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      const restored = heard("webglcontextrestored");
+      losing?.restoreContext();
+      await restored;
+    });
+    expect(Math.abs((await inkOnTheHill()) - ink)).toBeLessThan(0.02);
+  },
+  2 * TIMEOUT,
+);
+
+test(
+  "a new release is drawn in place of the old one, which stands until then",
+  async () => {
+    const ink = await inkOnTheHill();
+    const [before, during] = await page.evaluate(async (hill) => {
+      const { hachures, inkAt } = window.depths;
+      const release = Reflect.get(hachures, "release");
+      hachures.setReliefRelease("another");
+      const shown = await inkAt(hill);
+      hachures.setReliefRelease(release);
+      return [release, shown] as const;
+    }, HILL);
+    expect(before).not.toBe("");
+    expect(Math.abs(during - ink)).toBeLessThan(0.02);
+    expect(Math.abs((await inkOnTheHill()) - ink)).toBeLessThan(0.02);
+  },
+  2 * TIMEOUT,
+);

@@ -1,0 +1,23 @@
+import "fake-indexeddb/auto";
+import { expect, test, vi } from "vitest";
+import { emptyPlate, type Plate } from "../../src/chart/hachure/plate.ts";
+import { ReliefTileCache } from "./reliefTileCache.ts";
+
+/** Of a thousand bytes and a little. */
+const plateOf = (tx: number): Plate => ({ ...emptyPlate(tx, 0), pts: new Float32Array(250) });
+
+test("plates are there again after a reload, and the oldest go when it is full", async () => {
+  const options = { name: "relief-test", highBytes: 4500, lowBytes: 2500 };
+  const cache = ReliefTileCache.create(options);
+  const keys = [1, 2, 3, 4, 5].map(String);
+  expect((await cache?.get(keys))?.size).toBe(0);
+  for (const key of keys.slice(0, 4)) {
+    await cache?.put(key, plateOf(Number(key)));
+    await new Promise((resolve) => setTimeout(resolve, 2));
+  }
+  const reloaded = ReliefTileCache.create(options);
+  expect((await reloaded?.get(keys))?.get("3")).toEqual(plateOf(3));
+  expect((await reloaded?.get(keys))?.size).toBe(4);
+  await reloaded?.put("5", plateOf(5));
+  await vi.waitFor(async () => expect([...((await reloaded?.get(keys)) ?? new Map()).keys()]).toEqual(["4", "5"]));
+});
