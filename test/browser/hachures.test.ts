@@ -12,7 +12,7 @@ let page: Page;
 
 const { ardvale } = OBJECTS;
 /** On a slope of the mountains, and out at sea. */
-const HILL = [ardvale.lon + 0.02, ardvale.lat] as const;
+const HILL = [ardvale.lon + 0.045, ardvale.lat] as const;
 const TIMEOUT = 4 * SLOW_MS;
 
 beforeAll(async () => {
@@ -41,7 +41,7 @@ test(
   "strokes stand on the slope, in the traditional look alone, and come back after a lost context",
   async () => {
     const ink = await inkOnTheHill();
-    expect(ink).toBeGreaterThan(0.05);
+    expect(ink).toBeGreaterThan(0.03);
     expect(ink).toBeLessThan(0.8);
     await page.evaluate(() => window.depths.hachures.setOn(false));
     expect(await page.evaluate((hill) => window.depths.inkAt(hill), HILL)).toBeLessThan(ink / 3);

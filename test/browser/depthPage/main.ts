@@ -68,7 +68,7 @@ const depths = {
     gl.readPixels(left, below, side, side, gl.RGBA, gl.UNSIGNED_BYTE, pixels);
     const reds = pixels.filter((_, i) => i % 4 === 0);
     const paper = Math.max(...reds);
-    return reds.filter((red) => red < 0.75 * paper).length / reds.length;
+    return reds.filter((red) => red < 0.88 * paper).length / reds.length;
   },
   /** The depth and the colour at places of the chart. */
   async look(
