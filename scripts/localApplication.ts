@@ -3,7 +3,7 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "vite";
-import { addSamples } from "../standin/backend/samples/samples.ts";
+import { addSamples, runSampleFleet } from "../standin/backend/samples/samples.ts";
 import { BackendServer } from "../standin/backend/server.ts";
 import { SampleBoat } from "../standin/boat/sampleBoat.ts";
 import { type DataServer, serveData } from "../standin/data/server.ts";
@@ -38,6 +38,7 @@ export class LocalApplication {
   readonly second: { readonly email: string; readonly password: string };
 
   readonly pageFolder: string;
+  private endFleet = (): void => {};
 
   private constructor(folder: string, backend: BackendServer, data: DataServer, boat: SampleBoat) {
     this.pageFolder = join(folder, "page");
@@ -62,6 +63,7 @@ export class LocalApplication {
     const { password } = application.account;
     for (const { email, name } of [SAMPLE, SECOND]) await backend.accounts.ensure(email, password, name);
     await addSamples(backend);
+    application.endFleet = runSampleFleet(backend);
     await application.buildPage();
     return application;
   }
@@ -77,6 +79,7 @@ export class LocalApplication {
   }
 
   async close(): Promise<void> {
+    this.endFleet();
     await Promise.all([this.backend.close(), this.data.close(), this.boat.close()]);
   }
 

@@ -13,11 +13,12 @@ export interface Asked<Me extends string | null = string> {
   readonly nowMs: number;
   /** Which of a boat's devices the relay hears now. */
   readonly aboard: (vessel: string) => BoatPresence;
+  readonly boatsHeard: () => readonly string[];
   /** To all who joined the topic, once everything is stored. */
   readonly tell: (topic: string, event: string, payload: unknown) => void;
 }
 
-export interface Services extends Pick<Asked, "db" | "accounts" | "files" | "aboard" | "tell"> {
+export interface Services extends Pick<Asked, "db" | "accounts" | "files" | "aboard" | "boatsHeard" | "tell"> {
   readonly now: () => number;
 }
 
@@ -26,10 +27,10 @@ export function perform<Me extends string | null, Answer>(
   me: Me,
   work: (asked: Asked<Me>) => Answer,
 ): Answer {
-  const { db, accounts, files, aboard, now } = services;
+  const { db, accounts, files, aboard, boatsHeard, now } = services;
   const news: Parameters<Asked["tell"]>[] = [];
   const tell: Asked["tell"] = (...told) => news.push(told);
-  const answer = db.transact(() => work({ me, db, accounts, files, aboard, nowMs: now(), tell }));
+  const answer = db.transact(() => work({ me, db, accounts, files, aboard, boatsHeard, nowMs: now(), tell }));
   for (const told of news) services.tell(...told);
   return answer;
 }

@@ -4,7 +4,6 @@ import type { Readers } from "./arguments.ts";
 import { record } from "./arguments.ts";
 import type { Asked } from "./asked.ts";
 import { notAllowed, noValidToken } from "./refusal.ts";
-import { signedIn } from "./rights.ts";
 import type { Bucket } from "./store/fileEndpoints.ts";
 import type { SyncedColumns } from "./store/syncedTables.ts";
 import type { ServedTable } from "./store/tables.ts";
@@ -94,9 +93,6 @@ export const openCall = <Args extends object>(
  * another, by an id or a revision.
  */
 export const once = (all: Call): Call => ({ ...all, answersOnce: true });
-
-/** A list whose subject is not built yet, so that it is truly empty. */
-export const emptyAnswer = (answer: unknown): Call => call({}, signedIn, () => answer);
 
 const isSignedIn = (asked: Asked<string | null>): asked is Asked => asked.me !== null;
 

@@ -92,7 +92,8 @@ export class BackendServer {
     );
     const tell: Services["tell"] = (...news) => this.realtime.tell(...news);
     const aboard: Services["aboard"] = (vessel) => this.relay.aboard(vessel);
-    this.services = { db: this.db, accounts: this.accounts, files, aboard, tell, now };
+    const boatsHeard = () => this.relay.boatsHeard;
+    this.services = { db: this.db, accounts: this.accounts, files, aboard, boatsHeard, tell, now };
     this.server.on("upgrade", (request: IncomingMessage, socket: Socket, head: Buffer) => {
       const { pathname, searchParams } = addressOf(request);
       if (pathname === RELAY_PATH) return this.relay.take(request, socket, head);

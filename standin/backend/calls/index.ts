@@ -1,5 +1,6 @@
 // All subjects. A new one is one line here.
 
+export { sampleFleet } from "../samples/sampleFleet.ts";
 export { boatProfiles } from "./boats/boatProfiles.ts";
 export { flotillas } from "./boats/flotillas.ts";
 export { joinRequests } from "./boats/joinRequests.ts";

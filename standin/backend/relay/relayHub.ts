@@ -105,6 +105,11 @@ export class RelayHub {
     for (const other of this.othersOf(to)) if (other.shown.length > 0) tell(to, other);
   }
 
+  /** Those with somebody on them. */
+  get topicNames(): Iterable<string> {
+    return this.topics.keys();
+  }
+
   /** What each device on a topic tells the others of itself; nothing of one that tells nothing. */
   shownOn(topic: string): readonly Uint8Array[] {
     return [...(this.topics.get(topic) ?? [])].filter((member) => this.isAdmitted(member)).map(({ shown }) => shown);

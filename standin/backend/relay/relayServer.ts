@@ -15,6 +15,8 @@ const MESSAGE_MAX_BYTES = 65_536;
 /** A device sends a ping every 25 s. */
 const SILENT_MS = 75_000;
 const EXPIRY_EVERY_MS = 1000;
+/** Before a boat's topic. */
+const BOAT = "boat ";
 const SLOWEST_MS = 60_000;
 const SECRET = /^[A-Za-z0-9_-]{43}$/;
 const LINK_HASH_BYTES = 32;
@@ -56,8 +58,13 @@ export class RelayServer {
 
   /** The devices aboard that are on the boat's topic. */
   aboard(vessel: string): BoatPresence {
-    const shown = this.hub.shownOn(`boat ${vessel}`).map((bytes) => recordOf(parseJson(fromUtf8(bytes))));
+    const shown = this.hub.shownOn(BOAT + vessel).map((bytes) => recordOf(parseJson(fromUtf8(bytes))));
     return { devices: shown.length, isListening: shown.some(({ listening }) => listening === true) };
+  }
+
+  /** Those with a device on their topic. */
+  get boatsHeard(): readonly string[] {
+    return [...this.hub.topicNames].flatMap((topic) => (topic.startsWith(BOAT) ? [topic.slice(BOAT.length)] : []));
   }
 
   slow(ms: number): void {
@@ -145,7 +152,7 @@ function crewDevice(credential: Uint8Array): Admission | null {
 
 /** The boat counts, never the ticket's bytes: each device has another one. */
 const boatDevice = (ticket: ReturnType<typeof readBoatTicket>, account: string): Admission | null =>
-  ticket?.account === account ? { topic: `boat ${ticket.vessel}`, maySpeak: true, untilMs: ticket.untilMs } : null;
+  ticket?.account === account ? { topic: BOAT + ticket.vessel, maySpeak: true, untilMs: ticket.untilMs } : null;
 
 const listener = (hash: Uint8Array, maySpeak: boolean): Admission | null =>
   hash.length === LINK_HASH_BYTES ? { topic: `link ${hex(hash)}`, maySpeak, ...whileConnected } : null;

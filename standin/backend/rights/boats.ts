@@ -1,7 +1,7 @@
 // Who may do what with boats, and who sees them.
 import { SHARING } from "../../../src/social/sharingRules.ts";
 import type { Asked } from "../asked.ts";
-import { MY_BOATS } from "./flotillas.ts";
+import { MY_BOATS, MY_FLOTILLAS } from "./flotillas.ts";
 import { notHidden } from "./people.ts";
 
 export const isAboard = (vessel: string, { db, me }: Asked): boolean =>
@@ -58,11 +58,15 @@ const M_PER_DEGREE = 111_200;
 
 export const MY_FRIENDS = `(SELECT addressee_id FROM friendships WHERE requester_id = :me AND status = 'accepted'
   UNION SELECT requester_id FROM friendships WHERE addressee_id = :me AND status = 'accepted')`;
+/** All that may be shared with the caller, to look at no others; the conditions below decide. */
+export const BOATS_AROUND = `(SELECT * FROM ${MY_BOATS}
+  UNION SELECT vessel FROM seats WHERE account IN ${MY_FRIENDS}
+  UNION SELECT vessel FROM flotilla_boats WHERE flotilla IN ${MY_FLOTILLAS})`;
 export const BOATS_CREWED = `boats.vessel IN ${MY_BOATS}`;
 export const BOATS_OF_FRIENDS = `(boats.share <> 'crew'
   AND boats.vessel IN (SELECT vessel FROM seats WHERE account IN ${MY_FRIENDS}))`;
 export const BOATS_OF_FLOTILLAS = `(boats.share <> 'crew' AND boats.vessel IN (SELECT vessel FROM flotilla_boats
-  WHERE flotilla IN (SELECT flotilla FROM flotilla_boats WHERE vessel IN ${MY_BOATS})))`;
+  WHERE flotilla IN ${MY_FLOTILLAS}))`;
 /** Both show themselves to boats nearby, and both send where they are. */
 export const BOATS_NEARBY = `(boats.share = 'nearby' AND EXISTS (
   SELECT 1 FROM boat_live AS hers JOIN boat_live AS mine JOIN boats AS my_boat ON my_boat.vessel = mine.vessel

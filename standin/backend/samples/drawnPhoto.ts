@@ -45,8 +45,19 @@ function draw(seed: number, [width, height]: readonly [number, number]): Picture
   return { width, height, rgb };
 }
 
+interface DrawnPhoto {
+  readonly f: Buffer;
+  readonly t: Buffer;
+}
+
+/** So many are drawn, and serve again after that: one takes a fifth of a second. */
+const PICTURES = 4;
+const drawn = new Map<number, DrawnPhoto>();
+
 /** Full size and thumbnail. */
-export const drawnPhoto = (seed: number): { readonly f: Buffer; readonly t: Buffer } => ({
-  f: encodeJpeg(draw(seed, FULL)),
-  t: encodeJpeg(draw(seed, SMALL)),
-});
+export function drawnPhoto(seed: number): DrawnPhoto {
+  const picture = seed % PICTURES;
+  const photo = drawn.get(picture) ?? { f: encodeJpeg(draw(picture, FULL)), t: encodeJpeg(draw(picture, SMALL)) };
+  drawn.set(picture, photo);
+  return photo;
+}

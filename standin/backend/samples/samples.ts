@@ -1,9 +1,13 @@
-// What a new backend begins with: sailors, and the places that they told of.
+// What a new backend begins with: sailors with their boats, and what they told and wrote.
 import { randomBytes } from "node:crypto";
 import type { BackendServer } from "../server.ts";
+import { addSampleBoats, moveSampleBoats } from "./sampleFleet.ts";
 import { addSamplePhoto } from "./samplePhoto.ts";
 import { addSamplePlaces } from "./samplePlaces.ts";
+import { addSamplePosts } from "./samplePosts.ts";
 import { SAILORS, type SampleSailors } from "./sampleSailors.ts";
+
+const MOVE_EVERY_MS = 10_000;
 
 /** Once for each database. */
 export async function addSamples(backend: BackendServer): Promise<void> {
@@ -22,5 +26,13 @@ export async function addSamples(backend: BackendServer): Promise<void> {
       if (key === "mara") addSamplePhoto(asked, { author: sailors[key], kind: "person", seed: 40 + i });
     }
     addSamplePlaces(asked, sailors);
+    addSampleBoats(asked, sailors);
+    addSamplePosts(asked, sailors);
   });
+}
+
+/** The sample boats sail until the answer is called. */
+export function runSampleFleet(backend: BackendServer): () => void {
+  const timer = setInterval(() => backend.perform(moveSampleBoats), MOVE_EVERY_MS).unref();
+  return () => clearInterval(timer);
 }

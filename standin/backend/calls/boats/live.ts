@@ -57,10 +57,9 @@ function keepTrack({ db, nowMs }: Asked, id: string, track: readonly (readonly n
 }
 
 /** Boats whose devices the relay hears count as seen now, also when nothing moves aboard. */
-export function noteBoatsHeard({ db, aboard, nowMs }: Asked<string | null>): void {
-  const leased = db.all<{ vessel: string }>("SELECT vessel FROM boat_live WHERE device IS NOT NULL");
-  for (const { vessel: id } of leased) {
-    if (aboard(id).devices > 0) db.run("UPDATE boat_live SET seen_at = :nowMs WHERE vessel = :id", { id, nowMs });
+export function noteBoatsHeard({ db, boatsHeard, nowMs }: Asked<string | null>): void {
+  for (const id of boatsHeard()) {
+    db.run("UPDATE boat_live SET seen_at = :nowMs WHERE vessel = :id AND device IS NOT NULL", { id, nowMs });
   }
 }
 

@@ -4,6 +4,7 @@ import { list, number, optional, text } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
 import {
+  BOATS_AROUND,
   BOATS_CREWED,
   BOATS_OF_FLOTILLAS,
   BOATS_OF_FRIENDS,
@@ -94,12 +95,14 @@ export const socialSync: Feature = {
         const near = `${BOATS_CREWED} OR (${NO_BLOCK_ABOARD} AND (${BOATS_OF_FRIENDS} OR ${BOATS_OF_FLOTILLAS}))`;
         const people = `SELECT person FROM follows WHERE account = :me AND ${notBlocked("follows.person")}`;
         return {
-          shared: boatPlaces(asked, `(${near})`, {}, SHARED_MAX).map((place) => shared(asked, place, p_device)),
+          shared: boatPlaces(asked, `boat_live.vessel IN ${BOATS_AROUND} AND (${near})`, {}, SHARED_MAX).map((place) =>
+            shared(asked, place, p_device),
+          ),
           chart: inBox(asked, p_chart),
           near: inBox(asked, p_near),
           follow: boatPlaces(
             asked,
-            `boats.vessel IN (SELECT vessel FROM seats WHERE seats.account IN (${people})) AND ${BOATS_SEEN}`,
+            `boat_live.vessel IN (SELECT vessel FROM seats WHERE seats.account IN (${people})) AND ${BOATS_SEEN}`,
           ),
           follows: db.all<{ person: string }>(people, { me }).map(({ person }) => person),
         };

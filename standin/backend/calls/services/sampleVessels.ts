@@ -1,6 +1,6 @@
 // Vessels that sail to and fro in the sample waters, the same at the same time for everybody.
-import { bearing, distanceM, type LatLon, localDestination } from "../../../../src/geo.ts";
 import { round } from "../../../../src/numbers.ts";
+import { placeOnWay, type Way } from "../../../data/way.ts";
 import type { HeardVessel } from "./heardVessel.ts";
 
 const KNOT_MPS = 1852 / 3600;
@@ -16,8 +16,7 @@ interface SampleVessel {
   readonly dim: readonly [number, number, number, number];
   readonly cls: "A" | "B";
   readonly knots: number;
-  /** From each to the next, and from the last to the first. One alone: she lies there. */
-  readonly way: readonly (readonly [lon: number, lat: number])[];
+  readonly way: Way;
 }
 
 const VESSELS: readonly SampleVessel[] = [
@@ -68,31 +67,10 @@ const VESSELS: readonly SampleVessel[] = [
   },
 ];
 
-const pointOf = ([lon, lat]: readonly [number, number]): LatLon => ({ lon, lat });
-
-function placeAt({ way, knots }: SampleVessel, seconds: number): LatLon & { readonly cog: number | null } {
-  const legs = way.map((from, i) => {
-    const [a, b] = [pointOf(from), pointOf(way[(i + 1) % way.length] ?? from)];
-    return { a, b, lengthM: distanceM(a, b) };
-  });
-  const roundM = legs.reduce((sum, { lengthM }) => sum + lengthM, 0);
-  let leftM = roundM === 0 ? 0 : (seconds * knots * KNOT_MPS) % roundM;
-  for (const { a, b, lengthM } of legs) {
-    if (leftM > lengthM) {
-      leftM -= lengthM;
-      continue;
-    }
-    if (lengthM === 0) return { ...a, cog: null };
-    const cog = bearing(a.lat, a.lon, b.lat, b.lon);
-    return { ...localDestination(a.lat, a.lon, leftM, cog), cog };
-  }
-  return { ...pointOf(way[0] ?? [0, 0]), cog: null };
-}
-
 export function samplesAt(nowMs: number): HeardVessel[] {
   const t = Math.floor(nowMs / 1000 / REPORT_S) * REPORT_S;
   return VESSELS.map((vessel) => {
-    const { lat, lon, cog } = placeAt(vessel, t);
+    const { lat, lon, cog } = placeOnWay(vessel.way, vessel.knots * KNOT_MPS, t);
     const { mmsi, name, callsign, type, dim, cls, knots } = vessel;
     const motion = {
       sog: knots,

@@ -49,7 +49,7 @@ export const followingFeed: Feature = {
             ? []
             : boatPlaces(
                 asked,
-                `boats.vessel IN (SELECT vessel FROM seats WHERE account IN ${PEOPLE}) AND boats.vessel NOT IN ${MY_BOATS}
+                `boat_live.vessel IN (SELECT vessel FROM seats WHERE account IN ${PEOPLE}) AND boats.vessel NOT IN ${MY_BOATS}
                 AND ${BOATS_SEEN}`,
                 {},
                 BOATS_MAX,

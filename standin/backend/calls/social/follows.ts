@@ -37,7 +37,8 @@ export const follows: Feature = {
       );
       return people.map(({ vessel, ...person }) => {
         // Without a boat that shows herself the person is just somewhere.
-        const [boat] = vessel === null ? [] : boatPlaces(asked, `boats.vessel = :vessel AND ${BOATS_SEEN}`, { vessel });
+        const [boat] =
+          vessel === null ? [] : boatPlaces(asked, `boat_live.vessel = :vessel AND ${BOATS_SEEN}`, { vessel });
         return { ...person, aboard: boat ? { ...boat, shown: true } : null };
       });
     }),
