@@ -19,12 +19,18 @@ export type Happening = { readonly atM: number; readonly by: number } & (
 
 export interface CrewPlan {
   readonly devices: number;
+  /** The networks lose, delay and double what they carry. */
+  readonly isBad: boolean;
+  /** From then on all is well, and after so long again everybody agrees. */
+  readonly endM: number;
+  readonly healedMs: number;
   readonly happenings: readonly Happening[];
 }
 
 /** The crew has come together by then. */
 export const FORMED_M = 60_000;
-export const FAULTS_END_M = 660_000;
+const FAULTS_END_M = 660_000;
+const HEALED_MS = 600_000;
 /** Sender and time name each press. */
 const PRESSES_APART_MS = 120_000;
 const DRAG_MS = 100_000;
@@ -54,7 +60,8 @@ export function crewPlan(random: SeededRandom): CrewPlan {
   }
   const faults = random.whole(0, 8);
   for (let i = 0; i < faults; i += 1) add(fault(random, anytime(), device(), devices));
-  return { devices, happenings: happenings.toSorted((a, b) => a.atM - b.atM) };
+  const inTurn = happenings.toSorted((a, b) => a.atM - b.atM);
+  return { devices, isBad: random.chance(0.7), endM: FAULTS_END_M, healedMs: HEALED_MS, happenings: inTurn };
 }
 
 function person(random: SeededRandom, atM: number, by: number, whom: number, i: number): Happening {

@@ -9,7 +9,7 @@ import { MadeClock } from "../made/madeClock.ts";
 import { SeededRandom } from "../made/seededRandom.ts";
 import type { SimulatedStep } from "../simulation/world.ts";
 import { CrewNetworks } from "./crewNetworks.ts";
-import { crewPlan, FAULTS_END_M, type Happening } from "./crewPlan.ts";
+import { type CrewPlan, crewPlan, type Happening } from "./crewPlan.ts";
 import { WorldDevice } from "./worldDevice.ts";
 
 export interface CrewRun {
@@ -28,7 +28,6 @@ const ANCHOR = { lat: 43.5, lon: 16.25 };
 const SECOND = 1000;
 /** From one position of each device to the next. */
 const LOCATED_MS = 2000;
-const HEALED_MS = 600_000;
 /** A core that wakes itself without end lets no made-up time pass. */
 const STEPS_AT_ONCE_MAX = 400;
 const SETTLING = 12;
@@ -43,9 +42,16 @@ const CALM_MS = 60_000;
 
 useEnglish(CORE_ENGLISH);
 
-/** The same seed gives the same run. Without those of the planned things whose numbers are `dropped`. */
-export function crewWorld(seed: number, dropped: ReadonlySet<number> = new Set()): CrewRun {
-  const world = new CrewWorld(seed);
+export interface CrewRunOptions {
+  /** Absent: the seed's own. */
+  readonly plan?: CrewPlan;
+  /** The numbers of the planned things that are left out. */
+  readonly dropped?: ReadonlySet<number>;
+}
+
+/** The same seed gives the same run. */
+export function crewWorld(seed: number, { plan: given, dropped = new Set() }: CrewRunOptions = {}): CrewRun {
+  const world = new CrewWorld(seed, given);
   let failure: string | null = null;
   try {
     world.run(dropped);
@@ -61,7 +67,7 @@ export function shortest(seed: number): CrewRun {
   const dropped = new Set<number>();
   let shortRun = crewWorld(seed);
   for (let i = shortRun.planned - 1; i >= 0 && shortRun.failure !== null; i -= 1) {
-    const run = crewWorld(seed, new Set([...dropped, i]));
+    const run = crewWorld(seed, { dropped: new Set([...dropped, i]) });
     if (run.failure === null) continue;
     dropped.add(i);
     shortRun = run;
@@ -94,7 +100,7 @@ interface Anchoring {
 
 class CrewWorld {
   readonly story: string[] = [];
-  readonly plan: ReturnType<typeof crewPlan>;
+  readonly plan: CrewPlan;
   steps = 0;
   private stepsAtOnce = 0;
   private readonly random: SeededRandom;
@@ -113,9 +119,9 @@ class CrewWorld {
   private partedM = 0;
   private broken: BrokenRule | null = null;
 
-  constructor(seed: number) {
+  constructor(seed: number, plan?: CrewPlan) {
     this.random = new SeededRandom(seed);
-    this.plan = crewPlan(this.random);
+    this.plan = plan ?? crewPlan(this.random);
     this.networks = new CrewNetworks(this.clock, new SeededRandom(seed + 1));
     this.devices = Array.from({ length: this.plan.devices }, (_, number) => {
       const random = new SeededRandom(seed * 31 + number);
@@ -143,12 +149,12 @@ class CrewWorld {
       if (first) this.join(other, first);
       clock.pass(5 * SECOND);
     }
-    networks.isBad = this.random.chance(0.7);
+    networks.isBad = plan.isBad;
     for (const [i, happening] of plan.happenings.entries()) {
       clock.runTo(happening.atM);
       if (!dropped.has(i)) this.happen(happening);
     }
-    clock.runTo(FAULTS_END_M);
+    clock.runTo(plan.endM);
     this.tell("all is well again");
     networks.isBad = false;
     for (const device of devices) {
@@ -156,7 +162,7 @@ class CrewWorld {
       Object.assign(device.end, { place: 0, online: true });
       device.setScreen(false);
     }
-    clock.pass(HEALED_MS);
+    clock.pass(plan.healedMs);
     if (this.ended.size > 0) this.reconnect();
     // What somebody has just written may still be on its way.
     for (let i = 0; i < SETTLING && this.unlike() !== null; i += 1) clock.pass(10 * SECOND);
@@ -366,6 +372,8 @@ class CrewWorld {
     if (!drag) return;
     const before = this.watches.get(device);
     if (drag.anchor && !drag.alarmOff) {
+      // What its user did before ended another watch, or none.
+      if (!before) this.ownEnds.delete(device);
       if (before?.radiusM !== drag.swingRadius) this.watches.set(device, { radiusM: drag.swingRadius });
       return;
     }
