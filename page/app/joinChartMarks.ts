@@ -4,13 +4,14 @@ import { ChartMarks } from "../chart/features/chartMarks.ts";
 import { markingsAt } from "../chart/features/markingsAt.ts";
 import { MarkTileClient } from "../chart/marks/markTileClient.ts";
 import { serveMarkTiles } from "../chart/marks/markTileProtocol.ts";
+import { OfficialCharts } from "../chart/official/officialCharts.ts";
 import { workerName } from "../start/earlyChart.ts";
 import { wordsForWorkers } from "../start/pageWords.ts";
 import { joinChartNames } from "./joinChartNames.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
 export function joinChartMarks(screen: ChartScreen): void {
-  const { chart, settings, markingSources } = screen;
+  const { chart, settings, markingSources, workers } = screen;
   const client = new MarkTileClient({
     start: () =>
       new Worker(new URL("../../workers/markTiles/markTileWorker.ts", import.meta.url), {
@@ -25,6 +26,26 @@ export function joinChartMarks(screen: ChartScreen): void {
   chart.onReady(setKeel);
   settings.onChange(setKeel);
   markingSources.push((at) => markingsAt(client, chart.map, at, keelDraftM(settings.params)));
-  client.released.add(() => marks.sources.reload());
+  const official = chart.add(
+    new OfficialCharts({
+      water: () => chart.water,
+      unit: () => settings.prefs.units.length,
+      landShade: () => settings.prefs.landShade,
+    }),
+  );
+  official.viewed.add((isInView) => chart.setOfficialShown(isInView));
+  workers.compute.onMessage((answer) => {
+    if (answer.type === "manifest" && answer.manifest) official.setRelease(answer.manifest);
+  });
+  const applyPrefs = () => {
+    official.setAsCharted(settings.prefs.asCharted);
+    official.apply();
+  };
+  chart.onReady(applyPrefs);
+  settings.onChange(applyPrefs);
+  client.released.add(() => {
+    marks.sources.reload();
+    official.reload();
+  });
   joinChartNames(screen, client);
 }

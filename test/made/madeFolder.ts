@@ -12,6 +12,9 @@ export function madeFolder(): string {
   return folder;
 }
 
+/** A browser leaves thousands of files, and the disk may be busy. */
+const REMOVE_MS = 120_000;
+
 afterAll(() => {
   for (const folder of made.splice(0)) rmSync(folder, { recursive: true, force: true });
-});
+}, REMOVE_MS);

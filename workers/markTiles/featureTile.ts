@@ -5,8 +5,10 @@ import { nearDuplicateMarks } from "../../src/chart/marks/duplicateMarks.ts";
 import type { MarkFeature } from "../../src/chart/marks/markFeature.ts";
 import type { MarkTileRequest } from "../../src/chart/markTiles/markTileUrl.ts";
 import { areaLimitRuns } from "../../src/chart/shapes/areaLimits.ts";
-import { limitFormOf } from "../../src/chart/shapes/limitForms.ts";
+import { type LimitForm, limitFormOf } from "../../src/chart/shapes/limitForms.ts";
+import { placeLimitSymbols } from "../../src/chart/shapes/limitSymbolPlaces.ts";
 import type { ChartFeature, GeoJsonFeature } from "../../src/data/features/feature.ts";
+import { round } from "../../src/numbers.ts";
 import type { MarkReaders } from "./markReaders.ts";
 import type { BuiltTile } from "./tileBuilder.ts";
 import { IndexMemo } from "./tileIndexMemo.ts";
@@ -44,7 +46,8 @@ export async function featureTile(
     const marks = isOpen
       ? openMarks(shownAt(z, dropDuplicateAreas(eachOnce(tiles.osm), official)), official)
       : official;
-    return (isOpen ? marks : withoutOwnTwins(marks)).flatMap((mark) => [mark, ...edgeLines(mark)]);
+    const drawn = isOpen ? marks : withoutOwnTwins(marks);
+    return [...drawn.flatMap((mark) => [mark, ...edgeLines(mark)]), ...limitSymbols(drawn, z)];
   };
   const incomplete = failures.length > 0;
   const key = [layer, z, publicOnly, ...keys.official, ...keys.osm].join("|");
@@ -83,5 +86,28 @@ export function edgeLines({ id, geometry, properties }: ChartFeature): GeoJsonFe
     id: `${id}#${key}`,
     geometry: { type: "LineString", coordinates: line },
     properties: { ...properties, edge: 1 },
+  }));
+}
+
+/** Along a limit they turn with it; what has an upper end stays upright. */
+const TURNED: ReadonlySet<LimitForm> = new Set(["tee", "caret"]);
+
+/** The signs on the inner side of limits: cut from whole areas, they stand alike in all tiles of a zoom. */
+function limitSymbols(features: readonly ChartFeature[], zoom: number): GeoJsonFeature[] {
+  const limits = features.flatMap(({ geometry, properties }) => {
+    const form = limitFormOf(properties);
+    const runs = form ? areaLimitRuns(geometry, properties.cuts).map(({ line }) => line) : [];
+    return form && runs.length > 0 ? [{ form, runs }] : [];
+  });
+  const lines = limits.flatMap(({ runs }) => runs);
+  return placeLimitSymbols(limits, lines, zoom).map(({ at, form, off: [x, y] }) => ({
+    type: "Feature",
+    geometry: { type: "Point", coordinates: at },
+    properties: {
+      limit: form,
+      ...(TURNED.has(form)
+        ? { turn: round((Math.atan2(-x, y) * 180) / Math.PI, 1), _dx: 0, _dy: round(Math.hypot(x, y), 1) }
+        : { turn: 0, _dx: round(x, 1), _dy: round(y, 1) }),
+    },
   }));
 }

@@ -32,7 +32,11 @@ export async function officialChartTile(
 ): Promise<BuiltTile> {
   const { layer, z, regions } = request;
   const manifest = await charts.manifest();
-  if (!manifest) throw new Error("official chart unreadable");
+  if (!manifest) {
+    // A release may have no official charts.
+    if (charts.failure?.reason === "missing") return { bytes: encodeSlice("enc", null) };
+    throw new Error("official chart unreadable");
+  }
   const source = chartLayerAt(manifest.meta, z);
   const { tiles, keys, failures } = await charts.sweepRange((zoom) => tileRangeAt(request, zoom), {
     layers: [source],

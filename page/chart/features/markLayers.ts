@@ -42,6 +42,18 @@ const SECTOR_SIZE: ExpressionSpecification = [
   ]),
 ] as unknown as ExpressionSpecification;
 
+/** Two numbers as one offset: between the corners of a square that holds them all. */
+const FAR_PX = 32;
+const OFFSET = [
+  "interpolate",
+  ["linear"],
+  ["get", "_dy"],
+  ...[-FAR_PX, FAR_PX].flatMap((dy) => [
+    dy,
+    ["interpolate", ["linear"], ["get", "_dx"], ...[-FAR_PX, FAR_PX].flatMap((dx) => [dx, ["literal", [dx, dy]]])],
+  ]),
+] as unknown as ExpressionSpecification;
+
 const all = (...filters: readonly ExpressionSpecification[]): FilterSpecification => ["all", ...filters];
 const isKind = (kind: "Point" | "LineString" | "Polygon"): ExpressionSpecification => ["==", ["geometry-type"], kind];
 const isOf = (classes: readonly string[]): ExpressionSpecification => ["in", ["get", "cls"], ["literal", [...classes]]];
@@ -86,6 +98,13 @@ function sideLayers(side: FeatureSide): LayerSpecification[] {
       paint: { "line-dasharray": [0.1, 2.6] },
     },
     {
+      id: `limit-${side}-symbol`,
+      type: "symbol",
+      ...from,
+      filter: ["has", "limit"],
+      layout: { ...FIXED, "icon-rotation-alignment": "map", "icon-rotate": ["get", "turn"], "icon-offset": OFFSET },
+    },
+    {
       id: `${id}-lane`,
       type: "symbol",
       ...from,
@@ -110,7 +129,7 @@ function sideLayers(side: FeatureSide): LayerSpecification[] {
       id: `${id}-pt`,
       type: "symbol",
       ...from,
-      filter: all(isKind("Point"), ["!", isOf(NOT_POINTS)], isSingle),
+      filter: all(isKind("Point"), ["!", ["has", "limit"]], ["!", isOf(NOT_POINTS)], isSingle),
       layout: {
         ...FIXED,
         "icon-size": ICON_SIZE,
@@ -166,6 +185,7 @@ export const SYMBOL_ICONS: Readonly<Record<string, ExpressionSpecification | str
         [`${id}-flare`, ["get", "_flare"]],
         [`${id}-sector`, ["get", "_sect"]],
         [`${id}-lane`, "tss-arrow"],
+        [`limit-${side}-symbol`, ["concat", "limit~", ["get", "limit"]]],
       ];
     }),
   ),

@@ -83,6 +83,8 @@ export interface ChartGroup {
   readonly name: string;
   addLayers?(host: ChartHost): void;
   recolour?(look: ChartLook): void;
+  /** The tide, or what the boat calls shallow, is another. */
+  waterChanged?(): void;
   /** Where it draws what no label may cover. */
   obstacles?(): readonly ScreenPoint[];
   /** Takes away all that it draws, keeping its layers. */

@@ -69,6 +69,8 @@ export class ChartMap implements ChartHost {
 
   /** The release has official charts, whose depths are told from the chart datum. */
   private officialKnown = false;
+  /** One of them lies in view. */
+  private officialShown = false;
   /** "?freeShelf" tells unsurveyed water near the shore from the open sea. */
   private readonly freeShelf = new URLSearchParams(location.search).has("freeShelf");
   private theme: Theme;
@@ -230,11 +232,18 @@ export class ChartMap implements ChartHost {
   setChartWater(water: ChartWater): void {
     this.water = water;
     this.styleDepths();
+    for (const group of this.groups) guarded(group.name, () => group.waterChanged?.());
   }
 
   setOfficialKnown(known: boolean): void {
     if (known === this.officialKnown) return;
     this.officialKnown = known;
+    this.styleDepths();
+  }
+
+  setOfficialShown(shown: boolean): void {
+    if (shown === this.officialShown) return;
+    this.officialShown = shown;
     this.styleDepths();
   }
 
@@ -246,9 +255,8 @@ export class ChartMap implements ChartHost {
 
   get chartStyle(): ChartStyle {
     const { theme, cover, traditional } = this.look;
-    const { contoursShown, feet, landShade, officialKnown, freeShelf, water } = this;
-    // Nobody draws official charts as such yet.
-    const official = { officialShown: false, officialKnown };
+    const { contoursShown, feet, landShade, officialKnown, officialShown, freeShelf, water } = this;
+    const official = { officialShown, officialKnown };
     return chartStyleOf({ theme, cover, traditional, contoursShown, feet, landShade, water, freeShelf, ...official });
   }
 

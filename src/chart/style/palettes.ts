@@ -83,7 +83,7 @@ export const STANDARD: Readonly<Record<Theme, StandardColours>> = {
 };
 
 /** Over imagery that covers everything, in either look. */
-const IMAGERY = {
+export const IMAGERY = {
   coast: { day: [255, 255, 255, alpha(0.95)], night: [196, 212, 226, alpha(0.85)] },
   minor: { day: [255, 255, 255, alpha(0.72)], night: [160, 180, 198, alpha(0.62)] },
   hatch: { base: [20, 32, 42, alpha(0.35)], stripe: [214, 224, 230, alpha(0.35)] },

@@ -1,0 +1,83 @@
+import { VectorTile } from "@mapbox/vector-tile";
+import { PbfReader } from "pbf";
+import { expect, it } from "vitest";
+import { parseMarkTileUrl } from "../../src/chart/markTiles/markTileUrl.ts";
+import { type LatLon, mercX, mercY } from "../../src/geo.ts";
+import { OBJECTS } from "../../standin/data/area.ts";
+import { SampleWaters } from "../../test/made/sampleWaters.ts";
+import { markTileBuilder } from "./buildMarkTile.ts";
+import { chartedFeaturesIn } from "./chartedFeaturesIn.ts";
+import { separationZoom } from "./dotClusters.ts";
+import { type MarkReaders, makeMarkReaders } from "./markReaders.ts";
+import { tileRangeAt } from "./tileRanges.ts";
+
+const waters = new SampleWaters();
+
+async function readersOf(): Promise<MarkReaders> {
+  const device = waters.device();
+  await device.startHost();
+  return makeMarkReaders(device.join());
+}
+
+const noLabels = { build: () => Promise.reject(new Error("no labels here")) };
+
+/** What the layers of a place's tile hold, by their names. */
+async function tileAt(readers: MarkReaders, address: string, z: number, { lon, lat }: LatLon, query = "") {
+  const [x, y] = [Math.floor(mercX(lon) * 2 ** z), Math.floor(mercY(lat) * 2 ** z)];
+  const request = parseMarkTileUrl(`qmtile://${address}/${z}/${x}/${y}.mvt?e=0${query}`);
+  const { bytes, incomplete } = await markTileBuilder(readers, noLabels)(request, new AbortController().signal);
+  expect(incomplete ?? false).toBe(false);
+  const { layers } = new VectorTile(new PbfReader(bytes));
+  return Object.fromEntries(
+    Object.entries(layers).map(([name, layer]) => [
+      name,
+      Array.from({ length: layer.length }, (_, i) => layer.feature(i).properties),
+    ]),
+  );
+}
+const idsOf = (features: readonly { readonly id?: unknown }[] = []) => features.map(({ id }) => id);
+
+it("a buoy of both charts is the official one; without official charts the open one stands there", async () => {
+  const readers = await readersOf();
+  const official = await tileAt(readers, "features/official", 13, OBJECTS.portMark);
+  expect(idsOf(official.official).filter((id) => id === "port-1")).toHaveLength(1);
+  const twin = async (query: string) =>
+    (await tileAt(readers, "features/osm", 13, OBJECTS.portMark, query)).osm?.find(({ id }) => id === "node/1")?._cp;
+  expect([await twin(""), await twin("&p=1")]).toEqual([1, undefined]);
+  const found = await chartedFeaturesIn(readers, [-30.02, 46.82, -30, 46.84], 13);
+  expect(idsOf([...found.official, ...found.osm])).toEqual(expect.arrayContaining(["port-1", "tar-rock"]));
+  expect(idsOf(found.osm)).not.toContain("node/1");
+});
+
+it("a hazard is a dot or a symbol at each zoom, never both and never neither", async () => {
+  const readers = await readersOf();
+  for (const z of [9, 10, 11, 12, 13]) {
+    const tile = await tileAt(readers, "features/hazard-dots", z, OBJECTS.wreck, "&k=2");
+    const isSymbol = idsOf(tile.hazards).includes("node/5");
+    const isDot = tile["hazard-dots"]?.some(({ id, sz }) => id === "node/5" && Number(sz) > z) ?? false;
+    expect([z, isSymbol, isDot]).toEqual([z, isSymbol, !isSymbol]);
+  }
+});
+
+it("dots part where the closest two stand apart; two at one place never do", () => {
+  const apart = separationZoom(
+    [
+      [0, 0],
+      [0.01, 0],
+      [1, 0],
+    ],
+    8,
+  );
+  expect(apart).toMatchObject({ coincident: false, zoom: expect.closeTo(10.6, 1) });
+  const one = [3, 4] as const;
+  expect(separationZoom([one, one], 8)).toEqual({ zoom: 14, coincident: true });
+});
+
+it.each([
+  [10, {}, { x0: 1023, x1: 1023, y0: 5, y1: 5 }],
+  [8, {}, { x0: 255, x1: 255, y0: 1, y1: 1 }],
+  [11, {}, { x0: 2046, x1: 2047, y0: 10, y1: 11 }],
+  [10, { pad: 64 }, { x0: 1022, x1: 1024, y0: 4, y1: 6 }],
+])("the source tiles at zoom %d with %o", (zoom, { pad }: { pad?: number }, range) => {
+  expect(tileRangeAt({ z: 10, x: 1023, y: 5 }, zoom, pad)).toEqual(range);
+});
