@@ -65,9 +65,10 @@ export const maySpeak = (asked: Asked, topic: string): boolean =>
 
 export const OWN_ACCOUNT = "id = :me";
 export const OWN_ROWS = "user_id = :me";
-/** The own one, and those of people who see the caller too. */
-export const PEOPLE_SEEN = `NOT EXISTS (
-  SELECT 1 FROM blocks WHERE (account, person) IN ((:me, profiles.id), (profiles.id, :me)))`;
+/** The own one, and those of people who see the caller too. Within one crew people see each other whatever they said. */
+export const PEOPLE_SEEN = `(NOT EXISTS (SELECT 1 FROM blocks WHERE (account, person) IN ((:me, profiles.id), (profiles.id, :me)))
+  OR EXISTS (SELECT 1 FROM seats AS mine JOIN seats AS theirs ON mine.vessel = theirs.vessel
+    WHERE mine.account = :me AND theirs.account = profiles.id))`;
 export const EITHER_FRIEND = ":me IN (requester_id, addressee_id)";
 export const OWN_INVITES = "account = :me";
 

@@ -4,6 +4,7 @@ import { randomUUID } from "node:crypto";
 import { parseJson } from "../../../../src/json.ts";
 import { list, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
+import { tellDelta } from "../../deltas.ts";
 import { call, type Feature } from "../../feature.ts";
 import { faceOf, signedIn, standingTo } from "../../rights.ts";
 
@@ -32,6 +33,7 @@ export function addNotice(asked: Asked<string | null>, account: string, notice: 
     VALUES (:id, :account, :actor, :kind, :ref, :why, :state, :subject, :at)`,
     { id: randomUUID(), account, actor, kind, ref, why, state, subject: JSON.stringify(subject), at },
   );
+  tellDelta(asked, account, { family: "records", stream: "notices", data: null });
 }
 
 /** An answer was given, here or elsewhere. */

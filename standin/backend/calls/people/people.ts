@@ -1,7 +1,7 @@
 // Other people, and the ones of whom one wants to see and hear nothing.
 import { uuid } from "../../arguments.ts";
 import { call, type Feature } from "../../feature.ts";
-import { BOATS_SEEN, isSomebodyElse, mayCall, PHOTOS_SEEN, signedIn, standingTo } from "../../rights.ts";
+import { areCrewMates, BOATS_SEEN, isSomebodyElse, mayCall, PHOTOS_SEEN, signedIn, standingTo } from "../../rights.ts";
 
 export const people: Feature = {
   schema: [
@@ -12,7 +12,7 @@ export const people: Feature = {
   ],
   calls: {
     profile_card: call({ p_user: uuid }, signedIn, ({ p_user: person }, asked) => {
-      if (standingTo(asked, person) === "blocked") return null;
+      if (standingTo(asked, person) === "blocked" && !areCrewMates(person, asked)) return null;
       const { db, me } = asked;
       const card = db.get("SELECT id, display_name AS name, bio AS about FROM profiles WHERE id = :person", { person });
       if (!card) return null;

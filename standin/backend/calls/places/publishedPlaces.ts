@@ -10,6 +10,7 @@ type Anyone = Asked<string | null>;
 
 /** Who read an index just before can still fetch its files. */
 const OLD_FILES_KEPT_MS = 3_600_000;
+/** What a card shows without a connection. */
 const EXCERPTS = 3;
 
 export const RATING = `(SELECT avg(rating) FROM place_reviews WHERE place = places.id AND ${REVIEWS_PUBLIC})`;
@@ -26,13 +27,32 @@ export function placeChanged({ db }: Anyone, place: string): void {
   );
 }
 
-/** As the files and the own contributions hold them; `more` are further columns. */
+interface OfPlace {
+  readonly place: string;
+}
+
+/** In one query for all places: a cell may have thousands. */
+const byPlace = <Row extends OfPlace>(rows: readonly Row[]): ReadonlyMap<string, Omit<Row, "place">[]> => {
+  const all = new Map<string, Omit<Row, "place">[]>();
+  for (const { place, ...row } of rows) all.set(place, [...(all.get(place) ?? []), row]);
+  return all;
+};
+
+/** As the files and the own contributions hold them; `more` are further columns. `where` may end with an order. */
 export function placeRecords(
   db: Database,
   where: string,
   values: Readonly<Record<string, SqlValue>>,
   more = "",
 ): object[] {
+  const photos = byPlace(
+    db.all<OfPlace>(
+      `SELECT place, photos.id, author AS author_id, display_name AS name FROM photos
+      JOIN profiles ON profiles.id = author
+      WHERE place IN (SELECT id FROM places WHERE ${where}) AND review IS NULL AND ${PHOTOS_PUBLIC} ORDER BY position, at`,
+      values,
+    ),
+  );
   return db
     .all<Record<string, SqlValue>>(`SELECT ${COLUMNS} ${more} FROM places WHERE ${where}`, values)
     .map((row) => ({
@@ -40,11 +60,7 @@ export function placeRecords(
       sailor_left: row.sailor_left === 1,
       rating_avg: typeof row.rating_avg === "number" ? round(row.rating_avg, 1) : null,
       facts: parseJson(String(row.facts)),
-      photos: db.all(
-        `SELECT photos.id, author AS author_id, display_name AS name FROM photos JOIN profiles ON profiles.id = author
-        WHERE place = :place AND review IS NULL AND ${PHOTOS_PUBLIC} ORDER BY position, at`,
-        { place: row.id ?? null },
-      ),
+      photos: photos.get(String(row.id)) ?? [],
     }));
 }
 
@@ -63,9 +79,22 @@ export function placesIndex(asked: Anyone): object {
 }
 
 function writeCell(cell: string, { db, files, nowMs }: Anyone): void {
-  const places = placeRecords(db, `cell = :cell AND ${PLACES_PUBLIC} ORDER BY id`, { cell }).map((place) => ({
+  const where = `cell = :cell AND ${PLACES_PUBLIC}`;
+  const excerpts = byPlace(
+    db.all<OfPlace>(
+      `SELECT place, id, author_id, name, rating, visited, body, at FROM (
+        SELECT place_reviews.place, place_reviews.id, author AS author_id, display_name AS name, rating,
+          substr(visited, 1, 7) AS visited, body, at,
+          row_number() OVER (PARTITION BY place ORDER BY at DESC) AS newest
+        FROM place_reviews JOIN profiles ON profiles.id = author
+        WHERE place IN (SELECT id FROM places WHERE ${where}) AND ${REVIEWS_PUBLIC})
+      WHERE newest <= ${EXCERPTS} ORDER BY newest`,
+      { cell },
+    ),
+  );
+  const places = placeRecords(db, `${where} ORDER BY id`, { cell }).map((place) => ({
     ...place,
-    excerpts: excerptsOf(db, (place as { id: string }).id),
+    excerpts: excerpts.get((place as { id: string }).id) ?? [],
   }));
   const text = JSON.stringify({ cell, places });
   const file = `${cell}-${hashOf(text)}.json`;
@@ -78,13 +107,5 @@ function writeCell(cell: string, { db, files, nowMs }: Anyone): void {
     ...{ cell, file, old: nowMs - OLD_FILES_KEPT_MS },
   });
 }
-
-/** What a card shows without a connection. */
-const excerptsOf = (db: Database, place: string): object[] =>
-  db.all(
-    `SELECT place_reviews.id, author AS author_id, display_name AS name, rating, substr(visited, 1, 7) AS visited, body, at FROM place_reviews
-    JOIN profiles ON profiles.id = author WHERE place = :place AND ${REVIEWS_PUBLIC} ORDER BY at DESC LIMIT ${EXCERPTS}`,
-    { place },
-  );
 
 const hashOf = (text: string): string => createHash("sha256").update(text).digest("hex").slice(0, 12);

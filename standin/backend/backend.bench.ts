@@ -1,0 +1,69 @@
+// Calls on a backend with much in it: 20,000 places, 10,000 boats and 50,000 messages.
+import { randomUUID } from "node:crypto";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, bench, describe } from "vitest";
+import { placeCellAt } from "../../src/places/placeCells.ts";
+import { CALLS } from "./features.ts";
+import { BackendServer } from "./server.ts";
+
+const PLACES = 20_000;
+const BOATS = 10_000;
+const MESSAGES = 50_000;
+
+const folder = mkdtempSync(join(tmpdir(), "quillomarn-bench-"));
+const backend = await BackendServer.start({ folder });
+const me = await backend.accounts.ensure("ann@boats.example", "correct horse", "Ann");
+const { db } = backend;
+
+/** Over ten degrees each way. */
+const spot = (i: number, n: number) => ({ lon: -35 + (10 * (i % 100)) / 100, lat: 40 + (10 * i) / n });
+
+db.transact(() => {
+  const now = Date.now();
+  for (let i = 0; i < PLACES; i += 1) {
+    const { lon, lat } = spot(i, PLACES);
+    db.run(
+      `INSERT INTO places (id, kind, name, lon, lat, cell, description, source, status, at)
+      VALUES (:id, 'anchorage', :name, :lon, :lat, :cell, 'Sand', 'sailor', 'live', 1)`,
+      { id: randomUUID(), name: `Cove ${i}`, lon, lat, cell: placeCellAt(lon, lat) },
+    );
+  }
+  for (let i = 0; i < BOATS; i += 1) {
+    const row = { vessel: `b${i}`, ...spot(i, BOATS), now, share: i % 3 === 0 ? "everyone" : "nearby" };
+    db.run("INSERT INTO boats (vessel, name, proof, share) VALUES (:vessel, 'Boat', '', :share)", row);
+    db.run("INSERT INTO boat_live (vessel, lon, lat, fixed_at, seen_at) VALUES (:vessel, :lon, :lat, :now, :now)", row);
+  }
+  db.run("INSERT INTO seats VALUES ('b5000', '0a0a0a0a0a0a', :me, TRUE)", { me });
+  for (let i = 0; i < MESSAGES; i += 1) {
+    db.run("INSERT INTO messages VALUES (:id, :thread, NULL, 'Hello', :i, :i)", {
+      id: randomUUID(),
+      thread: `c:b${i % BOATS}`,
+      i,
+    });
+  }
+});
+
+const ask = (name: string, args: object) => backend.perform((asked) => CALLS.get(name)?.answer(args, { ...asked, me }));
+
+afterAll(async () => {
+  await backend.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+describe("a backend with much in it", () => {
+  const line = () => ({ thread: "c:b5000", sender: me, body: "Hello", sent_at: new Date().toISOString() });
+  bench("a message is stored", () => {
+    ask("chat_put", { p_msgs: [{ id: randomUUID(), ...line() }] });
+  });
+  bench("the boats of a view", () => {
+    ask("social_sync", { p_device: "0a0a0a0a0a0a", p_chart: [-31, 44, -29, 46], p_near: null });
+  });
+  bench("the places index", () => {
+    ask("places_index", {});
+  });
+  bench("the messages since a while ago", () => {
+    ask("chat_since", { p_after: "1970-01-01T00:00:00Z", p_after_id: null, p_n: 100 });
+  });
+});
