@@ -10,7 +10,7 @@ import type { PageParts } from "./pageParts.ts";
 const NEWS_GAP_MS = 30_000;
 
 export function joinNotices({ menu, tasks, notices }: PageParts): void {
-  const { reader, answers } = notices;
+  const { reader, answers, targets } = notices;
   let news: NewsPage | null = null;
   const signIn = () => tasks.openPage("account");
   menu.add({
@@ -23,7 +23,7 @@ export function joinNotices({ menu, tasks, notices }: PageParts): void {
             <button type="button" class="qm-button primary" @click=${signIn}>${t("account.signIn")}</button>
           </div>`;
       }
-      news ??= new NewsPage({ reader, answers, targets: {} });
+      news ??= new NewsPage({ reader, answers, targets });
       return html`${news.root}`;
     },
     follows: [

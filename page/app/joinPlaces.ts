@@ -22,9 +22,11 @@ import { PhotoPicker } from "../screens/compose/photoPicker.ts";
 import { type PlaceActionsHost, placeMoreActions, placeOwnActions } from "../screens/places/placeActions.ts";
 import { PlaceCard } from "../screens/places/placeCard.ts";
 import { PlaceComposer } from "../screens/places/placeComposer.ts";
+import { hiddenPlaceKinds } from "../screens/places/placeKindsPage.ts";
 import { addPlacePhoto, photoRoom, placePhotos } from "../screens/places/placePhotos.ts";
 import { type ReviewActionsHost, reviewActions } from "../screens/places/placeReviews.ts";
 import { ReviewsPage } from "../screens/places/reviewsPage.ts";
+import { joinYourPlaces } from "./joinYourPlaces.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
 const EVERY_MS = 15 * 60_000;
@@ -75,7 +77,7 @@ export function joinPlaces(screen: ChartScreen): void {
   const layer = chart.add(new PlaceLayer((id) => card.open(id)));
   const show = () => layer.show(places.visible);
   places.onChange(show);
-  const hiddenKinds = () => (settings.prefs.layers.destinations ? settings.prefs.placeKindsHidden : PLACE_KINDS);
+  const hiddenKinds = () => hiddenPlaceKinds(settings.prefs);
   const showKinds = () => layer.hideKinds(hiddenKinds());
   settings.onChange(showKinds);
   showKinds();
@@ -135,6 +137,7 @@ export function joinPlaces(screen: ChartScreen): void {
     follow.goTo(lon, lat, Math.max(chart.map.getZoom(), CARD_ZOOM));
   };
 
+  joinYourPlaces(screen, host, card);
   composer.kinds.push(
     new PlaceComposer({
       ...{ outbox, photos: photoStore, showPlace, pickPhotos: (options) => new PhotoPicker(options) },

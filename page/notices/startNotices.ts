@@ -9,6 +9,7 @@ import { DeviceNotices } from "./deviceNotices.ts";
 import { MessageNotifications } from "./messageNotifications.ts";
 import { onMessageOpen } from "./messageOpen.ts";
 import type { NoticeAnswer } from "./newsList.ts";
+import type { NewsTargets } from "./newsRows.ts";
 import { NOTICE_KINDS, type NoticeKind } from "./notice.ts";
 import { NoticesReader } from "./noticesReader.ts";
 import { NotifyQuestion } from "./notifyQuestion.ts";
@@ -29,6 +30,8 @@ export interface Notices {
   readonly reader: NoticesReader;
   /** A screen that can answer a kind of notice registers how. */
   readonly answers: Map<NoticeKind, NoticeAnswer>;
+  /** A screen that news can lead to puts itself here. */
+  readonly targets: { -readonly [Name in keyof NewsTargets]: NewsTargets[Name] };
 }
 
 export interface NoticesOptions {
@@ -88,7 +91,7 @@ export function startNotices({ core, service, account, openThread, changed = () 
   };
   account.subscribe(accountChanged);
   accountChanged();
-  return { push, question, device: deviceNotices, reader, answers };
+  return { push, question, device: deviceNotices, reader, answers, targets: {} };
 }
 
 function isOffered(kind: NoticeKind): boolean {

@@ -90,3 +90,17 @@ export const sendSuggestionAnswer = (id: string, accept: boolean, reason: string
   send("suggestion_answer", { p_id: id, p_accept: accept, p_reason: reason }, "place_edit");
 
 export const deleteReview = (id: string): Promise<void> => send("review_delete", { p_id: id }, "review_put");
+
+interface ListChange {
+  readonly p_name?: string;
+  readonly p_notes?: readonly { readonly place: string; readonly note: string }[];
+  /** Places that go. */
+  readonly p_remove?: readonly string[];
+  readonly p_delete?: boolean;
+}
+
+export const changeList = (id: string, change: ListChange): Promise<void> =>
+  send("list_change", { p_id: id, ...change }, "list_create");
+
+export const leaveList = (id: string, account: string): Promise<void> =>
+  send("list_share", { p_list: id, p_user: account, p_role: null }, "list_create");

@@ -52,7 +52,7 @@ export class PlaceCard {
   private isMoreOpen = false;
   private options: TaskOptions = {};
   /** The place is not there yet; a search or a notice may name one that the device has still to read. */
-  private awaited: string | null = null;
+  private awaited: { readonly id: string; readonly options: TaskOptions; readonly task: string | null } | null = null;
 
   constructor(host: PlaceCardHost) {
     this.host = host;
@@ -70,7 +70,7 @@ export class PlaceCard {
   /** Answers whether there is such a place. */
   open(id: string, options: TaskOptions = {}): boolean {
     const place = this.host.places.find(id);
-    this.awaited = place ? null : id;
+    this.awaited = place ? null : { id, options, task: this.host.tasks.current };
     if (!place) return false;
     this.place = place;
     this.options = options;
@@ -106,7 +106,11 @@ export class PlaceCard {
 
   private placesChanged(): void {
     const { place, host, awaited } = this;
-    if (awaited !== null && host.tasks.current === null) this.open(awaited, this.options);
+    // Whoever went on to something else meanwhile is left there.
+    if (awaited && host.tasks.current === awaited.task && host.places.find(awaited.id)) {
+      this.open(awaited.id, awaited.options);
+      return;
+    }
     if (!place) return;
     const now = host.places.find(place.id);
     if (!now) {

@@ -1,0 +1,56 @@
+// Joins the pages of what the user told about places, and the news that lead there.
+import { parsePlace } from "../../src/geo.ts";
+import { accountStore } from "../model/account/accountStore.ts";
+import { outbox } from "../model/outbox/outbox.ts";
+import type { ListItem } from "../model/places/placeLists.ts";
+import { type PlaceActionsHost, withdrawPlace } from "../screens/places/placeActions.ts";
+import type { PlaceCard } from "../screens/places/placeCard.ts";
+import { placeKindsPage } from "../screens/places/placeKindsPage.ts";
+import { PlaceListPage } from "../screens/places/placeListPage.ts";
+import { answerSuggestion } from "../screens/places/placeSuggestions.ts";
+import { YourPlacesPage } from "../screens/places/yourPlacesPage.ts";
+import type { ChartScreen } from "./pageParts.ts";
+
+const FAR_ZOOM = 12;
+
+export function joinYourPlaces(screen: ChartScreen, host: PlaceActionsHost, card: PlaceCard): void {
+  const { composer, menu, notices, settings, tasks } = screen;
+  const { places, lists, account, changed } = host;
+  const back = () => void tasks.openPage("your-places");
+  const openPlace = (id: string) => void card.open(id, { back });
+  const openItem = ({ placeId, lon, lat }: ListItem) => {
+    if (card.open(placeId, { back: () => list.reopen() })) return;
+    // The places there are read when somebody looks there.
+    screen.follow.setMode("free");
+    screen.follow.goTo(lon, lat, FAR_ZOOM);
+  };
+  const list = new PlaceListPage({ tasks, lists, places, account, openPlace: openItem, back });
+  const page = new YourPlacesPage({
+    ...{ places, lists, openPlace, changed },
+    openList: (id) => list.open(id),
+    suggest: ({ kind, name = "", words = "", ...start }) => {
+      const at = parsePlace(start);
+      const preset = kind === undefined ? {} : { kind };
+      void composer.open({ what: "place", only: true, door: "menu", title: name, words, preset, ...(at && { at }) });
+    },
+    sendAgain: (item) => void outbox.retry(item),
+    withdraw: (place) => withdrawPlace(host, place),
+  });
+  menu.add(page.menuPage);
+  menu.add(placeKindsPage(settings));
+  const take = () => page.setAccount(account());
+  accountStore.subscribe(take);
+  take();
+
+  notices.answers.set("place_suggestion", async ({ ref, actor, place }, yes) => {
+    if (ref === null) return { ok: false };
+    const outcome = await answerSuggestion(ref, yes, actor?.name ?? null);
+    if (outcome.ok && place) changed(place.id);
+    return outcome;
+  });
+  notices.targets.yourPlaces = back;
+  notices.targets.place = (id) => {
+    // A place that was approved a moment ago may not be here yet.
+    if (!card.open(id)) changed(id);
+  };
+}
