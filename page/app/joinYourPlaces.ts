@@ -1,5 +1,6 @@
 // Joins the pages of what the user told about places, and the news that lead there.
 import { parsePlace } from "../../src/geo.ts";
+import { t } from "../../src/i18n/index.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { outbox } from "../model/outbox/outbox.ts";
 import type { ListItem } from "../model/places/placeLists.ts";
@@ -17,7 +18,7 @@ export function joinYourPlaces(screen: ChartScreen, host: PlaceActionsHost, card
   const { composer, menu, notices, settings, tasks } = screen;
   const { places, lists, account, changed } = host;
   const back = () => void tasks.openPage("your-places");
-  const openPlace = (id: string) => void card.open(id, { back });
+  const openPlace = (id: string) => void card.open(id, { back, backFrom: t("placeEdits.yours.title") });
   const openItem = ({ placeId, lon, lat }: ListItem) => {
     if (card.open(placeId, { back: () => list.reopen() })) return;
     // The places there are read when somebody looks there.

@@ -110,12 +110,15 @@ export class YourPlacesPage {
     const isEmpty = own.state === "ready" && own.rows.length === 0 && unsent.length === 0;
     return html`
       <p class="qm-hint">${t("placeEdits.yours.lead")}</p>
-      <div class="qm-actions">
-        <button type="button" class="qm-button primary" @click=${() => host.suggest({})}>
-          ${t("placeEdits.yours.suggest")}
-        </button>
+      <div>
+        <div class="qm-actions">
+          <button type="button" class="qm-button primary" @click=${() => host.suggest({})}>
+            ${t("placeEdits.yours.suggest")}
+          </button>
+        </div>
+        ${this.status.line()}
       </div>
-      ${this.status.line()} ${this.readState()}
+      ${this.readState()}
       ${isEmpty ? html`<p class="qm-line">${t("placeEdits.yours.empty")}</p>` : nothing}
       ${rowsOf("placeEdits.yours.unsent", unsent, (place) => this.unsentRow(place))}
       ${rowsOf("placeEdits.yours.waiting", ofStatus("pending"), (row) => this.waitingRow(row))}
