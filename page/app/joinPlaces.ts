@@ -16,6 +16,7 @@ import { PlaceStandings } from "../model/places/placeStandings.ts";
 import { placesSource } from "../model/places/placesSource.ts";
 import { PublishedPlaces } from "../model/places/publishedPlaces.ts";
 import { wantedCells } from "../model/places/wantedCells.ts";
+import { nearestNamedPlace } from "../model/search/namesNear.ts";
 import { placeSource } from "../model/search/placeSource.ts";
 import { deviceTexts } from "../platform/deviceTexts.ts";
 import { PhotoPicker } from "../screens/compose/photoPicker.ts";
@@ -74,7 +75,13 @@ export function joinPlaces(screen: ChartScreen): void {
   const { details, places, published, standings, lists } = model;
   keepRead(screen, model);
 
-  const layer = chart.add(new PlaceLayer((id) => card.open(id)));
+  const layer = chart.add(
+    new PlaceLayer(
+      (id) => card.open(id),
+      (id) => photoStore.photo(id, "t"),
+    ),
+  );
+  accountStore.afterAccountExit(() => layer.photos.forget());
   const show = () => layer.show(places.visible);
   places.onChange(show);
   const hiddenKinds = () => hiddenPlaceKinds(settings.prefs);
@@ -105,6 +112,7 @@ export function joinPlaces(screen: ChartScreen): void {
   const reviews = new ReviewsPage({ tasks, account, openPerson: screen.openPerson });
   const card = new PlaceCard({
     ...{ tasks, places, details, account },
+    nearestName: async ({ lon, lat }) => (await nearestNamedPlace(lon, lat)).near?.name ?? null,
     follows: [
       (changed) => accountStore.subscribe(changed),
       (changed) => photoStore.onChange(changed),
@@ -170,10 +178,12 @@ function keepRead({ chart }: ChartScreen, { published, standings, details, lists
     void standings.refresh();
   };
   let before: string | null = null;
+  let last: string | null = null;
   const take = () => {
     const now = account();
     if (now === before) return;
     before = now;
+    last = now ?? last;
     details.forgetAll();
     standings.setAccount(now);
     lists.setAccount(now);
@@ -182,9 +192,9 @@ function keepRead({ chart }: ChartScreen, { published, standings, details, lists
   };
   accountStore.subscribe(take);
   accountStore.afterAccountExit(() => {
-    if (before === null) return;
-    standings.forget(before);
-    lists.forget(before);
+    if (last === null) return;
+    standings.forget(last);
+    lists.forget(last);
   });
   chart.onReady(() => {
     take();

@@ -1,4 +1,5 @@
-// The pictures of places on the chart: a disc with the sign of the kind. An image's id says all that it shows.
+// The pictures of places on the chart: a disc with the sign of the kind, or a round photo with the sign as its badge. An
+// image's id says all that it shows.
 import { type PlaceKind, placeKindOf } from "../../../src/places/placeKinds.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
 import { drawPixels } from "../overlays/drawnImage.ts";
@@ -35,20 +36,51 @@ const COLOURS: Readonly<Record<PlaceKind, Readonly<Record<Theme, Colours>>>> = {
 export const DISC_STYLES = ["plain", "entry", "own"] as const;
 export type DiscStyle = (typeof DISC_STYLES)[number];
 
-export const discId = (kind: PlaceKind, style: DiscStyle): string => `${PREFIX}|${kind}|${style}|`;
+/** Of a photo that is shown round, in CSS pixels, and of the badge on its edge. */
+export const PHOTO_PX = 44;
+const BADGE_PX = 20;
+/** At night photos must not glare. */
+const NIGHT_FILTER = "saturate(0.5) brightness(0.5)";
+
+/** The theme goes behind it. */
+export const imageId = (kind: PlaceKind, style: DiscStyle, photo = ""): string =>
+  `${PREFIX}|${kind}|${style}|${photo}|`;
 
 /** Nothing for the id of somebody else's picture. `ratio`: pixels for each CSS pixel. */
-export function placeImage(id: string, ratio: number): ImageData | undefined {
-  const [prefix, kindName, styleName, theme] = id.split("|");
+export function placeImage(
+  id: string,
+  ratio: number,
+  photoOf: (photo: string) => OffscreenCanvas | null,
+): ImageData | undefined {
+  const [prefix, kindName, styleName, photoId = "", theme] = id.split("|");
   const kind = placeKindOf(kindName);
   const style = DISC_STYLES.find((one) => one === styleName);
   if (prefix !== PREFIX || !kind || !style || (theme !== "day" && theme !== "night")) return undefined;
-  const side = Math.ceil(DISC_PX * ratio);
+  const photo = photoId === "" ? null : photoOf(photoId);
+  const side = Math.ceil((photo ? PHOTO_PX : DISC_PX) * ratio);
   return drawPixels(side, side, (canvas) => {
     canvas.translate(side / 2, side / 2);
     canvas.scale(ratio, ratio);
+    if (photo) drawPhoto(canvas, photo, theme);
+    if (photo) canvas.translate(PHOTO_PX / 2 - BADGE_PX / 2, PHOTO_PX / 2 - BADGE_PX / 2);
+    if (photo) canvas.scale(BADGE_PX / DISC_PX, BADGE_PX / DISC_PX);
     drawDisc(canvas, kind, style, theme);
   });
+}
+
+function drawPhoto(canvas: OffscreenCanvasRenderingContext2D, photo: OffscreenCanvas, theme: Theme): void {
+  const outer = PHOTO_PX / 2 - 2;
+  canvas.save();
+  canvas.beginPath();
+  canvas.arc(0, 0, outer, 0, 2 * Math.PI);
+  canvas.fillStyle = RIM[theme];
+  canvas.fill();
+  canvas.beginPath();
+  canvas.arc(0, 0, outer - RIM_PX, 0, 2 * Math.PI);
+  canvas.clip();
+  if (theme === "night") canvas.filter = NIGHT_FILTER;
+  canvas.drawImage(photo, -outer, -outer, 2 * outer, 2 * outer);
+  canvas.restore();
 }
 
 function drawDisc(canvas: OffscreenCanvasRenderingContext2D, kind: PlaceKind, style: DiscStyle, theme: Theme): void {

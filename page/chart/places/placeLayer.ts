@@ -1,10 +1,12 @@
 // The places of sailors on the chart, a layer for each kind.
 import { PLACE_KINDS, type PlaceKind } from "../../../src/places/placeKinds.ts";
 import type { ShownPlace } from "../../../src/places/shownPlace.ts";
+import { queueFrameJob } from "../../run/frameJobs.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { pointFeature } from "../map/features.ts";
 import type { TapHit, TappableThings } from "../map/tapOrder.ts";
-import { DISC_PX, type DiscStyle, discId, placeImage } from "./placeImages.ts";
+import { DISC_PX, type DiscStyle, imageId, placeImage } from "./placeImages.ts";
+import { PHOTO_ZOOM, PlacePhotos } from "./placePhotos.ts";
 
 const SOURCE = "destination-src";
 const layerOf = (kind: PlaceKind): string => `destination-${kind}`;
@@ -21,9 +23,13 @@ export class PlaceLayer implements ChartGroup, TappableThings {
   private places: readonly ShownPlace[] = [];
   private byId = new Map<string, ShownPlace>();
   private hidden: ReadonlySet<PlaceKind> = new Set();
+  private readonly drawJob = () => this.draw();
 
-  constructor(select: (id: string) => void) {
+  readonly photos: PlacePhotos;
+
+  constructor(select: (id: string) => void, readPhoto: (photoId: string) => Promise<Blob | null>) {
     this.select = select;
+    this.photos = new PlacePhotos(readPhoto, () => queueFrameJob(this.drawJob));
   }
 
   addLayers(host: ChartHost): void {
@@ -48,9 +54,10 @@ export class PlaceLayer implements ChartGroup, TappableThings {
     map.on("styleimagemissing", ({ id }) => {
       if (map.hasImage(id)) return;
       const pixelRatio = Math.min(MOST_RATIO, Math.max(1, devicePixelRatio));
-      const image = placeImage(id, pixelRatio);
+      const image = placeImage(id, pixelRatio, (photo) => this.photos.get(photo));
       if (image) map.addImage(id, image, { pixelRatio });
     });
+    map.on("moveend", () => this.wantPhotos());
     this.draw();
     this.showKinds();
   }
@@ -69,6 +76,7 @@ export class PlaceLayer implements ChartGroup, TappableThings {
     this.places = places;
     this.byId = new Map(places.map((place) => [place.id, place]));
     this.draw();
+    this.wantPhotos();
   }
 
   hideKinds(hidden: readonly PlaceKind[]): void {
@@ -101,6 +109,15 @@ export class PlaceLayer implements ChartGroup, TappableThings {
     for (const kind of PLACE_KINDS) this.host?.setVis(layerOf(kind), !this.hidden.has(kind));
   }
 
+  /** Of those in sight. */
+  private wantPhotos(): void {
+    const { host } = this;
+    if (!host || host.map.getZoom() < PHOTO_ZOOM) return;
+    const isInView = host.inView(0);
+    const seen = this.places.filter(({ kind, lon, lat }) => !this.hidden.has(kind) && isInView(lon, lat));
+    this.photos.want(seen.flatMap(({ photos: [first] }) => first?.id ?? []));
+  }
+
   private draw(): void {
     // The best known lie on top, and the user's own over all.
     const rank = ({ pending = false, review_n }: ShownPlace) => (pending ? 1e6 : review_n);
@@ -108,10 +125,15 @@ export class PlaceLayer implements ChartGroup, TappableThings {
     const features = sorted.map((place, i) =>
       pointFeature(place, {
         ...{ id: place.id, name: place.name, type: place.kind, rank: i },
-        ...{ icon: discId(place.kind, styleOf(place)), faded: place.flag_state !== null },
+        ...{ icon: this.iconOf(place), faded: place.flag_state !== null },
       }),
     );
     this.host?.put(SOURCE, { type: "FeatureCollection", features });
+  }
+
+  private iconOf(place: ShownPlace): string {
+    const photo = place.photos[0]?.id;
+    return imageId(place.kind, styleOf(place), photo !== undefined && this.photos.get(photo) ? photo : "");
   }
 }
 

@@ -1,5 +1,5 @@
 // The chart's own place names around the boat, or wherever the search begins.
-import { type LatLon, padBbox, validLatLon } from "../../../src/geo.ts";
+import { distanceM, type LatLon, padBbox, validLatLon } from "../../../src/geo.ts";
 import { isRecord, recordOf } from "../../../src/json.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
 import { nameItem } from "../../../src/search/nameItem.ts";
@@ -8,6 +8,7 @@ import { M_PER_NM } from "../../../src/units.ts";
 import { TiledProductReader } from "../../../storage/products/tiledProductReader.ts";
 
 const REACH_M = 60 * M_PER_NM;
+const NEAREST_REACH_M = 5 * M_PER_NM;
 /** Tiles are narrow near the poles. */
 const MAX_TILES = 200;
 
@@ -29,7 +30,13 @@ function chartNameOf(feature: unknown): ChartName | null {
   return isFiniteNumber(lat) && isFiniteNumber(lon) && validLatLon(lat, lon) ? { name, cls, rank, lat, lon } : null;
 }
 
-export function chartNamesReader(): ReadNames {
+interface NamesAround {
+  readonly names: readonly ChartName[];
+  /** Some of the chart there could not be read. */
+  readonly isPartial: boolean;
+}
+
+function namesReader(): (around: LatLon, reachM: number) => Promise<NamesAround> {
   const reader = new TiledProductReader({
     product: "names",
     label: "names",
@@ -38,11 +45,42 @@ export function chartNamesReader(): ReadNames {
     meta: () => null,
     valid: isRecord,
   });
-  return async ({ lat, lon }) => {
-    const { tiles, failures } = await reader.sweep(padBbox([lon, lat, lon, lat], REACH_M), { maxTiles: MAX_TILES });
-    const names = tiles.names.flat().flatMap((feature) => chartNameOf(feature) ?? []);
-    return names.length === 0 && failures.length > 0 ? null : names;
+  return async ({ lat, lon }, reachM) => {
+    const { tiles, failures } = await reader.sweep(padBbox([lon, lat, lon, lat], reachM), { maxTiles: MAX_TILES });
+    return {
+      names: tiles.names.flat().flatMap((feature) => chartNameOf(feature) ?? []),
+      isPartial: failures.length > 0,
+    };
   };
+}
+
+export function chartNamesReader(): ReadNames {
+  const read = namesReader();
+  return async (around) => {
+    const { names, isPartial } = await read(around, REACH_M);
+    return names.length === 0 && isPartial ? null : names;
+  };
+}
+
+export interface NearestName {
+  /** Null: there is none within a few miles. */
+  readonly near: { readonly name: string; readonly m: number } | null;
+  /** Not all of the chart there could be read: another name may be nearer. */
+  readonly partial: boolean;
+}
+
+let readNearest: ReturnType<typeof namesReader> | null = null;
+
+/** What sailors would call the waters there. */
+export async function nearestNamedPlace(lon: number, lat: number): Promise<NearestName> {
+  readNearest ??= namesReader();
+  const { names, isPartial } = await readNearest({ lat, lon }, NEAREST_REACH_M);
+  let near: NearestName["near"] = null;
+  for (const { name, ...at } of names) {
+    const m = distanceM({ lat, lon }, at);
+    if (m <= NEAREST_REACH_M && (!near || m < near.m)) near = { name, m };
+  }
+  return { near, partial: isPartial };
 }
 
 export class NamesNear implements SearchSource {

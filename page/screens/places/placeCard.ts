@@ -27,6 +27,8 @@ export interface PlaceCardHost {
   readonly places: ChartPlaces;
   readonly details: PlaceDetails;
   readonly follows: readonly Follow[];
+  /** What the waters around a place are called; null when nobody can tell. */
+  readonly nearestName: (place: ShownPlace) => Promise<string | null>;
   readonly account: () => string | null;
   /** Marks the place on the chart; null: none. */
   readonly shown: (place: ShownPlace | null) => void;
@@ -50,6 +52,7 @@ export class PlaceCard {
   private place: ShownPlace | null = null;
   private answer: DetailAnswer | null = null;
   private isMoreOpen = false;
+  private near: string | null = null;
   private options: TaskOptions = {};
   /** The place is not there yet; a search or a notice may name one that the device has still to read. */
   private awaited: { readonly id: string; readonly options: TaskOptions; readonly task: string | null } | null = null;
@@ -75,13 +78,22 @@ export class PlaceCard {
     this.place = place;
     this.options = options;
     this.answer = null;
+    this.near = null;
     this.isMoreOpen = false;
     this.view.open();
     this.view.drawNow();
     this.host.tasks.open(TASK, place.name, [this.view.root], options);
     this.host.shown(place);
     void this.read();
+    if (place.area === null) void this.readNear(place);
     return true;
+  }
+
+  private async readNear(place: ShownPlace): Promise<void> {
+    const near = await this.host.nearestName(place).catch(() => null);
+    if (this.place?.id !== place.id || near === null || near === place.name) return;
+    this.near = near;
+    this.view.draw();
   }
 
   /** To the card again, from what was opened from it. */
@@ -142,7 +154,7 @@ export class PlaceCard {
     const isGone = answer === "gone" && !place.own;
     return html`
       <div class="qm-places-head" data-least>
-        <p class="qm-line">${kindLine(place)}</p>
+        <p class="qm-line">${kindLine(place, this.near)}</p>
         ${this.ratingLine(place, detail)}
       </div>
       <div role="status">
@@ -245,10 +257,11 @@ export class PlaceCard {
 const button = ({ label, run }: PlaceAction): unknown =>
   html`<button type="button" class="qm-button" @click=${run}>${label}</button>`;
 
-function kindLine({ kind, area, own }: ShownPlace): string {
+function kindLine({ kind, area, own }: ShownPlace, near: string | null): string {
   const label = t(kindLabel(kind));
   if (own?.why === "check") return t("places.waiting.kind", { kind: label });
-  return area ? `${label} · ${area}` : label;
+  const where = area ?? (near && t("chart.tide.nearPlace", { name: near }));
+  return where ? `${label} · ${where}` : label;
 }
 
 function chips({ facts }: ShownPlace): unknown {

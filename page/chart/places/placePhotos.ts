@@ -1,0 +1,64 @@
+// The first photo of each place that is looked at, small and square, ready to be drawn on the chart.
+import { PHOTO_PX } from "./placeImages.ts";
+
+/** Read when the chart is so near that they can be made out. */
+export const PHOTO_ZOOM = 12;
+/** Of all places looked at; further ones keep their signs. */
+const KEPT_MAX = 200;
+/** Fine enough for any screen. */
+const SIDE = PHOTO_PX * 3;
+
+export class PlacePhotos {
+  private readonly read: (photoId: string) => Promise<Blob | null>;
+  private readonly changed: () => void;
+  /** By the photo's id; null while it is read, and when it could not be. */
+  private readonly held = new Map<string, OffscreenCanvas | null>();
+
+  /** `changed`: another one can be drawn. */
+  constructor(read: (photoId: string) => Promise<Blob | null>, changed: () => void) {
+    this.read = read;
+    this.changed = changed;
+  }
+
+  get(photoId: string): OffscreenCanvas | null {
+    return this.held.get(photoId) ?? null;
+  }
+
+  want(photoIds: readonly string[]): void {
+    for (const id of photoIds) {
+      if (this.held.has(id) || this.held.size >= KEPT_MAX) continue;
+      this.held.set(id, null);
+      void this.load(id);
+    }
+  }
+
+  /** They were another account's to see. */
+  forget(): void {
+    this.held.clear();
+  }
+
+  private async load(id: string): Promise<void> {
+    const blob = await this.read(id).catch(() => null);
+    const picture = blob && (await createImageBitmap(blob).catch(() => null));
+    if (!this.held.has(id)) return;
+    // Looked for again when the place comes into view anew.
+    if (!picture) this.held.delete(id);
+    else {
+      this.held.set(id, squareOf(picture));
+      picture.close();
+      this.changed();
+    }
+  }
+}
+
+/** The middle of the picture. */
+function squareOf(picture: ImageBitmap): OffscreenCanvas | null {
+  const { width, height } = picture;
+  const side = Math.min(width, height);
+  const square = new OffscreenCanvas(SIDE, SIDE);
+  const canvas = square.getContext("2d");
+  if (!canvas || side === 0) return null;
+  canvas.imageSmoothingQuality = "high";
+  canvas.drawImage(picture, (width - side) / 2, (height - side) / 2, side, side, 0, 0, SIDE, SIDE);
+  return square;
+}
