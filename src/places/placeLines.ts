@@ -1,7 +1,8 @@
 // What the card of a place says about its state and whom it is from.
 import { localTime, monthYear } from "../i18n/dateWords.ts";
 import { t } from "../i18n/index.ts";
-import type { ShownPlace } from "./shownPlace.ts";
+import { outboxFailureWords } from "../social/refusalWords.ts";
+import type { OwnMark, ShownPlace } from "./shownPlace.ts";
 
 const OWN_LINES = {
   check: "places.waiting.line",
@@ -10,17 +11,22 @@ const OWN_LINES = {
   unsent: "places.own.unsent",
 } as const;
 
-/** `refused`: the words for why a write failed. */
-export function placeNoticeLines({ own, flag_state }: ShownPlace, refused: (own: OwnWrite) => string): string[] {
+/** Why the backend refused what the user wrote about a place. */
+export function refusedWords({ state, added }: OwnMark): string {
+  if (!state) return t("places.refused");
+  const { refusal, match } = state;
+  if (refusal === "may_exist" && match) return t("places.mayExist", { name: match.name });
+  return outboxFailureWords(state, added ? "place_add" : "place_edit");
+}
+
+export function placeNoticeLines({ own, flag_state }: ShownPlace): string[] {
   const lines: string[] = [];
-  if (own?.why === "failed") lines.push(t("places.notSentWhy", { why: refused(own) }));
+  if (own?.why === "failed") lines.push(t("places.notSentWhy", { why: refusedWords(own) }));
   else if (own) lines.push(t(OWN_LINES[own.why]));
   if (flag_state === "maybe_closed") lines.push(t("places.maybeClosed"));
   if (flag_state === "maybe_moved") lines.push(t("places.maybeMoved"));
   return lines;
 }
-
-type OwnWrite = NonNullable<ShownPlace["own"]>;
 
 /** "2026-07" or a date of that month; nothing for anything else. */
 export function visitMonth(date: string | null): string | null {

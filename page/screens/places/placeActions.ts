@@ -52,11 +52,24 @@ export function placeOwnActions(
     const unsent = change({ kind: "unsent", item: own.item, state: own.state ?? null });
     return [unsent, { label: t("placeEdits.delete"), run: () => void deleteUnsent(host, place) }];
   }
+  if (own?.why === "failed" && own.item !== undefined) return refusedWrite(host, own.item);
   if (isWaitingCheck(place)) {
     return [edit, { label: t("placeEdits.withdraw"), run: () => void withdrawPlace(host, place) }];
   }
   if (isMine(place, host) || detail?.canEdit) return [edit];
   return [change({ kind: "suggest" }, t("placeEdits.suggestChange"))];
+}
+
+/** A change that the backend refused stays until it is sent again or given up. */
+function refusedWrite({ outbox, places }: PlaceActionsHost, item: string): readonly PlaceAction[] {
+  const giveUp = async () => {
+    places.dropped(item);
+    await outbox.remove(item);
+  };
+  return [
+    { label: t("placeEdits.yours.sendAgain"), run: () => void outbox.retry(item) },
+    { label: t("placeEdits.withdraw"), run: () => void giveUp() },
+  ];
 }
 
 export function placeMoreActions(
@@ -99,7 +112,7 @@ async function report(host: PlaceActionsHost, { id }: ShownPlace): Promise<void>
   host.changed(id);
 }
 
-async function deleteUnsent(host: PlaceActionsHost, { id, own }: ShownPlace): Promise<void> {
+async function deleteUnsent(host: PlaceActionsHost, { own }: ShownPlace): Promise<void> {
   const isSure = await confirmDialog({
     title: t("placeEdits.deleteTitle"),
     lead: t("placeEdits.deleteLead"),
@@ -109,7 +122,7 @@ async function deleteUnsent(host: PlaceActionsHost, { id, own }: ShownPlace): Pr
   });
   if (!isSure || own?.item === undefined) return;
   host.closePlace();
-  host.places.dropped(id);
+  host.places.dropped(own.item);
   await host.outbox.remove(own.item);
 }
 

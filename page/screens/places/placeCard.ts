@@ -6,7 +6,6 @@ import { kindLabel } from "../../../src/places/placeKinds.ts";
 import { placeCreditLine, placeNoticeLines } from "../../../src/places/placeLines.ts";
 import { PLACE_SERVICES, type PlaceExcerpt, type PlacePhoto } from "../../../src/places/placeRecord.ts";
 import type { ShownPlace } from "../../../src/places/shownPlace.ts";
-import { outboxFailureWords } from "../../../src/social/refusalWords.ts";
 import { icon } from "../../elements/icon.ts";
 import { outsideLink } from "../../elements/richText.ts";
 import { type Follow, View } from "../../elements/view.ts";
@@ -147,9 +146,7 @@ export class PlaceCard {
   private template(): unknown {
     const { place, detail, host, answer } = this;
     if (!place) return nothing;
-    const notices = placeNoticeLines(place, ({ state, added }) =>
-      state ? outboxFailureWords(state, added ? "place_add" : "place_edit") : t("places.refused"),
-    );
+    const notices = placeNoticeLines(place);
     const isMine = place.author_id !== null && place.author_id === host.account();
     const isGone = answer === "gone" && !place.own;
     return html`

@@ -9,6 +9,7 @@ import { breaksTextRule } from "../../../src/places/textRule.ts";
 import { outboxFailureWords } from "../../../src/social/refusalWords.ts";
 import { StatusLine } from "../../elements/statusLine.ts";
 import { View } from "../../elements/view.ts";
+import type { Outbox } from "../../model/outbox/outbox.ts";
 import type { DestinationCard } from "../compose/destinationCard.ts";
 import { askFirstContribution } from "../compose/firstContribution.ts";
 import { type PlaceDraft, PlaceEditor } from "./placeEditor.ts";
@@ -20,6 +21,7 @@ export type ChangeMode =
   | { readonly kind: "suggest" };
 
 export interface ChangeHost extends PlaceSending {
+  readonly outbox: PlaceSending["outbox"] & Pick<Outbox, "retry">;
   readonly form: DestinationCard;
   readonly showPlace: (id: string) => void;
   /** What was read of the place no longer holds. */

@@ -1,6 +1,5 @@
 // Hands a new place to the outbox, with its photos, and tells what became of it.
 import type { NewPlaceArgs, OutboxState } from "../../../src/account/outboxItem.ts";
-import { t } from "../../../src/i18n/index.ts";
 import { outboxFailureWords } from "../../../src/social/refusalWords.ts";
 import type { Outbox } from "../../model/outbox/outbox.ts";
 import type { PhotoStore } from "../../model/photos/photoStore.ts";
@@ -41,7 +40,12 @@ export async function sendNewPlace({ outbox, photos }: PlaceSending, place: NewP
   const args = argsOf(place.draft, place.isDifferent);
   const isHeld = place.item !== null && outbox.items("place_add").some(({ id }) => id === place.item);
   const isUpdated = isHeld && place.item !== null && (await outbox.update("place_add", place.item, args));
-  if (isHeld && !isUpdated) return { isSent: false, id: place.item, words: t("places.notSent"), match: null };
+  if (isHeld && !isUpdated && place.item !== null) {
+    // It may have arrived already: then it can only be changed.
+    const { p_kind: kind, p_name: name, p_lon: lon, p_lat: lat, p_description: description } = args;
+    await outbox.add("place_edit", { p_id: place.item, p_rev: 0, p_fields: { kind, name, lon, lat, description } });
+    return { isSent: true, id: place.item };
+  }
   const id = isUpdated && place.item !== null ? place.item : await outbox.add("place_add", args);
   // At once: the page may close before the place has left, and the photos with it.
   for (const photo of place.photos) {

@@ -6,8 +6,8 @@ import type { LatLon } from "../../../src/geo.ts";
 import { type MessageKey, t, wordsOf } from "../../../src/i18n/index.ts";
 import type { Contribution, OwnPlaceRow } from "../../../src/places/placeDetail.ts";
 import { kindLabel, placeKindOf } from "../../../src/places/placeKinds.ts";
+import { refusedWords } from "../../../src/places/placeLines.ts";
 import type { ShownPlace } from "../../../src/places/shownPlace.ts";
-import { outboxFailureWords } from "../../../src/social/refusalWords.ts";
 import { Listeners } from "../../../storage/listeners.ts";
 import { StatusLine } from "../../elements/statusLine.ts";
 import type { ChartPlaces } from "../../model/places/chartPlaces.ts";
@@ -141,11 +141,9 @@ export class YourPlacesPage {
   }
 
   private unsentRow({ id, name, own }: ShownPlace): unknown {
-    const { item, state } = own ?? {};
-    const isFailed = state?.state === "failed";
-    const why = isFailed
-      ? t("places.notSentWhy", { why: outboxFailureWords(state, "place_add") })
-      : t("places.own.unsent");
+    const item = own?.item;
+    const isFailed = own?.why === "failed";
+    const why = isFailed ? t("places.notSentWhy", { why: refusedWords(own) }) : t("places.own.unsent");
     const again = isFailed && item !== undefined ? () => this.host.sendAgain(item) : null;
     return yourPlacesRow(name, why, () => this.host.openPlace(id), [
       again && action("placeEdits.yours.sendAgain", again),
