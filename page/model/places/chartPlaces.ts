@@ -115,7 +115,7 @@ export class ChartPlaces {
     }
     const told = gone.filter(({ rpc }) => WRITES.has(rpc));
     if (told.length > 0) void this.readBack(told);
-    this.change();
+    if ([...before, ...this.writes].some(({ rpc }) => WRITES.has(rpc))) this.change();
   }
 
   private async readBack(told: readonly OutboxItem[]): Promise<void> {

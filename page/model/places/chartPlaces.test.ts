@@ -1,0 +1,63 @@
+import { expect, test } from "vitest";
+import type { OutboxItem } from "../../../src/account/outboxItem.ts";
+import { parsePlaceRecord } from "../../../src/places/placeRecord.ts";
+import { NO_STANDING, type ShownPlace } from "../../../src/places/shownPlace.ts";
+import { Listeners } from "../../../storage/listeners.ts";
+import { ChartPlaces } from "./chartPlaces.ts";
+import { PlaceDetails } from "./placeDetails.ts";
+
+const ARGS = { p_kind: "shop", p_name: "New", p_lat: 1, p_lon: 2, p_description: "", p_different: false };
+const ADDED: OutboxItem = { id: "new", rpc: "place_add", args: ARGS };
+
+test("a place that was sent stays in sight until the backend tells it back", async () => {
+  const told = new Listeners<void>();
+  let items: readonly OutboxItem[] = [ADDED];
+  let own: readonly ShownPlace[] = [];
+  let answer = (_isRead: boolean) => {};
+  const forgotten: string[] = [];
+  const places = new ChartPlaces({
+    published: { current: null, changed: new Listeners() },
+    standings: {
+      get current() {
+        return { ...NO_STANDING, places: own };
+      },
+      changed: new Listeners(),
+      refresh: () => new Promise((resolve) => (answer = resolve)),
+    },
+    outbox: { items: () => items as never, state: () => null, onChange: (hear) => told.add(hear) },
+    details: { forget: (id) => void forgotten.push(id) },
+    isCharted: () => true,
+    account: () => "ann",
+  });
+  const shown = () => places.visible.map(({ name, own: mark }) => [name, mark?.why]);
+  const before = places.visible;
+  expect([shown(), places.visible === before]).toEqual([[["New", "unsent"]], true]);
+  items = [];
+  told.tell();
+  expect([shown(), forgotten]).toEqual([[["New", "check"]], ["new"]]);
+  own = [{ ...parsePlaceRecord({ id: "new", kind: "shop", name: "Told", lat: 1, lon: 2, source: "sailor" }, "") }];
+  answer(true);
+  await Promise.resolve();
+  await Promise.resolve();
+  expect(shown()).toEqual([["Told", undefined]]);
+});
+
+test("an answer that was asked for before a change is not kept", async () => {
+  const answers: ((rev: number) => void)[] = [];
+  const details = new PlaceDetails({
+    isSignedIn: () => true,
+    rpc: (name) =>
+      new Promise((resolve) => {
+        if (name === "place_reviews") resolve({ data: [], error: null, status: 200 });
+        else answers.push((rev) => resolve({ data: { rev }, error: null, status: 200 }));
+      }),
+  });
+  const old = details.read("p");
+  details.forget("p");
+  answers[0]?.(1);
+  expect([await old, details.kept("p")]).toMatchObject([{ rev: 1 }, null]);
+  const fresh = details.read("p");
+  answers[1]?.(2);
+  expect([await fresh, await details.read("p")]).toMatchObject([{ rev: 2 }, { rev: 2 }]);
+  expect(answers).toHaveLength(2);
+});
