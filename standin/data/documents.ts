@@ -1,4 +1,5 @@
 // The documents of a release: where depths, features, names and tides stand, and what they are.
+import { RELIEF_DOC } from "../../src/chart/hachure/reliefGate.ts";
 import { BATHY_DOCS, OFFICIAL_DOC, REGISTRY_DOC } from "../../src/data/bathymetry/dataRoots.ts";
 import { FEATURES_DOC, LAYERS } from "../../src/data/features/featuresProduct.ts";
 import { tileBoundsAt } from "../../src/geo.ts";
@@ -8,6 +9,7 @@ import { CHART_DATUM } from "./area.ts";
 import { FEATURE_SOURCES } from "./charted/feature.ts";
 import { FEATURES_TILE, FEATURES_ZOOM, LAYER_ZOOMS, PIECES_ZOOM, tileOver } from "./charted/featureTiles.ts";
 import { BASE_INTERVAL_M, FOOTPRINT, OFFICIAL_BOUNDS, SURVEY_INTERVAL_M, SURVEYS } from "./depths.ts";
+import { reliefDocument } from "./reliefArchive.ts";
 import { TIDE_ZOOM } from "./tideGrid.ts";
 import { archiveName, hashOf, type TileSource } from "./tileSource.ts";
 
@@ -22,11 +24,17 @@ export function documentsOf(sources: readonly TileSource[], built: string): Docu
     [FEATURES_DOC, { ...productDocument("features", FEATURE_FORMS, LAYER_ZOOMS, built), cuts: CUTS }],
     ["names/v1/tiles.json", productDocument("names", { names: "json" }, { names: FEATURES_ZOOM }, built)],
     [EOT20_DOC, { format: "quillomarn-eot20-tiles", schema: 1, block_zoom: TIDE_ZOOM }],
+    ...reliefDocuments(sources, built),
     [NOAA_DOC, { format: NOAA_FORMAT, schema: 1, block_zoom: TIDE_ZOOM }],
   ]);
 }
 
 const FEATURE_FORMS = Object.fromEntries(LAYERS.map((layer) => [layer, layer === "land" ? "json" : "fbin"]));
+function reliefDocuments(sources: readonly TileSource[], built: string): [string, unknown][] {
+  const hills = sources.find(({ cadence }) => cadence === "art");
+  return hills ? [[RELIEF_DOC, reliefDocument(hills, built)]] : [];
+}
+
 const CUTS = { official: PIECES_ZOOM, osm: PIECES_ZOOM };
 
 function depthDocuments(sources: readonly TileSource[], footprint: string, built: string): [string, unknown][] {

@@ -1,6 +1,10 @@
 // Reads a release as the product does, from its manifest on. Whatever the product's own parsers refuse fails it.
 
 import { fromUtf8 } from "../../src/bytes.ts";
+import { splitLevelFile } from "../../src/chart/hachure/levelFile.ts";
+import { PLATE_ZOOM } from "../../src/chart/hachure/plate.ts";
+import { decodePlate } from "../../src/chart/hachure/plateFile.ts";
+import { RELIEF_DOC, RELIEF_GATE } from "../../src/chart/hachure/reliefGate.ts";
 import { API_ROOT, BATHY_DOCS, OFFICIAL_DOC, REGISTRY_DOC } from "../../src/data/bathymetry/dataRoots.ts";
 import { validFootprint } from "../../src/data/bathymetry/officialAreas.ts";
 import { officialDocRows, withOfficialRows } from "../../src/data/bathymetry/officialRows.ts";
@@ -25,6 +29,7 @@ import { parseIndex as parsePointer, radarCovers, tileOf, tileRef } from "../../
 import { FEEDS_URL, feedAt, feedUrl, parseFeeds, WEATHER_PATH } from "../../src/watch/weather/weatherFeeds.ts";
 import { parseTile, type WeatherTile } from "../../src/watch/weather/weatherTile.ts";
 import type { ReleaseFiles } from "./release.ts";
+import { RELIEF_KEY } from "./reliefArchive.ts";
 import { hashOf } from "./tileSource.ts";
 import type { MadeSquall } from "./weather.ts";
 
@@ -33,6 +38,8 @@ const FILE_MAX_BYTES = 387_072;
 const VALUE_MAX = 262_144;
 /** Their tiles are stored one by one; those of other blocks as one value. */
 const STORED_BY_TILE = "water";
+/** The hills are drawn by the page alone. */
+const NEVER_STORED = "art";
 
 export class ReleaseReader {
   readonly index: BlockIndex;
@@ -160,6 +167,9 @@ function readDocuments(reader: ReleaseReader): void {
   parseTiledManifest(NAMES_PRODUCT, reader.document("names/v1/tiles.json"));
   eot20Zoom(reader.document(EOT20_DOC));
   noaaZoom(reader.document(NOAA_DOC));
+  const relief = reader.document(RELIEF_DOC);
+  if (!isRecord(relief) || relief.format !== RELIEF_GATE.format)
+    throw new Error("the list of relief archives is refused");
 }
 
 /** Decodes every tile of a block. */
@@ -181,7 +191,7 @@ function readBlock(reader: ReleaseReader, entry: BlockEntry): number {
       }
     }
   }
-  if (entry.cadence !== STORED_BY_TILE) checkValue(stored, entry.url);
+  if (entry.cadence !== STORED_BY_TILE && entry.cadence !== NEVER_STORED) checkValue(stored, entry.url);
   if (count === 0) throw new Error(`${entry.url} is empty`);
   return count;
 }
@@ -203,6 +213,7 @@ const READERS: Readonly<Record<string, (tile: Uint8Array, key: TileKey, reader: 
     return grid && parseEot20Tile(`${key.x}/${key.y}`, fromUtf8(tile), grid.bytes);
   },
   [NOAA_SOURCE]: (tile) => parseStations(NOAA_SOURCE, fromUtf8(tile)),
+  [RELIEF_KEY]: (tile, { z, x, y }) => (z === PLATE_ZOOM ? decodePlate(tile, x, y) : splitLevelFile(tile)),
 };
 
 function readTile(reader: ReleaseReader, key: TileKey, tile: DecodedTile): void {

@@ -21,6 +21,7 @@ import { documentsOf } from "./documents.ts";
 import { type ArchiveTile, envelope, writeArchive } from "./encoders/archiveWriter.ts";
 import { landSources } from "./land.ts";
 import { namesSource } from "./places.ts";
+import { reliefSource } from "./reliefArchive.ts";
 import { tideSources } from "./tides.ts";
 import { hashOf, type TileSource } from "./tileSource.ts";
 
@@ -72,6 +73,9 @@ const BANDS: readonly Band[] = [
   band("coast", 0, 5, 0),
   band("coast", 6, 10, 6),
   band("tide", 8, 8, 8),
+  band("art", 8, 10, 8),
+  band("art", 11, 11, 11),
+  band("art", 13, 13, 13),
 ];
 
 const TIERS: readonly IndexTier[] = [
@@ -92,6 +96,7 @@ export function buildRelease(
     ...chartedSources(),
     namesSource(),
     ...tideSources(heightAt),
+    reliefSource(heightAt),
   ];
   const files: ReleaseFiles = new Map();
   const put = (path: string, bytes: Uint8Array) => files.set(`${ROOT}/${path}`, bytes);

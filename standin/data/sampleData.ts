@@ -26,7 +26,7 @@ const root = fileURLToPath(new URL("../..", import.meta.url));
 const OUTPUT = join(root, "dist", "data");
 const HOUR_MS = 3_600_000;
 /** What the files are made from. */
-const MADE_FROM = ["standin/data", "src/data", "src/tide", "src/watch/weather"];
+const MADE_FROM = ["standin/data", "src/data", "src/chart/hachure", "src/tide", "src/watch/weather"];
 
 function filesIn(folder: string): string[] {
   return readdirSync(folder, { recursive: true, withFileTypes: true })

@@ -12,35 +12,46 @@ const LIFT = HACHURE.GAMMA;
 export function strokeCoverage({ zr, tx, ty }: ReliefTileSpec, plates: readonly Plate[], side: number): Uint8Array {
   const tilePx = 2 * PLATE_PX * 2 ** (PLATE_ZOOM - 1 - zr);
   const scale = side / tilePx;
-  const sums = new Float32Array(side * side);
-  const add = (x: number, y: number, area: number) => {
-    if (x >= 0 && y >= 0 && x < side && y < side) sums[y * side + x] = (sums[y * side + x] as number) + area;
-  };
+  // One pixel more on each side takes what is spread beyond the tile.
+  const wide = side + 2;
+  const sums = new Float32Array(wide * wide);
   for (const { tx: px, ty: py, n, off, pts, width, ink } of plates) {
-    const left = px * PLATE_PX - tx * tilePx;
-    const top = py * PLATE_PX - ty * tilePx;
+    const left = (px * PLATE_PX - tx * tilePx) * scale;
+    const top = (py * PLATE_PX - ty * tilePx) * scale;
     for (let line = 0; line < n; line += 1) {
+      const darkness = (width[line] as number) * scale * (ink[line] as number) * GRAINY;
       for (let i = off[line] as number; i < (off[line + 1] as number) - 1; i += 1) {
-        const x0 = ((pts[2 * i] as number) + left) * scale;
-        const y0 = ((pts[2 * i + 1] as number) + top) * scale;
-        const dx = ((pts[2 * i + 2] as number) + left) * scale - x0;
-        const dy = ((pts[2 * i + 3] as number) + top) * scale - y0;
-        const length = Math.hypot(dx, dy);
-        const steps = Math.max(1, Math.ceil(2 * length));
-        const area = ((width[line] as number) * scale * length * (ink[line] as number) * GRAINY) / steps;
+        const x0 = (pts[2 * i] as number) * scale + left;
+        const y0 = (pts[2 * i + 1] as number) * scale + top;
+        const dx = ((pts[2 * i + 2] as number) - (pts[2 * i] as number)) * scale;
+        const dy = ((pts[2 * i + 3] as number) - (pts[2 * i + 1] as number)) * scale;
+        const length = Math.sqrt(dx * dx + dy * dy);
+        const steps = Math.max(1, Math.ceil(1.5 * length));
+        const area = (darkness * length) / steps;
         for (let step = 0; step < steps; step += 1) {
           // Spread over the four pixels whose middles are nearest.
-          const x = x0 + (dx * (step + 0.5)) / steps - 0.5;
-          const y = y0 + (dy * (step + 0.5)) / steps - 0.5;
-          const [col, row] = [Math.floor(x), Math.floor(y)];
-          const [east, south] = [x - col, y - row];
-          add(col, row, area * (1 - east) * (1 - south));
-          add(col + 1, row, area * east * (1 - south));
-          add(col, row + 1, area * (1 - east) * south);
-          add(col + 1, row + 1, area * east * south);
+          const x = x0 + (dx * (step + 0.5)) / steps + 0.5;
+          const y = y0 + (dy * (step + 0.5)) / steps + 0.5;
+          if (!(x >= 0 && y >= 0 && x < wide - 1 && y < wide - 1)) continue;
+          const col = Math.floor(x);
+          const row = Math.floor(y);
+          const east = x - col;
+          const south = y - row;
+          const at = row * wide + col;
+          sums[at] = (sums[at] as number) + area * (1 - east) * (1 - south);
+          sums[at + 1] = (sums[at + 1] as number) + area * east * (1 - south);
+          sums[at + wide] = (sums[at + wide] as number) + area * (1 - east) * south;
+          sums[at + wide + 1] = (sums[at + wide + 1] as number) + area * east * south;
         }
       }
     }
   }
-  return Uint8Array.from(sums, (sum) => Math.round(255 * Math.min(1, sum) ** LIFT));
+  const coverage = new Uint8Array(side * side);
+  for (let row = 0; row < side; row += 1) {
+    for (let col = 0; col < side; col += 1) {
+      const sum = sums[(row + 1) * wide + col + 1] as number;
+      if (sum > 0) coverage[row * side + col] = Math.round(255 * Math.min(1, sum) ** LIFT);
+    }
+  }
+  return coverage;
 }
