@@ -1,6 +1,7 @@
 // Joins what is charted with the chart: marks, hazards, limits, and what a tap on them tells.
 import { keelDraftM } from "../../src/settings/boatParams.ts";
 import { ChartMarks } from "../chart/features/chartMarks.ts";
+import { dotTaps } from "../chart/features/dotTaps.ts";
 import { markingsAt } from "../chart/features/markingsAt.ts";
 import { MarkTileClient } from "../chart/marks/markTileClient.ts";
 import { serveMarkTiles } from "../chart/marks/markTileProtocol.ts";
@@ -10,8 +11,10 @@ import { wordsForWorkers } from "../start/pageWords.ts";
 import { joinChartNames } from "./joinChartNames.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
+const UNREAD_MS = 20_000;
+
 export function joinChartMarks(screen: ChartScreen): void {
-  const { chart, settings, markingSources, workers } = screen;
+  const { chart, settings, markingSources, workers, follow } = screen;
   const client = new MarkTileClient({
     start: () =>
       new Worker(new URL("../../workers/markTiles/markTileWorker.ts", import.meta.url), {
@@ -26,6 +29,11 @@ export function joinChartMarks(screen: ChartScreen): void {
   chart.onReady(setKeel);
   settings.onChange(setKeel);
   markingSources.push((at) => markingsAt(client, chart.map, at, keelDraftM(settings.params)));
+  const leadTo = (lon: number, lat: number, zoom: number) => {
+    follow.setMode("free");
+    follow.goTo(lon, lat, zoom);
+  };
+  chart.tapOrder.addThings("hazard-dot", dotTaps(chart.map, leadTo));
   const official = chart.add(
     new OfficialCharts({
       water: () => chart.water,
@@ -43,6 +51,10 @@ export function joinChartMarks(screen: ChartScreen): void {
   };
   chart.onReady(applyPrefs);
   settings.onChange(applyPrefs);
+  // Tiles that lacked something stand as they are until they are asked for anew.
+  setInterval(() => {
+    if (navigator.onLine && client.takeUnread()) marks.sources.reload();
+  }, UNREAD_MS);
   client.released.add(() => {
     marks.sources.reload();
     official.reload();

@@ -47,7 +47,7 @@ export interface InkSet {
 }
 
 const STRONG: ReadonlySet<Ink> = new Set(["R", "G", "B"]);
-const PLAIN: ReadonlySet<Ink> = new Set(["ink", "casing", "virtual", "light-y", "light-r", "light-g", "light-m"]);
+const PLAIN: ReadonlySet<Ink> = new Set(["ink", "casing", "virtual", "Ma", "light-y", "light-r", "light-g", "light-m"]);
 
 export function paintDrawing(canvas: OffscreenCanvasRenderingContext2D, drawing: Drawing, inks: InkSet): void {
   for (const part of drawing) {

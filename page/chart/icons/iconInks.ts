@@ -59,7 +59,8 @@ const engraved = (theme: Theme): InkSet => {
   const { ink, paper } = ENG_PALETTE[theme];
   const colours = theme === "day" ? DAY : NIGHT;
   return {
-    colours: { ...colours, ink: rgb(ink), casing: rgb(paper), B: rgb(theme === "day" ? ink : paper) },
+    // One ink, also for what other charts print in magenta.
+    colours: { ...colours, ink: rgb(ink), Ma: rgb(ink), casing: rgb(paper), B: rgb(theme === "day" ? ink : paper) },
     wash: { strong: 0.85, weak: 0.55 },
   };
 };

@@ -63,9 +63,11 @@ export class MarkTileClient {
     }, PING_MS);
   }
 
-  /** Whether tiles failed or lacked something: the map had better ask for them again. */
-  get hasUnread(): boolean {
-    return this.unread.size > 0;
+  /** Whether tiles failed or lacked something since this was last asked: the map had better ask for them again. */
+  takeUnread(): boolean {
+    const hasUnread = this.unread.size > 0;
+    this.unread.clear();
+    return hasUnread;
   }
 
   tile(url: string, signal: AbortSignal): Promise<ArrayBuffer> {
