@@ -64,6 +64,8 @@ export class CrewNetworks {
 export class NetworkEnd {
   /** Only devices in the same place share a local network. */
   place = 0;
+  /** What comes for it until then waits, and comes at once, while the device itself goes on. */
+  stalledUntilM = 0;
   private isOnline = true;
   private sessions: LanSessions | null = null;
   private readonly networks: CrewNetworks;
@@ -148,14 +150,20 @@ export class NetworkEnd {
   private write(address: string, record: Uint8Array): void {
     const to = this.networks.ends.find((end) => end.address === address);
     if (!to || to.place !== this.place) return;
-    this.networks.carry(() => to.sessions?.feed(this.address, record));
+    this.networks.carry(() => to.take(() => to.sessions?.feed(this.address, record)));
+  }
+
+  private take(arrive: () => void): void {
+    const { clock } = this.networks;
+    if (this.stalledUntilM > clock.m) clock.set(arrive, this.stalledUntilM - clock.m);
+    else arrive();
   }
 
   private hearRelay(input: CoreInput): void {
     const { networks } = this;
     if (input.event === "message" && fromB64url(`${input.bin}`)[0] === OP.DATA) {
       networks.carry(() => {
-        if (this.isOnline) this.hear(input);
+        if (this.isOnline) this.take(() => this.hear(input));
       });
       return;
     }

@@ -9,8 +9,12 @@ export type Happening = { readonly atM: number; readonly by: number } & (
   | { readonly does: "track"; readonly on: boolean }
   | { readonly does: "name" | "settings"; readonly name: string }
   | { readonly does: "join" | "remove" | "make captain"; readonly whom: number }
-  /** The boat lies outside of every circle for so long. */
-  | { readonly does: "drag" | "sleep" | "full store" | "mute store"; readonly ms: number; readonly counts: boolean }
+  /** So long the boat lies outside of every circle, the device sleeps, its networks stand still, and so on. */
+  | {
+      readonly does: "drag" | "sleep" | "stall" | "full store" | "mute store";
+      readonly ms: number;
+      readonly counts: boolean;
+    }
   | { readonly does: "clock"; readonly jumpMs: number }
   | { readonly does: "part"; readonly places: readonly number[]; readonly online: readonly boolean[] }
   /** Recorded frames are delivered again. */
@@ -90,7 +94,8 @@ function fault(random: SeededRandom, atM: number, by: number, devices: number): 
   }
   if (chance < 0.35) return { ...at, does: "meet" };
   if (chance < 0.55) return { ...at, does: "kill" };
-  if (chance < 0.7) return { ...at, does: "sleep", ms, counts: random.chance(0.5) };
+  if (chance < 0.65) return { ...at, does: "sleep", ms, counts: random.chance(0.5) };
+  if (chance < 0.7) return { ...at, does: "stall", ms, counts: true };
   if (chance < 0.8) return { ...at, does: "clock", jumpMs: random.pick([-600_000, -5000, 5000, 600_000]) };
   if (chance < 0.85) return { ...at, does: "full store", ms: random.pick([1000, 60_000]), counts: true };
   if (chance < 0.88) return { ...at, does: "mute store", ms: random.pick([1000, 30_000]), counts: true };

@@ -4,7 +4,9 @@ import { localDestination } from "../../src/geo.ts";
 import { CORE_ENGLISH } from "../../src/i18n/coreEnglish.ts";
 import { useEnglish } from "../../src/i18n/index.ts";
 import { isRecord } from "../../src/json.ts";
+import type { CrewDoc } from "../../src/watch/crew/document/crewDoc.ts";
 import { crewCaptainId, memberOf } from "../../src/watch/crew/document/crewRoles.ts";
+import type { CoreLogRow } from "../../src/watch/request.ts";
 import { MadeClock } from "../made/madeClock.ts";
 import { SeededRandom } from "../made/seededRandom.ts";
 import type { SimulatedStep } from "../simulation/world.ts";
@@ -113,6 +115,8 @@ class CrewWorld {
   private readonly ownEnds = new Set<WorldDevice>();
   /** Crews that were ended, and whether the server was told. */
   private readonly ended = new Map<string, boolean>();
+  /** When each device last pressed Silence. */
+  private readonly silencedM = new Map<string, number>();
   private dragM: number | null = null;
   /** When somebody last pressed or changed something that a siren depends on. */
   private touchedM = 0;
@@ -280,6 +284,9 @@ class CrewWorld {
       case "mute store":
         device.mute(happening.ms);
         break;
+      case "stall":
+        device.end.stalledUntilM = clock.m + happening.ms;
+        break;
       case "clock":
         device.aheadMs += happening.jumpMs;
         device.trouble();
@@ -339,21 +346,29 @@ class CrewWorld {
     const { clock } = this;
     const pressedM = clock.m;
     if (!device.sirens || !device.isRunning) return;
-    this.touchedM = pressedM;
+    this.silencedM.set(device.id, pressedM);
+    const isHeard = this.devices.some(({ crew, id }) => crew && id !== device.id && this.isOf(crew.doc, device));
+    // Nobody listens to who was removed.
+    if (isHeard || !this.isRemoved(device)) this.touchedM = pressedM;
     const reached = this.devices.filter(
       (other) => other.sirens && other.crew && other.crew.doc.crewId === device.crew?.doc.crewId,
     );
     device.command("anchor.silence");
     clock.set(() => {
-      const isCalm = ({ troubleM }: WorldDevice) => troubleM < pressedM - CALM_MS;
+      const isCalm = ({ troubleM, end }: WorldDevice) => Math.max(troubleM, end.stalledUntilM) < pressedM - CALM_MS;
       if (this.partedM > pressedM - CALM_MS || this.touchedM !== pressedM || !isCalm(device)) return;
       for (const other of reached) {
-        const isStillOf = other.crew && memberOf(other.crew.doc, device.id)?.status.v === "active";
+        const isStillOf = other.crew && this.isOf(other.crew.doc, device);
         if (other.end.place !== device.end.place || !isCalm(other) || !isStillOf) continue;
         if (other.sirens) this.fail(`${other.name} goes on after the Silence on ${device.name}`);
       }
     }, REACHED_MS);
   }
+
+  private isOf = (doc: CrewDoc, { id }: WorldDevice): boolean => memberOf(doc, id)?.status.v === "active";
+
+  private isRemoved = ({ id }: WorldDevice): boolean =>
+    this.devices.some(({ crew }) => crew && memberOf(crew.doc, id)?.status.v === "removed");
 
   private stepped(device: WorldDevice, { out, state, input }: SimulatedStep): void {
     this.steps += 1;
@@ -364,7 +379,18 @@ class CrewWorld {
     const isFault = (kind: string) => kind.endsWith("-error") && !(device.store.mute && kind === "crew-error");
     const row = out.log.find(({ kind }) => isFault(kind) || kind === "ignored-input");
     if (row) this.fail(`${device.name} logs ${JSON.stringify(row)} at ${JSON.stringify(input).slice(0, 300)}`);
+    this.checkSilences(device, out.log);
     this.checkWatch(device, state.drag);
+  }
+
+  /** A press acts once, by whichever ways it comes. */
+  private checkSilences(device: WorldDevice, log: readonly CoreLogRow[]): void {
+    for (const { kind, from, sent, taken } of log) {
+      if (kind !== "crew-silence" || sent || taken === false) continue;
+      const press = `${from} ${this.silencedM.get(`${from}`)}`;
+      if (device.silences.has(press)) this.fail(`${device.name} takes a Silence twice`);
+      device.silences.add(press);
+    }
   }
 
   /** An armed watch ends by what people do, and by nothing else. */
@@ -384,11 +410,7 @@ class CrewWorld {
       (other) => other.radiusM !== before.radiusM && (!set || other.atM > set.atM || other.saidM > set.saidM),
     );
     if (this.ownEnds.delete(device) || isReplaced) return;
-    const isOut = this.devices.some(({ crew }) => {
-      if (!crew) return false;
-      return memberOf(crew.doc, device.id)?.status.v === "removed";
-    });
-    if (isOut || this.ended.size > 0) return;
+    if (this.isRemoved(device) || this.ended.size > 0) return;
     this.fail(`the watch of ${device.name} ends by itself: ${JSON.stringify({ ...drag, track: undefined })}`);
   }
 

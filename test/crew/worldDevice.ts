@@ -31,6 +31,8 @@ export class WorldDevice {
   state: WatchState | undefined;
   /** It sounds as for a boat that drags. */
   sirens = false;
+  /** The Silences that this run of its core took, by who pressed them and when. */
+  silences = new Set<string>();
   /** All keys of crews that it ever had. */
   readonly keys = new Set<string>();
   /** When something was last wrong with it, on the world's clock. */
@@ -91,6 +93,7 @@ export class WorldDevice {
     const { clock, random, stepped } = this.options;
     this.state = undefined;
     this.sirens = false;
+    this.silences = new Set();
     this.process = new SimulatedProcess({
       ...{ makeCore: create, clock: this.wall, store: this.store, random },
       mono: () => clock.m - this.uncountedMs,

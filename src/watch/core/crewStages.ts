@@ -55,29 +55,12 @@ export const crewStages = {
 
   publish: crewed([], ({ link, record, history }, step, parts, core, c) => {
     if (!step.crewRan) return;
-    const { anchor, position, swing, instruments } = parts;
-    const { coreInput, alarmSources } = step;
+    const { position, instruments } = parts;
+    const { coreInput } = step;
     crewTry(core, step, () => {
       if (coreInput.kind === "fix") history.keepOwn(c, coreInput, position.historyVesselId, step.aboardTag);
-      record.publishAlarm(c, {
-        alarm: anchor.alarmStatus(),
-        alarmSources,
-        aboard: position.aboard.crewCell,
-        watch: anchor.watchSpans,
-        swing: swing.grids,
-        battery: core.battery,
-      });
-      record.keepBoatTrack(c, position.ownFix !== null || step.positions.trackFix !== null);
-      core.demand = demandOf(alarmSources, {
-        tracking: parts.track.hosted(record.now.doc),
-        ashore: position.aboard.view.ashore,
-        trackFromBoat: position.trackFromBoat,
-        boatFrom: position.aboard.boatFrom,
-        live: core.screenOn,
-        speech: parts.speech.demandGroups,
-        weather: parts.weather.armed,
-        notices: parts.collision.armed || parts.hazardWatch.armed,
-      });
+      // In no crew there is nobody to tell, or to ask for anything.
+      if (record.now.doc) tellCrew(record, step, parts, core, c);
       step.crewView = instruments.consumerCrew(link.view(c));
       step.crewWake = link.viewedDue;
     });
@@ -128,6 +111,36 @@ function start(
   const watchFromCrew = (crewId: string) =>
     anchor.watchFromCrew(alarms.crewBoatSource(crewId)) || alarms.watchFromCrew(crewId);
   return startCrew(c, { clock, sessionRefresh, watchFromCrew, trackAboardAt: () => track.aboardAt });
+}
+
+/** What this device judged, and what it would like to hear. */
+function tellCrew(
+  record: CrewParts["record"],
+  { alarmSources, positions }: StepFrame,
+  parts: CoreParts,
+  core: CoreState,
+  c: CrewStepContext,
+): void {
+  const { anchor, position, swing } = parts;
+  record.publishAlarm(c, {
+    alarm: anchor.alarmStatus(),
+    alarmSources,
+    aboard: position.aboard.crewCell,
+    watch: anchor.watchSpans,
+    swing: swing.grids,
+    battery: core.battery,
+  });
+  record.keepBoatTrack(c, position.ownFix !== null || positions.trackFix !== null);
+  core.demand = demandOf(alarmSources, {
+    tracking: parts.track.hosted(record.now.doc),
+    ashore: position.aboard.view.ashore,
+    trackFromBoat: position.trackFromBoat,
+    boatFrom: position.aboard.boatFrom,
+    live: core.screenOn,
+    speech: parts.speech.demandGroups,
+    weather: parts.weather.armed,
+    notices: parts.collision.armed || parts.hazardWatch.armed,
+  });
 }
 
 /** The network fact that came before there was a link to hear it. */

@@ -36,6 +36,10 @@ export function activeMembers<M extends Member>({
 export const memberOf = ({ members }: Pick<CrewDoc, "members">, id: string): CrewMember | undefined =>
   Object.hasOwn(members, id) ? members[id] : undefined;
 
+/** One that left by itself still repeats its last press; who was removed has no say any more. */
+export const wasRemoved = (doc: Pick<CrewDoc, "members">, id: string): boolean =>
+  memberOf(doc, id)?.status.v === "removed";
+
 /** As said to a person: the member's name, else its device's. Empty for nobody. */
 export function memberName(doc: Pick<CrewDoc, "members">, id: string): string {
   const member = memberOf(doc, id);

@@ -3,7 +3,7 @@
 import { recordOf } from "../../../../json.ts";
 import { isFiniteNumber } from "../../../../numbers.ts";
 import type { CrewStepContext } from "../../../context.ts";
-import { isAshore, memberOf } from "../../document/crewRoles.ts";
+import { isAshore, wasRemoved } from "../../document/crewRoles.ts";
 import type { TakenFrame } from "../../sealing/frameChannel.ts";
 import type { PathName } from "../../transport/routes.ts";
 import { crewOf, type Link } from "../linkState.ts";
@@ -51,7 +51,7 @@ function open(link: IncomingLink, c: CrewStepContext, frame: SealedFrame): boole
     link.transport.credit(c, sender, by);
     return false;
   }
-  if (isRemoved(link, sender)) {
+  if (link.replica && wasRemoved(link.replica.doc, sender)) {
     // Nothing that it says counts any more. It may not know: it is told.
     link.greet(c, sender, channel, 0);
     return false;
@@ -70,9 +70,6 @@ function open(link: IncomingLink, c: CrewStepContext, frame: SealedFrame): boole
   }
   return true;
 }
-
-const isRemoved = ({ replica }: Pick<Link, "replica">, member: string): boolean =>
-  replica !== null && memberOf(replica.doc, member)?.status.v === "removed";
 
 function heard(link: IncomingLink, c: CrewStepContext, { head }: TakenFrame, { channel, by }: SealedFrame): void {
   const { sender, hlc } = head;
