@@ -68,6 +68,9 @@ const OFFSET = [
 
 const pictureOf = (theme: Theme): ExpressionSpecification => ["concat", letteringImageName(theme, ""), ["get", "img"]];
 
+/** Each turn of the names has all tiles laid out anew. */
+const TURN_STEP_DEG = 15;
+
 /** Tiles come with names that are placed already. What else stands on the map still goes before them. */
 const PLACED = { "text-padding": 0, "icon-padding": 0 } as const;
 
@@ -123,6 +126,8 @@ export class NameLayers implements ChartGroup {
     });
     for (const layer of this.ofAreas) host.addLayer(layer);
     this.host = host;
+    this.turnNames();
+    map.on("rotateend", () => this.turnNames());
     this.recolour(host.look);
     this.filterNames();
     this.wordLabels();
@@ -164,6 +169,14 @@ export class NameLayers implements ChartGroup {
   setTagged(names: readonly string[]): void {
     this.tagged = names;
     this.filterNames();
+  }
+
+  /** Names along straits turn with the chart, and none stands on its head. */
+  private turnNames(): void {
+    const bearing = Math.round((this.host?.map.getBearing() ?? 0) / TURN_STEP_DEG) * TURN_STEP_DEG;
+    const turned: ExpressionSpecification = ["-", ["get", "rot"], bearing];
+    const upright: ExpressionSpecification = ["-", ["%", ["+", turned, 90 + 720], 180], 90];
+    this.setLayout(LETTERING, "icon-rotate", ["case", ["has", "rot"], upright, 0]);
   }
 
   private wordLabels(): void {

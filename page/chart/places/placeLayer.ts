@@ -43,6 +43,8 @@ export class PlaceLayer implements ChartGroup, TappableThings {
         filter: ["==", ["get", "type"], kind],
         layout: {
           "icon-allow-overlap": true,
+          // It lies over the names, and takes none away.
+          "icon-ignore-placement": true,
           "icon-padding": 0,
           "icon-size": ["interpolate", ["linear"], ["zoom"], 5, 0.5, 10, 0.85, 13, 1],
           "symbol-sort-key": ["get", "rank"],

@@ -12,13 +12,36 @@ export const LAND_GROUND = 2;
 const LAND_SEARCH_PX = 24;
 const WATER_REACH = 60;
 
-export type LabelGround = "land" | "water";
+/** How much longer than wide water must be for its name to follow it: 0 for round, 1 for a line. */
+const LONG_WATER = 0.45;
+const STEEPEST_DEG = 60;
+
+/**
+ * An island's name stands on it, or beside it where it has no room. Other names of the shore stand near their place,
+ * on land or on water: none runs over a coast.
+ */
+export type LabelGround = "island" | "shore" | "water";
 
 const GROUNDS: ReadonlyMap<string, LabelGround> = new Map([
-  ...["island", "town", "settlement", "peninsula"].map((cls) => [cls, "land"] as const),
-  ...["ocean", "sea", "gulf", "strait", "channel", "sound", "fjord", "bay", "harbour", "anchorage", "lagoon"].map(
-    (cls) => [cls, "water"] as const,
+  ["island", "island"] as const,
+  ...["island_group", "peninsula", "cape", "beach", "town", "settlement", "marina"].map(
+    (cls) => [cls, "shore"] as const,
   ),
+  ...[
+    "ocean",
+    "sea",
+    "gulf",
+    "strait",
+    "channel",
+    "sound",
+    "fjord",
+    "bay",
+    "harbour",
+    "anchorage",
+    "lagoon",
+    "reef",
+    "shoal",
+  ].map((cls) => [cls, "water"] as const),
 ]);
 
 export const groundOf = (cls: string): LabelGround | undefined => GROUNDS.get(cls);
@@ -52,35 +75,73 @@ export class GroundGrid {
   rule(ground: LabelGround, label: PixelBox): GroundRule | undefined {
     const start = this.indexAt(label.x, label.y);
     if (this.classes[start] === 0) return undefined;
-    const cls = ground === "land" ? LAND_GROUND : WATER_GROUND;
-    const reachPx = ground === "land" ? LAND_SEARCH_PX : MOST_MOVED_PX;
+    const isLand = ground !== "water";
+    const cls = isLand ? LAND_GROUND : WATER_GROUND;
+    const reachPx = isLand ? LAND_SEARCH_PX : MOST_MOVED_PX;
     const nearest = this.nearest(cls, start, Math.ceil(reachPx / GROUND_CELL_PX));
-    if (nearest === undefined) return ground === "land" ? undefined : { stands: () => false, otherwise: "none" };
+    if (nearest === undefined) return isLand ? undefined : { stands: () => false, otherwise: "none" };
     // Most labels never ask: nothing is in their way.
     let test: ((box: PixelBox) => boolean) | undefined;
-    const make = ground === "land" ? () => this.onLand(nearest, label) : () => this.onWater(nearest);
+    const make = isLand ? () => this.onLand(nearest, ground === "island" ? label : null) : () => this.onWater(nearest);
     return {
       stands: (box) => {
         test ??= make();
         return test(box);
       },
-      otherwise: ground === "land" ? "keep" : "behind",
+      otherwise: ground === "island" ? "keep" : ground === "shore" ? "none" : "behind",
     };
   }
 
   /** What a whole box lies on; null for both, or for what nobody knows. */
-  under(box: PixelBox): LabelGround | null {
+  under(box: PixelBox): "land" | "water" | null {
     if (this.every(box, (i) => this.classes[i] === LAND_GROUND)) return "land";
     return this.every(box, (i) => this.classes[i] === WATER_GROUND) ? "water" : null;
   }
 
-  /** On the same piece of land; beside it where that has no room for the name. */
-  private onLand(start: number, label: PixelBox): (box: PixelBox) => boolean {
+  /** On the same piece of land, or beside it: for an island's name only where it has no room. */
+  private onLand(start: number, label: PixelBox | null): (box: PixelBox) => boolean {
     const land = this.reach(start, Number.POSITIVE_INFINITY, false);
     const onIt = (box: PixelBox) => this.every(box, (i) => land[i] === 1);
+    const beside = (box: PixelBox) => this.every(box, (i) => this.classes[i] === WATER_GROUND);
+    if (!label) return (box) => onIt(box) || beside(box);
     const steps = [-4, -3, -2, -1, 0, 1, 2, 3, 4].map((step) => step * 2 * GROUND_CELL_PX);
     const hasRoom = steps.some((dy) => steps.some((dx) => onIt({ ...label, x: label.x + dx, y: label.y + dy })));
-    return hasRoom ? onIt : (box) => this.every(box, (i) => this.classes[i] === WATER_GROUND);
+    return hasRoom ? onIt : beside;
+  }
+
+  /**
+   * How far a name is turned to follow a strait, in degrees clockwise: 0 on open water, and where it would stand too
+   * steeply.
+   */
+  axisDeg({ x, y, hw }: PixelBox): number {
+    const start = this.nearest(WATER_GROUND, this.indexAt(x, y), Math.ceil(MOST_MOVED_PX / GROUND_CELL_PX));
+    if (start === undefined) return 0;
+    const { columns } = this.window;
+    const reached = this.reach(start, Math.ceil(hw / GROUND_CELL_PX), true);
+    const [column, row] = [start % columns, Math.floor(start / columns)];
+    let [xx, yy, xy] = [0, 0, 0];
+    for (let i = 0; i < reached.length; i += 1) {
+      const [dx, dy] = [(i % columns) - column, Math.floor(i / columns) - row];
+      if (reached[i] !== 1 || Math.hypot(dx, dy) * GROUND_CELL_PX > hw) continue;
+      xx += dx * dx;
+      yy += dy * dy;
+      xy += dx * dy;
+    }
+    const spread = Math.hypot(xx - yy, 2 * xy) / (xx + yy || 1);
+    const angle = (Math.atan2(2 * xy, xx - yy) / 2) * (180 / Math.PI);
+    return spread < LONG_WATER || Math.abs(angle) > STEEPEST_DEG ? 0 : Math.round(angle);
+  }
+
+  /** Whether a turned label lies on water all along. */
+  isWaterAlong({ x, y, hw, hh }: PixelBox, angleDeg: number): boolean {
+    const [cos, sin] = [Math.cos((angleDeg * Math.PI) / 180), Math.sin((angleDeg * Math.PI) / 180)];
+    for (let across = -hw; across <= hw; across += GROUND_CELL_PX) {
+      for (const down of [-hh, 0, hh]) {
+        const at = { x: x + across * cos - down * sin, y: y + across * sin + down * cos, hw: 0, hh: 0 };
+        if (!this.every(at, (i) => this.classes[i] === WATER_GROUND)) return false;
+      }
+    }
+    return true;
   }
 
   private onWater(start: number): (box: PixelBox) => boolean {

@@ -67,7 +67,7 @@ it("an island's name stands on it, and beside it where it has no room", () => {
   const box = { x: 8000, y: 8000, hw: 40, hh: 8 };
   const candidate = label(box.x, box.y, 2 * box.hw, 2 * box.hh, [1, 0, 0]);
   const placed = (landW: number, landH: number) => {
-    const ground = groundAt(box, landW, landH).rule("land", box);
+    const ground = groundAt(box, landW, landH).rule("island", box);
     const [only] = displaceLabels([{ ...candidate, ...(ground && { ground }) }], [], [], ZOOM);
     return toWorldPixels(only?.point[0] ?? 0, only?.point[1] ?? 0, ZOOM);
   };
@@ -75,6 +75,27 @@ it("an island's name stands on it, and beside it where it has no room", () => {
   const [x, y] = placed(30, 30);
   expect(Math.abs(x - box.x) >= 15 + 34 || Math.abs(y - box.y) >= 15 + 2).toBe(true);
   expect(Math.hypot(x - box.x, y - box.y)).toBeLessThan(80);
+});
+
+it.each([
+  [30, 30],
+  [-45, -45],
+  // Too steep to be read.
+  [80, 0],
+])("in a strait that runs at %i degrees a name stands at %i", (strait, turned) => {
+  const box = { x: 8000, y: 8000, hw: 70, hh: 8 };
+  const window = groundWindow(box);
+  const classes = new Uint8Array(window.columns * window.rows).fill(LAND_GROUND);
+  const [cos, sin] = [Math.cos((strait * Math.PI) / 180), Math.sin((strait * Math.PI) / 180)];
+  for (let i = 0; i < classes.length; i += 1) {
+    const dx = (window.column + (i % window.columns) + 0.5) * 4 - box.x;
+    const dy = (window.row + Math.floor(i / window.columns) + 0.5) * 4 - box.y;
+    if (Math.abs(dy * cos - dx * sin) < 24) classes[i] = WATER_GROUND;
+  }
+  const grid = new GroundGrid(window, classes);
+  expect(Math.abs(grid.axisDeg(box) - turned)).toBeLessThan(4);
+  expect(grid.isWaterAlong(box, strait)).toBe(true);
+  expect(grid.isWaterAlong(box, 0)).toBe(false);
 });
 
 it("a bay's name leaves the shore for the water, and is left out where there is none near", () => {

@@ -71,6 +71,9 @@ function nameStyle(cls: string, rank: number): NameStyle {
   }
 }
 
+/** The name of a strait follows its water. */
+export const standsAlong = (cls: string): boolean => nameStyle(cls, 0).place === "along";
+
 /** From this zoom on names of the rank are lettered; never for a rank beyond the table. */
 export const nameZoom = (rank: number): number =>
   rank <= 0 ? MARK_ZOOMS.names[0] : Math.floor(MARK_ZOOMS.names[Math.round(rank)] ?? 99);

@@ -7,13 +7,15 @@ import {
   LAND_GROUND,
   WATER_GROUND,
 } from "../../../src/chart/labels/groundGrid.ts";
-import type { Lane } from "../../../src/chart/lettering/nameStyles.ts";
+import { LABEL_AIR_PX } from "../../../src/chart/labels/labelRoom.ts";
+import { type Lane, standsAlong } from "../../../src/chart/lettering/nameStyles.ts";
 import type { LabelCandidate } from "../../../src/chart/markTiles/labelCandidate.ts";
 import { MARK_ZOOMS } from "../../../src/chart/markTiles/markTileUrl.ts";
 import { TILE_PX, toWorldPixels } from "../../../src/chart/shapes/worldPixels.ts";
 import type { GeoJsonFeature, Properties } from "../../../src/data/features/feature.ts";
 import { DETAIL_Z } from "../../../src/data/land/landTile.ts";
 import { wrapTileX } from "../../../src/data/tiles/tileGrid.ts";
+import { DEG } from "../../../src/geo.ts";
 import { type CoastTiles, coastLevel } from "../../land/coastTiles.ts";
 import { coastRaster, type HeldLand, landClassRaster } from "../../land/landRaster.ts";
 import type { DetailPlace, LandTiles } from "../../land/landTiles.ts";
@@ -74,6 +76,22 @@ async function coastClasses(coast: CoastTiles, boxes: readonly TexelBox[]): Prom
   return { isWhole: !places.some((place) => coast.hasFailed(place)), over };
 }
 
+/** Takes the room of the upright box about it. */
+function turned(candidate: LabelCandidate, angleDeg: number, grid: GroundGrid): LabelCandidate {
+  const { feature, width, height } = candidate;
+  const [cos, sin] = [Math.cos(angleDeg * DEG), Math.abs(Math.sin(angleDeg * DEG))];
+  const [w, h] = [width * cos + height * sin, width * sin + height * cos];
+  const half = { hw: width / 2 - LABEL_AIR_PX, hh: height / 2 - LABEL_AIR_PX };
+  const air = 2 * LABEL_AIR_PX;
+  return {
+    ...candidate,
+    feature: { ...feature, properties: { ...feature.properties, w: w - air, h: h - air, rot: angleDeg } },
+    width: w,
+    height: h,
+    ground: { stands: ({ x, y }) => grid.isWaterAlong({ x, y, ...half }, angleDeg), otherwise: "behind" },
+  };
+}
+
 export async function groundLabels(
   land: HeldLand,
   candidates: readonly LabelCandidate[],
@@ -95,13 +113,18 @@ export async function groundLabels(
   const ruled = labels.map(({ candidate, label, window, box }): LabelCandidate => {
     const grid = new GroundGrid(window, over(box));
     grids.set(candidate.feature.properties, grid);
-    const kind = groundOf(String(candidate.feature.properties.cls));
+    const cls = String(candidate.feature.properties.cls);
+    const angle = standsAlong(cls) && candidate.feature.properties._lettering ? grid.axisDeg(label) : 0;
+    if (angle !== 0) return turned(candidate, angle, grid);
+    const kind = groundOf(cls);
     const ground = kind && grid.rule(kind, label);
     return ground ? { ...candidate, ground } : candidate;
   });
   const laneOf = (feature: GeoJsonFeature): Lane | null => {
     const grid = grids.get(feature.properties);
-    const { w, h } = feature.properties;
+    const { w, h, rot } = feature.properties;
+    // Turned names were tried against the water all along.
+    if (rot !== undefined) return "water";
     if (!grid || feature.geometry.type !== "Point") return null;
     const [lon, lat] = feature.geometry.coordinates;
     const [x, y] = toWorldPixels(lon, lat, zoom);
