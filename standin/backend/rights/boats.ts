@@ -106,3 +106,17 @@ export const maySpeakOnLink = (hash: string, { db, me }: Asked): boolean =>
     WHERE hash = :hash AND revoked_at IS NULL AND seats.account = :me`,
     { hash, me },
   ) !== undefined;
+
+/** Since when the caller is shown where the boat is, by any friend aboard or any flotilla; the crew always was. */
+export function sharedSince(vessel: string, { db, me }: Asked): number {
+  const { since } = db.get<{ since: number | null }>(
+    `SELECT CASE WHEN ${BOATS_CREWED} THEN 0 ELSE max(shared_at, (SELECT min(since) FROM (
+      SELECT friendships.since FROM friendships JOIN seats ON seats.vessel = :vessel
+        AND (requester_id, addressee_id) IN ((:me, seats.account), (seats.account, :me)) WHERE status = 'accepted'
+      UNION ALL SELECT max(hers.at, mine.at) FROM flotilla_boats AS hers JOIN flotilla_boats AS mine
+        ON mine.flotilla = hers.flotilla WHERE hers.vessel = :vessel AND mine.vessel IN ${MY_BOATS}))) END AS since
+    FROM boats WHERE vessel = :vessel`,
+    { vessel, me },
+  ) ?? { since: null };
+  return since ?? Number.POSITIVE_INFINITY;
+}

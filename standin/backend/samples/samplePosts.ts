@@ -67,6 +67,8 @@ export function addSamplePosts(asked: Asked<null>, sailors: SampleSailors): void
       { ...row, end: postEnd(createdMs, eventOn) },
     );
   }
+  // The ferry, whom everybody hears.
+  addSamplePhoto(asked, { author: sailors.ines, kind: "ais", mmsi: 299_000_101, seed: 3 });
   for (const { author, title, body, at, daysAgo, photo } of ENTRIES) {
     const [lon, lat] = at;
     const photos =

@@ -14,6 +14,8 @@ export interface ServedTable {
   readonly columns: Readonly<Record<string, ColumnKind>>;
   /** Which rows the caller sees: a condition of `rights.ts`. */
   readonly sees: string;
+  /** What of a row the caller sees. */
+  readonly shown?: (row: JsonRecord, asked: Asked) => JsonRecord;
   /** Takes what was sent, one row or a list. */
   readonly insert?: (given: unknown, asked: Asked) => unknown;
   readonly change?: {
@@ -39,16 +41,17 @@ const OPERATORS = new Map([
 ]);
 
 /** `query`: the JSON text that says which rows and columns. */
-export function readRows(name: string, table: ServedTable, query: string | null, { db, me }: Asked): JsonRecord[] {
+export function readRows(name: string, table: ServedTable, query: string | null, asked: Asked): JsonRecord[] {
+  const { db, me } = asked;
   const { columns, where, order, limit, values } = parseQuery(query, table);
   const rows = db.all<Record<string, SqlValue>>(
     `SELECT ${columns.map(quoted).join(", ") || "NULL"} FROM ${quoted(name)}
     WHERE ${where} AND (${table.sees}) ${order} LIMIT ${limit}`,
     { ...values, me },
   );
-  return rows.map((row) =>
-    Object.fromEntries(columns.map((column) => [column, shown(row[column] ?? null, table.columns[column])])),
-  );
+  return rows
+    .map((row) => Object.fromEntries(columns.map((name) => [name, shown(row[name] ?? null, table.columns[name])])))
+    .map((row) => table.shown?.(row, asked) ?? row);
 }
 
 /** Rows that are not the caller's stay as they are, and that is refused. */

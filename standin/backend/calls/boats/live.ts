@@ -1,11 +1,11 @@
 // Where boats are. One device aboard holds the lease and publishes her place; a person can also put her somewhere.
 import { randomBytes } from "node:crypto";
 import { wrapLon } from "../../../../src/geo.ts";
-import { isRecord } from "../../../../src/json.ts";
+import { isRecord, listOf } from "../../../../src/json.ts";
 import { flag, jsonText, latitude, list, number, optional, record, text, time, whole } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
-import { hasSeatAt, mayEditBoat, signedIn, TRACKS_SEEN } from "../../rights.ts";
+import { hasSeatAt, mayEditBoat, sharedSince, signedIn, TRACKS_SEEN } from "../../rights.ts";
 import { boatChanged, projectionOf } from "./projection.ts";
 import { device, vessel } from "./seats.ts";
 
@@ -87,6 +87,11 @@ export const live: Feature = {
     boat_tracks: {
       columns: { vessel_id: "text", track: "json", updated_at: "text" },
       sees: TRACKS_SEEN,
+      // Nobody learns where she was before they were shown where she is.
+      shown(row, asked) {
+        const since = sharedSince(String(row.vessel_id), asked);
+        return { ...row, track: listOf(row.track).filter((point) => Number(listOf(point)[2]) >= since) };
+      },
     },
   },
   calls: {

@@ -92,7 +92,10 @@ it("carries a call's signals between friends, and remembers what rings", async (
     (await who.rpc("call_signal", { p_to: to.id, p_call_id, p_event, p_payload })).body;
   expect(await signal(ann, ben, "ring")).toMatchObject({ refused: { why: expect.any(String) } });
   backend.perform(({ db }) =>
-    db.run("INSERT INTO friendships VALUES (:ann, :ben, 'accepted')", { ann: ann.id, ben: ben.id }),
+    db.run("INSERT INTO friendships (requester_id, addressee_id, status) VALUES (:ann, :ben, 'accepted')", {
+      ann: ann.id,
+      ben: ben.id,
+    }),
   );
   for (const _ of [1, 2]) expect(await signal(ann, ben, "ring")).toBeNull();
   expect((await ben.rpc("call_rings_open")).body).toEqual([{ call_id: p_call_id, from: ann.id, name: "Ann" }]);

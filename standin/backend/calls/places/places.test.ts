@@ -191,7 +191,10 @@ it("shares a list with friends, who may see or change it", async () => {
   const share = { p_list, p_user: ben.id, p_role: "view" };
   expect((await ann.rpc("list_share", share)).body.hint).toBe("not_friends");
   backend.perform(({ db }) =>
-    db.run("INSERT INTO friendships VALUES (:ann, :ben, 'accepted')", { ann: ann.id, ben: ben.id }),
+    db.run("INSERT INTO friendships (requester_id, addressee_id, status) VALUES (:ann, :ben, 'accepted')", {
+      ann: ann.id,
+      ben: ben.id,
+    }),
   );
   expect((await ann.rpc("list_share", share)).status).toBe(200);
   // Nobody has approved the place in it yet.

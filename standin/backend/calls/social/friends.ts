@@ -16,7 +16,11 @@ const inviteToken = text(100);
 
 function befriend({ db, me }: Asked, person: string): void {
   db.run("DELETE FROM friend_requests WHERE (asker, asked) IN ((:me, :person), (:person, :me))", { me, person });
-  db.run("INSERT INTO friendships VALUES (:person, :me, 'accepted') ON CONFLICT DO NOTHING", { me, person });
+  db.run(
+    `INSERT INTO friendships (requester_id, addressee_id, status, since) VALUES (:person, :me, 'accepted', :clock)
+    ON CONFLICT DO NOTHING`,
+    { me, person },
+  );
 }
 
 interface RequestRow {
@@ -91,6 +95,7 @@ export const friends: Feature = {
       asked TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, at INTEGER NOT NULL, declined_at INTEGER,
       UNIQUE (asker, asked)) STRICT;
     CREATE INDEX friend_requests_by_asked ON friend_requests (asked)`,
+    "ALTER TABLE friendships ADD COLUMN since INTEGER NOT NULL DEFAULT 0",
   ],
   tables: {
     friendships: {
