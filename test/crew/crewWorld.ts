@@ -113,8 +113,8 @@ class CrewWorld {
   /** Every anchor that was set or raised. A new one ends the watches of the other devices on the one before. */
   private readonly anchorings: Anchoring[] = [];
   private readonly ownEnds = new Set<WorldDevice>();
-  /** Crews that were ended, and whether the server was told. */
-  private readonly ended = new Map<string, boolean>();
+  /** Crews that were ended: under which keys, and whether the server was told. */
+  private readonly ended = new Map<string, { readonly keys: ReadonlySet<string>; readonly isServerTold: boolean }>();
   /** When each device last pressed Silence. */
   private readonly silencedM = new Map<string, number>();
   private dragM: number | null = null;
@@ -317,7 +317,7 @@ class CrewWorld {
   private disband(device: WorldDevice): void {
     const crewId = device.crew?.doc.crewId;
     if (!crewId || !device.isRunning || !device.state?.crew?.crew?.mayDisband) return;
-    this.ended.set(crewId, device.hasAccount);
+    this.ended.set(crewId, { keys: new Set(device.keys), isServerTold: device.hasAccount });
     device.command("crew.disband");
   }
 
@@ -425,10 +425,10 @@ class CrewWorld {
     for (const a of members) {
       const crew = a.crew;
       if (!crew) continue;
-      const isServerTold = this.ended.get(crew.doc.crewId);
-      if (isServerTold) return `${a.name} stays in a crew that was ended`;
-      // Who was away hears it from the server alone.
-      if (isServerTold === false) continue;
+      const end = this.ended.get(crew.doc.crewId);
+      // Who was away hears it from the server alone. One that has removed somebody since is asked as another crew.
+      if (end?.isServerTold && end.keys.has(crew.key)) return `${a.name} stays in a crew that was ended`;
+      if (end) continue;
       if (memberOf(crew.doc, a.id)?.status.v !== "active") return `${a.name} stays in a crew that it is not of`;
       const intruder = this.devices.find(
         (b) => memberOf(crew.doc, b.id)?.status.v === "removed" && b.keys.has(crew.key),

@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, test, vi } from "vitest";
+import { Replica } from "../../src/watch/crew/document/replica.ts";
 import { replicaWorld } from "./replicaWorld.ts";
 
 function firstFailure(run: typeof replicaWorld, from: number, count: number): string | null {
@@ -15,23 +16,54 @@ test("whoever joins, leaves or is removed while others are away: one key, and no
 
 describe("a rule taken out is found out:", () => {
   const epochCell = "../../src/watch/crew/document/epochCell.ts";
+  const earlierChannels = "../../src/watch/crew/link/writes/earlierChannels.ts";
   afterEach(() => {
     vi.doUnmock(epochCell);
+    vi.doUnmock(earlierChannels);
     vi.resetModules();
+    vi.restoreAllMocks();
   });
 
   // The first seed tried is one that shows it.
   test.each([
-    ["who has the key is told in the document", { withBoxFor: () => null }, 36],
-    ["somebody makes the next key when one is needed", { needsNextKey: () => false }, 293],
-    ["who was invited again is heard", { wasInvitedAgain: () => false }, 293],
+    ["who has the key is told in the document", epochCell, { withBoxFor: () => null }, 36],
+    ["somebody makes the next key when one is needed", epochCell, { needsNextKey: () => false }, 293],
+    ["who was invited again is heard", epochCell, { wasInvitedAgain: () => false }, 293],
+    ["who has an earlier key hears that documents differ", earlierChannels, { missedChannels: () => [] }, 33],
   ])(
     "%s",
-    async (_, faulty, seed) => {
+    async (_, file, faulty, seed) => {
       vi.resetModules();
-      vi.doMock(epochCell, async (original) => ({ ...(await original<object>()), ...faulty }));
+      vi.doMock(file, async (original) => ({ ...(await original<object>()), ...faulty }));
       const spoilt = await import("./replicaWorld.ts");
       expect(firstFailure(spoilt.replicaWorld, seed, 500)).toMatch(/ key/);
+    },
+    120_000,
+  );
+
+  const { rekey, epochKeys } = Replica.prototype;
+  test.each([
+    [
+      "of two keys that were made at once the document decides, whatever their numbers",
+      () =>
+        vi.spyOn(Replica.prototype, "rekey").mockImplementation(function (this: Replica, c, key, epoch, graceMs) {
+          return epoch > this.epoch && rekey.call(this, c, key, epoch, graceMs);
+        }),
+      122,
+    ],
+    [
+      "who was away while the key changed twice is heard",
+      () =>
+        vi.spyOn(Replica.prototype, "epochKeys").mockImplementation(function (this: Replica, t) {
+          return epochKeys.call(this, t).slice(0, 2);
+        }),
+      40,
+    ],
+  ])(
+    "%s",
+    (_, takeOut, seed) => {
+      takeOut();
+      expect(firstFailure(replicaWorld, seed, 100)).toMatch(/ key/);
     },
     120_000,
   );

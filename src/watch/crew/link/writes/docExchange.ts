@@ -7,6 +7,7 @@ import { wasInvitedAgain, withBoxFor } from "../../document/epochCell.ts";
 import { Seen } from "../../seen.ts";
 import type { HeardItem } from "../../wire/crewItem.ts";
 import { crewOf, type Link, others, type SendHow } from "../linkState.ts";
+import { earlierChannel, missedChannels } from "./earlierChannels.ts";
 
 const DIGEST_EVERY_MS = 60_000;
 /** In every second tick of the grid. */
@@ -81,12 +82,6 @@ export function sendDigest(link: ExchangeLink, c: CrewStepContext, how: SendHow 
   for (const channel of missedChannels(link)) link.send(c, "doc", digest, { channel, urgent: false });
 }
 
-function missedChannels(link: ExchangeLink): readonly string[] {
-  const [current, ...earlier] = link.channel.open;
-  const isMissed = others(link).some((id) => link.heardOn.get(id) !== current?.channel);
-  return isMissed ? earlier.map(({ channel }) => channel) : [];
-}
-
 /** Unless the grid does it. */
 export function digestStep(link: ExchangeLink, c: CrewStepContext): void {
   const dueM = digestDue(link);
@@ -127,12 +122,6 @@ function answer(link: ExchangeLink, c: CrewStepContext, to: string): void {
   const againMs = record.told && isSame ? Math.min(2 * record.told.againMs, RETELL_MAX_MS) : RETELL_MS;
   record.told = { digest, m: c.m, againMs };
   announce(link, c, to, earlierChannel(link, to));
-}
-
-/** On which the member is to be spoken to, when it has an earlier key. */
-function earlierChannel({ channel, heardOn }: ExchangeLink, member: string): string | undefined {
-  const heard = heardOn.get(member);
-  return heard !== channel.open[0]?.channel && heard !== undefined && channel.owns(heard) ? heard : undefined;
 }
 
 export function greet(link: ExchangeLink, c: CrewStepContext, member: string, channel: string, quietMs: number): void {
