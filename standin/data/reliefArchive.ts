@@ -26,7 +26,7 @@ import { archiveName, type PlacedTile, type TileSource } from "./tileSource.ts";
 const FOLDER = RELIEF_DOC.slice(0, RELIEF_DOC.lastIndexOf("/"));
 export const RELIEF_KEY = `${FOLDER}/islands`;
 /** Coverage in so many steps: finer ones cost bytes and cannot be seen. */
-const STEPS = 12;
+const STEPS = 64;
 /** Texels from one to the next where land is looked for. */
 const GLANCE = 12;
 

@@ -5,6 +5,8 @@ import type { ReliefTileSpec } from "./reliefTile.ts";
 
 /** What grains that lack, grains that are thin and the paper's tooth leave of a stroke, on average. */
 const GRAINY = (1 - HACHURE.GAP) * (1 - HACHURE.JITTER / 2) * (1 - HACHURE.TOOTH / 2);
+/** Strokes look darker than the ground that they cover, for each is drawn at least as wide as can be seen. */
+const SEEN = 1.5;
 /** Light ink looks darker on the chart than it is, as single strokes do. */
 const LIFT = HACHURE.GAMMA;
 
@@ -50,7 +52,7 @@ export function strokeCoverage({ zr, tx, ty }: ReliefTileSpec, plates: readonly 
   for (let row = 0; row < side; row += 1) {
     for (let col = 0; col < side; col += 1) {
       const sum = sums[(row + 1) * wide + col + 1] as number;
-      if (sum > 0) coverage[row * side + col] = Math.round(255 * Math.min(1, sum) ** LIFT);
+      if (sum > 0) coverage[row * side + col] = Math.round(255 * Math.min(1, SEEN * sum ** LIFT));
     }
   }
   return coverage;
