@@ -49,7 +49,7 @@ const QUARTERS = [
 ] as const;
 
 export interface Cut {
-  readonly heightAt: HeightAt;
+  readonly sample: (place: TilePlace) => HeightTile;
   readonly deepest: number;
   /** There are no heights beyond it, and no tiles. */
   readonly bounds: Bbox;
@@ -61,7 +61,7 @@ export interface Cut {
 export function cutTiles(cut: Cut, place: TilePlace): HeightTile {
   const [z, x, y] = place;
   if (!bboxIntersects(cut.bounds, tileBoundsAt(...place))) return plainTile(NO_HEIGHT);
-  const tile = z === cut.deepest ? sampleTile(cut.heightAt, place) : plainTile(NO_HEIGHT);
+  const tile = z === cut.deepest ? cut.sample(place) : plainTile(NO_HEIGHT);
   for (const [east, south] of z === cut.deepest ? [] : QUARTERS) {
     const below: TilePlace = [z + 1, 2 * x + east, 2 * y + south];
     reduceInto(tile, cutTiles(cut, below), below);

@@ -1,11 +1,12 @@
-// The depths of a release: the base layer, two surveys, and the official chart of West Bay.
+// The depths of a release: the base layer, two surveys, and the official charts.
 import { createHash } from "node:crypto";
 import type { TilePlace } from "../../src/data/blocks/tileKey.ts";
 import { areaHolds } from "../../src/data/geojson.ts";
 import { TILE } from "../../src/data/tiles/tileGrid.ts";
-import { type Bbox, tileBoundsAt } from "../../src/geo.ts";
-import { AREA_BOUNDS, AREA_TILE, DATUM_M, type HeightAt, SEA_BED_M } from "./area.ts";
-import { cutTiles, type HeightTile, NO_HEIGHT, plainTile, reduceInto } from "./depthTiles.ts";
+import { type Bbox, bboxIntersects, tileBoundsAt } from "../../src/geo.ts";
+import { AREA_BOUNDS, AREA_TILE, DATUM_M, type HeightAt, RESURVEYED_BOX, SEA_BED_M } from "./area.ts";
+import { SHEETS } from "./charted/officialRegions.ts";
+import { cutTiles, type HeightTile, NO_HEIGHT, plainTile, reduceInto, sampleTile } from "./depthTiles.ts";
 import { colour, encodePalette, plainRaster } from "./encoders/paletteEncoder.ts";
 import { encodeTerrain, NO_VALUE } from "./encoders/terrainEncoder.ts";
 import type { PlacedTile, TileSource } from "./tileSource.ts";
@@ -24,31 +25,26 @@ export const SURVEYS = {
   area: { bounds: AREA_BOUNDS, maxzoom: 13 },
 } as const;
 
-export const OFFICIAL_BOUNDS: Bbox = [-30.02, 46.82, -29.98, 46.845];
-/** The chart's sheet: its box without the corners. */
-export const FOOTPRINT = {
-  type: "Polygon",
-  coordinates: [
-    [
-      [-30.02, 46.824],
-      [-30.014, 46.82],
-      [-29.986, 46.82],
-      [-29.98, 46.824],
-      [-29.98, 46.841],
-      [-29.986, 46.845],
-      [-30.014, 46.845],
-      [-30.02, 46.841],
-      [-30.02, 46.824],
-    ],
-  ],
-} as const;
 const OFFICIAL_MAXZOOM = 14;
 
 const codeOf = (heightCm: number, intervalM: number): number => Math.round((heightCm - LOWEST_CM) / (100 * intervalM));
 
-/** Encodes heights once: most tiles of a later release are those of the one before. */
+/** Samples and encodes heights once: most tiles of a later release are those of the one before. */
 export class DepthEncoder {
   readonly #encoded = new Map<string, Uint8Array>();
+  readonly #sampled = new Map<string, HeightTile>();
+
+  /** `of`: what is sampled. Its tiles differ from release to release only where a later survey changed something. */
+  sampler(of: string, heightAt: HeightAt): (place: TilePlace) => HeightTile {
+    return (place) => {
+      const key = `${of} ${place.join("/")}`;
+      const held = this.#sampled.get(key);
+      if (held && !bboxIntersects(RESURVEYED_BOX, tileBoundsAt(...place))) return held;
+      const tile = sampleTile(heightAt, place);
+      this.#sampled.set(key, tile);
+      return tile;
+    };
+  }
 
   encode(tile: HeightTile, intervalM: number): Uint8Array {
     const key = createHash("sha1").update(tile).update(`${intervalM}`).digest("hex");
@@ -85,23 +81,40 @@ function withSigma(name: string, tiles: readonly PlacedTile[]): TileSource[] {
   ];
 }
 
-/** In the order base, bay, area, official chart. */
-export function depthSources(heightAt: HeightAt, encoder: DepthEncoder): TileSource[] {
-  const cut = (at: HeightAt, place: TilePlace, bounds: Bbox, deepest: number) => {
+/** Surveys of the sea end a little above its shores. */
+export const HIGHEST_M = 60;
+
+/** In the order base, bay, area, official charts. */
+export function depthSources(groundAt: HeightAt, encoder: DepthEncoder): TileSource[] {
+  const heightAt: HeightAt = (lon, lat) => Math.min(HIGHEST_M, groundAt(lon, lat));
+  const cut = (of: string, at: HeightAt, place: TilePlace, bounds: Bbox, deepest: number) => {
     const tiles: { readonly place: TilePlace; readonly heights: HeightTile }[] = [];
     const take = (of: TilePlace, heights: HeightTile) => tiles.push({ place: of, heights });
-    return { top: cutTiles({ heightAt: at, deepest, bounds, take }, place), tiles };
+    return { top: cutTiles({ sample: encoder.sampler(of, at), deepest, bounds, take }, place), tiles };
   };
   const encode = (place: TilePlace, heights: HeightTile, intervalM = SURVEY_INTERVAL_M): PlacedTile => ({
     place,
     bytes: encoder.encode(heights, intervalM),
   });
   const { bay, area } = SURVEYS;
-  const areaCut = cut(heightAt, AREA_TILE, area.bounds, area.maxzoom);
-  const bayCut = cut(heightAt, BAY_TILE, bay.bounds, bay.maxzoom);
-  const officialAt: HeightAt = (lon, lat) =>
-    areaHolds(FOOTPRINT, lon, lat) ? heightAt(lon, lat) + DATUM_M : Number.NaN;
-  const official = cut(officialAt, AREA_TILE, OFFICIAL_BOUNDS, OFFICIAL_MAXZOOM).tiles;
+  const areaCut = cut("ground", heightAt, AREA_TILE, area.bounds, area.maxzoom);
+  const bayCut = cut("ground", heightAt, BAY_TILE, bay.bounds, bay.maxzoom);
+  const official = SHEETS.flatMap(({ depths, footprint, bounds }) => {
+    const officialAt: HeightAt = (lon, lat) =>
+      areaHolds(footprint, lon, lat) ? heightAt(lon, lat) + DATUM_M : Number.NaN;
+    const { tiles } = cut(depths, officialAt, AREA_TILE, bounds, OFFICIAL_MAXZOOM);
+    return [
+      ...withSigma(
+        depths,
+        tiles.map(({ place, heights }) => encode(place, heights)),
+      ),
+      water(
+        `${depths}-cover`,
+        "u32",
+        tiles.map(({ place, heights }) => ({ place, bytes: coverTile(heights) })),
+      ),
+    ];
+  });
 
   return [
     water(
@@ -117,15 +130,7 @@ export function depthSources(heightAt: HeightAt, encoder: DepthEncoder): TileSou
       "survey/area",
       areaCut.tiles.map(({ place, heights }) => encode(place, heights)),
     ),
-    ...withSigma(
-      "enc/bay",
-      official.map(({ place, heights }) => encode(place, heights)),
-    ),
-    water(
-      "enc/bay-cover",
-      "u32",
-      official.map(({ place, heights }) => ({ place, bytes: coverTile(heights) })),
-    ),
+    ...official,
   ];
 }
 

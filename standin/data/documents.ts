@@ -1,6 +1,7 @@
 // The documents of a release: where depths, features, names and tides stand, and what they are.
 import { RELIEF_DOC } from "../../src/chart/hachure/reliefGate.ts";
 import { BATHY_DOCS, OFFICIAL_DOC, REGISTRY_DOC } from "../../src/data/bathymetry/dataRoots.ts";
+import { OFFICIAL_CHARTS } from "../../src/data/charts/officialCharts.ts";
 import { FEATURES_DOC, LAYERS } from "../../src/data/features/featuresProduct.ts";
 import { tileBoundsAt } from "../../src/geo.ts";
 import { EOT20_DOC } from "../../src/tide/eot20.ts";
@@ -8,7 +9,9 @@ import { NOAA_DOC, NOAA_FORMAT } from "../../src/tide/stations/stationTiles.ts";
 import { CHART_DATUM } from "./area.ts";
 import { FEATURE_SOURCES } from "./charted/feature.ts";
 import { FEATURES_TILE, FEATURES_ZOOM, LAYER_ZOOMS, PIECES_ZOOM, tileOver } from "./charted/featureTiles.ts";
-import { BASE_INTERVAL_M, FOOTPRINT, OFFICIAL_BOUNDS, SURVEY_INTERVAL_M, SURVEYS } from "./depths.ts";
+import { officialChartsDocument } from "./charted/officialCharts.ts";
+import { SHEETS } from "./charted/officialRegions.ts";
+import { BASE_INTERVAL_M, SURVEY_INTERVAL_M, SURVEYS } from "./depths.ts";
 import { reliefDocument } from "./reliefArchive.ts";
 import { TIDE_ZOOM } from "./tideGrid.ts";
 import { archiveName, hashOf, type TileSource } from "./tileSource.ts";
@@ -17,10 +20,10 @@ import { archiveName, hashOf, type TileSource } from "./tileSource.ts";
 export type Documents = ReadonlyMap<string, unknown>;
 
 export function documentsOf(sources: readonly TileSource[], built: string): Documents {
-  const footprint = `footprints/${hashOf(JSON.stringify(FOOTPRINT))}.json`;
   return new Map<string, unknown>([
-    [`${BATHY_DOCS}/${footprint}`, FOOTPRINT],
-    ...depthDocuments(sources, footprint, built),
+    ...SHEETS.map(({ footprint }) => [`${BATHY_DOCS}/${footprintPath(footprint)}`, footprint] as const),
+    ...depthDocuments(sources, built),
+    [`${OFFICIAL_CHARTS.product}/v1/tiles.json`, officialChartsDocument(sources, built)],
     [FEATURES_DOC, { ...productDocument("features", FEATURE_FORMS, LAYER_ZOOMS, built), cuts: CUTS }],
     ["names/v1/tiles.json", productDocument("names", { names: "json" }, { names: FEATURES_ZOOM }, built)],
     [EOT20_DOC, { format: "quillomarn-eot20-tiles", schema: 1, block_zoom: TIDE_ZOOM }],
@@ -37,7 +40,9 @@ function reliefDocuments(sources: readonly TileSource[], built: string): [string
 
 const CUTS = { official: PIECES_ZOOM, osm: PIECES_ZOOM };
 
-function depthDocuments(sources: readonly TileSource[], footprint: string, built: string): [string, unknown][] {
+const footprintPath = (footprint: object): string => `footprints/${hashOf(JSON.stringify(footprint))}.json`;
+
+function depthDocuments(sources: readonly TileSource[], built: string): [string, unknown][] {
   const archive = (name: string): string => {
     const source = sources.find(({ key }) => key === `${BATHY_DOCS}/${name}`);
     if (!source) throw new Error(`no source ${name}`);
@@ -69,23 +74,23 @@ function depthDocuments(sources: readonly TileSource[], footprint: string, built
     attribution: "Imagined survey",
     regions: [{ ...survey("bay"), layers: layers("survey/bay") }, survey("area")],
   };
-  const official = {
-    id: "enc-west-bay",
+  const official = SHEETS.map(({ id, name, bounds, footprint, depths }) => ({
+    id,
     source_type: "enc",
-    name: "West Bay",
-    bounds: OFFICIAL_BOUNDS,
+    name,
+    bounds,
     maxzoom: SURVEYS.bay.maxzoom,
     interval: SURVEY_INTERVAL_M,
     sounding_datum: CHART_DATUM,
     datum_mode: "cd",
-    footprint,
+    footprint: footprintPath(footprint),
     complete: true,
     built_at: built,
-    layers: { ...layers("enc/bay"), coverage: template("enc/bay-cover") },
-  };
+    layers: { ...layers(depths), coverage: template(`${depths}-cover`) },
+  }));
   return [
     [`${BATHY_DOCS}/${REGISTRY_DOC}`, registry],
-    [`${BATHY_DOCS}/${OFFICIAL_DOC}`, { v: 1, regions: [official] }],
+    [`${BATHY_DOCS}/${OFFICIAL_DOC}`, { v: 1, regions: official }],
   ];
 }
 

@@ -42,7 +42,7 @@ const PLACES: readonly Place[] = [
   near(hollinIsland, [5200, -4300], "The Great Middle Channel", "channel", 3),
   named(OBJECTS.narrows, "strait", 3),
   near(storholm, [200, 2900], "Nørre Fjord", "fjord", 4),
-  near(storholm, [-1500, -600], "Østre Bugt", "bay", 4),
+  near(storholm, [-2300, -600], "Østre Bugt", "bay", 4),
   named(ardvaleHarbour, "harbour", 4),
   near(ardvaleHarbour, [-1350, -2300], "Ardvale Road", "anchorage", 4),
   near(islaMayor, [-1100, 700], "Laguna de los Pájaros", "lagoon", 5),

@@ -13,7 +13,8 @@ import { type DecodedTile, decodeBlock, type OpenBlock } from "../../src/data/bl
 import { BlockIndex } from "../../src/data/blocks/blockIndex.ts";
 import { type BlockEntry, type IndexContent, parseBlockIndexFile } from "../../src/data/blocks/indexFile.ts";
 import { type FileRef, fileUrl, parseBlockManifest } from "../../src/data/blocks/releaseManifest.ts";
-import type { TileKey } from "../../src/data/blocks/tileKey.ts";
+import { sourceOf, type TileKey } from "../../src/data/blocks/tileKey.ts";
+import { OFFICIAL_CHARTS, parseOfficialRegions } from "../../src/data/charts/officialCharts.ts";
 import { FEATURES_DOC, FEATURES_PRODUCT, LAYERS } from "../../src/data/features/featuresProduct.ts";
 import { decodeTile } from "../../src/data/features/productTile.ts";
 import { parseTiledManifest, type TiledProduct } from "../../src/data/features/tiledManifest.ts";
@@ -22,7 +23,7 @@ import { parseDetail, parseIndex } from "../../src/data/land/landTile.ts";
 import { onSkippedRow } from "../../src/data/skippedRows.ts";
 import { vectorTilePolygons } from "../../src/data/vectorTile.ts";
 import type { LatLon } from "../../src/geo.ts";
-import { isRecord } from "../../src/json.ts";
+import { isRecord, recordOf } from "../../src/json.ts";
 import { EOT20_DOC, EOT20_GRID_SOURCE, EOT20_SOURCE, eot20Zoom, parseEot20Tile } from "../../src/tide/eot20.ts";
 import { NOAA_DOC, NOAA_SOURCE, noaaZoom, parseStations } from "../../src/tide/stations/stationTiles.ts";
 import { parseIndex as parsePointer, radarCovers, tileOf, tileRef } from "../../src/watch/weather/feedPointer.ts";
@@ -164,6 +165,11 @@ function readDocuments(reader: ReleaseReader): void {
       throw new Error(`${id}: no outline at ${footprintUrl}`);
   }
   parseTiledManifest(FEATURES_PRODUCT, reader.document(FEATURES_DOC));
+  // Its tiles are named by archives alone.
+  for (const { archive } of parseOfficialRegions(recordOf(reader.document("charts/v1/tiles.json"))).regions) {
+    const source = sourceOf(`${API_ROOT}/charts/v1/${archive}/0/0/0.json.gz`, API_ROOT);
+    if (!reader.blocks().some(({ sources }) => sources.includes(source))) throw new Error(`no tiles of ${archive}`);
+  }
   parseTiledManifest(NAMES_PRODUCT, reader.document("names/v1/tiles.json"));
   eot20Zoom(reader.document(EOT20_DOC));
   noaaZoom(reader.document(NOAA_DOC));
@@ -216,12 +222,14 @@ const READERS: Readonly<Record<string, (tile: Uint8Array, key: TileKey, reader: 
   [RELIEF_KEY]: (tile, { z, x, y }) => (z === PLATE_ZOOM ? decodePlate(tile, x, y) : splitLevelFile(tile)),
 };
 
+const readCharted = (tile: Uint8Array) => decodeTile(tile, OFFICIAL_CHARTS.valid, "json");
+
 function readTile(reader: ReleaseReader, key: TileKey, tile: DecodedTile): void {
   if (tile.kind === "rgba") {
     if (tile.width !== 256 || tile.height !== 256) throw new Error(`${key.source}: ${tile.width}x${tile.height}`);
     return;
   }
-  const read = READERS[key.source];
+  const read = READERS[key.source] ?? (key.source.startsWith("charts/") ? readCharted : undefined);
   if (read && read(tile.bytes, key, reader) === undefined) {
     throw new Error(`${key.source}/${key.z}/${key.x}/${key.y} is refused`);
   }

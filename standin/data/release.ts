@@ -13,8 +13,9 @@ import {
   ROOT_Z,
 } from "../../src/data/blocks/releaseManifest.ts";
 import type { TilePlace } from "../../src/data/blocks/tileKey.ts";
-import { type AreaObjects, heightsOf } from "./area.ts";
+import { type AreaObjects, heightAt, heightsOf } from "./area.ts";
 import { chartedSources } from "./charted/featureTiles.ts";
+import { officialChartSources } from "./charted/officialCharts.ts";
 import { coastSource } from "./coast.ts";
 import { type DepthEncoder, depthSources } from "./depths.ts";
 import { documentsOf } from "./documents.ts";
@@ -60,6 +61,10 @@ const BANDS: readonly Band[] = [
   band("water", 11, 12, 11),
   band("water", 13, 13, 12),
   band("water", 14, 14, 12),
+  band("chart", 6, 6, 6),
+  band("chart", 9, 9, 9),
+  band("chart", 11, 11, 11),
+  band("chart", 12, 12, 11),
   band("ground", 2, 2, 0),
   band("ground", 5, 5, 5),
   band("ground", 8, 8, 8),
@@ -84,20 +89,23 @@ const TIERS: readonly IndexTier[] = [
   { extentFrom: 9, z: 6 },
 ];
 
+/** What every release holds: all but the depths. */
+export const lastingSources = (): readonly TileSource[] => [
+  ...landSources(heightAt),
+  coastSource(heightAt),
+  ...chartedSources(),
+  ...officialChartSources(),
+  namesSource(),
+  ...tideSources(heightAt),
+  reliefSource(heightAt),
+];
+
 export function buildRelease(
   { manifest: name, version, built, objects }: ReleaseFacts,
   encoder: DepthEncoder,
+  lasting: readonly TileSource[],
 ): ReleaseFiles {
-  const heightAt = heightsOf(objects);
-  const sources = [
-    ...depthSources(heightAt, encoder),
-    ...landSources(heightAt),
-    coastSource(heightAt),
-    ...chartedSources(),
-    namesSource(),
-    ...tideSources(heightAt),
-    reliefSource(heightAt),
-  ];
+  const sources = [...depthSources(heightsOf(objects), encoder), ...lasting];
   const files: ReleaseFiles = new Map();
   const put = (path: string, bytes: Uint8Array) => files.set(`${ROOT}/${path}`, bytes);
   const blocks = BANDS.flatMap((each) => blocksOf(each, sources));

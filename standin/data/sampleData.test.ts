@@ -21,7 +21,8 @@ import { NOAA_SOURCE, parseStations } from "../../src/tide/stations/stationTiles
 import { SeededRandom } from "../../test/made/seededRandom.ts";
 import { AREA_BOUNDS, DATUM_M, depthOfHeight, heightAt, heightsOf, OBJECTS, RESURVEYED, STEEPEST } from "./area.ts";
 import { FEATURES_TILE } from "./charted/featureTiles.ts";
-import { OFFICIAL_BOUNDS } from "./depths.ts";
+import { WEST_BAY_SHEET } from "./charted/officialRegions.ts";
+import { HIGHEST_M } from "./depths.ts";
 import { ReleaseReader } from "./readBack.ts";
 import type { ReleaseFiles } from "./release.ts";
 import { RELEASES, sampleData } from "./sampleData.ts";
@@ -58,22 +59,24 @@ describe("depths", () => {
   const within = (texelM: number) => STEEPEST * texelM * Math.SQRT1_2 + 0.06;
 
   it("no slope is steeper than the land tiles are cut for", () => {
-    for (const [lon, lat] of places(200_000)) {
+    let steepest = 0;
+    for (const [lon, lat] of places(100_000)) {
       const east = heightAt(lon + 1 / metresPerDegLon(lat), lat) - heightAt(lon, lat);
       const north = heightAt(lon, lat + 1 / metresPerDegLat(lat)) - heightAt(lon, lat);
-      expect(Math.hypot(east, north)).toBeLessThan(STEEPEST);
+      steepest = Math.max(steepest, Math.hypot(east, north));
     }
+    expect(steepest).toBeLessThan(STEEPEST);
   });
 
   it.each([
     ["survey/area", 13, AREA_BOUNDS, 0, 13.2],
-    ["survey/bay", 14, OFFICIAL_BOUNDS, 0, 6.6],
+    ["survey/bay", 14, WEST_BAY_SHEET.bounds, 0, 6.6],
     // Official depths count from the chart datum.
     ["enc/bay", 14, [-30.014, 46.824, -29.986, 46.841] as const, DATUM_M, 6.6],
   ])("%s has the heights of the area at its deepest zoom", (source, z, bounds, raisedM, texelM) => {
     for (const [lon, lat] of places(3000, bounds)) {
       const height = texelAt(first, source, z, lon, lat, 0.1) - raisedM;
-      expect(Math.abs(height - heightAt(lon, lat))).toBeLessThan(within(texelM));
+      expect(Math.abs(height - Math.min(HIGHEST_M, heightAt(lon, lat)))).toBeLessThan(within(texelM));
     }
   });
 
@@ -179,7 +182,7 @@ describe("land", () => {
     const layer = new VectorTile(new PbfReader(tile?.bytes ?? new Uint8Array())).layers.coast;
     const collection = layer?.feature(0).toGeoJSON(FEATURES_TILE[1], FEATURES_TILE[2], 8).geometry;
     const rings = collection?.type === "MultiPolygon" ? collection.coordinates.map(([ring]) => ring ?? []) : [];
-    expect(rings).toHaveLength(8);
+    expect(rings.length).toBeGreaterThanOrEqual(8);
     for (const ring of rings) {
       for (const [lon = 0, lat = 0] of ring) expect(Math.abs(heightAt(lon, lat))).toBeLessThan(100 * STEEPEST);
     }

@@ -7,7 +7,7 @@ import { OBJECTS, RESURVEYED } from "./area.ts";
 import { DepthEncoder } from "./depths.ts";
 import { searchFiles } from "./places.ts";
 import { readBack, readWeather } from "./readBack.ts";
-import { buildRelease, type ReleaseFacts, type ReleaseFiles } from "./release.ts";
+import { buildRelease, lastingSources, type ReleaseFacts, type ReleaseFiles } from "./release.ts";
 import { MadeSquall } from "./weather.ts";
 
 /** The second follows the first; its survey found Middle Ground shoaler by a metre. */
@@ -48,9 +48,10 @@ function stamp(): string {
 /** Throws when the product would refuse anything in it. */
 function buildSampleData(): ReleaseFiles {
   const encoder = new DepthEncoder();
+  const lasting = lastingSources();
   const files: ReleaseFiles = searchFiles(RELEASES.first.built);
   for (const release of Object.values(RELEASES)) {
-    const built = buildRelease(release, encoder);
+    const built = buildRelease(release, encoder, lasting);
     readBack(built, `blocks/v1/${release.manifest}`);
     for (const [path, bytes] of built) files.set(path, bytes);
   }

@@ -88,14 +88,14 @@ const STRUCTURES = [
   official("ardvale-east-mole", "structure", lineFrom(ardvaleHarbour, [900, -250], [520, -520], [200, -560]), {
     ...{ cat: "breakwater", width: 12 },
   }),
-  official("ardvale-quay", "structure", lineFrom(ardvaleHarbour, [-420, 560], [-60, 600], [260, 590]), { cat: "quay" }),
+  official("ardvale-quay", "structure", lineFrom(ardvaleHarbour, [-420, 480], [-60, 575], [260, 545]), { cat: "quay" }),
   ...[-380, -300, -220].map((east, i) =>
-    open(`way/${60 + i}`, "structure", lineFrom(ardvaleHarbour, [east, 560], [east + 10, 380]), { cat: "pontoon" }),
+    open(`way/${60 + i}`, "structure", lineFrom(ardvaleHarbour, [east, 490], [east + 10, 320]), { cat: "pontoon" }),
   ),
   open("way/63", "structure", areaFrom(ardvaleHarbour, [420, 250], [520, 250], [520, 300], [420, 300]), {
     cat: "floating_dock",
   }),
-  open("way/64", "structure", lineFrom(ardvaleHarbour, [640, 430], [560, 360]), { cat: "groyne" }),
+  open("way/64", "structure", lineFrom(ardvaleHarbour, [610, 350], [530, 290]), { cat: "groyne" }),
 ];
 
 export const OFFICIAL_AREAS: readonly ChartFeature[] = [...LIMITS, ...STRUCTURES].filter(isOfficial);

@@ -47,7 +47,7 @@ function streetsOf({ at, radiiM: [east, north], blockM }: Town, firstId: number)
 }
 
 const ROADS = [
-  open("way/8", "road", lineFrom(HOLLIN_HAVEN.at, [-470, -110], [460, 110], [690, 2110]), { rank: 2 }),
+  open("way/8", "road", lineFrom(HOLLIN_HAVEN.at, [-440, -110], [460, 110], [690, 2110]), { rank: 2 }),
   open("way/200", "road", lineFrom(HOLLIN_HAVEN.at, [690, 2110], [300, 2600], [500, 3100]), { rank: 1 }),
   open("way/201", "road", lineFrom(ARDVALE_TOWN.at, [-900, 60], [-1900, 500], [-2800, 1500], [-3500, 2600]), {
     rank: 3,
