@@ -47,6 +47,7 @@ export function joinChartMarks(screen: ChartScreen): void {
   });
   const applyPrefs = () => {
     official.setAsCharted(settings.prefs.asCharted);
+    marks.setOfficialOnly(settings.prefs.asCharted);
     official.apply();
   };
   chart.onReady(applyPrefs);
@@ -55,7 +56,10 @@ export function joinChartMarks(screen: ChartScreen): void {
   setInterval(() => {
     if (navigator.onLine && client.takeUnread()) marks.sources.reload();
   }, UNREAD_MS);
+  const credit = () => void client.credits().then((names) => chart.setMarkCredits(names));
+  chart.onReady(credit);
   client.released.add(() => {
+    credit();
     marks.sources.reload();
     official.reload();
   });

@@ -16,6 +16,7 @@ export interface MarkTileServiceOptions {
   readonly picture: (name: string, dpr: number) => Promise<RgbaImage | null>;
   readonly decorate: (request: DecorationRequest) => DecorationAnswer | null;
   readonly featuresIn: (box: Bbox, zoom: number) => Promise<ChartedFeatures>;
+  readonly credits: () => Promise<readonly string[]>;
 }
 
 export class MarkTileService {
@@ -45,6 +46,9 @@ export class MarkTileService {
         break;
       case "features":
         void this.find(message.id, message.box, message.zoom);
+        break;
+      case "credits":
+        void this.options.credits().then((names) => post({ type: "credits", id: message.id, names }));
         break;
       case "lettering":
         void this.draw(message.id, message.image, message.dpr);

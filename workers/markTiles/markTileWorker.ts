@@ -32,6 +32,7 @@ const service = new MarkTileService({
   // Nothing is placed yet.
   decorate: () => null,
   featuresIn: (box, zoom) => chartedFeaturesIn(readers, box, zoom),
+  credits: async () => [...((await readers.features.manifest())?.meta.srcNames.values() ?? [])],
 });
 
 let followed: string | undefined;

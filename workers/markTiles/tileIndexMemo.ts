@@ -4,7 +4,7 @@ import { whenMemoryShort } from "../../src/data/tiles/memoryShort.ts";
 import { slowed } from "../run/slowed.ts";
 import { indexFeatures, type TileIndex } from "./vectorTiles.ts";
 
-const KEPT = 48;
+const KEPT = 16;
 
 export class IndexMemo {
   private readonly kept = new Map<string, TileIndex>();

@@ -1,5 +1,6 @@
 // Charted marks, hazards and limits on the map, in the inks of its look.
 
+import type { FilterSpecification, LayerSpecification } from "maplibre-gl";
 import { inkEnding } from "../icons/iconInks.ts";
 import { drawMissingMarks } from "../icons/markIcons.ts";
 import type { ChartGroup, ChartHost, ChartLook } from "../map/chartHost.ts";
@@ -8,10 +9,18 @@ import { limitPaint } from "./limitPaint.ts";
 import { AREA_LAYERS, DANGER_LAYERS, LIMIT_LAYERS, LINE_LAYERS, markLayers, SYMBOL_ICONS } from "./markLayers.ts";
 import { MarkSources } from "./markSources.ts";
 
+const IS_OFFICIAL = ["!", ["has", "_ne"]];
+
+const filterOf = (layer: LayerSpecification) => ({
+  id: layer.id,
+  filter: "filter" in layer ? layer.filter : undefined,
+});
+
 export class ChartMarks implements ChartGroup {
   readonly name = "charted marks";
   readonly sources: MarkSources;
   private readonly host: ChartHost;
+  private isOfficialOnly = false;
 
   constructor(host: ChartHost) {
     this.host = host;
@@ -22,6 +31,17 @@ export class ChartMarks implements ChartGroup {
     drawMissingMarks(host.map);
     this.sources.add();
     for (const layer of markLayers()) host.addLayer(layer);
+  }
+
+  /** Marks of official charts alone. */
+  setOfficialOnly(on: boolean): void {
+    if (on === this.isOfficialOnly) return;
+    this.isOfficialOnly = on;
+    const { map } = this.host;
+    for (const { id, filter } of markLayers().map(filterOf)) {
+      const official = filter ? ["all", filter, IS_OFFICIAL] : IS_OFFICIAL;
+      if (map.getLayer(id)) map.setFilter(id, (on ? official : (filter ?? null)) as FilterSpecification | null);
+    }
   }
 
   recolour(look: ChartLook): void {

@@ -83,6 +83,7 @@ export class ChartMap implements ChartHost {
   private readonly readyJobs: (() => void)[] = [];
   private readonly credited = new Listeners<readonly string[]>();
   private depthCredit: string | null = null;
+  private markCredits: readonly string[] = [];
   private readonly focuses = new Listeners<AnchorFocus | null>();
 
   constructor(container: HTMLElement, theme: Theme, options: ChartMapOptions = {}) {
@@ -278,11 +279,16 @@ export class ChartMap implements ChartHost {
   }
 
   get attributionCredits(): string[] {
-    return attributionCredits(this.map, this.depthCredit);
+    return attributionCredits(this.map, [...(this.depthCredit ? [this.depthCredit] : []), ...this.markCredits]);
   }
 
   setDepthCredit(credit: string | null): void {
     this.depthCredit = credit;
+    this.credited.tell(this.attributionCredits);
+  }
+
+  setMarkCredits(credits: readonly string[]): void {
+    this.markCredits = credits;
     this.credited.tell(this.attributionCredits);
   }
 

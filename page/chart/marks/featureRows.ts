@@ -58,7 +58,7 @@ const KIND_WORDS = wordsFor({
   overfalls: "map.enc.overfalls",
   tide_rips: "map.enc.tideRips",
   kelp: "map.enc.kelp",
-  seagrass: "map.enc.seagrass",
+  sea_grass: "map.enc.seagrass",
   wind_farm: "map.enc.windFarm",
   conveyor: "map.enc.conveyor",
 });
@@ -66,8 +66,8 @@ const KIND_WORDS = wordsFor({
 const CATEGORY_WORDS = wordsFor({
   lateral_port: "map.cat.port",
   lateral_starboard: "map.cat.starboard",
-  preferred_channel_port: "map.cat.preferredPort",
-  preferred_channel_starboard: "map.cat.preferredStarboard",
+  preferred_port: "map.cat.preferredPort",
+  preferred_starboard: "map.cat.preferredStarboard",
   cardinal_north: "map.cat.north",
   cardinal_east: "map.cat.east",
   cardinal_south: "map.cat.south",
@@ -76,7 +76,7 @@ const CATEGORY_WORDS = wordsFor({
   safe_water: "map.cat.safeWater",
   special: "map.cat.special",
   military: "map.cat.military",
-  nature_reserve: "map.cat.nature",
+  nature: "map.cat.nature",
   no_entry: "map.cat.noEntry",
   precautionary: "map.cat.precautionary",
   inshore: "map.cat.inshore",

@@ -113,6 +113,12 @@ export class MarkTileClient {
     this.tell(this.options.words());
   }
 
+  /** Whom to credit with the marks; nobody when nothing could be read. */
+  async credits(): Promise<readonly string[]> {
+    const answer = await this.ask((id) => ({ type: "credits", id }));
+    return answer?.type === "credits" ? answer.names : [];
+  }
+
   private ask(message: (id: number) => MarkTileMessage): Promise<MarkTileAnswer | null> {
     const id = this.nextId();
     return new Promise((resolve) => {

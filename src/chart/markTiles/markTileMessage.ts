@@ -25,6 +25,8 @@ export type MarkTileMessage =
   | { readonly type: "decoration"; readonly id: number; readonly request: DecorationRequest }
   /** What is charted in a box. The page reads no tiles itself: a dense one takes too long to decode. */
   | { readonly type: "features"; readonly id: number; readonly box: Bbox; readonly zoom: number }
+  /** Whom to credit with the marks. */
+  | { readonly type: "credits"; readonly id: number }
   | LanguageMessage
   | { readonly type: "memory-short" }
   | { readonly type: "collect-garbage" }
@@ -45,6 +47,7 @@ export type MarkTileAnswer =
   | { readonly type: "lettering"; readonly id: number; readonly image: RgbaImage | null }
   | { readonly type: "decoration"; readonly id: number; readonly result: DecorationAnswer | null }
   | { readonly type: "features"; readonly id: number; readonly found: ChartedFeatures | null }
+  | { readonly type: "credits"; readonly id: number; readonly names: readonly string[] }
   /** Other data is followed from now on. */
   | { readonly type: "release" }
   | { readonly type: "pong"; readonly id: number };

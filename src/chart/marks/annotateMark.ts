@@ -1,4 +1,5 @@
 // Works out once what drawing a mark needs: its icon, its labels, its light and the zoom that it shows from.
+import { typicalWidthM } from "../../compute/anchoring/structureKinds.ts";
 import { HAZARD_CLASSES } from "../../data/features/chartedHazards.ts";
 import type { ChartFeature, Properties } from "../../data/features/feature.ts";
 import type { Geometry, Position } from "../../data/geojson.ts";
@@ -14,8 +15,6 @@ import { markLook } from "./markLook.ts";
 import { s57IconId } from "./s57Objects.ts";
 import { METRES_PER_PX0, symbolZoom } from "./symbolZoom.ts";
 
-/** What a platform measures where nobody says. */
-const PLATFORM_M = 60;
 /** Their names stand in their labels; others carry theirs on the chart itself or in the card. */
 const NAMED_CLASSES: ReadonlySet<string> = new Set(["buoy", "beacon", "light", "mooring", "platform", "anchor_berth"]);
 const LINES_WITH_BEARING: ReadonlySet<string> = new Set(["nav_line", "rec_track"]);
@@ -86,7 +85,8 @@ function annotationsOf(feature: ChartFeature): MarkAnnotations {
   const sectors = sectorImageName(sec);
   return {
     ...(zoom > 0 && { _sz: zoom }),
-    ...(cls === "platform" && { _wpx0: PLATFORM_M * pxPerMetre0 }),
+    // Drawn as wide as it is.
+    ...(cls === "structure" && { _wpx0: widthOf(properties) * pxPerMetre0 }),
     _icon: icon,
     ...(isObject && { _obj: 1 }),
     ...(flare && { _flare: flare }),
@@ -97,6 +97,8 @@ function annotationsOf(feature: ChartFeature): MarkAnnotations {
     ...(LINES_WITH_BEARING.has(cls) && isFiniteNumber(ori) && { _brg: `${round(ori, 1)}°` }),
   };
 }
+
+const widthOf = ({ width, cat }: Properties): number => (isPositiveNumber(width) ? width : typicalWidthM(cat));
 
 function flareOf({ cls, fog }: Properties, light: FlareColour | null): string {
   const hasFog = textOf(fog) !== "" || fog === true;

@@ -118,8 +118,19 @@ const COLOURS: ReadonlyMap<string, MarkColours> = new Map([
   ["special", colours(["Y"], "", "x", "Y")],
 ]);
 
+/** A fork, where one of two channels is preferred: the mark of the other side with a band in between. */
+const FORKS: Readonly<Record<string, readonly [regionA: ColourCode, regionB: ColourCode]>> = {
+  preferred_starboard: ["R", "G"],
+  preferred_port: ["G", "R"],
+};
+
 /** What the category says where the data gives no colours. */
 export function markColours(cat: string, isRegionB: boolean): MarkColours {
+  const fork = Object.hasOwn(FORKS, cat) ? FORKS[cat] : undefined;
+  if (fork) {
+    const [outer, band] = isRegionB ? [fork[1], fork[0]] : fork;
+    return colours([outer, band, outer], "h", "");
+  }
   if (cat === "lateral_port") return colours([isRegionB ? "G" : "R"], "", "");
   if (cat === "lateral_starboard") return colours([isRegionB ? "R" : "G"], "", "");
   return COLOURS.get(cat) ?? colours([], "", "");

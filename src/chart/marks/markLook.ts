@@ -18,6 +18,8 @@ import { chartColours, chartPattern, chartShape, chartTopmark } from "./s57Attri
 const USUAL_SHAPE: Readonly<Record<string, MarkLook["shape"]>> = {
   lateral_port: "can",
   lateral_starboard: "conical",
+  preferred_starboard: "can",
+  preferred_port: "conical",
   safe_water: "spherical",
   cardinal_north: "pillar",
   cardinal_east: "pillar",
