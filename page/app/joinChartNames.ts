@@ -15,6 +15,7 @@ export function joinChartNames({ chart, settings }: ChartScreen, client: MarkTil
     names.setFeet(settings.prefs.units.length !== "m");
     names.setCharts(charts());
   };
+  chart.taggedNames.add((tagged) => names.setTagged(tagged));
   chart.onReady(apply);
   settings.onChange(apply);
   client.released.add(() => {

@@ -41,14 +41,16 @@ export function joinSearch({ chart, boat, layout, follow, tasks, mainBar, search
       ...{ tasks, layout, here, fit },
       recent,
       isWide: () => layout.report().pos === "side",
-      drawPins: (items, isNumbered) =>
+      drawPins: (items, isNumbered) => {
+        chart.taggedNames.tell(items.filter(({ drawn }) => !drawn).map(({ title }) => title));
         pins.show(
           items.map(({ at, key, title, drawn }, i) => ({
             ...{ key, title, lat: at.lat, lon: at.lon },
             number: isNumbered ? i + 1 : 0,
             isTagged: !drawn,
           })),
-        ),
+        );
+      },
       fly: ({ lat, lon }, zoom) => {
         layout.runFit();
         follow.goTo(lon, lat, zoom);

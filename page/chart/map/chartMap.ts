@@ -60,6 +60,8 @@ export class ChartMap implements ChartHost {
   readonly textures: ImageTextures;
   /** The graphics processor was lost and does not come back: nothing can be drawn. Or it did come back. */
   readonly gpuGone = new Listeners<boolean>();
+  /** Names that the finds of a search carry: the chart does not write them a second time. */
+  readonly taggedNames = new Listeners<readonly string[]>();
   readonly heat: HeatRaster;
   readonly tapped: TappedPin;
   water: ChartWater = NO_WATER;
