@@ -1,13 +1,14 @@
 // Joins the words on the chart, names of places and labels of marks, and what stands ashore.
 import { LandmarkLayers } from "../chart/ashore/landmarkLayers.ts";
 import { StructureLayers } from "../chart/ashore/structureLayers.ts";
+import { SHALLOW_M } from "../chart/frame/chartWater.ts";
 import { NameLayers } from "../chart/lettering/nameLayers.ts";
 import type { MarkTileClient } from "../chart/marks/markTileClient.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
 export function joinChartNames({ chart, settings }: ChartScreen, client: MarkTileClient): void {
   let edition = 0;
-  const charts = () => ({ edition, regions: null, shallowM: chart.water.shallowM });
+  const charts = () => ({ edition, regions: null, shallowM: settings.prefs.shallowDepth ?? SHALLOW_M });
   const names = chart.add(new NameLayers((name, pixelRatio) => client.lettering(name, pixelRatio), charts()));
   chart.add(new StructureLayers(() => chart.landShade));
   chart.add(new LandmarkLayers(chart.depth));

@@ -9,7 +9,7 @@ import { fmtLen } from "../../../src/units.ts";
 import type { ChartWater } from "../map/chartStyle.ts";
 import type { ShownBoat } from "./shownBoat.ts";
 
-const SHALLOW_M = 5;
+export const SHALLOW_M = 5;
 const CONTOURS_M = 5;
 
 export function chartWaterOf(params: BoatParams, prefs: PagePrefs, tide: TideState, at: number | null): ChartWater {

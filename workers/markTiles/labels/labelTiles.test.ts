@@ -59,3 +59,32 @@ it("a light of the official chart tells its characteristic, once, beside its mar
   expect(port).toEqual([expect.objectContaining({ id: "port-1", _lbl: "West Bay Port\nFl(2)R.10s3M" })]);
   expect(Math.hypot(Number(port[0]?._dx), Number(port[0]?._dy))).toBeGreaterThan(2);
 });
+
+it("soundings of the official charts stand apart, across the seams of tiles too, and shallow ones are never covered", async () => {
+  const labels = await madeLabels();
+  const z = 13;
+  const [column, row] = [
+    Math.floor(mercX(OBJECTS.westBay.lon) * 2 ** z),
+    Math.floor(mercY(OBJECTS.westBay.lat) * 2 ** z),
+  ];
+  const found: { x: number; y: number; d: number; covered: boolean }[] = [];
+  for (const [x, y] of [
+    [column - 1, row],
+    [column, row],
+  ] as const) {
+    const { bytes } = await labels.build(parseMarkTileUrl(`qmtile://charts/figures/${z}/${x}/${y}.mvt?e=0&s=5`));
+    const layer = new VectorTile(new PbfReader(bytes)).layers.enc;
+    for (let i = 0; i < (layer?.length ?? 0); i += 1) {
+      const feature = layer?.feature(i);
+      const [at] = feature?.loadGeometry()[0] ?? [];
+      if (!feature || !at) continue;
+      const { d, gs, gt } = feature.properties;
+      found.push({ x: x * 512 + at.x / 8, y: y * 512 + at.y / 8, d: Number(d), covered: gs === 1 || gt === 1 });
+    }
+  }
+  expect(found.length).toBeGreaterThan(5);
+  for (const [i, a] of found.entries()) {
+    if (a.d <= 5) expect(a.covered).toBe(false);
+    for (const b of found.slice(i + 1)) expect(Math.abs(a.x - b.x) > 53 || Math.abs(a.y - b.y) > 37).toBe(true);
+  }
+});
