@@ -28,6 +28,10 @@ export const seats: Feature = {
     CREATE INDEX seats_by_account ON seats (account);
     CREATE INDEX boats_by_owner ON boats (owner)`,
     "ALTER TABLE boats ADD COLUMN revision INTEGER NOT NULL DEFAULT 0",
+    // Nobody is left who could say that she shall not be shown.
+    `CREATE TRIGGER boats_of_nobody AFTER DELETE ON accounts BEGIN
+      DELETE FROM boats WHERE owner IS NULL AND vessel NOT IN (SELECT vessel FROM seats);
+    END`,
   ],
   calls: {
     /** Answers whether the device has the seat. Who claims a boat first owns her. */

@@ -13,8 +13,9 @@ import { placeWords } from "../places/placeFields.ts";
 import { postEnd } from "./postLife.ts";
 
 const SHOWN_MAX = 100;
-/** The watch core reads all of them in one answer of 64 kB. */
 const EXCERPT = 120;
+/** The watch core takes no answer of more than 64 kB, and cannot ask for less. */
+const ANSWER_MAX_BYTES = 60_000;
 const OWN_MAX = 200;
 
 const day = matching(/^\d{4}-\d\d-\d\d$/);
@@ -87,7 +88,13 @@ export const posts: Feature = {
           ORDER BY pow(lat - :lat, 2) + pow((lon - :lon) * :scale, 2) LIMIT ${SHOWN_MAX}`,
           { p_w, p_s, p_e, p_n, lat, lon, scale },
         );
-        return rows.map((row) => ({ ...row, body: String((row as { body: string }).body).slice(0, EXCERPT) }));
+        let left = ANSWER_MAX_BYTES;
+        return rows
+          .map((row) => ({ ...row, body: String((row as { body: string }).body).slice(0, EXCERPT) }))
+          .filter((row) => {
+            left -= Buffer.byteLength(JSON.stringify(row)) + 1;
+            return left >= 0;
+          });
       },
     ),
     map_post: call({ p_id: uuid }, signedIn, ({ p_id }, asked) => {

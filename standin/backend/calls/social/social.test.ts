@@ -255,3 +255,12 @@ it("hands a boat over to another account, and gives her readings to those who se
     editor: true,
   });
 });
+
+it("takes a boat off the charts with the last account that looked after her", async () => {
+  const { ann, ben } = await threePeople({ now: T0 });
+  await setOut(ann, "a", T0);
+  await setOut(ben, "b", T0);
+  expect((await charted(ben)).chart).toEqual(["a", "b"]);
+  await ann.rpc("delete_my_account");
+  expect((await charted(ben)).chart).toEqual(["b"]);
+});
