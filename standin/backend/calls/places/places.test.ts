@@ -105,6 +105,31 @@ it("asks the sailor of a place about the changes that others suggest", async () 
   });
 });
 
+it("lets the desk answer for Quillomarn's own places: changes, claims and copies", async () => {
+  const { backend, ann, ben } = await madeBackend();
+  const [own, copy] = [await added(ann), await added(ann, { p_name: "The Cove of Otters", p_different: true })];
+  for (const number of [1, 2]) backend.command(`approve ${number}`);
+  backend.perform(({ db }) => db.run("UPDATE places SET source = 'quillomarn', author = NULL"));
+  await ben.rpc("place_suggest", { p_place: own, p_fields: { kind: "mooring" }, p_note: "Buoys now" });
+  await ben.rpc("place_claim", { p_place: own, p_how: "Call the number on the sign", p_note: "" });
+  await ben.rpc("place_flag", { p_place: copy, p_reason: "duplicate", p_note: "", p_duplicate: own });
+  expect(backend.command("places")?.split("\n")).toEqual([
+    '3  suggested change of Otter Cove, from Ben: {"kind":"mooring"} Buoys now',
+    "4  claim to own Otter Cove, from Ben: Call the number on the sign",
+    "5  said to be a copy: The Cove of Otters, from Ben: of Otter Cove",
+  ]);
+  expect((await ben.rpc("place_detail", { p_id: own })).body.can_edit).toBe(false);
+  for (const line of ["approve 3", "grant 4", "approve 5"]) expect(backend.command(line)).toContain("Approved");
+  expect((await ben.rpc("place_detail", { p_id: own })).body.can_edit).toBe(true);
+  expect(await published(ann)).toMatchObject([{ id: own, kind: "mooring" }]);
+  const kinds = (await ben.rpc("notices")).body.map(({ kind }: { kind: string }) => kind);
+  expect(kinds).toEqual(["claim_granted", "suggestion_accepted"]);
+  expect([backend.command("approve 5"), backend.command("places")]).toEqual([
+    "Number 5 does not exist. Type approve NUMBER",
+    "Nothing waits.",
+  ]);
+});
+
 it("keeps one review of each sailor, with its photos, and counts them in the place's rating", async () => {
   const { backend, ann, ben } = await madeBackend();
   const p_place = await added(ann);
