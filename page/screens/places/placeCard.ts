@@ -108,7 +108,7 @@ export class PlaceCard {
   async read(): Promise<void> {
     const { place, host } = this;
     // What only this device has, the backend can't tell of.
-    if (!place || place.own?.added) return;
+    if (!place || isUnsentAdd(place)) return;
     const answer = await host.details.read(place.id);
     if (this.place?.id !== place.id) return;
     this.answer = answer;
@@ -225,7 +225,8 @@ export class PlaceCard {
     const offline = answer === "offline" ? this.offlineReviews(place.excerpts) : nothing;
     const actions = host.reviewActions(place, detail);
     const isEmpty = detail !== null && reviews.length === 0;
-    const none = actions.length > 0 ? t("places.beFirst", { name: place.name }) : t("places.noReviews");
+    const mayReview = host.account() !== null && place.author_id !== host.account();
+    const none = mayReview ? t("places.beFirst", { name: place.name }) : t("places.noReviews");
     return html`
       <section class="qm-places-reviews">
         <h3>${t("places.reviews")}</h3>
@@ -250,6 +251,8 @@ export class PlaceCard {
       <p class="qm-line">${t("places.reviewsOffline")}</p>`;
   }
 }
+
+const isUnsentAdd = ({ own }: ShownPlace): boolean => own?.added === true && own.item !== undefined;
 
 const button = ({ label, run }: PlaceAction): unknown =>
   html`<button type="button" class="qm-button" @click=${run}>${label}</button>`;
