@@ -57,7 +57,7 @@ export class DataService {
       "content-type": TYPES[path.slice(path.lastIndexOf(".") + 1)] ?? "application/octet-stream",
       "cache-control": FIXED.test(path) && !fault ? "public, max-age=31536000, immutable" : "no-store",
     };
-    return cutOut({ status: 200, headers, body: spoilt(found, fault) }, range);
+    return cutOut({ status: 200, headers, body: spoilt(found, fault, FIXED.test(path)) }, range);
   }
 
   #find(path: string, nowMs: number): Uint8Array | undefined {
@@ -77,12 +77,13 @@ export class DataService {
 
 const plain = (status: number): ServedAnswer => ({ status, headers: { "cache-control": "no-store" }, body: NOTHING });
 
-function spoilt(bytes: Uint8Array, fault: DataFault | undefined): Uint8Array {
+/** What no hash protects is damaged where every reader notices it: a letter in a name would be another name. */
+function spoilt(bytes: Uint8Array, fault: DataFault | undefined, hasHash: boolean): Uint8Array {
   if (fault === "short") return bytes.subarray(0, -1);
   if (fault !== "damaged") return bytes;
   const copy = bytes.slice();
-  const middle = copy.length >> 1;
-  copy[middle] = (copy[middle] ?? 0) ^ 1;
+  const at = hasHash ? copy.length >> 1 : 0;
+  copy[at] = (copy[at] ?? 0) ^ 1;
   return copy;
 }
 
