@@ -1,4 +1,5 @@
 // What happens to a crew in one run, from its seed: what people do, and what goes wrong.
+import type { JsonRecord } from "../../src/json.ts";
 import type { SeededRandom } from "../made/seededRandom.ts";
 
 /** `by` and `whom` are numbers of devices. */
@@ -7,7 +8,8 @@ export type Happening = { readonly atM: number; readonly by: number } & (
   | { readonly does: "raise" | "move" | "silence" | "leave" | "sign out" | "disband" | "kill" | "damage" | "meet" }
   | { readonly does: "watch"; readonly on: boolean }
   | { readonly does: "track"; readonly on: boolean }
-  | { readonly does: "name" | "settings"; readonly name: string }
+  | { readonly does: "name"; readonly name: string }
+  | { readonly does: "settings"; readonly values: JsonRecord }
   | { readonly does: "join" | "remove" | "make captain"; readonly whom: number }
   /** So long the boat lies outside of every circle, the device sleeps, its networks stand still, and so on. */
   | {
@@ -80,7 +82,8 @@ function person(random: SeededRandom, atM: number, by: number, whom: number, i: 
   if (chance < 0.65) return { ...at, does: "remove", whom };
   if (chance < 0.82) return { ...at, does: "join", whom };
   if (chance < 0.87) return { ...at, does: "make captain", whom };
-  if (chance < 0.93) return { ...at, does: random.pick(["name", "settings"]), name: `Mate ${i}` };
+  if (chance < 0.9) return { ...at, does: "name", name: `Mate ${i}` };
+  if (chance < 0.93) return { ...at, does: "settings", values: { note: `${i}` } };
   return chance < 0.98 ? { ...at, does: "track", on: random.chance(0.7) } : { ...at, does: "disband" };
 }
 

@@ -1,25 +1,20 @@
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { BoatAnchor } from "../../src/watch/anchor/boatAnchor.ts";
+import type { CrewDoc } from "../../src/watch/crew/document/crewDoc.ts";
 import { Replica } from "../../src/watch/crew/document/replica.ts";
 import { FrameLateness } from "../../src/watch/crew/link/frames/frameLateness.ts";
 import { Seen } from "../../src/watch/crew/seen.ts";
 import type { CrewPlan, Happening } from "./crewPlan.ts";
 import { crewWorld } from "./crewWorld.ts";
 
-const LIMIT_MS = 120_000;
-
 afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it(
-  "a crew whose devices are killed, sleep and lose each other has one watch",
-  () => {
-    const { failure, story } = crewWorld(240);
-    expect(failure, story.join("\n")).toBeNull();
-  },
-  LIMIT_MS,
-);
+it("a crew whose devices are killed, sleep and lose each other has one watch", () => {
+  const { failure, story } = crewWorld(240);
+  expect(failure, story.join("\n")).toBeNull();
+}, 120_000);
 
 const [A, B, C] = [0, 1, 2];
 const S = 1000;
@@ -41,34 +36,71 @@ const cIsAway = (atM: number): Happening => ({
   ...{ places: [0, 0, 1], online: [true, true, false] },
 });
 
+/** As many as a captain may have. */
+const MANY_SETTINGS = Object.fromEntries(Array.from({ length: 70 }, (_, i) => [`note${i}`, "x".repeat(100)]));
+
+/** By what happens in them. Each shows that some rules are needed. */
+const NIGHTS = {
+  "a Silence is long on its way, and she drags again": night(
+    drag(90 * S, 40 * S),
+    { atM: 105 * S, by: C, does: "stall", ms: 70 * S, counts: true },
+    { atM: 110 * S, by: B, does: "silence" },
+    drag(165 * S, 40 * S),
+  ),
+  "one is away, and a record of another is lost": night(
+    cIsAway(50 * S),
+    { atM: 60 * S, by: C, does: "name", name: "Cleo" },
+    { atM: 65 * S, by: C, does: "meet" },
+    { atM: 70 * S, by: B, does: "damage" },
+  ),
+  "one that does not know that it was removed presses Silence": night(
+    cIsAway(50 * S),
+    { atM: 55 * S, by: A, does: "remove", whom: C },
+    drag(60 * S, 60 * S),
+    // It says so again after five seconds: then they hear it, and it does not know yet.
+    { atM: 75 * S, by: C, does: "silence" },
+    { atM: 79.95 * S, by: C, does: "meet" },
+  ),
+  "one joins without internet, and the crew has written much": night(
+    { atM: 41 * S, by: A, does: "part", places: [0, 0, 0], online: [false, false, false] },
+    { atM: 45 * S, by: A, does: "settings", values: MANY_SETTINGS },
+    { atM: 50 * S, by: C, does: "leave" },
+    { atM: 120 * S, by: C, does: "join", whom: A },
+  ),
+};
+type Night = keyof typeof NIGHTS;
+
+it.each(Object.entries(NIGHTS))(
+  "%s: nothing breaks",
+  (_, plan) => {
+    expect(crewWorld(1, { plan }).failure).toBeNull();
+  },
+  120_000,
+);
+
 describe("a rule taken out is found out:", () => {
-  it.each<[string, CrewPlan, () => void, RegExp]>([
+  it.each<[string, Night, () => void, RegExp]>([
     [
       "a Silence counts on every device",
-      night(drag(90 * S, 40 * S), { atM: 110 * S, by: B, does: "silence" }),
+      "a Silence is long on its way, and she drags again",
       () => vi.spyOn(BoatAnchor.prototype, "heardSilence").mockReturnValue(),
       / goes on after the Silence /,
     ],
     [
       "and once, however often it comes",
-      night(drag(60 * S, 40 * S), { atM: 80 * S, by: B, does: "silence" }),
+      "a Silence is long on its way, and she drags again",
       () => vi.spyOn(Seen.prototype, "fresh").mockReturnValue(true),
       /takes a Silence twice/,
     ],
     [
-      "one that was long on its way does not end the next alarm",
-      night(
-        drag(60 * S, 40 * S),
-        { atM: 75 * S, by: C, does: "stall", ms: 70 * S, counts: true },
-        { atM: 80 * S, by: B, does: "silence" },
-        drag(135 * S, 40 * S),
-      ),
+      "and never for an alarm that began after it",
+      "a Silence is long on its way, and she drags again",
       () => vi.spyOn(FrameLateness.prototype, "take").mockReturnValue(0),
       /C is quiet while the boat drags/,
     ],
     [
       "a crew whose record was lost ends no watch",
-      night({ atM: 60 * S, by: B, does: "damage" }),
+      "one is away, and a record of another is lost",
       () => {
         const { crewIs } = BoatAnchor.prototype;
         vi.spyOn(BoatAnchor.prototype, "crewIs").mockImplementation(function (this: BoatAnchor, c, id) {
@@ -79,8 +111,8 @@ describe("a rule taken out is found out:", () => {
       /the watch of B ends by itself/,
     ],
     [
-      "whose document differs is answered",
-      night(cIsAway(50 * S), { atM: 60 * S, by: C, does: "name", name: "Cleo" }, { atM: 65 * S, by: C, does: "meet" }),
+      "who has another document is answered",
+      "one is away, and a record of another is lost",
       () => {
         const { receive } = Replica.prototype;
         vi.spyOn(Replica.prototype, "receive").mockImplementation(function (this: Replica, ...heard) {
@@ -92,33 +124,38 @@ describe("a rule taken out is found out:", () => {
     ],
   ])(
     "%s",
-    (_, plan, takeOut, failure) => {
-      expect(crewWorld(1, { plan }).failure).toBeNull();
+    (_, name, takeOut, failure) => {
       takeOut();
-      expect(crewWorld(1, { plan }).failure).toMatch(failure);
+      expect(crewWorld(1, { plan: NIGHTS[name] }).failure).toMatch(failure);
     },
-    LIMIT_MS,
+    120_000,
   );
 
-  it(
-    "who was removed silences nobody",
-    async () => {
-      const plan = night(
-        cIsAway(50 * S),
-        { atM: 55 * S, by: A, does: "remove", whom: C },
-        drag(60 * S, 60 * S),
-        // It says so again after five seconds: then they hear it, and it does not know yet.
-        { atM: 75 * S, by: C, does: "silence" },
-        { atM: 79.95 * S, by: C, does: "meet" },
-      );
-      expect(crewWorld(1, { plan }).failure).toBeNull();
-      const crewRoles = "../../src/watch/crew/document/crewRoles.ts";
+  it.each<[string, Night, string, object, RegExp]>([
+    [
+      "who was removed silences nobody",
+      "one that does not know that it was removed presses Silence",
+      "crewRoles",
+      { wasRemoved: () => false },
+      / is quiet while the boat drags/,
+    ],
+    [
+      "a long document is not handed over whole",
+      "one joins without internet, and the crew has written much",
+      "docParts",
+      { smallDoc: (doc: CrewDoc) => doc },
+      /a line of \d+ octets; 16384 may go/,
+    ],
+  ])(
+    "%s",
+    async (_, name, module, faulty, failure) => {
+      const file = `../../src/watch/crew/document/${module}.ts`;
       vi.resetModules();
-      vi.doMock(crewRoles, async (original) => ({ ...(await original<object>()), wasRemoved: () => false }));
+      vi.doMock(file, async (original) => ({ ...(await original<object>()), ...faulty }));
       const spoilt = await import("./crewWorld.ts");
-      vi.doUnmock(crewRoles);
-      expect(spoilt.crewWorld(1, { plan }).failure).toMatch(/ is quiet while the boat drags/);
+      vi.doUnmock(file);
+      expect(spoilt.crewWorld(1, { plan: NIGHTS[name] }).failure).toMatch(failure);
     },
-    LIMIT_MS,
+    120_000,
   );
 });

@@ -39,6 +39,7 @@ const OUTSIDE_M = 150;
 const TOLD_MS = 12_000;
 const REACHED_MS = 12_000;
 const LISTENED_MS = 10_000;
+const JOINED_MS = 10_000;
 /** After a fault a device is given so long. */
 const CALM_MS = 60_000;
 
@@ -204,6 +205,13 @@ class CrewWorld {
     // Its own watch ends where the crew has no anchor.
     this.ownEnds.add(joiner);
     joiner.command("crew.join", { code });
+    const askedM = this.clock.m;
+    const crewId = by.crew.doc.crewId;
+    this.clock.set(() => {
+      const isCalm = ({ troubleM, end }: WorldDevice) => Math.max(troubleM, end.stalledUntilM) < askedM - CALM_MS;
+      if (this.networks.isBad || this.partedM > askedM - CALM_MS || !isCalm(joiner) || !isCalm(by)) return;
+      if (by.crew?.doc.crewId === crewId && !joiner.crew) this.fail(`${joiner.name} does not get into the crew`);
+    }, JOINED_MS);
   }
 
   private happen(happening: Happening): void {
@@ -260,7 +268,7 @@ class CrewWorld {
         device.command("crew.person-name", { name: happening.name });
         break;
       case "settings":
-        device.command("crew.captain-settings", { values: { note: happening.name } });
+        device.command("crew.captain-settings", { values: happening.values });
         break;
       case "track":
         device.command("crew.track", { on: happening.on });
@@ -383,11 +391,11 @@ class CrewWorld {
     this.checkWatch(device, state.drag);
   }
 
-  /** A press acts once, by whichever ways it comes. */
+  /** A press acts once, by whichever ways it comes; so does its record, for who comes late. */
   private checkSilences(device: WorldDevice, log: readonly CoreLogRow[]): void {
-    for (const { kind, from, sent, taken } of log) {
+    for (const { kind, from, sent, taken, late = false } of log) {
       if (kind !== "crew-silence" || sent || taken === false) continue;
-      const press = `${from} ${this.silencedM.get(`${from}`)}`;
+      const press = `${from} ${this.silencedM.get(`${from}`)} ${late}`;
       if (device.silences.has(press)) this.fail(`${device.name} takes a Silence twice`);
       device.silences.add(press);
     }
