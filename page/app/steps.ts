@@ -23,6 +23,7 @@ import { joinSearch } from "./joinSearch.ts";
 import { joinSetNotes } from "./joinSetNotes.ts";
 import { joinLook, joinSettingPages } from "./joinSettingPages.ts";
 import { joinTitle } from "./joinTitle.ts";
+import { joinVessels } from "./joinVessels.ts";
 import { joinWatchSettings } from "./joinWatchSettings.ts";
 import type { ChartScreen, PageParts } from "./pageParts.ts";
 
@@ -34,6 +35,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "pages of settings", run: joinSettingPages },
   { name: "writes and photos that wait", run: joinPhotos },
   { name: "account", run: joinAccount },
+  { name: "vessels of the account", run: joinVessels },
   { name: "news and notifications", run: joinNotices },
   { name: "sign-in of the core", run: joinCoreSession },
   { name: "title", run: joinTitle },

@@ -226,6 +226,13 @@ export const account = {
   "account.vessel.failed": "Could not remove this vessel. Try again.",
   "account.vessel.watch": "An anchor watch is on for this vessel. Remove it once the anchor is raised.",
   "account.vessel.failedConnection": "Could not remove this vessel. Check your connection and try again.",
+  // the page of the account's vessels: what it is, the one that this device uses, one without a name, and the question before one is removed
+  "account.vessel.lead": "These vessels and their settings are the same on all your devices.",
+  "account.vessel.inUseHere": "Name · In use on this device",
+  "account.vessel.unnamed": "Vessel without a name",
+  "account.vessel.remove": "Remove",
+  "account.vessel.removeTitle": "Remove {name} from your account?",
+  "account.vessel.removeLead": "She and her settings leave all your devices.",
   "account.vessel.crews": "This is your crew's vessel. Leave the crew to remove it.",
   // the placeholder of the e-mail field: a made-up address under the domain reserved for examples
   "account.emailExample": "sailor@example.com",

@@ -1,0 +1,95 @@
+import "../../../test/made/pageGlobals.ts";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { DEFAULT_NMEA } from "../../../src/nmea/connectionSettings.ts";
+import { DEFAULT_PARAMS } from "../../../src/settings/boatParams.ts";
+import { syncedParams } from "../../../src/settings/settingsRecord.ts";
+import { VesselStore } from "../../../src/settings/vessels/vesselStore.ts";
+import { madeBackend } from "../../../test/made/madeBackend.ts";
+import { BackendClient } from "../../backend/backendClient.ts";
+import { timeId } from "../../run/timeId.ts";
+import { BoatSettingsSync } from "./boatSettingsSync.ts";
+
+const { backend, ann } = await madeBackend();
+
+beforeEach(() => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  backend.faults.clear();
+});
+
+const madeTexts = () => {
+  const texts = new Map<string, string>();
+  return {
+    getItem: (key: string) => texts.get(key) ?? null,
+    setItem: (key: string, text: string) => void texts.set(key, text),
+    removeItem: (key: string) => void texts.delete(key),
+  };
+};
+
+async function madeDevice() {
+  const settings = { url: backend.origin, key: backend.accounts.key };
+  const client = new BackendClient(settings, madeTexts(), (_, url, options) => fetch(url, options));
+  await client.signIn(ann.email, "correct horse");
+  const first = () => ({ settings: syncedParams(DEFAULT_PARAMS), nmea: DEFAULT_NMEA });
+  const vessels = new VesselStore({ texts: madeTexts(), first, newId: timeId });
+  const state = { mayChange: true, isOnline: true };
+  vessels.followCrew(null, true);
+  const sync = new BoatSettingsSync({
+    ...{ vessels, client, pushDelayMs: 1_000_000 },
+    online: () => state.isOnline,
+    mayChangeActive: () => state.mayChange,
+  });
+  const now = async () => {
+    sync.setAccount(ann.id);
+    await sync.syncNow();
+  };
+  const active = () => {
+    const { id = "", name, settings: { draft } = {} } = vessels.active ?? {};
+    return { id, name, draft };
+  };
+  return { vessels, sync, state, now, active };
+}
+
+test("a vessel is the same on both devices, but under a watch she changes only once it is over", async () => {
+  const [phone, tablet] = [await madeDevice(), await madeDevice()];
+  const { id } = phone.active();
+  phone.vessels.update(id, { values: { name: "Curlew", draft: 1.6 } });
+  await phone.now();
+  await tablet.now();
+  expect(tablet.active()).toEqual({ id, name: "Curlew", draft: 1.6 });
+
+  // Each changes another value, one of them without a network.
+  tablet.state.isOnline = false;
+  tablet.vessels.update(id, { values: { name: "Grey Curlew" } });
+  phone.vessels.update(id, { values: { draft: 2.1 } });
+  await phone.now();
+  tablet.state.isOnline = true;
+  tablet.state.mayChange = false;
+  await tablet.now();
+  expect(tablet.active()).toEqual({ id, name: "Grey Curlew", draft: 1.6 });
+  tablet.state.mayChange = true;
+  await tablet.now();
+  await phone.now();
+  const both = { id, name: "Grey Curlew", draft: 2.1 };
+  expect([phone.active(), tablet.active()]).toEqual([both, both]);
+
+  phone.state.isOnline = false;
+  expect(await phone.sync.remove(id)).toMatchObject({
+    ok: false,
+    message: expect.stringContaining("needs the internet"),
+  });
+  phone.state.isOnline = true;
+  phone.state.mayChange = false;
+  expect(await phone.sync.remove(id)).toMatchObject({ ok: false, message: expect.stringContaining("anchor watch") });
+  phone.state.mayChange = true;
+  expect(await phone.sync.remove(id)).toEqual({ ok: true });
+  expect(phone.vessels.get(id)).toBeUndefined();
+  // In use there: she goes when she no longer is.
+  await tablet.now();
+  expect(tablet.active().id).toBe(id);
+  tablet.vessels.stopUsing(id);
+  await tablet.now();
+  expect(tablet.vessels.get(id)).toBeUndefined();
+});
