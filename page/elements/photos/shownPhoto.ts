@@ -61,9 +61,10 @@ class ShownPhoto extends AsyncDirective {
     const photo = wanted instanceof Blob ? wanted : await photoStore.photo(String(wanted), size);
     this.isLoading = false;
     if (wanted !== this.wanted || size !== this.size) return this.load();
-    if (!photo || !this.image || !this.isConnected) return;
-    this.isFilled = true;
-    fillImage(this.image, photo);
+    if (!this.image || !this.isConnected) return;
+    // One that is not there for this account is not asked for at every change of another.
+    this.isFilled = photo !== null || !photoStore.isFailing(String(wanted), size);
+    if (photo) fillImage(this.image, photo);
   }
 }
 

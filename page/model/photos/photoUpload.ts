@@ -10,11 +10,9 @@ import type { PhotoSize, QueuedPhoto } from "./queuedPhoto.ts";
 export const PHOTO_BUCKET = "social";
 export const photoPath = (id: string, size: PhotoSize): string => `${id}/${size}.jpg`;
 
+/** "gone": what it belonged to was taken away. "retry": later, with the others behind it. */
 export type UploadOutcome =
-  | { readonly kind: "done" | "gone" }
-  /** Later, with the others behind it. */
-  | { readonly kind: "retry"; readonly isOffline: boolean }
-  | { readonly kind: "refused"; readonly message: string };
+  { readonly kind: "done" | "gone" | "retry" } | { readonly kind: "refused"; readonly message: string };
 
 export interface PhotoUploadParts {
   readonly client: Pick<BackendClient, "rpc" | "upload">;
@@ -47,13 +45,13 @@ export async function sendPhoto(photo: QueuedPhoto, parts: PhotoUploadParts): Pr
   } catch (error) {
     if (!(error instanceof Stopped)) {
       console.warn("photo send:", error);
-      return { kind: "retry", isOffline: false };
+      return { kind: "retry" };
     }
     const { problem } = error;
     // What it belongs to was dropped or taken away.
     if (problem.hint === "gone") return { kind: "gone" };
     if (isFinalRefusal(problem)) return { kind: "refused", message: problemWords(problem) };
-    return { kind: "retry", isOffline: problem.status === 0 };
+    return { kind: "retry" };
   }
 }
 
