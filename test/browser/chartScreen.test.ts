@@ -75,16 +75,16 @@ test(
 test(
   "a tap tells how deep the water is, and why the boat could not lie there",
   async () => {
-    const tap = async (lon: number, lat: number) => {
+    const tap = async (lon: number, lat: number, zoom = 15) => {
       const { x, y } = await page.evaluate(
         (at) => {
           const { map } = Reflect.get(window, "__quillomarn") as {
             map: { jumpTo(view: object): void; project(at: number[]): { x: number; y: number } };
           };
-          map.jumpTo({ center: at, zoom: 15 });
-          return map.project([(at[0] ?? 0) - 0.002, at[1] ?? 0]);
+          map.jumpTo({ center: [at.lon + 0.002 / 2 ** (at.zoom - 15), at.lat], zoom: at.zoom });
+          return map.project([at.lon, at.lat]);
         },
-        [lon + 0.002, lat],
+        { lon, lat, zoom },
       );
       await page.mouse.click(x, y);
     };
@@ -97,8 +97,8 @@ test(
     await tap(-29.996, 46.832);
     await card.filter({ hasText: /Let out \d+ m of chain/ }).waitFor();
     expect(await card.innerText()).toMatch(new RegExp(String.raw`Depth now\s*${DEPTH}`));
-    // The rock in the mouth of the bay.
-    await tap(-30.01, 46.8265);
+    // The rock in the mouth of the bay, 13 m beside the place of that name.
+    await tap(-30.01017, 46.8265, 17.5);
     await card.filter({ hasText: "Dries or too shallow at low water" }).waitFor();
     await card.getByRole("button", { name: "Close" }).click();
     await card.waitFor({ state: "hidden" });
