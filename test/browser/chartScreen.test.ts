@@ -173,12 +173,21 @@ test(
 
 test("the camera that was freed to show the anchor's circle follows the boat again once she leaves", async () => {
   const follow = page.getByRole("button", { name: /middle of the chart/ });
-  const press = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
+  const button = (name: string) => page.getByRole("button", { name, exact: true }).first();
   expect(await follow.getAttribute("aria-pressed")).toBe("false");
-  await press("Anchor");
-  await press("Raise");
-  await press("Confirm");
-  await expect.poll(() => drawn("ops-alarm"), { timeout: SLOW_MS }).toEqual([]);
+  await button("Anchor").click();
+  await button("Raise").waitFor();
+  const raised = async () => {
+    // The question ends after four seconds, which a busy machine may need for a press: then it is asked again.
+    for (const name of ["Raise", "Confirm"]) {
+      if (await button(name).isVisible())
+        await button(name)
+          .click({ timeout: 10_000 })
+          .catch(() => {});
+    }
+    return drawn("ops-alarm");
+  };
+  await expect.poll(raised, { timeout: SLOW_MS, interval: 500 }).toEqual([]);
   expect(await follow.getAttribute("aria-pressed")).toBe("true");
 });
 
