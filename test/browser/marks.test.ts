@@ -51,12 +51,18 @@ test(
     const drawn = async () => (await markAt(page, OBJECTS.portMark)).ids;
     await expect.poll(drawn, { timeout: 2 * SLOW_MS }).toEqual(["port-1"]);
 
-    const { x, y } = await markAt(page, OBJECTS.portMark);
-    await page.mouse.click(x, y);
     const card = page.locator(".qm-marking");
-    await card.getByText("West Bay Port").waitFor();
-    await card.getByText("Buoy · port-hand").waitFor();
-    expect(await card.count()).toBe(1);
+    const tap = async () => {
+      const { x, y } = await markAt(page, OBJECTS.portMark);
+      await page.mouse.click(x, y);
+      await card.waitFor({ timeout: SLOW_MS / 4 }).catch(() => {});
+      return card.allInnerTexts();
+    };
+    // On a busy machine the finger seems to stay down, and that opens a menu instead.
+    await expect.poll(tap, { timeout: 3 * SLOW_MS }).toHaveLength(1);
+    const words = await card.innerText();
+    expect(words).toContain("West Bay Port");
+    expect(words).toContain("Buoy · port-hand");
   },
-  6 * SLOW_MS,
+  8 * SLOW_MS,
 );

@@ -59,6 +59,17 @@ it("a hazard is a dot or a symbol at each zoom, never both and never neither", a
   }
 });
 
+it("an official chart's tile holds what the depth chart cannot paint, or the whole chart", async () => {
+  const readers = await readersOf();
+  const kinds = async (layer: string, query = "") =>
+    new Set((await tileAt(readers, `charts/${layer}`, 13, OBJECTS.westBay, query)).enc?.map(({ k }) => k));
+  expect(await kinds("enc")).toContain("dredged");
+  expect(await kinds("enc")).not.toContain("contour");
+  const charted = await kinds("charted");
+  for (const kind of ["area", "contour", "coast", "land"]) expect(charted).toContain(kind);
+  expect(await kinds("charted", "&r=")).toEqual(new Set());
+});
+
 it("dots part where the closest two stand apart; two at one place never do", () => {
   const apart = separationZoom(
     [

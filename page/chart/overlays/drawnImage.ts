@@ -24,7 +24,7 @@ export function drawPixels(
   height: number,
   draw: (canvas: OffscreenCanvasRenderingContext2D) => void,
 ): ImageData {
-  const context = new OffscreenCanvas(width, height).getContext("2d");
+  const context = new OffscreenCanvas(width, height).getContext("2d", { willReadFrequently: true });
   if (!context) throw new Error("no canvas to draw on");
   draw(context);
   return context.getImageData(0, 0, width, height);
