@@ -65,15 +65,19 @@ export function crewWorld(seed: number, { plan: given, dropped = new Set() }: Cr
   return { failure, story, steps, madeUpMs, restarts, planned: plan.happenings.length };
 }
 
-/** Drops one thing after the other for as long as the run still fails. Answers the short run. */
+/** Leaves out what the run also fails without: first half of all things at once, then ever fewer. */
 export function shortest(seed: number): CrewRun {
-  const dropped = new Set<number>();
+  let dropped: ReadonlySet<number> = new Set();
   let shortRun = crewWorld(seed);
-  for (let i = shortRun.planned - 1; i >= 0 && shortRun.failure !== null; i -= 1) {
-    const run = crewWorld(seed, { dropped: new Set([...dropped, i]) });
-    if (run.failure === null) continue;
-    dropped.add(i);
-    shortRun = run;
+  const { planned } = shortRun;
+  for (let size = planned >> 1; size > 0 && shortRun.failure !== null; size >>= 1) {
+    for (let from = 0; from < planned; from += size) {
+      const tried = new Set([...dropped, ...Array.from({ length: size }, (_, i) => from + i)]);
+      const run = tried.size > dropped.size ? crewWorld(seed, { dropped: tried }) : shortRun;
+      if (run.failure === null) continue;
+      dropped = tried;
+      shortRun = run;
+    }
   }
   return shortRun;
 }

@@ -8,8 +8,8 @@ import { crewWorld, shortest } from "../crew/crewWorld.ts";
 import { PLAN } from "./plan.ts";
 import { type SimulationResult, simulate } from "./simulation.ts";
 
-/** A run takes a fraction of a second, one of a crew some seconds: one that is silent for so long hangs. */
-const HANG_MS = 120_000;
+/** A run takes a fraction of a second, one of eight devices up to a minute: one that is silent for so long hangs. */
+const HANG_MS = 600_000;
 const FAILURES_SHOWN = 5;
 
 interface Outcome {
