@@ -3,6 +3,7 @@ import type { Lang } from "../i18n/languages.ts";
 import type { AlarmTestCommand } from "./alarms/alarmTest.ts";
 import type { SpeechCommand } from "./alarms/speech.ts";
 import type { AnchorCommand } from "./anchor/anchorCommands.ts";
+import type { ChatCommand } from "./chat/chatCommand.ts";
 import type { CollisionCommand } from "./collision/coreCollision.ts";
 import type { BlocksCommand } from "./coreBlocks/coreBlocks.ts";
 import type { CrewCommand } from "./crew/crewCommand.ts";
@@ -16,6 +17,7 @@ export type PageCommand =
   | AlarmTestCommand
   | AnchorCommand
   | BlocksCommand
+  | ChatCommand
   | CollisionCommand
   | CrewCommand
   | DepthCommand

@@ -9,6 +9,7 @@ import type { AlarmSources } from "./alarms/crewFeeds.ts";
 import type { LivenessVerdict } from "./alarms/liveness.ts";
 import type { DragView } from "./anchor/anchorView.ts";
 import type { BoatWatchSpan } from "./anchor/watchSpans.ts";
+import type { ChatStateView } from "./chat/chatStateView.ts";
 import type { CollisionView } from "./collision/coreCollision.ts";
 import type { BlockAsk } from "./coreBlocks/blockUse.ts";
 import type { AccountChanges } from "./crew/account/accountInbox.ts";
@@ -79,9 +80,9 @@ export interface WatchState {
     readonly liveness: Pick<LivenessVerdict, "stall" | "watch" | "statusLine"> | null;
   };
   readonly crew?: CrewView;
-  /** Nobody reads these three yet. */
+  /** Nobody reads it yet. */
   readonly crewHistory?: HistoryInbox;
-  readonly chat?: object;
+  readonly chat?: ChatStateView;
   readonly inbox?: AccountChanges;
   readonly calls?: CallsSection | null;
   readonly instruments?: InstrumentSnapshot;

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { MadeCrew } from "../../../test/made/madeCrew.ts";
+import { NO_CHAT } from "../chat/chatStateView.ts";
 import type { CoreHost } from "../context.ts";
 import type { CrewNews } from "../crew/crewNews.ts";
 import type { CoreInput } from "../input.ts";
@@ -31,7 +32,7 @@ function open() {
     signOut: note("signOut"),
     serverEvent: () => told.push(["serverEvent"]),
     step: note("step"),
-    view: () => ({ unread: 2 }),
+    view: () => NO_CHAT,
     due: () => 500,
   };
   const answer = (_c: unknown, id: unknown) => id === "a1";

@@ -5,6 +5,7 @@ import type { AlarmSources } from "../alarms/crewFeeds.ts";
 import type { SharedAnchor } from "../anchor/sharedAnchor.ts";
 import type { WatchSpan } from "../anchor/watchSpans.ts";
 import type { ChatItem } from "../chat/chatItem.ts";
+import type { ChatStateView } from "../chat/chatStateView.ts";
 import type { CrewStepContext } from "../context.ts";
 import type { AccountChanges } from "../crew/account/accountInbox.ts";
 import type { Backend, Session } from "../crew/account/session.ts";
@@ -223,7 +224,7 @@ export interface ChatPart {
   /** `fetched`: the answer to a request, when the step brought one. */
   step(c: CrewStepContext, fetched: CoreInput | null): void;
   /** The same object while it shows the same. */
-  view(c: CrewStepContext): object;
+  view(c: CrewStepContext): ChatStateView;
   due(): number | null;
 }
 
