@@ -41,8 +41,9 @@ export class LetteringPictures {
     });
   }
 
+  /** Finer than a plain screen: names stand between its pixels, and blurred at its own fineness. */
   private get pixelRatio(): number {
-    return clamp(devicePixelRatio || 1, 1, 3);
+    return clamp(Math.ceil(devicePixelRatio || 1), 2, 3);
   }
 
   private ask(id: string): void {
