@@ -3,8 +3,8 @@ import "../chart/chart.css";
 import { t } from "../../src/i18n/index.ts";
 import { AnchorOverlay } from "../chart/anchor/anchorOverlay.ts";
 import { DepthChartLayer } from "../chart/depth/depthChartLayer.ts";
+import { BoatFollow } from "../chart/follow/boatFollow.ts";
 import { followTool } from "../chart/follow/followTool.ts";
-import { NorthUp } from "../chart/follow/northUp.ts";
 import { zoomTools } from "../chart/follow/zoomTools.ts";
 import { FrameScheduler } from "../chart/frame/frameScheduler.ts";
 import { type FrameStep, frameTick } from "../chart/frame/frameTick.ts";
@@ -81,10 +81,14 @@ function makeChart(parts: PageParts): ChartScreen {
   for (const tool of zoomTools(chart.map)) layout.mount("rail", tool, "zoom");
   const tool = followTool(() => follow.cycle(watch.core.watchState?.instruments?.position ?? null));
   layout.mount("rail", tool.root, "follow");
-  const follow = new NorthUp({
+  const follow = new BoatFollow({
     map: chart.map,
     openChart: () => layout.openChartPadding(),
-    onMode: (mode) => tool.show(mode !== "free"),
+    onMode: (mode) => tool.show(mode),
+    keepInView: () => {
+      const { anchor, radius } = watch.core.watchState?.drag ?? {};
+      return anchor && radius ? { lat: anchor.lat, lon: anchor.lon, radiusM: radius } : null;
+    },
   });
   if (isFirstStart) follow.resume();
 

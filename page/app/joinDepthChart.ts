@@ -26,7 +26,7 @@ export function joinDepthChart({ chart, depth: layer, workers, compute }: DepthC
     onZoomSetUsed: (z, mapZoom) => blocks.noteChart({ t: "canvasZoom", z, mapZoom }),
   });
   const noteView = () => blocks.noteChart({ t: "view", bbox: chart.viewBbox() });
-  chart.map.on("moveend", noteView);
+  chart.settled.add(noteView);
   chart.map.on("resize", noteView);
   // A worker that hangs or was ended by the system never says so.
   const pings = new WorkerPingWatch(

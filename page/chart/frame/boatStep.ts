@@ -8,6 +8,7 @@ import { FRESHNESS_MS, observationFresh } from "../../../src/time/freshness.ts";
 import { antennaLever, freshInstrumentAttitude } from "../../../src/watch/anchor/hullStations.ts";
 import type { FollowMode } from "../../model/followMode.ts";
 import type { PageSettings } from "../../model/pageSettings.ts";
+import { BoatAhead } from "../../model/position/boatAhead.ts";
 import type { BoatGeometry, BoatPlace, BoatSource } from "../../model/position/boatSource.ts";
 import type { PagePositions } from "../../model/position/pagePositions.ts";
 import type { OwnMotion, OwnVessel } from "../ownShip/ownVessel.ts";
@@ -35,6 +36,7 @@ export interface BoatStepParts {
 export class BoatStep implements FrameStep {
   readonly name = "boat";
   private readonly parts: BoatStepParts;
+  private readonly ownAhead = new BoatAhead();
   private drawnMs = Number.NEGATIVE_INFINITY;
   private isShown = false;
 
@@ -104,14 +106,11 @@ export class BoatStep implements FrameStep {
     return cog === null || ownFilter.motion(false, now) === null ? null : { cogDeg: cog, sogMps: sog };
   }
 
-  /** Between two positions this device goes on as it went. */
   private ownNow(now: number): LatLon | null {
     const { positions } = this.parts;
     const own = positions.own();
     if (!own || own.origin === "boat" || positions.ownGpsNone(now)) return null;
-    const seconds = Math.min(Math.max(0, now - own.time), FRESHNESS_MS.position) / 1000;
-    const { ve, vn } = positions.ownFilter.velocity;
-    return offsetMetres(own, ve * seconds, vn * seconds);
+    return this.ownAhead.at(now, own, positions.ownFilter.velocity);
   }
 
   /** The middle of the hull, out of her GPS antenna's place on it. */

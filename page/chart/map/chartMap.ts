@@ -7,6 +7,7 @@ import type { ChartLookName, Theme } from "../../../src/settings/themeRecord.ts"
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { buildId } from "../../backend/buildSettings.ts";
 import type { DepthLayer } from "../depth/depthLayer.ts";
+import { MoveSettle } from "../follow/moveSettle.ts";
 import { baseStyle } from "../renderer/baseStyle.ts";
 import { createChartMap } from "../renderer/createChartMap.ts";
 import { DoubleTapGuard } from "../renderer/doubleTapGuard.ts";
@@ -54,6 +55,8 @@ export class ChartMap implements ChartHost {
   readonly taps: DoubleTapGuard;
   readonly tapOrder: TapOrder;
   readonly depth: DepthLayer | null;
+  /** Tells when the camera rests, and not of each step of one that follows the boat. */
+  readonly settled: MoveSettle;
   readonly visibility: LayerVisibility;
   readonly sources: OverlaySources;
   /** For whoever shows pictures that are replaced. */
@@ -94,6 +97,7 @@ export class ChartMap implements ChartHost {
     this.depth = options.depth ?? null;
     this.map = createChartMap(container, baseStyle(theme), options.view ?? readSavedView());
     const { map } = this;
+    this.settled = new MoveSettle(map);
     this.visibility = new LayerVisibility(map);
     this.sources = new OverlaySources(map, this.visibility);
     this.textures = new ImageTextures(map);

@@ -1,6 +1,6 @@
 // The one position that the page draws as the boat and measures depths at. The watch core chooses its own for the alarms.
 
-import { type LatLon, offsetMetres, wrapLon } from "../../../src/geo.ts";
+import type { LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { instrumentPositionAccuracy } from "../../../src/ops/boatGpsFix.ts";
 import { boatSafetyReference } from "../../../src/ops/boatPosition.ts";
@@ -8,6 +8,7 @@ import type { CourseFilter } from "../../../src/ops/courseFilter.ts";
 import { hullLoaM } from "../../../src/settings/boatParams.ts";
 import { FRESHNESS_MS, observationAge } from "../../../src/time/freshness.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
+import { BoatAhead } from "./boatAhead.ts";
 import type { Circle, FixCandidate } from "./fixCandidates.ts";
 import { PositionSourceChooser } from "./positionSourceChooser.ts";
 import { SourceMotionFilters } from "./sourceMotionFilters.ts";
@@ -40,6 +41,7 @@ export class BoatSource {
   /** Where the position comes from, in words. */
   label = t("chart.boatFrom.thisDevice");
   private readonly options: BoatSourceOptions;
+  private readonly ahead = new BoatAhead();
   private readonly chooser = new PositionSourceChooser();
 
   constructor(options: BoatSourceOptions) {
@@ -66,6 +68,7 @@ export class BoatSource {
   }
 
   reset(): void {
+    this.ahead.reset();
     this.chooser.reset();
     this.motion.reset();
     this.pick = null;
@@ -86,14 +89,10 @@ export class BoatSource {
     return place(this.carriedOn(pick, now), middleM);
   }
 
-  /** Between two of its fixes a source goes on as it went. */
   private carriedOn(at: LatLon, now: number): LatLon {
     const ref = this.pick?.ref;
     if (!ref || this.motion.reference?.id !== ref.id) return at;
-    const seconds = Math.min(Math.max(0, now - ref.time), FRESHNESS_MS.position) / 1000;
-    const { ve, vn } = this.motion.filter.velocity;
-    const { lat, lon } = offsetMetres(at, ve * seconds, vn * seconds);
-    return { lat, lon: wrapLon(lon) };
+    return this.ahead.at(now, { ...at, time: ref.time }, this.motion.filter.velocity);
   }
 
   private circles(): Circle[] {
