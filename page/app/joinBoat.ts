@@ -83,6 +83,7 @@ export function joinBoat(screen: ChartScreen): void {
     state: positions.state,
     params: () => settings.params,
     speed: (now) => speedLogOf(source.motion.filter, source.motion.reference, now),
+    reference: () => source.motion.reference,
     position: (now) => ({
       hasPosition: boat.isHeard,
       isExpected: core.watchState?.armed?.anchor === true || core.watchState?.armed?.grounding === true,

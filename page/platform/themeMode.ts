@@ -1,4 +1,5 @@
 // The user's theme, followed through the day.
+import { themeFlips } from "../../src/settings/themeFlips.ts";
 import type { ChartLookName, Theme, ThemeChoice, ThemeRecord } from "../../src/settings/themeRecord.ts";
 import { Listeners, type Release } from "../../storage/listeners.ts";
 import { keepThemeRecord, readChartLook, readThemeRecord, showTheme, themeNow } from "./themeStorage.ts";
@@ -6,8 +7,9 @@ import { keepThemeRecord, readChartLook, readThemeRecord, showTheme, themeNow } 
 /** What each tap on the theme button leads to. */
 const NEXT: Readonly<Record<ThemeChoice, ThemeChoice>> = { day: "night", night: "auto", auto: "day" };
 
-/** How often the daylight is looked at. */
-const LOOK_MS = 60_000;
+/** Where the sun neither rises nor sets it is asked again after a day. */
+const LOOK_DAYS = 1;
+const DAY_MS = 86_400_000;
 
 /** Daylight changes by a minute over this distance: nearer positions are not worth keeping. */
 const MOVED_DEG = 0.25;
@@ -16,6 +18,7 @@ export class ThemeMode {
   private record = readThemeRecord();
   private look = readChartLook();
   private shown = themeNow(this.record);
+  private flip: ReturnType<typeof setTimeout> | undefined;
   private readonly changes = new Listeners<Theme>();
   private readonly kept: (record: ThemeRecord) => void;
 
@@ -24,7 +27,7 @@ export class ThemeMode {
     this.kept = kept;
     showTheme(this.shown, this.look);
     kept(this.record);
-    setInterval(() => this.follow(), LOOK_MS);
+    this.awaitFlip();
     // Timers sleep with the device.
     document.addEventListener("visibilitychange", () => this.follow());
   }
@@ -67,12 +70,21 @@ export class ThemeMode {
 
   private keep(record: ThemeRecord): void {
     this.record = record;
+    this.awaitFlip();
     keepThemeRecord(record);
     this.kept(record);
   }
 
   private follow(): void {
     if (themeNow(this.record) !== this.shown) this.show();
+    this.awaitFlip();
+  }
+
+  private awaitFlip(): void {
+    clearTimeout(this.flip);
+    const now = Date.now();
+    const [next = now + LOOK_DAYS * DAY_MS] = themeFlips(this.record, now, LOOK_DAYS).flips;
+    this.flip = setTimeout(() => this.follow(), next - now);
   }
 
   private show(): void {

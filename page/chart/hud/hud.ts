@@ -14,6 +14,7 @@ import type { WatchState } from "../../../src/watch/watchState.ts";
 import { richText } from "../../elements/richText.ts";
 import { View } from "../../elements/view.ts";
 import { DepthAlarmView } from "../../model/depthAlarmView.ts";
+import type { PositionRef } from "../../model/position/fixCandidates.ts";
 import { chartDepth, type DepthRecord, NO_FIGURE, sounderDepth, widestDepth } from "./depthReadout.ts";
 import { groundingChip, shownDepthAlarm } from "./groundingChip.ts";
 import {
@@ -24,6 +25,7 @@ import {
   type StatusStrip,
   sounderWatchState,
 } from "./groundingStatus.ts";
+import { instrumentPathText, pathEntries } from "./instrumentPath.ts";
 import type { SpeedLog } from "./speedLog.ts";
 import { type ShownWind, WindReadout, windRow } from "./windRows.ts";
 import "./hud.css";
@@ -32,6 +34,8 @@ interface HudParts {
   readonly state: () => WatchState | undefined;
   readonly params: () => BoatParams;
   readonly speed: (now: number) => SpeedLog;
+  /** The position taken for the boat's. */
+  readonly reference: () => PositionRef | null;
   readonly position: (now: number) => PositionStatus;
   readonly silence: () => void;
   /** The depth alarms that this page sounds itself. */
@@ -166,13 +170,22 @@ export class Hud {
     const isAlarming = alarm?.warning.alarming ?? false;
     const strip = this.judges(now, isAlarming);
     const board = alarm ? null : parts.board();
-    this.tellSize(isAlarming, `${strip.text}|${strip.severity}|${board !== null}`);
+    const entries = pathEntries(parts.reference(), this.instruments, this.sources, now);
+    const path = instrumentPathText(entries);
+    this.tellSize(isAlarming, `${strip.text}|${strip.severity}|${board !== null}|${path !== ""}`);
     this.root.dataset.alarming = isAlarming ? "1" : "";
     this.root.toggleAttribute("data-novessel", board !== null);
     const chip = groundingChip(alarm, parts.silence);
     if (board) return [board, stripLine(strip)];
     const cells = html`<div class="qm-hud-cells">${this.depthCell(now)}${this.windCell()}${this.speedCell(now)}</div>`;
-    return [chip, cells, stripLine(strip)];
+    const foot = html`<div class="qm-hud-foot" ?hidden=${!strip.text && !path}>
+      ${stripLine(strip)}
+      <span class="qm-hud-path" title=${path} ?hidden=${!path}
+        ><span class="qm-hud-more">${path}</span
+        ><span class="qm-hud-less" aria-hidden="true">${instrumentPathText(entries, true)}</span></span
+      >
+    </div>`;
+    return [chip, cells, foot];
   }
 
   /** Whoever arranges the page measures it: after it is drawn. */

@@ -7,9 +7,11 @@ import type { ChartMap } from "../map/chartMap.ts";
 import "./mapCredits.css";
 
 const OPEN_MS = 5000;
+/** Has a line of its own, in its own language. */
+const RENDERER_CREDIT = "Map drawn with MapLibre";
 
 export function mountMapCredits(chart: Pick<ChartMap, "onCredits">, layout: Pick<PageLayout, "mount">): void {
-  let credits: readonly string[] = [];
+  let credits: readonly string[] = [t("chrome.mapCreditsNone")];
   let isOpen = false;
   let wasShown = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -28,10 +30,12 @@ export function mountMapCredits(chart: Pick<ChartMap, "onCredits">, layout: Pick
         title=${t("chrome.mapCredits")}
         @click=${() => show(!isOpen)}
       >©</button>
-      <span class="qm-attrib-text" ?hidden=${!isOpen}>${credits.join(" · ")}</span>`,
+      <div class="qm-attrib-text" ?hidden=${!isOpen}>
+        ${credits.map((credit, i) => html`${i > 0 ? " · " : ""}<span class="qm-attrib-credit">${credit}</span>`)}
+        <div class="qm-attrib-powered" lang="en" translate="no">${RENDERER_CREDIT}</div>
+      </div>`,
   );
   view.root.className = "qm-attrib";
-  view.root.hidden = true;
   view.root.dataset.goes = "info";
   layout.mount("info", view.root, "attrib");
 
@@ -42,8 +46,7 @@ export function mountMapCredits(chart: Pick<ChartMap, "onCredits">, layout: Pick
     document.addEventListener(event, touched, { capture: true, passive: true });
   }
   chart.onCredits((told) => {
-    credits = told;
-    view.root.hidden = told.length === 0;
+    credits = told.length > 0 ? told : [t("chrome.mapCreditsNone")];
     view.draw();
     if (told.length === 0 || wasShown) return;
     wasShown = true;

@@ -62,6 +62,8 @@ export const chrome = {
   // the selection bar's count, and the button that shows the map's credits
   "chrome.selected": { one: "{n} selected", other: "{n} selected" },
   "chrome.mapCredits": "Map credits",
+  // in the place of the credits while the chart shows nobody's data
+  "chrome.mapCreditsNone": "No chart data shown yet",
   // the full-size plot dialog: its name for assistive technology and its hint on the gestures
   "chrome.plot.full": "Plot, full size",
   "chrome.plot.hint": "Pinch or scroll to zoom, drag to move through time, double-tap to reset.",
