@@ -9,6 +9,7 @@ import { OfficialCharts } from "../chart/official/officialCharts.ts";
 import { workerName } from "../start/earlyChart.ts";
 import { wordsForWorkers } from "../start/pageWords.ts";
 import { joinChartNames } from "./joinChartNames.ts";
+import { joinEngraving } from "./joinEngraving.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
 const UNREAD_MS = 20_000;
@@ -64,4 +65,5 @@ export function joinChartMarks(screen: ChartScreen): void {
     official.reload();
   });
   joinChartNames(screen, client);
+  joinEngraving(screen, client);
 }

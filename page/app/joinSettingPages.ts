@@ -8,6 +8,7 @@ import { type Follow, redrawAll } from "../elements/view.ts";
 import { type ConnectedMode, InstrumentPage } from "../screens/instruments/instrumentPage.ts";
 import { AlarmPage, alarmSummary, followSquallSight } from "../screens/settings/alarmPage.ts";
 import { anchoringPage, anchoringSummary, boatPage, boatSummary } from "../screens/settings/boatPages.ts";
+import { chartPage, chartSummary } from "../screens/settings/chartPage.ts";
 import {
   displayPage,
   displaySummary,
@@ -96,6 +97,11 @@ export function joinSettingPages({
     ...{ name: "anchoring", icon: "anchor", titleKey: "menu.anchoring", follows },
     summary: () => anchoringSummary(settings),
     template: () => anchoringPage(settings, sliders),
+  });
+  menu.add({
+    ...{ name: "chart", icon: "chart", titleKey: "menu.chart", follows },
+    summary: () => chartSummary(settings),
+    template: () => chartPage(settings, sliders),
   });
   menu.add({
     ...{ name: "units", icon: "ruler", titleKey: "menu.units", follows },

@@ -12,6 +12,8 @@ import { expectTransfers } from "../run/expectTransfers.ts";
 import { installErrorHooks } from "../run/workerErrors.ts";
 import { markTileBuilder } from "./buildMarkTile.ts";
 import { chartedFeaturesIn } from "./chartedFeaturesIn.ts";
+import { decorationJudge } from "./decoration/decorationJudge.ts";
+import { placeDecorations } from "./decoration/placeDecorations.ts";
 import { drawPicture } from "./labels/drawPicture.ts";
 import { LabelTiles } from "./labels/labelTiles.ts";
 import { makeMarkReaders } from "./markReaders.ts";
@@ -29,8 +31,10 @@ const service = new MarkTileService({
   post: (answer, transfer = []) => postMessage(answer, transfer),
   build: markTileBuilder(readers, labels),
   picture: (name, pixelRatio) => drawPicture(loadBank, name, pixelRatio),
-  // Nothing is placed yet.
-  decorate: () => null,
+  decorate: (request) => {
+    const { room, roseSizes, cartSizes, current, parts } = request;
+    return placeDecorations(room, roseSizes, cartSizes, current, decorationJudge(request), parts);
+  },
   featuresIn: (box, zoom) => chartedFeaturesIn(readers, box, zoom),
   credits: async () => [...((await readers.features.manifest())?.meta.srcNames.values() ?? [])],
 });

@@ -29,9 +29,10 @@ export interface NamedCharts {
 
 const LAYERS = ["names", "lettering", "mark-labels"] as const;
 type NamesLayer = (typeof LAYERS)[number];
+export const LETTERING_SOURCE = "place-lettering";
 const SOURCES: Readonly<Record<NamesLayer, string>> = {
   names: "place-names",
-  lettering: "place-lettering",
+  lettering: LETTERING_SOURCE,
   "mark-labels": "mark-labels",
 };
 const SOURCE_LAYER = "names";

@@ -6,6 +6,8 @@ import type { LayerVisibility } from "./layerVisibility.ts";
 /** Written often with the same data. Whoever waits for its data to land is not among them: what is dropped never lands. */
 const DEDUPED: ReadonlySet<string> = new Set([
   "boat-src",
+  "ornament-src",
+  "rhumb-src",
   "vessel-src",
   "peer-src",
   "peer-label-src",

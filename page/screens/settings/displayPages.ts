@@ -63,7 +63,6 @@ export function unitsSummary({ prefs }: PageSettings): string {
 
 const MODES = ["day", "night", "auto"] as const;
 
-/** Without the chart's look: the layers of the traditional one are not there yet. */
 export function displayPage(settings: PageSettings, theme: ThemeMode, sliders: SettingSliders): TemplateResult {
   const { uiSize } = settings.prefs;
   const modes = MODES.map((value) => ({ value, words: t(`chrome.theme.${value}`) }));

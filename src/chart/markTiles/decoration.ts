@@ -1,8 +1,5 @@
 // The request to place the compass rose and the title on the chart, and its answer.
 
-import type { Properties } from "../../data/features/feature.ts";
-import type { Geometry } from "../../data/geojson.ts";
-
 /** In pixels of the map. */
 export interface ScreenBox {
   readonly x0: number;
@@ -39,7 +36,7 @@ export interface DecorationAnswer {
   readonly at: DecorationPlace | null;
 }
 
-/** Depths over the room, row by row. */
+/** Depths over the room from its corner, row by row: one in the middle of each square. */
 export interface DecorationDepths {
   readonly columns: number;
   readonly rows: number;
@@ -48,35 +45,16 @@ export interface DecorationDepths {
   readonly codes: Int32Array;
 }
 
-export interface DrawnThing {
-  readonly layer: string;
-  readonly geometry: Geometry;
-  readonly properties: Properties;
-}
-
 export interface DecorationRequest {
   readonly room: DecorationRoom;
   readonly roseSizes: DecorationSizes;
   readonly cartSizes: DecorationSizes;
   readonly current: DecorationAnswer | null;
   readonly parts: { readonly rose: boolean; readonly cart: boolean };
-  /** Half the rose. */
-  readonly radius: number;
   readonly depths: DecorationDepths;
-  /** From world pixels to those of the map. */
-  readonly matrix: readonly number[];
-  readonly worldSize: number;
   readonly shallowM: number;
-  readonly features: readonly DrawnThing[];
-  /** Layers of the features that take more room than their point, and those of marks. */
-  readonly wide: readonly string[];
-  readonly marks: readonly string[];
-  /** What must stay in sight. */
-  readonly boat: readonly ScreenBox[];
-  readonly cog: readonly (readonly [x0: number, y0: number, x1: number, y1: number])[];
-  readonly pins: readonly ScreenBox[];
-  readonly ais: readonly ScreenBox[];
-  readonly names: readonly ScreenBox[];
-  /** So close that there may be no land in view. */
-  readonly landless: boolean;
+  /** What must stay in sight: the boat, this device, pins. */
+  readonly avoid: readonly ScreenBox[];
+  /** Marks and words that are drawn there. */
+  readonly drawn: readonly ScreenBox[];
 }

@@ -38,6 +38,7 @@ export const menu = {
   "menu.boat": "Boat",
   "menu.anchoring": "Anchoring",
   "menu.alarms": "Alarms",
+  "menu.chart": "Chart",
   "menu.units": "Units, language",
   "menu.display": "Display",
   // the connection to the boat's instruments in one line: its state, and the state with why

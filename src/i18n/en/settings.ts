@@ -95,9 +95,15 @@ export const settings = {
 
   // how the page looks
   "settings.theme": "Theme",
-  "settings.chartLook": "Chart",
+  "settings.chartLook": "Look",
   "settings.chartLook.traditional": "Traditional",
   "settings.chartLook.standard": "Standard",
+  "settings.landShade": "Shade of the land",
+  "settings.landShadeHelp": "Of the traditional chart by day.",
+  "settings.roseAndTitle": "Compass rose and title",
+  "settings.depthLines": "Depth lines",
+  "settings.depthLinesShow": "Show depth lines",
+  "settings.depthLineEvery": "One line every",
   "settings.uiSize": "Size of words and buttons",
 
   // the connection to the boat's instruments

@@ -1,0 +1,56 @@
+// How the chart is drawn: its look, the shade of its land, and its depth lines.
+import { html, type TemplateResult } from "lit-html";
+import { t } from "../../../src/i18n/index.ts";
+import type { ContourPrefs, PagePrefs } from "../../../src/settings/pagePrefs.ts";
+import { fmtLen } from "../../../src/units.ts";
+import type { PageSettings } from "../../model/pageSettings.ts";
+import { checkRow, choiceRow, type SettingSliders, settingGroup } from "./settingRows.ts";
+
+const LOOKS = ["traditional", "standard"] as const;
+const SHADE = { min: 0, max: 100, step: 5 } as const;
+const INTERVAL_M = { min: 1, max: 20, step: 1 } as const;
+const STANDARD_INTERVAL_M = 5;
+
+/** Each look has depth lines of its own: both are read and written here as one. */
+function linesOf({ chartLook, traditionalContours, layers, contourInterval }: PagePrefs) {
+  if (chartLook === "traditional") return traditionalContours;
+  return { on: layers.contours !== false, interval: contourInterval ?? STANDARD_INTERVAL_M };
+}
+
+function setLines(settings: PageSettings, change: Partial<Pick<ContourPrefs, "on" | "interval">>): void {
+  const { prefs } = settings;
+  const { on, interval } = { ...linesOf(prefs), ...change };
+  const { chartLook, traditionalContours: lines } = prefs;
+  if (chartLook === "traditional") settings.setPrefs({ traditionalContours: { ...lines, on, interval } });
+  else settings.setPrefs({ layers: { ...prefs.layers, contours: on }, contourInterval: interval });
+}
+
+export function chartPage(settings: PageSettings, sliders: SettingSliders): TemplateResult {
+  const { chartLook, landShade, traditionalParts } = settings.prefs;
+  const looks = LOOKS.map((value) => ({ value, words: t(`settings.chartLook.${value}`) }));
+  const lines = linesOf(settings.prefs);
+  const shade = sliders.row({
+    ...{ key: "landShade", label: t("settings.landShade"), help: t("settings.landShadeHelp") },
+    ...{ range: SHADE, value: landShade },
+    words: (level) => `${level} %`,
+    set: (level) => settings.setPrefs({ landShade: level }),
+  });
+  const interval = sliders.row({
+    ...{ key: "contourInterval", label: t("settings.depthLineEvery"), range: INTERVAL_M, value: lines.interval },
+    words: (metres) => fmtLen(metres, 0),
+    set: (metres) => setLines(settings, { interval: metres }),
+  });
+  return html`
+    ${choiceRow(t("settings.chartLook"), looks, chartLook, (look) => settings.setPrefs({ chartLook: look }))}
+    <div ?hidden=${chartLook !== "traditional"}>
+      ${shade}
+      ${checkRow(t("settings.roseAndTitle"), traditionalParts, (on) => settings.setPrefs({ traditionalParts: on }))}
+    </div>
+    ${settingGroup(t("settings.depthLines"), [
+      checkRow(t("settings.depthLinesShow"), lines.on, (on) => setLines(settings, { on })),
+      html`<div ?hidden=${!lines.on}>${interval}</div>`,
+    ])}
+  `;
+}
+
+export const chartSummary = ({ prefs }: PageSettings): string => t(`settings.chartLook.${prefs.chartLook}`);
