@@ -1,4 +1,5 @@
 // Joins what is charted with the chart: marks, hazards, limits, and what a tap on them tells.
+import { backoffMs } from "../../src/backoff.ts";
 import { keelDraftM } from "../../src/settings/boatParams.ts";
 import { ChartMarks } from "../chart/features/chartMarks.ts";
 import { dotTaps } from "../chart/features/dotTaps.ts";
@@ -12,7 +13,7 @@ import { joinChartNames } from "./joinChartNames.ts";
 import { joinEngraving } from "./joinEngraving.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
-const UNREAD_MS = 20_000;
+const UNREAD_MS = { first: 10_000, cap: 10 * 60_000 } as const;
 
 export function joinChartMarks(screen: ChartScreen): void {
   const { chart, settings, markingSources, workers, follow } = screen;
@@ -42,21 +43,30 @@ export function joinChartMarks(screen: ChartScreen): void {
       landShade: () => settings.prefs.landShade,
     }),
   );
-  official.viewed.add((isInView) => chart.setOfficialShown(isInView));
   workers.compute.onMessage((answer) => {
     if (answer.type === "manifest" && answer.manifest) official.setRelease(answer.manifest);
   });
   const applyPrefs = () => {
     official.setAsCharted(settings.prefs.asCharted);
-    marks.setOfficialOnly(settings.prefs.asCharted);
+    marks.setOfficialOnly(settings.prefs.asCharted && official.isInView);
     official.apply();
   };
+  official.viewed.add((isInView) => {
+    chart.setOfficialShown(isInView);
+    applyPrefs();
+  });
   chart.onReady(applyPrefs);
   settings.onChange(applyPrefs);
-  // Tiles that lacked something stand as they are until they are asked for anew.
-  setInterval(() => {
-    if (navigator.onLine && client.takeUnread()) marks.sources.reload();
-  }, UNREAD_MS);
+  let fails = 0;
+  const readAgain = () => {
+    if (navigator.onLine) {
+      const isUnread = client.takeUnread();
+      fails = isUnread ? fails + 1 : 0;
+      if (isUnread) client.released.tell();
+    }
+    setTimeout(readAgain, backoffMs(fails + 1, UNREAD_MS.first, UNREAD_MS.cap));
+  };
+  readAgain();
   const credit = () => void client.credits().then((names) => chart.setMarkCredits(names));
   chart.onReady(credit);
   client.released.add(() => {

@@ -1,6 +1,6 @@
 // Charted marks, hazards and limits on the map, in the inks of its look.
 
-import type { FilterSpecification, LayerSpecification } from "maplibre-gl";
+import type { FilterSpecification } from "maplibre-gl";
 import { inkEnding } from "../icons/iconInks.ts";
 import { drawMissingMarks } from "../icons/markIcons.ts";
 import type { ChartGroup, ChartHost, ChartLook } from "../map/chartHost.ts";
@@ -11,10 +11,13 @@ import { MarkSources } from "./markSources.ts";
 
 const IS_OFFICIAL = ["!", ["has", "_ne"]];
 
-const filterOf = (layer: LayerSpecification) => ({
-  id: layer.id,
-  filter: "filter" in layer ? layer.filter : undefined,
-});
+/** Of the layers that an official chart may have for itself. Hazards stay, whoever tells of them. */
+const ownFilters = (): { readonly id: string; readonly filter: FilterSpecification }[] =>
+  markLayers().flatMap((layer) =>
+    "filter" in layer && layer.filter && !layer.id.startsWith("hazard-") && !DANGER_LAYERS.includes(layer.id)
+      ? [{ id: layer.id, filter: layer.filter }]
+      : [],
+  );
 
 export class ChartMarks implements ChartGroup {
   readonly name = "charted marks";
@@ -31,16 +34,21 @@ export class ChartMarks implements ChartGroup {
     drawMissingMarks(host.map);
     this.sources.add();
     for (const layer of markLayers()) host.addLayer(layer);
+    if (this.isOfficialOnly) this.filterMarks();
   }
 
   /** Marks of official charts alone. */
   setOfficialOnly(on: boolean): void {
     if (on === this.isOfficialOnly) return;
     this.isOfficialOnly = on;
+    this.filterMarks();
+  }
+
+  private filterMarks(): void {
     const { map } = this.host;
-    for (const { id, filter } of markLayers().map(filterOf)) {
-      const official = filter ? ["all", filter, IS_OFFICIAL] : IS_OFFICIAL;
-      if (map.getLayer(id)) map.setFilter(id, (on ? official : (filter ?? null)) as FilterSpecification | null);
+    for (const { id, filter } of ownFilters()) {
+      const wanted = this.isOfficialOnly ? (["all", filter, IS_OFFICIAL] as unknown as FilterSpecification) : filter;
+      if (map.getLayer(id)) map.setFilter(id, wanted);
     }
   }
 

@@ -56,11 +56,12 @@ test("a worker that hangs is replaced: who waited hears of it, and the next one 
   const failed = expect(tile).rejects.toThrow("mark tile worker: it does not answer");
   await vi.advanceTimersByTimeAsync(30_000);
   await failed;
-  expect([await image, workers[0]?.isEnded, client.takeUnread()]).toEqual([null, true, true]);
+  expect([await image, workers[0]?.isEnded]).toEqual([null, true]);
 
   const again = client.tile(URL_OF_ONE, new AbortController().signal);
   expect(workers[1]?.told[0]?.type).toBe("i18n");
   const asked = workers[1]?.told.find((message) => message.type === "tile");
-  workers[1]?.answer({ type: "tile", id: asked?.id ?? 0, ok: true, data: new ArrayBuffer(3), url: URL_OF_ONE });
-  expect([(await again).byteLength, client.takeUnread()]).toEqual([3, false]);
+  const data = new ArrayBuffer(3);
+  workers[1]?.answer({ type: "tile", id: asked?.id ?? 0, ok: true, data, url: URL_OF_ONE, incomplete: true });
+  expect([(await again).byteLength, client.takeUnread(), client.takeUnread()]).toEqual([3, true, false]);
 });

@@ -63,7 +63,10 @@ export class MarkTileClient {
     }, PING_MS);
   }
 
-  /** Whether tiles failed or lacked something since this was last asked: the map had better ask for them again. */
+  /**
+   * Whether tiles lacked something since this was last asked: the map takes them for whole and had better ask again.
+   * Those that failed it asks for by itself.
+   */
   takeUnread(): boolean {
     const hasUnread = this.unread.size > 0;
     this.unread.clear();
@@ -178,7 +181,6 @@ export class MarkTileClient {
     this.tiles.delete(answer.id);
     this.unread.delete(pending.key);
     if (!answer.ok) {
-      this.unread.add(pending.key);
       pending.reject(new Error(answer.message));
       return;
     }
@@ -196,10 +198,7 @@ export class MarkTileClient {
     const answers = [...this.answers.values()];
     this.tiles.clear();
     this.answers.clear();
-    for (const { key, reject } of tiles) {
-      this.unread.add(key);
-      reject(new Error(`mark tile worker: ${reason}`));
-    }
+    for (const { reject } of tiles) reject(new Error(`mark tile worker: ${reason}`));
     for (const answer of answers) answer(null);
   }
 }

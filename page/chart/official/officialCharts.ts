@@ -43,7 +43,7 @@ export class OfficialCharts implements ChartGroup {
   private readonly parts: OfficialChartsParts;
   private host: ChartHost | null = null;
   private regions: readonly OfficialRegion[] = [];
-  private isInView = false;
+  private shown = false;
   private isAsCharted = false;
   private edition = 0;
   private shallowM = Number.NaN;
@@ -73,6 +73,10 @@ export class OfficialCharts implements ChartGroup {
 
   waterChanged(): void {
     this.apply();
+  }
+
+  get isInView(): boolean {
+    return this.shown;
   }
 
   /** A release's charts. Only a real change has the map fetch their tiles anew. */
@@ -142,8 +146,8 @@ export class OfficialCharts implements ChartGroup {
   private look(): void {
     const { host, regions } = this;
     const isInView = host !== null && regions.some(({ bounds }) => bboxIntersects(bounds, host.viewBbox()));
-    if (isInView === this.isInView) return;
-    this.isInView = isInView;
+    if (isInView === this.shown) return;
+    this.shown = isInView;
     this.viewed.tell(isInView);
   }
 
