@@ -36,11 +36,13 @@ test(
     const [page] = ann.pages();
     if (!page) throw new Error("no page");
     const postHere = page.getByRole("button", { name: "Post here" });
-    // The map takes taps once its style has loaded.
+    // The map takes taps once its style has loaded; a tap on another place opens that one.
+    let x = 300;
     await expect
       .poll(
         async () => {
-          await page.mouse.click(300, 170);
+          await page.mouse.click(x, 170);
+          x = x > 150 ? x - 20 : 300;
           return postHere.isVisible();
         },
         { timeout: 2 * SLOW_MS, interval: 1000 },
