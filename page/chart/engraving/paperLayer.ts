@@ -12,8 +12,8 @@ const SIDE = 512;
 const PIXEL_RATIO = 2;
 /** Of the ink, at its darkest: fibres, and the tooth between them. */
 const ALPHA: Readonly<Record<Theme, { readonly fibre: number; readonly tooth: number }>> = {
-  day: { fibre: 0.05, tooth: 0.035 },
-  night: { fibre: 0.03, tooth: 0.02 },
+  day: { fibre: 0.032, tooth: 0.03 },
+  night: { fibre: 0.02, tooth: 0.018 },
 };
 const FIBRES = 2600;
 

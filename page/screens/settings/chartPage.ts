@@ -26,7 +26,7 @@ function setLines(settings: PageSettings, change: Partial<Pick<ContourPrefs, "on
 }
 
 export function chartPage(settings: PageSettings, sliders: SettingSliders): TemplateResult {
-  const { chartLook, landShade, traditionalParts } = settings.prefs;
+  const { chartLook, landShade, traditionalParts, asCharted } = settings.prefs;
   const looks = LOOKS.map((value) => ({ value, words: t(`settings.chartLook.${value}`) }));
   const lines = linesOf(settings.prefs);
   const shade = sliders.row({
@@ -46,6 +46,7 @@ export function chartPage(settings: PageSettings, sliders: SettingSliders): Temp
       ${shade}
       ${checkRow(t("settings.roseAndTitle"), traditionalParts, (on) => settings.setPrefs({ traditionalParts: on }))}
     </div>
+    ${checkRow(t("settings.asCharted"), asCharted, (on) => settings.setPrefs({ asCharted: on }))}
     ${settingGroup(t("settings.depthLines"), [
       checkRow(t("settings.depthLinesShow"), lines.on, (on) => setLines(settings, { on })),
       html`<div ?hidden=${!lines.on}>${interval}</div>`,

@@ -101,6 +101,7 @@ export const settings = {
   "settings.landShade": "Shade of the land",
   "settings.landShadeHelp": "Of the traditional chart by day.",
   "settings.roseAndTitle": "Compass rose and title",
+  "settings.asCharted": "Official charts alone, as they are published",
   "settings.depthLines": "Depth lines",
   "settings.depthLinesShow": "Show depth lines",
   "settings.depthLineEvery": "One line every",

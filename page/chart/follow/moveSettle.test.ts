@@ -1,0 +1,36 @@
+import type { Map as MapRenderer } from "maplibre-gl";
+import { afterEach, expect, test, vi } from "vitest";
+import { MoveSettle } from "./moveSettle.ts";
+
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+test("a move of the user is told at once; the steps of a camera that follows only together, or once they went far", () => {
+  vi.useFakeTimers();
+  let hear: (event: object) => void = () => {};
+  let x = 0;
+  const map = {
+    on: (_name: string, heard: typeof hear) => {
+      hear = heard;
+    },
+    getCenter: () => ({ lng: x, lat: 0 }),
+    getZoom: () => 12,
+    getBearing: () => 0,
+    getCanvas: () => ({ clientWidth: 400, clientHeight: 800 }),
+    project: (at: { lng: number } | readonly number[]) => ({ x: "lng" in at ? at.lng : at[0], y: 0 }),
+  };
+  let told = 0;
+  new MoveSettle(map as unknown as MapRenderer).add(() => {
+    told += 1;
+  });
+  const step = (px: number, follow: boolean) => {
+    x += px;
+    hear(follow ? { follow } : {});
+    return told;
+  };
+  expect([step(5, false), step(3, true), step(3, true)]).toEqual([1, 1, 1]);
+  vi.advanceTimersByTime(1000);
+  expect(told).toBe(2);
+  expect(step(50, true)).toBe(3);
+});
