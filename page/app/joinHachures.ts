@@ -60,7 +60,7 @@ function startReliefHost(workers: ChartScreen["workers"], layer: HachureLayer): 
     lastId += 1;
     return lastId;
   };
-  const tiles = new TileRequests(nextId, post, post);
+  const tiles = new TileRequests(nextId, post);
   const pings = new WorkerPingWatch(
     (id) => post({ type: "chart-ping", id }),
     () => host.restart(),

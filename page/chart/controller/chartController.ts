@@ -29,8 +29,6 @@ import { type KeptDepths, zoomSetBudget } from "./zoomSetKeep.ts";
 
 interface ChartHooks {
   readonly post: (message: ChartWorkerMessage<MessagePort>) => void;
-  /** To the worker that makes hachures, where there is one. */
-  readonly postRelief?: ChartHooks["post"];
   /** Whether the surroundings are asked for. */
   readonly readsAhead: () => boolean;
   /** What is told of the view may be something else now. */
@@ -86,7 +84,7 @@ export class ChartController {
       (event) => this.logs.mark(event),
       () => hooks.onView(this.view),
     );
-    this.tiles = new TileRequests(() => this.nextId(), hooks.post, hooks.postRelief ?? hooks.post);
+    this.tiles = new TileRequests(() => this.nextId(), hooks.post);
     this.depths = new DataRequests(
       {
         layer,

@@ -271,7 +271,7 @@ describe("tiles for the engraved layers", () => {
   test("can be called off, before and after they were asked for", async () => {
     const posted: string[] = [];
     const post = ({ type }: { type: string }) => posted.push(type);
-    const tiles = new TileRequests(() => posted.length, post, post);
+    const tiles = new TileRequests(() => posted.length, post);
     const paper = { sheet: "a", z: 1, x: 0, y: 0, night: false };
     const control = new AbortController();
     const running = tiles.paper(paper, cam, style, control.signal);

@@ -36,13 +36,11 @@ const aborted = () => new DOMException("aborted", "AbortError");
 export class TileRequests {
   private readonly nextId: () => number;
   private readonly post: Post;
-  private readonly postRelief: Post;
   private readonly pending = new Map<number, Pending>();
 
-  constructor(nextId: () => number, post: Post, postRelief: Post) {
+  constructor(nextId: () => number, post: Post) {
     this.nextId = nextId;
     this.post = post;
-    this.postRelief = postRelief;
   }
 
   /** Resolves with 1 for each pixel of the tile where the chart is known. */
@@ -63,7 +61,7 @@ export class TileRequests {
     { focus, have, onPlate }: ReliefOptions,
   ): Promise<ReliefSummary> {
     const what = { want: "relief", relief, reliefFocus: focus, reliefHave: have, cam, style, ext: 0 } as const;
-    return this.ask(this.postRelief, { ...what, sentAt: Date.now() }, signal, (answer, resolve) => {
+    return this.ask(this.post, { ...what, sentAt: Date.now() }, signal, (answer, resolve) => {
       if (answer.want !== "relief") throw new Error("a relief tile without its hachures");
       if (answer.reliefPlate) onPlate(answer.reliefPlate);
       else resolve({ ms: answer.cpuMs ?? 0, stages: answer.reliefStages, level: answer.reliefLevel });
