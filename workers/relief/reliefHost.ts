@@ -38,6 +38,9 @@ const archives = new ArchiveRelief({
     },
   },
   decode: decodeImage,
+  onRead: ({ setsRejected, rejectedBy }) => {
+    if (setsRejected > 0) console.warn("relief archives: not all can be used", rejectedBy);
+  },
 });
 const land = new ReliefLand(new TiledProductReader({ ...FEATURES_PRODUCT, label: "land-detail" }, blocks));
 const cache = ReliefTileCache.create({ name: blocksName("quillomarn-relief", self.name) });
