@@ -3,6 +3,7 @@ import type { Lang } from "../i18n/languages.ts";
 import type { AlarmTestCommand } from "./alarms/alarmTest.ts";
 import type { SpeechCommand } from "./alarms/speech.ts";
 import type { AnchorCommand } from "./anchor/anchorCommands.ts";
+import type { CallsCommand } from "./calls/callsCommand.ts";
 import type { ChatCommand } from "./chat/chatCommand.ts";
 import type { CollisionCommand } from "./collision/coreCollision.ts";
 import type { BlocksCommand } from "./coreBlocks/coreBlocks.ts";
@@ -17,6 +18,7 @@ export type PageCommand =
   | AlarmTestCommand
   | AnchorCommand
   | BlocksCommand
+  | CallsCommand
   | ChatCommand
   | CollisionCommand
   | CrewCommand

@@ -9,6 +9,7 @@ import type { AlarmSources } from "./alarms/crewFeeds.ts";
 import type { LivenessVerdict } from "./alarms/liveness.ts";
 import type { DragView } from "./anchor/anchorView.ts";
 import type { BoatWatchSpan } from "./anchor/watchSpans.ts";
+import type { CallsView } from "./calls/callsView.ts";
 import type { ChatStateView } from "./chat/chatStateView.ts";
 import type { CollisionView } from "./collision/coreCollision.ts";
 import type { BlockAsk } from "./coreBlocks/blockUse.ts";
@@ -34,13 +35,6 @@ export interface WatchCore {
   step(input: CoreInput): CoreOutput;
   /** The record to keep for a restart. Changes nothing. */
   snapshot(): CoreSnapshot;
-}
-
-/** The calls placed through the account's server. */
-export interface CallsSection {
-  readonly ring: { readonly id: string; readonly from: string; readonly name: string; readonly answered?: true } | null;
-  /** The call whose media the page runs. */
-  readonly active?: string;
 }
 
 /** The boat's track, and every armed anchor watch on whichever device it ran. */
@@ -84,7 +78,7 @@ export interface WatchState {
   readonly crewHistory?: HistoryInbox;
   readonly chat?: ChatStateView;
   readonly inbox?: AccountChanges;
-  readonly calls?: CallsSection | null;
+  readonly calls?: CallsView | null;
   readonly instruments?: InstrumentSnapshot;
   readonly instrumentSources?: CrewSources;
   readonly aboard?: AboardView;

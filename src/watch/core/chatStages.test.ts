@@ -41,7 +41,7 @@ function open() {
     intent: note("calls.intent"),
     event: note("calls.event"),
     step: () => {},
-    view: () => ({ ring: null }),
+    view: () => ({ ring: null, events: [] }),
     due: () => 400,
   };
   const crew = new MadeCrew();

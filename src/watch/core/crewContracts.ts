@@ -4,6 +4,7 @@ import type { ObservationClock } from "../../time/observationClock.ts";
 import type { AlarmSources } from "../alarms/crewFeeds.ts";
 import type { SharedAnchor } from "../anchor/sharedAnchor.ts";
 import type { WatchSpan } from "../anchor/watchSpans.ts";
+import type { CallsView } from "../calls/callsView.ts";
 import type { ChatItem } from "../chat/chatItem.ts";
 import type { ChatStateView } from "../chat/chatStateView.ts";
 import type { CrewStepContext } from "../context.ts";
@@ -18,7 +19,6 @@ import type { BatteryFact } from "../power/battery.ts";
 import type { SwingDocumentMember } from "../swing/coreSwing.ts";
 import type { SwingGrid } from "../swing/swingGrids.ts";
 import type { TrackAboard, TrackDocument } from "../trackState.ts";
-import type { CallsSection } from "../watchState.ts";
 
 // ---- the crew's record, as far as the core itself reads it
 
@@ -241,7 +241,7 @@ export interface AccountCallsPart {
   ringSeen(c: CrewStepContext, callId: unknown, answered: boolean): boolean;
   step(c: CrewStepContext, fetched: CoreInput | null): void;
   /** The same object while it shows the same. */
-  view(): CallsSection;
+  view(): CallsView;
   due(): number | null;
 }
 

@@ -3,13 +3,14 @@ import { t } from "../../i18n/index.ts";
 import { asText, isRecord } from "../../json.ts";
 import { SOUND_PRIORITY } from "../../ops/alarmSounds.ts";
 import { callerName } from "../calls/callIdentity.ts";
+import type { CallsView } from "../calls/callsView.ts";
 import type { CallView } from "../crew/crewView.ts";
 import { type CoreCommand, type CoreInput, type HostPower, hostPowerOf } from "../input.ts";
 import type { AlarmSound } from "../present/alarmSound.ts";
 import type { CoreRequest } from "../request.ts";
-import type { CallsSection } from "../watchState.ts";
 
 type PlayedSound = Pick<AlarmSound, "priority">;
+type ServerCalls = Pick<CallsView, "ring" | "active">;
 
 /** A call that the system's call service should know. */
 interface HostCall {
@@ -199,7 +200,7 @@ export class HostCalls {
     requests: readonly CoreRequest[],
     sound: PlayedSound | null,
     crewCall: CoreCall | null | undefined,
-    serverCalls: CallsSection | null | undefined,
+    serverCalls: ServerCalls | null | undefined,
   ): CoreRequest[] {
     const { s } = this;
     const out = [...requests];
@@ -382,7 +383,7 @@ export class HostCalls {
     if (call?.phase === "answered" && call.id === s.added?.id && call.id !== s.failed) this.accept();
   }
 
-  private followServerCalls(calls: CallsSection | null): void {
+  private followServerCalls(calls: ServerCalls | null): void {
     const { s } = this;
     const ring = calls?.ring ?? null;
     const inHand = calls?.active ?? ring?.id ?? null;
