@@ -30,7 +30,7 @@ interface Label {
   rivals: readonly Label[];
 }
 
-export function comparePriority(a: LabelCandidate["priority"], b: LabelCandidate["priority"]): number {
+function comparePriority(a: LabelCandidate["priority"], b: LabelCandidate["priority"]): number {
   for (let i = 0; i < Math.min(a.length, b.length); i += 1) {
     const [left, right] = [a[i] as number | string, b[i] as number | string];
     if (left !== right) return left < right ? -1 : 1;

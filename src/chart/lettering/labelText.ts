@@ -18,7 +18,7 @@ function letterWidth(letter: string): number {
   return UNKNOWN_WIDTH;
 }
 
-export function textWidth(text: string, size: number): number {
+function textWidth(text: string, size: number): number {
   let width = 0;
   for (const letter of text) width += letterWidth(letter);
   return (width * size) / 1000;

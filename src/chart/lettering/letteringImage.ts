@@ -45,8 +45,6 @@ function decoded(text: string): string | null {
 
 const SOUNDING = /^snd-(day|night)-(-?\d{1,5}(?:\.\d)?)$/;
 
-export const soundingImageName = (theme: Theme, depth: string): string => `snd-${theme}-${depth}`;
-
 export function parseSoundingImage(name: string): { readonly theme: Theme; readonly depth: string } | null {
   const [, theme, depth] = SOUNDING.exec(name) ?? [];
   return (theme === "day" || theme === "night") && depth !== undefined ? { theme, depth } : null;
