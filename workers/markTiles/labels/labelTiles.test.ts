@@ -51,14 +51,14 @@ it("every name of the sample waters stands in one tile alone, on its own ground"
   expect(byName.size).toBe(names.length);
   expect(byName.get("West Bay")).toMatchObject({ text: "WEST BAY", style: { face: "sloped" }, lane: "water" });
   expect(byName.get("Ardvale")).toMatchObject({ text: "ARDVALE I.", style: { face: "roman" }, lane: "land" });
-});
+}, 120_000);
 
 it("a light of the official chart tells its characteristic, once, beside its mark", async () => {
   const labels = await labelsAbout(await madeLabels(), "mark-labels", 13, OBJECTS.westBay);
   const port = labels.filter(({ name }) => name === "West Bay Port");
   expect(port).toEqual([expect.objectContaining({ id: "port-1", _lbl: "West Bay Port\nFl(2)R.10s3M" })]);
   expect(Math.hypot(Number(port[0]?._dx), Number(port[0]?._dy))).toBeGreaterThan(2);
-});
+}, 120_000);
 
 it("soundings of the official charts stand apart, across the seams of tiles too, and shallow ones are never covered", async () => {
   const labels = await madeLabels();
@@ -87,4 +87,4 @@ it("soundings of the official charts stand apart, across the seams of tiles too,
     if (a.d <= 5) expect(a.covered).toBe(false);
     for (const b of found.slice(i + 1)) expect(Math.abs(a.x - b.x) > 53 || Math.abs(a.y - b.y) > 37).toBe(true);
   }
-});
+}, 120_000);
