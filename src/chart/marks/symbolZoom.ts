@@ -14,6 +14,8 @@ const PIXEL_M = 0.0005;
 /** Where the chart gives no scale. */
 const USUAL_ZOOM = 11;
 const USUAL_HAZARD_ZOOM = 12;
+/** Slipways and pumps lie side by side: they show once a harbour fills the screen. */
+const SMALL_CRAFT_ZOOM = 13;
 /** A hazard that the keel may touch shows as early as the marks about it. */
 const DANGER_ZOOM = 11;
 /** So much deeper than the keel it is no danger, whatever the waves do. */
@@ -27,7 +29,8 @@ function scaleZoom(scale: unknown, lat: number): number | null {
 /** 0: from the start. Lines and areas are as large as they are. */
 export function symbolZoom({ geometry, properties }: ChartFeature, lat: number): number {
   if (geometry.type !== "Point" && geometry.type !== "MultiPoint") return 0;
-  const usual = HAZARD_CLASSES.has(properties.cls) ? USUAL_HAZARD_ZOOM : USUAL_ZOOM;
+  const { cls } = properties;
+  const usual = HAZARD_CLASSES.has(cls) ? USUAL_HAZARD_ZOOM : cls === "small_craft" ? SMALL_CRAFT_ZOOM : USUAL_ZOOM;
   return round(scaleZoom(properties.sc, lat) ?? usual, 2);
 }
 
