@@ -97,7 +97,4 @@ export interface SocialRules {
     },
     members: readonly CrewMemberView[],
   ): readonly string[];
-  newsPushed(context: PartContext, command: CoreCommand): void;
-  /** A notice of the account's mail, unread. */
-  mailNotice(context: PartContext, payload: unknown): void;
 }

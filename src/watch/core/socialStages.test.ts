@@ -29,11 +29,7 @@ test("the boat's publisher hears the server and the other devices, and the crew'
     },
     due: () => 5,
   };
-  const social: SocialRules = {
-    aboardIds: () => [],
-    newsPushed: () => {},
-    mailNotice: (_, payload) => told.push(["mail", payload]),
-  };
+  const social: SocialRules = { aboardIds: () => [] };
   const crew = new MadeCrew();
   const { boatLive } = crew.parts();
   const made = crew.parts({
@@ -48,12 +44,15 @@ test("the boat's publisher hears the server and the other devices, and the crew'
   const server = (topic: "inbox" | "boat", event: string | null, payload: unknown): CrewNews => {
     return { kind: "server-event", topic, event, payload };
   };
-  const news = [server("inbox", null, 0), server("inbox", "delta", 1), server("inbox", "notice", 2)];
+  const news = [
+    server("inbox", null, 0),
+    server("inbox", "delta", 1),
+    server("inbox", "notice", { kind: "mail", from: "Ann" }),
+  ];
   crew.hear = (c) => [...news, server("boat", "beat", 3)].forEach(c.crewNews);
   const frame = newFrame({ kind: "command", cmd: { type: "crew.start" }, t: 1000, m: 10 }, parts, core);
   runStages(stagesFor(parts), parts, frame, core);
   expect(told).toEqual([
-    ["mail", 2],
     ["joined", false],
     ["rejoin"],
     ["event", 1],
@@ -61,6 +60,7 @@ test("the boat's publisher hears the server and the other devices, and the crew'
     ["want", "v1"],
     ["apply", true],
   ]);
+  expect(frame.requests).toContainEqual(expect.objectContaining({ kind: "notify", key: "notice:mail:", title: "Ann" }));
   // A deadline that has passed would wake the core for ever.
   expect(core.boatPublishWake).toBeNull();
 });

@@ -1,5 +1,6 @@
 // The stages of the social duties: notices of friends and posts, pushed news, the boat's published place, log upload.
 import type { CrewNews } from "../crew/crewNews.ts";
+import { mailNotice, newsPushed } from "../social/accountNotices.ts";
 import { NO_SERVER, type PublishControl } from "./crewContracts.ts";
 import { commandOf } from "./inputFacts.ts";
 import { clocked, type Stage } from "./stage.ts";
@@ -15,20 +16,20 @@ export const socialStages = {
   ),
 
   pushedNews: clocked(
-    ["social"],
-    ({ social }, { input }, _, c) => {
+    [],
+    (_parts, { input }, _core, c) => {
       const command = commandOf(input, "chat.pushed");
-      if (command) social.newsPushed(c, command);
+      if (command) newsPushed(c, command);
     },
     { kind: "news-push-error" },
   ),
 
   mailNotice: clocked(
-    ["social"],
-    ({ social }, { crewNews }, _, c) => {
+    [],
+    (_parts, { crewNews }, _core, c) => {
       for (const news of crewNews) {
         if (news.kind === "server-event" && news.topic === "inbox" && news.event === "notice") {
-          social.mailNotice(c, news.payload);
+          mailNotice(c, news.payload);
         }
       }
     },

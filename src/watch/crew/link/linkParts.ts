@@ -1,4 +1,5 @@
 // The crew link as the core's stages see it.
+import { ServerCalls } from "../../calls/serverCalls.ts";
 import type { CrewStepContext } from "../../context.ts";
 import {
   type CrewLinkPart,
@@ -10,6 +11,7 @@ import {
 } from "../../core/crewContracts.ts";
 import type { CoreInput } from "../../input.ts";
 import type { AccountInbox } from "../account/accountInbox.ts";
+import { sessionAccount } from "../account/session.ts";
 import { type CrewCommand, readCrewCommand } from "../crewCommand.ts";
 import type { CrewView } from "../crewView.ts";
 import { crewVessel } from "../document/crewRoles.ts";
@@ -66,7 +68,11 @@ export function linkParts(joined: JoinedLink): CrewParts {
       },
     },
     chat: null,
-    calls: null,
+    calls: new ServerCalls(() => {
+      const { session, backend, online } = transport.server;
+      const facts = { session, backend, online, account: sessionAccount(session) };
+      return { ...facts, selfId: link.vault.selfId, linkBusy: link.inCall() };
+    }),
   };
 }
 
