@@ -11,6 +11,7 @@ import type { CrewCommand } from "./crew/crewCommand.ts";
 import type { DepthCommand } from "./depth/depthFeed.ts";
 import type { InstrumentCommand } from "./instrumentSource.ts";
 import type { PositionCommand } from "./positionSource.ts";
+import type { PublishCommand } from "./social/boatPublisher/publishPlan.ts";
 import type { WeatherCommand } from "./weather/weatherCore.ts";
 
 /** A part that takes commands brings its union here. */
@@ -27,6 +28,7 @@ export type PageCommand =
   | LanguageCommand
   | NotifyCommand
   | PositionCommand
+  | PublishCommand
   | SpeechCommand
   | SwingCommand
   | WeatherCommand;

@@ -14,6 +14,7 @@ import type { ChatStateView } from "./chat/chatStateView.ts";
 import type { CollisionView } from "./collision/coreCollision.ts";
 import type { BlockAsk } from "./coreBlocks/blockUse.ts";
 import type { AccountChanges } from "./crew/account/accountInbox.ts";
+import type { BoatServiceView } from "./crew/boatLive/serviceControl.ts";
 import type { CrewView } from "./crew/crewView.ts";
 import type { HistoryInbox } from "./crew/history/historyRelay.ts";
 import type { DepthSection } from "./depth/depthSection.ts";
@@ -48,8 +49,8 @@ export interface TrackWatchView extends TrackView {
  */
 export interface WatchState {
   readonly observationBoat?: { readonly draft: number; readonly transducerDepth: number };
-  /** How the boat is published. Nobody reads it yet. */
-  readonly service?: object;
+  /** What the server says of publishing the boat. */
+  readonly service?: BoatServiceView;
   readonly version: string;
   /** GPS time at the wall time `at`. */
   readonly observationClock?: { readonly gpsTime: number; readonly uncertaintyMs: number; readonly at: number };

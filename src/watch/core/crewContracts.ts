@@ -10,6 +10,7 @@ import type { ChatStateView } from "../chat/chatStateView.ts";
 import type { CrewStepContext } from "../context.ts";
 import type { AccountChanges } from "../crew/account/accountInbox.ts";
 import type { Backend, Session } from "../crew/account/session.ts";
+import type { BoatServiceView } from "../crew/boatLive/serviceControl.ts";
 import type { CrewView } from "../crew/crewView.ts";
 import type { DocCell } from "../crew/document/cell.ts";
 import type { HistoryInbox } from "../crew/history/historyRelay.ts";
@@ -193,7 +194,7 @@ export interface PublishControl {
   /** It was joined anew: something may have been missed. */
   rejoin(): void;
   event(payload: unknown, m: number): void;
-  view(m: number): object;
+  view(m: number): BoatServiceView;
 }
 
 /** Positions and history messages on their way between the crew and the page's store. */
