@@ -14,6 +14,7 @@ import { OwnVessel } from "../chart/ownShip/ownVessel.ts";
 import { readSavedView } from "../chart/renderer/savedView.ts";
 import { MainBar } from "../layout/mainBar.ts";
 import { TaskPanel } from "../layout/tasks.ts";
+import { CrewViewSource } from "../model/crew/crewViewSource.ts";
 import { PageSettings } from "../model/pageSettings.ts";
 import { PagePositions } from "../model/position/pagePositions.ts";
 import { WakeLockKeeper } from "../platform/wakeLockKeeper.ts";
@@ -48,6 +49,8 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
     tasks,
     mainBar,
     setNotes,
+    crew: new CrewViewSource(watch.core),
+    crewActions: {},
     wakeLock: new WakeLockKeeper(),
     depthCorrections: [],
     openPerson: personOpener(given.watch),

@@ -15,6 +15,8 @@ import type { PageLayout } from "../layout/pageLayout.ts";
 import type { StatusStack } from "../layout/statusStack.ts";
 import type { TaskPanel } from "../layout/tasks.ts";
 import type { ChartMenuEntry } from "../model/chartMenuEntry.ts";
+import type { CrewActions } from "../model/crew/crewActions.ts";
+import type { CrewViewSource } from "../model/crew/crewViewSource.ts";
 import type { FollowMode } from "../model/followMode.ts";
 import type { InstrumentLink } from "../model/instruments/instrumentLink.ts";
 import type { PageSettings } from "../model/pageSettings.ts";
@@ -58,6 +60,9 @@ export interface PageParts extends GivenParts {
   readonly menu: MenuPages;
   /** Shows somebody as others see them. */
   readonly openPerson: (id: string, name: string) => void;
+  readonly crew: CrewViewSource;
+  /** What can be done with the people of the crew: messages and calls write theirs into it. */
+  readonly crewActions: CrewActions;
   /** One serves the whole page. */
   readonly wakeLock: WakeLockKeeper;
   /** What is said once an anchor is set. */

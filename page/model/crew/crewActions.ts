@@ -1,0 +1,12 @@
+// What messages, calls and the chart bring to the crew's screens. Where one is absent, so is its button.
+
+export interface CrewActions {
+  /** Opens the crew's thread. */
+  messageCrew?: () => void;
+  /** Opens a thread with one person. */
+  messagePerson?: (account: string, name: string) => void;
+  /** Rings these devices of the crew. */
+  call?: (devices: readonly string[]) => void;
+  /** Moves the chart to a device. */
+  showOnChart?: (device: string) => void;
+}

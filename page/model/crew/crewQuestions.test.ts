@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+import { NAMESPACES } from "../../../src/i18n/en/index.ts";
+import { useEnglish } from "../../../src/i18n/index.ts";
+import type { AlarmSources } from "../../../src/watch/alarms/crewFeeds.ts";
+import { madeCrewView, madeMember, madeOwnCrew } from "../../../test/made/madeCrewView.ts";
+import { crewDisbandWords, crewLeaveWords, crewSignOutLines } from "./crewQuestions.ts";
+
+useEnglish(Object.values(NAMESPACES));
+
+const { self } = madeCrewView();
+const anchor = { lat: 1, lon: 2, radiusM: 30, setAt: 5 };
+const reads = (id: string): AlarmSources => ({ anchor: [], grounding: [`device:${id}`], sounder: [], weather: [] });
+const named = (id: string, more = {}) => madeMember(id, { label: id, alarmSources: reads(self.id), ...more });
+
+test("leaving says who goes along, and whose alarm that stops", () => {
+  const members = [named("Plotter"), named("Tablet", { alarmSources: reads("Phone") }), named("Phone")];
+  const crew = madeOwnCrew({ anchor, disembarks: ["Phone", "gone"], watchFromCrew: true });
+  const { lines } = crewLeaveWords(madeCrewView({ members, crew }));
+  expect(lines).toEqual([
+    expect.stringMatching(
+      /^All your devices leave the vessel: this device, Phone and another of your devices\. .*crew/,
+    ),
+    expect.stringMatching(/^Your devices let go.* Plotter and Tablet use this device’s.* This device’s own alarm/),
+    "Another device in the crew becomes captain. Tracks already on each device stay on it.",
+  ]);
+});
+
+test("a device alone aboard leaves with two lines", () => {
+  const vessel = { id: "v", name: " Vela ", values: {}, edit: "", editable: true, owned: true };
+  const { lines } = crewLeaveWords(madeCrewView({ crew: madeOwnCrew({ vessel }) }));
+  expect(lines).toEqual([
+    expect.stringMatching(/^This device leaves Vela\. Tracking stops: no track records until/),
+    "Tracks already on this device stay on it.",
+  ]);
+});
+
+test("disbanding and signing out say what stops", () => {
+  const members = ["A", "B", "C"].map((id) => named(id));
+  const view = madeCrewView({ members, crew: madeOwnCrew({ anchor, disbandStops: ["It stops."] }) });
+  expect(crewDisbandWords(view).lines.slice(1, 3)).toEqual([
+    "The boat’s anchor circle goes from every device.",
+    "It stops.",
+  ]);
+  expect(crewSignOutLines(view, "phone")[2]).toMatch(/^A’s and B’s and C’s alarms take/);
+  expect(crewSignOutLines(madeCrewView(), "phone")).toEqual([]);
+});

@@ -1,0 +1,108 @@
+// The words asked before this device leaves its crew: what stops, and for whom.
+import { deviceName, type KindNoun } from "../../../src/deviceNames.ts";
+import { andList, t } from "../../../src/i18n/index.ts";
+import type { CrewMemberView, CrewView } from "../../../src/watch/crew/crewView.ts";
+import { CrewRoster } from "./crewRoster.ts";
+
+export interface CrewQuestion {
+  readonly title: string;
+  readonly lines: readonly string[];
+}
+
+const filled = (lines: readonly (string | false | null | undefined)[]): string[] =>
+  lines.filter((line): line is string => typeof line === "string" && line !== "");
+
+const inOneLine = (...sentences: readonly (string | false | null | undefined)[]): string => filled(sentences).join(" ");
+
+/** Members whose alarm takes its position or depth from one of these devices. */
+function fedBy(members: readonly CrewMemberView[], devices: readonly string[]): CrewMemberView[] {
+  const sources = new Set(devices.map((id) => `device:${id}`));
+  return members.filter(({ alarmSources }) => {
+    if (!alarmSources) return false;
+    const { anchor, grounding, sounder } = alarmSources;
+    return [...anchor, ...grounding, ...sounder].some((source) => sources.has(source));
+  });
+}
+
+/** Before this account's devices leave. */
+export function crewLeaveWords(view: CrewView): CrewQuestion {
+  const title = t("crew.leave.title");
+  const { self, members, crew } = view;
+  if (!crew) return { title, lines: [] };
+  const vessel = crew.vessel?.name.trim() ?? "";
+  const { disembarks } = crew;
+  const along = disembarks.length > 0;
+  const othersToo = members.length > disembarks.length;
+  const leaving = [self.id, ...disembarks];
+  const staying = members.filter(({ id }) => !disembarks.includes(id));
+  const fed = fedBy(staying, leaving).map(({ label, kind }) => deviceName(label, kind));
+  const anchorKey = along ? (othersToo ? "anchorMineOthers" : "anchorMine") : "anchorThisDevice";
+  return {
+    title,
+    lines: filled([
+      along ? allMine() : onlyThis(),
+      inOneLine(
+        crew.anchor && t(`crew.leave.${anchorKey}`),
+        fed.length > 0 && t("crew.leave.feeds", { n: fed.length, names: andList(fed) }),
+        crew.watchFromCrew && t("crew.leave.ownAlarm"),
+      ),
+      inOneLine(
+        othersToo && leaving.includes(crew.captainId) && t("crew.leave.newCaptain"),
+        t(along ? "crew.leave.tracksEach" : "crew.leave.tracksThis"),
+      ),
+    ]),
+  };
+
+  function allMine(): string {
+    const names = disembarks.map((id) => {
+      const member = members.find((one) => one.id === id);
+      return member ? deviceName(member.label, member.kind) : t("crew.list.anotherOfYours");
+    });
+    const devices = andList(names);
+    if (vessel === "") return t(`crew.leave.${othersToo ? "allMineCrewUnnamed" : "allMineUnnamed"}`, { devices });
+    return t(`crew.leave.${othersToo ? "allMineCrew" : "allMine"}`, { vessel, devices });
+  }
+
+  function onlyThis(): string {
+    const device = self.label.trim() || t("core.source.self");
+    if (vessel === "") return t(`crew.leave.${othersToo ? "oneCrewUnnamed" : "oneUnnamed"}`, { device });
+    return t(`crew.leave.${othersToo ? "oneCrew" : "one"}`, { vessel, device });
+  }
+}
+
+/** Before everybody leaves. */
+export function crewDisbandWords(view: CrewView): CrewQuestion {
+  const title = t("crew.disband.title");
+  const { members, crew } = view;
+  if (!crew) return { title, lines: [] };
+  const vessel = crew.vessel?.name.trim() ?? "";
+  const roster = new CrewRoster(view);
+  const names = members.map(({ id }) => roster.named(id) || t("crew.list.aCrewDevice"));
+  const devices = andList([t("crew.list.thisDevice"), ...names]);
+  return {
+    title,
+    lines: filled([
+      vessel === "" ? t("crew.disband.everyoneUnnamed", { devices }) : t("crew.disband.everyone", { vessel, devices }),
+      crew.anchor && t("crew.disband.anchor"),
+      ...crew.disbandStops,
+      vessel === "" ? t("crew.disband.staysUnnamed") : t("crew.disband.stays", { vessel }),
+    ]),
+  };
+}
+
+/** What signing out says of the crew that this device leaves. */
+export function crewSignOutLines({ self, members, crew }: CrewView, kind: KindNoun): string[] {
+  if (!crew) return [];
+  const noun = t(`core.noun.${kind}`);
+  const boat = crew.vessel?.name.trim() ?? "";
+  const fed = fedBy(members, [self.id]).map(({ label, kind }) =>
+    t("crew.signOut.whose", { name: deviceName(label, kind) }),
+  );
+  return filled([
+    boat === "" ? t("crew.signOut.leavesUnnamed", { noun }) : t("crew.signOut.leaves", { noun, boat }),
+    crew.anchor && t("crew.signOut.anchor", { noun }),
+    fed.length > 0 &&
+      t("crew.signOut.fed", { n: fed.length, noun, names: fed.reduce((a, b) => t("crew.signOut.and", { a, b })) }),
+    crew.watchFromCrew && t("crew.signOut.ownAlarm", { noun }),
+  ]);
+}
