@@ -5,6 +5,8 @@ import { join } from "node:path";
 import type { LatLon } from "../src/geo.ts";
 import { parseJson } from "../src/json.ts";
 import type { AnchorSource } from "../src/watch/anchor/anchorSource.ts";
+import { crewThread, directThread } from "../src/watch/chat/chatThreads.ts";
+import { tokenAccount } from "../src/watch/crew/account/session.ts";
 import type { CrewView } from "../src/watch/crew/crewView.ts";
 import { crewViewText } from "../src/watch/crew/crewViewText.ts";
 import type { CoreCommand, CoreInput } from "../src/watch/input.ts";
@@ -68,6 +70,24 @@ const COMMANDS: Readonly<Record<string, { readonly takes?: string; readonly does
     does: "raises the anchor, which ends every watch",
     run: (device) => device.command({ type: "anchor.raise" }),
   },
+  say: {
+    ...{ takes: "TEXT", does: "writes to the crew" },
+    run(device, body) {
+      const vessel = device.crew?.crew?.vessel;
+      if (!vessel) return `${device.options.name} is in no crew`;
+      return device.command({ type: "chat.send", thread: crewThread(vessel.id), body });
+    },
+  },
+  tell: {
+    ...{ takes: "NAME TEXT", does: "writes to one person aboard" },
+    run(device, words) {
+      const [, name = "", body = ""] = /^(\S+)\s+(.+)$/.exec(words) ?? [];
+      const to = device.crew?.members.find((other) => other.name.toLowerCase() === name.toLowerCase())?.account;
+      const { session } = device.crew ?? {};
+      if (!to || !session) return "Type tell NAME TEXT, with the name of somebody aboard who is signed in";
+      return device.command({ type: "chat.send", thread: directThread(tokenAccount(session.accessToken), to), body });
+    },
+  },
   leave: { does: "leaves the crew", run: (device) => device.command({ type: "crew.leave" }) },
   remove: {
     ...{ takes: "NAME", does: "takes somebody out of the crew" },
@@ -99,6 +119,7 @@ export class CrewDevice {
   private service: RunningService | undefined;
   private hasLan = true;
   private lastText = "";
+  private lastMessage = 0;
   private readonly gps: NodeJS.Timeout | undefined;
   /** The seat that the backend was last told of. */
   private seat = "";
@@ -218,8 +239,24 @@ export class CrewDevice {
       .join("\n");
   }
 
+  /** The page's part: what came is printed, and the core learns that it was taken. */
+  private takeMessages(): void {
+    const { batch = [] } = this.state?.chat ?? {};
+    const news = batch.filter(({ n }) => n > this.lastMessage);
+    const last = news.at(-1);
+    if (!last) return;
+    this.lastMessage = last.n;
+    for (const { mine, sender, thread, body } of news) {
+      if (mine) continue;
+      const from = this.crew?.members.find(({ account }) => account === sender)?.name ?? "somebody";
+      this.options.tell(`${thread.startsWith("d:") ? "to me alone, " : ""}${from}: ${body}`);
+    }
+    this.command({ type: "chat.seen", upTo: last.n });
+  }
+
   private shown(): void {
     const { service } = this;
+    this.takeMessages();
     // Told for the desktop's main process, which is not there.
     if (service) service.toMain.length = 0;
     void this.keepSeat();

@@ -12,6 +12,9 @@ import type { DepthCommand } from "./depth/depthFeed.ts";
 import type { InstrumentCommand } from "./instrumentSource.ts";
 import type { PositionCommand } from "./positionSource.ts";
 import type { PublishCommand } from "./social/boatPublisher/publishPlan.ts";
+import type { FollowsCommand } from "./social/followNotices.ts";
+import type { NotifySwitch } from "./social/notifyRule.ts";
+import type { PostsCommand } from "./social/postsNearby.ts";
 import type { WeatherCommand } from "./weather/weatherCore.ts";
 
 /** A part that takes commands brings its union here. */
@@ -24,11 +27,13 @@ export type PageCommand =
   | CollisionCommand
   | CrewCommand
   | DepthCommand
+  | FollowsCommand
   | InstrumentCommand
   | LanguageCommand
   | NotifyCommand
   | PositionCommand
   | PublishCommand
+  | PostsCommand
   | SpeechCommand
   | SwingCommand
   | WeatherCommand;
@@ -52,5 +57,3 @@ export interface SwingCommand {
 export type NotifyCommand = { readonly type: "notify.prefs"; readonly device: boolean } & {
   readonly [Switch in NotifySwitch]?: boolean;
 };
-
-type NotifySwitch = "messages" | "crew" | "comments" | "flotillas" | "requests" | "places" | "postsNearby" | "nearYou";

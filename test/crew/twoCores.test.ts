@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it } from "vitest";
+import { b64url, utf8 } from "../../src/bytes.ts";
 import { localDestination } from "../../src/geo.ts";
 import type { DragView } from "../../src/watch/anchor/anchorView.ts";
 import type { CrewView } from "../../src/watch/crew/crewView.ts";
@@ -156,4 +157,29 @@ it("the boat's readings show on the other device within two seconds, with where 
   }
   expect(ben.state?.instruments).toMatchObject({ depth: { depthBelowTransducerM: 4.1 }, position: ANCHOR });
   expect(ben.state?.instrumentSources?.depth?.name).toBe("Device");
+});
+
+it("two accounts write to each other without a server", () => {
+  const sessionOf = (account: string) => {
+    const accessToken = `a.${b64url(utf8(JSON.stringify({ sub: account })))}.c`;
+    return { accessToken, refreshToken: account, expiresAt: clock.now() + 3_600_000 };
+  };
+  const vesselId = "0b0a0000-0000-7000-8000-000000000001";
+  const thread = `c:${vesselId}`;
+  ada.command("crew.leave");
+  ben.command("crew.leave");
+  clock.pass(60 * SECOND);
+  ada.command("crew.session", { session: sessionOf("aaaaaaaa-0000-4000-8000-000000000000"), signedOut: false });
+  ben.command("crew.session", { session: sessionOf("bbbbbbbb-0000-4000-8000-000000000000"), signedOut: false });
+  ada.command("crew.start", { vesselId, name: "Wild Duck" });
+  ada.command("crew.invite");
+  ben.command("crew.join", { code: viewOf(ada).pairing.code });
+  clock.pass(2 * SECOND);
+  ada.command("chat.send", { thread, body: "Fish is ready" });
+  clock.pass(2 * SECOND);
+  expect(ben.state?.chat).toMatchObject({
+    batch: [{ thread, body: "Fish is ready", mine: false }],
+    unread: { [thread]: 1 },
+  });
+  expect(ada.state?.chat).toMatchObject({ out: [{ state: "sent" }] });
 });

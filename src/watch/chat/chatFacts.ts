@@ -13,7 +13,7 @@ export interface ChatFacts {
   readonly online: boolean | null;
   /** The crew's vessel; null in no crew, and while this device leaves it. */
   readonly vessel: { readonly id: string; readonly name: string } | null;
-  /** The other active devices, in the order in which they joined. */
+  /** The other active devices, in the order in which they joined. The same list while it says the same. */
   readonly members: readonly ChatMember[];
   /** The account's live topic is joined at the backend. */
   readonly joined: boolean;

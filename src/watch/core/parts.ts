@@ -19,6 +19,9 @@ import { InstrumentSource } from "../instrumentSource.ts";
 import { LandMap } from "../land/landMap.ts";
 import { PositionSource } from "../positionSource.ts";
 import { LowBattery } from "../power/lowBattery.ts";
+import { FollowNotices } from "../social/followNotices.ts";
+import { NotifyRule } from "../social/notifyRule.ts";
+import { PostsNearby } from "../social/postsNearby.ts";
 import { CoreSwing } from "../swing/coreSwing.ts";
 import { CoreTide } from "../tide/coreTide.ts";
 import { TIDE_USE } from "../tide/ownTide.ts";
@@ -54,9 +57,9 @@ export function makeParts(saved: JsonRecord, host: CoreHost) {
     barometer: new Barometer(),
     alarmTest: new AlarmTest(),
     hazardWatch: new HazardWatch(),
-    notifyRule: null as MayLack<NotifyRulePart>,
-    followNotices: null as MayLack<FollowNoticesPart>,
-    postsNearby: null as MayLack<PostsNearbyPart>,
+    notifyRule: new NotifyRule() as MayLack<NotifyRulePart>,
+    followNotices: new FollowNotices() as MayLack<FollowNoticesPart>,
+    postsNearby: new PostsNearby() as MayLack<PostsNearbyPart>,
     lowBattery: new LowBattery(),
     boatPublisher: null as MayLack<BoatPublisherPart>,
     logUpload: null as MayLack<LogUploadPart>,

@@ -5,6 +5,7 @@ import type { CrewParts, CrewSurroundings } from "../../core/crewContracts.ts";
 import { AccountInbox } from "../account/accountInbox.ts";
 import { isBackend, isPendingRefresh, isSession, type KeptAccount } from "../account/session.ts";
 import { CameraShare } from "../camera/cameraShare.ts";
+import type { CrewCommand } from "../crewCommand.ts";
 import { forgetCrew } from "../document/crewRecord.ts";
 import { memberOf } from "../document/crewRoles.ts";
 import { Replica } from "../document/replica.ts";
@@ -70,11 +71,12 @@ export function startCrew(c: CrewStepContext, core: CrewSurroundings): CrewParts
   });
   link.lastM = c.m;
   goOn(link, c);
-  return linkParts({
+  const joined = {
     ...{ link, inbox },
-    intent: (step, command) => intent(link, step, command),
-    buildView: (step) => buildView(link, step),
-  });
+    intent: (step: CrewStepContext, command: CrewCommand) => intent(link, step, command),
+    buildView: (step: CrewStepContext) => buildView(link, step),
+  };
+  return linkParts(joined, c);
 }
 
 /** With the crew that was kept. */

@@ -1,5 +1,7 @@
 // The crew link as the core's stages see it.
 import { ServerCalls } from "../../calls/serverCalls.ts";
+import { ChatEngine } from "../../chat/chatEngine.ts";
+import type { ChatPort } from "../../chat/chatFacts.ts";
 import type { CrewStepContext } from "../../context.ts";
 import {
   type CrewLinkPart,
@@ -31,8 +33,12 @@ export interface JoinedLink {
   buildView(c: CrewStepContext): CrewView;
 }
 
-export function linkParts(joined: JoinedLink): CrewParts {
+export function linkParts(joined: JoinedLink, c: CrewStepContext): CrewParts {
   const { link, inbox } = joined;
+  const chatPort: ChatPort = {
+    facts: (step) => link.chatFacts(step),
+    send: (step, items, to) => link.sendItems(step, items, to),
+  };
   const { transport, hist } = link;
   let now = NO_CREW;
   return {
@@ -67,7 +73,7 @@ export function linkParts(joined: JoinedLink): CrewParts {
         return inbox.take();
       },
     },
-    chat: null,
+    chat: new ChatEngine(chatPort, link.clock, c),
     calls: new ServerCalls(() => {
       const { session, backend, online } = transport.server;
       const facts = { session, backend, online, account: sessionAccount(session) };

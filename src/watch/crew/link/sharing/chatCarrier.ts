@@ -7,7 +7,7 @@ import type { ChatFacts, ChatMember } from "../../../chat/chatFacts.ts";
 import { CHAT_KINDS, type ChatItem } from "../../../chat/chatItem.ts";
 import type { CrewStepContext } from "../../../context.ts";
 import { sessionAccount } from "../../account/session.ts";
-import type { CrewDoc, CrewMember } from "../../document/crewDoc.ts";
+import type { CrewDoc } from "../../document/crewDoc.ts";
 import { activeMembers, crewVessel, memberOf } from "../../document/crewRoles.ts";
 import { BOX_USES } from "../../sealing/labels.ts";
 import { isSealedBox, openBox, type SealedBox, sealBox } from "../../sealing/sealedBox.ts";
@@ -22,37 +22,58 @@ const BOXES_KEPT = 256;
 export interface ChatFields {
   /** By message, member and key. */
   readonly messageBoxes: Map<string, SealedBox>;
+  /** The members as they were last told, and of which record. */
+  told: { readonly doc: CrewDoc | null; readonly members: readonly ChatMember[] };
 }
 
-export const newChatFields = (): ChatFields => ({ messageBoxes: new Map() });
+const NOBODY: ChatFields["told"] = { doc: null, members: [] };
+
+export const newChatFields = (): ChatFields => ({ messageBoxes: new Map(), told: NOBODY });
 
 type ChatLink = Link & ChatFields;
 
-export function chatFacts(link: Link, c: CrewStepContext): ChatFacts {
-  const { transport, vault } = link;
-  const doc = crewOf(link)?.doc;
+export function chatFacts(link: ChatLink, c: CrewStepContext): ChatFacts {
+  const { transport } = link;
+  const doc = crewOf(link)?.doc ?? null;
   const vessel = doc && crewVessel(doc)?.edit;
-  const others = doc ? activeMembers(doc).filter(({ id }) => id !== vault.selfId) : [];
   return {
     ...transport.server,
     account: sessionAccount(transport.server.session),
     vessel: vessel ? { id: vessel.id, name: vessel.name } : null,
-    members: doc ? others.map((member) => chatMember(doc, member, transport.heardNow(c, member.id))) : [],
+    members: chatMembers(link, c, doc),
   };
 }
 
-function chatMember(doc: CrewDoc, member: CrewMember, heard: boolean): ChatMember {
-  const account = member.account?.v || null;
-  const devices = account === null ? [member] : activeMembers(doc).filter((one) => one.account?.v === account);
-  return {
-    id: member.id,
-    name: personName(member.name.v),
-    account,
-    chat: member.caps?.v.includes("chat") === true,
-    key: member.key !== undefined,
-    heard,
-    since: Math.min(...devices.map(({ joinedAt }) => joinedAt.wall)),
-  };
+/** Asked for in every step: a record is read once, and only who is heard changes by itself. */
+function chatMembers(link: ChatLink, c: CrewStepContext, doc: CrewDoc | null): readonly ChatMember[] {
+  const isHeard = (id: string) => link.transport.heardNow(c, id);
+  const { told } = link;
+  if (told.doc !== doc) link.told = doc ? { doc, members: readMembers(link, doc, isHeard) } : NOBODY;
+  else if (told.members.some(({ id, heard }) => heard !== isHeard(id))) {
+    link.told = { doc, members: told.members.map((member) => ({ ...member, heard: isHeard(member.id) })) };
+  }
+  return link.told.members;
+}
+
+function readMembers({ vault }: Link, doc: CrewDoc, isHeard: (id: string) => boolean): readonly ChatMember[] {
+  const active = activeMembers(doc);
+  const since = new Map<string, number>();
+  for (const { account, joinedAt } of active) {
+    if (account?.v) since.set(account.v, Math.min(since.get(account.v) ?? joinedAt.wall, joinedAt.wall));
+  }
+  const others = active.filter(({ id }) => id !== vault.selfId);
+  return others.map((member) => {
+    const account = member.account?.v || null;
+    return {
+      id: member.id,
+      name: personName(member.name.v),
+      account,
+      chat: member.caps?.v.includes("chat") === true,
+      key: member.key !== undefined,
+      heard: isHeard(member.id),
+      since: since.get(account ?? "") ?? member.joinedAt.wall,
+    };
+  });
 }
 
 /** In as few frames as they fit. To one member alone nobody else can read them. */

@@ -1,0 +1,60 @@
+// Writes a message of this account: it is kept before anything of it is sent.
+import { uuidv7 } from "../../../uuidv7.ts";
+import type { CrewStepContext } from "../../context.ts";
+import { bodyOk } from "../chatBody.ts";
+import { chatItem } from "../chatItem.ts";
+import type { ChatState } from "../chatState.ts";
+import { chatThread, isCrewThread } from "../chatThreads.ts";
+import { owe } from "../link/owedItems.ts";
+import { messageTakers } from "../link/waitedDevices.ts";
+import type { ChatEntry } from "../store/chatEntry.ts";
+import { owePage } from "./keepMessage.ts";
+import { noteWritten } from "./writtenThreads.ts";
+
+/** A last message dated further ahead was written by a clock that has been corrected since. */
+const STAMP_AHEAD_MS = 60_000;
+
+export function writeMessage(chat: ChatState, c: CrewStepContext, thread: unknown, body: unknown): void {
+  if (typeof thread !== "string" || !bodyOk(body)) return;
+  const { device, store, account } = chat;
+  if (!mayWrite(chat, thread)) {
+    c.log("chat", { action: "send-ignored", why: "thread" });
+    return;
+  }
+  const sent = stamp(chat, c);
+  const id = uuidv7(sent, c.rand);
+  const takers = messageTakers(device.facts, thread);
+  const entry: ChatEntry = { i: id, h: thread, s: sent, u: 1, p: 1, m: 1, ...(takers.length > 0 && { o: takers }) };
+  if (!store.add(c, entry, { f: account, b: body }) || !store.flush(c)) {
+    store.undo(c, id);
+    store.flush(c);
+    device.refusedSend = { n: (device.refusedSend?.n ?? 0) + 1, thread, code: "full" };
+    device.dirty = true;
+    c.log("chat", { action: "send-refused", code: "full" });
+    return;
+  }
+  owePage(chat, id);
+  const { vessel } = device.facts;
+  if (vessel && isCrewThread(thread)) {
+    device.port.send(c, [chatItem("chat", { id, v: vessel.id, t: sent, b: body })]);
+  } else if (chatThread(thread)?.kind === "direct") {
+    noteWritten(chat, thread);
+    for (const to of takers) device.port.send(c, [chatItem("chat-dm", { id, h: thread, t: sent, b: body })], to);
+  }
+  for (const to of takers) owe(chat, c, to, { kind: "msg", id }, 1);
+}
+
+/** In this crew, in a direct thread of one's own, in a flotilla, and to a post. */
+function mayWrite({ device, account }: ChatState, thread: string): boolean {
+  const to = chatThread(thread);
+  if (to?.kind === "crew") return to.id === device.facts.vessel?.id;
+  return to?.kind === "direct" ? to.peers.includes(account) : to !== null;
+}
+
+/** GPS time where it is known. No two messages of a device share one, so they keep their order. */
+function stamp({ device }: ChatState, c: CrewStepContext): number {
+  const now = Math.round(device.clock.now(c.m)?.gpsTime ?? c.t);
+  const isAfterLast = now > device.lastStamp || device.lastStamp > now + STAMP_AHEAD_MS;
+  device.lastStamp = isAfterLast ? now : device.lastStamp + 1;
+  return device.lastStamp;
+}
