@@ -2,39 +2,20 @@
 import { stableStringify } from "../../../src/canonicalText.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { isRecord, parseJson } from "../../../src/json.ts";
-import { isFiniteNumber } from "../../../src/numbers.ts";
 import { migratePlan } from "../../../src/route/legacyPlan.ts";
-import { cutText, emptyGraph, PLAN_NAME_MAX, type Plan, parsePlan } from "../../../src/route/planRecord.ts";
+import { cutText, emptyGraph, PLAN_NAME_MAX, type Plan } from "../../../src/route/planRecord.ts";
 import type { SyncedRecord } from "../../../src/sync/recordMerge.ts";
 import type { RecordKind } from "../../../storage/sync/recordSync.ts";
 import { timeId } from "../../run/timeId.ts";
+import { timeOfServer } from "../records/storedRow.ts";
 
 export interface PlanRow extends Plan, SyncedRecord {}
-
-/** A row of this device's store; nothing for what no build of ours wrote. */
-export function storedPlanRow(value: unknown): PlanRow | undefined {
-  const plan = isRecord(value) ? parsePlan(value) : undefined;
-  if (!plan || !isRecord(value)) return undefined;
-  const { owner, base } = value;
-  return {
-    ...plan,
-    deleted: value.deleted === true,
-    dirty: value.dirty === true,
-    owner: typeof owner === "string" ? owner : null,
-    base: isFiniteNumber(base) ? base : null,
-  };
-}
-
-const timeOf = (text: unknown): number | undefined => {
-  const time = typeof text === "string" ? Date.parse(text) : Number.NaN;
-  return Number.isFinite(time) ? time : undefined;
-};
 
 function planOfServer(row: unknown): PlanRow | undefined {
   if (!isRecord(row)) return undefined;
   const { id, name, notes, source } = row;
-  const updatedAt = timeOf(row.updated_at);
-  const createdAt = timeOf(row.created_at) ?? updatedAt;
+  const updatedAt = timeOfServer(row.updated_at);
+  const createdAt = timeOfServer(row.created_at) ?? updatedAt;
   const deleted = row.deleted === true;
   // Of a deleted plan only its id counts: what it held must not keep it alive here.
   const graph = deleted ? emptyGraph() : typeof row.graph === "string" ? parseJson(row.graph) : row.graph;

@@ -2,8 +2,8 @@ import "fake-indexeddb/auto";
 import { expect, test, vi } from "vitest";
 import { linearGraph } from "../../../src/route/planEdits.ts";
 import type { Plan } from "../../../src/route/planRecord.ts";
-import type { SyncBackend } from "../../../storage/sync/recordPull.ts";
-import { type MadeAnswer, type MadePerson, madeBackend } from "../../../test/made/madeBackend.ts";
+import { type MadePerson, madeBackend } from "../../../test/made/madeBackend.ts";
+import { madeSyncClient } from "../../../test/made/madeSyncClient.ts";
 import { openPlanDb, PlanStore } from "./planStore.ts";
 
 const STOPS = [
@@ -14,24 +14,8 @@ const madePlan = (id: string, name: string, updatedAt = 1000): Plan => ({
   ...{ id, name, graph: linearGraph(STOPS), notes: "", source: "user", createdAt: 1000, updatedAt },
 });
 
-function clientOf(person: MadePerson): SyncBackend & { isDown: boolean } {
-  const answerOf = ({ status, body }: MadeAnswer) => ({
-    data: body,
-    error: status === 200 ? null : { status, ...body },
-  });
-  const down = { data: null, error: { status: 0 } };
-  const client = {
-    isDown: false,
-    select: async (table: string, asked: object) =>
-      client.isDown ? down : answerOf(await person.select(table, asked)),
-    insert: async (table: string, rows: readonly object[]) =>
-      client.isDown ? down : answerOf(await person.insert(table, rows)),
-  };
-  return client;
-}
-
 function madeDevice(person: MadePerson, database: string) {
-  const client = clientOf(person);
+  const client = madeSyncClient(person);
   const plans = new PlanStore({ client, store: openPlanDb(database), pushDelayMs: 60_000 });
   plans.setAccount(person.id);
   return { client, plans, names: () => plans.plans.map(({ name }) => name).sort() };
@@ -77,7 +61,7 @@ test("an edit counts at once, is refused whole when it is no plan, and outlives 
   const db = openPlanDb("refusing");
   let isFull = true;
   const store: typeof db = { transact: (change) => (isFull ? Promise.reject(new Error("full")) : db.transact(change)) };
-  const plans = new PlanStore({ client: clientOf(ann), store, pushDelayMs: 60_000 });
+  const plans = new PlanStore({ client: madeSyncClient(ann), store, pushDelayMs: 60_000 });
   const first = plans.put(madePlan("1", "Home"));
   expect(plans.put(madePlan("1", "Home again"))?.updatedAt).toBe(1001);
   expect(first?.updatedAt).toBe(1000);
@@ -87,7 +71,7 @@ test("an edit counts at once, is refused whole when it is no plan, and outlives 
   await vi.waitFor(() => expect(plans.storeFails).toBe(false), 5000);
 
   // Made signed out, it belongs to whoever signs in first, and to nobody after that.
-  const later = new PlanStore({ client: clientOf(ann), store: db });
+  const later = new PlanStore({ client: madeSyncClient(ann), store: db });
   later.setAccount(ann.id);
   await vi.waitFor(() => expect(later.syncStatus).toBe("synced"));
   await vi.waitFor(() => expect(later.plans).toMatchObject([{ name: "Home again" }]));
