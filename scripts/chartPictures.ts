@@ -11,15 +11,13 @@ import { LocalApplication } from "./localApplication.ts";
 const OUT = fileURLToPath(new URL("../dist/pictures/", import.meta.url));
 const { westBay, ardvale, ardvaleHarbour, narrows, middleGround } = OBJECTS;
 const MOST_MS = 300_000;
-/** Names and hills come after the depths. */
-const REST_MS = 4000;
+/** Names, hills, and then the rose come after the depths. */
+const REST_MS = 12_000;
 
 interface View {
   readonly name: string;
   readonly at: { readonly lon: number; readonly lat: number };
   readonly zoom: number;
-  /** What happens aboard before the picture. */
-  readonly scene?: "anchored" | "dragging";
 }
 
 const VIEWS: readonly View[] = [
@@ -29,8 +27,6 @@ const VIEWS: readonly View[] = [
   { name: "harbour-town", at: ardvaleHarbour, zoom: 14.5 },
   { name: "strait", at: narrows, zoom: 13.5 },
   { name: "open-sea", at: { lon: middleGround.lon + 0.02, lat: middleGround.lat }, zoom: 11.5 },
-  { name: "anchored", at: westBay, zoom: 16, scene: "anchored" },
-  { name: "drag-alarm", at: westBay, zoom: 16, scene: "dragging" },
 ];
 const SCREENS = [
   { name: "phone", width: 390, height: 844, ratio: 3 },
@@ -54,39 +50,20 @@ const chosen = <Item extends { readonly name: string }>(all: readonly Item[]): r
 
 const AT_THE_BOAT = { latitude: westBay.lat, longitude: westBay.lon };
 
-async function setAnchor(page: Page): Promise<void> {
-  const press = (name: string) => page.getByRole("button", { name, exact: true }).first().click();
-  await press("Anchor");
-  await page.getByRole("menuitem", { name: /Drop, back down, set/ }).click();
-  await press("Drop");
-  await page.context().setGeolocation({ ...AT_THE_BOAT, longitude: AT_THE_BOAT.longitude + 0.0005 });
-  await press("Set");
-}
-
-/** Null where the chart never came to rest. */
-async function picture(page: Page, { at, zoom, scene }: View): Promise<Buffer> {
+async function picture(page: Page, { at, zoom }: View): Promise<Buffer> {
   const hasDepth = page.locator(".qm-hud-depth").filter({ hasText: /\d\.\d/ });
   await hasDepth.waitFor();
-  if (scene) await setAnchor(page);
-  if (scene === "dragging") {
-    application.boat.command("drag");
-    await page
-      .getByText(/dragging/i)
-      .first()
-      .waitFor();
-  } else {
-    await page.evaluate(
-      ([lon, lat, to]) => {
-        const { map } = Reflect.get(window, "__quillomarn") as {
-          map: { fire(name: string): void; jumpTo(view: object): void };
-        };
-        // So that the chart no longer follows the boat.
-        map.fire("dragstart");
-        map.jumpTo({ center: [lon, lat], zoom: to });
-      },
-      [at.lon, at.lat, zoom] as const,
-    );
-  }
+  await page.evaluate(
+    ([lon, lat, to]) => {
+      const { map } = Reflect.get(window, "__quillomarn") as {
+        map: { fire(name: string): void; jumpTo(view: object): void };
+      };
+      // So that the chart no longer follows the boat.
+      map.fire("dragstart");
+      map.jumpTo({ center: [lon, lat], zoom: to });
+    },
+    [at.lon, at.lat, zoom] as const,
+  );
   await page.waitForFunction(() => {
     const { chart } = Reflect.get(window, "__quillomarn") as { chart: { depth: { shownPending(): number } } };
     return chart.depth.shownPending() === 0;
@@ -118,7 +95,6 @@ try {
           const file = `${[view.name, screen, look, theme].join("-")}.png`;
           mkdirSync(OUT, { recursive: true });
           writeFileSync(join(OUT, file), await picture(page, view));
-          if (view.scene === "dragging") application.boat.command("anchor");
           await context.close();
           console.log(file);
           cells.push(
