@@ -5,7 +5,6 @@ import type { AboardView } from "../../ops/aboard/crewAboard.ts";
 import type { OwnFix } from "../../ops/boatPosition.ts";
 import type { AlarmTide } from "../alarms/alarms.ts";
 import type { CoreHost, CrewStepContext, PartContext, StepClock } from "../context.ts";
-import type { CrewMemberView } from "../crew/crewView.ts";
 import type { CoreCommand, CoreInput, HostPower } from "../input.ts";
 import type { CoreRequest, Persist } from "../request.ts";
 import type { BoatChannels, BoatFacts, PublishControl, ServerFacts } from "./crewContracts.ts";
@@ -84,17 +83,4 @@ export interface BoatPublisherPart {
 
 export interface LogUploadPart {
   step(context: PartContext, input: CoreInput, power: HostPower, session: object | null): void;
-}
-
-export interface SocialRules {
-  /** Who of the crew is aboard with a fresh fix and shares the track. */
-  aboardIds(
-    self: {
-      readonly id: string;
-      readonly ashore: boolean;
-      readonly trackShare: boolean;
-      readonly fixAgeMs: number | null;
-    },
-    members: readonly CrewMemberView[],
-  ): readonly string[];
 }

@@ -19,6 +19,7 @@ import { InstrumentSource } from "../instrumentSource.ts";
 import { LandMap } from "../land/landMap.ts";
 import { PositionSource } from "../positionSource.ts";
 import { LowBattery } from "../power/lowBattery.ts";
+import { BoatPublisher } from "../social/boatPublisher/boatPublisher.ts";
 import { FollowNotices } from "../social/followNotices.ts";
 import { NotifyRule } from "../social/notifyRule.ts";
 import { PostsNearby } from "../social/postsNearby.ts";
@@ -36,7 +37,6 @@ import type {
   LogUploadPart,
   NotifyRulePart,
   PostsNearbyPart,
-  SocialRules,
   TidePart,
 } from "./partContracts.ts";
 
@@ -61,7 +61,7 @@ export function makeParts(saved: JsonRecord, host: CoreHost) {
     followNotices: new FollowNotices() as MayLack<FollowNoticesPart>,
     postsNearby: new PostsNearby() as MayLack<PostsNearbyPart>,
     lowBattery: new LowBattery(),
-    boatPublisher: null as MayLack<BoatPublisherPart>,
+    boatPublisher: new BoatPublisher() as MayLack<BoatPublisherPart>,
     logUpload: null as MayLack<LogUploadPart>,
     instruments: new InstrumentSource<CrewView>(clock, saved.instruments),
     position: new PositionSource(saved.position),
@@ -79,7 +79,6 @@ export function makeParts(saved: JsonRecord, host: CoreHost) {
     collision: new CoreCollision(saved.collision),
     /** Makes the crew's own parts once there is a crew to hear. */
     startCrew: startCrew as MayLack<StartCrew>,
-    social: null as MayLack<SocialRules>,
   };
 }
 

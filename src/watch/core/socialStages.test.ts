@@ -4,7 +4,7 @@ import type { CoreHost } from "../context.ts";
 import type { CrewNews } from "../crew/crewNews.ts";
 import { newCoreState } from "./coreState.ts";
 import type { PublishControl } from "./crewContracts.ts";
-import type { BoatPublisherPart, SocialRules } from "./partContracts.ts";
+import type { BoatPublisherPart } from "./partContracts.ts";
 import { type CoreParts, makeParts } from "./parts.ts";
 import { runStages, stagesFor } from "./stages.ts";
 import { newFrame } from "./stepFrame.ts";
@@ -29,7 +29,6 @@ test("the boat's publisher hears the server and the other devices, and the crew'
     },
     due: () => 5,
   };
-  const social: SocialRules = { aboardIds: () => [] };
   const crew = new MadeCrew();
   const { boatLive } = crew.parts();
   const made = crew.parts({
@@ -40,7 +39,7 @@ test("the boat's publisher hears the server and the other devices, and the crew'
     },
   });
   const core = newCoreState({}, {}, HOST);
-  const parts: CoreParts = { ...makeParts({}, HOST), boatPublisher, social, startCrew: () => made };
+  const parts: CoreParts = { ...makeParts({}, HOST), boatPublisher, startCrew: () => made };
   const server = (topic: "inbox" | "boat", event: string | null, payload: unknown): CrewNews => {
     return { kind: "server-event", topic, event, payload };
   };

@@ -1,4 +1,5 @@
 // The stages of the social duties: notices of friends and posts, pushed news, the boat's published place, log upload.
+import { aboardIds } from "../crew/boatLive/publishedCrew.ts";
 import type { CrewNews } from "../crew/crewNews.ts";
 import { mailNotice, newsPushed } from "../social/accountNotices.ts";
 import { NO_SERVER, type PublishControl } from "./crewContracts.ts";
@@ -45,8 +46,8 @@ export const socialStages = {
   ),
 
   publishBoat: clocked(
-    ["boatPublisher", "social"],
-    ({ boatPublisher, position, social, track }, step, core, c) => {
+    ["boatPublisher"],
+    ({ boatPublisher, position, track }, step, core, c) => {
       if (core.crew === null) return;
       const { link, boatLive } = core.crew;
       const { input, crewView, crewNews, aboardTag, selection } = step;
@@ -68,7 +69,7 @@ export const socialStages = {
         ashore,
         tagged: aboardTag,
         alone: members.length === 0 || !boatLive.hearsAnyone(c.m),
-        aboard: social.aboardIds(self, members),
+        aboard: aboardIds(self, members),
         device: selfId || null,
         control: boatLive.facts(),
         ...link.server,

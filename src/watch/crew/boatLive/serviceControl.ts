@@ -65,6 +65,7 @@ export class ServiceControl {
   private viewedUntilM = 0;
   private freshUntilM = 0;
   private readDueM = 0;
+  private shown: BoatServiceView = { account: "", vessel: "", start: null, viewed: false, revision: 0 };
 
   get account(): string {
     return this.of.account;
@@ -136,13 +137,21 @@ export class ServiceControl {
     return true;
   }
 
+  /** The same object while it shows the same. */
   view(m: number): BoatServiceView {
+    const { account, vessel } = this.of;
     const isFresh = m < this.freshUntilM;
-    return {
-      ...{ account: this.of.account, vessel: this.of.vessel },
-      start: isFresh && this.recording ? (this.state?.start ?? null) : null,
-      viewed: isFresh && m < this.viewedUntilM,
-      revision: this.state?.revision ?? 0,
-    };
+    const start = isFresh && this.recording ? (this.state?.start ?? null) : null;
+    const viewed = isFresh && m < this.viewedUntilM;
+    const revision = this.state?.revision ?? 0;
+    const { shown } = this;
+    const isSame =
+      shown.account === account &&
+      shown.vessel === vessel &&
+      shown.start === start &&
+      shown.viewed === viewed &&
+      shown.revision === revision;
+    if (!isSame) this.shown = { account, vessel, start, viewed, revision };
+    return this.shown;
   }
 }
