@@ -163,6 +163,8 @@ export interface ReliefPlate {
   readonly ty: number;
   /** Eight numbers a stroke: both ends, half width, ink, hash and grain count. */
   readonly segs: Float32Array<ArrayBuffer>;
+  /** The first stroke of each cell of the plate, row by row, that of the solid lines, and the end. */
+  readonly cells: Uint32Array<ArrayBuffer>;
   readonly box: Bbox;
 }
 

@@ -72,8 +72,8 @@ export async function answerRelief(
     const over = await landOver;
     signal.throwIfAborted();
     const { hachures, lines } = over(plate);
-    const { segs, box } = packPlate(hachures, lines);
-    post({ ...header, reliefPlate: { version, tx: plate.tx, ty: plate.ty, segs, box } }, [segs.buffer]);
+    const { segs, cells, box } = packPlate(hachures, lines);
+    post({ ...header, reliefPlate: { version, tx: plate.tx, ty: plate.ty, segs, cells, box } }, [segs.buffer]);
   };
   const held = await sources.held(version, wanted, signal);
   const preload = since(startedAt);

@@ -11,7 +11,7 @@ import type { Theme } from "../../../src/settings/themeRecord.ts";
 import { mapCamera } from "../depth/mapCamera.ts";
 import { CustomGlLayer } from "../gpu/customGlLayer.ts";
 import { insideOf } from "../renderer/rendererInside.ts";
-import { HachureStrokes, type PlateStrokes, type StrokePlacement } from "./hachureStrokes.ts";
+import { type DrawnPlate, drawnPlate, HachureStrokes, type StrokePlacement } from "./hachureStrokes.ts";
 import { hachureTilePlan, type ReliefTileWish } from "./hachureTilePlan.ts";
 import {
   type DrawnTexture,
@@ -249,16 +249,17 @@ export class HachureLayer extends CustomGlLayer {
     const base = baseOf(spec.zr, spec.tx, spec.ty);
     const side = Math.round(512 * (spec.dpr ?? 1));
     const tile = textures.open(base, this.madeOf(spec), side);
-    const group: (readonly [PlateStrokes, StrokePlacement])[] = [];
+    const group: DrawnPlate[] = [];
     let count = 0;
     for (const plate of ready) {
       if (count >= most) break;
       const key = plateKey(plate.x, plate.y);
       const held = textures.plate(key);
       if (!held) continue;
-      group.push([held, placementOf(spec, plate, side)]);
+      const drawn = drawnPlate(held, placementOf(spec, plate, side), side);
+      group.push(drawn);
       tile.drawn.add(key);
-      count += held.count;
+      for (const [, strokesIn] of drawn.ranges) count += strokesIn;
     }
     const isWhole = tile.drawn.size === plates.length;
     if (tile.texture && count > 0) strokes.draw(tile.texture, side, group);

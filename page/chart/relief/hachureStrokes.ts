@@ -1,12 +1,22 @@
 // Draws pencil strokes into textures: one texture for each relief tile, however many strokes it has.
 
-import { PACKED_NUMBERS } from "../../../src/chart/hachure/packPlate.ts";
+import { PACKED_NUMBERS, PLATE_CELLS } from "../../../src/chart/hachure/packPlate.ts";
 import { GRAIN_SALT, HACHURE } from "../../../src/chart/hachure/pencil.ts";
+import { PLATE_PX } from "../../../src/chart/hachure/plate.ts";
 import { compileProgram, type UniformLookup, uniformLookup } from "../gpu/glProgram.ts";
 
 export interface PlateStrokes {
   readonly buffer: WebGLBuffer;
-  readonly count: number;
+  readonly cells: Uint32Array;
+}
+
+/** Some strokes of a plate that follow each other. */
+type StrokeRange = readonly [first: number, count: number];
+
+export interface DrawnPlate {
+  readonly strokes: PlateStrokes;
+  readonly placement: StrokePlacement;
+  readonly ranges: readonly StrokeRange[];
 }
 
 /** Where a plate lies in a tile's texture, and how large. */
@@ -114,6 +124,27 @@ void main() {
 }`;
 
 const FLOAT_BYTES = 4;
+/** Plate pixels that a stroke may reach beyond its beginning. */
+const REACH_PX = 4;
+
+/** Those strokes of a plate that may reach into a texture of that side. */
+export function drawnPlate(strokes: PlateStrokes, placement: StrokePlacement, side: number): DrawnPlate {
+  const cellPx = PLATE_PX / PLATE_CELLS;
+  const first = (corner: number) => Math.max(0, Math.floor((-corner / placement.scale - REACH_PX) / cellPx));
+  const last = (corner: number) =>
+    Math.min(PLATE_CELLS - 1, Math.floor(((side - corner) / placement.scale + REACH_PX) / cellPx));
+  const ranges: StrokeRange[] = [];
+  const [west, east] = [first(placement.x), last(placement.x)];
+  for (let row = first(placement.y); row <= last(placement.y) && west <= east; row += 1) {
+    const from = strokes.cells[row * PLATE_CELLS + west] as number;
+    const count = (strokes.cells[row * PLATE_CELLS + east + 1] as number) - from;
+    if (count > 0) ranges.push([from, count]);
+  }
+  const solid = strokes.cells[PLATE_CELLS ** 2] as number;
+  const end = strokes.cells[PLATE_CELLS ** 2 + 1] as number;
+  if (end > solid) ranges.push([solid, end - solid]);
+  return { strokes, placement, ranges };
+}
 
 export class HachureStrokes {
   private readonly gl: WebGL2RenderingContext;
@@ -130,13 +161,13 @@ export class HachureStrokes {
     this.framebuffer = gl.createFramebuffer();
   }
 
-  plate(segs: Float32Array): PlateStrokes {
+  plate(segs: Float32Array, cells: Uint32Array): PlateStrokes {
     const { gl } = this;
     const buffer = gl.createBuffer();
     gl.bindBuffer(gl.ARRAY_BUFFER, buffer);
     gl.bufferData(gl.ARRAY_BUFFER, segs, gl.STATIC_DRAW);
     gl.bindBuffer(gl.ARRAY_BUFFER, null);
-    return { buffer, count: segs.length / PACKED_NUMBERS };
+    return { buffer, cells };
   }
 
   drop({ buffer }: PlateStrokes): void {
@@ -180,7 +211,7 @@ export class HachureStrokes {
   }
 
   /** Adds strokes to what the texture holds: where several meet, the darkest counts. */
-  draw(texture: WebGLTexture, side: number, plates: readonly (readonly [PlateStrokes, StrokePlacement])[]): void {
+  draw(texture: WebGLTexture, side: number, plates: readonly DrawnPlate[]): void {
     const { gl, at, vao } = this;
     this.into(texture, side, () => {
       gl.useProgram(this.program);
@@ -188,19 +219,22 @@ export class HachureStrokes {
       gl.enable(gl.BLEND);
       gl.blendEquation(gl.MAX);
       gl.uniform1f(at("uSide"), side);
-      for (const [{ buffer, count }, { scale, x, y, widths, thinnest }] of plates) {
-        if (count === 0) continue;
-        gl.bindBuffer(gl.ARRAY_BUFFER, buffer);
-        for (const place of [0, 1]) {
-          gl.enableVertexAttribArray(place);
-          gl.vertexAttribPointer(place, 4, gl.FLOAT, false, PACKED_NUMBERS * FLOAT_BYTES, place * 4 * FLOAT_BYTES);
-          gl.vertexAttribDivisor(place, 1);
-        }
+      for (const { strokes, placement, ranges } of plates) {
+        const { scale, x, y, widths, thinnest } = placement;
+        gl.bindBuffer(gl.ARRAY_BUFFER, strokes.buffer);
         gl.uniform1f(at("uScale"), scale);
         gl.uniform2f(at("uCorner"), x, y);
         gl.uniform2f(at("uWidths"), ...widths);
         gl.uniform1f(at("uThinnest"), thinnest);
-        gl.drawArraysInstanced(gl.TRIANGLE_STRIP, 0, 4, count);
+        for (const [first, count] of ranges) {
+          for (const place of [0, 1]) {
+            const offset = (first * PACKED_NUMBERS + place * 4) * FLOAT_BYTES;
+            gl.enableVertexAttribArray(place);
+            gl.vertexAttribPointer(place, 4, gl.FLOAT, false, PACKED_NUMBERS * FLOAT_BYTES, offset);
+            gl.vertexAttribDivisor(place, 1);
+          }
+          gl.drawArraysInstanced(gl.TRIANGLE_STRIP, 0, 4, count);
+        }
       }
       gl.blendEquation(gl.FUNC_ADD);
       gl.bindVertexArray(null);

@@ -63,10 +63,10 @@ export class ReliefTextures {
     return plate;
   }
 
-  takePlate({ tx, ty, segs }: ReliefPlate): void {
+  takePlate({ tx, ty, segs, cells }: ReliefPlate): void {
     const key = plateKey(tx, ty);
     if (this.plates.has(key)) return;
-    this.plates.set(key, { ...this.strokes.plate(segs), bytes: segs.byteLength, used: this.frame });
+    this.plates.set(key, { ...this.strokes.plate(segs, cells), bytes: segs.byteLength, used: this.frame });
     this.plateBytes += segs.byteLength;
   }
 

@@ -100,10 +100,11 @@ test("each stroke is in one plate, and is packed with its grains", () => {
   expect(cut.reduce((sum, { n }) => sum + n, 0)).toBe(block.seg.length / 6);
   const [first] = cut;
   if (!first) throw new Error("no plate");
-  const { segs, box } = packPlate(first);
+  const { segs, cells, box } = packPlate(first);
+  expect([cells[0], cells.at(-1)]).toEqual([0, first.n]);
   expect(segs.length).toBe(PACKED_NUMBERS * first.n);
   const [x0 = 0, y0 = 0, x1 = 0, y1 = 0, half, , , grains] = segs;
-  expect(half).toBeCloseTo((first.width[0] ?? 0) / 2, 6);
+  expect([...first.width].some((width) => Math.abs(width / 2 - (half ?? 0)) < 1e-6)).toBe(true);
   expect(Math.abs((grains ?? 0) - Math.hypot(x1 - x0, y1 - y0) / 0.2)).toBeLessThan(1);
   expect(box[0]).toBeLessThan(box[2]);
   expect(packPlate(emptyPlate(0, 0)).segs.length).toBe(0);

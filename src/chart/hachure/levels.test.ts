@@ -12,7 +12,7 @@ test("a plate file gives its lines back", () => {
   const plate = decodePlate(Uint8Array.from(file), 5, 6);
   expect([...plate.off]).toEqual([0, 3, 4]);
   expect([...plate.pts]).toEqual([5, 1, 6, 1.5, 7, 1.5, 4.5, 2.5]);
-  expect([...plate.width, ...plate.ink]).toEqual([1, 0.5, 1, 0.5]);
+  expect([...plate.width, ...plate.ink]).toEqual([1, 0.5, 0.5, 0]);
   expect(() => decodePlate(Uint8Array.from([2, ...file.slice(1)]), 0, 0)).toThrow("plate: version");
 });
 

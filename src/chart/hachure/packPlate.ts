@@ -9,8 +9,13 @@ export const PACKED_NUMBERS = 8;
 const SNAP = 128;
 const snapped = (px: number): number => Math.round(px * SNAP);
 
+/** Strokes are ordered by the cell in which they begin, so many a side: whoever draws a part of the plate takes its own. */
+export const PLATE_CELLS = 8;
+
 export interface PackedPlate {
   readonly segs: Float32Array<ArrayBuffer>;
+  /** The first stroke of each cell, row by row, that of the solid lines, which may reach anywhere, and the end. */
+  readonly cells: Uint32Array<ArrayBuffer>;
   /** What the strokes cover, in plate pixels; nothing at all for a plate without any. */
   readonly box: Bbox;
 }
@@ -53,5 +58,29 @@ export function packPlate(hachures: Plate, solid?: Plate): PackedPlate {
       }
     }
   }
-  return { segs: at === segs.length ? segs : segs.slice(0, at), box };
+  return { ...byCell(segs.subarray(0, at)), box };
+}
+
+const cellOf = (px: number): number =>
+  Math.min(PLATE_CELLS - 1, Math.max(0, Math.floor((px * PLATE_CELLS) / PLATE_PX)));
+
+function byCell(segs: Float32Array): Pick<PackedPlate, "segs" | "cells"> {
+  const cells = new Uint32Array(PLATE_CELLS ** 2 + 2);
+  const cellAt = (i: number) =>
+    segs[i + 7] === 0 ? PLATE_CELLS ** 2 : cellOf(segs[i + 1] as number) * PLATE_CELLS + cellOf(segs[i] as number);
+  for (let i = 0; i < segs.length; i += PACKED_NUMBERS) {
+    const next = cellAt(i) + 1;
+    cells[next] = (cells[next] as number) + 1;
+  }
+  for (let cell = 1; cell < cells.length; cell += 1)
+    cells[cell] = (cells[cell] as number) + (cells[cell - 1] as number);
+  const free = cells.slice();
+  const ordered = new Float32Array(segs.length);
+  for (let i = 0; i < segs.length; i += PACKED_NUMBERS) {
+    const cell = cellAt(i);
+    const to = free[cell] as number;
+    free[cell] = to + 1;
+    for (let k = 0; k < PACKED_NUMBERS; k += 1) ordered[to * PACKED_NUMBERS + k] = segs[i + k] as number;
+  }
+  return { segs: ordered, cells };
 }
