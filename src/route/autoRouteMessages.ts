@@ -1,6 +1,6 @@
 // What the page and the worker that finds a way through charted depth say to each other.
 import type { LatLon } from "../geo.ts";
-import type { ShallowStretch, Vertex } from "./planRecord.ts";
+import type { RouteLeg, ShallowStretch, Vertex } from "./planRecord.ts";
 
 /** A stop of consecutive legs. */
 export interface RoutePoint extends LatLon {
@@ -15,6 +15,8 @@ export interface RouteParams {
   readonly waterLevel: number;
   /** How far mean water stands above chart datum here, metres; 0 where no tide applies. */
   readonly z0: number;
+  /** That chart datum; null where it is not known. */
+  readonly datum: string | null;
   readonly loa: number;
   readonly beam: number;
 }
@@ -25,6 +27,8 @@ export interface RoutedWay {
   readonly to: number;
   readonly path: readonly Vertex[];
   readonly shallow?: readonly ShallowStretch[];
+  /** Its first or last piece leads over water that was not searched, to a stop that lies off it. */
+  readonly unchecked?: NonNullable<RouteLeg["unchecked"]>;
 }
 
 export interface RoutedLeg {

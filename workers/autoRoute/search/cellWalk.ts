@@ -29,12 +29,8 @@ export function walkCells(
   const [endColumn, endRow] = [Math.floor(to.x), Math.floor(to.y)];
   const [stepX, stepY] = [Math.sign(dx), Math.sign(dy)];
   const [eachX, eachY] = [1 / Math.abs(dx), 1 / Math.abs(dy)];
-  const first = (at: number, cell: number, step: number, each: number): number => {
-    if (step === 0) return Number.POSITIVE_INFINITY;
-    return (step > 0 ? cell + 1 - at : at - cell) * each;
-  };
-  let nextX = first(from.x, column, stepX, eachX);
-  let nextY = first(from.y, row, stepY, eachY);
+  let nextX = firstBorder(from.x, column, stepX, eachX);
+  let nextY = firstBorder(from.y, row, stepY, eachY);
   if (!passes(column, row)) return false;
   while (Math.min(nextX, nextY) < 1) {
     if (Math.abs(nextX - nextY) < CORNER) {
@@ -53,6 +49,40 @@ export function walkCells(
     if (!passes(column, row)) return false;
   }
   return (column === endColumn && row === endRow) || passes(endColumn, endRow);
+}
+
+/** Each cell that the line crosses, with the part of the line that lies in it: from 0 at its start to 1 at its end. */
+export function cellsAlong(
+  from: CellPoint,
+  to: CellPoint,
+  visit: (column: number, row: number, enters: number, leaves: number) => void,
+): void {
+  const [dx, dy] = [to.x - from.x, to.y - from.y];
+  let [column, row] = [Math.floor(from.x), Math.floor(from.y)];
+  const [stepX, stepY] = [Math.sign(dx), Math.sign(dy)];
+  const [eachX, eachY] = [1 / Math.abs(dx), 1 / Math.abs(dy)];
+  let nextX = firstBorder(from.x, column, stepX, eachX);
+  let nextY = firstBorder(from.y, row, stepY, eachY);
+  let enters = 0;
+  for (;;) {
+    const leaves = Math.min(nextX, nextY, 1);
+    if (leaves > enters || enters === 0) visit(column, row, enters, leaves);
+    if (leaves >= 1) return;
+    enters = leaves;
+    if (nextX <= nextY) {
+      column += stepX;
+      nextX += eachX;
+    } else {
+      row += stepY;
+      nextY += eachY;
+    }
+  }
+}
+
+/** Where along a line its first border between two columns or rows lies. */
+function firstBorder(at: number, cell: number, step: number, each: number): number {
+  if (step === 0) return Number.POSITIVE_INFINITY;
+  return (step > 0 ? cell + 1 - at : at - cell) * each;
 }
 
 /** The cells within a radius of a way, each with its nearest point of the way. */

@@ -1,0 +1,155 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { deltaLon, distanceM, type LatLon, localOffsetM, offsetMetres } from "../../src/geo.ts";
+import type { AutoRouteAnswer, RouteParams, RouteResult } from "../../src/route/autoRouteMessages.ts";
+import type { Vertex } from "../../src/route/planRecord.ts";
+import { CHART_DATUM, DATUM_M, depthOfHeight, heightAt, OBJECTS } from "../../standin/data/area.ts";
+import { SampleWaters } from "../../test/made/sampleWaters.ts";
+import { type ChartData, openChartData } from "../chartData/chartData.ts";
+import { chartHazardReader, sweepHazards } from "../hazards/chartHazards.ts";
+import { AutoRouteService } from "./autoRouteService.ts";
+
+const waters = new SampleWaters();
+let data: ChartData;
+const open: { close(): void }[] = [];
+beforeAll(async () => {
+  const { startHost, join } = waters.device(open);
+  await startHost();
+  data = openChartData({ blocks: join() });
+}, 120_000);
+afterAll(() => {
+  for (const one of open) one.close();
+});
+
+/** She needs 2.5 m. */
+const BOAT: RouteParams = {
+  ...{ draft: 2, alarmUkc: 0.5, waterLevel: 0, z0: DATUM_M, datum: CHART_DATUM, loa: 12, beam: 3.75 },
+};
+const SLOW = { timeout: 120_000 };
+
+function startService() {
+  const answers: AutoRouteAnswer[] = [];
+  const hazards = chartHazardReader(data.blocks);
+  const service = new AutoRouteService({
+    post: (answer) => answers.push(answer),
+    charts: {
+      manifest: () => data.manifests.current(),
+      tileBytes: (url, signal, absentOk = false, _, cls) => data.tiles.readTilePixels(url, signal, absentOk, cls),
+    },
+    sweep: (box, options) => sweepHazards(hazards, box, options),
+  });
+  const last = () => answers.findLast(({ type }) => type !== "progress");
+  return { service, answers, last };
+}
+
+async function route(from: LatLon, to: LatLon, boat: Partial<RouteParams> = {}): Promise<RouteResult> {
+  const { service, last } = startService();
+  service.start({ type: "start", id: 1, points: [from, to], params: { ...BOAT, ...boat }, preview: false });
+  await expect.poll(last, SLOW).toBeDefined();
+  const answer = last();
+  if (answer?.type !== "done") throw new Error(JSON.stringify(answer));
+  return answer.result;
+}
+
+const placeOf = ([lat, lon]: Vertex): LatLon => ({ lat, lon });
+
+/** Every ten metres or so along a way. */
+function pointsOn(path: readonly Vertex[]): LatLon[] {
+  return path.slice(1).flatMap(([lat, lon], i) => {
+    const [fromLat, fromLon] = path[i] as Vertex;
+    const steps = Math.ceil(distanceM({ lat, lon }, { lat: fromLat, lon: fromLon }) / 10);
+    return Array.from({ length: steps + 1 }, (_, k) => ({
+      lat: fromLat + ((lat - fromLat) * k) / steps,
+      lon: fromLon + (deltaLon(fromLon, lon) * k) / steps,
+    }));
+  });
+}
+
+const { theLedge, westBay, ardvale, ardvaleHarbour, hollinIsland, narrows } = OBJECTS;
+const beside = (at: LatLon, east: number, north: number) => offsetMetres(at, east, north);
+
+test.each<[string, LatLon, LatLon, Partial<RouteParams>]>([
+  ["round an island", beside(hollinIsland, -6500, 0), beside(hollinIsland, 6500, 0), {}],
+  ["round a shoal with 2.1 m at low water", beside(theLedge, 0, 1500), beside(theLedge, 0, -1500), {}],
+  ["out of a bay", westBay, beside(westBay, 4000, -6000), {}],
+])(
+  "a way leads %s, and is deep enough at low water everywhere",
+  async (_, from, to, boat) => {
+    const { paths, legs } = await route(from, to, boat);
+    expect(legs).toEqual([{ from: 0, to: 1, nm: expect.any(Number) }]);
+    const path = paths[0]?.path ?? [];
+    expect([path[0], path.at(-1)]).toEqual([from, to].map(({ lat, lon }) => [lat, lon]));
+    expect(path.length).toBeGreaterThan(2);
+    expect(path.length).toBeLessThan(12);
+    const depths = pointsOn(path).map(({ lon, lat }) => depthOfHeight(heightAt(lon, lat)));
+    expect(Math.min(...depths)).toBeGreaterThan(2.5);
+  },
+  SLOW.timeout,
+);
+
+test(
+  "a boat that needs less water goes straight over the shoal",
+  async () => {
+    const { paths } = await route(beside(theLedge, 0, 1500), beside(theLedge, 0, -1500), { draft: 1 });
+    expect(paths[0]?.path).toHaveLength(2);
+  },
+  SLOW.timeout,
+);
+
+test(
+  "a harbour is entered along its leading line, between its moles",
+  async () => {
+    const { paths } = await route(beside(ardvaleHarbour, -2500, -4000), beside(ardvaleHarbour, 100, 0));
+    const { east, north } = localOffsetM(ardvaleHarbour, placeOf(paths[0]?.path.at(-2) as Vertex));
+    expect(Math.abs(east)).toBeLessThan(15);
+    expect(north).toBeGreaterThan(-500);
+    const before = localOffsetM(ardvaleHarbour, placeOf(paths[0]?.path.at(-3) as Vertex));
+    expect(Math.abs(before.east)).toBeLessThan(15);
+    expect(before.north).toBeLessThan(-600);
+  },
+  SLOW.timeout,
+);
+
+test(
+  "beside a long way round stands the short one that the tide opens",
+  async () => {
+    const { legs } = await route(beside(narrows, 0, -3800), beside(narrows, 0, 3800), { draft: 12 });
+    const { path = [], shallow = [] } = legs[0]?.alternate ?? {};
+    const [[first, last, depth] = [0, 0, 0], ...others] = shallow;
+    expect(others).toEqual([]);
+    expect(depth).toBeCloseTo(11, 0);
+    expect(first).toBeGreaterThan(0);
+    expect(last).toBeLessThan(path.length - 1);
+    expect(legs[0]?.nm).toBeGreaterThan(6);
+  },
+  SLOW.timeout,
+);
+
+test(
+  "a stop ashore is reached from the nearest water that leads on, and one too far from any is named",
+  async () => {
+    const pierHead = beside(westBay, 1300, 0);
+    const { paths } = await route(pierHead, beside(westBay, -3000, 0));
+    expect(paths[0]).toMatchObject({ unchecked: { start: true } });
+    const { paths: none, legs } = await route({ ...ardvale, name: "The hill" } as LatLon, ardvaleHarbour);
+    expect(none).toEqual([null]);
+    expect(legs[0]?.message).toBe("The hill has no connected navigable water within 1.5 km");
+  },
+  SLOW.timeout,
+);
+
+test(
+  "a newer question takes the place of the one before, and charts that cannot be read are told",
+  async () => {
+    const { service, answers, last } = startService();
+    const start = { type: "start", points: [westBay, beside(westBay, 4000, -6000)], params: BOAT } as const;
+    service.start({ ...start, id: 1, preview: false });
+    service.start({ ...start, id: 2, preview: true });
+    await expect.poll(last, SLOW).toBeDefined();
+    expect(answers.filter(({ type }) => type !== "progress")).toMatchObject([{ type: "done", id: 2 }]);
+
+    waters.service.fault = "off";
+    const { legs } = await route(beside(westBay, 0, -20_000), beside(westBay, 3000, -20_000));
+    expect(legs[0]?.message).toBe("depth data unavailable");
+  },
+  SLOW.timeout,
+);
