@@ -1,0 +1,221 @@
+// This device's seat at the backend on the boat that it is aboard. Boats that it left are released first.
+import { isFinalRefusal } from "../../../src/account/refusals.ts";
+import { backoffMs } from "../../../src/backoff.ts";
+import { isRecord, listOf, parseJson } from "../../../src/json.ts";
+import type { KeptTexts } from "../../../src/settings/keptTexts.ts";
+import { labelledCall } from "../../backend/backendCall.ts";
+import { backendClient } from "../../backend/backendClient.ts";
+
+const KEY = "quillomarn:boat-seats";
+/** Names and captains change, and the backend may have lost the seat. */
+const RENEW_MS = 600_000;
+const REFUSED = { firstMs: 15_000, capMs: 600_000 } as const;
+
+export interface BoatIdentity {
+  readonly vesselId: string;
+  readonly name: string;
+  /** Only who is of her crew can make it. */
+  readonly proof: string;
+  readonly captain: boolean;
+}
+
+/** A seat that this device took, or is to give back. */
+interface BoatMembership {
+  readonly user: string;
+  readonly device: string;
+  readonly vessel: string;
+  readonly release: boolean;
+}
+
+export interface ClaimHost {
+  /** Who is signed in. */
+  account(): string | null;
+  /** This device's id in its crew; empty while that is not known. */
+  deviceId(): string;
+  /** The boat that it is aboard. */
+  identity(): BoatIdentity | null;
+  /** What this account sees of boats may be other now. */
+  changed(): void;
+}
+
+interface Owner {
+  readonly user: string;
+  readonly device: string;
+}
+
+interface Claimed {
+  readonly identity: BoatIdentity;
+  readonly atMs: number;
+}
+
+interface Refused {
+  readonly key: string;
+  readonly times: number;
+  readonly atMs: number;
+}
+
+export class BoatClaim {
+  private readonly host: ClaimHost;
+  private readonly texts: KeptTexts;
+  private readonly monotonicMs: () => number;
+  private seats: readonly BoatMembership[];
+  private held: Claimed | null = null;
+  private refused: Refused | null = null;
+  private running: Promise<void> | null = null;
+  private isOwed = false;
+  private isOn = false;
+  private isLeaving = false;
+
+  constructor(host: ClaimHost, texts: KeptTexts = localStorage, monotonicMs = () => performance.now()) {
+    this.host = host;
+    this.texts = texts;
+    this.monotonicMs = monotonicMs;
+    this.seats = listOf(parseJson(texts.getItem(KEY))).filter(isMembership);
+  }
+
+  /** The boat on which the backend gave this device its seat. */
+  get vessel(): string | null {
+    return this.isLeaving ? null : (this.held?.identity.vesselId ?? null);
+  }
+
+  start(): void {
+    this.isOn = true;
+    this.isLeaving = false;
+  }
+
+  stop(): void {
+    this.isOn = false;
+    this.held = null;
+  }
+
+  /** Answers when the present seat is claimed, as far as that succeeds now. */
+  async sync(): Promise<void> {
+    const owner = this.owner();
+    if (!owner || this.isLeaving) return;
+    const identity = this.host.identity();
+    this.remember(owner, identity);
+    if (this.held?.identity.vesselId !== identity?.vesselId) this.held = null;
+    if (!this.isOn) return;
+    if (this.running) {
+      this.isOwed = true;
+      await this.running;
+      return;
+    }
+    await this.alone(() => this.claim(owner));
+    if (!this.isOwed) return;
+    this.isOwed = false;
+    void this.sync();
+  }
+
+  /** Gives back everything that this account has from this device, before it is left. */
+  async leaveAccount(): Promise<void> {
+    const owner = this.owner();
+    if (!owner) return;
+    this.isLeaving = true;
+    this.remember(owner, this.held?.identity ?? this.host.identity());
+    this.remember(owner, null);
+    this.held = null;
+    await this.running;
+    await this.alone(async () => void (await this.releaseLeft(owner)));
+  }
+
+  private owner(): Owner | null {
+    const [user, device] = [this.host.account(), this.host.deviceId()];
+    return user !== null && device !== "" ? { user, device } : null;
+  }
+
+  private async alone(work: () => Promise<void>): Promise<void> {
+    this.running = work().catch((error) => console.warn("boats: seat not settled", error));
+    await this.running;
+    this.running = null;
+  }
+
+  private isStill({ user, device }: Owner): boolean {
+    return this.isOn && !this.isLeaving && this.host.account() === user && this.host.deviceId() === device;
+  }
+
+  private leftBy({ user, device }: Owner): BoatMembership[] {
+    return this.seats.filter((seat) => seat.release && seat.user === user && seat.device === device);
+  }
+
+  private async claim(owner: Owner): Promise<void> {
+    if (!(await this.releaseLeft(owner)) || !this.isStill(owner)) return;
+    const identity = this.host.identity();
+    if (!identity) return;
+    this.remember(owner, identity);
+    if (this.leftBy(owner).length > 0) {
+      this.isOwed = true;
+      return;
+    }
+    const { vesselId, name, proof, captain } = identity;
+    const key = JSON.stringify([owner.user, owner.device, vesselId, name, proof, captain]);
+    const now = this.monotonicMs();
+    if (this.held && sameIdentity(this.held.identity, identity) && now - this.held.atMs < RENEW_MS) return;
+    const refused = this.refused?.key === key ? this.refused : null;
+    if (refused && now - refused.atMs < backoffMs(refused.times, REFUSED.firstMs, REFUSED.capMs)) return;
+    const args = { p_vessel: vesselId, p_device: owner.device, p_name: name, p_proof: proof, p_captain: captain };
+    const { result, problem } = await labelledCall("boats.sync claimBoat", (signal) =>
+      backendClient.rpc("claim_boat", args, signal),
+    );
+    if (problem || !this.isStill(owner)) return;
+    if (this.host.identity()?.vesselId !== vesselId || this.leftBy(owner).length > 0) {
+      this.isOwed = true;
+      return;
+    }
+    if (result?.data !== true) {
+      this.held = null;
+      this.refused = { key, times: (refused?.times ?? 0) + 1, atMs: now };
+      return;
+    }
+    this.refused = null;
+    const isNew = this.held === null;
+    this.held = { identity, atMs: now };
+    if (isNew) this.host.changed();
+  }
+
+  /** Answers whether none is left to release. */
+  private async releaseLeft(owner: Owner): Promise<boolean> {
+    for (const seat of this.leftBy(owner)) {
+      if (this.host.account() !== owner.user) return false;
+      const args = { p_vessel: seat.vessel, p_device: owner.device };
+      const { problem } = await labelledCall("boats.releaseBoat", (signal) =>
+        backendClient.rpc("release_boat", args, signal),
+      );
+      // Whoever was taken off a boat has no seat to give back.
+      if (problem && !isFinalRefusal(problem)) return false;
+      this.keep(this.seats.filter((one) => one !== seat));
+      if (this.held?.identity.vesselId === seat.vessel) this.held = null;
+      this.host.changed();
+    }
+    return true;
+  }
+
+  /** Every other boat was left; null: all were. */
+  private remember({ user, device }: Owner, identity: BoatIdentity | null): void {
+    const isOwn = (seat: BoatMembership) => seat.user === user && seat.device === device;
+    const vessel = identity?.vesselId;
+    const seats = this.seats.map((seat) =>
+      isOwn(seat) && seat.vessel !== vessel && !seat.release ? { ...seat, release: true } : seat,
+    );
+    const isKnown = seats.some((seat) => isOwn(seat) && seat.vessel === vessel);
+    if (vessel !== undefined && !isKnown) seats.push({ user, device, vessel, release: false });
+    if (seats.length !== this.seats.length || seats.some((seat, i) => seat !== this.seats[i])) this.keep(seats);
+  }
+
+  private keep(seats: readonly BoatMembership[]): void {
+    this.seats = seats;
+    try {
+      this.texts.setItem(KEY, JSON.stringify(seats));
+    } catch {
+      // A full store: the list in memory counts.
+    }
+  }
+}
+
+const isMembership = (seat: unknown): seat is BoatMembership =>
+  isRecord(seat) &&
+  [seat.user, seat.device, seat.vessel].every((text) => typeof text === "string") &&
+  typeof seat.release === "boolean";
+
+const sameIdentity = (a: BoatIdentity, b: BoatIdentity): boolean =>
+  a.vesselId === b.vesselId && a.name === b.name && a.proof === b.proof && a.captain === b.captain;

@@ -1,0 +1,250 @@
+// The account's boats on this page: the one that it is aboard, and those that others share with it, with their ways.
+import { wrapLon } from "../../../src/geo.ts";
+import { asText, type JsonRecord, recordsOf } from "../../../src/json.ts";
+import { type LiveBoat, parseLiveBoatRow, placedByHand, timeOf } from "../../../src/social/liveBoat.ts";
+import type { PublishSpec } from "../../../src/watch/social/boatPublisher/publishPlan.ts";
+import { Listeners, type Release } from "../../../storage/listeners.ts";
+import { labelledCall } from "../../backend/backendCall.ts";
+import { backendClient } from "../../backend/backendClient.ts";
+import { BackendError } from "../../backend/backendError.ts";
+import { BoatClaim, type BoatIdentity } from "./boatClaim.ts";
+import { BoatPublishing, type PublishingHost } from "./boatPublishing.ts";
+import type { SocialCache } from "./socialCache.ts";
+
+const TICK_MS = 3000;
+
+export interface BoatsHost extends PublishingHost {
+  account(): string | null;
+  deviceId(): string;
+  identity(): BoatIdentity | null;
+  crewId(): string | null;
+  /** When the boat's track began, wall ms. */
+  trackStart(): number | null;
+}
+
+/** Takes a new position of a flotilla's boat for the histories. */
+export type BoatRecorder = (boat: LiveBoat) => void;
+
+export type PlacedAnswer = "placed" | "live" | "not_allowed";
+
+interface KnownTrack {
+  readonly at: number | null;
+  readonly track: unknown;
+}
+
+export class BoatRegistry {
+  private readonly host: BoatsHost;
+  private readonly social: SocialCache;
+  private readonly claim: BoatClaim;
+  private readonly publishing: BoatPublishing;
+  private readonly listeners = new Listeners<readonly LiveBoat[]>();
+  private readonly tracks = new Map<string, KnownTrack>();
+  private readonly recorded = new Map<string, number>();
+  private recorder: BoatRecorder = () => {};
+  private boats: readonly LiveBoat[] = [];
+  private timer: ReturnType<typeof setInterval> | undefined;
+  private releaseSocial: Release | null = null;
+  /** Of the starts: what was asked before a stop counts no more. */
+  private run = 0;
+  private isReading = false;
+  private isTicking = false;
+  private isViewed = false;
+
+  constructor(host: BoatsHost, social: SocialCache) {
+    this.host = host;
+    this.social = social;
+    this.claim = new BoatClaim({
+      account: () => host.account(),
+      deviceId: () => host.deviceId(),
+      identity: () => host.identity(),
+      changed: () => social.invalidate(),
+    });
+    this.publishing = new BoatPublishing(host);
+  }
+
+  start(): void {
+    if (this.releaseSocial || this.host.account() === null) return;
+    this.claim.start();
+    this.releaseSocial = this.social.subscribe(() => void this.takeSocial());
+    this.timer = setInterval(() => void this.tick(), TICK_MS);
+    void this.takeSocial();
+    void this.tick();
+  }
+
+  stop(): void {
+    this.releaseSocial?.();
+    this.releaseSocial = null;
+    clearInterval(this.timer);
+    this.run += 1;
+    this.isReading = false;
+    this.claim.stop();
+    this.publishing.forgetTrail();
+    this.publishing.tell(null);
+    this.tracks.clear();
+    this.boats = [];
+    this.listeners.tell(this.boats);
+  }
+
+  get list(): readonly LiveBoat[] {
+    return this.boats;
+  }
+
+  /** The boat that this device is aboard, where she is known. */
+  get own(): LiveBoat | null {
+    return this.boats.find(({ id, mine }) => mine && id === this.vesselId) ?? null;
+  }
+
+  get vesselId(): string | null {
+    return this.host.identity()?.vesselId ?? null;
+  }
+
+  /** Rings to these are for this device: it publishes those boats. */
+  ringTokens(): string[] {
+    return this.boats.flatMap(({ mine, lease, callToken }) =>
+      mine && lease.mine && callToken !== null ? [callToken] : [],
+    );
+  }
+
+  /** Hears the present list at once. */
+  subscribe(hear: (boats: readonly LiveBoat[]) => void): Release {
+    const release = this.listeners.add(hear);
+    hear(this.boats);
+    return release;
+  }
+
+  setBoatRecorder(recorder: BoatRecorder): void {
+    this.recorder = recorder;
+  }
+
+  /** The own boat is shown to somebody now. */
+  setViewed(isViewed: boolean): void {
+    this.isViewed = isViewed;
+  }
+
+  /** The crew, its boat or the connection changed. */
+  sync(): Promise<void> {
+    return this.claim.sync();
+  }
+
+  /** Before a vessel is deleted: what this device left is given back now. */
+  async releaseNow(): Promise<void> {
+    await this.claim.sync();
+    await this.claim.sync();
+  }
+
+  async releaseForAccountExit(): Promise<void> {
+    const left = this.claim.leaveAccount();
+    this.publishing.forgetTrail();
+    this.publishing.tell(null);
+    await left;
+  }
+
+  /** The account stays after all. */
+  accountKept(): void {
+    this.claim.start();
+    void this.tick();
+  }
+
+  async refresh(): Promise<void> {
+    this.social.invalidate();
+    await this.social.tick(document.visibilityState === "visible");
+  }
+
+  /** `said`: null where no answer came that is known. */
+  async placeByHand(
+    id: string,
+    lon: number,
+    lat: number,
+  ): Promise<{ readonly said: PlacedAnswer | null; readonly problem: BackendError | null }> {
+    const args = { p_vessel: id, p_lon: wrapLon(lon), p_lat: lat };
+    const { result, problem } = await labelledCall("boats.placeByHand", (signal) =>
+      backendClient.rpc("place_boat", args, signal),
+    );
+    const data = problem ? null : result?.data;
+    const said = data === "placed" || data === "live" || data === "not_allowed" ? data : null;
+    if (said === "placed") {
+      this.boats = this.boats.map((boat) => (boat.id === id ? placedByHand(boat, lon, lat, Date.now()) : boat));
+      this.listeners.tell(this.boats);
+      this.social.invalidate();
+    }
+    return { said, problem };
+  }
+
+  private async tick(): Promise<void> {
+    if (!this.releaseSocial || this.isTicking) return;
+    this.isTicking = true;
+    void this.social.tick(document.visibilityState === "visible");
+    await this.claim.sync();
+    this.isTicking = false;
+    this.publishing.tell(this.spec());
+  }
+
+  private spec(): PublishSpec | null {
+    const { vessel } = this.claim;
+    const account = this.host.account();
+    if (!this.releaseSocial || vessel === null || account === null) return null;
+    return {
+      ...{ vessel, account, viewed: this.isViewed },
+      crewId: this.host.crewId(),
+      start: this.host.trackStart(),
+    };
+  }
+
+  private async takeSocial(): Promise<void> {
+    this.apply();
+    const rows = this.social.select("shared");
+    const ids = new Set(rows.map(({ vessel_id: id }) => id));
+    for (const id of this.tracks.keys()) if (!ids.has(id)) this.tracks.delete(id);
+    const wanted = rows.flatMap(({ vessel_id: id, track_at: at }) => {
+      if (typeof id !== "string") return [];
+      const known = this.tracks.get(id);
+      return known && known.at === timeOf(at) ? [] : [id];
+    });
+    if (wanted.length === 0 || this.isReading) return;
+    const { run } = this;
+    this.isReading = true;
+    const tracks = await readTracks(wanted);
+    if (run !== this.run) return;
+    this.isReading = false;
+    if (!tracks) return;
+    for (const id of wanted) {
+      const row = tracks.find(({ vessel_id: vessel }) => vessel === id);
+      this.tracks.set(id, { at: timeOf(row?.updated_at), track: row?.track ?? [] });
+    }
+    this.apply();
+  }
+
+  private apply(): void {
+    const now = Date.now();
+    this.boats = this.social
+      .select("shared")
+      .flatMap((row) => parseLiveBoatRow(row, now, this.tracks.get(asText(row.vessel_id) ?? "")?.track) ?? []);
+    for (const boat of this.boats) this.record(boat);
+    this.listeners.tell(this.boats);
+  }
+
+  private record(boat: LiveBoat): void {
+    const { id, mine, placed, flotillaIds, fixedAt } = boat;
+    if (mine || placed || flotillaIds.length === 0 || this.recorded.get(id) === fixedAt) return;
+    this.recorded.set(id, fixedAt);
+    try {
+      this.recorder(boat);
+    } catch (error) {
+      console.warn("boats: track history did not take a position", error);
+    }
+  }
+}
+
+/** Null: they did not come. */
+async function readTracks(vessels: readonly string[]): Promise<readonly JsonRecord[] | null> {
+  const selection = { columns: ["vessel_id", "track", "updated_at"], where: [["vessel_id", "in", vessels]] as const };
+  const { result, problem } = await labelledCall(
+    "boats.refresh tracks",
+    (signal) => backendClient.select("boat_tracks", selection, signal),
+    {
+      problemOf: ({ data, status }) =>
+        Array.isArray(data) ? null : new BackendError("boat_tracks returned no list", status),
+    },
+  );
+  return problem ? null : recordsOf(result?.data);
+}

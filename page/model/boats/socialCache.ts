@@ -1,0 +1,127 @@
+// The boats that the signed-in account may see, by why it sees them, and whom it follows: read from the backend here alone.
+import { nextWaitMs } from "../../../src/backoff.ts";
+import type { Bbox } from "../../../src/geo.ts";
+import { isRecord, isTextList, type JsonRecord, recordsOf } from "../../../src/json.ts";
+import { Listeners, type Release } from "../../../storage/listeners.ts";
+import { type LabelledOutcome, labelledCall } from "../../backend/backendCall.ts";
+import { backendClient } from "../../backend/backendClient.ts";
+
+const SCOPES = ["shared", "chart", "near", "follow"] as const;
+/** "shared": own boats, friends' and flotillas'. "chart" and "near": public ones of two boxes. "follow": of followed people. */
+export type SocialScope = (typeof SCOPES)[number];
+
+export interface ScopeBoxes {
+  readonly chart: Bbox | null;
+  readonly near: Bbox | null;
+}
+
+const NO_BOXES: ScopeBoxes = { chart: null, near: null };
+
+const SEEN_MS = 20_000;
+const HIDDEN_MS = 300_000;
+const RETRY = { firstMs: 5000, capMs: 300_000 } as const;
+
+type Ask = (args: object) => Promise<LabelledOutcome>;
+
+const askBackend: Ask = (args) =>
+  labelledCall("social sync", (signal) => backendClient.rpc("social_sync", args, signal));
+
+export class SocialCache {
+  private readonly ask: Ask;
+  private readonly monotonicMs: () => number;
+  private readonly changed = new Listeners<void>();
+  private rows: ReadonlyMap<SocialScope, readonly JsonRecord[]> = new Map();
+  private people: readonly string[] = [];
+  private who: { readonly p_device: string; readonly p_run: string } | null = null;
+  private boxes = NO_BOXES;
+  private read: { readonly boxes: ScopeBoxes; readonly atMs: number } | null = null;
+  private reading: Promise<void> | null = null;
+  private retryMs: number | undefined;
+  private notBeforeMs = 0;
+
+  constructor(ask: Ask = askBackend, monotonicMs = () => performance.now()) {
+    this.ask = ask;
+    this.monotonicMs = monotonicMs;
+  }
+
+  /** For whoever is signed in now. `device`: this device's id in its crew. */
+  start(device: string, run: string): void {
+    this.stop();
+    this.who = { p_device: device, p_run: run };
+  }
+
+  stop(): void {
+    this.who = null;
+    this.reading = null;
+    this.rows = new Map();
+    this.people = [];
+    this.invalidate();
+    this.changed.tell();
+  }
+
+  /** Of the last answer; empty before it. */
+  select(scope: SocialScope): readonly JsonRecord[] {
+    return this.rows.get(scope) ?? [];
+  }
+
+  setScopes(boxes: ScopeBoxes): void {
+    this.boxes = boxes;
+  }
+
+  /** For which boxes the last answer came. */
+  get currentScopes(): ScopeBoxes {
+    return this.read?.boxes ?? NO_BOXES;
+  }
+
+  get answered(): boolean {
+    return this.read !== null;
+  }
+
+  /** The accounts of the people whom this one follows. */
+  get follows(): readonly string[] {
+    return this.people;
+  }
+
+  subscribe(hear: () => void): Release {
+    return this.changed.add(hear);
+  }
+
+  /** What is known may have changed: the next tick reads. */
+  invalidate(): void {
+    this.read = null;
+    this.retryMs = undefined;
+    this.notBeforeMs = 0;
+  }
+
+  /** Reads when that is due. */
+  async tick(isVisible: boolean): Promise<void> {
+    const { who } = this;
+    if (!who) return;
+    this.reading ??= this.isDue(isVisible) ? this.readNow(who) : null;
+    await this.reading;
+  }
+
+  private isDue(isVisible: boolean): boolean {
+    const now = this.monotonicMs();
+    if (now < this.notBeforeMs) return false;
+    return !this.read || now - this.read.atMs >= (isVisible ? SEEN_MS : HIDDEN_MS);
+  }
+
+  private async readNow(who: object): Promise<void> {
+    const { boxes } = this;
+    const { result, problem } = await this.ask({ ...who, p_chart: boxes.chart, p_near: boxes.near });
+    if (who !== this.who) return;
+    this.reading = null;
+    const answer = result?.data;
+    if (problem || !isRecord(answer)) {
+      this.retryMs = nextWaitMs(this.retryMs, RETRY);
+      this.notBeforeMs = this.monotonicMs() + this.retryMs;
+      return;
+    }
+    this.retryMs = undefined;
+    this.read = { boxes, atMs: this.monotonicMs() };
+    this.rows = new Map(SCOPES.map((scope) => [scope, recordsOf(answer[scope])]));
+    this.people = isTextList(answer.follows) ? answer.follows : [];
+    this.changed.tell();
+  }
+}
