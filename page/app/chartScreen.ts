@@ -23,6 +23,7 @@ import { PostComposer } from "../screens/compose/postComposer.ts";
 import { MenuPages } from "../screens/settings/menuPages.ts";
 import { SetNotes } from "../screens/watchNotes/setNotes.ts";
 import { boatSourceOf } from "./joinBoat.ts";
+import { accountBoatsOf } from "./joinBoats.ts";
 import { formOnChart } from "./joinCompose.ts";
 import { joinComputeWorker } from "./joinComputeWorker.ts";
 import { joinInstruments } from "./joinInstruments.ts";
@@ -42,14 +43,16 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
   const tasks = new TaskPanel(given.layout);
   const mainBar = new MainBar(given.layout);
   const setNotes = new SetNotes(() => given.layout.queueFit("notes at Set"));
+  const crew = new CrewViewSource(watch.core);
   const own = {
+    ...accountBoatsOf(watch.core, crew),
     settings,
     positions,
     instruments,
     tasks,
     mainBar,
     setNotes,
-    crew: new CrewViewSource(watch.core),
+    crew,
     crewActions: {},
     wakeLock: new WakeLockKeeper(),
     depthCorrections: [],

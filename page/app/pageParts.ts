@@ -14,9 +14,12 @@ import type { MainBar } from "../layout/mainBar.ts";
 import type { PageLayout } from "../layout/pageLayout.ts";
 import type { StatusStack } from "../layout/statusStack.ts";
 import type { TaskPanel } from "../layout/tasks.ts";
+import type { BoatRegistry } from "../model/boats/boatRegistry.ts";
+import type { SocialCache } from "../model/boats/socialCache.ts";
 import type { ChartMenuEntry } from "../model/chartMenuEntry.ts";
 import type { CrewActions } from "../model/crew/crewActions.ts";
 import type { CrewViewSource } from "../model/crew/crewViewSource.ts";
+import type { FlotillaService } from "../model/flotillas/flotillaService.ts";
 import type { FollowMode } from "../model/followMode.ts";
 import type { InstrumentLink } from "../model/instruments/instrumentLink.ts";
 import type { PageSettings } from "../model/pageSettings.ts";
@@ -63,6 +66,10 @@ export interface PageParts extends GivenParts {
   readonly crew: CrewViewSource;
   /** What can be done with the people of the crew: messages and calls write theirs into it. */
   readonly crewActions: CrewActions;
+  /** The boats that the account sees, and the one that this device is aboard. */
+  readonly boats: BoatRegistry;
+  readonly social: SocialCache;
+  readonly flotillas: FlotillaService;
   /** One serves the whole page. */
   readonly wakeLock: WakeLockKeeper;
   /** What is said once an anchor is set. */

@@ -6,6 +6,7 @@ import type { NamedStep } from "../run/namedSteps.ts";
 import { joinAboard } from "./joinAboard.ts";
 import { joinAccount } from "./joinAccount.ts";
 import { joinBoat } from "./joinBoat.ts";
+import { joinBoats, joinSharedBoats } from "./joinBoats.ts";
 import { joinChartAnchor } from "./joinChartAnchor.ts";
 import { joinChartLook } from "./joinChartLook.ts";
 import { joinChartMarks } from "./joinChartMarks.ts";
@@ -36,6 +37,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "writes and photos that wait", run: joinPhotos },
   { name: "account", run: joinAccount },
   { name: "vessels of the account", run: joinVessels },
+  { name: "boats of the account", run: joinBoats },
   { name: "news and notifications", run: joinNotices },
   { name: "sign-in of the core", run: joinCoreSession },
   { name: "title", run: joinTitle },
@@ -56,6 +58,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "plans", run: joinRoutes },
   { name: "writing for others", run: joinCompose },
   { name: "places", run: joinPlaces },
+  { name: "boats of others", run: joinSharedBoats },
   { name: "aboard", run: joinAboard },
   { name: "search", run: joinSearch },
   { name: "menu", run: ({ mainBar, menu }) => mainBar.add(menu.button) },

@@ -52,6 +52,17 @@ export async function labelledCall(
   }
 }
 
+/** Calls a procedure; never throws. For parts that a test gives a backend of its own. */
+export type CallBackend = (
+  name: string,
+  args: object,
+) => Promise<{ readonly data: unknown; readonly problem: BackendError | null }>;
+
+export const callBackend: CallBackend = async (name, args) => {
+  const { result, problem } = await labelledCall(name, (signal) => backendClient.rpc(name, args, signal));
+  return { data: result?.data, problem };
+};
+
 /** The rows that a procedure answers. Fails with the words of the key. */
 export async function backendRead(name: string, args: object, failed: MessageKey): Promise<readonly JsonRecord[]> {
   const { result, problem } = await labelledCall(name, (signal) => backendClient.rpc(name, args, signal));

@@ -3,8 +3,7 @@ import { isFinalRefusal } from "../../../src/account/refusals.ts";
 import { backoffMs } from "../../../src/backoff.ts";
 import { isRecord, listOf, parseJson } from "../../../src/json.ts";
 import type { KeptTexts } from "../../../src/settings/keptTexts.ts";
-import { labelledCall } from "../../backend/backendCall.ts";
-import { backendClient } from "../../backend/backendClient.ts";
+import type { CallBackend } from "../../backend/backendCall.ts";
 
 const KEY = "quillomarn:boat-seats";
 /** Names and captains change, and the backend may have lost the seat. */
@@ -36,6 +35,7 @@ export interface ClaimHost {
   identity(): BoatIdentity | null;
   /** What this account sees of boats may be other now. */
   changed(): void;
+  readonly call: CallBackend;
 }
 
 interface Owner {
@@ -154,15 +154,13 @@ export class BoatClaim {
     const refused = this.refused?.key === key ? this.refused : null;
     if (refused && now - refused.atMs < backoffMs(refused.times, REFUSED.firstMs, REFUSED.capMs)) return;
     const args = { p_vessel: vesselId, p_device: owner.device, p_name: name, p_proof: proof, p_captain: captain };
-    const { result, problem } = await labelledCall("boats.sync claimBoat", (signal) =>
-      backendClient.rpc("claim_boat", args, signal),
-    );
+    const { data, problem } = await this.host.call("claim_boat", args);
     if (problem || !this.isStill(owner)) return;
     if (this.host.identity()?.vesselId !== vesselId || this.leftBy(owner).length > 0) {
       this.isOwed = true;
       return;
     }
-    if (result?.data !== true) {
+    if (data !== true) {
       this.held = null;
       this.refused = { key, times: (refused?.times ?? 0) + 1, atMs: now };
       return;
@@ -178,9 +176,7 @@ export class BoatClaim {
     for (const seat of this.leftBy(owner)) {
       if (this.host.account() !== owner.user) return false;
       const args = { p_vessel: seat.vessel, p_device: owner.device };
-      const { problem } = await labelledCall("boats.releaseBoat", (signal) =>
-        backendClient.rpc("release_boat", args, signal),
-      );
+      const { problem } = await this.host.call("release_boat", args);
       // Whoever was taken off a boat has no seat to give back.
       if (problem && !isFinalRefusal(problem)) return false;
       this.keep(this.seats.filter((one) => one !== seat));

@@ -4,7 +4,7 @@ import { asText, type JsonRecord, recordsOf } from "../../../src/json.ts";
 import { type LiveBoat, parseLiveBoatRow, placedByHand, timeOf } from "../../../src/social/liveBoat.ts";
 import type { PublishSpec } from "../../../src/watch/social/boatPublisher/publishPlan.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
-import { labelledCall } from "../../backend/backendCall.ts";
+import { callBackend, labelledCall } from "../../backend/backendCall.ts";
 import { backendClient } from "../../backend/backendClient.ts";
 import { BackendError } from "../../backend/backendError.ts";
 import { BoatClaim, type BoatIdentity } from "./boatClaim.ts";
@@ -58,6 +58,7 @@ export class BoatRegistry {
       deviceId: () => host.deviceId(),
       identity: () => host.identity(),
       changed: () => social.invalidate(),
+      call: callBackend,
     });
     this.publishing = new BoatPublishing(host);
   }
@@ -157,10 +158,7 @@ export class BoatRegistry {
     lat: number,
   ): Promise<{ readonly said: PlacedAnswer | null; readonly problem: BackendError | null }> {
     const args = { p_vessel: id, p_lon: wrapLon(lon), p_lat: lat };
-    const { result, problem } = await labelledCall("boats.placeByHand", (signal) =>
-      backendClient.rpc("place_boat", args, signal),
-    );
-    const data = problem ? null : result?.data;
+    const { data, problem } = await callBackend("place_boat", args);
     const said = data === "placed" || data === "live" || data === "not_allowed" ? data : null;
     if (said === "placed") {
       this.boats = this.boats.map((boat) => (boat.id === id ? placedByHand(boat, lon, lat, Date.now()) : boat));

@@ -3,8 +3,7 @@ import { nextWaitMs } from "../../../src/backoff.ts";
 import type { Bbox } from "../../../src/geo.ts";
 import { isRecord, isTextList, type JsonRecord, recordsOf } from "../../../src/json.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
-import { type LabelledOutcome, labelledCall } from "../../backend/backendCall.ts";
-import { backendClient } from "../../backend/backendClient.ts";
+import { type CallBackend, callBackend } from "../../backend/backendCall.ts";
 
 const SCOPES = ["shared", "chart", "near", "follow"] as const;
 /** "shared": own boats, friends' and flotillas'. "chart" and "near": public ones of two boxes. "follow": of followed people. */
@@ -21,13 +20,8 @@ const SEEN_MS = 20_000;
 const HIDDEN_MS = 300_000;
 const RETRY = { firstMs: 5000, capMs: 300_000 } as const;
 
-type Ask = (args: object) => Promise<LabelledOutcome>;
-
-const askBackend: Ask = (args) =>
-  labelledCall("social sync", (signal) => backendClient.rpc("social_sync", args, signal));
-
 export class SocialCache {
-  private readonly ask: Ask;
+  private readonly call: CallBackend;
   private readonly monotonicMs: () => number;
   private readonly changed = new Listeners<void>();
   private rows: ReadonlyMap<SocialScope, readonly JsonRecord[]> = new Map();
@@ -39,8 +33,8 @@ export class SocialCache {
   private retryMs: number | undefined;
   private notBeforeMs = 0;
 
-  constructor(ask: Ask = askBackend, monotonicMs = () => performance.now()) {
-    this.ask = ask;
+  constructor(call: CallBackend = callBackend, monotonicMs = () => performance.now()) {
+    this.call = call;
     this.monotonicMs = monotonicMs;
   }
 
@@ -109,10 +103,10 @@ export class SocialCache {
 
   private async readNow(who: object): Promise<void> {
     const { boxes } = this;
-    const { result, problem } = await this.ask({ ...who, p_chart: boxes.chart, p_near: boxes.near });
+    const args = { ...who, p_chart: boxes.chart, p_near: boxes.near };
+    const { data: answer, problem } = await this.call("social_sync", args);
     if (who !== this.who) return;
     this.reading = null;
-    const answer = result?.data;
     if (problem || !isRecord(answer)) {
       this.retryMs = nextWaitMs(this.retryMs, RETRY);
       this.notBeforeMs = this.monotonicMs() + this.retryMs;

@@ -132,6 +132,8 @@ export const social = {
   "social.boat.lastSeen": "Last seen {age}",
   "social.boat.placed": "Placed by hand {age}",
   "social.boat.notSeen": "Not seen yet",
+  // under a boat on the chart that is not live; {seen} is when she was last seen
+  "social.boat.caption": "{name} · {seen}",
   "social.boat.captainName": "{name} (captain)",
   "social.boat.aboutNotSaved": "Not saved. Try again.",
   "social.boat.journeyFailed": "Could not load the journey.",

@@ -1,0 +1,79 @@
+import { expect, it } from "vitest";
+import { BackendError } from "../../backend/backendError.ts";
+import { BoatClaim, type BoatIdentity } from "./boatClaim.ts";
+
+const boat = (vesselId: string, more: Partial<BoatIdentity> = {}): BoatIdentity => ({
+  ...{ vesselId, name: vesselId, proof: "p", captain: true },
+  ...more,
+});
+
+function made(texts = new Map<string, string>()) {
+  const now = { ms: 0, boat: boat("A") as BoatIdentity | null, account: "ann" as string | null };
+  const calls: string[] = [];
+  const answers: Record<string, unknown> = { claim_boat: true, release_boat: null };
+  const host = {
+    account: () => now.account,
+    deviceId: () => "d",
+    identity: () => now.boat,
+    changed: () => {},
+    call: async (name: string, args: object) => {
+      calls.push(`${name.split("_")[0]} ${(args as { p_vessel: string }).p_vessel}`);
+      const answer = answers[name];
+      return answer instanceof BackendError ? { data: null, problem: answer } : { data: answer, problem: null };
+    },
+  };
+  const store = {
+    getItem: (key: string) => texts.get(key) ?? null,
+    setItem: (k: string, v: string) => void texts.set(k, v),
+  };
+  const claim = new BoatClaim(host, store, () => now.ms);
+  claim.start();
+  const sync = async () => {
+    await claim.sync();
+    await claim.sync();
+    return calls.splice(0);
+  };
+  return { claim, now, answers, sync, texts, calls };
+}
+
+it("releases the boat that was left before it claims another, also after a restart, and renews a claim after a while", async () => {
+  const first = made();
+  expect(await first.sync()).toEqual(["claim A"]);
+  const { now, answers, sync, claim } = made(first.texts);
+  now.boat = boat("B");
+  answers.release_boat = new BackendError("offline");
+  expect([await sync(), claim.vessel]).toEqual([["release A", "release A"], null]);
+  answers.release_boat = null;
+  expect([await sync(), claim.vessel]).toEqual([["release A", "claim B"], "B"]);
+  now.ms += 600_000;
+  expect(await sync()).toEqual(["claim B"]);
+});
+
+it("goes on to the next boat when the server refuses to release one: its crew took this device off", async () => {
+  const { now, answers, sync, claim } = made();
+  await sync();
+  now.boat = boat("B");
+  answers.release_boat = new BackendError("not yours", 403, "42501");
+  expect([await sync(), claim.vessel]).toEqual([["release A", "claim B"], "B"]);
+});
+
+it("asks ever more rarely for a seat that is refused, and at once when something about the boat changed", async () => {
+  const { now, answers, sync, claim } = made();
+  answers.claim_boat = false;
+  expect([await sync(), claim.vessel]).toEqual([["claim A"], null]);
+  now.ms = 15_000;
+  expect(await sync()).toEqual(["claim A"]);
+  now.ms = 44_000;
+  expect(await sync()).toEqual([]);
+  now.boat = boat("A", { name: "Gannet" });
+  expect(await sync()).toEqual(["claim A"]);
+});
+
+it("gives everything back before the account is left, and claims again when that failed", async () => {
+  const { claim, sync, calls } = made();
+  await sync();
+  await claim.leaveAccount();
+  expect([calls.splice(0), claim.vessel, await sync()]).toEqual([["release A"], null, []]);
+  claim.start();
+  expect([await sync(), claim.vessel]).toEqual([["claim A"], "A"]);
+});

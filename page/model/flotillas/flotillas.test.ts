@@ -1,0 +1,57 @@
+import "../../../test/made/pageGlobals.ts";
+import { expect, it } from "vitest";
+import { parseLiveBoatRow } from "../../../src/social/liveBoat.ts";
+import { BackendError } from "../../backend/backendError.ts";
+import { type Flotilla, parseFlotilla, parseFlotillaCrew } from "./flotilla.ts";
+import { FlotillaService } from "./flotillaService.ts";
+import { flotillaTree } from "./flotillaTree.ts";
+
+const NOW = Date.parse("2026-05-01T12:00:00Z");
+const device = { name: "", kind: "iPad", aboard: true };
+const row = {
+  ...{ id: "f", name: "Summer", owner_id: "ann", key: "k" },
+  boats: [
+    {
+      ...{ vessel_id: "v2", name: "Gannet", captain_id: "ben", captain_name: "Ben" },
+      crew: { accounts: [{ user_id: "ben", name: "  ", devices: [device, { ...device, name: " Big  one " }] }] },
+    },
+    { vessel_id: "v3", name: "Gannet", crew: { unsigned: [{ ...device, aboard: "yes" }] } },
+    { vessel_id: "v1", name: "Zephyr", crew: null },
+    { name: "nobody" },
+  ],
+};
+
+it.each([["text"], [null], [[1]], [{ accounts: {}, unsigned: "x" }]])("finds nobody aboard in %o", (crew) => {
+  expect(parseFlotillaCrew(crew)).toEqual({ accounts: [], unsigned: [] });
+});
+
+it("shows the own boat first, each boat as it is known now, and its people with their devices", () => {
+  const flotilla = parseFlotilla(row) as Flotilla;
+  const known = (id: string) =>
+    parseLiveBoatRow({ vessel_id: id, name: "", lon: 1, lat: 1, fixed_at: NOW, call_token: "ring" }, NOW);
+  const boats = ["v1", "v2"].flatMap((id) => known(id) ?? []);
+  const [own, second, third] = flotillaTree(flotilla, boats, "v1", NOW).boats;
+  expect([own, second]).toMatchObject([
+    { boatId: "v1", isOwn: true, live: true, callToken: null },
+    {
+      ...{ boatId: "v2", live: true, line: "Live", callToken: "ring" },
+      people: [{ userId: "ben", name: "Big one", devices: [{ label: "Tablet", where: "aboard" }, {}] }],
+    },
+  ]);
+  expect(third).toMatchObject({
+    ...{ boatId: "v3", live: false, line: "Not seen yet", callToken: null },
+    people: [{ userId: null, devices: [{ label: "Tablet", where: null }] }],
+  });
+});
+
+it("keeps the list when a later read fails, and words what the backend refuses", async () => {
+  let answer: { data: unknown; problem: BackendError | null } = { data: [row], problem: null };
+  const service = new FlotillaService(async () => answer);
+  expect(await service.create("Summer")).toEqual({ ok: false, message: "Sign in first." });
+  service.start("ann");
+  await service.refresh();
+  answer = { data: null, problem: new BackendError("", 400, "P0001", "no_such_code") };
+  await service.refresh();
+  expect([service.list.length, service.state, service.hasBoat("v2")]).toEqual([1, "ready", true]);
+  expect(await service.join("abc")).toEqual({ ok: false, message: "No flotilla with that code." });
+});
