@@ -1,4 +1,5 @@
 // Builds the page for browsers, with its workers: dist/page, or the folder in QM_PAGE_FOLDER.
+import { readdirSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { build, defineConfig, type Plugin } from "vite";
 import { buildConstants } from "./scripts/buildFacts.ts";
@@ -7,6 +8,9 @@ const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
 /** A table of words of one language. */
 const WORDS = /\/src\/i18n\/(\w\w)\/(\w+)\.ts$/;
+
+/** The application itself, and the pages that the product's links open. */
+const entries = readdirSync(at("page")).flatMap((name) => (name.endsWith(".html") ? [at(`page/${name}`)] : []));
 
 /** The offline worker picks the device's language by this name. */
 function chunkName({ facadeModuleId }: { readonly facadeModuleId?: string | null }): string {
@@ -52,6 +56,6 @@ export default defineConfig({
     emptyOutDir: true,
     target: "es2022",
     sourcemap: true,
-    rolldownOptions: { output: { chunkFileNames: chunkName } },
+    rolldownOptions: { input: entries, output: { chunkFileNames: chunkName } },
   },
 });

@@ -5,16 +5,29 @@ import { AlarmLog, logAlarmRow, usePageAlarmLog } from "../../storage/alarmLog/a
 import { AnchorEvents } from "../../storage/alarmLog/anchorEvents.ts";
 import type { LogSlice } from "../../storage/alarmLog/hostAlarmLog.ts";
 import { CoreBlockAnswers } from "../../storage/coreBlockAnswers.ts";
+import { SourceHistoryStore } from "../../storage/history/sourceHistoryStore.ts";
 import { TrackMirror } from "../../storage/tracks/trackMirror.ts";
 import { TrackObservations } from "../../storage/tracks/trackObservations.ts";
 import { TrackStore } from "../../storage/tracks/trackStore.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
+import { OwnHistory } from "../model/position/historySteps.ts";
 import { TrackFollow } from "../model/position/trackFollow.ts";
 import type { NativeHost } from "../platform/nativeHost.ts";
+import { PageWork } from "../run/pageWork.ts";
 
 export interface PageRecords {
   readonly track: TrackMirror;
+  /** What the boat's instruments said, as it is stored. */
+  readonly store: TrackStore;
   readonly observations: TrackObservations;
+  /** The positions of every source that this device heard. */
+  readonly history: SourceHistoryStore;
+  /** What this device adds to it. */
+  readonly ownHistory: OwnHistory;
+  /** The open track on the chart, once there is one. */
+  readonly follow: TrackFollow;
+  /** Long work on the page's own thread. */
+  readonly work: PageWork;
 }
 
 /** To be called before anything is logged: a phone's host keeps the log itself, also while the page is closed. */
@@ -40,7 +53,10 @@ export function keepRecords(core: CoreHandle): PageRecords {
   const track = new TrackMirror(store);
   const observations = new TrackObservations(store);
   const anchors = new AnchorEvents(observations, (command) => core.command(command));
-  const follow = new TrackFollow(track);
+  const work = new PageWork();
+  const history = new SourceHistoryStore(undefined, { runner: work });
+  const ownHistory = new OwnHistory(history);
+  const follow = new TrackFollow(track, () => core.watchState?.crew?.self.id ?? null);
   const blocks = new CoreBlockAnswers((command) => core.command(command));
   let followed: unknown;
   const sounding = { grounding: false, sounder: false };
@@ -64,7 +80,8 @@ export function keepRecords(core: CoreHandle): PageRecords {
     if (document.visibilityState !== "hidden") return;
     // The page may never run again.
     track.settled().catch(() => undefined);
+    void ownHistory.settled();
     void observations.flush();
   });
-  return { track, observations };
+  return { track, store, observations, history, ownHistory, follow, work };
 }

@@ -24,6 +24,7 @@ import { joinSearch } from "./joinSearch.ts";
 import { joinSetNotes } from "./joinSetNotes.ts";
 import { joinLook, joinSettingPages } from "./joinSettingPages.ts";
 import { joinTitle } from "./joinTitle.ts";
+import { joinTrackRecords } from "./joinTrackRecords.ts";
 import { joinVessels } from "./joinVessels.ts";
 import { joinWatchSettings } from "./joinWatchSettings.ts";
 import type { ChartScreen, PageParts } from "./pageParts.ts";
@@ -38,6 +39,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "account", run: joinAccount },
   { name: "vessels of the account", run: joinVessels },
   { name: "boats of the account", run: joinBoats },
+  { name: "recorded positions", run: joinTrackRecords },
   { name: "news and notifications", run: joinNotices },
   { name: "sign-in of the core", run: joinCoreSession },
   { name: "title", run: joinTitle },

@@ -84,7 +84,10 @@ export interface TrackMeta {
   readonly endBy?: string;
   /** Stretches without a recording. */
   readonly gaps?: readonly (readonly [from: number, to: number])[];
+  /** Taken off the list, here or on another device. */
   readonly deleted?: boolean;
+  /** The account that was signed in when it was first stored. Without one it goes to the first that signs in. */
+  readonly owner?: string;
 }
 
 export function validTrack(track: unknown): track is TrackMeta {

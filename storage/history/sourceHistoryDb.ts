@@ -115,6 +115,19 @@ export class SourceHistoryDb {
     return found;
   }
 
+  /** No position of any source is older; null without any. */
+  async firstTime(): Promise<number | null> {
+    let first = Number.POSITIVE_INFINITY;
+    for (const { row } of await this.journal()) for (const { t } of row.fixes) first = Math.min(first, t);
+    let cursor = await (await this.open()).transaction("chunks").store.openKeyCursor();
+    while (cursor) {
+      const [src, start]: [string, number] = cursor.key;
+      first = Math.min(first, start);
+      cursor = await cursor.continue([`${src}\0`, Number.NEGATIVE_INFINITY]);
+    }
+    return Number.isFinite(first) ? first : null;
+  }
+
   /** Writes the chunks and lets the journal entries go. Answers false when another context changed a chunk first. */
   async fold(folds: readonly ChunkFold[], journalKeys: readonly number[]): Promise<boolean> {
     const transaction = (await this.open()).transaction(["journal", "chunks"], "readwrite", STRICT_DURABILITY);

@@ -26,6 +26,7 @@ export class TrackMirror {
   /** Resolves when the store's tracks are known. */
   readonly loaded: Promise<void>;
   private mirrored = "";
+  private account: string | null = null;
   /** Positions cannot be written: the user is told until they can. */
   isFailing = false;
 
@@ -42,6 +43,28 @@ export class TrackMirror {
   /** The newest first. */
   get metas(): readonly TrackMeta[] {
     return [...this.tracks.values()].sort((a, b) => b.start - a.start);
+  }
+
+  /** The newest first, without what another account recorded on this device. */
+  get own(): readonly TrackMeta[] {
+    return this.metas.filter(({ owner }) => owner === undefined || owner === this.account);
+  }
+
+  /**
+   * Who is signed in. Tracks that nobody owns go to the first account; one that another account left open ends, since
+   * what follows is not theirs.
+   */
+  async setAccount(account: string | null, now = Date.now()): Promise<void> {
+    this.account = account;
+    await this.loaded;
+    if (account === null || account !== this.account) return;
+    const changed = this.metas.flatMap((track) => {
+      if (track.owner === undefined) return { ...track, owner: account };
+      const isLeftOpen = track.owner !== account && track.end === null && track.by === undefined;
+      return isLeftOpen ? { ...track, end: Math.max(track.start, now) } : [];
+    });
+    if (changed.length > 0) await this.replaceTracks(changed, []);
+    else this.changed.tell();
   }
 
   private get open(): TrackMeta | undefined {
@@ -107,8 +130,10 @@ export class TrackMirror {
     return this.replaceTracks([track], []);
   }
 
-  async replaceTracks(put: readonly TrackMeta[], gone: readonly string[]): Promise<void> {
+  async replaceTracks(given: readonly TrackMeta[], gone: readonly string[]): Promise<void> {
     await this.loaded;
+    const { account } = this;
+    const put = given.map((track) => (track.owner === undefined && account ? { ...track, owner: account } : track));
     await this.store.replaceTracks(put, gone);
     for (const id of gone) this.tracks.delete(id);
     for (const track of put) this.tracks.set(track.id, track);

@@ -77,6 +77,17 @@ export class TrackStore extends ObservationStore {
     return (await this.fixesBetween(from, to)).length;
   }
 
+  /** The start of the first chunk, or of what earlier builds kept singly: no position is older. */
+  async firstFixSlot(): Promise<number | null> {
+    const database = await this.open();
+    const [[chunk], [old]] = await Promise.all([
+      database.getAllKeys("fixChunks", null, 1),
+      database.getAllKeys("fixes", null, 1),
+    ]);
+    const first = Math.min(chunk ?? Number.POSITIVE_INFINITY, old ?? Number.POSITIVE_INFINITY);
+    return Number.isFinite(first) ? tenMinuteSlotStart(first) : null;
+  }
+
   /** The times of all positions, and whole those from a time on that depends on the last. */
   async scanFixes(cutoff: (lastT: number) => number): Promise<{ times: Float64Array; fixes: TrackFix[] }> {
     await this.migrate();
@@ -111,8 +122,10 @@ export class TrackStore extends ObservationStore {
     return this.replaceTracks([track], []);
   }
 
-  deleteTrack(id: string): Promise<void> {
-    return this.replaceTracks([], [id]);
+  /** It stays as one that is deleted: a track that is merely missing was lost, and stands on in the account. */
+  async deleteTrack(id: string): Promise<void> {
+    const track = (await this.listTracks()).find((one) => one.id === id);
+    if (track) await this.putTrack({ ...track, deleted: true });
   }
 
   async replaceTracks(put: readonly TrackMeta[], gone: readonly string[]): Promise<void> {

@@ -95,3 +95,32 @@ test("all positions come in batches, and slots tell where there are any", async 
   expect(slots.map((slot) => (slot - START) / MINUTE / 60)).toEqual([0, 20, 47]);
   expect(await client.ask("next", { stream: 99 })).toBeNull();
 });
+
+test("two phones aboard make one line, and another takes over when one falls silent", async () => {
+  const { history, client } = madeTrail();
+  const hers = { vesselId: "skerry", aboard: true };
+  await history.append({ kind: "device", id: "a", name: "" }, [fix(0, hers), fix(0.2, hers), fix(0.4, hers)]);
+  const beside = { ...hers, lon: -29.999 };
+  await history.append({ kind: "device", id: "b", name: "" }, [fix(0.1, beside), fix(0.3, beside), fix(1, beside)]);
+  const line = await client.ask("draw", { ctx: { vessel: "skerry" }, from: START, to: END, o: { now: NOW } });
+  expect(points(line)).toEqual([0, 0.4, 1].map((minute) => expect.closeTo(minute, 9)));
+});
+
+test("over the 180° line a trail goes on beside itself, also between two pieces", async () => {
+  const { track, client } = madeTrail();
+  const lons = [179.98, 179.99, -180, -179.99];
+  await track.putFixes(lons.map((lon, i) => fix(238 + i, { lon, lat: 46 + (i % 2) / 100 })));
+  const { xyt } = await client.ask("draw", { ctx: {}, from: START, to: END, o: { now: NOW } });
+  const drawn = lons.map((_, i) => xyt[3 * i]);
+  expect(drawn).toEqual([179.98, 179.99, 180, 180.01].map((lon) => expect.closeTo(lon, 9)));
+});
+
+test("from the first position on is soon read, and hours that still grow are read anew though a clock ran ahead", async () => {
+  const { track, client, answers } = madeTrail();
+  await track.putFixes([fix(0), fix(1)]);
+  const draw = () => client.ask("draw", { ctx: {}, from: 0, to: END, o: { now: END + 9000 * MINUTE } });
+  expect((await draw()).isCut).toBe(false);
+  expect(answers.pieces.stats.piecesRead).toBeLessThan(100);
+  await track.putFixes([fix(2), fix(3, { lon: -29.9 })]);
+  expect(points(await draw())).toEqual([0, 2, 3]);
+});

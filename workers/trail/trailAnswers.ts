@@ -1,5 +1,6 @@
 // What the trail worker answers to each operation of the page.
 
+import { type TrailPiece, thinTrail } from "../../src/track/thinTrail.ts";
 import type { TrackFix } from "../../src/track/trackFix.ts";
 import type {
   CrewDrawing,
@@ -8,7 +9,7 @@ import type {
   TrailOptions,
   TrailRequest,
 } from "../../storage/tracks/trailClient.ts";
-import { drawTrail, type TrailPiece, thinTrail } from "./trailDrawing.ts";
+import { drawTrail } from "./trailDrawing.ts";
 import { PIECE_MS, TrailPieces, type TrailStores } from "./trailPieces.ts";
 
 const MAX_DRAW_MS = 1500;
@@ -27,7 +28,7 @@ export class TrailAnswers {
   async answer(request: TrailRequest): Promise<unknown> {
     switch (request.op) {
       case "draw":
-        return this.draw(request.ctx, "own", request.from, request.to, request.o);
+        return this.draw(request.ctx, lineOf(request.ctx), request.from, request.to, request.o);
       case "drawCrew":
         return this.drawCrew(request.ctx, request.from, request.to, request.o);
       case "extend": {
@@ -66,12 +67,13 @@ export class TrailAnswers {
   ): Promise<TrailDrawing> {
     const began = performance.now();
     const drawn: TrailPiece[] = [];
-    const starts = TrailPieces.starts(from, Math.min(to, now));
+    const first = await this.pieces.firstTime(line);
+    const starts = first === null ? [] : TrailPieces.starts(Math.max(from, first), Math.min(to, now));
     let isCut = false;
     for (const start of starts.reverse()) {
       isCut = drawn.length > 0 && performance.now() - began > maxMs;
       if (isCut) break;
-      drawn.push(await this.pieces.thinned(ctx, line, start, now));
+      drawn.push(await this.pieces.thinned(ctx, line, start));
     }
     const drawing = drawTrail(drawn.reverse(), from, to, isCut);
     this.pieces.stats.pointsOut += drawing.xyt.length / 3;
@@ -90,7 +92,9 @@ export class TrailAnswers {
 
   private async *read(ctx: TrailContext, from: number, to: number): AsyncGenerator<readonly TrackFix[]> {
     const span = STREAM_PIECES * PIECE_MS;
-    for (let start = from; start <= to; start += span) {
+    const first = await this.pieces.firstTime(lineOf(ctx));
+    if (first === null) return;
+    for (let start = Math.max(from, first); start <= to; start += span) {
       const fixes = await this.pieces.fixes(ctx, lineOf(ctx), start, Math.min(to, start + span - 1));
       if (fixes.length > 0) yield fixes;
     }

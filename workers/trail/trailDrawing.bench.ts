@@ -1,5 +1,6 @@
 import { bench, describe } from "vitest";
-import { drawTrail, thinTrail } from "./trailDrawing.ts";
+import { thinTrail } from "../../src/track/thinTrail.ts";
+import { drawTrail } from "./trailDrawing.ts";
 
 /** A day at anchor, one position a second: a boat that swings. */
 const fixes = Array.from({ length: 86_400 }, (_, i) => ({

@@ -1,23 +1,23 @@
 // Recorded positions in pieces of some hours, read when a line needs them and kept thinned.
 
 import { sourceKey } from "../../src/track/sourceHistory.ts";
+import { type TrailPiece, thinTrail } from "../../src/track/thinTrail.ts";
 import type { TrackFix } from "../../src/track/trackFix.ts";
 import { readHistoryBetween, type SourceHistoryDb } from "../../storage/history/sourceHistoryDb.ts";
 import type { TrackStore } from "../../storage/tracks/trackStore.ts";
 import type { AboardState, TrailContext } from "../../storage/tracks/trailClient.ts";
-import { type TrailPiece, thinTrail } from "./trailDrawing.ts";
 
 export const PIECE_MS = 4 * 3_600_000;
 /** About 12 MB of points. */
 const MAX_POINTS = 500_000;
-/** Positions still arrive for a while after their time: such a piece is not kept. */
+/** Positions still arrive for a while after their time. */
 const SETTLED_MS = 1_200_000;
-/** The boat's own receiver is better placed than any device: others fill in where it was silent for so long. */
-const BOAT_SILENT_MS = 30_000;
+/** Another receiver takes over where one was silent for so long. */
+const SILENT_MS = 30_000;
 
 export interface TrailStores {
-  readonly track: Pick<TrackStore, "fixesBetween">;
-  readonly history: Pick<SourceHistoryDb, "chunks" | "journal">;
+  readonly track: Pick<TrackStore, "fixesBetween" | "firstFixSlot">;
+  readonly history: Pick<SourceHistoryDb, "chunks" | "journal" | "firstTime">;
 }
 
 export class TrailPieces {
@@ -25,6 +25,8 @@ export class TrailPieces {
   /** The oldest first. */
   private readonly fine = new Map<string, TrailPiece>();
   private points = 0;
+  /** The newest position that each line was seen to have. */
+  private readonly newest = new Map<string, number>();
   readonly stats = { piecesDerived: 0, piecesRead: 0, pointsOut: 0 };
 
   constructor(stores: TrailStores) {
@@ -34,6 +36,7 @@ export class TrailPieces {
   /** The history changed under pieces that are kept. */
   forget(): void {
     this.fine.clear();
+    this.newest.clear();
     this.points = 0;
   }
 
@@ -41,6 +44,11 @@ export class TrailPieces {
   static starts(from: number, to: number): number[] {
     const first = Math.floor(from / PIECE_MS) * PIECE_MS;
     return Array.from({ length: Math.max(0, Math.floor((to - first) / PIECE_MS) + 1) }, (_, i) => first + i * PIECE_MS);
+  }
+
+  /** No position of the line is older; null without any. */
+  async firstTime(line: string): Promise<number | null> {
+    return line === "own" ? this.stores.track.firstFixSlot() : this.stores.history.firstTime();
   }
 
   /** "own": what this device recorded of itself. "crew": the context's vessel. Else one source of the history. */
@@ -53,17 +61,23 @@ export class TrailPieces {
       ref,
       fixes: fixes.filter(({ vesselId, aboard: isAboard }) => vesselId === ctx.vessel && isAboard !== false),
     }));
-    const boat = joined(aboard.filter(({ ref }) => ref.kind === "boat"));
-    return fillSilences(boat, joined(aboard.filter(({ ref }) => ref.kind !== "boat")));
+    // The boat's own receiver is better placed than any device.
+    const boat = oneAtATime(aboard.filter(({ ref }) => ref.kind === "boat"));
+    return fillSilences(boat, oneAtATime(aboard.filter(({ ref }) => ref.kind !== "boat")));
   }
 
-  async thinned(ctx: TrailContext, line: string, start: number, now: number): Promise<TrailPiece> {
-    const key = [line, ctx.vessel ?? "", ctx.version ?? 0, start].join("|");
+  /** To be asked for the newest piece first: one is finished when later positions stand, whatever a clock says. */
+  async thinned(ctx: TrailContext, line: string, start: number): Promise<TrailPiece> {
+    const lineKey = [line, ctx.vessel ?? "", ctx.version ?? 0].join("|");
+    const key = `${lineKey}|${start}`;
     const held = this.fine.get(key);
     if (held) return held;
-    const piece = thinTrail(await this.fixes(ctx, line, start, start + PIECE_MS - 1));
+    const fixes = await this.fixes(ctx, line, start, start + PIECE_MS - 1);
+    const newest = Math.max(this.newest.get(lineKey) ?? Number.NEGATIVE_INFINITY, fixes.at(-1)?.t ?? 0);
+    this.newest.set(lineKey, newest);
+    const piece = thinTrail(fixes);
     this.stats.piecesDerived += 1;
-    if (start + PIECE_MS + SETTLED_MS < now) this.keep(key, piece);
+    if (start + PIECE_MS + SETTLED_MS < newest) this.keep(key, piece);
     return piece;
   }
 
@@ -92,8 +106,26 @@ export class TrailPieces {
   }
 }
 
-const joined = (sources: readonly { readonly fixes: readonly TrackFix[] }[]): TrackFix[] =>
+interface Source {
+  readonly fixes: readonly TrackFix[];
+}
+
+const joined = (sources: readonly Source[]): TrackFix[] =>
   sources.flatMap(({ fixes }) => fixes).sort((a, b) => a.t - b.t);
+
+/** Receivers differ by many metres: all of them together would make a zigzag. */
+function oneAtATime(sources: readonly Source[]): TrackFix[] {
+  const sourceOf = new Map(sources.flatMap((source) => source.fixes.map((fix) => [fix, source] as const)));
+  let speaking: Source | undefined;
+  let lastT = Number.NEGATIVE_INFINITY;
+  return joined(sources).filter((fix) => {
+    const source = sourceOf.get(fix);
+    if (source !== speaking && fix.t - lastT <= SILENT_MS) return false;
+    speaking = source;
+    lastT = fix.t;
+    return true;
+  });
+}
 
 /** The first list, and of the second what falls where the first is silent. Both are ordered by time. */
 function fillSilences(fixes: readonly TrackFix[], others: readonly TrackFix[]): TrackFix[] {
@@ -101,7 +133,7 @@ function fillSilences(fixes: readonly TrackFix[], others: readonly TrackFix[]): 
   const filling = others.filter(({ t }) => {
     while (next < fixes.length && (fixes[next]?.t ?? 0) < t) next += 1;
     const [before, after] = [fixes[next - 1]?.t, fixes[next]?.t];
-    const isNear = (time: number | undefined) => time !== undefined && Math.abs(time - t) <= BOAT_SILENT_MS;
+    const isNear = (time: number | undefined) => time !== undefined && Math.abs(time - t) <= SILENT_MS;
     return !isNear(before) && !isNear(after);
   });
   return joined([{ fixes }, { fixes: filling }]);

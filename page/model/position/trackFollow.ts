@@ -20,7 +20,8 @@ type Store = Pick<TrackMirror, "metas" | "replaceTracks" | "endPersonalTracks" |
 
 export class TrackFollow {
   private readonly store: Store;
-  private readonly view: LiveTrackView | null;
+  private view: LiveTrackView | null;
+  private last: FollowedTrack | null = null;
   private readonly selfId: () => string | null;
   private readonly crewsSeen = new Set<string>();
   private crew: string | null = null;
@@ -32,8 +33,15 @@ export class TrackFollow {
     this.selfId = selfId;
   }
 
+  /** The chart came after the first states. */
+  showIn(view: LiveTrackView): void {
+    this.view = view;
+    if (this.last) this.show(this.last);
+  }
+
   /** Resolves when the store has it. States that come meanwhile wait their turn. */
   follow(track: FollowedTrack, now = Date.now()): Promise<void> {
+    this.last = track;
     this.show(track);
     this.work = this.work
       .then(() => this.keep(track, now))
