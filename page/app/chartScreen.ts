@@ -139,5 +139,6 @@ function makeChart(parts: PageParts): ChartScreen {
     markingSources: [],
     menuEntries: [],
     spotActions: [],
+    thingActions: [],
   };
 }

@@ -70,7 +70,7 @@ function placesOf({ chart, boat, compute }: ChartScreen): PlacesModel {
 }
 
 export function joinPlaces(screen: ChartScreen): void {
-  const { chart, follow, form, composer, layout, settings, tasks, searchSources } = screen;
+  const { chart, follow, form, composer, layout, settings, tasks, searchSources, thingActions } = screen;
   const model = placesOf(screen);
   const { details, places, published, standings, lists } = model;
   keepRead(screen, model);
@@ -124,7 +124,10 @@ export function joinPlaces(screen: ChartScreen): void {
         void showOnChart(place.lon, place.lat);
       } else closing.abort();
     },
-    ownActions: (place, detail) => placeOwnActions(host, place, detail),
+    ownActions: (place, detail) => [
+      ...placeOwnActions(host, place, detail),
+      ...thingActions.flatMap((actionsOf) => actionsOf(place)),
+    ],
     moreActions: (place, detail) => placeMoreActions(host, place, detail),
     reviewActions: (place, detail) => [
       ...reviewActions(reviewHost, place, detail),

@@ -1,34 +1,58 @@
-// Joins the user's plans: kept with the account, drawn and edited on the chart, listed in the menu.
+// Joins the user's plans: kept with the account, drawn, edited and followed on the chart, listed in the menu.
+import type { LatLon } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
+import { positionTexts } from "../../src/positionText.ts";
 import { latLonOf, type Plan } from "../../src/route/planRecord.ts";
 import { backendClient } from "../backend/backendClient.ts";
 import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
 import { RouteLayer } from "../chart/routes/routeLayer.ts";
-import { WAYPOINTS } from "../chart/routes/routeLayers.ts";
-import { dragWaypoints } from "../chart/routes/waypointDrag.ts";
+import { depthWords } from "../chart/spot/spotWords.ts";
 import { onChangedRecords } from "../core/changedRecords.ts";
 import { confirmDialog } from "../elements/dialogs.ts";
+import { iconElement } from "../elements/icon.ts";
 import type { TaskOptions } from "../layout/tasks.ts";
 import { accountStore } from "../model/account/accountStore.ts";
+import type { ChartMenuEntry, NamedSpot } from "../model/chartMenuEntry.ts";
+import type { AccountRecords, OwnRecord } from "../model/records/accountRecords.ts";
+import type { PlanEditingOptions } from "../model/routes/planEditing.ts";
+import { PlanFollow } from "../model/routes/planFollow.ts";
 import { PlanStore } from "../model/routes/planStore.ts";
+import { RouteFollowing } from "../model/routes/routeFollowing.ts";
 import { RoutesController } from "../model/routes/routesController.ts";
+import { planRouteTo } from "../model/routes/routeTo.ts";
 import { routeSource } from "../model/search/routeSource.ts";
+import { deviceTexts } from "../platform/deviceTexts.ts";
 import { PlanPage } from "../screens/routes/planPage.ts";
 import { RouteEditBar } from "../screens/routes/routeEditBar.ts";
+import { openRouteHereForm } from "../screens/routes/routeHereForm.ts";
+import { RouteHud } from "../screens/routes/routeHud.ts";
 import { RoutesPage } from "../screens/routes/routesPage.ts";
+import { SpotFacts } from "../screens/routes/spotFacts.ts";
+import { WaypointCard } from "../screens/routes/waypointCard.ts";
+import { joinRouteTouches } from "./joinRouteTouches.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
 const TASK = "plan";
+const STOP_TASK = "waypoint";
 const FIT = { maxZoom: 15, ms: 550 } as const;
 const FIT_MARGIN_PX = 40;
-/** How far beside a waypoint a tap still means it. */
-const TAP_PX = 14;
+/** The line from the boat to where she steers follows her no more often. */
+const FOLLOW_EVERY_MS = 200;
 
 export function joinRoutes(screen: ChartScreen): void {
-  const { chart, follow, layout, menu, tasks } = screen;
-  const store = new PlanStore({ client: backendClient, online: () => navigator.onLine });
-  const routes = new RoutesController(store);
-  keepSynced(store, screen);
+  const { boat, boatSource, chart, follow, form, layout, menu, tasks } = screen;
+  const synced = { client: backendClient, online: () => navigator.onLine };
+  const store = new PlanStore(synced);
+  const record = new PlanFollow(synced);
+  keepSynced(screen, { plans: store, plan_follow: record });
+  const following = new RouteFollowing({
+    ...{ plans: store, record, texts: deviceTexts },
+    ground: () => {
+      const { filter } = boatSource.motion;
+      return filter.hasVelocity && filter.motion(false, Date.now()) !== null ? filter.velocity : null;
+    },
+  });
+  const routes = new RoutesController(store, following);
 
   const layer = chart.add(new RouteLayer());
   const camera = new AnchoringMapCamera(chart, (insets) => follow.pad(insets));
@@ -42,7 +66,12 @@ export function joinRoutes(screen: ChartScreen): void {
     camera.fit(points, layout.openChartPadding(FIT_MARGIN_PX), FIT);
   };
 
-  const page = new PlanPage({ routes, open: (id) => open(id), edit: (id) => edit(id) });
+  const page = new PlanPage({
+    routes,
+    open: (id) => open(id),
+    edit: (id) => edit(id),
+    openStop: (planId, stopId) => openStop(planId, stopId),
+  });
   page.close();
   const listed: TaskOptions = { back: () => void tasks.openPage("plans"), backFrom: t("plans.title") };
   const open = (id: string, from = listed) => {
@@ -53,20 +82,49 @@ export function joinRoutes(screen: ChartScreen): void {
     page.open();
     void showWhole(plan);
   };
-  tasks.onClose(TASK, () => {
-    page.close();
+  /** A plan and its waypoints lead to each other: the plan stays open meanwhile. */
+  const leave = () => {
+    if (tasks.current === TASK || tasks.current === STOP_TASK) return;
     routes.setOpen(null);
     if (!routes.editing) follow.giveBack();
+  };
+  tasks.onClose(TASK, () => {
+    page.close();
+    leave();
+  });
+
+  const card = new WaypointCard({
+    ...{ routes, facts: spotFacts(screen) },
+    routeTo: ({ name, lat, lon }) => routeTo({ name: name || t("plans.unnamedStop"), lat, lon }),
+    edit: (planId, stopId) => {
+      open(planId);
+      edit(planId, { picked: stopId });
+    },
+  });
+  const openStop = (planId: string, stopId: string) => {
+    const plan = store.plan(planId);
+    const stop = plan?.graph.stops.find(({ id }) => id === stopId);
+    if (!plan || !stop) return;
+    const back = { back: () => open(planId), backFrom: plan.name || t("plans.unnamedPlan") };
+    routes.setOpen(planId);
+    routes.showStop({ planId, stopId });
+    tasks.open(STOP_TASK, stop.name || t("plans.unnamedStop"), [card.root], back);
+    card.open();
+  };
+  tasks.onClose(STOP_TASK, () => {
+    card.close();
+    leave();
   });
 
   const bar = new RouteEditBar(routes, () => void endEdit());
-  const edit = (id: string) => {
+  const edit = (id: string, options?: PlanEditingOptions) => {
     follow.setMode("free");
     follow.placed();
-    routes.edit(id);
+    routes.edit(id, options);
     layout.mapWork.start(bar.root, () => void endEdit());
   };
   const endEdit = async () => {
+    bar.saveName();
     const { editing } = routes;
     routes.endEdit();
     const plan = editing?.plan;
@@ -76,7 +134,7 @@ export function joinRoutes(screen: ChartScreen): void {
       return;
     }
     const question = { title: t("plans.deleteOne"), lead: t("plans.emptyGoes"), yes: t("plans.delete"), danger: true };
-    if (editing.isNew || (await confirmDialog(question))) store.remove([plan.id]);
+    if (editing.isNew || (await confirmDialog(question))) routes.remove([plan.id]);
     else editing.bringBack();
   };
   const create = () => {
@@ -94,57 +152,112 @@ export function joinRoutes(screen: ChartScreen): void {
     }),
   );
 
+  const draw = () => layer.set(routes.views);
   routes.onChange(() => {
-    layer.set(routes.views);
+    draw();
+    chart.taps.setOff(routes.editing !== null);
     if (!routes.editing) layout.mapWork.end(bar.root);
     // It was deleted, here or on another device.
-    if (tasks.current === TASK && !routes.open) tasks.close();
+    if ((tasks.current === TASK && !routes.open) || (tasks.current === STOP_TASK && !card.isThere)) tasks.close();
   });
-  joinTouches(screen, routes, layer);
+
+  // Following --------------------------------------------------------------------------------------------------------
+
+  const hud = new RouteHud(
+    () => following.plan && open(following.plan.id),
+    () => layout.queueFit("followed plan"),
+  );
+  layout.mount("band", hud.root, "route-hud");
+  following.onChange(() => {
+    draw();
+    // Without a boat the figures would be nobody's.
+    hud.render(boat.place ? following.readout() : null, Date.now());
+  });
+  let followedMs = Number.NEGATIVE_INFINITY;
+  screen.frameSteps.push({
+    name: "followed plan",
+    run: ({ timeMs, input }) => {
+      if (!input && timeMs - followedMs < FOLLOW_EVERY_MS) return false;
+      followedMs = timeMs;
+      const { ref } = boatSource.pick ?? {};
+      const fix = ref ? { lat: ref.lat, lon: ref.lon, time: ref.time } : null;
+      following.onFix(fix, boat.place, Date.now());
+      return false;
+    },
+  });
+
+  // To a place -------------------------------------------------------------------------------------------------------
+
+  const routeTo = (spot: NamedSpot) => {
+    const from = boat.place;
+    const plan = from ? planRouteTo(routes, deviceTexts, from, spot) : undefined;
+    if (plan) open(plan.id);
+    else planAt(spot, true);
+  };
+  /** The user taps where it starts, or where it goes on. */
+  const planAt = (spot: NamedSpot, endsFirst: boolean) => {
+    const plan = routes.newPlanAt(spot, endsFirst);
+    if (!plan) return;
+    open(plan.id);
+    edit(plan.id, { endsFirst });
+  };
+  const spotAt = (at: LatLon): NamedSpot => ({ name: positionTexts(at).join(" "), lat: at.lat, lon: at.lon });
+  const routeHere = (at: LatLon): readonly ChartMenuEntry[] => {
+    const run = () =>
+      openRouteHereForm(form, at, {
+        canFromBoat: () => boat.place !== null,
+        fromBoat: (place) => routeTo(spotAt(place)),
+        endingHere: (place) => planAt(spotAt(place), true),
+        startingHere: (place) => planAt(spotAt(place), false),
+      });
+    return [{ label: t("readout.routeTo"), icon: iconElement("route"), run }];
+  };
+  screen.menuEntries.push(routeHere);
+  screen.spotActions.push(routeHere);
+  screen.thingActions.push((spot) => [{ label: t("readout.routeTo"), run: () => routeTo(spot) }]);
+
+  joinRouteTouches(screen, {
+    ...{ routes, layer, openStop },
+    thingAt: (point) => {
+      const at = boat.place;
+      return at && screen.vessel.isAt(point) ? { name: "", lat: at.lat, lon: at.lon } : undefined;
+    },
+    saveName: () => bar.saveName(),
+  });
 }
 
+/** What the chart knows of a spot, for its card. */
+export function spotFacts({ boat, compute, settings }: ChartScreen): SpotFacts {
+  const { probes } = compute;
+  const askDepth = (at: LatLon, hear: (words: string) => void) =>
+    probes.ask(
+      "card",
+      { lat: at.lat, lon: at.lon },
+      (answer) => {
+        const { head, figures } = depthWords(answer, settings.params);
+        const [depth] = figures;
+        hear(depth ? `${depth.value} ${depth.unit}` : head);
+      },
+      () => askDepth(at, hear),
+    );
+  return new SpotFacts({ askDepth, dropDepth: () => probes.drop("card"), boat: () => boat.place });
+}
+
+type Synced = Pick<AccountRecords<OwnRecord>, "setAccount" | "syncNow" | "heard">;
+
 /** The account's other devices, a network that came back, and a page that was out of sight: each is time to look. */
-function keepSynced(store: PlanStore, { watch }: ChartScreen): void {
-  const take = () => store.setAccount(accountStore.snapshot.user?.id ?? null);
+function keepSynced({ watch }: ChartScreen, stores: Readonly<Record<string, Synced>>): void {
+  const all = Object.values(stores);
+  const take = () => {
+    for (const store of all) store.setAccount(accountStore.snapshot.user?.id ?? null);
+  };
   accountStore.subscribe(take);
   take();
-  const syncNow = () => void store.syncNow();
+  const syncNow = () => {
+    for (const store of all) void store.syncNow();
+  };
   addEventListener("online", syncNow);
   addEventListener("offline", syncNow);
   document.addEventListener("visibilitychange", () => document.visibilityState === "visible" && syncNow());
-  onChangedRecords(watch.core, ["plans"], () => store.heard());
+  for (const [stream, store] of Object.entries(stores)) onChangedRecords(watch.core, [stream], () => store.heard());
 }
-
-function joinTouches({ chart }: ChartScreen, routes: RoutesController, layer: RouteLayer): void {
-  chart.tapOrder.add("work", ({ at, point }) => {
-    const { editing } = routes;
-    if (!editing) return null;
-    const stop = layer.pointsAt(point, TAP_PX).find(({ planId }) => planId === editing.planId);
-    const leg = layer.legAt(point);
-    return () => editing.tap({ at, stopId: stop?.stopId ?? null, leg: leg?.planId === editing.planId ? leg : null });
-  });
-  chart.tapOrder.addThings(WAYPOINTS, {
-    hitsAt: (point) =>
-      layer.pointsAt(point, TAP_PX).map(({ planId, stopId, lat, lon }) => {
-        const stop = stopOf(routes, planId, stopId);
-        return {
-          ...{ key: `${planId} ${stopId}`, label: stop?.name || t("plans.unnamedStop"), lat, lon },
-          select: () => routes.showStop(stopId),
-        };
-      }),
-  });
-  dragWaypoints({
-    chart,
-    stopAt: (point, reachPx) => layer.pointsAt(point, reachPx).find(({ planId }) => planId === routes.editing?.planId),
-    dragged: (stopId, at, isFinal) => {
-      const route = routes.editing?.moved(stopId, at);
-      if (isFinal) {
-        routes.editing?.move(stopId, at);
-        layer.setPreview(null);
-      } else if (route) layer.setPreview({ route, stopId });
-    },
-  });
-}
-
-const stopOf = (routes: RoutesController, planId: string, stopId: string) =>
-  routes.store.plan(planId)?.graph.stops.find(({ id }) => id === stopId);

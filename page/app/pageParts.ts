@@ -16,7 +16,7 @@ import type { StatusStack } from "../layout/statusStack.ts";
 import type { TaskPanel } from "../layout/tasks.ts";
 import type { BoatRegistry } from "../model/boats/boatRegistry.ts";
 import type { SocialCache } from "../model/boats/socialCache.ts";
-import type { ChartMenuEntry } from "../model/chartMenuEntry.ts";
+import type { ChartMenuEntry, NamedSpot } from "../model/chartMenuEntry.ts";
 import type { CrewActions } from "../model/crew/crewActions.ts";
 import type { CrewViewSource } from "../model/crew/crewViewSource.ts";
 import type { FlotillaService } from "../model/flotillas/flotillaService.ts";
@@ -99,6 +99,8 @@ export interface ChartScreen extends PageParts {
   readonly menuEntries: ((at: LatLon) => readonly ChartMenuEntry[])[];
   /** What the card of a tapped spot offers, in this order. */
   readonly spotActions: ((at: LatLon) => readonly ChartMenuEntry[])[];
+  /** What the card of a thing on the chart offers, such as a place's, in this order. */
+  readonly thingActions: ((thing: NamedSpot) => readonly ChartMenuEntry[])[];
   /** Forms about a spot on the chart. */
   readonly form: DestinationCard;
   /** Writes what others see; a kind of it joins in `kinds`. */

@@ -12,8 +12,8 @@ export interface ComputePort {
   onMessage(hear: (answer: ComputeWorkerAnswer) => void): Release;
 }
 
-/** What a probe is for: a tapped spot, the readout of the boat, a proposed anchor, a drop, or a berth stern to. */
-type ProbeKind = "tap" | "hud" | "anchor" | "drop" | "stern";
+/** What a probe is for: a tapped spot, a card, the readout of the boat, a proposed anchor, a drop, or a berth stern to. */
+type ProbeKind = "tap" | "card" | "hud" | "anchor" | "drop" | "stern";
 
 type ProbeFields = Omit<ProbeRequest, "type" | "id">;
 

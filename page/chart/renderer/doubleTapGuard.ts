@@ -1,5 +1,6 @@
 // A single tap acts only once it is clear that no second one follows: a double tap zooms.
 import type { Map as MapRenderer } from "maplibre-gl";
+import { tapDragZoomOf } from "./rendererInside.ts";
 
 const WINDOW_MS = 300;
 const NEAR_PX = 30;
@@ -16,12 +17,15 @@ interface Point {
 }
 
 export class DoubleTapGuard {
+  private readonly map: MapRenderer;
+  private isOff = false;
   private releasedMs = 0;
   private tap: Tap | null = null;
   private isSecond = false;
   private pending: { readonly timer: ReturnType<typeof setTimeout>; readonly action: () => void } | null = null;
 
   constructor(map: MapRenderer) {
+    this.map = map;
     const element = map.getCanvasContainer();
     // Before whoever else hears of the press.
     element.addEventListener("pointerdown", (event) => this.press(event), true);
@@ -33,8 +37,27 @@ export class DoubleTapGuard {
     });
   }
 
+  /** While work on the map takes each tap for itself, two quick ones are two, and zoom nothing. */
+  setOff(isOff: boolean): void {
+    if (isOff === this.isOff) return;
+    this.isOff = isOff;
+    const { doubleClickZoom } = this.map;
+    const tapDragZoom = tapDragZoomOf(this.map);
+    if (isOff) {
+      doubleClickZoom.disable();
+      tapDragZoom?.disable();
+    } else {
+      doubleClickZoom.enable();
+      tapDragZoom?.enable();
+    }
+  }
+
   /** Runs a tap's action unless it becomes a double tap. */
   after(event: Point, action: () => void): void {
+    if (this.isOff) {
+      action();
+      return;
+    }
     if (this.isSecond) return;
     this.note(event);
     this.flush();

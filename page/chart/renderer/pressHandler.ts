@@ -18,6 +18,8 @@ export interface ChartPress {
 export const isOnMarker = ({ target }: Event): boolean => target instanceof Element && target.closest(MARKER) !== null;
 
 export class PressHandler {
+  /** Work on the map is asked first what a held finger means; the first that answers true has it. */
+  readonly holds = new Set<(press: ChartPress) => boolean>();
   /** A finger was held there. */
   readonly longPresses = new Listeners<ChartPress>();
   /** The menu was asked for there, by the mouse's other button or by a key. */
@@ -75,7 +77,8 @@ export class PressHandler {
     this.timer = setTimeout(() => {
       this.timer = null;
       this.longPressed = true;
-      this.longPresses.tell({ at: this.placeAt(client), client });
+      const press = { at: this.placeAt(client), client };
+      if (![...this.holds].some((take) => take(press))) this.longPresses.tell(press);
     }, HOLD_MS);
   }
 
@@ -98,7 +101,8 @@ export class PressHandler {
     return { x: left + width / 2, y: top + height / 2 };
   }
 
-  private inMap({ x, y }: ScreenPoint): ScreenPoint {
+  /** That point of the window, in the map's container. */
+  inMap({ x, y }: ScreenPoint): ScreenPoint {
     const { left, top } = this.map.getContainer().getBoundingClientRect();
     return { x: x - left, y: y - top };
   }

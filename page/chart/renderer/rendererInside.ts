@@ -131,3 +131,12 @@ export function wrapOnce(shared: object, name: string): boolean {
   Reflect.set(shared, WRAPPED, wrapped.add(name));
   return true;
 }
+
+interface InnerHandler {
+  enable(): void;
+  disable(): void;
+}
+
+/** A second tap that is held and drawn up or down zooms. */
+export const tapDragZoomOf = (map: MapRenderer): InnerHandler | undefined =>
+  Reflect.get(map.touchZoomRotate, "_tapDragZoom");

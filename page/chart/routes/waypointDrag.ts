@@ -8,14 +8,21 @@ const MOVED_PX = 4;
 /** How far beside a waypoint a press still means it. */
 const REACH_PX = { mouse: 6, finger: 16 } as const;
 
+type DraggedStop = LatLon & { readonly stopId: string };
+
 export interface WaypointDragOptions {
   readonly chart: { readonly map: MapRenderer; readonly press: Pick<PressHandler, "placeAt"> };
   /** The waypoint that may be dragged there. */
-  readonly stopAt: (point: ScreenPoint, reachPx: number) => (LatLon & { readonly stopId: string }) | undefined;
+  readonly stopAt: (point: ScreenPoint, reachPx: number) => DraggedStop | undefined;
   readonly dragged: (stopId: string, at: LatLon, isFinal: boolean) => void;
 }
 
-export function dragWaypoints({ chart: { map, press }, stopAt, dragged }: WaypointDragOptions): void {
+/** Answers how a finger that is down already takes hold of a waypoint. */
+export function dragWaypoints({
+  chart: { map, press },
+  stopAt,
+  dragged,
+}: WaypointDragOptions): (stop: DraggedStop, client: ScreenPoint) => void {
   const element = map.getCanvasContainer();
   const begin = (event: PointerEvent) => {
     if (!event.isPrimary || event.button !== 0) return;
@@ -25,23 +32,28 @@ export function dragWaypoints({ chart: { map, press }, stopAt, dragged }: Waypoi
     if (!stop) return;
     // No long press opens the chart's menu over it.
     event.stopPropagation();
-    const drawn = map.project([stop.lon, stop.lat]);
-    const beside = { x: drawn.x - point.x, y: drawn.y - point.y };
     // The map hears of the press next, and does not pan by it.
     const keepStill = (press: MapMouseEvent | MapTouchEvent) => press.preventDefault();
     map.on("mousedown", keepStill);
     map.on("touchstart", keepStill);
-
+    drag(stop, { x: event.clientX, y: event.clientY }, () => {
+      map.off("mousedown", keepStill);
+      map.off("touchstart", keepStill);
+    });
+  };
+  const drag = (stop: DraggedStop, start: ScreenPoint, ended: () => void) => {
+    const drawn = map.project([stop.lon, stop.lat]);
+    const { left, top } = map.getContainer().getBoundingClientRect();
+    const beside = { x: drawn.x + left - start.x, y: drawn.y + top - start.y };
     let at: LatLon | null = null;
     const stops = new AbortController();
     const end = () => {
       stops.abort();
-      map.off("mousedown", keepStill);
-      map.off("touchstart", keepStill);
+      ended();
       if (at) dragged(stop.stopId, at, true);
     };
     const move = ({ clientX, clientY }: PointerEvent) => {
-      if (!at && Math.hypot(clientX - event.clientX, clientY - event.clientY) < MOVED_PX) return;
+      if (!at && Math.hypot(clientX - start.x, clientY - start.y) < MOVED_PX) return;
       at = press.placeAt({ x: clientX + beside.x, y: clientY + beside.y });
       dragged(stop.stopId, at, false);
     };
@@ -58,4 +70,8 @@ export function dragWaypoints({ chart: { map, press }, stopAt, dragged }: Waypoi
   };
   // Before the map and the long press hear of it.
   element.addEventListener("pointerdown", begin, true);
+  return (stop, client) => {
+    map.dragPan.disable();
+    drag(stop, client, () => map.dragPan.enable());
+  };
 }

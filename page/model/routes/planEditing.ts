@@ -1,8 +1,8 @@
 // The plan that is edited on the chart: what a tap or a drag does to it, and what Undo takes back.
 import type { LatLon } from "../../../src/geo.ts";
 import { activePath } from "../../../src/route/activePath.ts";
-import { deleteStop, editStop, insertStop, replaceStops } from "../../../src/route/planEdits.ts";
-import { type Plan, parsePlan, type RouteStop } from "../../../src/route/planRecord.ts";
+import { deleteStop, editStop, insertStop, linearGraph, replaceStops } from "../../../src/route/planEdits.ts";
+import { cutText, type Plan, parsePlan, type RouteStop, STOP_NAME_MAX } from "../../../src/route/planRecord.ts";
 import { nearestLeg } from "../../../src/route/routeProgress.ts";
 import { timeId } from "../../run/timeId.ts";
 import type { PlanStore } from "./planStore.ts";
@@ -14,6 +14,15 @@ export interface EditTap {
   readonly at: LatLon;
   readonly stopId: string | null;
   readonly leg: { readonly from: string; readonly to: string } | null;
+  /** A mark, or the boat: the waypoint gets its name and place. */
+  readonly thing?: (LatLon & { readonly name: string }) | undefined;
+}
+
+export interface PlanEditingOptions {
+  /** Its end was chosen first: further waypoints go before that. */
+  readonly endsFirst?: boolean;
+  /** The waypoint that is picked at first. */
+  readonly picked?: string | null;
 }
 
 export class PlanEditing {
@@ -25,16 +34,24 @@ export class PlanEditing {
   private latest: Plan | undefined;
   /** It had no waypoint when the edit began. */
   readonly isNew: boolean;
+  readonly endsFirst: boolean;
   selectedId: string | null = null;
   /** The last waypoint was refused: the route holds no more. */
   isFull = false;
 
-  constructor(store: Pick<PlanStore, "plan" | "put">, planId: string, changed: () => void) {
+  constructor(
+    store: Pick<PlanStore, "plan" | "put">,
+    planId: string,
+    changed: () => void,
+    { endsFirst = false, picked = null }: PlanEditingOptions = {},
+  ) {
     this.store = store;
     this.planId = planId;
     this.changed = changed;
     this.latest = this.plan;
     this.isNew = this.latest?.graph.stops.length === 0;
+    this.endsFirst = endsFirst;
+    this.selectedId = picked;
   }
 
   get plan(): Plan | undefined {
@@ -50,7 +67,7 @@ export class PlanEditing {
     return this.earlier.length > 0 && this.latest === this.plan;
   }
 
-  tap({ at, stopId, leg }: EditTap): void {
+  tap({ at, stopId, leg, thing }: EditTap): void {
     const { plan } = this;
     if (!plan) return;
     if (stopId !== null || (this.selected && !leg)) {
@@ -58,14 +75,31 @@ export class PlanEditing {
       this.pick(stopId);
       return;
     }
-    const stop: RouteStop = { id: timeId(), name: "", lat: at.lat, lon: at.lon };
-    const last = activePath(plan).points.at(-1)?.id ?? null;
+    // A mark on a line is where the line is to go.
+    const { lat, lon } = thing ?? at;
+    const stop: RouteStop = { id: timeId(), name: cutText(thing?.name.trim() ?? "", STOP_NAME_MAX), lat, lon };
     const edited = leg
-      ? insertStop(plan, stop, leg.from, leg.to, vertexOn(plan, leg, at))
-      : insertStop(plan, stop, last);
+      ? insertStop(plan, stop, leg.from, leg.to, thing ? null : vertexOn(plan, leg, at))
+      : this.withStop(plan, stop);
     this.isFull = !this.take(edited);
     if (leg && !this.isFull) this.selectedId = stop.id;
     this.changed();
+  }
+
+  /** A finger held on a line: a new waypoint there, which it then drags. Answers its id. */
+  hold(at: LatLon, leg: NonNullable<EditTap["leg"]>): string | null {
+    this.selectedId = null;
+    this.tap({ at, stopId: null, leg });
+    return this.selectedId;
+  }
+
+  private withStop(plan: Plan, stop: RouteStop): Plan {
+    const { points } = activePath(plan);
+    const last = points.at(-1)?.id ?? null;
+    const before = points.at(-2)?.id ?? null;
+    if (!this.endsFirst || last === null) return insertStop(plan, stop, last);
+    if (before === null) return { ...plan, graph: linearGraph([stop, ...points]) };
+    return insertStop(plan, stop, before, last);
   }
 
   pick(stopId: string | null): void {

@@ -1,22 +1,26 @@
 // One plan beside the chart: its name, its waypoints with the legs between them, and what can be done with it.
 import { html, nothing } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
-import { bearing, type LatLon, wrap360 } from "../../../src/geo.ts";
+import { bearing, type LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
-import { activePath, hasAlternates, legPath, lengthOf, pathLength } from "../../../src/route/activePath.ts";
+import { activePath, hasAlternates, legPath, lengthOf } from "../../../src/route/activePath.ts";
+import { courseText } from "../../../src/route/legWords.ts";
 import { PLAN_NAME_MAX, type Plan } from "../../../src/route/planRecord.ts";
 import { fmtRange } from "../../../src/units.ts";
 import { confirmDialog } from "../../elements/dialogs.ts";
 import { runAction, StatusLine } from "../../elements/statusLine.ts";
-import { View } from "../../elements/view.ts";
+import { followed, View } from "../../elements/view.ts";
 import { exportGpx } from "../../model/routes/gpxExchange.ts";
 import type { RoutesController } from "../../model/routes/routesController.ts";
+import { planFigures, planningSpeedField } from "./planFigures.ts";
+import { leaveAtEnter } from "./waypointCard.ts";
 import "./routes.css";
 
 export interface PlanPageOptions {
   readonly routes: RoutesController;
   readonly open: (planId: string) => void;
   readonly edit: (planId: string) => void;
+  readonly openStop: (planId: string, stopId: string) => void;
 }
 
 export class PlanPage {
@@ -24,6 +28,12 @@ export class PlanPage {
   private readonly view: View;
   readonly root: HTMLElement;
   private readonly status = new StatusLine(() => this.view.draw());
+  /** They change with every position. */
+  private readonly figures = () => {
+    const { open, following } = this.options.routes;
+    return open ? planFigures(open, following) : nothing;
+  };
+  private readonly onPosition = (changed: () => void) => this.options.routes.following.onChange(changed);
 
   constructor(options: PlanPageOptions) {
     this.options = options;
@@ -49,6 +59,8 @@ export class PlanPage {
     const hasForks = hasAlternates(plan);
     const { length: count } = activePath(plan).points;
     const rename = ({ target }: Event) => target instanceof HTMLInputElement && routes.rename(plan, target.value);
+    const isFollowed = routes.following.plan?.id === plan.id;
+    const follow = () => (isFollowed ? routes.following.stop() : routes.following.start(plan.id));
     const duplicate = () => {
       const copy = routes.duplicate(plan);
       if (copy) open(copy.id);
@@ -65,13 +77,18 @@ export class PlanPage {
           @keydown=${leaveAtEnter}
         />
       </label>
+      ${count > 0 ? followed(this.onPosition, this.figures) : nothing}
       <div class="qm-plan-actions">
-        <button type="button" class="qm-button primary" @click=${() => edit(plan.id)}>${t("plans.editOnChart")}</button>
+        <button type="button" class="qm-button ${isFollowed ? "" : "primary"}" ?disabled=${count === 0} @click=${follow}>
+          ${t(isFollowed ? "plans.stopFollowing" : "plans.followRoute")}
+        </button>
+        <button type="button" class="qm-button" @click=${() => edit(plan.id)}>${t("plans.editOnChart")}</button>
         <button type="button" class="qm-button" ?disabled=${count === 0 || this.status.busy} @click=${this.share}>
           ${t("plans.exportGpx")}
         </button>
       </div>
       ${this.status.line()} ${this.stops(plan)}
+      ${planningSpeedField(routes.following)}
       ${plan.notes === "" ? nothing : html`<h3>${t("plans.notes")}</h3><p class="qm-plan-notes">${plan.notes}</p>`}
       ${hasForks ? html`<p class="qm-hint">${t("plans.reverseUnavailable")}. ${t("plans.gpxNote")}</p>` : nothing}
       <div class="qm-plan-actions">
@@ -85,12 +102,12 @@ export class PlanPage {
   }
 
   private stops(plan: Plan): unknown {
-    const { routes } = this.options;
+    const { openStop } = this.options;
     const active = activePath(plan);
     const { length: count } = active.points;
     if (count === 0) return html`<p class="qm-line">${t("plans.noWaypoints")}</p>`;
     return html`
-      <p class="qm-line">${t("plans.waypointCount", { n: count })} · ${fmtRange(pathLength(active))}</p>
+      <h3>${t("plans.waypoints")}</h3>
       <ol class="qm-rows">
         ${repeat(
           active.points,
@@ -99,8 +116,7 @@ export class PlanPage {
             <button
               type="button"
               class="qm-row qm-plan-stop"
-              aria-pressed=${routes.shownStop === id}
-              @click=${() => routes.showStop(routes.shownStop === id ? null : id)}
+              @click=${() => openStop(plan.id, id)}
             >
               <b>${i + 1}</b><span>${name || t("plans.unnamedStop")}</span>
               <span>${i === 0 ? "" : legLine(legPath(active, i))}</span>
@@ -123,18 +139,13 @@ export class PlanPage {
 
   private async remove({ id }: Plan): Promise<void> {
     const question = { title: t("plans.deleteOne"), lead: t("plans.oneGoes"), yes: t("plans.delete"), danger: true };
-    if (await confirmDialog(question)) this.options.routes.store.remove([id]);
+    if (await confirmDialog(question)) this.options.routes.remove([id]);
   }
-}
-
-function leaveAtEnter({ key, target }: KeyboardEvent): void {
-  if (key === "Enter" && target instanceof HTMLElement) target.blur();
 }
 
 /** How long the leg is, and from its start straight to its end. */
 function legLine(path: readonly LatLon[]): string {
   const [from, to] = [path[0], path.at(-1)];
   if (!from || !to) return "";
-  const course = Math.round(wrap360(bearing(from.lat, from.lon, to.lat, to.lon))) % 360;
-  return `${String(course).padStart(3, "0")}°T · ${fmtRange(lengthOf(path))}`;
+  return `${courseText(bearing(from.lat, from.lon, to.lat, to.lon), null)} · ${fmtRange(lengthOf(path))}`;
 }

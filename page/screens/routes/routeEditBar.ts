@@ -1,11 +1,14 @@
 // The bar under the chart while a plan is edited on it: what a tap or a drag does, and the picked waypoint's name.
 import { html } from "lit-html";
+import { keyed } from "lit-html/directives/keyed.js";
 import { t } from "../../../src/i18n/index.ts";
 import { activePath } from "../../../src/route/activePath.ts";
 import { STOP_NAME_MAX } from "../../../src/route/planRecord.ts";
 import { View } from "../../elements/view.ts";
+import type { PlanEditing } from "../../model/routes/planEditing.ts";
 import type { RoutesController } from "../../model/routes/routesController.ts";
 import "./routes.css";
+import { leaveAtEnter } from "./waypointCard.ts";
 
 export class RouteEditBar {
   private readonly routes: RoutesController;
@@ -21,34 +24,44 @@ export class RouteEditBar {
     this.root.className = "qm-card qm-route-bar";
   }
 
+  /** Keeps the name that is being typed, before another waypoint is picked. */
+  saveName(): void {
+    const field = this.root.querySelector("input");
+    if (field && !field.hidden) this.routes.editing?.rename(field.value);
+  }
+
   private template(): unknown {
-    const { editing } = this.routes;
+    const { editing, following } = this.routes;
     const plan = editing?.plan;
     if (!editing || !plan) return "";
     const { selected } = editing;
     const { points } = activePath(plan);
-    const [title, sub] = instruction(points.length, selected !== undefined, editing.isFull);
+    const [title, sub] = instruction(points.length, selected !== undefined, editing);
     const route = plan.name || t("plans.route");
     const place = points.findIndex(({ id }) => id === selected?.id);
     const label = place < 0 ? t("plans.alternate") : String(place + 1);
     const rename = ({ target }: Event) => target instanceof HTMLInputElement && editing.rename(target.value);
-    const leave = ({ key, target }: KeyboardEvent) => key === "Enter" && target instanceof HTMLElement && target.blur();
+    const what = t(selected ? "plans.edit.waypointOf" : "plans.edit.routeNamed", { route });
+    const isFollowed = following.plan?.id === plan.id;
     return html`
-      <p class="qm-hint">${t(selected ? "plans.edit.waypointOf" : "plans.edit.routeNamed", { route })}</p>
+      <p class="qm-hint">${isFollowed ? what : `${what} · ${t("plans.edit.notFollowed")}`}</p>
       <div role="status">
         <strong ?hidden=${title === ""}>${title}</strong>
         <p class="qm-hint" ?hidden=${sub === ""}>${sub}</p>
       </div>
-      <input
-        class="qm-input"
-        ?hidden=${!selected}
-        maxlength=${STOP_NAME_MAX}
-        aria-label=${t("plans.edit.nameLabel")}
-        placeholder=${t("plans.edit.waypointN", { label })}
-        .value=${selected?.name ?? ""}
-        @change=${rename}
-        @keydown=${leave}
-      />
+      ${keyed(
+        selected?.id,
+        html`<input
+          class="qm-input"
+          ?hidden=${!selected}
+          maxlength=${STOP_NAME_MAX}
+          aria-label=${t("plans.edit.nameLabel")}
+          placeholder=${t("plans.edit.waypointN", { label })}
+          .value=${selected?.name ?? ""}
+          @change=${rename}
+          @keydown=${leaveAtEnter}
+        />`,
+      )}
       <div class="qm-route-actions">
         <button type="button" class="qm-button" ?hidden=${!selected} @click=${() => editing.pick(null)}>
           ${t("plans.edit.route")}
@@ -65,10 +78,14 @@ export class RouteEditBar {
   }
 }
 
-function instruction(count: number, isPicked: boolean, isFull: boolean): readonly [title: string, sub: string] {
+function instruction(
+  count: number,
+  isPicked: boolean,
+  { endsFirst, isFull }: PlanEditing,
+): readonly [title: string, sub: string] {
   if (isPicked) return ["", t("plans.edit.dragIt")];
   if (isFull) return [t("plans.edit.full"), t("plans.edit.fullSub")];
-  // Not "or a mark": the chart shows none yet.
-  if (count === 0) return [t("plans.edit.tapStart"), ""];
-  return [t("plans.edit.tapAdd"), t("plans.edit.dragOrTap")];
+  if (count === 0) return [t("plans.edit.tapFirst"), ""];
+  const title = !endsFirst ? "plans.edit.tapAdd" : count === 1 ? "plans.edit.tapStart" : "plans.edit.tapBefore";
+  return [t(title), t("plans.edit.dragOrTap")];
 }

@@ -49,6 +49,7 @@ export class RoutesPage {
 
   private template(): TemplateResult {
     const { routes, open, create } = this.options;
+    const { following } = routes;
     const { plans, loaded, syncStatus, storeFails } = routes.store;
     const newestFirst = plans.toReversed();
     const empty = loaded ? t("plans.noPlans") : t("plans.loadingRoutes");
@@ -68,7 +69,7 @@ export class RoutesPage {
           ({ id }) => id,
           (plan) => html`<li>
             <button type="button" class="qm-row qm-menu-row" @click=${() => open(plan.id)}>
-              <span><strong>${plan.name || t("plans.unnamedPlan")}</strong><span>${planLine(plan)}</span></span>
+              <span><strong>${plan.name || t("plans.unnamedPlan")}</strong><span>${planLine(plan, following.plan?.id === plan.id)}</span></span>
               ${icon("next")}
             </button>
           </li>`,
@@ -90,10 +91,10 @@ export class RoutesPage {
   };
 }
 
-function planLine(plan: Plan): string {
+function planLine(plan: Plan, isFollowed: boolean): string {
   const active = activePath(plan);
   const { length: n } = active.points;
-  const parts = [t("plans.waypointCount", { n })];
+  const parts = [...(isFollowed ? [t("plans.following")] : []), t("plans.waypointCount", { n })];
   if (n > 1) parts.push(fmtRange(pathLength(active)));
   if (plan.source === "agent") parts.push(t("plans.madeByAssistant"));
   return parts.join(" · ");

@@ -1,0 +1,92 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { plans as words } from "../../../src/i18n/en/plans.ts";
+import { useEnglish } from "../../../src/i18n/index.ts";
+import { linearGraph } from "../../../src/route/planEdits.ts";
+import type { Plan } from "../../../src/route/planRecord.ts";
+import { Listeners } from "../../../storage/listeners.ts";
+import { RouteFollowing } from "./routeFollowing.ts";
+
+useEnglish([words]);
+
+const stop = (id: string, lon: number, name = "") => ({ id, name, lat: 0, lon });
+const PLAN: Plan = {
+  ...{ id: "p", name: "", notes: "", source: "user", createdAt: 0, updatedAt: 0 },
+  graph: linearGraph([stop("a", 0), stop("b", 0.1, "Kastos"), stop("c", 0.2)]),
+};
+
+beforeEach(() => vi.useFakeTimers({ now: 1_000_000 }));
+afterEach(() => void vi.useRealTimers());
+
+function made() {
+  const [stored, followed] = [new Listeners<void>(), new Listeners<void>()];
+  let plan = PLAN;
+  const record = {
+    planId: null as string | null,
+    start: (id: string) => {
+      record.planId = id;
+    },
+    stop: () => {
+      record.planId = null;
+    },
+    onChange: (hear: () => void) => followed.add(hear),
+  };
+  const kept = new Map<string, string>();
+  const texts = {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, text: string) => void kept.set(key, text),
+    removeItem: (key: string) => void kept.delete(key),
+  };
+  const plans = {
+    plan: (id: string) => (id === plan.id ? plan : undefined),
+    onChange: (hear: () => void) => stored.add(hear),
+  };
+  const following = new RouteFollowing({ plans, record, texts, ground: () => ({ ve: 0, vn: 0 }) });
+  const edit = (next: Plan) => {
+    plan = next;
+    stored.tell();
+  };
+  return { following, record, edit };
+}
+
+test("a position 4.2 s old goes stale 0.8 s later, and then gives no course", () => {
+  const { following } = made();
+  following.start("p");
+  expect(following.readout()).toBeNull();
+  const now = Date.now();
+  const heard = vi.fn();
+  following.onChange(heard);
+  const boat = { lat: 0.001, lon: 0.05 };
+  following.onFix({ ...boat, time: now - 4200 }, boat, now);
+  expect(following.readout()).toMatchObject({ label: "2 · Kastos", stale: false, shallow: "" });
+  expect(following.course()).toMatchObject([boat, { lon: 0.1 }]);
+  vi.advanceTimersByTime(799);
+  expect(heard).toHaveBeenCalledTimes(1);
+  vi.advanceTimersByTime(1);
+  expect(heard).toHaveBeenCalledTimes(2);
+  expect(following.readout()?.stale).toBe(true);
+  expect(following.course()).toBeUndefined();
+});
+
+test("between two observations only the boat on the chart moves, and only while a plan is followed", () => {
+  const { following, record } = made();
+  const now = Date.now();
+  const heard = vi.fn();
+  const fix = { lat: 0, lon: 0.05, time: now };
+  following.onFix(fix, fix, now);
+  following.onChange(heard);
+  following.onFix(fix, { lat: 0, lon: 0.0501 }, now);
+  expect(heard).not.toHaveBeenCalled();
+  record.planId = "p";
+  const { readout } = following.readout() ?? {};
+  following.onFix(fix, { lat: 0, lon: 0.0502 }, now);
+  expect(heard).toHaveBeenCalledTimes(1);
+  expect(following.readout()?.readout).toBe(readout);
+  expect(following.course()?.[0]).toEqual({ lat: 0, lon: 0.0502 });
+});
+
+test("a plan that loses its last waypoint is not followed any more", () => {
+  const { following, record, edit } = made();
+  following.start("p");
+  edit({ ...PLAN, graph: linearGraph([]) });
+  expect(record.planId).toBeNull();
+});
