@@ -106,6 +106,16 @@ export class SourceHistoryStore {
     return [...folds, { chunk: historyChunk(named, start, mergeFixes(before, fixes)), expected }];
   }
 
+  /** What a source recorded of itself stands for what others heard of it in those ten minutes. */
+  async replace(ref: SourceRef, start: number, fixes: readonly RawFix[]): Promise<void> {
+    await this.compact();
+    await this.inTurn(async () => {
+      const stored = await this.database.chunk(sourceKey(ref), start);
+      const expected = stored ? { n: stored.n, h: stored.h } : "absent";
+      await this.database.fold([{ chunk: historyChunk(ref, start, mergeFixes([], fixes)), expected }], []);
+    });
+  }
+
   async digests(from = 0): Promise<ChunkDigest[]> {
     await this.compact();
     return this.database.digests(from);

@@ -22,9 +22,6 @@ export interface BoatsHost extends PublishingHost {
   trackStart(): number | null;
 }
 
-/** Takes a new position of a flotilla's boat for the histories. */
-export type BoatRecorder = (boat: LiveBoat) => void;
-
 export type PlacedAnswer = "placed" | "live" | "not_allowed";
 
 interface KnownTrack {
@@ -39,8 +36,6 @@ export class BoatRegistry {
   private readonly publishing: BoatPublishing;
   private readonly listeners = new Listeners<readonly LiveBoat[]>();
   private readonly tracks = new Map<string, KnownTrack>();
-  private readonly recorded = new Map<string, number>();
-  private recorder: BoatRecorder = () => {};
   private boats: readonly LiveBoat[] = [];
   private timer: ReturnType<typeof setInterval> | undefined;
   private releaseSocial: Release | null = null;
@@ -111,10 +106,6 @@ export class BoatRegistry {
     const release = this.listeners.add(hear);
     hear(this.boats);
     return release;
-  }
-
-  setBoatRecorder(recorder: BoatRecorder): void {
-    this.recorder = recorder;
   }
 
   /** The own boat is shown to somebody now. */
@@ -217,19 +208,7 @@ export class BoatRegistry {
     this.boats = this.social
       .select("shared")
       .flatMap((row) => parseLiveBoatRow(row, now, this.tracks.get(asText(row.vessel_id) ?? "")?.track) ?? []);
-    for (const boat of this.boats) this.record(boat);
     this.listeners.tell(this.boats);
-  }
-
-  private record(boat: LiveBoat): void {
-    const { id, mine, placed, flotillaIds, fixedAt } = boat;
-    if (mine || placed || flotillaIds.length === 0 || this.recorded.get(id) === fixedAt) return;
-    this.recorded.set(id, fixedAt);
-    try {
-      this.recorder(boat);
-    } catch (error) {
-      console.warn("boats: track history did not take a position", error);
-    }
   }
 }
 

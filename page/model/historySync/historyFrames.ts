@@ -1,5 +1,7 @@
 // The messages by which the position histories of two devices become the same. Their keys stand in this order, or the
 // crew link sends them as long texts instead of bits.
+import { hex, utf8 } from "../../../src/bytes.ts";
+import { sha256 } from "../../../src/crypto.ts";
 import { isRecord, listOf, parseJson } from "../../../src/json.ts";
 import { historyTextFits } from "../../../src/watch/crew/history/historyRelay.ts";
 
@@ -42,18 +44,18 @@ const DIGEST = /^[0-9a-f]{32}$/;
 
 const isText = (value: unknown): value is string => typeof value === "string";
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;
-const isDigest = (value: unknown): value is string => isText(value) && DIGEST.test(value);
+export const isDigest = (value: unknown): value is string => isText(value) && DIGEST.test(value);
 
-const isRow = (row: unknown): row is DayRow & ChunkRow =>
+export const isRow = (row: unknown): row is DayRow & ChunkRow =>
   Array.isArray(row) && row.length === 4 && isText(row[0]) && row.slice(1).every(isCount);
 
-const isPart = (part: unknown): part is HistoryPart =>
+export const isPart = (part: unknown): part is HistoryPart =>
   Array.isArray(part) && (part.length === 2 || part.length === 4) && isText(part[0]) && part.slice(1).every(isCount);
 
 const isWant = (want: unknown): want is readonly [string, number] =>
   Array.isArray(want) && want.length === 2 && isText(want[0]) && isCount(want[1]);
 
-const all = <Row>(value: unknown, is: (row: unknown) => row is Row): value is readonly Row[] =>
+export const allRows = <Row>(value: unknown, is: (row: unknown) => row is Row): value is readonly Row[] =>
   Array.isArray(value) && listOf(value).every(is);
 
 /** Null for anything else than a whole frame. */
@@ -61,13 +63,26 @@ export function readFrame(text: string): HistoryFrame | null {
   const frame = parseJson(text);
   if (!isRecord(frame)) return null;
   const { t, r, i, n, w, d, b, p, c, s, nm, x } = frame;
-  if (t === "S" && isDigest(r) && isCount(i) && isCount(n) && isCount(w) && all(d, isRow)) {
+  if (t === "S" && isDigest(r) && isCount(i) && isCount(n) && isCount(w) && allRows(d, isRow)) {
     return n >= 1 && n <= PARTS_MAX && i < n ? { t, r, i, n, w, d } : null;
   }
-  if (t === "C" && (b === "" || isDigest(b)) && isDigest(r) && all(p, isPart) && all(c, isRow))
+  if (t === "C" && (b === "" || isDigest(b)) && isDigest(r) && allRows(p, isPart) && allRows(c, isRow))
     return { t, b, r, p, c };
   if ((t === "A" || t === "N") && isDigest(r)) return { t, r };
-  if (t === "R" && all(w, isWant)) return { t, w };
+  if (t === "R" && allRows(w, isWant)) return { t, w };
   if (t === "D" && isText(s) && isText(nm) && isCount(c) && isText(x)) return { t, s, nm, c, x };
   return null;
+}
+
+/** The same on every device, as long as it covers exactly what travels. */
+export const historyDigest = (value: unknown): string => hex(sha256(utf8(JSON.stringify(value)))).slice(0, 32);
+
+/** As few pieces as the frames that they go in can hold, give or take half. */
+export function splitToFit<Row>(
+  rows: readonly Row[],
+  frameOf: (rows: readonly Row[]) => HistoryFrame,
+): readonly (readonly Row[])[] {
+  if (rows.length < 2 || frameFits(frameOf(rows))) return [rows];
+  const half = rows.length >> 1;
+  return [...splitToFit(rows.slice(0, half), frameOf), ...splitToFit(rows.slice(half), frameOf)];
 }

@@ -1,0 +1,130 @@
+import "fake-indexeddb/auto";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { HistoryRow } from "../../../src/watch/crew/history/ownHistoryPages.ts";
+import { AT_ONCE } from "../../../src/workRunner.ts";
+import { SourceHistoryDb } from "../../../storage/history/sourceHistoryDb.ts";
+import { SourceHistoryStore } from "../../../storage/history/sourceHistoryStore.ts";
+import { emptyCrewView, type MergedCrewView } from "../crew/crewViewSource.ts";
+import { SourceHistorySync } from "./sourceHistorySync.ts";
+
+const NOW = Date.parse("2026-05-02T12:00:00Z");
+const HOUR_MS = 3_600_000;
+const [A, B] = ["aaaaaaaaaaaa", "bbbbbbbbbbbb"] as const;
+
+let made = 0;
+
+/** A page with its store. What it sends goes to the other one, as two cores would carry it. */
+class MadeSide {
+  readonly store: SourceHistoryStore;
+  readonly sync: SourceHistorySync;
+  readonly sent: string[] = [];
+  readonly seen: object[] = [];
+  other: MadeSide | null = null;
+  private readonly id: string;
+  private readonly peer: string;
+  private msgs: MergedCrewView["history"]["msgs"] = [];
+  quietMs = 0;
+
+  constructor(id: string, peer: string) {
+    made += 1;
+    this.id = id;
+    this.peer = peer;
+    this.store = new SourceHistoryStore(new SourceHistoryDb(`exchange-${made}`, `exchange-inventories-${made}`));
+    this.sync = new SourceHistorySync({
+      ...{ store: this.store, work: AT_ONCE, now: () => Date.now() },
+      send: (command) => {
+        if (command.type === "crew.history-seen") this.seen.push(command);
+        if (command.type !== "crew.history") return;
+        this.sent.push(JSON.parse(command.b).t);
+        this.other?.hear(command.b);
+      },
+    });
+  }
+
+  hear(b: string): void {
+    this.msgs = [...this.msgs, { n: this.msgs.length + 1, from: this.peer, b }];
+    this.take();
+  }
+
+  take(fixes: readonly HistoryRow[] = []): void {
+    const view = emptyCrewView(this.id, Date.now());
+    this.sync.take({
+      ...view,
+      startId: "1",
+      crew: { crewId: "c" } as MergedCrewView["crew"],
+      members: [{ id: this.peer, trackShare: true, quietMs: this.quietMs }] as unknown as MergedCrewView["members"],
+      history: { fixes, msgs: this.msgs },
+    });
+  }
+
+  /** One fix a minute. */
+  async record(id: string, fromMs: number, toMs: number, lat = 50): Promise<void> {
+    const fixes = Array.from({ length: (toMs - fromMs) / 60_000 }, (_, i) => ({
+      ...{ t: fromMs + i * 60_000, lat: lat + i / 1e4, lon: 10 },
+    }));
+    await this.store.append({ kind: "device", id, name: id.slice(0, 1) }, fixes);
+  }
+}
+
+function pair(): [MadeSide, MadeSide] {
+  const [a, b] = [new MadeSide(A, B), new MadeSide(B, A)];
+  a.other = b;
+  b.other = a;
+  return [a, b];
+}
+
+/** Until nobody says anything any more. */
+async function exchange(a: MadeSide, b: MadeSide): Promise<void> {
+  for (const side of [a, b]) side.take();
+  for (let quiet = 0, count = -1; quiet < 5; ) {
+    await vi.advanceTimersByTimeAsync(1100);
+    await Promise.all([a.sync.settled(), b.sync.settled()]);
+    // Each answer takes the store many turns.
+    for (let turn = 0; turn < 100; turn += 1) await new Promise((resolve) => setImmediate(resolve));
+    const now = a.sent.length + b.sent.length;
+    quiet = now === count ? quiet + 1 : 0;
+    count = now;
+  }
+}
+
+const digests = async ({ store }: MadeSide) =>
+  (await store.digests()).sort((x, y) => x.start - y.start || (x.src < y.src ? -1 : 1));
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: NOW, toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval", "Date"] });
+});
+afterEach(() => vi.useRealTimers());
+
+it("gives a device that slept what the other one recorded meanwhile, and then both keep quiet", async () => {
+  const [a, b] = pair();
+  await a.record(A, NOW - 4 * HOUR_MS, NOW - HOUR_MS);
+  await b.record(B, NOW - 26 * HOUR_MS, NOW - 25 * HOUR_MS);
+  // What B heard of A differs from what A knows of itself.
+  await b.record(A, NOW - 4 * HOUR_MS, NOW - 3 * HOUR_MS, 51);
+  await exchange(a, b);
+  expect(await digests(b)).toEqual(await digests(a));
+  expect((await b.store.chunk(`device:${A}`, NOW - 4 * HOUR_MS))?.fixes[0]?.lat).toBe(50);
+  expect((await a.store.digests()).filter(({ src }) => src === `device:${B}`)).toHaveLength(6);
+
+  for (const side of [a, b]) side.sent.length = 0;
+  vi.setSystemTime(NOW + HOUR_MS);
+  await exchange(a, b);
+  expect([a.sent, b.sent]).toEqual([["S"], ["S"]]);
+});
+
+it("takes the core's rows into the store before it says so, and again after the store refused them", async () => {
+  const [a] = pair();
+  a.quietMs = 20_000;
+  const warned = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const append = vi.spyOn(a.store, "append").mockRejectedValueOnce(new Error("disk full"));
+  a.take([[1, 0, B, NOW - HOUR_MS, 50, 10, 5, 1, 90, null]]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([a.seen, warned.mock.calls.length]).toEqual([[], 1]);
+  await vi.advanceTimersByTimeAsync(10_000);
+  await a.sync.settled();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(append).toHaveBeenCalledTimes(2);
+  expect(a.seen).toEqual([{ type: "crew.history-seen", startId: "1", fixes: 1, msgs: 0 }]);
+  // Nobody was there to talk to.
+  expect(a.sent).toEqual([]);
+});
