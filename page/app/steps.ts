@@ -16,6 +16,7 @@ import { joinCoreSession } from "./joinCoreSession.ts";
 import { joinDepthChart } from "./joinDepthChart.ts";
 import { joinGpuLine } from "./joinGpuLine.ts";
 import { joinHachures } from "./joinHachures.ts";
+import { joinHistorySync } from "./joinHistorySync.ts";
 import { joinNotices } from "./joinNotices.ts";
 import { joinPhotos } from "./joinPhotos.ts";
 import { joinPlaces } from "./joinPlaces.ts";
@@ -40,6 +41,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "vessels of the account", run: joinVessels },
   { name: "boats of the account", run: joinBoats },
   { name: "recorded positions", run: joinTrackRecords },
+  { name: "histories of the crew", run: joinHistorySync },
   { name: "news and notifications", run: joinNotices },
   { name: "sign-in of the core", run: joinCoreSession },
   { name: "title", run: joinTitle },
