@@ -23,7 +23,7 @@ import type { AppWatch } from "../start/signInGate.ts";
 import { mountChartScreen } from "./chartScreen.ts";
 import { offerUpdate } from "./offerUpdate.ts";
 import type { ChartScreen } from "./pageParts.ts";
-import { keepLogWithHost, keepRecords } from "./pageRecords.ts";
+import { keepRecords } from "./pageRecords.ts";
 import { PlainScreen } from "./plainScreen.ts";
 
 /** Waters without a chart never show one. */
@@ -49,7 +49,6 @@ export async function startApplication(): Promise<AppWatch> {
   await loadPageWords().catch((error) => {
     console.warn("language words did not load:", error);
   });
-  if (nativeHost) keepLogWithHost(nativeHost);
   const watch = openWatch();
   const { core, service } = watch;
   const records = keepRecords(core);

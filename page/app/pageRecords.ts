@@ -1,9 +1,8 @@
 // What the page records of the watch: tracks, instrument observations and the alarm log; and the data that it reads for the core.
 import type { JsonRecord } from "../../src/json.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
-import { AlarmLog, logAlarmRow, usePageAlarmLog } from "../../storage/alarmLog/alarmLog.ts";
+import { logAlarmRow } from "../../storage/alarmLog/alarmLog.ts";
 import { AnchorEvents } from "../../storage/alarmLog/anchorEvents.ts";
-import type { LogSlice } from "../../storage/alarmLog/hostAlarmLog.ts";
 import { CoreBlockAnswers } from "../../storage/coreBlockAnswers.ts";
 import { SourceHistoryStore } from "../../storage/history/sourceHistoryStore.ts";
 import { TrackMirror } from "../../storage/tracks/trackMirror.ts";
@@ -12,7 +11,6 @@ import { TrackStore } from "../../storage/tracks/trackStore.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 import { OwnHistory } from "../model/position/historySteps.ts";
 import { TrackFollow } from "../model/position/trackFollow.ts";
-import type { NativeHost } from "../platform/nativeHost.ts";
 import { PageWork } from "../run/pageWork.ts";
 
 export interface PageRecords {
@@ -28,15 +26,6 @@ export interface PageRecords {
   readonly follow: TrackFollow;
   /** Long work on the page's own thread. */
   readonly work: PageWork;
-}
-
-/** To be called before anything is logged: a phone's host keeps the log itself, also while the page is closed. */
-export function keepLogWithHost(host: Pick<NativeHost, "call">): void {
-  const log = new AlarmLog({
-    logEvent: (event) => host.call("logEvent", { ...event }),
-    readLog: async (read) => (await host.call("readLog", { ...read })) as LogSlice,
-  });
-  usePageAlarmLog(log);
 }
 
 /** What the core logs of a watch: its alarms, its pauses, what was silenced. A phone's host writes that itself. */

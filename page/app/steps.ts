@@ -20,6 +20,7 @@ import { joinHistorySync } from "./joinHistorySync.ts";
 import { joinNotices } from "./joinNotices.ts";
 import { joinPhotos } from "./joinPhotos.ts";
 import { joinPlaces } from "./joinPlaces.ts";
+import { joinReportButton, joinReports } from "./joinReports.ts";
 import { joinRoutes } from "./joinRoutes.ts";
 import { joinSearch } from "./joinSearch.ts";
 import { joinSetNotes } from "./joinSetNotes.ts";
@@ -43,6 +44,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "recorded positions", run: joinTrackRecords },
   { name: "histories of the crew", run: joinHistorySync },
   { name: "news and notifications", run: joinNotices },
+  { name: "problem reports", run: joinReports },
   { name: "sign-in of the core", run: joinCoreSession },
   { name: "title", run: joinTitle },
   { name: "changes", run: ({ menu }) => menu.add(whatsNew.menuPage) },
@@ -67,6 +69,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "search", run: joinSearch },
   { name: "menu", run: ({ mainBar, menu }) => mainBar.add(menu.button) },
   { name: "menu of the chart", run: joinChartMenu },
+  { name: "report button", run: joinReportButton },
   { name: "credits", run: ({ chart, layout }) => mountMapCredits(chart, layout) },
   { name: "frames", run: ({ frames, watch }) => watch.core.onWatchState(() => frames.wake()) },
 ];

@@ -7,15 +7,22 @@ import { social } from "../../src/i18n/en/social.ts";
 import { t, useEnglish } from "../../src/i18n/index.ts";
 import { isRecord } from "../../src/json.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
+import { withoutAddressKeys } from "../../src/watch/host/log/sanitize.ts";
 import { rpc } from "../backend/backendClient.ts";
+import { buildId } from "../backend/buildSettings.ts";
 import { readVersionGate } from "../backend/versionGate.ts";
 import { watchPageErrors } from "../diagnostics/pageErrors.ts";
 import { readLinkFragment } from "../elements/productLinks.ts";
 import { accountStore } from "../model/account/accountStore.ts";
+import { platformName, startCrashDiary } from "../model/reports/crashDiary.ts";
+import { reportOutcomeText } from "../model/reports/problemReport.ts";
+import { reportContextText } from "../model/reports/reportContext.ts";
+import { saveProblemReport } from "../model/reports/reportSaving.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
 import { SignInForm } from "../screens/account/signIn/signInForm.ts";
 import { deviceWatchRuns } from "./deviceWatch.ts";
 import { startEarlyChart } from "./earlyChart.ts";
+import { keepLogWithHost } from "./hostLog.ts";
 import { loadPageWords } from "./pageWords.ts";
 import { type AppWatch, SignInGate } from "./signInGate.ts";
 import { showStartFailure } from "./startFailure.ts";
@@ -49,6 +56,7 @@ async function mountApp(): Promise<AppWatch> {
 
 async function start(): Promise<void> {
   watchPageErrors();
+  if (nativeHost) keepLogWithHost(nativeHost);
   await takeWaitingBuild().catch((error) => console.warn("the newer build:", error));
   useEnglish(Object.values(GATE_WORDS));
   void readVersionGate();
@@ -58,15 +66,31 @@ async function start(): Promise<void> {
     console.warn("language words did not load:", error);
   });
   document.title = t("chrome.pageTitle");
+  startCrashDiary();
   const gate = new SignInGate({
     account: accountStore,
     mountApp,
     deviceWatchRuns,
     signInForm: () => new SignInForm().root,
-    startFailed: showStartFailure,
+    startFailed,
     friendName: friendName(),
   });
   document.body.append(gate.root);
 }
 
-start().catch(showStartFailure);
+/** Where the chart was does not matter: there is none. */
+async function saveStartReport(error: unknown): Promise<string> {
+  const about = `The app could not start: ${error instanceof Error ? (error.stack ?? error.message) : String(error)}`;
+  const facts = { about: withoutAddressKeys(about), platform: platformName(), centre: null, regionId: null };
+  const { delivery } = await saveProblemReport({
+    draft: { note: t("ops.startFail.title"), context: "", appBuild: buildId, regionId: null, sentAt: Date.now() },
+    context: () => reportContextText(facts),
+  });
+  return reportOutcomeText(await delivery.catch(() => ({ state: "queued", message: "" }) as const));
+}
+
+function startFailed(error: unknown): void {
+  showStartFailure(error, saveStartReport);
+}
+
+start().catch(startFailed);

@@ -134,6 +134,9 @@ export function logAlarmRow(kind: string, source: string, data: JsonRecord = {},
   void pageAlarmLog().record({ kind, source, data, t });
 }
 
+/** Of the page's own log, the newest first. */
+export const readAlarmRows = (window: LogWindow): Promise<LogPage> => pageAlarmLog().entriesPage(window);
+
 // Steps that may hang
 
 async function inTime<Result>(label: string, limitMs: number, step: Promise<Result>): Promise<Result> {

@@ -51,12 +51,24 @@ export async function installPageBridge(
     if (!isRecord(made) || !isRecord(made.auxData)) return;
     if (made.auxData.frameId === mainFrame && made.auxData.isDefault === true) context = made.id;
   });
-  page.on("Runtime.bindingCalled", ({ name, executionContextId }) => {
+  page.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
     if (name !== BINDING || executionContextId !== context) return;
-    onPortRequest(url, portTo(page, executionContextId, loopback));
+    if (payload === "picture") void tellPicture(page, executionContextId);
+    else onPortRequest(url, portTo(page, executionContextId, loopback));
   });
   await page.send("Runtime.addBinding", { name: BINDING });
   await page.send("Page.addScriptToEvaluateOnNewDocument", { source: script.replace("%platform%", process.platform) });
+}
+
+/** What the window shows, for a report of its user; an empty text when there is none. */
+async function tellPicture(page: DevToolsSession, contextId: unknown): Promise<void> {
+  const options = { format: "jpeg", quality: 60 };
+  const { data } = await page.send("Page.captureScreenshot", options).catch(() => ({ data: "" }));
+  const detail = JSON.stringify(typeof data === "string" ? data : "");
+  page.tell("Runtime.evaluate", {
+    expression: `dispatchEvent(new CustomEvent("quillomarn-picture", { detail: ${detail} }))`,
+    contextId,
+  });
 }
 
 function portTo(page: DevToolsSession, contextId: unknown, loopback: Loopback): ShellPort {

@@ -48,9 +48,17 @@ function connect(address: string): void {
   socket.onmessage = ({ data }) => own.postMessage(parseExactJson(data));
 }
 
+/** A JPEG of what the window shows, in base64; empty when it can't be had. */
+function takePicture(): Promise<string> {
+  return new Promise((resolve) => {
+    addEventListener("quillomarn-picture", (event) => resolve((event as CustomEvent<string>).detail), { once: true });
+    ask?.("picture");
+  });
+}
+
 if (ask && window === window.top) {
   Object.defineProperty(window, "quillomarnDesktop", {
-    value: Object.freeze({ platform, requestServicePort: askForPort }),
+    value: Object.freeze({ platform, requestServicePort: askForPort, takePicture }),
   });
   addEventListener("quillomarn-service-address", (event) => connect((event as CustomEvent<string>).detail));
   // Holds the window until the main process has answered for it.

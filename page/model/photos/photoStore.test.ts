@@ -1,8 +1,8 @@
 import "../../../test/made/pageGlobals.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Refusal } from "../../../standin/backend/refusal.ts";
-import type { KvStore } from "../../../storage/database.ts";
 import { madeBackend } from "../../../test/made/madeBackend.ts";
+import { madeKv } from "../../../test/made/madeKv.ts";
 import { BackendClient, type SessionStorage } from "../../backend/backendClient.ts";
 import type { AccountState } from "../account/accountState.ts";
 import { Outbox } from "../outbox/outbox.ts";
@@ -19,25 +19,6 @@ afterEach(() => {
   vi.restoreAllMocks();
   backend.faults.clear();
 });
-
-function madeKv(): KvStore {
-  const values = new Map<string, unknown>();
-  return {
-    get: async (key) => values.get(key),
-    keys: async () => [...values.keys()],
-    values: async () => [...values.values()],
-    entries: async () => [...values],
-    put: async (key, value) => Boolean(values.set(key, value)),
-    putAll: async (pairs) => {
-      for (const [key, value] of pairs) values.set(key, value);
-      return true;
-    },
-    delete: async (...keys) => {
-      for (const key of keys) values.delete(key);
-      return true;
-    },
-  };
-}
 
 function madeCaches() {
   const held = new Map<string, Blob>();

@@ -43,6 +43,7 @@ export const ops = {
   "ops.issues.authorDeveloper": "Developer",
   "ops.issues.replyPlaceholder": "Reply",
   "ops.issues.send": "Send",
+  "ops.issues.addFile": "Add a photo or video",
   "ops.issues.loadingShot": "Loading the screenshot...",
   "ops.issues.shotFailed": "Could not load the screenshot.",
   "ops.issues.noShot": "No screenshot.",

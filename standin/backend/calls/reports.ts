@@ -10,6 +10,7 @@ import { insertOwn } from "../store/tables.ts";
 const MIB = 1024 * 1024;
 const REPORT_MAX_BYTES = 8 * MIB;
 const LISTED_MAX = 20;
+const STATUSES = new Set(["new", "seen", "fixing", "wontfix", "fixed"]);
 
 const insertMessage = insertOwn("problem_report_messages", {
   id: uuid,
@@ -33,10 +34,14 @@ export const reports: Feature = {
       device_id TEXT NOT NULL, "trigger" TEXT NOT NULL, app_build TEXT, platform TEXT, device_model TEXT,
       os_version TEXT, since TEXT, rows TEXT NOT NULL, exits TEXT NOT NULL) STRICT;
     CREATE TABLE diaries_wanted (account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE) STRICT`,
+    "ALTER TABLE problem_reports ADD COLUMN fixed_in TEXT",
   ],
   tables: {
     problem_reports: {
-      columns: { id: "text", user_id: "text", note: "text", app_build: "text", sent_at: "text", status: "text" },
+      columns: {
+        ...{ id: "text", user_id: "text", note: "text", app_build: "text", sent_at: "text", status: "text" },
+        fixed_in: "text",
+      },
       sees: OWN_ROWS,
       bodyMaxBytes: REPORT_MAX_BYTES,
       insert: insertOwn("problem_reports", {
@@ -106,6 +111,21 @@ export const reports: Feature = {
           )
           .map(({ number, name, note }) => `${number}  ${name}: ${note}`)
           .join("\n") || "No problem reports.",
+    },
+    problem: {
+      usage: "problem NUMBER new|seen|fixing|wontfix|fixed [BUILD]",
+      does: "say how a problem report stands",
+      run([number = "", status = "", build], { db }) {
+        if (!STATUSES.has(status)) throw badRequest(`A report is one of ${[...STATUSES].join(", ")}`);
+        const changed = db.run(
+          "UPDATE problem_reports SET status = :status, fixed_in = :build WHERE number = :number",
+          {
+            ...{ status, build: build ?? null, number: Number(number) },
+          },
+        );
+        if (changed === 0) throw notThere(`Report ${number}`);
+        return `Report ${number} is ${status}.`;
+      },
     },
     answer: {
       usage: "answer NUMBER TEXT",

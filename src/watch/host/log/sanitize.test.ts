@@ -15,6 +15,18 @@ test("secrets and people's own words never reach a log", () => {
   expect(clean({ name: "Skerry" }, "user-mark")).toEqual({ name: "[redacted]" });
 });
 
+test("web addresses in texts lose what opens private things", () => {
+  const message = 'Failed: "https://a.example/storage/p/t.jpg?token=abc&x=1", see wss://b.example/live#key and x?y#z';
+  const cleaned = 'Failed: "https://a.example/storage/p/t.jpg", see wss://b.example/live and x?y#z';
+  expect(clean({ message, stack: "at f (https://a.example/app.js?v=2:1:5)" })).toEqual({
+    message: cleaned,
+    stack: "at f (https://a.example/app.js)",
+  });
+  // Cut first: an address at the end of a long text must not keep half of its key.
+  const long = `${"x".repeat(1000)} https://a.example/?${"k".repeat(99)}`;
+  expect(clean({ long }).long).toBe(`${"x".repeat(1000)} https://a.example/`);
+});
+
 test("rows stay small and plain", () => {
   const many = Object.fromEntries(Array.from({ length: 65 }, (_, i) => [`f${i}`, i]));
   expect(Object.entries(clean(many))).toHaveLength(65);

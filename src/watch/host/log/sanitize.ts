@@ -9,8 +9,14 @@ const CUT = "[truncated]";
 const REDACTED = "[redacted]";
 const SECRET = /token|secret|password|authorization|cookie|session|jwt|accesskey|apikey|api_key|credential|bearer/i;
 
+/** Behind the path stands what opens private things: a signature, a token, the key of a link. */
+const ADDRESS_END = /(\b[a-z][a-z\d+.-]*:\/\/[^\s"'<>?#]*)[?#][^\s"'<>)]*/gi;
+
+export const withoutAddressKeys = (text: string): string =>
+  text.includes("://") ? text.replace(ADDRESS_END, "$1") : text;
+
 function clip(text: string): string {
-  const clean = text.replaceAll("\0", " ");
+  const clean = withoutAddressKeys(text).replaceAll("\0", " ");
   return clean.length > MAX_TEXT ? `${clean.slice(0, MAX_TEXT)}...${CUT}` : clean;
 }
 
