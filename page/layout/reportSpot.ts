@@ -30,10 +30,17 @@ export class ReportSpot {
     if (!button) return;
     const region = boxOf(regions.report);
     const bar = boxOf(taskbar);
-    const barTop = isShown(bar) ? bar.top : region.bottom;
     const height = heightOf(button.box);
-    const x = fraction(bar.left - region.left, widthOf(region) - widthOf(button.box));
-    const y = fraction(barTop - lift - gap - height - region.top, heightOf(region) - height);
+    const width = widthOf(button.box);
+    const barTop = (isShown(bar) ? bar.top : region.bottom) - lift;
+    // The position at the chart's foot stays in sight.
+    const corner = { ...button.box, left: bar.left, right: bar.left + width };
+    const below = shownChildren(regions.info).filter(({ box }) => sharedWidth(box, corner) > 0);
+    const top = Math.min(barTop, ...below.map(({ box }) => box.top)) - gap - height;
+    // A task at the side leaves no room above it.
+    const isAbove = barTop - gap - height > region.top;
+    const x = fraction((isAbove ? bar.left : bar.left - gap - width) - region.left, widthOf(region) - width);
+    const y = fraction((isAbove ? top : region.bottom - height) - region.top, heightOf(region) - height);
     shell.style.setProperty("--bug-home-x", x.toFixed(4));
     shell.style.setProperty("--bug-home-y", y.toFixed(4));
 
