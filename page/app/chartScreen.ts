@@ -26,6 +26,7 @@ import { boatSourceOf } from "./joinBoat.ts";
 import { accountBoatsOf } from "./joinBoats.ts";
 import { formOnChart } from "./joinCompose.ts";
 import { joinComputeWorker } from "./joinComputeWorker.ts";
+import { crewPanelOf } from "./joinCrew.ts";
 import { joinInstruments } from "./joinInstruments.ts";
 import type { ChartScreen, GivenParts, PageParts } from "./pageParts.ts";
 import { personOpener } from "./personOpener.ts";
@@ -58,7 +59,8 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
     depthCorrections: [],
     openPerson: personOpener(given.watch),
   };
-  const parts = { ...given, ...own, menu: new MenuPages(tasks) };
+  const crewPanel = crewPanelOf({ ...given, ...own });
+  const parts = { ...given, ...own, crewPanel, menu: new MenuPages(tasks) };
   runSteps("chart screen", PAGE_STEPS, parts);
   try {
     const screen = makeChart(parts);

@@ -30,6 +30,7 @@ import type { ThemeMode } from "../platform/themeMode.ts";
 import type { WakeLockKeeper } from "../platform/wakeLockKeeper.ts";
 import type { DestinationCard } from "../screens/compose/destinationCard.ts";
 import type { PostComposer } from "../screens/compose/postComposer.ts";
+import type { CrewPanel } from "../screens/crew/panel/crewPanel.ts";
 import type { MenuPages } from "../screens/settings/menuPages.ts";
 import type { SetNotes } from "../screens/watchNotes/setNotes.ts";
 import type { ChartWorkers } from "../start/earlyChart.ts";
@@ -70,6 +71,7 @@ export interface PageParts extends GivenParts {
   readonly boats: BoatRegistry;
   readonly social: SocialCache;
   readonly flotillas: FlotillaService;
+  readonly crewPanel: CrewPanel;
   /** One serves the whole page. */
   readonly wakeLock: WakeLockKeeper;
   /** What is said once an anchor is set. */

@@ -13,6 +13,7 @@ import { joinChartMarks } from "./joinChartMarks.ts";
 import { joinChartMenu } from "./joinChartMenu.ts";
 import { joinCompose } from "./joinCompose.ts";
 import { joinCoreSession } from "./joinCoreSession.ts";
+import { joinCrew } from "./joinCrew.ts";
 import { joinDepthChart } from "./joinDepthChart.ts";
 import { joinGpuLine } from "./joinGpuLine.ts";
 import { joinHachures } from "./joinHachures.ts";
@@ -66,6 +67,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "places", run: joinPlaces },
   { name: "boats of others", run: joinSharedBoats },
   { name: "aboard", run: joinAboard },
+  { name: "crew", run: joinCrew },
   { name: "search", run: joinSearch },
   { name: "menu", run: ({ mainBar, menu }) => mainBar.add(menu.button) },
   { name: "menu of the chart", run: joinChartMenu },

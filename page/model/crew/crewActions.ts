@@ -7,6 +7,10 @@ export interface CrewActions {
   messagePerson?: (account: string, name: string) => void;
   /** Rings these devices of the crew. */
   call?: (devices: readonly string[]) => void;
+  /** Asks for the camera where it must, and shares it with the crew or no more. */
+  setCameraShared?: (on: boolean) => void;
+  /** Opens the viewer of a device's camera. */
+  watchCamera?: (device: string) => void;
   /** Moves the chart to a device. */
   showOnChart?: (device: string) => void;
 }

@@ -2,6 +2,7 @@
 import type { Contacts } from "../../../src/contacts.ts";
 import { crewDeviceNames, deviceName, personName } from "../../../src/deviceNames.ts";
 import type { LatLon } from "../../../src/geo.ts";
+import { durationText } from "../../../src/i18n/dateWords.ts";
 import type { CrewMemberView, CrewView, SelfView } from "../../../src/watch/crew/crewView.ts";
 
 export interface RosterFix extends LatLon {
@@ -14,6 +15,9 @@ export interface LinkState {
   readonly kind: "connecting" | "wifi" | "internet" | "quiet";
   readonly heardAt: number | null;
 }
+
+/** How long ago a moment was; wall ms. */
+export const ageText = (sinceMs: number, now: number): string => durationText((now - sinceMs) / 1000);
 
 export const isUp = ({ kind }: LinkState): boolean => kind === "wifi" || kind === "internet";
 

@@ -38,6 +38,8 @@ export const crew = {
   "crew.noPositionYet": "No position yet",
   "crew.tiedAlarmOn": "Tied up · alarm on",
   "crew.tiedAlarmOff": "Tied up · alarm off",
+  "crew.anchorAlarmOn": "Anchor alarm on",
+  "crew.anchorAlarmOff": "Anchor alarm off",
   "crew.showOnChartLabel": "{name}: show on the chart",
   "crew.noPositionLabel": "{name}: no position yet",
   "crew.notHeardFor": "Not heard for {age}",
@@ -158,6 +160,7 @@ export const crew = {
   "crew.joiningCrew": "Joining the crew…",
   "crew.noPath": "No internet and no shared Wi-Fi yet: both devices need one of them.",
   "crew.pairingCode": "Pairing code",
+  "crew.copyInviteLink": "Copy link",
   "crew.qrFailed": "Could not draw the QR code.",
   // why a pairing ended without a connection
   "crew.ended.lead": "The devices did not connect.",

@@ -1,0 +1,52 @@
+// Joins the Crew task, with its way in from the main bar.
+import { t } from "../../src/i18n/index.ts";
+import { accountStore } from "../model/account/accountStore.ts";
+import { profileCards } from "../model/account/profileCards.ts";
+import { CrewPanel } from "../screens/crew/panel/crewPanel.ts";
+import type { ChartScreen, PageParts } from "./pageParts.ts";
+
+type CrewParts = Pick<PageParts, "crew" | "crewActions" | "openPerson" | "positions" | "tasks" | "watch">;
+
+export function crewPanelOf({ crew, crewActions, openPerson, positions, tasks, watch }: CrewParts): CrewPanel {
+  const accountName = () => accountStore.snapshot.profile?.display_name?.trim() || null;
+  const panel = new CrewPanel(
+    {
+      ...{ source: crew, actions: crewActions, accountName, openPerson },
+      ownFix: () => positions.own(),
+      face: (account) => {
+        const card = profileCards.card(account);
+        const own = account === accountStore.snapshot.user?.id ? accountName() : null;
+        return { name: own ?? card?.name?.trim() ?? "", photo: card?.photos[0] ?? null };
+      },
+      chooseBoat: () => void tasks.openPage("vessels"),
+      openContacts: () => void tasks.openPage("contacts"),
+      inService: watch.core.where === "service",
+    },
+    tasks,
+  );
+  profileCards.onChange(() => panel.draw());
+  accountStore.subscribe(() => panel.draw());
+  return panel;
+}
+
+/** How near the chart shows a device that was asked for. */
+const DEVICE_ZOOM = 16;
+
+export function joinCrew({ crew, crewActions, crewPanel, follow, mainBar, tasks }: ChartScreen): void {
+  crewActions.showOnChart = (device) => {
+    const fix = crewPanel.roster.fix(device);
+    if (fix) follow.goTo(fix.lon, fix.lat, DEVICE_ZOOM);
+  };
+  mainBar.add({
+    place: "social",
+    look: () => {
+      const others = crew.view.members.length;
+      return {
+        ...{ icon: "people", words: t("crew.title"), isOpen: tasks.current === "crew" },
+        ...(others > 0 && { badge: String(others + 1) }),
+      };
+    },
+    press: () => (tasks.current === "crew" ? tasks.close() : crewPanel.goHome()),
+  });
+  crew.subscribe(() => mainBar.draw());
+}

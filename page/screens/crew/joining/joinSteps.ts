@@ -1,0 +1,118 @@
+// The steps of a device that joins a crew: it reads the code, waits for the inviter, and is told how it ended.
+import { html, nothing } from "lit-html";
+import { t } from "../../../../src/i18n/index.ts";
+import type { CrewInvite } from "../../../../src/watch/crew/joining/inviteCode.ts";
+import { confirmDialog } from "../../../elements/dialogs.ts";
+import type { PanelActions, StepMaker, StepView } from "../panel/panelState.ts";
+import { CodeScannerView } from "./codeScannerView.ts";
+import { pairingNotes } from "./pairingNotes.ts";
+import { readScannedInvite } from "./scannedInvite.ts";
+
+/** So long a joining device may look for a way before it says that there is none. */
+const LINK_WAIT_MS = 10_000;
+
+export interface ScanStep extends StepView {
+  /** Takes the code of a link that was opened. */
+  takeLink(code: string): void;
+}
+
+export const joinScanStep = (panel: PanelActions, left: AbortSignal): ScanStep => {
+  let isTaking = false;
+  const scanner = new CodeScannerView((text) => void consume(text, false));
+  left.addEventListener("abort", () => scanner.close());
+  const consume = async (text: string, fromLink: boolean) => {
+    if (isTaking || left.aborted || text.trim() === "") return;
+    isTaking = true;
+    scanner.stop();
+    scanner.say(t("crew.connecting"));
+    const read = readScannedInvite(text);
+    if ("problem" in read) scanner.say(`⚠ ${read.problem}`, true);
+    else if (read.invite.inviter === panel.view.self.id) scanner.say(`⚠ ${t("crew.refused.ownInvite")}`, true);
+    else if (await mayJoin(panel, read.invite, fromLink, left)) {
+      panel.pair({ type: "crew.join", code: read.code }, { isHost: false, hostName: read.invite.name });
+      panel.go("join-wait");
+    } else scanner.say(t("crew.joinCancelled"));
+    isTaking = false;
+  };
+  scanner.start();
+  return {
+    template: () => html`
+      <p data-least>${t("crew.scan.lead")}</p>
+      ${scanner.root}
+    `,
+    takeLink: (code) => void consume(code, true),
+  };
+};
+
+/** A question is asked where joining ends something, or where nobody has pressed anything yet. */
+async function mayJoin(panel: PanelActions, { name }: CrewInvite, fromLink: boolean, signal: AbortSignal) {
+  const yes = t("crew.join");
+  if (panel.view.crew) {
+    const lead = [t("crew.switch.lead"), panel.view.crew.watchFromCrew ? t("crew.leave.ownAlarm") : ""];
+    const question = { title: t("crew.switch.title"), lead: lead.join(" ").trim() };
+    return (await confirmDialog({ ...question, yes, danger: true, signal })) === true;
+  }
+  if (!fromLink) return true;
+  const title = name === "" ? t("crew.linkJoin.titleCrew") : t("crew.linkJoin.title", { name });
+  return (await confirmDialog({ title, lead: t("crew.linkJoin.lead"), yes, signal })) === true;
+}
+
+export const joinWaitStep: StepMaker = (panel, left) => {
+  let hasWaited = false;
+  const timer = setTimeout(() => {
+    hasWaited = true;
+    panel.draw();
+  }, LINK_WAIT_MS);
+  left.addEventListener("abort", () => clearTimeout(timer));
+  return {
+    template: () => {
+      const { pairing, reachable } = panel.view;
+      const name = panel.pairing.hostName;
+      const lead = pairing.answered
+        ? name === ""
+          ? t("crew.joiningCrew")
+          : t("crew.joining", { name })
+        : name === ""
+          ? t("crew.connectingToCrew")
+          : t("crew.connectingTo", { name });
+      const hasNoPath = hasWaited && !reachable && !pairing.answered;
+      return html`
+        <p data-least>${lead}</p>
+        <p class="qm-spinner" role="status">${t("crew.connecting")}</p>
+        ${hasNoPath ? html`<p class="qm-crew-warn" role="alert">${t("crew.noPath")}</p>` : nothing}
+        ${pairingNotes(panel, left)}
+      `;
+    },
+  };
+};
+
+function endWords({ pairing, view }: PanelActions): string {
+  const { end, looksExpired } = view.pairing;
+  switch (end) {
+    case "used":
+      return t("crew.ended.used");
+    case "refused":
+      return t("crew.ended.refused");
+    case "own-invite":
+      return t("crew.refused.ownInvite");
+    case "expired":
+      return t(pairing.isHost ? "crew.ended.expiredHost" : "crew.ended.expiredJoin");
+    default:
+      return t(!pairing.isHost && looksExpired ? "crew.ended.failedMaybeExpired" : "crew.ended.failed");
+  }
+}
+
+export const endedStep: StepMaker = (panel) => {
+  const words = endWords(panel);
+  return {
+    template: () => html`
+      <div data-least>
+        <p>${t("crew.ended.lead")}</p>
+        <p role="alert">${words}</p>
+      </div>
+      <div class="qm-actions">
+        <button type="button" class="qm-button primary" @click=${() => panel.goHome()}>${t("crew.startAgain")}</button>
+      </div>
+    `,
+  };
+};

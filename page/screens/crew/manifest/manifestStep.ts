@@ -1,0 +1,109 @@
+// The list of the crew: its people with their devices, what there is to tell about them, and the ways to all of them.
+import { html, nothing } from "lit-html";
+import { repeat } from "lit-html/directives/repeat.js";
+import { t } from "../../../../src/i18n/index.ts";
+import { icon } from "../../../elements/icon.ts";
+import { crewGroups } from "../../../model/crew/crewGroups.ts";
+import { isUp } from "../../../model/crew/crewRoster.ts";
+import { reachLine } from "../../../model/crew/reachLine.ts";
+import type { PanelActions, StepMaker } from "../panel/panelState.ts";
+import { withNamePrompt } from "../sheets/nameSheet.ts";
+import { OwnDevice, personBlock } from "./personBlock.ts";
+
+const RECONNECT = "reconnect:";
+
+export const manifestStep: StepMaker = (panel) => {
+  const own = new OwnDevice(panel);
+  return {
+    template: () => {
+      const { roster, host } = panel;
+      const groups = crewGroups(
+        roster,
+        (account, devices) => host.face(account).name || devices.map((id) => roster.person(id)).find(Boolean) || "",
+      );
+      const isAlone = roster.ids.length === 1;
+      return html`
+        ${noticeLine(panel)} ${pairedLine(panel)}
+        <ul class="qm-rows qm-crew-people" aria-label=${t("crew.membersLabel")} data-least>
+          ${repeat(
+            groups,
+            ({ key }) => key,
+            (group) => personBlock(panel, group, own),
+          )}
+        </ul>
+        ${isAlone ? html`<p class="qm-line">${t("crew.alone")}</p>` : nothing}
+        ${footNote(panel)}
+      `;
+    },
+    foot: () => foot(panel),
+    changed: () => {
+      const id = panel.notice?.key.startsWith(RECONNECT) ? panel.notice.key.slice(RECONNECT.length) : null;
+      if (id !== null && isUp(panel.roster.link(id))) panel.setNotice(null, RECONNECT + id);
+    },
+  };
+};
+
+function noticeLine(panel: PanelActions): unknown {
+  const { notice } = panel;
+  if (!notice) return nothing;
+  return html`<p class="qm-crew-notice" role="status">
+    <span>${notice.words}</span>
+    <button
+      type="button"
+      class="qm-button icon"
+      aria-label=${t("crew.dismiss")}
+      @click=${() => panel.setNotice(null, notice.key)}
+    >
+      ${icon("cross")}
+    </button>
+  </p>`;
+}
+
+/** The device just paired with: an inviter can take a stranger back at once. */
+function pairedLine(panel: PanelActions): unknown {
+  const { pairedId: id, roster, pairing } = panel;
+  if (id === null || !roster.has(id) || !isUp(roster.link(id))) return nothing;
+  const name = roster.person(id) || (pairing.isHost ? "" : pairing.hostName) || roster.named(id);
+  const remove = () => {
+    panel.send({ type: "crew.remove", id });
+    panel.go("manifest", null);
+  };
+  return html`<p class="qm-crew-notice" role="status">
+    <span>${name === "" ? t("crew.connected") : t("crew.connectedTo", { name })}</span>
+    ${pairing.isHost ? html`<button type="button" class="qm-link" @click=${remove}>${t("crew.notThem")}</button>` : nothing}
+  </p>`;
+}
+
+function footNote(panel: PanelActions): unknown {
+  const { view, roster } = panel;
+  const strangers = (view.crew?.otherFormats ?? []).map(({ from }) =>
+    t("crew.otherFormat", { name: roster.named(from ?? "") || t("chart.crewDevice") }),
+  );
+  const words = strangers.length > 0 ? strangers.join(". ") : reachLine(view);
+  return html`<p class="qm-crew-reach" role="status" ?hidden=${words === ""}>${words}</p>`;
+}
+
+function foot(panel: PanelActions): unknown {
+  const { roster, view, host } = panel;
+  const { messageCrew, call } = host.actions;
+  const others = roster.ids.slice(1);
+  const reachable = others.filter((id) => isUp(roster.link(id)));
+  const invite = () => withNamePrompt(panel, () => panel.go("invite"));
+  return html`
+    ${
+      view.problem === null
+        ? html`<button type="button" class="qm-button primary" @click=${invite}>${t("crew.invite")}</button>`
+        : html`<p class="qm-hint">${view.problem}</p>`
+    }
+    ${
+      messageCrew && others.length > 0
+        ? html`<button type="button" class="qm-button" @click=${messageCrew}>${t("crew.messageCrew")}</button>`
+        : nothing
+    }
+    ${
+      call && reachable.length > 0
+        ? html`<button type="button" class="qm-button" @click=${() => call(reachable)}>${t("crew.callCrew")}</button>`
+        : nothing
+    }
+  `;
+}
