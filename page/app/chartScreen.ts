@@ -14,6 +14,7 @@ import { OwnVessel } from "../chart/ownShip/ownVessel.ts";
 import { readSavedView } from "../chart/renderer/savedView.ts";
 import { MainBar } from "../layout/mainBar.ts";
 import { TaskPanel } from "../layout/tasks.ts";
+import { Toaster } from "../layout/toast.ts";
 import { CrewViewSource } from "../model/crew/crewViewSource.ts";
 import { PageSettings } from "../model/pageSettings.ts";
 import { PagePositions } from "../model/position/pagePositions.ts";
@@ -55,6 +56,7 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
     setNotes,
     crew,
     crewActions: {},
+    toaster: new Toaster(given.layout),
     wakeLock: new WakeLockKeeper(),
     depthCorrections: [],
     openPerson: personOpener(given.watch),

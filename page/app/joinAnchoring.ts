@@ -16,7 +16,6 @@ import {
 import { logAlarmRow } from "../../storage/alarmLog/alarmLog.ts";
 import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
 import { isWatching } from "../core/coreHandle.ts";
-import { Toaster } from "../layout/toast.ts";
 import { logFixRow } from "../model/anchor/fixRow.ts";
 import { NativeAnchorAlarm } from "../model/anchor/nativeAnchorAlarm.ts";
 import { PageAnchorWatch } from "../model/anchor/pageAnchorWatch.ts";
@@ -60,10 +59,9 @@ export interface Anchoring {
 }
 
 export function joinAnchoring(screen: ChartScreen, services: AnchoringServices): Anchoring {
-  const { layout, mainBar, chart, follow, positions, watch: pageWatch, settings, tasks } = screen;
+  const { layout, mainBar, chart, follow, positions, watch: pageWatch, settings, tasks, toaster } = screen;
   const { core, audio } = pageWatch;
   const watch = new PageAnchorWatch(core);
-  const toaster = new Toaster(layout);
   const host = hostOf(screen, services, watch, (words) => void toaster.show(words, { tone: "warn" }));
 
   const undo = new RaiseUndo({

@@ -11,13 +11,13 @@ import { Hud } from "../chart/hud/hud.ts";
 import { HudSpot } from "../chart/hud/hudSpot.ts";
 import { speedLogOf } from "../chart/hud/speedLog.ts";
 import { CrewMarks } from "../chart/people/crewMarks.ts";
-import type { PageSettings } from "../model/pageSettings.ts";
 import { BoatSource } from "../model/position/boatSource.ts";
 import { newTideLookup } from "../model/tide/newTideLookup.ts";
 import { tideTimeOf } from "../model/tide/tideTime.ts";
 import { deviceTexts } from "../platform/deviceTexts.ts";
 import { CalibrationBox } from "../screens/settings/calibrationBox.ts";
 import { NoVesselBoard } from "../screens/watchNotes/noVesselBoard.ts";
+import { boardVessel } from "./joinVessels.ts";
 import type { ChartScreen, PageParts } from "./pageParts.ts";
 
 const CREW_EVERY_MS = 1000;
@@ -96,7 +96,7 @@ export function joinBoat(screen: ChartScreen): void {
     windChanged: (wind) => {
       boat.trueWind = wind;
     },
-    board: boardOf(settings, core),
+    board: boardOf(screen),
     resized: () => layout.queueFit("readouts"),
   });
   layout.mount("band", hud.root, "hud");
@@ -138,13 +138,14 @@ export function joinBoat(screen: ChartScreen): void {
 const LAST_KEY = "quillomarn:last-vessel";
 
 /** Shown while this device is aboard no vessel: the readouts would be nobody's. */
-function boardOf(settings: PageSettings, core: ChartScreen["watch"]["core"]): () => HTMLElement | null {
+function boardOf(screen: ChartScreen): () => HTMLElement | null {
+  const { settings, tasks } = screen;
+  const { core } = screen.watch;
   const { vessels } = settings;
   let lastId = deviceTexts.getItem(LAST_KEY);
-  // An anchor that is down belongs to the vessel that it was set from.
-  const mayChange = () => core.watchState?.armed?.anchor !== true;
   const board = new NoVesselBoard({
-    board: (id) => void vessels.use(id, mayChange()),
+    board: (id) => void boardVessel(screen, id),
+    pick: () => void tasks.openPage("vessels"),
   });
   return () => {
     const { active } = vessels;

@@ -1,17 +1,22 @@
-// Joins the account's vessels: the same on all its devices, each with her settings.
+// Joins the vessels: the same on all of the account's devices, and in step with the crew that this device is of.
+import { t } from "../../src/i18n/index.ts";
 import { backendClient } from "../backend/backendClient.ts";
 import { onChangedRecords } from "../core/changedRecords.ts";
 import { isWatching } from "../core/coreHandle.ts";
 import { accountStore } from "../model/account/accountStore.ts";
+import { crewBoat } from "../model/crew/crewBoat.ts";
+import type { Outcome } from "../model/outcome.ts";
 import { BoatSettingsSync } from "../model/vessels/boatSettingsSync.ts";
-import { AccountVessels } from "../screens/account/pages/accountVessels.ts";
+import { askSameBoat } from "../screens/vessels/sameBoat.ts";
+import { VesselsPage } from "../screens/vessels/vesselsPage.ts";
 import type { PageParts } from "./pageParts.ts";
 
-export function joinVessels({ menu, settings, watch }: PageParts): void {
+export function joinVessels(parts: PageParts): void {
+  const { crew, crewPanel, menu, settings, watch } = parts;
   const { core } = watch;
   const { vessels } = settings;
-  /** A crew has her settings from its captain, and a watch goes by those that it began with. */
-  const mayChangeActive = () => core.watchState?.crew?.crew === null && !isWatching(core);
+  /** A watch goes by the settings that it began with. */
+  const mayChangeActive = () => crew.isKnown && !isWatching(core);
   const online = () => navigator.onLine;
   const sync = new BoatSettingsSync({ vessels, client: backendClient, online, mayChangeActive });
 
@@ -21,15 +26,48 @@ export function joinVessels({ menu, settings, watch }: PageParts): void {
   addEventListener("online", () => void sync.syncNow());
   addEventListener("offline", () => void sync.syncNow());
   onChangedRecords(core, ["vessels"], () => sync.heard());
-  let mayChange = false;
-  core.onWatchState(() => {
-    const now = mayChangeActive();
-    if (now === mayChange) return;
-    mayChange = now;
-    if (!now) return;
-    vessels.followCrew(null, true);
+
+  let followed = "";
+  let asked: string | null = null;
+  const follow = (again = false) => {
+    if (!crew.isKnown) return;
+    const boat = crewBoat(crew.view);
+    const mayChange = mayChangeActive();
+    const key = JSON.stringify([boat, mayChange]);
+    if (key === followed && !again) return;
+    followed = key;
+    vessels.followCrew(boat, mayChange);
     // What another device changed meanwhile has waited.
-    sync.heard();
+    if (mayChange) sync.heard();
+    const question = vessels.sameBoat?.key ?? null;
+    if (question !== null && question !== asked) void askSameBoat(vessels, answered);
+    asked = question;
+  };
+  const answered = () => follow(true);
+  core.onWatchState(() => follow());
+
+  const page = new VesselsPage({
+    ...{ vessels, sync, answered },
+    aboard: () => crew.view.crew?.vessel?.id ?? null,
+    followCrew: (changed) => crew.subscribe(changed),
+    board: (id) => boardVessel(parts, id),
+    joinByInvite: () => crewPanel.joinByInvite(),
   });
-  menu.add(new AccountVessels(settings, sync).menuPage);
+  menu.add(page.menuPage);
+}
+
+/** Goes aboard one of the user's vessels: this device begins a crew of its own there, which others can join. */
+export async function boardVessel(parts: PageParts, id: string): Promise<Outcome> {
+  const { crew, crewPanel, settings, watch } = parts;
+  const { vessels } = settings;
+  const { core } = watch;
+  // Without a vessel a depth alarm is nobody's, but an anchor that is down is hers who set it.
+  const isBound = vessels.active ? isWatching(core) : core.watchState?.armed?.anchor === true;
+  if (isBound && vessels.active?.id !== id) return { ok: false, message: t("menu.vessel.watchOn") };
+  if (!(await crewPanel.leaveFirst())) return { ok: true };
+  vessels.use(id, true);
+  const { active } = vessels;
+  if (active?.id !== id) return { ok: false };
+  crew.send({ type: "crew.start", vesselId: id, name: active.name });
+  return { ok: true };
 }

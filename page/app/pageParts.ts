@@ -17,6 +17,7 @@ import type { TaskPanel } from "../layout/tasks.ts";
 import type { BoatRegistry } from "../model/boats/boatRegistry.ts";
 import type { SocialCache } from "../model/boats/socialCache.ts";
 import type { ChartMenuEntry, NamedSpot } from "../model/chartMenuEntry.ts";
+import type { Toaster } from "../layout/toast.ts";
 import type { CrewActions } from "../model/crew/crewActions.ts";
 import type { CrewViewSource } from "../model/crew/crewViewSource.ts";
 import type { FlotillaService } from "../model/flotillas/flotillaService.ts";
@@ -61,6 +62,7 @@ export interface PageParts extends GivenParts {
   readonly instruments: InstrumentLink;
   readonly tasks: TaskPanel;
   readonly mainBar: MainBar;
+  readonly toaster: Toaster;
   readonly menu: MenuPages;
   /** Shows somebody as others see them. */
   readonly openPerson: (id: string, name: string) => void;

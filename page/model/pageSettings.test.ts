@@ -65,6 +65,22 @@ test("another vessel brings her own figures and alarms", () => {
   expect(settings.params).toMatchObject({ draft: 2.4, groundAlarmMode: "both" });
 });
 
+test("the crew's news of the boat leave this device's alarms alone", () => {
+  const settings = new PageSettings({ texts: madeTexts() });
+  const { vessels } = settings;
+  const { id = "", settings: own } = vessels.active ?? {};
+  const crew = { crewId: "c1", name: "Heron", captain: "Ada", isCaptain: false, mayEdit: true, owned: true };
+  const boat = { vesselId: id, at: null, ...(own && { vessel: { ...own, draft: 2 } }) };
+  vessels.followCrew({ ...crew, ...boat, edit: "1" }, true);
+  // As somebody takes it who keeps the alarm that the captain has off.
+  settings.setPrefs({ params: { ...settings.prefs.params, groundAlarmMode: "both" } });
+  vessels.followCrew(null, true);
+  vessels.update(id, { values: { draft: 2.5 } });
+  expect(settings.params).toMatchObject({ draft: 2.5, groundAlarmMode: "both" });
+  vessels.update(id, { values: { scope: 7 } });
+  expect(settings.params).toMatchObject({ scope: 7, groundAlarmMode: "both" });
+});
+
 test("the core arms its alarms by the settings, and again after it was started anew", () => {
   const clock = new MadeClock();
   const device = new MadeDevice(clock);

@@ -9,8 +9,9 @@ import {
 } from "../../src/settings/boatParams.ts";
 import { keepPrefs, loadPrefs, type PagePrefs, PREFS_KEY } from "../../src/settings/pagePrefs.ts";
 import { normaliseParams, syncedParams } from "../../src/settings/settingsRecord.ts";
+import type { Vessel } from "../../src/settings/vessels/vessel.ts";
 import { VesselStore } from "../../src/settings/vessels/vesselStore.ts";
-import type { ChangeSummary, CrewEdit } from "../../src/settings/vessels/vesselsState.ts";
+import type { CrewEdit } from "../../src/settings/vessels/vesselsState.ts";
 import { setUnits } from "../../src/units.ts";
 import { Listeners, type Release } from "../../storage/listeners.ts";
 import { type DeviceTexts, deviceTexts } from "../platform/deviceTexts.ts";
@@ -29,6 +30,8 @@ export class PageSettings {
   private readonly texts: Pick<DeviceTexts, "getItem" | "setItem">;
   private readonly changes = new Listeners<PageSettings>();
   private inUse: BoatParams | null = null;
+  /** The active vessel as it was when its alarms were last taken over. */
+  private followed: Vessel | undefined;
   /** The preferences as this page last read or wrote them. */
   private seen: string | null;
 
@@ -41,7 +44,8 @@ export class PageSettings {
     this.vessels = new VesselStore({ texts, first, newId: timeId, ...(crewEdit && { crewEdit }) });
     if (deviceWind !== null) this.takeDeviceWind(deviceWind);
     setUnits(prefs.units);
-    this.vessels.onListChange((change) => this.vesselChanged(change));
+    this.followed = this.vessels.active;
+    this.vessels.onListChange(() => this.vesselChanged());
   }
 
   /** An older record names the wind's source for the device; it is the vessel's now. */
@@ -123,10 +127,14 @@ export class PageSettings {
   }
 
   /** The alarms of an own vessel go with her; a captain's are offered, and nobody's alarm changes by itself. */
-  private vesselChanged({ active: isOther, settings }: ChangeSummary): void {
+  private vesselChanged(): void {
+    const { followed } = this;
     const { active } = this.vessels;
-    if (active && !active.crew && (isOther || settings)) {
-      this.setPrefs({ params: { ...this.prefs.params, ...picked(active.settings, OFFERED_SETTING_KEYS) } });
+    this.followed = active;
+    const isSame = followed?.id === active?.id;
+    const keys = OFFERED_SETTING_KEYS.filter((key) => !isSame || followed?.settings[key] !== active?.settings[key]);
+    if (active && !active.crew && keys.length > 0) {
+      this.setPrefs({ params: { ...this.prefs.params, ...picked(active.settings, keys) } });
     } else this.changed();
   }
 

@@ -60,7 +60,9 @@ export function noteEdit(state: VesselsState, before: Vessel, after: Vessel): bo
   const { id } = before;
   const pending: { [Key in EditKey]?: PendingEdit } = { ...state.rows.get(id)?.pending };
   for (const { key, from: old, to } of changes) {
-    const from = pending[key]?.from ?? old;
+    const held = pending[key];
+    // Null is a value too: one that nobody had set.
+    const from = held ? held.from : old;
     if (from === to) delete pending[key];
     else pending[key] = { from, to };
   }

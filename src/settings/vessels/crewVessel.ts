@@ -1,7 +1,7 @@
 // Keeps the vessel of the crew that this device belongs to in step with the crew, both ways.
 import { cleanName } from "../../deviceNames.ts";
 import { differences, editedValue, sameValues, type Vessel, withFields, withValues } from "./vessel.ts";
-import { type CrewFacts, isLater, timeOf, type VesselsState } from "./vesselsState.ts";
+import { type CrewFacts, isLater, type VesselsState } from "./vesselsState.ts";
 
 /** A crew whose boat is known. */
 type CrewBoat = CrewFacts & Required<Pick<CrewFacts, "vessel">> & { readonly vesselId: string };
@@ -146,7 +146,7 @@ function tellSync(state: VesselsState, before: readonly Vessel[]): void {
 
 function afterCrewView(state: VesselsState, facts: CrewFacts | null, sendBack: Vessel | undefined): void {
   if (!facts?.vesselId) return;
-  const { vesselId: id, at } = facts;
+  const { vesselId: id } = facts;
   const vessel = state.get(id);
   if (!vessel) return;
   const { name, settings } = vessel;
@@ -158,8 +158,6 @@ function afterCrewView(state: VesselsState, facts: CrewFacts | null, sendBack: V
     state.options.crewEdit({ id, name, settings, ...(row?.at !== undefined && { at: row.at }) });
   } else if (sendBack) {
     state.options.crewEdit({ id, name, settings, ...(row?.at !== undefined && { at: row.at }) });
-  } else if (row && at !== null && timeOf(at) > timeOf(row.at) && state.waits === null) {
-    state.setRow(id, { at });
   }
 }
 

@@ -23,7 +23,8 @@ export function keptRows(state: VesselsState): ReadonlyMap<string, VesselRow> {
   const rows = new Map<string, VesselRow>();
   for (const id of ids) {
     const vessel = state.get(id);
-    if (vessel && (id === state.generatedId || state.crewForbids(id))) continue;
+    // After a restart the lock alone tells of a captain's boat, until the crew is heard.
+    if (vessel && (id === state.generatedId || id === state.lockId || state.crewForbids(id))) continue;
     const row = state.rows.get(id);
     const dirty = row ? row.held === undefined && row.dirty : true;
     const updatedAt = row ? timeOf(row.held ?? row.updatedAt) : state.options.now();

@@ -196,3 +196,36 @@ test("vessels that the account knows nothing of are offered to it whole", () => 
   store.mergeBoats(ME, [], true, true);
   expect(Object.keys(store.boatEditsToSend(ME)[0]?.values ?? {})).toHaveLength(18);
 });
+
+test("what was never set, set and set back is still told to the account", () => {
+  const { store } = made();
+  store.update("v1", { values: { loa: 11 } });
+  store.update("v1", { values: { loa: 12 } });
+  store.update("v1", { values: { loa: 11 } });
+  expect(store.boatEditsToSend(ME)).toMatchObject([{ values: { loa: 11 } }]);
+});
+
+test("a captain's boat is never the account's, also before the crew is heard again", () => {
+  const { store, kept } = made();
+  let told = 0;
+  store.onAccountChange(() => {
+    told += 1;
+  });
+  store.followCrew(crewOf({ at: iso(365 * 24 * 60) }), true);
+  expect([...made(kept).store.keptRows().keys()]).not.toContain("boat-1");
+  store.followCrew(null, true);
+  expect(told).toBeGreaterThan(0);
+});
+
+test("a crew whose clock is a year ahead does not hide the account's changes", () => {
+  const { store } = made();
+  store.update("v1", { values: { name: "Wren" } });
+  const [edit] = store.boatEditsToSend(ME);
+  if (!edit) throw new Error("nothing to send");
+  store.boatEditAnswered(ME, edit, accepted("Wren", 2), true);
+  const own = { isCaptain: true, mayEdit: true, vesselId: "v1", name: "Wren", vessel: { ...SETTINGS, draft: 2 } };
+  store.followCrew(crewOf({ ...own, at: iso(365 * 24 * 60) }), true);
+  store.followCrew(null, true);
+  store.mergeBoats(ME, [boat("v1", 60, { settings: { ...SETTINGS, draft: 2.2 } })], true);
+  expect(store.active?.settings.draft).toBe(2.2);
+});

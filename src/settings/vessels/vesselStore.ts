@@ -181,7 +181,10 @@ export class VesselStore {
 
   /** @param crew null without one */
   followCrew(crew: CrewFacts | null, mayChangeActive: boolean): ChangeSummary {
-    return this.change(() => followCrew(this.state, crew, mayChangeActive));
+    const { rows } = this.state;
+    const summary = this.change(() => followCrew(this.state, crew, mayChangeActive));
+    if (rows !== this.state.rows) this.tellAccount();
+    return summary;
   }
 
   /** Whether the vessel that `sameBoat` names is the crew's boat. The next `followCrew` goes on with it. */

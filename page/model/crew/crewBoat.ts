@@ -1,0 +1,25 @@
+// The crew's boat, as the list of vessels follows her.
+import { personName } from "../../../src/deviceNames.ts";
+import { syncedParams } from "../../../src/settings/settingsRecord.ts";
+import type { CrewFacts } from "../../../src/settings/vessels/vesselsState.ts";
+import type { CrewView } from "../../../src/watch/crew/crewView.ts";
+
+/** Null without a crew. */
+export function crewBoat({ crew, self, members }: CrewView): CrewFacts | null {
+  if (!crew) return null;
+  const { crewId, captainId, vessel } = crew;
+  const values = vessel?.values ?? {};
+  return {
+    crewId,
+    name: vessel?.name ?? "",
+    captain: personName((self.captain ? self : members.find(({ id }) => id === captainId))?.name),
+    isCaptain: self.captain,
+    mayEdit: vessel ? vessel.editable : self.captain,
+    owned: vessel?.owned ?? false,
+    vesselId: vessel?.id ?? null,
+    // A boat that was only named has no values yet.
+    ...(Object.keys(values).length > 0 && { vessel: syncedParams(values) }),
+    at: vessel?.at ?? null,
+    edit: vessel?.edit ?? "",
+  };
+}

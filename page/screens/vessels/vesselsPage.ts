@@ -1,0 +1,227 @@
+// The menu's page of vessels: going aboard one, joining another's crew, and which ones there are.
+import { html, nothing, type TemplateResult } from "lit-html";
+import { createRef, ref } from "lit-html/directives/ref.js";
+import { repeat } from "lit-html/directives/repeat.js";
+import { t } from "../../../src/i18n/index.ts";
+import type { Vessel } from "../../../src/settings/vessels/vessel.ts";
+import type { VesselStore } from "../../../src/settings/vessels/vesselStore.ts";
+import { Listeners } from "../../../storage/listeners.ts";
+import { confirmDialog, openDialog } from "../../elements/dialogs.ts";
+import { icon } from "../../elements/icon.ts";
+import { runAction, StatusLine } from "../../elements/statusLine.ts";
+import type { Follow } from "../../elements/view.ts";
+import type { Outcome } from "../../model/outcome.ts";
+import type { BoatSettingsSync } from "../../model/vessels/boatSettingsSync.ts";
+import type { MenuPage } from "../settings/menuPages.ts";
+import { askSameBoat } from "./sameBoat.ts";
+import "./vessels.css";
+
+const NAME_MAX = 60;
+
+export interface VesselsPageHost {
+  readonly vessels: VesselStore;
+  readonly sync: Pick<BoatSettingsSync, "remove" | "syncNow">;
+  /** The vessel whose crew this device is of. */
+  readonly aboard: () => string | null;
+  readonly followCrew: Follow;
+  /** Leaves any other crew first. */
+  readonly board: (id: string) => Promise<Outcome>;
+  readonly joinByInvite: () => void;
+  /** The crew's boat is judged again. */
+  readonly answered: () => void;
+}
+
+const nameOf = ({ name }: Vessel): string => name || t("account.vessel.unnamed");
+
+export class VesselsPage {
+  private readonly host: VesselsPageHost;
+  private readonly changes = new Listeners<void>();
+  private readonly status = new StatusLine(() => this.changes.tell());
+
+  constructor(host: VesselsPageHost) {
+    this.host = host;
+  }
+
+  get menuPage(): MenuPage {
+    const { vessels, followCrew, sync } = this.host;
+    return {
+      ...{ name: "vessels", icon: "boat", titleKey: "menu.vessels", isOwn: true },
+      summary: () => vessels.active?.name ?? "",
+      template: () => this.template(),
+      follows: [(changed) => vessels.onListChange(changed), (changed) => this.changes.add(changed), followCrew],
+      opened: () => void sync.syncNow(),
+      left: () => this.status.clear(),
+    };
+  }
+
+  private template(): TemplateResult {
+    const { vessels, joinByInvite, answered } = this.host;
+    const listed = vessels.vessels.filter(({ archived }) => !archived);
+    const archived = vessels.vessels.filter((vessel) => vessel.archived);
+    return html`
+      ${
+        vessels.sameBoat
+          ? html`<p class="qm-line">
+              ${t("menu.vessel.sameOpen", { name: vessels.sameBoat.name })}
+              <button type="button" class="qm-link" @click=${() => void askSameBoat(vessels, answered)}>
+                ${t("menu.vessel.sameAnswer")}
+              </button>
+            </p>`
+          : nothing
+      }
+      <div>
+        <p class="qm-hint">${t("menu.vessel.lead")}</p>
+        <ul class="qm-rows">
+          ${repeat(
+            listed,
+            ({ id }) => id,
+            (vessel) => this.row(vessel),
+          )}
+        </ul>
+        ${this.status.line()}
+      </div>
+      <ul class="qm-rows">
+        <li>
+          <button type="button" class="qm-row qm-menu-row" @click=${joinByInvite}>
+            ${icon("code")}<span><strong>${t("crew.joinByInvite")}</strong></span>${icon("next")}
+          </button>
+        </li>
+        <li>
+          <button type="button" class="qm-row qm-menu-row" @click=${() => this.add()}>
+            ${icon("plus")}<span><strong>${t("menu.vessel.add")}</strong></span>${icon("next")}
+          </button>
+        </li>
+      </ul>
+      ${archived.length > 0 ? this.archived(archived) : nothing}
+    `;
+  }
+
+  private row(vessel: Vessel): TemplateResult {
+    const { aboard, vessels } = this.host;
+    const name = nameOf(vessel);
+    const isAboard = aboard() === vessel.id;
+    const isInUse = vessels.active?.id === vessel.id;
+    const words = isAboard ? t("menu.onBoard") : t(isInUse ? "menu.vessel.inUse" : "menu.vessel.press");
+    return html`<li class="qm-row qm-vessel">
+      <button
+        type="button"
+        class="qm-row qm-menu-row"
+        ?disabled=${this.status.busy}
+        aria-label=${isAboard ? `${name}: ${words}` : t("anchorConsole.board", { name })}
+        @click=${() => (isAboard ? undefined : this.board(vessel.id))}
+      >
+        ${icon("boat")}<span><strong>${name}</strong><span>${words}</span></span>
+      </button>
+      <button
+        type="button"
+        class="qm-button icon"
+        aria-label=${t("crew.moreFor", { name })}
+        title=${t("crew.more")}
+        @click=${() => this.edit(vessel)}
+      >
+        ${icon("more")}
+      </button>
+    </li>`;
+  }
+
+  private archived(vessels: readonly Vessel[]): TemplateResult {
+    return html`<details>
+      <summary>${t("menu.vessel.archived")}</summary>
+      <ul class="qm-rows">
+        ${vessels.map(
+          (vessel) => html`<li class="qm-row qm-vessel">
+            <span>${nameOf(vessel)}</span>
+            <button type="button" class="qm-button" @click=${() => this.host.vessels.setArchived(vessel.id, false)}>
+              ${t("menu.vessel.bringBack")}
+            </button>
+          </li>`,
+        )}
+      </ul>
+    </details>`;
+  }
+
+  private board(id: string): void {
+    void runAction(this.status, { failed: t("menu.vessel.notBoarded") }, () => this.host.board(id));
+  }
+
+  private add(): void {
+    const { vessels } = this.host;
+    nameDialog(t("menu.vessel.add"), "", (name) => vessels.add(name));
+  }
+
+  private edit(vessel: Vessel): void {
+    const { vessels, aboard } = this.host;
+    const { id, name } = vessel;
+    const isLast = vessels.vessels.filter(({ archived }) => !archived).length < 2;
+    const isFree = aboard() !== id && !vessel.crew;
+    const keep = (text: string) => vessels.update(id, { values: { name: text } });
+    const archive = () => {
+      if (!vessels.setArchived(id, true)) this.status.fail(t("account.vessel.crews"));
+    };
+    // The last one stays: without any there would be nothing to set the alarms for.
+    const more = isLast || !isFree ? [] : ([["menu.vessel.archive", archive]] as const);
+    nameDialog(nameOf(vessel), name, vessels.locked(id) ? null : keep, [
+      ...more.map(([key, run]) => ({ words: t(key), run })),
+      ...(isLast || !isFree
+        ? []
+        : [{ words: t("account.vessel.remove"), danger: true, run: () => this.remove(vessel) }]),
+    ]);
+  }
+
+  private async remove(vessel: Vessel): Promise<void> {
+    const title = t("account.vessel.removeTitle", { name: nameOf(vessel) });
+    const question = { title, lead: t("account.vessel.removeLead"), yes: t("account.vessel.remove"), danger: true };
+    if (!(await confirmDialog(question))) return;
+    await runAction(this.status, { failed: t("account.vessel.failed") }, () => this.host.sync.remove(vessel.id));
+  }
+}
+
+interface DialogChoice {
+  readonly words: string;
+  readonly danger?: boolean;
+  readonly run: () => void;
+}
+
+/** `keep`: null where the name is not this device's to change. */
+function nameDialog(
+  title: string,
+  name: string,
+  keep: ((name: string) => void) | null,
+  choices: readonly DialogChoice[] = [],
+): void {
+  const field = createRef<HTMLInputElement>();
+  const submit = (event: Event) => {
+    event.preventDefault();
+    const text = field.value?.value.trim() ?? "";
+    if (text !== "" && text !== name) keep?.(text);
+    dialog.close();
+  };
+  const dialog = openDialog({
+    title,
+    content: () => html`<form class="qm-vessel-form" @submit=${submit}>
+      <label class="qm-field">
+        ${t("account.name")}
+        <input
+          class="qm-input"
+          data-focus
+          maxlength=${NAME_MAX}
+          .defaultValue=${name}
+          ?disabled=${keep === null}
+          ${ref(field)}
+        />
+      </label>
+      <div class="qm-actions">
+        ${choices.map(({ words, danger = false, run }) => {
+          const choose = () => {
+            dialog.close();
+            run();
+          };
+          return html`<button type="button" class=${danger ? "qm-button danger" : "qm-button"} @click=${choose}>
+            ${words}
+          </button>`;
+        })}
+        <button class="qm-button primary">${t("crew.save")}</button>
+      </div>
+    </form>`,
+  });
+}
