@@ -2,6 +2,8 @@
 import { t } from "../../src/i18n/index.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { profileCards } from "../model/account/profileCards.ts";
+import { pushAccount } from "../model/crew/intake/accountPush.ts";
+import { deviceKind } from "../platform/deviceKind.ts";
 import { CrewPanel } from "../screens/crew/panel/crewPanel.ts";
 import type { ChartScreen, PageParts } from "./pageParts.ts";
 
@@ -24,6 +26,13 @@ export function crewPanelOf({ crew, crewActions, openPerson, positions, tasks, w
     },
     tasks,
   );
+  const tellKind = () => crew.send({ type: "crew.device", kind: deviceKind(navigator) });
+  // The phone's own host and the desktop's service are told so too: they cannot see what they run on.
+  tellKind();
+  watch.core.onStanding(({ state }) => {
+    if (state === "running") tellKind();
+  });
+  pushAccount(accountStore, crew);
   profileCards.onChange(() => panel.draw());
   accountStore.subscribe(() => panel.draw());
   return panel;

@@ -42,10 +42,10 @@ export const inviteStep: StepMaker = (panel, left) => {
       const code = pairing.code === stale ? null : pairing.code;
       const boat = crew?.vessel?.name.trim() || t("sharing.boat.unnamed");
       return html`
-        <p>${t("crew.inviteLead")}</p>
         <div class="qm-crew-invite" data-least>
           ${code === null ? making : until(imageOf(code), making)}
           <div class="qm-crew-invite-side">
+            <p>${t("crew.inviteLead")}</p>
             ${
               pairing.with === null
                 ? html`<p role="status">${t("crew.waitingForScan")}</p>`

@@ -37,8 +37,8 @@ export const joinScanStep = (panel: PanelActions, left: AbortSignal): ScanStep =
   scanner.start();
   return {
     template: () => html`
-      <p data-least>${t("crew.scan.lead")}</p>
       ${scanner.root}
+      <p class="qm-line">${t("crew.scan.lead")}</p>
     `,
     takeLink: (code) => void consume(code, true),
   };

@@ -114,7 +114,9 @@ export class CrewPanel implements PanelActions {
 
   private endPairing(next: CrewStep | null): void {
     this.before = null;
-    if (next !== "ended" && this.view.pairing.phase !== "idle") this.send({ type: "crew.cancel-pairing" });
+    const { phase, joined } = this.view.pairing;
+    // The code of a device that came aboard stands for a while: whoever else has it is told that it was used.
+    if (next !== "ended" && phase !== "idle" && joined === null) this.send({ type: "crew.cancel-pairing" });
   }
 
   private closed(): void {
@@ -132,11 +134,10 @@ export class CrewPanel implements PanelActions {
     this.send(command);
   }
 
-  /** The pairing that the panel began has stopped, and this is a view of it, not one from before. */
-  private get hasPairingEnded(): boolean {
+  /** The view tells of the pairing that the panel began, not of one before. */
+  private get isOwnPairing(): boolean {
     const { before, view } = this;
-    const isNew = before !== null && (view.pairing.attempt !== before.attempt || view.startId !== before.startId);
-    return isNew && view.pairing.phase === "idle";
+    return before !== null && (view.pairing.attempt !== before.attempt || view.startId !== before.startId);
   }
 
   /** Brings the open panel up to the newest view. */
@@ -153,11 +154,12 @@ export class CrewPanel implements PanelActions {
   /** Where the newest view leads; null: it stays. */
   private nextStep(step: CrewStep): Parameters<PanelActions["go"]> | null {
     if (step === "manifest" || step === "empty") return step === this.home ? null : [this.home];
-    if (!this.hasPairingEnded) return null;
+    if (!this.isOwnPairing) return null;
     const { crew, pairing } = this.view;
-    if (pairing.joined === null) return ["ended"];
+    const { joined, phase } = pairing;
     // The crew itself may come in a later view than the word that it was joined.
-    return crew ? ["manifest", pairing.joined] : null;
+    if (joined !== null) return crew ? ["manifest", joined] : null;
+    return phase === "idle" ? ["ended"] : null;
   }
 
   // For others on the page ---------------------------------------------------------------------------------------------
