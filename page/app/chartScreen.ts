@@ -140,6 +140,7 @@ function makeChart(parts: PageParts): ChartScreen {
     form,
     composer,
     searchSources: [],
+    linkOpeners: {},
     markingSources: [],
     menuEntries: [],
     spotActions: [],

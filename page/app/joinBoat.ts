@@ -120,6 +120,14 @@ export function joinBoat(screen: ChartScreen): void {
     else hud.windSource.forget(LOCAL_INSTRUMENTS);
   });
 
+  let mates: readonly string[] = [];
+  screen.crew.subscribe(({ members }) => {
+    const now = members.map(({ id }) => id);
+    for (const id of mates) if (!now.includes(id)) hud.windSource.forget(id);
+    for (const id of now) if (!mates.includes(id)) hud.windSource.include(id);
+    mates = now;
+  });
+
   const crew = chart.add(new CrewMarks());
   let crewMs = Number.NEGATIVE_INFINITY;
   screen.frameSteps.push(step, {

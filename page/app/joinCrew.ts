@@ -41,7 +41,9 @@ export function crewPanelOf({ crew, crewActions, openPerson, positions, tasks, w
 /** How near the chart shows a device that was asked for. */
 const DEVICE_ZOOM = 16;
 
-export function joinCrew({ crew, crewActions, crewPanel, follow, mainBar, tasks }: ChartScreen): void {
+export function joinCrew(screen: ChartScreen): void {
+  const { crew, crewActions, crewPanel, follow, linkOpeners, mainBar, tasks } = screen;
+  linkOpeners.crew = (code) => crewPanel.joinByLink(code);
   crewActions.showOnChart = (device) => {
     const fix = crewPanel.roster.fix(device);
     if (fix) follow.goTo(fix.lon, fix.lat, DEVICE_ZOOM);

@@ -10,6 +10,7 @@ import type { ShownBoat } from "../chart/frame/shownBoat.ts";
 import type { ChartMap } from "../chart/map/chartMap.ts";
 import type { OwnVessel } from "../chart/ownShip/ownVessel.ts";
 import type { PageWatch } from "../core/openWatch.ts";
+import type { LinkOpeners } from "../elements/productLinks.ts";
 import type { MainBar } from "../layout/mainBar.ts";
 import type { PageLayout } from "../layout/pageLayout.ts";
 import type { StatusStack } from "../layout/statusStack.ts";
@@ -97,6 +98,8 @@ export interface ChartScreen extends PageParts {
   readonly nextChanges: ((nowMs: number) => number)[];
   /** Who else answers a search: a source joins here. */
   readonly searchSources: SearchSource[];
+  /** Who opens the product's own links: a kind joins here. */
+  readonly linkOpeners: LinkOpeners;
   /** Who tells what is charted at a spot. */
   readonly markingSources: ((at: LatLon) => Promise<readonly MarkingRow[]>)[];
   /** What the chart's menu offers at a place, in this order. */

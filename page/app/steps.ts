@@ -14,10 +14,12 @@ import { joinChartMenu } from "./joinChartMenu.ts";
 import { joinCompose } from "./joinCompose.ts";
 import { joinCoreSession } from "./joinCoreSession.ts";
 import { joinCrew } from "./joinCrew.ts";
+import { joinCrewNews } from "./joinCrewNews.ts";
 import { joinDepthChart } from "./joinDepthChart.ts";
 import { joinGpuLine } from "./joinGpuLine.ts";
 import { joinHachures } from "./joinHachures.ts";
 import { joinHistorySync } from "./joinHistorySync.ts";
+import { joinLinks } from "./joinLinks.ts";
 import { joinNotices } from "./joinNotices.ts";
 import { joinPhotos } from "./joinPhotos.ts";
 import { joinPlaces } from "./joinPlaces.ts";
@@ -44,6 +46,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "boats of the account", run: joinBoats },
   { name: "recorded positions", run: joinTrackRecords },
   { name: "histories of the crew", run: joinHistorySync },
+  { name: "news of the crew", run: joinCrewNews },
   { name: "news and notifications", run: joinNotices },
   { name: "problem reports", run: joinReports },
   { name: "sign-in of the core", run: joinCoreSession },
@@ -73,5 +76,6 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "menu of the chart", run: joinChartMenu },
   { name: "report button", run: joinReportButton },
   { name: "credits", run: ({ chart, layout }) => mountMapCredits(chart, layout) },
+  { name: "links", run: joinLinks },
   { name: "frames", run: ({ frames, watch }) => watch.core.onWatchState(() => frames.wake()) },
 ];

@@ -15,6 +15,9 @@ const PAGES = {
 
 export type ProductLinkKind = keyof typeof PAGES;
 
+/** What opens each kind of link in the application. */
+export type LinkOpeners = { [Kind in ProductLinkKind]?: (code: string) => void };
+
 export interface ProductLink {
   readonly kind: ProductLinkKind;
   /** The invite, join code, token or id that the link carries. */

@@ -1,0 +1,103 @@
+// Joins what the crew brings up by itself: news, and questions about this device's settings and alarms.
+import { chartAlarmOn, sounderAlarmOn } from "../../src/compute/depthAlarmSettings.ts";
+import { t } from "../../src/i18n/index.ts";
+import type { GroundAlarmMode } from "../../src/settings/boatParams.ts";
+import { CaptainSettingsOffer } from "../model/crew/captainSettingsOffer.ts";
+import { CrewNotices } from "../model/crew/intake/crewNotices.ts";
+import { JoinAlarmsOffer, type OwnAlarm } from "../model/crew/joinAlarmsOffer.ts";
+import type { PageSettings } from "../model/pageSettings.ts";
+import { deviceTexts } from "../platform/deviceTexts.ts";
+import { captainSettingsDialog } from "../screens/crew/offers/captainSettingsDialog.ts";
+import { joinAlarmsDialog } from "../screens/crew/offers/joinAlarmsDialog.ts";
+import type { PageParts } from "./pageParts.ts";
+
+/** The captain's values that this device's owner did not want, and the crew whose question on alarms is settled. */
+const KEPT_KEY = "quillomarn:captain-settings-kept";
+const ASKED_KEY = "quillomarn:join-alarms-asked";
+
+export function joinCrewNews(parts: PageParts): void {
+  const { crew, crewPanel, settings, toaster, watch } = parts;
+  const notices = new CrewNotices({
+    toast: (words, tone) => void toaster.show(words, { tone }),
+    setNotice: (words, key) => crewPanel.setNotice(words, key),
+  });
+  const captain = captainOffer(parts);
+  const alarms = alarmsOffer(parts, captain);
+  settings.onChange(() => captain.paramsChanged());
+
+  let taken = crew.view;
+  let offered: readonly unknown[] = [];
+  // After the vessels have followed the crew's boat: her figures are no question then.
+  watch.core.onWatchState(() => {
+    const { view } = crew;
+    if (!crew.isKnown || view === taken) return;
+    taken = view;
+    notices.take(view);
+    const { vessels } = settings;
+    if (view.crew && (vessels.crewWaits !== null || vessels.sameBoat)) return;
+    const facts = [view.crew?.crewId, view.crew?.captainId, view.crew?.captainSettings?.at, vessels.active?.id];
+    if (facts.some((fact, i) => fact !== offered[i])) captain.crewChanged(view.crew);
+    offered = facts;
+    alarms.check(view.crew?.crewId ?? null);
+  });
+}
+
+function captainOffer({ crew, settings }: PageParts): CaptainSettingsOffer {
+  const { vessels } = settings;
+  let close = () => {};
+  const offer: CaptainSettingsOffer = new CaptainSettingsOffer({
+    selfId: () => crew.view.self.id,
+    params: () => settings.params,
+    vesselId: () => vessels.active?.id ?? "",
+    publish: (values, vesselId) => {
+      const vesselName = vessels.active?.name ?? "";
+      crew.send({ type: "crew.captain-settings", values: { ...values, vesselId, vesselName } });
+    },
+    apply: (values) => settings.setParams(values as Parameters<PageSettings["setParams"]>[0]),
+    show: (shown) => {
+      close();
+      close = shown ? captainSettingsDialog(shown, (taken) => offer.answer(taken)) : () => {};
+    },
+    kept: { get: () => deviceTexts.getItem(KEPT_KEY), set: (text) => deviceTexts.setItem(KEPT_KEY, text) },
+  });
+  return offer;
+}
+
+const ALARM_WORDS: Readonly<Record<OwnAlarm, () => string>> = {
+  grounding: () => `${t("crew.setting.groundAlarm")} · ${t("crew.groundMode.chart")}`,
+  sounder: () => `${t("crew.setting.groundAlarm")} · ${t("crew.groundMode.sounder")}`,
+  weather: () => t("settings.squallAlarm"),
+};
+
+function alarmsOffer({ crew, settings }: PageParts, captain: CaptainSettingsOffer): JoinAlarmsOffer {
+  const isOn: Readonly<Record<OwnAlarm, () => boolean>> = {
+    grounding: () => chartAlarmOn(settings.params),
+    sounder: () => sounderAlarmOn(settings.params),
+    weather: () => settings.params.squallAlarm === "on",
+  };
+  const on = () => (["grounding", "sounder", "weather"] as const).filter((alarm) => isOn[alarm]());
+  let close = () => {};
+  const offer: JoinAlarmsOffer = new JoinAlarmsOffer({
+    ...{ on, selfId: () => crew.view.self.id, captainId: () => crew.view.crew?.captainId ?? null },
+    captainWatches: (alarm) => {
+      const { members, crew: own } = crew.view;
+      const one = members.find(({ id }) => id === own?.captainId);
+      return one?.live === true && (one.alarmSources?.[alarm].length ?? 0) > 0;
+    },
+    busy: () => captain.current !== null || document.querySelector("[aria-modal='true']") !== null,
+    show: (shown) => {
+      close();
+      const names = shown?.map((alarm) => ALARM_WORDS[alarm]());
+      close = names ? joinAlarmsDialog(names, (off) => offer.answer(off)) : () => {};
+    },
+    turnOff: (alarms) => {
+      const left = on().filter((alarm) => !alarms.includes(alarm));
+      const depth = left.filter((alarm) => alarm !== "weather");
+      const groundAlarmMode: GroundAlarmMode =
+        depth.length === 2 ? "both" : depth[0] === "grounding" ? "chart" : (depth[0] ?? "off");
+      settings.setParams({ groundAlarmMode, squallAlarm: left.includes("weather") ? "on" : "off" });
+    },
+    asked: { get: () => deviceTexts.getItem(ASKED_KEY) ?? "", set: (id) => deviceTexts.setItem(ASKED_KEY, id) },
+  });
+  return offer;
+}
