@@ -1,0 +1,97 @@
+// What a device is asked when it joins a crew, and when the captain changes something.
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type BoatParams, CAPTAIN_SETTING_KEYS, DEFAULT_PARAMS } from "../../../src/settings/boatParams.ts";
+import { madeOwnCrew } from "../../../test/made/madeCrewView.ts";
+import { CaptainSettingsOffer, type CaptainValues, SETTLE_MS } from "./captainSettingsOffer.ts";
+import { JoinAlarmsOffer, type OwnAlarm } from "./joinAlarmsOffer.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const valuesOf = (more: Partial<BoatParams>) =>
+  Object.fromEntries(CAPTAIN_SETTING_KEYS.map((key) => [key, { ...DEFAULT_PARAMS, ...more }[key]]));
+
+function madeOffer(selfId = "me") {
+  const device = { params: DEFAULT_PARAMS, kept: null as string | null, published: [] as CaptainValues[] };
+  const offer = new CaptainSettingsOffer({
+    ...{ selfId: () => selfId, params: () => device.params, vesselId: () => "v1", show: () => {} },
+    publish: (values) => device.published.push(values),
+    apply: (values) => {
+      device.params = { ...device.params, ...values } as BoatParams;
+    },
+    kept: {
+      get: () => device.kept,
+      set: (text) => {
+        device.kept = text;
+      },
+    },
+  });
+  const captainHas = (more: Partial<BoatParams>, vesselId = "v1") => {
+    const captainSettings = { values: { ...valuesOf(more), vesselId }, by: "cap", at: Date.now() };
+    offer.crewChanged(madeOwnCrew({ captainId: "cap", captainSettings }));
+  };
+  return { offer, device, captainHas };
+}
+
+test("a burst of the captain's changes is one offer, and what was declined is not offered again", () => {
+  const { offer, device, captainHas } = madeOffer();
+  captainHas({ scope: 7, swingBuffer: 9 });
+  expect(offer.current).toMatchObject({ reason: "differ", keys: ["scope", "swingBuffer"] });
+  offer.answer(["swingBuffer"]);
+  expect(device.params).toMatchObject({ scope: DEFAULT_PARAMS.scope, swingBuffer: 9 });
+
+  captainHas({ scope: 7, swingBuffer: 9, safetyMargin: 1 });
+  vi.advanceTimersByTime(SETTLE_MS - 1000);
+  captainHas({ scope: 7, swingBuffer: 9, safetyMargin: 2 });
+  vi.advanceTimersByTime(SETTLE_MS - 1000);
+  expect(offer.current).toBeNull();
+  vi.advanceTimersByTime(1000);
+  expect(offer.current).toMatchObject({ reason: "change", keys: ["safetyMargin"], captain: { safetyMargin: 2 } });
+
+  offer.crewChanged(null);
+  expect(offer.current).toBeNull();
+  captainHas({ scope: 7, swingBuffer: 9 });
+  expect(offer.current).toBeNull();
+});
+
+test("the captain's device publishes its own, but never over another boat's", () => {
+  const { offer, device } = madeOffer("cap");
+  const crew = (values: object) =>
+    madeOwnCrew({ captainId: "cap", captainSettings: { values: { ...values }, by: "cap", at: 1 } });
+  offer.crewChanged(crew({ vesselId: "v2" }));
+  expect(device.published).toEqual([]);
+  offer.crewChanged(crew({ vesselId: "v1" }));
+  offer.paramsChanged();
+  expect(device.published).toEqual([valuesOf({})]);
+  offer.crewChanged(crew({ ...valuesOf({}), vesselId: "v1" }));
+  expect(device.published).toHaveLength(1);
+});
+
+test("nobody is talked out of the only alarm", () => {
+  let captainWatches = false;
+  let asked = "";
+  const off: OwnAlarm[] = [];
+  const offer = new JoinAlarmsOffer({
+    ...{ captainId: () => "cap", selfId: () => "me", busy: () => false, show: () => {} },
+    on: () => ["grounding", "weather"],
+    captainWatches: (alarm) => captainWatches && alarm === "grounding",
+    turnOff: (alarms) => off.push(...alarms),
+    asked: {
+      get: () => asked,
+      set: (crew) => {
+        asked = crew;
+      },
+    },
+  });
+  offer.check("c1");
+  expect([offer.current, asked]).toEqual([null, ""]);
+  captainWatches = true;
+  offer.check("c1");
+  expect(offer.current).toEqual(["grounding"]);
+  offer.answer(true);
+  offer.check("c1");
+  expect([offer.current, off]).toEqual([null, ["grounding"]]);
+  offer.check(null);
+  offer.check("c1");
+  expect(offer.current).toEqual(["grounding"]);
+});
