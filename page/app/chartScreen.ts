@@ -59,7 +59,7 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
     toaster: new Toaster(given.layout),
     wakeLock: new WakeLockKeeper(),
     depthCorrections: [],
-    openPerson: personOpener(given.watch),
+    openPerson: personOpener(given),
   };
   const crewPanel = crewPanelOf({ ...given, ...own });
   const parts = { ...given, ...own, crewPanel, menu: new MenuPages(tasks) };

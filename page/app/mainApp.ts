@@ -11,6 +11,7 @@ import { markWatch } from "../core/watchMark.ts";
 import { PageLayout } from "../layout/pageLayout.ts";
 import { StatusStack } from "../layout/statusStack.ts";
 import { accountStore } from "../model/account/accountStore.ts";
+import { ThreadOpener } from "../model/chat/threadOpener.ts";
 import { startNotices } from "../notices/startNotices.ts";
 import { whatsNew } from "../notices/whatsNew.ts";
 import { AppUpdater, registerServiceWorker } from "../platform/appUpdater.ts";
@@ -55,12 +56,15 @@ export async function startApplication(): Promise<AppWatch> {
   letCoreRefresh(core);
   markWatch(core);
   tellSight(core);
-  // A tapped message brings the page forward; there is no screen of messages yet.
+  const threads = new ThreadOpener();
   const notices = startNotices({
     core,
     service,
     account: accountStore,
-    openThread: () => window.focus(),
+    openThread: (thread) => {
+      window.focus();
+      threads.open(thread);
+    },
   });
   const theme = new ThemeMode((record) => {
     service?.call("theme.set", record).catch(() => {});
@@ -73,7 +77,7 @@ export async function startApplication(): Promise<AppWatch> {
   const status = new StatusStack(layout);
   const plain = new PlainScreen({ layout, watch, theme, status });
   const chart = mountChartScreen({
-    ...{ layout, watch, theme, status, records, notices },
+    ...{ layout, watch, theme, status, records, notices, threads },
     workers: takeEarlyWorkers(),
   });
   if (chart) plain.yieldToChart();

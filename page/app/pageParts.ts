@@ -19,6 +19,7 @@ import type { Toaster } from "../layout/toast.ts";
 import type { BoatRegistry } from "../model/boats/boatRegistry.ts";
 import type { SocialCache } from "../model/boats/socialCache.ts";
 import type { ChartMenuEntry, NamedSpot } from "../model/chartMenuEntry.ts";
+import type { ThreadOpener } from "../model/chat/threadOpener.ts";
 import type { CrewActions } from "../model/crew/crewActions.ts";
 import type { CrewViewSource } from "../model/crew/crewViewSource.ts";
 import type { FlotillaService } from "../model/flotillas/flotillaService.ts";
@@ -52,6 +53,8 @@ export interface GivenParts extends ScreenParts {
   readonly records: PageRecords;
   readonly workers: ChartWorkers;
   readonly notices: Notices;
+  /** Brings a conversation onto the screen. */
+  readonly threads: ThreadOpener;
 }
 
 /** What is there on every device, also where no chart can be drawn. */

@@ -1,10 +1,15 @@
 // Opens somebody's card. The ways to reach a person come from the crew: nobody else is told them.
-import type { PageWatch } from "../core/openWatch.ts";
+import { directThread } from "../../src/watch/chat/chatThreads.ts";
+import { accountStore } from "../model/account/accountStore.ts";
 import { openPersonCard } from "../screens/social/personCard.ts";
+import type { GivenParts } from "./pageParts.ts";
 
 export const personOpener =
-  ({ core }: PageWatch) =>
+  ({ watch, threads }: Pick<GivenParts, "watch" | "threads">) =>
   (id: string, name: string): void => {
+    const { core } = watch;
     const contacts = () => core.watchState?.crew?.members.find(({ account }) => account === id)?.contacts.methods ?? [];
-    openPersonCard({ id, name, contacts });
+    const own = accountStore.snapshot.user?.id;
+    const message = () => threads.open(directThread(own ?? "", id));
+    openPersonCard({ id, name, contacts, ...(own && own !== id && { message }) });
   };

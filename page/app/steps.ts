@@ -20,6 +20,7 @@ import { joinGpuLine } from "./joinGpuLine.ts";
 import { joinHachures } from "./joinHachures.ts";
 import { joinHistorySync } from "./joinHistorySync.ts";
 import { joinLinks } from "./joinLinks.ts";
+import { joinMessages } from "./joinMessages.ts";
 import { joinNotices } from "./joinNotices.ts";
 import { joinPhotos } from "./joinPhotos.ts";
 import { joinPlaces } from "./joinPlaces.ts";
@@ -47,6 +48,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "recorded positions", run: joinTrackRecords },
   { name: "histories of the crew", run: joinHistorySync },
   { name: "news of the crew", run: joinCrewNews },
+  { name: "messages", run: joinMessages },
   { name: "news and notifications", run: joinNotices },
   { name: "problem reports", run: joinReports },
   { name: "sign-in of the core", run: joinCoreSession },

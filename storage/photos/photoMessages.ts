@@ -7,6 +7,8 @@ export interface EncodedPhoto {
   readonly t: Blob;
   /** It is no larger than the backend takes. */
   readonly fits: boolean;
+  /** The picture that was picked is larger than these. */
+  readonly isResized: boolean;
 }
 
 /** The part of the upright picture that is wanted, each as a share of its width or height. */

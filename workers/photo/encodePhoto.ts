@@ -19,7 +19,8 @@ export async function encodePhoto(file: Blob, crop: PhotoCrop | null): Promise<E
     let f = await jpegOf(full, QUALITIES[0]);
     for (const quality of QUALITIES.slice(1)) if (f.size > FULL_MAX_BYTES) f = await jpegOf(full, quality);
     const t = await jpegOf(drawn(full, WHOLE, THUMB_PX), QUALITIES[0]);
-    return { f, t, fits: f.size <= FULL_MAX_BYTES };
+    const isResized = full.width < picture.width || full.height < picture.height;
+    return { f, t, fits: f.size <= FULL_MAX_BYTES, isResized };
   } finally {
     picture.close();
   }

@@ -83,6 +83,7 @@ const photo = () => ({
   f: new Blob([jpeg(500)], { type: "image/jpeg" }),
   t: new Blob([jpeg(50)], { type: "image/jpeg" }),
   fits: true,
+  isResized: false,
 });
 const place = (name: string) => ({
   ...{ p_kind: "anchorage", p_name: name, p_lon: -30, p_lat: 46.8, p_description: "", p_different: true },

@@ -11,6 +11,8 @@ export interface MenuPage {
   readonly name: string;
   readonly icon: IconName;
   readonly titleKey: MessageKey;
+  /** Something there waits for the user: how many, or an empty text for a plain dot. */
+  readonly badge?: () => string | null;
   /** What is chosen there now. */
   readonly summary: () => string;
   /** Gets the rows that lead to the pages under it. */
@@ -40,7 +42,10 @@ export class MenuPages {
   /** The way in, from the main bar. */
   readonly button: BarButton = {
     place: "menu",
-    look: () => ({ icon: "menu", words: t("anchorConsole.menu") }),
+    look: () => {
+      const badge = this.pages.map((page) => page.badge?.() ?? null).find((one) => one !== null);
+      return { icon: "menu", words: t("anchorConsole.menu"), ...(badge !== undefined && { badge }) };
+    },
     press: () => this.openList(),
   };
 

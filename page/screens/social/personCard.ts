@@ -18,9 +18,11 @@ export interface ShownPerson {
   readonly name: string;
   /** Of who sails in the same crew. */
   readonly contacts: () => readonly ContactMethod[];
+  /** Opens the conversation with the person. */
+  readonly message?: () => void;
 }
 
-export function openPersonCard({ id, name: given, contacts }: ShownPerson): void {
+export function openPersonCard({ id, name: given, contacts, message }: ShownPerson): void {
   const name = () => profileCards.card(id)?.name?.trim() || given || t("social.news.aSailor");
   const isOwn = accountStore.snapshot.user?.id === id;
   let state: "reading" | "ready" | "failed" = "reading";
@@ -54,6 +56,10 @@ export function openPersonCard({ id, name: given, contacts }: ShownPerson): void
   const block = async () => {
     if (await blockPersonDialog(id, name())) dialog.close();
   };
+  const write = () => {
+    dialog.close();
+    message?.();
+  };
   const content = () => {
     const card = profileCards.card(id);
     const photos = card?.photos ?? [];
@@ -68,7 +74,10 @@ export function openPersonCard({ id, name: given, contacts }: ShownPerson): void
     return html`
       <div class="qm-row">${face(photos[0] ?? null, name(), { large: true })}<span class="qm-person">${sub}</span></div>
       ${card?.about ? html`<p class="qm-words">${card.about}</p>` : nothing} ${photoStrip(photos, view)} ${line()}
-      <div class="qm-contact-links">${contacts().flatMap(contactLinks).map(contactButton)}</div>
+      <div class="qm-contact-links">
+        ${message ? html`<button type="button" class="qm-button" @click=${write}>${t("posts.person.message")}</button>` : nothing}
+        ${contacts().flatMap(contactLinks).map(contactButton)}
+      </div>
       <div class="qm-actions">
         ${
           isOwn

@@ -1,0 +1,72 @@
+// Makes the files of a message ready: smaller, upright, and without the place where they were taken.
+import { t } from "../../../../src/i18n/index.ts";
+import { type ChatFile, chatFileType, isVideoFile } from "../../../../src/watch/chat/chatBody.ts";
+import { timeId } from "../../../run/timeId.ts";
+import { type PhotoEncoder, photoEncoder } from "../../photos/photoEncoder.ts";
+import { partCount } from "./chatFileStore.ts";
+import { patched, readBytes } from "./filePatch.ts";
+import { mp4MetadataPatches } from "./mp4Metadata.ts";
+import { photoMetadataPatches } from "./photoMetadata.ts";
+import { webmMetadataPatches } from "./webmMetadata.ts";
+
+/** The files of one message, as they are sent: the same ones again when the first try failed. */
+export interface ChatAttempt {
+  readonly thread: string;
+  readonly picks: readonly File[];
+  readonly files: readonly File[];
+  readonly refs: readonly ChatFile[];
+}
+
+export const extensionOf = ({ name }: Pick<File, "name">): string =>
+  /\.([a-z0-9]{1,5})$/i.exec(name)?.[1]?.toLowerCase() ?? "";
+
+/** Or the words that say why not. */
+export async function prepareAttachments(
+  thread: string,
+  account: string,
+  picks: readonly File[],
+  before: ChatAttempt | null,
+): Promise<ChatAttempt | string> {
+  if (before?.thread === thread && isSame(before.picks, picks)) return before;
+  const files: File[] = [];
+  for (const pick of picks) {
+    const isVideo = isVideoFile({ ext: extensionOf(pick) });
+    const file = isVideo ? await withoutPlace(pick) : await readyPhoto(pick);
+    if (!file) return t("messages.videoPlace", { name: pick.name || t("crewCore.chat.video") });
+    files.push(file);
+  }
+  const refs = files.map((file): ChatFile => {
+    const parts = partCount(file.size);
+    return { uploader: account, id: timeId(), ext: extensionOf(file), size: file.size, ...(parts > 1 && { parts }) };
+  });
+  return { thread, picks: [...picks], files, refs };
+}
+
+const isSame = (a: readonly File[], b: readonly File[]) => a.length === b.length && a.every((file, i) => file === b[i]);
+
+/** Null: it may tell where it was filmed, and nobody can take that out. */
+export async function withoutPlace(file: File): Promise<File | null> {
+  try {
+    const head = await readBytes(file, 0, 4);
+    const isWebm = head.length === 4 && new DataView(head.buffer).getUint32(0) === 0x1a45dfa3;
+    const patches = await (isWebm ? webmMetadataPatches(file) : mp4MetadataPatches(file));
+    return patches && patched(file, patches);
+  } catch (error) {
+    console.warn("film not read:", error);
+    return null;
+  }
+}
+
+/** A photo is never refused. Drawn again it carries nothing but its picture. */
+export async function readyPhoto(file: File, encoder: Pick<PhotoEncoder, "encode"> = photoEncoder): Promise<File> {
+  const type = chatFileType(extensionOf(file));
+  if (type === null || type === "image/gif") return file;
+  const drawn = await encoder.encode(file).catch(() => null);
+  const isBest = drawn && type !== "image/jpeg" && !drawn.isResized && file.size <= drawn.f.size;
+  if (drawn && !isBest) {
+    const name = `${file.name.replace(/\.[a-z0-9]{1,5}$/i, "") || "photo"}.jpg`;
+    return new File([drawn.f], name, { type: "image/jpeg", lastModified: file.lastModified });
+  }
+  const patches = await photoMetadataPatches(file).catch(() => []);
+  return patched(file, patches) ?? file;
+}

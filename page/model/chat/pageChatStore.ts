@@ -1,0 +1,257 @@
+// The conversations of the account: the core hands each message over once, and from then on they are kept here.
+import type { DBSchema, IDBPDatabase } from "idb";
+import type { ChatCommand } from "../../../src/watch/chat/chatCommand.ts";
+import { type ChatMessage, type ChatStateView, NO_CHAT } from "../../../src/watch/chat/chatStateView.ts";
+import type { WatchState } from "../../../src/watch/watchState.ts";
+import { inTransaction, type Opener, openVersionedDb, STRICT_DURABILITY } from "../../../storage/database.ts";
+import { Listeners, type Release } from "../../../storage/listeners.ts";
+import type { CoreHandle } from "../../core/coreHandle.ts";
+import type { AccountStore } from "../account/accountStore.ts";
+
+/** After a write that the device refused. */
+const RETRY_MS = 10_000;
+
+export type KeptMessage = Omit<ChatMessage, "n">;
+
+interface ChatSchema extends DBSchema {
+  messages: { key: string; value: KeptMessage; indexes: { time: [thread: string, sentAt: number] } };
+  /** Whose messages these are, under "owner". */
+  facts: { key: string; value: string };
+}
+
+export const openChatDb = (): Opener<ChatSchema> =>
+  openVersionedDb<ChatSchema>("quillomarn-chat", 1, (database) => {
+    database.createObjectStore("messages", { keyPath: "id" }).createIndex("time", ["thread", "sentAt"]);
+    database.createObjectStore("facts");
+  });
+
+export interface PageChatParts {
+  readonly core: Pick<CoreHandle, "onWatchState" | "command" | "standing">;
+  readonly account: Pick<AccountStore, "snapshot" | "subscribe" | "afterAccountExit">;
+  readonly open: Opener<ChatSchema>;
+}
+
+export class PageChatStore {
+  private readonly parts: PageChatParts;
+  private readonly listeners = new Listeners<void>();
+  private state: WatchState | null = null;
+  private chat = NO_CHAT;
+  private owner: string | null = null;
+  /** The newest message of each thread. */
+  private newest: ReadonlyMap<string, KeptMessage> = new Map();
+  /** The thread that is read, oldest first. */
+  private thread: { readonly id: string; messages: readonly KeptMessage[] } | null = null;
+  private readonly stamped = new Map<string, number>();
+  /** One piece of work after the other, or a wipe would be overtaken by a batch. */
+  private last: Promise<unknown> = Promise.resolve();
+  private isTaking = false;
+  private retry: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(parts: PageChatParts) {
+    this.parts = parts;
+    const { core, account } = parts;
+    core.onWatchState((state) => this.hear(state));
+    account.subscribe(() => {
+      if (this.owner !== this.account) void this.inTurn(() => this.read());
+      this.takeSoon();
+    });
+    account.afterAccountExit(() => this.inTurn(() => this.wipe()));
+    void this.inTurn(() => this.read());
+  }
+
+  get view(): ChatStateView {
+    return this.chat;
+  }
+
+  get unread(): number {
+    return Object.values(this.chat.unread).reduce((sum, count) => sum + count, 0);
+  }
+
+  /** The threads with messages, each with its newest, the latest first. */
+  get threads(): readonly KeptMessage[] {
+    return this.isOwn ? [...this.newest.values()].sort((a, b) => b.sentAt - a.sentAt) : [];
+  }
+
+  onChange(hear: () => void): Release {
+    return this.listeners.add(hear);
+  }
+
+  /** Oldest first. The first question reads them; the listeners hear of it. */
+  messages(thread: string): readonly KeptMessage[] {
+    if (this.thread?.id !== thread) {
+      this.thread = { id: thread, messages: [] };
+      void this.inTurn(() => this.readThread(thread));
+    }
+    return this.isOwn ? this.thread.messages : [];
+  }
+
+  /** False: no core takes it. */
+  send(command: ChatCommand): boolean {
+    const { state } = this.parts.core.standing;
+    if (state !== "running" && state !== "starting") return false;
+    this.parts.core.command(command);
+    return true;
+  }
+
+  /** These were on screen. */
+  shown(thread: string, ids: readonly string[]): void {
+    if (ids.length > 0 && (this.chat.unread[thread] ?? 0) > 0) this.send({ type: "chat.read", thread, ids });
+  }
+
+  private get account(): string | null {
+    return this.parts.account.snapshot.user?.id ?? null;
+  }
+
+  private get isOwn(): boolean {
+    return this.owner !== null && this.owner === this.account;
+  }
+
+  private hear(state: WatchState): void {
+    this.state = state;
+    const { chat = NO_CHAT } = state;
+    if (chat === this.chat) return;
+    this.chat = chat;
+    this.listeners.tell();
+    this.takeSoon();
+  }
+
+  private takeSoon(): void {
+    if (this.isTaking) return;
+    this.isTaking = true;
+    void this.inTurn(async () => {
+      this.isTaking = false;
+      await this.take();
+    });
+  }
+
+  /** A batch is kept whole or not at all, and only then the core hears that it was. */
+  private async take(): Promise<void> {
+    const { chat, state, account } = this;
+    const { batch, stamps } = chat;
+    // After a change of account the core may still speak of the one before.
+    if (account === null || state?.crew?.self.account !== account) return;
+    const moved = Object.entries(stamps).filter(([id, sentAt]) => this.stamped.get(id) !== sentAt);
+    const last = batch.at(-1);
+    if (!last && moved.length === 0) return;
+    const messages = batch.map(({ n: _, ...message }) => message);
+    try {
+      const changed = await this.keep(account, messages, moved);
+      for (const [id, sentAt] of moved) this.stamped.set(id, sentAt);
+      this.show(changed);
+    } catch (error) {
+      console.warn("messages not kept:", error);
+      clearTimeout(this.retry);
+      this.retry = setTimeout(() => this.takeSoon(), RETRY_MS);
+      return;
+    }
+    if (last) this.send({ type: "chat.seen", upTo: last.n });
+  }
+
+  private async keep(
+    account: string,
+    messages: readonly KeptMessage[],
+    moved: readonly (readonly [id: string, sentAt: number])[],
+  ): Promise<readonly KeptMessage[]> {
+    const database = await this.parts.open();
+    const transaction = database.transaction(["messages", "facts"], "readwrite", STRICT_DURABILITY);
+    const isAnothers = await inTransaction(transaction, async () => {
+      const store = transaction.objectStore("messages");
+      const facts = transaction.objectStore("facts");
+      const owner = await facts.get("owner");
+      if (owner !== account) {
+        await store.clear();
+        await facts.put(account, "owner");
+      }
+      await Promise.all(messages.map((message) => store.put(message)));
+      return owner !== account;
+    });
+    if (isAnothers || this.owner !== account) {
+      this.newest = new Map();
+      this.owner = account;
+    }
+    return [...messages, ...(await moveAll(database, moved))];
+  }
+
+  private show(changed: readonly KeptMessage[]): void {
+    if (changed.length === 0) return;
+    const newest = new Map(this.newest);
+    for (const message of changed) {
+      const before = newest.get(message.thread);
+      if (!before || before.id === message.id || before.sentAt <= message.sentAt) newest.set(message.thread, message);
+    }
+    this.newest = newest;
+    const { thread } = this;
+    const own = changed.filter((message) => message.thread === thread?.id);
+    if (thread && own.length > 0) {
+      const byId = new Map([...thread.messages, ...own].map((message) => [message.id, message]));
+      thread.messages = [...byId.values()].sort(inTime);
+    }
+    this.listeners.tell();
+  }
+
+  private async read(): Promise<void> {
+    const database = await this.parts.open();
+    const { store } = database.transaction("messages");
+    const newest = new Map<string, KeptMessage>();
+    let cursor = await store.index("time").openCursor(null, "prev");
+    while (cursor) {
+      const { thread } = cursor.value;
+      newest.set(thread, cursor.value);
+      // To the last message of the thread before.
+      cursor = await cursor.continue([thread, Number.NEGATIVE_INFINITY]);
+    }
+    this.owner = (await database.get("facts", "owner")) ?? null;
+    this.newest = newest;
+    if (this.thread) await this.readThread(this.thread.id);
+    this.listeners.tell();
+  }
+
+  private async readThread(id: string): Promise<void> {
+    const range = IDBKeyRange.bound([id, Number.NEGATIVE_INFINITY], [id, Number.POSITIVE_INFINITY]);
+    const messages = await (await this.parts.open()).getAllFromIndex("messages", "time", range);
+    if (this.thread?.id !== id) return;
+    this.thread.messages = messages.sort(inTime);
+    this.listeners.tell();
+  }
+
+  private async wipe(): Promise<void> {
+    const database = await this.parts.open();
+    const transaction = database.transaction(["messages", "facts"], "readwrite", STRICT_DURABILITY);
+    await inTransaction(transaction, async () => {
+      await transaction.objectStore("messages").clear();
+      await transaction.objectStore("facts").clear();
+    });
+    this.owner = null;
+    this.newest = new Map();
+    this.thread = null;
+    this.stamped.clear();
+    this.listeners.tell();
+  }
+
+  private inTurn(run: () => Promise<void>): Promise<void> {
+    const turn = this.last.then(run).catch((error) => console.warn("messages:", error));
+    this.last = turn;
+    return turn;
+  }
+}
+
+const inTime = (a: KeptMessage, b: KeptMessage) => a.sentAt - b.sentAt || (a.id < b.id ? -1 : 1);
+
+/** The server's times count for everybody. */
+async function moveAll(
+  database: IDBPDatabase<ChatSchema>,
+  moved: readonly (readonly [id: string, sentAt: number])[],
+): Promise<readonly KeptMessage[]> {
+  if (moved.length === 0) return [];
+  const transaction = database.transaction("messages", "readwrite");
+  return inTransaction(transaction, async () => {
+    const rows: KeptMessage[] = [];
+    for (const [id, sentAt] of moved) {
+      const message = await transaction.store.get(id);
+      if (!message || message.sentAt === sentAt) continue;
+      rows.push({ ...message, sentAt });
+      await transaction.store.put({ ...message, sentAt });
+    }
+    return rows;
+  });
+}

@@ -1,0 +1,233 @@
+// Where a message is written: its field, its photos and videos, and what became of the last try.
+import { html, nothing } from "lit-html";
+import { errorMessage } from "../../../src/errorMessage.ts";
+import { t } from "../../../src/i18n/index.ts";
+import {
+  bodyWithFiles,
+  CHAT_BODY_MAX,
+  CHAT_MEDIA_MAX_FILES,
+  chatFileType,
+  isVideoFile,
+} from "../../../src/watch/chat/chatBody.ts";
+import { icon } from "../../elements/icon.ts";
+import { shownPhoto } from "../../elements/photos/shownPhoto.ts";
+import { pickFile } from "../../elements/pickFile.ts";
+import { StatusLine } from "../../elements/statusLine.ts";
+import { View } from "../../elements/view.ts";
+import { chatFileStore } from "../../model/chat/media/chatFileStore.ts";
+import { type ChatAttempt, extensionOf, prepareAttachments } from "../../model/chat/media/prepareAttachments.ts";
+import type { ThreadHead } from "./threadHead.ts";
+
+const MEDIA = "image/*,video/*";
+
+export interface ComposerParts {
+  readonly account: () => string | null;
+  readonly head: () => ThreadHead;
+  /** False: nobody took it. */
+  readonly send: (body: string) => boolean;
+  /** A message is on its way: its end is shown. */
+  readonly sent: () => void;
+}
+
+export class ChatComposer {
+  private readonly parts: ComposerParts;
+  private readonly thread: string;
+  private readonly view = new View(() => this.template());
+  readonly root = this.view.root;
+  readonly status = new StatusLine(() => this.view.draw());
+  private picks: readonly File[] = [];
+  private attempt: ChatAttempt | null = null;
+  /** The words of the last message, until it is known that they were kept. */
+  private lastText: string | null = null;
+
+  constructor(thread: string, parts: ComposerParts) {
+    this.thread = thread;
+    this.parts = parts;
+    this.root.className = "qm-composer";
+    this.view.drawNow();
+  }
+
+  close(): void {
+    this.view.close();
+  }
+
+  draw(): void {
+    this.view.draw();
+  }
+
+  private get field(): HTMLTextAreaElement | null {
+    return this.root.querySelector("textarea");
+  }
+
+  /** Gives words back that were not taken; what was typed since stays. */
+  putBack(text: string): void {
+    const { field } = this;
+    if (!field) return;
+    field.value = field.value === "" ? text : `${text}\n${field.value}`;
+    this.grow();
+  }
+
+  get isEmpty(): boolean {
+    return this.field?.value === "";
+  }
+
+  /** The device could not keep the last message. */
+  refusedFull(): void {
+    if (this.lastText === null) return;
+    this.putBack(this.lastText);
+    this.lastText = null;
+    this.status.fail(t("messages.noStorage"));
+  }
+
+  private template(): unknown {
+    const { takesFiles, placeholder } = this.parts.head();
+    const { busy } = this.status;
+    const isFull = this.picks.length >= CHAT_MEDIA_MAX_FILES;
+    const keys = (event: KeyboardEvent) => {
+      if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
+      event.preventDefault();
+      void this.send();
+    };
+    return html`
+      ${this.status.line()}
+      ${this.picks.length > 0 ? html`<div class="qm-chat-files">${this.picks.map((file) => this.pick(file))}</div>` : nothing}
+      <div class="qm-composer-row">
+        ${
+          takesFiles
+            ? html`<button
+                type="button"
+                class="qm-button icon"
+                title=${t("messages.addMedia")}
+                aria-label=${t("messages.addMedia")}
+                ?disabled=${busy || isFull}
+                @click=${() => this.add()}
+              >
+                ${icon("camera")}
+              </button>`
+            : nothing
+        }
+        <textarea
+          class="qm-input"
+          rows="1"
+          aria-label=${t("messages.field")}
+          placeholder=${placeholder}
+          @input=${() => this.grow()}
+          @keydown=${keys}
+        ></textarea>
+        <button
+          type="button"
+          class="qm-button primary icon"
+          title=${t("messages.send")}
+          aria-label=${t("messages.send")}
+          ?disabled=${busy}
+          @pointerdown=${(event: Event) => event.preventDefault()}
+          @click=${() => this.send()}
+        >
+          ${icon("send")}
+        </button>
+      </div>
+    `;
+  }
+
+  private pick(file: File): unknown {
+    const name = file.name || t("messages.attachment");
+    const words = t("messages.remove", { name });
+    const remove = () => {
+      this.picks = this.picks.filter((one) => one !== file);
+      this.status.clear();
+    };
+    return html`<span class="qm-chat-file">
+      ${isVideoFile({ ext: extensionOf(file) }) ? icon("play") : html`<img alt="" ${shownPhoto(file, "t")} />`}
+      <button
+        type="button"
+        class="qm-photo-remove"
+        title=${words}
+        aria-label=${words}
+        ?disabled=${this.status.busy}
+        @click=${remove}
+      >
+        ${icon("cross")}
+      </button>
+    </span>`;
+  }
+
+  private async add(): Promise<void> {
+    const file = await pickFile(MEDIA);
+    if (!file || this.status.busy) return;
+    if (chatFileType(extensionOf(file)) === null) {
+      const { name } = file;
+      this.status.fail(name ? t("messages.notMedia", { name }) : t("messages.notMediaUnnamed"));
+      return;
+    }
+    this.picks = [...this.picks, file];
+    this.status.clear();
+  }
+
+  /** The field is as high as its words. */
+  private grow(): void {
+    const { field } = this;
+    if (!field) return;
+    field.style.height = "auto";
+    field.style.height = `${field.scrollHeight + 2}px`;
+  }
+
+  private async send(): Promise<void> {
+    const { field, picks, status, parts } = this;
+    const raw = field?.value ?? "";
+    const text = raw.trim();
+    if (status.busy || (text === "" && picks.length === 0)) return;
+    status.clear();
+    const body = picks.length > 0 ? await this.withFiles(text) : [...text].slice(0, CHAT_BODY_MAX).join("");
+    if (body === null) return;
+    if (!parts.send(body)) {
+      status.fail(t("messages.notSent"));
+      return;
+    }
+    this.lastText = picks.length > 0 ? null : raw;
+    this.attempt = null;
+    this.picks = [];
+    if (field && field.value === raw) field.value = "";
+    this.grow();
+    this.view.draw();
+    parts.sent();
+  }
+
+  /** Null: it was not sent, and the line says why. */
+  private async withFiles(text: string): Promise<string | null> {
+    const { status, parts, picks, thread } = this;
+    const account = parts.account();
+    if (account === null) {
+      status.fail(t("messages.signInForFiles"));
+      return null;
+    }
+    status.busy = true;
+    status.say(t("messages.sending"));
+    const result = await this.sendFiles(thread, account, text, picks).catch((error) => {
+      console.warn("files of a message:", error);
+      const why = error instanceof Error ? errorMessage(error) : "";
+      return { problem: why ? t("messages.notSentWhy", { why }) : t("messages.notSentUpload") };
+    });
+    status.busy = false;
+    if (typeof result === "string") {
+      status.clear();
+      return result;
+    }
+    status.fail(result.problem);
+    return null;
+  }
+
+  private async sendFiles(
+    thread: string,
+    account: string,
+    text: string,
+    picks: readonly File[],
+  ): Promise<string | { readonly problem: string }> {
+    const attempt = await prepareAttachments(thread, account, picks, this.attempt);
+    if (typeof attempt === "string") return { problem: attempt };
+    this.attempt = attempt;
+    const body = bodyWithFiles(text, attempt.refs);
+    if (body === null) return { problem: t("messages.tooLong") };
+    const problem = await chatFileStore.upload(attempt.refs, attempt.files);
+    return problem === null ? body : { problem };
+  }
+}

@@ -1,0 +1,81 @@
+// The photos and videos of a message: pictures show by themselves, films when they are asked for.
+import { html } from "lit-html";
+import { t } from "../../../src/i18n/index.ts";
+import { type ChatFile, isVideoFile } from "../../../src/watch/chat/chatBody.ts";
+import { icon } from "../../elements/icon.ts";
+import { openPhotoViewer } from "../../elements/photos/photoViewer.ts";
+import { shownPhoto } from "../../elements/photos/shownPhoto.ts";
+import { type Follow, followed } from "../../elements/view.ts";
+import { chatFileStore, OPEN_MAX_BYTES, type OpenedFile } from "../../model/chat/media/chatFileStore.ts";
+
+const followFiles: Follow = (changed) => chatFileStore.onChange(changed);
+/** Videos that were asked for, with the address that plays each. */
+const playing = new Map<string, string>();
+
+export const messageFiles = (files: readonly ChatFile[]): unknown =>
+  html`<div class="qm-chat-files">${files.map((file) => followed(followFiles, templateOf(files, file)))}</div>`;
+
+/** The same function for the same file, or its part of the page would be made anew at each drawing. */
+const templates = new Map<string, () => unknown>();
+function templateOf(files: readonly ChatFile[], file: ChatFile): () => unknown {
+  const known = templates.get(file.id) ?? (() => (isVideoFile(file) ? video(file) : picture(files, file)));
+  templates.set(file.id, known);
+  return known;
+}
+
+function picture(files: readonly ChatFile[], file: ChatFile): unknown {
+  const name = t("crewCore.chat.photo");
+  const opened = chatFileStore.open(file);
+  if (!(opened instanceof Blob)) return waiting(file, name, opened);
+  const open = () => {
+    const pictures = files.filter((one) => !isVideoFile(one));
+    const blobs = () => pictures.map((one) => chatFileStore.open(one)).filter((blob) => blob instanceof Blob);
+    openPhotoViewer({ title: name, photos: blobs, start: Math.max(0, blobs().indexOf(opened)) });
+  };
+  return html`<button type="button" class="qm-chat-file" aria-label=${t("messages.open", { name })} @click=${open}>
+    <img alt="" draggable="false" ${shownPhoto(opened, "f")} />
+  </button>`;
+}
+
+function video(file: ChatFile): unknown {
+  const name = t("crewCore.chat.video");
+  const address = playing.get(file.id);
+  if (address !== undefined) return html`<video controls src=${address}></video>`;
+  if (file.size > OPEN_MAX_BYTES) return waiting(file, name, "large");
+  const play = () => {
+    const release = chatFileStore.onChange(() => start());
+    const start = () => {
+      const opened = chatFileStore.open(file);
+      if (opened === "loading") return;
+      release();
+      if (opened instanceof Blob) playing.set(file.id, URL.createObjectURL(opened));
+      chatFileStore.changed();
+    };
+    start();
+    chatFileStore.changed();
+  };
+  return html`<button type="button" class="qm-chat-file" aria-label=${t("messages.open", { name })} @click=${play}>
+    ${icon("play")}<span>${sizeText(file.size)}</span>
+  </button>`;
+}
+
+function waiting(file: ChatFile, name: string, state: Exclude<OpenedFile, Blob>): unknown {
+  if (state === "failed") {
+    return html`<button type="button" class="qm-chat-file" @click=${() => chatFileStore.retry(file)}>
+      ${t("messages.couldNotLoadRetry", { name })}
+    </button>`;
+  }
+  if (state === "large") {
+    return html`<span class="qm-chat-file">${t("messages.tooLargeToOpen", { name, size: sizeText(file.size) })}</span>`;
+  }
+  return html`<span class="qm-chat-file" role="status">${t("messages.loading", { name })}</span>`;
+}
+
+const sizeText = (bytes: number): string => `${Math.max(0.1, bytes / 1e6).toFixed(bytes < 1e7 ? 1 : 0)} MB`;
+
+/** Films that were opened hold their memory until the conversation is left. */
+export function endVideos(): void {
+  for (const address of playing.values()) URL.revokeObjectURL(address);
+  playing.clear();
+  templates.clear();
+}

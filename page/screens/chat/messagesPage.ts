@@ -1,0 +1,93 @@
+// The menu's page "Messages": the list of conversations, and the one that was opened from it or from elsewhere.
+import { html } from "lit-html";
+import { t } from "../../../src/i18n/index.ts";
+import type { CoreHandle } from "../../core/coreHandle.ts";
+import type { TaskPanel } from "../../layout/tasks.ts";
+import type { ProfileCards } from "../../model/account/profileCards.ts";
+import type { PageChatStore } from "../../model/chat/pageChatStore.ts";
+import type { MenuPage } from "../settings/menuPages.ts";
+import { ChatView } from "./chatView.ts";
+import { messageList } from "./messageList.ts";
+import type { ThreadFacts } from "./threadHead.ts";
+
+const THREAD = "thread";
+const LIST = "messages";
+
+export interface MessagesPageParts {
+  readonly store: PageChatStore;
+  readonly core: Pick<CoreHandle, "watchState" | "onWatchState">;
+  readonly tasks: TaskPanel;
+  readonly cards: ProfileCards;
+  readonly account: () => string | null;
+  /** The account's flotillas. */
+  readonly flotillas: () => readonly { readonly id: string; readonly name: string }[];
+  readonly openPerson: (id: string, name: string) => void;
+  readonly question: () => unknown;
+  readonly signIn: () => void;
+}
+
+export class MessagesPage {
+  private readonly parts: MessagesPageParts;
+  private shown: ChatView | null = null;
+
+  constructor(parts: MessagesPageParts) {
+    this.parts = parts;
+    const { store, cards, tasks, core } = parts;
+    const draw = () => this.shown?.draw();
+    store.onChange(draw);
+    cards.onChange(draw);
+    let startId: string | undefined;
+    core.onWatchState(({ crew }) => {
+      // Another core does not know what is on the screen.
+      if (crew?.startId !== startId) this.shown?.sightChanged();
+      startId = crew?.startId;
+    });
+    tasks.onClose(THREAD, () => this.leave());
+  }
+
+  get menuPage(): MenuPage {
+    const { store, cards, account, signIn } = this.parts;
+    return {
+      ...{ name: LIST, icon: "message", titleKey: "messages.title", isOwn: true },
+      badge: () => (store.unread > 0 ? String(store.unread) : null),
+      summary: () => (store.unread > 0 ? t("crewCore.chat.newMessages", { n: store.unread }) : ""),
+      template: () => {
+        if (account() === null) {
+          return html`<p>${t("account.error.signInFirst")}</p>
+            <div class="qm-actions">
+              <button type="button" class="qm-button primary" @click=${signIn}>${t("account.signIn")}</button>
+            </div>`;
+        }
+        const flotillas = () => this.parts.flotillas().map(({ id }) => `f:${id}`);
+        return html`${messageList({ store, facts: () => this.facts, flotillas, open: (thread) => this.open(thread) })}`;
+      },
+      follows: [(changed) => store.onChange(changed), (changed) => cards.onChange(changed)],
+    };
+  }
+
+  open(thread: string): void {
+    const { tasks, store, openPerson, question } = this.parts;
+    if (this.shown?.thread === thread && tasks.current === THREAD) return;
+    this.leave();
+    const view = document.createElement("div");
+    view.className = "qm-chat";
+    const back = { back: () => void tasks.openPage(LIST), backFrom: t("messages.title") };
+    tasks.open(THREAD, t("messages.title"), [view], { surface: "sheet", tall: true, ...back });
+    this.shown = new ChatView(thread, {
+      ...{ store, openPerson, question, root: view, scroller: tasks.panel.body },
+      facts: () => this.facts,
+      titled: (title) => tasks.panel.show(title),
+    });
+  }
+
+  private leave(): void {
+    this.shown?.close();
+    this.shown = null;
+  }
+
+  private get facts(): ThreadFacts {
+    const { core, cards, account, flotillas } = this.parts;
+    const names = new Map(flotillas().map(({ id, name }) => [`f:${id}`, name]));
+    return { account: account(), crew: core.watchState?.crew, cards, names };
+  }
+}
