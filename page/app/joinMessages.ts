@@ -1,23 +1,42 @@
-// Joins the conversations: kept, listed in the menu, and opened by notifications and by people's cards.
+// Joins the conversations: kept, listed in the menu, and opened by notifications, people's cards and the crew's screens.
+import { directThread } from "../../src/watch/chat/chatThreads.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { profileCards } from "../model/account/profileCards.ts";
 import { chatFileStore } from "../model/chat/media/chatFileStore.ts";
 import { openChatDb, PageChatStore } from "../model/chat/pageChatStore.ts";
 import { MessagesPage } from "../screens/chat/messagesPage.ts";
+import { threadOfCrew } from "../screens/chat/threadHead.ts";
 import type { PageParts } from "./pageParts.ts";
 
-export function joinMessages({ watch, tasks, menu, mainBar, openPerson, notices, threads }: PageParts): void {
+const account = () => accountStore.snapshot.user?.id ?? null;
+
+export function joinMessages(parts: PageParts): void {
+  const { watch, tasks, menu, mainBar, openPerson, notices, threads, crewActions, flotillas } = parts;
   const { core } = watch;
   const store = new PageChatStore({ core, account: accountStore, open: openChatDb() });
   accountStore.afterAccountExit(() => chatFileStore.forget());
   const page = new MessagesPage({
-    ...{ store, core, tasks, openPerson, cards: profileCards },
-    account: () => accountStore.snapshot.user?.id ?? null,
-    flotillas: () => [],
+    ...{ store, core, tasks, openPerson, account, cards: profileCards },
+    flotillas: () => flotillas.list,
     question: () => notices.question.line("messages"),
     signIn: () => void tasks.openPage("account"),
   });
   menu.add(page.menuPage);
   store.onChange(() => mainBar.draw());
   threads.serve((thread) => page.open(thread));
+
+  crewActions.messageCrew = () => {
+    const thread = threadOfCrew(core.watchState?.crew);
+    if (thread !== null) page.open(thread);
+  };
+  crewActions.messagePerson = (person) => {
+    const own = account();
+    if (own !== null && own !== person) page.open(directThread(own, person));
+  };
+  // Notifications of a flotilla's messages bear its name.
+  flotillas.subscribe((list) => {
+    if (list.length > 0) {
+      core.command({ type: "chat.flotillas", flotillas: list.map(({ id, name }) => ({ id, name })) });
+    }
+  });
 }

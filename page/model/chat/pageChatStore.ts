@@ -167,6 +167,8 @@ export class PageChatStore {
     });
     if (isAnothers || this.owner !== account) {
       this.newest = new Map();
+      if (this.thread) this.thread = { id: this.thread.id, messages: [] };
+      this.stamped.clear();
       this.owner = account;
     }
     return [...messages, ...(await moveAll(database, moved))];

@@ -4,10 +4,9 @@ import { type ChatFile, chatFileType, isVideoFile } from "../../../../src/watch/
 import { timeId } from "../../../run/timeId.ts";
 import { type PhotoEncoder, photoEncoder } from "../../photos/photoEncoder.ts";
 import { partCount } from "./chatFileStore.ts";
-import { patched, readBytes } from "./filePatch.ts";
-import { mp4MetadataPatches } from "./mp4Metadata.ts";
+import { patched } from "./filePatch.ts";
 import { photoMetadataPatches } from "./photoMetadata.ts";
-import { webmMetadataPatches } from "./webmMetadata.ts";
+import { videoWithoutPlace } from "./videoWithoutPlace.ts";
 
 /** The files of one message, as they are sent: the same ones again when the first try failed. */
 export interface ChatAttempt {
@@ -31,7 +30,7 @@ export async function prepareAttachments(
   const files: File[] = [];
   for (const pick of picks) {
     const isVideo = isVideoFile({ ext: extensionOf(pick) });
-    const file = isVideo ? await withoutPlace(pick) : await readyPhoto(pick);
+    const file = isVideo ? await videoWithoutPlace(pick) : await readyPhoto(pick);
     if (!file) return t("messages.videoPlace", { name: pick.name || t("crewCore.chat.video") });
     files.push(file);
   }
@@ -43,19 +42,6 @@ export async function prepareAttachments(
 }
 
 const isSame = (a: readonly File[], b: readonly File[]) => a.length === b.length && a.every((file, i) => file === b[i]);
-
-/** Null: it may tell where it was filmed, and nobody can take that out. */
-export async function withoutPlace(file: File): Promise<File | null> {
-  try {
-    const head = await readBytes(file, 0, 4);
-    const isWebm = head.length === 4 && new DataView(head.buffer).getUint32(0) === 0x1a45dfa3;
-    const patches = await (isWebm ? webmMetadataPatches(file) : mp4MetadataPatches(file));
-    return patches && patched(file, patches);
-  } catch (error) {
-    console.warn("film not read:", error);
-    return null;
-  }
-}
 
 /** A photo is never refused. Drawn again it carries nothing but its picture. */
 export async function readyPhoto(file: File, encoder: Pick<PhotoEncoder, "encode"> = photoEncoder): Promise<File> {

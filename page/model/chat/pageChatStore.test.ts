@@ -1,0 +1,81 @@
+import { IDBFactory } from "fake-indexeddb";
+import "fake-indexeddb/auto";
+import { beforeEach, expect, test, vi } from "vitest";
+import { type ChatStateView, NO_CHAT } from "../../../src/watch/chat/chatStateView.ts";
+import type { WatchState } from "../../../src/watch/watchState.ts";
+import { openChatDb, PageChatStore } from "./pageChatStore.ts";
+
+const CREW = "c:v1";
+
+let account: string;
+let left: (() => unknown) | null;
+let changed: () => void;
+let said: unknown[];
+let hear: (state: WatchState) => void;
+
+beforeEach(() => {
+  globalThis.indexedDB = new IDBFactory();
+  account = "ada";
+  said = [];
+});
+
+/** The page as it starts, over what the device kept. */
+function start(): PageChatStore {
+  return new PageChatStore({
+    open: openChatDb(),
+    core: {
+      standing: { state: "running" },
+      command: (command) => said.push(command),
+      onWatchState: (given) => {
+        hear = given;
+        return () => {};
+      },
+    },
+    account: {
+      get snapshot() {
+        return { user: { id: account } } as never;
+      },
+      subscribe: (given) => {
+        changed = given as () => void;
+        return () => {};
+      },
+      afterAccountExit: (hook) => {
+        left = hook;
+      },
+    },
+  });
+}
+
+const tell = (chat: Partial<ChatStateView>, of = account) =>
+  hear({ chat: { ...NO_CHAT, ...chat }, crew: { self: { account: of } } } as WatchState);
+const message = (n: number, thread = CREW) => {
+  return { n, id: `m${n}`, thread, sender: "ben", body: `Line ${n}`, sentAt: n, mine: false };
+};
+const lines = (store: PageChatStore) => store.messages(CREW).map(({ body }) => body);
+const until = (check: () => void) => vi.waitFor(check, { timeout: 20_000 });
+
+test("the core hears that a batch was taken once it is kept, and it is there after a reload", async () => {
+  const store = start();
+  tell({ batch: [message(8), message(9), message(7, "c:v2")] });
+  expect(said).toEqual([]);
+  await until(() => expect(said).toEqual([{ type: "chat.seen", upTo: 7 }]));
+  expect(store.threads.map(({ id }) => id)).toEqual(["m9", "m7"]);
+  tell({ stamps: { m9: 5 } });
+  const again = start();
+  await until(() => expect(lines(again)).toEqual(["Line 9", "Line 8"]));
+});
+
+test("nobody finds the messages of an account that left", async () => {
+  const store = start();
+  tell({ batch: [message(1)] });
+  await until(() => expect(lines(store)).toEqual(["Line 1"]));
+  account = "ben";
+  changed();
+  expect([lines(store), store.threads]).toEqual([[], []]);
+  // The core still speaks of the one before.
+  tell({ batch: [message(2)] }, "ada");
+  tell({ batch: [message(3)] });
+  await until(() => expect(lines(store)).toEqual(["Line 3"]));
+  await left?.();
+  expect(start().threads).toEqual([]);
+});
