@@ -62,6 +62,7 @@ export const chart = {
   "chart.follow.bothTip": "The boat and this device stay in view",
   "chart.marks.loading": "Loading marks…",
   "chart.marks.none": "No marks saved.",
+  "chart.marks.deleted": { one: "{n} mark deleted ·", other: "{n} marks deleted ·" },
   "chart.plan.named": "Plan: {name}",
   "chart.boatFrom.thisDevice": "this device",
   "chart.boatFrom.lastKnown": "its last known spot",

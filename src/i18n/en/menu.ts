@@ -26,6 +26,10 @@ export const menu = {
   "menu.notify.of.places": "Answers about your places",
   "menu.notify.of.postsNearby": "New posts near your boat",
   "menu.notify.of.nearYou": "Sailors you follow who are near",
+  // the head of a list from which several rows can be picked
+  "menu.select": "Select",
+  "menu.selectAll": "Select all",
+  "menu.selectNone": "Select none",
   // the names of pages
   "menu.sharing": "Sharing",
   "menu.myBoat": "My boat",
