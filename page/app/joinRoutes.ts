@@ -13,6 +13,7 @@ import { iconElement } from "../elements/icon.ts";
 import type { TaskOptions } from "../layout/tasks.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import type { ChartMenuEntry, NamedSpot } from "../model/chartMenuEntry.ts";
+import { MarksStore } from "../model/marks/marksStore.ts";
 import type { AccountRecords, OwnRecord } from "../model/records/accountRecords.ts";
 import type { PlanEditingOptions } from "../model/routes/planEditing.ts";
 import { PlanFollow } from "../model/routes/planFollow.ts";
@@ -22,6 +23,7 @@ import { RoutesController } from "../model/routes/routesController.ts";
 import { planRouteTo } from "../model/routes/routeTo.ts";
 import { routeSource } from "../model/search/routeSource.ts";
 import { deviceTexts } from "../platform/deviceTexts.ts";
+import { MarkChooser } from "../screens/marks/planMarks.ts";
 import { PlanPage } from "../screens/routes/planPage.ts";
 import { RouteEditBar } from "../screens/routes/routeEditBar.ts";
 import { openRouteHereForm } from "../screens/routes/routeHereForm.ts";
@@ -29,11 +31,14 @@ import { RouteHud } from "../screens/routes/routeHud.ts";
 import { RoutesPage } from "../screens/routes/routesPage.ts";
 import { SpotFacts } from "../screens/routes/spotFacts.ts";
 import { WaypointCard } from "../screens/routes/waypointCard.ts";
+import { joinMarks } from "./joinMarks.ts";
 import { joinRouteTouches } from "./joinRouteTouches.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
 const TASK = "plan";
 const STOP_TASK = "waypoint";
+const CHOOSER_TASK = "plan-marks";
+const PLAN_TASKS: readonly string[] = [TASK, STOP_TASK, CHOOSER_TASK];
 const FIT = { maxZoom: 15, ms: 550 } as const;
 const FIT_MARGIN_PX = 40;
 /** The line from the boat to where she steers follows her no more often. */
@@ -44,7 +49,8 @@ export function joinRoutes(screen: ChartScreen): void {
   const synced = { client: backendClient, online: () => navigator.onLine };
   const store = new PlanStore(synced);
   const record = new PlanFollow(synced);
-  keepSynced(screen, { plans: store, plan_follow: record });
+  const marksStore = new MarksStore(synced);
+  keepSynced(screen, { plans: store, plan_follow: record, marks: marksStore });
   const following = new RouteFollowing({
     ...{ plans: store, record, texts: deviceTexts },
     ground: () => {
@@ -52,7 +58,7 @@ export function joinRoutes(screen: ChartScreen): void {
       return filter.hasVelocity && filter.motion(false, Date.now()) !== null ? filter.velocity : null;
     },
   });
-  const routes = new RoutesController(store, following);
+  const routes = new RoutesController(store, following, marksStore);
 
   const layer = chart.add(new RouteLayer());
   const camera = new AnchoringMapCamera(chart, (insets) => follow.pad(insets));
@@ -71,6 +77,8 @@ export function joinRoutes(screen: ChartScreen): void {
     open: (id) => open(id),
     edit: (id) => edit(id),
     openStop: (planId, stopId) => openStop(planId, stopId),
+    openMark: (planId, markId) => marks.open(markId, backToPlan(planId)),
+    chooseMarks: (planId) => chooseMarks(planId),
   });
   page.close();
   const listed: TaskOptions = { back: () => void tasks.openPage("plans"), backFrom: t("plans.title") };
@@ -82,9 +90,13 @@ export function joinRoutes(screen: ChartScreen): void {
     page.open();
     void showWhole(plan);
   };
+  const backToPlan = (id: string): TaskOptions => ({
+    back: () => open(id),
+    backFrom: store.plan(id)?.name || t("plans.unnamedPlan"),
+  });
   /** A plan and its waypoints lead to each other: the plan stays open meanwhile. */
   const leave = () => {
-    if (tasks.current === TASK || tasks.current === STOP_TASK) return;
+    if (PLAN_TASKS.includes(tasks.current ?? "")) return;
     routes.setOpen(null);
     if (!routes.editing) follow.giveBack();
   };
@@ -105,14 +117,25 @@ export function joinRoutes(screen: ChartScreen): void {
     const plan = store.plan(planId);
     const stop = plan?.graph.stops.find(({ id }) => id === stopId);
     if (!plan || !stop) return;
-    const back = { back: () => open(planId), backFrom: plan.name || t("plans.unnamedPlan") };
     routes.setOpen(planId);
     routes.showStop({ planId, stopId });
-    tasks.open(STOP_TASK, stop.name || t("plans.unnamedStop"), [card.root], back);
+    tasks.open(STOP_TASK, stop.name || t("plans.unnamedStop"), [card.root], backToPlan(planId));
     card.open();
   };
   tasks.onClose(STOP_TASK, () => {
     card.close();
+    leave();
+  });
+
+  const chooser = new MarkChooser(routes);
+  const chooseMarks = (planId: string) => {
+    const plan = store.plan(planId);
+    if (!plan) return;
+    tasks.open(CHOOSER_TASK, t("plans.chooseMarks"), [chooser.root], backToPlan(planId));
+    chooser.open(plan);
+  };
+  tasks.onClose(CHOOSER_TASK, () => {
+    chooser.close();
     leave();
   });
 
@@ -133,6 +156,7 @@ export function joinRoutes(screen: ChartScreen): void {
       if (routes.open) void showWhole(plan);
       return;
     }
+    if (marksStore.marksOf(plan.id).length > 0) return;
     const question = { title: t("plans.deleteOne"), lead: t("plans.emptyGoes"), yes: t("plans.delete"), danger: true };
     if (editing.isNew || (await confirmDialog(question))) routes.remove([plan.id]);
     else editing.bringBack();
@@ -188,6 +212,7 @@ export function joinRoutes(screen: ChartScreen): void {
 
   // To a place -------------------------------------------------------------------------------------------------------
 
+  const marks = joinMarks(screen, routes, spotFacts(screen));
   const routeTo = (spot: NamedSpot) => {
     const from = boat.place;
     const plan = from ? planRouteTo(routes, deviceTexts, from, spot) : undefined;
@@ -219,6 +244,8 @@ export function joinRoutes(screen: ChartScreen): void {
   joinRouteTouches(screen, {
     ...{ routes, layer, openStop },
     thingAt: (point) => {
+      const mark = marks.at(point);
+      if (mark) return mark;
       const at = boat.place;
       return at && screen.vessel.isAt(point) ? { name: "", lat: at.lat, lon: at.lon } : undefined;
     },
@@ -227,7 +254,7 @@ export function joinRoutes(screen: ChartScreen): void {
 }
 
 /** What the chart knows of a spot, for its card. */
-export function spotFacts({ boat, compute, settings }: ChartScreen): SpotFacts {
+function spotFacts({ boat, compute, settings }: ChartScreen): SpotFacts {
   const { probes } = compute;
   const askDepth = (at: LatLon, hear: (words: string) => void) =>
     probes.ask(

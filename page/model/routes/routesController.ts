@@ -5,6 +5,7 @@ import { cutText, emptyGraph, PLAN_NAME_MAX, type Plan, type RouteGraph } from "
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { timeId } from "../../run/timeId.ts";
 import type { NamedSpot } from "../chartMenuEntry.ts";
+import type { MarksStore } from "../marks/marksStore.ts";
 import { PlanEditing, type PlanEditingOptions } from "./planEditing.ts";
 import type { PlanStore } from "./planStore.ts";
 import type { RouteFollowing } from "./routeFollowing.ts";
@@ -19,12 +20,14 @@ export interface ShownStop {
 export class RoutesController {
   readonly store: PlanStore;
   readonly following: RouteFollowing;
+  readonly marks: MarksStore;
   private readonly changes = new Listeners<void>();
   private openId: string | null = null;
   shownStop: ShownStop | null = null;
   editing: PlanEditing | null = null;
 
-  constructor(store: PlanStore, following: RouteFollowing) {
+  constructor(store: PlanStore, following: RouteFollowing, marks: MarksStore) {
+    this.marks = marks;
     this.store = store;
     this.following = following;
     store.onChange(() => {
@@ -46,6 +49,11 @@ export class RoutesController {
   /** The plan that its page shows. */
   get open(): Plan | undefined {
     return this.openId === null ? undefined : this.store.plan(this.openId);
+  }
+
+  /** Its marks are shown as part of it, and a new mark joins it. */
+  get inUse(): Plan | undefined {
+    return this.editing?.plan ?? this.open ?? this.following.plan;
   }
 
   setOpen(id: string | null): void {
@@ -113,6 +121,7 @@ export class RoutesController {
     const { plan } = this.following;
     if (plan && ids.includes(plan.id)) this.following.stop();
     this.store.remove(ids);
+    this.marks.leavePlans(ids);
   }
 
   edit(id: string, options?: PlanEditingOptions): void {

@@ -12,6 +12,7 @@ import { runAction, StatusLine } from "../../elements/statusLine.ts";
 import { followed, View } from "../../elements/view.ts";
 import { exportGpx } from "../../model/routes/gpxExchange.ts";
 import type { RoutesController } from "../../model/routes/routesController.ts";
+import { planMarks } from "../marks/planMarks.ts";
 import { planFigures, planningSpeedField } from "./planFigures.ts";
 import { leaveAtEnter } from "./waypointCard.ts";
 import "./routes.css";
@@ -21,6 +22,8 @@ export interface PlanPageOptions {
   readonly open: (planId: string) => void;
   readonly edit: (planId: string) => void;
   readonly openStop: (planId: string, stopId: string) => void;
+  readonly openMark: (planId: string, markId: string) => void;
+  readonly chooseMarks: (planId: string) => void;
 }
 
 export class PlanPage {
@@ -37,7 +40,9 @@ export class PlanPage {
 
   constructor(options: PlanPageOptions) {
     this.options = options;
-    this.view = new View(() => this.template(), { follows: [(changed) => options.routes.onChange(changed)] });
+    this.view = new View(() => this.template(), {
+      follows: [(changed) => options.routes.onChange(changed), (changed) => options.routes.marks.onChange(changed)],
+    });
     this.root = this.view.root;
     this.root.className = "qm-plan";
   }
@@ -53,9 +58,10 @@ export class PlanPage {
   }
 
   private template(): unknown {
-    const { routes, open, edit } = this.options;
+    const { routes, open, edit, openMark, chooseMarks } = this.options;
     const plan = routes.open;
     if (!plan) return nothing;
+    const marks = routes.marks.marksOf(plan.id);
     const hasForks = hasAlternates(plan);
     const { length: count } = activePath(plan).points;
     const rename = ({ target }: Event) => target instanceof HTMLInputElement && routes.rename(plan, target.value);
@@ -83,11 +89,17 @@ export class PlanPage {
           ${t(isFollowed ? "plans.stopFollowing" : "plans.followRoute")}
         </button>
         <button type="button" class="qm-button" @click=${() => edit(plan.id)}>${t("plans.editOnChart")}</button>
-        <button type="button" class="qm-button" ?disabled=${count === 0 || this.status.busy} @click=${this.share}>
+        <button type="button" class="qm-button" ?disabled=${(count === 0 && marks.length === 0) || this.status.busy} @click=${this.share}>
           ${t("plans.exportGpx")}
         </button>
       </div>
       ${this.status.line()} ${this.stops(plan)}
+      ${planMarks(
+        plan,
+        marks,
+        (id) => openMark(plan.id, id),
+        () => chooseMarks(plan.id),
+      )}
       ${planningSpeedField(routes.following)}
       ${plan.notes === "" ? nothing : html`<h3>${t("plans.notes")}</h3><p class="qm-plan-notes">${plan.notes}</p>`}
       ${hasForks ? html`<p class="qm-hint">${t("plans.reverseUnavailable")}. ${t("plans.gpxNote")}</p>` : nothing}
@@ -132,7 +144,7 @@ export class PlanPage {
     const plan = this.options.routes.open;
     if (!plan) return;
     void runAction(this.status, { failed: t("plans.exportFailed") }, async () => {
-      await exportGpx([plan]);
+      await exportGpx([plan], this.options.routes.marks.marksOf(plan.id));
       return { ok: true };
     });
   };

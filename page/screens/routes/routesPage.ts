@@ -83,8 +83,8 @@ export class RoutesPage {
     if (!(target instanceof HTMLInputElement)) return;
     const [file] = target.files ?? [];
     if (file) {
-      const { store } = this.options.routes;
-      void runAction(this.status, { failed: t("plans.import.unreadable") }, () => importGpx(file, store));
+      const { marks, store } = this.options.routes;
+      void runAction(this.status, { failed: t("plans.import.unreadable") }, () => importGpx(file, store, marks));
     }
     // The same file may be picked again.
     target.value = "";

@@ -26,6 +26,7 @@ export const marks = {
   "marks.iconChoice": "Icon",
   "marks.cancel": "Cancel",
   "marks.moveTap": "Tap the new spot for {name}",
+  "marks.moved": "Mark moved",
   "marks.unnamed": "Unnamed mark",
   "marks.otherVersion": "{name} (other version)",
   // the icons a mark may carry, their names as tooltips

@@ -97,10 +97,6 @@ export const plans = {
     one: "{n} left out: no waypoints, or too big for one route.",
     other: "{n} left out: no waypoints, or too big for one route.",
   },
-  "plans.import.marksLeftOut": {
-    one: "{n} mark left out: this version doesn’t keep marks yet.",
-    other: "{n} marks left out: this version doesn’t keep marks yet.",
-  },
   "plans.exportFailed": "The GPX file could not be made.",
   // under the list of plans: the device refused to store an edit, which it tries again
   "plans.notStored": "This device couldn’t store your last change yet. Keep the app open: it will try again.",
