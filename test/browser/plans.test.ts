@@ -55,7 +55,7 @@ test(
     const [page, other] = [await openDevice(), await openDevice()];
     await openPlans(page);
     await page.getByRole("button", { name: "New plan" }).click();
-    await page.getByText("Tap the chart where the route starts").waitFor();
+    await page.getByText("Tap the chart or a mark to add the first waypoint").waitFor();
     for (const [i, x] of [100, 200, 280].entries()) {
       await page.touchscreen.tap(x, 300);
       await expect.poll(async () => (await drawnStops(page)).length, { timeout: SLOW_MS }).toBe(i + 1);
