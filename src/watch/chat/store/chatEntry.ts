@@ -31,9 +31,9 @@ export interface ChatEntry {
 
 export const ENTRY_FLAGS = ["u", "p", "m", "a", "b", "l"] as const;
 
-/** More is to be done with it than to know its id. */
-export const isFull = (entry: ChatEntry): boolean =>
-  entry.o !== undefined || entry.w !== undefined || ENTRY_FLAGS.some((flag) => entry[flag] !== undefined);
+/** More is to be done with it than to know its id. Asked of every message at each start. */
+export const isFull = ({ u, o, p, m, a, w, b, l }: ChatEntry): boolean =>
+  (u ?? p ?? m ?? a ?? b ?? l ?? o ?? w) !== undefined;
 
 export interface ChatRecord {
   /** The sender's account; null: it exists no more. */

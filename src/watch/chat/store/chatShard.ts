@@ -79,8 +79,10 @@ function readEntry(row: unknown, threads: readonly unknown[], devices: readonly 
   if (typeof i !== "string" || !isFiniteNumber(s) || typeof h !== "string") return null;
   const entry: ChatEntry = { i, h, s };
   if (isFiniteNumber(c)) entry.c = c + s;
-  const owed = Array.isArray(o) ? o.map((at) => devices[Number(at)]).filter((id) => typeof id === "string") : [];
-  if (owed.length > 0) entry.o = owed;
+  if (Array.isArray(o)) {
+    const owed = o.map((at) => devices[Number(at)]).filter((id) => typeof id === "string");
+    if (owed.length > 0) entry.o = owed;
+  }
   if (typeof w === "string") entry.w = w;
   for (const flag of ENTRY_FLAGS) if (row[flag]) entry[flag] = 1;
   return entry;

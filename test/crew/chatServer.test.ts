@@ -1,0 +1,50 @@
+// The core's chat with the stand-in backend: people who share no crew write to each other, and devices agree.
+import { expect, it } from "vitest";
+import { directThread } from "../../src/watch/chat/chatThreads.ts";
+import { type MadePerson, madeBackend } from "../made/madeBackend.ts";
+import { MadeChatCrew, type MadeChatDevice } from "../made/madeChat.ts";
+
+/** A device on its own, signed in and online. */
+function deviceOf({ id }: MadePerson): MadeChatDevice {
+  const device = new MadeChatCrew().device("device", "a");
+  Object.assign(device, { account: id, vessel: null, online: true, joined: true });
+  device.c.t = Date.now();
+  return device;
+}
+
+/** Asks the server whatever the device asks, until it has no more questions. */
+async function serve(device: MadeChatDevice, person: MadePerson): Promise<void> {
+  device.command("pushed");
+  for (let asked = device.asked(); asked.length > 0; asked = device.asked()) {
+    for (const { id, rpc, args } of asked) {
+      const { status, body } = await person.rpc(rpc, args);
+      if (status === 200) device.answer(id, body);
+      else device.fail(id, status);
+    }
+  }
+}
+
+it("a stranger may write little before a reply, and what is read on one device is read on the others", async () => {
+  const { ann, ben } = await madeBackend();
+  const [anns, bens, tablet] = [deviceOf(ann), deviceOf(ben), deviceOf(ben)];
+  const thread = directThread(ann.id, ben.id);
+  for (const body of ["One", "Two", "Three", "Four"]) {
+    anns.command("send", { thread, body });
+    anns.c.pass(1000);
+  }
+  await serve(anns, ann);
+  // Of those that arrived there is nothing more to tell.
+  expect(anns.view.out).toMatchObject([{ state: "refused", code: "wait_reply" }]);
+  expect(anns.view.left).toEqual({ [thread]: 0 });
+
+  await serve(bens, ben);
+  await serve(tablet, ben);
+  expect([bens.lines(thread), tablet.view.unread]).toEqual([["One", "Two", "Three"], { [thread]: 3 }]);
+  bens.command("read", { thread, ids: bens.page.map(({ id }) => id) });
+  bens.command("send", { thread, body: "Hello" });
+  await serve(bens, ben);
+  await serve(tablet, ben);
+  expect([tablet.view.unread, tablet.lines(thread).length]).toEqual([{}, 4]);
+  await serve(anns, ann);
+  expect([anns.view.left, anns.view.unread]).toEqual([{ [thread]: null }, { [thread]: 1 }]);
+});
