@@ -23,6 +23,7 @@ import { runSteps } from "../run/namedSteps.ts";
 import { PostComposer } from "../screens/compose/postComposer.ts";
 import { MenuPages } from "../screens/settings/menuPages.ts";
 import { SetNotes } from "../screens/watchNotes/setNotes.ts";
+import { accountTracksOf } from "./accountTracks.ts";
 import { boatSourceOf } from "./joinBoat.ts";
 import { accountBoatsOf } from "./joinBoats.ts";
 import { formOnChart } from "./joinCompose.ts";
@@ -48,6 +49,7 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
   const crew = new CrewViewSource(watch.core);
   const own = {
     ...accountBoatsOf(watch.core, crew),
+    tracks: accountTracksOf(given.records, settings, watch.core),
     settings,
     positions,
     instruments,

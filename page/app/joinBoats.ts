@@ -2,7 +2,6 @@
 import { t } from "../../src/i18n/index.ts";
 import { boatLiveness, type LiveBoat } from "../../src/social/liveBoat.ts";
 import type { TrailPoint } from "../../src/watch/social/boatPublisher/publishPlan.ts";
-import { TrailClient, type TrailPort } from "../../storage/tracks/trailClient.ts";
 import { SocialBoats } from "../chart/people/socialBoats.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 import { accountStore } from "../model/account/accountStore.ts";
@@ -11,6 +10,7 @@ import { SocialCache } from "../model/boats/socialCache.ts";
 import type { CrewViewSource } from "../model/crew/crewViewSource.ts";
 import { FlotillaService } from "../model/flotillas/flotillaService.ts";
 import type { ChartScreen, PageParts } from "./pageParts.ts";
+import { trailClient } from "./trailClient.ts";
 
 /** Others need her way, not each wave; and it goes out anew with every new piece. */
 const TRAIL_POINTS_MAX = 5000;
@@ -26,7 +26,6 @@ export interface AccountBoats {
 
 export function accountBoatsOf(core: CoreHandle, crew: CrewViewSource): AccountBoats {
   const social = new SocialCache();
-  const trail = lazyTrail();
   const boats = new BoatRegistry(
     {
       account,
@@ -52,27 +51,16 @@ export function accountBoatsOf(core: CoreHandle, crew: CrewViewSource): AccountB
   return { social, boats, flotillas: new FlotillaService() };
 }
 
-/** The worker starts with the first question. */
-function lazyTrail(): (vessel: string, since: number) => Promise<readonly TrailPoint[]> {
-  let client: TrailClient | null = null;
-  return async (vessel, from) => {
-    const to = Date.now();
-    client ??= new TrailClient(
-      new Worker(new URL("../../workers/trail/trailWorker.ts", import.meta.url), {
-        type: "module",
-        name: "trail",
-      }) as TrailPort,
-    );
-    const { line } = await client.ask("drawCrew", { ctx: { vessel }, from, to, o: { now: to } });
-    // The same question is answered whole a little later.
-    if (line.isCut) throw new Error("the trail takes longer");
-    const { xyt } = line;
-    const points: TrailPoint[] = [];
-    for (let i = Math.max(0, xyt.length - 3 * TRAIL_POINTS_MAX); i < xyt.length; i += 3) {
-      points.push([xyt[i] ?? 0, xyt[i + 1] ?? 0, xyt[i + 2] ?? 0]);
-    }
-    return points;
-  };
+async function trail(vessel: string, from: number): Promise<readonly TrailPoint[]> {
+  const to = Date.now();
+  const { xyt, isCut } = await trailClient().ask("draw", { ctx: { vessel }, from, to, o: { now: to } });
+  // The same question is answered whole a little later.
+  if (isCut) throw new Error("the trail takes longer");
+  const points: TrailPoint[] = [];
+  for (let i = Math.max(0, xyt.length - 3 * TRAIL_POINTS_MAX); i < xyt.length; i += 3) {
+    points.push([xyt[i] ?? 0, xyt[i + 1] ?? 0, xyt[i + 2] ?? 0]);
+  }
+  return points;
 }
 
 export function joinBoats({ boats, flotillas, social, crew, watch: { core } }: PageParts): void {

@@ -1,20 +1,73 @@
 // Joins the recording of positions: into this device's history, and from there into the account.
+import { rpc } from "../backend/backendClient.ts";
+import { onChangedRecords } from "../core/changedRecords.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { keepHistory } from "../model/position/historySteps.ts";
+import { OwnFixBackfill } from "../model/tracks/ownFixBackfill.ts";
+import { EndedTracks, startTrackArchive } from "../model/tracks/trackArchive.ts";
+import { WATCH_TICK_MS, WatchSpanUpload } from "../model/tracks/watchSpanUpload.ts";
+import { isOnline, signedInAccount, textCell } from "./accountTracks.ts";
 import type { PageParts } from "./pageParts.ts";
 
-export function joinTrackRecords({ records, positions, settings, crew, watch: { core } }: PageParts): void {
-  const { track, ownHistory } = records;
-  const account = () => accountStore.snapshot.user?.id ?? null;
-  const takeAccount = () => track.setAccount(account()).catch((error) => console.warn("tracks of the account:", error));
+export function joinTrackRecords({ records, positions, crew, tracks, watch: { core } }: PageParts): void {
+  const { track, store, history, ownHistory, observations, work } = records;
+  const { trips, uploader, links, reads, settled, vesselId } = tracks;
+  const takeAccount = async () => {
+    const account = signedInAccount();
+    links.setAccount(account);
+    // Whose the tracks are is known before any is compared.
+    await track.setAccount(account).catch((error) => console.warn("tracks of the account:", error));
+    trips.setAccount(signedInAccount());
+  };
   accountStore.subscribe(() => void takeAccount());
   void takeAccount();
   crew.subscribe(({ self: { id, label, name } }) =>
     ownHistory.setDevice(id === "" ? null : { id, name: label || name }),
   );
   keepHistory(positions, ownHistory, {
-    vesselId: () => settings.vessels.active?.id ?? null,
+    vesselId,
     ashore: () => core.watchState?.aboard?.ashore ?? null,
-    boatRead: () => {},
+    boatRead: (t) => uploader.boatRead(t),
   });
+  observations.stored.add((batch) => uploader.observationsStored(batch));
+
+  const ended = new EndedTracks(trips, reads);
+  track.changed.add(() => {
+    uploader.rowsChanged();
+    void trips.reconcile().catch((error) => console.warn("saved rows: not reconciled", error));
+  });
+  trips.onChange(() => void ended.paint(track.own));
+
+  const backfill = new OwnFixBackfill(
+    {
+      ...{ account: signedInAccount, device: () => ownHistory.deviceId, online: isOnline, boat: vesselId, history },
+      rows: () => track.own.filter(({ deleted }) => !deleted),
+      counts: (from, to) => store.fixCounts(from, to),
+      fixes: (from, to) => store.fixesBetween(from, to),
+      keep: (fixes) => ownHistory.keep(fixes),
+      settled,
+    },
+    textCell("quillomarn:track-backfill"),
+  );
+  const passNow = startTrackArchive({ runner: work, backfill, trips, uploader });
+  addEventListener("online", () => {
+    void trips.syncNow();
+    passNow();
+  });
+  addEventListener("offline", () => void trips.syncNow());
+  onChangedRecords(core, ["trips"], () => trips.heard());
+
+  const spans = new WatchSpanUpload(
+    () => {
+      const { crew: view, service, track: section } = core.watchState ?? {};
+      if (!view || !section) return null;
+      return { selfId: view.self.id, service: service ?? null, vessel: section.vessel, watch: section.watch };
+    },
+    rpc,
+    (isViewed) => {
+      uploader.setViewed(isViewed);
+      if (isViewed) passNow();
+    },
+  );
+  setInterval(() => void spans.tick(), WATCH_TICK_MS);
 }

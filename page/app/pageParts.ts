@@ -37,6 +37,7 @@ import type { CrewPanel } from "../screens/crew/panel/crewPanel.ts";
 import type { MenuPages } from "../screens/settings/menuPages.ts";
 import type { SetNotes } from "../screens/watchNotes/setNotes.ts";
 import type { ChartWorkers } from "../start/earlyChart.ts";
+import type { AccountTracks } from "./accountTracks.ts";
 import type { ComputeLink } from "./joinComputeWorker.ts";
 import type { PageRecords } from "./pageRecords.ts";
 
@@ -78,6 +79,7 @@ export interface PageParts extends GivenParts {
   readonly social: SocialCache;
   readonly flotillas: FlotillaService;
   readonly crewPanel: CrewPanel;
+  readonly tracks: AccountTracks;
   /** One serves the whole page. */
   readonly wakeLock: WakeLockKeeper;
   /** What is said once an anchor is set. */

@@ -3,6 +3,7 @@
 import { mountMapCredits } from "../chart/hud/mapCredits.ts";
 import { whatsNew } from "../notices/whatsNew.ts";
 import type { NamedStep } from "../run/namedSteps.ts";
+import { sharingPage } from "../screens/sharing/sharingPage.ts";
 import { joinAboard } from "./joinAboard.ts";
 import { joinAccount } from "./joinAccount.ts";
 import { joinBoat } from "./joinBoat.ts";
@@ -31,6 +32,7 @@ import { joinSetNotes } from "./joinSetNotes.ts";
 import { joinLook, joinSettingPages } from "./joinSettingPages.ts";
 import { joinTitle } from "./joinTitle.ts";
 import { joinTrackRecords } from "./joinTrackRecords.ts";
+import { joinTracks } from "./joinTracks.ts";
 import { joinVessels } from "./joinVessels.ts";
 import { joinWatchSettings } from "./joinWatchSettings.ts";
 import type { ChartScreen, PageParts } from "./pageParts.ts";
@@ -53,6 +55,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "problem reports", run: joinReports },
   { name: "sign-in of the core", run: joinCoreSession },
   { name: "title", run: joinTitle },
+  { name: "sharing", run: ({ menu, tracks: { links } }) => menu.add(sharingPage(links)) },
   { name: "changes", run: ({ menu }) => menu.add(whatsNew.menuPage) },
 ];
 
@@ -68,6 +71,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "anchoring", run: joinChartAnchor },
   { name: "notes at Set", run: joinSetNotes },
   { name: "plans", run: joinRoutes },
+  { name: "tracks", run: joinTracks },
   { name: "writing for others", run: joinCompose },
   { name: "places", run: joinPlaces },
   { name: "boats of others", run: joinSharedBoats },

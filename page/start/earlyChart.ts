@@ -20,12 +20,17 @@ export interface ChartWorkers {
 
 let started: ChartWorkers | undefined;
 
-/** Once for each page. The first tab's worker for data blocks serves every tab. */
-export function startEarlyChart(): ChartWorkers {
-  if (started) return started;
+/** Fetches and keeps the chart's data. The first tab's worker serves every tab. */
+export function startBlockHost(): void {
   new PageWorker(
     () => new Worker(new URL("../../workers/blockHost/blockHostWorker.ts", import.meta.url), { type: "module" }),
   );
+}
+
+/** Once for each page. */
+export function startEarlyChart(): ChartWorkers {
+  if (started) return started;
+  startBlockHost();
   const compute: ComputeWorker = new PageWorker(
     () =>
       new Worker(new URL("../../workers/compute/computeWorker.ts", import.meta.url), {

@@ -55,6 +55,7 @@ export interface OutboxArgs {
   readonly log_entry_add: LogEntryArgs;
   readonly log_entry_edit: LogEntryArgs & { readonly p_id: string };
   readonly map_post_add: MapPostArgs;
+  readonly track_link_stop: { readonly p_id: string };
 }
 
 export type OutboxKind = keyof OutboxArgs;

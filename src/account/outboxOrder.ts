@@ -23,6 +23,7 @@ const TIES: { readonly [Kind in OutboxKind]: (item: OutboxItem<Kind>) => Ties } 
   log_entry_add: ({ id }) => ({ makes: id, needs: [], about: id }),
   log_entry_edit: ({ args }) => onThing(args.p_id),
   map_post_add: ({ id }) => ({ makes: id, needs: [], about: id }),
+  track_link_stop: ({ args }) => onThing(args.p_id),
 };
 
 export const isOutboxKind = (value: unknown): value is OutboxKind =>

@@ -34,8 +34,8 @@ export function historyChunk(ref: SourceRef, start: number, fixes: readonly Hist
   return { src: sourceKey(ref), ...ref, start, n: fixes.length, h: chunkDigest(bytes), bytes };
 }
 
-/** Every device writes the same fixes as the same bytes. */
-function chunkDigest(bytes: Uint8Array): number {
+/** One function for all who compare chunks: devices with each other, and with the account. */
+export function chunkDigest(bytes: Uint8Array): number {
   return crc32(bytes);
 }
 

@@ -68,16 +68,22 @@ export function writeTrackFixChunk(
   return writer.finish();
 }
 
-/** Throws when the bytes are damaged or of a newer version. */
-export function readTrackFixChunk(bytes: Uint8Array): TrackFix[] {
+function readHead(bytes: Uint8Array) {
   const reader = new ChunkReader(bytes);
   if (reader.ascii(MAGIC.length) !== MAGIC) throw new Error("bad track-fix chunk magic");
   const written = reader.unsigned();
   const version = VERSIONS.find((known) => known === written);
   if (!version) throw new Error(`unsupported track-fix chunk v${written}`);
+  return { reader, version, start: reader.unsigned(), count: reader.count() };
+}
+
+/** How many positions a chunk has, without reading them. */
+export const countTrackFixes = (bytes: Uint8Array): number => readHead(bytes).count;
+
+/** Throws when the bytes are damaged or of a newer version. */
+export function readTrackFixChunk(bytes: Uint8Array): TrackFix[] {
+  const { reader, version, start, count } = readHead(bytes);
   const { accuracy, speed, angle } = formsOf(version);
-  const start = reader.unsigned();
-  const count = reader.count();
   const times = reader.times(start, count);
   const lats = reader.degrees(count);
   const lons = reader.degrees(count);

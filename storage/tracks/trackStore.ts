@@ -7,7 +7,7 @@ import {
   validFix,
   validTrack,
 } from "../../src/track/trackFix.ts";
-import { readTrackFixChunk, writeTrackFixChunk } from "../../src/track/trackFixChunk.ts";
+import { countTrackFixes, readTrackFixChunk, writeTrackFixChunk } from "../../src/track/trackFixChunk.ts";
 import { inTransaction, STRICT_DURABILITY } from "../database.ts";
 import { migrateFixes } from "./fixMigration.ts";
 import { ObservationStore, slotsBetween } from "./observationStore.ts";
@@ -75,6 +75,18 @@ export class TrackStore extends ObservationStore {
 
   async countFixes(from: number, to: number): Promise<number> {
     return (await this.fixesBetween(from, to)).length;
+  }
+
+  /** How many positions each chunk has that reaches into the time, by its start. */
+  async fixCounts(from: number, to: number): Promise<ReadonlyMap<number, number>> {
+    await this.migrate();
+    const records = await (await this.open()).getAll("fixChunks", slotsBetween(from, to));
+    return new Map(
+      records.flatMap((record) => {
+        const count = decodeChunk("fixChunks", record, countTrackFixes);
+        return count === undefined || record.start !== tenMinuteSlotStart(record.start) ? [] : [[record.start, count]];
+      }),
+    );
   }
 
   /** The start of the first chunk, or of what earlier builds kept singly: no position is older. */

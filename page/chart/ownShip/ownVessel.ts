@@ -1,5 +1,5 @@
 // The own vessel on the chart, and this device where it is ashore. What would move by less than a pixel is not redrawn.
-import type { Position } from "geojson";
+import type { FeatureCollection, Position } from "geojson";
 import { DEG, distanceM, type LatLon, localDestination, signedDeg, wrap360 } from "../../../src/geo.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
@@ -60,6 +60,7 @@ export class OwnVessel implements ChartGroup {
   private hull = ASSUMED_HULL;
   private alpha = 1;
   private windPlaced = "";
+  private track: readonly (readonly Position[])[] = [];
   private drawn: { readonly vessel: ShownVessel; readonly hull: Hull; readonly zoom: number } | null = null;
   private phone: { readonly at: LatLon; readonly me: OwnMotion | null; readonly zoom: number } | null = null;
   private outline: (LatLon & { readonly heading: number; readonly loa: number }) | null = null;
@@ -213,10 +214,11 @@ export class OwnVessel implements ChartGroup {
     return true;
   }
 
-  /** The way that she came, and what was added to it since. */
-  setVesselTrack(track: readonly Position[], tail: readonly Position[] = []): void {
-    this.host?.put(OWN_TRAIL, lineOrNothing(track));
-    this.host?.put(OWN_TRAIL_TAIL, lineOrNothing(tail));
+  /** The way that she came, in stretches, and what was added to it since. What is the same object is not drawn anew. */
+  setVesselTrack(track: readonly (readonly Position[])[], tail: readonly (readonly Position[])[] = []): void {
+    if (track !== this.track) this.host?.put(OWN_TRAIL, linesOf(track));
+    this.host?.put(OWN_TRAIL_TAIL, linesOf(tail));
+    if (this.host) this.track = track;
   }
 
   clear(): void {
@@ -224,6 +226,7 @@ export class OwnVessel implements ChartGroup {
     if (!host) return;
     this.drawn = null;
     this.outline = null;
+    this.track = [];
     this.drawBoat();
     this.course.set(null);
     this.setPhoneDot(null);
@@ -256,7 +259,10 @@ export class OwnVessel implements ChartGroup {
   }
 }
 
-const lineOrNothing = (points: readonly Position[]) => (points.length > 1 ? lineFeature(points) : EMPTY);
+const linesOf = (stretches: readonly (readonly Position[])[]): FeatureCollection => ({
+  type: "FeatureCollection",
+  features: stretches.filter(({ length }) => length > 1).map((points) => lineFeature(points)),
+});
 
 /** The position is taken `fromBow` behind the bow. */
 const middleOf = ({ lat, lon }: LatLon, headingDeg: number, { fromBow, loa }: Hull): LatLon =>

@@ -42,6 +42,19 @@ export class OwnHistory {
     this.timer ??= setTimeout(() => void this.settled(), WRITE_MS);
   }
 
+  /** Adds older positions of this device. Answers whether they stand. */
+  async keep(fixes: readonly RawFix[]): Promise<boolean> {
+    const { device } = this;
+    if (!device) return false;
+    return this.store.append({ kind: "device", ...device }, fixes).then(
+      () => true,
+      (error) => {
+        console.warn("position history: older positions not written", error);
+        return false;
+      },
+    );
+  }
+
   /** Resolves when everything recorded so far was written, and answers whether it stands. */
   settled(): Promise<boolean> {
     clearTimeout(this.timer);

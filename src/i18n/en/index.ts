@@ -37,6 +37,7 @@ import { settings } from "./settings.ts";
 import { sharing } from "./sharing.ts";
 import { social } from "./social.ts";
 import { socialCore } from "./socialCore.ts";
+import { tracks } from "./tracks.ts";
 import { web } from "./web.ts";
 
 export const NAMESPACES = {
@@ -77,6 +78,7 @@ export const NAMESPACES = {
   dataCore,
   map,
   compute,
+  tracks,
   web,
 } as const;
 
@@ -118,4 +120,5 @@ export type English = typeof core &
   typeof dataCore &
   typeof map &
   typeof compute &
+  typeof tracks &
   typeof web;

@@ -1,0 +1,130 @@
+// Joins the tracks on the chart: the present one, and the saved ones with their pages.
+import { t } from "../../src/i18n/index.ts";
+import type { TrackRow } from "../../src/track/tripRecord.ts";
+import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
+import { ViewedTrack } from "../chart/people/viewedTrack.ts";
+import type { TaskOptions } from "../layout/tasks.ts";
+import { Toaster } from "../layout/toast.ts";
+import { trackSource } from "../model/search/trackSource.ts";
+import { dateTimeHere } from "../model/timeHere.ts";
+import { LiveTrack } from "../model/tracks/liveTrack.ts";
+import { TrackPage } from "../screens/tracks/trackPage.ts";
+import { tracksPage } from "../screens/tracks/tracksPage.ts";
+import { trackLine, trackTitle } from "../screens/tracks/trackWords.ts";
+import type { ChartScreen } from "./pageParts.ts";
+import { trailClient } from "./trailClient.ts";
+
+const TASK = "track";
+const FIT = { maxZoom: 16, ms: 550 } as const;
+const FIT_MARGIN_PX = 40;
+const UNDO_MS = 8000;
+/** While the boat's own receiver speaks, no device's position carries her line on. */
+const BOAT_SILENT_MS = 30_000;
+
+export function joinTracks(screen: ChartScreen): void {
+  const { chart, follow, layout, menu, settings, tasks, tracks, records } = screen;
+  const { saved, links, reads } = tracks;
+  joinLiveTrack(screen);
+
+  const viewed = chart.add(new ViewedTrack(chart.visibility));
+  const camera = new AnchoringMapCamera(chart, (insets) => follow.pad(insets));
+  const toaster = new Toaster(layout);
+  const boatName = (vesselId: string | undefined) =>
+    (vesselId === undefined ? null : settings.vessels.get(vesselId)?.name) ?? null;
+
+  let shown: string | null = null;
+  const draw = async (track: TrackRow) => {
+    shown = track.id;
+    page.showLine("reading");
+    const line = await reads.line(track).catch((error) => {
+      console.warn("track: not read", error);
+      return null;
+    });
+    await layout.settle();
+    if (shown !== track.id) return;
+    const points = line?.flat() ?? [];
+    page.showLine(line === null ? "failed" : points.length === 0 ? "empty" : "shown");
+    const segments = (line ?? []).map((stretch) => stretch.map(({ lon, lat }) => [lon, lat]));
+    viewed.setViewedTrack(segments, [], track.end === null);
+    if (points.length === 0) return;
+    follow.setMode("free");
+    follow.placed();
+    camera.fit(points, layout.openChartPadding(FIT_MARGIN_PX), FIT);
+  };
+  const listed: TaskOptions = { back: () => void tasks.openPage("tracks"), backFrom: t("tracks.title") };
+  const open = (id: string, from = listed) => {
+    const track = saved.track(id);
+    if (!track) return;
+    tasks.open(TASK, trackTitle(track), [page.root], from);
+    page.open(id);
+    void draw(track);
+  };
+  const deleted = (track: TrackRow) => {
+    tasks.openPage("tracks");
+    const undo = () => void saved.setDeleted(track.id, false);
+    const action = { words: t("tracks.undo"), run: undo };
+    toaster.show(t("tracks.deleted", { name: trackTitle(track) }), { action, ms: UNDO_MS });
+  };
+  const page = new TrackPage({
+    ...{ tracks: saved, links, reads, runner: records.work, boatName, deleted },
+    more: () => null,
+    retry: () => {
+      const track = shown === null ? undefined : saved.track(shown);
+      if (track) void draw(track);
+    },
+  });
+  tasks.onClose(TASK, () => {
+    shown = null;
+    page.close();
+    viewed.clear();
+    follow.giveBack();
+  });
+  saved.onChange(() => {
+    // Another device deleted it.
+    if (tasks.current === TASK && shown !== null && !saved.track(shown)) tasks.close();
+  });
+  menu.add(tracksPage({ tracks: saved, open: (id) => open(id), boatName, loaded: () => saved.isLoaded }));
+  screen.searchSources.push(
+    trackSource({
+      tracks: () => saved.tracks,
+      title: trackTitle,
+      line: (track) => trackLine(track, { metres: undefined, boat: boatName(track.vessel) }),
+      onChange: (hear) => saved.onChange(hear),
+      open: (id, back) => open(id, { back, backFrom: t("chrome.search.title") }),
+    }),
+  );
+}
+
+/** The way of the open track: the crew's as the core tells of it, or this device's own. */
+function joinLiveTrack({ vessel, positions, records, tracks, crew, status, watch: { core } }: ChartScreen): void {
+  const { saved, settled, vesselId } = tracks;
+  const nameOf = (id: string) => crew.view.members.find((member) => member.id === id)?.name;
+  const live = new LiveTrack({
+    ...{ trail: trailClient, settled, vesselId },
+    draw: (track, tail) => vessel.setVesselTrack(track, tail),
+    ended: (by, at) => {
+      const name = by === null ? null : nameOf(by);
+      const words = name ? t("tracks.endedBy", { name }) : t("tracks.endedByOther");
+      const when = at === undefined ? "" : ` · ${dateTimeHere(at)}`;
+      status.show("track ended", by === null ? null : `${words}${when}`);
+    },
+  });
+  records.follow.showIn(live);
+  const showOwn = () => {
+    // The core tells of the crew's.
+    if (saved.isInCrew) return;
+    const { open } = saved;
+    if (open) live.show(open.id, open.start);
+    else if (live.id !== null) live.stop();
+  };
+  saved.onChange(showOwn);
+  showOwn();
+  positions.boat.steps.push({ name: "track-draw", run: ({ time: t, lat, lon }) => live.takeFix({ t, lat, lon }) });
+  positions.intake.steps.push({
+    name: "track-draw",
+    run: ({ origin, time: t, lat, lon }) => {
+      const isBoatHeard = t - (positions.boat.last?.time ?? 0) < BOAT_SILENT_MS;
+      if (origin !== "boat" && !isBoatHeard && !core.watchState?.aboard?.ashore) live.takeFix({ t, lat, lon });
+    },
+  });
+}

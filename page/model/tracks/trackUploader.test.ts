@@ -1,0 +1,140 @@
+import "fake-indexeddb/auto";
+import { afterEach, expect, test, vi } from "vitest";
+import { fromB64url } from "../../../src/bytes.ts";
+import type { TrackMeta } from "../../../src/track/trackFix.ts";
+import { readTrackFixChunk } from "../../../src/track/trackFixChunk.ts";
+import { SourceHistoryDb } from "../../../storage/history/sourceHistoryDb.ts";
+import { SourceHistoryStore } from "../../../storage/history/sourceHistoryStore.ts";
+import { openTrackDatabase } from "../../../storage/tracks/trackDatabase.ts";
+import { TrackStore } from "../../../storage/tracks/trackStore.ts";
+import { BACKFILL_SOON_MS, OwnFixBackfill } from "./ownFixBackfill.ts";
+import { type TrackRecordRow, TrackUploader } from "./trackUploader.ts";
+
+const START = 1_767_225_600_000;
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const own = { kind: "device", id: "d1", name: "" };
+const fix = (minute: number) => ({ t: START + minute * MINUTE, lat: 46 + minute / 1e4, lon: -30 });
+const minutes = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, i) => from + i);
+
+let count = 0;
+function madeDevice() {
+  count += 1;
+  const history = new SourceHistoryStore(new SourceHistoryDb(`upload-${count}`, `upload-peers-${count}`));
+  const store = new TrackStore(openTrackDatabase(`upload-tracks-${count}`));
+  const facts = { account: "ann", now: START + 3 * HOUR, online: true, rows: [] as TrackMeta[] };
+  const accounts = new Map<string, Map<string, TrackRecordRow>>();
+  const puts: number[] = [];
+  const faults: ("lose" | "refuse")[] = [];
+  const heldBy = (account: string) => accounts.get(account) ?? new Map<string, TrackRecordRow>();
+  const api = {
+    put: async (_device: string, rows: readonly TrackRecordRow[]) => {
+      const fault = faults.shift();
+      const held = heldBy(facts.account);
+      for (const row of fault === "refuse" ? rows.slice(1) : rows) held.set(`${row.s}@${row.c}`, row);
+      accounts.set(facts.account, held);
+      puts.push(rows.length);
+      if (fault === "lose") throw new Error("no answer");
+      return fault === "refuse" ? [[0, "no room"] as const] : [];
+    },
+    have: async () => [...heldBy(facts.account).values()].map(({ s, c, h }) => [s, c, h] as const),
+  };
+  const cellOf = () => {
+    const texts: string[] = [];
+    return { get: () => texts.at(-1) ?? null, set: (text: string) => void texts.push(text) };
+  };
+  const [cell, backfillCell] = [cellOf(), cellOf()];
+  const shared = {
+    ...{ account: () => facts.account, device: () => "d1", online: () => facts.online, now: () => facts.now },
+    ...{ rows: () => facts.rows.filter(({ owner }) => owner === facts.account), settled: async () => {} },
+  };
+  /** A page that is opened: everything that it does not keep is new. */
+  const open = () => ({
+    uploader: new TrackUploader(
+      { ...shared, loaded: () => true, store: history, observations: async () => [] },
+      api,
+      cell,
+    ),
+    backfill: new OwnFixBackfill(
+      {
+        ...{ ...shared, boat: () => null, history },
+        counts: (from, to) => store.fixCounts(from, to),
+        fixes: (from, to) => store.fixesBetween(from, to),
+        keep: async (fixes) => history.append(own, fixes).then(() => true),
+      },
+      backfillCell,
+    ),
+  });
+  const heldMinutes = (account: string) =>
+    [...heldBy(account).values()]
+      .flatMap(({ b }) => readTrackFixChunk(fromB64url(b)))
+      .map(({ t }) => (t - START) / MINUTE)
+      .sort((a, b) => a - b);
+  return { history, store, facts, puts, faults, open, heldMinutes };
+}
+const track = (id: string, from: number, to: number | null, owner = "ann"): TrackMeta => ({
+  ...{ id, start: START + from * MINUTE, end: to === null ? null : START + to * MINUTE, owner },
+});
+
+afterEach(() => vi.restoreAllMocks());
+
+test("positions inside a track are in its account once, whatever was lost on the way, and in no other", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  const { history, facts, puts, faults, open, heldMinutes } = madeDevice();
+  await history.append(own, minutes(0, 90).map(fix));
+  facts.rows = [track("a", 5, 25), track("b", 40, 62), track("theirs", 70, 80, "ben")];
+  faults.push("lose");
+  let { uploader } = open();
+  await uploader.step();
+  // The page is killed: the next one asks the account what it has.
+  ({ uploader } = open());
+  await uploader.step();
+  expect(heldMinutes("ann")).toEqual([...minutes(5, 25), ...minutes(40, 62)]);
+  const sent = puts.length;
+  facts.now += HOUR;
+  await uploader.step();
+  expect(puts).toHaveLength(sent);
+
+  facts.account = "ben";
+  await uploader.step();
+  expect(heldMinutes("ben")).toEqual(minutes(70, 80));
+  expect(heldMinutes("ann")).toEqual([...minutes(5, 25), ...minutes(40, 62)]);
+});
+
+test("an open track goes out in whole chunks, its end at once, and what was refused an hour later", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => undefined);
+  const { history, facts, faults, open, heldMinutes } = madeDevice();
+  facts.now = START + 24 * MINUTE;
+  facts.rows = [track("a", 0, null)];
+  await history.append(own, minutes(0, 24).map(fix));
+  const { uploader } = open();
+  uploader.rowsChanged();
+  await uploader.step();
+  expect(heldMinutes("ann")).toEqual(minutes(0, 9));
+  facts.rows = [track("a", 0, 22)];
+  faults.push("refuse");
+  expect(await uploader.flush(track("a", 0, 22))).toBe(true);
+  const missing = (minute: number) => !heldMinutes("ann").includes(minute);
+  expect(minutes(0, 22).filter(missing).length).toBeGreaterThan(0);
+  facts.now += 2 * HOUR;
+  await uploader.step();
+  expect(heldMinutes("ann")).toEqual(minutes(0, 22));
+});
+
+test("what only the track recorder has reaches the history, an hour at a time, and is not copied again", async () => {
+  const { history, store, facts, open } = madeDevice();
+  const vessel = "5f0c2a52-0b6e-7c3a-8f00-000000000001";
+  await store.putFixes(minutes(0, 130).map(fix));
+  await history.append(own, [fix(3)]);
+  facts.rows = [{ ...track("a", 0, 130), vessel }];
+  const { backfill } = open();
+  let steps = 0;
+  while ((await backfill.step()) === BACKFILL_SOON_MS) steps += 1;
+  expect(steps).toBe(3);
+  const [source] = await history.between(START, START + 3 * HOUR);
+  expect(source?.fixes).toHaveLength(131);
+  expect(source?.fixes.every(({ vesselId, aboard }) => vesselId === vessel && aboard === true)).toBe(true);
+  const append = vi.spyOn(history, "append");
+  await open().backfill.step();
+  expect(append).not.toHaveBeenCalled();
+});

@@ -1,0 +1,45 @@
+import { expect, test } from "vitest";
+import type { TrackMeta } from "./trackFix.ts";
+import { metaSignature, reconcileTrips, type TripRecord, tripFromRow, tripSignature, tripToRow } from "./tripRecord.ts";
+
+const START = 1_767_225_600_000;
+const NOW = START + 9_000_000;
+const track: TrackMeta = { id: "a", start: START, end: START + 3_600_000, vessel: "skerry", owner: "ann" };
+const FACTS = { account: "ann", device: "d1", empty: new Set<string>(), now: NOW };
+
+const [made] = reconcileTrips({ ...FACTS, metas: [track], records: new Map(), agreed: new Map() }).put;
+if (!made) throw new Error("a track with positions gets a record");
+const record: TripRecord = made;
+
+function compared(meta: TrackMeta | null, held: Partial<TripRecord> = {}, more: Partial<typeof FACTS> = {}) {
+  const { put, apply, agreed } = reconcileTrips({
+    ...{ ...FACTS, ...more, metas: meta ? [meta] : [], records: new Map([["a", { ...record, ...held }]]) },
+    agreed: new Map([["a", metaSignature(track)]]),
+  });
+  return { name: put[0]?.name, hiddenAt: put[0]?.hiddenAt, apply, agreed: agreed.get("a"), puts: put.length };
+}
+
+test("what changed on one side goes to the other, and what changed on both is kept of both", () => {
+  expect(compared(track)).toMatchObject({ puts: 0, apply: [], agreed: tripSignature(record) });
+  expect(compared({ ...track, name: "Home" })).toMatchObject({ name: "Home", hiddenAt: null, apply: [] });
+  expect(compared({ ...track, deleted: true })).toMatchObject({ hiddenAt: NOW, apply: [] });
+  expect(compared(track, { name: "Theirs" })).toMatchObject({ puts: 0, apply: [{ name: "Theirs", deleted: false }] });
+  const both = compared({ ...track, name: "Home" }, { hiddenAt: NOW - 5 });
+  expect(both).toMatchObject({ name: "Home", hiddenAt: NOW - 5, apply: [{ name: "Home", deleted: true }] });
+  const open = compared({ ...track, end: null }, { name: "Theirs" });
+  expect(open).toMatchObject({ name: "", apply: [] });
+});
+
+test("a track that was lost here stays in the account, and another account's record is left alone", () => {
+  expect(compared(null)).toMatchObject({ puts: 0, apply: [], agreed: undefined });
+  expect(compared({ ...track, name: "Mine" }, { owner: "ben" })).toMatchObject({ puts: 0, apply: [] });
+  const empty = { ...FACTS, metas: [track], records: new Map(), agreed: new Map(), empty: new Set(["a"]) };
+  expect(reconcileTrips(empty).put).toEqual([]);
+});
+
+test("a record comes back from the account as it went", () => {
+  const row = { ...tripToRow({ ...record, gaps: [[1, 2]], sketch: [[-30, 46]] }, "ann"), server_updated_at: "1" };
+  const read = { dirty: false, owner: null, gaps: [[1, 2]], sketch: [[-30, 46]] };
+  expect(tripFromRow(JSON.parse(JSON.stringify(row)))).toEqual({ ...record, ...read });
+  expect(tripFromRow({ ...row, start_ms: "soon" })).toBeUndefined();
+});
