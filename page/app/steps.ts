@@ -55,7 +55,6 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "problem reports", run: joinReports },
   { name: "sign-in of the core", run: joinCoreSession },
   { name: "title", run: joinTitle },
-  { name: "sharing", run: ({ menu, tracks: { links } }) => menu.add(sharingPage(links)) },
   { name: "changes", run: ({ menu }) => menu.add(whatsNew.menuPage) },
 ];
 
@@ -75,6 +74,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "writing for others", run: joinCompose },
   { name: "places", run: joinPlaces },
   { name: "boats of others", run: joinSharedBoats },
+  { name: "sharing", run: ({ menu, tracks: { links } }) => menu.add(sharingPage(links)) },
   { name: "aboard", run: joinAboard },
   { name: "crew", run: joinCrew },
   { name: "search", run: joinSearch },
