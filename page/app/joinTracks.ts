@@ -2,12 +2,13 @@
 import { t } from "../../src/i18n/index.ts";
 import type { TrackRow } from "../../src/track/tripRecord.ts";
 import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
-import { ViewedTrack } from "../chart/people/viewedTrack.ts";
+import { TRACK_ANCHORS, ViewedTrack } from "../chart/people/viewedTrack.ts";
 import type { TaskOptions } from "../layout/tasks.ts";
 import { Toaster } from "../layout/toast.ts";
 import { trackSource } from "../model/search/trackSource.ts";
 import { dateTimeHere } from "../model/timeHere.ts";
 import { LiveTrack } from "../model/tracks/liveTrack.ts";
+import { type Anchoring, PastAnchorings } from "../model/tracks/pastAnchorings.ts";
 import { TrackPage } from "../screens/tracks/trackPage.ts";
 import { tracksPage } from "../screens/tracks/tracksPage.ts";
 import { trackLine, trackTitle } from "../screens/tracks/trackWords.ts";
@@ -26,13 +27,58 @@ export function joinTracks(screen: ChartScreen): void {
   const { saved, links, reads } = tracks;
   joinLiveTrack(screen);
 
-  const viewed = chart.add(new ViewedTrack(chart.visibility));
+  const anchorings = new PastAnchorings(records.store, records.work, (event) =>
+    tracks.uploader.observationsStored({ frames: [], depths: [], events: [event] }),
+  );
+  const viewed = chart.add(
+    new ViewedTrack(chart.visibility, {
+      label: ({ setAt }) => t("tracks.anchored", { when: dateTimeHere(setAt) }),
+      select: (id) => askAnchoring(id),
+    }),
+  );
+  chart.onReady(() => chart.tapOrder.addThings(TRACK_ANCHORS, viewed));
   const camera = new AnchoringMapCamera(chart, (insets) => follow.pad(insets));
   const toaster = new Toaster(layout);
   const boatName = (vesselId: string | undefined) =>
     (vesselId === undefined ? null : settings.vessels.get(vesselId)?.name) ?? null;
 
   let shown: string | null = null;
+  let lain: readonly Anchoring[] = [];
+  const showAnchorings = (next: readonly Anchoring[]) => {
+    lain = next;
+    viewed.setTrackAnchors(next);
+  };
+  const readAnchorings = async (track: TrackRow) => {
+    const found = await anchorings.along(track).catch((error) => {
+      console.warn("track: anchorings not read", error);
+      return [];
+    });
+    if (shown === track.id) showAnchorings(found);
+  };
+  const change = async (work: Promise<void>, next: () => readonly Anchoring[]) => {
+    try {
+      await work;
+      if (shown !== null) showAnchorings(next());
+      return true;
+    } catch (error) {
+      console.warn("track: anchoring not changed", error);
+      toaster.show(t("tracks.anchorFailed"), { tone: "warn" });
+      return false;
+    }
+  };
+  /** Tells when it was, with the way to delete it. */
+  const askAnchoring = (id: string) => {
+    const one = lain.find((anchoring) => anchoring.id === id);
+    if (!one) return;
+    const restore = () => void change(anchorings.restore(one), () => [...lain, one]);
+    const remove = async () => {
+      const isGone = await change(anchorings.remove(one), () => lain.filter((other) => other !== one));
+      if (!isGone) return;
+      toaster.show(t("tracks.anchorDeleted"), { action: { words: t("tracks.undo"), run: restore }, ms: UNDO_MS });
+    };
+    const action = { words: t("tracks.anchorDelete"), run: () => void remove() };
+    toaster.show(t("tracks.anchored", { when: dateTimeHere(one.setAt) }), { action, ms: UNDO_MS });
+  };
   const draw = async (track: TrackRow) => {
     shown = track.id;
     page.showLine("reading");
@@ -58,6 +104,7 @@ export function joinTracks(screen: ChartScreen): void {
     tasks.open(TASK, trackTitle(track), [page.root], from);
     page.open(id);
     void draw(track);
+    void readAnchorings(track);
   };
   const deleted = (track: TrackRow) => {
     tasks.openPage("tracks");
@@ -67,7 +114,6 @@ export function joinTracks(screen: ChartScreen): void {
   };
   const page = new TrackPage({
     ...{ tracks: saved, links, reads, runner: records.work, boatName, deleted },
-    more: () => null,
     retry: () => {
       const track = shown === null ? undefined : saved.track(shown);
       if (track) void draw(track);

@@ -4,23 +4,36 @@ import type { LineLayerSpecification } from "maplibre-gl";
 import type { LatLon } from "../../../src/geo.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
 import { casedLine } from "../map/casedLine.ts";
-import type { ChartGroup, ChartHost, ChartLook } from "../map/chartHost.ts";
+import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
 import { kindIs, pointFeature } from "../map/features.ts";
 import type { LayerVisibility } from "../map/layerVisibility.ts";
 import { EMPTY } from "../map/overlaySources.ts";
+import type { TapHit, TappableThings } from "../map/tapOrder.ts";
 import { addAnchorIcon } from "../overlays/anchorIcon.ts";
+import { project } from "../ownShip/glOverlayLayer.ts";
 import { OWN_TRACK_STYLE } from "../ownShip/trailLayers.ts";
 
-interface TrackAnchor extends LatLon {
+export interface TrackAnchor extends LatLon {
   readonly id: string;
   /** Wall ms. */
   readonly setAt: number;
 }
 
+interface AnchorTaps {
+  label(anchor: TrackAnchor): string;
+  select(id: string): void;
+}
+
 const TRACK = "viewed-track-src";
 const ANCHORS = "track-anchor-src";
 const ANCHOR_ICON = "track-anchor-icon";
+
+/** About an anchor, for a finger. */
+const REACH_PX = 22;
+
+/** The uppermost layer of what can be tapped. */
+export const TRACK_ANCHORS = "track-anchor";
 
 type LinePaint = NonNullable<LineLayerSpecification["paint"]>;
 
@@ -31,14 +44,29 @@ const OTHERS_STYLE: Readonly<Record<"core" | "casing", LinePaint>> = {
 };
 const SOLID = [1, 0];
 
-export class ViewedTrack implements ChartGroup {
+export class ViewedTrack implements ChartGroup, TappableThings {
   readonly name = "viewed track";
   private readonly visibility: Pick<LayerVisibility, "setViewsOwnTrack">;
   private host: ChartHost | null = null;
   private isOwn = false;
+  private anchors: readonly TrackAnchor[] = [];
+  private readonly anchorTapped: AnchorTaps | null;
 
-  constructor(visibility: Pick<LayerVisibility, "setViewsOwnTrack">) {
+  constructor(visibility: Pick<LayerVisibility, "setViewsOwnTrack">, anchorTapped: AnchorTaps | null = null) {
     this.visibility = visibility;
+    this.anchorTapped = anchorTapped;
+  }
+
+  hitsAt({ x, y }: ScreenPoint): readonly TapHit[] {
+    const { host, anchorTapped } = this;
+    if (!host || !anchorTapped) return [];
+    return this.anchors.flatMap((anchor) => {
+      const { id, lat, lon } = anchor;
+      const at = project(host.map, lon, lat);
+      const isHit = Math.hypot(at.x - x, at.y - y) <= REACH_PX;
+      const select = () => anchorTapped.select(id);
+      return isHit ? [{ key: `anchoring ${id}`, label: anchorTapped.label(anchor), lat, lon, select }] : [];
+    });
   }
 
   addLayers(host: ChartHost): void {
@@ -68,7 +96,7 @@ export class ViewedTrack implements ChartGroup {
     }
     addAnchorIcon(host.map, ANCHOR_ICON);
     host.addLayer({
-      id: "track-anchor",
+      id: TRACK_ANCHORS,
       type: "symbol",
       source: ANCHORS,
       layout: { "icon-image": ANCHOR_ICON, "icon-size": 0.8, "icon-allow-overlap": true },
@@ -121,6 +149,7 @@ export class ViewedTrack implements ChartGroup {
 
   setTrackAnchors(anchors: readonly TrackAnchor[] | null): void {
     const valid = (anchors ?? []).filter((anchor) => [anchor.lon, anchor.lat, anchor.setAt].every(isFiniteNumber));
+    this.anchors = valid;
     const features = valid.map(({ id, lon, lat }) => pointFeature({ lon, lat }, { kind: "track-anchor", id }));
     this.host?.put(ANCHORS, { type: "FeatureCollection", features });
   }

@@ -138,6 +138,12 @@ export class SavedTracks {
     this.parts.command({ type: "crew.track", on: false });
   }
 
+  /** The crew's last one, for when it was ended too early. */
+  mayGoOn({ id }: TrackRow): boolean {
+    const last = this.parts.mirror.own.find(({ end, by, deleted }) => end !== null && by !== undefined && !deleted);
+    return this.isInCrew && last?.id === id;
+  }
+
   /** The crew goes on with an ended track, as if it had never ended. */
   goOn({ id, start, end, gaps, vessel }: TrackMeta): void {
     const span = {

@@ -25,8 +25,6 @@ export interface TrackPageOptions {
   readonly reads: Pick<TrackReads, "fixes">;
   readonly runner: WorkRunner;
   readonly boatName: (vesselId: string | undefined) => string | null;
-  /** What else the track has, such as the history of its instruments. */
-  readonly more: (track: TrackRow) => unknown;
   /** Draws the line again after it could not be read. */
   readonly retry: () => void;
   readonly deleted: (track: TrackRow) => void;
@@ -69,7 +67,7 @@ export class TrackPage {
   }
 
   private template(): unknown {
-    const { tracks, boatName, more, retry } = this.options;
+    const { tracks, boatName, retry } = this.options;
     const track = this.id === null ? undefined : tracks.track(this.id);
     if (!track) return nothing;
     const facts = { metres: tracks.metres(track), boat: boatName(track.vessel) };
@@ -115,7 +113,11 @@ export class TrackPage {
         >
           ${t("tracks.export")}
         </button>
-        ${more(track)}
+        ${
+          tracks.mayGoOn(track)
+            ? html`<button type="button" class="qm-button" @click=${() => tracks.goOn(track)}>${t("tracks.goOn")}</button>`
+            : nothing
+        }
       </div>
       ${this.linkPart(track)} ${this.status.line()}
       <div class="qm-track-actions">

@@ -41,4 +41,5 @@ export const tracks = {
   "tracks.anchored": "Anchored {when}",
   "tracks.anchorDelete": "Delete this anchoring",
   "tracks.anchorDeleted": "Anchoring deleted",
+  "tracks.anchorFailed": "Could not change the anchoring.",
 } as const;
