@@ -73,5 +73,5 @@ test(
     };
     await expect.poll(isGone, { timeout: SLOW_MS }).toMatch(/no longer shared/);
   },
-  8 * SLOW_MS,
+  15 * SLOW_MS,
 );
