@@ -4,7 +4,6 @@ import type { TrackRow } from "../../src/track/tripRecord.ts";
 import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
 import { TRACK_ANCHORS, ViewedTrack } from "../chart/people/viewedTrack.ts";
 import type { TaskOptions } from "../layout/tasks.ts";
-import { Toaster } from "../layout/toast.ts";
 import { trackSource } from "../model/search/trackSource.ts";
 import { dateTimeHere } from "../model/timeHere.ts";
 import { LiveTrack } from "../model/tracks/liveTrack.ts";
@@ -23,7 +22,7 @@ const UNDO_MS = 8000;
 const BOAT_SILENT_MS = 30_000;
 
 export function joinTracks(screen: ChartScreen): void {
-  const { chart, follow, layout, menu, settings, tasks, tracks, records } = screen;
+  const { chart, follow, layout, menu, settings, tasks, toaster, tracks, records } = screen;
   const { saved, links, reads } = tracks;
   joinLiveTrack(screen);
 
@@ -38,7 +37,6 @@ export function joinTracks(screen: ChartScreen): void {
   );
   chart.onReady(() => chart.tapOrder.addThings(TRACK_ANCHORS, viewed));
   const camera = new AnchoringMapCamera(chart, (insets) => follow.pad(insets));
-  const toaster = new Toaster(layout);
   const boatName = (vesselId: string | undefined) =>
     (vesselId === undefined ? null : settings.vessels.get(vesselId)?.name) ?? null;
 
