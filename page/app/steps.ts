@@ -7,6 +7,7 @@ import { sharingPage } from "../screens/sharing/sharingPage.ts";
 import { joinAboard } from "./joinAboard.ts";
 import { joinAccount } from "./joinAccount.ts";
 import { joinBoat } from "./joinBoat.ts";
+import { joinBoatSize } from "./joinBoatSize.ts";
 import { joinBoats, joinSharedBoats } from "./joinBoats.ts";
 import { joinChartAnchor } from "./joinChartAnchor.ts";
 import { joinChartLook } from "./joinChartLook.ts";
@@ -54,6 +55,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "news and notifications", run: joinNotices },
   { name: "problem reports", run: joinReports },
   { name: "sign-in of the core", run: joinCoreSession },
+  { name: "size of the boat", run: joinBoatSize },
   { name: "title", run: joinTitle },
   { name: "changes", run: ({ menu }) => menu.add(whatsNew.menuPage) },
 ];

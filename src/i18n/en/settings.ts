@@ -4,6 +4,9 @@ export const settings = {
     "How deep is your keel, and how long is your boat? The alarms need them. Until you set them they assume {draft} and {length}.",
   "settings.boatSize.draft": "Draft ({unit})",
   "settings.boatSize.length": "Length ({unit})",
+  "settings.boatSize.enter": "Enter them",
+  "settings.boatSize.skip": "Not now",
+  "settings.boatSize.save": "Save",
 
   "settings.group.boat": "Boat",
   "settings.group.anchoring": "Anchoring",
