@@ -51,6 +51,7 @@ export interface OutboxArgs {
   readonly list_create: { readonly p_name: string };
   readonly list_item_add: { readonly p_list: string; readonly p_place: string };
   readonly review_put: ReviewArgs;
+  readonly review_delete: Pick<ReviewArgs, "p_id" | "p_place">;
   readonly set_contributor_since: Readonly<Record<string, never>>;
   readonly log_entry_add: LogEntryArgs;
   readonly log_entry_edit: LogEntryArgs & { readonly p_id: string };

@@ -11,6 +11,9 @@ interface Ties {
 
 const onThing = (id: string): Ties => ({ needs: [id], about: id });
 
+/** An account has one review of a place. */
+const reviewOf = ({ p_place }: { readonly p_place: string }): string => `review of ${p_place}`;
+
 const TIES: { readonly [Kind in OutboxKind]: (item: OutboxItem<Kind>) => Ties } = {
   place_add: ({ id }) => ({ makes: id, needs: [], about: id }),
   place_edit: ({ args }) => onThing(args.p_id),
@@ -18,7 +21,8 @@ const TIES: { readonly [Kind in OutboxKind]: (item: OutboxItem<Kind>) => Ties } 
   place_remove: ({ args }) => onThing(args.p_id),
   list_create: ({ id }) => ({ makes: id, needs: [], about: id }),
   list_item_add: ({ args: { p_list, p_place } }) => ({ needs: [p_list, p_place], about: `${p_list} ${p_place}` }),
-  review_put: ({ args }) => ({ makes: args.p_id, needs: [args.p_place], about: args.p_id }),
+  review_put: ({ args }) => ({ makes: args.p_id, needs: [args.p_place], about: reviewOf(args) }),
+  review_delete: ({ args }) => ({ needs: [], about: reviewOf(args) }),
   set_contributor_since: () => ({ needs: [], about: "contributor" }),
   log_entry_add: ({ id }) => ({ makes: id, needs: [], about: id }),
   log_entry_edit: ({ args }) => onThing(args.p_id),

@@ -47,6 +47,10 @@ export interface PlacePhoto {
   readonly name: string | null;
   readonly artist: string | null;
   readonly licence: string | null;
+  /** Unknown to the published files, which count none. */
+  readonly likes: number;
+  /** By whoever asked. */
+  readonly liked: boolean;
 }
 
 /** The beginning of a review, to be read without a network. */
@@ -91,13 +95,15 @@ const textOrNull = (value: unknown): string | null => (typeof value === "string"
 
 export function parsePlacePhoto(value: unknown): PlacePhoto | null {
   if (!isRecord(value) || typeof value.id !== "string" || !PLACE_ID.test(value.id)) return null;
-  const { id, author_id, name, artist, licence } = value;
+  const { id, author_id, name, artist, licence, likes, liked } = value;
   return {
     id,
     author_id: textOrNull(author_id),
     name: textOrNull(name),
     artist: textOrNull(artist),
     licence: textOrNull(licence),
+    likes: isCount(likes) ? likes : 0,
+    liked: liked === true,
   };
 }
 

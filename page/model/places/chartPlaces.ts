@@ -26,7 +26,8 @@ interface ChartPlacesParts {
 export function placeOfWrite(item: OutboxItem): string | null {
   if (item.rpc === "place_add") return item.id;
   if (item.rpc === "place_edit" || item.rpc === "place_remove") return item.args.p_id;
-  return item.rpc === "place_suggest" || item.rpc === "review_put" ? item.args.p_place : null;
+  const isOfPlace = item.rpc === "place_suggest" || item.rpc === "review_put" || item.rpc === "review_delete";
+  return isOfPlace ? item.args.p_place : null;
 }
 
 export class ChartPlaces {

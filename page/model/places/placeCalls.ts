@@ -89,8 +89,6 @@ export const putBackVersion = (place: string, rev: number): Promise<void> =>
 export const sendSuggestionAnswer = (id: string, accept: boolean, reason: string): Promise<void> =>
   send("suggestion_answer", { p_id: id, p_accept: accept, p_reason: reason }, "place_edit");
 
-export const deleteReview = (id: string): Promise<void> => send("review_delete", { p_id: id }, "review_put");
-
 interface ListChange {
   readonly p_name?: string;
   readonly p_notes?: readonly { readonly place: string; readonly note: string }[];

@@ -34,6 +34,8 @@ export interface PlaceCardHost {
   readonly ownActions: (place: ShownPlace, detail: PlaceDetail | null) => readonly PlaceAction[];
   readonly moreActions: (place: ShownPlace, detail: PlaceDetail | null) => readonly PlaceAction[];
   readonly reviewActions: (place: ShownPlace, detail: PlaceDetail | null) => readonly PlaceAction[];
+  /** The user deleted it, and the backend has still to hear of it. */
+  readonly isReviewDeleted: (place: ShownPlace, review: string) => boolean;
   readonly openReviews: (place: ShownPlace, detail: PlaceDetail | null) => void;
   /** A strip of photos with what it needs to open them. */
   readonly photos: (place: ShownPlace, photos: readonly PlacePhoto[]) => unknown;
@@ -220,7 +222,7 @@ export class PlaceCard {
   private reviews(place: ShownPlace): unknown {
     const { host, detail, answer } = this;
     if (place.own?.added) return nothing;
-    const reviews = detail?.reviews ?? [];
+    const reviews = (detail?.reviews ?? []).filter(({ id }) => !host.isReviewDeleted(place, id));
     const count = detail?.review_n ?? place.review_n;
     const offline = answer === "offline" ? this.offlineReviews(place.excerpts) : nothing;
     const actions = host.reviewActions(place, detail);

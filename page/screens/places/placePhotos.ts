@@ -1,14 +1,15 @@
 // The photos of a place or a review: a strip, and each one large with who showed it.
 import { html, nothing } from "lit-html";
-import { t } from "../../../src/i18n/index.ts";
+import { num, t } from "../../../src/i18n/index.ts";
 import { PLACE_LIMITS } from "../../../src/places/placeLimits.ts";
 import type { PlacePhoto } from "../../../src/places/placeRecord.ts";
 import type { ShownPlace } from "../../../src/places/shownPlace.ts";
-import { confirmDialog } from "../../elements/dialogs.ts";
+import { confirmDialog, type Dialog } from "../../elements/dialogs.ts";
 import { photoStrip } from "../../elements/photos/photoTile.ts";
 import { openPhotoViewer, type ViewedPhoto } from "../../elements/photos/photoViewer.ts";
 import { PICTURES, pickFile } from "../../elements/pickFile.ts";
 import { photoEncoder } from "../../model/photos/photoEncoder.ts";
+import { photoLikes } from "../../model/photos/photoLikes.ts";
 import { photoStore } from "../../model/photos/photoStore.ts";
 import type { PhotoTarget } from "../../model/photos/queuedPhoto.ts";
 import { askFirstContribution } from "../compose/firstContribution.ts";
@@ -43,6 +44,29 @@ async function remove(id: string): Promise<void> {
 export function placePhotos({ place, photos, review, account }: ShownPhotos): unknown {
   const known = new Map(photos.map((photo) => [photo.id, photo]));
   const ids = () => photoStore.merged(targetOf(place.id, review), [...known.keys()]);
+  let viewer: Dialog | null = null;
+  const like = async (id: string, on: boolean) => {
+    const sent = photoLikes.set(id, on);
+    viewer?.view.draw();
+    const { ok, message } = await sent;
+    viewer?.view.draw();
+    if (!ok) await tell(t(on ? "places.likePhoto" : "places.unlikePhoto"), message ?? "");
+  };
+  const likeButton = (photo: PlacePhoto) => {
+    const { likes, liked } = photoLikes.of(photo);
+    const words = t(liked ? "places.unlikePhoto" : "places.likePhoto");
+    return html`<button
+      type="button"
+      class="qm-link"
+      aria-pressed=${liked}
+      aria-label=${words}
+      title=${words}
+      ?disabled=${account === null}
+      @click=${() => like(photo.id, !liked)}
+    >
+      ${liked ? "♥" : "♡"} ${likes > 0 ? num(likes) : ""}
+    </button>`;
+  };
   const foot = (id: ViewedPhoto) => {
     if (typeof id !== "string") return nothing;
     const photo = known.get(id);
@@ -54,9 +78,11 @@ export function placePhotos({ place, photos, review, account }: ShownPhotos): un
     const person = photo.author_id && photo.name ? { userId: photo.author_id, name: photo.name } : null;
     const report = () =>
       void reportContent("photo", id, t("places.thisPhoto"), { photo: true, ...(person && { person }) });
-    return html`<span>${creditOf(photo)}</span> ${account === null ? nothing : button(t("posts.photos.report"), report)}`;
+    return html`<span>${creditOf(photo)}</span> ${likeButton(photo)} ${account === null ? nothing : button(t("posts.photos.report"), report)}`;
   };
-  return photoStrip(ids(), (start) => openPhotoViewer({ title: place.name, photos: ids, start, foot }));
+  return photoStrip(ids(), (start) => {
+    viewer = openPhotoViewer({ title: place.name, photos: ids, start, foot, closed: () => (viewer = null) });
+  });
 }
 
 /** How many the place still takes. */

@@ -9,7 +9,6 @@ import type { ShownPlace } from "../../../src/places/shownPlace.ts";
 import { outboxFailureWords } from "../../../src/social/refusalWords.ts";
 import { confirmDialog } from "../../elements/dialogs.ts";
 import type { Outbox } from "../../model/outbox/outbox.ts";
-import { deleteReview } from "../../model/places/placeCalls.ts";
 import { timeId } from "../../run/timeId.ts";
 import type { PlaceAction } from "./placeCard.ts";
 import { openReviewEditor, type ReviewHost } from "./reviewForm.ts";
@@ -39,6 +38,16 @@ export function pendingReviewWrite(
   return item && state ? { item: item.id, state, draft: draftOfWrite(item) } : null;
 }
 
+/** The account deleted her review, and the backend has not heard of it or refused. */
+export const reviewDeletion = (
+  outbox: Pick<Outbox, "items" | "state">,
+  placeId: string,
+): { readonly item: string; readonly review: string; readonly state: OutboxState } | null => {
+  const item = outbox.items("review_delete").findLast(({ args }) => args.p_place === placeId);
+  const state = item && outbox.state(item.id);
+  return item?.rpc === "review_delete" && state ? { item: item.id, review: item.args.p_id, state } : null;
+};
+
 export function reviewActions(
   host: ReviewActionsHost,
   place: ShownPlace,
@@ -47,15 +56,17 @@ export function reviewActions(
   const account = host.account();
   if (account === null || place.author_id === account || place.own?.added) return [];
   const pending = pendingReviewWrite(host, place.id);
-  const held = detail?.myReview ?? null;
+  const deletion = reviewDeletion(host.outbox, place.id);
+  const isKept = deletion === null || deletion.state.state === "failed";
+  const held = isKept ? (detail?.myReview ?? null) : null;
   const isThere = pending !== null || held !== null;
   const open = async () => {
     const draft = pending?.draft ??
       held ?? { id: timeId(), place: place.id, rating: 0, body: "", month: "", topics: [] };
-    const isFailed = pending?.state.state === "failed";
+    const refused = [pending?.state, deletion?.state].find((state) => state?.state === "failed");
     const mine = detail?.reviews.find(({ id }) => id === draft.id);
     const isDone = await openReviewEditor(host, place, draft, {
-      ...(isFailed && { problem: t("places.notSentWhy", { why: outboxFailureWords(pending.state, "review_put") }) }),
+      ...(refused && { problem: t("places.notSentWhy", { why: outboxFailureWords(refused, "review_put") }) }),
       room: Math.max(0, PLACE_LIMITS.photos - (mine?.photos.length ?? 0)),
       editing: isThere,
       item: pending?.item ?? null,
@@ -82,7 +93,10 @@ async function remove(
   if (!isSure) return false;
   try {
     const isDropped = pending !== null && (await host.outbox.remove(pending.item));
-    if (held || !isDropped) await deleteReview(held?.id ?? pending?.draft.id ?? "");
+    const before = reviewDeletion(host.outbox, placeId);
+    if (before) await host.outbox.remove(before.item);
+    const id = held?.id ?? (isDropped ? null : pending?.draft.id);
+    if (id) await host.outbox.add("review_delete", { p_id: id, p_place: placeId });
     host.changed(placeId);
     return true;
   } catch (error) {
