@@ -63,6 +63,9 @@ const LEAST_TASK = { scaledPx: 48, fixedPx: 64 } as const;
 
 const NO_FRAME: Insets = { top: 0, right: 0, bottom: 0, left: 0 };
 
+/** Lower than a phone held sideways ever is high. */
+const LOW_PX = 480;
+
 export class PageLayout {
   readonly parts: LayoutParts;
   readonly modal: ModalHost;
@@ -381,7 +384,9 @@ export class PageLayout {
   private syncSides(): void {
     const { task, pos: before } = this;
     const { shell, regions } = this.parts;
-    this.pos = innerWidth >= WIDE_PX && innerWidth > innerHeight ? "side" : "bottom";
+    // Over the bar of a phone held sideways a task would show little more than its title.
+    const isSide = innerWidth >= WIDE_PX || innerHeight < LOW_PX;
+    this.pos = isSide && innerWidth > innerHeight ? "side" : "bottom";
     if (before !== this.pos) this.parts.taskbar.style.removeProperty("max-height");
     const isFull = task?.fullscreen ?? false;
     const set = (name: string, value: string | undefined) => {
