@@ -1,5 +1,6 @@
 // Joins the menu's pages of settings, and applies what they say of the page's own look and language.
 
+import { html } from "lit-html";
 import type { LanguageMessage } from "../../src/compute/computeMessages.ts";
 import { onUnits } from "../../src/units.ts";
 import { Listeners } from "../../storage/listeners.ts";
@@ -101,7 +102,7 @@ export function joinSettingPages({
   menu.add({
     ...{ name: "chart", icon: "chart", titleKey: "menu.chart", follows },
     summary: () => chartSummary(settings),
-    template: () => chartPage(settings, sliders),
+    template: (pagesUnder) => html`${chartPage(settings, sliders)} ${pagesUnder}`,
   });
   menu.add({
     ...{ name: "units", icon: "ruler", titleKey: "menu.units", follows },

@@ -19,7 +19,7 @@ export function placeKindsPage(settings: PageSettings): MenuPage {
       layers: { ...settings.prefs.layers, destinations: true },
     });
   return {
-    ...{ name: "place-kinds", under: "display", icon: "pin", titleKey: "placeEdits.places" },
+    ...{ name: "place-kinds", under: "chart", icon: "pin", titleKey: "placeEdits.places" },
     summary: () =>
       PLACE_KINDS.filter(isShown)
         .map((kind) => t(kindLabel(kind)))
