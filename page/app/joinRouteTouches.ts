@@ -6,6 +6,7 @@ import type { RouteLayer } from "../chart/routes/routeLayer.ts";
 import { WAYPOINTS } from "../chart/routes/routeLayers.ts";
 import { dragWaypoints } from "../chart/routes/waypointDrag.ts";
 import type { NamedSpot } from "../model/chartMenuEntry.ts";
+import type { PlanRouting } from "../model/routes/planRouting.ts";
 import type { RoutesController } from "../model/routes/routesController.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
@@ -14,6 +15,7 @@ const TAP_PX = 14;
 
 export interface RouteTouches {
   readonly routes: RoutesController;
+  readonly routing: PlanRouting;
   readonly layer: RouteLayer;
   /** A mark or the boat: an edited route can go there. */
   readonly thingAt: (point: ScreenPoint) => NamedSpot | undefined;
@@ -23,7 +25,7 @@ export interface RouteTouches {
 }
 
 export function joinRouteTouches({ chart }: ChartScreen, touches: RouteTouches): void {
-  const { routes, layer, thingAt, saveName, openStop } = touches;
+  const { routes, routing, layer, thingAt, saveName, openStop } = touches;
   const editedLegAt = (point: ScreenPoint) => {
     const leg = layer.legAt(point);
     return leg?.planId === routes.editing?.planId ? (leg ?? null) : null;
@@ -55,8 +57,8 @@ export function joinRouteTouches({ chart }: ChartScreen, touches: RouteTouches):
       const route = routes.editing?.moved(stopId, at);
       if (isFinal) {
         routes.editing?.move(stopId, at);
-        layer.setPreview(null);
-      } else if (route) layer.setPreview({ route, stopId });
+        routing.dragEnded();
+      } else if (route) routing.dragged(route, stopId);
     },
   });
   chart.press.holds.add(({ at, client }) => {

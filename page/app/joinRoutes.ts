@@ -33,6 +33,7 @@ import { SpotFacts } from "../screens/routes/spotFacts.ts";
 import { WaypointCard } from "../screens/routes/waypointCard.ts";
 import { joinMarks } from "./joinMarks.ts";
 import { joinRouteTouches } from "./joinRouteTouches.ts";
+import { joinRouting } from "./joinRouting.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
 const TASK = "plan";
@@ -61,6 +62,7 @@ export function joinRoutes(screen: ChartScreen): void {
   const routes = new RoutesController(store, following, marksStore);
 
   const layer = chart.add(new RouteLayer());
+  const routing = joinRouting(screen, routes, layer);
   const camera = new AnchoringMapCamera(chart, (insets) => follow.pad(insets));
   const showWhole = async (plan: Plan) => {
     await layout.settle();
@@ -74,6 +76,7 @@ export function joinRoutes(screen: ChartScreen): void {
 
   const page = new PlanPage({
     routes,
+    routing,
     open: (id) => open(id),
     edit: (id) => edit(id),
     openStop: (planId, stopId) => openStop(planId, stopId),
@@ -139,7 +142,7 @@ export function joinRoutes(screen: ChartScreen): void {
     leave();
   });
 
-  const bar = new RouteEditBar(routes, () => void endEdit());
+  const bar = new RouteEditBar(routes, routing, () => void endEdit());
   const edit = (id: string, options?: PlanEditingOptions) => {
     follow.setMode("free");
     follow.placed();
@@ -176,7 +179,9 @@ export function joinRoutes(screen: ChartScreen): void {
     }),
   );
 
-  const draw = () => layer.set(routes.views);
+  const draw = () => layer.set(routes.views.map((view) => routing.drawn(view)));
+  routing.onChange(draw);
+  screen.settings.onChange(draw);
   routes.onChange(() => {
     draw();
     chart.taps.setOff(routes.editing !== null);
@@ -242,7 +247,7 @@ export function joinRoutes(screen: ChartScreen): void {
   screen.thingActions.push((spot) => [{ label: t("readout.routeTo"), run: () => routeTo(spot) }]);
 
   joinRouteTouches(screen, {
-    ...{ routes, layer, openStop },
+    ...{ routes, routing, layer, openStop },
     thingAt: (point) => {
       const mark = marks.at(point);
       if (mark) return mark;

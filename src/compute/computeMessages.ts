@@ -43,6 +43,8 @@ export type ComputeWorkerMessage<Port> =
   | LanguageMessage
   | ComputeRequest
   | { readonly type: "chart-data-port"; readonly port: Port; readonly client?: string }
+  /** That client's worker has ended. */
+  | { readonly type: "chart-data-port-end"; readonly client: string }
   | LowConfidenceRequest
   | ProbeRequest
   | BoatFixMessage

@@ -84,3 +84,32 @@ test(
   },
   6 * SLOW_MS,
 );
+
+const ACROSS_THE_ISLAND = `<gpx version="1.1" xmlns="http://www.topografix.com/GPX/1/1"><rte><name>Round Hollin</name>
+  <rtept lat="46.83" lon="-30.05"/><rtept lat="46.83" lon="-29.88"/></rte></gpx>`;
+
+/** The southernmost latitude to which the drawn legs lead. */
+const drawnSouth = (page: Page) =>
+  page.evaluate(() => {
+    const { map } = Reflect.get(window, "__quillomarn") as {
+      map: { queryRenderedFeatures(o: object): { geometry: { coordinates: [number, number][] } }[] };
+    };
+    const legs = map.queryRenderedFeatures({ layers: ["route-leg"] });
+    return Math.min(...legs.flatMap(({ geometry }) => geometry.coordinates.flat(2).filter((value) => value > 0)));
+  });
+
+test(
+  "a way round an island is found and drawn",
+  async () => {
+    const page = await openDevice();
+    await openPlans(page);
+    const buffer = Buffer.from(ACROSS_THE_ISLAND);
+    await page.getByLabel("Open a GPX file").setInputFiles({ name: "a.gpx", mimeType: "application/gpx+xml", buffer });
+    await page.getByRole("button", { name: /^Round Hollin/ }).click();
+    await page.getByRole("button", { name: "Auto route" }).click();
+    await page.getByText("Routed for 1.8 m draft (assumed).").waitFor();
+    // Its south cape lies at 46.8 degrees.
+    await expect.poll(() => drawnSouth(page), { timeout: SLOW_MS }).toBeLessThan(46.8);
+  },
+  6 * SLOW_MS,
+);

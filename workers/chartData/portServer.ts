@@ -29,6 +29,13 @@ export function serveChartDataPort(data: ChartData, port: MessagePort, client = 
   channels.set(client, new PortServer(data, port, client));
 }
 
+/** A port does not tell when the worker at its other end is gone. */
+export function endChartDataPort(data: ChartData, client: string): void {
+  const channels = served.get(data);
+  channels?.get(client)?.close();
+  channels?.delete(client);
+}
+
 class PortServer {
   private readonly data: ChartData;
   private readonly port: MessagePort;

@@ -10,7 +10,7 @@ import type { Bbox } from "../../src/geo.ts";
 import { setLang } from "../../src/i18n/index.ts";
 import { boatTiles } from "../../storage/blocks/keepSets.ts";
 import type { ChartData } from "../chartData/chartData.ts";
-import { serveChartDataPort } from "../chartData/portServer.ts";
+import { endChartDataPort, serveChartDataPort } from "../chartData/portServer.ts";
 import { BoatHazards } from "../hazards/boatHazards.ts";
 import { type FeatureSource, readChartHazards } from "../hazards/chartHazards.ts";
 import { ViewHazards } from "../hazards/viewHazards.ts";
@@ -94,6 +94,8 @@ export class ComputeService {
         return this.runs.runCompute(request);
       case "chart-data-port":
         return serveChartDataPort(this.data, request.port, request.client);
+      case "chart-data-port-end":
+        return endChartDataPort(this.data, request.client);
       case "lowconf-at":
         return this.tell(lowconfAt(this.runs.analysis, request));
       case "probe":

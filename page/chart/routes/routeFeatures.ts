@@ -51,8 +51,9 @@ interface Shown {
 }
 
 function legFeatures(leg: RouteLeg, { view, theme, active, touching, stops, indexOf }: Shown): readonly Feature[] {
-  const { route, target, working } = view;
+  const { route, target, working, unchecked: doubted } = view;
   const { from, to } = leg;
+  const isDoubted = doubted?.includes(legKey(from, to)) ?? false;
   const [start, end] = [stops.get(from), stops.get(to)];
   if (!start || !end) return [];
   const i = active.legs.includes(leg) ? indexOf(to) : -1;
@@ -63,7 +64,7 @@ function legFeatures(leg: RouteLeg, { view, theme, active, touching, stops, inde
     working: working?.includes(legKey(from, to)) ?? false,
   };
   const runs = legRuns(alone, 1).map(({ path, unchecked, shallow = false }, run) => ({
-    ...lineFeature(path, { ...properties, unchecked, shallow }),
+    ...lineFeature(path, { ...properties, unchecked: unchecked || isDoubted, shallow }),
     id: idOf(route.id, "leg", from, to, String(run)),
   }));
   // Once, where the alternate leaves the way.

@@ -138,10 +138,10 @@ export class RouteLayer implements ChartGroup {
   }
 
   private featuresOf(view: RouteView): readonly Feature[] {
-    const { route, target, selectedId, working } = view;
+    const { route, target, selectedId, working, unchecked } = view;
     if (this.preview?.route.id === route.id) return routeFeatures({ ...view, route: this.preview.route }, this.theme);
     // A word of the page's language stands on alternates.
-    const key = JSON.stringify([target, selectedId, working, this.theme, t("plans.alternate")]);
+    const key = JSON.stringify([target, selectedId, working, unchecked, this.theme, t("plans.alternate")]);
     const before = this.built.get(route.id);
     if (before?.route === route && before.key === key) return before.features;
     const features = routeFeatures(view, this.theme);

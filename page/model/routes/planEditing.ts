@@ -155,6 +155,13 @@ export class PlanEditing {
     this.changed();
   }
 
+  /** Ways were found for its legs: that is no edit of the user's, whose own can still be taken back. */
+  takeWays(plan: Plan): void {
+    const isOurs = this.latest === this.plan;
+    const put = this.store.put(plan);
+    if (isOurs && put) this.latest = put;
+  }
+
   /** Answers whether it is a plan still: else nothing changes. */
   private take(edited: Plan): boolean {
     const before = this.plan;

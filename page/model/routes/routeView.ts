@@ -12,6 +12,8 @@ export interface RouteView {
   readonly selectedId: string | null;
   /** Legs that a way is being found for, as `legKey` names them. */
   readonly working?: readonly string[];
+  /** Legs whose depth was not checked for the boat as she is now, named alike. */
+  readonly unchecked?: readonly string[];
   /** From the boat to the point that she steers for. */
   readonly course?: readonly [boat: LatLon, aim: LatLon];
 }

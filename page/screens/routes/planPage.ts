@@ -11,14 +11,17 @@ import { confirmDialog } from "../../elements/dialogs.ts";
 import { runAction, StatusLine } from "../../elements/statusLine.ts";
 import { followed, View } from "../../elements/view.ts";
 import { exportGpx } from "../../model/routes/gpxExchange.ts";
+import type { PlanRouting } from "../../model/routes/planRouting.ts";
 import type { RoutesController } from "../../model/routes/routesController.ts";
 import { planMarks } from "../marks/planMarks.ts";
 import { planFigures, planningSpeedField } from "./planFigures.ts";
+import { autoRouteButton, routingLines } from "./routingLines.ts";
 import { leaveAtEnter } from "./waypointCard.ts";
 import "./routes.css";
 
 export interface PlanPageOptions {
   readonly routes: RoutesController;
+  readonly routing: PlanRouting;
   readonly open: (planId: string) => void;
   readonly edit: (planId: string) => void;
   readonly openStop: (planId: string, stopId: string) => void;
@@ -41,7 +44,11 @@ export class PlanPage {
   constructor(options: PlanPageOptions) {
     this.options = options;
     this.view = new View(() => this.template(), {
-      follows: [(changed) => options.routes.onChange(changed), (changed) => options.routes.marks.onChange(changed)],
+      follows: [
+        (changed) => options.routes.onChange(changed),
+        (changed) => options.routing.onChange(changed),
+        (changed) => options.routes.marks.onChange(changed),
+      ],
     });
     this.root = this.view.root;
     this.root.className = "qm-plan";
@@ -58,7 +65,7 @@ export class PlanPage {
   }
 
   private template(): unknown {
-    const { routes, open, edit, openMark, chooseMarks } = this.options;
+    const { routes, routing, open, edit, openMark, chooseMarks } = this.options;
     const plan = routes.open;
     if (!plan) return nothing;
     const marks = routes.marks.marksOf(plan.id);
@@ -89,11 +96,12 @@ export class PlanPage {
           ${t(isFollowed ? "plans.stopFollowing" : "plans.followRoute")}
         </button>
         <button type="button" class="qm-button" @click=${() => edit(plan.id)}>${t("plans.editOnChart")}</button>
+        ${autoRouteButton(plan, routing)}
         <button type="button" class="qm-button" ?disabled=${(count === 0 && marks.length === 0) || this.status.busy} @click=${this.share}>
           ${t("plans.exportGpx")}
         </button>
       </div>
-      ${this.status.line()} ${this.stops(plan)}
+      ${this.status.line()} ${routingLines(plan, routing)} ${this.stops(plan)}
       ${planMarks(
         plan,
         marks,

@@ -6,20 +6,25 @@ import { activePath } from "../../../src/route/activePath.ts";
 import { STOP_NAME_MAX } from "../../../src/route/planRecord.ts";
 import { View } from "../../elements/view.ts";
 import type { PlanEditing } from "../../model/routes/planEditing.ts";
+import type { PlanRouting } from "../../model/routes/planRouting.ts";
 import type { RoutesController } from "../../model/routes/routesController.ts";
 import "./routes.css";
 import { leaveAtEnter } from "./waypointCard.ts";
 
 export class RouteEditBar {
   private readonly routes: RoutesController;
+  private readonly routing: PlanRouting;
   private readonly done: () => void;
   private readonly view: View;
   readonly root: HTMLElement;
 
-  constructor(routes: RoutesController, done: () => void) {
+  constructor(routes: RoutesController, routing: PlanRouting, done: () => void) {
     this.routes = routes;
+    this.routing = routing;
     this.done = done;
-    this.view = new View(() => this.template(), { follows: [(changed) => routes.onChange(changed)] });
+    this.view = new View(() => this.template(), {
+      follows: [(changed) => routes.onChange(changed), (changed) => routing.onChange(changed)],
+    });
     this.root = this.view.root;
     this.root.className = "qm-card qm-route-bar";
   }
@@ -36,7 +41,8 @@ export class RouteEditBar {
     if (!editing || !plan) return "";
     const { selected } = editing;
     const { points } = activePath(plan);
-    const [title, sub] = instruction(points.length, selected !== undefined, editing);
+    const status = this.routing.status(plan.id);
+    const [title, sub] = status ? [status, ""] : instruction(points.length, selected !== undefined, editing);
     const route = plan.name || t("plans.route");
     const place = points.findIndex(({ id }) => id === selected?.id);
     const label = place < 0 ? t("plans.alternate") : String(place + 1);
