@@ -1,54 +1,24 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { deltaLon, distanceM, type LatLon, localOffsetM, offsetMetres } from "../../src/geo.ts";
-import type { AutoRouteAnswer, RouteParams, RouteResult } from "../../src/route/autoRouteMessages.ts";
+import type { RouteParams } from "../../src/route/autoRouteMessages.ts";
 import type { Vertex } from "../../src/route/planRecord.ts";
-import { CHART_DATUM, DATUM_M, depthOfHeight, heightAt, OBJECTS } from "../../standin/data/area.ts";
+import { depthOfHeight, heightAt, OBJECTS } from "../../standin/data/area.ts";
+import { madeAutoRoute, madeCharts } from "../../test/made/madeAutoRoute.ts";
 import { SampleWaters } from "../../test/made/sampleWaters.ts";
-import { type ChartData, openChartData } from "../chartData/chartData.ts";
-import { chartHazardReader, sweepHazards } from "../hazards/chartHazards.ts";
-import { AutoRouteService } from "./autoRouteService.ts";
+import type { ChartData } from "../chartData/chartData.ts";
 
 const waters = new SampleWaters();
 let data: ChartData;
 const open: { close(): void }[] = [];
 beforeAll(async () => {
-  const { startHost, join } = waters.device(open);
-  await startHost();
-  data = openChartData({ blocks: join() });
+  data = await madeCharts(waters, open);
 }, 120_000);
 afterAll(() => {
   for (const one of open) one.close();
 });
+const route = (from: LatLon, to: LatLon, boat: Partial<RouteParams> = {}) => madeAutoRoute(data).route(from, to, boat);
 
-/** She needs 2.5 m. */
-const BOAT: RouteParams = {
-  ...{ draft: 2, alarmUkc: 0.5, waterLevel: 0, z0: DATUM_M, datum: CHART_DATUM, loa: 12, beam: 3.75 },
-};
 const SLOW = { timeout: 120_000 };
-
-function startService() {
-  const answers: AutoRouteAnswer[] = [];
-  const hazards = chartHazardReader(data.blocks);
-  const service = new AutoRouteService({
-    post: (answer) => answers.push(answer),
-    charts: {
-      manifest: () => data.manifests.current(),
-      tileBytes: (url, signal, absentOk = false, _, cls) => data.tiles.readTilePixels(url, signal, absentOk, cls),
-    },
-    sweep: (box, options) => sweepHazards(hazards, box, options),
-  });
-  const last = () => answers.findLast(({ type }) => type !== "progress");
-  return { service, answers, last };
-}
-
-async function route(from: LatLon, to: LatLon, boat: Partial<RouteParams> = {}): Promise<RouteResult> {
-  const { service, last } = startService();
-  service.start({ type: "start", id: 1, points: [from, to], params: { ...BOAT, ...boat }, preview: false });
-  await expect.poll(last, SLOW).toBeDefined();
-  const answer = last();
-  if (answer?.type !== "done") throw new Error(JSON.stringify(answer));
-  return answer.result;
-}
 
 const placeOf = ([lat, lon]: Vertex): LatLon => ({ lat, lon });
 
@@ -140,11 +110,9 @@ test(
 test(
   "a newer question takes the place of the one before, and charts that cannot be read are told",
   async () => {
-    const { service, answers, last } = startService();
-    const start = { type: "start", points: [westBay, beside(westBay, 4000, -6000)], params: BOAT } as const;
-    service.start({ ...start, id: 1, preview: false });
-    service.start({ ...start, id: 2, preview: true });
-    await expect.poll(last, SLOW).toBeDefined();
+    const { answers, route: next } = madeAutoRoute(data);
+    void next(westBay, beside(westBay, 4000, -6000));
+    await next(westBay, beside(westBay, 4000, -6000), {}, true);
     expect(answers.filter(({ type }) => type !== "progress")).toMatchObject([{ type: "done", id: 2 }]);
 
     waters.service.fault = "off";
