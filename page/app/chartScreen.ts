@@ -15,11 +15,14 @@ import { readSavedView } from "../chart/renderer/savedView.ts";
 import { MainBar } from "../layout/mainBar.ts";
 import { TaskPanel } from "../layout/tasks.ts";
 import { Toaster } from "../layout/toast.ts";
+import { openCalls } from "../model/calls/pageCalls.ts";
+import { CameraWatch } from "../model/cameras/cameraWatch.ts";
 import { CrewViewSource } from "../model/crew/crewViewSource.ts";
 import { PageSettings } from "../model/pageSettings.ts";
 import { PagePositions } from "../model/position/pagePositions.ts";
 import { WakeLockKeeper } from "../platform/wakeLockKeeper.ts";
 import { runSteps } from "../run/namedSteps.ts";
+import { CameraViewer } from "../screens/cameras/cameraViewer.ts";
 import { PostComposer } from "../screens/compose/postComposer.ts";
 import { MenuPages } from "../screens/settings/menuPages.ts";
 import { SetNotes } from "../screens/watchNotes/setNotes.ts";
@@ -47,9 +50,12 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
   const mainBar = new MainBar(given.layout);
   const setNotes = new SetNotes(() => given.layout.queueFit("notes at Set"));
   const crew = new CrewViewSource(watch.core);
+  const accountBoats = accountBoatsOf(watch.core, crew);
+  const calls = openCalls(watch.core, accountBoats.boats);
+  const cameraWatch = new CameraWatch(given.watch.core);
   const own = {
-    ...accountBoatsOf(watch.core, crew),
     tracks: accountTracksOf(given.records, settings, watch.core),
+    ...accountBoats,
     settings,
     positions,
     instruments,
@@ -61,7 +67,9 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
     toaster: new Toaster(given.layout),
     wakeLock: new WakeLockKeeper(),
     depthCorrections: [],
-    openPerson: personOpener(given),
+    openPerson: personOpener(given, calls),
+    calls,
+    cameras: { watch: cameraWatch, viewer: new CameraViewer(cameraWatch) },
   };
   const crewPanel = crewPanelOf({ ...given, ...own });
   const parts = { ...given, ...own, crewPanel, menu: new MenuPages(tasks) };

@@ -18,6 +18,8 @@ import type { TaskPanel } from "../layout/tasks.ts";
 import type { Toaster } from "../layout/toast.ts";
 import type { BoatRegistry } from "../model/boats/boatRegistry.ts";
 import type { SocialCache } from "../model/boats/socialCache.ts";
+import type { PageCalls } from "../model/calls/pageCalls.ts";
+import type { CameraWatch } from "../model/cameras/cameraWatch.ts";
 import type { ChartMenuEntry, NamedSpot } from "../model/chartMenuEntry.ts";
 import type { ThreadOpener } from "../model/chat/threadOpener.ts";
 import type { CrewActions } from "../model/crew/crewActions.ts";
@@ -31,6 +33,7 @@ import type { PagePositions } from "../model/position/pagePositions.ts";
 import type { Notices } from "../notices/startNotices.ts";
 import type { ThemeMode } from "../platform/themeMode.ts";
 import type { WakeLockKeeper } from "../platform/wakeLockKeeper.ts";
+import type { CameraViewer } from "../screens/cameras/cameraViewer.ts";
 import type { DestinationCard } from "../screens/compose/destinationCard.ts";
 import type { PostComposer } from "../screens/compose/postComposer.ts";
 import type { CrewPanel } from "../screens/crew/panel/crewPanel.ts";
@@ -80,6 +83,10 @@ export interface PageParts extends GivenParts {
   readonly flotillas: FlotillaService;
   readonly crewPanel: CrewPanel;
   readonly tracks: AccountTracks;
+  /** Voice calls: `controller.startCall` with the ids of crew members calls them. */
+  readonly calls: PageCalls;
+  /** `viewer.open` with a member's id shows the camera that its device shares. */
+  readonly cameras: { readonly watch: CameraWatch; readonly viewer: CameraViewer };
   /** One serves the whole page. */
   readonly wakeLock: WakeLockKeeper;
   /** What is said once an anchor is set. */

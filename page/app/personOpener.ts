@@ -1,15 +1,25 @@
 // Opens somebody's card. The ways to reach a person come from the crew: nobody else is told them.
 import { directThread } from "../../src/watch/chat/chatThreads.ts";
 import { accountStore } from "../model/account/accountStore.ts";
+import type { PageCalls } from "../model/calls/pageCalls.ts";
 import { openPersonCard } from "../screens/social/personCard.ts";
 import type { GivenParts } from "./pageParts.ts";
 
 export const personOpener =
-  ({ watch, threads }: Pick<GivenParts, "watch" | "threads">) =>
+  ({ watch, threads }: Pick<GivenParts, "watch" | "threads">, { controller, accounts }: PageCalls) =>
   (id: string, name: string): void => {
-    const { core } = watch;
-    const contacts = () => core.watchState?.crew?.members.find(({ account }) => account === id)?.contacts.methods ?? [];
+    const aboard = () => (watch.core.watchState?.crew?.members ?? []).filter(({ account }) => account === id);
     const own = accountStore.snapshot.user?.id;
     const message = () => threads.open(directThread(own ?? "", id));
-    openPersonCard({ id, name, contacts, ...(own && own !== id && { message }) });
+    openPersonCard({
+      ...{ id, name },
+      contacts: () => aboard()[0]?.contacts.methods ?? [],
+      isAboard: () => aboard().length > 0,
+      call: () => {
+        const devices = aboard().map((member) => member.id);
+        // Within the crew no server is needed.
+        void (devices.length > 0 ? controller.startCall(devices) : accounts.place(id));
+      },
+      ...(own && own !== id && { message }),
+    });
   };

@@ -9,6 +9,8 @@ import { joinAccount } from "./joinAccount.ts";
 import { joinBoat } from "./joinBoat.ts";
 import { joinBoatSize } from "./joinBoatSize.ts";
 import { joinBoats, joinSharedBoats } from "./joinBoats.ts";
+import { joinCalls } from "./joinCalls.ts";
+import { joinCameras } from "./joinCameras.ts";
 import { joinChartAnchor } from "./joinChartAnchor.ts";
 import { joinChartLook } from "./joinChartLook.ts";
 import { joinChartMarks } from "./joinChartMarks.ts";
@@ -56,6 +58,8 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "problem reports", run: joinReports },
   { name: "sign-in of the core", run: joinCoreSession },
   { name: "size of the boat", run: joinBoatSize },
+  { name: "calls", run: joinCalls },
+  { name: "cameras of the crew", run: joinCameras },
   { name: "title", run: joinTitle },
   { name: "changes", run: ({ menu }) => menu.add(whatsNew.menuPage) },
 ];

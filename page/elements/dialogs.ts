@@ -66,7 +66,7 @@ export function openDialog({ title, content, closed, className = "" }: DialogOpt
 const FOCUSABLE = "a[href], button:not(:disabled), input:not(:disabled), select, textarea, [tabindex='0']";
 
 /** Tab goes round within the card. */
-function keepFocus(event: KeyboardEvent): void {
+export function keepFocus(event: KeyboardEvent): void {
   if (event.key !== "Tab" || !(event.currentTarget instanceof HTMLElement)) return;
   const stops = [...event.currentTarget.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
     (stop) => stop.offsetWidth > 0,

@@ -94,3 +94,35 @@ test("a notice is felt, but not over an alarm", async () => {
   });
   expect(shakes).toEqual([[200, 250, 200, 250, 200]]);
 });
+
+test("what a microphone hears goes into the ring, timed by its samples, until the microphone goes away", async () => {
+  const heard = await page.evaluate(async () => {
+    const rate = 16_000;
+    const context = new AudioContext();
+    const tone = new OscillatorNode(context, { frequency: 300 });
+    const microphone = context.createMediaStreamDestination();
+    tone.connect(microphone);
+    tone.start();
+    const batches: { peak: number; length: number; atMs: number }[] = [];
+    const runs: string[] = [];
+    await new Promise<void>((resolve) => {
+      const ring = {
+        ...{ rate, beginRun: () => runs.push("begin"), endRun: () => runs.push("end") },
+        write(samples: Int16Array, atMs: number) {
+          batches.push({ peak: Math.max(...samples), length: samples.length, atMs });
+          const [track] = microphone.stream.getAudioTracks();
+          // Nobody but the system ends a track with an event.
+          if (batches.length === 8) track?.dispatchEvent(new Event("ended"));
+        },
+      };
+      void new window.WebRingCapture(ring, resolve).start(microphone.stream);
+    });
+    return { runs, batches, state: microphone.stream.getAudioTracks()[0]?.readyState };
+  });
+  const { batches, ...rest } = heard;
+  expect(rest).toEqual({ runs: ["begin", "end"], state: "ended" });
+  expect(batches.map(({ length }) => length)).toEqual(Array(8).fill(1600));
+  expect(Math.max(...batches.map(({ peak }) => peak))).toBeGreaterThan(30_000);
+  const steps = batches.slice(1).map(({ atMs }, i) => Math.round(atMs - (batches[i]?.atMs ?? 0)));
+  expect(steps).toEqual(Array(7).fill(100));
+});

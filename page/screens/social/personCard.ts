@@ -20,9 +20,12 @@ export interface ShownPerson {
   readonly contacts: () => readonly ContactMethod[];
   /** Opens the conversation with the person. */
   readonly message?: () => void;
+  /** Some device of this person is in the own crew. */
+  readonly isAboard: () => boolean;
+  readonly call: () => void;
 }
 
-export function openPersonCard({ id, name: given, contacts, message }: ShownPerson): void {
+export function openPersonCard({ id, name: given, contacts, message, isAboard, call }: ShownPerson): void {
   const name = () => profileCards.card(id)?.name?.trim() || given || t("social.news.aSailor");
   const isOwn = accountStore.snapshot.user?.id === id;
   let state: "reading" | "ready" | "failed" = "reading";
@@ -60,6 +63,10 @@ export function openPersonCard({ id, name: given, contacts, message }: ShownPers
     dialog.close();
     message?.();
   };
+  const callNow = () => {
+    dialog.close();
+    call();
+  };
   const content = () => {
     const card = profileCards.card(id);
     const photos = card?.photos ?? [];
@@ -76,6 +83,11 @@ export function openPersonCard({ id, name: given, contacts, message }: ShownPers
       ${card?.about ? html`<p class="qm-words">${card.about}</p>` : nothing} ${photoStrip(photos, view)} ${line()}
       <div class="qm-contact-links">
         ${message ? html`<button type="button" class="qm-button" @click=${write}>${t("posts.person.message")}</button>` : nothing}
+        ${
+          !isOwn && (isAboard() || card?.canCall)
+            ? html`<button type="button" class="qm-button" @click=${callNow}>${t("calls.quillomarnCall")}</button>`
+            : nothing
+        }
         ${contacts().flatMap(contactLinks).map(contactButton)}
       </div>
       <div class="qm-actions">

@@ -60,4 +60,9 @@ export const calls = {
   "calls.unmute": "Unmute",
   "calls.hangUp": "Hang up",
   "calls.speaker": "Speaker",
+  // somebody asks to join the call that is on
+  "calls.wantsToJoin": "{name} wants to join",
+  "calls.letIn": "Let in",
+  "calls.notNow": "Not now",
+  "calls.noMicrophone": "Quillomarn can’t use the microphone. Connect one or allow it, then try again.",
 } as const;

@@ -205,6 +205,12 @@ export const crew = {
   "crew.cam.pausedUnnamed": "Camera paused: open Quillomarn on that device",
   "crew.cam.connecting": "Connecting camera…",
   "crew.cam.device": "Device {number}",
+  "crew.cam.ofDevice": "Device",
+  "crew.cam.playing": "Live",
+  "crew.cam.busy": "Too many watch that camera now. Try again later.",
+  "crew.cam.failed": "The camera can’t be reached. Both devices must be on the same network.",
+  "crew.cam.again": "Try again",
+  "crew.cam.close": "Close",
   // the grounding alarm's mode in the settings prompt: what it watches
   "crew.groundMode.off": "Off",
   "crew.groundMode.chart": "Chart",

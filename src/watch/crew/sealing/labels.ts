@@ -12,6 +12,7 @@ export const LABELS = {
   crewEnd: "quillomarn crew end",
   crewRemoved: (memberId: string) => `quillomarn crew removed ${memberId}`,
   sharedTag: "quillomarn shared tag",
+  sealedDoc: "quillomarn sealed doc",
   box: (use: string) => `quillomarn box ${use}`,
   /** In front of what each frame is bound to: 22 characters. */
   frameBinding: "quillomarn-crew-frame2",

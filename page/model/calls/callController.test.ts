@@ -1,0 +1,216 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { CallView } from "../../../src/watch/crew/crewView.ts";
+import { MadeConnection, madeVoice } from "../../../test/made/madeConnection.ts";
+import { CallController } from "./callController.ts";
+import type { CallSignal } from "./callSignal.ts";
+import type { CallNews } from "./callSnapshot.ts";
+
+const [ADA, BEN, EVE] = ["aaaaaaaaaaaa", "bbbbbbbbbbbb", "eeeeeeeeeeee"] as const;
+const CALL = `${ADA}-abcd1234-random12`;
+const TOKEN = "boat-call-token-123456";
+
+/** Devices that hear each other past the core; a boat's token reaches ben. */
+class Device {
+  readonly connections: MadeConnection[] = [];
+  readonly news: CallNews[] = [];
+  readonly told: unknown[][] = [];
+  readonly stop = vi.fn();
+  coreTakes = false;
+  microphone: () => Promise<MediaStream> = async () => madeVoice(this.stop);
+  readonly calls: CallController;
+
+  readonly id: string;
+
+  constructor(id: string) {
+    this.id = id;
+    const tell =
+      (name: string) =>
+      (...facts: unknown[]) =>
+        void this.told.push([name, ...facts]);
+    this.calls = new CallController({
+      selfId: () => id,
+      selfName: () => `skipper ${id[0]}`,
+      nameOf: () => "",
+      iceServers: async () => [],
+      microphone: () => this.microphone(),
+      connect: () => {
+        const made = new MadeConnection();
+        this.connections.push(made);
+        return made as unknown as RTCPeerConnection;
+      },
+      core: {
+        ...{ answer: tell("answer"), decline: tell("decline"), hangup: tell("hangup"), media: tell("media") },
+        mediaSeen: tell("seen"),
+        start: () => this.coreTakes,
+      },
+      audio: {
+        ...{ speaker: null, held: false, start: () => {}, setSpeaker: () => {}, hold: () => {}, play: () => {} },
+        ...{ drop: () => {}, stop: () => {} },
+      },
+      send: async (to, signal) => deliver(id, to, signal),
+    });
+    this.calls.onNews((news) => this.news.push(news));
+  }
+
+  get phase(): string {
+    return this.calls.current.phase;
+  }
+
+  /** The others, by their state. */
+  get others(): string[] {
+    return this.calls.current.participants.filter(({ local }) => !local).map(({ state }) => state);
+  }
+}
+
+let ada: Device;
+let ben: Device;
+let eve: Device;
+let sent: CallSignal[];
+
+function deliver(from: string, to: string, signal: CallSignal): void {
+  sent.push(signal);
+  const device = [ada, ben, eve].find(({ id }) => id === (to === TOKEN ? BEN : to));
+  queueMicrotask(() => device?.calls.handleMessage(from, { ...signal, from }));
+}
+
+const settle = () => vi.advanceTimersByTimeAsync(1);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  sent = [];
+  [ada, ben, eve] = [new Device(ADA), new Device(BEN), new Device(EVE)];
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+async function talk(to: string = BEN): Promise<void> {
+  await ada.calls.startCall([to]);
+  await settle();
+  await ben.calls.answer();
+  await settle();
+}
+
+test.each([
+  ["a member", BEN],
+  ["a boat's token", TOKEN],
+])("a call to %s is rung, answered and ended past the core", async (_, to) => {
+  await ada.calls.startCall([to]);
+  await settle();
+  expect([ada.phase, ben.phase, ben.connections.length]).toEqual(["calling", "ringing", 0]);
+  expect(ben.news[0]).toMatchObject({ type: "ringing", fromId: ADA, fromName: "skipper a" });
+  await ben.calls.answer();
+  await settle();
+  expect([ada.phase, ben.phase, ada.others, ben.others]).toEqual(["in-call", "in-call", ["connected"], ["connected"]]);
+  ben.calls.hangup();
+  await settle();
+  for (const device of [ada, ben]) {
+    expect(device.calls.current).toMatchObject({ phase: "ended", endedReason: "hangup" });
+    expect(device.connections.map(({ connectionState }) => connectionState)).toEqual(["closed"]);
+    expect(device.stop).toHaveBeenCalled();
+  }
+});
+
+test("nobody gets into a call unasked, whoever they say they are", async () => {
+  await talk();
+  const offer = sent.find(({ t }) => t === "call-offer") as CallSignal;
+  const forged = { ...offer, pcid: `${(offer as { pcid: string }).pcid}x` } as CallSignal;
+  ben.calls.handleMessage(ADA, forged);
+  await settle();
+  expect(ben.connections).toHaveLength(1);
+  expect(ben.calls.current.asking).toMatchObject({ name: "skipper a" });
+  ben.calls.notNow();
+  await settle();
+  expect(ben.calls.current.asking).toBeNull();
+  expect(sent.at(-1)).toMatchObject({ t: "call-hangup", reason: "decline" });
+  expect([ada.phase, ben.phase]).toEqual(["in-call", "in-call"]);
+});
+
+test("whoever calls a device that talks hears that it is busy", async () => {
+  await talk();
+  await eve.calls.startCall([BEN]);
+  await settle();
+  expect(eve.calls.current).toMatchObject({ phase: "ended", endedReason: "busy" });
+  expect([ada.phase, ben.phase]).toEqual(["in-call", "in-call"]);
+});
+
+test.each([
+  ["nobody answers", () => vi.advanceTimersByTimeAsync(46_000), "no-answer"],
+  ["it is declined", async () => ben.calls.decline(), "decline"],
+])("the caller learns that %s", async (_, end, reason) => {
+  await ada.calls.startCall([BEN]);
+  await settle();
+  await end();
+  await settle();
+  expect(ada.calls.current).toMatchObject({ phase: "ended", endedReason: reason });
+  expect(ben.phase).toBe("ended");
+});
+
+test("without a microphone the call ends, and says so", async () => {
+  ada.microphone = () => Promise.reject(new Error("NotAllowedError"));
+  expect(await ada.calls.startCall([BEN])).toBe(false);
+  expect(ada.calls.current).toMatchObject({ phase: "ended", endedReason: "no-microphone" });
+});
+
+test("a microphone that opens after the end is closed at once", async () => {
+  const opened = await ada.microphone();
+  let open = (_: MediaStream) => {};
+  ada.microphone = () =>
+    new Promise((resolve) => {
+      open = resolve;
+    });
+  const started = ada.calls.startCall([BEN]);
+  await settle();
+  ada.calls.hangup();
+  open(opened);
+  expect(await started).toBe(false);
+  expect(ada.stop).toHaveBeenCalled();
+});
+
+test("seven are too many, and a call to oneself is none", async () => {
+  expect(await ada.calls.startCall([ADA])).toBe(false);
+  expect(ada.phase).toBe("idle");
+  const others = ["1", "2", "3", "4", "5", "6"].map((digit) => digit.repeat(12));
+  expect(await ada.calls.startCall(others)).toBe(false);
+  expect([ada.calls.current.endedReason, sent]).toEqual(["too-many-participants", []]);
+});
+
+const view = (changes: Partial<CallView>): CallView => ({
+  ...{ id: CALL, phase: "ringing", role: "callee", from: ADA, fromName: "Ada", members: [ADA, BEN] },
+  ...{ peers: [{ id: ADA, name: "Ada", state: "ringing" }], startedAt: null, endedReason: null, updateRequired: null },
+  ...{ media: [], makeOffer: false },
+  ...changes,
+});
+
+test("the crew's call follows the core: it rings, is answered there, and each signal is taken once", async () => {
+  ben.calls.syncCoreCall(view({}));
+  expect(ben.news).toMatchObject([{ type: "ringing", fromName: "Ada" }]);
+  await ben.calls.answer();
+  expect(ben.told).toEqual([["answer", CALL]]);
+  const sdp = { type: "offer", sdp: "v=0" };
+  const media = { t: "call-offer", v: 1, pcid: `${CALL}.${ADA}.12345678`, members: [ADA, BEN], sdp };
+  const answered = view({ phase: "answered", startedAt: 5, media: [{ id: "1", from: ADA, media }] });
+  ben.calls.syncCoreCall(answered);
+  ben.calls.syncCoreCall({ ...answered });
+  await settle();
+  expect(ben.phase).toBe("in-call");
+  expect(ben.told.filter(([name]) => name === "seen")).toEqual([["seen", ["1"]]]);
+  expect(ben.told.filter(([name]) => name === "media")).toMatchObject([["media", CALL, ADA, { t: "call-answer" }]]);
+  ben.calls.syncCoreCall(view({ phase: "ended", endedReason: "unreachable" }));
+  // It stays in sight until the user has seen why.
+  ben.calls.syncCoreCall(null);
+  expect(ben.calls.current).toMatchObject({ phase: "ended", endedReason: "unreachable" });
+});
+
+test("who placed the crew's call offers once somebody answered", async () => {
+  ada.coreTakes = true;
+  expect(await ada.calls.startCall([BEN])).toBe(true);
+  const peers = [{ id: BEN, name: "Ben", state: "answered" }] as const;
+  const answered = view({ role: "caller", phase: "answered", makeOffer: true, peers });
+  ada.calls.syncCoreCall(answered);
+  ada.calls.syncCoreCall({ ...answered });
+  await settle();
+  expect(ada.told).toMatchObject([["media", CALL, BEN, { t: "call-offer", members: [ADA, BEN] }]]);
+});

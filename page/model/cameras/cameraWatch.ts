@@ -1,0 +1,128 @@
+// Watches a camera that another device of the crew shares: one at a time.
+import type { CameraEnd, CameraSignal, CrewView } from "../../../src/watch/crew/crewView.ts";
+import type { OfferedCamera } from "../../../src/watch/crew/document/crewDoc.ts";
+import { Listeners, type Release } from "../../../storage/listeners.ts";
+import type { CoreHandle } from "../../core/coreHandle.ts";
+import { type Connect, videoLink, wholeDescription } from "./videoLink.ts";
+
+export type WatchStatus = "none" | "connecting" | "playing" | CameraEnd;
+
+export interface CameraSource {
+  /** The device that shares them. */
+  readonly peerId: string;
+  readonly name: string;
+  readonly cameras: readonly OfferedCamera[];
+  /** The page of that device is hidden. */
+  readonly paused: boolean;
+}
+
+interface Watched {
+  readonly id: string;
+  readonly peerId: string;
+  readonly camera: string;
+  readonly connection: RTCPeerConnection;
+}
+
+export class CameraWatch {
+  private readonly core: Pick<CoreHandle, "command" | "watchState">;
+  private readonly connect: Connect;
+  private readonly changes = new Listeners<void>();
+  private watched: Watched | null = null;
+  private now: WatchStatus = "none";
+  private shown: MediaStream | null = null;
+  private seen: { readonly startId: string; readonly n: number } = { startId: "", n: 0 };
+
+  constructor(core: Pick<CoreHandle, "command" | "watchState">, connect = videoLink) {
+    this.core = core;
+    this.connect = connect;
+  }
+
+  onChange(hear: () => void): Release {
+    return this.changes.add(hear);
+  }
+
+  get cameraSources(): readonly CameraSource[] {
+    return (this.core.watchState?.crew?.members ?? []).flatMap(({ id, name, camera }) =>
+      camera && camera.cameras.length > 0 ? [{ peerId: id, name, ...camera }] : [],
+    );
+  }
+
+  get status(): WatchStatus {
+    return this.now;
+  }
+
+  /** Null until a picture comes. */
+  get stream(): MediaStream | null {
+    return this.shown;
+  }
+
+  get watching(): Pick<Watched, "peerId" | "camera"> | null {
+    return this.watched;
+  }
+
+  async watch(peerId: string, camera: string): Promise<void> {
+    this.unwatch();
+    const connection = this.connect({});
+    const watched = { id: crypto.randomUUID(), peerId, camera, connection };
+    this.watched = watched;
+    this.is("connecting");
+    connection.addTransceiver("video", { direction: "recvonly" });
+    connection.ontrack = ({ track, streams }) => {
+      if (this.watched !== watched) return;
+      this.shown = streams[0] ?? new MediaStream([track]);
+      this.changes.tell();
+    };
+    connection.onconnectionstatechange = () => {
+      if (this.watched !== watched) return;
+      if (connection.connectionState === "connected") this.is("playing");
+      else if (connection.connectionState === "failed") this.end("failed");
+    };
+    const offer = await wholeDescription(connection).catch(() => "");
+    if (this.watched !== watched) return;
+    if (offer === "") this.end("failed");
+    else this.core.command({ type: "crew.camera-watch", to: peerId, id: watched.id, camera, offer });
+  }
+
+  unwatch(): void {
+    const { watched } = this;
+    if (!watched) return;
+    this.core.command({ type: "crew.camera-unwatch", to: watched.peerId, id: watched.id });
+    this.end("none");
+    this.watched = null;
+  }
+
+  /** After each change of the crew's view. */
+  sync({ startId, signals }: CrewView): void {
+    if (startId !== this.seen.startId) this.seen = { startId, n: 0 };
+    const news = signals.filter(({ n }) => n > this.seen.n);
+    const last = news.at(-1);
+    if (!last) return;
+    this.seen = { startId, n: last.n };
+    for (const signal of news) this.take(signal);
+    this.core.command({ type: "crew.signals-seen", n: last.n });
+  }
+
+  private take({ from, signal }: CameraSignal): void {
+    const { watched } = this;
+    if (!watched || watched.peerId !== from || watched.id !== signal.id) return;
+    if (signal.t === "cam-close") {
+      this.end(signal.why);
+      return;
+    }
+    watched.connection.setRemoteDescription({ type: "answer", sdp: signal.answer }).catch(() => {
+      if (this.watched === watched) this.end("failed");
+    });
+  }
+
+  /** What was watched stays chosen, so that the user can try again. */
+  private end(status: WatchStatus): void {
+    this.watched?.connection.close();
+    this.shown = null;
+    this.is(status);
+  }
+
+  private is(status: WatchStatus): void {
+    this.now = status;
+    this.changes.tell();
+  }
+}
