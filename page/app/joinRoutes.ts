@@ -88,7 +88,7 @@ export function joinRoutes(screen: ChartScreen): void {
   const open = (id: string, from = listed) => {
     const plan = store.plan(id);
     if (!plan) return;
-    tasks.open(TASK, t("plans.unnamedPlan"), [page.root], from);
+    tasks.open(TASK, plan.name || t("plans.unnamedPlan"), [page.root], from);
     routes.setOpen(id);
     page.open();
     void showWhole(plan);
@@ -186,6 +186,8 @@ export function joinRoutes(screen: ChartScreen): void {
     draw();
     chart.taps.setOff(routes.editing !== null);
     if (!routes.editing) layout.mapWork.end(bar.root);
+    // The panel's head names the plan that the chart shows.
+    if (tasks.current === TASK && routes.open) tasks.panel.show(routes.open.name || t("plans.unnamedPlan"));
     // It was deleted, here or on another device.
     if ((tasks.current === TASK && !routes.open) || (tasks.current === STOP_TASK && !card.isThere)) tasks.close();
   });

@@ -5,9 +5,12 @@ import { t } from "../../../src/i18n/index.ts";
 import { activePath, pathLength } from "../../../src/route/activePath.ts";
 import type { Plan } from "../../../src/route/planRecord.ts";
 import { fmtRange } from "../../../src/units.ts";
+import { confirmDialog } from "../../elements/dialogs.ts";
 import { icon } from "../../elements/icon.ts";
+import { ListSelection } from "../../elements/lists/listSelection.ts";
+import { longPress } from "../../elements/lists/longPress.ts";
 import { runAction, StatusLine } from "../../elements/statusLine.ts";
-import { importGpx } from "../../model/routes/gpxExchange.ts";
+import { exportGpx, importGpx } from "../../model/routes/gpxExchange.ts";
 import type { RoutesController } from "../../model/routes/routesController.ts";
 import type { MenuPage } from "../settings/menuPages.ts";
 import "./routes.css";
@@ -22,9 +25,17 @@ export class RoutesPage {
   private readonly options: RoutesPageOptions;
   private readonly status = new StatusLine(() => this.changed());
   private changed = () => {};
+  private readonly selection: ListSelection;
 
   constructor(options: RoutesPageOptions) {
     this.options = options;
+    const { routes } = options;
+    this.selection = new ListSelection({
+      ids: () => routes.store.plans.map(({ id }) => id),
+      changed: () => this.changed(),
+      onDelete: (ids) => void this.remove(ids),
+      extra: { words: (n) => t("plans.exportN", { n }), run: (ids) => this.share(ids) },
+    });
   }
 
   get menuPage(): MenuPage {
@@ -43,12 +54,16 @@ export class RoutesPage {
           return () => {};
         },
       ],
-      left: () => this.status.clear(),
+      left: () => {
+        this.selection.exit();
+        this.status.clear();
+      },
     };
   }
 
   private template(): TemplateResult {
     const { routes, open, create } = this.options;
+    const { selection } = this;
     const { following } = routes;
     const { plans, loaded, syncStatus, storeFails } = routes.store;
     const newestFirst = plans.toReversed();
@@ -61,22 +76,51 @@ export class RoutesPage {
           <input class="qm-file" type="file" accept=".gpx,application/gpx+xml" @change=${this.picked} />
         </label>
       </div>
-      ${this.status.line()}
+      ${this.status.line()} ${plans.length === 0 ? nothing : this.selection.head()}
       ${plans.length === 0 ? html`<p class="qm-line" role="status">${empty}</p>` : nothing}
       <ul class="qm-rows">
         ${repeat(
           newestFirst,
           ({ id }) => id,
           (plan) => html`<li>
-            <button type="button" class="qm-row qm-menu-row" @click=${() => open(plan.id)}>
+            <button
+              type="button"
+              class="qm-row qm-menu-row"
+              aria-pressed=${selection.selecting ? String(selection.has(plan.id)) : nothing}
+              @click=${() => (selection.selecting ? selection.toggle(plan.id) : open(plan.id))}
+              ${longPress(() => selection.enter(plan.id))}
+            >
+              ${selection.selecting ? html`<span class="qm-list-check">${icon("check")}</span>` : nothing}
               <span><strong>${plan.name || t("plans.unnamedPlan")}</strong><span>${planLine(plan, following.plan?.id === plan.id)}</span></span>
-              ${icon("next")}
+              ${selection.selecting ? nothing : icon("next")}
             </button>
           </li>`,
         )}
       </ul>
+      ${selection.bar()}
       <p class="qm-hint" role="status">${storeFails ? t("plans.notStored") : t(`data.sync.${syncStatus}`)}</p>
     </div>`;
+  }
+
+  private share(ids: readonly string[]): void {
+    const { marks, store } = this.options.routes;
+    void runAction(this.status, { failed: t("plans.exportFailed") }, async () => {
+      const plans = ids.flatMap((id) => store.plan(id) ?? []);
+      await exportGpx(
+        plans,
+        ids.flatMap((id) => marks.marksOf(id)),
+      );
+      return { ok: true };
+    });
+  }
+
+  private async remove(ids: readonly string[]): Promise<void> {
+    const { length: n } = ids;
+    const [title, lead] =
+      n === 1 ? [t("plans.deleteOne"), t("plans.oneGoes")] : [t("plans.deleteMany", { n }), t("plans.manyGo")];
+    if (!(await confirmDialog({ title, lead, yes: t("plans.delete"), danger: true }))) return;
+    this.selection.exit();
+    this.options.routes.remove(ids);
   }
 
   private readonly picked = ({ target }: Event): void => {

@@ -1,14 +1,17 @@
 // The card of one waypoint: where it stands on its plan, the leg that leads there, its name, days and note.
 import { html, nothing } from "lit-html";
 import { keyed } from "lit-html/directives/keyed.js";
+import { live } from "lit-html/directives/live.js";
 import { t } from "../../../src/i18n/index.ts";
 import { type ActivePath, activePath, legPath, lengthOf } from "../../../src/route/activePath.ts";
 import { courseBetween, shallowLine, stopLabel } from "../../../src/route/legWords.ts";
 import { editStop, type StopFields } from "../../../src/route/planEdits.ts";
+import { chooseWay, stopChoices, withAlternate } from "../../../src/route/planForks.ts";
 import { type Plan, type RouteStop, STOP_NAME_MAX, STOP_NOTE_MAX } from "../../../src/route/planRecord.ts";
 import { fmtRange } from "../../../src/units.ts";
 import { View } from "../../elements/view.ts";
 import type { RoutesController } from "../../model/routes/routesController.ts";
+import { timeId } from "../../run/timeId.ts";
 import type { SpotFacts } from "./spotFacts.ts";
 import "./routes.css";
 
@@ -109,7 +112,40 @@ export class WaypointCard {
           ${t("plans.editOnChart")}
         </button>
       </div>
-      ${keyed(stop.id, this.fields(stop, change))}
+      ${this.waysOn(plan, stop)} ${keyed(stop.id, this.fields(stop, change))}
+    `;
+  }
+
+  /** Where several lead on, one of them is followed. */
+  private waysOn(plan: Plan, stop: RouteStop): unknown {
+    const { routes, edit } = this.options;
+    const choices = stopChoices(plan, stop.id);
+    const choose = (to: string) => routes.store.put({ ...chooseWay(plan, stop.id, to), updatedAt: Date.now() });
+    const added = () => {
+      const id = timeId();
+      const forked = withAlternate(plan, stop.id, id);
+      if (forked && routes.store.put({ ...forked, updatedAt: Date.now() })) edit(plan.id, id);
+    };
+    const isLast = withAlternate(plan, stop.id, "next") === undefined;
+    return html`
+      ${
+        choices.length === 0
+          ? nothing
+          : html`<div role="radiogroup" aria-label=${t("plans.stop.waysOn")}>
+              <h3>${t("plans.stop.waysOn")}</h3>
+              ${choices.map(
+                ({ to, selected, lengthM }) => html`<label class="qm-check">
+                  <input type="radio" name="way" .checked=${live(selected)} @change=${() => choose(to.id)} />
+                  ${stopLabel(activePath(plan), to)} · ${fmtRange(lengthM)}
+                </label>`,
+              )}
+            </div>`
+      }
+      ${
+        isLast
+          ? nothing
+          : html`<button type="button" class="qm-button" @click=${added}>${t("plans.stop.addAlternate")}</button>`
+      }
     `;
   }
 

@@ -150,6 +150,8 @@ export const plans = {
   "plans.stop.numberOf": "Waypoint {n} · {plan}",
   "plans.stop.alternateOf": "Alternate waypoint · {plan}",
   "plans.stop.legFrom": "Leg from {from}",
+  "plans.stop.waysOn": "Ways on from here",
+  "plans.stop.addAlternate": "Add an alternate",
   "plans.stop.arriveLabel": "Arrive",
   "plans.stop.leaveLabel": "Leave",
   "plans.stop.noteLabel": "Note",
