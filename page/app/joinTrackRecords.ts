@@ -6,12 +6,13 @@ import { keepHistory } from "../model/position/historySteps.ts";
 import { OwnFixBackfill } from "../model/tracks/ownFixBackfill.ts";
 import { EndedTracks, startTrackArchive } from "../model/tracks/trackArchive.ts";
 import { WATCH_TICK_MS, WatchSpanUpload } from "../model/tracks/watchSpanUpload.ts";
+import { aloneAs } from "../run/oneTab.ts";
 import { isOnline, signedInAccount, textCell } from "./accountTracks.ts";
 import type { PageParts } from "./pageParts.ts";
 
 export function joinTrackRecords({ records, positions, crew, tracks, watch: { core } }: PageParts): void {
   const { track, store, history, ownHistory, observations, work } = records;
-  const { trips, uploader, links, reads, settled, vesselId } = tracks;
+  const { trips, uploader, links, reads, saved, settled, vesselId } = tracks;
   const takeAccount = async () => {
     const account = signedInAccount();
     links.setAccount(account);
@@ -31,6 +32,25 @@ export function joinTrackRecords({ records, positions, crew, tracks, watch: { co
   });
   observations.stored.add((batch) => uploader.observationsStored(batch));
 
+  /** A device alone records its own track, also where the core's host does it: both go by the open one. */
+  let toldOn: boolean | null = null;
+  const tellCore = () => {
+    const section = core.watchState?.track;
+    if (!saved.isLoaded || !section || section.crew !== null) {
+      toldOn = null;
+      return;
+    }
+    const on = saved.open !== undefined;
+    if (on === toldOn || on === section.record) return;
+    toldOn = on;
+    core.command({ type: "crew.track", on });
+  };
+  core.onStanding(() => {
+    toldOn = null;
+  });
+  core.onWatchState(tellCore);
+  saved.onChange(tellCore);
+
   const ended = new EndedTracks(trips, reads);
   track.changed.add(() => {
     uploader.rowsChanged();
@@ -38,18 +58,23 @@ export function joinTrackRecords({ records, positions, crew, tracks, watch: { co
   });
   trips.onChange(() => void ended.paint(track.own));
 
-  const backfill = new OwnFixBackfill(
-    {
-      ...{ account: signedInAccount, device: () => ownHistory.deviceId, online: isOnline, boat: vesselId, history },
-      rows: () => track.own.filter(({ deleted }) => !deleted),
-      counts: (from, to) => store.fixCounts(from, to),
-      fixes: (from, to) => store.fixesBetween(from, to),
-      keep: (fixes) => ownHistory.keep(fixes),
-      settled,
-    },
-    textCell("quillomarn:track-backfill"),
-  );
-  const passNow = startTrackArchive({ runner: work, backfill, trips, uploader });
+  let passNow = () => {};
+  // One tab does it. When that closes, the next one goes on.
+  void aloneAs("quillomarn-track-archive")(() => {
+    const backfill = new OwnFixBackfill(
+      {
+        ...{ account: signedInAccount, device: () => ownHistory.deviceId, online: isOnline, boat: vesselId, history },
+        rows: () => track.own.filter(({ deleted }) => !deleted),
+        counts: (from, to) => store.fixCounts(from, to),
+        fixes: (from, to) => store.fixesBetween(from, to),
+        keep: (fixes) => ownHistory.keep(fixes),
+        settled,
+      },
+      textCell("quillomarn:track-backfill"),
+    );
+    passNow = startTrackArchive({ runner: work, backfill, trips, uploader });
+    return new Promise(() => {});
+  });
   addEventListener("online", () => {
     void trips.syncNow();
     passNow();

@@ -39,7 +39,7 @@ export function keepCoreLog(core: Pick<CoreHandle, "where" | "onHost">): void {
 export function keepRecords(core: CoreHandle): PageRecords {
   keepCoreLog(core);
   const store = new TrackStore();
-  const track = new TrackMirror(store);
+  const track = new TrackMirror(store, new BroadcastChannel("quillomarn-tracks"));
   const observations = new TrackObservations(store);
   const anchors = new AnchorEvents(observations, (command) => core.command(command));
   const work = new PageWork();

@@ -18,6 +18,7 @@ export class TrackMirror {
   /** The list of tracks, or `isFailing`, changed. */
   readonly changed = new Listeners<void>();
   private readonly store: TrackStore;
+  private readonly otherTabs: Pick<BroadcastChannel, "postMessage" | "onmessage"> | null;
   private tracks = new Map<string, TrackMeta>();
   private waiting: TrackFix[] = [];
   private lastT = Number.NEGATIVE_INFINITY;
@@ -30,13 +31,16 @@ export class TrackMirror {
   /** Positions cannot be written: the user is told until they can. */
   isFailing = false;
 
-  constructor(store: TrackStore) {
+  /** `otherTabs`: tells of tracks that another tab of the application wrote. */
+  constructor(store: TrackStore, otherTabs: Pick<BroadcastChannel, "postMessage" | "onmessage"> | null = null) {
     this.store = store;
+    this.otherTabs = otherTabs;
     this.loaded = this.load();
+    if (otherTabs) otherTabs.onmessage = () => void this.load().catch((error) => console.warn("tracks:", error));
   }
 
   private async load(): Promise<void> {
-    for (const track of await this.store.listTracks()) this.tracks.set(track.id, track);
+    this.tracks = new Map((await this.store.listTracks()).map((track) => [track.id, track]));
     this.changed.tell();
   }
 
@@ -137,6 +141,7 @@ export class TrackMirror {
     await this.store.replaceTracks(put, gone);
     for (const id of gone) this.tracks.delete(id);
     for (const track of put) this.tracks.set(track.id, track);
+    this.otherTabs?.postMessage(0);
     this.changed.tell();
   }
 

@@ -128,14 +128,12 @@ export class SavedTracks {
     }
     const vessel = vesselId();
     await mirror.putMeta({ id: timeId(), start: Date.now(), end: null, ...(vessel !== null && { vessel }) });
-    command({ type: "crew.track", on: true });
   }
 
-  /** Alone: in a crew her track is always on. */
+  /** Alone: in a crew her track is always on. The core hears of both as the list changes. */
   async end(): Promise<void> {
     const { open } = this;
     if (open) await this.parts.mirror.putMeta({ ...open, end: Math.max(open.start, Date.now()) });
-    this.parts.command({ type: "crew.track", on: false });
   }
 
   /** The crew's last one, for when it was ended too early. */

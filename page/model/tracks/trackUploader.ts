@@ -99,7 +99,7 @@ export class TrackUploader {
   private readonly host: TrackUploaderHost;
   private readonly api: TrackRecordBackend;
   private readonly cell: TextCell;
-  private readonly ledger: TrackUploadLedger;
+  private ledger: TrackUploadLedger;
   private running = false;
   private flushing = false;
   private first: TimeSpan | null = null;
@@ -118,6 +118,11 @@ export class TrackUploader {
     const stored = readLedger(cell.get());
     this.ledger = stored ?? newLedger(tenMinuteSlotStart(this.now()));
     if (!stored) this.save();
+  }
+
+  /** Another tab may have sent something, or read the boat's position, since. */
+  private reread(): void {
+    this.ledger = readLedger(this.cell.get()) ?? this.ledger;
   }
 
   private now(): number {
@@ -155,8 +160,11 @@ export class TrackUploader {
   /** This device itself read the boat's position at that time. */
   boatRead(t: number): void {
     const start = tenMinuteSlotStart(t);
+    if (this.isDirect(start)) return;
+    // A step that runs has it in hand, and saves it.
+    if (!this.running) this.reread();
+    if (this.isDirect(start)) return;
     const { direct } = this.ledger;
-    if (direct.some(([first, last]) => start >= first && start <= last)) return;
     const last = direct.at(-1);
     this.ledger.direct =
       last && start === last[1] + CHUNK_MS ? [...direct.slice(0, -1), [last[0], start]] : [...direct, [start, start]];
@@ -165,7 +173,9 @@ export class TrackUploader {
 
   observationsStored({ frames, depths, events }: ObservationSeries): void {
     const earliest = Math.min(...[frames, depths, events].flatMap((list) => list.map(({ t }) => t)));
-    if (earliest < this.ledger.obsFrom) this.ledger.obsFrom = tenMinuteSlotStart(earliest);
+    if (earliest >= this.ledger.obsFrom) return;
+    this.ledger.obsFrom = tenMinuteSlotStart(earliest);
+    this.save();
   }
 
   /** Sends everything now, that track first. Answers whether nothing is left. */
@@ -208,6 +218,7 @@ export class TrackUploader {
   }
 
   private async run(): Promise<number> {
+    this.reread();
     this.takeAccount();
     const now = this.now();
     if (now < this.retryAt) return this.retryAt - now;
@@ -295,8 +306,11 @@ export class TrackUploader {
   }
 
   private wasReadHere(start: number): boolean {
-    const { direct, directSince } = this.ledger;
-    return start < directSince || direct.some(([first, last]) => start >= first && start <= last);
+    return start < this.ledger.directSince || this.isDirect(start);
+  }
+
+  private isDirect(start: number): boolean {
+    return this.ledger.direct.some(([first, last]) => start >= first && start <= last);
   }
 
   private addWanted(items: UploadPlanItem[], item: UploadPlanItem, now: number): void {
