@@ -11,6 +11,7 @@ import type { ChartMenuEntry, NamedSpot } from "../model/chartMenuEntry.ts";
 import { exportGpx } from "../model/routes/gpxExchange.ts";
 import type { RoutesController } from "../model/routes/routesController.ts";
 import { markSource } from "../model/search/markSource.ts";
+import { afterShownSeconds } from "../run/shownSeconds.ts";
 import { timeId } from "../run/timeId.ts";
 import { MarkCard } from "../screens/marks/markCard.ts";
 import { MarkMoveBar } from "../screens/marks/markMoveBar.ts";
@@ -20,7 +21,7 @@ import type { SpotFacts } from "../screens/routes/spotFacts.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
 const TASK = "mark";
-const UNDO_MS = 8000;
+const UNDO_S = 8;
 const CARD_ZOOM = 12;
 
 export interface JoinedMarks {
@@ -72,7 +73,7 @@ export function joinMarks(screen: ChartScreen, routes: RoutesController, facts: 
     follow.goTo(lon, lat, Math.max(chart.map.getZoom(), CARD_ZOOM));
   };
   tasks.onClose(TASK, () => {
-    clearTimeout(undoTimer);
+    endUndo();
     card.close();
     show();
   });
@@ -96,7 +97,7 @@ export function joinMarks(screen: ChartScreen, routes: RoutesController, facts: 
     if (made) open(made.id, {}, planId === null ? "" : t("marks.addedToPlan"));
   };
   const entry = (label: () => string) => (at: LatLon) => [
-    { label: label(), icon: iconElement("pin"), run: () => add(at) },
+    { label: label(), icon: iconElement("plus"), run: () => add(at) },
   ];
   screen.menuEntries.push(entry(() => t("readout.addMarkHere")));
   screen.spotActions.push(entry(() => t("readout.addMark")));
@@ -121,21 +122,21 @@ export function joinMarks(screen: ChartScreen, routes: RoutesController, facts: 
       };
       place(at);
       const undo = { words: t("marks.undo"), run: () => place(mark) };
-      toaster.show(t("marks.moved"), { ms: UNDO_MS, action: undo });
+      toaster.show(t("marks.moved"), { ms: UNDO_S * 1000, action: undo });
     };
   });
 
-  let undoTimer: ReturnType<typeof setTimeout> | undefined;
+  let endUndo = () => {};
   const remove = (mark: Mark) => {
-    clearTimeout(undoTimer);
+    endUndo();
     card.showDeleted(mark);
     marks.remove([mark.id]);
-    undoTimer = setTimeout(() => {
+    endUndo = afterShownSeconds(UNDO_S, () => {
       if (tasks.current === TASK && card.isDeleted) tasks.close();
-    }, UNDO_MS);
+    });
   };
   const bringBack = (mark: Mark) => {
-    clearTimeout(undoTimer);
+    endUndo();
     marks.put({ ...mark, updatedAt: Date.now() });
     open(mark.id);
   };
@@ -144,7 +145,7 @@ export function joinMarks(screen: ChartScreen, routes: RoutesController, facts: 
     marks.remove(ids);
     const run = () => void marks.putAll(gone.map((mark) => ({ ...mark, updatedAt: Date.now() })));
     toaster.show(t("chart.marks.deleted", { n: gone.length }), {
-      ...{ ms: UNDO_MS, action: { words: t("marks.undo"), run } },
+      ...{ ms: UNDO_S * 1000, action: { words: t("marks.undo"), run } },
     });
   };
 
