@@ -72,7 +72,7 @@ export function joinTrackRecords({ records, positions, crew, tracks, watch: { co
       },
       textCell("quillomarn:track-backfill"),
     );
-    passNow = startTrackArchive({ runner: work, backfill, trips, uploader });
+    passNow = startTrackArchive({ runner: work, history, backfill, trips, uploader });
     return new Promise(() => {});
   });
   addEventListener("online", () => {

@@ -3,7 +3,6 @@
 import { mountMapCredits } from "../chart/hud/mapCredits.ts";
 import { whatsNew } from "../notices/whatsNew.ts";
 import type { NamedStep } from "../run/namedSteps.ts";
-import { sharingPage } from "../screens/sharing/sharingPage.ts";
 import { joinAboard } from "./joinAboard.ts";
 import { joinAccount } from "./joinAccount.ts";
 import { joinBoat } from "./joinBoat.ts";
@@ -35,7 +34,7 @@ import { joinSetNotes } from "./joinSetNotes.ts";
 import { joinLook, joinSettingPages } from "./joinSettingPages.ts";
 import { joinTitle } from "./joinTitle.ts";
 import { joinTrackRecords } from "./joinTrackRecords.ts";
-import { joinTracks } from "./joinTracks.ts";
+import { joinSharing, joinTracks } from "./joinTracks.ts";
 import { joinVessels } from "./joinVessels.ts";
 import { joinWatchSettings } from "./joinWatchSettings.ts";
 import type { ChartScreen, PageParts } from "./pageParts.ts";
@@ -80,7 +79,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "writing for others", run: joinCompose },
   { name: "places", run: joinPlaces },
   { name: "boats of others", run: joinSharedBoats },
-  { name: "sharing", run: ({ menu, tracks: { links } }) => menu.add(sharingPage(links)) },
+  { name: "sharing", run: joinSharing },
   { name: "aboard", run: joinAboard },
   { name: "crew", run: joinCrew },
   { name: "search", run: joinSearch },

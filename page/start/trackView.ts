@@ -26,7 +26,8 @@ const PREPARING_MS = 300_000;
 const MARGIN_PX = 48;
 /** Over the card at the foot. */
 const FOOT_PX = 200;
-const MAX_ZOOM = 15;
+/** Some land is in sight, so that one sees where it was. */
+const MAX_ZOOM = 13;
 
 type Shown = "loading" | "offline" | "notReady" | SharedTrack;
 

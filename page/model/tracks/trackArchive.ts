@@ -2,6 +2,7 @@
 import type { TrackMeta } from "../../../src/track/trackFix.ts";
 import { metresAlong, sketchOf } from "../../../src/track/tripSummary.ts";
 import type { WorkRunner } from "../../../src/workRunner.ts";
+import type { SourceHistoryStore } from "../../../storage/history/sourceHistoryStore.ts";
 import type { OwnFixBackfill } from "./ownFixBackfill.ts";
 import type { TrackReads } from "./trackReads.ts";
 import type { TrackUploader } from "./trackUploader.ts";
@@ -9,6 +10,8 @@ import type { TripRecordsSync } from "./tripRecordsSync.ts";
 
 export interface TrackArchiveParts {
   readonly runner: WorkRunner;
+  /** Its journal is read whole with each question: it is kept short, also without a network. */
+  readonly history: Pick<SourceHistoryStore, "compact">;
   readonly backfill: Pick<OwnFixBackfill, "step">;
   readonly trips: Pick<TripRecordsSync, "reconcile">;
   readonly uploader: Pick<TrackUploader, "step">;
@@ -22,12 +25,14 @@ const BACKFILL_GOES_ON_MS = 60_000;
 const FAILED_MS = 120_000;
 
 /** Answers how to have the next pass at once. */
-export function startTrackArchive({ runner, backfill, trips, uploader, firstAfterMs = FIRST_MS }: TrackArchiveParts) {
+export function startTrackArchive(parts: TrackArchiveParts): () => void {
+  const { runner, history, backfill, trips, uploader, firstAfterMs = FIRST_MS } = parts;
   let timer: ReturnType<typeof setTimeout>;
   let running = false;
   const pass = async (): Promise<number> => {
     const backfillMs = await backfill.step();
     if (backfillMs < BACKFILL_GOES_ON_MS) return backfillMs;
+    await history.compact().catch((error) => console.warn("position history: not compacted", error));
     await trips.reconcile().catch((error) => console.warn("saved rows: not reconciled", error));
     return Math.min(backfillMs, await uploader.step());
   };

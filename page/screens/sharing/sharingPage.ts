@@ -10,7 +10,8 @@ import { shareLink } from "../../platform/linkShare.ts";
 import type { MenuPage } from "../settings/menuPages.ts";
 import "./sharing.css";
 
-export function sharingPage(links: TrackLinks): MenuPage {
+/** `titleOf`: what the list of tracks calls the one of that id. */
+export function sharingPage(links: TrackLinks, titleOf: (trackId: string) => string | null): MenuPage {
   let changed = () => {};
   const status = new StatusLine(() => changed());
   return {
@@ -20,7 +21,7 @@ export function sharingPage(links: TrackLinks): MenuPage {
       <h3>${t("sharing.links.heading")}</h3>
       <p class="qm-hint">${t("sharing.links.lead")}</p>
       <h4>${t("sharing.links.tracks")}</h4>
-      ${trackLinkRows(links, status)} ${status.line()}
+      ${trackLinkRows(links, status, titleOf)} ${status.line()}
     </section>`,
     opened: () => links.read(),
     follows: [
@@ -34,7 +35,7 @@ export function sharingPage(links: TrackLinks): MenuPage {
   };
 }
 
-export function trackLinkRows(links: TrackLinks, status: StatusLine): unknown {
+function trackLinkRows(links: TrackLinks, status: StatusLine, titleOf: (trackId: string) => string | null): unknown {
   const words = {
     ...{
       reading: t("sharing.page.reading"),
@@ -46,16 +47,15 @@ export function trackLinkRows(links: TrackLinks, status: StatusLine): unknown {
       ${repeat(
         links.links,
         ({ id }) => id,
-        (link) => linkRow(links, link, status),
+        (link) => linkRow(links, link, status, titleOf(link.trip) ?? (link.name || t("sharing.track.title"))),
       )}
     </ul>
     ${readLine(links.readState, links.links.length, words, () => links.read())}`;
 }
 
-function linkRow(links: TrackLinks, link: TrackLink, status: StatusLine): unknown {
+function linkRow(links: TrackLinks, link: TrackLink, status: StatusLine, title: string): unknown {
   const state = links.state(link);
   const url = trackLinkAddress(link.token);
-  const title = link.name || t("sharing.track.title");
   const copy = () =>
     runAction(status, { failed: url }, async () => {
       const how = await shareLink({ url, title });
