@@ -11,6 +11,7 @@ import { BackendServer } from "./server.ts";
 const PLACES = 20_000;
 const BOATS = 10_000;
 const MESSAGES = 50_000;
+const DAY_MS = 86_400_000;
 
 const folder = mkdtempSync(join(tmpdir(), "quillomarn-bench-"));
 const backend = await BackendServer.start({ folder });
@@ -52,10 +53,25 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
+const own = randomUUID();
+db.run(
+  `INSERT INTO places (id, kind, name, lon, lat, cell, description, source, status, author, at)
+  VALUES (:id, 'anchorage', 'Own Cove', -30, 45, :cell, 'Sand', 'sailor', 'live', :me, 1)`,
+  { id: own, me, cell: placeCellAt(-30, 45) },
+);
+let edits = 0;
+
 describe("a backend with much in it", () => {
   const line = () => ({ thread: "c:b5000", sender: me, body: "Hello", sent_at: new Date().toISOString() });
   bench("a message is stored", () => {
     ask("chat_put", { p_msgs: [{ id: randomUUID(), ...line() }] });
+  });
+  bench("a place is corrected", () => {
+    edits += 1;
+    // A day later each time: nobody may change so many in one.
+    const nowMs = Date.now() + edits * DAY_MS;
+    const args = { p_id: own, p_rev: null, p_fields: { description: `Sand, ${edits}` } };
+    backend.perform((asked) => CALLS.get("place_edit")?.answer(args, { ...asked, me, nowMs }));
   });
   bench("the boats of a view", () => {
     ask("social_sync", { p_device: "0a0a0a0a0a0a", p_chart: [-31, 44, -29, 46], p_near: null });

@@ -1,5 +1,6 @@
 // A page that decodes images and makes photos ready as the product's workers do, and draws those of the chart's marks.
 import { barbedArrowImage, markerImage } from "../../../page/chart/overlays/markerImages.ts";
+import { photoEncoder } from "../../../page/model/photos/photoEncoder.ts";
 import { decodeImage } from "../../../workers/chartData/decodeImage.ts";
 import { encodePhoto } from "../../../workers/photo/encodePhoto.ts";
 
@@ -14,6 +15,8 @@ function letters({ width, height, data }: ImageData): string[] {
   const all = Array.from({ length: width * height }, letter);
   return Array.from({ length: height }, (_, row) => all.slice(row * width, (row + 1) * width).join(""));
 }
+
+let large = new Blob();
 
 const images = {
   barbedArrow: (ratio: number) => letters(barbedArrowImage("#ff0000", "#ffffff", ratio)),
@@ -49,6 +52,34 @@ const images = {
       }),
     );
     return { sizes, fits };
+  },
+  /** A picture with something in it everywhere, for `longestWait`. */
+  async keepLarge(width: number, height: number): Promise<void> {
+    const canvas = new OffscreenCanvas(width, height);
+    const context = canvas.getContext("2d");
+    if (!context) throw new Error("no canvas");
+    for (let i = 0; i < 4000; i += 1) {
+      context.fillStyle = `hsl(${(i * 47) % 360} 60% ${20 + (i % 60)}%)`;
+      context.fillRect((i * 97) % width, (i * 61) % height, 300, 200);
+    }
+    large = await canvas.convertToBlob({ type: "image/jpeg", quality: 0.95 });
+  },
+  /** The longest time that the page did nothing else while the large picture was made ready. */
+  async longestWait(where: "worker" | "page"): Promise<number> {
+    let longest = 0;
+    let last = performance.now();
+    const { port1, port2 } = new MessageChannel();
+    const beat = () => {
+      const now = performance.now();
+      longest = Math.max(longest, now - last);
+      last = now;
+      port2.postMessage(null);
+    };
+    port1.onmessage = beat;
+    beat();
+    await (where === "worker" ? photoEncoder.encode(large) : encodePhoto(large, null));
+    port1.close();
+    return longest;
   },
   /** One colour all over. */
   async webp(colour: string): Promise<number[]> {
