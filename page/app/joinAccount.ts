@@ -1,9 +1,11 @@
 // Joins the account's pages.
+import { kindNoun } from "../../src/deviceNames.ts";
 import { backendClient } from "../backend/backendClient.ts";
 import { onChangedRecords } from "../core/changedRecords.ts";
 import { isWatching } from "../core/coreHandle.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { ProfileEdits } from "../model/account/profileEdits.ts";
+import { crewSignOutLines } from "../model/crew/crewQuestions.ts";
 import { outbox } from "../model/outbox/outbox.ts";
 import { photoStore } from "../model/photos/photoStore.ts";
 import { deviceTexts } from "../platform/deviceTexts.ts";
@@ -13,7 +15,7 @@ import { ContactEditor } from "../screens/account/pages/contactEditor.ts";
 import { ProfileEditor } from "../screens/account/pages/profileEditor.ts";
 import type { PageParts } from "./pageParts.ts";
 
-export function joinAccount({ menu, tasks, watch }: PageParts): void {
+export function joinAccount({ crew, menu, tasks, watch }: PageParts): void {
   const account = accountStore;
   const online = () => navigator.onLine;
   const edits = new ProfileEdits({ account, client: backendClient, texts: deviceTexts, online });
@@ -21,7 +23,9 @@ export function joinAccount({ menu, tasks, watch }: PageParts): void {
   onChangedRecords(watch.core, ["profiles", "account_contacts"], () => void account.refreshProfile());
   const leave = () => tasks.close();
   const unsentWrites = () => outbox.items().length + photoStore.waitingCount;
-  menu.add(new AccountPage({ account, edits, isWatching: () => isWatching(watch.core), unsentWrites, leave }).menuPage);
+  const crewLines = () => crewSignOutLines(crew.view, kindNoun(crew.view.self.kind));
+  const asked = { isWatching: () => isWatching(watch.core), crewLines, unsentWrites };
+  menu.add(new AccountPage({ account, edits, ...asked, leave }).menuPage);
   menu.add(new ProfileEditor(account, edits).menuPage);
   menu.add(new ContactEditor(account, edits).menuPage);
   menu.add(new BlockedPeoplePage(account).menuPage);

@@ -2,6 +2,7 @@
 import { t } from "../../src/i18n/index.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { profileCards } from "../model/account/profileCards.ts";
+import { crewFedAlarm } from "../model/crew/crewFedAlarm.ts";
 import { pushAccount } from "../model/crew/intake/accountPush.ts";
 import { deviceKind } from "../platform/deviceKind.ts";
 import { CrewPanel } from "../screens/crew/panel/crewPanel.ts";
@@ -22,6 +23,7 @@ export function crewPanelOf({ crew, crewActions, openPerson, positions, tasks, w
       },
       chooseBoat: () => void tasks.openPage("vessels"),
       openContacts: () => void tasks.openPage("contacts"),
+      fedAlarm: () => (watch.core.watchState ? crewFedAlarm(watch.core.watchState) : null),
       inService: watch.core.where === "service",
     },
     tasks,

@@ -17,6 +17,8 @@ export interface AccountPageOptions {
   readonly account: AccountStore;
   readonly edits: ProfileEdits;
   readonly isWatching: () => boolean;
+  /** What this device's crew loses with it. */
+  readonly crewLines: () => readonly string[];
   /** Writes and photos that would be lost. */
   readonly unsentWrites: () => number;
   /** Closes the menu. */
@@ -96,10 +98,10 @@ export class AccountPage {
   }
 
   private async signOut(): Promise<void> {
-    const { account, isWatching, unsentWrites, leave } = this.options;
+    const { account, crewLines, isWatching, unsentWrites, leave } = this.options;
     // Messages are not written on this page yet.
     const watch = isWatching() ? "runs" : "none";
-    const warning = signOutWarning({ crewLines: [], watch, unsentMessages: 0, unsentWrites: unsentWrites() });
+    const warning = signOutWarning({ crewLines: crewLines(), watch, unsentMessages: 0, unsentWrites: unsentWrites() });
     const question = { title: t("account.signOut"), yes: t("account.signOutAnyway"), no: t("account.cancel") };
     const body = () => html`<p class="qm-sign-out">${warning}</p>`;
     if (warning !== null && !(await confirmDialog({ ...question, body }))) return;

@@ -32,7 +32,7 @@ export const manifestStep: StepMaker = (panel) => {
           )}
         </ul>
         ${isAlone ? html`<p class="qm-line">${t("crew.alone")}</p>` : nothing}
-        ${footNote(panel)}
+        ${fedLine(panel)} ${footNote(panel)}
       `;
     },
     foot: () => foot(panel),
@@ -72,6 +72,12 @@ function pairedLine(panel: PanelActions): unknown {
     <span>${name === "" ? t("crew.connected") : t("crew.connectedTo", { name })}</span>
     ${pairing.isHost ? html`<button type="button" class="qm-link" @click=${remove}>${t("crew.notThem")}</button>` : nothing}
   </p>`;
+}
+
+/** Whoever takes that device home ends the alarm here. */
+function fedLine({ host }: PanelActions): unknown {
+  const fed = host.fedAlarm();
+  return fed ? html`<p class="qm-hint">${t(`crew.fed.${fed.alarm}`, { from: fed.from })}</p>` : nothing;
 }
 
 function footNote(panel: PanelActions): unknown {

@@ -1,6 +1,7 @@
 // What the steps and sheets of the Crew task find, and what they may ask of it.
 import type { CrewCommand } from "../../../../src/watch/crew/crewCommand.ts";
 import type { CrewActions } from "../../../model/crew/crewActions.ts";
+import type { CrewFedAlarm } from "../../../model/crew/crewFedAlarm.ts";
 import type { CrewRoster, RosterFix } from "../../../model/crew/crewRoster.ts";
 import type { CrewViewSource, MergedCrewView } from "../../../model/crew/crewViewSource.ts";
 
@@ -28,6 +29,8 @@ export interface CrewHost {
   /** Where a boat to go aboard is chosen. */
   readonly chooseBoat: () => void;
   readonly openContacts: () => void;
+  /** One of this device's alarms rests on another device. */
+  readonly fedAlarm: () => CrewFedAlarm | null;
   /** The watch runs beside the page, in a service. */
   readonly inService: boolean;
 }
