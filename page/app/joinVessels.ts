@@ -5,6 +5,8 @@ import { onChangedRecords } from "../core/changedRecords.ts";
 import { isWatching } from "../core/coreHandle.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { crewBoat } from "../model/crew/crewBoat.ts";
+import { CrewJoinRequest } from "../model/crew/joining/crewJoinRequest.ts";
+import { VesselsAboard } from "../model/crew/joining/vesselsAboard.ts";
 import type { Outcome } from "../model/outcome.ts";
 import { BoatSettingsSync } from "../model/vessels/boatSettingsSync.ts";
 import { askSameBoat } from "../screens/vessels/sameBoat.ts";
@@ -51,6 +53,10 @@ export function joinVessels(parts: PageParts): void {
     aboard: () => crew.view.crew?.vessel?.id ?? null,
     followCrew: (changed) => crew.subscribe(changed),
     board: (id) => boardVessel(parts, id),
+    others: new VesselsAboard(() => crew.view.self.id),
+    requests: new CrewJoinRequest({ deviceId: () => crew.view.self.id }),
+    maySwitch: () => crewPanel.maySwitch(),
+    joinWith: (code) => crewPanel.joinWith(code),
     joinByInvite: () => crewPanel.joinByInvite(),
   });
   menu.add(page.menuPage);

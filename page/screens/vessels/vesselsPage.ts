@@ -10,6 +10,8 @@ import { confirmDialog, openDialog } from "../../elements/dialogs.ts";
 import { icon } from "../../elements/icon.ts";
 import { runAction, StatusLine } from "../../elements/statusLine.ts";
 import type { Follow } from "../../elements/view.ts";
+import type { CrewJoinRequest, CrewJoinState } from "../../model/crew/joining/crewJoinRequest.ts";
+import type { VesselsAboard } from "../../model/crew/joining/vesselsAboard.ts";
 import type { Outcome } from "../../model/outcome.ts";
 import type { BoatSettingsSync } from "../../model/vessels/boatSettingsSync.ts";
 import type { MenuPage } from "../settings/menuPages.ts";
@@ -26,10 +28,33 @@ export interface VesselsPageHost {
   readonly followCrew: Follow;
   /** Leaves any other crew first. */
   readonly board: (id: string) => Promise<Outcome>;
+  /** Where others of the account's devices are aboard. */
+  readonly others: VesselsAboard;
+  readonly requests: CrewJoinRequest;
+  /** Whether this device may leave the crew that it is of for that vessel's. */
+  readonly maySwitch: () => Promise<boolean>;
+  /** Joins with the invite that a device aboard answered with. */
+  readonly joinWith: (code: string) => void;
   readonly joinByInvite: () => void;
   /** The crew's boat is judged again. */
   readonly answered: () => void;
 }
+
+const ASKED = {
+  sending: "social.vessel.sending",
+  asking: "social.vessel.asking",
+  offline: "social.vessel.offline",
+  checking: "social.vessel.checking",
+  quiet: "social.vessel.quiet",
+  answered: "social.vessel.joining",
+} as const;
+
+const FAILURES = {
+  network: "social.vessel.noServer",
+  timeout: "social.vessel.timeout",
+  refused: "social.vessel.notYours",
+  expired: "social.vessel.noAnswer",
+} as const;
 
 const nameOf = ({ name }: Vessel): string => name || t("account.vessel.unnamed");
 
@@ -37,20 +62,34 @@ export class VesselsPage {
   private readonly host: VesselsPageHost;
   private readonly changes = new Listeners<void>();
   private readonly status = new StatusLine(() => this.changes.tell());
+  /** The vessel whose crew is asked to let this device join. */
+  private asked: { readonly vessel: string; readonly state: CrewJoinState; readonly stop: () => void } | null = null;
 
   constructor(host: VesselsPageHost) {
     this.host = host;
   }
 
   get menuPage(): MenuPage {
-    const { vessels, followCrew, sync } = this.host;
+    const { vessels, followCrew, others, sync } = this.host;
     return {
       ...{ name: "vessels", icon: "boat", titleKey: "menu.vessels", isOwn: true },
       summary: () => vessels.active?.name ?? "",
       template: () => this.template(),
-      follows: [(changed) => vessels.onListChange(changed), (changed) => this.changes.add(changed), followCrew],
-      opened: () => void sync.syncNow(),
-      left: () => this.status.clear(),
+      follows: [
+        (changed) => vessels.onListChange(changed),
+        (changed) => this.changes.add(changed),
+        (changed) => others.onChange(changed),
+        followCrew,
+      ],
+      opened: () => {
+        void sync.syncNow();
+        void others.read();
+      },
+      left: () => {
+        this.status.clear();
+        this.asked?.stop();
+        this.asked = null;
+      },
     };
   }
 
@@ -97,20 +136,30 @@ export class VesselsPage {
   }
 
   private row(vessel: Vessel): TemplateResult {
-    const { aboard, vessels } = this.host;
+    const { aboard, others, vessels } = this.host;
     const name = nameOf(vessel);
+    const device = others.deviceOn(vessel.id);
     const isAboard = aboard() === vessel.id;
     const isInUse = vessels.active?.id === vessel.id;
-    const words = isAboard ? t("menu.onBoard") : t(isInUse ? "menu.vessel.inUse" : "menu.vessel.press");
+    const words = isAboard
+      ? t("menu.onBoard")
+      : device !== null
+        ? t("menu.vessel.crewAboard", { device: device || t("chart.crewDevice") })
+        : t(isInUse ? "menu.vessel.inUse" : "menu.vessel.press");
+    const press = () => {
+      if (isAboard) return;
+      if (device === null) this.board(vessel.id);
+      else void this.ask(vessel.id);
+    };
     return html`<li class="qm-row qm-vessel">
       <button
         type="button"
         class="qm-row qm-menu-row"
         ?disabled=${this.status.busy}
         aria-label=${isAboard ? `${name}: ${words}` : t("anchorConsole.board", { name })}
-        @click=${() => (isAboard ? undefined : this.board(vessel.id))}
+        @click=${press}
       >
-        ${icon("boat")}<span><strong>${name}</strong><span>${words}</span></span>
+        ${icon("boat")}<span><strong>${name}</strong><span>${words}</span>${this.askedLine(vessel.id)}</span>
       </button>
       <button
         type="button"
@@ -122,6 +171,32 @@ export class VesselsPage {
         ${icon("more")}
       </button>
     </li>`;
+  }
+
+  private askedLine(vessel: string): unknown {
+    const { asked } = this;
+    if (asked?.vessel !== vessel) return nothing;
+    const { state } = asked;
+    const isError = state.state === "failed";
+    const words = isError ? t(FAILURES[state.why]) : t(ASKED[state.state]);
+    return html`<span class="qm-status" role="status" ?data-error=${isError}>${words}</span>`;
+  }
+
+  /** A device aboard answers with an invite, unless nobody is there to do so. */
+  private async ask(vessel: string): Promise<void> {
+    const { joinWith, maySwitch, requests } = this.host;
+    if (!(await maySwitch())) return;
+    this.asked?.stop();
+    let state: CrewJoinState = { state: "sending" };
+    const tell = (next: CrewJoinState) => {
+      state = next;
+      if (this.asked?.vessel === vessel) this.asked = { ...this.asked, state };
+      this.changes.tell();
+      if (next.state === "answered") joinWith(next.code);
+    };
+    const stop = requests.ask(vessel, tell);
+    this.asked = { vessel, state, stop };
+    this.changes.tell();
   }
 
   private archived(vessels: readonly Vessel[]): TemplateResult {

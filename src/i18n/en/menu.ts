@@ -40,6 +40,7 @@ export const menu = {
   // the page of vessels: going aboard, the vessel whose settings this device uses while nobody is aboard, a new one, those put away, and why none was boarded
   "menu.vessel.lead": "Press a vessel to go aboard. Then others can join her crew.",
   "menu.vessel.press": "Press to go aboard",
+  "menu.vessel.crewAboard": "{device} is aboard · press to join",
   "menu.vessel.inUse": "In use on this device · press to go aboard",
   "menu.vessel.add": "Add a vessel",
   "menu.vessel.archive": "Put away",

@@ -1,6 +1,7 @@
 // The steps of a device that joins a crew: it reads the code, waits for the inviter, and is told how it ended.
 import { html, nothing } from "lit-html";
 import { t } from "../../../../src/i18n/index.ts";
+import type { CrewView } from "../../../../src/watch/crew/crewView.ts";
 import type { CrewInvite } from "../../../../src/watch/crew/joining/inviteCode.ts";
 import { confirmDialog } from "../../../elements/dialogs.ts";
 import type { PanelActions, StepMaker, StepView } from "../panel/panelState.ts";
@@ -44,15 +45,18 @@ export const joinScanStep = (panel: PanelActions, left: AbortSignal): ScanStep =
   };
 };
 
+/** Without a crew there is nothing to ask. */
+export async function mayLeaveCrew({ crew }: CrewView, signal?: AbortSignal): Promise<boolean> {
+  if (!crew) return true;
+  const lead = [t("crew.switch.lead"), crew.watchFromCrew ? t("crew.leave.ownAlarm") : ""].join(" ").trim();
+  const question = { title: t("crew.switch.title"), lead, yes: t("crew.join"), danger: true };
+  return (await confirmDialog({ ...question, ...(signal && { signal }) })) === true;
+}
+
 /** A question is asked where joining ends something, or where nobody has pressed anything yet. */
 async function mayJoin(panel: PanelActions, { name }: CrewInvite, fromLink: boolean, signal: AbortSignal) {
+  if (panel.view.crew || !fromLink) return mayLeaveCrew(panel.view, signal);
   const yes = t("crew.join");
-  if (panel.view.crew) {
-    const lead = [t("crew.switch.lead"), panel.view.crew.watchFromCrew ? t("crew.leave.ownAlarm") : ""];
-    const question = { title: t("crew.switch.title"), lead: lead.join(" ").trim() };
-    return (await confirmDialog({ ...question, yes, danger: true, signal })) === true;
-  }
-  if (!fromLink) return true;
   const title = name === "" ? t("crew.linkJoin.titleCrew") : t("crew.linkJoin.title", { name });
   return (await confirmDialog({ title, lead: t("crew.linkJoin.lead"), yes, signal })) === true;
 }

@@ -2,10 +2,10 @@
 import { html, nothing } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import { t } from "../../../../src/i18n/index.ts";
-import { icon } from "../../../elements/icon.ts";
 import { crewGroups } from "../../../model/crew/crewGroups.ts";
 import { isUp } from "../../../model/crew/crewRoster.ts";
 import { reachLine } from "../../../model/crew/reachLine.ts";
+import { noticeLine } from "../panel/noticeLine.ts";
 import type { PanelActions, StepMaker } from "../panel/panelState.ts";
 import { withNamePrompt } from "../sheets/nameSheet.ts";
 import { OwnDevice, personBlock } from "./personBlock.ts";
@@ -42,22 +42,6 @@ export const manifestStep: StepMaker = (panel) => {
     },
   };
 };
-
-function noticeLine(panel: PanelActions): unknown {
-  const { notice } = panel;
-  if (!notice) return nothing;
-  return html`<p class="qm-crew-notice" role="status">
-    <span>${notice.words}</span>
-    <button
-      type="button"
-      class="qm-button icon"
-      aria-label=${t("crew.dismiss")}
-      @click=${() => panel.setNotice(null, notice.key)}
-    >
-      ${icon("cross")}
-    </button>
-  </p>`;
-}
 
 /** The device just paired with: an inviter can take a stranger back at once. */
 function pairedLine(panel: PanelActions): unknown {

@@ -9,7 +9,8 @@ import { crewLeaveWords } from "../../../model/crew/crewQuestions.ts";
 import { CrewRoster } from "../../../model/crew/crewRoster.ts";
 import type { MergedCrewView } from "../../../model/crew/crewViewSource.ts";
 import { inviteStep } from "../joining/inviteStep.ts";
-import { endedStep, joinScanStep, joinWaitStep, type ScanStep } from "../joining/joinSteps.ts";
+import { endedStep, joinScanStep, joinWaitStep, mayLeaveCrew, type ScanStep } from "../joining/joinSteps.ts";
+import { readScannedInvite } from "../joining/scannedInvite.ts";
 import { manifestStep } from "../manifest/manifestStep.ts";
 import { emptyStep } from "./emptyStep.ts";
 import type { CrewHost, CrewStep, PairingFacts, PanelActions, PanelNotice, StepMaker, StepView } from "./panelState.ts";
@@ -178,6 +179,18 @@ export class CrewPanel implements PanelActions {
   joinByLink(code: string): void {
     this.go("join-scan");
     (this.stepView as ScanStep).takeLink(code);
+  }
+
+  /** Joins with an invite that this device asked for. */
+  joinWith(code: string): void {
+    const read = readScannedInvite(code);
+    this.pair({ type: "crew.join", code }, { isHost: false, hostName: "invite" in read ? read.invite.name : "" });
+    this.go("join-wait");
+  }
+
+  /** Whether the user lets the present crew go for another one, once that has taken this device. */
+  maySwitch(): Promise<boolean> {
+    return mayLeaveCrew(this.view);
   }
 
   /** Whether this device may go on without a crew. */

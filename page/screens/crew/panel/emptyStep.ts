@@ -2,10 +2,12 @@
 import { html } from "lit-html";
 import { t } from "../../../../src/i18n/index.ts";
 import { icon } from "../../../elements/icon.ts";
+import { noticeLine } from "./noticeLine.ts";
 import type { StepMaker } from "./panelState.ts";
 
 export const emptyStep: StepMaker = (panel) => ({
   template: () => html`
+    ${noticeLine(panel)}
     <div data-least>
       <h2>${t("crew.empty.title")}</h2>
       <p class="qm-line">${t("crew.empty.lead")}</p>
