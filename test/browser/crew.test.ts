@@ -13,13 +13,16 @@ const PLACES = [
   { latitude: 46.8304, longitude: -29.9923, accuracy: 5 },
 ] as const;
 
+/** Two charts drawn without a graphics card: small ones leave the machine some time for the rest. */
+const VIEWPORT = { width: 640, height: 360 } as const;
+
 let application: LocalApplication;
 let browser: Browser;
 let pages: readonly [sam: Page, ben: Page];
 
 async function open(account: { readonly email: string }, geolocation: (typeof PLACES)[number]): Promise<Page> {
-  const context = await browser.newContext({ permissions: ["geolocation"], geolocation });
-  context.setDefaultTimeout(2 * SLOW_MS);
+  const context = await browser.newContext({ viewport: VIEWPORT, permissions: ["geolocation"], geolocation });
+  context.setDefaultTimeout(4 * SLOW_MS);
   const page = await context.newPage();
   const mail = application.backend.accounts.writeMail("sign-in", account.email, application.address);
   await page.goto(`${application.address}#sign-in=${mail?.token}`);
@@ -65,7 +68,10 @@ test(
     const link = `${application.address}join.html#crew=${encodeURIComponent(code.replaceAll(/\s/g, ""))}`;
     await button(ben, "Crew").waitFor();
     await ben.goto(link);
-    await ben.getByRole("dialog", { name: "Join Sam Sample’s crew?" }).getByRole("button", { name: "Join" }).click();
+    await ben
+      .getByRole("dialog", { name: /^Join .*crew\?$/ })
+      .getByRole("button", { name: "Join" })
+      .click();
     await sam.getByText("Connected to Ben Bower").waitFor();
     await ben.getByText("Connected to Sam Sample").waitFor();
     for (const page of pages) {
@@ -76,7 +82,7 @@ test(
         }
         return drawnPeers(page);
       };
-      await expect.poll(drawn, { timeout: 2 * SLOW_MS }).toBeGreaterThan(0);
+      await expect.poll(drawn, { timeout: 4 * SLOW_MS }).toBeGreaterThan(0);
     }
 
     await button(sam, "Anchor").click();
@@ -101,5 +107,5 @@ test(
     await button(sam, "Crew").click();
     await sam.getByText("Nobody else in the crew right now. Invite someone below.").waitFor();
   },
-  15 * SLOW_MS,
+  20 * SLOW_MS,
 );

@@ -9,7 +9,7 @@ export type ScannedInvite =
   | { readonly problem: string };
 
 /** What a code of ours never has; the address of some other thing does. */
-const FOREIGN = /[^0-9A-Za-z$%*+\-./:\s]|:\/\//;
+const FOREIGN = /[^0-9A-Za-z$%*+\-./:\s]|^https?:/i;
 
 export function readScannedInvite(text: string): ScannedInvite {
   const link = readProductLink(text);
