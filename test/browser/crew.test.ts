@@ -1,9 +1,9 @@
-// Two people in two browsers, who have nothing between them but the relay: one goes aboard her boat and invites the
-// other, both watch one anchor, and he leaves.
-import { type Browser, type Locator, type Page, chromium as playwright } from "playwright-core";
+// Two people in two browsers, who have nothing between them but the relay: each sees the other's device on the chart.
+import { type Browser, type Page, chromium as playwright } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { chromium } from "../../scripts/chromium.ts";
 import { LocalApplication } from "../../scripts/localApplication.ts";
+import type { CrewView } from "../../src/watch/crew/crewView.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
 
@@ -13,24 +13,42 @@ const PLACES = [
   { latitude: 46.8304, longitude: -29.9923, accuracy: 5 },
 ] as const;
 
-/** Two charts drawn without a graphics card: small ones leave the machine some time for the rest. */
-const VIEWPORT = { width: 640, height: 360 } as const;
-
 let application: LocalApplication;
 let browser: Browser;
-let pages: readonly [sam: Page, ben: Page];
+let pages: readonly [ada: Page, ben: Page];
 
 async function open(account: { readonly email: string }, geolocation: (typeof PLACES)[number]): Promise<Page> {
-  const context = await browser.newContext({ viewport: VIEWPORT, permissions: ["geolocation"], geolocation });
-  context.setDefaultTimeout(4 * SLOW_MS);
+  const context = await browser.newContext({ permissions: ["geolocation"], geolocation });
+  context.setDefaultTimeout(SLOW_MS);
+  // The crew's screens have no buttons yet: the test speaks to the core itself, and hears what it tells the page.
+  await context.addInitScript(() => {
+    window.Worker = class extends Worker {
+      constructor(url: string | URL, options?: WorkerOptions) {
+        super(url, options);
+        if (options?.name !== "core") return;
+        Reflect.set(window, "coreWorker", this);
+        this.addEventListener("message", ({ data }) => {
+          const crew = data.out?.state?.crew;
+          if (crew) Reflect.set(window, "crewView", crew);
+        });
+      }
+    };
+  });
   const page = await context.newPage();
   const mail = application.backend.accounts.writeMail("sign-in", account.email, application.address);
   await page.goto(`${application.address}#sign-in=${mail?.token}`);
   return page;
 }
 
-const button = (page: Page | Locator, name: string | RegExp) =>
-  page.getByRole("button", { name, exact: typeof name === "string" }).first();
+const command = (page: Page, type: string, fields: object = {}) =>
+  page.evaluate(
+    (cmd) => {
+      (Reflect.get(window, "coreWorker") as Worker).postMessage({ type: "input", input: { kind: "command", cmd } });
+    },
+    { type, ...fields },
+  );
+
+const crewOf = (page: Page) => page.evaluate(() => Reflect.get(window, "crewView") as CrewView | undefined);
 
 /** How many other devices the chart draws. */
 const drawnPeers = (page: Page) =>
@@ -45,7 +63,7 @@ beforeAll(async () => {
   application = await LocalApplication.start({ folder: madeFolder() });
   browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
   pages = [await open(application.account, PLACES[0]), await open(application.second, PLACES[1])];
-}, 6 * SLOW_MS);
+}, 4 * SLOW_MS);
 
 afterAll(async () => {
   await browser?.close();
@@ -53,59 +71,28 @@ afterAll(async () => {
 });
 
 test(
-  "they meet by an invite, watch one anchor, and part",
+  "they meet by a code, and each chart shows the other's device",
   async () => {
-    const [sam, ben] = pages;
-    await button(sam, "Crew").click();
-    await button(sam, /Choose a boat/).click();
-    await button(sam, /^Board/).click();
-    await sam.getByText("On board", { exact: true }).first().waitFor();
-    await button(sam, "Crew").click();
-    await button(sam, "Invite").click();
-    const code = await sam.getByLabel("Pairing code").last().innerText();
-
-    // As a phone's camera opens it.
-    const link = `${application.address}join.html#crew=${encodeURIComponent(code.replaceAll(/\s/g, ""))}`;
-    await button(ben, "Crew").waitFor();
-    await ben.goto(link);
-    await ben
-      .getByRole("dialog", { name: /^Join .*crew\?$/ })
-      .getByRole("button", { name: "Join" })
-      .click();
-    await sam.getByText("Connected to Ben Bower").waitFor();
-    await ben.getByText("Connected to Sam Sample").waitFor();
+    const [ada, ben] = pages;
+    const poll = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: SLOW_MS });
+    for (const page of pages)
+      await poll(async () => (await crewOf(page))?.session?.accessToken).toEqual(expect.any(String));
+    await command(ada, "crew.start", { vesselId: null, name: "" });
+    await command(ada, "crew.invite");
+    await poll(async () => (await crewOf(ada))?.pairing.code).toEqual(expect.any(String));
+    await command(ben, "crew.join", { code: (await crewOf(ada))?.pairing.code });
     for (const page of pages) {
-      const drawn = async () => {
+      await poll(async () => (await crewOf(page))?.members.map(({ path, live }) => [path, live])).toEqual([
+        ["relay", true],
+      ]);
+      await poll(async () => {
         // The browser tells a place only when it changes.
         for (const [i, { latitude, ...place }] of PLACES.entries()) {
           await pages[i]?.context().setGeolocation({ ...place, latitude: latitude + Math.random() / 1e5 });
         }
         return drawnPeers(page);
-      };
-      await expect.poll(drawn, { timeout: 4 * SLOW_MS }).toBeGreaterThan(0);
+      }).toBeGreaterThan(0);
     }
-
-    await button(sam, "Anchor").click();
-    await sam.getByRole("menuitem", { name: /Drop, back down, set/ }).click();
-    await button(sam, "Drop").click();
-    await button(sam, "Set").click();
-    await button(sam, "Raise").waitFor();
-    // His device has her anchor with its alarm off, until he wants to be woken too.
-    await button(ben, "Anchor").click();
-    await button(ben, "On").click();
-    application.boat.command("drag 4");
-    await button(ben.getByRole("alert"), "Silence").click();
-    await sam
-      .getByText(/^Drag alarm silenced/)
-      .first()
-      .waitFor();
-
-    await button(ben, "Crew").click();
-    await button(ben, "Disembark").click();
-    await ben.getByRole("dialog").getByRole("button", { name: "Disembark" }).click();
-    await ben.getByText("Not aboard a boat", { exact: true }).waitFor();
-    await button(sam, "Crew").click();
-    await sam.getByText("Nobody else in the crew right now. Invite someone below.").waitFor();
   },
-  20 * SLOW_MS,
+  4 * SLOW_MS,
 );
