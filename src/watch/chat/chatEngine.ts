@@ -41,8 +41,6 @@ export class ChatEngine implements ChatPart {
   private shown: ChatStateView = NO_CHAT;
   private dueM: number | null = null;
   private lastM = Number.NEGATIVE_INFINITY;
-  /** The store says whose messages it holds. */
-  private isNamed = false;
 
   constructor(port: ChatPort, clock: ChatDevice["clock"], c: CrewStepContext) {
     this.device = newChatDevice(port, clock, port.facts(c));
@@ -152,8 +150,7 @@ export class ChatEngine implements ChatPart {
       chat.store.set("un", Object.fromEntries(rows));
       chat.unreadDirty = false;
     }
-    this.isNamed ||= c.kvPut(ACCOUNT_KEY, JSON.stringify({ u: chat.account }));
-    if (chat.store.flush(c) && this.isNamed) return true;
+    if (chat.store.flush(c)) return true;
     c.log("chat", { action: "store-refused" });
     chat.outbox.length = 0;
     chat.acks.clear();
@@ -181,7 +178,6 @@ export class ChatEngine implements ChatPart {
       if (kept !== undefined) c.log("chat", { action: "cleared", why: "account" });
     }
     this.forget();
-    this.isNamed = kept === account;
     this.chat = this.load(c, account);
     return this.chat;
   }
@@ -189,6 +185,7 @@ export class ChatEngine implements ChatPart {
   private load(c: CrewStepContext, account: string): ChatState {
     const { device } = this;
     const store = ChatStore.load(c);
+    store.own(c, account);
     const chat = newChatState(device, account, store);
     for (const { i: id, o, p } of store.live.values()) {
       for (const to of o ?? []) owe(chat, c, to, { kind: "msg", id }, 0);

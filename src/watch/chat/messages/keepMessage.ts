@@ -37,6 +37,8 @@ export function keepMessage(chat: ChatState, c: CrewStepContext, message: Receiv
   if (created != null) entry.c = created;
   if (put) entry.u = 1;
   if (isMine) entry.m = 1;
+  // Whoever gave it to this device has it.
+  if (isMine && from === "link" && !isDirect) entry.a = 1;
   if (from === "link" && isDirect) entry.l = 1;
   if (!chat.store.add(c, entry, { f: sender, b: body })) return false;
   owePage(chat, id);

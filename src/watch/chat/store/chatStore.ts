@@ -1,5 +1,5 @@
 // One account's messages in the core's store: every id ever seen, and the bodies that are still needed. It decides nothing.
-import { isRecord, parseJson } from "../../../json.ts";
+import { isRecord, parseJson, recordOf } from "../../../json.ts";
 import { keepRecent } from "../../../keepRecent.ts";
 import type { CrewStepContext } from "../../context.ts";
 import { storedJson } from "../../storedJson.ts";
@@ -35,6 +35,8 @@ export class ChatStore {
   private readonly small = new Map<ChatValue, unknown>();
   private readonly dirtySmall = new Set<ChatValue>();
   private readonly records = new Map<string, ChatRecord>();
+  /** To be written under `ACCOUNT_KEY`: messages of which nobody knows whose they are do not outlive a restart. */
+  private unnamed: string | null = null;
   private last = 0;
   private lastSize = 0;
 
@@ -54,6 +56,11 @@ export class ChatStore {
     }
     for (const name of CHAT_VALUES) store.small.set(name, storedJson(io, valueKey(name)));
     return store;
+  }
+
+  /** Whose messages these are. Nothing counts as written before that is. */
+  own(io: Io, account: string): void {
+    if (recordOf(storedJson(io, ACCOUNT_KEY)).u !== account) this.unnamed = account;
   }
 
   get shardCount(): number {
@@ -135,7 +142,8 @@ export class ChatStore {
 
   /** False: something was not written, and is tried again with the next flush. */
   flush(io: Io): boolean {
-    let isKept = true;
+    if (this.unnamed !== null && io.kvPut(ACCOUNT_KEY, JSON.stringify({ u: this.unnamed }))) this.unnamed = null;
+    let isKept = this.unnamed === null;
     for (const n of [...this.dirtyShards]) {
       const shard = this.shards.get(n);
       if (shard && !io.kvPut(shardKey(n), shard.json())) {
