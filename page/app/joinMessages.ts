@@ -4,6 +4,7 @@ import { accountStore } from "../model/account/accountStore.ts";
 import { profileCards } from "../model/account/profileCards.ts";
 import { chatFileStore } from "../model/chat/media/chatFileStore.ts";
 import { openChatDb, PageChatStore } from "../model/chat/pageChatStore.ts";
+import { forgetDrafts } from "../screens/chat/chatComposer.ts";
 import { MessagesPage } from "../screens/chat/messagesPage.ts";
 import { threadOfCrew } from "../screens/chat/threadHead.ts";
 import type { PageParts } from "./pageParts.ts";
@@ -14,7 +15,10 @@ export function joinMessages(parts: PageParts): void {
   const { watch, tasks, menu, mainBar, openPerson, notices, threads, crewActions, flotillas } = parts;
   const { core } = watch;
   const store = new PageChatStore({ core, account: accountStore, open: openChatDb() });
-  accountStore.afterAccountExit(() => chatFileStore.forget());
+  accountStore.afterAccountExit(() => {
+    chatFileStore.forget();
+    forgetDrafts();
+  });
   const page = new MessagesPage({
     ...{ store, core, tasks, openPerson, account, cards: profileCards },
     flotillas: () => flotillas.list,

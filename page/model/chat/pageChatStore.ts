@@ -8,6 +8,8 @@ import { Listeners, type Release } from "../../../storage/listeners.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 import type { AccountStore } from "../account/accountStore.ts";
 
+/** The core needs a moment to count what was read. */
+const REPORTED_MS = 10_000;
 /** After a write that the device refused. */
 const RETRY_MS = 10_000;
 
@@ -42,6 +44,8 @@ export class PageChatStore {
   /** The thread that is read, oldest first. */
   private thread: { readonly id: string; messages: readonly KeptMessage[] } | null = null;
   private readonly stamped = new Map<string, number>();
+  /** When the core was last told that a message was on screen. */
+  private readonly reported = new Map<string, number>();
   /** One piece of work after the other, or a wipe would be overtaken by a batch. */
   private last: Promise<unknown> = Promise.resolve();
   private isTaking = false;
@@ -95,7 +99,11 @@ export class PageChatStore {
 
   /** These were on screen. */
   shown(thread: string, ids: readonly string[]): void {
-    if (ids.length > 0 && (this.chat.unread[thread] ?? 0) > 0) this.send({ type: "chat.read", thread, ids });
+    if ((this.chat.unread[thread] ?? 0) === 0) return;
+    const now = performance.now();
+    const news = ids.filter((id) => now - (this.reported.get(id) ?? Number.NEGATIVE_INFINITY) > REPORTED_MS);
+    if (news.length === 0 || !this.send({ type: "chat.read", thread, ids: news })) return;
+    for (const id of news) this.reported.set(id, now);
   }
 
   private get account(): string | null {

@@ -19,6 +19,11 @@ import { type ChatAttempt, extensionOf, prepareAttachments } from "../../model/c
 import type { ThreadHead } from "./threadHead.ts";
 
 const MEDIA = "image/*,video/*";
+/** Words that were not sent, by conversation: they wait until one comes back to it. */
+const drafts = new Map<string, string>();
+
+/** Another account does not find them. */
+export const forgetDrafts = (): void => drafts.clear();
 
 export interface ComposerParts {
   readonly account: () => string | null;
@@ -47,7 +52,16 @@ export class ChatComposer {
     this.view.drawNow();
   }
 
+  /** Once it stands in the page, where its words can be measured. */
+  restoreDraft(): void {
+    const draft = drafts.get(this.thread);
+    if (draft !== undefined) this.putBack(draft);
+  }
+
   close(): void {
+    const { field, thread } = this;
+    if (field && field.value.trim() !== "") drafts.set(thread, field.value);
+    else drafts.delete(thread);
     this.view.close();
   }
 

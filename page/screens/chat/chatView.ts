@@ -15,6 +15,7 @@ import "./chat.css";
 
 /** Messages that are drawn, and how many more at the top. */
 const WINDOW = 60;
+const UNREAD_MAX = 300;
 /** So close to its end a conversation counts as read to the end. */
 const NEAR_END_PX = 48;
 const NEAR_TOP_PX = 200;
@@ -44,7 +45,7 @@ export class ChatView {
   private readonly composer: ChatComposer;
   private readonly ending = new AbortController();
   private readonly job = () => this.render();
-  private size = WINDOW;
+  private size: number;
   private firstId: string | null = null;
   private isFresh = true;
   private askedBefore: number | null = null;
@@ -57,6 +58,8 @@ export class ChatView {
     const { store, scroller, root } = parts;
     this.root = root;
     this.refusals = store.view.refusedSend?.n ?? 0;
+    // Whoever opens it has all that is new in the list.
+    this.size = Math.min(UNREAD_MAX, WINDOW + (store.view.unread[thread] ?? 0));
     this.composer = new ChatComposer(thread, {
       account: () => parts.facts().account,
       head: () => this.head,
@@ -68,6 +71,7 @@ export class ChatView {
     });
     this.lines.root.className = "qm-chat-lines";
     this.root.append(this.lines.root, this.composer.root);
+    this.composer.restoreDraft();
     const { signal } = this.ending;
     document.addEventListener("visibilitychange", () => this.sightChanged(), { signal });
     scroller.addEventListener("scroll", () => this.scrolled(), { signal, passive: true });
