@@ -1,5 +1,5 @@
 // Joins the conversations: kept, listed in the menu, and opened by notifications, people's cards and the crew's screens.
-import { directThread } from "../../src/watch/chat/chatThreads.ts";
+import { chatThread, directThread } from "../../src/watch/chat/chatThreads.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { profileCards } from "../model/account/profileCards.ts";
 import { chatFileStore } from "../model/chat/media/chatFileStore.ts";
@@ -27,7 +27,10 @@ export function joinMessages(parts: PageParts): void {
   });
   menu.add(page.menuPage);
   store.onChange(() => mainBar.draw());
-  threads.serve((thread) => page.open(thread));
+  // Notifications of posts and friends nearby lead to no conversation.
+  threads.serve((thread) => {
+    if (chatThread(thread)) page.open(thread);
+  });
 
   crewActions.messageCrew = () => {
     const thread = threadOfCrew(core.watchState?.crew);

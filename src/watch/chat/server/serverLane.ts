@@ -1,10 +1,14 @@
 // One request to the server at a time, with a pause after failures, and which work comes next.
 import { backoffMs } from "../../../backoff.ts";
+import { keepRecent } from "../../../keepRecent.ts";
 
 export const RETRY_FIRST_MS = 30_000;
 export const RETRY_CAP_MS = 300_000;
 /** A request without an answer has failed by then. */
 export const ANSWER_WAIT_MS = 30_000;
+
+/** Work that failed and was never asked for again is forgotten. */
+const FAILED_KEPT = 200;
 
 /** Messages before this one are wanted. */
 export interface OlderAsk {
@@ -70,13 +74,13 @@ export class Lane {
   fail(m: number, key: string): void {
     this.fails += 1;
     this.pausedUntilM = m + backoffMs(this.fails, RETRY_FIRST_MS, RETRY_CAP_MS);
-    this.failed.set(key, { m, times: (this.failed.get(key)?.times ?? 0) + 1, untilM: m });
+    this.note(key, { m, times: this.timesOf(key) + 1, untilM: m });
   }
 
   /** Only this work pauses: the server answers, and takes others. */
   refuse(m: number, key: string): void {
-    const times = (this.failed.get(key)?.times ?? 0) + 1;
-    this.failed.set(key, { m, times, untilM: m + backoffMs(times, RETRY_FIRST_MS, RETRY_CAP_MS) });
+    const times = this.timesOf(key) + 1;
+    this.note(key, { m, times, untilM: m + backoffMs(times, RETRY_FIRST_MS, RETRY_CAP_MS) });
   }
 
   done(key: string): void {
@@ -101,6 +105,14 @@ export class Lane {
     if (this.call) return this.call.untilM;
     const first = Math.min(...offers.map((offer) => this.dueOf(offer)));
     return first === Number.POSITIVE_INFINITY ? null : Math.max(first, this.pausedUntilM, m + 1);
+  }
+
+  private timesOf(key: string): number {
+    return this.failed.get(key)?.times ?? 0;
+  }
+
+  private note(key: string, failed: Failed): void {
+    keepRecent(this.failed, key, failed, FAILED_KEPT);
   }
 
   private dueOf({ key, fromM }: WorkOffer): number {
