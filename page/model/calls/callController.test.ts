@@ -204,6 +204,13 @@ test("the crew's call follows the core: it rings, is answered there, and each si
   expect(ben.calls.current).toMatchObject({ phase: "ended", endedReason: "unreachable" });
 });
 
+test("who talks past the core takes no call of the crew, and the caller need not wait", async () => {
+  await talk();
+  ben.calls.syncCoreCall(view({}));
+  ben.calls.syncCoreCall(view({ fromName: "Ada once more" }));
+  expect([ben.phase, ben.told]).toEqual(["in-call", [["decline", CALL]]]);
+});
+
 test("who placed the crew's call offers once somebody answered", async () => {
   ada.coreTakes = true;
   expect(await ada.calls.startCall([BEN])).toBe(true);

@@ -251,7 +251,13 @@ export class CallController {
 
   /** After each change of it. */
   syncCoreCall(view: CallView | null): void {
-    if (this.isOnPage && this.isActive) return;
+    if (this.isOnPage && this.isActive) {
+      if (view?.phase !== "ringing" || view.role !== "callee" || this.over.has(view.id)) return;
+      // Whoever rings need not wait for somebody who talks already.
+      keep(this.over, view.id, "busy");
+      this.options.core.decline(view.id);
+      return;
+    }
     if (!view) {
       this.mediaSeen.clear();
       // One that has ended stays in sight until the user has seen why.
