@@ -19,6 +19,7 @@ import { joinCoreSession } from "./joinCoreSession.ts";
 import { joinCrew } from "./joinCrew.ts";
 import { joinCrewNews } from "./joinCrewNews.ts";
 import { joinDepthChart } from "./joinDepthChart.ts";
+import { joinFlotillas } from "./joinFlotillas.ts";
 import { joinGpuLine } from "./joinGpuLine.ts";
 import { joinHachures } from "./joinHachures.ts";
 import { joinHistorySync } from "./joinHistorySync.ts";
@@ -80,6 +81,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "places", run: joinPlaces },
   { name: "boats of others", run: joinSharedBoats },
   { name: "sharing", run: joinSharing },
+  { name: "flotillas", run: joinFlotillas },
   { name: "aboard", run: joinAboard },
   { name: "crew", run: joinCrew },
   { name: "search", run: joinSearch },

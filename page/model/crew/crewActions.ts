@@ -11,6 +11,10 @@ export interface CrewActions {
   setCameraShared?: (on: boolean) => void;
   /** Opens the viewer of a device's camera. */
   watchCamera?: (device: string) => void;
+  /** Opens the thread of a flotilla. */
+  messageFlotilla?: (id: string, name: string) => void;
+  /** Rings a live boat of a flotilla by her token. Fails when the ring could not be started. */
+  callBoat?: (callToken: string, name: string) => Promise<void>;
   /** Moves the chart to a device. */
   showOnChart?: (device: string) => void;
 }
