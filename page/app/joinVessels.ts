@@ -71,6 +71,10 @@ export async function boardVessel(parts: PageParts, id: string): Promise<Outcome
   const isBound = vessels.active ? isWatching(core) : core.watchState?.armed?.anchor === true;
   if (isBound && vessels.active?.id !== id) return { ok: false, message: t("menu.vessel.watchOn") };
   if (!(await crewPanel.leaveFirst())) return { ok: true };
+  const name = vessels.get(id)?.name || t("account.vessel.unnamed");
+  const asked = (await parts.crewActions.askAboard?.(id, name)) ?? "alone";
+  // The list follows the crew's boat by itself.
+  if (asked !== "alone") return { ok: true };
   vessels.use(id, true);
   const { active } = vessels;
   if (active?.id !== id) return { ok: false };

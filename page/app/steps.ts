@@ -31,6 +31,7 @@ import { joinPlaces } from "./joinPlaces.ts";
 import { joinReportButton, joinReports } from "./joinReports.ts";
 import { joinRoutes } from "./joinRoutes.ts";
 import { joinSearch } from "./joinSearch.ts";
+import { joinSeats } from "./joinSeats.ts";
 import { joinSetNotes } from "./joinSetNotes.ts";
 import { joinLook, joinSettingPages } from "./joinSettingPages.ts";
 import { joinTitle } from "./joinTitle.ts";
@@ -49,6 +50,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "writes and photos that wait", run: joinPhotos },
   { name: "account", run: joinAccount },
   { name: "vessels of the account", run: joinVessels },
+  { name: "ways aboard", run: joinSeats },
   { name: "boats of the account", run: joinBoats },
   { name: "recorded positions", run: joinTrackRecords },
   { name: "histories of the crew", run: joinHistorySync },

@@ -15,6 +15,8 @@ export interface CrewActions {
   messageFlotilla?: (id: string, name: string) => void;
   /** Rings a live boat of a flotilla by her token. Fails when the ring could not be started. */
   callBoat?: (callToken: string, name: string) => Promise<void>;
+  /** Asks a crew that is aboard already to take this device in. "alone": there is none, or the user begins another. */
+  askAboard?: (vessel: string, name: string) => Promise<"joined" | "alone" | "left">;
   /** Moves the chart to a device. */
   showOnChart?: (device: string) => void;
 }

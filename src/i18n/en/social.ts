@@ -185,6 +185,8 @@ export const social = {
   "social.vessel.gone": "This vessel is no longer offered to this device.",
   "social.vessel.typeAccount": "Type the other account’s email or id.",
   "social.vessel.transferFailed": "Could not transfer this vessel. Try again.",
+  // goes aboard without the crew that is there: this device begins another one
+  "social.vessel.alone": "Go aboard alone",
   "social.vessel.joinOffer": "{device} joined {vessel}. Put this device on {vessel} too?",
   // the Your posts page of the user's profile and the second line of its rows
   "social.yourPosts.heading": "Your posts",

@@ -70,6 +70,11 @@ export class CrewJoinOffer {
     return vesselName === null ? null : { ...seat, vesselName };
   }
 
+  /** Other devices of the account are aboard that vessel, as far as was last heard. */
+  hasOthersOn(vessel: string): boolean {
+    return this.record?.seen.some((key) => key.startsWith(`${vessel}:`)) ?? false;
+  }
+
   inbox(changes: AccountChanges): void {
     if (this.account === null || changes.account !== this.account || changes === this.inboxSeen) return;
     const isNewLink = changes.generation !== this.inboxSeen?.generation;
