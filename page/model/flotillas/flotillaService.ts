@@ -106,10 +106,9 @@ export class FlotillaService {
   private async act(name: string, args: object): Promise<FlotillaActionResult> {
     if (this.account === null) return { ok: false, message: t("social.signInFirst") };
     const { problem } = await this.call(name, args);
-    if (!problem) {
-      await this.refresh();
-      return { ok: true };
-    }
+    // Also after a failure: it may have been done, and its answer lost.
+    await this.refresh();
+    if (!problem) return { ok: true };
     const refusal = REFUSALS.get(problem.hint);
     const message = refusal ? wordsOf(refusal) : problemWords(problem, "");
     return { ok: false, ...(message && { message }) };
