@@ -1,34 +1,28 @@
 // Joins the page of flotillas, and the screen of each.
+import { flotillaThread } from "../../src/watch/chat/chatThreads.ts";
 import { profileCards } from "../model/account/profileCards.ts";
 import { FlotillaBoatsModel } from "../model/flotillas/flotillaTree.ts";
 import { FlotillaScreen } from "../screens/flotillas/flotillaScreen.ts";
 import { FlotillasPage } from "../screens/flotillas/flotillasPage.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
-export function joinFlotillas({
-  boats,
-  crewActions,
-  flotillas,
-  linkOpeners,
-  menu,
-  openPerson,
-  tasks,
-}: ChartScreen): void {
-  const screen = new FlotillaScreen({
-    ...{ tasks, openPerson, service: flotillas, cards: profileCards, actions: crewActions },
+export function joinFlotillas(screen: ChartScreen): void {
+  const { boats, calls, flotillas, linkOpeners, menu, openPerson, tasks, threads } = screen;
+  const one = new FlotillaScreen({
+    ...{ tasks, openPerson, service: flotillas, cards: profileCards },
+    message: (id) => threads.open(flotillaThread(id)),
     boats: new FlotillaBoatsModel({
       service: flotillas,
       registry: boats,
-      ring: async (callToken, { boatName }) => {
-        if (!crewActions.callBoat) throw new Error("This page can ring nobody.");
-        await crewActions.callBoat(callToken, boatName);
+      ring: async (callToken) => {
+        if (!(await calls.controller.startCall([callToken]))) throw new Error("The ring could not be started.");
       },
     }),
     back: () => void tasks.openPage("flotillas"),
   });
   const page = new FlotillasPage({
     service: flotillas,
-    openFlotilla: (id) => screen.open(id),
+    openFlotilla: (id) => one.open(id),
     signIn: () => void tasks.openPage("account"),
   });
   menu.add(page.menuPage);

@@ -11,10 +11,6 @@ export interface CrewActions {
   setCameraShared?: (on: boolean) => void;
   /** Opens the viewer of a device's camera. */
   watchCamera?: (device: string) => void;
-  /** Opens the thread of a flotilla. */
-  messageFlotilla?: (id: string, name: string) => void;
-  /** Rings a live boat of a flotilla by her token. Fails when the ring could not be started. */
-  callBoat?: (callToken: string, name: string) => Promise<void>;
   /** Asks a crew that is aboard already to take this device in. "alone": there is none, or the user begins another. */
   askAboard?: (vessel: string, name: string) => Promise<"joined" | "alone" | "left">;
   /** Moves the chart to a device. */

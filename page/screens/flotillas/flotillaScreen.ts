@@ -8,7 +8,6 @@ import { runAction, StatusLine } from "../../elements/statusLine.ts";
 import { View } from "../../elements/view.ts";
 import type { TaskPanel } from "../../layout/tasks.ts";
 import type { ProfileCards } from "../../model/account/profileCards.ts";
-import type { CrewActions } from "../../model/crew/crewActions.ts";
 import type { Flotilla } from "../../model/flotillas/flotilla.ts";
 import type { FlotillaService } from "../../model/flotillas/flotillaService.ts";
 import type { FlotillaBoatsModel, TreeBoat } from "../../model/flotillas/flotillaTree.ts";
@@ -21,7 +20,8 @@ export interface FlotillaScreenHost {
   readonly service: FlotillaService;
   readonly boats: FlotillaBoatsModel;
   readonly cards: ProfileCards;
-  readonly actions: CrewActions;
+  /** Opens its thread. */
+  readonly message: (flotilla: string) => void;
   readonly openPerson: (account: string, name: string) => void;
   /** Shows the list of flotillas. */
   readonly back: () => void;
@@ -131,9 +131,9 @@ export class FlotillaScreen {
   private template(): unknown {
     const { flotilla, host, status } = this;
     if (!flotilla) return nothing;
-    const { boats, cards, openPerson, actions } = host;
+    const { boats, cards, openPerson } = host;
     const tree = boats.tree(flotilla.id);
-    const call = actions.callBoat && ((boat: TreeBoat) => void this.call(boat));
+    const call = (boat: TreeBoat) => void this.call(boat);
     return html`
       <p class="qm-hint">${t("social.flotillas.boats", { n: flotilla.boats.length })}</p>
       ${tree ? flotillaTreeView(tree, { card: (account) => cards.card(account), openPerson, call }) : nothing}
@@ -142,8 +142,7 @@ export class FlotillaScreen {
   }
 
   private footer(flotilla: Flotilla): unknown {
-    const { service, actions } = this.host;
-    const { messageFlotilla } = actions;
+    const { service, message } = this.host;
     const isOwner = service.selfId === flotilla.ownerId;
     const button = (sign: IconName, words: string, run: () => unknown, look = "") =>
       html`<button type="button" class="qm-button ${look}" ?disabled=${this.status.busy} @click=${run}>
@@ -155,11 +154,7 @@ export class FlotillaScreen {
     };
     return html`<div class="qm-flotilla-actions" data-least>
       ${button("code", t("social.flotilla.invite"), invite, "primary")}
-      ${
-        messageFlotilla
-          ? button("message", t("social.flotilla.chat"), () => messageFlotilla(flotilla.id, flotilla.name))
-          : nothing
-      }
+      ${button("message", t("social.flotilla.chat"), () => message(flotilla.id))}
       ${
         isOwner && this.othersIn(flotilla).length > 0
           ? button("anchor", t("social.flotilla.passOwnership"), () => this.passOn(flotilla))

@@ -11,8 +11,7 @@ export interface TreeHost {
   /** As others see the person; null while that is not known. */
   readonly card: (account: string) => ProfileCard | null;
   readonly openPerson: (account: string, name: string) => void;
-  /** Absent: this page can ring nobody. */
-  readonly call?: ((boat: TreeBoat) => void) | undefined;
+  readonly call: (boat: TreeBoat) => void;
 }
 
 export const flotillaTreeView = ({ boats }: FlotillaTree, host: TreeHost): unknown => html`
@@ -38,7 +37,7 @@ function boatItem(boat: TreeBoat, host: TreeHost): unknown {
         <span class="qm-hint">${line}</span>
       </span>
       ${
-        call && callToken !== null
+        callToken !== null
           ? html`<button
               type="button"
               class="qm-button icon"
