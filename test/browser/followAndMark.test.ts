@@ -1,0 +1,113 @@
+// A plan is followed, and a mark lives: set on the chart, named, moved, deleted and brought back.
+import { type Browser, type Page, chromium as playwright } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { chromium } from "../../scripts/chromium.ts";
+import { LocalApplication } from "../../scripts/localApplication.ts";
+import { madeFolder } from "../made/madeFolder.ts";
+import { SLOW_MS } from "./builtPage.ts";
+
+let application: LocalApplication;
+let browser: Browser;
+
+beforeAll(async () => {
+  application = await LocalApplication.start({ folder: madeFolder() });
+  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+}, 4 * SLOW_MS);
+
+afterAll(async () => {
+  await browser?.close();
+  await application?.close();
+});
+
+async function openPage(): Promise<Page> {
+  const context = await browser.newContext({ viewport: { width: 1280, height: 720 } });
+  context.setDefaultTimeout(2 * SLOW_MS);
+  const page = await context.newPage();
+  await page.goto(application.signedInAddress);
+  return page;
+}
+
+const openMenu = async (page: Page, name: RegExp) => {
+  await page.getByRole("button", { name: "Menu" }).first().click();
+  await page.getByRole("button", { name }).click();
+};
+
+/** Where the map draws the only feature of a layer, in whole pixels; null: nothing there. */
+const drawnAt = (page: Page, layer: string) =>
+  page.evaluate((id) => {
+    const { map } = Reflect.get(window, "__quillomarn") as {
+      map: {
+        getLayer(id: string): unknown;
+        queryRenderedFeatures(o: object): { geometry: { coordinates: number[] } }[];
+        project(at: number[]): { x: number; y: number };
+      };
+    };
+    const [found] = map.getLayer(id) ? map.queryRenderedFeatures({ layers: [id] }) : [];
+    if (!found) return null;
+    const { x, y } = map.project(found.geometry.coordinates);
+    return [Math.round(x), Math.round(y)];
+  }, layer);
+
+test(
+  "the row over the chart tells the way along a followed plan",
+  async () => {
+    const page = await openPage();
+    await openMenu(page, /^Plans/);
+    await page.getByRole("button", { name: "New plan" }).click();
+    await page.getByText("Tap the chart or a mark").waitFor();
+    for (const [x, y] of [
+      [120, 600],
+      [500, 600],
+    ] as const) {
+      await page.mouse.click(x, y);
+    }
+    await page.getByRole("button", { name: "Done" }).click();
+    await page.getByRole("button", { name: "Follow route" }).click();
+    const row = page.locator("[data-ui=route-hud]");
+    await expect
+      .poll(() => row.innerText(), { timeout: 2 * SLOW_MS })
+      .toMatch(/To 2[\s\S]*Bearing[\s\S]*\d{3}°T[\s\S]*Distance[\s\S]*\d (m|NM)[\s\S]*Off track/);
+    await page.getByRole("button", { name: "Stop following" }).click();
+    await row.waitFor({ state: "hidden" });
+    await page.close();
+  },
+  8 * SLOW_MS,
+);
+
+test(
+  "a mark is set from the chart's menu, named, moved, deleted and brought back",
+  async () => {
+    const page = await openPage();
+    const at = (layer: string, x: number, y: number) =>
+      expect
+        .poll(() => drawnAt(page, layer), { timeout: 2 * SLOW_MS })
+        .toEqual([expect.closeTo(x, -0.7), expect.closeTo(y, -0.7)]);
+    const gone = () => expect.poll(() => drawnAt(page, "user-mark-icon"), { timeout: 2 * SLOW_MS }).toBeNull();
+    await page.getByRole("button", { name: "Menu" }).first().waitFor();
+    const addMark = page.getByRole("menuitem", { name: "Add mark here" });
+    // The page may still be settling, which closes the menu.
+    await expect
+      .poll(
+        async () => {
+          if (!(await addMark.isVisible())) await page.mouse.click(300, 400, { button: "right" });
+          return addMark.isVisible();
+        },
+        { timeout: 2 * SLOW_MS, interval: 2000 },
+      )
+      .toBe(true);
+    await addMark.click();
+    await page.getByLabel("Mark name").fill("Good holding");
+    await page.getByLabel("Mark name").press("Enter");
+    await page.getByRole("button", { name: "Move" }).click();
+    await page.getByText("Tap the new spot for Good holding").waitFor();
+    await page.mouse.click(400, 500);
+    await at("user-mark-icon", 400, 500);
+    await page.getByRole("button", { name: "Delete" }).click();
+    await gone();
+    await page.getByRole("button", { name: "Undo" }).first().click();
+    await at("user-mark-icon", 400, 500);
+    await openMenu(page, /^Marks/);
+    await page.getByRole("button", { name: /Good holding/ }).waitFor();
+  },
+  8 * SLOW_MS,
+);
