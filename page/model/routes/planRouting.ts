@@ -138,7 +138,8 @@ export class PlanRouting {
     const { run, options } = this;
     const { store, views, open, editing } = options.routes;
     if (run && store.plan(run.planId)?.graph !== run.graph) this.cancel();
-    if (editing && !this.run) options.client.warm();
+    // Only ways that were found once are found anew by themselves.
+    if (!run && editing?.plan?.graph.legs.some(({ path }) => path)) options.client.warm();
     const isOpened = open !== undefined && open.id !== this.opened;
     this.opened = open?.id ?? null;
     if (this.run || this.drag) return;
@@ -301,6 +302,7 @@ export class PlanRouting {
       }
       this.showDrag();
     }
+    if (!this.dragSearch) return;
     this.dragSearch = null;
     this.changes.tell();
   }
