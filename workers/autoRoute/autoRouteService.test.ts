@@ -34,7 +34,7 @@ function pointsOn(path: readonly Vertex[]): LatLon[] {
   });
 }
 
-const { theLedge, westBay, ardvale, ardvaleHarbour, hollinIsland, narrows } = OBJECTS;
+const { theLedge, westBay, southBay, ardvale, ardvaleHarbour, hollinIsland, narrows } = OBJECTS;
 const beside = (at: LatLon, east: number, north: number) => offsetMetres(at, east, north);
 
 test.each<[string, LatLon, LatLon, Partial<RouteParams>]>([
@@ -90,6 +90,17 @@ test(
     expect(first).toBeGreaterThan(0);
     expect(last).toBeLessThan(path.length - 1);
     expect(legs[0]?.nm).toBeGreaterThan(6);
+  },
+  SLOW.timeout,
+);
+
+test(
+  "a bay that is too shallow at low water is entered with the tide",
+  async () => {
+    const { paths } = await route(beside(southBay, 0, -4000), southBay, { draft: 5.5 });
+    const { path = [], shallow = [], unchecked } = paths[0] ?? {};
+    expect(unchecked).toBeUndefined();
+    expect(shallow).toEqual([[path.length - 2, path.length - 1, expect.closeTo(5, 0)]]);
   },
   SLOW.timeout,
 );

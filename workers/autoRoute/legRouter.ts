@@ -67,6 +67,8 @@ export interface LegWay {
   readonly shallow: readonly ShallowStretch[];
   /** A stop lies off the water that was searched: its first or last piece was not looked at. */
   readonly unchecked: { readonly start?: true; readonly end?: true };
+  /** How long those pieces are. */
+  readonly hopM: number;
   /** Its cells are too large to keep clear of rocks. */
   readonly isCoarse: boolean;
 }
@@ -112,6 +114,7 @@ export async function findLeg(search: LegSearch, options: LegOptions = {}): Prom
     lengthM: vertices.reduce((sum, at, i) => sum + (i === 0 ? 0 : apartM(vertices[i - 1] as Vertex, at)), 0),
     shallow: stretches.map(([a, b, depth]): ShallowStretch => [a + head, b + head, depth]),
     unchecked: { ...(start.hopM > 0 && { start: true }), ...(end.hopM > 0 && { end: true }) },
+    hopM: start.hopM + end.hopM,
     isCoarse: scale.cellM(path[0]?.y ?? 0) > COARSEST_CELL_M,
   };
 }

@@ -36,20 +36,27 @@ export async function routeWithAlternates(search: LegSearch, isPreview: boolean)
     // Where tiles are missing there may well be water.
     return { way: null, message: depths.failedTiles > 0 ? NO_DEPTH : found };
   }
-  const alternate = isPreview || found.shallow.length > 0 ? null : await shorterWay(search, found);
-  return { way: found, ...(alternate && { alternate }), ...(found.isCoarse && { hazardsUnchecked: true }) };
+  if (isPreview || found.shallow.length > 0) return answerOf(found);
+  // A stop that has too little water at low tide is reached with the tide, not by a straight line over whatever lies there.
+  const whole = found.hopM > 0 && params.z0 > 0 ? await wayOrReason(search, { shallow: "sparing" }) : null;
+  if (whole && typeof whole !== "string" && whole.hopM < found.hopM) return answerOf(whole);
+  const alternate = await shorterWay(search, found);
+  return { ...answerOf(found), ...(alternate && { alternate }) };
 }
+
+const answerOf = (way: LegWay): LegAnswer => ({ way, ...(way.isCoarse && { hazardsUnchecked: true }) });
 
 /** The first of these searches that finds one, else why the first did not. */
 async function firstWay(search: LegSearch, attempts: readonly LegOptions[]): Promise<LegWay | string> {
-  let why = NO_PATH;
-  for (const [i, options] of attempts.entries()) {
+  let why: string | null = null;
+  for (const options of attempts) {
+    // A stop without water has some at high tide at best: no other search finds it.
+    if (why !== null && why !== NO_PATH && !options.shallow) continue;
     const found = await wayOrReason(search, options);
     if (typeof found !== "string") return found;
-    if (i === 0) why = found;
-    if (found !== NO_PATH) break;
+    why ??= found;
   }
-  return why;
+  return why ?? NO_PATH;
 }
 
 async function wayOrReason(search: LegSearch, options: LegOptions): Promise<LegWay | string> {

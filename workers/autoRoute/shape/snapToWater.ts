@@ -28,13 +28,13 @@ export async function snapToWater(
   openM: number,
   pause: Pause,
 ): Promise<SnappedStop> {
-  const { scale, depths, keel } = grid;
+  const { scale, depths, gate } = grid;
   const at = scale.cellOf(stop);
   const own = cellAt(at);
   const awayM = (cell: Cell) => distanceM(stop, scale.placeOf(centreOf(cell)));
   /** Cells whose water leads nowhere. */
   const ponds = new Set<number>();
-  const isDeep = (column: number, row: number) => grid.at(column, row) >= keel;
+  const isDeep = (column: number, row: number) => grid.at(column, row) >= gate;
 
   async function leadsOn(from: Cell): Promise<boolean> {
     const cells = [from];
