@@ -11,6 +11,7 @@ import { trackRecordBackend } from "../model/tracks/trackRecordBackend.ts";
 import { TrackUploader } from "../model/tracks/trackUploader.ts";
 import { TripRecordsSync } from "../model/tracks/tripRecordsSync.ts";
 import { deviceTexts } from "../platform/deviceTexts.ts";
+import { aloneAs } from "../run/oneTab.ts";
 import type { PageRecords } from "./pageRecords.ts";
 import { trailClient } from "./trailClient.ts";
 
@@ -65,6 +66,7 @@ export function accountTracksOf(records: PageRecords, settings: PageSettings, co
       rows: () => track.own.filter(({ deleted, owner }) => !deleted && owner === signedInAccount()),
       observations: (from, limit) => store.observationChunksFrom(from, limit),
       settled: () => Promise.all([settled(), observations.observationsIdle()]),
+      alone: aloneAs("quillomarn-track-upload"),
     },
     trackRecordBackend({ rpc }),
     textCell("quillomarn:track-upload"),

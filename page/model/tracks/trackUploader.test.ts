@@ -7,6 +7,7 @@ import { SourceHistoryDb } from "../../../storage/history/sourceHistoryDb.ts";
 import { SourceHistoryStore } from "../../../storage/history/sourceHistoryStore.ts";
 import { openTrackDatabase } from "../../../storage/tracks/trackDatabase.ts";
 import { TrackStore } from "../../../storage/tracks/trackStore.ts";
+import { SeededRandom } from "../../../test/made/seededRandom.ts";
 import { BACKFILL_SOON_MS, OwnFixBackfill } from "./ownFixBackfill.ts";
 import { type TrackRecordRow, TrackUploader } from "./trackUploader.ts";
 
@@ -48,14 +49,32 @@ function madeDevice() {
     ...{ account: () => facts.account, device: () => "d1", online: () => facts.online, now: () => facts.now },
     ...{ rows: () => facts.rows.filter(({ owner }) => owner === facts.account), settled: async () => {} },
   };
-  /** A page that is opened: everything that it does not keep is new. */
-  const open = () => ({
-    uploader: new TrackUploader(
-      { ...shared, loaded: () => true, store: history, observations: async () => [] },
-      api,
-      cell,
-    ),
-    backfill: new OwnFixBackfill(
+  let pages = 0;
+  /** Takes the place of the page before, which does nothing any more. Everything that it did not keep is new. */
+  const open = () => {
+    pages += 1;
+    const page = pages;
+    const alive =
+      <Args extends unknown[], Answer>(run: (...args: Args) => Answer) =>
+      (...args: Args) => {
+        if (page !== pages) throw new Error("this page was killed");
+        return run(...args);
+      };
+    const sending = { put: alive(api.put), have: alive(api.have) };
+    const kept = { get: cell.get, set: (text: string) => void (page === pages && cell.set(text)) };
+    return { uploader: uploaderOf(sending, kept), backfill: backfillOf() };
+  };
+  const uploaderOf = (given: typeof api, kept: typeof cell) =>
+    new TrackUploader(
+      {
+        ...{ ...shared, loaded: () => true, store: history, observations: async () => [] },
+        alone: (run) => run(),
+      },
+      given,
+      kept,
+    );
+  const backfillOf = () =>
+    new OwnFixBackfill(
       {
         ...{ ...shared, boat: () => null, history },
         counts: (from, to) => store.fixCounts(from, to),
@@ -63,8 +82,7 @@ function madeDevice() {
         keep: async (fixes) => history.append(own, fixes).then(() => true),
       },
       backfillCell,
-    ),
-  });
+    );
   const heldMinutes = (account: string) =>
     [...heldBy(account).values()]
       .flatMap(({ b }) => readTrackFixChunk(fromB64url(b)))
@@ -100,6 +118,51 @@ test("positions inside a track are in its account once, whatever was lost on the
   expect(heldMinutes("ben")).toEqual(minutes(70, 80));
   expect(heldMinutes("ann")).toEqual([...minutes(5, 25), ...minutes(40, 62)]);
 });
+
+test.each([1, 2, 3, 4, 5, 6])(
+  "seed %i: through kills, lost answers and refusals each account has its own",
+  async (seed) => {
+    vi.spyOn(console, "warn").mockImplementation(() => undefined);
+    const { next: random } = new SeededRandom(seed);
+    const { history, facts, faults, open, heldMinutes } = madeDevice();
+    let { uploader } = open();
+    let minute = 0;
+    const closeOpen = () => {
+      facts.rows = facts.rows.map((row) => (row.end === null ? { ...row, end: fix(minute).t } : row));
+    };
+    for (let i = 0; i < 40; i += 1) {
+      const first = minute + 1;
+      minute += 1 + Math.floor(random() * 12);
+      await history.append(own, minutes(first, minute).map(fix));
+      facts.now = fix(minute).t;
+      const dice = random();
+      if (dice < 0.25) {
+        closeOpen();
+        if (random() < 0.7) facts.rows = [...facts.rows, track(`${i}`, minute + 1, null, facts.account)];
+      } else if (dice < 0.35) {
+        closeOpen();
+        facts.account = facts.account === "ann" ? "ben" : "ann";
+      } else if (dice < 0.5) ({ uploader } = open());
+      if (random() < 0.3) faults.push(random() < 0.5 ? "lose" : "refuse");
+      uploader.rowsChanged();
+      await uploader.step();
+    }
+    closeOpen();
+    faults.length = 0;
+    ({ uploader } = open());
+    for (const account of ["ann", "ben"]) {
+      facts.account = account;
+      for (let calm = 0; calm < 10; calm += 1) {
+        facts.now += HOUR;
+        await uploader.step();
+      }
+    }
+    const inside = (account: string) => (at: number) =>
+      facts.rows.some(({ owner, start, end }) => owner === account && fix(at).t >= start && fix(at).t <= (end ?? 0));
+    expect(heldMinutes("ann")).toEqual(minutes(1, minute).filter(inside("ann")));
+    expect(heldMinutes("ben")).toEqual(minutes(1, minute).filter(inside("ben")));
+  },
+);
 
 test("an open track goes out in whole chunks, its end at once, and what was refused an hour later", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => undefined);

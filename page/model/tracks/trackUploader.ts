@@ -28,6 +28,7 @@ import {
   versionOf,
 } from "../../../src/track/uploadPlan.ts";
 import type { SourceHistoryStore } from "../../../storage/history/sourceHistoryStore.ts";
+import type { Alone } from "../../run/oneTab.ts";
 
 /** One chunk as it is sent. */
 export interface TrackRecordRow {
@@ -69,6 +70,8 @@ export interface TrackUploaderHost {
   ) => Promise<readonly { readonly start: number; readonly bytes: Uint8Array<ArrayBuffer> }[]>;
   /** Resolves when what was recorded is stored. */
   readonly settled: () => Promise<unknown>;
+  /** One tab sends at a time: an older version of a chunk must not arrive behind a newer one. */
+  readonly alone: Alone;
   readonly now?: () => number;
 }
 
@@ -205,7 +208,7 @@ export class TrackUploader {
     if (!this.isReady) return LONG_MS;
     this.running = true;
     try {
-      return Math.min(LONG_MS, await this.run());
+      return Math.min(LONG_MS, await this.host.alone(() => this.run()));
     } catch (error) {
       this.fails += 1;
       const delayMs = backoffMs(this.fails, RETRY_MS.first, RETRY_MS.cap);
