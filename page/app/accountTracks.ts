@@ -42,7 +42,8 @@ export function accountTracksOf(records: PageRecords, settings: PageSettings, co
   void track.loaded.then(() => {
     isLoaded = true;
   });
-  const vesselId = () => settings.vessels.active?.id ?? null;
+  // The page's own choice follows the crew's vessel a little later.
+  const vesselId = () => core.watchState?.track?.vessel ?? settings.vessels.active?.id ?? null;
   const device = () => ownHistory.deviceId;
   const settled = () => Promise.all([track.settled().catch(() => undefined), ownHistory.settled()]);
   const reads = new TrackReads({ trail: trailClient, client: backendClient, settled, runner: work });
