@@ -1,0 +1,102 @@
+// Two people aboard write to each other in the running application.
+import { type Browser, type Page, chromium as playwright } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { chromium } from "../../scripts/chromium.ts";
+import { LocalApplication } from "../../scripts/localApplication.ts";
+import type { CrewView } from "../../src/watch/crew/crewView.ts";
+import { madeFolder } from "../made/madeFolder.ts";
+import { SLOW_MS } from "./builtPage.ts";
+
+const VESSEL = "0b0a0000-0000-7000-8000-000000000001";
+
+let application: LocalApplication;
+let browser: Browser;
+
+async function open({ email }: { readonly email: string }): Promise<Page> {
+  const context = await browser.newContext({ viewport: { width: 390, height: 844 } });
+  context.setDefaultTimeout(3 * SLOW_MS);
+  // Coming aboard is not what this is about: the test tells the core itself.
+  await context.addInitScript(() => {
+    window.Worker = class extends Worker {
+      constructor(url: string | URL, options?: WorkerOptions) {
+        super(url, options);
+        if (options?.name !== "core") return;
+        Reflect.set(window, "coreWorker", this);
+        this.addEventListener("message", ({ data }) => {
+          const crew = data.out?.state?.crew;
+          if (crew) Reflect.set(window, "crewView", crew);
+        });
+      }
+    };
+  });
+  const page = await context.newPage();
+  const mail = application.backend.accounts.writeMail("sign-in", email, application.address);
+  await page.goto(`${application.address}#sign-in=${mail?.token}`);
+  await poll(async () => (await crewOf(page))?.session?.accessToken).toEqual(expect.any(String));
+  return page;
+}
+
+const poll = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 3 * SLOW_MS });
+const crewOf = (page: Page) => page.evaluate(() => Reflect.get(window, "crewView") as CrewView | undefined);
+const command = (page: Page, type: string, fields: object = {}) =>
+  page.evaluate(
+    (cmd) => {
+      (Reflect.get(window, "coreWorker") as Worker).postMessage({ type: "input", input: { kind: "command", cmd } });
+    },
+    { type, ...fields },
+  );
+
+const press = (page: Page, name: string | RegExp) => page.getByRole("button", { name }).first().click();
+const openMessages = async (page: Page) => {
+  await press(page, /^Menu/);
+  await press(page, /^Messages/);
+};
+const write = async (page: Page, text: string) => {
+  await page.getByRole("textbox", { name: "Message" }).fill(text);
+  await press(page, "Send");
+};
+const shows = (page: Page, text: string) => page.getByText(text, { exact: true }).first().waitFor();
+
+beforeAll(async () => {
+  application = await LocalApplication.start({ folder: madeFolder() });
+  // Messages need no chart, and drawing two of them takes a machine without a graphics card minutes.
+  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox", "--disable-3d-apis"] });
+}, 4 * SLOW_MS);
+
+afterAll(async () => {
+  await browser?.close();
+  await application?.close();
+});
+
+test(
+  "what one writes the other reads, to all aboard and to one alone with a photo",
+  async () => {
+    const [ada, ben] = await Promise.all([open(application.account), open(application.second)]);
+    await command(ada, "crew.start", { vesselId: VESSEL, name: "Wild Duck" });
+    await command(ada, "crew.invite");
+    await poll(async () => (await crewOf(ada))?.pairing.code).toEqual(expect.any(String));
+    await command(ben, "crew.join", { code: (await crewOf(ada))?.pairing.code });
+    await poll(async () => (await crewOf(ada))?.members.length).toBe(1);
+
+    await openMessages(ada);
+    await press(ada, /^Wild Duck crew/);
+    await write(ada, "Fish is ready");
+    await openMessages(ben);
+    await press(ben, /Fish is ready/);
+    await write(ben, "Coming");
+    await shows(ada, "Coming");
+
+    // To one alone, from the card that the other's words lead to.
+    await ada.getByText("Coming", { exact: true }).click();
+    await press(ada, /profile$/);
+    await press(ada, /^Message$/);
+    const picked = ada.waitForEvent("filechooser");
+    await press(ada, "Add photos or videos");
+    await (await picked).setFiles({ name: "cake.png", mimeType: "image/png", buffer: await ada.screenshot() });
+    await write(ada, "Happy birthday");
+    await press(ben, /^Back to Messages/);
+    await press(ben, /Happy birthday/);
+    await ben.getByRole("button", { name: "Open Photo" }).waitFor();
+  },
+  20 * SLOW_MS,
+);
