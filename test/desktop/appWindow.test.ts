@@ -96,6 +96,8 @@ test("the page has a secure origin, and a port that keeps numbers which are not 
     true,
   ]);
   expect(await page("quillomarnDesktop.platform")).toBe(process.platform);
+  // What a JPEG begins with, in base64.
+  expect(await page("quillomarnDesktop.takePicture().then((picture) => picture.slice(0, 4))")).toBe("/9j/");
   expect(await page("told")).toEqual([false, false]);
   // Its service ended. Nobody answers at first.
   port.close();
