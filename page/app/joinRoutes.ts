@@ -20,7 +20,7 @@ import { PlanFollow } from "../model/routes/planFollow.ts";
 import { PlanStore } from "../model/routes/planStore.ts";
 import { RouteFollowing } from "../model/routes/routeFollowing.ts";
 import { RoutesController } from "../model/routes/routesController.ts";
-import { planRouteTo } from "../model/routes/routeTo.ts";
+import { noteRouteTo, planRouteTo } from "../model/routes/routeTo.ts";
 import { routeSource } from "../model/search/routeSource.ts";
 import { deviceTexts } from "../platform/deviceTexts.ts";
 import { MarkChooser } from "../screens/marks/planMarks.ts";
@@ -223,8 +223,24 @@ export function joinRoutes(screen: ChartScreen): void {
   const routeTo = (spot: NamedSpot) => {
     const from = boat.place;
     const plan = from ? planRouteTo(routes, deviceTexts, from, spot) : undefined;
-    if (plan) open(plan.id);
-    else planAt(spot, true);
+    if (!plan) {
+      planAt(spot, true);
+      return;
+    }
+    open(plan.id);
+    findWay(plan);
+  };
+  const findWay = ({ id, name }: Plan) => {
+    if (!routing.isAsked(id)) routing.autoRoute(id);
+    const end = routing.onChange(() => {
+      if (routing.isAsked(id)) return;
+      end();
+      // The way that was found is stored next.
+      queueMicrotask(() => {
+        const plan = store.plan(id);
+        if (plan?.name === name) noteRouteTo(deviceTexts, plan);
+      });
+    });
   };
   /** The user taps where it starts, or where it goes on. */
   const planAt = (spot: NamedSpot, endsFirst: boolean) => {
