@@ -39,7 +39,8 @@ export class UserMarks implements ChartGroup, TappableThings {
         "text-field": ["get", "name"],
         "text-size": ["interpolate", ["linear"], ["zoom"], 4, 10, 14, 12, 18, 13],
         "text-anchor": "top",
-        "text-offset": [0, 1.4],
+        // Clear of the ring.
+        "text-offset": ["case", ["get", "selected"], ["literal", [0, 2]], ["literal", [0, 1.4]]],
         "text-max-width": 12,
       },
       paint: { "text-halo-width": 1.8 },
