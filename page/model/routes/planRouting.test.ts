@@ -69,6 +69,7 @@ test("all legs are routed for the boat and the highest datum; one without a way 
   routing.autoRoute("p");
   expect(routing.status("p")).toBe("Auto route");
   await vi.waitFor(() => expect(routed()).toEqual([true, false]));
+  expect(plan().graph.legs[1]?.stale).toBe(true);
   expect(asked).toMatchObject([{ draft: 2, alarmUkc: 0.5, z0: 38.8, datum: "LAT" }]);
   expect(plan().graph.legs[0]?.routedFor).toEqual({ draft: 2, ukc: 0.5, level: 0 });
   expect(routing.notices("p").map(({ message }) => message)).toEqual([

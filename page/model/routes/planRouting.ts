@@ -11,6 +11,7 @@ import {
   type RoutedFor,
   type RouteLeg,
   type RouteStop,
+  staleLeg,
   type Vertex,
 } from "../../../src/route/planRecord.ts";
 import { acceptRoutedLegs, type FoundLeg } from "../../../src/route/routedLegs.ts";
@@ -190,7 +191,9 @@ export class PlanRouting {
       if (this.run !== run) return;
       this.run = null;
       this.notice(plan.id, [...others, ...this.noticesOf(plan, legs, result)]);
-      this.take(plan, foundLegs(legs, result, boat));
+      // A straight line that no way stands for must not look like one that was checked.
+      const lost = legs.filter((leg, i) => !result.paths[i] && !leg.path).map(({ from, to }) => staleLeg(from, to));
+      this.take(plan, [...foundLegs(legs, result, boat), ...lost.map((leg) => ({ leg }))]);
     } catch (error) {
       // Called off: whoever did that goes on.
       if (this.run !== run) return;
