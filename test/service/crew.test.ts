@@ -1,5 +1,7 @@
 // Built background services on one computer, as one crew over real sockets, doing what is typed in `npm run crew`.
+import "../made/pageGlobals.ts";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { CrewJoinRequest, type CrewJoinState } from "../../page/model/crew/joining/crewJoinRequest.ts";
 import type { CrewDevice } from "../../scripts/crewDevice.ts";
 import { LocalCrew } from "../../scripts/localCrew.ts";
 import { madeFolder } from "../made/madeFolder.ts";
@@ -109,4 +111,30 @@ test("who was away while one was removed and another came has key, anchor and po
   const key = (name: Name) => of(name).crew?.crew?.boatProof;
   const seesDan = () => of("ben").crew?.members.some(({ name, fix }) => name === "Dan" && fix !== null) === true;
   await until(() => key("ben") === key("ada") && dragOf("ben")?.radius === 35 && seesDan(), "ben is back", 60_000);
+}, 120_000);
+
+test("the crew lets in another device of its account, which asks over the backend", async () => {
+  const { accounts, db, origin } = crew.backend;
+  const { vessel } = of("ada").crew?.crew ?? {};
+  if (!vessel) throw new Error("no vessel");
+  const hasSeat = () => db.get("SELECT 1 FROM seats WHERE vessel = :id", { id: vessel.id }) !== undefined;
+  await until(hasSeat, "a seat for ada", 30_000);
+  const headers = {
+    ...{ apikey: accounts.key, "content-type": "application/json" },
+    authorization: `Bearer ${of("ada").crew?.session?.accessToken}`,
+  };
+  const request = new CrewJoinRequest({
+    deviceId: () => "0e0e0e0e0e0e",
+    ask: async (name, args) => {
+      const url = `${origin}/rest/v1/rpc/${name}`;
+      const answer = await fetch(url, { method: "POST", headers, body: JSON.stringify(args) });
+      return { data: await answer.json(), error: null };
+    },
+  });
+  let last: CrewJoinState | undefined;
+  request.ask(vessel.id, (state) => {
+    last = state;
+  });
+  await until(() => last?.state === "answered" || last?.state === "failed", "an answer", 60_000);
+  expect(last).toEqual({ state: "answered", code: of("ada").crew?.pairing.code });
 }, 120_000);
