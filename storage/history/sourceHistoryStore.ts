@@ -21,8 +21,6 @@ interface FoldGroup {
 }
 
 export interface SourceHistoryOptions {
-  /** This device, for its own recordings. */
-  readonly device?: Omit<SourceRef, "kind">;
   /** Is told of chunks that are about to change. */
   readonly folding?: (chunks: readonly Pick<ChunkDigest, "src" | "start">[]) => void | Promise<void>;
   /** Leaves the thread to others between the steps of a compaction. */
@@ -51,18 +49,6 @@ export class SourceHistoryStore {
     if (valid.length === 0) return;
     const { kind, id, name } = ref;
     await this.inTurn(() => this.database.appendJournal({ src: sourceKey(ref), kind, id, name, fixes: valid }));
-  }
-
-  /** This device's own GPS. */
-  async recordOwn(fix: RawFix): Promise<void> {
-    const { device } = this.options;
-    if (device) await this.append({ kind: "device", ...device }, [fix]);
-  }
-
-  /** The boat's position, as this device read it. */
-  async recordOwnBoat(fix: RawFix): Promise<void> {
-    const { device } = this.options;
-    if (device) await this.append({ kind: "boat", ...device }, [fix]);
   }
 
   /** Folds the journal into chunks. What another context folded first is taken up the next time. */

@@ -134,12 +134,6 @@ export class TrackStore extends ObservationStore {
     return this.replaceTracks([track], []);
   }
 
-  /** It stays as one that is deleted: a track that is merely missing was lost, and stands on in the account. */
-  async deleteTrack(id: string): Promise<void> {
-    const track = (await this.listTracks()).find((one) => one.id === id);
-    if (track) await this.putTrack({ ...track, deleted: true });
-  }
-
   async replaceTracks(put: readonly TrackMeta[], gone: readonly string[]): Promise<void> {
     if (!put.every(validTrack)) throw new Error("invalid track metadata");
     const transaction = (await this.open()).transaction("tracks", "readwrite", STRICT_DURABILITY);

@@ -1,0 +1,32 @@
+import "fake-indexeddb/auto";
+import { expect, test } from "vitest";
+import type { ObservationEvent } from "../../../src/track/observationSeries.ts";
+import { AT_ONCE } from "../../../src/workRunner.ts";
+import { openTrackDatabase } from "../../../storage/tracks/trackDatabase.ts";
+import { TrackStore } from "../../../storage/tracks/trackStore.ts";
+import { PastAnchorings } from "./pastAnchorings.ts";
+
+const START = 1_767_225_600_000;
+const HOUR = 3_600_000;
+
+test("an anchoring along a track can be deleted and taken back, and the account is told of both", async () => {
+  const store = new TrackStore(openTrackDatabase("past-anchorings"));
+  const told: ObservationEvent[] = [];
+  const anchorings = new PastAnchorings(store, AT_ONCE, (event) => told.push(event));
+  const set = (hour: number): ObservationEvent => {
+    const setAt = START + hour * HOUR;
+    return { t: setAt, kind: "anchor-set", anchor: { lat: 46.8, lon: -30 + hour, radiusM: 40, setAt } };
+  };
+  const raise: ObservationEvent = { ...set(1), t: START + 3 * HOUR, kind: "anchor-raise" };
+  await store.putObservations({ frames: [], depths: [], events: [set(1), raise, set(5), set(30)] });
+  const lonsOf = async () => (await anchorings.along(track)).map(({ lon }) => lon);
+  const track = { id: "a", start: START, end: START + 24 * HOUR };
+  expect(await lonsOf()).toEqual([-29, -25]);
+  const [first] = await anchorings.along(track);
+  if (!first) throw new Error("none was found");
+  await anchorings.remove(first);
+  expect(await lonsOf()).toEqual([-25]);
+  await anchorings.restore(first);
+  expect(await lonsOf()).toEqual([-29, -25]);
+  expect(told).toHaveLength(2);
+});
