@@ -1,12 +1,12 @@
 // A plan's figures: how far, how long and when, at the speed made good while it is followed, else at the planning speed.
 import { html, nothing } from "lit-html";
-import { durationText } from "../../../src/i18n/dateWords.ts";
+import { clockFromNow, durationText } from "../../../src/i18n/dateWords.ts";
 import { fixed, t } from "../../../src/i18n/index.ts";
 import { activePath, pathLength } from "../../../src/route/activePath.ts";
 import type { Plan } from "../../../src/route/planRecord.ts";
 import { fmtRange, LABEL, MPS_PER, units } from "../../../src/units.ts";
 import type { FollowReadout, RouteFollowing } from "../../model/routes/routeFollowing.ts";
-import { clockHere } from "../../model/timeHere.ts";
+import { timeHere } from "../../model/timeHere.ts";
 
 const NONE = "—";
 /** In the user's unit. */
@@ -26,7 +26,7 @@ export function planFigures(plan: Plan, following: RouteFollowing): unknown {
     <dl class="qm-plan-figures">
       ${figure(t(isFollowed ? "plans.toGo" : "plans.distance"), fmtRange(metres))}
       ${figure(t("plans.time"), seconds ? durationText(seconds) : NONE)}
-      ${isFollowed ? figure(t("plans.eta"), arrival ? clockHere(arrival) : NONE) : nothing}
+      ${isFollowed ? figure(t("plans.eta"), arrival ? clockFromNow(timeHere(arrival), timeHere(now)) : NONE) : nothing}
     </dl>
     <p class="qm-hint">${speedLine(isFollowed, found, following.planningSpeedMps)}</p>
   `;
