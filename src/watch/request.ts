@@ -51,6 +51,7 @@ export type HostRequestKind =
   | "crew-fix"
   | "crew-raise"
   | "crew-silence"
+  | "log-upload"
   | "event";
 
 export type CoreRequest = HttpRequest | SocketRequest | HostRequest;

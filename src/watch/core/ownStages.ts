@@ -3,6 +3,7 @@ import { useCoreLang, useVoiceLang } from "../../i18n/coreLangs.ts";
 import { asText, isRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import { BULK_SLICE_BYTES } from "../coreBlocks/releaseRead.ts";
+import { RUNNING_KEY } from "../host/log/runningRecord.ts";
 import { hostPowerOf } from "../input.ts";
 import { batteryCharging, batteryFact } from "../power/battery.ts";
 import type { CoreLogRow } from "../request.ts";
@@ -10,8 +11,6 @@ import type { CoreState } from "./coreState.ts";
 import { guarded } from "./guarded.ts";
 import { commandOf, hostLog, inputKind } from "./inputFacts.ts";
 import { always, clocked, type Stage } from "./stage.ts";
-
-const RUNNING_KEY = "service.running";
 
 const IGNORED_INPUT = { kind: "ignored-input" };
 
