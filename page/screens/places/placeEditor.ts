@@ -91,7 +91,9 @@ export class PlaceEditor {
 
   showMatch(match: PlaceMatch | null): void {
     this.match = match;
-    this.view.draw();
+    this.view.drawNow();
+    // On a low screen it would stand below what is in sight.
+    this.root.querySelector(".qm-places-match")?.scrollIntoView({ block: "nearest" });
   }
 
   close(): void {
