@@ -131,13 +131,15 @@ describe("a rule taken out is found out:", () => {
     120_000,
   );
 
-  it.each<[string, Night, string, object, RegExp]>([
+  // Not every seed carries the frame that shows it.
+  it.each<[string, Night, string, object, RegExp, number]>([
     [
       "who was removed silences nobody",
       "one that does not know that it was removed presses Silence",
       "crewRoles",
       { wasRemoved: () => false },
       / is quiet while the boat drags/,
+      2,
     ],
     [
       "a long document is not handed over whole",
@@ -145,16 +147,17 @@ describe("a rule taken out is found out:", () => {
       "docParts",
       { smallDoc: (doc: CrewDoc) => doc },
       /a line of \d+ octets; 16384 may go/,
+      1,
     ],
   ])(
     "%s",
-    async (_, name, module, faulty, failure) => {
+    async (_, name, module, faulty, failure, seed) => {
       const file = `../../src/watch/crew/document/${module}.ts`;
       vi.resetModules();
       vi.doMock(file, async (original) => ({ ...(await original<object>()), ...faulty }));
       const spoilt = await import("./crewWorld.ts");
       vi.doUnmock(file);
-      expect(spoilt.crewWorld(1, { plan: NIGHTS[name] }).failure).toMatch(failure);
+      expect(spoilt.crewWorld(seed, { plan: NIGHTS[name] }).failure).toMatch(failure);
     },
     120_000,
   );
