@@ -12,6 +12,12 @@ interface Script {
 
 const SCRIPTS: Readonly<Record<string, Script>> = {
   core: { entry: "src/watch/coreEntry.ts", file: "core/watchCore.js", global: "QuillomarnWatchCore" },
+  internet: {
+    entry: "src/watch/host/internetEntry.ts",
+    file: "core/internet.js",
+    global: "QuillomarnWatchCore",
+  },
+  loss: { entry: "src/watch/host/lossEntry.ts", file: "core/loss.js", global: "QuillomarnWatchCore" },
   lan: { entry: "src/watch/host/lanEntry.ts", file: "core/lan.js", global: "QuillomarnWatchCore" },
   bridge: { entry: "desktop/shell/inPage/pageBridge.ts", file: "desktop/pageBridge.js", global: "quillomarnBridge" },
   service: { entry: "desktop/service/serviceEntry.ts", file: "desktop/service.js" },

@@ -4,7 +4,7 @@ import type { CoreOutput } from "../watchState.ts";
 import { GUARDS } from "./guardTimings.ts";
 
 /** The chime of a dead core: once, and once more as a reminder, in each silence. */
-class DeadChime {
+export class DeadChime {
   /** The host's time of the first chime in this silence. */
   private at: number | null = null;
   private reminded = false;

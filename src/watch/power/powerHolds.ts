@@ -15,6 +15,20 @@ const any = (power: HostPower, ...fields: readonly string[]): boolean => fields.
 /** The host runs a watch, or records the track. */
 export const watches = (power: HostPower): boolean => any(power, "anchor", "tracking", "grounding", "sounder");
 
+/** What is lost when the core falls silent. */
+export interface LossSummary {
+  readonly watching: boolean;
+  /** A watch whose alarm is on. */
+  readonly armed: boolean;
+  readonly depth: boolean;
+}
+
+export function watchLoss(held: HostPower, anchorAlarmOn: boolean): LossSummary {
+  const depth = any(held, "grounding", "sounder");
+  const anchor = any(held, "anchor");
+  return { watching: anchor || depth, armed: (anchor && anchorAlarmOn) || depth, depth };
+}
+
 /** What this device's GPS is held for. */
 export function gpsHold(power: HostPower): "watch" | "crew" | null {
   if (watches(power)) return any(power, "gps") ? "watch" : null;

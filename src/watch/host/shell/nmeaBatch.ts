@@ -11,7 +11,7 @@ export const NMEA_BATCH_LINES = 64;
  * Headings, wind, water, course and satellites may wait. Whatever else comes, positions, depths and AIS above all,
  * sends the batch at once.
  */
-const NMEA_BATCH_PATTERN =
+export const NMEA_BATCH_PATTERN =
   /^(?:\\[^\\]*\\\s*)*\$[A-Z0-9]{2}(?:HDG|HDT|HDM|MWV|MWD|VWR|VWT|VHW|MTW|MDA|VTG|GSA|GST|VLW|XDR|GSV|XTE|RMB|BOD|GLC|AAM|APB|ZDA)[,*]/;
 
 export interface NmeaLine {

@@ -1,0 +1,30 @@
+// What the page and the phone that it runs on say to each other about the watch.
+import type { CoreToPage, PageToCore } from "../../coreHost/hostMessages.ts";
+import type { ArmRefusal } from "../../watch/host/loss/armPlan.ts";
+
+/** The watches that the phone is to hold by itself, and its notification's words until the core has its own. */
+export interface PhoneWatch {
+  readonly title: string;
+  readonly body: string;
+  readonly anchor: boolean;
+  readonly grounding: boolean;
+  readonly sounder: boolean;
+  /** The judged GPS in the user's words, and its key; null for the phone's own. */
+  readonly source: string | null;
+  readonly sourceKey: string | null;
+}
+
+/** What the page asks, by method. */
+export interface PhoneCalls {
+  /** Answered by events of the name `CORE_EVENT`. */
+  readonly "core.send": PageToCore;
+  /** Fails with an `ArmRefusal` as its error's code. */
+  readonly "watch.arm": PhoneWatch;
+  readonly "watch.disarm": Readonly<Record<string, never>>;
+}
+
+/** The event that brings what the core says. */
+export const CORE_EVENT = "core";
+
+export type CoreEvent = CoreToPage;
+export type PhoneRefusal = ArmRefusal;

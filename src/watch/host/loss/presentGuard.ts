@@ -1,0 +1,106 @@
+// What a phone plays now: the core's alarm, the chime of a dead core, or nothing.
+import { asText, type JsonRecord } from "../../../json.ts";
+import { isFiniteNumber } from "../../../numbers.ts";
+import type { LossSummary } from "../../power/powerHolds.ts";
+import { DeadChime } from "../guards.ts";
+import { GUARDS } from "../guardTimings.ts";
+
+export interface PresentedNow {
+  /** Null: nothing. */
+  readonly play: "presented" | "deadman" | null;
+  /** The core has been silent for too long to be believed. */
+  readonly stale: boolean;
+  /** The siren was cut because it had sounded for too long. */
+  readonly backstop: boolean;
+  /** 1: the dead core's chime began. -1: it ended, for the core answers again. */
+  readonly chime: 1 | 0 | -1;
+  /** How long a siren sounded that was cut. */
+  readonly soundedMs: number | null;
+}
+
+/** Why the anchor watch that the phone holds has ended, if it has. */
+export interface OutputJudged {
+  /** The siren turned on or off. */
+  readonly edge: boolean;
+  readonly end: "core-raised" | "core-lost" | null;
+}
+
+const numberOf = (value: unknown): number => (isFiniteNumber(value) ? value : 0);
+
+export class PresentGuard {
+  private sirenSince: number | null = null;
+  private sirenCut = false;
+  /** An alarm that was cut here, until the core presents another one. */
+  private cutKind: string | null = null;
+  private readonly chime = new DeadChime();
+  private chimes = false;
+
+  ask(request: JsonRecord, summary: LossSummary): PresentedNow | OutputJudged | boolean | null {
+    const { op } = request;
+    switch (op) {
+      case "output":
+        return this.output(request);
+      case "cut":
+        return this.cut(asText(request.kind));
+      case "forget":
+        this.sirenSince = null;
+        this.sirenCut = false;
+        this.cutKind = null;
+        return null;
+      case "reset":
+        this.chime.reset();
+        this.chimes = false;
+        return null;
+      case "render":
+        return this.render(request, summary);
+      default:
+        throw new Error(`present: no op ${op}`);
+    }
+  }
+
+  private output({ m, dragging, kind, anchorActive, anchor, raised }: JsonRecord): OutputJudged {
+    const isDragging = dragging === true;
+    const edge = isDragging !== (this.sirenSince !== null);
+    if (edge) {
+      this.sirenCut = false;
+      this.sirenSince = isDragging ? numberOf(m) : null;
+    }
+    if (this.cutKind !== null && this.cutKind !== kind) this.cutKind = null;
+    const hasEnded = anchorActive === true && !anchor;
+    return { edge, end: hasEnded ? (raised === true ? "core-raised" : "core-lost") : null };
+  }
+
+  /** Answers whether there was something to cut. */
+  private cut(kind: string | null): boolean {
+    if (kind === null || kind === "") return false;
+    if (kind !== "drag") {
+      this.cutKind = kind;
+      return true;
+    }
+    const isFirst = !this.sirenCut;
+    this.sirenCut = true;
+    return isFirst;
+  }
+
+  private render(request: JsonRecord, { watching, armed }: LossSummary): PresentedNow {
+    const m = numberOf(request.m);
+    const silentMs = numberOf(request.silentMs);
+    const kind = asText(request.kind) || null;
+    const soundedMs = this.sirenSince === null ? 0 : m - this.sirenSince;
+    const backstop = !this.sirenCut && soundedMs >= GUARDS.sirenBackstopMs;
+    if (backstop) this.sirenCut = true;
+    const stale = watching && silentMs > GUARDS.staleMs;
+    const maySiren = request.test === true || (request.anchorActive === true && !this.sirenCut);
+    const isPresented = !stale && kind !== null && kind !== this.cutKind && (kind !== "drag" || maySiren);
+    const rings = this.chime.ring(m, silentMs, armed);
+    const answersAgain = this.chimes && silentMs < GUARDS.deadMs;
+    this.chimes = rings || (this.chimes && !answersAgain);
+    return {
+      play: isPresented ? "presented" : rings ? "deadman" : null,
+      stale,
+      backstop,
+      chime: rings ? 1 : answersAgain ? -1 : 0,
+      soundedMs: backstop ? soundedMs : null,
+    };
+  }
+}

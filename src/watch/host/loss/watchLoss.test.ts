@@ -1,0 +1,72 @@
+import { beforeEach, expect, it } from "vitest";
+import { createWatchLoss } from "./watchLoss.ts";
+
+let guard: ReturnType<typeof createWatchLoss>;
+const render = (m: number, fields: object = {}) =>
+  guard({ present: { op: "render", m, silentMs: 0, kind: "drag", anchorActive: true, ...fields } });
+
+beforeEach(() => {
+  guard = createWatchLoss();
+  guard({ facts: { anchor: true } });
+});
+
+const ARM = { anchor: true, ownGps: true, gpsPresent: true, providerEnabled: true, fineGranted: true };
+it.each([
+  [{}, { refuse: null, anchor: true, fgs: "location" }],
+  [{ coreAnswered: true }, { refuse: "stale-anchor" }],
+  [
+    { coreAnswered: true, tracking: true },
+    { refuse: null, staleAnchor: true, anchor: false },
+  ],
+  [{ anchor: false }, { refuse: "nothing-asked" }],
+  [{ gpsPresent: false, providerEnabled: false }, { refuse: "NO_GPS" }],
+  [{ providerEnabled: false }, { refuse: "GPS_OFF" }],
+  [{ fineGranted: false }, { refuse: "gps-unusable" }],
+  [{ refused: ["location"] }, { refuse: "foreground-refused" }],
+  [{ refused: ["gps"] }, { refuse: "gps-refused" }],
+  [{ refused: ["connectedDevice"] }, { refuse: null, fgs: "location" }],
+  [
+    { ownGps: false, fineGranted: false },
+    { refuse: null, gps: false, fgs: "connectedDevice" },
+  ],
+  [{ ownGps: false, fineGranted: false, refused: ["connectedDevice"] }, { refuse: "foreground-refused" }],
+])("asked to watch with %o plans %o", (facts, plan) => {
+  expect(guard({ arm: { ...ARM, ...facts } })).toMatchObject(plan);
+});
+
+it("cuts a siren that has sounded for too long, until it turns on anew", () => {
+  const output = (m: number, dragging: boolean) =>
+    guard({ present: { op: "output", m, dragging, anchorActive: true, anchor: {} } });
+  expect(output(0, true)).toEqual({ edge: true, end: null });
+  expect(render(134_000)).toMatchObject({ play: "presented", backstop: false });
+  expect(render(135_000)).toMatchObject({ play: null, backstop: true, soundedMs: 135_000 });
+  expect(render(136_000)).toMatchObject({ play: null, backstop: false });
+  output(137_000, false);
+  output(138_000, true);
+  expect(render(139_000)).toMatchObject({ play: "presented" });
+});
+
+it("presents no word of a silent core, and rings when it is dead", () => {
+  const silent = (silentMs: number) => render(silentMs, { silentMs });
+  expect(silent(30_000)).toMatchObject({ play: "presented", stale: false });
+  expect(silent(30_001)).toMatchObject({ play: null, stale: true });
+  expect(silent(120_000)).toMatchObject({ play: "deadman", chime: 1 });
+  expect(silent(125_000)).toMatchObject({ play: null, chime: 0 });
+  expect(silent(1_020_000)).toMatchObject({ play: "deadman", chime: 1 });
+  expect(render(1_030_000)).toMatchObject({ play: "presented", chime: -1 });
+  guard({ anchorAlarmOn: false });
+  expect(silent(2_000_000)).toMatchObject({ play: null, stale: true });
+});
+
+it("says why an anchor watch has ended", () => {
+  const output = (fields: object) => guard({ present: { op: "output", m: 0, anchorActive: true, ...fields } });
+  expect(output({ anchor: null })).toMatchObject({ end: "core-lost" });
+  expect(output({ anchor: null, raised: true })).toMatchObject({ end: "core-raised" });
+});
+
+it("lets a dying tone player wait longer each time", () => {
+  const waits = [];
+  for (let deaths = 0; deaths < 6; deaths += 1) waits.push(guard({ restart: { deaths, ranMs: 1000 } }));
+  expect(waits.map((wait) => Object(wait).waitMs)).toEqual([500, 1000, 2000, 4000, 8000, 8000]);
+  expect(guard({ restart: { deaths: 6, ranMs: 9000 } })).toEqual({ deaths: 1, waitMs: 500 });
+});
