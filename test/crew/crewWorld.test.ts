@@ -59,7 +59,7 @@ const NIGHTS = {
     drag(60 * S, 60 * S),
     // It says so again after five seconds: then they hear it, and it does not know yet.
     { atM: 75 * S, by: C, does: "silence" },
-    { atM: 79.95 * S, by: C, does: "meet" },
+    { atM: 79.98 * S, by: C, does: "meet" },
   ),
   "one joins without internet, and the crew has written much": night(
     { atM: 41 * S, by: A, does: "part", places: [0, 0, 0], online: [false, false, false] },
