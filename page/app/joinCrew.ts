@@ -59,7 +59,7 @@ export function joinCrew(screen: ChartScreen): void {
         ...(others > 0 && { badge: String(others + 1) }),
       };
     },
-    press: () => (tasks.current === "crew" ? tasks.close() : crewPanel.goHome()),
+    press: () => (tasks.current === "crew" ? tasks.close() : crewPanel.open()),
   });
   crew.subscribe(() => mainBar.draw());
 }

@@ -63,7 +63,7 @@ export class CrewPanel implements PanelActions {
       this.namedIn = null;
       this.refreshIfOpen();
     });
-    tasks.addPage(TASK, () => this.goHome());
+    tasks.addPage(TASK, () => this.open());
     tasks.onClose(TASK, () => this.closed());
   }
 
@@ -89,6 +89,12 @@ export class CrewPanel implements PanelActions {
   }
 
   // The way between the steps ------------------------------------------------------------------------------------------
+
+  /** A join that goes on while the task is closed is found again. */
+  open(): void {
+    if (this.view.pairing.phase === "joining") this.go("join-wait");
+    else this.goHome();
+  }
 
   goHome(): void {
     this.go(this.home);
@@ -122,7 +128,9 @@ export class CrewPanel implements PanelActions {
 
   private closed(): void {
     this.left.abort();
-    this.endPairing(null);
+    // Whoever closes the task has not said that they want no crew, and a device that scanned the code is coming.
+    const { phase, with: other } = this.view.pairing;
+    if (phase === "inviting" && other === null) this.endPairing(null);
     this.step = null;
     this.stepView = null;
     this.shown.close();
