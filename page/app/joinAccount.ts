@@ -24,7 +24,8 @@ export function joinAccount({ crew, menu, tasks, watch }: PageParts): void {
   const leave = () => tasks.close();
   const unsentWrites = () => outbox.items().length + photoStore.waitingCount;
   const crewLines = () => crewSignOutLines(crew.view, kindNoun(crew.view.self.kind));
-  const asked = { isWatching: () => isWatching(watch.core), crewLines, unsentWrites };
+  const unsentMessages = () => watch.core.watchState?.chat?.unsent ?? 0;
+  const asked = { isWatching: () => isWatching(watch.core), crewLines, unsentMessages, unsentWrites };
   menu.add(new AccountPage({ account, edits, ...asked, leave }).menuPage);
   menu.add(new ProfileEditor(account, edits).menuPage);
   menu.add(new ContactEditor(account, edits).menuPage);

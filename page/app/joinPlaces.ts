@@ -7,6 +7,7 @@ import { blockClient } from "../../storage/blocks/blockClient.ts";
 import { rpc } from "../backend/backendClient.ts";
 import { PLACES_TOP_LAYER, PlaceLayer } from "../chart/places/placeLayer.ts";
 import { accountStore } from "../model/account/accountStore.ts";
+import { blocksChanged } from "../model/account/blockedPeople.ts";
 import { outbox } from "../model/outbox/outbox.ts";
 import { photoStore } from "../model/photos/photoStore.ts";
 import { ChartPlaces } from "../model/places/chartPlaces.ts";
@@ -211,6 +212,10 @@ function keepRead({ chart }: ChartScreen, { published, standings, details, lists
     if (navigator.onLine && published.lacksCells) published.refreshAgain();
   });
   addEventListener("online", read);
+  blocksChanged.add(() => {
+    details.forgetAll();
+    read();
+  });
   setInterval(() => {
     if (document.visibilityState === "visible") read();
   }, EVERY_MS);

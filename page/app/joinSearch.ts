@@ -1,6 +1,7 @@
 // Joins the search: its button in the bar, its sources, and what it found on the chart.
 import { t } from "../../src/i18n/index.ts";
-import type { SearchHere } from "../../src/search/searchItem.ts";
+import type { SearchHere, SearchSource } from "../../src/search/searchItem.ts";
+import { parsePublicBoat } from "../../src/social/liveBoat.ts";
 import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
 import { SEARCH_PINS_LAYER, SearchPins } from "../chart/search/searchPins.ts";
 import { accountStore } from "../model/account/accountStore.ts";
@@ -9,6 +10,7 @@ import { chartNamesReader, NamesNear } from "../model/search/namesNear.ts";
 import { readNamesFile, readNamesIndex } from "../model/search/namesReader.ts";
 import { positionSource } from "../model/search/positionSource.ts";
 import { RecentPicks } from "../model/search/recentPicks.ts";
+import { type SocialKnown, socialSources } from "../model/search/socialSource.ts";
 import { deviceTexts } from "../platform/deviceTexts.ts";
 import { type PlacedItem, SearchPanel } from "../screens/search/searchPanel.ts";
 import type { ChartScreen } from "./pageParts.ts";
@@ -17,7 +19,8 @@ const MAX_FIT_ZOOM = 14;
 /** Around the outermost pins, for their heads and names. */
 const PIN_ROOM_PX = 44;
 
-export function joinSearch({ chart, boat, layout, follow, tasks, mainBar, searchSources }: ChartScreen): void {
+export function joinSearch(screen: ChartScreen): void {
+  const { chart, boat, layout, follow, tasks, mainBar, searchSources, thingActions } = screen;
   const here = (): SearchHere => {
     const { lng, lat } = chart.map.getCenter().wrap();
     return boat.place ? { lat: boat.place.lat, lon: boat.place.lon, kind: "boat" } : { lat, lon: lng, kind: "chart" };
@@ -25,6 +28,7 @@ export function joinSearch({ chart, boat, layout, follow, tasks, mainBar, search
   const pins = chart.add(new SearchPins((key) => panel.pickKey(key)));
   const far = new NamesFar({ readIndex: readNamesIndex, readFile: readNamesFile });
   searchSources.push(positionSource, new NamesNear(chartNamesReader(), () => far.common()), far);
+  searchSources.push(...socialSourcesOf(screen));
 
   const camera = new AnchoringMapCamera(chart, (insets) => follow.pad(insets));
   const fit = (items: readonly PlacedItem[]) => {
@@ -55,6 +59,7 @@ export function joinSearch({ chart, boat, layout, follow, tasks, mainBar, search
         layout.runFit();
         follow.goTo(lon, lat, zoom);
       },
+      actions: ({ title: name, at }) => thingActions.flatMap((actionsOf) => actionsOf({ name, ...at })),
       toggled: () => mainBar.draw(),
     },
     searchSources,
@@ -67,4 +72,33 @@ export function joinSearch({ chart, boat, layout, follow, tasks, mainBar, search
     look: () => ({ icon: "search", words: t("chrome.search.title"), isOpen: panel.isOpen }),
     press: () => (panel.isOpen ? tasks.close() : panel.open()),
   });
+}
+
+/** Public boats come by the part of the sea, and by who is followed. */
+const PUBLIC_SCOPES = ["chart", "near", "follow"] as const;
+
+function socialSourcesOf({ boats, flotillas, social, settings, openPerson }: ChartScreen): readonly SearchSource[] {
+  const known = (): SocialKnown => {
+    const shown = PUBLIC_SCOPES.flatMap((scope) => social.select(scope)).flatMap((row) => parsePublicBoat(row) ?? []);
+    return {
+      me: accountStore.snapshot.user?.id ?? null,
+      boats: boats.list,
+      archived: (id) => settings.vessels.get(id)?.archived === true,
+      // Nobody lists them yet: their boats are found all the same.
+      friends: [],
+      flotillas: flotillas.list,
+      publicBoats: [...new Map(shown.map((boat) => [boat.id, boat])).values()],
+      drawn: (id) => boats.list.some((boat) => boat.id === id && (!boat.mine || id === boats.vesselId)),
+    };
+  };
+  const onChange = (hear: () => void) => {
+    // The boats tell their present list at once, which is no change.
+    let isHeard = false;
+    const releases = [boats.subscribe(() => isHeard && hear()), flotillas.subscribe(hear)];
+    isHeard = true;
+    return () => {
+      for (const release of releases) release();
+    };
+  };
+  return socialSources({ known, onChange, openPerson });
 }

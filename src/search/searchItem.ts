@@ -33,7 +33,7 @@ export interface SearchItem {
   readonly words: readonly string[];
   /** The lower, the more important. */
   readonly importance: number;
-  /** Of a place or a charted name. */
+  /** Of a place or a charted name; of a mark its sign. */
   readonly cls: string | null;
   /** The first word of the title that is not a common one. */
   readonly firstWord: string | null;

@@ -9,14 +9,17 @@ import { PlaceDetails } from "./placeDetails.ts";
 const ARGS = { p_kind: "shop", p_name: "New", p_lat: 1, p_lon: 2, p_description: "", p_different: false };
 const ADDED: OutboxItem = { id: "new", rpc: "place_add", args: ARGS };
 
+const settled = () => new Promise((resolve) => setTimeout(resolve));
+
 test("a place that was sent stays in sight until the backend tells it back", async () => {
   const told = new Listeners<void>();
   let items: readonly OutboxItem[] = [ADDED];
   let own: readonly ShownPlace[] = [];
   let answer = (_isRead: boolean) => {};
   const forgotten: string[] = [];
+  const published = new Listeners<void>();
   const places = new ChartPlaces({
-    published: { current: null, changed: new Listeners() },
+    published: { current: null, changed: published },
     standings: {
       get current() {
         return { ...NO_STANDING, places: own };
@@ -24,7 +27,7 @@ test("a place that was sent stays in sight until the backend tells it back", asy
       changed: new Listeners(),
       refresh: () => new Promise((resolve) => (answer = resolve)),
     },
-    outbox: { items: () => items as never, state: () => null, onChange: (hear) => told.add(hear) },
+    outbox: { items: () => items as never, state: () => null, onChange: (hear) => told.add(hear), onDrop: () => {} },
     details: { forget: (id) => void forgotten.push(id) },
     isCharted: () => true,
     account: () => "ann",
@@ -36,9 +39,13 @@ test("a place that was sent stays in sight until the backend tells it back", asy
   told.tell();
   expect([shown(), forgotten]).toEqual([[["New", "check"]], ["new"]]);
   own = [{ ...parsePlaceRecord({ id: "new", kind: "shop", name: "Told", lat: 1, lon: 2, source: "sailor" }, "") }];
+  answer(false);
+  await settled();
+  expect(shown()).toEqual([["New", "check"]]);
+  // The connection is back.
+  published.tell();
   answer(true);
-  await Promise.resolve();
-  await Promise.resolve();
+  await settled();
   expect(shown()).toEqual([["Told", undefined]]);
 });
 

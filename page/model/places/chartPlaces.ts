@@ -16,7 +16,7 @@ const WRITES = new Set<string>(["place_add", "place_edit", "place_suggest", "pla
 interface ChartPlacesParts {
   readonly published: Pick<PublishedPlaces, "current" | "changed">;
   readonly standings: Pick<PlaceStandings, "current" | "changed" | "refresh">;
-  readonly outbox: Pick<Outbox, "items" | "state" | "onChange">;
+  readonly outbox: Pick<Outbox, "items" | "state" | "onChange" | "onDrop">;
   readonly details: Pick<PlaceDetails, "forget">;
   readonly isCharted: (place: PlaceRecord) => boolean;
   readonly account: () => string | null;
@@ -38,13 +38,23 @@ export class ChartPlaces {
   private writes: readonly OutboxItem[] = [];
   /** The backend has them, and has not told them back yet: until then they stay as they were written. */
   private ended: readonly OutboxItem[] = [];
+  private isReadingBack = false;
 
   constructor(parts: ChartPlacesParts) {
     this.parts = parts;
     const { published, standings, outbox } = parts;
-    published.changed.add(() => this.change());
+    published.changed.add(() => {
+      this.change();
+      // The connection was lost before the backend could tell them back.
+      if (this.ended.length > 0 && !this.isReadingBack) void this.readBack([]);
+    });
     standings.changed.add(() => this.change());
     outbox.onChange(() => this.outboxChanged());
+    // They left the outbox without reaching the backend.
+    outbox.onDrop(async (ids) => {
+      for (const id of ids) this.dropped(id);
+      this.change();
+    });
     this.writes = outbox.items();
   }
 
@@ -121,8 +131,12 @@ export class ChartPlaces {
 
   private async readBack(told: readonly OutboxItem[]): Promise<void> {
     this.ended = [...this.ended, ...told];
-    if (!(await this.parts.standings.refresh())) return;
-    this.ended = this.ended.filter((item) => !told.includes(item));
+    const asked = this.ended;
+    this.isReadingBack = true;
+    const isTold = await this.parts.standings.refresh();
+    this.isReadingBack = false;
+    if (!isTold) return;
+    this.ended = this.ended.filter((item) => !asked.includes(item));
     this.change();
   }
 }

@@ -24,7 +24,7 @@ export function markSource({ marks, onChange, open }: MarkSearch): SearchSource 
           line: [t("searchRows.yourMark")],
           at: { lat, lon },
           words: [...titleWords, ...searchWords(t(`marks.icon.${icon}`))],
-          ...{ importance: 0, cls: null, drawn: true },
+          ...{ importance: 0, cls: icon, drawn: true },
           firstWord: firstWordOf(titleWords, common),
         };
       }),

@@ -15,9 +15,11 @@ const refused = (refusal: string, match: OutboxState["match"] = null): OutboxSta
 let calls: unknown[];
 let answers: (OutboxState | null)[];
 let held: string[];
+let isLate: boolean;
 
 beforeEach(() => {
   [calls, answers, held] = [[], [], []];
+  isLate = false;
 });
 
 const sending = {
@@ -30,7 +32,7 @@ const sending = {
     items: () => held.map((id) => ({ id })),
     update: async (_rpc: string, id: string, args: { p_different: boolean }) => {
       calls.push(`update ${id} ${args.p_different}`);
-      return true;
+      return !isLate;
     },
     outcome: async () => answers.shift() ?? null,
     remove: async (id: string) => calls.push(`remove ${id}`),
@@ -57,4 +59,11 @@ test("a refused one is forgotten, but not one that was there before", async () =
   held = ["old"];
   expect(await sendNewPlace(sending, { ...start, item: "old" })).toMatchObject({ id: "old", words });
   expect(calls).toEqual(["add place_add", "remove new", "update old false"]);
+});
+
+test("one that may have arrived is changed there, and its new photos go with it", async () => {
+  held = ["old"];
+  isLate = true;
+  await sendNewPlace(sending, { draft: DRAFT, photos: [photo], item: "old", isDifferent: false });
+  expect(calls).toEqual(["update old false", { after: "old", id: "p" }, "add place_edit"]);
 });

@@ -40,16 +40,17 @@ export async function sendNewPlace({ outbox, photos }: PlaceSending, place: NewP
   const args = argsOf(place.draft, place.isDifferent);
   const isHeld = place.item !== null && outbox.items("place_add").some(({ id }) => id === place.item);
   const isUpdated = isHeld && place.item !== null && (await outbox.update("place_add", place.item, args));
-  if (isHeld && !isUpdated && place.item !== null) {
-    // It may have arrived already: then it can only be changed.
-    const { p_kind: kind, p_name: name, p_lon: lon, p_lat: lat, p_description: description } = args;
-    await outbox.add("place_edit", { p_id: place.item, p_rev: 0, p_fields: { kind, name, lon, lat, description } });
-    return { isSent: true, id: place.item };
-  }
-  const id = isUpdated && place.item !== null ? place.item : await outbox.add("place_add", args);
+  const isLate = isHeld && !isUpdated;
+  const id = place.item !== null && isHeld ? place.item : await outbox.add("place_add", args);
   // At once: the page may close before the place has left, and the photos with it.
   for (const photo of place.photos) {
     await photos.queue({ kind: "place", place: id }, photo.enc, { after: id, id: photo.id });
+  }
+  if (isLate) {
+    // It may have arrived already: then it can only be changed.
+    const { p_kind: kind, p_name: name, p_lon: lon, p_lat: lat, p_description: description } = args;
+    await outbox.add("place_edit", { p_id: id, p_rev: 0, p_fields: { kind, name, lon, lat, description } });
+    return { isSent: true, id };
   }
   const state = await outbox.outcome(id);
   if (state?.state !== "failed") return { isSent: true, id };

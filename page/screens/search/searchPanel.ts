@@ -9,11 +9,12 @@ import { richText } from "../../elements/richText.ts";
 import { View } from "../../elements/view.ts";
 import type { PageLayout } from "../../layout/pageLayout.ts";
 import type { TaskPanel } from "../../layout/tasks.ts";
+import type { ChartMenuEntry } from "../../model/chartMenuEntry.ts";
 import type { RecentPicks } from "../../model/search/recentPicks.ts";
 import { SearchRun } from "../../model/search/searchRun.ts";
 import { BackStep } from "../../run/backStack.ts";
 import "./search.css";
-import { keepFocus, resultLine, searchRow, searchZoom } from "./searchRow.ts";
+import { isDestination, keepFocus, resultLine, searchRow, searchZoom } from "./searchRow.ts";
 
 const TASK = "search";
 const EXAMPLE = "38 42.5 N 20 43.2 E";
@@ -31,6 +32,8 @@ export interface SearchHost {
   readonly drawPins: (items: readonly PlacedItem[], isNumbered: boolean) => void;
   readonly fit: (items: readonly PlacedItem[]) => void;
   readonly fly: (at: LatLon, zoom: number) => void;
+  /** What a sailor can do with a place that she found. */
+  readonly actions: (item: PlacedItem) => readonly ChartMenuEntry[];
   readonly toggled: () => void;
 }
 
@@ -223,7 +226,9 @@ export class SearchPanel {
           ({ key }) => key,
           (item) => {
             if (item.at) number += 1;
-            const look = { here, number: item.at ? number : 0, isPicked: item.key === picked?.key };
+            const isPicked = item.key === picked?.key;
+            const actions = isPicked ? html`<div class="qm-actions">${this.actions(item)}</div>` : nothing;
+            const look = { here, number: item.at ? number : 0, isPicked, actions };
             return searchRow(item, look, () => this.pick(item));
           },
         )}
@@ -264,12 +269,24 @@ export class SearchPanel {
     `;
   }
 
+  private actions(item: SearchItem): unknown {
+    if (!isPlaced(item) || !isDestination(item)) return nothing;
+    return this.host.actions(item).map(({ label, run }) => {
+      const pressed = () => {
+        this.leave();
+        run();
+      };
+      return html`<button type="button" class="qm-button" @click=${pressed}>${label}</button>`;
+    });
+  }
+
   private cardBody(): unknown {
     const { picked } = this;
     if (!picked) return nothing;
     const close = t("chrome.close");
     return html`
       <div class="qm-search-name"><b>${picked.title}</b><span>${resultLine(picked, this.host.here())}</span></div>
+      ${this.actions(picked)}
       <button type="button" class="qm-button" @click=${() => this.open(true)}>${t("chrome.search.list")}</button>
       <button type="button" class="qm-button icon" title=${close} aria-label=${close} @click=${() => this.leave()}>
         ${icon("cross")}

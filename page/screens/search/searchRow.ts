@@ -1,15 +1,19 @@
 // One result of the search, and what a result comes to in words and signs.
 import { html, nothing } from "lit-html";
 import { bearing, distanceM } from "../../../src/geo.ts";
+import { markIconOf } from "../../../src/route/mark.ts";
 import type { SearchHere, SearchItem, SearchKind } from "../../../src/search/searchItem.ts";
 import { fmtRange } from "../../../src/units.ts";
 import { type IconName, icon } from "../../elements/icon.ts";
+import { markIcon } from "../../elements/markIcon.ts";
+import { face } from "../../elements/photos/face.ts";
 
 const KIND_ICONS: Readonly<Partial<Record<SearchKind, IconName>>> = {
-  person: "person",
   boat: "boat",
   ais: "boat",
   route: "route",
+  track: "track",
+  position: "compass",
 };
 const CLASS_ICONS: ReadonlyMap<string | null, IconName> = new Map([
   ["anchorage", "anchor"],
@@ -17,10 +21,22 @@ const CLASS_ICONS: ReadonlyMap<string | null, IconName> = new Map([
   ["marina", "boat"],
 ]);
 
-export const searchIcon = ({ kind, cls }: SearchItem): IconName => KIND_ICONS[kind] ?? CLASS_ICONS.get(cls) ?? "pin";
+function searchSign({ kind, cls, title }: SearchItem): unknown {
+  if (kind === "person") return face(null, title);
+  if (kind === "mark") return markIcon(markIconOf(cls), "");
+  return icon(KIND_ICONS[kind] ?? CLASS_ICONS.get(cls) ?? "pin");
+}
+
+/** Charted names that nobody steers for: land, dangers, and whole seas. */
+const NO_DESTINATIONS: ReadonlySet<string> = new Set(
+  "ocean sea gulf strait islandgroup island peninsula cape reef shoal".split(" "),
+);
+
+export const isDestination = ({ kind, cls }: SearchItem): boolean =>
+  kind !== "name" || !NO_DESTINATIONS.has(plainClass(cls));
 
 /** How close the chart goes to see the whole of it. */
-const CLASS_ZOOMS: ReadonlyMap<string | null, number> = new Map([
+const CLASS_ZOOMS: ReadonlyMap<string, number> = new Map([
   ["ocean", 4],
   ["sea", 6],
   ["gulf", 8],
@@ -34,8 +50,10 @@ const CLASS_ZOOMS: ReadonlyMap<string | null, number> = new Map([
 ]);
 const CLOSE_ZOOM = 14;
 
-export const searchZoom = ({ cls }: SearchItem): number =>
-  CLASS_ZOOMS.get(cls?.toLowerCase().replace(/[^a-z]/g, "") ?? null) ?? CLOSE_ZOOM;
+/** The chart writes the same class in more than one way. */
+const plainClass = (cls: string | null): string => cls?.toLowerCase().replace(/[^a-z]/g, "") ?? "";
+
+export const searchZoom = ({ cls }: SearchItem): number => CLASS_ZOOMS.get(plainClass(cls)) ?? CLOSE_ZOOM;
 
 /** What it is, and where from the boat. Nobody measures from the middle of the chart. */
 export function resultLine({ line, at }: SearchItem, here: SearchHere): string {
@@ -49,9 +67,15 @@ export interface RowLook {
   /** Of its pin on the chart; 0 without one. */
   readonly number: number;
   readonly isPicked: boolean;
+  /** What can be done with it, under the row. */
+  readonly actions?: unknown;
 }
 
-export const searchRow = (item: SearchItem, { here, number, isPicked }: RowLook, pick: () => void): unknown => html`<li>
+export const searchRow = (
+  item: SearchItem,
+  { here, number, isPicked, actions = nothing }: RowLook,
+  pick: () => void,
+): unknown => html`<li>
   <button
     type="button"
     class="qm-row qm-search-row"
@@ -60,9 +84,10 @@ export const searchRow = (item: SearchItem, { here, number, isPicked }: RowLook,
     @click=${pick}
   >
     <span class="qm-search-number">${number || ""}</span>
-    ${icon(searchIcon(item))}
+    ${searchSign(item)}
     <span class="qm-search-name"><b>${item.title}</b><span>${resultLine(item, here)}</span></span>
   </button>
+  ${actions}
 </li>`;
 
 /** The keyboard of a phone stays where it is. */

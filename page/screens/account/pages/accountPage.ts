@@ -19,6 +19,7 @@ export interface AccountPageOptions {
   readonly isWatching: () => boolean;
   /** What this device's crew loses with it. */
   readonly crewLines: () => readonly string[];
+  readonly unsentMessages: () => number;
   /** Writes and photos that would be lost. */
   readonly unsentWrites: () => number;
   /** Closes the menu. */
@@ -98,10 +99,11 @@ export class AccountPage {
   }
 
   private async signOut(): Promise<void> {
-    const { account, crewLines, isWatching, unsentWrites, leave } = this.options;
-    // Messages are not written on this page yet.
-    const watch = isWatching() ? "runs" : "none";
-    const warning = signOutWarning({ crewLines: crewLines(), watch, unsentMessages: 0, unsentWrites: unsentWrites() });
+    const { account, crewLines, isWatching, unsentMessages, unsentWrites, leave } = this.options;
+    const warning = signOutWarning({
+      ...{ crewLines: crewLines(), watch: isWatching() ? "runs" : "none" },
+      ...{ unsentMessages: unsentMessages(), unsentWrites: unsentWrites() },
+    });
     const question = { title: t("account.signOut"), yes: t("account.signOutAnyway"), no: t("account.cancel") };
     const body = () => html`<p class="qm-sign-out">${warning}</p>`;
     if (warning !== null && !(await confirmDialog({ ...question, body }))) return;
