@@ -16,7 +16,20 @@ export interface FeatureCard {
   readonly source: string;
   /** All of it in one line. */
   readonly line: string;
+  /** The line with what is forbidden there, for what warns against anchoring. */
+  readonly alert: string | null;
 }
+
+/** On the bottom, or in the ground: an anchor would catch them, or has no business there. */
+const WARNS: ReadonlySet<unknown> = new Set([
+  "cable",
+  "cable_area",
+  "pipeline",
+  "pipeline_area",
+  "foul_ground",
+  "dump_ground",
+  "military",
+]);
 
 const textOf = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
 
@@ -31,6 +44,8 @@ export function featureCard(properties: Properties, sources: ReadonlyMap<string,
   const light = lightOf(properties);
   const isNoAnchoring = Boolean(properties.noAnchor);
   const lineKind = light && properties.cls !== "light" ? t("map.withLight", { kind, light }) : kind;
+  const line = joined([lineKind, isNoAnchoring ? t("map.noAnchoring") : "", name]);
+  const restriction = isNoAnchoring ? "" : textOf(properties.restrn);
   return {
     name,
     title: category ? `${kind} · ${category}` : kind,
@@ -39,6 +54,14 @@ export function featureCard(properties: Properties, sources: ReadonlyMap<string,
     rows: descriptionRows(properties),
     info: textOf(properties.inf),
     source: sources.get(textOf(properties.src)) ?? "",
-    line: [lineKind, isNoAnchoring ? t("map.noAnchoring") : "", name].filter((part) => part !== "").join(" · "),
+    line,
+    alert: isNoAnchoring || restriction || WARNS.has(properties.cls) ? joined([line, restriction]) : null,
   };
 }
+
+const joined = (parts: readonly string[]): string => parts.filter((part) => part !== "").join(" · ");
+
+/** Of all but the first card, which is always in sight: areas come last, and would be found by scrolling alone. */
+export const alertsBelowFirst = ([, ...cards]: readonly FeatureCard[]): readonly string[] => [
+  ...new Set(cards.flatMap(({ alert }) => alert ?? [])),
+];

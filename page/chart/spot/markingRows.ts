@@ -4,15 +4,15 @@ import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import type { MarkingRow } from "../features/markingsAt.ts";
 import { markPicture } from "../icons/markIcons.ts";
-
-const MOST = 4;
+import { alertsBelowFirst } from "../marks/featureCard.ts";
 
 export const markingRows = (rows: readonly MarkingRow[], isNight: boolean): unknown =>
   rows.length === 0
     ? nothing
-    : html`<ul class="qm-markings">
-        ${rows.slice(0, MOST).map((row) => markingRow(row, isNight))}
-      </ul>`;
+    : html`${alertsBelowFirst(rows.map(({ card }) => card)).map((alert) => html`<p class="qm-marking-alert">${alert}</p>`)}
+        <ul class="qm-markings">
+          ${rows.map((row) => markingRow(row, isNight))}
+        </ul>`;
 
 function markingRow({ card, icon }: MarkingRow, isNight: boolean): unknown {
   const { name, title, isNoAnchoring, isHazard, rows, info, source } = card;

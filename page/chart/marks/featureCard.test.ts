@@ -1,0 +1,22 @@
+import { expect, it } from "vitest";
+import { alertsBelowFirst, featureCard } from "./featureCard.ts";
+
+const card = (properties: Readonly<Record<string, unknown>>) => featureCard(properties, new Map());
+
+it.each([
+  [{ cls: "cable_area", noAnchor: true, restrn: "Anchoring prohibited" }, "Cable area · no anchoring"],
+  [{ cls: "mpa", name: "Gannet Reserve", restrn: "Speed restricted" }, /Gannet Reserve · Speed restricted$/],
+  [{ cls: "pipeline" }, "Pipeline"],
+  [{ cls: "buoy", name: "Port" }, null],
+])("%j warns of anchoring there", (properties, alert) => {
+  const found = card(properties).alert;
+  if (alert instanceof RegExp) expect(found).toMatch(alert);
+  else expect(found).toBe(alert);
+});
+
+it("an area where nobody may anchor is told of at once, however many marks stand before it", () => {
+  const marks = ["A", "B", "C", "D", "E"].map((name) => card({ cls: "mooring", name }));
+  const area = card({ cls: "restricted", noAnchor: true });
+  expect(alertsBelowFirst([...marks, area, area])).toEqual([area.alert]);
+  expect(alertsBelowFirst([area])).toEqual([]);
+});
