@@ -1,5 +1,6 @@
 // Joins what is charted with the chart: marks, hazards, limits, and what a tap on them tells.
 import { backoffMs } from "../../src/backoff.ts";
+import { t } from "../../src/i18n/index.ts";
 import { keelDraftM } from "../../src/settings/boatParams.ts";
 import { ChartMarks } from "../chart/features/chartMarks.ts";
 import { dotTaps } from "../chart/features/dotTaps.ts";
@@ -16,7 +17,7 @@ import type { ChartScreen } from "./pageParts.ts";
 const UNREAD_MS = { first: 10_000, cap: 10 * 60_000 } as const;
 
 export function joinChartMarks(screen: ChartScreen): void {
-  const { chart, settings, markingSources, workers, follow } = screen;
+  const { chart, settings, markingSources, workers, follow, status } = screen;
   const client = new MarkTileClient({
     start: () =>
       new Worker(new URL("../../workers/markTiles/markTileWorker.ts", import.meta.url), {
@@ -43,14 +44,28 @@ export function joinChartMarks(screen: ChartScreen): void {
       landShade: () => settings.prefs.landShade,
     }),
   );
-  workers.compute.onMessage((answer) => {
-    if (answer.type === "manifest" && answer.manifest) official.setRelease(answer.manifest);
-  });
-  const applyPrefs = () => {
-    official.setAsCharted(settings.prefs.asCharted);
-    marks.setOfficialOnly(settings.prefs.asCharted && official.isInView);
-    official.apply();
+  const names = joinChartNames(screen, client);
+  /** Who asked for official charts alone must not take other depths for theirs. */
+  const tellCover = () => {
+    const cover = settings.prefs.asCharted ? official.coverOf(chart.viewBbox()) : null;
+    const words = cover === "none" ? t("chart.offChart.all") : cover === "part" ? t("chart.offChart.part") : null;
+    status.show("off chart", words);
   };
+  const applyPrefs = () => {
+    const isOfficialOnly = settings.prefs.asCharted && official.isInView;
+    official.setAsCharted(settings.prefs.asCharted);
+    marks.setOfficialOnly(isOfficialOnly);
+    names.setOfficialOnly(isOfficialOnly);
+    marks.setApart(official.isInView);
+    official.apply();
+    tellCover();
+  };
+  chart.settled.add(tellCover);
+  workers.compute.onMessage((answer) => {
+    if (answer.type !== "manifest" || !answer.manifest) return;
+    official.setRelease(answer.manifest);
+    tellCover();
+  });
   official.viewed.add((isInView) => {
     chart.setOfficialShown(isInView);
     applyPrefs();
@@ -74,6 +89,5 @@ export function joinChartMarks(screen: ChartScreen): void {
     marks.sources.reload();
     official.reload();
   });
-  joinChartNames(screen, client);
   joinEngraving(screen, client);
 }

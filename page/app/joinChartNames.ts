@@ -6,7 +6,7 @@ import { NameLayers } from "../chart/lettering/nameLayers.ts";
 import type { MarkTileClient } from "../chart/marks/markTileClient.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
-export function joinChartNames({ chart, settings }: ChartScreen, client: MarkTileClient): void {
+export function joinChartNames({ chart, settings }: ChartScreen, client: MarkTileClient): NameLayers {
   let edition = 0;
   const charts = () => ({ edition, regions: null, shallowM: settings.prefs.shallowDepth ?? SHALLOW_M });
   const names = chart.add(new NameLayers((name, pixelRatio) => client.lettering(name, pixelRatio), charts()));
@@ -23,4 +23,5 @@ export function joinChartNames({ chart, settings }: ChartScreen, client: MarkTil
     edition += 1;
     apply();
   });
+  return names;
 }

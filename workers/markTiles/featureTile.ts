@@ -6,7 +6,7 @@ import type { MarkFeature } from "../../src/chart/marks/markFeature.ts";
 import type { MarkTileRequest } from "../../src/chart/markTiles/markTileUrl.ts";
 import { areaLimitRuns } from "../../src/chart/shapes/areaLimits.ts";
 import { type LimitForm, limitFormOf } from "../../src/chart/shapes/limitForms.ts";
-import { placeLimitSymbols } from "../../src/chart/shapes/limitSymbolPlaces.ts";
+import { placeLimitSymbols, type SymbolRuns } from "../../src/chart/shapes/limitSymbolPlaces.ts";
 import type { ChartFeature, GeoJsonFeature } from "../../src/data/features/feature.ts";
 import { round } from "../../src/numbers.ts";
 import type { MarkReaders } from "./markReaders.ts";
@@ -97,14 +97,26 @@ function limitSymbols(features: readonly ChartFeature[], zoom: number): GeoJsonF
   const limits = features.flatMap(({ geometry, properties }) => {
     const form = limitFormOf(properties);
     const runs = form ? areaLimitRuns(geometry, properties.cuts).map(({ line }) => line) : [];
-    return form && runs.length > 0 ? [{ form, runs }] : [];
+    return form && runs.length > 0 ? [{ form, runs, isOpen: properties._ne === 1 }] : [];
   });
   const lines = limits.flatMap(({ runs }) => runs);
+  const [open, official] = [true, false].map((isOpen) => limits.filter((limit) => limit.isOpen === isOpen));
+  return [...symbolsAlong(official, lines, zoom), ...symbolsAlong(open, lines, zoom, { _ne: 1 })];
+}
+
+function symbolsAlong(
+  limits: readonly SymbolRuns[] = [],
+  lines: SymbolRuns["runs"],
+  zoom: number,
+  source: { readonly _ne?: 1 } = {},
+): GeoJsonFeature[] {
+  if (limits.length === 0) return [];
   return placeLimitSymbols(limits, lines, zoom).map(({ at, form, off: [x, y] }) => ({
     type: "Feature",
     geometry: { type: "Point", coordinates: at },
     properties: {
       limit: form,
+      ...source,
       ...(TURNED.has(form)
         ? { turn: round((Math.atan2(-x, y) * 180) / Math.PI, 1), _dx: 0, _dy: round(Math.hypot(x, y), 1) }
         : { turn: 0, _dx: round(x, 1), _dy: round(y, 1) }),

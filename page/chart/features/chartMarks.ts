@@ -6,10 +6,20 @@ import { drawMissingMarks } from "../icons/markIcons.ts";
 import type { ChartGroup, ChartHost, ChartLook } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
 import { limitPaint } from "./limitPaint.ts";
-import { AREA_LAYERS, DANGER_LAYERS, LIMIT_LAYERS, LINE_LAYERS, markLayers, SYMBOL_ICONS } from "./markLayers.ts";
+import {
+  AREA_LAYERS,
+  DANGER_LAYERS,
+  IS_OFFICIAL,
+  LIMIT_LAYERS,
+  LINE_LAYERS,
+  markLayers,
+  SYMBOL_ICONS,
+} from "./markLayers.ts";
 import { MarkSources } from "./markSources.ts";
 
-const IS_OFFICIAL = ["!", ["has", "_ne"]];
+/** Beside official marks the others stand back a little, so that nobody takes one for the other. */
+const OPEN_OPACITY = 0.65;
+const apart = (isApart: boolean): unknown => (isApart ? ["case", IS_OFFICIAL, 1, OPEN_OPACITY] : 1);
 
 /** Of the layers that an official chart may have for itself. Hazards stay, whoever tells of them. */
 const ownFilters = (): { readonly id: string; readonly filter: FilterSpecification }[] =>
@@ -24,6 +34,7 @@ export class ChartMarks implements ChartGroup {
   readonly sources: MarkSources;
   private readonly host: ChartHost;
   private isOfficialOnly = false;
+  private isApart = false;
 
   constructor(host: ChartHost) {
     this.host = host;
@@ -35,6 +46,21 @@ export class ChartMarks implements ChartGroup {
     this.sources.add();
     for (const layer of markLayers()) host.addLayer(layer);
     if (this.isOfficialOnly) this.filterMarks();
+    if (this.isApart) this.fadeMarks();
+  }
+
+  /** Official charts are in view, or no longer. Dangers stay as they are, whoever tells of them. */
+  setApart(isApart: boolean): void {
+    if (isApart === this.isApart) return;
+    this.isApart = isApart;
+    this.fadeMarks();
+  }
+
+  private fadeMarks(): void {
+    const opacity = apart(this.isApart);
+    for (const id of Object.keys(SYMBOL_ICONS)) {
+      if (!id.startsWith("hazard-")) setPaint(this.host.map, id, { "icon-opacity": opacity });
+    }
   }
 
   /** Marks of official charts alone. */

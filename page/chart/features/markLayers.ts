@@ -60,6 +60,9 @@ const isOf = (classes: readonly string[]): ExpressionSpecification => ["in", ["g
 /** The official chart draws it. */
 const isSingle: ExpressionSpecification = ["!", ["has", "_cp"]];
 
+/** Marks that no electronic chart tells of carry a sign of it. */
+export const IS_OFFICIAL: ExpressionSpecification = ["!", ["has", "_ne"]];
+
 const LINES = ["cable", "pipeline", "pipeline_overhead", "nav_line", "rec_track", "ferry", "tss_boundary"];
 const SHOALS = ["reef", "foul_ground", "obstruction", "wreck", "rock", "submerged_structure"];
 

@@ -11,6 +11,7 @@ import { MARK_ZOOMS, servedNamesSource, servedNamesUrl } from "../../../src/char
 import { ENG_PALETTE, type Rgb, STANDARD } from "../../../src/chart/style/palettes.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
+import { IS_OFFICIAL } from "../features/markLayers.ts";
 import type { ChartGroup, ChartHost, ChartLook } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
 import { rgb } from "../renderer/baseStyle.ts";
@@ -42,6 +43,7 @@ const RANKS = [0, 1, 2, 3];
 const nameLayer = (rank: number): string => `names-r${rank}`;
 const LETTERING = "lettering";
 const MARK_LABELS = "feat-osm-mark-label";
+const HAS_LABEL: FilterSpecification = ["has", "_lbl"];
 
 interface TextColours {
   readonly "text-color": string;
@@ -84,6 +86,7 @@ export class NameLayers implements ChartGroup {
   private charts: NamedCharts;
   private feet = false;
   private tagged: readonly string[] = [];
+  private isOfficialOnly = false;
 
   constructor(draw: DrawPicture, charts: NamedCharts) {
     this.draw = draw;
@@ -113,7 +116,7 @@ export class NameLayers implements ChartGroup {
       source: SOURCES["mark-labels"],
       "source-layer": SOURCE_LAYER,
       minzoom: MARK_ZOOMS.markLabels,
-      filter: ["has", "_lbl"],
+      filter: HAS_LABEL,
       layout: {
         ...PLACED,
         "text-font": [MAP_FONT],
@@ -131,6 +134,7 @@ export class NameLayers implements ChartGroup {
     map.on("rotateend", () => this.turnNames());
     this.recolour(host.look);
     this.filterNames();
+    if (this.isOfficialOnly) this.filterLabels();
     this.wordLabels();
   }
 
@@ -170,6 +174,23 @@ export class NameLayers implements ChartGroup {
   setTagged(names: readonly string[]): void {
     this.tagged = names;
     this.filterNames();
+  }
+
+  /** A label without its mark would only puzzle. */
+  setOfficialOnly(on: boolean): void {
+    if (on === this.isOfficialOnly) return;
+    this.isOfficialOnly = on;
+    this.filterLabels();
+  }
+
+  private filterLabels(): void {
+    const { host, isOfficialOnly } = this;
+    if (!host) return;
+    const own = [{ id: MARK_LABELS, filter: HAS_LABEL }, ...this.ofAreas.map(({ id, filter }) => ({ id, filter }))];
+    for (const { id, filter } of own) {
+      const wanted = isOfficialOnly ? (["all", filter, IS_OFFICIAL] as unknown as FilterSpecification) : filter;
+      host.map.setFilter(id, wanted);
+    }
   }
 
   /** Names along straits turn with the chart, and none stands on its head. */

@@ -9,6 +9,7 @@ import {
   servedChartSource,
   servedChartUrl,
 } from "../../../src/chart/markTiles/markTileUrl.ts";
+import type { OfficialArea } from "../../../src/data/bathymetry/officialAreas.ts";
 import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
 import { type Bbox, bboxIntersects } from "../../../src/geo.ts";
 import { type LengthUnit, toSide } from "../../../src/units.ts";
@@ -16,6 +17,7 @@ import { Listeners } from "../../../storage/listeners.ts";
 import { mapFonts } from "../lettering/mapFonts.ts";
 import type { ChartGroup, ChartHost, ChartLook } from "../map/chartHost.ts";
 import type { ChartWater } from "../map/chartStyle.ts";
+import { type OfficialCover, officialCover } from "./officialCover.ts";
 import { OFFICIAL_SOURCES, officialLayers } from "./officialLayers.ts";
 import { officialStyle } from "./officialPaint.ts";
 
@@ -43,6 +45,8 @@ export class OfficialCharts implements ChartGroup {
   private readonly parts: OfficialChartsParts;
   private host: ChartHost | null = null;
   private regions: readonly OfficialRegion[] = [];
+  /** With their outlines; null until a release is known. */
+  private areas: readonly OfficialArea[] | null = null;
   private shown = false;
   private isAsCharted = false;
   private edition = 0;
@@ -79,8 +83,14 @@ export class OfficialCharts implements ChartGroup {
     return this.shown;
   }
 
+  /** Null: not known yet. */
+  coverOf(view: Bbox): OfficialCover | null {
+    return this.areas && officialCover(this.areas, view);
+  }
+
   /** A release's charts. Only a real change has the map fetch their tiles anew. */
   setRelease({ regions }: Pick<BathyRegistry, "regions">): void {
+    this.areas = regions.filter(({ enc }) => enc);
     const next = regions.flatMap(({ id, bounds, enc }) => (enc ? [{ id, bounds, datum: enc.soundingDatum }] : []));
     if (JSON.stringify(next) === JSON.stringify(this.regions)) return;
     this.regions = next;

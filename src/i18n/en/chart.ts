@@ -36,6 +36,9 @@ export const chart = {
   "chart.heat.toolTip": "Colour the water where the boat could anchor",
   "chart.heat.why": "No anchorages shown: {why}",
   "chart.uncharted": "No depths for these waters",
+  // while official charts alone were asked for
+  "chart.offChart.all": "No official chart here: these depths come from other sources",
+  "chart.offChart.part": "Part of this view has no official chart: depths there come from other sources",
   "chart.whereIsBoat": "Where is the boat? Press here to connect her instruments, or allow this device’s location.",
   "chart.depthsFailed": "⚠ Depths failed to load — anchoring map unavailable here: {why}. Retrying…",
   "chart.depthChartStopped": "⚠ The depth chart stopped. Restarting…",
