@@ -50,6 +50,7 @@ export function buildConstants(): Record<string, string> {
     __QM_PUSH_KEY__: process.env.QM_PUSH_KEY,
     __QM_SERVICES_ROOT__: process.env.QM_SERVICES_ROOT,
     __QM_SITE_ROOT__: process.env.QM_SITE_ROOT,
+    __QM_ASSISTANT_URL__: process.env.QM_ASSISTANT_URL,
     __QM_FEATURES_OFF__: process.env.QM_FEATURES_OFF,
     __QM_SAMPLE_BOAT__: process.env.QM_SAMPLE_BOAT,
   };

@@ -42,11 +42,13 @@ const CHOOSER_TASK = "plan-marks";
 const PLAN_TASKS: readonly string[] = [TASK, STOP_TASK, CHOOSER_TASK];
 const FIT = { maxZoom: 15, ms: 550 } as const;
 const FIT_MARGIN_PX = 40;
+/** Long enough to see and press, whoever has the helm. */
+const OFFER_MS = 20_000;
 /** The line from the boat to where she steers follows her no more often. */
 const FOLLOW_EVERY_MS = 200;
 
 export function joinRoutes(screen: ChartScreen): void {
-  const { boat, boatSource, chart, follow, form, layout, menu, tasks } = screen;
+  const { boat, boatSource, chart, follow, form, layout, menu, tasks, toaster } = screen;
   const synced = { client: backendClient, online: () => navigator.onLine };
   const store = new PlanStore(synced);
   const record = new PlanFollow(synced);
@@ -171,6 +173,17 @@ export function joinRoutes(screen: ChartScreen): void {
     edit(plan.id);
   };
   menu.add(new RoutesPage({ routes, open: (id) => open(id), create }).menuPage);
+  store.onArrived((plans) => {
+    const made = plans.filter(({ source }) => source === "agent");
+    const [first] = made;
+    if (!first) return;
+    const { length: n } = made;
+    const name = first.name || t("plans.unnamedPlan");
+    const run = () => (n === 1 ? open(first.id) : tasks.openPage("plans"));
+    toaster.show(n === 1 ? t("plans.offerOne", { name }) : t("plans.offerMany", { n }), {
+      ...{ ms: OFFER_MS, action: { words: t("plans.offerOpen"), run } },
+    });
+  });
   screen.searchSources.push(
     routeSource({
       plans: () => store.plans,

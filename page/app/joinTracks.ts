@@ -1,6 +1,7 @@
 // Joins the tracks on the chart: the present one, and the saved ones with their pages.
 import { t } from "../../src/i18n/index.ts";
 import type { TrackRow } from "../../src/track/tripRecord.ts";
+import { backendClient } from "../backend/backendClient.ts";
 import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
 import { TRACK_ANCHORS, ViewedTrack } from "../chart/people/viewedTrack.ts";
 import type { TaskOptions } from "../layout/tasks.ts";
@@ -27,9 +28,10 @@ export function joinTracks(screen: ChartScreen): void {
   const { saved, links, reads } = tracks;
   joinLiveTrack(screen);
 
-  const anchorings = new PastAnchorings(records.store, records.work, (event) =>
-    tracks.uploader.observationsStored({ frames: [], depths: [], events: [event] }),
-  );
+  const anchorings = new PastAnchorings({
+    ...{ store: records.store, runner: records.work, client: backendClient },
+    changed: (event) => tracks.uploader.observationsStored({ frames: [], depths: [], events: [event] }),
+  });
   const viewed = chart.add(
     new ViewedTrack(chart.visibility, {
       label: ({ setAt }) => t("tracks.anchored", { when: dateTimeHere(setAt) }),
@@ -75,8 +77,8 @@ export function joinTracks(screen: ChartScreen): void {
       if (!isGone) return;
       toaster.show(t("tracks.anchorDeleted"), { action: { words: t("tracks.undo"), run: restore }, ms: UNDO_MS });
     };
-    const action = { words: t("tracks.anchorDelete"), run: () => void remove() };
-    toaster.show(t("tracks.anchored", { when: dateTimeHere(one.setAt) }), { action, ms: UNDO_MS });
+    const action = one.isRemote ? null : { words: t("tracks.anchorDelete"), run: () => void remove() };
+    toaster.show(t("tracks.anchored", { when: dateTimeHere(one.setAt) }), { ...(action && { action }), ms: UNDO_MS });
   };
   const draw = async (track: TrackRow) => {
     shown = track.id;

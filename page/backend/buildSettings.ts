@@ -8,6 +8,7 @@ declare const __QM_BACKEND_KEY__: string | undefined;
 declare const __QM_PUSH_KEY__: string | undefined;
 declare const __QM_SERVICES_ROOT__: string | undefined;
 declare const __QM_SITE_ROOT__: string | undefined;
+declare const __QM_ASSISTANT_URL__: string | undefined;
 declare const __QM_FEATURES_OFF__: string | undefined;
 
 /** The build number, a hyphen and the hash of the sources. */
@@ -33,6 +34,9 @@ export const backendSettings = {
   /** The public key of whoever sends pushes, as base64url text. Without one nobody does. */
   pushKey: typeof __QM_PUSH_KEY__ === "string" ? __QM_PUSH_KEY__ : "",
 } as const;
+
+/** Where AI assistants plan trips for the account. Empty in a build that offers none. */
+export const assistantUrl = typeof __QM_ASSISTANT_URL__ === "string" ? __QM_ASSISTANT_URL__ : "";
 
 const SERVICES_ROOT = absolute(
   typeof __QM_SERVICES_ROOT__ === "string" ? __QM_SERVICES_ROOT__ : "https://services.quillomarn.example",

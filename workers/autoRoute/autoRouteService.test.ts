@@ -57,6 +57,23 @@ test.each<[string, LatLon, LatLon, Partial<RouteParams>]>([
 );
 
 test(
+  "a way keeps out of the lane whose traffic comes towards it",
+  async () => {
+    // The northern lane leads west: the way east leaves it at once, the way west stays.
+    const south = { lat: 46.655, lon: -29.93 };
+    const [west, east] = [beside(south, -7000, 1600), beside(south, 7000, 1600)];
+    const inLane = async (from: LatLon, to: LatLon) => {
+      const { paths } = await route(from, to);
+      const points = pointsOn(paths[0]?.path ?? []).map((at) => localOffsetM(south, at).north);
+      return points.filter((north) => north > 650 && north < 2550).length / points.length;
+    };
+    expect(await inLane(east, west)).toBe(1);
+    expect(await inLane(west, east)).toBeLessThan(0.4);
+  },
+  SLOW.timeout,
+);
+
+test(
   "a boat that needs less water goes straight over the shoal",
   async () => {
     const { paths } = await route(beside(theLedge, 0, 1500), beside(theLedge, 0, -1500), { draft: 1 });
@@ -127,7 +144,9 @@ test(
     expect(answers.filter(({ type }) => type !== "progress")).toMatchObject([{ type: "done", id: 2 }]);
 
     waters.service.fault = "off";
-    const { legs } = await route(beside(westBay, 0, -20_000), beside(westBay, 3000, -20_000));
+    // Where no other search has been.
+    const north = { lat: 46.99, lon: -29.98 };
+    const { legs } = await route(north, beside(north, 3000, 0));
     expect(legs[0]?.message).toBe("depth data unavailable");
   },
   SLOW.timeout,

@@ -8,6 +8,7 @@ import type { ShallowStretch, Vertex } from "../../src/route/planRecord.ts";
 import { blockedCells, COARSEST_CELL_M } from "./avoid/blockedCells.ts";
 import type { RouteObstacles } from "./avoid/routeObstacles.ts";
 import { ShorePrices } from "./avoid/shorePrices.ts";
+import { TrafficPrices } from "./avoid/trafficLanes.ts";
 import type { CellBox, RouteDepths } from "./depth/routeDepths.ts";
 import { CellScale } from "./search/cellScale.ts";
 import { type Cell, cellAt, centreOf, searchCells } from "./search/cellSearch.ts";
@@ -267,6 +268,7 @@ function gridAt(search: LegSearch, options: LegOptions, z: number): RouteGrid {
   return new RouteGrid({
     ...{ scale, depths, box, keel },
     prices: new ShorePrices({ isShore, cellM: (row) => scale.cellM(row) }),
+    traffic: around.traffic.length > 0 ? new TrafficPrices(around.traffic, scale) : null,
     blocked: built.size === 0 ? natural : new Set([...built, ...natural]),
     ...{ gate, shallowPrice: options.shallow === "sparing" ? SPARING : 1 },
   });

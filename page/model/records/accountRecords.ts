@@ -46,6 +46,7 @@ export class AccountRecords<Item extends OwnRecord> {
   private readonly store: SyncedRecordStore<Item & SyncedRecord>;
   private readonly sync: RecordSync<Item & SyncedRecord>;
   private readonly changes = new Listeners<void>();
+  private readonly arrivals = new Listeners<readonly Item[]>();
   private account: string | null = null;
   private stored: ReadonlyMap<string, Item & SyncedRecord> = new Map();
   /** These count already. */
@@ -90,6 +91,11 @@ export class AccountRecords<Item extends OwnRecord> {
 
   onChange(hear: () => void): Release {
     return this.changes.add(hear);
+  }
+
+  /** New ones that others brought into the account: another device, or an assistant. Each is told once. */
+  onArrived(hear: (items: readonly Item[]) => void): Release {
+    return this.arrivals.add(hear);
   }
 
   /** Whose records are shown: those of an account that signed out stay on the device, out of sight. */
@@ -180,6 +186,7 @@ export class AccountRecords<Item extends OwnRecord> {
     while (this.isOwed) {
       this.isOwed = false;
       const edits = [...this.edits.values()];
+      const before = this.loaded ? this.stored : null;
       try {
         this.stored = await this.store.transact((records) => storeEdits(edits, records));
       } catch (error) {
@@ -193,6 +200,11 @@ export class AccountRecords<Item extends OwnRecord> {
       this.failures = 0;
       this.loaded = true;
       this.show();
+      const isOurs = new Set(edits.map(({ row }) => row.id));
+      const arrived = before ? this.shown.filter(({ id }) => !before.has(id) && !isOurs.has(id)) : [];
+      // One that is made here meanwhile is not stored yet.
+      const news = arrived.filter(({ id }) => this.stored.has(id));
+      if (news.length > 0) this.arrivals.tell(news);
       if (edits.length > 0) this.sync.changed();
     }
   }

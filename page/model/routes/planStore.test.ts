@@ -32,12 +32,16 @@ test("two devices share plans, and what both wrote of one without a network stan
       await plans.syncNow();
     }
   };
+  const arrived: string[] = [];
+  for (const { plans } of [one, two]) plans.onArrived((news) => arrived.push(...news.map(({ name }) => name)));
   one.plans.put(madePlan("1", "Home"));
   expect(one.names()).toEqual(["Home"]);
-  await vi.waitFor(() => expect(one.plans.loaded).toBe(true));
+  await vi.waitFor(() => expect([one, two].every(({ plans }) => plans.loaded)).toBe(true));
   await settle();
   await vi.waitFor(() => expect(two.names()).toEqual(["Home"]));
   expect(two.plans.plan("1")?.graph).toEqual(linearGraph(STOPS));
+  // Only the device that did not make it hears of it.
+  expect(arrived).toEqual(["Home"]);
 
   for (const { client } of [one, two]) client.isDown = true;
   one.plans.put({ ...madePlan("1", "Home by the canal"), updatedAt: 2000 });

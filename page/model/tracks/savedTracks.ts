@@ -130,6 +130,15 @@ export class SavedTracks {
     await mirror.putMeta({ id: timeId(), start: Date.now(), end: null, ...(vessel !== null && { vessel }) });
   }
 
+  /** The open track began before somebody started it. Answers false for a later time: that would lose positions. */
+  async moveStart(start: number): Promise<boolean> {
+    const { open } = this;
+    if (!open || !(start < open.start)) return false;
+    if (this.isInCrew) this.parts.command({ type: "crew.track-start", id: open.id, start });
+    else await this.parts.mirror.putMeta({ ...open, start });
+    return true;
+  }
+
   /** Alone: in a crew her track is always on. The core hears of both as the list changes. */
   async end(): Promise<void> {
     const { open } = this;

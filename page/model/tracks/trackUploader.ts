@@ -177,7 +177,9 @@ export class TrackUploader {
   observationsStored({ frames, depths, events }: ObservationSeries): void {
     const earliest = Math.min(...[frames, depths, events].flatMap((list) => list.map(({ t }) => t)));
     if (earliest >= this.ledger.obsFrom) return;
-    this.ledger.obsFrom = tenMinuteSlotStart(earliest);
+    // As in `boatRead`: what another tab sent since must not be forgotten.
+    if (!this.running) this.reread();
+    this.ledger.obsFrom = Math.min(this.ledger.obsFrom, tenMinuteSlotStart(earliest));
     this.save();
   }
 

@@ -2,6 +2,7 @@
 import { html, nothing } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import { bearing, type LatLon } from "../../../src/geo.ts";
+import { localTime, weekdayDateText } from "../../../src/i18n/dateWords.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { activePath, hasAlternates, legPath, lengthOf } from "../../../src/route/activePath.ts";
 import { courseText } from "../../../src/route/legWords.ts";
@@ -13,6 +14,7 @@ import { followed, View } from "../../elements/view.ts";
 import { exportGpx } from "../../model/routes/gpxExchange.ts";
 import type { PlanRouting } from "../../model/routes/planRouting.ts";
 import type { RoutesController } from "../../model/routes/routesController.ts";
+import { timeHere } from "../../model/timeHere.ts";
 import { planMarks } from "../marks/planMarks.ts";
 import { planFigures, planningSpeedField } from "./planFigures.ts";
 import { autoRouteButton, routingLines } from "./routingLines.ts";
@@ -132,13 +134,14 @@ export class PlanPage {
         ${repeat(
           active.points,
           ({ id }) => id,
-          ({ id, name }, i) => html`<li>
+          ({ id, name, arrive, depart }, i) => html`<li>
             <button
               type="button"
               class="qm-row qm-plan-stop"
               @click=${() => openStop(plan.id, id)}
             >
-              <b>${i + 1}</b><span>${name || t("plans.unnamedStop")}</span>
+              <b>${i + 1}</b>
+              <span>${name || t("plans.unnamedStop")}${daysLine(arrive, depart)}</span>
               <span>${i === 0 ? "" : legLine(legPath(active, i))}</span>
             </button>
           </li>`,
@@ -163,9 +166,21 @@ export class PlanPage {
   }
 }
 
-/** How long the leg is, and from its start straight to its end. */
+/** The days of a trip that was planned by them. */
+function daysLine(arrive: string | undefined, depart: string | undefined): unknown {
+  const now = timeHere(Date.now());
+  const wordsOf = (day: string) => weekdayDateText(localTime(Date.parse(day), 0), now);
+  const days = [
+    ...(arrive ? [t("plans.arrive", { day: wordsOf(arrive) })] : []),
+    ...(depart ? [t("plans.leave", { day: wordsOf(depart) })] : []),
+  ];
+  return days.length === 0 ? nothing : html`<small>${days.join(" · ")}</small>`;
+}
+
+/** How long the leg is, and from its start straight to its end: a way with bends has no one course. */
 function legLine(path: readonly LatLon[]): string {
   const [from, to] = [path[0], path.at(-1)];
   if (!from || !to) return "";
-  return `${courseText(bearing(from.lat, from.lon, to.lat, to.lon), null)} · ${fmtRange(lengthOf(path))}`;
+  const course = courseText(bearing(from.lat, from.lon, to.lat, to.lon), null);
+  return `${path.length > 2 ? t("plans.overall", { course }) : course} · ${fmtRange(lengthOf(path))}`;
 }

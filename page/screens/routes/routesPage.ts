@@ -13,6 +13,7 @@ import { runAction, StatusLine } from "../../elements/statusLine.ts";
 import { exportGpx, importGpx } from "../../model/routes/gpxExchange.ts";
 import type { RoutesController } from "../../model/routes/routesController.ts";
 import type { MenuPage } from "../settings/menuPages.ts";
+import { assistantRow } from "./assistantRow.ts";
 import "./routes.css";
 
 export interface RoutesPageOptions {
@@ -24,6 +25,7 @@ export interface RoutesPageOptions {
 export class RoutesPage {
   private readonly options: RoutesPageOptions;
   private readonly status = new StatusLine(() => this.changed());
+  private readonly assistant = new StatusLine(() => this.changed());
   private changed = () => {};
   private readonly selection: ListSelection;
 
@@ -49,6 +51,7 @@ export class RoutesPage {
       template: () => this.template(),
       follows: [
         (changed) => routes.onChange(changed),
+        (changed) => routes.marks.onChange(changed),
         (changed) => {
           this.changed = changed;
           return () => {};
@@ -57,6 +60,7 @@ export class RoutesPage {
       left: () => {
         this.selection.exit();
         this.status.clear();
+        this.assistant.clear();
       },
     };
   }
@@ -64,7 +68,7 @@ export class RoutesPage {
   private template(): TemplateResult {
     const { routes, open, create } = this.options;
     const { selection } = this;
-    const { following } = routes;
+    const { following, marks } = routes;
     const { plans, loaded, syncStatus, storeFails } = routes.store;
     const newestFirst = plans.toReversed();
     const empty = loaded ? t("plans.noPlans") : t("plans.loadingRoutes");
@@ -91,7 +95,7 @@ export class RoutesPage {
               ${longPress(() => selection.enter(plan.id))}
             >
               ${selection.selecting ? html`<span class="qm-list-check">${icon("check")}</span>` : nothing}
-              <span><strong>${plan.name || t("plans.unnamedPlan")}</strong><span>${planLine(plan, following.plan?.id === plan.id)}</span></span>
+              <span><strong>${plan.name || t("plans.unnamedPlan")}</strong><span>${planLine(plan, marks.marksOf(plan.id).length, following.plan?.id === plan.id)}</span></span>
               ${selection.selecting ? nothing : icon("next")}
             </button>
           </li>`,
@@ -99,6 +103,7 @@ export class RoutesPage {
       </ul>
       ${selection.bar()}
       <p class="qm-hint" role="status">${storeFails ? t("plans.notStored") : t(`data.sync.${syncStatus}`)}</p>
+      ${assistantRow(this.assistant)}
     </div>`;
   }
 
@@ -135,11 +140,13 @@ export class RoutesPage {
   };
 }
 
-function planLine(plan: Plan, isFollowed: boolean): string {
+function planLine(plan: Plan, markCount: number, isFollowed: boolean): string {
   const active = activePath(plan);
   const { length: n } = active.points;
-  const parts = [...(isFollowed ? [t("plans.following")] : []), t("plans.waypointCount", { n })];
+  const parts = isFollowed ? [t("plans.following")] : [];
+  if (n > 0 || markCount === 0) parts.push(t("plans.waypointCount", { n }));
   if (n > 1) parts.push(fmtRange(pathLength(active)));
+  if (markCount > 0) parts.push(t("plans.markCount", { n: markCount }));
   if (plan.source === "agent") parts.push(t("plans.madeByAssistant"));
   return parts.join(" · ");
 }

@@ -24,6 +24,37 @@ export function tracksPage({ tracks, open, boatName, loaded }: TracksPageOptions
   const start = () => runAction(status, { failed: t("tracks.startFailed") }, async () => void (await tracks.start()));
   const end = () => runAction(status, { failed: t("tracks.endFailed") }, async () => void (await tracks.end()));
 
+  /** The field for an earlier start is open. */
+  let isMoving = false;
+  const moveStart = (event: SubmitEvent) => {
+    event.preventDefault();
+    const { target } = event;
+    if (!(target instanceof HTMLFormElement)) return;
+    const at = new Date(String(new FormData(target).get("start"))).getTime();
+    void runAction(status, { failed: t("tracks.onlyEarlier") }, async () => {
+      if (!(await tracks.moveStart(at))) return { ok: false, message: t("tracks.onlyEarlier") };
+      isMoving = false;
+      return undefined;
+    });
+  };
+  const earlierStart = (start: number): unknown => {
+    const ask = () => {
+      isMoving = true;
+      changed();
+    };
+    if (!isMoving)
+      return html`<button type="button" class="qm-link" @click=${ask}>${t("tracks.beganEarlier")}</button>`;
+    const here = inputTime(start);
+    // Not with each figure that is typed: a start that was moved too far back stays there.
+    return html`<form novalidate @submit=${moveStart}>
+      <label class="qm-field">
+        ${t("tracks.beganAt")}
+        <input class="qm-input" name="start" type="datetime-local" max=${here} required value=${here} />
+      </label>
+      <button class="qm-button" ?disabled=${status.busy}>${t("tracks.moveStart")}</button>
+    </form>`;
+  };
+
   const recording = (): unknown => {
     const { open: now, isInCrew } = tracks;
     if (!now) {
@@ -34,7 +65,8 @@ export function tracksPage({ tracks, open, boatName, loaded }: TracksPageOptions
         </button>
       </div>`;
     }
-    return html`<p class="qm-line" role="status">${t("tracks.startedAt", { when: dateTimeHere(now.start) })}</p>
+    return html`<p class="qm-line" role="status">${t("tracks.startedAt", { when: dateTimeHere(now.start) })} ${isMoving ? nothing : earlierStart(now.start)}</p>
+      ${isMoving ? earlierStart(now.start) : nothing}
       <div class="qm-track-actions">
         <button type="button" class="qm-button" ?disabled=${status.busy} @click=${isInCrew ? start : end}>
           ${isInCrew ? t("tracks.next") : t("tracks.end")}
@@ -79,6 +111,13 @@ export function tracksPage({ tracks, open, boatName, loaded }: TracksPageOptions
         return () => {};
       },
     ],
-    left: () => status.clear(),
+    left: () => {
+      isMoving = false;
+      status.clear();
+    },
   };
 }
+
+/** As a field for date and time takes it: by this device's clock. */
+const inputTime = (timeMs: number): string =>
+  new Date(timeMs - new Date(timeMs).getTimezoneOffset() * 60_000).toISOString().slice(0, 16);

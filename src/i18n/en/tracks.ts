@@ -14,6 +14,11 @@ export const tracks = {
   "tracks.next": "New track",
   "tracks.goOn": "Go on with this track",
   "tracks.startedAt": "Recording since {when}",
+  // the open track's start can be moved back: the button, the field that it opens with its button, and the answer to a later time
+  "tracks.beganEarlier": "It began earlier",
+  "tracks.beganAt": "When it began",
+  "tracks.moveStart": "Move the start",
+  "tracks.onlyEarlier": "The start can only be moved to an earlier time.",
   "tracks.startFailed": "Could not start a track.",
   "tracks.endFailed": "Could not end the track.",
   "tracks.endedBy": "{name} ended the track",

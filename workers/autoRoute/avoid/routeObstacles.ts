@@ -8,6 +8,7 @@ import { hazardMattersForBoat } from "../../../src/ops/hazardNotice/hazardReleva
 import type { RouteParams } from "../../../src/route/autoRouteMessages.ts";
 import type { HazardSweep } from "../../hazards/chartHazards.ts";
 import { type Channels, channelsOf } from "./channels.ts";
+import { type TrafficArea, trafficAreas } from "./trafficLanes.ts";
 
 export interface RouteObstacle extends AreaObstacle {
   /** Of a hazard: how far to keep from it. */
@@ -17,6 +18,8 @@ export interface RouteObstacle extends AreaObstacle {
 export interface RouteObstacles {
   readonly obstacles: readonly RouteObstacle[];
   readonly channels: Channels | null;
+  /** Of any chart: those that the screen shows. */
+  readonly traffic: readonly TrafficArea[];
   /** None of the charted hazards is missing. */
   readonly isWhole: boolean;
 }
@@ -24,7 +27,7 @@ export interface RouteObstacles {
 /** A lock's gate opens. */
 const isClosed = ({ cls, cat }: AreaObstacle): boolean => cls === "structure" && cat !== "gate";
 
-export const NO_OBSTACLES: RouteObstacles = { obstacles: [], channels: null, isWhole: false };
+export const NO_OBSTACLES: RouteObstacles = { obstacles: [], channels: null, traffic: [], isWhole: false };
 
 export type SweepHazards = (
   box: Bbox,
@@ -97,6 +100,7 @@ export async function routeObstacles(
     return {
       obstacles: [...structures, ...hazards],
       channels: channelsOf(sweep.official),
+      traffic: trafficAreas([...sweep.official, ...sweep.osm]),
       isWhole: sweep.covered,
     };
   } catch (error) {

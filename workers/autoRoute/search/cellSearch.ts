@@ -67,9 +67,11 @@ export async function searchCells(
       const isDiagonal = i % 2 === 1;
       // A boat has a width: both cells beside a corner must be open.
       if (isOpen[i] === 0 || (isDiagonal && (isOpen[i - 1] === 0 || isOpen[(i + 1) % 8] === 0))) continue;
-      const x = column + (STEP_X[i] as number);
-      const y = row + (STEP_Y[i] as number);
-      meet(x, y, cost + ((price + grid.price(x, y)) / 2) * (isDiagonal ? Math.SQRT2 : 1), slot);
+      const [dx, dy] = [STEP_X[i] as number, STEP_Y[i] as number];
+      const x = column + dx;
+      const y = row + dy;
+      const each = (price * grid.flow(column, row, dx, dy) + grid.price(x, y) * grid.flow(x, y, dx, dy)) / 2;
+      meet(x, y, cost + each * (isDiagonal ? Math.SQRT2 : 1), slot);
     }
   };
 

@@ -1,5 +1,6 @@
 // The cells of one zoom as a search sees them: how deep they are, which are closed, and what a line through them costs.
 import type { ShorePrices } from "../avoid/shorePrices.ts";
+import type { TrafficPrices } from "../avoid/trafficLanes.ts";
 import type { CellBox, RouteDepths } from "../depth/routeDepths.ts";
 import type { CellScale } from "./cellScale.ts";
 import { type CellPoint, type Corridor, cellsAlong, corridorKey, walkCells } from "./cellWalk.ts";
@@ -22,6 +23,8 @@ export interface RouteGridOptions {
   readonly scale: CellScale;
   readonly depths: RouteDepths;
   readonly prices: ShorePrices;
+  /** Null where no traffic scheme is charted. */
+  readonly traffic: TrafficPrices | null;
   /** Cells too close to an obstacle, by `corridorKey`. */
   readonly blocked: ReadonlySet<number>;
   /** Where the search stays. */
@@ -78,10 +81,17 @@ export class RouteGrid {
     return this.at(column, row) >= this.gate;
   }
 
+  /** What the cell costs for its length, whichever way. */
   price(column: number, row: number): number {
     const { prices, shallowPrice } = this.options;
     const price = prices.at(column, row);
     return shallowPrice > 1 && this.chart(column, row) < this.keel ? price * shallowPrice : price;
+  }
+
+  /** How much more it costs to go that way through the cell. */
+  flow(column: number, row: number, dx: number, dy: number): number {
+    const { traffic } = this.options;
+    return traffic ? traffic.at(column, row, dx, dy) : 1;
   }
 
   /** Null where the line crosses a closed cell. */
@@ -94,10 +104,11 @@ export class RouteGrid {
       return true;
     };
     if (!walkCells(from, to, isPassable)) return null;
-    const length = Math.hypot(to.x - from.x, to.y - from.y);
+    const [dx, dy] = [to.x - from.x, to.y - from.y];
+    const length = Math.hypot(dx, dy);
     let cost = 0;
     cellsAlong(from, to, (column, row, enters, leaves) => {
-      cost += (leaves - enters) * length * this.price(column, row);
+      cost += (leaves - enters) * length * this.price(column, row) * this.flow(column, row, dx, dy);
     });
     return { cost, min };
   }
