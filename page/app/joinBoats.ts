@@ -5,6 +5,7 @@ import type { TrailPoint } from "../../src/watch/social/boatPublisher/publishPla
 import { SocialBoats } from "../chart/people/socialBoats.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 import { accountStore } from "../model/account/accountStore.ts";
+import { blocksChanged } from "../model/account/blockedPeople.ts";
 import { BoatRegistry } from "../model/boats/boatRegistry.ts";
 import { SocialCache } from "../model/boats/socialCache.ts";
 import type { CrewViewSource } from "../model/crew/crewViewSource.ts";
@@ -84,6 +85,10 @@ export function joinBoats({ boats, flotillas, social, crew, watch: { core } }: P
   core.onStanding(take);
   crew.subscribe(take);
   addEventListener("online", () => void boats.sync());
+  blocksChanged.add(() => {
+    social.invalidate();
+    void flotillas.refresh();
+  });
   document.addEventListener("visibilitychange", () => {
     if (document.visibilityState === "visible") void flotillas.refresh();
   });

@@ -1,6 +1,7 @@
 // Joins the pages of what the user told about places, and the news that lead there.
-import { parsePlace } from "../../src/geo.ts";
+import { type LatLon, parsePlace } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
+import type { TaskOptions } from "../layout/tasks.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { outbox } from "../model/outbox/outbox.ts";
 import type { ListItem } from "../model/places/placeLists.ts";
@@ -18,13 +19,15 @@ export function joinYourPlaces(screen: ChartScreen, host: PlaceActionsHost, card
   const { composer, menu, notices, settings, tasks } = screen;
   const { places, lists, account, changed } = host;
   const back = () => void tasks.openPage("your-places");
-  const openPlace = (id: string) => void card.open(id, { back, backFrom: t("placeEdits.yours.title") });
-  const openItem = ({ placeId, lon, lat }: ListItem) => {
-    if (card.open(placeId, { back: () => list.reopen() })) return;
-    // The places there are read when somebody looks there.
+  /** The places of other waters are read when somebody looks there: then the card opens by itself. */
+  const open = (id: string, at: LatLon | null, options: TaskOptions = {}) => {
+    if (card.open(id, options) || !at) return;
     screen.follow.setMode("free");
-    screen.follow.goTo(lon, lat, FAR_ZOOM);
+    screen.follow.goTo(at.lon, at.lat, FAR_ZOOM);
   };
+  const openPlace = (id: string, at: LatLon | null = null) =>
+    open(id, at, { back, backFrom: t("placeEdits.yours.title") });
+  const openItem = (item: ListItem) => open(item.placeId, item, { back: () => list.reopen() });
   const list = new PlaceListPage({ tasks, lists, places, account, openPlace: openItem, back });
   const page = new YourPlacesPage({
     ...{ places, lists, openPlace, changed },
@@ -50,8 +53,9 @@ export function joinYourPlaces(screen: ChartScreen, host: PlaceActionsHost, card
     return outcome;
   });
   notices.targets.yourPlaces = back;
-  notices.targets.place = (id) => {
+  notices.targets.place = (id, _part, at) => {
+    open(id, at);
     // A place that was approved a moment ago may not be here yet.
-    if (!card.open(id)) changed(id);
+    if (card.openId !== id) changed(id);
   };
 }

@@ -2,6 +2,7 @@
 import { directThread } from "../../src/watch/chat/chatThreads.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import type { PageCalls } from "../model/calls/pageCalls.ts";
+import { sharedBoat } from "../model/crew/sharedBoat.ts";
 import { openPersonCard } from "../screens/social/personCard.ts";
 import type { GivenParts } from "./pageParts.ts";
 
@@ -15,6 +16,7 @@ export const personOpener =
       ...{ id, name },
       contacts: () => aboard()[0]?.contacts.methods ?? [],
       isAboard: () => aboard().length > 0,
+      sharedBoat: () => sharedBoat(watch.core.watchState?.crew, id),
       call: () => {
         const devices = aboard().map((member) => member.id);
         // Within the crew no server is needed.

@@ -43,12 +43,12 @@ test("a row opens what it is about, where that screen is there", () => {
   const opened: unknown[] = [];
   const targets = {
     person: (id: string) => opened.push(id),
-    place: (id: string, part?: string) => opened.push([id, part]),
+    place: (id: string, part: string | null, at: object | null) => opened.push([id, part, at]),
   };
   openNews(notice("friend_request"), targets)?.();
   openNews(notice("place_review", { place: COVE }), targets)?.();
   openNews(notice("place_merged", { place: COVE, other: { id: "q" } }), targets)?.();
-  expect(opened).toEqual(["ben", ["p", "reviews"], ["q", undefined]]);
+  expect(opened).toEqual(["ben", ["p", "reviews", { lat: COVE.lat, lon: COVE.lon }], ["q", null, null]]);
   expect(openNews(notice("photo_tag", { photo: "x" }, { ref: "r" }), targets)).toBeNull();
   expect(openNews(notice("claim_granted"), targets)).toBeNull();
 });

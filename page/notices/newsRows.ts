@@ -1,5 +1,5 @@
 // What a notice says, what picture stands beside it, and what it opens.
-import { distanceM } from "../../src/geo.ts";
+import { distanceM, type LatLon } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
 import { clamp, isFiniteNumber } from "../../src/numbers.ts";
 import { fmtRange } from "../../src/units.ts";
@@ -24,7 +24,8 @@ export interface NewsTargets {
   readonly person?: (id: string) => void;
   readonly photo?: (tag: { ref: string; photo: string; entry: string | null; boat: string | null }) => void;
   readonly yourPlaces?: () => void;
-  readonly place?: (id: string, part?: "reviews") => void;
+  /** `at`: where it is, for one that this device has not read yet. */
+  readonly place?: (id: string, part: "reviews" | null, at: LatLon | null) => void;
 }
 
 const FLAGS = {
@@ -123,6 +124,8 @@ function pictureOf({ kind, photo, actor, place }: NoticeItem): NewsPicture {
   return { is: "place", kind: place.kind };
 }
 
+const spotOf = ({ lat, lon }: PlaceRef): LatLon | null => (lat === null || lon === null ? null : { lat, lon });
+
 /** What opens the row; nothing when there is nothing to open. */
 export function openNews(item: NoticeItem, to: NewsTargets): (() => void) | null {
   const { kind, actor, photo, ref, entry, boat, place, other } = item;
@@ -137,10 +140,10 @@ export function openNews(item: NoticeItem, to: NewsTargets): (() => void) | null
     case "place_declined":
       return to.yourPlaces ?? null;
     case "place_merged":
-      return other && open ? () => open(other.id) : null;
+      return other && open ? () => open(other.id, null, spotOf(other)) : null;
     case "place_review":
-      return place && open ? () => open(place.id, "reviews") : null;
+      return place && open ? () => open(place.id, "reviews", spotOf(place)) : null;
     default:
-      return place && open ? () => open(place.id) : null;
+      return place && open ? () => open(place.id, null, spotOf(place)) : null;
   }
 }

@@ -1,4 +1,5 @@
 // What the backend tells of one place and of the user's own contributions, beyond what is published.
+import { type LatLon, parsePlace } from "../geo.ts";
 import { asText, isRecord, type JsonRecord, recordOf, recordsOf } from "../json.ts";
 import { finiteOrNull, isFiniteNumber } from "../numbers.ts";
 import { type PlacePhoto, parsePlacePhoto } from "./placeRecord.ts";
@@ -34,6 +35,8 @@ export interface Contribution {
   readonly id: string;
   readonly placeId: string;
   readonly placeName: string;
+  /** Null where the backend does not tell it. */
+  readonly spot: LatLon | null;
   readonly fields: JsonRecord;
   readonly note: string | null;
   readonly why: string | null;
@@ -87,10 +90,15 @@ export const parseVersion = (row: JsonRecord): PlaceVersion => ({
   fields: isRecord(row.fields) ? row.fields : null,
 });
 
+/** Where the place of a row about a place is. */
+export const spotOfRow = ({ place_lat: lat, place_lon: lon }: JsonRecord): LatLon | null =>
+  parsePlace({ lat, lon }) ?? null;
+
 export const parseContribution = (row: JsonRecord): Contribution => ({
   id: String(row.id),
   placeId: String(row.place_id),
   placeName: asText(row.place_name) ?? "",
+  spot: spotOfRow(row),
   fields: recordOf(row.fields),
   note: asText(row.note),
   why: asText(row.why),

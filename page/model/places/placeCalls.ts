@@ -1,6 +1,7 @@
 // What the page asks the backend about single places at once, without the outbox.
 
 import type { OutboxItem } from "../../../src/account/outboxItem.ts";
+import type { LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import {
   type Contribution,
@@ -9,6 +10,7 @@ import {
   parseContribution,
   parseOwnPlace,
   parseVersion,
+  spotOfRow,
 } from "../../../src/places/placeDetail.ts";
 import type { FlagReason } from "../../../src/places/placeLimits.ts";
 import { type PlaceReview, parseReview } from "../../../src/places/placeReview.ts";
@@ -36,12 +38,14 @@ export const readOwnPlaces = async (): Promise<readonly OwnPlaceRow[]> =>
 export interface OwnReview extends PlaceReview {
   readonly placeId: string;
   readonly placeName: string;
+  readonly spot: LatLon | null;
 }
 
 export const readOwnReviews = async (): Promise<readonly OwnReview[]> =>
   (await backendRead("my_contributions", { p_kind: "reviews" }, "places.readReviewsFailed")).flatMap((row) => {
     const review = parseReview(row);
-    return review ? [{ ...review, placeId: String(row.place_id), placeName: String(row.place_name ?? "") }] : [];
+    const place = { placeId: String(row.place_id), placeName: String(row.place_name ?? ""), spot: spotOfRow(row) };
+    return review ? [{ ...review, ...place }] : [];
   });
 
 /** A page of them, the newest first. `before`: the last one of the page before. */

@@ -10,6 +10,7 @@ export function choiceMenu(
   { id, sender, body }: KeptMessage,
   name: string,
   openPerson: (id: string, name: string) => void,
+  sharedBoat: string | null,
 ): void {
   if (sender === null) return;
   const person = { userId: sender, name };
@@ -18,7 +19,7 @@ export function choiceMenu(
   const choices: readonly (readonly [string, () => unknown])[] = [
     [t("messages.profileOf", { name }), () => openPerson(sender, name)],
     [t("messages.reportMessage"), report],
-    [t("messages.blockName", { name }), () => blockPersonDialog(sender, name)],
+    [t("messages.blockName", { name }), () => blockPersonDialog(sender, name, sharedBoat)],
   ];
   const choose = (run: () => unknown) => () => {
     dialog.close();

@@ -1,10 +1,12 @@
 // One conversation on the screen: its messages, which count as read once they were in sight, and the field under them.
+
 import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import { parseBody } from "../../../src/watch/chat/chatBody.ts";
 import { face } from "../../elements/photos/face.ts";
 import { View } from "../../elements/view.ts";
 import type { KeptMessage, PageChatStore } from "../../model/chat/pageChatStore.ts";
+import { sharedBoat } from "../../model/crew/sharedBoat.ts";
 import { dropFrameJob, queueFrameJob } from "../../run/frameJobs.ts";
 import { choiceMenu } from "./bubbleMenu.ts";
 import { chatBubbles } from "./chatBubbles.ts";
@@ -212,7 +214,9 @@ export class ChatView {
 
   private openMenu(message: KeptMessage): void {
     const { facts, openPerson } = this.parts;
-    choiceMenu(message, personName(facts(), message.sender), openPerson);
+    const { sender } = message;
+    const boat = sender === null ? null : sharedBoat(facts().crew, sender);
+    choiceMenu(message, personName(facts(), sender), openPerson, boat);
   }
 
   /** Words that were not taken stand in the field again. */

@@ -28,7 +28,8 @@ interface NewPlaceStart extends Partial<LatLon> {
 export interface YourPlacesHost {
   readonly places: ChartPlaces;
   readonly lists: PlaceLists;
-  readonly openPlace: (id: string) => void;
+  /** `at`: where it is, for one that this device has not read yet. */
+  readonly openPlace: (id: string, at?: LatLon | null) => void;
   readonly openList: (id: string) => void;
   readonly suggest: (start: NewPlaceStart) => void;
   /** Sends a refused write again. */
@@ -176,7 +177,7 @@ export class YourPlacesPage {
     return yourPlacesRow(name, why, null, [action("placeEdits.yours.again", again)]);
   }
 
-  private askedRow({ id, placeId, placeName, fields, note, by }: Contribution): unknown {
+  private askedRow({ id, placeId, placeName, spot, fields, note, by }: Contribution): unknown {
     const answer = (accept: boolean) => async () => {
       if (this.status.busy) return;
       this.status.busy = true;
@@ -188,23 +189,28 @@ export class YourPlacesPage {
       this.read();
     };
     const said = [by ?? t("places.aSailor"), changedWords(fields), ...(note ? [note] : [])].join(" · ");
-    return yourPlacesRow(placeName, said, () => this.host.openPlace(placeId), [
+    return yourPlacesRow(placeName, said, () => this.host.openPlace(placeId, spot), [
       action("placeEdits.decline", () => void answer(false)()),
       action("social.news.accept", () => void answer(true)()),
     ]);
   }
 
-  private changeRow({ placeId, placeName, fields, status, why }: Contribution): unknown {
+  private changeRow({ placeId, placeName, spot, fields, status, why }: Contribution): unknown {
     const state =
       status === "declined" && why
         ? t("placeEdits.state.declinedWhy", { why })
         : wordsOf(STATES[status] ?? "placeEdits.state.declined");
     const changes = changedWords(fields);
-    return yourPlacesRow(placeName, changes ? `${changes} · ${state}` : state, () => this.host.openPlace(placeId), []);
+    return yourPlacesRow(
+      placeName,
+      changes ? `${changes} · ${state}` : state,
+      () => this.host.openPlace(placeId, spot),
+      [],
+    );
   }
 
-  private reviewRow({ placeId, placeName, rating, body }: OwnReview): unknown {
-    return yourPlacesRow(placeName, html`${stars(rating)} ${body}`, () => this.host.openPlace(placeId), []);
+  private reviewRow({ placeId, placeName, spot, rating, body }: OwnReview): unknown {
+    return yourPlacesRow(placeName, html`${stars(rating)} ${body}`, () => this.host.openPlace(placeId, spot), []);
   }
 
   private listRows(): unknown {

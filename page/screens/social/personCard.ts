@@ -23,9 +23,11 @@ export interface ShownPerson {
   /** Some device of this person is in the own crew. */
   readonly isAboard: () => boolean;
   readonly call: () => void;
+  /** The name of the boat that both are aboard: there they go on seeing each other. */
+  readonly sharedBoat: () => string | null;
 }
 
-export function openPersonCard({ id, name: given, contacts, message, isAboard, call }: ShownPerson): void {
+export function openPersonCard({ id, name: given, contacts, message, isAboard, call, sharedBoat }: ShownPerson): void {
   const name = () => profileCards.card(id)?.name?.trim() || given || t("social.news.aSailor");
   const isOwn = accountStore.snapshot.user?.id === id;
   let state: "reading" | "ready" | "failed" = "reading";
@@ -57,7 +59,7 @@ export function openPersonCard({ id, name: given, contacts, message, isAboard, c
       : nothing;
   const report = () => reportContent("person", id, name(), { person: { userId: id, name: name() } });
   const block = async () => {
-    if (await blockPersonDialog(id, name())) dialog.close();
+    if (await blockPersonDialog(id, name(), sharedBoat())) dialog.close();
   };
   const write = () => {
     dialog.close();

@@ -18,7 +18,8 @@ interface SuggestionRow {
 const suggestionRows = (whose: string, other: string, { db, me }: Asked): object[] =>
   db
     .all<SuggestionRow>(
-      `SELECT place_suggestions.id, place AS place_id, places.name AS place_name, fields, note, place_suggestions.why,
+      `SELECT place_suggestions.id, place AS place_id, places.name AS place_name,
+        places.lat AS place_lat, places.lon AS place_lon, fields, note, place_suggestions.why,
         place_suggestions.status, place_suggestions.at, display_name AS by
       FROM place_suggestions JOIN places ON places.id = place LEFT JOIN profiles ON profiles.id = ${other}
       WHERE ${whose} AND ${PLACES_SEEN} ORDER BY place_suggestions.at DESC LIMIT ${SHOWN_MAX}`,

@@ -32,7 +32,8 @@ interface ReviewRow {
 export function reviewRows(where: string, values: SqlValues, asked: Asked): object[] {
   return asked.db
     .all<ReviewRow>(
-      `SELECT place_reviews.id, place AS place_id, places.name AS place_name, place_reviews.author AS author_id,
+      `SELECT place_reviews.id, place AS place_id, places.name AS place_name,
+        places.lat AS place_lat, places.lon AS place_lon, place_reviews.author AS author_id,
         display_name AS name, rating, visited, edited, topics, body, place_reviews.at,
         EXISTS (SELECT 1 FROM hidden WHERE hidden.kind = 'review' AND hidden.id = place_reviews.id) AS hidden
       FROM place_reviews JOIN places ON places.id = place JOIN profiles ON profiles.id = place_reviews.author
