@@ -70,6 +70,8 @@ interface HeldSocket {
   timer: number | undefined;
 }
 
+const NO_LOGS = { ok: true, result: { deviceId: "", days: [] } } as const;
+
 const isText = (value: unknown): value is string => typeof value === "string";
 const textOf = (value: unknown) => (isText(value) ? value : undefined);
 const limit = (value: unknown, usual: number) => (isFiniteNumber(value) ? value : usual);
@@ -94,6 +96,10 @@ export class WebRequestPerformer {
         return true;
       case "barometer":
         feed({ kind: "barometer", none: true });
+        return true;
+      case "log-upload":
+        // Only a phone keeps logs that its core sends.
+        feed({ kind: "log-upload", id: request.id, ...NO_LOGS });
         return true;
       case "http":
         this.exchange(request, feed);

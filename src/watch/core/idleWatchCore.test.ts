@@ -57,12 +57,9 @@ test("an input without a clock is counted and logged, and asks for no wake", () 
   expect(out).toMatchObject({ wakeAt: null, watchLine: "", persist: false });
 });
 
-test("the first output alone tells which parts are missing", () => {
-  const core = create({}, null, host().made);
-  const said = [1, 2].map((m) =>
-    core.step({ kind: "wake", ...at(m) }).log.filter(({ kind }) => kind === "parts-missing"),
-  );
-  expect(said.map((rows) => rows.length)).toEqual([1, 0]);
+test("a core has all its parts", () => {
+  const { log } = create({}, null, host().made).step({ kind: "wake", ...at(1) });
+  expect(log.filter(({ kind }) => kind === "parts-missing")).toEqual([]);
 });
 
 test("a change of language is kept durably, once", () => {

@@ -1,10 +1,12 @@
 // What the stages of a core step ask of the parts they run. "Nothing" is null, in arguments and in answers.
+
 import type { LatLon } from "../../geo.ts";
 import type { InstrumentSnapshot } from "../../nmea/reading.ts";
 import type { AboardView } from "../../ops/aboard/crewAboard.ts";
 import type { OwnFix } from "../../ops/boatPosition.ts";
 import type { AlarmTide } from "../alarms/alarms.ts";
 import type { CoreHost, CrewStepContext, PartContext, StepClock } from "../context.ts";
+import type { Session } from "../crew/account/session.ts";
 import type { CoreCommand, CoreInput, HostPower } from "../input.ts";
 import type { CoreRequest, Persist } from "../request.ts";
 import type { BoatChannels, BoatFacts, PublishControl, ServerFacts } from "./crewContracts.ts";
@@ -82,5 +84,5 @@ export interface BoatPublisherPart {
 }
 
 export interface LogUploadPart {
-  step(context: PartContext, input: CoreInput, power: HostPower, session: object | null): void;
+  step(context: PartContext, input: CoreInput, power: HostPower, session: Session | null): void;
 }

@@ -21,6 +21,7 @@ import { PositionSource } from "../positionSource.ts";
 import { LowBattery } from "../power/lowBattery.ts";
 import { BoatPublisher } from "../social/boatPublisher/boatPublisher.ts";
 import { FollowNotices } from "../social/followNotices.ts";
+import { BackgroundLogUpload } from "../social/logUpload/backgroundLogUpload.ts";
 import { NotifyRule } from "../social/notifyRule.ts";
 import { PostsNearby } from "../social/postsNearby.ts";
 import { CoreSwing } from "../swing/coreSwing.ts";
@@ -62,7 +63,7 @@ export function makeParts(saved: JsonRecord, host: CoreHost) {
     postsNearby: new PostsNearby() as MayLack<PostsNearbyPart>,
     lowBattery: new LowBattery(),
     boatPublisher: new BoatPublisher() as MayLack<BoatPublisherPart>,
-    logUpload: null as MayLack<LogUploadPart>,
+    logUpload: new BackgroundLogUpload() as MayLack<LogUploadPart>,
     instruments: new InstrumentSource<CrewView>(clock, saved.instruments),
     position: new PositionSource(saved.position),
     anchor,

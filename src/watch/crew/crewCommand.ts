@@ -3,7 +3,7 @@ import { type Contacts, parseContacts } from "../../contacts.ts";
 import { cleanName } from "../../deviceNames.ts";
 import { asText, isRecord, type JsonRecord, listOf } from "../../json.ts";
 import { finiteOrNull } from "../../numbers.ts";
-import { RELAY_URL } from "../host/net.ts";
+import { isSecureAddress } from "../host/secureAddress.ts";
 import { type Backend, isSession, type Session } from "./account/session.ts";
 import type { CallMedia } from "./crewView.ts";
 import { isTrackTime, parseTrackSpan, type TrackSpan } from "./document/boatTrack.ts";
@@ -111,7 +111,7 @@ export const CREW_COMMANDS: {
 
   "crew.backend": (command) => {
     const backend = texts(command, "url", "anonKey");
-    return backend && isBackendUrl(backend.url) ? backend : null;
+    return backend && isSecureAddress(backend.url) ? backend : null;
   },
   "crew.session": ({ session, signedOut }) => ({
     session: isSession(session) ? session : null,
@@ -205,9 +205,3 @@ function texts<Field extends string>(command: JsonRecord, ...fields: readonly Fi
 const textsOf = (value: unknown): string[] => listOf(value).filter((item) => typeof item === "string");
 
 export const isCallMedia = (value: unknown): value is CallMedia => isRecord(value) && typeof value.t === "string";
-
-/** A build whose own relay is on this machine also takes a backend there. */
-const IS_LOCAL_BUILD = /^ws:\/\/127\.0\.0\.1:\d/.test(RELAY_URL);
-const LOCAL_URL = /^http:\/\/127\.0\.0\.1:\d{1,5}(\/|$)/;
-
-const isBackendUrl = (url: string): boolean => url.startsWith("https://") || (IS_LOCAL_BUILD && LOCAL_URL.test(url));
