@@ -2,12 +2,15 @@
 import { defineConfig, type UserConfig } from "vite";
 import application from "./package.json" with { type: "json" };
 import { buildConstants } from "./scripts/buildFacts.ts";
+import { LOG_LIMITS } from "./src/watch/host/log/logLimits.ts";
 
 interface Script {
   readonly entry: string;
   readonly file: string;
   /** Of a classic script for a bare engine, the one global that it leaves. Others are modules for Node, with their packages inside. */
   readonly global?: string;
+  /** Its first line. */
+  readonly head?: string;
 }
 
 const SCRIPTS: Readonly<Record<string, Script>> = {
@@ -19,6 +22,12 @@ const SCRIPTS: Readonly<Record<string, Script>> = {
   },
   loss: { entry: "src/watch/host/lossEntry.ts", file: "core/loss.js", global: "QuillomarnWatchCore" },
   lan: { entry: "src/watch/host/lanEntry.ts", file: "core/lan.js", global: "QuillomarnWatchCore" },
+  log: {
+    entry: "src/watch/host/logEntry.ts",
+    file: "core/log.js",
+    global: "QuillomarnWatchCore",
+    head: `//${JSON.stringify(LOG_LIMITS)}`,
+  },
   bridge: { entry: "desktop/shell/inPage/pageBridge.ts", file: "desktop/pageBridge.js", global: "quillomarnBridge" },
   service: { entry: "desktop/service/serviceEntry.ts", file: "desktop/service.js" },
   main: { entry: "desktop/mainEntry.ts", file: "desktop/main.js" },
@@ -47,6 +56,7 @@ export default defineConfig(({ mode }): UserConfig => {
         // The bridge is handed to the browser as a text: there is no file beside it.
         sourcemap: mode !== "bridge",
         lib: { entry: script.entry, name: script.global, formats: ["iife"], fileName: () => file },
+        ...(script.head !== undefined && { rolldownOptions: { output: { postBanner: script.head } } }),
       },
     };
   }

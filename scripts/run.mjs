@@ -19,7 +19,7 @@ if (!existsSync(installed) || statSync(installed).mtimeMs < statSync(`${root}pac
 }
 
 const build = [
-  ...["core", "internet", "loss", "lan", "service", "bridge", "main"].map((script) => [
+  ...["core", "internet", "loss", "lan", "log", "service", "bridge", "main"].map((script) => [
     "vite",
     "build",
     "--config",

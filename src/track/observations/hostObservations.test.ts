@@ -68,3 +68,18 @@ test("the drag alarm is told when it turns, also across a fresh start", () => {
   expect(apply(4, { drag: {} })).toMatchObject([{ event: { kind: "alarm-stood-down" } }]);
   expect(closeWindow(openWindow(0), {})).toBeUndefined();
 });
+
+test("after the clock was set back an hour the instruments are recorded on", () => {
+  const { apply, read } = recorded();
+  const sound = (second: number) => read(second, "depth", { depthBelowTransducerM: 5, reference: "surface" });
+  const steer = (second: number) => read(second, "heading", { trueDeg: 90 });
+  expect(sound(3600)).toHaveLength(1);
+  steer(3600);
+  expect(apply(3601, { op: "flush" })).toHaveLength(1);
+  expect(sound(0)).toHaveLength(1);
+  expect(steer(0)).toEqual([]);
+  expect(apply(1, { op: "flush" })).toHaveLength(1);
+  // A reading that is only late is none.
+  sound(20);
+  expect(sound(12)).toEqual([]);
+});

@@ -3,6 +3,7 @@ import { type DepthSounding, sounderWaterDepthM } from "../../compute/sounderAla
 import { isRecord, type JsonRecord } from "../../json.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import { ASSUMED_DRAFT_M, DEFAULT_PARAMS } from "../../settings/boatParams.ts";
+import { clockSetBack } from "../../time/clockSetBack.ts";
 import type { DepthObservation } from "../observationSeries.ts";
 
 /** One kind of reading at a time. */
@@ -57,7 +58,8 @@ export class InstrumentSamples {
     const reading = readings[key];
     if (!isRecord(reading) || !isFiniteNumber(reading.time)) return undefined;
     const observedAt = isFiniteNumber(reading.observedAt) ? reading.observedAt : reading.time;
-    if (observedAt <= (this.newest.get(key) ?? Number.NEGATIVE_INFINITY)) return undefined;
+    const newest = this.newest.get(key) ?? Number.NEGATIVE_INFINITY;
+    if (observedAt <= newest && !clockSetBack(newest, observedAt)) return undefined;
     this.newest.set(key, observedAt);
     return { ...reading, time: reading.time };
   }

@@ -124,13 +124,16 @@ export function trueWindGust({ start, trueWind }: Pick<FrameWindow, "start" | "t
   return gusts.length > 0 ? Math.max(...gusts) : undefined;
 }
 
+/** Whether a value was last written so long ago; also after the clock was set back by as much. */
+const isSilent = (t: number, last: Timed, heartbeatMs: number): boolean => Math.abs(t - last.t) >= heartbeatMs;
+
 function windIsDue(
   next: WrittenWind,
   last: WrittenWind | undefined,
   limits: readonly [kt: number, deg: number, ms: number],
 ) {
   const [kt, deg, heartbeatMs] = limits;
-  if (!last || next.t - last.t >= heartbeatMs) return true;
+  if (!last || isSilent(next.t, last, heartbeatMs)) return true;
   if (Math.abs(next.meanKt - last.meanKt) >= kt || Math.abs(next.gustKt - last.gustKt) >= kt) return true;
   return next.deg !== undefined && (last.deg === undefined || turnOf(next.deg, last.deg) >= deg);
 }
@@ -156,7 +159,7 @@ export function closeWindow(window: FrameWindow, last: LastWritten): Observation
     const value = sum(valuesOf(window[key]));
     const before = last[key];
     if (value === undefined) return {};
-    if (before && Math.abs(value - before.value) < deadband && t - before.t < heartbeatMs) return {};
+    if (before && Math.abs(value - before.value) < deadband && !isSilent(t, before, heartbeatMs)) return {};
     last[key] = { t, value };
     return { [field]: value };
   };
@@ -214,7 +217,7 @@ function headingOf({ heading }: FrameWindow, last: LastWritten, t: number): Part
   const isDue =
     before?.isTrue !== isTrue ||
     turnOf(value, before.value) >= T.headingDeadbandDeg ||
-    t - before.t >= T.headingHeartbeatMs;
+    isSilent(t, before, T.headingHeartbeatMs);
   if (!isDue) return {};
   last.heading = { t, value, isTrue };
   return { headingDeg: value, headingTrue: isTrue };

@@ -64,7 +64,7 @@ export class TrackObservationRecorder {
 
   private depthIsDue({ t, depthM, noBottom }: DepthObservation): boolean {
     const last = this.lastDepth;
-    if (!last || last.noBottom !== noBottom || t - last.t >= depthSampleMs) return true;
+    if (!last || last.noBottom !== noBottom || Math.abs(t - last.t) >= depthSampleMs) return true;
     if (noBottom || depthM === undefined) return false;
     return last.depthM === undefined || Math.abs(depthM - last.depthM) > depthDeadbandM + SAME_M;
   }

@@ -1,0 +1,81 @@
+// What a phone starts again and says after its restart, an update, or a start that the system refused.
+import { useCoreLang } from "../../../i18n/coreLangs.ts";
+import { t } from "../../../i18n/index.ts";
+import { asText, type JsonRecord, parseJson, recordOf } from "../../../json.ts";
+import { notice, type RestartNotice, unknownNotice } from "../../restartNotice.ts";
+import { isWatching, type RunningRecord, type RunningWatch, readRunningRecord } from "./runningRecord.ts";
+
+/** What a phone tells of itself; it comes from outside, so every field is looked at. */
+export interface LifecycleFacts extends JsonRecord {
+  /** "boot", "update", "refused", "rearm", "restart" or "restored"; others ask for nothing. */
+  readonly event?: unknown;
+  /** The text of the running record, as the store has it. */
+  readonly running?: unknown;
+  /** The text of the core's snapshot. */
+  readonly snapshot?: unknown;
+  /** The phone may use its location at any time, not only while the application is open. */
+  readonly locationAlways?: unknown;
+  /** Of a refused start: it came after an update. */
+  readonly updated?: unknown;
+}
+
+export interface LifecyclePlan {
+  /** To be started. */
+  readonly arm: (RunningWatch & { readonly tracking: boolean }) | null;
+  readonly notice: {
+    readonly title: string;
+    readonly text: string;
+    /** The first rings, the other is quiet. */
+    readonly channel: "lost" | "rearm";
+    readonly chime: boolean;
+  } | null;
+  /** Earlier notices go. */
+  readonly clear: boolean;
+}
+
+const NOTHING: LifecyclePlan = { arm: null, notice: null, clear: false };
+
+export function lifecyclePlan({ event, running, snapshot, locationAlways, updated }: LifecycleFacts): LifecyclePlan {
+  useCoreLang(asText(recordOf(parseJson(asText(snapshot))).lang));
+  const text = asText(running);
+  const record = readRunningRecord(text);
+  const said = () => noticeOf(record, event === "update" || updated === true);
+  switch (event) {
+    case "rearm":
+    case "restart":
+      return armed(record) ?? NOTHING;
+    case "boot":
+    case "update":
+      // A phone that never ran anything has no record.
+      if (!text) return NOTHING;
+      return (locationAlways === true && armed(record)) || said();
+    case "refused":
+      return said();
+    case "restored":
+      return { ...NOTHING, clear: true };
+    default:
+      return NOTHING;
+  }
+}
+
+function armed(record: RunningRecord | undefined): LifecyclePlan | undefined {
+  if (!record || !isWatching(record.watch)) return undefined;
+  const { watch, tracking } = record;
+  const title = watch.title || t("opsCore.watchOnTitle");
+  const body = watch.body || t("opsCore.watchOnBody");
+  return { ...NOTHING, arm: { ...watch, title, body, tracking } };
+}
+
+function noticeOf(record: RunningRecord | undefined, isUpdate: boolean): LifecyclePlan {
+  const key = record && keyOf(record);
+  if (key === "") return NOTHING;
+  const words: RestartNotice = key === undefined ? unknownNotice() : notice(key);
+  const { title, boot, update, chime } = words;
+  const text = isUpdate ? update : boot;
+  return { ...NOTHING, notice: { title, text, channel: chime ? "lost" : "rearm", chime } };
+}
+
+function keyOf({ watch, tracking }: RunningRecord): string {
+  const anchor = watch?.anchor ? (watch.alarmOff ? "a" : "A") : "";
+  return `${anchor}${watch?.grounding ? "g" : ""}${watch?.sounder ? "s" : ""}${tracking ? "t" : ""}`;
+}
