@@ -1,0 +1,88 @@
+import { beforeAll, beforeEach, expect, it } from "vitest";
+import { buildPhoneScripts } from "../../scripts/phoneScripts.ts";
+import { MadeClock } from "../../test/made/madeClock.ts";
+import { madeFolder } from "../../test/made/madeFolder.ts";
+import { Phone, type PhoneScripts } from "./phone.ts";
+
+const ANCHOR = { lat: 10.5, lon: -60.25 };
+const WATCH = { title: "Anchor watch on", body: "", anchor: true, grounding: false, sounder: false };
+
+let scripts: PhoneScripts;
+let clock: MadeClock;
+let phone: Phone;
+let said: string[];
+let metresNorth: number;
+
+const seconds = (count: number) => clock.pass(1000 * count);
+/** What was said since the last look and speaks of that. */
+const heard = (about: RegExp) => said.splice(0).filter((line) => about.test(line));
+
+beforeAll(async () => {
+  scripts = await buildPhoneScripts();
+}, 240_000);
+
+beforeEach(() => {
+  clock = new MadeClock(5000);
+  said = [];
+  metresNorth = 5;
+  phone = new Phone({
+    scripts,
+    folder: madeFolder(),
+    clock,
+    timers: clock,
+    place: () => ({ lat: ANCHOR.lat + metresNorth / 111_195, lon: ANCHOR.lon }),
+    say: (words) => said.push(words),
+  });
+  phone.front(true);
+  seconds(3);
+  phone.pageInput({ kind: "command", cmd: { type: "anchor.drop", ...ANCHOR, radius: 30 } });
+  seconds(3);
+  expect(phone.arm({ ...WATCH, source: null, sourceKey: null })).toBeNull();
+  phone.command("lock");
+  seconds(60);
+  return () => phone.close();
+});
+
+it("watches with its page closed, and sounds through sick engines", { timeout: 120_000 }, () => {
+  expect(heard(/♪/)).toEqual([]);
+  metresNorth = 90;
+  seconds(10);
+  expect(heard(/♪|DRAGGING/)).toEqual(["♪ siren", expect.stringContaining("DRAGGING")]);
+  for (const sickness of ["throw", "kill", "hang"]) {
+    phone.command(sickness);
+    seconds(10);
+    expect(heard(/watch-core-restart/)).toHaveLength(1);
+    expect(phone.state.drag).toMatchObject({ anchor: { lat: ANCHOR.lat } });
+    expect(phone.lastOutput?.sound?.tone).toBe("siren");
+  }
+  phone.command("silence");
+  seconds(2);
+  expect(heard(/♪/)).toEqual(["♪ quiet"]);
+  phone.command("raise");
+  seconds(2);
+  expect(phone.isWatching).toBe(false);
+});
+
+it("has a silent GPS renewed, and goes on after a restart", { timeout: 120_000 }, () => {
+  phone.command("gps silent");
+  seconds(30);
+  expect(heard(/location request|gps-watchdog/).map((line) => /renew|kick|resumed/.exec(line)?.[0])).toEqual([
+    "kick",
+    "renew",
+    "resumed",
+  ]);
+  phone.command("reboot");
+  seconds(5);
+  expect(phone.isWatching).toBe(true);
+  metresNorth = 90;
+  seconds(10);
+  expect(heard(/♪/)).toEqual(["♪ siren"]);
+});
+
+it("does not start a watch for an anchor that is up", { timeout: 120_000 }, () => {
+  phone.command("raise");
+  seconds(3);
+  expect(phone.arm({ ...WATCH, source: null, sourceKey: null })).toBe("stale-anchor");
+  phone.command("gps off");
+  expect(phone.arm({ ...WATCH, anchor: false, source: null, sourceKey: null })).toBe("nothing-asked");
+});

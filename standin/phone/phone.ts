@@ -1,0 +1,374 @@
+// A phone without a body: what happens to it is typed, and what it would sound, show and say is written down.
+import { join } from "node:path";
+import type { Script } from "node:vm";
+import { asText, isRecord, type JsonRecord, parseJson, recordOf } from "../../src/json.ts";
+import type { PhoneWatch } from "../../src/native/phone/phoneMessages.ts";
+import { GUARDS } from "../../src/watch/host/guardTimings.ts";
+import { RUNNING_KEY, readRunningRecord } from "../../src/watch/host/log/runningRecord.ts";
+import type { HostClock, HostTimers } from "../../src/watch/host/shell/hostClock.ts";
+import type { CoreOutput } from "../../src/watch/watchState.ts";
+import { phonePolicy } from "./phoneEngine.ts";
+import { PhoneHost } from "./phoneHost.ts";
+import { PhoneNetworks } from "./phoneNetworks.ts";
+import { PhoneRequests } from "./phoneRequests.ts";
+import { PhoneStore } from "./phoneStore.ts";
+
+export interface PhoneScripts {
+  readonly core: Script;
+  readonly internet: Script;
+  readonly loss: Script;
+}
+
+export interface PhonePlace {
+  readonly lat: number;
+  readonly lon: number;
+}
+
+export interface PhoneOptions {
+  readonly scripts: PhoneScripts;
+  /** Where it keeps its store. */
+  readonly folder: string;
+  readonly clock: HostClock;
+  readonly timers: HostTimers;
+  /** Where it is now. */
+  readonly place: () => PhonePlace;
+  /** What it sounds, shows and logs. */
+  readonly say: (words: string) => void;
+}
+
+export const PHONE_COMMANDS = [
+  "gps off|silent|on   location is switched off, or gives nothing",
+  "lock, unlock        the screen",
+  "silence, raise      the buttons of its notification",
+  "hang, throw, kill   the next step fails so, or the engine is gone",
+  "reboot              and start again from what was stored",
+  "battery PERCENT",
+  "full, free          its store refuses, and takes writes again",
+  "wifi on|offline|off with internet, without, or none at all",
+] as const;
+
+const FIX_NS = 1_000_000;
+/** Rows that tell nothing to somebody who looks on. */
+const QUIET_ROWS = /^(?:internet|network|parts-missing|watch-core-start)/;
+
+type HeldWatch = Pick<PhoneWatch, "anchor" | "grounding" | "sounder" | "title" | "body" | "source" | "sourceKey">;
+
+const NOTHING_HELD: HeldWatch = {
+  anchor: false,
+  grounding: false,
+  sounder: false,
+  title: "",
+  body: "",
+  source: null,
+  sourceKey: null,
+};
+
+export class Phone {
+  /** Hears every output with what changed of the state. */
+  onPage: (output: CoreOutput) => void = () => {};
+  private readonly options: PhoneOptions;
+  private readonly store: PhoneStore;
+  private readonly requests: PhoneRequests;
+  private readonly networks: PhoneNetworks;
+  private host: PhoneHost;
+  private guard: (request: JsonRecord) => JsonRecord;
+  private held = NOTHING_HELD;
+  private gps: "on" | "silent" | "off" = "on";
+  private isFront = false;
+  private powerNumber = 0;
+  private last: CoreOutput | undefined;
+  private heardM: number;
+  private sounds = "";
+  private shown = "";
+  private isClosed = false;
+
+  constructor(options: PhoneOptions) {
+    this.options = options;
+    const { folder, timers, say, scripts, clock } = options;
+    this.store = new PhoneStore(join(folder, "store"));
+    const receive = (raw: object) => this.host.receive(raw);
+    this.host = this.newHost();
+    this.networks = new PhoneNetworks({
+      policy: phonePolicy(scripts.internet, "createInternetPolicy"),
+      clock,
+      timers,
+      receive,
+      row: (row) => this.row(row),
+    });
+    this.requests = new PhoneRequests({
+      timers,
+      receive,
+      say,
+      location: ({ op }) => {
+        say(`the location request: ${op}`);
+        // A renewed request wakes a receiver that had gone silent.
+        if (op === "renew" && this.gps === "silent") this.gps = "on";
+      },
+      internet: (isNeeded) => this.networks.demand(isNeeded),
+    });
+    this.guard = phonePolicy(scripts.loss, "createWatchLoss");
+    this.heardM = clock.mono();
+    this.boot();
+    this.everySecond();
+    this.everyPoll();
+  }
+
+  /** The whole watch state. */
+  get state(): JsonRecord {
+    return recordOf(parseJson(this.host.state));
+  }
+
+  /** The phone holds a watch. */
+  get isWatching(): boolean {
+    return this.held.anchor || this.held.grounding || this.held.sounder;
+  }
+
+  /** The last output, for a page that opens. */
+  get lastOutput(): CoreOutput | undefined {
+    return this.last && { ...this.last, state: this.state as unknown as CoreOutput["state"] };
+  }
+
+  /** What the page tells the core. */
+  pageInput(input: unknown): void {
+    this.host.receive({ kind: "page", input });
+  }
+
+  /** The page is open and seen, or not. */
+  front(isFront: boolean): void {
+    if (this.isFront === isFront) return;
+    this.isFront = isFront;
+    this.host.receive({ kind: "ui", state: isFront ? "attached" : "gone" });
+    this.tellPower();
+  }
+
+  /** Answers why the phone cannot run the watch, or null. */
+  arm(watch: PhoneWatch): string | null {
+    const { anchor, grounding, sounder, sourceKey } = watch;
+    const plan = this.guard({
+      arm: {
+        ...{ anchor, grounding, sounder },
+        coreAnswered: this.last !== undefined,
+        coreAnchor: this.coreAnchor,
+        ownGps: sourceKey === null || sourceKey === "self",
+        gpsPresent: true,
+        providerEnabled: this.gps !== "off",
+        fineGranted: true,
+      },
+    });
+    const refusal = asText(plan.refuse);
+    if (refusal !== null) return refusal;
+    this.hold({ ...watch, anchor: plan.anchor === true });
+    this.guard({ present: { op: "reset" } });
+    return null;
+  }
+
+  disarm(): void {
+    this.hold(NOTHING_HELD);
+  }
+
+  /** Does what a typed line says. Answers what to print. */
+  command(line: string): string | null {
+    const [word, detail = ""] = line.trim().split(/\s+/);
+    switch (word) {
+      case "gps":
+        if (detail !== "off" && detail !== "silent" && detail !== "on") return null;
+        this.switchGps(detail);
+        break;
+      case "lock":
+      case "unlock":
+        this.front(word === "unlock");
+        break;
+      case "silence":
+      case "raise":
+        this.press(word);
+        break;
+      case "hang":
+      case "throw":
+        this.host.receive({ kind: "command", cmd: { type: `phone.${word}` } });
+        break;
+      case "kill":
+        this.host.killEngine();
+        break;
+      case "reboot":
+        this.reboot();
+        break;
+      case "battery":
+        this.host.receive({ kind: "battery", pct: Number(detail), charging: false });
+        break;
+      case "full":
+      case "free":
+        this.store.isFull = word === "full";
+        break;
+      case "wifi":
+        if (detail !== "on" && detail !== "offline" && detail !== "off") return null;
+        this.networks.wifi(detail);
+        break;
+      default:
+        return null;
+    }
+    return `phone: ${line.trim()}`;
+  }
+
+  close(): void {
+    this.isClosed = true;
+    this.host.close();
+    this.requests.close();
+    this.store.close();
+  }
+
+  private get coreAnchor(): boolean {
+    return Boolean(this.last?.state.drag?.anchor);
+  }
+
+  private newHost(): PhoneHost {
+    const { scripts, clock, timers } = this.options;
+    return new PhoneHost({
+      script: scripts.core,
+      clock,
+      timers,
+      store: this.store,
+      perform: (request) => this.requests.perform(request),
+      row: (row) => this.row(row),
+      output: (output) => this.output(output),
+      page: () => {},
+      retell: () => [this.power(), this.gpsFacts()],
+    });
+  }
+
+  /** The watch goes on from what was running, and the core from its own record. */
+  private boot(): void {
+    const watch = readRunningRecord(this.store.get(RUNNING_KEY))?.watch;
+    if (watch) this.held = { ...watch, source: watch.source || null, sourceKey: watch.sourceKey || null };
+    this.guard({ facts: this.held });
+    this.host.start();
+    this.networks.wifi("on");
+    if (this.isWatching) this.options.say(`the watch goes on: ${this.held.title}`);
+  }
+
+  private reboot(): void {
+    this.host.close();
+    this.requests.close();
+    this.last = undefined;
+    this.held = NOTHING_HELD;
+    this.guard = phonePolicy(this.options.scripts.loss, "createWatchLoss");
+    this.heardM = this.options.clock.mono();
+    this.host = this.newHost();
+    this.boot();
+  }
+
+  private hold(watch: HeldWatch): void {
+    this.held = watch;
+    const { anchor, grounding, sounder, title, body, source, sourceKey } = watch;
+    const record = {
+      watch: this.isWatching
+        ? { anchor, alarmOff: false, grounding, sounder, title, body, source: source ?? "", sourceKey: sourceKey ?? "" }
+        : null,
+      tracking: false,
+      instruments: false,
+    };
+    this.store.put(RUNNING_KEY, JSON.stringify(record));
+    this.guard({ facts: watch });
+    this.tellPower();
+  }
+
+  private power(): object {
+    this.powerNumber += 1;
+    const { anchor, grounding, sounder, title, body } = this.held;
+    const holds = { anchor, grounding, sounder, tracking: false, gps: this.gps !== "off", gpsAllowed: true };
+    return { kind: "power", n: this.powerNumber, front: this.isFront, title, body, ...holds };
+  }
+
+  private gpsFacts(): object {
+    const { anchor, grounding, sounder } = this.held;
+    const watches = { anchor, grounding, sounder, tracking: false, watchUsesGps: true };
+    const provider = { providerOff: this.gps === "off", providerEnabled: this.gps !== "off" };
+    return { kind: "gps-watch", facts: { registered: true, ...watches, ...provider, request: "precise, 1 s" } };
+  }
+
+  private tellPower(): void {
+    this.host.receive(this.power());
+    this.host.receive(this.gpsFacts());
+  }
+
+  private switchGps(gps: "on" | "silent" | "off"): void {
+    const wasOff = this.gps === "off";
+    this.gps = gps;
+    if (wasOff !== (gps === "off")) this.host.receive({ kind: "gps", state: gps === "off" ? "off" : "on" });
+    this.tellPower();
+  }
+
+  /** A button of the notification: what sounds stops at once, whatever the core does. */
+  private press(button: "silence" | "raise"): void {
+    const kind = this.last?.alarm?.kind ?? null;
+    this.guard({ present: { op: "cut", kind } });
+    this.host.receive({ kind: "command", cmd: { type: `anchor.${button}` } });
+    this.render();
+  }
+
+  private output(output: CoreOutput): void {
+    const { clock } = this.options;
+    this.last = { ...output, state: { ...this.last?.state, ...output.state } };
+    this.heardM = clock.mono();
+    if (output.deadman) this.guard({ deadman: output.deadman });
+    const { drag } = this.last.state;
+    const judged = this.guard({
+      present: {
+        op: "output",
+        m: clock.mono(),
+        dragging: output.alarm?.kind === "drag",
+        kind: output.alarm?.kind ?? null,
+        anchorActive: this.held.anchor,
+        anchor: drag?.anchor ?? null,
+        raised: isRecord(drag) && drag.raised === true,
+      },
+    });
+    if (judged.end) {
+      this.options.say(judged.end === "core-raised" ? "the anchor was raised" : "the core lost the anchor");
+      this.hold({ ...this.held, anchor: false });
+    }
+    this.render();
+    this.onPage(output);
+  }
+
+  /** Sounds and shows what the guard lets through. */
+  private render(): void {
+    const { clock, say } = this.options;
+    const m = clock.mono();
+    const alarm = this.last?.alarm ?? null;
+    const request = { m, silentMs: m - this.heardM, kind: alarm?.kind ?? null, anchorActive: this.held.anchor };
+    const { play, stale } = this.guard({ present: { op: "render", ...request } });
+    const deadman = play === "deadman" ? this.guard({}) : null;
+    const sound = deadman ? recordOf(deadman.sound) : play === "presented" ? recordOf(this.last?.sound) : {};
+    const sounds = asText(sound.tone) ?? "";
+    if (sounds !== this.sounds) say(sounds === "" ? "♪ quiet" : `♪ ${sounds}`);
+    this.sounds = sounds;
+    const words = deadman ? recordOf(deadman.alarm) : play === "presented" ? recordOf(alarm) : {};
+    const line = stale ? asText(this.guard({}).watchLine) : this.last?.watchLine;
+    const shown = [words.title, words.body, line].filter((part) => typeof part === "string" && part !== "").join(" · ");
+    if (shown !== this.shown && shown !== "") say(`[${shown.replaceAll("\n", " ")}]`);
+    this.shown = shown;
+  }
+
+  private row(row: JsonRecord): void {
+    if (!QUIET_ROWS.test(String(row.kind))) this.options.say(`  log ${JSON.stringify(row)}`);
+  }
+
+  /** Its receiver gives a position each second while anything wants one. */
+  private everySecond(): void {
+    if (this.isClosed) return;
+    this.options.timers.set(() => this.everySecond(), 1000);
+    if (this.gps !== "on" || !(this.isWatching || this.isFront)) return;
+    const { clock, place } = this.options;
+    const { lat, lon } = place();
+    const wallMs = clock.now();
+    const taken = { takenNs: Math.max(1, Math.round(clock.mono() * FIX_NS)), ageNs: 0, wallMs, gpsTime: wallMs };
+    this.host.receive({ kind: "location", lat, lon, ...taken, acc: 4, satellites: 12, meanCn0: 38 });
+  }
+
+  /** A core that has fallen silent says nothing that could be waited for. */
+  private everyPoll(): void {
+    if (this.isClosed) return;
+    this.options.timers.set(() => this.everyPoll(), GUARDS.pollMs);
+    this.render();
+  }
+}

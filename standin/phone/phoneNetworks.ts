@@ -1,0 +1,67 @@
+// The phone's networks: a Wi-Fi that may lack internet, and a cellular one that comes when it is asked for.
+import { type JsonRecord, recordOf, recordsOf } from "../../src/json.ts";
+import { isFiniteNumber } from "../../src/numbers.ts";
+import type { NetworkRecord } from "../../src/watch/host/internet.ts";
+import type { HostClock, HostTimers } from "../../src/watch/host/shell/hostClock.ts";
+
+const CELL_COMES_MS = 300;
+
+export interface PhoneNetworksOptions {
+  readonly policy: (fact: JsonRecord) => JsonRecord;
+  readonly clock: HostClock;
+  readonly timers: HostTimers;
+  readonly receive: (raw: object) => void;
+  readonly row: (row: JsonRecord) => void;
+}
+
+const WIFI: NetworkRecord = {
+  id: "wifi",
+  internet: true,
+  validated: true,
+  cellular: false,
+  wifi: true,
+  ethernet: false,
+  description: "INTERNET NOT_METERED",
+};
+const CELL: NetworkRecord = { ...WIFI, id: "cell", cellular: true, wifi: false, description: "INTERNET" };
+
+export class PhoneNetworks {
+  private readonly options: PhoneNetworksOptions;
+  private wake: number | undefined;
+
+  constructor(options: PhoneNetworksOptions) {
+    this.options = options;
+    this.tell({ op: "transports", cellular: true });
+  }
+
+  /** With internet, without it, or out of reach. */
+  wifi(state: "on" | "offline" | "off"): void {
+    this.tell({ op: "default", network: state === "off" ? null : { ...WIFI, validated: state === "on" } });
+  }
+
+  demand(isNeeded: boolean): void {
+    this.tell({ op: "demand", id: "core", reason: isNeeded ? "crew link" : null });
+  }
+
+  private tell(fact: JsonRecord): void {
+    const { policy, clock, timers } = this.options;
+    const { actions, wakeAt } = policy({ ...fact, m: clock.mono() });
+    if (this.wake !== undefined) timers.clear(this.wake);
+    this.wake = isFiniteNumber(wakeAt) ? timers.set(() => this.tell({ op: "wake" }), wakeAt - clock.mono()) : undefined;
+    for (const action of recordsOf(actions)) this.perform(action);
+  }
+
+  private perform(action: JsonRecord): void {
+    const { timers, receive, row } = this.options;
+    const { op, token, online, path, metered, wifiOffline } = action;
+    if (op === "state") {
+      receive({ kind: "net", online, internetPath: path, metered, localWifiOffline: wifiOffline });
+    } else if (op === "log") {
+      row({ kind: action.kind, ...recordOf(action.data) });
+    } else if (op === "cell") {
+      timers.set(() => this.tell({ op: "path", network: CELL, token }), CELL_COMES_MS);
+    } else if (op === "release") {
+      timers.set(() => this.tell({ op: "lost", id: CELL.id }), 0);
+    }
+  }
+}

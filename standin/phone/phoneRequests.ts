@@ -1,0 +1,71 @@
+// Performs what the core and its loop ask of the phone: over this computer's network, or as a word of what a phone would do.
+
+import { NodeStreams } from "../../node/nodeStreams.ts";
+import { nodeHttpClient, nodeSocketOpener } from "../../node/nodeWebClients.ts";
+import { WebRequestPerformer } from "../../src/coreHost/webRequestPerformer.ts";
+import { asText, type JsonRecord } from "../../src/json.ts";
+import type { StreamRequest } from "../../src/native/streams/streamMessages.ts";
+import type { HostTimers } from "../../src/watch/host/shell/hostClock.ts";
+import type { CoreRequest } from "../../src/watch/request.ts";
+
+export interface PhoneRequestOptions {
+  readonly timers: HostTimers;
+  /** What came of it. */
+  readonly receive: (raw: object) => void;
+  /** What the phone would show, say or ring. */
+  readonly say: (words: string) => void;
+  readonly location: (request: JsonRecord) => void;
+  /** The core needs the internet, or no longer does. */
+  readonly internet: (isNeeded: boolean) => void;
+}
+
+const OVER_THE_NETWORK: ReadonlySet<unknown> = new Set(["http", "socket", "barometer"]);
+/** The page performs them, or the log has told them already. */
+const NOT_THE_PHONES: ReadonlySet<unknown> = new Set([
+  "event",
+  "instrument-line",
+  "crew-fix",
+  "crew-raise",
+  "crew-silence",
+  "notify-clear",
+]);
+const TOLD: ReadonlySet<unknown> = new Set(["notify", "notice", "ring", "speak", "call-notify"]);
+
+export class PhoneRequests {
+  private readonly options: PhoneRequestOptions;
+  private readonly web: WebRequestPerformer;
+  private readonly streams: NodeStreams;
+
+  constructor(options: PhoneRequestOptions) {
+    this.options = options;
+    const { timers, receive, say } = options;
+    this.web = new WebRequestPerformer({ http: nodeHttpClient, openSocket: nodeSocketOpener, timers, warn: say });
+    this.streams = new NodeStreams(
+      (event) => receive({ kind: "stream", ...event }),
+      () => false,
+    );
+  }
+
+  /** Null: done or under way. "?": this phone knows no such request. */
+  perform(request: JsonRecord): string | null {
+    const { kind } = request;
+    const { receive, say, location, internet } = this.options;
+    if (OVER_THE_NETWORK.has(kind)) this.web.perform([request as unknown as CoreRequest], receive);
+    else if (kind === "stream") this.streams.perform(request as unknown as StreamRequest);
+    else if (kind === "location") location(request);
+    else if (kind === "internet") internet(request.needed === true);
+    else if (kind === "instrument-state") say(`instruments: ${asText(request.comment) ?? asText(request.state)}`);
+    else if (TOLD.has(kind)) this.tell(request);
+    else if (!NOT_THE_PHONES.has(kind)) return "?";
+    return null;
+  }
+
+  close(): void {
+    this.streams.closeAll();
+  }
+
+  private tell({ kind, title, body, text, words }: JsonRecord): void {
+    const said = [title, body, text, words].filter((part) => typeof part === "string" && part !== "");
+    if (said.length > 0) this.options.say(`${kind}: ${said.join(" · ")}`);
+  }
+}
