@@ -35,6 +35,7 @@ const build = [
 const commands = {
   start: [["tsx", "scripts/start.ts"]],
   crew: [["tsx", "scripts/crew.ts"]],
+  phone: [["tsx", "scripts/phone.ts"]],
   build,
   desktop: [["tsx", "scripts/desktop.ts"]],
   check: [

@@ -24,7 +24,9 @@ import type { PageSettings } from "../model/pageSettings.ts";
 import type { FixAnswer } from "../model/position/anchoringFix.ts";
 import type { PagePositions } from "../model/position/pagePositions.ts";
 import { CREW_FRESH_MS, positionOfSource, positionSourceRows, sourceName } from "../model/position/sourcePositions.ts";
+import { nativeHost } from "../platform/nativeHost.ts";
 import { pageHostFor } from "../platform/pageHost.ts";
+import { PhonePageHost } from "../platform/phonePageHost.ts";
 import { AnchorConsole, type AnchorConsoleCallbacks } from "../screens/anchorConsole/anchorConsole.ts";
 import { NoAlarmLine } from "../screens/anchorConsole/noAlarmLine.ts";
 import { PositionSourceChip } from "../screens/anchorConsole/sourcePicker.ts";
@@ -141,9 +143,10 @@ export function joinAnchoring(screen: ChartScreen, services: AnchoringServices):
 
 /** What is said about the watch itself, and who is told of it. */
 function joinNotes(screen: ChartScreen, watch: PageAnchorWatch): void {
-  const { layout, positions, status } = screen;
+  const { layout, positions, status, toaster } = screen;
   const { core, audio, sound } = screen.watch;
-  const host = pageHostFor(core.where);
+  const say = (words: string) => void toaster.show(words, { tone: "warn" });
+  const host = nativeHost === null ? pageHostFor(core.where) : new PhonePageHost(nativeHost, core, say);
   new WatchGapLine({ host, watch, status }).follow(core);
   new NativeAnchorAlarm(host, watch, { sourceName: (source) => sourceName(positions, source) });
   const soundOff = new SoundOffLine({ audio, needsPageAudio: () => sound.pageSounds && isWatching(core) });

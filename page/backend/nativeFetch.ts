@@ -2,6 +2,7 @@
 
 import { b64url, fromB64url } from "../../src/bytes.ts";
 import { isRecord, recordOf } from "../../src/json.ts";
+import { isSecureAddress } from "../../src/watch/host/secureAddress.ts";
 import { type NativeHost, nativeHost } from "../platform/nativeHost.ts";
 import { pageRequestLimits, prepareRequest } from "./pageRequests.ts";
 
@@ -26,7 +27,7 @@ export async function nativeFetch(
   const request = new Request(input, prepared);
   const { signal, method } = request;
   signal.throwIfAborted();
-  if (new URL(request.url).protocol !== "https:") throw new Error("Internet requests require HTTPS");
+  if (!isSecureAddress(request.url)) throw new Error("Internet requests require HTTPS");
   const body = await bodyOf(request, prepared.body);
   signal.throwIfAborted();
 

@@ -1,9 +1,11 @@
-// Finds the watch core where this page runs: beside the desktop's service, or in a worker of its own.
+// Finds the watch core where this page runs: in the phone's own program, beside the desktop's service, or in a worker.
 import { t } from "../../src/i18n/index.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
+import { nativeHost } from "../platform/nativeHost.ts";
 import type { CoreHandle } from "./coreHandle.ts";
 import { type CoreWorker, CoreWorkerLink } from "./coreWorkerLink.ts";
 import { LinkedCore } from "./linkedCore.ts";
+import { phoneCore } from "./phoneCore.ts";
 import { openService, type ServiceBridge } from "./serviceBridge.ts";
 import { silentOutput } from "./silentCore.ts";
 import { holdWatch } from "./watchLock.ts";
@@ -16,6 +18,7 @@ export interface OpenCore {
 
 /** Once for each page. */
 export function openCore(): OpenCore {
+  if (nativeHost !== null) return { core: phoneCore(nativeHost), service: undefined };
   const service = openService();
   if (service !== undefined) return coreOfService(service);
   const newWorker = (): CoreWorker =>

@@ -39,7 +39,7 @@ class PlainPageHost implements PageHost {
   }
 }
 
-/** A service or the phone's host watches, with the page or without it. */
+/** A desktop's service watches, with the page or without it. */
 class BackgroundPageHost implements PageHost {
   readonly isBackgroundCapable = true;
   ownsAnchorWatch = false;
@@ -67,5 +67,6 @@ class BackgroundPageHost implements PageHost {
   }
 }
 
+/** On a phone its own host holds the watch: `PhonePageHost`. */
 export const pageHostFor = (where: CorePlace): PageHost =>
   where === "page" ? new PlainPageHost() : new BackgroundPageHost();

@@ -2,7 +2,8 @@
 import { join } from "node:path";
 import type { Script } from "node:vm";
 import { asText, isRecord, type JsonRecord, parseJson, recordOf } from "../../src/json.ts";
-import type { PhoneWatch } from "../../src/native/phone/phoneMessages.ts";
+import { CORE_EVENT, LOCATION_EVENT, type PhoneWatch } from "../../src/native/phone/phoneMessages.ts";
+import { locationFix } from "../../src/watch/host/gps/locationFix.ts";
 import { GUARDS } from "../../src/watch/host/guardTimings.ts";
 import { RUNNING_KEY, readRunningRecord } from "../../src/watch/host/log/runningRecord.ts";
 import type { HostClock, HostTimers } from "../../src/watch/host/shell/hostClock.ts";
@@ -64,8 +65,8 @@ const NOTHING_HELD: HeldWatch = {
 };
 
 export class Phone {
-  /** Hears every output with what changed of the state. */
-  onPage: (output: CoreOutput) => void = () => {};
+  /** Hears what the page is told, by the event's name. */
+  onPage: (event: string, data: object) => void = () => {};
   private readonly options: PhoneOptions;
   private readonly store: PhoneStore;
   private readonly requests: PhoneRequests;
@@ -73,6 +74,8 @@ export class Phone {
   private host: PhoneHost;
   private guard: (request: JsonRecord) => JsonRecord;
   private held = NOTHING_HELD;
+  /** What the instruments' stream connects to. */
+  private source: JsonRecord | null = null;
   private gps: "on" | "silent" | "off" = "on";
   private isFront = false;
   private powerNumber = 0;
@@ -99,6 +102,7 @@ export class Phone {
       timers,
       receive,
       say,
+      instruments: ({ state, message }) => this.onPage("nmea.state", { state, message, source: this.source }),
       location: ({ op }) => {
         say(`the location request: ${op}`);
         // A renewed request wakes a receiver that had gone silent.
@@ -160,6 +164,12 @@ export class Phone {
     this.hold({ ...watch, anchor: plan.anchor === true });
     this.guard({ present: { op: "reset" } });
     return null;
+  }
+
+  /** Connects to the boat's instruments, or to none. */
+  instruments(source: JsonRecord | null): void {
+    this.source = source;
+    this.host.receive(source === null ? { kind: "stream", op: "stop" } : this.streamStart(source));
   }
 
   disarm(): void {
@@ -231,8 +241,12 @@ export class Phone {
       row: (row) => this.row(row),
       output: (output) => this.output(output),
       page: () => {},
-      retell: () => [this.power(), this.gpsFacts()],
+      retell: () => [this.power(), this.gpsFacts(), ...(this.source ? [this.streamStart(this.source)] : [])],
     });
+  }
+
+  private streamStart(source: JsonRecord): object {
+    return { ...source, kind: "stream", op: "start" };
   }
 
   /** The watch goes on from what was running, and the core from its own record. */
@@ -327,7 +341,8 @@ export class Phone {
       this.hold({ ...this.held, anchor: false });
     }
     this.render();
-    this.onPage(output);
+    // The phone itself sounds.
+    this.onPage(CORE_EVENT, { type: "out", out: { ...output, sound: null } });
   }
 
   /** Sounds and shows what the guard lets through. */
@@ -362,7 +377,10 @@ export class Phone {
     const { lat, lon } = place();
     const wallMs = clock.now();
     const taken = { takenNs: Math.max(1, Math.round(clock.mono() * FIX_NS)), ageNs: 0, wallMs, gpsTime: wallMs };
-    this.host.receive({ kind: "location", lat, lon, ...taken, acc: 4, satellites: 12, meanCn0: 38 });
+    const location = { lat, lon, ...taken, acc: 4, satellites: 12, meanCn0: 38 };
+    this.host.receive({ kind: "location", ...location });
+    const fix = locationFix(location);
+    if (fix !== undefined) this.onPage(LOCATION_EVENT, fix);
   }
 
   /** A core that has fallen silent says nothing that could be waited for. */

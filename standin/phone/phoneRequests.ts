@@ -14,6 +14,8 @@ export interface PhoneRequestOptions {
   readonly receive: (raw: object) => void;
   /** What the phone would show, say or ring. */
   readonly say: (words: string) => void;
+  /** How the instruments' stream stands. */
+  readonly instruments: (state: JsonRecord) => void;
   readonly location: (request: JsonRecord) => void;
   /** The core needs the internet, or no longer does. */
   readonly internet: (isNeeded: boolean) => void;
@@ -49,12 +51,12 @@ export class PhoneRequests {
   /** Null: done or under way. "?": this phone knows no such request. */
   perform(request: JsonRecord): string | null {
     const { kind } = request;
-    const { receive, say, location, internet } = this.options;
+    const { receive, location, internet } = this.options;
     if (OVER_THE_NETWORK.has(kind)) this.web.perform([request as unknown as CoreRequest], receive);
     else if (kind === "stream") this.streams.perform(request as unknown as StreamRequest);
     else if (kind === "location") location(request);
     else if (kind === "internet") internet(request.needed === true);
-    else if (kind === "instrument-state") say(`instruments: ${asText(request.comment) ?? asText(request.state)}`);
+    else if (kind === "instrument-state") this.tellInstruments(request);
     else if (TOLD.has(kind)) this.tell(request);
     else if (!NOT_THE_PHONES.has(kind)) return "?";
     return null;
@@ -62,6 +64,11 @@ export class PhoneRequests {
 
   close(): void {
     this.streams.closeAll();
+  }
+
+  private tellInstruments(state: JsonRecord): void {
+    this.options.say(`instruments: ${asText(state.comment) ?? asText(state.state)}`);
+    this.options.instruments(state);
   }
 
   private tell({ kind, title, body, text, words }: JsonRecord): void {

@@ -4,6 +4,8 @@ import type { TrackMirror } from "../../../storage/tracks/trackMirror.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 import { BrowserPositionWatcher } from "../../platform/browserPosition.ts";
 import { GpsAvailability } from "../../platform/gpsAvailability.ts";
+import { nativeHost } from "../../platform/nativeHost.ts";
+import { followPhonePosition } from "../../platform/phonePosition.ts";
 import type { ThemeMode } from "../../platform/themeMode.ts";
 import type { PageSettings } from "../pageSettings.ts";
 import { BoatFixIntake } from "./boatFixIntake.ts";
@@ -60,9 +62,16 @@ export class PagePositions implements PositionSources {
   readonly ownGpsNone = (now: number) => this.gps.hasNone(now);
   readonly ownGpsBlocked = () => this.gps.isRefused;
 
-  /** Follows this device's GPS. A phone's host has it already. */
+  /** Follows this device's GPS. On a phone its own program does, and tells the core by itself. */
   start(): void {
-    if (this.options.core.where === "phone") return;
+    if (nativeHost !== null) {
+      followPhonePosition(nativeHost, (fix) => {
+        const now = Date.now();
+        this.gps.heard(now);
+        this.intake.take(fix, "native", now);
+      });
+      return;
+    }
     const watcher = new BrowserPositionWatcher(
       (fix) => {
         const now = Date.now();

@@ -23,8 +23,11 @@ export interface PhoneCalls {
   readonly "watch.disarm": Readonly<Record<string, never>>;
 }
 
-/** The event that brings what the core says. */
+/** The event that brings what the core says: a `CoreToPage`, whose outputs may hold only what changed of the state. */
 export const CORE_EVENT = "core";
-
 export type CoreEvent = CoreToPage;
+
+/** The event that brings each position of the phone's own GPS, with the fields of the core's "fix" input. */
+export const LOCATION_EVENT = "location";
+
 export type PhoneRefusal = ArmRefusal;

@@ -1,0 +1,25 @@
+// The watch core that a phone's own program runs, beside the page.
+import type { CoreToPage } from "../../src/coreHost/hostMessages.ts";
+import { isRecord } from "../../src/json.ts";
+import { CORE_EVENT, type PhoneCalls } from "../../src/native/phone/phoneMessages.ts";
+import type { NativeHost } from "../platform/nativeHost.ts";
+import type { CoreHandle } from "./coreHandle.ts";
+import { LinkedCore } from "./linkedCore.ts";
+
+export function phoneCore(host: NativeHost): CoreHandle {
+  const send = (message: PhoneCalls["core.send"]) => {
+    host.call("core.send", { ...message }).catch((error: unknown) => console.warn("the phone's core:", error));
+  };
+  const core = new LinkedCore("phone", send);
+  const hear = (data: object) => {
+    // The phone's program and this page are of one build.
+    const message = data as CoreToPage;
+    if (message.type === "out" && isRecord(message.out)) core.heard(message.out);
+  };
+  host.on(CORE_EVENT, hear).then(
+    // What stands now, also for a page that was closed for a while.
+    () => send({ type: "init" }),
+    (error: unknown) => core.stand({ state: "failed", error: String(error) }),
+  );
+  return core;
+}

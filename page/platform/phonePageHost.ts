@@ -1,0 +1,88 @@
+// Has the phone hold what is watched, so that it goes on while the page is closed and the phone is locked.
+import { type MessageKey, t } from "../../src/i18n/index.ts";
+import { isRecord } from "../../src/json.ts";
+import type { PhoneCalls, PhoneRefusal } from "../../src/native/phone/phoneMessages.ts";
+import type { WatchState } from "../../src/watch/watchState.ts";
+import type { AlarmLogEvent } from "../../storage/alarmLog/alarmLogPages.ts";
+import { Listeners, type Release } from "../../storage/listeners.ts";
+import type { CoreHandle } from "../core/coreHandle.ts";
+import type { NativeHost } from "./nativeHost.ts";
+import type { PageHost } from "./pageHost.ts";
+
+const REFUSALS = {
+  "stale-anchor": "core.arm.staleAnchor",
+  "nothing-asked": "core.arm.nothingAsked",
+  NO_GPS: "core.arm.noGps",
+  GPS_OFF: "core.arm.gpsOff",
+  "gps-unusable": "core.arm.gpsUnusable",
+  "foreground-refused": "core.arm.foregroundRefused",
+  "gps-refused": "core.arm.gpsRefused",
+} as const satisfies Readonly<Record<PhoneRefusal, MessageKey>>;
+
+/** Why the phone did not take the watch, in the user's words. */
+export function armRefusal(error: unknown): string {
+  const code = isRecord(error) && typeof error.code === "string" ? error.code : "";
+  const key = Object.hasOwn(REFUSALS, code) ? REFUSALS[code as PhoneRefusal] : "core.arm.serviceTimeout";
+  return t(key, { app: "Quillomarn" });
+}
+
+/** Of the notification while the watch is on. */
+export const watchBody = (isAlarmOn: boolean): string => t(isAlarmOn ? "opsCore.watchOnBody" : "core.anchoredAlarmOff");
+
+type Core = Pick<CoreHandle, "onWatchState">;
+
+export class PhonePageHost implements PageHost {
+  readonly isBackgroundCapable = true;
+  ownsAnchorWatch = false;
+  private readonly host: Pick<NativeHost, "call">;
+  private readonly say: (words: string) => void;
+  private readonly confirmed = new Listeners<void>();
+  /** What the phone was last asked to hold. */
+  private asked = "";
+
+  constructor(host: Pick<NativeHost, "call">, core: Core, say: (words: string) => void) {
+    this.host = host;
+    this.say = say;
+    core.onWatchState((state) => void this.follow(state));
+  }
+
+  /** The core's own state tells of every watch, also of those without an anchor. */
+  async start(): Promise<void> {}
+  async stop(): Promise<void> {}
+  async setAnchorAlarm(): Promise<void> {}
+
+  onArmConfirmed(hear: () => void): Release {
+    return this.confirmed.add(hear);
+  }
+
+  /** Its pauses come as events. */
+  async readAlarmLogEntries(): Promise<readonly AlarmLogEvent[]> {
+    return [];
+  }
+
+  private async follow({ armed, anchorAlarmOn = true }: WatchState): Promise<void> {
+    if (armed === undefined) return;
+    const { anchor, grounding, sounder, source, sourceKey } = armed;
+    const watch: PhoneCalls["watch.arm"] = {
+      title: t("opsCore.watchOnTitle"),
+      body: watchBody(anchorAlarmOn),
+      ...{ anchor, grounding, sounder, source, sourceKey },
+    };
+    const isWatching = anchor || grounding || sounder;
+    const text = isWatching ? JSON.stringify(watch) : "";
+    if (text === this.asked) return;
+    this.asked = text;
+    try {
+      await this.host.call(isWatching ? "watch.arm" : "watch.disarm", isWatching ? { ...watch } : {});
+    } catch (error) {
+      // A newer wish has its own answer.
+      if (this.asked !== text) return;
+      this.ownsAnchorWatch = false;
+      if (isWatching) this.say(armRefusal(error));
+      return;
+    }
+    if (this.asked !== text) return;
+    this.ownsAnchorWatch = anchor;
+    if (anchor) this.confirmed.tell();
+  }
+}

@@ -1,0 +1,49 @@
+// `npm run phone`: a phone beside the sample boat. Its page opens in a browser; everything else of it stands in the terminal.
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { fileURLToPath } from "node:url";
+import { NodeTimers } from "../node/nodeTimers.ts";
+import { webMono } from "../node/webMono.ts";
+import { BOAT_COMMANDS } from "../standin/boat/sampleBoat.ts";
+import { PHONE_COMMANDS, Phone } from "../standin/phone/phone.ts";
+import { PhonePage } from "../standin/phone/phonePage.ts";
+import { LocalApplication } from "./localApplication.ts";
+import { buildPhoneScripts } from "./phoneScripts.ts";
+
+const folder = fileURLToPath(new URL("../.data/phone", import.meta.url));
+
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => process.exit());
+console.log("Building the page and what the phone loads …");
+const application = await LocalApplication.start({ folder, ports: { page: 8430, data: 8431 } });
+const { boat, account, pageFolder, signedInAddress } = application;
+const phone = new Phone({
+  scripts: await buildPhoneScripts(),
+  folder,
+  clock: { now: Date.now, mono: webMono },
+  timers: new NodeTimers(),
+  place: () => boat.boat.at(Date.now()),
+  say: (words) => console.log(words),
+});
+const { script } = await PhonePage.start(phone);
+const index = join(pageFolder, "index.html");
+writeFileSync(
+  index,
+  readFileSync(index, "utf8").replace("<head>", () => `<head><script>${script}</script>`),
+);
+
+console.log(`
+The phone's page: ${signedInAddress}
+  Sign in as ${account.email}, password ${account.password}. Make the window as small as a phone.
+  Close it, and the phone goes on watching.
+
+  Type what happens to the phone:
+
+    ${PHONE_COMMANDS.join("\n    ")}
+
+  and what the boat does, whose instruments are at ${boat.addresses.tcp}:
+
+    ${BOAT_COMMANDS.join("\n    ")}
+
+Ctrl+C ends it all.`);
+createInterface({ input: process.stdin }).on("line", (line) => console.log(phone.command(line) ?? boat.command(line)));

@@ -1,0 +1,61 @@
+import "../../test/made/pageGlobals.ts";
+import { runInNewContext } from "node:vm";
+import { beforeAll, expect, it, vi } from "vitest";
+import { WebSocket } from "ws";
+import { NodeTimers } from "../../node/nodeTimers.ts";
+import { webMono } from "../../node/webMono.ts";
+import { phoneCore } from "../../page/core/phoneCore.ts";
+import type { NativeHost } from "../../page/platform/nativeHost.ts";
+import { PhonePageHost } from "../../page/platform/phonePageHost.ts";
+import { followPhonePosition } from "../../page/platform/phonePosition.ts";
+import { buildPhoneScripts } from "../../scripts/phoneScripts.ts";
+import { madeFolder } from "../../test/made/madeFolder.ts";
+import { Phone, type PhoneScripts } from "./phone.ts";
+import { PhonePage } from "./phonePage.ts";
+
+const ANCHOR = { lat: 10.5, lon: -60.25 };
+const SOON = { timeout: 60_000 };
+
+let scripts: PhoneScripts;
+
+beforeAll(async () => {
+  scripts = await buildPhoneScripts();
+}, 240_000);
+
+it("lets the page set and raise an anchor that the phone watches without it", { timeout: 240_000 }, async () => {
+  const timers = new NodeTimers();
+  const phone = new Phone({
+    ...{ scripts, folder: madeFolder(), timers, place: () => ANCHOR, say: () => {} },
+    clock: { now: Date.now, mono: webMono },
+  });
+  const { page, script } = await PhonePage.start(phone);
+  const open = (): NativeHost => {
+    const global = { WebSocket, quillomarnPhone: undefined };
+    runInNewContext(script, global);
+    return global.quillomarnPhone as unknown as NativeHost;
+  };
+  try {
+    const host = open();
+    const core = phoneCore(host);
+    const refusals: string[] = [];
+    const pageHost = new PhonePageHost(host, core, (words) => refusals.push(words));
+    const position = vi.fn();
+    followPhonePosition(host, position);
+    await vi.waitFor(() => expect(position).toHaveBeenCalledWith(expect.objectContaining(ANCHOR)), SOON);
+    core.command({ type: "anchor.drop", ...ANCHOR, radius: 30 });
+    await vi.waitFor(() => expect(pageHost.ownsAnchorWatch).toBe(true), SOON);
+    expect(phone.isWatching).toBe(true);
+
+    // Another page finds the watch as it stands.
+    const next = phoneCore(open());
+    await vi.waitFor(() => expect(next.watchState?.drag?.anchor).toMatchObject(ANCHOR), SOON);
+    next.command({ type: "anchor.raise" });
+    await vi.waitFor(() => expect(phone.isWatching).toBe(false), SOON);
+    await expect(host.call("camera.open")).rejects.toMatchObject({ code: "UNIMPLEMENTED" });
+    expect(refusals).toEqual([]);
+  } finally {
+    page.close();
+    phone.close();
+    timers.close();
+  }
+});
