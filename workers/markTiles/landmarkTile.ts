@@ -1,6 +1,9 @@
 // Tiles of the landmarks ashore.
+import { keepLabels } from "../../src/chart/labels/keepLabels.ts";
+import { wrapLabel } from "../../src/chart/lettering/labelText.ts";
+import type { LabelCandidate } from "../../src/chart/markTiles/labelCandidate.ts";
 import { MARK_ZOOMS, type MarkTileRequest } from "../../src/chart/markTiles/markTileUrl.ts";
-import { mercX, mercY } from "../../src/geo.ts";
+import type { ChartFeature } from "../../src/data/features/feature.ts";
 import { eachOnce } from "./featureTile.ts";
 import type { MarkReaders } from "./markReaders.ts";
 import type { BuiltTile } from "./tileBuilder.ts";
@@ -8,15 +11,21 @@ import { tileRangeAt } from "./tileRanges.ts";
 import { encodePoints } from "./vectorTiles.ts";
 
 const LABEL_PX = 9;
+/** Of a symbol with its name; from the wide zoom on the name has room beside others. */
+const ROOM = { width: 36, height: 40 };
+const WIDE_ZOOM = 14;
+const NAME_AIR_PX = 6;
+/** Two landmarks cannot touch beyond this, and neither can those that they push aside. */
+const PAD_PX = 384;
 
 export async function landmarkTile(
   { features }: Pick<MarkReaders, "features">,
   request: MarkTileRequest,
   signal: AbortSignal,
 ): Promise<BuiltTile> {
-  const { z, x, y } = request;
+  const { z } = request;
   if (z < MARK_ZOOMS.landmarks) return { bytes: encodePoints({ land: [] }, request) };
-  const { tiles, failures } = await features.sweepRange((zoom) => tileRangeAt(request, zoom), {
+  const { tiles, failures } = await features.sweepRange((zoom) => tileRangeAt(request, zoom, PAD_PX), {
     layers: ["land"],
     zoom: z,
     cls: "view",
@@ -24,13 +33,22 @@ export async function landmarkTile(
   });
   const [failure] = failures;
   if (failure !== undefined) throw new Error(failure);
-  const marks = eachOnce(tiles.land).flatMap((feature) => {
-    const { geometry, properties } = feature;
-    if (properties.cls !== "landmark" || geometry.type !== "Point") return [];
-    const [lon, lat] = geometry.coordinates;
-    const isHere = Math.floor(mercX(lon) * 2 ** z) === x && Math.floor(mercY(lat) * 2 ** z) === y;
-    if (!isHere || (properties.cat === "church" && z < MARK_ZOOMS.churches)) return [];
-    return [{ ...feature, properties: { ...properties, _labelSize: LABEL_PX } }];
-  });
-  return { bytes: encodePoints({ land: marks }, request) };
+  const wanted = eachOnce(tiles.land).flatMap((feature) => landmarkCandidate(feature, z) ?? []);
+  const { features: marks, counts } = keepLabels(wanted, request);
+  return { bytes: encodePoints({ land: marks }, request), counts };
+}
+
+function landmarkCandidate(feature: ChartFeature, zoom: number): LabelCandidate | null {
+  const { id, geometry, properties } = feature;
+  if (properties.cls !== "landmark" || geometry.type !== "Point") return null;
+  const isChurch = properties.cat === "church";
+  if (isChurch && zoom < MARK_ZOOMS.churches) return null;
+  const name = typeof properties.name === "string" ? properties.name : "";
+  const width = zoom < WIDE_ZOOM ? ROOM.width : Math.max(ROOM.width, wrapLabel(name, LABEL_PX).w + NAME_AIR_PX);
+  return {
+    feature: { ...feature, properties: { ...properties, _labelSize: LABEL_PX } },
+    point: geometry.coordinates,
+    ...{ width, height: ROOM.height },
+    priority: [isChurch ? 0 : 1, String(id)],
+  };
 }

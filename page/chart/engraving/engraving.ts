@@ -107,13 +107,13 @@ export class Engraving {
     layers.setOrigin(null);
   }
 
-  /** They give way at once to a boat that comes under them, and find another place when the chart rests. */
+  /** They give way at once to a boat or a pin that comes under them, and find another place when the chart rests. */
   makeRoom(): void {
     const { chart, layers } = this.parts;
     if (!this.isOn || !this.stands) return;
     const { at, w, h } = this.stands;
     const box = around(chart.map.project([at.lon, at.lat]), w / 2, h / 2);
-    const isCovered = chart.labelObstacles().some((boat) => meets(around(boat, BOAT_PX), box));
+    const isCovered = this.live().some((one) => meets(one, box));
     layers.setFaded(isCovered);
     if (isCovered) this.soon();
   }
@@ -225,7 +225,7 @@ export class Engraving {
     }
   }
 
-  /** What nothing may cover: the boat, this device, and pins. */
+  /** What nothing may cover: boats, this device, and pins. */
   private live(): ScreenBox[] {
     const { chart } = this.parts;
     const container = chart.map.getContainer();

@@ -42,7 +42,7 @@ export interface OverlayHost {
    * what the source holds, each in the place of one with its id. Without such a source nothing happens.
    */
   put(sourceId: string, data: GeoJSON, then?: () => void, append?: boolean): void;
-  /** Where the own vessel and this device are drawn: labels keep clear of them. */
+  /** Where boats and this device are drawn: labels keep clear of them. */
   labelObstacles(): readonly ScreenPoint[];
   focus(focus: AnchorFocus | null): void;
 }

@@ -181,6 +181,11 @@ export class SocialBoats implements ChartGroup {
     });
   }
 
+  obstacles(): readonly ScreenPoint[] {
+    const { boats, host } = this;
+    return host ? boats.map(({ lon, lat }) => host.map.project([lon, lat])) : [];
+  }
+
   clear(): void {
     this.setSocialCourse(null);
     this.setSocialBoats([]);

@@ -1,0 +1,40 @@
+import { VectorTile } from "@mapbox/vector-tile";
+import { PbfReader } from "pbf";
+import { expect, it } from "vitest";
+import { parseMarkTileUrl } from "../../src/chart/markTiles/markTileUrl.ts";
+import { mercX, mercY } from "../../src/geo.ts";
+import { landmarkTile } from "./landmarkTile.ts";
+import type { MarkReaders } from "./markReaders.ts";
+
+const [LON, LAT] = [-30, 46.8];
+const landmark = (id: string, east: number, cat: string) => ({
+  type: "Feature" as const,
+  id,
+  geometry: { type: "Point" as const, coordinates: [LON + east, LAT] },
+  properties: { cls: "landmark", cat, src: "osm" },
+});
+
+it.each([
+  // Degrees of longitude to a pixel: 360 / (512 × 2 ^ zoom).
+  [12, ["chimney", "tower"]],
+  [13, ["church", "tower"]],
+  [16, ["chimney", "church", "tower"]],
+])("at zoom %d landmarks that crowd are thinned, a church before others", async (z, kept) => {
+  const land = [
+    [landmark("chimney", 0.001, "chimney"), landmark("church", 0.002, "church")],
+    [landmark("tower", 0.02, "tower")],
+  ];
+  const features = {
+    sweepRange: async () => ({ tiles: { land }, failures: [] }),
+  } as unknown as MarkReaders["features"];
+  const found: string[] = [];
+  const x = Math.floor(mercX(LON + 0.001) * 2 ** z);
+  const last = Math.floor(mercX(LON + 0.02) * 2 ** z);
+  for (let column = x; column <= last; column += 1) {
+    const url = `qmtile://features/land/${z}/${column}/${Math.floor(mercY(LAT) * 2 ** z)}.mvt?e=0`;
+    const { bytes } = await landmarkTile({ features }, parseMarkTileUrl(url), new AbortController().signal);
+    const layer = new VectorTile(new PbfReader(bytes)).layers.land;
+    for (let i = 0; i < (layer?.length ?? 0); i += 1) found.push(String(layer?.feature(i).properties.id));
+  }
+  expect(found.sort()).toEqual(kept);
+});
