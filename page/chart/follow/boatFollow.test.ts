@@ -28,6 +28,8 @@ class MadeMap {
   getBearing = () => this.bearing;
   getPadding = () => this.padding;
   isEasing = () => false;
+  isZooming = () => false;
+  isRotating = () => false;
   isMoving = () => false;
   easeTo = () => {};
   unproject = () => this.center;
@@ -108,6 +110,18 @@ test("two fingers that zoom leave the camera with the boat; two that go the same
   expect(follow.mode).toBe("north");
   map.touch("touchmove", [120, 100], [220, 200]);
   expect(follow.mode).toBe("free");
+});
+
+test("fingers that zoom or turn for long are not interrupted by the boat's next position", () => {
+  const follow = followOf();
+  follow.cycle(BOAT);
+  const gone = { ...BOAT, lon: -30.01 };
+  for (const gesture of ["isZooming", "isRotating"] as const) {
+    map[gesture] = () => true;
+    expect(follow.frame(gone, null, null)).toBe(false);
+    map[gesture] = () => false;
+  }
+  expect(follow.frame(gone, null, null)).toBe(true);
 });
 
 test("the anchor's circle comes into view once, and the user's own zoom stays", () => {

@@ -146,12 +146,18 @@ export class BoatFollow implements FollowMode {
     this.me = me;
     this.last = { boat, cog };
     if (!me && (this.now === "me" || this.now === "me-boat")) this.setMode(this.lastBoat);
-    if (this.now === "free" || performance.now() < this.heldUntilMs || this.map.isEasing()) return false;
+    if (this.now === "free" || performance.now() < this.heldUntilMs || this.isMoved()) return false;
     if (!boat && !me) return false;
     const target = this.target(boat ?? me ?? { lat: 0, lon: 0 }, cog);
     const zoom = this.map.getZoom();
     const isFraming = this.now === "me-boat" && target.zoom !== undefined && Math.abs(target.zoom - zoom) > 0.02;
     return this.follow(isFraming ? { ...target, zoom: zoom + FRAMING_STEP * ((target.zoom ?? zoom) - zoom) } : target);
+  }
+
+  /** A jump would end the user's gesture under the fingers, however long it takes. */
+  private isMoved(): boolean {
+    const { map } = this;
+    return map.isEasing() || map.isZooming() || map.isRotating();
   }
 
   private target(boat: LatLon, cog: number | null): Target {
