@@ -12,7 +12,7 @@ import { boardVessel } from "./joinVessels.ts";
 import type { PageParts } from "./pageParts.ts";
 
 export function joinSeats(parts: PageParts): void {
-  const { crew, crewActions, settings, watch } = parts;
+  const { boats, crew, crewActions, settings, watch } = parts;
   const { core } = watch;
   let shown: AbortController | null = null;
   const offer = new CrewJoinOffer({
@@ -24,8 +24,10 @@ export function joinSeats(parts: PageParts): void {
     vesselName: (id) => settings.vessels.get(id)?.name || null,
   });
   const request = new CrewJoinRequest({ deviceId: () => crew.view.self.id });
-  crewActions.askAboard = async (vessel, name) =>
-    offer.hasOthersOn(vessel) ? askAboard({ request, crew }, vessel, name) : "alone";
+  crewActions.askAboard = async (vessel, name) => {
+    const hasCrew = offer.hasOthersOn(vessel) || boats.personOn(vessel) !== null;
+    return hasCrew ? askAboard({ request, crew }, vessel, name) : "alone";
+  };
 
   const show = async () => {
     const now = offer.offer;

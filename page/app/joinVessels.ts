@@ -14,7 +14,7 @@ import { VesselsPage } from "../screens/vessels/vesselsPage.ts";
 import type { PageParts } from "./pageParts.ts";
 
 export function joinVessels(parts: PageParts): void {
-  const { crew, crewPanel, menu, settings, watch } = parts;
+  const { boats, crew, crewPanel, menu, settings, watch } = parts;
   const { core } = watch;
   const { vessels } = settings;
   /** A watch goes by the settings that it began with. */
@@ -52,7 +52,9 @@ export function joinVessels(parts: PageParts): void {
     ...{ vessels, sync, answered },
     aboard: () => crew.view.crew?.vessel?.id ?? null,
     followCrew: (changed) => crew.subscribe(changed),
-    board: (id) => boardVessel(parts, id),
+    board: (id, isAlone) => boardVessel(parts, id, isAlone),
+    personOn: (id) => boats.personOn(id),
+    followBoats: (changed) => boats.subscribe(changed),
     others: new VesselsAboard(() => crew.view.self.id),
     requests: new CrewJoinRequest({ deviceId: () => crew.view.self.id }),
     maySwitch: () => crewPanel.maySwitch(),
@@ -62,8 +64,11 @@ export function joinVessels(parts: PageParts): void {
   menu.add(page.menuPage);
 }
 
-/** Goes aboard one of the user's vessels: this device begins a crew of its own there, which others can join. */
-export async function boardVessel(parts: PageParts, id: string): Promise<Outcome> {
+/**
+ * Goes aboard one of the user's vessels: this device begins a crew of its own there, which others can join. Who is
+ * aboard already is asked first, unless the user goes alone.
+ */
+export async function boardVessel(parts: PageParts, id: string, isAlone = false): Promise<Outcome> {
   const { crew, crewPanel, settings, watch } = parts;
   const { vessels } = settings;
   const { core } = watch;
@@ -72,7 +77,7 @@ export async function boardVessel(parts: PageParts, id: string): Promise<Outcome
   if (isBound && vessels.active?.id !== id) return { ok: false, message: t("menu.vessel.watchOn") };
   if (!(await crewPanel.leaveFirst())) return { ok: true };
   const name = vessels.get(id)?.name || t("account.vessel.unnamed");
-  const asked = (await parts.crewActions.askAboard?.(id, name)) ?? "alone";
+  const asked = (isAlone ? null : await parts.crewActions.askAboard?.(id, name)) ?? "alone";
   // The list follows the crew's boat by itself.
   if (asked !== "alone") return { ok: true };
   vessels.use(id, true);

@@ -94,6 +94,11 @@ export class BoatRegistry {
     return this.host.identity()?.vesselId ?? null;
   }
 
+  /** Somebody of another account who is aboard, by name; null: nobody, as far as is known. */
+  personOn(vessel: string): string | null {
+    return this.boats.find(({ id }) => id === vessel)?.crew[0] ?? null;
+  }
+
   /** Rings to these are for this device: it publishes those boats. */
   ringTokens(): string[] {
     return this.boats.flatMap(({ mine, lease, callToken }) =>

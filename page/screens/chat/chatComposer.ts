@@ -201,6 +201,8 @@ export class ChatComposer {
     this.attempt = null;
     this.picks = [];
     if (field && field.value === raw) field.value = "";
+    // The conversation was left while its photos were on their way.
+    if (drafts.get(this.thread) === raw) drafts.delete(this.thread);
     this.grow();
     this.view.draw();
     parts.sent();

@@ -9,7 +9,8 @@ import { type Follow, followed } from "../../elements/view.ts";
 import { chatFileStore, OPEN_MAX_BYTES, type OpenedFile } from "../../model/chat/media/chatFileStore.ts";
 
 const followFiles: Follow = (changed) => chatFileStore.onChange(changed);
-/** Videos that were asked for, with the address that plays each. */
+/** Videos that were asked for, and the address that plays each one that has come. */
+const wanted = new Set<string>();
 const playing = new Map<string, string>();
 
 export const messageFiles = (files: readonly ChatFile[]): unknown =>
@@ -39,19 +40,15 @@ function picture(files: readonly ChatFile[], file: ChatFile): unknown {
 
 function video(file: ChatFile): unknown {
   const name = t("crewCore.chat.video");
-  const address = playing.get(file.id);
-  if (address !== undefined) return html`<video controls src=${address}></video>`;
   if (file.size > OPEN_MAX_BYTES) return waiting(file, name, "large");
+  if (wanted.has(file.id)) {
+    const opened = playing.has(file.id) ? null : chatFileStore.open(file);
+    if (opened instanceof Blob) playing.set(file.id, URL.createObjectURL(opened));
+    else if (opened !== null) return waiting(file, name, opened);
+    return html`<video controls src=${playing.get(file.id)}></video>`;
+  }
   const play = () => {
-    const release = chatFileStore.onChange(() => start());
-    const start = () => {
-      const opened = chatFileStore.open(file);
-      if (opened === "loading") return;
-      release();
-      if (opened instanceof Blob) playing.set(file.id, URL.createObjectURL(opened));
-      chatFileStore.changed();
-    };
-    start();
+    wanted.add(file.id);
     chatFileStore.changed();
   };
   return html`<button type="button" class="qm-chat-file" aria-label=${t("messages.open", { name })} @click=${play}>
@@ -77,5 +74,6 @@ const sizeText = (bytes: number): string => `${Math.max(0.1, bytes / 1e6).toFixe
 export function endVideos(): void {
   for (const address of playing.values()) URL.revokeObjectURL(address);
   playing.clear();
+  wanted.clear();
   templates.clear();
 }

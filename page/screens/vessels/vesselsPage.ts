@@ -26,8 +26,11 @@ export interface VesselsPageHost {
   /** The vessel whose crew this device is of. */
   readonly aboard: () => string | null;
   readonly followCrew: Follow;
-  /** Leaves any other crew first. */
-  readonly board: (id: string) => Promise<Outcome>;
+  /** Leaves any other crew first. `isAlone`: whoever is aboard already is not asked. */
+  readonly board: (id: string, isAlone: boolean) => Promise<Outcome>;
+  /** Somebody of another account who is aboard, by name. */
+  readonly personOn: (id: string) => string | null;
+  readonly followBoats: Follow;
   /** Where others of the account's devices are aboard. */
   readonly others: VesselsAboard;
   readonly requests: CrewJoinRequest;
@@ -70,7 +73,7 @@ export class VesselsPage {
   }
 
   get menuPage(): MenuPage {
-    const { vessels, followCrew, others, sync } = this.host;
+    const { vessels, followBoats, followCrew, others, sync } = this.host;
     return {
       ...{ name: "vessels", icon: "boat", titleKey: "menu.vessels", isOwn: true },
       summary: () => vessels.active?.name ?? "",
@@ -80,6 +83,7 @@ export class VesselsPage {
         (changed) => this.changes.add(changed),
         (changed) => others.onChange(changed),
         followCrew,
+        followBoats,
       ],
       opened: () => {
         void sync.syncNow();
@@ -136,9 +140,9 @@ export class VesselsPage {
   }
 
   private row(vessel: Vessel): TemplateResult {
-    const { aboard, others, vessels } = this.host;
+    const { aboard, others, personOn, vessels } = this.host;
     const name = nameOf(vessel);
-    const device = others.deviceOn(vessel.id);
+    const device = others.deviceOn(vessel.id) ?? personOn(vessel.id);
     const isAboard = aboard() === vessel.id;
     const isInUse = vessels.active?.id === vessel.id;
     const words = isAboard
@@ -169,6 +173,21 @@ export class VesselsPage {
         @click=${() => this.edit(vessel)}
       >
         ${icon("more")}
+      </button>
+    </li>
+    ${this.asked?.vessel === vessel.id ? this.aloneRow(vessel.id) : nothing}`;
+  }
+
+  /** The device aboard may be off, or at the bottom of the sea. */
+  private aloneRow(vessel: string): TemplateResult {
+    const board = () => {
+      this.asked?.stop();
+      this.asked = null;
+      this.board(vessel, true);
+    };
+    return html`<li class="qm-actions">
+      <button type="button" class="qm-button" ?disabled=${this.status.busy} @click=${board}>
+        ${t("social.vessel.alone")}
       </button>
     </li>`;
   }
@@ -215,8 +234,8 @@ export class VesselsPage {
     </details>`;
   }
 
-  private board(id: string): void {
-    void runAction(this.status, { failed: t("menu.vessel.notBoarded") }, () => this.host.board(id));
+  private board(id: string, isAlone = false): void {
+    void runAction(this.status, { failed: t("menu.vessel.notBoarded") }, () => this.host.board(id, isAlone));
   }
 
   private add(): void {

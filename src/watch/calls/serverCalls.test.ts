@@ -110,7 +110,7 @@ test("what rang while this device was away is read when the topic is joined, and
   expect(calls.view().ring).toMatchObject({ id: IN, name: "Ben" });
 });
 
-test("the page's ring goes out until the server has an answer, and its cancel waits for that", () => {
+test("a cancel waits until the ring was answered or given up, and no ring follows it", () => {
   outgoing();
   step();
   calls.intent(context(), { type: "calls.ended", id: OUT });
@@ -118,9 +118,10 @@ test("the page's ring goes out until the server has an answer, and its cancel wa
   expect(asked()).toEqual(["ring"]);
   expect(calls.due()).toBe(16_000);
   step(15 * SECOND);
+  expect(asked()).toEqual(["cancel"]);
+  step(1, { ok: true, status: 204 });
   step(2 * SECOND);
-  expect(asked()).toEqual(["ring"]);
-  step(1, { ok: false, status: 0 });
+  expect(asked()).toEqual([]);
   expect(calls.view().active).toBeUndefined();
 });
 

@@ -100,6 +100,8 @@ export class SignalQueue {
 
   /** Puts one that failed first in line. False: it was tried often enough. */
   again({ signal, tries }: Queued, m: number): boolean {
+    // Nobody is rung for a call that is over.
+    if (signal.event === "ring" && this.queue.some((queued) => queued.signal.id === signal.id)) return true;
     if (tries >= TRIES) return false;
     this.queue = [{ signal, tries, nextM: m + RETRY_MS }, ...this.queue];
     return true;
