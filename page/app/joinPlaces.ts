@@ -4,7 +4,8 @@ import { chartCoverOf } from "../../src/places/chartCover.ts";
 import { PLACE_KINDS } from "../../src/places/placeKinds.ts";
 import type { PlaceRecord } from "../../src/places/placeRecord.ts";
 import { blockClient } from "../../storage/blocks/blockClient.ts";
-import { rpc } from "../backend/backendClient.ts";
+import { labelledCall } from "../backend/backendCall.ts";
+import { type BackendAnswer, rpc } from "../backend/backendClient.ts";
 import { PLACES_TOP_LAYER, PlaceLayer } from "../chart/places/placeLayer.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { blocksChanged } from "../model/account/blockedPeople.ts";
@@ -36,6 +37,12 @@ const CARD_ZOOM = 13;
 
 const account = (): string | null => accountStore.snapshot.user?.id ?? null;
 
+/** A server that says nothing is as good as none: a card shows what the device has. */
+async function askInTime(name: string, args?: object): Promise<BackendAnswer> {
+  const { result, problem } = await labelledCall(name, (signal) => rpc(name, args, signal));
+  return result ?? { data: null, error: problem, status: 0 };
+}
+
 interface PlacesModel {
   readonly published: PublishedPlaces;
   readonly standings: PlaceStandings;
@@ -55,9 +62,9 @@ function placesOf({ chart, boat, compute }: ChartScreen): PlacesModel {
     account: () => accountStore.ready.then(account),
     texts: deviceTexts,
   });
-  const standings = new PlaceStandings({ rpc, texts: deviceTexts });
-  const details = new PlaceDetails({ rpc, isSignedIn: () => account() !== null });
-  const lists = new PlaceLists({ rpc, texts: deviceTexts, outbox });
+  const standings = new PlaceStandings({ rpc: askInTime, texts: deviceTexts });
+  const details = new PlaceDetails({ rpc: askInTime, isSignedIn: () => account() !== null });
+  const lists = new PlaceLists({ rpc: askInTime, texts: deviceTexts, outbox });
   let cover: { readonly of: object; readonly at: (place: PlaceRecord) => boolean } | null = null;
   const isCharted = (place: PlaceRecord) => {
     const { charts } = compute;

@@ -64,6 +64,8 @@ const REFRESH_LOCK = "quillomarn-session-refresh";
 /** A token is renewed this long before its end, and not used any more when it ends sooner than `SPENT_MS`. */
 const AHEAD_MS = 90_000;
 const SPENT_MS = 5000;
+/** A caller who sets no time waits so long for a server that says nothing: enough for megabytes over a slow link. */
+const STALLED_MS = 120_000;
 /** Nobody waits longer for an answer about a sign-in, and not as long for the end of one. */
 const AUTH_MS = 30_000;
 const SIGN_OUT_MS = 5000;
@@ -229,7 +231,7 @@ export class BackendClient implements SessionKeeper {
     method: string,
     path: string,
     body?: object,
-    signal?: AbortSignal,
+    signal = AbortSignal.timeout(STALLED_MS),
     service: "rest/v1" | "storage/v1" = "rest/v1",
   ): Promise<BackendAnswer> {
     try {

@@ -149,3 +149,19 @@ test("the context names what could not be read, and holds no key of an address",
   expect(text).not.toContain("abc");
   expect(Math.max(...text.split("\n").map((line) => line.length))).toBe(401);
 });
+
+test("a server that says nothing holds up neither the report nor those behind it", async () => {
+  const page = await openPage(device());
+  vi.spyOn(AbortSignal, "timeout").mockImplementation(() => timeUp(50));
+  backend.faults.set("problem_reports", { kind: "stall" });
+  const report = await page.save({});
+  expect(report).toMatchObject({ state: "queued", attempts: [{ outcome: "waiting", httpStatus: 0 }] });
+  vi.restoreAllMocks();
+  expect(await page.delivery.send(report.id)).toMatchObject({ state: "sent" });
+});
+
+function timeUp(ms: number): AbortSignal {
+  const ending = new AbortController();
+  setTimeout(() => ending.abort(new DOMException("time is up", "TimeoutError")), ms);
+  return ending.signal;
+}
