@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
 import type { LatLon } from "../../../src/geo.ts";
 import { activePath } from "../../../src/route/activePath.ts";
-import { emptyGraph, type Plan, parsePlan } from "../../../src/route/planRecord.ts";
+import { withAlternate } from "../../../src/route/planForks.ts";
+import { emptyGraph, type Plan, parsePlan, type RouteLeg, type RouteStop } from "../../../src/route/planRecord.ts";
+import { SeededRandom } from "../../../test/made/seededRandom.ts";
 import { type EditTap, PlanEditing } from "./planEditing.ts";
 
 function edited() {
@@ -57,3 +59,49 @@ test("what another device changed meanwhile is not taken back", () => {
   editing.undo();
   expect([way(), editing.canUndo]).toEqual([[30], false]);
 });
+
+test.each([1, 2, 3, 4, 5, 6])(
+  "seed %i: any series of edits leaves a valid plan, and Undo gives back each state before",
+  (seed) => {
+    const random = new SeededRandom(seed);
+    const { store } = edited();
+    const place = () => ({ lat: random.between(37, 39), lon: random.between(-180, 180) });
+    const graphOf = () => JSON.stringify(store.plan().graph);
+    const editing = new PlanEditing(store, "p", () => {}, { endsFirst: random.chance(0.3) });
+    const forked = () => {
+      const { points } = activePath(store.plan());
+      const [first] = points;
+      const plan = first && withAlternate(store.plan(), random.pick([first, ...points]).id, `fork-${seed}`);
+      if (plan) store.put(plan);
+    };
+    const before: string[] = [];
+    for (let i = 0; i < 150; i++) {
+      // What comes from the waypoint's card is no edit of the chart's: it ends what can be taken back.
+      if (i === 40) {
+        forked();
+        before.length = 0;
+      }
+      const { stops, legs } = store.plan().graph;
+      const [stop] = stops.length > 0 ? [random.pick(stops as [RouteStop, ...RouteStop[]])] : [];
+      const [leg] = legs.length > 0 ? [random.pick(legs as [RouteLeg, ...RouteLeg[]])] : [];
+      const was = graphOf();
+      const edit = random.pick([
+        () => editing.tap({ at: place(), stopId: null, leg: null }),
+        () => editing.tap({ at: place(), stopId: null, leg: leg ?? null }),
+        () => leg && editing.hold(place(), leg),
+        () => stop && editing.pick(stop.id),
+        () => stop && editing.move(stop.id, place()),
+        () => editing.rename(`Name ${i}`),
+        () => editing.deleteSelected(),
+      ]);
+      edit();
+      expect(parsePlan(store.plan())).toEqual(store.plan());
+      if (graphOf() !== was) before.push(was);
+    }
+    expect(before.length).toBeGreaterThan(20);
+    for (const graph of before.toReversed()) {
+      editing.undo();
+      expect(graphOf()).toBe(graph);
+    }
+  },
+);

@@ -4,6 +4,7 @@ import { linearGraph } from "../../../src/route/planEdits.ts";
 import type { Plan } from "../../../src/route/planRecord.ts";
 import { type MadePerson, madeBackend } from "../../../test/made/madeBackend.ts";
 import { madeSyncClient } from "../../../test/made/madeSyncClient.ts";
+import { SeededRandom } from "../../../test/made/seededRandom.ts";
 import { openPlanDb, PlanStore } from "./planStore.ts";
 
 const STOPS = [
@@ -83,3 +84,85 @@ test("an edit counts at once, is refused whole when it is no plan, and outlives 
   expect(later.plans).toEqual([]);
   for (const one of [plans, later]) one.close();
 });
+
+test.each([1, 2, 3, 4])(
+  "seed %i: through kills, lost answers and lost connections two devices end with the same plans, and lose no text",
+  async (seed) => {
+    vi.spyOn(console, "warn").mockImplementation(() => {});
+    const random = new SeededRandom(seed);
+    const { ann } = await madeBackend();
+    const facts = { loses: false };
+    /** Clocks aboard differ. */
+    const devices = [0, 600_000].map((aheadMs, i) => {
+      const sync = madeSyncClient(ann);
+      const db = openPlanDb(`seed-${seed}-${i}`);
+      const client: typeof sync = {
+        ...sync,
+        select: (...asked) => sync.select(...asked),
+        insert: async (...given) => {
+          const answer = await sync.insert(...given);
+          return facts.loses && random.chance(0.3) ? { data: null, error: { status: 0 }, status: 0 } : answer;
+        },
+      };
+      const open = () => {
+        const plans = new PlanStore({ client, store: db, pushDelayMs: 60_000 });
+        plans.setAccount(ann.id);
+        return plans;
+      };
+      return { aheadMs, sync, db, open, plans: open() };
+    });
+    type Device = (typeof devices)[number];
+    const loaded = ({ plans }: Device) => vi.waitFor(() => expect(plans.loaded).toBe(true));
+    /** Every text that nobody replaced or deleted who had seen it. */
+    const alive = new Set<string>();
+    const edit = async (device: Device, text: string) => {
+      const { plans, aheadMs, db } = device;
+      const shown = plans.plans;
+      const old = shown.length > 0 && random.chance(0.7) ? shown[random.whole(0, shown.length - 1)] : undefined;
+      if (old) alive.delete(old.notes);
+      if (old && random.chance(0.2)) {
+        plans.remove([old.id]);
+        return;
+      }
+      const now = Date.now() + aheadMs;
+      plans.put({ ...(old ?? madePlan(text, "Home")), notes: text, updatedAt: now });
+      alive.add(text);
+      // A page that is killed keeps what was stored.
+      await vi.waitFor(async () => {
+        const isStored = await db.transact((rows) => ({
+          result: [...rows.values()].some(({ notes }) => notes === text),
+        }));
+        expect(isStored).toBe(true);
+      });
+    };
+    await Promise.all(devices.map(loaded));
+    facts.loses = true;
+    for (let i = 0; i < 24; i++) {
+      const device = random.pick(devices as [Device, ...Device[]]);
+      device.sync.isDown = random.chance(0.5);
+      await edit(device, `text ${seed} ${i}`);
+      if (random.chance(0.4)) await device.plans.syncNow();
+      if (random.chance(0.15)) {
+        device.plans.close();
+        device.plans = device.open();
+        await loaded(device);
+      }
+    }
+    facts.loses = false;
+    for (const { sync } of devices) sync.isDown = false;
+    const textsOf = ({ plans }: Device) => plans.plans.map(({ id, notes }) => `${id} ${notes}`).sort();
+    await vi.waitFor(
+      async () => {
+        for (const { plans } of [...devices, ...devices]) await plans.syncNow();
+        const [one, two] = devices.map(textsOf);
+        expect(one).toEqual(two);
+        expect(devices.map(({ plans }) => plans.syncStatus)).toEqual(["synced", "synced"]);
+      },
+      { timeout: 60_000, interval: 200 },
+    );
+    const stands = new Set(devices[0]?.plans.plans.map(({ notes }) => notes));
+    expect([...alive].filter((text) => !stands.has(text))).toEqual([]);
+    for (const { plans } of devices) plans.close();
+  },
+  120_000,
+);
