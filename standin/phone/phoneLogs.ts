@@ -1,0 +1,172 @@
+// The phone's log files. What is written, when a new file begins and which ones go, the log policy says.
+import { createHash } from "node:crypto";
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { errorMessage } from "../../src/errorMessage.ts";
+import { asText, type JsonRecord, listOf, recordOf, recordsOf, withoutInfinities } from "../../src/json.ts";
+import type { HostClock } from "../../src/watch/host/shell/hostClock.ts";
+
+export interface PhoneLogsOptions {
+  /** The log policy: answers a request by its `op`, or throws. */
+  readonly ask: (request: JsonRecord) => unknown;
+  readonly folder: string;
+  readonly clock: HostClock;
+  readonly warn: (words: string) => void;
+}
+
+/** Each log's name for the policy, the folder and upload name, and how its files end. */
+const LOGS = {
+  alarm: { kind: "alarm-log", end: ".jsonl" },
+  tape: { kind: "tape", end: ".jsonl" },
+  nmea: { kind: "nmea", end: ".nmea" },
+} as const;
+
+type LogName = keyof typeof LOGS;
+
+interface OpenFile {
+  readonly name: string;
+  bytes: number;
+}
+
+export class PhoneLogs {
+  private readonly options: PhoneLogsOptions;
+  private readonly open = new Map<LogName, OpenFile>();
+  /** The most bytes of a file. */
+  private readonly most = new Map<LogName, number>();
+
+  constructor(options: PhoneLogsOptions) {
+    this.options = options;
+    for (const log of Object.keys(LOGS) as LogName[]) {
+      mkdirSync(this.folderOf(log), { recursive: true, mode: 0o700 });
+      this.ask({ op: "open", id: log, kind: log });
+      this.most.set(log, Number(this.ask({ op: "segmentBytes", id: log })));
+    }
+  }
+
+  /** A log row of the core, its loop or the phone itself. */
+  event({ kind, ...data }: JsonRecord): void {
+    this.guarded(() => {
+      const request = { op: "event", id: "alarm", ...this.now(), kind, source: "phone", data: withoutInfinities(data) };
+      for (const { line } of recordsOf(this.ask(request))) this.append("alarm", String(line));
+    });
+  }
+
+  /** A step of the core. */
+  step(input: string, output: string | null, error: string | null): void {
+    this.guarded(() => {
+      // The file first: a new one begins with a whole row.
+      this.fileFor("tape");
+      this.append("tape", String(this.ask({ op: "tape", id: "tape", ...this.now(), input, output, error })));
+    });
+  }
+
+  /** What an instrument said. */
+  sentence(sentence: string): void {
+    this.guarded(() => this.append("nmea", `${this.options.clock.now()} ${sentence}`));
+  }
+
+  /** Performs a "log-upload" request of the core. Answers its input. */
+  async upload({ id, action, opts }: JsonRecord): Promise<JsonRecord> {
+    try {
+      const result = action === "list" ? this.ask({ op: "upload.list", files: this.files() }) : await this.take(opts);
+      return { kind: "log-upload", id, ok: true, result };
+    } catch (error) {
+      return { kind: "log-upload", id, ok: false, error: errorMessage(error) };
+    }
+  }
+
+  private async take(opts: unknown): Promise<JsonRecord> {
+    const step = recordOf(opts);
+    if (step.action === "ledger") return { kept: this.ask({ op: "upload.ledger", step }) };
+    // Only a file of the list: the name came from outside the phone's program.
+    const file = this.files().find(({ name, kind }) => name === step.name && kind === step.kind);
+    if (!file) throw new Error("no such log");
+    const bytes = readFileSync(join(this.options.folder, file.kind, file.name));
+    const [offset, length] = [Number(step.offset), Number(step.length)];
+    const range = bytes.subarray(offset, offset + length);
+    if (range.length !== length) throw new Error("the log is shorter");
+    if (step.action === "put") return this.put(step, range);
+    const prefixSha256 = sha256(bytes.subarray(0, offset));
+    if (length === 0) return { meta: { prefixSha256 } };
+    const endSha256 = sha256(bytes.subarray(0, offset + length));
+    return { meta: { prefixSha256, sha256: sha256(range), endSha256, lastNewline: range.lastIndexOf(10) + 1 } };
+  }
+
+  private async put({ url, headers, timeoutMs }: JsonRecord, range: Buffer): Promise<JsonRecord> {
+    const signal = AbortSignal.timeout(Number(timeoutMs));
+    const sent = headers as Readonly<Record<string, string>>;
+    const { ok, status } = await fetch(String(url), {
+      method: "PUT",
+      headers: sent,
+      body: new Uint8Array(range),
+      signal,
+    });
+    if (!ok) throw new Error(`the storage answered ${status}`);
+    return {};
+  }
+
+  private ask(request: JsonRecord): unknown {
+    return this.options.ask(request);
+  }
+
+  private now(): { readonly t: number; readonly m: number } {
+    const { clock } = this.options;
+    return { t: clock.now(), m: clock.mono() };
+  }
+
+  /** A log that cannot be written never stops the watch. */
+  private guarded(write: () => void): void {
+    try {
+      write();
+    } catch (error) {
+      this.options.warn(`a log was not written: ${errorMessage(error)}`);
+    }
+  }
+
+  private append(log: LogName, line: string): void {
+    const file = this.fileFor(log);
+    const text = `${line}\n`;
+    appendFileSync(join(this.folderOf(log), file.name), text, { mode: 0o600 });
+    file.bytes += Buffer.byteLength(text);
+  }
+
+  /** The file of this day, or its next piece when it is full. */
+  private fileFor(log: LogName): OpenFile {
+    const day = new Date(this.options.clock.now()).toISOString().slice(0, 10);
+    const before = this.open.get(log);
+    if (before?.name.startsWith(day) && before.bytes < (this.most.get(log) ?? 0)) return before;
+    const pieces = readdirSync(this.folderOf(log)).filter((name) => name.startsWith(day));
+    const last = Math.max(0, ...pieces.map((name) => Number(/-(\d+)\.\w+$/.exec(name)?.[1])));
+    const file = { name: `${day}-${String(last + 1).padStart(3, "0")}${LOGS[log].end}`, bytes: 0 };
+    this.open.set(log, file);
+    if (log === "tape") this.ask({ op: "tape.reset", id: log });
+    this.prune(log, file.name);
+    return file;
+  }
+
+  private prune(log: LogName, active: string): void {
+    const files = this.filesOf(log);
+    const gone = listOf(this.ask({ op: "prune", id: log, t: this.options.clock.now(), active, files }));
+    for (const name of gone) rmSync(join(this.folderOf(log), String(name)), { force: true });
+    if (gone.length === 0) return;
+    for (const line of listOf(this.ask({ op: "prune.lost", id: log }))) this.options.warn(asText(line) ?? "");
+  }
+
+  private folderOf(log: LogName): string {
+    return join(this.options.folder, LOGS[log].kind);
+  }
+
+  private files() {
+    return (Object.keys(LOGS) as LogName[]).flatMap((log) => this.filesOf(log));
+  }
+
+  private filesOf(log: LogName) {
+    const folder = this.folderOf(log);
+    return readdirSync(folder).map((name) => {
+      const { size, mtimeMs } = statSync(join(folder, name));
+      return { name, kind: LOGS[log].kind, bytes: size, modified: mtimeMs };
+    });
+  }
+}
+
+const sha256 = (bytes: Uint8Array): string => createHash("sha256").update(bytes).digest("hex");
