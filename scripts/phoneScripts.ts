@@ -18,4 +18,5 @@ export const buildPhoneScripts = async (): Promise<PhoneScripts> => ({
   core: await scriptOf("core"),
   internet: await scriptOf("internet"),
   loss: await scriptOf("loss"),
+  log: await scriptOf("log"),
 });

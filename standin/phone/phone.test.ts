@@ -1,5 +1,9 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import { beforeAll, beforeEach, expect, it } from "vitest";
 import { buildPhoneScripts } from "../../scripts/phoneScripts.ts";
+import { recordOf } from "../../src/json.ts";
+import { WatchTapeReader } from "../../src/watch/host/log/watchTape.ts";
 import { MadeClock } from "../../test/made/madeClock.ts";
 import { madeFolder } from "../../test/made/madeFolder.ts";
 import { Phone, type PhoneScripts } from "./phone.ts";
@@ -10,6 +14,7 @@ const WATCH = { title: "Anchor watch on", body: "", anchor: true, grounding: fal
 let scripts: PhoneScripts;
 let clock: MadeClock;
 let phone: Phone;
+let folder: string;
 let said: string[];
 let metresNorth: number;
 
@@ -22,12 +27,13 @@ beforeAll(async () => {
 }, 240_000);
 
 beforeEach(() => {
+  folder = madeFolder();
   clock = new MadeClock(5000);
   said = [];
   metresNorth = 5;
   phone = new Phone({
     scripts,
-    folder: madeFolder(),
+    folder,
     clock,
     timers: clock,
     place: () => ({ lat: ANCHOR.lat + metresNorth / 111_195, lon: ANCHOR.lon }),
@@ -85,4 +91,24 @@ it("does not start a watch for an anchor that is up", { timeout: 120_000 }, () =
   expect(phone.arm({ ...WATCH, source: null, sourceKey: null })).toBe("stale-anchor");
   phone.command("gps off");
   expect(phone.arm({ ...WATCH, anchor: false, source: null, sourceKey: null })).toBe("nothing-asked");
+});
+
+it("says what stopped when it may not watch by itself, and its tape holds every step", {
+  timeout: 120_000,
+}, () => {
+  phone.command("location open");
+  phone.command("update");
+  expect(heard(/notice/)).toEqual([
+    expect.stringMatching(/^♪ notice: The anchor watch stopped · Quillomarn was updated/),
+  ]);
+  expect(phone.isWatching).toBe(false);
+  expect(heard(/a log was not written/)).toEqual([]);
+  const [tape = ""] = readdirSync(join(folder, "logs/tape"));
+  const reader = new WatchTapeReader();
+  const lines = readFileSync(join(folder, "logs/tape", tape), "utf8")
+    .trimEnd()
+    .split("\n");
+  const kinds = lines.map((line) => recordOf(reader.read(JSON.parse(line)).input).kind);
+  expect(kinds).toContain("fix");
+  expect(readdirSync(join(folder, "logs/alarm-log"))).toHaveLength(1);
 });

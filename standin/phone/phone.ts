@@ -1,15 +1,18 @@
 // A phone without a body: what happens to it is typed, and what it would sound, show and say is written down.
+import { randomBytes } from "node:crypto";
 import { join } from "node:path";
 import type { Script } from "node:vm";
 import { asText, isRecord, type JsonRecord, parseJson, recordOf } from "../../src/json.ts";
+import { SNAPSHOT_KV } from "../../src/native/phone/nativeLoopIo.ts";
 import { CORE_EVENT, LOCATION_EVENT, type PhoneWatch } from "../../src/native/phone/phoneMessages.ts";
 import { locationFix } from "../../src/watch/host/gps/locationFix.ts";
 import { GUARDS } from "../../src/watch/host/guardTimings.ts";
-import { RUNNING_KEY, readRunningRecord } from "../../src/watch/host/log/runningRecord.ts";
+import { RUNNING_KEY, type RunningWatch } from "../../src/watch/host/log/runningRecord.ts";
 import type { HostClock, HostTimers } from "../../src/watch/host/shell/hostClock.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
-import { phonePolicy } from "./phoneEngine.ts";
+import { phoneLogPolicy, phonePolicy } from "./phoneEngine.ts";
 import { PhoneHost } from "./phoneHost.ts";
+import { PhoneLogs } from "./phoneLogs.ts";
 import { PhoneNetworks } from "./phoneNetworks.ts";
 import { PhoneRequests } from "./phoneRequests.ts";
 import { PhoneStore } from "./phoneStore.ts";
@@ -18,6 +21,7 @@ export interface PhoneScripts {
   readonly core: Script;
   readonly internet: Script;
   readonly loss: Script;
+  readonly log: Script;
 }
 
 export interface PhonePlace {
@@ -42,7 +46,8 @@ export const PHONE_COMMANDS = [
   "lock, unlock        the screen",
   "silence, raise      the buttons of its notification",
   "hang, throw, kill   the next step fails so, or the engine is gone",
-  "reboot              and start again from what was stored",
+  "reboot, update      and start again from what was stored",
+  "location always|open it may use its location at any time, or only while the application is open",
   "battery PERCENT",
   "full, free          its store refuses, and takes writes again",
   "wifi on|offline|off with internet, without, or none at all",
@@ -69,6 +74,8 @@ export class Phone {
   onPage: (event: string, data: object) => void = () => {};
   private readonly options: PhoneOptions;
   private readonly store: PhoneStore;
+  private readonly askLog: (request: JsonRecord) => unknown;
+  private readonly logs: PhoneLogs;
   private readonly requests: PhoneRequests;
   private readonly networks: PhoneNetworks;
   private host: PhoneHost;
@@ -77,6 +84,7 @@ export class Phone {
   /** What the instruments' stream connects to. */
   private source: JsonRecord | null = null;
   private gps: "on" | "silent" | "off" = "on";
+  private locationAlways = true;
   private isFront = false;
   private powerNumber = 0;
   private last: CoreOutput | undefined;
@@ -89,6 +97,12 @@ export class Phone {
     this.options = options;
     const { folder, timers, say, scripts, clock } = options;
     this.store = new PhoneStore(join(folder, "store"));
+    this.askLog = phoneLogPolicy(scripts.log, {
+      kvGet: (key: string) => this.store.get(key),
+      kvPut: (key: string, value: string) => this.store.put(key, value),
+      random: (count: number) => randomBytes(count),
+    });
+    this.logs = new PhoneLogs({ ask: this.askLog, folder: join(folder, "logs"), clock, warn: say });
     const receive = (raw: object) => this.host.receive(raw);
     this.host = this.newHost();
     this.networks = new PhoneNetworks({
@@ -112,7 +126,7 @@ export class Phone {
     });
     this.guard = phonePolicy(scripts.loss, "createWatchLoss");
     this.heardM = clock.mono();
-    this.boot();
+    this.boot("boot");
     this.everySecond();
     this.everyPoll();
   }
@@ -200,7 +214,12 @@ export class Phone {
         this.host.killEngine();
         break;
       case "reboot":
-        this.reboot();
+      case "update":
+        this.reboot(word === "update" ? "update" : "boot");
+        break;
+      case "location":
+        if (detail !== "always" && detail !== "open") return null;
+        this.locationAlways = detail === "always";
         break;
       case "battery":
         this.host.receive({ kind: "battery", pct: Number(detail), charging: false });
@@ -237,29 +256,47 @@ export class Phone {
       clock,
       timers,
       store: this.store,
-      perform: (request) => this.requests.perform(request),
+      perform: (request) => this.perform(request),
       row: (row) => this.row(row),
+      tape: (input, output, error) => this.logs.step(input, output, error),
       output: (output) => this.output(output),
       page: () => {},
       retell: () => [this.power(), this.gpsFacts(), ...(this.source ? [this.streamStart(this.source)] : [])],
     });
   }
 
+  /** What concerns its logs it does itself. */
+  private perform(request: JsonRecord): string | null {
+    if (request.kind === "instrument-line") this.logs.sentence(String(request.sentence));
+    if (request.kind !== "log-upload") return this.requests.perform(request);
+    this.logs.upload(request).then((answer) => this.host.receive(answer));
+    return null;
+  }
+
   private streamStart(source: JsonRecord): object {
     return { ...source, kind: "stream", op: "start" };
   }
 
-  /** The watch goes on from what was running, and the core from its own record. */
-  private boot(): void {
-    const watch = readRunningRecord(this.store.get(RUNNING_KEY))?.watch;
-    if (watch) this.held = { ...watch, source: watch.source || null, sourceKey: watch.sourceKey || null };
+  /** The watch goes on from what was running where the phone may, and the core from its own record. */
+  private boot(event: "boot" | "update"): void {
+    const { locationAlways, store } = this;
+    const [running, snapshot] = [store.get(RUNNING_KEY), store.get(SNAPSHOT_KV)];
+    const { arm, notice } = recordOf(this.askLog({ op: "system", event, running, snapshot, locationAlways }));
+    if (isRecord(arm)) {
+      const watch = arm as unknown as RunningWatch;
+      this.held = { ...watch, source: watch.source || null, sourceKey: watch.sourceKey || null };
+    }
+    if (isRecord(notice)) {
+      const rings = notice.chime === true ? "♪ " : "";
+      this.options.say(`${rings}notice: ${String(notice.title)} · ${String(notice.text)}`);
+    }
     this.guard({ facts: this.held });
     this.host.start();
     this.networks.wifi("on");
     if (this.isWatching) this.options.say(`the watch goes on: ${this.held.title}`);
   }
 
-  private reboot(): void {
+  private reboot(event: "boot" | "update"): void {
     this.host.close();
     this.requests.close();
     this.last = undefined;
@@ -267,7 +304,7 @@ export class Phone {
     this.guard = phonePolicy(this.options.scripts.loss, "createWatchLoss");
     this.heardM = this.options.clock.mono();
     this.host = this.newHost();
-    this.boot();
+    this.boot(event);
   }
 
   private hold(watch: HeldWatch): void {
@@ -365,6 +402,7 @@ export class Phone {
   }
 
   private row(row: JsonRecord): void {
+    this.logs.event(row);
     if (!QUIET_ROWS.test(String(row.kind))) this.options.say(`  log ${JSON.stringify(row)}`);
   }
 

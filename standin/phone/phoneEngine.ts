@@ -29,3 +29,13 @@ export function phonePolicy(script: Script, make: string): (request: JsonRecord)
     return recordOf(typeof text === "string" ? JSON.parse(text) : null);
   };
 }
+
+/** The log policy over the phone's store. Its answers are of every kind. */
+export function phoneLogPolicy(script: Script, store: object): (request: JsonRecord) => unknown {
+  const engine = new PhoneEngine(script);
+  engine.run("globalThis.policy = QuillomarnWatchCore.createLogPolicy(store)", { store });
+  return (request) => {
+    const code = "JSON.stringify(policy(JSON.parse(request)) ?? null)";
+    return JSON.parse(String(engine.run(code, { request: JSON.stringify(request) })));
+  };
+}

@@ -31,6 +31,8 @@ export interface PhoneHostOptions {
   /** As `NativeLoopIo` has it. */
   readonly perform: (request: JsonRecord) => string | null;
   readonly row: (row: JsonRecord) => void;
+  /** A step as the loop hands it over: input, output and error. */
+  readonly tape: NativeLoopIo["tape"];
   readonly output: (output: CoreOutput) => void;
   /** What changed of the state for the page. */
   readonly page: (delta: JsonRecord) => void;
@@ -175,7 +177,7 @@ export class PhoneHost {
   }
 
   private io(): NativeLoopIo {
-    const { clock, store, perform, row, output, page } = this.options;
+    const { clock, store, perform, row, tape, output, page } = this.options;
     return {
       log: (text) => row(recordOf(parseJson(text))),
       perform: (text) => perform(recordOf(parseJson(text))),
@@ -189,7 +191,7 @@ export class PhoneHost {
       wall: () => clock.now(),
       mono: () => clock.mono(),
       zone: () => clock.zone?.() ?? -new Date(clock.now()).getTimezoneOffset(),
-      tape: () => {},
+      tape,
       durable: () => {
         const { written } = this;
         this.written = null;
