@@ -584,6 +584,8 @@ export class CallController {
 
   private finish(reason: string, isTold: boolean): void {
     const { callId, isOnPage } = this;
+    // Whoever asked to join need not wait for nobody.
+    for (const { from, offer } of this.requests.clear()) this.refuse(from, offer, reason);
     if (callId !== null) {
       keep(this.over, callId, reason);
       if (isTold) {

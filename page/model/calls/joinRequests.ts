@@ -52,8 +52,11 @@ export class JoinRequests {
     this.changed();
   }
 
-  clear(): void {
-    for (const { timer } of this.waiting) clearTimeout(timer);
+  /** Answers who was still waiting. */
+  clear(): readonly JoinRequest[] {
+    const { waiting } = this;
+    for (const { timer } of waiting) clearTimeout(timer);
     this.waiting = [];
+    return waiting;
   }
 }

@@ -11,7 +11,7 @@ import {
 } from "../../../src/watch/chat/chatBody.ts";
 import { icon } from "../../elements/icon.ts";
 import { shownPhoto } from "../../elements/photos/shownPhoto.ts";
-import { pickFile } from "../../elements/pickFile.ts";
+import { pickFiles } from "../../elements/pickFile.ts";
 import { StatusLine } from "../../elements/statusLine.ts";
 import { View } from "../../elements/view.ts";
 import { chatFileStore } from "../../model/chat/media/chatFileStore.ts";
@@ -166,15 +166,17 @@ export class ChatComposer {
   }
 
   private async add(): Promise<void> {
-    const file = await pickFile(MEDIA);
-    if (!file || this.status.busy) return;
-    if (chatFileType(extensionOf(file)) === null) {
-      const { name } = file;
-      this.status.fail(name ? t("messages.notMedia", { name }) : t("messages.notMediaUnnamed"));
-      return;
-    }
-    this.picks = [...this.picks, file];
+    const files = await pickFiles(MEDIA);
+    if (files.length === 0 || this.status.busy) return;
     this.status.clear();
+    const isMedia = (file: File) => chatFileType(extensionOf(file)) !== null;
+    // More than a message holds are left out in sight: the strip shows which ones go.
+    this.picks = [...this.picks, ...files.filter(isMedia)].slice(0, CHAT_MEDIA_MAX_FILES);
+    const other = files.find((file) => !isMedia(file));
+    if (other) {
+      const { name } = other;
+      this.status.fail(name ? t("messages.notMedia", { name }) : t("messages.notMediaUnnamed"));
+    } else this.view.draw();
   }
 
   /** The field is as high as its words. */

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { utf8 } from "../../../../src/bytes.ts";
 import { crc32 } from "../../../../src/crc32.ts";
+import { box, type FilmPart, joined, track, u32 } from "../../../../test/made/madeFilm.ts";
 import { patched } from "./filePatch.ts";
 import { photoMetadataPatches } from "./photoMetadata.ts";
 import { videoWithoutPlace } from "./videoWithoutPlace.ts";
@@ -8,20 +8,10 @@ import { videoWithoutPlace } from "./videoWithoutPlace.ts";
 const PLACE = "+38.7+020.7/";
 const MEDIA = "the picture itself";
 
-type Part = string | Uint8Array | readonly number[];
-const joined = (...parts: readonly Part[]): Uint8Array<ArrayBuffer> =>
-  Uint8Array.from(parts.flatMap((part) => [...(typeof part === "string" ? utf8(part) : part)]));
-const u32 = (value: number) => [24, 16, 8, 0].map((shift) => (value >>> shift) & 255);
 const u16 = (value: number) => u32(value).slice(2);
-const box = (type: string, ...parts: readonly Part[]) => {
-  const body = joined(...parts);
-  return joined(u32(body.length + 8), type, body);
-};
-const fileOf = (name: string, ...parts: readonly Part[]) => new File([joined(...parts)], name);
+const fileOf = (name: string, ...parts: readonly FilmPart[]) => new File([joined(...parts)], name);
 const textOf = async (file: File | null) => (file ? new TextDecoder("latin1").decode(await file.arrayBuffer()) : null);
 
-const track = (kind: string, ...samples: readonly Part[]) =>
-  box("trak", box("tkhd", "tk"), box("mdia", box("hdlr", u32(0), u32(0), kind), box("minf", box("stbl", ...samples))));
 /** One sample of `size` bytes at `at`. */
 const table = (at: number, size: number) =>
   joined(
@@ -63,7 +53,7 @@ test("an MP4 film that needs no change is the file itself, and one that nobody c
   }
 });
 
-const element = (id: readonly number[], ...parts: readonly Part[]) => {
+const element = (id: readonly number[], ...parts: readonly FilmPart[]) => {
   const body = joined(...parts);
   return joined([...id], [0x40 | (body.length >> 8), body.length & 255], body);
 };
@@ -72,7 +62,7 @@ const header = element([0x1a, 0x45, 0xdf, 0xa3], "webm");
 const tracks = (kind: number) => element([0x16, 0x54, 0xae, 0x6b], element([0xae], element([0x83], [kind])));
 const cluster = joined([0x1f, 0x43, 0xb6, 0x75], LIVE, element([0xe7], [0]), element([0xa3], MEDIA));
 const tags = element([0x12, 0x54, 0xc3, 0x67], PLACE);
-const live = (...parts: readonly Part[]) => fileOf("a.webm", header, [0x18, 0x53, 0x80, 0x67], LIVE, ...parts);
+const live = (...parts: readonly FilmPart[]) => fileOf("a.webm", header, [0x18, 0x53, 0x80, 0x67], LIVE, ...parts);
 
 test("a WebM film loses its tags, also one that was written live; unknown pieces and subtitles refuse it", async () => {
   const film = live(tracks(1), cluster, tags);

@@ -1,6 +1,7 @@
 // Tells the user once of what happened in the crew without them.
 import { t } from "../../../../src/i18n/index.ts";
 import type { CrewNotice, CrewView, NoticeBody } from "../../../../src/watch/crew/crewView.ts";
+import { diaryRow } from "../../../diagnostics/diary.ts";
 import { CrewRoster } from "../crewRoster.ts";
 
 export interface NoticeHost {
@@ -57,6 +58,7 @@ export class CrewNotices {
       ...(anchor ? [t("chart.disband.anchorStopped")] : []),
       t("chart.disband.tracksStay"),
     ].join(" ");
+    diaryRow("crew-disbanded", "crew-core", { by, boat });
     this.host.toast(words, "info");
     this.host.setNotice(words, "disband");
   }
