@@ -6,6 +6,7 @@ import type { PlaceRecord } from "../../src/places/placeRecord.ts";
 import { blockClient } from "../../storage/blocks/blockClient.ts";
 import { labelledCall } from "../backend/backendCall.ts";
 import { type BackendAnswer, rpc } from "../backend/backendClient.ts";
+import { featureOn } from "../backend/buildSettings.ts";
 import { PLACES_TOP_LAYER, PlaceLayer } from "../chart/places/placeLayer.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { blocksChanged } from "../model/account/blockedPeople.ts";
@@ -36,6 +37,8 @@ const EVERY_MS = 15 * 60_000;
 const CARD_ZOOM = 13;
 
 const account = (): string | null => accountStore.snapshot.user?.id ?? null;
+/** Who may write about places: nobody where that is switched off. */
+const contributor = (): string | null => (featureOn("placeContributions") ? account() : null);
 
 /** A server that says nothing is as good as none: a card shows what the device has. */
 async function askInTime(name: string, args?: object): Promise<BackendAnswer> {
@@ -101,7 +104,7 @@ export function joinPlaces(screen: ChartScreen): void {
   let closing = new AbortController();
   const showPlace = (id: string) => void card.open(id);
   const host: PlaceActionsHost = {
-    ...{ account, places, standings, lists, form, outbox, photos: photoStore, showPlace },
+    ...{ account: contributor, places, standings, lists, form, outbox, photos: photoStore, showPlace },
     forget: (id) => details.forget(id),
     closePlace: () => card.close(),
     cardClosing: () => closing.signal,
@@ -113,7 +116,7 @@ export function joinPlaces(screen: ChartScreen): void {
     },
   };
   const reviewHost: ReviewActionsHost = {
-    ...{ form, outbox, photos: photoStore, account },
+    ...{ form, outbox, photos: photoStore, account: contributor },
     closed: (id) => card.reopen(id),
     changed: host.changed,
   };
@@ -139,7 +142,7 @@ export function joinPlaces(screen: ChartScreen): void {
     moreActions: (place, detail) => placeMoreActions(host, place, detail),
     reviewActions: (place, detail) => [
       ...reviewActions(reviewHost, place, detail),
-      ...(account() !== null && !place.own?.added && photoRoom(place.id, detail?.photos ?? place.photos) > 0
+      ...(contributor() !== null && !place.own?.added && photoRoom(place.id, detail?.photos ?? place.photos) > 0
         ? [{ label: t("places.addPhoto"), run: () => void addPlacePhoto(place) }]
         : []),
     ],
@@ -164,7 +167,7 @@ export function joinPlaces(screen: ChartScreen): void {
   composer.kinds.push(
     new PlaceComposer({
       ...{ outbox, photos: photoStore, showPlace, pickPhotos: (options) => new PhotoPicker(options) },
-      isSignedIn: () => account() !== null,
+      isSignedIn: () => contributor() !== null,
       centre: () => {
         const { lat, lng: lon } = chart.map.getCenter().wrap();
         return { lat, lon };
@@ -201,7 +204,7 @@ function keepRead({ chart }: ChartScreen, { published, standings, details, lists
     last = now ?? last;
     details.forgetAll();
     standings.setAccount(now);
-    lists.setAccount(now);
+    lists.setAccount(contributor());
     places.accountChanged();
     read();
   };

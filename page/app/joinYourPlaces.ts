@@ -1,6 +1,7 @@
 // Joins the pages of what the user told about places, and the news that lead there.
 import { type LatLon, parsePlace } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
+import { featureOn } from "../backend/buildSettings.ts";
 import type { TaskOptions } from "../layout/tasks.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { outbox } from "../model/outbox/outbox.ts";
@@ -40,7 +41,7 @@ export function joinYourPlaces(screen: ChartScreen, host: PlaceActionsHost, card
     sendAgain: (item) => void outbox.retry(item),
     withdraw: (place) => withdrawPlace(host, place),
   });
-  menu.add(page.menuPage);
+  if (featureOn("placeContributions")) menu.add(page.menuPage);
   menu.add(placeKindsPage(settings));
   const take = () => page.setAccount(account());
   accountStore.subscribe(take);

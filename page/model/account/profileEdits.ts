@@ -66,6 +66,11 @@ export class ProfileEdits {
     return this.listeners.add(hear);
   }
 
+  /** That part of an edit goes to the account once there is a connection. */
+  waitsFor(part: keyof ProfileEdit): boolean {
+    return this.isWaiting && this.stash?.edit[part] !== undefined;
+  }
+
   /** Answers when it was sent, was refused, or has to wait. */
   async edit({ profile, contacts }: ProfileEdit): Promise<Outcome> {
     const account = this.options.account.snapshot.user?.id;

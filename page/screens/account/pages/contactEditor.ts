@@ -87,11 +87,13 @@ export class ContactEditor {
       ...{ name: "contacts", under: "account", icon: "phone", titleKey: "account.contacts.title" },
       summary: () => {
         const { contacts } = this.account.snapshot;
+        if (this.edits.waitsFor("contacts")) return t("account.waiting");
         return hasContacts(contacts) ? t("account.contacts.seenBy") : "";
       },
       template: () => this.template(),
       follows: [
         (changed) => this.account.subscribe(changed),
+        (changed) => this.edits.onChange(changed),
         (changed) => {
           this.changed = changed;
           return () => {};

@@ -26,7 +26,8 @@ export class ProfileEditor {
   get menuPage(): MenuPage {
     return {
       ...{ name: "profile", under: "account", icon: "person", titleKey: "account.profile.title" },
-      summary: () => (this.edits.isWaiting ? t("account.waiting") : (this.account.snapshot.profile?.bio ?? "")),
+      summary: () =>
+        this.edits.waitsFor("profile") ? t("account.waiting") : (this.account.snapshot.profile?.bio ?? ""),
       template: () => this.template(),
       follows: [
         (changed) => this.account.subscribe(changed),
