@@ -1,5 +1,5 @@
 // Joins the settings that the watch goes by, and the switch that lets it say the depth.
-import { AisPicture } from "../model/aisPicture.ts";
+import { AisPicture } from "../model/ais/aisPicture.ts";
 import { CoreSettings } from "../model/coreSettings.ts";
 import { calloutsTool } from "../screens/instruments/calloutsTool.ts";
 import { followVesselWatch } from "../screens/watchNotes/vesselWatchLine.ts";

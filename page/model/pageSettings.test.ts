@@ -3,7 +3,7 @@ import { busSentences } from "../../test/made/madeBoat.ts";
 import { MadeClock } from "../../test/made/madeClock.ts";
 import { MadeDevice } from "../../test/made/madeDevice.ts";
 import type { CoreStanding } from "../core/coreHandle.ts";
-import { AisPicture } from "./aisPicture.ts";
+import { AisPicture } from "./ais/aisPicture.ts";
 import { CoreSettings } from "./coreSettings.ts";
 import { PageSettings } from "./pageSettings.ts";
 

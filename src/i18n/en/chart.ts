@@ -137,6 +137,15 @@ export const chart = {
   "chart.boat": "Boat",
   "chart.hazard.here": "{label} · here",
   "chart.hazard.ahead": "{label} · {dist} ahead · {where}",
+  // a line on the page for the vessel that a tone has just told of; {who} is her name and kind, or "a cargo ship", and begins the line
+  "chart.collision.straightIn": "{who} comes straight at you in {time}",
+  "chart.collision.straightNow": "{who} comes straight at you now",
+  "chart.collision.passesIn": "{who} passes {dist} from you in {time}",
+  "chart.collision.passesNow": "{who} passes {dist} from you now",
+  // the same of a vessel whose card is open, without saying who: "in {time}" or "now" follows
+  "chart.collision.straight": "comes straight at you",
+  "chart.collision.passes": "passes {dist} from you",
+  "chart.collision.show": "Show on the chart",
   "chart.save.chartCouldNot": "the chart could not be saved",
   "chart.tracks.linkTitle": "{name} track",
   "chart.tracks.linkListed": "Your links are listed in Sharing.",
