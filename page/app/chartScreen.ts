@@ -15,6 +15,7 @@ import { readSavedView } from "../chart/renderer/savedView.ts";
 import { MainBar } from "../layout/mainBar.ts";
 import { TaskPanel } from "../layout/tasks.ts";
 import { Toaster } from "../layout/toast.ts";
+import { AisPicture } from "../model/ais/aisPicture.ts";
 import { openCalls } from "../model/calls/pageCalls.ts";
 import { CameraWatch } from "../model/cameras/cameraWatch.ts";
 import { CrewViewSource } from "../model/crew/crewViewSource.ts";
@@ -67,6 +68,8 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
     toaster: new Toaster(given.layout),
     wakeLock: new WakeLockKeeper(),
     depthCorrections: [],
+    sharingParts: [],
+    aisPicture: new AisPicture(given.watch.core, settings),
     openPerson: personOpener(given, calls),
     calls,
     cameras: { watch: cameraWatch, viewer: new CameraViewer(cameraWatch) },

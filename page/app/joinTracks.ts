@@ -142,12 +142,12 @@ export function joinTracks(screen: ChartScreen): void {
   );
 }
 
-export function joinSharing({ menu, tracks: { links, saved } }: ChartScreen): void {
+export function joinSharing({ menu, sharingParts, tracks: { links, saved } }: ChartScreen): void {
   const titleOf = (id: string) => {
     const track = saved.track(id);
     return track ? trackTitle(track) : null;
   };
-  menu.add(sharingPage(links, titleOf));
+  menu.add(sharingPage(links, titleOf, sharingParts));
 }
 
 /** The way of the open track: the crew's as the core tells of it, or this device's own. */

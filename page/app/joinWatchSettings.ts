@@ -1,5 +1,4 @@
 // Joins the settings that the watch goes by, and the switch that lets it say the depth.
-import { AisPicture } from "../model/ais/aisPicture.ts";
 import { CoreSettings } from "../model/coreSettings.ts";
 import { calloutsTool } from "../screens/instruments/calloutsTool.ts";
 import { followVesselWatch } from "../screens/watchNotes/vesselWatchLine.ts";
@@ -8,7 +7,6 @@ import type { PageParts } from "./pageParts.ts";
 export function joinWatchSettings({ settings, watch, layout, status }: PageParts): void {
   const { core, speaker } = watch;
   const told = new CoreSettings(core, settings, speaker);
-  new AisPicture(core, settings);
   followVesselWatch(core, status);
   const set = (on: boolean) => {
     speaker.saysDepths = on;

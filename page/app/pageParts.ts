@@ -16,6 +16,7 @@ import type { PageLayout } from "../layout/pageLayout.ts";
 import type { StatusStack } from "../layout/statusStack.ts";
 import type { TaskPanel } from "../layout/tasks.ts";
 import type { Toaster } from "../layout/toast.ts";
+import type { AisPicture } from "../model/ais/aisPicture.ts";
 import type { BoatRegistry } from "../model/boats/boatRegistry.ts";
 import type { SocialCache } from "../model/boats/socialCache.ts";
 import type { PageCalls } from "../model/calls/pageCalls.ts";
@@ -67,6 +68,10 @@ export interface PageParts extends GivenParts {
   readonly positions: PagePositions;
   /** What corrects the chart's depths, for the settings of the boat. */
   readonly depthCorrections: HTMLElement[];
+  /** What else is shared, for the page Sharing. */
+  readonly sharingParts: HTMLElement[];
+  /** What the core is told of the vessels on the chart. */
+  readonly aisPicture: AisPicture;
   readonly instruments: InstrumentLink;
   readonly tasks: TaskPanel;
   readonly mainBar: MainBar;

@@ -5,6 +5,7 @@ import { whatsNew } from "../notices/whatsNew.ts";
 import type { NamedStep } from "../run/namedSteps.ts";
 import { joinAboard } from "./joinAboard.ts";
 import { joinAccount } from "./joinAccount.ts";
+import { joinAis } from "./joinAis.ts";
 import { joinBoat } from "./joinBoat.ts";
 import { joinBoatSize } from "./joinBoatSize.ts";
 import { joinBoats, joinSharedBoats } from "./joinBoats.ts";
@@ -82,6 +83,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "writing for others", run: joinCompose },
   { name: "places", run: joinPlaces },
   { name: "boats of others", run: joinSharedBoats },
+  { name: "other vessels", run: joinAis },
   { name: "sharing", run: joinSharing },
   { name: "flotillas", run: joinFlotillas },
   { name: "aboard", run: joinAboard },

@@ -45,7 +45,8 @@ it("tells the same by sentences and by Signal K, and falls silent on demand", as
   );
   await vi.waitFor(() => expect([text, messages[2]]).toEqual([expect.stringMatching(/\n$/), expect.anything()]), 5000);
 
-  const lines = text.trim().split("\r\n");
+  // What she hears of other vessels begins with "!".
+  const lines = text.split("\r\n").filter((line) => line.startsWith("$"));
   const bySentence = lines.flatMap((line) => {
     const result = parseNmeaSentence(line, Date.now());
     return result.ok ? [result.reading] : [];

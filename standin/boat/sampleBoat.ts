@@ -6,6 +6,7 @@ import { busSentences, gpsSentences } from "./sentences.ts";
 import { TRANSDUCER_M } from "./signalkData.ts";
 import { SignalKServer, type SignalKServerOptions } from "./signalkServer.ts";
 import { type BoatNow, SimulatedBoat } from "./simulatedBoat.ts";
+import { VesselsAbout } from "./vesselsAbout.ts";
 
 export interface SampleBoatOptions {
   readonly sentences?: SentenceServerOptions;
@@ -13,6 +14,7 @@ export interface SampleBoatOptions {
 }
 
 const EVERY_MS = 1000;
+const SHIP_KNOTS = 12;
 
 export const BOAT_COMMANDS = [
   "anchor            lie at anchor, here",
@@ -21,6 +23,7 @@ export const BOAT_COMMANDS = [
   "wind FROM         the wind shifts, and she swings",
   "silent            the instruments send nothing, though they stay connected",
   "talk              and send again",
+  "ship [KNOTS]      a ship comes straight at her",
   "where             tell how she fares",
 ] as const;
 
@@ -28,6 +31,7 @@ export class SampleBoat {
   readonly boat: SimulatedBoat;
   readonly sentences: SentenceServer;
   readonly signalK: SignalKServer;
+  private readonly vessels = new VesselsAbout();
   /** A cable is out: connections stay, and nothing comes. */
   isSilent = false;
   private timer: NodeJS.Timeout;
@@ -82,6 +86,9 @@ export class SampleBoat {
       case "talk":
         this.isSilent = word === "silent";
         return this.isSilent ? "her instruments are silent" : "her instruments send again";
+      case "ship":
+        this.vessels.sendShip(this.boat.at(Date.now()), first ?? SHIP_KNOTS, Date.now());
+        return "a ship comes at her";
       case "where":
         break;
       default:
@@ -101,7 +108,7 @@ export class SampleBoat {
     // In the middle of her next second: like any GPS she leaves none out, though a busy computer is late.
     this.timer = setTimeout(() => this.send(), now.timeMs + 1.5 * EVERY_MS - nowMs);
     if (this.isSilent) return;
-    this.sentences.send(sentencesOf(now));
+    this.sentences.send([...sentencesOf(now), ...this.vessels.sentences(now, now.timeMs)]);
     this.signalK.send(now);
   }
 }

@@ -1,7 +1,7 @@
 // All other vessels that anybody hears for this boat, each once: her own receiver, the crew's, and those of others.
 import { mergeAisSnapshots } from "../../../src/data/ais/aisMerge.ts";
 import type { AisClock, AisSnapshot, AisStaticRecord } from "../../../src/data/ais/aisTarget.ts";
-import { crewAisSnapshots } from "../../../src/watch/collision/coreCollision.ts";
+import { crewAisSnapshots } from "../../../src/watch/ais/crewAisSnapshots.ts";
 import type { WatchState } from "../../../src/watch/watchState.ts";
 
 /** By GPS time: the device's own clock may be off by more than a report is old. */

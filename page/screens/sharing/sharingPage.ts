@@ -10,8 +10,12 @@ import { shareLink } from "../../platform/linkShare.ts";
 import type { MenuPage } from "../settings/menuPages.ts";
 import "./sharing.css";
 
-/** `titleOf`: what the list of tracks calls the one of that id. */
-export function sharingPage(links: TrackLinks, titleOf: (trackId: string) => string | null): MenuPage {
+/** `titleOf`: what the list of tracks calls the one of that id. `more`: what else is shared. */
+export function sharingPage(
+  links: TrackLinks,
+  titleOf: (trackId: string) => string | null,
+  more: readonly HTMLElement[] = [],
+): MenuPage {
   let changed = () => {};
   const status = new StatusLine(() => changed());
   return {
@@ -21,7 +25,7 @@ export function sharingPage(links: TrackLinks, titleOf: (trackId: string) => str
       <h3>${t("sharing.links.heading")}</h3>
       <p class="qm-hint">${t("sharing.links.lead")}</p>
       <h4>${t("sharing.links.tracks")}</h4>
-      ${trackLinkRows(links, status, titleOf)} ${status.line()}
+      ${trackLinkRows(links, status, titleOf)} ${status.line()} ${more}
     </section>`,
     opened: () => links.read(),
     follows: [

@@ -2,7 +2,8 @@ import { beforeEach, describe, expect, it } from "vitest";
 import type { AisSnapshot, AisTarget } from "../../data/ais/aisTarget.ts";
 import { localDestination, offsetMetres } from "../../geo.ts";
 import { KNOT_MPS } from "../../units.ts";
-import { type CollisionFacts, type CollisionView, CoreCollision, crewAisSnapshots } from "./coreCollision.ts";
+import { crewAisSnapshots } from "../ais/crewAisSnapshots.ts";
+import { type CollisionFacts, type CollisionView, CoreCollision } from "./coreCollision.ts";
 
 const HERE = { lat: 50, lon: -2 };
 const WALL = 1_750_000_000_000;

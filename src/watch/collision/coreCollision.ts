@@ -11,6 +11,7 @@ import { positionSigmaM } from "../../ops/boatGpsFix.ts";
 import type { BoatPosition } from "../../ops/boatPosition.ts";
 import type { Velocity } from "../../ops/velocityFilter.ts";
 import { GPS_TIMEOUT_MS } from "../../time/freshness.ts";
+import { crewAisSnapshots } from "../ais/crewAisSnapshots.ts";
 import type { StepClock } from "../context.ts";
 import type { MemberAisView } from "../crew/crewView.ts";
 import type { CoreCommand } from "../input.ts";
@@ -243,16 +244,6 @@ function goneOn(own: OwnState, seconds: number): OwnState {
   const { ve, vn, posSigmaM, velSigmaMps } = own;
   const { lat, lon } = offsetMetres(own, ve * seconds, vn * seconds);
   return { ...own, lat, lon: wrapLon(lon), posSigmaM: Math.hypot(posSigmaM, velSigmaMps * seconds) };
-}
-
-/** What the crew hears, as pictures of receivers aboard. */
-export function crewAisSnapshots(crew: readonly MemberAisView[], wallMs: number): AisSnapshot[] {
-  return crew.map(({ name, targets, own }) => ({
-    now: wallMs / 1000,
-    receivedAt: wallMs,
-    targets: targets.map((target) => ({ source: "local", via: name || "crew", ...target })),
-    own,
-  }));
 }
 
 function logRow({ target, a }: JudgedVessel): CoreLogRow {

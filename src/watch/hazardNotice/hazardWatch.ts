@@ -1,5 +1,6 @@
 // The watch core's part for hazard notices: a soft tone for each charted hazard in the way, and the banner that names it.
 import { halfHullBeamM } from "../../boatGeometry.ts";
+import type { LatLon } from "../../geo.ts";
 import { type HazardMode, type HazardNotice, hazardNoticeNow } from "../../ops/hazardNotice/hazardJudgement.ts";
 import { hazardNoticeLabel } from "../../ops/hazardNotice/hazardLabel.ts";
 import { hazardNoticeId } from "../../ops/hazardNotice/hazardParts.ts";
@@ -25,6 +26,8 @@ export interface HazardView {
     readonly mode: HazardMode;
     readonly aheadM: number;
     readonly relativeDeg: number | null;
+    /** Where the chart has it. */
+    readonly at: LatLon;
   } | null;
   /** The last one told, until it is let go. */
   readonly told: string | null;
@@ -123,6 +126,7 @@ const shownOf = ({ hazard, mode, aheadM, relativeDeg }: HazardNotice) => ({
   mode,
   aheadM,
   relativeDeg,
+  at: { lat: hazard.lat, lon: hazard.lon },
 });
 
 function logRow({ type, reason, notice }: HazardNoticeEvent): CoreLogRow {

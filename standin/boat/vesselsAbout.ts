@@ -1,0 +1,76 @@
+// The vessels that the sample boat's AIS receiver hears: those that sail the sample waters, and one that comes at her.
+import { bearing, distanceM, type LatLon, localDestination } from "../../src/geo.ts";
+import { encodeAisMessage } from "../../src/nmea/ais/aisEncode.ts";
+import type { AisDimensions } from "../../src/nmea/aisRecord.ts";
+import { round } from "../../src/numbers.ts";
+import { KNOT_MPS } from "../../src/units.ts";
+import { samplesAt } from "../backend/calls/services/sampleVessels.ts";
+import { aisSentences } from "./sentences.ts";
+
+/** How far a masthead antenna hears. */
+const HEARD_M = 20_000;
+const REPORT_S = 10;
+const NAMED_S = 60;
+/** Where the ship that comes at her starts. */
+const AWAY_M = 2500;
+const SHIP = { mmsi: 299_000_190, name: "BOLD AURORA", callsign: "ZZBA", type: 70 } as const;
+const SHIP_SIZE: AisDimensions = [70, 15, 7, 7];
+
+interface Coming {
+  readonly from: LatLon;
+  readonly course: number;
+  readonly speedMps: number;
+  readonly sinceMs: number;
+}
+
+interface Vessel extends LatLon {
+  readonly mmsi: number;
+  readonly cls: "A" | "B" | null;
+  readonly sog: number;
+  readonly cog: number | null;
+  readonly name: string;
+  readonly callsign: string;
+  readonly type: number;
+  readonly dim: AisDimensions;
+}
+
+export class VesselsAbout {
+  private coming: Coming | null = null;
+
+  /** A ship steers at where the boat is now, and goes on beyond it. */
+  sendShip(boat: LatLon, knots: number, nowMs: number): void {
+    const from = localDestination(boat.lat, boat.lon, AWAY_M, 250);
+    const course = bearing(from.lat, from.lon, boat.lat, boat.lon);
+    this.coming = { from, course, speedMps: knots * KNOT_MPS, sinceMs: nowMs };
+  }
+
+  /** What the receiver says in this second: each vessel reports every ten seconds, and her name every minute. */
+  sentences(boat: LatLon, nowMs: number): string[] {
+    const second = Math.floor(nowMs / 1000);
+    return this.vesselsAt(nowMs).flatMap((vessel, id) => {
+      const { mmsi, lat, lon, cls, sog, cog } = vessel;
+      // They do not all speak at once.
+      const turn = (second + 3 * id) % NAMED_S;
+      if (turn % REPORT_S !== 0 || distanceM(boat, vessel) > HEARD_M) return [];
+      const status = sog === 0 ? 1 : 0;
+      const hdg = cog === null ? null : Math.round(cog) % 360;
+      const position = { lat, lon, cls, sog, cog, hdg, accurate: true, ...(cls === "A" && { status }) };
+      const { name, callsign, type, dim } = vessel;
+      const report = { messageType: cls === "A" ? 1 : 18, mmsi, own: false, utcSecond: second % 60, position };
+      const isNamed = turn < REPORT_S;
+      return encodeAisMessage({ ...report, ...(isNamed && { static: { name, callsign, type, dim } }) }).flatMap(
+        ({ payload, fill }) => aisSentences(payload, fill, id % 10),
+      );
+    });
+  }
+
+  private vesselsAt(nowMs: number): Vessel[] {
+    const others = samplesAt(nowMs) as unknown as Vessel[];
+    const { coming } = this;
+    if (!coming) return others;
+    const { from, course, speedMps, sinceMs } = coming;
+    const at = localDestination(from.lat, from.lon, (speedMps * (nowMs - sinceMs)) / 1000, course);
+    const sog = round(speedMps / KNOT_MPS, 1);
+    return [...others, { ...SHIP, ...at, dim: SHIP_SIZE, cls: "A", sog, cog: round(course, 1) }];
+  }
+}
