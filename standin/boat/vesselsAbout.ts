@@ -29,7 +29,7 @@ interface Vessel extends LatLon {
   readonly sog: number;
   readonly cog: number | null;
   readonly name: string;
-  readonly callsign: string;
+  readonly callsign: string | null;
   readonly type: number;
   readonly dim: AisDimensions;
 }
@@ -55,7 +55,8 @@ export class VesselsAbout {
       const status = sog === 0 ? 1 : 0;
       const hdg = cog === null ? null : Math.round(cog) % 360;
       const position = { lat, lon, cls, sog, cog, hdg, accurate: true, ...(cls === "A" && { status }) };
-      const { name, callsign, type, dim } = vessel;
+      const { name, type, dim } = vessel;
+      const callsign = vessel.callsign ?? "";
       const report = { messageType: cls === "A" ? 1 : 18, mmsi, own: false, utcSecond: second % 60, position };
       const isNamed = turn < REPORT_S;
       return encodeAisMessage({ ...report, ...(isNamed && { static: { name, callsign, type, dim } }) }).flatMap(
