@@ -5,7 +5,14 @@ import type { LengthUnit } from "../../../src/units.ts";
 import type { ChartLook } from "../map/chartHost.ts";
 import { rgb } from "../renderer/baseStyle.ts";
 import { FIGURE_PX } from "./officialLayers.ts";
-import { type ChartLevels, smallOffset, soundingPicture, soundingText, soundingValue } from "./soundingStyle.ts";
+import {
+  type ChartLevels,
+  contourText,
+  smallOffset,
+  soundingPicture,
+  soundingText,
+  soundingValue,
+} from "./soundingStyle.ts";
 
 export interface OfficialStyleOptions {
   readonly look: ChartLook;
@@ -119,11 +126,7 @@ export function officialStyle(options: OfficialStyleOptions): Readonly<Record<st
     "charted-contour-label": {
       paint: { "text-color": colours.deepFigure, "text-halo-color": halo },
       layout: {
-        "text-field": [
-          "concat",
-          contour.whole,
-          ["case", ["==", contour.small, ""], "", ["concat", ".", contour.small]],
-        ],
+        "text-field": contourText(contour, unit),
       },
     },
     ...soundingStyles("official", options, colours, options.levels),

@@ -1,7 +1,7 @@
 import { createExpression } from "@maplibre/maplibre-gl-style-spec";
 import { expect, test } from "vitest";
 import type { LengthUnit } from "../../../src/units.ts";
-import { soundingPicture, soundingText, soundingValue } from "./soundingStyle.ts";
+import { contourText, soundingPicture, soundingText, soundingValue } from "./soundingStyle.ts";
 
 /** As the map works it out for a feature. */
 function evaluated(expression: unknown, properties: Record<string, unknown>): unknown {
@@ -38,4 +38,10 @@ test("the water over a chart's datum counts for its soundings, and for no other 
     expect.closeTo(4.6),
     3.4,
   ]);
+});
+
+test("a contour of three feet is no third of a fathom", () => {
+  const label = (unit: LengthUnit) =>
+    String(evaluated(contourText(soundingText(["get", "v"], unit), unit), { v: 3 * FOOT_M }));
+  expect([label("fm"), label("ft"), label("m")]).toEqual(["03", "3", "0.9"]);
 });

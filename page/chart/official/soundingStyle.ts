@@ -44,6 +44,13 @@ export function soundingText(value: ExpressionSpecification, unit: LengthUnit): 
   return { whole, small: ["case", isWhole, "", ["to-string", ["%", count, parts]]] };
 }
 
+/** Feet behind fathoms are no tenths of them: they are written small, as in soundings, and never behind a point. */
+export function contourText({ whole, small }: SoundingText, unit: LengthUnit): unknown {
+  return unit === "fm"
+    ? ["format", whole, {}, small, { "font-scale": 0.7 }]
+    : ["concat", whole, ["case", ["==", small, ""], "", ["concat", ".", small]]];
+}
+
 /** The picture of an engraved figure, by the name that its painter reads. */
 export function soundingPicture({ whole, small }: SoundingText, theme: Theme): ExpressionSpecification {
   return ["concat", `snd-${theme}-`, whole, ["case", ["==", small, ""], "", ["concat", ".", small]]];

@@ -146,7 +146,9 @@ const REGION_B: readonly Bbox[] = [
   [139, 41, 146, 45.7],
   [122.9, 24, 143, 30],
   [124.5, 33, 129, 38.7],
-  [116.9, 4.5, 127, 21.2],
+  // Not the coast of Sabah beside them.
+  [116.9, 7.5, 127, 21.2],
+  [119.3, 4.5, 127, 7.5],
 ];
 
 export const regionBAt = (lon: number, lat: number): boolean =>

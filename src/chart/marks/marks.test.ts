@@ -40,6 +40,9 @@ test.each([
   [{ cat: "lateral_port", iala: "A" }, "buoy~can~R~~~"],
   [{ cat: "lateral_port" }, "buoy~can~G~~~", [-70, 41]],
   [{ cat: "lateral_port", iala: "A" }, "buoy~can~R~~~", [-70, 41]],
+  // Sabah, beside the Philippines.
+  [{ cat: "lateral_port" }, "buoy~can~R~~~", [118.1, 5.8]],
+  [{ cat: "lateral_port" }, "buoy~can~G~~~", [122.1, 6.9]],
   [{ cat: "cardinal_north", shape: "spar" }, "buoy~spar~B,Y~h~2cu~B"],
   [{ cat: "special", vais: true }, "vais~buoy-special"],
   [{ cls: "light", desc: "Fl R 5s" }, "light-r"],
