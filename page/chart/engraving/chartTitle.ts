@@ -96,14 +96,16 @@ function regionsOf({ columns, rows, isLand }: LandGrid): Region[] {
   return regions;
 }
 
-/** The most important one that stands on the land, or right beside it. */
-function nameIn({ cells }: Region, islands: readonly NameOnScreen[], grid: LandGrid): NameOnScreen | null {
+/**
+ * The most important one that stands on the land, or right beside it. Land that goes on outside the view may be a
+ * mainland: the islet off its shore does not name it.
+ */
+function nameIn({ cells, isWhole }: Region, islands: readonly NameOnScreen[], grid: LandGrid): NameOnScreen | null {
   const [width, height] = grid.cellPx;
+  const reach = isWhole ? [-1, 0, 1] : [0];
   const isNear = ({ x, y }: NameOnScreen) => {
     const [column, row] = [Math.floor(x / width), Math.floor(y / height)];
-    return [-1, 0, 1].some((down) =>
-      [-1, 0, 1].some((right) => cells.has((row + down) * grid.columns + column + right)),
-    );
+    return reach.some((down) => reach.some((right) => cells.has((row + down) * grid.columns + column + right)));
   };
   return islands.filter(isNear).sort((a, b) => a.rank - b.rank)[0] ?? null;
 }
