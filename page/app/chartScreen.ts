@@ -70,7 +70,7 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
     depthCorrections: [],
     sharingParts: [],
     aisPicture: new AisPicture(given.watch.core, settings),
-    openPerson: personOpener(given, calls),
+    openPerson: personOpener(given, calls, accountBoats),
     calls,
     cameras: { watch: cameraWatch, viewer: new CameraViewer(cameraWatch) },
   };

@@ -2,6 +2,7 @@
 import { t } from "../../src/i18n/index.ts";
 import { boatLiveness, type LiveBoat } from "../../src/social/liveBoat.ts";
 import type { TrailPoint } from "../../src/watch/social/boatPublisher/publishPlan.ts";
+import { backendClient } from "../backend/backendClient.ts";
 import { SocialBoats } from "../chart/people/socialBoats.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 import { accountStore } from "../model/account/accountStore.ts";
@@ -10,6 +11,8 @@ import { BoatRegistry } from "../model/boats/boatRegistry.ts";
 import { SocialCache } from "../model/boats/socialCache.ts";
 import type { CrewViewSource } from "../model/crew/crewViewSource.ts";
 import { FlotillaService } from "../model/flotillas/flotillaService.ts";
+import { FollowsService } from "../model/friends/followsService.ts";
+import { FriendsService } from "../model/friends/friendsService.ts";
 import type { ChartScreen, PageParts } from "./pageParts.ts";
 import { trailClient } from "./trailClient.ts";
 
@@ -23,6 +26,8 @@ export interface AccountBoats {
   readonly social: SocialCache;
   readonly boats: BoatRegistry;
   readonly flotillas: FlotillaService;
+  readonly friends: FriendsService;
+  readonly follows: FollowsService;
 }
 
 export function accountBoatsOf(core: CoreHandle, crew: CrewViewSource): AccountBoats {
@@ -49,7 +54,14 @@ export function accountBoatsOf(core: CoreHandle, crew: CrewViewSource): AccountB
     },
     social,
   );
-  return { social, boats, flotillas: new FlotillaService() };
+  const friends = new FriendsService(backendClient);
+  return {
+    social,
+    boats,
+    flotillas: new FlotillaService(),
+    friends,
+    follows: new FollowsService(backendClient, social),
+  };
 }
 
 async function trail(vessel: string, from: number): Promise<readonly TrailPoint[]> {

@@ -77,15 +77,21 @@ export function joinSearch(screen: ChartScreen): void {
 /** Public boats come by the part of the sea, and by who is followed. */
 const PUBLIC_SCOPES = ["chart", "near", "follow"] as const;
 
-function socialSourcesOf({ boats, flotillas, social, settings, openPerson }: ChartScreen): readonly SearchSource[] {
+function socialSourcesOf({
+  boats,
+  flotillas,
+  friends,
+  social,
+  settings,
+  openPerson,
+}: ChartScreen): readonly SearchSource[] {
   const known = (): SocialKnown => {
     const shown = PUBLIC_SCOPES.flatMap((scope) => social.select(scope)).flatMap((row) => parsePublicBoat(row) ?? []);
     return {
       me: accountStore.snapshot.user?.id ?? null,
       boats: boats.list,
       archived: (id) => settings.vessels.get(id)?.archived === true,
-      // Nobody lists them yet: their boats are found all the same.
-      friends: [],
+      friends: friends.list,
       flotillas: flotillas.list,
       publicBoats: [...new Map(shown.map((boat) => [boat.id, boat])).values()],
       drawn: (id) => boats.list.some((boat) => boat.id === id && (!boat.mine || id === boats.vesselId)),
@@ -94,7 +100,7 @@ function socialSourcesOf({ boats, flotillas, social, settings, openPerson }: Cha
   const onChange = (hear: () => void) => {
     // The boats tell their present list at once, which is no change.
     let isHeard = false;
-    const releases = [boats.subscribe(() => isHeard && hear()), flotillas.subscribe(hear)];
+    const releases = [boats.subscribe(() => isHeard && hear()), flotillas.subscribe(hear), friends.subscribe(hear)];
     isHeard = true;
     return () => {
       for (const release of releases) release();

@@ -27,6 +27,8 @@ import type { CrewActions } from "../model/crew/crewActions.ts";
 import type { CrewViewSource } from "../model/crew/crewViewSource.ts";
 import type { FlotillaService } from "../model/flotillas/flotillaService.ts";
 import type { FollowMode } from "../model/followMode.ts";
+import type { FollowsService } from "../model/friends/followsService.ts";
+import type { FriendsService } from "../model/friends/friendsService.ts";
 import type { InstrumentLink } from "../model/instruments/instrumentLink.ts";
 import type { PageSettings } from "../model/pageSettings.ts";
 import type { BoatSource } from "../model/position/boatSource.ts";
@@ -86,6 +88,9 @@ export interface PageParts extends GivenParts {
   readonly boats: BoatRegistry;
   readonly social: SocialCache;
   readonly flotillas: FlotillaService;
+  readonly friends: FriendsService;
+  /** Whom the account follows. */
+  readonly follows: FollowsService;
   readonly crewPanel: CrewPanel;
   readonly tracks: AccountTracks;
   /** Voice calls: `controller.startCall` with the ids of crew members calls them. */

@@ -21,6 +21,7 @@ import { joinCrew } from "./joinCrew.ts";
 import { joinCrewNews } from "./joinCrewNews.ts";
 import { joinDepthChart } from "./joinDepthChart.ts";
 import { joinFlotillas } from "./joinFlotillas.ts";
+import { joinFriendLinks, joinFriends } from "./joinFriends.ts";
 import { joinGpuLine } from "./joinGpuLine.ts";
 import { joinHachures } from "./joinHachures.ts";
 import { joinHistorySync } from "./joinHistorySync.ts";
@@ -53,6 +54,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "vessels of the account", run: joinVessels },
   { name: "ways aboard", run: joinSeats },
   { name: "boats of the account", run: joinBoats },
+  { name: "friends", run: joinFriends },
   { name: "recorded positions", run: joinTrackRecords },
   { name: "histories of the crew", run: joinHistorySync },
   { name: "news of the crew", run: joinCrewNews },
@@ -93,6 +95,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "menu of the chart", run: joinChartMenu },
   { name: "report button", run: joinReportButton },
   { name: "credits", run: ({ chart, layout }) => mountMapCredits(chart, layout) },
+  { name: "friend links", run: joinFriendLinks },
   { name: "links", run: joinLinks },
   { name: "frames", run: ({ frames, watch }) => watch.core.onWatchState(() => frames.wake()) },
 ];

@@ -3,12 +3,13 @@ import { html, nothing } from "lit-html";
 import { type ContactAction, contactLinks } from "../../../src/account/contactLinks.ts";
 import type { ContactMethod } from "../../../src/contacts.ts";
 import { t } from "../../../src/i18n/index.ts";
-import { openDialog } from "../../elements/dialogs.ts";
+import { type Dialog, openDialog } from "../../elements/dialogs.ts";
 import { face } from "../../elements/photos/face.ts";
 import { photoStrip } from "../../elements/photos/photoTile.ts";
 import { openPhotoViewer } from "../../elements/photos/photoViewer.ts";
 import { accountStore } from "../../model/account/accountStore.ts";
 import { profileCards } from "../../model/account/profileCards.ts";
+import { RelationControls, type RelationServices } from "../friends/relationControls.ts";
 import { blockPersonDialog, reportContent } from "./reportContent.ts";
 import "./social.css";
 
@@ -20,6 +21,8 @@ export interface ShownPerson {
   readonly contacts: () => readonly ContactMethod[];
   /** Opens the conversation with the person. */
   readonly message?: () => void;
+  /** Friends and follows, for anybody but the user. */
+  readonly relation?: RelationServices;
   /** Some device of this person is in the own crew. */
   readonly isAboard: () => boolean;
   readonly call: () => void;
@@ -27,7 +30,16 @@ export interface ShownPerson {
   readonly sharedBoat: () => string | null;
 }
 
-export function openPersonCard({ id, name: given, contacts, message, isAboard, call, sharedBoat }: ShownPerson): void {
+export function openPersonCard({
+  id,
+  name: given,
+  contacts,
+  message,
+  isAboard,
+  call,
+  sharedBoat,
+  relation,
+}: ShownPerson): void {
   const name = () => profileCards.card(id)?.name?.trim() || given || t("social.news.aSailor");
   const isOwn = accountStore.snapshot.user?.id === id;
   let state: "reading" | "ready" | "failed" = "reading";
@@ -83,6 +95,7 @@ export function openPersonCard({ id, name: given, contacts, message, isAboard, c
     return html`
       <div class="qm-row">${face(photos[0] ?? null, name(), { large: true })}<span class="qm-person">${sub}</span></div>
       ${card?.about ? html`<p class="qm-words">${card.about}</p>` : nothing} ${photoStrip(photos, view)} ${line()}
+      ${controls?.template() ?? nothing}
       <div class="qm-contact-links">
         ${message ? html`<button type="button" class="qm-button" @click=${write}>${t("posts.person.message")}</button>` : nothing}
         ${
@@ -106,8 +119,14 @@ export function openPersonCard({ id, name: given, contacts, message, isAboard, c
     `;
   };
   const release = profileCards.onChange(() => dialog.view.draw());
-  const dialog = openDialog({ title: name(), content, closed: release });
+  const closed = () => {
+    release();
+    controls?.close();
+  };
+  const controls = relation ? new RelationControls(relation, id, name, () => dialog.view.draw()) : null;
+  const dialog: Dialog = openDialog({ title: name(), content, closed });
   void read();
+  controls?.read();
 }
 
 function contactButton(action: ContactAction): unknown {

@@ -28,7 +28,7 @@ export class ProfileEditor {
       ...{ name: "profile", under: "account", icon: "person", titleKey: "account.profile.title" },
       summary: () =>
         this.edits.waitsFor("profile") ? t("account.waiting") : (this.account.snapshot.profile?.bio ?? ""),
-      template: () => this.template(),
+      template: (pagesUnder) => html`${pagesUnder} ${this.template()}`,
       follows: [
         (changed) => this.account.subscribe(changed),
         (changed) => this.edits.onChange(changed),

@@ -1,0 +1,94 @@
+// Joins friends and the sailors whom the account follows: their pages, the links that make friends, and news about them.
+import { featureOn } from "../backend/buildSettings.ts";
+import { accountStore } from "../model/account/accountStore.ts";
+import { blocksChanged } from "../model/account/blockedPeople.ts";
+import { localStash } from "../platform/localStash.ts";
+import { followingPage } from "../screens/friends/followingPage.ts";
+import { openFriendLink } from "../screens/friends/friendLinkDialog.ts";
+import { FriendsPage } from "../screens/friends/friendsPage.ts";
+import type { ChartScreen, PageParts } from "./pageParts.ts";
+
+/** As long as such a link is good. */
+const LINK_MS = 7 * 86_400_000;
+const waitingLink = localStash("quillomarn:friend-link", LINK_MS);
+const account = (): string | null => accountStore.snapshot.user?.id ?? null;
+
+export function joinFriends(parts: PageParts): void {
+  const { boats, friends, follows, menu, notices, openPerson, social, tasks, watch } = parts;
+  const take = () => {
+    friends.start(account());
+    follows.start(account());
+  };
+  accountStore.subscribe(take);
+  take();
+  const readAgain = () => {
+    if (document.visibilityState !== "visible") return;
+    if (friends.state === "failed") void friends.refresh();
+    if (follows.peopleState === "failed") void follows.readPeople();
+  };
+  addEventListener("online", readAgain);
+  document.addEventListener("visibilitychange", readAgain);
+  blocksChanged.add(() => {
+    void friends.refresh();
+    void follows.readPeople();
+  });
+  // A friend's boat is seen from now on, or not any more.
+  friends.onRelationshipChange(() => {
+    social.invalidate();
+    void boats.sync();
+  });
+
+  if (featureOn("friends")) {
+    menu.add(
+      new FriendsPage({
+        ...{ friends, openPerson },
+        boats: () => boats.list,
+        onBoats: (changed) => boats.subscribe(changed),
+        openNews: () => void tasks.openPage("news"),
+        signIn: () => void tasks.openPage("account"),
+        onFriendLink: (token) => void followLink(parts, token),
+      }).menuPage,
+    );
+    notices.answers.set("friend_request", async ({ actor }, yes) =>
+      actor ? friends.answer(actor.id, yes) : { ok: false },
+    );
+  }
+  if (featureOn("follows")) {
+    const here = () => watch.core.watchState?.instruments?.position ?? null;
+    menu.add(followingPage({ follows, openPerson, here }));
+  }
+  notices.targets.person = (id) => openPerson(id, "");
+}
+
+/** A link that could not be checked is kept, and tried again with the next connection, sign-in or start. */
+export function joinFriendLinks(screen: ChartScreen): void {
+  if (!featureOn("friends")) return;
+  screen.linkOpeners.friend = (token) => void followLink(screen, token);
+  const tryAgain = () => {
+    const own = account();
+    const token = own === null ? null : waitingLink.pending(own);
+    if (token !== null) void followLink(screen, token);
+  };
+  let known: string | null = null;
+  const take = () => {
+    if (account() === known) return;
+    known = account();
+    tryAgain();
+  };
+  accountStore.subscribe(take);
+  take();
+  addEventListener("online", tryAgain);
+}
+
+let isFollowing = false;
+
+async function followLink({ boats, friends }: PageParts, token: string): Promise<void> {
+  waitingLink.stash(token, account());
+  if (isFollowing) return;
+  isFollowing = true;
+  const isAboard = () => boats.vesselId !== null;
+  const isDone = await openFriendLink(token, { friends, isAboard }).finally(() => {
+    isFollowing = false;
+  });
+  if (isDone) waitingLink.clear(token);
+}

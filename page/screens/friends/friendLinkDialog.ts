@@ -1,0 +1,102 @@
+// What a friend link opens: it is checked, the user is asked, and told how it ended.
+import { html, nothing } from "lit-html";
+import { t } from "../../../src/i18n/index.ts";
+import { confirmDialog, openDialog } from "../../elements/dialogs.ts";
+import { richText } from "../../elements/richText.ts";
+import type { FriendLinkCheck, FriendLinkStatus } from "../../model/friends/friendLinks.ts";
+import type { FriendsService } from "../../model/friends/friendsService.ts";
+
+export interface FriendLinkHost {
+  readonly friends: Pick<FriendsService, "acceptLink" | "links">;
+  /** Friends see the boat that this device is aboard. */
+  readonly isAboard: () => boolean;
+}
+
+/** Answers false when nobody knows yet what becomes of the link: the same one is to be tried again. */
+export async function openFriendLink(token: string, { friends, isAboard }: FriendLinkHost): Promise<boolean> {
+  const check = await whileWaiting(() => friends.links.check(token));
+  if (!check) return true;
+  if (check.status !== "valid") return tellEnd(check, isAboard());
+  const { name } = check;
+  const isSure = await confirmDialog({
+    title: t("social.prompt.requestTitle"),
+    body: () => html`
+      <p>${name ? richText("social.prompt.become", { name }) : richText("social.prompt.becomeSender", {})}</p>
+      <p class="qm-hint">${t("social.prompt.becomeNote")}</p>
+    `,
+    yes: t("social.prompt.accept"),
+    no: t("social.prompt.decline"),
+  });
+  if (!isSure) return true;
+  const end = await whileWaiting(() => friends.acceptLink(token));
+  return !end || tellEnd({ ...end, name: end.name ?? name }, isAboard());
+}
+
+/** Null when the user did not wait for it. */
+async function whileWaiting(ask: () => Promise<FriendLinkCheck>): Promise<FriendLinkCheck | null> {
+  let isLeft = false;
+  const dialog = openDialog({
+    title: t("social.prompt.requestTitle"),
+    content: () => html`<p class="qm-spinner" role="status">${t("social.prompt.checking")}</p>`,
+    closed: () => {
+      isLeft = true;
+    },
+  });
+  const check = await ask();
+  if (isLeft) return null;
+  dialog.close();
+  return check;
+}
+
+async function tellEnd(check: FriendLinkCheck, isAboard: boolean): Promise<boolean> {
+  const { title, line } = linkEnd(check);
+  const isNew = check.status === "accepted";
+  await confirmDialog({
+    title,
+    body: () => html`
+      <p>${line}</p>
+      ${isNew && !isAboard ? html`<p class="qm-hint">${t("social.prompt.notAboard")}</p>` : nothing}
+    `,
+    ...{ yes: t("social.done"), no: null },
+  });
+  return !MAY_DO_LATER.has(check.status);
+}
+
+const MAY_DO_LATER: ReadonlySet<FriendLinkStatus> = new Set(["network", "auth", "error"]);
+
+export function linkEnd({ status, name }: FriendLinkCheck): { readonly title: string; readonly line: unknown } {
+  const title = t("social.link.title");
+  switch (status) {
+    case "accepted":
+      return {
+        title: t("social.prompt.friendsTitle"),
+        line: name ? richText("social.prompt.nowFriends", { name }) : richText("social.prompt.nowFriendsUnnamed", {}),
+      };
+    case "friends":
+      return {
+        title: t("social.prompt.friendsTitle"),
+        line: name ? t("social.prompt.alreadyFriends", { name }) : t("social.prompt.alreadyFriendsUnnamed"),
+      };
+    case "own":
+      return { title: t("social.prompt.ownTitle"), line: t("social.prompt.own") };
+    case "expired":
+      return {
+        title: t("social.prompt.expiredTitle"),
+        line: name ? t("social.prompt.expired", { name }) : t("social.prompt.expiredUnnamed"),
+      };
+    case "used":
+      return { title: t("social.prompt.usedTitle"), line: t("social.prompt.used") };
+    case "revoked":
+      return { title: t("social.prompt.revokedTitle"), line: t("social.prompt.revoked") };
+    case "unavailable":
+      return { title, line: t("social.prompt.unavailable") };
+    case "invalid":
+      return { title, line: t("social.prompt.invalid") };
+    case "network":
+      return { title, line: t("social.prompt.offline") };
+    case "auth":
+      return { title, line: t("social.prompt.auth") };
+    default:
+      return { title, line: t("social.prompt.error") };
+  }
+}
