@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CallView } from "../../../src/watch/crew/crewView.ts";
 import { MadeConnection, madeVoice } from "../../../test/made/madeConnection.ts";
+import { SeededRandom } from "../../../test/made/seededRandom.ts";
 import { CallController } from "./callController.ts";
 import type { CallSignal } from "./callSignal.ts";
 import type { CallNews } from "./callSnapshot.ts";
@@ -66,11 +67,15 @@ let ada: Device;
 let ben: Device;
 let eve: Device;
 let sent: CallSignal[];
+/** How often a signal arrives. */
+let copies: () => number;
 
 function deliver(from: string, to: string, signal: CallSignal): void {
   sent.push(signal);
   const device = [ada, ben, eve].find(({ id }) => id === (to === TOKEN ? BEN : to));
-  queueMicrotask(() => device?.calls.handleMessage(from, { ...signal, from }));
+  for (let left = copies(); left > 0; left -= 1) {
+    queueMicrotask(() => device?.calls.handleMessage(from, { ...signal, from }));
+  }
 }
 
 const settle = () => vi.advanceTimersByTimeAsync(1);
@@ -79,6 +84,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   vi.spyOn(console, "warn").mockImplementation(() => {});
   sent = [];
+  copies = () => 1;
   [ada, ben, eve] = [new Device(ADA), new Device(BEN), new Device(EVE)];
 });
 afterEach(() => {
@@ -220,4 +226,38 @@ test("who placed the crew's call offers once somebody answered", async () => {
   ada.calls.syncCoreCall({ ...answered });
   await settle();
   expect(ada.told).toMatchObject([["media", CALL, BEN, { t: "call-offer", members: [ADA, BEN] }]]);
+});
+
+test("through lost and doubled signals no ring outlives its time, and no microphone stays open after an end", async () => {
+  for (let seed = 1; seed <= 20; seed += 1) {
+    const random = new SeededRandom(seed);
+    const pick = <T>(list: readonly T[]) => list[Math.floor(random.next() * list.length)] as T;
+    copies = () => pick([0, 1, 1, 1, 1, 1, 1, 2]);
+    const devices = [new Device(ADA), new Device(BEN), new Device(EVE)] as const;
+    [ada, ben, eve] = devices;
+    const opened = new Map(devices.map(({ id }) => [id, 0]));
+    const rangSince = new Map<string, number>();
+    for (const device of devices) {
+      device.microphone = async () => {
+        opened.set(device.id, (opened.get(device.id) ?? 0) + 1);
+        return madeVoice(device.stop);
+      };
+    }
+    for (let round = 0; round < 80; round += 1) {
+      const { calls } = pick(devices);
+      const act = pick(["call", "call", "answer", "answer", "decline", "hangup", "letIn", "notNow"] as const);
+      if (act === "call") void calls.startCall([pick([ADA, BEN, EVE])]);
+      else void calls[act]();
+      await vi.advanceTimersByTimeAsync(1 + random.next() * 20_000);
+      for (const { id, phase, stop, calls: own } of devices) {
+        const where = `seed ${seed}, round ${round}, ${id}`;
+        if (!own.isActive) expect(stop.mock.calls.length, where).toBe(opened.get(id));
+        const ring = phase === "ringing" ? own.current.callId : null;
+        if (ring === null) continue;
+        const since = rangSince.get(`${id} ${ring}`) ?? Date.now();
+        rangSince.set(`${id} ${ring}`, since);
+        expect(Date.now() - since, where).toBeLessThanOrEqual(45_000);
+      }
+    }
+  }
 });

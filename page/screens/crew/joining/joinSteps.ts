@@ -23,13 +23,17 @@ export const joinScanStep = (panel: PanelActions, left: AbortSignal): ScanStep =
   left.addEventListener("abort", () => scanner.close());
   const consume = async (text: string, fromLink: boolean) => {
     if (isTaking || left.aborted || text.trim() === "") return;
+    const read = readScannedInvite(text);
+    const isOwn = "invite" in read && read.invite.inviter === panel.view.self.id;
+    if ("problem" in read || isOwn) {
+      // The camera goes on looking: the next code may be the right one.
+      scanner.say(`⚠ ${"problem" in read ? read.problem : t("crew.refused.ownInvite")}`, true);
+      return;
+    }
     isTaking = true;
     scanner.stop();
     scanner.say(t("crew.connecting"));
-    const read = readScannedInvite(text);
-    if ("problem" in read) scanner.say(`⚠ ${read.problem}`, true);
-    else if (read.invite.inviter === panel.view.self.id) scanner.say(`⚠ ${t("crew.refused.ownInvite")}`, true);
-    else if (await mayJoin(panel, read.invite, fromLink, left)) {
+    if (await mayJoin(panel, read.invite, fromLink, left)) {
       panel.pair({ type: "crew.join", code: read.code }, { isHost: false, hostName: read.invite.name });
       panel.go("join-wait");
     } else scanner.say(t("crew.joinCancelled"));
