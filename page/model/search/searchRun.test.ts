@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
 import { emptyGraph } from "../../../src/route/planRecord.ts";
 import { nameItem } from "../../../src/search/nameItem.ts";
 import type { SearchItem, SearchSource } from "../../../src/search/searchItem.ts";
@@ -9,12 +9,21 @@ import { SearchRun } from "./searchRun.ts";
 
 const name = (title: string): SearchItem => nameItem({ name: title, cls: "bay", rank: 3, lon: 20, lat: 38 }, new Set());
 
+afterEach(() => vi.restoreAllMocks());
+
 it("shows nothing that was found for older words, and goes on when a source fails", async () => {
   const answers: ((items: readonly SearchItem[]) => void)[] = [];
   const slow: SearchSource = { id: "slow", items: () => new Promise((resolve) => answers.push(resolve)) };
   const broken: SearchSource = { id: "broken", items: () => Promise.reject(new Error("broken")) };
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const worse: SearchSource = {
+    id: "worse",
+    items: () => {
+      throw new Error("worse");
+    },
+  };
   const run = new SearchRun(
-    [slow, broken, positionSource],
+    [slow, broken, worse, positionSource],
     () => ({ lat: 38, lon: 20, kind: "boat" }),
     () => {},
   );

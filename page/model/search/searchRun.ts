@@ -67,7 +67,14 @@ export class SearchRun {
 
   private ask(source: SearchSource, query: SearchQuery, seq: number): void {
     const take = (items: readonly SearchItem[]) => this.got.set(source.id, items);
-    const answer = source.items(query);
+    let answer: ReturnType<SearchSource["items"]>;
+    try {
+      answer = source.items(query);
+    } catch (error) {
+      // The others are searched all the same.
+      console.warn(`search of ${source.id}:`, error);
+      return;
+    }
     if (!(answer instanceof Promise)) {
       take(answer);
       return;

@@ -136,7 +136,14 @@ interface SocialSearch {
 /** People with an account have a card of their own; whoever else is found is shown where the boat is. */
 export function socialSources({ known, onChange, openPerson }: SocialSearch): readonly SearchSource[] {
   const hasCard = ({ key }: SearchItem) => key.startsWith(PERSON) && !key.includes(" ");
-  const rows = ({ common }: SearchQuery) => socialRows(known(), common);
+  let asked: SearchQuery | null = null;
+  let found: readonly SearchItem[] = [];
+  /** Both are asked the same at every key. */
+  const rows = (query: SearchQuery) => {
+    if (query !== asked) found = socialRows(known(), query.common);
+    asked = query;
+    return found;
+  };
   return [
     {
       id: "people",

@@ -286,11 +286,13 @@ export class SearchPanel {
     const close = t("chrome.close");
     return html`
       <div class="qm-search-name"><b>${picked.title}</b><span>${resultLine(picked, this.host.here())}</span></div>
-      ${this.actions(picked)}
-      <button type="button" class="qm-button" @click=${() => this.open(true)}>${t("chrome.search.list")}</button>
-      <button type="button" class="qm-button icon" title=${close} aria-label=${close} @click=${() => this.leave()}>
-        ${icon("cross")}
-      </button>
+      <div class="qm-search-buttons">
+        ${this.actions(picked)}
+        <button type="button" class="qm-button" @click=${() => this.open(true)}>${t("chrome.search.list")}</button>
+        <button type="button" class="qm-button icon" title=${close} aria-label=${close} @click=${() => this.leave()}>
+          ${icon("cross")}
+        </button>
+      </div>
     `;
   }
 }
