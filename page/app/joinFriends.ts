@@ -2,9 +2,10 @@
 import { featureOn } from "../backend/buildSettings.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { blocksChanged } from "../model/account/blockedPeople.ts";
+import type { FriendLinkCheck } from "../model/friends/friendLinks.ts";
 import { localStash } from "../platform/localStash.ts";
 import { followingPage } from "../screens/friends/followingPage.ts";
-import { openFriendLink } from "../screens/friends/friendLinkDialog.ts";
+import { mayDoLater, openFriendLink } from "../screens/friends/friendLinkDialog.ts";
 import { FriendsPage } from "../screens/friends/friendsPage.ts";
 import type { ChartScreen, PageParts } from "./pageParts.ts";
 
@@ -62,33 +63,42 @@ export function joinFriends(parts: PageParts): void {
 
 /** A link that could not be checked is kept, and tried again with the next connection, sign-in or start. */
 export function joinFriendLinks(screen: ChartScreen): void {
+  const { friends, linkOpeners, tasks, watch } = screen;
   if (!featureOn("friends")) return;
-  screen.linkOpeners.friend = (token) => void followLink(screen, token);
-  const tryAgain = () => {
+  linkOpeners.friend = (token) => void followLink(screen, token);
+  let isAlarming = false;
+  watch.core.onHost(({ alarm }) => {
+    isAlarming = alarm !== null;
+  });
+  const tryAgain = async () => {
     const own = account();
     const token = own === null ? null : waitingLink.pending(own);
-    if (token !== null) void followLink(screen, token);
+    if (token === null) return;
+    const check = await friends.links.check(token);
+    // Nothing opens by itself over an alarm, or over what the user is doing.
+    if (mayDoLater(check) || isAlarming || tasks.current !== null || account() !== own) return;
+    await followLink(screen, token, check);
   };
   let known: string | null = null;
   const take = () => {
     if (account() === known) return;
     known = account();
-    tryAgain();
+    void tryAgain();
   };
   accountStore.subscribe(take);
   take();
-  addEventListener("online", tryAgain);
+  addEventListener("online", () => void tryAgain());
 }
 
-let isFollowing = false;
+let isOpen = false;
 
-async function followLink({ boats, friends }: PageParts, token: string): Promise<void> {
+async function followLink({ boats, friends }: PageParts, token: string, known?: FriendLinkCheck): Promise<void> {
   waitingLink.stash(token, account());
-  if (isFollowing) return;
-  isFollowing = true;
+  if (isOpen) return;
+  isOpen = true;
   const isAboard = () => boats.vesselId !== null;
-  const isDone = await openFriendLink(token, { friends, isAboard }).finally(() => {
-    isFollowing = false;
+  const isDone = await openFriendLink(token, { friends, isAboard }, known).finally(() => {
+    isOpen = false;
   });
   if (isDone) waitingLink.clear(token);
 }

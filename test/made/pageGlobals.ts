@@ -25,7 +25,11 @@ export class MadeCookies {
 }
 
 const PAGE = {
-  document: Object.assign(new MadeCookies(), { visibilityState: "visible", addEventListener() {} }),
+  document: Object.assign(new MadeCookies(), {
+    visibilityState: "visible",
+    addEventListener() {},
+    createTreeWalker() {},
+  }),
   localStorage: new MadeStorage(),
   location: new URL("http://127.0.0.1/"),
   navigator: { onLine: true },

@@ -12,9 +12,16 @@ export interface FriendLinkHost {
   readonly isAboard: () => boolean;
 }
 
-/** Answers false when nobody knows yet what becomes of the link: the same one is to be tried again. */
-export async function openFriendLink(token: string, { friends, isAboard }: FriendLinkHost): Promise<boolean> {
-  const check = await whileWaiting(() => friends.links.check(token));
+/**
+ * Answers false when nobody knows yet what becomes of the link: the same one is to be tried again. `known`: it was
+ * checked already.
+ */
+export async function openFriendLink(
+  token: string,
+  { friends, isAboard }: FriendLinkHost,
+  known?: FriendLinkCheck,
+): Promise<boolean> {
+  const check = known ?? (await whileWaiting(() => friends.links.check(token)));
   if (!check) return true;
   if (check.status !== "valid") return tellEnd(check, isAboard());
   const { name } = check;
@@ -59,10 +66,13 @@ async function tellEnd(check: FriendLinkCheck, isAboard: boolean): Promise<boole
     `,
     ...{ yes: t("social.done"), no: null },
   });
-  return !MAY_DO_LATER.has(check.status);
+  return !mayDoLater(check);
 }
 
-const MAY_DO_LATER: ReadonlySet<FriendLinkStatus> = new Set(["network", "auth", "error"]);
+const LATER: ReadonlySet<FriendLinkStatus> = new Set(["network", "auth", "error"]);
+
+/** Whether the link is good is not known yet. */
+export const mayDoLater = ({ status }: FriendLinkCheck): boolean => LATER.has(status);
 
 export function linkEnd({ status, name }: FriendLinkCheck): { readonly title: string; readonly line: unknown } {
   const title = t("social.link.title");

@@ -1,0 +1,91 @@
+import "../../../test/made/pageGlobals.ts";
+import { nothing } from "lit-html";
+import { expect, test } from "vitest";
+import type { BackendAnswer } from "../../backend/backendClient.ts";
+import { BackendError } from "../../backend/backendError.ts";
+import { FriendsService } from "../../model/friends/friendsService.ts";
+import { FriendsPage } from "./friendsPage.ts";
+import { RelationControls } from "./relationControls.ts";
+
+/** What a template says, without its elements. */
+function said(part: unknown): string {
+  const flat = (value: unknown): string => {
+    if (value === nothing || typeof value === "function" || value == null) return "";
+    if (Array.isArray(value)) return value.map(flat).join("");
+    if (typeof value !== "object" || !("values" in value) || !Array.isArray(value.values)) return String(value);
+    const { values } = value;
+    if ("strings" in value && Array.isArray(value.strings)) {
+      return value.strings.map((text, i) => text + flat(values[i])).join("");
+    }
+    const [items, , template] = values;
+    return Array.isArray(items) && typeof template === "function"
+      ? items.map((item) => flat(template(item))).join("")
+      : "";
+  };
+  return flat(part)
+    .replaceAll(/<[^>]*>/g, " ")
+    .replaceAll(/\s+/g, " ");
+}
+
+const AT = Date.parse("2026-05-01T12:00:00Z");
+
+async function friendsWith(rows: { readonly [name: string]: unknown }): Promise<FriendsService> {
+  const answer = async (name: string): Promise<BackendAnswer> => {
+    const data = rows[name] ?? null;
+    return data instanceof BackendError ? { data: null, error: data, status: 500 } : { data, error: null, status: 200 };
+  };
+  const friends = new FriendsService({ rpc: answer, select: answer, remove: answer });
+  friends.start("ann");
+  await friends.refresh();
+  return friends;
+}
+
+function pageOf(friends: FriendsService): string {
+  const host = { openPerson() {}, openNews() {}, signIn() {}, onFriendLink() {}, onBoats: () => () => {} };
+  return said(new FriendsPage({ ...host, friends, boats: () => [] }).menuPage.template(nothing));
+}
+
+const ben = { user_id: "ben", name: "Ben", photo: null, at: AT };
+const isFriend = {
+  friendships: [{ requester_id: "ann", addressee_id: "ben" }],
+  profiles: [{ id: "ben", display_name: "Ben", username: null }],
+};
+
+test.each<[string, { readonly [name: string]: unknown }, says: readonly string[], never: string]>([
+  ["a friend", isFriend, ["Ben", "Not aboard a boat"], "No friends yet"],
+  ["nobody", {}, ["No friends yet"], "Requests you sent"],
+  [
+    "only who was asked",
+    { friend_requests: { out: [ben] } },
+    ["Requests you sent", "Ben Sent 1 May"],
+    "No friends yet",
+  ],
+  ["who asks", { friend_requests: { in: [ben] } }, ["1 friend request is waiting in News. Open News"], "Sent"],
+  ["what could not be read", { friendships: new BackendError("", 500, "XX000") }, ["Could not read", "Retry"], "yet."],
+  [
+    "an open link",
+    { friend_invites: [{ token: "t", created_at: "2026-05-01T12:00:00Z", expires_at: "2026-05-08T12:00:00Z" }] },
+    ["Open friend links (1)", "Made 1 May", "Show QR", "Cancel link"],
+    "Hide QR",
+  ],
+])("the page shows %s", async (_, rows, says, never) => {
+  const words = pageOf(await friendsWith(rows));
+  for (const part of says) expect(words).toContain(part);
+  expect(words).not.toContain(never);
+});
+
+test.each<[{ readonly [name: string]: unknown }, string]>([
+  [{}, "Add friend"],
+  [{ friend_requests: { out: [ben] } }, "Request sent"],
+  [{ friend_requests: { in: [ben] } }, "Accept friend request"],
+  [isFriend, "Friends ✓"],
+])("a sailor's card offers what fits: %o", async (rows, button) => {
+  const friends = await friendsWith(rows);
+  const controls = new RelationControls(
+    { friends, follows: null },
+    "ben",
+    () => "Ben",
+    () => {},
+  );
+  expect(said(controls.template()).trim()).toBe(button);
+});
