@@ -2,6 +2,7 @@
 import { randomBytes } from "node:crypto";
 import { mkdirSync } from "node:fs";
 import { uptime } from "node:os";
+import { CrewLineOfCore, type MakeCrewLan } from "../../node/crewLineOfCore.ts";
 import { openSlotFiles, type SlotFiles } from "../../node/fdFile.ts";
 import { NodeTimers } from "../../node/nodeTimers.ts";
 import { nodeHttpClient, pacedSocketOpener } from "../../node/nodeWebClients.ts";
@@ -30,7 +31,6 @@ import type { CoreInput } from "../../src/watch/input.ts";
 import type { CoreRequest } from "../../src/watch/request.ts";
 import type { CoreOutput, CoreSnapshot, WatchCore } from "../../src/watch/watchState.ts";
 import { mergeWatchState } from "../../src/watch/watchStateChanges.ts";
-import { CrewLineOfCore, type MakeCrewLan } from "./crewLineOfCore.ts";
 import { dropOlderSnapshot, olderSnapshot } from "./olderSnapshot.ts";
 
 export interface CoreServiceOptions {

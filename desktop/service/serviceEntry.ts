@@ -1,11 +1,11 @@
 // The background service's process.
 
+import { CrewLan } from "../../node/crewLan.ts";
 import { lanLinks } from "../../node/lanLinks.ts";
 import type { MainToService } from "../../src/coreHost/hostMessages.ts";
 import { onSkippedRow } from "../../src/data/skippedRows.ts";
 import { servicePort } from "../shell/serviceProcess.ts";
 import { startAgain } from "./abandonedWatch.ts";
-import { CrewLan } from "./crewLan.ts";
 import { InstrumentService } from "./instrumentService.ts";
 import { MainPulse } from "./mainPulse.ts";
 import { ServiceRouter } from "./serviceRouter.ts";

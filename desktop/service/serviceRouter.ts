@@ -1,5 +1,6 @@
 // Boots the services of the background process, and routes every message of the main process and of the page.
 
+import type { CrewLanEvents, CrewLanService } from "../../node/crewLineOfCore.ts";
 import type {
   CoreToPage,
   LeftWatch,
@@ -15,7 +16,6 @@ import type { CoreInput } from "../../src/watch/input.ts";
 import type { WatchState } from "../../src/watch/watchState.ts";
 import type { ShellPort } from "../shell/desktopShell.ts";
 import { CoreService, type CoreServiceOptions } from "./coreService.ts";
-import type { CrewLanEvents, CrewLanService } from "./crewLineOfCore.ts";
 import { callMethod, type InstrumentMethods } from "./serviceMethods.ts";
 
 export interface InstrumentEvent {

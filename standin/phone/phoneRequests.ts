@@ -1,5 +1,7 @@
 // Performs what the core and its loop ask of the phone: over this computer's network, or as a word of what a phone would do.
 
+import { CrewLan } from "../../node/crewLan.ts";
+import { CrewLineOfCore } from "../../node/crewLineOfCore.ts";
 import { NodeStreams } from "../../node/nodeStreams.ts";
 import { nodeHttpClient, nodeSocketOpener } from "../../node/nodeWebClients.ts";
 import { WebRequestPerformer } from "../../src/coreHost/webRequestPerformer.ts";
@@ -21,7 +23,7 @@ export interface PhoneRequestOptions {
   readonly internet: (isNeeded: boolean) => void;
 }
 
-const OVER_THE_NETWORK: ReadonlySet<unknown> = new Set(["http", "socket", "barometer"]);
+const OVER_THE_NETWORK: ReadonlySet<unknown> = new Set(["http", "socket", "barometer", "lan", "lan-send", "lan-keep"]);
 /** The page performs them, or the log has told them already. */
 const NOT_THE_PHONES: ReadonlySet<unknown> = new Set([
   "event",
@@ -37,11 +39,20 @@ export class PhoneRequests {
   private readonly options: PhoneRequestOptions;
   private readonly web: WebRequestPerformer;
   private readonly streams: NodeStreams;
+  private readonly crewLine: CrewLineOfCore;
 
   constructor(options: PhoneRequestOptions) {
     this.options = options;
     const { timers, receive, say } = options;
-    this.web = new WebRequestPerformer({ http: nodeHttpClient, openSocket: nodeSocketOpener, timers, warn: say });
+    this.crewLine = new CrewLineOfCore({
+      make: (events) => new CrewLan({ events }),
+      beforeListen: (why) => say(`listens on the network for ${why}`),
+      input: receive,
+    });
+    this.web = new WebRequestPerformer({
+      ...{ http: nodeHttpClient, openSocket: nodeSocketOpener, timers, warn: say },
+      crewLine: this.crewLine,
+    });
     this.streams = new NodeStreams(
       (event) => receive({ kind: "stream", ...event }),
       () => false,
@@ -64,6 +75,7 @@ export class PhoneRequests {
 
   close(): void {
     this.streams.closeAll();
+    this.crewLine.close();
   }
 
   private tellInstruments(state: JsonRecord): void {

@@ -1,12 +1,12 @@
 // The crew's line over the networks that this computer is on.
 import { connect } from "node:net";
-import { DuplexLineServer } from "../../node/lineServer.ts";
-import { Mdns, type MdnsOptions, SERVICE_TYPE } from "../../node/multicastDns/multicastDns.ts";
-import { webMono } from "../../node/webMono.ts";
-import { errorMessage } from "../../src/errorMessage.ts";
-import { CrewLanPolicy } from "../../src/watch/crew/lanRuntime/crewLanPolicy.ts";
-import { POLICY } from "../../src/watch/crew/lanRuntime/lanRecord.ts";
+import { errorMessage } from "../src/errorMessage.ts";
+import { CrewLanPolicy } from "../src/watch/crew/lanRuntime/crewLanPolicy.ts";
+import { POLICY } from "../src/watch/crew/lanRuntime/lanRecord.ts";
 import type { CrewLanEvents, CrewLanService } from "./crewLineOfCore.ts";
+import { DuplexLineServer } from "./lineServer.ts";
+import { Mdns, type MdnsOptions, SERVICE_TYPE } from "./multicastDns/multicastDns.ts";
+import { webMono } from "./webMono.ts";
 
 /** Timers may fire a little early. */
 const WAKE_LATE_MS = 5;

@@ -1,8 +1,8 @@
 // The crew's local-network line of this computer, as the core asks for it and hears of it.
 
-import type { CrewLine } from "../../src/coreHost/webRequestPerformer.ts";
-import { errorMessage } from "../../src/errorMessage.ts";
-import type { CoreInput } from "../../src/watch/input.ts";
+import type { CrewLine } from "../src/coreHost/webRequestPerformer.ts";
+import { errorMessage } from "../src/errorMessage.ts";
+import type { CoreInput } from "../src/watch/input.ts";
 
 export interface CrewLanService {
   /** Answers why it could not start, or nothing. */

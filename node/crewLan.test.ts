@@ -1,9 +1,9 @@
 import { once } from "node:events";
 import { connect } from "node:net";
 import { afterEach, describe, expect, it, vi } from "vitest";
-import { DuplexLineServer } from "../../node/lineServer.ts";
-import { KEEPALIVE, LIMITS } from "../../src/watch/crew/lanRuntime/lanRecord.ts";
+import { KEEPALIVE, LIMITS } from "../src/watch/crew/lanRuntime/lanRecord.ts";
 import { CrewLan } from "./crewLan.ts";
+import { DuplexLineServer } from "./lineServer.ts";
 
 const HERE = "127.0.0.1";
 

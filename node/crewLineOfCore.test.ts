@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { CoreInput } from "../../src/watch/input.ts";
+import type { CoreInput } from "../src/watch/input.ts";
 import { type CrewLanEvents, CrewLineOfCore } from "./crewLineOfCore.ts";
 
 test("the line is made once and tells its state; a start that a stop overtook is taken back", async () => {
