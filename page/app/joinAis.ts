@@ -82,6 +82,7 @@ export function joinAis(screen: ChartScreen): void {
     if (!chart.ready || document.visibilityState !== "visible") return;
     shown.refreshAisTargets(Date.now());
     if (card.mmsi !== null) card.refresh(factsOf(card.mmsi));
+    void statics.read(() => shown.list.flatMap(({ target }) => (target.name === null ? [target.mmsi] : [])));
   };
   const open = (mmsi: number, options?: TaskOptions) => {
     const facts = factsOf(mmsi);
@@ -132,6 +133,11 @@ export function joinAis(screen: ChartScreen): void {
       refresh();
     });
   }
+  let reader = account();
+  accountStore.subscribe(() => {
+    if (account() !== reader) relay.askNow();
+    reader = account();
+  });
   setInterval(refresh, EVERY_MS);
 
   searchSources.push(

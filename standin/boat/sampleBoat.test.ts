@@ -8,6 +8,7 @@ import type { InstrumentSnapshot, SentenceReading } from "../../src/nmea/reading
 import { parseNmeaSentence } from "../../src/nmea/sentences/parseSentence.ts";
 import { SignalKMapper } from "../../src/nmea/signalk/mapper.ts";
 import { SampleBoat, type SampleBoatOptions } from "./sampleBoat.ts";
+import { TRANSDUCER_M } from "./signalkData.ts";
 
 /** The published definition of the protocol. */
 const schema: {
@@ -62,7 +63,8 @@ it("tells the same by sentences and by Signal K, and falls silent on demand", as
   expect(plotter).toMatchObject({
     position: { lat: near(server.position?.lat, 4), lon: near(server.position?.lon, 4) },
     heading: { trueDeg: near(server.heading?.trueDeg, 0) },
-    depth: { depthBelowTransducerM: near(server.depth?.depthBelowTransducerM, 0) },
+    // The server tells it from the surface.
+    depth: { depthBelowTransducerM: near((server.depth?.depthBelowTransducerM ?? 0) - TRANSDUCER_M, 0) },
     apparentWind: { angleDeg: near(server.apparentWind?.angleDeg, -1) },
     trueWindDirection: { directionTrueDeg: near(server.trueWindDirection?.directionTrueDeg, -1) },
     waterTemperature: { celsius: near(server.waterTemperature?.celsius, 1) },

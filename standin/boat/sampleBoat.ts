@@ -109,7 +109,7 @@ export class SampleBoat {
     this.timer = setTimeout(() => this.send(), now.timeMs + 1.5 * EVERY_MS - nowMs);
     if (this.isSilent) return;
     this.sentences.send([...sentencesOf(now), ...this.vessels.sentences(now, now.timeMs)]);
-    this.signalK.send(now);
+    this.signalK.send(now, this.vessels.deltas(now, now.timeMs));
   }
 }
 

@@ -67,13 +67,19 @@ export function fullModelOf(boat: BoatNow): object {
 
 /** Which values a client asked for: paths with "*" for any end. */
 export class Subscription {
+  /** Also what other vessels tell. */
+  hasOthers = false;
   private readonly paths = new Set<string>();
 
-  /** Takes one message of the client. Others than of the own boat are none here. */
+  /** Takes one message of the client. */
   take(message: unknown): void {
     const { context, subscribe, unsubscribe } = Object(message) as Readonly<Record<string, unknown>>;
-    if (Array.isArray(unsubscribe)) this.paths.clear();
+    if (Array.isArray(unsubscribe)) {
+      this.paths.clear();
+      this.hasOthers = false;
+    }
     if (!Array.isArray(subscribe) || !isOwn(context)) return;
+    if (context === "*" || context === "vessels.*") this.hasOthers = true;
     for (const row of subscribe.slice(0, 100)) {
       const path: unknown = Object(row).path;
       if (typeof path === "string") this.paths.add(path);

@@ -27,6 +27,9 @@ const OPEN_TO_ALL = {
   "cache-control": "no-store",
 };
 
+const isReading = ({ readyState, bufferedAmount }: WebSocket): boolean =>
+  readyState === WebSocket.OPEN && bufferedAmount < 4 * MESSAGE_MAX_BYTES;
+
 export class SignalKServer {
   port = 0;
   readonly access: SignalKApprovals;
@@ -60,10 +63,14 @@ export class SignalKServer {
     return this.clients.size;
   }
 
-  /** News of the boat. */
-  send(boat: BoatNow): void {
+  /** News of the boat, and what her receiver hears of other vessels. */
+  send(boat: BoatNow, others: readonly object[] = []): void {
     this.boat = boat;
-    for (const client of this.clients.keys()) this.tell(client);
+    for (const [client, subscription] of this.clients) {
+      this.tell(client);
+      if (!subscription.hasOthers || !isReading(client)) continue;
+      for (const delta of others) client.send(JSON.stringify(delta));
+    }
   }
 
   async close(): Promise<void> {
@@ -87,8 +94,7 @@ export class SignalKServer {
 
   private tell(client: WebSocket): void {
     const values = this.clients.get(client)?.of(valuesOf(this.boat)) ?? [];
-    const isReading = client.readyState === WebSocket.OPEN && client.bufferedAmount < 4 * MESSAGE_MAX_BYTES;
-    if (isReading && values.length > 0) client.send(JSON.stringify(deltaOf(this.boat, values)));
+    if (isReading(client) && values.length > 0) client.send(JSON.stringify(deltaOf(this.boat, values)));
   }
 
   private answer(request: IncomingMessage, response: ServerResponse): void {

@@ -1,5 +1,6 @@
 // The vessels that the sample boat's AIS receiver hears: those that sail the sample waters, and one that comes at her.
-import { bearing, distanceM, type LatLon, localDestination } from "../../src/geo.ts";
+import { bearing, DEG, distanceM, type LatLon, localDestination } from "../../src/geo.ts";
+import type { JsonRecord } from "../../src/json.ts";
 import { encodeAisMessage } from "../../src/nmea/ais/aisEncode.ts";
 import type { AisDimensions } from "../../src/nmea/aisRecord.ts";
 import { round } from "../../src/numbers.ts";
@@ -44,24 +45,50 @@ export class VesselsAbout {
     this.coming = { from, course, speedMps: knots * KNOT_MPS, sinceMs: nowMs };
   }
 
-  /** What the receiver says in this second: each vessel reports every ten seconds, and her name every minute. */
+  /** What the receiver says in this second. */
   sentences(boat: LatLon, nowMs: number): string[] {
-    const second = Math.floor(nowMs / 1000);
-    return this.vesselsAt(nowMs).flatMap((vessel, id) => {
-      const { mmsi, lat, lon, cls, sog, cog } = vessel;
-      // They do not all speak at once.
-      const turn = (second + 3 * id) % NAMED_S;
-      if (turn % REPORT_S !== 0 || distanceM(boat, vessel) > HEARD_M) return [];
-      const status = sog === 0 ? 1 : 0;
-      const hdg = cog === null ? null : Math.round(cog) % 360;
-      const position = { lat, lon, cls, sog, cog, hdg, accurate: true, ...(cls === "A" && { status }) };
-      const { name, type, dim } = vessel;
-      const callsign = vessel.callsign ?? "";
-      const report = { messageType: cls === "A" ? 1 : 18, mmsi, own: false, utcSecond: second % 60, position };
-      const isNamed = turn < REPORT_S;
-      return encodeAisMessage({ ...report, ...(isNamed && { static: { name, callsign, type, dim } }) }).flatMap(
-        ({ payload, fill }) => aisSentences(payload, fill, id % 10),
+    return this.heard(boat, nowMs).flatMap(({ vessel, isNamed, id }) => {
+      const { mmsi, lat, lon, cls, sog, cog, name, type, dim } = vessel;
+      const position = { lat, lon, cls, sog, cog, hdg: headingOf(vessel), accurate: true, status: sog === 0 ? 1 : 0 };
+      const utcSecond = Math.floor(nowMs / 1000) % 60;
+      const report = { messageType: cls === "A" ? 1 : 18, mmsi, own: false, utcSecond, position };
+      const said = { name, callsign: vessel.callsign ?? "", type, dim };
+      return encodeAisMessage({ ...report, ...(isNamed && { static: said }) }).flatMap(({ payload, fill }) =>
+        aisSentences(payload, fill, id % 10),
       );
+    });
+  }
+
+  /** The same as a Signal K server tells it. */
+  deltas(boat: LatLon, nowMs: number): JsonRecord[] {
+    return this.heard(boat, nowMs).map(({ vessel }) => {
+      const { mmsi, lat, lon, cls, sog, cog, name, callsign, type } = vessel;
+      const heading = headingOf(vessel);
+      const values = {
+        "navigation.position": { latitude: lat, longitude: lon },
+        "navigation.speedOverGround": sog * KNOT_MPS,
+        ...(cog !== null && { "navigation.courseOverGroundTrue": cog * DEG }),
+        ...(heading !== null && { "navigation.headingTrue": heading * DEG }),
+        "sensors.ais.class": cls,
+        "design.aisShipType": { id: type },
+        ...(callsign && { "communication.callsignVhf": callsign }),
+        "": { name },
+      };
+      const timestamp = new Date(nowMs).toISOString();
+      const told = Object.entries(values).map(([path, value]) => ({ path, value }));
+      return {
+        context: `vessels.urn:mrn:imo:mmsi:${mmsi}`,
+        updates: [{ $source: "ais.SIM", timestamp, values: told }],
+      };
+    });
+  }
+
+  /** Each vessel reports every ten seconds, and her name every minute. They do not all speak at once. */
+  private heard(boat: LatLon, nowMs: number): { vessel: Vessel; isNamed: boolean; id: number }[] {
+    return this.vesselsAt(nowMs).flatMap((vessel, id) => {
+      const turn = (Math.floor(nowMs / 1000) + 3 * id) % NAMED_S;
+      if (turn % REPORT_S !== 0 || distanceM(boat, vessel) > HEARD_M) return [];
+      return [{ vessel, id, isNamed: turn < REPORT_S }];
     });
   }
 
@@ -75,3 +102,5 @@ export class VesselsAbout {
     return [...others, { ...SHIP, ...at, dim: SHIP_SIZE, cls: "A", sog, cog: round(course, 1) }];
   }
 }
+
+const headingOf = ({ cog }: Vessel): number | null => (cog === null ? null : Math.round(cog) % 360);

@@ -34,8 +34,9 @@ export class AisOnChart {
   list: readonly ShownAisTarget[] = [];
   private readonly options: AisOnChartOptions;
   private selected: number | null = null;
-  private drawnReds = "";
+  private drawnWords = "";
   private drawnBearing = 0;
+  private drawnItems = 0;
   private judged: { readonly view: CollisionView; readonly at: number } | null = null;
 
   constructor(options: AisOnChartOptions) {
@@ -76,8 +77,8 @@ export class AisOnChart {
       return [{ mmsi, name, red, lon: place.lon, lat: place.lat, dir: place.dir, isStale: ageS >= aisStaleS(target) }];
     });
     const key = vessels.map(({ mmsi, red, name }) => (red > 0 ? `${mmsi} ${red}` : name)).join();
-    if (!placer.end() && key === this.drawnReds) return;
-    this.drawnReds = key;
+    if (!placer.end() && key === this.drawnWords) return;
+    this.drawnWords = key;
     targets.setVessels(vessels);
   }
 
@@ -114,6 +115,4 @@ export class AisOnChart {
     this.drawnItems = items.length;
     targets.setAisApproach(items);
   }
-
-  private drawnItems = 0;
 }

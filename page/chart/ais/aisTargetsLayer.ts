@@ -215,7 +215,7 @@ export class AisTargetsLayer {
     const at = project(map, mark.lon, mark.lat);
     const { core, casing } = this.palette;
     const { radius } = RING;
-    shapes.ringAt(at, radius - (RING.casing - RING.core) / 2, radius + RING.casing, channelsOf(casing));
+    shapes.ringAt(at, radius, radius + RING.casing, channelsOf(casing));
     shapes.ringAt(at, radius, radius + RING.core, channelsOf(core));
   }
 

@@ -117,17 +117,14 @@ export class AisRelayPoller {
   /** To be called when the view or the boat has moved. */
   viewChanged(): void {
     if (!this.isOn || this.inFlight) return;
-    const due: number[] = [];
-    const { boatArea, viewArea } = this;
-    if (boatArea) due.push(this.boatRead.dueAt);
-    for (const [read, area] of [
-      [this.boatRead, boatArea],
-      [this.viewRead, viewArea],
-    ] as const) {
-      if (!area || read.covers(area)) continue;
-      due.push(Math.max(this.fetchedAt + GAP_MS, read.failures > 0 ? read.dueAt : 0));
-    }
-    if (viewArea) due.push(this.viewRead.dueAt);
+    const areas = [
+      [this.boatRead, this.boatArea],
+      [this.viewRead, this.viewArea],
+    ] as const;
+    const due = areas.flatMap(([read, area]) => {
+      if (!area) return [];
+      return [read.covers(area) ? read.dueAt : Math.max(this.fetchedAt + GAP_MS, read.failures > 0 ? read.dueAt : 0)];
+    });
     if (due.length > 0) this.plan(Math.min(...due));
   }
 

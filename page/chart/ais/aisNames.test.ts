@@ -1,0 +1,47 @@
+import { expect, test } from "vitest";
+import { DEG } from "../../../src/geo.ts";
+import { type LabelAnchor, labelImage, type NamedIcon, type NamePlace, placeNames } from "./aisNames.ts";
+import { ApproachLines } from "./approachLines.ts";
+
+const PLACES: readonly NamePlace[] = [
+  { anchor: "left", off: [12, 0] },
+  { anchor: "right", off: [-12, 0] },
+];
+const icon = (mmsi: number, x: number, rank = mmsi, isNamed = true): NamedIcon => {
+  const name = { key: String(mmsi), draw: () => labelImage("NAME", 12, { fill: "", halo: "", haloPx: 1 }, 1) };
+  return { mmsi, rank, at: { x, y: 50 }, name: isNamed ? name : null };
+};
+const before = new Map<number, LabelAnchor>();
+const place = (...icons: NamedIcon[]) => {
+  const options = { places: PLACES, screen: { width: 400, height: 100 }, obstacles: [], before };
+  const placed = placeNames(icons, { ...options, pictureOf: () => ({ box: [40, 14], pad: 2 }) });
+  return Object.fromEntries(placed.map(({ mmsi, box }) => [mmsi, box.left]));
+};
+
+test("names cover neither icons nor each other, and stay on their side while they can", () => {
+  expect(place(icon(1, 200))).toEqual({ 1: 212 });
+  expect(place(icon(1, 200), icon(2, 230, 2, false))).toEqual({ 1: 148 });
+  // The first side is free again.
+  expect(place(icon(1, 200))).toEqual({ 1: 148 });
+  // No room on either side; the lowest rank comes first.
+  expect(place(icon(3, 200, 5), icon(4, 225, 1), icon(5, 175, 9, false))).toEqual({ 4: 237 });
+  expect(place(icon(6, 501), icon(7, -101))).toEqual({});
+  expect([...before.keys()]).toEqual([]);
+});
+
+test("a label without a canvas has the size that it would have", () => {
+  const { width, height, data, box } = labelImage("ADA", 10, { fill: "#000", halo: "#fff", haloPx: 1.4 }, 2);
+  expect({ width, height, box, ink: data.some(Boolean) }).toEqual({ width: 44, height: 32, box: [18, 12], ink: false });
+});
+
+test("the label of a pass keeps off both boats' ways, and stays until it would lie across one", () => {
+  const at = { lat: 50, lon: -2 };
+  const ghost = { vessel: at, own: { lat: 50, lon: -1.999 }, vesselDir: 0, ownHeading: 0, label: "120 m in 5 min" };
+  const lines = new ApproachLines();
+  // The own boat passes to the east: the label lies to the west.
+  expect(lines.cpaLabelSide(1, ghost, 0).anchor).toBe("right");
+  expect(lines.cpaLabelSide(1, { ...ghost, ownHeading: 10, vesselDir: 350 }, 0).anchor).toBe("right");
+  expect(lines.cpaLabelSide(1, { ...ghost, ownHeading: 90, vesselDir: 90 }, 0).anchor).not.toBe("right");
+  // Turned with the map.
+  expect(lines.cpaLabelSide(2, ghost, 180 * DEG).anchor).toBe("left");
+});
