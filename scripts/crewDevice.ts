@@ -88,6 +88,22 @@ const COMMANDS: Readonly<Record<string, { readonly takes?: string; readonly does
       return device.command({ type: "chat.send", thread: directThread(tokenAccount(session.accessToken), to), body });
     },
   },
+  call: {
+    ...{ takes: "NAME", does: "rings somebody aboard" },
+    run(device, name) {
+      const member = device.crew?.members.find((other) => other.name.toLowerCase() === name.toLowerCase());
+      if (!member) return `${device.options.name} knows nobody aboard of that name`;
+      return device.command({ type: "crew.call-start", members: [member.id] });
+    },
+  },
+  answer: {
+    does: "answers the call that rings; nobody speaks, for it has no page",
+    run: (device) => device.command({ type: "crew.call-answer", id: device.crew?.call?.id ?? "" }),
+  },
+  hangup: {
+    does: "ends the call, or declines it",
+    run: (device) => device.command({ type: "crew.call-hangup", id: device.crew?.call?.id ?? "" }),
+  },
   leave: { does: "leaves the crew", run: (device) => device.command({ type: "crew.leave" }) },
   remove: {
     ...{ takes: "NAME", does: "takes somebody out of the crew" },
