@@ -55,10 +55,28 @@ export const legInto = ({ legs }: ActivePath, point: number): RouteLeg | undefin
 
 export const hasRoutedPath = ({ path, stale }: RouteLeg): boolean => !stale && path !== undefined && path.length >= 2;
 
+interface LegWay {
+  readonly path: readonly LatLon[];
+  readonly lengthM: number;
+}
+
+/** A leg that did not change stays the same object, and a routed one may have thousands of vertices. */
+const ways = new WeakMap<RouteLeg, LegWay>();
+
+function routedWay(leg: RouteLeg | undefined): LegWay | undefined {
+  if (!leg?.path || !hasRoutedPath(leg)) return undefined;
+  const known = ways.get(leg);
+  if (known) return known;
+  const path = leg.path.map(latLonOf);
+  const way = { path, lengthM: lengthOf(path) };
+  ways.set(leg, way);
+  return way;
+}
+
 /** The vertices of the leg into an active point: its routed way, else the two stops. */
 export function legPath(active: ActivePath, point: number): readonly LatLon[] {
-  const leg = legInto(active, point);
-  if (leg?.path && hasRoutedPath(leg)) return leg.path.map(latLonOf);
+  const way = routedWay(legInto(active, point));
+  if (way) return way.path;
   const [from, to] = [active.points[point - 1], active.points[point]];
   return from && to ? [from, to] : [];
 }
@@ -84,7 +102,9 @@ export function lengthOf(points: readonly LatLon[]): number {
 /** Metres from an active point to the route's end, along its legs. */
 export function pathLength(active: ActivePath, from = 0): number {
   let sum = 0;
-  for (let i = from + 1; i < active.points.length; i++) sum += lengthOf(legPath(active, i));
+  for (let i = from + 1; i < active.points.length; i++) {
+    sum += routedWay(legInto(active, i))?.lengthM ?? lengthOf(legPath(active, i));
+  }
   return sum;
 }
 

@@ -1,5 +1,17 @@
 // Where the boat is along a followed route: the next waypoint, how to steer, how far, and when she arrives.
-import { bearing, deltaLon, distanceM, type LatLon, lat2mercY, mercY2lat, metresFrom, wrap, wrapLon } from "../geo.ts";
+import {
+  bearing,
+  deltaLon,
+  distanceM,
+  type LatLon,
+  lat2mercY,
+  mercY2lat,
+  metresFrom,
+  metresPerDegLat,
+  metresPerDegLon,
+  wrap,
+  wrapLon,
+} from "../geo.ts";
 import { magneticDeclination } from "../ops/wmm.ts";
 import { KNOT_MPS } from "../units.ts";
 import { type ActivePath, activePath, legPath, lengthOf, pathLength } from "./activePath.ts";
@@ -77,12 +89,29 @@ function pointBetween(a: LatLon, b: LatLon, t: number): LatLon {
 }
 
 function projectOnPath(path: readonly LatLon[], position: LatLon): PieceProjection | undefined {
-  let best: PieceProjection | undefined;
+  const [first] = path;
+  if (!first || path.length < 2) return undefined;
+  // A way may have thousands of pieces: all that is told of the nearest one is worked out once.
+  const perLon = metresPerDegLon(position.lat);
+  const perLat = metresPerDegLat(position.lat);
+  let nearest = 1;
+  let least = Number.POSITIVE_INFINITY;
+  let ax = deltaLon(position.lon, first.lon) * perLon;
+  let ay = (first.lat - position.lat) * perLat;
   for (let vertex = 1; vertex < path.length; vertex++) {
-    const piece = projectOnPiece(path, vertex, position);
-    if (!best || piece.distanceM < best.distanceM) best = piece;
+    const { lat, lon } = path[vertex] as LatLon;
+    const bx = deltaLon(position.lon, lon) * perLon;
+    const by = (lat - position.lat) * perLat;
+    const [dx, dy] = [bx - ax, by - ay];
+    const length2 = dx * dx + dy * dy;
+    const along = length2 === 0 ? 0 : Math.min(1, Math.max(0, -(ax * dx + ay * dy) / length2));
+    const x = ax + along * dx;
+    const y = ay + along * dy;
+    const away2 = x * x + y * y;
+    if (away2 < least) [nearest, least] = [vertex, away2];
+    [ax, ay] = [bx, by];
   }
-  return best;
+  return projectOnPiece(path, nearest, position);
 }
 
 export function nearestLeg(source: Plan | ActivePath, position: LatLon): LegProjection | undefined {

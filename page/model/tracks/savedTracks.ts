@@ -130,12 +130,14 @@ export class SavedTracks {
     await mirror.putMeta({ id: timeId(), start: Date.now(), end: null, ...(vessel !== null && { vessel }) });
   }
 
-  /** The open track began before somebody started it. Answers false for a later time: that would lose positions. */
-  async moveStart(start: number): Promise<boolean> {
+  /**
+   * The crew's open track began before somebody started it: her positions are recorded in any case. Answers false for a
+   * later time, which would lose some.
+   */
+  moveStart(start: number): boolean {
     const { open } = this;
-    if (!open || !(start < open.start)) return false;
-    if (this.isInCrew) this.parts.command({ type: "crew.track-start", id: open.id, start });
-    else await this.parts.mirror.putMeta({ ...open, start });
+    if (!this.isInCrew || !open || !(start < open.start)) return false;
+    this.parts.command({ type: "crew.track-start", id: open.id, start });
     return true;
   }
 

@@ -31,29 +31,22 @@ export function tracksPage({ tracks, open, boatName, loaded }: TracksPageOptions
     const { target } = event;
     if (!(target instanceof HTMLFormElement)) return;
     const at = new Date(String(new FormData(target).get("start"))).getTime();
-    void runAction(status, { failed: t("tracks.onlyEarlier") }, async () => {
-      if (!(await tracks.moveStart(at))) return { ok: false, message: t("tracks.onlyEarlier") };
-      isMoving = false;
-      return undefined;
-    });
+    isMoving = !tracks.moveStart(at);
+    if (isMoving) status.fail(t("tracks.onlyEarlier"));
+    else status.clear();
   };
-  const earlierStart = (start: number): unknown => {
-    const ask = () => {
-      isMoving = true;
-      changed();
-    };
-    if (!isMoving)
-      return html`<button type="button" class="qm-link" @click=${ask}>${t("tracks.beganEarlier")}</button>`;
-    const here = inputTime(start);
-    // Not with each figure that is typed: a start that was moved too far back stays there.
-    return html`<form novalidate @submit=${moveStart}>
-      <label class="qm-field">
-        ${t("tracks.beganAt")}
-        <input class="qm-input" name="start" type="datetime-local" max=${here} required value=${here} />
-      </label>
-      <button class="qm-button" ?disabled=${status.busy}>${t("tracks.moveStart")}</button>
-    </form>`;
+  const ask = () => {
+    isMoving = true;
+    changed();
   };
+  /** Not with each figure that is typed: a start that was moved too far back stays there. */
+  const earlierStart = (here: string): unknown => html`<form novalidate @submit=${moveStart}>
+    <label class="qm-field">
+      ${t("tracks.beganAt")}
+      <input class="qm-input" name="start" type="datetime-local" max=${here} value=${here} />
+    </label>
+    <button class="qm-button">${t("tracks.moveStart")}</button>
+  </form>`;
 
   const recording = (): unknown => {
     const { open: now, isInCrew } = tracks;
@@ -65,13 +58,18 @@ export function tracksPage({ tracks, open, boatName, loaded }: TracksPageOptions
         </button>
       </div>`;
     }
-    return html`<p class="qm-line" role="status">${t("tracks.startedAt", { when: dateTimeHere(now.start) })} ${isMoving ? nothing : earlierStart(now.start)}</p>
-      ${isMoving ? earlierStart(now.start) : nothing}
+    return html`<p class="qm-line" role="status">${t("tracks.startedAt", { when: dateTimeHere(now.start) })}</p>
       <div class="qm-track-actions">
         <button type="button" class="qm-button" ?disabled=${status.busy} @click=${isInCrew ? start : end}>
           ${isInCrew ? t("tracks.next") : t("tracks.end")}
         </button>
-      </div>`;
+        ${
+          isInCrew && !isMoving
+            ? html`<button type="button" class="qm-button" @click=${ask}>${t("tracks.beganEarlier")}</button>`
+            : nothing
+        }
+      </div>
+      ${isInCrew && isMoving ? earlierStart(inputTime(now.start)) : nothing}`;
   };
   const row = (track: TrackRow) => {
     const facts = { metres: tracks.metres(track), boat: boatName(track.vessel) };
