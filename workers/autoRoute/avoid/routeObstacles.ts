@@ -86,6 +86,15 @@ export class HazardSweeps {
   }
 }
 
+const traffic = new WeakMap<HazardSweep, readonly TrafficArea[]>();
+
+/** Once for each reading: a stop that is dragged asks again and again. */
+function trafficOf(sweep: HazardSweep): readonly TrafficArea[] {
+  const known = traffic.get(sweep) ?? trafficAreas([...sweep.official, ...sweep.osm]);
+  traffic.set(sweep, known);
+  return known;
+}
+
 /** Without them a way is found by depth alone, and says so. */
 export async function routeObstacles(
   box: Bbox,
@@ -100,7 +109,7 @@ export async function routeObstacles(
     return {
       obstacles: [...structures, ...hazards],
       channels: channelsOf(sweep.official),
-      traffic: trafficAreas([...sweep.official, ...sweep.osm]),
+      traffic: trafficOf(sweep),
       isWhole: sweep.covered,
     };
   } catch (error) {

@@ -1,7 +1,7 @@
 // Traffic schemes: a way goes with the traffic of a lane, or straight across, and never along the zone between two.
 import { collectShapes } from "../../../src/compute/anchoring/areaObstacles.ts";
 import type { ChartFeature } from "../../../src/data/features/feature.ts";
-import { DEG, distanceM, type LatLon } from "../../../src/geo.ts";
+import { DEG, deltaLon, type LatLon } from "../../../src/geo.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
 import { type Point, type Polygon, polysHold, type Ring } from "../../../src/rings.ts";
 import type { CellScale } from "../search/cellScale.ts";
@@ -31,10 +31,13 @@ export function trafficAreas(features: readonly ChartFeature[]): readonly Traffi
   const separations = zones.flatMap((ring): TrafficArea[] => {
     let beside: TrafficArea | null = null;
     let least = Number.POSITIVE_INFINITY;
+    // Rings run to hundreds of corners: they are compared on the scale of the zone's own latitude.
+    const perLon = Math.cos((ring[0]?.[1] ?? 0) * DEG);
     for (const lane of lanes) {
-      for (const corner of lane.ring) {
-        for (const own of ring) {
-          const apart = distanceM(latLonOf(own), latLonOf(corner));
+      for (const [lon, lat] of lane.ring) {
+        for (const [ownLon, ownLat] of ring) {
+          const [east, north] = [deltaLon(ownLon, lon) * perLon, lat - ownLat];
+          const apart = east * east + north * north;
           if (apart < least) [beside, least] = [lane, apart];
         }
       }
