@@ -1,6 +1,6 @@
 // Joins the boats of the account: the one that this device is aboard is claimed and published, others show on the chart.
 import { t } from "../../src/i18n/index.ts";
-import { boatLiveness, type LiveBoat } from "../../src/social/liveBoat.ts";
+import { boatLiveness, type LiveBoat, parsePublicBoat } from "../../src/social/liveBoat.ts";
 import type { TrailPoint } from "../../src/watch/social/boatPublisher/publishPlan.ts";
 import { backendClient } from "../backend/backendClient.ts";
 import { SocialBoats } from "../chart/people/socialBoats.ts";
@@ -107,13 +107,28 @@ export function joinBoats({ boats, flotillas, social, crew, watch: { core } }: P
 }
 
 /** Other boats that this account sees, on the chart. The own one is drawn as the boat herself. */
-export function joinSharedBoats({ boats, chart, flotillas }: ChartScreen): void {
+export function joinSharedBoats({ boats, chart, flotillas, social }: ChartScreen): void {
   const marks = chart.add(new SocialBoats());
+  // Those of followed sailors show themselves to everybody; who is also a friend stands in the list above.
+  const followed = () => {
+    const known = new Set(boats.list.map(({ id }) => id));
+    return social
+      .select("follow")
+      .flatMap((row) => parsePublicBoat(row) ?? [])
+      .filter(({ id }) => !known.has(id) && id !== boats.vesselId);
+  };
   const draw = () => {
     const now = Date.now();
     const others = boats.list.filter(({ id, mine }) => !mine && id !== boats.vesselId);
-    marks.setSocialBoats(
-      others.map((boat) => {
+    marks.setSocialBoats([
+      ...followed().map(({ id, lat, lon, name, heading, fixedAt }) => {
+        const { live, text } = boatLiveness({ fixedAt, placed: null }, now);
+        return {
+          ...{ id, lat, lon, live, placed: false, heading: live ? heading : null, kind: "public", track: [] },
+          caption: live ? name : t("social.boat.caption", { name, seen: text }),
+        };
+      }),
+      ...others.map((boat) => {
         const { id, lat, lon, name, friendIds, placed } = boat;
         const { live, text } = boatLiveness(boat, now);
         return {
@@ -123,15 +138,16 @@ export function joinSharedBoats({ boats, chart, flotillas }: ChartScreen): void 
           track: trackLine(boat),
         };
       }),
-    );
+    ]);
   };
   boats.subscribe(draw);
   flotillas.subscribe(draw);
+  social.subscribe(draw);
   setInterval(draw, MARKS_EVERY_MS);
   chart.tapOrder.addThings("social-boat", {
     hitsAt: (point) =>
       marks.socialBoatsAt(point).flatMap(({ id, at }) => {
-        const boat = boats.list.find((one) => one.id === id);
+        const boat = [...boats.list, ...followed()].find((one) => one.id === id);
         if (!boat || !at) return [];
         // Her way shows while she is chosen.
         return [{ ...at, key: `boat ${id}`, label: boat.name, select: () => marks.setSocialSelected(id) }];

@@ -37,6 +37,8 @@ export function joinFriends(parts: PageParts): void {
   friends.onRelationshipChange(() => {
     social.invalidate();
     void boats.sync();
+    // The question stands there as answered, wherever the user said yes.
+    void notices.reader.refresh();
   });
 
   if (featureOn("friends")) {
