@@ -116,6 +116,11 @@ export class AisTargets implements ChartGroup {
     this.drawApproach();
   }
 
+  vesselPoints(): readonly ScreenPoint[] {
+    const { host, layer } = this;
+    return host ? layer.shown().map(({ lon, lat }) => host.map.project([lon, lat])) : [];
+  }
+
   /** The vessels under a finger, the nearest first. */
   aisTargetsAt(point: ScreenPoint): readonly AisMark[] {
     return this.layer.marksAt(point, REACH_PX);

@@ -65,6 +65,7 @@ export class StructureLayers implements ChartGroup {
   readonly name = "structures";
   private readonly landShade: () => number;
   private host: ChartHost | null = null;
+  private hatchedShade = 0;
 
   constructor(landShade: () => number) {
     this.landShade = landShade;
@@ -72,14 +73,19 @@ export class StructureLayers implements ChartGroup {
 
   addLayers(host: ChartHost): void {
     this.host = host;
-    host.map.addImage(HATCH, hatch(2), { pixelRatio: 2 });
+    host.map.addImage(HATCH, hatch(2, this.hatchedShade), { pixelRatio: 2 });
     for (const layer of SIDES.flatMap(layersOf)) host.addLayer(layer);
   }
 
   recolour(look: ChartLook): void {
     const map = this.host?.map;
     if (!map) return;
-    const { edge, fill, hatched } = inkOf(look, this.landShade());
+    const shade = this.landShade();
+    const { edge, fill, hatched } = inkOf(look, shade);
+    if (hatched && shade !== this.hatchedShade) {
+      this.hatchedShade = shade;
+      map.updateImage(HATCH, hatch(2, shade));
+    }
     const pattern = hatched ? HATCH : undefined;
     for (const side of SIDES) {
       const id = `${PREFIXES[side]}-struct`;
@@ -94,10 +100,10 @@ export class StructureLayers implements ChartGroup {
 }
 
 /** One slanted stroke that meets its neighbours on every side, on the colour of masonry. */
-function hatch(ratio: number): ImageData {
+function hatch(ratio: number, shade: number): ImageData {
   const side = HATCH_PX * ratio;
   return drawPixels(side, side, (canvas) => {
-    canvas.fillStyle = rgb(landDay(0));
+    canvas.fillStyle = rgb(landDay(shade));
     canvas.fillRect(0, 0, side, side);
     canvas.strokeStyle = rgb(ENG_PALETTE.day.ink);
     canvas.lineWidth = 0.5 * ratio;

@@ -54,6 +54,7 @@ const LAND_COLUMNS = 48;
 const SOON_MS = 250;
 /** Around the boat and other things that must stay in sight. */
 const BOAT_PX = 48;
+const VESSEL_PX = 20;
 const MARK_PX = 12;
 /** Layers whose things nothing is put on. */
 const DRAWN = /^(names-|lettering$|feat-.*(-pt|-mark-label|-lane)$|hazard-|destination-|posts$|route-)/;
@@ -233,6 +234,7 @@ export class Engraving {
     const pins = [...container.querySelectorAll(".maplibregl-marker")].map((pin) => pin.getBoundingClientRect());
     return [
       ...chart.labelObstacles().map((at) => around(at, BOAT_PX)),
+      ...chart.vesselPoints().map((at) => around(at, VESSEL_PX)),
       ...pins
         .filter(({ width, height }) => width > 0 && height > 0)
         .map((pin) => ({ x0: pin.left - left, y0: pin.top - top, x1: pin.right - left, y1: pin.bottom - top })),

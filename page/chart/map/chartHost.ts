@@ -87,6 +87,8 @@ export interface ChartGroup {
   waterChanged?(): void;
   /** Where it draws what no label may cover. */
   obstacles?(): readonly ScreenPoint[];
+  /** Other vessels that it shows: nothing ornamental stands on them. */
+  vesselPoints?(): readonly ScreenPoint[];
   /** Takes away all that it draws, keeping its layers. */
   clear?(): void;
 }

@@ -193,6 +193,10 @@ export class ChartMap implements ChartHost {
     return this.groups.flatMap((group) => group.obstacles?.() ?? []);
   }
 
+  vesselPoints(): readonly ScreenPoint[] {
+    return this.groups.flatMap((group) => group.vesselPoints?.() ?? []);
+  }
+
   /** Hides the chart's markings. Answers how to bring them back. */
   hideMarkings(): () => void {
     return this.visibility.hideMarkings();
