@@ -16,12 +16,13 @@ const folder = fileURLToPath(new URL("../.data/phone", import.meta.url));
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => process.exit());
 console.log("Building the page and what the phone loads …");
 const application = await LocalApplication.start({ folder, ports: { page: 8430, data: 8431 } });
-const { boat, account, pageFolder, signedInAddress } = application;
+const { boat, backend, account, pageFolder, signedInAddress } = application;
 const phone = new Phone({
   scripts: await buildPhoneScripts(),
   folder,
   clock: { now: Date.now, mono: webMono },
   timers: new NodeTimers(),
+  upload: { url: `${backend.origin}/services/logs`, owner: backend.accounts.find(account.email)?.id ?? "" },
   place: () => boat.boat.at(Date.now()),
   say: (words) => console.log(words),
 });

@@ -35,6 +35,8 @@ export interface PhoneOptions {
   readonly folder: string;
   readonly clock: HostClock;
   readonly timers: HostTimers;
+  /** Where its logs may be sent, and for which account. */
+  readonly upload?: { readonly url: string; readonly owner: string };
   /** Where it is now. */
   readonly place: () => PhonePlace;
   /** What it sounds, shows and logs. */
@@ -49,6 +51,7 @@ export const PHONE_COMMANDS = [
   "reboot, update      and start again from what was stored",
   "location always|open it may use its location at any time, or only while the application is open",
   "battery PERCENT",
+  "logs send|keep      its logs go to the upload service, ten minutes after the page was closed; or they stay",
   "full, free          its store refuses, and takes writes again",
   "wifi on|offline|off with internet, without, or none at all",
 ] as const;
@@ -223,6 +226,13 @@ export class Phone {
         break;
       case "battery":
         this.host.receive({ kind: "battery", pct: Number(detail), charging: false });
+        break;
+      case "logs":
+        if (detail !== "send" && detail !== "keep") return null;
+        this.host.receive({
+          kind: "command",
+          cmd: { type: "log-upload.policy", on: detail === "send", tapes: true, ...this.options.upload },
+        });
         break;
       case "full":
       case "free":

@@ -1,0 +1,105 @@
+import { createHash } from "node:crypto";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { isRecord, type JsonRecord, recordOf } from "../../src/json.ts";
+import type { CoreInput } from "../../src/watch/input.ts";
+import type { CoreRequest } from "../../src/watch/request.ts";
+import { madeBackend } from "../../test/made/madeBackend.ts";
+import { MadeClock } from "../../test/made/madeClock.ts";
+import { madeFolder } from "../../test/made/madeFolder.ts";
+
+test("logs reach the upload service whole, through refusals, lost answers and a core that dies", {
+  timeout: 120_000,
+}, async () => {
+  // A build for a backend on this machine.
+  vi.stubGlobal("__QM_RELAY_URL__", "ws://127.0.0.1:9000/v1");
+  const { BackgroundLogUpload } = await import("../../src/watch/social/logUpload/backgroundLogUpload.ts");
+  const { createLogPolicy } = await import("../../src/watch/host/log/logPolicy.ts");
+  const { PhoneLogs } = await import("./phoneLogs.ts");
+  const { backend, ann } = await madeBackend();
+  const folder = madeFolder();
+  const store = new Map<string, string>();
+  const kv = {
+    kvGet: (key: string) => store.get(key),
+    kvPut: (key: string, value?: string | null) => Boolean(store.set(key, value ?? "")),
+    random: (count: number) => new Uint8Array(count),
+  };
+  const policy = createLogPolicy(kv);
+  const clock = new MadeClock(0);
+  const warn = (words: string) => expect.fail(words);
+  const logs = new PhoneLogs({ ask: (request) => policy(request), folder, clock, warn });
+  for (let i = 0; i < 500; i += 1) logs.sentence(`$GPRMC,${i}*00`);
+  logs.event({ kind: "alarm-raised" });
+
+  let core = new BackgroundLogUpload();
+  let requests: CoreRequest[] = [];
+  const rows: JsonRecord[] = [];
+  const step = (input: CoreInput) => {
+    const log = (kind: string, fields?: object) => rows.push({ kind, ...fields });
+    const c = {
+      ...kv,
+      t: clock.now(),
+      m: clock.mono(),
+      log,
+      request: (request: CoreRequest) => requests.push(request),
+    };
+    const session = { accessToken: ann.token, refreshToken: "", expiresAt: clock.now() + 1e9 };
+    core.step(c, input, { front: false, charging: true }, session);
+  };
+  const perform = async (request: CoreRequest): Promise<CoreInput> => {
+    if (request.kind !== "http") return { kind: "log-upload", ...(await logs.upload(request)) };
+    const { id, url, method, headers, body } = request as CoreRequest & {
+      url: string;
+      headers: Record<string, string>;
+    };
+    try {
+      const answer = await fetch(url, { method: String(method), headers, body: String(body) });
+      return { kind: "fetched", id, ok: true, status: answer.status, body: await answer.text() };
+    } catch {
+      return { kind: "fetched", id, ok: false, error: "line lost" };
+    }
+  };
+  /** A run four hours later, of which the core sees that many answers. */
+  const run = async (answers: number) => {
+    step({ kind: "net", online: true, internetPath: "wifi", metered: false });
+    clock.pass(4 * 3_600_000);
+    step({ kind: "wake" });
+    for (let count = 0; count < answers; count += 1) {
+      const request = requests.shift();
+      if (request) step(await perform(request));
+    }
+  };
+
+  const url = `${backend.origin}/services/logs`;
+  step({ kind: "command", cmd: { type: "log-upload.policy", on: true, owner: ann.id, url } });
+  for (const answers of [1, 3, 5, 7, 8, 9]) {
+    await run(answers);
+    core = new BackgroundLogUpload();
+    requests = [];
+  }
+  for (const [call, kind] of [
+    ["logs", "refuse"],
+    ["logs", "nonsense"],
+    ["logs/range", "lose"],
+  ] as const) {
+    backend.faults.set(call, { kind });
+    logs.sentence("$GPRMC,more*00");
+    await run(100);
+  }
+  expect(rows.map(({ failed }) => failed)).toEqual([1, 1, 0]);
+  logs.sentence("$GPRMC,last*00");
+  await run(100);
+  expect(rows.at(-1)).toMatchObject({ kind: "log-upload-background", failed: 0 });
+
+  const days = recordOf(recordOf(await logs.upload({ action: "list" })).result).days as JsonRecord[];
+  expect(new Set(days.map(({ kind }) => kind)).size).toBe(2);
+  for (const { kind, name, ledger } of days) {
+    const sha256 = createHash("sha256")
+      .update(readFileSync(join(folder, String(kind), String(name))))
+      .digest("hex");
+    const { ack } = recordOf(JSON.parse(String(ledger)));
+    expect(isRecord(ack) && ack.sha256).toBe(sha256);
+  }
+  vi.unstubAllGlobals();
+});
