@@ -7,6 +7,7 @@ import { MARK_ZOOMS } from "../../../src/chart/markTiles/markTileUrl.ts";
 import { HAZARD_CLASSES } from "../../../src/data/features/chartedHazards.ts";
 import { areaHolds, type Geometry, isArea, type Position } from "../../../src/data/geojson.ts";
 import type { Bbox, LatLon } from "../../../src/geo.ts";
+import { t } from "../../../src/i18n/index.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
 import { type FeatureCard, featureCard, isHazardFeature } from "../marks/featureCard.ts";
 
@@ -38,8 +39,9 @@ export async function markingsAt(
 ): Promise<readonly MarkingRow[]> {
   const zoom = map.getZoom();
   const point = map.project([at.lon, at.lat]);
-  const found = zoom < MARK_ZOOMS.marks ? null : await source.featuresIn(boxAbout(map, point), zoom);
-  if (!found) return [];
+  if (zoom < MARK_ZOOMS.marks) return [];
+  const found = await source.featuresIn(boxAbout(map, point), zoom);
+  if (!found) return [unreadRow()];
   const project = ([lon, lat]: Position): ScreenPoint => map.project([lon, lat]);
   const hits = [...found.official, ...found.osm]
     .filter((feature) => isShown(feature, zoom, keelM))
@@ -50,10 +52,18 @@ export async function markingsAt(
     icon: properties._icon ?? null,
   }));
   const seen = new Set<string>();
-  return rows.filter(({ card }) => {
+  const single = rows.filter(({ card }) => {
     const text = JSON.stringify(card);
     return !seen.has(text) && seen.add(text);
   });
+  return found.covered ? single : [...single, unreadRow()];
+}
+
+/** Nobody may take a card for whole that lacks what could not be read. */
+function unreadRow(): MarkingRow {
+  const title = t("chart.setHazardsIncomplete");
+  const card = { name: "", title, isNoAnchoring: false, isHazard: false, rows: [], info: "", source: "" };
+  return { card: { ...card, line: title, alert: title }, icon: null };
 }
 
 const hazardRank = ({ feature }: Found): number => (isHazardFeature(feature.properties) ? 0 : 1);
