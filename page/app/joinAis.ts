@@ -6,7 +6,7 @@ import type { LatLon } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
 import { isRecord, listOf, parseJson, recordOf } from "../../src/json.ts";
 import { openKvStore } from "../../storage/database.ts";
-import { backendClient } from "../backend/backendClient.ts";
+import { backendClient, rpc } from "../backend/backendClient.ts";
 import { serviceUrl } from "../backend/buildSettings.ts";
 import { nativeFetch } from "../backend/nativeFetch.ts";
 import { AisOnChart } from "../chart/ais/aisOnChart.ts";
@@ -19,11 +19,13 @@ import { AisMarkerPlacer } from "../model/ais/aisMarkerPlacer.ts";
 import { AisRelayPoller } from "../model/ais/aisRelayPoller.ts";
 import { AisStaticsStore } from "../model/ais/aisStaticsStore.ts";
 import { closestText, passText } from "../model/ais/passWords.ts";
+import { VesselPhotos } from "../model/ais/vesselPhotos.ts";
 import { vesselsHeard, vesselsHeardAboard } from "../model/ais/vesselsHeard.ts";
 import { vesselSource } from "../model/search/vesselSource.ts";
 import { deviceTexts } from "../platform/deviceTexts.ts";
 import { aisSharingToggle } from "../screens/ais/aisSharingToggle.ts";
 import { AisTargetCard, type VesselCardFacts, vesselTitle } from "../screens/ais/aisTargetCard.ts";
+import { vesselPhotoRow } from "../screens/ais/vesselPhotoRow.ts";
 import { NoticeLines } from "../screens/watchNotes/noticeLines.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
@@ -77,11 +79,21 @@ export function joinAis(screen: ChartScreen): void {
     aisPicture.setFocus(mmsi);
     shown.select(mmsi);
   };
-  const card = new AisTargetCard(tasks, () => select(null));
+  const photos = new VesselPhotos({ rpc, account });
+  const card = new AisTargetCard(
+    tasks,
+    () => select(null),
+    (target, isDanger) => vesselPhotoRow(photos, target, { account: account(), isDanger }),
+  );
+  /** Drawn with the vessels: photos of one come at the next of their refreshes. */
   const refresh = () => {
     if (!chart.ready || document.visibilityState !== "visible") return;
     shown.refreshAisTargets(Date.now());
     if (card.mmsi !== null) card.refresh(factsOf(card.mmsi));
+    void photos.load(() => [
+      ...(card.mmsi === null ? [] : [card.mmsi]),
+      ...shown.list.map(({ target }) => target.mmsi),
+    ]);
     void statics.read(() => shown.list.flatMap(({ target }) => (target.name === null ? [target.mmsi] : [])));
   };
   const open = (mmsi: number, options?: TaskOptions) => {
@@ -104,6 +116,12 @@ export function joinAis(screen: ChartScreen): void {
     camera.fit(points, layout.openChartPadding(FIT_MARGIN_PX), FIT);
   };
 
+  const showLayer = () => {
+    relay.setEnabled(aisPicture.isOn);
+    if (!aisPicture.isOn) aisPicture.setInternet(null);
+    if (chart.ready) chart.setLayerVisible("ais", aisPicture.isOn);
+    refresh();
+  };
   chart.onReady(() => {
     chart.tapOrder.addThings(AIS_TOP_LAYER, {
       hitsAt: (point) =>
@@ -115,12 +133,6 @@ export function joinAis(screen: ChartScreen): void {
     });
     showLayer();
   });
-  const showLayer = () => {
-    relay.setEnabled(aisPicture.isOn);
-    if (!aisPicture.isOn) aisPicture.setInternet(null);
-    if (chart.ready) chart.setLayerVisible("ais", aisPicture.isOn);
-    refresh();
-  };
   settings.onChange(showLayer);
   chart.settled.add(() => {
     relay.viewChanged();

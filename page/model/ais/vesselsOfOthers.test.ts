@@ -4,6 +4,7 @@ import type { AisSnapshot, AisTarget } from "../../../src/data/ais/aisTarget.ts"
 import { AisIngest, type AisIngestOptions } from "./aisIngest.ts";
 import { AisRelayPoller } from "./aisRelayPoller.ts";
 import { AisStaticsStore } from "./aisStaticsStore.ts";
+import { VesselPhotos } from "./vesselPhotos.ts";
 
 const NOW = 1_750_000_000_000;
 beforeEach(() => {
@@ -131,4 +132,26 @@ test("only what receivers aboard hear of others is shared, while it is allowed a
 
   ingest.setEnabled(false);
   expect(new AisIngest(options).enabled).toBe(false);
+});
+
+test("photos that come for an account that has gone are nobody's", async () => {
+  let account = "ada";
+  let answer = (_: unknown) => {};
+  const rpc = () =>
+    new Promise<{ data: unknown; error: null; status: number }>((done) => {
+      answer = (data) => done({ data, error: null, status: 200 });
+    });
+  const photos = new VesselPhotos({ rpc, account: () => account });
+  const rows = [{ mmsi: 1, photo_id: "p", mine: true }, { mmsi: "1" }, null];
+  const first = photos.load(() => [1]);
+  account = "ben";
+  answer(rows);
+  await first;
+  expect(photos.of(1)).toEqual([]);
+  const second = photos.load(() => [1]);
+  answer(rows);
+  await second;
+  expect(photos.of(1)).toEqual([{ id: "p", isMine: true }]);
+  account = "ada";
+  expect(photos.of(1)).toEqual([]);
 });

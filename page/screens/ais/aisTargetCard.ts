@@ -18,6 +18,9 @@ export interface VesselCardFacts extends ShownAisTarget {
   readonly closest: string | null;
 }
 
+/** What is shown of her photos. */
+export type PhotosOf = (target: AisTarget, isDanger: boolean) => unknown;
+
 const TASK = "vessel";
 const NONE = "—";
 
@@ -33,14 +36,14 @@ export function heardBy({ source, via }: AisTarget): string {
 
 export class AisTargetCard {
   private readonly tasks: TaskPanel;
-  private readonly photos: (target: AisTarget, isDanger: boolean) => unknown;
+  private readonly photos: PhotosOf;
   private readonly view = new View(() => this.template());
   private facts: VesselCardFacts | null = null;
   private title = "";
   private options: TaskOptions = {};
 
   /** `left`: the card has closed. */
-  constructor(tasks: TaskPanel, left: () => void, photos: AisTargetCard["photos"] = () => nothing) {
+  constructor(tasks: TaskPanel, left: () => void, photos: PhotosOf) {
     this.tasks = tasks;
     this.photos = photos;
     this.view.root.className = "qm-ais-card";

@@ -1,0 +1,63 @@
+// The photos that sailors show of vessels: asked for those that are heard, now and then.
+import { isRecord } from "../../../src/json.ts";
+import { mmsiOf } from "../../../src/nmea/aisRecord.ts";
+import type { BackendAnswer } from "../../backend/backendClient.ts";
+
+const GAP_MS = 60_000;
+const ASKED_MAX = 200;
+const SHOWN_MAX = 12;
+
+export interface VesselPhotosOptions {
+  readonly rpc: (procedure: "ais_photos", args: { readonly p_mmsis: readonly number[] }) => Promise<BackendAnswer>;
+  readonly account: () => string | null;
+  readonly now?: () => number;
+}
+
+export interface VesselPhoto {
+  readonly id: string;
+  readonly isMine: boolean;
+}
+
+export class VesselPhotos {
+  private readonly options: VesselPhotosOptions;
+  private known = new Map<number, readonly VesselPhoto[]>();
+  private isLoading = false;
+  private askedAt = Number.NEGATIVE_INFINITY;
+  /** For whom they were asked last, and whose those are that are held. */
+  private asker: string | null = null;
+  private reader: string | null = null;
+
+  constructor(options: VesselPhotosOptions) {
+    this.options = options;
+  }
+
+  /** None for another account than the one that was told. */
+  of(mmsi: number): readonly VesselPhoto[] {
+    return this.reader === this.options.account() ? (this.known.get(mmsi) ?? []) : [];
+  }
+
+  async load(mmsis: () => Iterable<number>): Promise<void> {
+    const { rpc, account, now = Date.now } = this.options;
+    const reader = account();
+    const isDue = now() - this.askedAt >= GAP_MS || reader !== this.asker;
+    if (reader === null || this.isLoading || !isDue) return;
+    const asked = [...new Set(mmsis())].slice(0, ASKED_MAX);
+    if (asked.length === 0) return;
+    this.isLoading = true;
+    this.askedAt = now();
+    this.asker = reader;
+    const { data, error } = await rpc("ais_photos", { p_mmsis: asked });
+    this.isLoading = false;
+    // What another account may see is nothing to this one.
+    if (account() !== reader || error || !Array.isArray(data)) return;
+    const known = new Map<number, VesselPhoto[]>();
+    for (const row of data) {
+      if (!isRecord(row) || !mmsiOf(row.mmsi) || typeof row.photo_id !== "string") continue;
+      const photos = known.get(row.mmsi) ?? [];
+      if (photos.length < SHOWN_MAX) photos.push({ id: row.photo_id, isMine: row.mine === true });
+      known.set(row.mmsi, photos);
+    }
+    this.known = known;
+    this.reader = reader;
+  }
+}
