@@ -12,8 +12,8 @@ const GATHER_MS = 120;
 const NOTHING: RgbaImage = { width: 1, height: 1, data: new Uint8ClampedArray(4) };
 
 export type DrawPicture = (name: string, pixelRatio: number) => Promise<RgbaImage | null>;
-/** The pictures that tiles in sight were laid out with. */
-export type ShownPictures = () => ReadonlySet<string>;
+/** Answers a test for the pictures that tiles in sight were laid out with. */
+export type ShownPictures = () => (name: string) => boolean;
 
 export class LetteringPictures {
   private readonly map: MapRenderer;
@@ -77,8 +77,8 @@ export class LetteringPictures {
     for (const [prefix, most] of Object.entries(MOST)) {
       const held = [...this.added].filter((id) => id.startsWith(prefix));
       if (held.length <= most) continue;
-      const shown = this.shown();
-      for (const id of held.filter((each) => !shown.has(each)).slice(0, held.length - most)) {
+      const isShown = this.shown();
+      for (const id of held.filter((each) => !isShown(each)).slice(0, held.length - most)) {
         this.added.delete(id);
         this.map.removeImage(id);
       }

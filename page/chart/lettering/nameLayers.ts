@@ -225,11 +225,13 @@ export class NameLayers implements ChartGroup {
     }
   }
 
-  private shownPictures(map: MapRenderer): ReadonlySet<string> {
+  private shownPictures(map: MapRenderer): (name: string) => boolean {
     const theme = this.host?.look.theme;
-    if (!theme || !map.getSource(SOURCES.lettering)) return new Set();
+    if (!theme || !map.getSource(SOURCES.lettering)) return () => false;
     const features = map.querySourceFeatures(SOURCES.lettering, { sourceLayer: SOURCE_LAYER });
-    return new Set(features.map(({ properties }) => `${LETTERING_PREFIX}${theme}~${properties.img}`));
+    const letterings = new Set(features.map(({ properties }) => `${LETTERING_PREFIX}${theme}~${properties.img}`));
+    // Any figure may stand on the chart: no sounding vanishes to make room for another.
+    return (name) => letterings.has(name) || name.startsWith(`snd-${theme}-`);
   }
 }
 
