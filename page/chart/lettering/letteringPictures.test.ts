@@ -6,7 +6,7 @@ beforeEach(() => {
   vi.stubGlobal("devicePixelRatio", 1);
 });
 
-test("figures in sight stay however many come; those of the other theme make room", async () => {
+function madeMap() {
   const images = new Set<string>();
   const hears = new Map<string, (event: { id: string }) => void>();
   const map = {
@@ -15,15 +15,33 @@ test("figures in sight stay however many come; those of the other theme make roo
     addImage: (id: string) => images.add(id),
     removeImage: (id: string) => images.delete(id),
   } as unknown as MapRenderer;
-  const image = { width: 1, height: 1, data: new Uint8ClampedArray(4) };
+  return { map, images, miss: (id: string) => hears.get("styleimagemissing")?.({ id }) };
+}
+const IMAGE = { width: 1, height: 1, data: new Uint8ClampedArray(4) };
+
+test("a figure that could not be drawn comes by itself, also on a chart that lies still", async () => {
+  vi.useFakeTimers();
+  const { map, miss } = madeMap();
+  const draw = vi.fn().mockResolvedValueOnce(null).mockResolvedValue(IMAGE);
+  new LetteringPictures(map, draw, () => () => true);
+  miss("snd-day-3");
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(draw).toHaveBeenCalledTimes(2);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(draw).toHaveBeenCalledTimes(2);
+  vi.useRealTimers();
+});
+
+test("figures in sight stay however many come; those of the other theme make room", async () => {
+  const { map, images, miss } = madeMap();
   let theme = "day";
   new LetteringPictures(
     map,
-    async () => image,
+    async () => IMAGE,
     () => (name) => name.startsWith(`snd-${theme}-`),
   );
   const show = async (count: number) => {
-    for (let i = 0; i < count; i += 1) hears.get("styleimagemissing")?.({ id: `snd-${theme}-${i}` });
+    for (let i = 0; i < count; i += 1) miss(`snd-${theme}-${i}`);
     await vi.waitFor(() => expect(images.has(`snd-${theme}-${count - 1}`)).toBe(true));
     await new Promise((resolve) => setTimeout(resolve, 0));
   };

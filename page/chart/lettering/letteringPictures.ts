@@ -1,5 +1,6 @@
 // Gives the map its pictures of lettering and soundings, which a worker draws, and takes back those not shown any more.
 import type { Map as MapRenderer } from "maplibre-gl";
+import { backoffMs } from "../../../src/backoff.ts";
 import { LETTERING_PREFIX } from "../../../src/chart/lettering/letteringImage.ts";
 import type { RgbaImage } from "../../../src/chart/markTiles/markTileMessage.ts";
 import { clamp } from "../../../src/numbers.ts";
@@ -8,6 +9,8 @@ import { clamp } from "../../../src/numbers.ts";
 const MOST: Readonly<Record<string, number>> = { [LETTERING_PREFIX]: 400, "snd-": 600 };
 /** So long the first pictures wait for the others of their tile: each time some come, tiles are laid out anew. */
 const GATHER_MS = 120;
+/** A worker that was replaced draws at once; a name that means nothing is not asked about for ever. */
+const RETRY_MS = { first: 1000, cap: 10 * 60_000 } as const;
 /** Stands in until the picture is drawn. */
 const NOTHING: RgbaImage = { width: 1, height: 1, data: new Uint8ClampedArray(4) };
 
@@ -20,8 +23,10 @@ export class LetteringPictures {
   private readonly draw: DrawPicture;
   private readonly shown: ShownPictures;
   private readonly drawing = new Set<string>();
-  /** Not drawn although asked for: tried again when the map comes to rest. */
+  /** Not drawn although asked for: tried again when the map comes to rest, and by and by where it lies still. */
   private readonly failed = new Set<string>();
+  private fails = 0;
+  private again: ReturnType<typeof setTimeout> | undefined;
   private drawn = new Map<string, RgbaImage>();
   /** On the map, the oldest first. */
   private readonly added = new Set<string>();
@@ -34,11 +39,22 @@ export class LetteringPictures {
     map.on("styleimagemissing", ({ id }) => {
       if (Object.keys(MOST).some((prefix) => id.startsWith(prefix))) this.ask(id);
     });
-    map.on("moveend", () => {
-      const again = [...this.failed];
-      this.failed.clear();
-      for (const id of again) this.ask(id);
-    });
+    map.on("moveend", () => this.askAgain());
+  }
+
+  private askAgain(): void {
+    clearTimeout(this.again);
+    this.again = undefined;
+    const again = [...this.failed];
+    this.failed.clear();
+    for (const id of again) this.ask(id);
+  }
+
+  private noteFailure(id: string): void {
+    this.failed.add(id);
+    if (this.again !== undefined) return;
+    this.fails += 1;
+    this.again = setTimeout(() => this.askAgain(), backoffMs(this.fails, RETRY_MS.first, RETRY_MS.cap));
   }
 
   /** Finer than a plain screen: names stand between its pixels, and blurred at its own fineness. */
@@ -52,8 +68,10 @@ export class LetteringPictures {
     if (!this.map.hasImage(id)) this.map.addImage(id, NOTHING);
     void this.draw(id, this.pixelRatio).then((image) => {
       this.drawing.delete(id);
-      if (image) this.drawn.set(id, image);
-      else this.failed.add(id);
+      if (image) {
+        this.drawn.set(id, image);
+        this.fails = 0;
+      } else this.noteFailure(id);
       if (this.drawing.size === 0) this.put();
       else this.timer ??= setTimeout(() => this.put(), GATHER_MS);
     });
