@@ -1,6 +1,10 @@
 import { expect, test } from "vitest";
+import { localDestination } from "../../src/geo.ts";
 import { AisNmeaDecoder } from "../../src/nmea/ais/aisNmeaDecoder.ts";
 import { SignalKMapper } from "../../src/nmea/signalk/mapper.ts";
+import { MadeClock } from "../../test/made/madeClock.ts";
+import { MadeDevice } from "../../test/made/madeDevice.ts";
+import { gpsSentences } from "./sentences.ts";
 import { VesselsAbout } from "./vesselsAbout.ts";
 
 const BOAT = { lat: 46.83, lon: -29.99 };
@@ -27,4 +31,25 @@ test("her receiver hears each vessel near her by position and name, and the ship
   expect(heard.size).toBeGreaterThan(3);
   expect([...named].sort()).toEqual([...heard.keys()].sort());
   for (const told of heard.values()) expect([...told].sort()).toEqual(["name", "position"]);
+});
+
+test("the watch sounds for the ship that is sent at her, and names it", () => {
+  const clock = new MadeClock();
+  const device = new MadeDevice(clock);
+  device.command("ais.picture", { on: true, focus: null, internet: null });
+  const about = new VesselsAbout();
+  about.sendShip(BOAT, 14, clock.now());
+  let boat = BOAT;
+  const speedMps = 2.5;
+  for (let second = 0; second < 240 && !device.state?.collision?.named; second++) {
+    boat = localDestination(boat.lat, boat.lon, speedMps, 250);
+    const now = { ...boat, speedMps, courseDeg: 250, headingDeg: 250 };
+    for (const sentence of [gpsSentences.rmc(now, clock.now()), ...about.sentences(boat, clock.now())]) {
+      device.receive({ kind: "nmea", sentence });
+    }
+    clock.pass(1000);
+  }
+  const named = device.state?.collision?.named;
+  expect(named?.target.name).toBe("BOLD AURORA");
+  expect(named?.a.cpaM).toBeLessThan(100);
 });
