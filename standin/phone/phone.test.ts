@@ -96,6 +96,7 @@ it("does not start a watch for an anchor that is up", { timeout: 120_000 }, () =
 it("says what stopped when it may not watch by itself, and its tape holds every step", {
   timeout: 120_000,
 }, () => {
+  seconds(600);
   phone.command("location open");
   phone.command("update");
   expect(heard(/notice/)).toEqual([
@@ -110,5 +111,7 @@ it("says what stopped when it may not watch by itself, and its tape holds every 
     .split("\n");
   const kinds = lines.map((line) => recordOf(reader.read(JSON.parse(line)).input).kind);
   expect(kinds).toContain("fix");
-  expect(readdirSync(join(folder, "logs/alarm-log"))).toHaveLength(1);
+  const [rows = ""] = readdirSync(join(folder, "logs/alarm-log"));
+  const text = readFileSync(join(folder, "logs/alarm-log", rows), "utf8");
+  expect(text).toMatch(/"alarm":\[1,"self"\].*"gps":\[2,0,\d+.*"kind":"power-ledger"/);
 });

@@ -347,6 +347,8 @@ export class Phone {
   }
 
   private tellPower(): void {
+    const isUp = this.isWatching || this.isFront;
+    this.logs.holds({ screen: Number(this.isFront), cpu: Number(isUp), gps: isUp && this.gps !== "off" ? 2 : 0 });
     this.host.receive(this.power());
     this.host.receive(this.gpsFacts());
   }
@@ -435,6 +437,11 @@ export class Phone {
   private everyPoll(): void {
     if (this.isClosed) return;
     this.options.timers.set(() => this.everyPoll(), GUARDS.pollMs);
+    this.logs.power("tick", {
+      drag: this.last?.state.drag,
+      sourceKey: this.held.sourceKey,
+      sound: this.sounds || "off",
+    });
     this.render();
   }
 }

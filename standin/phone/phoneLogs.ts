@@ -3,7 +3,7 @@ import { createHash } from "node:crypto";
 import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { errorMessage } from "../../src/errorMessage.ts";
-import { asText, type JsonRecord, listOf, recordOf, recordsOf, withoutInfinities } from "../../src/json.ts";
+import { asText, isRecord, type JsonRecord, listOf, recordOf, recordsOf, withoutInfinities } from "../../src/json.ts";
 import type { HostClock } from "../../src/watch/host/shell/hostClock.ts";
 
 export interface PhoneLogsOptions {
@@ -41,6 +41,7 @@ export class PhoneLogs {
       this.ask({ op: "open", id: log, kind: log });
       this.most.set(log, Number(this.ask({ op: "segmentBytes", id: log })));
     }
+    this.ask({ op: "power.start", m: this.now().m });
   }
 
   /** A log row of the core, its loop or the phone itself. */
@@ -58,6 +59,17 @@ export class PhoneLogs {
       this.fileFor("tape");
       this.append("tape", String(this.ask({ op: "tape", id: "tape", ...this.now(), input, output, error })));
     });
+  }
+
+  /** What keeps the phone awake now, by the ledger's names. */
+  holds(modes: Readonly<Record<string, number>>): void {
+    for (const [key, mode] of Object.entries(modes)) this.ask({ op: "power.hold", key, mode, m: this.now().m });
+  }
+
+  /** Asked often: a row comes every ten minutes. */
+  power(why: "tick" | "stop", facts: JsonRecord): void {
+    const { row } = recordOf(this.ask({ op: "power.sample", why, m: this.now().m, facts }));
+    if (isRecord(row)) this.event({ kind: "power-ledger", ...row });
   }
 
   /** What an instrument said. */
