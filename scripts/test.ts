@@ -49,7 +49,7 @@ const again = failing();
 if (stray) {
   console.log("\nOnce more, for an error outside every test:");
   for (const file of await runTests(...words)) files.set(file.name, file);
-} else if (again.length > 0 && again.length <= 12) {
+} else if (again.length > 0 && again.length <= 30) {
   console.log(`\nOnce more, one after the other: ${again.map((name) => relative(".", name)).join(", ")}`);
   for (const file of await runTests("--no-file-parallelism", ...again)) files.set(file.name, file);
 }
