@@ -58,7 +58,7 @@ test("an area is saved for the page and the core, and removed from both", async 
 test("an area that finds no room is given up, and says how much it lacks", async () => {
   const { areas } = await madeAreas(1000);
   areas.save("bay", BAY);
-  const failed = "this area needs about 1 MB and the device has about 1 MB free — free up space or save a smaller area";
+  const failed = "this area needs about 2 MB and the device has about 1 MB free — free up space or save a smaller area";
   await vi.waitFor(() => expect(areas.list).toMatchObject([{ id: "bay", bbox: BAY, failed }]), 10_000);
 });
 

@@ -73,17 +73,21 @@ test("five seconds over 512 vessels: no frame takes 50 ms of the page's own scri
 });
 
 test("closer in, each vessel's words still stand beside her", async () => {
-  const [right, below] = await page.evaluate(async () => {
-    type Vessel = { properties: { id: string }; geometry: { coordinates: [number, number] } };
+  await page.evaluate(() => {
     const { map } = Reflect.get(window, "__quillomarn") as { map: MapRenderer };
     map.jumpTo({ zoom: map.getZoom() + 0.7 });
-    const source = map.getSource("social-src") as unknown as { getData(): Promise<{ features: Vessel[] }> };
-    const vessel = (await source.getData()).features.find(({ properties }) => properties.id === "7");
-    const words = [...document.querySelectorAll(".qm-social-label")].find((label) => label.textContent === "Boat 7");
-    const { x, y } = map.project(vessel?.geometry.coordinates ?? [0, 0]);
-    const { left = 0, top = 0 } = words?.getBoundingClientRect() ?? {};
-    return [left - x, top - y];
   });
-  expect(Math.abs((right ?? 0) - 12)).toBeLessThanOrEqual(1.1);
-  expect(Math.abs(below ?? 9)).toBeLessThanOrEqual(1.1);
+  const pixelsOff = () =>
+    page.evaluate(async () => {
+      type Vessel = { properties: { id: string }; geometry: { coordinates: [number, number] } };
+      const { map } = Reflect.get(window, "__quillomarn") as { map: MapRenderer };
+      const source = map.getSource("social-src") as unknown as { getData(): Promise<{ features: Vessel[] }> };
+      const vessel = (await source.getData()).features.find(({ properties }) => properties.id === "7");
+      const words = [...document.querySelectorAll(".qm-social-label")].find((label) => label.textContent === "Boat 7");
+      if (!vessel || !words) return 9999;
+      const { x, y } = map.project(vessel.geometry.coordinates);
+      const { left, top } = words.getBoundingClientRect();
+      return Math.max(Math.abs(left - x - 12), Math.abs(top - y));
+    });
+  await expect.poll(pixelsOff, { timeout: SLOW_MS }).toBeLessThanOrEqual(1.1);
 });
