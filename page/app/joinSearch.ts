@@ -27,7 +27,8 @@ export function joinSearch(screen: ChartScreen): void {
   };
   const pins = chart.add(new SearchPins((key) => panel.pickKey(key)));
   const far = new NamesFar({ readIndex: readNamesIndex, readFile: readNamesFile });
-  searchSources.push(positionSource, new NamesNear(chartNamesReader(), () => far.common()), far);
+  const place = { now: here, onChange: (hear: () => void) => boat.depthChanged.add(hear) };
+  searchSources.push(positionSource, new NamesNear(chartNamesReader(), () => far.common(), place), far);
   searchSources.push(...socialSourcesOf(screen));
 
   const camera = new AnchoringMapCamera(chart, (insets) => follow.pad(insets));

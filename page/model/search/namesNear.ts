@@ -83,16 +83,25 @@ export async function nearestNamedPlace(lon: number, lat: number): Promise<Neare
   return { near, partial: isPartial };
 }
 
+/** Where the search looks from. On a page just opened that is the chart's middle, until the boat is heard. */
+export interface SearchPlace {
+  now(): LatLon;
+  onChange(hear: () => void): () => void;
+}
+
 export class NamesNear implements SearchSource {
   readonly id = "names-near";
   private readonly read: ReadNames;
   private readonly commonWords: () => ReadonlySet<string>;
+  private readonly place: SearchPlace;
+  private around: LatLon | null = null;
   private reading: Promise<readonly SearchItem[]> | null = null;
   private held: readonly SearchItem[] | null = null;
 
-  constructor(read: ReadNames, common: () => ReadonlySet<string>) {
+  constructor(read: ReadNames, common: () => ReadonlySet<string>, place: SearchPlace) {
     this.read = read;
     this.commonWords = common;
+    this.place = place;
   }
 
   opened(): void {
@@ -100,8 +109,19 @@ export class NamesNear implements SearchSource {
     this.held = null;
   }
 
+  onChange(hear: () => void): () => void {
+    return this.place.onChange(() => {
+      if (this.isElsewhere(this.place.now())) hear();
+    });
+  }
+
+  private isElsewhere(here: LatLon): boolean {
+    return this.around !== null && distanceM(this.around, here) > REACH_M / 2;
+  }
+
   items({ words, here }: SearchQuery): readonly SearchItem[] | Promise<readonly SearchItem[]> {
     if (words.length === 0) return [];
+    if (this.isElsewhere(here)) this.opened();
     // The panel matches them: all of them are at hand.
     if (this.held) return this.held;
     this.reading ??= this.readAround(here);
@@ -109,6 +129,7 @@ export class NamesNear implements SearchSource {
   }
 
   private readAround(here: LatLon): Promise<readonly SearchItem[]> {
+    this.around = here;
     const reading: Promise<readonly SearchItem[]> = this.read(here)
       .catch(() => null)
       .then((names) => {

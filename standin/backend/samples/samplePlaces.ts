@@ -109,7 +109,7 @@ const PLACES: readonly SamplePlace[] = [
   },
   {
     kind: "ashore",
-    name: "Skerrow Seals",
+    name: "The Seals",
     at: [-29.905, 46.9007],
     description: "Seals lie on the south side. Watch them from the boat.",
     author: "ines",
