@@ -151,6 +151,16 @@ export class PhotoStore {
     return { state: waiting || after !== null || !this.parts.online() ? "waiting" : "sending", message: "" };
   }
 
+  /** Those that wait for one kind of target, the oldest first. */
+  waitingFor<Kind extends PhotoTarget["kind"]>(
+    kind: Kind,
+  ): readonly { readonly id: string; readonly target: Extract<PhotoTarget, { kind: Kind }> }[] {
+    const isOfKind = (target: PhotoTarget): target is Extract<PhotoTarget, { kind: Kind }> => target.kind === kind;
+    return [...this.queued.values()]
+      .sort((a, b) => (a.id < b.id ? -1 : 1))
+      .flatMap(({ id, target }) => (isOfKind(target) ? [{ id, target }] : []));
+  }
+
   /** How many wait to be sent. */
   get waitingCount(): number {
     return this.queued.size;
