@@ -24,8 +24,8 @@ export interface ReviewArgs {
 
 export interface LogEntryArgs {
   readonly p_aboard: string | null;
-  readonly p_title: string;
-  readonly p_body: string;
+  readonly p_title: string | null;
+  readonly p_body: string | null;
   readonly p_lon: number | null;
   readonly p_lat: number | null;
   readonly p_photos: readonly string[];
