@@ -21,6 +21,7 @@ import { CameraWatch } from "../model/cameras/cameraWatch.ts";
 import { CrewViewSource } from "../model/crew/crewViewSource.ts";
 import { PageSettings } from "../model/pageSettings.ts";
 import { PagePositions } from "../model/position/pagePositions.ts";
+import { ShownTime } from "../model/shownTime.ts";
 import { WakeLockKeeper } from "../platform/wakeLockKeeper.ts";
 import { runSteps } from "../run/namedSteps.ts";
 import { CameraViewer } from "../screens/cameras/cameraViewer.ts";
@@ -134,15 +135,16 @@ function makeChart(parts: PageParts): ChartScreen {
       () => layout.openChartPadding(),
     ),
   );
+  const shownTime = new ShownTime();
   const compute = joinComputeWorker({
-    ...{ chart, boat, settings: parts.settings, status: parts.status },
+    ...{ chart, boat, shownTime, settings: parts.settings, status: parts.status },
     core: watch.core,
     worker: workers.compute,
     isFollowing: () => follow.mode !== "free",
     openInstruments: () => void parts.tasks.openPage("instruments"),
     heard: () => frames.wake(false),
   });
-  const drawn = { chart, depth, boatSource, boat, vessel, anchor, compute };
+  const drawn = { chart, depth, boatSource, boat, vessel, anchor, compute, shownTime };
   const moving = { follow, frames, frameSteps, nextChanges };
   const form = formOnChart({ ...parts, chart, follow, frames });
   const composer = new PostComposer(form);

@@ -6,7 +6,7 @@ import { t } from "../../src/i18n/index.ts";
 import type { TideState } from "../../src/tide/tideModel.ts";
 import { Listeners } from "../../storage/listeners.ts";
 import { BoatFixSender } from "../chart/compute/boatFixSender.ts";
-import { BoatTide } from "../chart/compute/boatTide.ts";
+import { BoatTide, tideStateOf } from "../chart/compute/boatTide.ts";
 import { ComputeRequests } from "../chart/compute/computeRequest.ts";
 import { DepthProbes } from "../chart/compute/depthProbes.ts";
 import { BoatWindowMirror, OwnFixProbe } from "../chart/compute/ownFixProbe.ts";
@@ -18,10 +18,12 @@ import type { ChartMap } from "../chart/map/chartMap.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 import type { StatusStack } from "../layout/statusStack.ts";
 import type { PageSettings } from "../model/pageSettings.ts";
+import type { ShownTime } from "../model/shownTime.ts";
 import { newTideLookup, tideRetryMs } from "../model/tide/newTideLookup.ts";
 import { tideModelAt } from "../model/tide/tideModelAt.ts";
 import { tideTimeOf } from "../model/tide/tideTime.ts";
 import { ViewTide } from "../model/tide/viewTide.ts";
+import { queueFrameJob } from "../run/frameJobs.ts";
 import type { ComputeWorker } from "../start/earlyChart.ts";
 
 const PARAMS_MS = 220;
@@ -38,6 +40,7 @@ interface ComputeLinkParts {
   readonly status: StatusStack;
   readonly isFollowing: () => boolean;
   readonly boat: ShownBoat;
+  readonly shownTime: ShownTime;
   readonly openInstruments: () => void;
   /** Something came that may have to be drawn. */
   readonly heard: () => void;
@@ -58,7 +61,7 @@ export interface ComputeLink {
 }
 
 export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
-  const { worker, core, chart, settings, status } = parts;
+  const { worker, core, chart, settings, shownTime, status } = parts;
   const params = () => settings.params;
   const startedAt = performance.now();
   let registry: BathyRegistry | null = null;
@@ -117,8 +120,16 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     const { text, level } = chartWarningLine(facts);
     status.show("chart data", text, level);
   };
+  /** The picture alone looks ahead: whatever is worked out and judged stays with the tide of the present. */
+  const showWater = () => {
+    const { preview } = shownTime;
+    const model = preview?.tide ?? viewTide.model;
+    const tide = preview && model ? tideStateOf({ state: "known", model }, preview.at) : viewTide.state;
+    chart.setChartWater(chartWaterOf(settings.params, settings.prefs, tide, preview?.at ?? null));
+  };
+  shownTime.onChange(() => queueFrameJob(showWater));
   requests.statsChanged.add(() => {
-    chart.setChartWater(chartWaterOf(settings.params, settings.prefs, viewTide.state, null));
+    showWater();
     showWarnings();
   });
 

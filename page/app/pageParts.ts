@@ -33,6 +33,7 @@ import type { InstrumentLink } from "../model/instruments/instrumentLink.ts";
 import type { PageSettings } from "../model/pageSettings.ts";
 import type { BoatSource } from "../model/position/boatSource.ts";
 import type { PagePositions } from "../model/position/pagePositions.ts";
+import type { ShownTime } from "../model/shownTime.ts";
 import type { Notices } from "../notices/startNotices.ts";
 import type { ThemeMode } from "../platform/themeMode.ts";
 import type { WakeLockKeeper } from "../platform/wakeLockKeeper.ts";
@@ -112,6 +113,8 @@ export interface ChartScreen extends PageParts {
   readonly vessel: OwnVessel;
   readonly anchor: AnchorOverlay;
   readonly compute: ComputeLink;
+  /** The time that pictures and words are for: the user may look ahead. */
+  readonly shownTime: ShownTime;
   readonly follow: FollowMode;
   readonly frames: FrameScheduler;
   /** Run on each display frame, in this order. */

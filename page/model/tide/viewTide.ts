@@ -16,6 +16,8 @@ const FAILED_TIDE: TideState = { state: "unknown", why: "failed" };
 
 export class ViewTide {
   state: TideState = PENDING_TIDE;
+  /** What `state` was made from; null while no tide is known. */
+  model: TideModel | null = null;
   info: TideInfo | null = null;
   banner: TideBanner | null = null;
   /** In a row. */
@@ -24,6 +26,7 @@ export class ViewTide {
   /** `model`: where the tide is known or bounded. */
   applyTideState(state: TideState, model: TideModel | null = null, ms = Date.now()): void {
     this.state = state;
+    this.model = state.state === "known" ? model : null;
     this.info = model && tideInfoOf(model, ms, ms);
     if (state.state !== "unknown") this.failures = 0;
     this.banner = bannerOf(state, this.info);
