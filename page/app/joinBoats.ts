@@ -8,6 +8,7 @@ import type { CoreHandle } from "../core/coreHandle.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { blocksChanged } from "../model/account/blockedPeople.ts";
 import { BoatRegistry } from "../model/boats/boatRegistry.ts";
+import { BoatSharingState } from "../model/boats/boatSharingState.ts";
 import { SocialCache } from "../model/boats/socialCache.ts";
 import type { CrewViewSource } from "../model/crew/crewViewSource.ts";
 import { FlotillaService } from "../model/flotillas/flotillaService.ts";
@@ -25,6 +26,7 @@ const account = (): string | null => accountStore.snapshot.user?.id ?? null;
 export interface AccountBoats {
   readonly social: SocialCache;
   readonly boats: BoatRegistry;
+  readonly boatSharing: BoatSharingState;
   readonly flotillas: FlotillaService;
   readonly friends: FriendsService;
   readonly follows: FollowsService;
@@ -58,6 +60,7 @@ export function accountBoatsOf(core: CoreHandle, crew: CrewViewSource): AccountB
   return {
     social,
     boats,
+    boatSharing: new BoatSharingState(),
     flotillas: new FlotillaService(),
     friends,
     follows: new FollowsService(backendClient, social),
@@ -76,11 +79,12 @@ async function trail(vessel: string, from: number): Promise<readonly TrailPoint[
   return points;
 }
 
-export function joinBoats({ boats, flotillas, social, crew, watch: { core } }: PageParts): void {
+export function joinBoats({ boats, boatSharing, flotillas, social, crew, watch: { core } }: PageParts): void {
   let started: string | null = null;
   const take = () => {
     const now = account();
     flotillas.start(now);
+    boatSharing.setAccount(now);
     const { state } = core.standing;
     // The state of a core that runs tells who this device is; where another tab has it, nobody does.
     if (now === started || (now !== null && !crew.isKnown && (state === "starting" || state === "running"))) return;
@@ -96,6 +100,8 @@ export function joinBoats({ boats, flotillas, social, crew, watch: { core } }: P
   accountStore.whenExitFailed(() => boats.accountKept());
   core.onStanding(take);
   crew.subscribe(take);
+  boats.subscribe(() => boatSharing.sync());
+  crew.subscribe(() => boatSharing.sync());
   addEventListener("online", () => void boats.sync());
   blocksChanged.add(() => {
     social.invalidate();

@@ -18,6 +18,7 @@ import type { TaskPanel } from "../layout/tasks.ts";
 import type { Toaster } from "../layout/toast.ts";
 import type { AisPicture } from "../model/ais/aisPicture.ts";
 import type { BoatRegistry } from "../model/boats/boatRegistry.ts";
+import type { BoatSharingState } from "../model/boats/boatSharingState.ts";
 import type { SocialCache } from "../model/boats/socialCache.ts";
 import type { PageCalls } from "../model/calls/pageCalls.ts";
 import type { CameraWatch } from "../model/cameras/cameraWatch.ts";
@@ -87,6 +88,8 @@ export interface PageParts extends GivenParts {
   readonly crewActions: CrewActions;
   /** The boats that the account sees, and the one that this device is aboard. */
   readonly boats: BoatRegistry;
+  /** Who sees the account's boats. */
+  readonly boatSharing: BoatSharingState;
   readonly social: SocialCache;
   readonly flotillas: FlotillaService;
   readonly friends: FriendsService;

@@ -1,0 +1,142 @@
+// Who sees the account's boats, as the backend tells. One clock reads it again for all the lines that show it.
+import { LatestRead, type ReadState } from "../../../src/latestRead.ts";
+import type { Share } from "../../../src/social/sharingRules.ts";
+import {
+  parseSharingStatus,
+  type ShareLine,
+  type SharingStatus,
+  shareLineOf,
+} from "../../../src/social/sharingStatus.ts";
+import type { Release } from "../../../storage/listeners.ts";
+import { type CallBackend, callBackend } from "../../backend/backendCall.ts";
+import { BackendError } from "../../backend/backendError.ts";
+
+/** Also of a track that others follow. */
+export const SHARING_POLL_MS = 30_000;
+/** After "too many". */
+export const RATE_LIMIT_MS = 60_000;
+
+export const isRateLimit = (error: unknown): boolean => error instanceof BackendError && error.status === 429;
+
+/** A line that comes onto the screen takes what was read so lately. */
+const FRESH_MS = 5000;
+
+interface KnownBoat {
+  /** `at`: wall ms. */
+  readonly read: LatestRead<{ readonly status: SharingStatus | null; readonly at: number }>;
+  askedMs: number;
+}
+
+interface Line {
+  readonly vesselOf: () => string | null;
+  readonly changed: () => void;
+}
+
+export interface SharingRead {
+  readonly state: ReadState;
+  /** Null also for a boat that the backend does not know. */
+  readonly status: SharingStatus | null;
+  readonly readAt: number | null;
+  /** The last read failed: this is what was known before. */
+  readonly isStale: boolean;
+}
+
+export class BoatSharingState {
+  private readonly call: CallBackend;
+  private readonly boats = new Map<string, KnownBoat>();
+  private readonly lines = new Set<Line>();
+  private account: string | null = null;
+  private timer: ReturnType<typeof setInterval> | undefined;
+  private notBeforeMs = 0;
+
+  constructor(call: CallBackend = callBackend) {
+    this.call = call;
+  }
+
+  /** What one account may know is not another's. */
+  setAccount(account: string | null): void {
+    if (account === this.account) return;
+    this.account = account;
+    this.notBeforeMs = 0;
+    for (const { read } of this.boats.values()) read.forget();
+    this.boats.clear();
+    this.tell();
+    this.sync();
+  }
+
+  of(vessel: string | null): SharingRead {
+    if (vessel === null) return { state: "ready", status: null, readAt: null, isStale: false };
+    const { state = "reading", value, failure } = this.boats.get(vessel)?.read ?? {};
+    const isStale = state === "ready" && failure !== undefined;
+    return { state, isStale, status: value?.status ?? null, readAt: value?.at ?? null };
+  }
+
+  lineOf(vessel: string | null): ShareLine {
+    const { state, status } = this.of(vessel);
+    return shareLineOf(state, status);
+  }
+
+  /** For the `follows` of a view: as long as it is open, the boat that `vesselOf` names is read again and again. */
+  follow(vesselOf: () => string | null): (changed: () => void) => Release {
+    return (changed) => {
+      const line: Line = { vesselOf, changed };
+      this.lines.add(line);
+      this.timer ??= setInterval(() => this.readAll(), SHARING_POLL_MS);
+      this.sync(FRESH_MS);
+      return () => {
+        this.lines.delete(line);
+        if (this.lines.size > 0) return;
+        clearInterval(this.timer);
+        this.timer = undefined;
+      };
+    };
+  }
+
+  /** A line may show another boat now: one that was never asked for is read at once, others after `freshMs`. */
+  sync(freshMs = Number.POSITIVE_INFINITY): void {
+    const now = performance.now();
+    for (const vessel of this.shown()) {
+      const known = this.boats.get(vessel);
+      if (!known || now - known.askedMs > freshMs) void this.read(vessel);
+    }
+  }
+
+  async read(vessel: string): Promise<void> {
+    if (this.account === null || performance.now() < this.notBeforeMs) return;
+    const known = this.known(vessel);
+    known.askedMs = performance.now();
+    const isRead = await known.read.read(async () => {
+      const { data, problem } = await this.call("boat_sharing", { p_vessel: vessel });
+      if (problem) throw problem;
+      return { status: parseSharingStatus(data), at: Date.now() };
+    });
+    if (!isRead && isRateLimit(known.read.failure)) this.notBeforeMs = performance.now() + RATE_LIMIT_MS;
+  }
+
+  /** Fails with the backend's refusal. */
+  async write(vessel: string, share: Share): Promise<void> {
+    const { account } = this;
+    const { data, problem } = await this.call("set_boat_sharing", { p_vessel: vessel, p_share: share });
+    if (problem) throw problem;
+    if (account === this.account) this.known(vessel).read.set({ status: parseSharingStatus(data), at: Date.now() });
+  }
+
+  private known(vessel: string): KnownBoat {
+    const known = this.boats.get(vessel) ?? { read: new LatestRead(() => this.tell()), askedMs: 0 };
+    this.boats.set(vessel, known);
+    return known;
+  }
+
+  private shown(): ReadonlySet<string> {
+    return new Set([...this.lines].flatMap(({ vesselOf }) => vesselOf() ?? []));
+  }
+
+  private readAll(): void {
+    if (document.visibilityState !== "visible") return;
+    for (const vessel of this.shown()) void this.read(vessel);
+  }
+
+  private tell(): void {
+    for (const { changed } of [...this.lines]) changed();
+  }
+}
