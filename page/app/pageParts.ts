@@ -3,7 +3,6 @@ import type { LatLon } from "../../src/geo.ts";
 import type { SearchSource } from "../../src/search/searchItem.ts";
 import type { AnchorOverlay } from "../chart/anchor/anchorOverlay.ts";
 import type { DepthChartLayer } from "../chart/depth/depthChartLayer.ts";
-import type { MarkingRow } from "../chart/features/markingsAt.ts";
 import type { FrameScheduler } from "../chart/frame/frameScheduler.ts";
 import type { FrameStep } from "../chart/frame/frameTick.ts";
 import type { ShownBoat } from "../chart/frame/shownBoat.ts";
@@ -35,6 +34,7 @@ import type { PageSettings } from "../model/pageSettings.ts";
 import type { BoatSource } from "../model/position/boatSource.ts";
 import type { PagePositions } from "../model/position/pagePositions.ts";
 import type { ShownTime } from "../model/shownTime.ts";
+import type { SpotFeature } from "../model/spot/spotStatus.ts";
 import type { Notices } from "../notices/startNotices.ts";
 import type { ThemeMode } from "../platform/themeMode.ts";
 import type { WakeLockKeeper } from "../platform/wakeLockKeeper.ts";
@@ -129,7 +129,7 @@ export interface ChartScreen extends PageParts {
   /** Who opens the product's own links: a kind joins here. */
   readonly linkOpeners: LinkOpeners;
   /** Who tells what is charted at a spot. */
-  readonly markingSources: ((at: LatLon) => Promise<readonly MarkingRow[]>)[];
+  readonly markingSources: ((at: LatLon) => Promise<readonly SpotFeature[]>)[];
   /** What the chart's menu offers at a place, in this order. */
   readonly menuEntries: ((at: LatLon) => readonly ChartMenuEntry[])[];
   /** What the card of a tapped spot offers, in this order. */

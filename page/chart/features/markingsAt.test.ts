@@ -26,5 +26,5 @@ it.each([
   ["nothing", null, [UNREAD]],
 ])("a tap where %s could be read", async (_what, answer, names) => {
   const rows = await markingsAt({ featuresIn: async () => answer }, map, { lat: 0, lon: 0 }, 2);
-  expect(rows.map(({ card }) => card.name || card.title)).toEqual(names);
+  expect(rows.map(({ name, title }) => name || title)).toEqual(names);
 });

@@ -8,13 +8,9 @@ import { HAZARD_CLASSES } from "../../../src/data/features/chartedHazards.ts";
 import { areaHolds, type Geometry, isArea, type Position } from "../../../src/data/geojson.ts";
 import type { Bbox, LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
+import type { SpotFeature } from "../../model/spot/spotStatus.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
-import { type FeatureCard, featureCard, isHazardFeature } from "../marks/featureCard.ts";
-
-export interface MarkingRow {
-  readonly card: FeatureCard;
-  readonly icon: string | null;
-}
+import { featureCard, isHazardFeature } from "../marks/featureCard.ts";
 
 /** CSS pixels from the tap within which a thing was meant. */
 const REACH = { point: 19, structure: 15, line: 8 } as const;
@@ -36,7 +32,7 @@ export async function markingsAt(
   map: Pick<MapRenderer, "getZoom" | "project" | "unproject">,
   at: LatLon,
   keelM: number,
-): Promise<readonly MarkingRow[]> {
+): Promise<readonly SpotFeature[]> {
   const zoom = map.getZoom();
   const point = map.project([at.lon, at.lat]);
   if (zoom < MARK_ZOOMS.marks) return [];
@@ -47,23 +43,20 @@ export async function markingsAt(
     .filter((feature) => isShown(feature, zoom, keelM))
     .flatMap((feature) => hitOf(feature, at, point, project) ?? []);
   hits.sort((a, b) => RANK[a.shape] - RANK[b.shape] || hazardRank(a) - hazardRank(b) || a.apartPx - b.apartPx);
-  const rows = hits.map(({ feature: { properties } }) => ({
-    card: featureCard(properties, found.srcNames),
-    icon: properties._icon ?? null,
-  }));
+  const cards = hits.map(({ feature: { properties } }) => featureCard(properties, found.srcNames));
   const seen = new Set<string>();
-  const single = rows.filter(({ card }) => {
-    const text = JSON.stringify(card);
+  const single = cards.filter(({ icon: _, ...texts }) => {
+    const text = JSON.stringify(texts);
     return !seen.has(text) && seen.add(text);
   });
   return found.covered ? single : [...single, unreadRow()];
 }
 
 /** Nobody may take a card for whole that lacks what could not be read. */
-function unreadRow(): MarkingRow {
+function unreadRow(): SpotFeature {
   const title = t("chart.setHazardsIncomplete");
-  const card = { name: "", title, isNoAnchoring: false, isHazard: false, rows: [], info: "", source: "" };
-  return { card: { ...card, line: title, alert: title }, icon: null };
+  const flags = { isNoAnchoring: false, isHazard: false, notMaintained: false };
+  return { ...flags, title, line: title, alert: title, icon: null, name: "", rows: [], info: "", source: "" };
 }
 
 const hazardRank = ({ feature }: Found): number => (isHazardFeature(feature.properties) ? 0 : 1);

@@ -2,6 +2,7 @@
 import type { MapMouseEvent, Map as MapRenderer } from "maplibre-gl";
 import type { LatLon } from "../../../src/geo.ts";
 import type { Release } from "../../../storage/listeners.ts";
+import type { IconPart } from "../callout/symbolIcon.ts";
 import type { DoubleTapGuard } from "../renderer/doubleTapGuard.ts";
 import { isOnMarker, type PressHandler } from "../renderer/pressHandler.ts";
 import type { ScreenPoint } from "./chartHost.ts";
@@ -28,6 +29,8 @@ export interface TapHit extends LatLon {
   readonly key: string;
   /** What the user calls it. */
   readonly label: string;
+  /** How it is drawn, for things that the map has no feature of. */
+  readonly icon?: readonly IconPart[];
   select(): void;
 }
 

@@ -2,23 +2,8 @@
 import { HAZARD_CLASSES } from "../../../src/data/features/chartedHazards.ts";
 import type { Properties } from "../../../src/data/features/feature.ts";
 import { t } from "../../../src/i18n/index.ts";
-import { descriptionRows, featureTitle, lightOf } from "./featureRows.ts";
-
-/** Texts alone: what people wrote into open data is never read as markup. */
-export interface FeatureCard {
-  readonly name: string;
-  readonly title: string;
-  readonly isNoAnchoring: boolean;
-  readonly isHazard: boolean;
-  readonly rows: readonly string[];
-  /** Further words of the chart. */
-  readonly info: string;
-  readonly source: string;
-  /** All of it in one line. */
-  readonly line: string;
-  /** The line with what is forbidden there, for what warns against anchoring. */
-  readonly alert: string | null;
-}
+import type { SpotFeature } from "../../model/spot/spotStatus.ts";
+import { descriptionRows, featureTitle, isNotMaintained, lightOf } from "./featureRows.ts";
 
 /** On the bottom, or in the ground: an anchor would catch them, or has no business there. */
 const WARNS: ReadonlySet<unknown> = new Set([
@@ -37,7 +22,7 @@ export const isHazardFeature = ({ cls, cat }: Properties): boolean =>
   (typeof cls === "string" && HAZARD_CLASSES.has(cls)) ||
   ((cls === "buoy" || cls === "beacon") && cat === "isolated_danger");
 
-export function featureCard(properties: Properties, sources: ReadonlyMap<string, string>): FeatureCard {
+export function featureCard(properties: Properties, sources: ReadonlyMap<string, string>): SpotFeature {
   const isHazard = isHazardFeature(properties);
   const { kind, category } = featureTitle(properties, isHazard);
   const name = textOf(properties.name);
@@ -47,6 +32,7 @@ export function featureCard(properties: Properties, sources: ReadonlyMap<string,
   const line = joined([lineKind, isNoAnchoring ? t("map.noAnchoring") : "", name]);
   const restriction = isNoAnchoring ? "" : textOf(properties.restrn);
   return {
+    icon: textOf(properties._icon) || null,
     name,
     title: category ? `${kind} · ${category}` : kind,
     isNoAnchoring,
@@ -56,12 +42,13 @@ export function featureCard(properties: Properties, sources: ReadonlyMap<string,
     source: sources.get(textOf(properties.src)) ?? "",
     line,
     alert: isNoAnchoring || restriction || WARNS.has(properties.cls) ? joined([line, restriction]) : null,
+    notMaintained: properties.cls === "dredged" && isNotMaintained(properties),
   };
 }
 
 const joined = (parts: readonly string[]): string => parts.filter((part) => part !== "").join(" · ");
 
 /** Of all but the first card, which is always in sight: areas come last, and would be found by scrolling alone. */
-export const alertsBelowFirst = ([, ...cards]: readonly FeatureCard[]): readonly string[] => [
+export const alertsBelowFirst = ([, ...cards]: readonly SpotFeature[]): readonly string[] => [
   ...new Set(cards.flatMap(({ alert }) => alert ?? [])),
 ];

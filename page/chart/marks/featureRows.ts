@@ -144,7 +144,7 @@ const WATER_LEVELS = new Map([
 ] as const);
 
 const NOT_MAINTAINED = 11;
-const isNotMaintained = ({ q }: Properties): boolean => codesOf(q).includes(NOT_MAINTAINED);
+export const isNotMaintained = ({ q }: Properties): boolean => codesOf(q).includes(NOT_MAINTAINED);
 
 /** What official charts add to a feature. */
 export function encDescriptionRows(properties: Properties, nowMs = Date.now()): string[] {

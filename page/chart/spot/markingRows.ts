@@ -2,20 +2,20 @@
 import "./markingRows.css";
 import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
-import type { MarkingRow } from "../features/markingsAt.ts";
+import type { SpotFeature } from "../../model/spot/spotStatus.ts";
 import { markPicture } from "../icons/markIcons.ts";
 import { alertsBelowFirst } from "../marks/featureCard.ts";
 
-export const markingRows = (rows: readonly MarkingRow[], isNight: boolean): unknown =>
+export const markingRows = (rows: readonly SpotFeature[], isNight: boolean): unknown =>
   rows.length === 0
     ? nothing
-    : html`${alertsBelowFirst(rows.map(({ card }) => card)).map((alert) => html`<p class="qm-marking-alert">${alert}</p>`)}
+    : html`${alertsBelowFirst(rows).map((alert) => html`<p class="qm-marking-alert">${alert}</p>`)}
         <ul class="qm-markings">
           ${rows.map((row) => markingRow(row, isNight))}
         </ul>`;
 
-function markingRow({ card, icon }: MarkingRow, isNight: boolean): unknown {
-  const { name, title, isNoAnchoring, isHazard, rows, info, source } = card;
+function markingRow(feature: SpotFeature, isNight: boolean): unknown {
+  const { icon, name, title, isNoAnchoring, isHazard, rows, info, source } = feature;
   const notes = [isNoAnchoring ? t("map.noAnchoring") : "", isHazard ? t("map.chartedHazard") : ""].filter(Boolean);
   return html`<li class="qm-marking">
     ${icon ? signOf(`${icon}${isNight ? "-dark" : ""}`) : nothing}

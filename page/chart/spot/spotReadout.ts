@@ -1,4 +1,5 @@
 // The card of a spot that was tapped on the chart.
+import type { SpotFeature } from "../../model/spot/spotStatus.ts";
 import "./spotReadout.css";
 import { html, nothing } from "lit-html";
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
@@ -8,7 +9,6 @@ import { icon } from "../../elements/icon.ts";
 import { View } from "../../elements/view.ts";
 import type { ChartMenuEntry } from "../../model/chartMenuEntry.ts";
 import { BackStep } from "../../run/backStack.ts";
-import type { MarkingRow } from "../features/markingsAt.ts";
 import { markingRows } from "./markingRows.ts";
 import { depthWords, type SpotFigure, type SpotWords, verdictWords } from "./spotWords.ts";
 
@@ -27,7 +27,7 @@ export class SpotReadout {
   private readonly back = new BackStep(() => this.hide());
   private answer: ProbeAnswer | null = null;
   private isJudged = false;
-  private markings: readonly MarkingRow[] = [];
+  private markings: readonly SpotFeature[] = [];
 
   constructor(parts: SpotReadoutParts) {
     this.parts = parts;
@@ -50,7 +50,7 @@ export class SpotReadout {
   }
 
   /** What is charted there. */
-  setMarkings(markings: readonly MarkingRow[]): void {
+  setMarkings(markings: readonly SpotFeature[]): void {
     this.markings = markings;
     this.view.draw();
   }

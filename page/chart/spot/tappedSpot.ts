@@ -4,9 +4,9 @@ import type { LatLon } from "../../../src/geo.ts";
 import { type BoatParams, hullLoaM } from "../../../src/settings/boatParams.ts";
 import type { Listeners } from "../../../storage/listeners.ts";
 import type { ChartMenuEntry } from "../../model/chartMenuEntry.ts";
+import type { SpotFeature } from "../../model/spot/spotStatus.ts";
 import { VERDICT_COLOURS } from "../anchor/dropPreview.ts";
 import type { DepthProbes } from "../compute/depthProbes.ts";
-import type { MarkingRow } from "../features/markingsAt.ts";
 import type { FrameStep } from "../frame/frameTick.ts";
 import type { ChartMap } from "../map/chartMap.ts";
 import { SpotReadout } from "./spotReadout.ts";
@@ -23,7 +23,7 @@ interface TappedSpotParts {
   /** The chart is needed for the anchoring itself. */
   readonly isTaken: () => boolean;
   /** What is charted at a spot. */
-  readonly markingsAt: (spot: LatLon) => Promise<readonly MarkingRow[]>;
+  readonly markingsAt: (spot: LatLon) => Promise<readonly SpotFeature[]>;
   /** Where the wind would blow her, degrees true; null: not known. */
   readonly downwindDeg: () => number | null;
   /** What can be done there. */
