@@ -42,9 +42,10 @@ export interface WrittenEntry {
 /** What is sent of an entry beside its photos. */
 export type LogEntryWords = Omit<LogEntryArgs, "p_photos">;
 
-/** Written on this device, and not yet with the backend. */
+/** Written on this device, and not yet with the backend: a new entry, or another version of one. */
 export interface UnsentLogEntry {
   readonly id: string;
+  readonly isChange: boolean;
   readonly args: LogEntryWords;
   readonly photoIds: readonly string[];
   readonly state: "sending" | "waiting" | "failed";

@@ -4,9 +4,11 @@ import { Refusal } from "../../../standin/backend/refusal.ts";
 import { madeBackend } from "../../../test/made/madeBackend.ts";
 import { madeKv } from "../../../test/made/madeKv.ts";
 import { BackendClient, type SessionStorage } from "../../backend/backendClient.ts";
+import { timeId } from "../../run/timeId.ts";
 import type { AccountState } from "../account/accountState.ts";
 import { Outbox } from "../outbox/outbox.ts";
 import { OutboxStore } from "../outbox/outboxStore.ts";
+import { LogWrites } from "../social/logWrites.ts";
 import { PhotoCache } from "./photoCache.ts";
 import { PhotoStore } from "./photoStore.ts";
 
@@ -133,6 +135,44 @@ test("photos go with the place that is dropped, and a refused one says why", asy
   await page.photos.retry(refused);
   await page.send();
   expect(page.photos.state(refused)).toBeNull();
+});
+
+test("a log entry goes once, with all of its photos; one that is dropped takes them along", async () => {
+  const device = madeDevice();
+  const offline = await openPage(device);
+  offline.setOnline(false);
+  const logOf = ({ outbox, photos }: typeof offline) => new LogWrites({ outbox, photos });
+  const written = { aboard: null, title: " First night ", body: "", at: null };
+  const picked = [1, 2].map(() => ({ id: timeId(), enc: photo() }));
+  const id = await logOf(offline).post(written, picked);
+  const gone = await logOf(offline).post({ ...written, title: "Never mind" }, [{ id: timeId(), enc: photo() }]);
+  expect(logOf(offline).unsent).toMatchObject([{ id, state: "waiting", photoIds: picked.map((one) => one.id) }, {}]);
+  const [, second] = logOf(offline).unsent;
+  expect(second && [second.id, await logOf(offline).drop(second)]).toEqual([gone, true]);
+
+  for (const call of ["photo_done", "log_entry_add"]) {
+    backend.faults.set(call, { kind: "lose" });
+    await (await openPage(device)).send();
+  }
+  const page = await openPage(device);
+  await page.send();
+  await page.send();
+  const rows = backend.db.all("SELECT id, title, photos FROM log_entries");
+  expect(rows).toEqual([{ id, title: "First night", photos: JSON.stringify(picked.map((one) => one.id)) }]);
+  expect([logOf(page).unsent, page.photos.waitingCount]).toEqual([[], 0]);
+
+  // A change that is dropped leaves the entry the photos that it had.
+  page.setOnline(false);
+  await logOf(page).edit(id, written, [picked[0]?.id ?? ""], [{ id: timeId(), enc: photo() }]);
+  const change = logOf(page).changeOf(id);
+  expect(change && [change.state, await logOf(page).drop(change), logOf(page).changeOf(id)]).toEqual([
+    "waiting",
+    true,
+    null,
+  ]);
+  page.setOnline(true);
+  await page.send();
+  expect(backend.db.all("SELECT id FROM photos WHERE kind = 'log' AND is_done")).toHaveLength(2);
 });
 
 test("a new crop takes the old photo's place; others see it, and nobody after a sign-out", async () => {

@@ -19,13 +19,17 @@ import type { EncodedPhoto } from "./photoEncoder.ts";
 import { PHOTO_BUCKET, photoPath, sendPhoto, type UploadOutcome } from "./photoUpload.ts";
 import {
   type ListedPhoto,
+  type LogEntryPhotos,
   mergeQueuedPhotos,
+  newQueuedPhoto,
   type PhotoSize,
   type PhotoState,
   type PhotoTarget,
   parseQueuedPhoto,
   type QueuedPhoto,
   type QueueOptions,
+  type WaitingLogEntry,
+  waitingLogEntries,
 } from "./queuedPhoto.ts";
 
 const QUEUED = "photo:";
@@ -98,18 +102,27 @@ export class PhotoStore {
     await this.switching;
     const { account } = this;
     if (account === null) throw new Error(t("posts.photos.signIn"));
-    const { replaces = null, after = null, order = null } = options;
-    const id = options.id ?? (target.kind === "log" ? target.entry.photos[target.entry.at] : undefined) ?? timeId();
-    const queued: QueuedPhoto = {
-      ...{ id, account, target, replaces, after, f: photo.f, t: photo.t },
-      ...{ state: photo.fits ? "queued" : "failed", message: "", begun: false, sent: [], replaced: false },
-      waiting: false,
-      // Nobody orders the photos of a ship that is not one's own.
-      order: order && target.kind !== "ais" ? [...order.filter((one) => one !== replaces), id] : null,
-    };
+    const id = options.id ?? timeId();
+    const queued = newQueuedPhoto({ id, account, target }, photo, options);
     if (!(await this.save(queued))) throw new Error(t("posts.photos.notKept"));
     void this.send();
     return id;
+  }
+
+  /** `photos`: the new ones among the entry's, by their ids. The device keeps all or none: it never goes without one. */
+  async queueLogEntry(
+    entry: Omit<LogEntryPhotos, "at">,
+    photos: readonly { readonly id: string; readonly enc: EncodedPhoto }[],
+  ): Promise<void> {
+    await this.switching;
+    const { account } = this;
+    if (account === null) throw new Error(t("posts.photos.signIn"));
+    const queued = photos.map(({ id, enc }) => {
+      const target = { kind: "log", entry: { ...entry, at: entry.photos.indexOf(id) } } as const;
+      return newQueuedPhoto({ id, account, target }, enc);
+    });
+    if (!(await this.save(...queued))) throw new Error(t("posts.photos.notKept"));
+    void this.send();
   }
 
   /** The picture itself; null: it can't be had now. */
@@ -159,6 +172,22 @@ export class PhotoStore {
     return [...this.queued.values()]
       .sort((a, b) => (a.id < b.id ? -1 : 1))
       .flatMap(({ id, target }) => (isOfKind(target) ? [{ id, target }] : []));
+  }
+
+  /** Log entries that wait for photos of theirs. */
+  get logEntries(): readonly WaitingLogEntry[] {
+    return waitingLogEntries(this.queued.values(), (id) => this.state(id));
+  }
+
+  /** Drops all photos of such an entry at once, so that none of them takes it along as the last one. */
+  async dropLogEntry({ id, edit }: Pick<WaitingLogEntry, "id" | "edit">): Promise<void> {
+    const isOfEntry = ({ target }: ListedPhoto) =>
+      target.kind === "log" && target.entry.id === id && target.entry.edit === edit;
+    const waiting = [...this.queued.values()].filter(isOfEntry);
+    await this.drop(waiting.map((photo) => photo.id));
+    // The backend knows of these.
+    const known = [...waiting.filter(({ begun }) => begun), ...[...this.arrived.values()].filter(isOfEntry)];
+    for (const photo of known) void this.remove(photo.id);
   }
 
   /** How many wait to be sent. */
@@ -343,10 +372,10 @@ export class PhotoStore {
     this.listeners.tell();
   }
 
-  private async save(photo: QueuedPhoto): Promise<boolean> {
-    const isKept = await this.parts.kv.put(QUEUED + photo.id, photo);
-    if (photo.account !== this.account) return isKept;
-    if (isKept) this.queued = new Map(this.queued).set(photo.id, photo);
+  private async save(...photos: readonly QueuedPhoto[]): Promise<boolean> {
+    const isKept = await this.parts.kv.putAll(photos.map((photo) => [QUEUED + photo.id, photo]));
+    if (photos.some(({ account }) => account !== this.account)) return isKept;
+    if (isKept) this.queued = new Map([...this.queued, ...photos.map((photo) => [photo.id, photo] as const)]);
     this.changed();
     return isKept;
   }

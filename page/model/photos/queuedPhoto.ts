@@ -59,10 +59,52 @@ export interface QueuedPhoto extends Pick<EncodedPhoto, "f" | "t"> {
   readonly order: readonly string[] | null;
 }
 
+export function newQueuedPhoto(
+  photo: Pick<QueuedPhoto, "id" | "account" | "target">,
+  { f, t, fits }: EncodedPhoto,
+  options: QueueOptions = {},
+): QueuedPhoto {
+  const { id, target } = photo;
+  const { replaces = null, after = null, order = null } = options;
+  return {
+    ...{ ...photo, replaces, after, f, t },
+    ...{ state: fits ? "queued" : "failed", message: "", begun: false, sent: [], replaced: false },
+    waiting: false,
+    // Nobody orders the photos of a ship that is not one's own.
+    order: order && target.kind !== "ais" ? [...order.filter((one) => one !== replaces), id] : null,
+  };
+}
+
 /** How a photo that is not sent yet stands; `message` holds the words of a refusal. */
 export interface PhotoState {
   readonly state: "sending" | "waiting" | "failed";
   readonly message: string;
+}
+
+/** A log entry, or a change of one, whose photos have not all gone: it waits for them. */
+export interface WaitingLogEntry extends Omit<LogEntryPhotos, "at"> {
+  /** As the worst of its photos. */
+  readonly state: PhotoState;
+}
+
+const WORST_FIRST = ["failed", "waiting", "sending"] as const;
+
+/** In the order in which they were written. */
+export function waitingLogEntries(
+  queued: Iterable<Pick<QueuedPhoto, "id" | "target">>,
+  stateOf: (id: string) => PhotoState | null,
+): readonly WaitingLogEntry[] {
+  const entries = new Map<string, WaitingLogEntry>();
+  for (const { id, target } of queued) {
+    const state = stateOf(id);
+    if (target.kind !== "log" || !state) continue;
+    const { at: _, ...entry } = target.entry;
+    const key = entry.edit ?? entry.id;
+    const known = entries.get(key);
+    const isWorse = !known || WORST_FIRST.indexOf(state.state) < WORST_FIRST.indexOf(known.state.state);
+    if (isWorse) entries.set(key, { ...entry, state });
+  }
+  return [...entries.values()];
 }
 
 /** Nothing for what this build can't send. */
