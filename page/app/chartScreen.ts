@@ -19,6 +19,7 @@ import { AisPicture } from "../model/ais/aisPicture.ts";
 import { openCalls } from "../model/calls/pageCalls.ts";
 import { CameraWatch } from "../model/cameras/cameraWatch.ts";
 import { CrewViewSource } from "../model/crew/crewViewSource.ts";
+import { DropAudio } from "../model/dropAudio/dropAudio.ts";
 import { PageSettings } from "../model/pageSettings.ts";
 import { PagePositions } from "../model/position/pagePositions.ts";
 import { ShownTime } from "../model/shownTime.ts";
@@ -68,6 +69,7 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
     crewActions: {},
     toaster: new Toaster(given.layout),
     wakeLock: new WakeLockKeeper(),
+    dropAudio: new DropAudio(),
     depthCorrections: [],
     sharingParts: [],
     aisPicture: new AisPicture(given.watch.core, settings),

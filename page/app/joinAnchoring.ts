@@ -61,7 +61,7 @@ export interface Anchoring {
 }
 
 export function joinAnchoring(screen: ChartScreen, services: AnchoringServices): Anchoring {
-  const { layout, mainBar, chart, follow, positions, watch: pageWatch, settings, tasks, toaster } = screen;
+  const { layout, mainBar, chart, follow, positions, watch: pageWatch, settings, tasks, toaster, dropAudio } = screen;
   const { core, audio } = pageWatch;
   const watch = new PageAnchorWatch(core);
   const host = hostOf(screen, services, watch, (words) => void toaster.show(words, { tone: "warn" }));
@@ -107,6 +107,7 @@ export function joinAnchoring(screen: ChartScreen, services: AnchoringServices):
   );
   const flow: AnchoringFlow = new AnchoringFlow({
     ...{ watch, console, layout, follow, tasks, audio, chainOut, measureChip, host, overlay: services.overlay },
+    recorder: dropAudio.recording,
     camera: new AnchoringMapCamera(chart, (insets) => follow.pad(insets)),
     sourceChip: new PositionSourceChip((source) => flow.chooseSource(source)),
   });
@@ -154,7 +155,7 @@ function joinNotes(screen: ChartScreen, watch: PageAnchorWatch): void {
 }
 
 function hostOf(
-  { settings, positions, watch: { core } }: ChartScreen,
+  { settings, positions, dropAudio, watch: { core } }: ChartScreen,
   { chartDepthM }: AnchoringServices,
   watch: PageAnchorWatch,
   say: (words: string) => void,
@@ -170,7 +171,7 @@ function hostOf(
     },
     inCrew: () => (core.watchState?.crew?.crew ?? null) !== null,
     lastFix: () => positionOfSource(positions, { kind: "self" }, Date.now()),
-    modeChanged: () => {},
+    modeChanged: (mode) => dropAudio.setting.setAnchoring(mode === "anchoring" || mode === "setting"),
     taskChanged: () => {},
     endHostTask: () => {},
     dropDepth: () => {

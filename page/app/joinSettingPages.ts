@@ -17,12 +17,13 @@ import {
   unitsPage,
   unitsSummary,
 } from "../screens/settings/displayPages.ts";
+import { recordSoundRow } from "../screens/settings/recordSoundRow.ts";
 import { SettingSliders } from "../screens/settings/settingRows.ts";
 import { choosePageLang, chosenLang, deviceLang, wordsForWorkers } from "../start/pageWords.ts";
 import type { PageParts } from "./pageParts.ts";
 
 interface SettingParts
-  extends Pick<PageParts, "settings" | "depthCorrections" | "instruments" | "menu" | "watch" | "theme"> {
+  extends Pick<PageParts, "settings" | "dropAudio" | "depthCorrections" | "instruments" | "menu" | "watch" | "theme"> {
   /** Words its reasons in the page's language. */
   readonly workers: { readonly compute: { post(message: LanguageMessage): void } };
 }
@@ -48,6 +49,7 @@ export function joinLook({ settings, theme }: Pick<PageParts, "settings" | "them
 export function joinSettingPages({
   menu,
   settings,
+  dropAudio,
   depthCorrections,
   instruments,
   watch,
@@ -95,9 +97,14 @@ export function joinSettingPages({
     template: () => boatPage(settings, sliders, depthCorrections),
   });
   menu.add({
-    ...{ name: "anchoring", icon: "anchor", titleKey: "menu.anchoring", follows },
+    ...{ name: "anchoring", icon: "anchor", titleKey: "menu.anchoring" },
     summary: () => anchoringSummary(settings),
-    template: () => anchoringPage(settings, sliders),
+    follows: [
+      ...follows,
+      (hear) => dropAudio.setting.onChange.add(hear),
+      (hear) => dropAudio.capture.changed.add(hear),
+    ],
+    template: () => anchoringPage(settings, sliders, recordSoundRow(dropAudio)),
   });
   menu.add({
     ...{ name: "chart", icon: "chart", titleKey: "menu.chart", follows },

@@ -25,6 +25,7 @@ import type { ChartMenuEntry, NamedSpot } from "../model/chartMenuEntry.ts";
 import type { ThreadOpener } from "../model/chat/threadOpener.ts";
 import type { CrewActions } from "../model/crew/crewActions.ts";
 import type { CrewViewSource } from "../model/crew/crewViewSource.ts";
+import type { DropAudio } from "../model/dropAudio/dropAudio.ts";
 import type { FlotillaService } from "../model/flotillas/flotillaService.ts";
 import type { FollowMode } from "../model/followMode.ts";
 import type { FollowsService } from "../model/friends/followsService.ts";
@@ -103,6 +104,7 @@ export interface PageParts extends GivenParts {
   readonly cameras: { readonly watch: CameraWatch; readonly viewer: CameraViewer };
   /** One serves the whole page. */
   readonly wakeLock: WakeLockKeeper;
+  readonly dropAudio: DropAudio;
   /** What is said once an anchor is set. */
   readonly setNotes: SetNotes;
 }

@@ -20,6 +20,7 @@ import { joinCoreSession } from "./joinCoreSession.ts";
 import { joinCrew } from "./joinCrew.ts";
 import { joinCrewNews } from "./joinCrewNews.ts";
 import { joinDepthChart } from "./joinDepthChart.ts";
+import { joinDropSound } from "./joinDropSound.ts";
 import { joinFlotillas } from "./joinFlotillas.ts";
 import { joinFriendLinks, joinFriends } from "./joinFriends.ts";
 import { joinGpuLine } from "./joinGpuLine.ts";
@@ -63,6 +64,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "problem reports", run: joinReports },
   { name: "sign-in of the core", run: joinCoreSession },
   { name: "size of the boat", run: joinBoatSize },
+  { name: "sound of anchorings", run: joinDropSound },
   { name: "calls", run: joinCalls },
   { name: "cameras of the crew", run: joinCameras },
   { name: "title", run: joinTitle },

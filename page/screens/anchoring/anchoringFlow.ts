@@ -6,6 +6,7 @@ import { isRecord } from "../../../src/json.ts";
 import { anchorLanding, FIX_GAP_MS } from "../../../src/ops/anchoring/anchorLanding.ts";
 import { placeFrom, type SetAnchor, type SetRecord } from "../../../src/ops/anchoring/anchorPlacement.ts";
 import { type ReachedAnchor, watchedChain } from "../../../src/ops/anchoring/chainReach.ts";
+import type { ArmedFrom } from "../../../src/ops/anchoring/dropPlacement.ts";
 import { chainReachM, circleRadiusM } from "../../../src/ops/anchoring/rodeReach.ts";
 import { isSamePlace } from "../../../src/watch/anchor/anchorCircle.ts";
 import { type AnchorSource, SELF_SOURCE } from "../../../src/watch/anchor/anchorSource.ts";
@@ -17,7 +18,6 @@ import type { AnchoringFix, FixAnswer } from "../../model/position/anchoringFix.
 import { AnchorFraming } from "./anchorFraming.ts";
 import type {
   AnchoringParts,
-  ArmedFrom,
   ChainTarget,
   DropPoint,
   FlowContext,
@@ -57,7 +57,7 @@ export class AnchoringFlow implements FlowContext {
   dropPoint: DropPoint | null = null;
   chainSet: number | null = null;
   chainAsk: ChainTarget | null = null;
-  armedFrom: ArmedFrom | null = null;
+  private placedFrom: ArmedFrom | null = null;
 
   readonly measure: MeasureSource;
   readonly framing: AnchorFraming;
@@ -136,7 +136,6 @@ export class AnchoringFlow implements FlowContext {
     this.dropPoint = { ...placeOf(fix), acc: fix.accuracy, t: now, depth: this.host.dropDepth(fix), fromBowM };
     this.chainSet = null;
     this.dropMeasure = source;
-    this.recorder?.setMeasure(source);
     this.recorder?.noteTap(now);
     this.logFix("drop", source, fix);
     this.host.observe("anchor-drop", { t: now, anchor: placeOf(fix) });
@@ -163,7 +162,6 @@ export class AnchoringFlow implements FlowContext {
       return;
     }
     this.armedFrom = { set, fixes, gapMs: FIX_GAP_MS, anchor, measure };
-    this.recorder?.noteSet(set);
     this.anchorWasSet();
   }
 
@@ -235,7 +233,8 @@ export class AnchoringFlow implements FlowContext {
   setMode(mode: AnchoringMode): void {
     const before = this.mode;
     if (before === "anchored" && mode !== "anchored") this.reviewing.end();
-    if (mode === "chart" || mode === "anchored") this.recorder?.end();
+    if (mode === "anchored") this.recorder?.end();
+    if (mode === "chart") this.recorder?.release();
     this.mode = mode;
     if (mode !== "setting") this.refused = null;
     if (mode === "chart") {
@@ -295,6 +294,15 @@ export class AnchoringFlow implements FlowContext {
     if (isChanged || begins) this.framing.showWatched();
     // Who looks elsewhere on the chart meanwhile is not called back each second.
     else if (isOut && !this.follow.isTaken && this.framing.isWatchedHidden) this.framing.showWatched();
+  }
+
+  get armedFrom(): ArmedFrom | null {
+    return this.placedFrom;
+  }
+
+  set armedFrom(from: ArmedFrom | null) {
+    this.placedFrom = from;
+    if (from) this.recorder?.noteSet(from);
   }
 
   /** An anchor that somebody moved, or raised, can no longer be placed anew from what it was set with. */

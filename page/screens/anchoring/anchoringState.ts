@@ -1,9 +1,9 @@
 // What the pieces of the anchoring flow share: its state, what it uses of the page, and what its screens ask of it.
 
 import type { LatLon } from "../../../src/geo.ts";
-import type { TimedFix } from "../../../src/ops/anchoring/anchorLanding.ts";
-import type { DropDepth, SetAnchor, SetRecord } from "../../../src/ops/anchoring/anchorPlacement.ts";
+import type { DropDepth, SetAnchor } from "../../../src/ops/anchoring/anchorPlacement.ts";
 import type { ReachedAnchor } from "../../../src/ops/anchoring/chainReach.ts";
+import type { ArmedFrom } from "../../../src/ops/anchoring/dropPlacement.ts";
 import type { BoatParams } from "../../../src/settings/boatParams.ts";
 import type { AnchorSource } from "../../../src/watch/anchor/anchorSource.ts";
 import type { DragView } from "../../../src/watch/anchor/anchorView.ts";
@@ -29,16 +29,6 @@ export interface DropPoint extends LatLon {
   readonly t: number;
   readonly depth: DropDepth | null;
   readonly fromBowM: number;
-}
-
-/** What a set anchor was placed from: with it, it can be placed again for another chain or drop time. */
-export interface ArmedFrom {
-  readonly set: SetRecord;
-  readonly fixes: readonly TimedFix[];
-  /** The greatest time between fixes that may be bridged. */
-  readonly gapMs: number;
-  readonly anchor: LatLon;
-  readonly measure: AnchorSource;
 }
 
 /** An anchor as another chain would have it. Waits for the user's yes where the boat lies outside its circle. */
@@ -92,10 +82,13 @@ export interface PlacingScreen {
 /** Keeps the sound, the fixes and the set of one anchoring. */
 export interface AnchoringRecorder {
   start(): void;
+  /** An anchor is set: nothing more is recorded. */
   end(): void;
-  setMeasure(source: AnchorSource): void;
+  /** There is no anchor any more, or none was set. */
+  release(): void;
   noteTap(t: number): void;
-  noteSet(set: SetRecord): void;
+  /** What the anchor was placed from, now and after each correction. */
+  noteSet(from: ArmedFrom): void;
 }
 
 /** What the page gives the flow. */

@@ -85,8 +85,8 @@ export function boatPage(
   `;
 }
 
-export const anchoringPage = (settings: PageSettings, sliders: SettingSliders): TemplateResult =>
-  html`${settingGroup(null, paramRows("Anchoring", settings, sliders))}`;
+export const anchoringPage = (settings: PageSettings, sliders: SettingSliders, sound: unknown): TemplateResult =>
+  html`${settingGroup(null, paramRows("Anchoring", settings, sliders))} ${settingGroup(null, sound)}`;
 
 export const boatSummary = ({ params }: { readonly params: BoatParams }): string =>
   `${fmtLen(hullLoaM(params))} · ${t("settings.draft")} ${fmtLen(keelDraftM(params))}`;

@@ -68,6 +68,7 @@ export const ops = {
   "ops.audio.whyBegan": "this device began recording at {time}",
   "ops.audio.whyNotStarted": "this device has not started recording since the app opened",
   "ops.audio.whyGap": "this device had a gap in its recording here",
+  "ops.audio.whyNoRoom": "this device had no room left to keep it",
   "ops.audio.lineOff": "Anchoring audio is off: {why}",
   "ops.audio.lineAllowMic": "allow microphone access for {app}",
   "ops.audio.lineNoMemory": "not enough memory",

@@ -7,6 +7,7 @@ import { openWatch } from "../../../page/core/openWatch.ts";
 import { PageLayout } from "../../../page/layout/pageLayout.ts";
 import { TaskPanel } from "../../../page/layout/tasks.ts";
 import { CoreSettings } from "../../../page/model/coreSettings.ts";
+import { DropAudio } from "../../../page/model/dropAudio/dropAudio.ts";
 import { PageSettings } from "../../../page/model/pageSettings.ts";
 import { ThemeMode } from "../../../page/platform/themeMode.ts";
 import { MenuPages } from "../../../page/screens/settings/menuPages.ts";
@@ -32,7 +33,16 @@ new CoreSettings(watch.core, settings, watch.speaker);
 const instruments = joinInstruments(watch, settings);
 joinLook({ settings, theme });
 const workers = { compute: { post: () => {} } };
-joinSettingPages({ menu, settings, depthCorrections: [], instruments, watch, theme, workers });
+joinSettingPages({
+  menu,
+  settings,
+  dropAudio: new DropAudio(),
+  depthCorrections: [],
+  instruments,
+  watch,
+  theme,
+  workers,
+});
 layout.mount("rail", menu.tool(), "menu");
 window.core = watch.core;
 window.layout = layout;
