@@ -17,7 +17,9 @@ class MadeService extends EventEmitter {
     this.heard.push(message);
     this.ports.push(...ports);
   }
-  kill(): void {}
+  kill(): void {
+    this.emit("exit", null);
+  }
   says(message: ServiceToMain): void {
     this.emit("message", message);
   }
@@ -205,6 +207,7 @@ test.each([
 ])("with a watch set a service that %s is tried again each second, and heard at once", async (_, fails) => {
   await started();
   const deadman = { ...DEADMAN, watching: true, armed: true };
+  lastService().says({ type: "left", left: { watching: true, anchor: true } });
   lastService().says({ type: "guard", frame: { deadman, alarm: null, sound: null, watchLine: "" } });
   did();
   for (let tries = 0; tries < 4; tries += 1) {
@@ -216,6 +219,19 @@ test.each([
   const all = did();
   expect([services.length, boxes, all.filter((line) => line.startsWith("exit"))]).toEqual([5, [], []]);
   expect(all.filter((line) => line === `note ${DEADMAN.alarm.title} silently`).length).toBe(1);
+});
+
+test("a service that hangs before its first word is replaced after a minute, and one that spoke is not", async () => {
+  await started();
+  for (const count of [1, 2]) {
+    await vi.advanceTimersByTimeAsync(59_000);
+    expect(services.length).toBe(count);
+    await vi.advanceTimersByTimeAsync(2100);
+    expect(services.length).toBe(count + 1);
+  }
+  lastService().says({ type: "ready" });
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(services.length).toBe(3);
 });
 
 test("a page that keeps crashing is given up within the minute, and told of once", async () => {

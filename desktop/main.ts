@@ -86,7 +86,6 @@ export async function start(
     left: predecessor?.left,
     origin: ORIGIN,
     hear: (message) => (handlers[message.type] as ((message: ServiceToMain) => void) | undefined)?.(message),
-    isWatching: () => watch.isWatching,
     restarted: () => {
       watch.serviceReplaced();
       main?.window.reload();

@@ -13,8 +13,6 @@ export interface SupervisorOptions {
   /** The page's origin, whose frames alone may speak with the service. */
   readonly origin: string;
   readonly hear: (message: ServiceToMain) => void;
-  /** Whether a watch is set, as far as is known. */
-  readonly isWatching: () => boolean;
   /** A new service took the place of one that exited: the page must ask it for a port. */
   readonly restarted: () => void;
   /** Services end again and again before their first word. */
@@ -27,6 +25,8 @@ const SERVICE_NAME = "Quillomarn service";
 const RESTART_MS = 1000;
 /** A single one may have been killed. */
 const MUTE_STARTS = 3;
+/** A service without its first word for this long hangs. */
+const FIRST_WORD_MS = 60_000;
 
 export class ServiceSupervisor {
   /** The first service has said whether a watch is set, or that it cannot start. */
@@ -37,9 +37,8 @@ export class ServiceSupervisor {
   private windowState: "attached" | "gone" | undefined;
   private hasSoundFault = false;
   private isEnding = false;
-  /** What the last service left, from its end on. */
+  /** What the service leaves to the next one, as far as is known. */
   private left: LeftWatch | undefined;
-  private unkept: LeftWatch["snapshot"];
   /** Since a service last said something. */
   private starts = 0;
 
@@ -50,11 +49,10 @@ export class ServiceSupervisor {
     });
     setInterval(() => this.send({ type: "alive" }), PULSE_MS).unref();
     this.left = options.left;
-    this.unkept = options.left?.snapshot;
   }
 
   start(): void {
-    const { shell, script, dir, restarted, isWatching, writeLog, log } = this.options;
+    const { shell, script, dir, restarted, writeLog, log } = this.options;
     const service = shell.forkService(script, SERVICE_NAME);
     this.service = service;
     this.starts += 1;
@@ -66,22 +64,29 @@ export class ServiceSupervisor {
       if (this.isEnding) return;
       log(`service exited (${code}); restarting`);
       if (this.starts >= MUTE_STARTS) this.options.mute();
-      this.left = { watching: isWatching(), ...(this.unkept && { snapshot: this.unkept }) };
       setTimeout(() => {
         if (this.isEnding) return;
         this.start();
         restarted();
       }, RESTART_MS);
     });
+    this.awaitFirstWord(service);
     const application = { command: shell.startedBy, dataDir: shell.userDataDir };
     this.send({ type: "boot", dir, application, ...(this.left && { left: this.left }) });
     if (this.windowState) this.send({ type: "ui", state: this.windowState });
     if (this.hasSoundFault) this.send({ type: "sound-fault", on: true });
   }
 
+  private awaitFirstWord(service: ServiceProcess): void {
+    const { starts } = this;
+    const look = () => this.service === service && this.starts === starts && this.replace("it does not say a word");
+    // After a freeze of this process its word has first to be read.
+    setTimeout(() => setImmediate(look), FIRST_WORD_MS).unref();
+  }
+
   private hear(message: ServiceToMain): void {
     this.starts = 0;
-    if (message.type === "unkept") this.unkept = message.snapshot ?? undefined;
+    if (message.type === "left") this.left = message.left;
     else this.options.hear(message);
     if (message.type === "ready" || message.type === "failed") this.noteStart();
   }

@@ -38,8 +38,8 @@ export class WatchPresenter {
   private alarmNote: ShownNote | null = null;
   private readonly guard = new DeadCoreGuard<GuardFrame>();
   private isGuardPresenting = false;
-  private isSet = false;
-  private isLost = false;
+  /** A watch is set, or was lost and nobody has answered. */
+  isWatching = false;
   private polledAt: number;
 
   constructor(options: WatchOptions) {
@@ -47,19 +47,13 @@ export class WatchPresenter {
     this.polledAt = options.now();
   }
 
-  /** A watch is set, or was lost and nobody has answered. */
-  get isWatching(): boolean {
-    return this.isSet || this.isLost;
-  }
-
   get busy(): boolean {
     return this.isArmed || this.isAlarming;
   }
 
-  setWatch({ armed, alarm, sound, lost = false }: WatchStatus): void {
+  setWatch({ armed, alarm, sound }: WatchStatus): void {
     const { player, busyChanged, log } = this.options;
-    this.isLost = lost;
-    this.holdAwake(armed);
+    this.holdAwake(armed || this.isWatching);
     this.isArmed = armed;
     if (alarm?.kind !== this.cut) this.cut = undefined;
     this.alarmKind = alarm?.kind;
@@ -85,7 +79,7 @@ export class WatchPresenter {
 
   heardFromCore(frame: GuardFrame): void {
     this.guard.answered(frame, this.options.now());
-    this.isSet = frame.deadman?.watching ?? this.isSet;
+    this.isWatching = frame.deadman?.watching ?? this.isWatching;
     if (!this.isGuardPresenting) return;
     this.isGuardPresenting = false;
     this.present(frame);
@@ -128,7 +122,7 @@ export class WatchPresenter {
 
   private present({ alarm, sound }: GuardFrame): void {
     const timed = sound && { ...sound, outM: this.options.now() };
-    this.setWatch({ armed: this.isSet, alarm, sound: timed });
+    this.setWatch({ armed: this.isWatching, alarm, sound: timed });
   }
 
   private holdAwake(armed: boolean): void {

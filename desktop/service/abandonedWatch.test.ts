@@ -19,7 +19,7 @@ test("an application that cannot be started again is told by a chime, until some
   vi.stubEnv("PATH", `${dataDir}:${process.env.PATH}`);
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const relieved = vi.fn();
-  startAgain({ command: [join(dataDir, "gone")], dataDir }, { watching: true }, relieved);
+  startAgain({ command: [join(dataDir, "gone")], dataDir }, { watching: true, anchor: true }, relieved);
   // Its error comes first.
   await new Promise(setImmediate);
   vi.advanceTimersByTime(10_000);

@@ -2,12 +2,11 @@ import { existsSync, readFileSync, statSync, truncateSync, writeFileSync } from 
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { openSlotFiles } from "../../node/fdFile.ts";
-import type { CoreToPage, GuardFrame, WatchStatus } from "../../src/coreHost/hostMessages.ts";
+import type { CoreToPage, GuardFrame, LeftWatch, WatchStatus } from "../../src/coreHost/hostMessages.ts";
 import { LOST_CHIME_EVERY_MS } from "../../src/coreHost/lostWatch.ts";
 import { SlotFileKv } from "../../src/coreHost/slotFileKv.ts";
 import { snapshotFrom } from "../../src/coreHost/snapshotKeeper.ts";
 import type { NoteMessage, SpokenNotice } from "../../src/coreHost/userRequests.ts";
-import type { CoreSnapshot } from "../../src/watch/watchState.ts";
 import { gpsSentences, MadeBoat } from "../../test/made/madeBoat.ts";
 import { MadeDisk } from "../../test/made/madeDisk.ts";
 import { madeFolder } from "../../test/made/madeFolder.ts";
@@ -40,6 +39,7 @@ function madeService(
     status: (status) => statuses.push(status),
     beforeListen: () => {},
     slept: () => {},
+    leaves: () => {},
     notify: (message) => notes.push(message),
     notice: (notice) => notices.push(notice),
     crewLan: () => {
@@ -221,21 +221,22 @@ test("a watch that the store never took goes on in the next process", async () =
   const disk = new MadeDisk();
   const openFiles = () => ({ files: disk.files, close: () => {} });
   vi.spyOn(console, "error").mockImplementation(() => {});
-  const unkept: (CoreSnapshot | null)[] = [];
-  const hear = (snapshot: CoreSnapshot | null) => void unkept.push(snapshot);
-  const first = madeService(madeDirectory(), openFiles, { unkept: hear });
+  const told: LeftWatch[] = [];
+  const leaves = (left: LeftWatch) => void told.push(left);
+  const first = madeService(madeDirectory(), openFiles, { leaves });
   first.service.start();
   disk.roomBytes = 0;
   first.service.input(command({ type: "anchor.drop", ...ANCHOR, radius: 35 }));
   await settled();
   first.service.close();
-  const snapshot = unkept.at(-1);
-  if (!snapshot) throw new Error("nothing was handed on");
+  const left = told.at(-1);
+  if (!left?.snapshot) throw new Error("nothing was handed on");
   disk.roomBytes = Number.POSITIVE_INFINITY;
-  const next = madeService(first.dir, openFiles, { unkept: hear, left: { watching: true, snapshot } });
+  const next = madeService(first.dir, openFiles, { leaves, left });
   next.service.start();
   await settled();
-  expect([next.statuses.at(-1)?.armed, next.statuses.at(-1)?.alarm, unkept.at(-1)]).toEqual([true, null, null]);
+  expect(next.statuses.at(-1)).toMatchObject({ armed: true, alarm: null });
+  expect(told.at(-1)).toEqual({ watching: true, anchor: true });
   next.service.close();
   vi.restoreAllMocks();
   const last = madeService(first.dir, openFiles);
@@ -257,7 +258,7 @@ test("a watch that is gone after a restart, or with a damaged store, chimes unti
   bytes[20] = 0;
   writeFileSync(slot, bytes);
   const cases = [
-    ["ANCHOR WATCH STOPPED", madeService(undefined, undefined, { left: { watching: true } })],
+    ["ANCHOR WATCH STOPPED", madeService(undefined, undefined, { left: { watching: true, anchor: true } })],
     ["Quillomarn stopped watching", madeService(damaged.dir)],
   ] as const;
   for (const [title, { service, statuses }] of cases) {
@@ -267,7 +268,7 @@ test("a watch that is gone after a restart, or with a damaged store, chimes unti
     expect([statuses.at(-1)?.alarm?.title, chimes()]).toEqual([title, 1]);
     vi.advanceTimersByTime(LOST_CHIME_EVERY_MS);
     await settled();
-    expect([chimes(), statuses.at(-1)?.lost]).toEqual([2, true]);
+    expect([chimes(), service.isWatching]).toEqual([2, true]);
     service.handle({ type: "input", input: command({ type: "anchor.silence" }) });
     vi.advanceTimersByTime(3 * LOST_CHIME_EVERY_MS);
     await settled();

@@ -15,8 +15,9 @@ import type {
   TimedSound,
   WatchStatus,
 } from "../../src/coreHost/hostMessages.ts";
+import { Legacy } from "../../src/coreHost/legacy.ts";
 import { LongSleep } from "../../src/coreHost/longSleep.ts";
-import { isArmed, LostWatch } from "../../src/coreHost/lostWatch.ts";
+import { isArmed, lostBefore } from "../../src/coreHost/lostWatch.ts";
 import { OrderedAsyncKv } from "../../src/coreHost/orderedAsyncKv.ts";
 import { SlotFileKv } from "../../src/coreHost/slotFileKv.ts";
 import { keepSnapshot, SnapshotKeeper, snapshotFrom } from "../../src/coreHost/snapshotKeeper.ts";
@@ -38,10 +39,10 @@ export interface CoreServiceOptions {
   readonly toPage: (message: CoreToPage) => void;
   readonly guard: (frame: GuardFrame) => void;
   readonly status: (status: WatchStatus) => void;
-  /** Told each restart record that the store did not take, and null once it took a newer one. */
-  readonly unkept?: (snapshot: CoreSnapshot | null) => void;
   /** Nothing at the application's own start. */
   readonly left?: LeftWatch;
+  /** Told what this service would leave to the next one. */
+  readonly leaves: (left: LeftWatch) => void;
   /** The computer slept while it should have watched: what this core knows of the time is void. */
   readonly slept: () => void;
   /** Told before the service first listens on the network, and why. */
@@ -77,9 +78,11 @@ export class CoreService {
   private unseen: readonly DragEventRow[] = [];
   private statusKey = "";
   private readonly sleep = new LongSleep({ now: Date.now, mono: webMono, uptimeMs: () => uptime() * 1000 });
+  private readonly legacy: Legacy;
 
   constructor(options: CoreServiceOptions) {
     this.options = options;
+    this.legacy = new Legacy(options.leaves, options.left);
     this.crewLine = new CrewLineOfCore({
       make: options.crewLan,
       beforeListen: options.beforeListen,
@@ -94,7 +97,7 @@ export class CoreService {
 
   /** A watch is set, or was lost and nobody has answered. */
   get isWatching(): boolean {
-    return this.host?.hasLostWatch || (this.lastOut !== undefined && isArmed(this.lastOut.state));
+    return this.host?.watches.watching ?? false;
   }
 
   /** So much waits for the core that reading from the boat's network should wait too. */
@@ -104,7 +107,7 @@ export class CoreService {
 
   /** Throws when the store cannot be opened or read. */
   start(): void {
-    const { dir, openFiles = openSlotFiles, unkept, left, nextTurn } = this.options;
+    const { dir, openFiles = openSlotFiles, left, nextTurn } = this.options;
     mkdirSync(dir, { recursive: true, mode: 0o700 });
     this.files = openFiles(dir);
     const store = new SlotFileKv(this.files.files);
@@ -116,7 +119,7 @@ export class CoreService {
       soon: queueMicrotask,
       input: (input) => this.input(input),
       complain: (text) => console.error(text),
-      ...(unkept && { unkept }),
+      unkept: this.legacy.keeps,
       ...(left?.snapshot && { left: left.snapshot }),
     });
     const kept = left?.snapshot ?? snapshotFrom(store);
@@ -138,8 +141,7 @@ export class CoreService {
       timers,
       warn: (text) => console.warn(text),
     });
-    const isDamaged = left === undefined && store.isDamaged;
-    const lost = left?.watching ? new LostWatch("ended") : isDamaged ? new LostWatch("damaged") : undefined;
+    const lost = lostBefore(left, store.isDamaged);
     this.host = new WatchCoreHost({
       core,
       clock: { now: Date.now, mono: webMono },
@@ -160,9 +162,10 @@ export class CoreService {
 
   /** Closes, and answers what another service goes on from. */
   leave(): LeftWatch {
-    const { core, isWatching } = this;
+    const { core, host } = this;
+    const watches = host?.watches ?? { watching: false, anchor: false };
     this.close();
-    return { watching: isWatching, ...(core && { snapshot: core.snapshot() }) };
+    return { ...watches, ...(core && { snapshot: core.snapshot() }) };
   }
 
   /** Nothing that was not yet written is waited for. */
@@ -250,6 +253,7 @@ export class CoreService {
     }
     // The store has just worked: values that it refused before need not wait for the next write of the core.
     if (this.snapshots?.keep(snapshot)) this.retryValues();
+    if (this.host) this.legacy.watches(this.host.watches);
     for (const request of output.requests) this.passOn(request);
     const state = mergeWatchState(this.lastOut?.state, output.state);
     this.unseen = [...this.unseen, ...(output.state.drag?.events ?? [])].slice(-UNSEEN_MAX);
@@ -278,12 +282,7 @@ export class CoreService {
 
   private tellStatus({ state, alarm, sound }: CoreOutput): void {
     const timed: TimedSound | null = sound && { ...sound, outM: state.lastMonotonicMs };
-    const status: WatchStatus = {
-      armed: isArmed(state),
-      alarm,
-      sound: timed,
-      ...(this.host?.hasLostWatch && { lost: true }),
-    };
+    const status: WatchStatus = { armed: isArmed(state), alarm, sound: timed };
     const key = JSON.stringify(status);
     if (key === this.statusKey) return;
     this.statusKey = key;

@@ -1,4 +1,5 @@
 // The page's one way to the watch, wherever its core runs.
+import type { LeftWatch } from "../../src/coreHost/hostMessages.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
 import type { PageCommand } from "../../src/watch/pageCommand.ts";
 import type { CoreOutput, WatchState } from "../../src/watch/watchState.ts";
@@ -30,6 +31,8 @@ export interface CoreHandle {
   readonly standing: CoreStanding;
   /** What is set outlives a reload of the page. */
   readonly isKept: boolean;
+  /** What a core in this page would leave to the next one; nothing before it has said so. */
+  readonly left: LeftWatch | undefined;
   /** The whole state as last heard. A section that did not change may still be the same object. */
   readonly watchState: WatchState | undefined;
 

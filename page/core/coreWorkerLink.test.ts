@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { CoreToPage, PageToCore } from "../../src/coreHost/hostMessages.ts";
+import type { CoreToPage, LeftWatch, PageToCore } from "../../src/coreHost/hostMessages.ts";
 import { UNWATCHED } from "../../src/watch/anchor/dragSnapshot.ts";
 import { DEADMAN } from "../../src/watch/present/deadman.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
-import { QUIET_OUTPUT } from "../../test/made/quietCore.ts";
+import { QUIET_OUTPUT, QUIET_SNAPSHOT } from "../../test/made/quietCore.ts";
 import { type CoreWorker, CoreWorkerLink, type CoreWorkerOptions } from "./coreWorkerLink.ts";
 
 class MadeWorker implements CoreWorker {
@@ -44,14 +44,17 @@ const watching = output({
 
 type HoldWatch = CoreWorkerOptions["holdWatch"];
 
-function madeLink(holdWatch: HoldWatch = () => Promise.resolve(() => {})) {
+function madeLink(
+  holdWatch: HoldWatch = () => Promise.resolve(() => {}),
+  leftBefore = (): LeftWatch | undefined => undefined,
+) {
   const workers: MadeWorker[] = [];
   const newWorker = () => {
     const worker = new MadeWorker();
     workers.push(worker);
     return worker;
   };
-  const link = new CoreWorkerLink({ newWorker, holdWatch });
+  const link = new CoreWorkerLink({ newWorker, holdWatch, leftBefore });
   const presented: CoreOutput[] = [];
   link.core.onHost((out) => presented.push(out));
   return { link, workers, presented, worker: () => workers.at(-1) ?? new MadeWorker() };
@@ -119,6 +122,30 @@ test("a core that fell silent: its line after half a minute, a new worker after 
   expect([workers.length, workers[0]?.isEnded]).toEqual([2, true]);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(presented.filter(({ sound }) => sound !== null)).toHaveLength(1);
+});
+
+test("a worker that never says a word is replaced, and the page says so", async () => {
+  const { link, workers } = madeLink();
+  await vi.advanceTimersByTimeAsync(59_000);
+  expect([workers.length, link.core.standing.state]).toEqual([1, "starting"]);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([workers.length, workers[0]?.isEnded, link.core.standing.state]).toEqual([2, true, "failed"]);
+});
+
+test("each worker is told what the one before it left, and the first what the page before did", async () => {
+  const before = { watching: true, anchor: true };
+  const { link, workers, worker } = madeLink(undefined, () => before);
+  await vi.advanceTimersByTimeAsync(10);
+  const left = { ...before, snapshot: QUIET_SNAPSHOT };
+  worker().says({ type: "left", left });
+  worker().says({ type: "out", out: watching });
+  expect(link.core.isKept).toBe(false);
+  worker().onerror?.({ message: "out of memory" } as ErrorEvent);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(workers.map(({ heard }) => heard[0])).toEqual([
+    { type: "init", left: before },
+    { type: "init", left },
+  ]);
 });
 
 test("after the device slept, another core goes on from the store", async () => {

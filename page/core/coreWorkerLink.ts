@@ -1,6 +1,6 @@
 // The watch core in a worker of this page: started, fed, guarded, and started anew when it died.
 import { backoffMs } from "../../src/backoff.ts";
-import type { CoreToPage, GuardFrame, PageToCore } from "../../src/coreHost/hostMessages.ts";
+import type { CoreToPage, GuardFrame, LeftWatch, PageToCore } from "../../src/coreHost/hostMessages.ts";
 import { DeadCoreGuard } from "../../src/watch/host/guards.ts";
 import { GUARDS } from "../../src/watch/host/guardTimings.ts";
 import { classifyHostInput } from "../../src/watch/host/shell/inputClass.ts";
@@ -33,6 +33,8 @@ export interface CoreWorkerOptions {
   readonly newWorker: () => CoreWorker;
   /** Resolves when this tab is the one that watches, with what gives that up; calls back while another one is. */
   readonly holdWatch: (others: (tab: OtherTab) => void) => Promise<() => void>;
+  /** What another page or tab left; nothing where no watch was set. */
+  readonly leftBefore: () => LeftWatch | undefined;
 }
 
 export class CoreWorkerLink {
@@ -62,6 +64,8 @@ export class CoreWorkerLink {
   private hold(waitMs: number): void {
     const others = (tab: OtherTab) => {
       this.held = [];
+      // The other tab goes on from the store, and may raise the anchor.
+      this.core.left = undefined;
       this.core.stand({ state: tab === "silent" ? "silent-tab" : "other-tab" });
     };
     this.options.holdWatch(others).then(
@@ -92,8 +96,8 @@ export class CoreWorkerLink {
       if (!this.isRunning) this.core.stand({ state: "failed", error: event.message || "no script" });
       this.restart();
     };
-    this.core.isKept = true;
-    worker.postMessage({ type: "init" });
+    const left = this.core.left ?? this.options.leftBefore();
+    worker.postMessage({ type: "init", ...(left && { left }) });
     if (this.isLeftToOther) this.core.stand({ state: "starting" });
   }
 
@@ -152,8 +156,8 @@ export class CoreWorkerLink {
       case "slept":
         this.restart();
         break;
-      case "kept":
-        this.core.isKept = message.on;
+      case "left":
+        this.core.left = message.left;
         break;
       case "failed":
         this.core.stand({ state: "failed", error: message.error || null });
@@ -189,10 +193,19 @@ export class CoreWorkerLink {
       this.replaced = this.last;
       this.core.present(silentOutput(out, out.watchLine));
     }
-    if (!this.isRunning) return;
-    if (m - this.heardM > HUNG_MS) {
-      console.error("watch core worker: no answer");
-      this.restart();
-    } else this.send({ type: "ping", id: Math.round(m) });
+    if (m - this.heardM > this.mayBeSilentMs) this.endHung();
+    else if (this.isRunning) this.send({ type: "ping", id: Math.round(m) });
+  }
+
+  /** Over a slow link the script of a first start takes its time: each try has more of it. */
+  private get mayBeSilentMs(): number {
+    return this.isRunning ? HUNG_MS : HUNG_MS * (1 + this.failedStarts);
+  }
+
+  private endHung(): void {
+    if (this.worker === undefined) return;
+    console.error("watch core worker: no answer");
+    if (!this.isRunning) this.core.stand({ state: "failed", error: "no answer" });
+    this.restart();
   }
 }

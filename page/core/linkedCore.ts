@@ -1,5 +1,5 @@
 // The handle over a link: the link sends what the page says, and tells here what the core's host says.
-import type { PageToCore } from "../../src/coreHost/hostMessages.ts";
+import type { LeftWatch, PageToCore } from "../../src/coreHost/hostMessages.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
 import type { PageCommand } from "../../src/watch/pageCommand.ts";
 import type { CoreOutput, WatchState } from "../../src/watch/watchState.ts";
@@ -14,7 +14,8 @@ export class LinkedCore implements CoreHandle {
   private readonly outputs = new Listeners<CoreOutput>();
   private readonly events = new Listeners<HostEvent>();
   private readonly standings = new Listeners<CoreStanding>();
-  isKept = true;
+  /** What a core in this page would leave to the next one; nothing before it has said so. */
+  left: LeftWatch | undefined;
   private stands: CoreStanding = { state: "starting" };
   /** The last output, with the whole state. */
   private last: CoreOutput | undefined;
@@ -24,6 +25,10 @@ export class LinkedCore implements CoreHandle {
   constructor(where: CorePlace, send: (message: PageToCore) => void) {
     this.where = where;
     this.send = send;
+  }
+
+  get isKept(): boolean {
+    return this.left?.snapshot === undefined;
   }
 
   get standing(): CoreStanding {

@@ -9,6 +9,7 @@ import { phoneCore } from "./phoneCore.ts";
 import { openService, type ServiceBridge } from "./serviceBridge.ts";
 import { silentOutput } from "./silentCore.ts";
 import { holdWatch } from "./watchLock.ts";
+import { markedWatch } from "./watchMark.ts";
 
 export interface OpenCore {
   readonly core: CoreHandle;
@@ -23,7 +24,7 @@ export function openCore(): OpenCore {
   if (service !== undefined) return coreOfService(service);
   const newWorker = (): CoreWorker =>
     new Worker(new URL("../../workers/core/coreWorker.ts", import.meta.url), { type: "module", name: "core" });
-  return { core: new CoreWorkerLink({ newWorker, holdWatch }).core, service: undefined };
+  return { core: new CoreWorkerLink({ newWorker, holdWatch, leftBefore: markedWatch }).core, service: undefined };
 }
 
 /** The page is soon joined to a service that was started anew. */

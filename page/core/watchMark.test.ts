@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { WatchState } from "../../src/watch/watchState.ts";
-import { isWatchMarked, markWatch } from "./watchMark.ts";
+import { markedWatch, markWatch } from "./watchMark.ts";
 
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -24,13 +24,17 @@ test("while a watch is set the next page knows of it, the browser keeps its data
     tell = hear;
     return () => {};
   };
-  markWatch({ where: "page", onWatchState });
-  const seen = [false, true, true, false].map((anchor) => {
-    tell({ armed: { anchor, grounding: false, sounder: false } } as unknown as WatchState);
+  const none = { watching: false, anchor: false };
+  const core = { where: "page" as const, left: none, onWatchState };
+  markWatch(core);
+  const sets = [none, { watching: true, anchor: true }, { watching: true, anchor: false }, none];
+  const seen = sets.map((left) => {
+    core.left = left;
+    tell({} as WatchState);
     const preventDefault = vi.fn();
     close({ preventDefault });
-    return [isWatchMarked(), preventDefault.mock.calls.length];
+    return [markedWatch() ?? none, preventDefault.mock.calls.length];
   });
-  expect(seen).toEqual([false, true, true, false].map((isSet) => [isSet, isSet ? 1 : 0]));
-  await vi.waitFor(() => expect(persist).toHaveBeenCalledTimes(1));
+  expect(seen).toEqual(sets.map((left) => [left, left.watching ? 1 : 0]));
+  await vi.waitFor(() => expect(persist).toHaveBeenCalled());
 });

@@ -1,23 +1,34 @@
 // A core in a page ends with it. A mark on the device tells the next page, and the other tabs, that a watch is set; the
 // browser is to keep what the watch goes on from, and to ask before the page is closed.
+import type { SetWatches } from "../../src/coreHost/hostMessages.ts";
 import { deviceTexts } from "../platform/deviceTexts.ts";
-import { type CoreHandle, isWatching } from "./coreHandle.ts";
+import type { CoreHandle } from "./coreHandle.ts";
 
 const KEY = "quillomarn:watching";
+const ANCHOR = "anchor";
 
-export const isWatchMarked = (): boolean => deviceTexts.getItem(KEY) !== null;
+/** Nothing without a mark. */
+export function markedWatch(): SetWatches | undefined {
+  const mark = deviceTexts.getItem(KEY);
+  return mark === null ? undefined : { watching: true, anchor: mark === ANCHOR };
+}
 
-export function markWatch(core: Pick<CoreHandle, "where" | "onWatchState">): void {
+export const isWatchMarked = (): boolean => markedWatch() !== undefined;
+
+export function markWatch(core: Pick<CoreHandle, "where" | "left" | "onWatchState">): void {
   if (core.where !== "page") return;
-  let marked: boolean | undefined;
-  core.onWatchState((watchState) => {
-    const watches = isWatching({ watchState });
-    if (watches === marked) return;
-    marked = watches;
-    if (watches) {
-      deviceTexts.setItem(KEY, "yes");
+  let marked: string | null | undefined;
+  core.onWatchState(() => {
+    const { left } = core;
+    if (left === undefined) return;
+    const mark = left.watching ? (left.anchor ? ANCHOR : "depth") : null;
+    if (mark === marked) return;
+    marked = mark;
+    if (mark === null) deviceTexts.removeItem(KEY);
+    else {
+      deviceTexts.setItem(KEY, mark);
       void keepStorage();
-    } else deviceTexts.removeItem(KEY);
+    }
   });
   addEventListener("beforeunload", (event) => {
     if (marked) event.preventDefault();

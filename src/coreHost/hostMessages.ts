@@ -12,7 +12,8 @@ export type GuardFrame = Pick<CoreOutput, "deadman" | "alarm" | "sound" | "watch
 export type PageToCore =
   | { readonly type: "input"; readonly input: CoreInput }
   | { readonly type: "ping"; readonly id: number }
-  | { readonly type: "init" };
+  // `left`: only for a core in the page's own worker.
+  | { readonly type: "init"; readonly left?: LeftWatch };
 
 /** From the core's host. An output's state is the full merged one. */
 export type CoreToPage =
@@ -20,8 +21,7 @@ export type CoreToPage =
   | { readonly type: "pong"; readonly id: number }
   // Only a core in the page's own worker sends these three.
   | { readonly type: "failed"; readonly error: string }
-  // Whether the store takes what a reload needs to go on with the watch.
-  | { readonly type: "kept"; readonly on: boolean }
+  | { readonly type: "left"; readonly left: LeftWatch }
   // The device slept while a watch was set: the next worker goes on from the store, and tells the gap.
   | { readonly type: "slept" }
   | { readonly type: "guard"; readonly frame: GuardFrame };
@@ -38,11 +38,16 @@ export type ServiceToPage =
   | { readonly k: "core"; readonly msg: CoreToPage }
   | { readonly k: "event"; readonly name: string; readonly data: Readonly<Record<string, unknown>> };
 
-/** What a service that ended left to the next one. */
-export interface LeftWatch {
-  /** A watch was set. */
+/** Which watches are set, or were lost and nobody has answered. */
+export interface SetWatches {
   readonly watching: boolean;
-  /** Its newest restart record, when the store had not taken it. */
+  /** The anchor watch is one of them. */
+  readonly anchor: boolean;
+}
+
+/** What a core that ends leaves to the next one. */
+export interface LeftWatch extends SetWatches {
+  /** Its newest restart record, while the store has not taken it. */
   readonly snapshot?: CoreSnapshot;
 }
 
@@ -83,8 +88,6 @@ export interface WatchStatus {
   readonly armed: boolean;
   readonly alarm: PresentedAlarm | null;
   readonly sound: TimedSound | null;
-  /** The alarm says that a watch was lost, and nobody has answered. */
-  readonly lost?: boolean;
 }
 
 export interface MessageNote {
@@ -101,8 +104,7 @@ export type ServiceToMain =
   | { readonly type: "failed"; readonly error: string }
   | { readonly type: "guard"; readonly frame: GuardFrame }
   | ({ readonly type: "status" } & WatchStatus)
-  // A restart record that the store did not take; null when it has taken a newer one.
-  | { readonly type: "unkept"; readonly snapshot: CoreSnapshot | null }
+  | { readonly type: "left"; readonly left: LeftWatch }
   | ({ readonly type: "notify" } & (MessageNote | { readonly key: string; readonly clear: true }))
   | { readonly type: "notice"; readonly tone: "hazard" | "vessel"; readonly words?: string }
   | { readonly type: "listen"; readonly why: string }

@@ -4,11 +4,12 @@ import type { CoreInput } from "../watch/input.ts";
 import { made, type PresentedAlarm } from "../watch/present/alarmKinds.ts";
 import { DEADMAN } from "../watch/present/deadman.ts";
 import type { CoreOutput, WatchState } from "../watch/watchState.ts";
+import type { LeftWatch, SetWatches } from "./hostMessages.ts";
 
 export const LOST_CHIME_EVERY_MS = 10_000;
 
 const ALARMS = {
-  /** The service before this one watched. */
+  /** The host before this one watched. */
   ended: () => DEADMAN.alarm,
   /** The store is damaged, and says nothing of a watch. */
   damaged: () => made("anchor-stall", t("core.restart.unknownTitle"), t("core.restart.unknownBoot")),
@@ -16,10 +17,14 @@ const ALARMS = {
 
 export class LostWatch {
   private readonly why: keyof typeof ALARMS;
+  /** Nothing but an anchor watch stands in for one. */
+  readonly wasAnchor: boolean;
   private chimes = true;
+  private isShown = false;
 
-  constructor(why: keyof typeof ALARMS) {
+  constructor(why: keyof typeof ALARMS, wasAnchor: boolean) {
     this.why = why;
+    this.wasAnchor = wasAnchor;
   }
 
   /** The next output chimes again. */
@@ -27,17 +32,30 @@ export class LostWatch {
     this.chimes = true;
   }
 
-  /** The core's output, with this alarm where it has none of its own. */
+  /** The core's output, with this alarm while none of its own sounds. */
   over(output: CoreOutput): CoreOutput {
-    if (output.alarm !== null || output.sound !== null) return output;
+    this.isShown = output.sound === null;
+    if (!this.isShown) return output;
     const sound = this.chimes ? DEADMAN.sound : null;
     this.chimes = false;
     return { ...output, alarm: ALARMS[this.why](), sound };
   }
 
+  /** Silence answers what is shown: behind a louder alarm this one was not seen. */
   isAnsweredBy({ kind, cmd }: CoreInput): boolean {
-    return kind === "command" && cmd?.type === "anchor.silence";
+    return this.isShown && kind === "command" && cmd?.type === "anchor.silence";
   }
+
+  /** It was not lost after all, or somebody has set another one. */
+  isBack({ watching, anchor }: SetWatches): boolean {
+    return this.wasAnchor ? anchor : watching;
+  }
+}
+
+/** What a host begins with that may lack a watch. `left`: nothing where none is known to have run before it. */
+export function lostBefore(left: LeftWatch | undefined, isDamaged: boolean): LostWatch | undefined {
+  if (left?.watching) return new LostWatch("ended", left.anchor);
+  return left === undefined && isDamaged ? new LostWatch("damaged", true) : undefined;
 }
 
 /** Whether an anchor watch or a depth alarm is set. */

@@ -2,8 +2,10 @@ import { expect, test } from "vitest";
 import { MadeClock } from "../../test/made/madeClock.ts";
 import { QUIET_OUTPUT, QUIET_SNAPSHOT } from "../../test/made/quietCore.ts";
 import type { CoreInput } from "../watch/input.ts";
+import { DEADMAN } from "../watch/present/deadman.ts";
 import type { CoreRequest, Persist } from "../watch/request.ts";
 import type { CoreOutput, WatchCore } from "../watch/watchState.ts";
+import { LOST_CHIME_EVERY_MS, LostWatch } from "./lostWatch.ts";
 import { WatchCoreHost } from "./watchCoreHost.ts";
 
 /** A core that hears inputs and answers each with what the input says. */
@@ -13,9 +15,17 @@ class MadeCore implements WatchCore {
   step(input: CoreInput): CoreOutput {
     this.heard.push(input);
     const steps = this.heard.length;
+    const made = input.made as Partial<CoreOutput> | undefined;
     return {
       ...QUIET_OUTPUT,
-      state: { version: "made", stepCount: steps, lastInputKind: input.kind, lastMonotonicMs: input.m ?? 0 },
+      ...made,
+      state: {
+        ...made?.state,
+        version: "made",
+        stepCount: steps,
+        lastInputKind: input.kind,
+        lastMonotonicMs: input.m ?? 0,
+      },
       watchLine: String(input.name ?? input.event ?? input.kind),
       requests: (input.requests ?? []) as CoreRequest[],
       persist: (input.persist ?? false) as Persist,
@@ -27,7 +37,7 @@ class MadeCore implements WatchCore {
   }
 }
 
-function madeHost() {
+function madeHost(lost?: LostWatch) {
   const core = new MadeCore();
   const clock = new MadeClock();
   const emitted: [name: string, snapshotAt: number | undefined][] = [];
@@ -51,10 +61,11 @@ function madeHost() {
     },
     durable: () => waits.shift(),
     complain: (text) => complaints.push(text),
+    ...(lost && { lost }),
   });
   const say = (name: string, more: Partial<CoreInput> = {}) => host.input({ kind: "tide", name, ...more });
   const heard = () => core.heard.map(({ name, event, kind }) => name ?? event ?? kind);
-  return { host, core, emitted, outputs, performed, waits, complaints, say, heard };
+  return { host, clock, core, emitted, outputs, performed, waits, complaints, say, heard };
 }
 
 const settled = () => new Promise((resolve) => setImmediate(resolve));
@@ -143,4 +154,30 @@ test("a step that throws on an answer is an error of the whole process, which th
   say("asks", { requests: [{ kind: "http", id: "a" }] });
   expect((await uncaught).message).toBe("half a step");
   for (const other of others) process.on("uncaughtException", other);
+});
+
+test("a lost anchor watch is told until one is set, or until somebody has seen that: no depth alarm stands in for it", () => {
+  const lost = () => new LostWatch("ended", true);
+  const silence = { kind: "command", cmd: { type: "anchor.silence" } };
+  const sound = { ...DEADMAN.sound, tone: "siren" } as const;
+  const deadman = { ...DEADMAN, watching: false, armed: false };
+  const { host, outputs, say, clock } = madeHost(lost());
+  host.start();
+  say("tells", { made: { deadman } });
+  expect(outputs.at(-1)?.deadman).toMatchObject({ watching: true, armed: true });
+  say("aground", { made: { sound, state: { armed: { anchor: false, grounding: true, sounder: false } } } });
+  // It answers the siren, behind which nobody could see the loss.
+  host.input(silence);
+  const before = outputs.length;
+  clock.runTo(LOST_CHIME_EVERY_MS);
+  expect(outputs.slice(before).map(({ alarm, sound }) => [alarm?.title, sound?.tone])).toEqual([
+    [DEADMAN.alarm.title, "chime"],
+  ]);
+  expect(host.watches).toEqual({ watching: true, anchor: true });
+  host.input(silence);
+  expect([outputs.at(-1)?.alarm, outputs.at(-1)?.deadman, host.watches.anchor]).toEqual([null, deadman, false]);
+  const back = madeHost(lost());
+  back.host.start();
+  back.say("anchored", { made: { state: { armed: { anchor: true, grounding: false, sounder: false } } } });
+  expect(back.outputs.at(-1)?.alarm).toBeNull();
 });

@@ -2,8 +2,10 @@
 import { errorMessage } from "../errorMessage.ts";
 import { type HostClock, HostShell, type HostStepRecord, type HostTimers } from "../watch/host/shell/hostShell.ts";
 import type { CoreInput } from "../watch/input.ts";
+import type { DeadmanRecord } from "../watch/present/deadman.ts";
 import type { CoreRequest } from "../watch/request.ts";
 import type { CoreOutput, CoreSnapshot, WatchCore } from "../watch/watchState.ts";
+import type { SetWatches } from "./hostMessages.ts";
 import { isArmed, LOST_CHIME_EVERY_MS, type LostWatch } from "./lostWatch.ts";
 
 /** Takes an answer. It reaches the core when the current work has returned. */
@@ -45,6 +47,10 @@ export class WatchCoreHost {
   private outputsQueued = 0;
   private kvFailing = false;
   private lost: LostWatch | undefined;
+  private set: SetWatches = { watching: false, anchor: false };
+  /** What the core last had others say should it end, and whether they were given it for a lost watch. */
+  private deadman: DeadmanRecord | undefined;
+  private isLossGuarded = false;
 
   constructor(options: WatchCoreHostOptions) {
     this.options = options;
@@ -76,9 +82,9 @@ export class WatchCoreHost {
     }, LOST_CHIME_EVERY_MS);
   }
 
-  /** A watch was lost, and nobody has answered. */
-  get hasLostWatch(): boolean {
-    return this.lost !== undefined;
+  get watches(): SetWatches {
+    const { set, lost } = this;
+    return lost ? { watching: true, anchor: set.anchor || lost.wasAnchor } : set;
   }
 
   /** An input that is malformed or too large is not stepped; the log says so. */
@@ -176,12 +182,22 @@ export class WatchCoreHost {
 
   private emit(judged: CoreOutput, snapshot: CoreSnapshot | undefined): void {
     const { perform, emit } = this.options;
-    // It was not lost after all, or somebody has set another one.
-    if (isArmed(judged.state)) this.lost = undefined;
-    const output = this.lost?.over(judged) ?? judged;
+    const { armed } = judged.state;
+    if (armed) this.set = { watching: isArmed(judged.state), anchor: armed.anchor };
+    if (this.lost?.isBack(this.set)) this.lost = undefined;
+    const output = this.guarded(this.lost?.over(judged) ?? judged);
     const { requests } = output;
     const left = requests.length === 0 ? requests : (perform?.(requests, this.feed) ?? requests);
     emit(left === requests ? output : { ...output, requests: left }, snapshot);
+  }
+
+  /** While a watch is lost this host is missed as one that watches. */
+  private guarded(output: CoreOutput): CoreOutput {
+    this.deadman = output.deadman ?? this.deadman;
+    const isLost = this.lost !== undefined;
+    if (this.deadman === undefined || (!isLost && !this.isLossGuarded)) return output;
+    this.isLossGuarded = isLost;
+    return { ...output, deadman: isLost ? { ...this.deadman, watching: true, armed: true } : this.deadman };
   }
 
   /** Not within a promise, which would swallow the error of a step and leave a core that is half changed. */

@@ -89,7 +89,7 @@ test.each(["an error", "the device's sleep"])("after %s the core starts anew fro
   await page.waitForFunction(() => window.core.watchState?.drag?.radius === 40);
 });
 
-test("a full disk is told: what was set would end with a reload", async () => {
+test("a full disk is told: what was set would end with a reload, though not with the core's worker", async () => {
   const page = await opened();
   await page.waitForFunction(() => window.core.standing.state === "running");
   const [worker] = page.workers();
@@ -101,4 +101,13 @@ test("a full disk is told: what was set would end with a reload", async () => {
   });
   await drop(page);
   await page.waitForFunction(() => !window.core.isKept);
+  const another = page.waitForEvent("worker");
+  await worker?.evaluate(() => {
+    setTimeout(() => {
+      throw new Error("made to fail");
+    });
+  });
+  await another;
+  await command(page, { type: "anchor.radius", radius: 40 });
+  await page.waitForFunction(() => window.core.watchState?.drag?.radius === 40 && window.core.isKept);
 });

@@ -1,7 +1,8 @@
 // Runs the watch core in a worker of the page: its store, its requests, and what the page hears of its outputs.
-import type { CoreToPage, PageToCore } from "../../src/coreHost/hostMessages.ts";
+import type { CoreToPage, LeftWatch, PageToCore } from "../../src/coreHost/hostMessages.ts";
+import { Legacy } from "../../src/coreHost/legacy.ts";
 import { LongSleep } from "../../src/coreHost/longSleep.ts";
-import { LostWatch } from "../../src/coreHost/lostWatch.ts";
+import { lostBefore } from "../../src/coreHost/lostWatch.ts";
 import { SlotFileKv } from "../../src/coreHost/slotFileKv.ts";
 import type { SlotFile } from "../../src/coreHost/slotRecord.ts";
 import { SnapshotKeeper, snapshotFrom } from "../../src/coreHost/snapshotKeeper.ts";
@@ -27,14 +28,15 @@ export class BrowserCore {
   private readonly snapshots: SnapshotKeeper;
   private readonly pageOutput: WatchPageOutput;
   private readonly sleep = new LongSleep({ now: Date.now, mono });
-  private isWatching = false;
+  private readonly legacy: Legacy;
   /** What this core knows of the time is void: it neither keeps nor tells anything more. */
   private hasSlept = false;
   private toldM = Number.NEGATIVE_INFINITY;
 
-  /** Throws when the store cannot be read. */
-  constructor(files: readonly [SlotFile, SlotFile], post: (message: CoreToPage) => void) {
+  /** Throws when the store cannot be read. `left`: nothing where no watch is known to have been set. */
+  constructor(files: readonly [SlotFile, SlotFile], post: (message: CoreToPage) => void, left?: LeftWatch) {
     this.post = post;
+    this.legacy = new Legacy((next) => post({ type: "left", left: next }), left);
     const store = new SlotFileKv(files);
     this.kv = new RetryingKv(store);
     const { kv } = this;
@@ -45,7 +47,8 @@ export class BrowserCore {
       soon: (run) => queueMicrotask(run),
       input: (input) => this.input(input),
       complain,
-      unkept: (snapshot) => this.post({ type: "kept", on: snapshot === null }),
+      unkept: this.legacy.keeps,
+      ...(left?.snapshot && { left: left.snapshot }),
     });
     this.pageOutput = new WatchPageOutput({
       timers: workerTimers,
@@ -58,9 +61,10 @@ export class BrowserCore {
       timers: workerTimers,
       warn: (text) => console.warn(text),
     });
+    const lost = lostBefore(left, store.isDamaged);
     this.host = new WatchCoreHost({
       // The page refreshes the account's session.
-      core: create({ sessionRefresh: false }, snapshotFrom(store), {
+      core: create({ sessionRefresh: false }, left?.snapshot ?? snapshotFrom(store), {
         random: (count) => crypto.getRandomValues(new Uint8Array(count)),
         kvGet: (key) => kv.get(key),
         kvPut: (key, value) => kv.put(key, value ?? null),
@@ -71,7 +75,7 @@ export class BrowserCore {
       durable: () => kv.outcome(),
       perform: (requests, feed) => performer.perform(requests, feed),
       emit: (output, snapshot) => this.emit(output, snapshot),
-      ...(store.isDamaged && { lost: new LostWatch("damaged") }),
+      ...(lost && { lost }),
       complain,
     });
   }
@@ -102,14 +106,14 @@ export class BrowserCore {
 
   private emit(output: CoreOutput, snapshot: CoreSnapshot | undefined): void {
     // Before anything is kept, else the gap would seem to begin only now.
-    if (this.sleep.isOver() && this.isWatching) {
+    if (this.sleep.isOver() && this.host.watches.watching) {
       this.hasSlept = true;
       this.post({ type: "slept" });
     }
     if (this.hasSlept) return;
-    const { armed } = output.state;
-    if (armed) this.isWatching = armed.anchor || armed.grounding || armed.sounder;
     if (this.snapshots.keep(snapshot)) this.kv.worked();
+    // Before the output: whoever sees the watch set knows what a reload would cost.
+    this.legacy.watches(this.host.watches);
     this.pageOutput.push(output);
     const { deadman, alarm, sound, watchLine } = output;
     // An output that is no news to the page never reaches it.

@@ -1,6 +1,6 @@
 // The page's worker that hosts the watch core where there is no other host.
 
-import type { CoreToPage, PageToCore } from "../../src/coreHost/hostMessages.ts";
+import type { CoreToPage, LeftWatch, PageToCore } from "../../src/coreHost/hostMessages.ts";
 import { WATCH_PULSE } from "../../src/coreHost/watchPulse.ts";
 import { onSkippedRow } from "../../src/data/skippedRows.ts";
 import { errorMessage } from "../../src/errorMessage.ts";
@@ -14,10 +14,10 @@ let core: BrowserCore | undefined;
 
 const post = (message: CoreToPage) => postMessage(message);
 
-async function start(): Promise<void> {
+async function start(left: LeftWatch | undefined): Promise<void> {
   try {
     slots = await openPrivateSlots();
-    core = new BrowserCore(slots.files, post);
+    core = new BrowserCore(slots.files, post, left);
   } catch (error) {
     end();
     // An empty text: there is no private storage.
@@ -38,7 +38,7 @@ function end(): void {
 }
 
 addEventListener("message", ({ data }: MessageEvent<PageToCore>) => {
-  if (data.type === "init") start();
+  if (data.type === "init") start(data.left);
   else core?.handle(data);
 });
 for (const change of ["online", "offline"]) addEventListener(change, () => core?.networkChanged());

@@ -38,7 +38,7 @@ test("an answer ends the silence, and the host's own sleep is none", () => {
   expect(polled(guard, [20.5])).toEqual({ lines: [], chimes: [] });
 });
 
-test("a core that ends again and again has not answered, but its own alarm goes before the chime", () => {
+test("a core that ends again and again is told every two minutes, but its own alarm goes before the chime", () => {
   const guard = new DeadCoreGuard<GuardedOutput>();
   const sound = DEADMAN.sound;
   const seen = (sounds: boolean) => {
@@ -52,7 +52,7 @@ test("a core that ends again and again has not answered, but its own alarm goes 
     }
     return chimes;
   };
-  expect([seen(true), seen(false)]).toEqual([[], [120]]);
+  expect([seen(true), seen(false)]).toEqual([[], [120, 240]]);
   // The next one lives.
   for (let second = 300; second < 600; second += 5) guard.answered(out(), second * 1000);
   expect(guard.poll(600_000)).toBeNull();

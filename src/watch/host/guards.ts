@@ -9,14 +9,15 @@ export class DeadChime {
   private at: number | null = null;
   private reminded = false;
 
-  /** Whether it sounds now. `armed`: a watch whose alarm is on is set. */
-  ring(m: number, silentMs: number, armed: boolean): boolean {
+  /** Whether it sounds now. `armed`: a watch whose alarm is on is set. `endsAgain`: one core after another ends. */
+  ring(m: number, silentMs: number, armed: boolean, endsAgain = false): boolean {
     if (silentMs < GUARDS.deadMs) {
       this.reset();
       return false;
     }
     if (!armed) return false;
-    if (this.at === null) {
+    // Whoever wakes later must hear of a watch that never comes back by itself.
+    if (this.at === null || (endsAgain && m - this.at >= GUARDS.deadMs)) {
       this.at = m;
       return true;
     }
@@ -92,7 +93,7 @@ export class DeadCoreGuard<Output extends GuardedOutput> {
     // A new core that is not proven yet presents its own alarm. Without one it may be the next to end unheard.
     const speaks = m - this.spokeAt <= GUARDS.staleMs;
     if (speaks && this.sounds) return null;
-    const rings = chime.ring(m, silentMs, deadman.armed);
+    const rings = chime.ring(m, silentMs, deadman.armed, this.provenAt > this.answeredAt);
     if (speaks && !rings) return null;
     return this.prepared(rings);
   }
