@@ -18,6 +18,7 @@ import type { Toaster } from "../layout/toast.ts";
 import type { AisPicture } from "../model/ais/aisPicture.ts";
 import type { BoatRegistry } from "../model/boats/boatRegistry.ts";
 import type { BoatSharingState } from "../model/boats/boatSharingState.ts";
+import type { LiveBoatsOnChart } from "../model/boats/liveBoatsOnChart.ts";
 import type { SocialCache } from "../model/boats/socialCache.ts";
 import type { PageCalls } from "../model/calls/pageCalls.ts";
 import type { CameraWatch } from "../model/cameras/cameraWatch.ts";
@@ -92,6 +93,8 @@ export interface PageParts extends GivenParts {
   /** Who sees the account's boats. */
   readonly boatSharing: BoatSharingState;
   readonly social: SocialCache;
+  /** Boats of other sailors: those in the chart's view, and those nearby while somebody asks for them. */
+  readonly publicBoats: LiveBoatsOnChart;
   readonly flotillas: FlotillaService;
   readonly friends: FriendsService;
   /** Whom the account follows. */

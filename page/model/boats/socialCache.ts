@@ -1,6 +1,6 @@
 // The boats that the signed-in account may see, by why it sees them, and whom it follows: read from the backend here alone.
 import { nextWaitMs } from "../../../src/backoff.ts";
-import type { Bbox } from "../../../src/geo.ts";
+import { type Bbox, normalizeBbox } from "../../../src/geo.ts";
 import { isRecord, isTextList, type JsonRecord, recordsOf } from "../../../src/json.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { type CallBackend, callBackend } from "../../backend/backendCall.ts";
@@ -16,7 +16,9 @@ export interface ScopeBoxes {
 
 const NO_BOXES: ScopeBoxes = { chart: null, near: null };
 
-const SEEN_MS = 20_000;
+const SEEN_MS = 15_000;
+/** The boxes have moved on: what came into view is wanted soon. */
+const MOVED_MS = 3000;
 const HIDDEN_MS = 300_000;
 const RETRY = { firstMs: 5000, capMs: 300_000 } as const;
 
@@ -98,12 +100,15 @@ export class SocialCache {
   private isDue(isVisible: boolean): boolean {
     const now = this.monotonicMs();
     if (now < this.notBeforeMs) return false;
-    return !this.read || now - this.read.atMs >= (isVisible ? SEEN_MS : HIDDEN_MS);
+    const { read, boxes } = this;
+    if (!read) return true;
+    const hasMoved = read.boxes.chart !== boxes.chart || read.boxes.near !== boxes.near;
+    return now - read.atMs >= (!isVisible ? HIDDEN_MS : hasMoved ? MOVED_MS : SEEN_MS);
   }
 
   private async readNow(who: object): Promise<void> {
     const { boxes } = this;
-    const args = { ...who, p_chart: boxes.chart, p_near: boxes.near };
+    const args = { ...who, p_chart: sentBox(boxes.chart), p_near: sentBox(boxes.near) };
     const { data: answer, problem } = await this.call("social_sync", args);
     if (who !== this.who) return;
     this.reading = null;
@@ -118,4 +123,11 @@ export class SocialCache {
     this.people = isTextList(answer.follows) ? answer.follows : [];
     this.changed.tell();
   }
+}
+
+/** The backend's boxes have their west beyond their east where they lie across 180 degrees. */
+function sentBox(box: Bbox | null): Bbox | null {
+  if (!box) return null;
+  const [west, south, east, north] = normalizeBbox(box);
+  return [west, south, east > 180 ? east - 360 : east, north];
 }
