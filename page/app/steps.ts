@@ -33,6 +33,7 @@ import { joinPhotos } from "./joinPhotos.ts";
 import { joinPlaces } from "./joinPlaces.ts";
 import { joinReportButton, joinReports } from "./joinReports.ts";
 import { joinRoutes } from "./joinRoutes.ts";
+import { joinSamples } from "./joinSamples.ts";
 import { joinSearch } from "./joinSearch.ts";
 import { joinSeats } from "./joinSeats.ts";
 import { joinSetNotes } from "./joinSetNotes.ts";
@@ -55,6 +56,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "vessels of the account", run: joinVessels },
   { name: "ways aboard", run: joinSeats },
   { name: "boats of the account", run: joinBoats },
+  { name: "readings for others", run: joinSamples },
   { name: "friends", run: joinFriends },
   { name: "recorded positions", run: joinTrackRecords },
   { name: "histories of the crew", run: joinHistorySync },

@@ -1,16 +1,14 @@
 // The true and the apparent wind as two rows of the readout.
 import { html, nothing, type TemplateResult } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
-import { trueHeading } from "../../../src/nmea/heading.ts";
 import type { InstrumentSnapshot } from "../../../src/nmea/reading.ts";
 import {
   type TrueWind,
   TrueWindHeadingPairing,
-  trueWindNow,
+  trueWindOf,
   windWaitingText,
 } from "../../../src/ops/wind/trueWindNow.ts";
 import { ChosenInstrumentSource, type ReadingSources } from "../../../src/ops/wind/windSource.ts";
-import { magneticDeclination } from "../../../src/ops/wmm.ts";
 import { FRESHNESS_MS, observationFresh } from "../../../src/time/freshness.ts";
 import { KNOT_MPS, LABEL, MPS_PER, units } from "../../../src/units.ts";
 import { NO_FIGURE } from "./depthReadout.ts";
@@ -48,19 +46,9 @@ export class WindReadout {
   private trueLabel = t("chart.hud.trueWind");
 
   read(instruments: InstrumentSnapshot, sources: ReadingSources, now: number, m = performance.now()): ShownWind {
-    const { apparentWind, trueWindAngle, heading, position } = instruments;
+    const { apparentWind } = instruments;
     const { visible, why } = this.source.update(instruments, sources, now, m);
-    const declination = position && magneticDeclination(position.lat, position.lon, new Date(now));
-    const trueWind = trueWindNow(instruments, now, FRESHNESS_MS.trueWindAngle, {
-      declinationDeg: declination?.ok ? declination.deg : null,
-      twaHeadingDeg: trueWindAngle
-        ? this.pairing.heading(
-            trueWindAngle,
-            (time) => (heading ? trueHeading(heading, position, new Date(time)) : null),
-            heading,
-          )
-        : null,
-    });
+    const trueWind = trueWindOf(instruments, now, this.pairing);
     const apparent = observationFresh(apparentWind, now, FRESHNESS_MS.apparentWind) ? apparentWind : undefined;
     const awaDeg = apparent?.angleDeg ?? null;
     return {

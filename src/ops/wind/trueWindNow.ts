@@ -1,6 +1,7 @@
 // The true wind to show now, or why there is none.
 import { wrap360 } from "../../geo.ts";
 import { t } from "../../i18n/index.ts";
+import { trueHeading } from "../../nmea/heading.ts";
 import type { HeadingReading, InstrumentSnapshot, WindAngleReading } from "../../nmea/reading.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import {
@@ -11,6 +12,7 @@ import {
   observedMs,
   trueWindFreshnessMs,
 } from "../../time/freshness.ts";
+import { magneticDeclination } from "../wmm.ts";
 
 export interface TrueWind {
   /** Where it blows from, degrees true; absent while only the angle to the bow is known. */
@@ -85,6 +87,21 @@ const isSameAngle = (a: WindAngleReading, b: WindAngleReading): boolean =>
   a.source === b.source &&
   a.angleDeg === b.angleDeg &&
   a.speedKt === b.speedKt;
+
+/** The same out of readings alone. The pairing is the caller's own. */
+export function trueWindOf(
+  instruments: InstrumentSnapshot,
+  now: number,
+  pairing: TrueWindHeadingPairing,
+): TrueWind | null {
+  const { trueWindAngle, heading, position } = instruments;
+  const declination = position && magneticDeclination(position.lat, position.lon, new Date(now));
+  const headingAt = (time: number) => (heading ? trueHeading(heading, position, new Date(time)) : null);
+  return trueWindNow(instruments, now, FRESHNESS_MS.trueWindAngle, {
+    declinationDeg: declination?.ok ? declination.deg : null,
+    twaHeadingDeg: trueWindAngle ? pairing.heading(trueWindAngle, headingAt, heading) : null,
+  });
+}
 
 /** What an empty wind row says; empty when both rows have all that they show. */
 export function windWaitingText(
