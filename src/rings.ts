@@ -212,3 +212,14 @@ function edgeThrough(
   }
   return false;
 }
+
+/** In the square of its coordinates' unit, whichever way round it goes. */
+export function ringArea(ring: Ring): number {
+  let doubled = 0;
+  let from = ring.at(-1);
+  for (const to of ring) {
+    if (from) doubled += from[0] * to[1] - to[0] * from[1];
+    from = to;
+  }
+  return Math.abs(doubled) / 2;
+}

@@ -4,14 +4,15 @@ import type { ChartedFeatures } from "../../src/chart/marks/chartedFeatures.ts";
 import { dropDuplicateAreas } from "../../src/chart/marks/duplicateAreas.ts";
 import { nearDuplicateMarks } from "../../src/chart/marks/duplicateMarks.ts";
 import { MARK_ZOOMS } from "../../src/chart/markTiles/markTileUrl.ts";
+import { SEABED_CLASS } from "../../src/data/charts/seabedNature.ts";
 import { featureBbox } from "../../src/data/features/chartedHazards.ts";
 import type { ChartFeature } from "../../src/data/features/feature.ts";
 import { MARK_LAYERS } from "../../src/data/features/featuresProduct.ts";
 import { type Bbox, bboxIntersects, lonInBbox } from "../../src/geo.ts";
-import { eachOnce, UNDRAWN_CLASS } from "./featureTile.ts";
+import { eachOnce } from "./featureTile.ts";
 import type { MarkReaders } from "./markReaders.ts";
 
-const NOTHING = { official: [], osm: [], failures: [], failureReasons: {}, srcNames: new Map() } as const;
+const NOTHING = { official: [], osm: [], seabed: [], failures: [], failureReasons: {}, srcNames: new Map() } as const;
 
 export async function chartedFeaturesIn(
   { features }: Pick<MarkReaders, "features">,
@@ -26,16 +27,19 @@ export async function chartedFeaturesIn(
   const official = eachOnce(tiles.official).filter(within);
   const osm = eachOnce(tiles.osm).filter(within);
   const twins = nearDuplicateMarks(osm, official);
-  const single = osm.filter((mark) => !twins.has(mark));
+  const single = osm.filter((mark) => !twins.has(mark) && !isSeabed(mark));
   return {
-    official: official.filter(({ properties }) => properties.cls !== UNDRAWN_CLASS).map(annotateMark),
+    official: official.filter((mark) => !isSeabed(mark)).map(annotateMark),
     osm: dropDuplicateAreas(single, official).map(annotateMark),
+    seabed: [...official, ...osm].filter(isSeabed),
     covered: manifest !== null && failures.length === 0,
     failures,
     failureReasons,
     srcNames: manifest?.meta.srcNames ?? new Map(),
   };
 }
+
+const isSeabed = ({ properties }: ChartFeature): boolean => properties.cls === SEABED_CLASS;
 
 function meets(feature: ChartFeature, box: Bbox): boolean {
   const { geometry } = feature;

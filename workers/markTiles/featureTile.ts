@@ -7,6 +7,7 @@ import type { MarkTileRequest } from "../../src/chart/markTiles/markTileUrl.ts";
 import { areaLimitRuns } from "../../src/chart/shapes/areaLimits.ts";
 import { type LimitForm, limitFormOf } from "../../src/chart/shapes/limitForms.ts";
 import { placeLimitSymbols, type SymbolRuns } from "../../src/chart/shapes/limitSymbolPlaces.ts";
+import { SEABED_CLASS } from "../../src/data/charts/seabedNature.ts";
 import type { ChartFeature, GeoJsonFeature } from "../../src/data/features/feature.ts";
 import { round } from "../../src/numbers.ts";
 import type { MarkReaders } from "./markReaders.ts";
@@ -15,8 +16,8 @@ import { IndexMemo } from "./tileIndexMemo.ts";
 import { tileRangeAt } from "./tileRanges.ts";
 import { encodeSlice } from "./vectorTiles.ts";
 
-/** Drawn by the chart itself: the depths know them better. */
-export const UNDRAWN_CLASS = "dredged";
+/** Channels are drawn by the chart itself, whose depths know them better; the bottom is told of a spot alone. */
+const UNDRAWN: ReadonlySet<string> = new Set(["dredged", SEABED_CLASS]);
 
 const indexes = new IndexMemo();
 
@@ -57,7 +58,7 @@ export async function featureTile(
 
 const shownAt = (zoom: number, features: readonly ChartFeature[]): MarkFeature[] =>
   features
-    .filter(({ properties }) => properties.cls !== UNDRAWN_CLASS)
+    .filter(({ properties }) => !UNDRAWN.has(properties.cls))
     .map(annotateMark)
     .filter(({ properties }) => (properties._sz ?? 0) <= zoom);
 

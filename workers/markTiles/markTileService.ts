@@ -3,7 +3,8 @@ import type { ChartedFeatures } from "../../src/chart/marks/chartedFeatures.ts";
 import type { DecorationAnswer, DecorationRequest } from "../../src/chart/markTiles/decoration.ts";
 import type { MarkTileAnswer, MarkTileMessage, RgbaImage } from "../../src/chart/markTiles/markTileMessage.ts";
 import { parseMarkTileUrl } from "../../src/chart/markTiles/markTileUrl.ts";
-import type { Bbox } from "../../src/geo.ts";
+import type { OfficialSpot } from "../../src/data/charts/officialSpot.ts";
+import type { Bbox, LatLon } from "../../src/geo.ts";
 import { setLang } from "../../src/i18n/index.ts";
 import { collectGarbage, memoryShort } from "../run/releaseMemory.ts";
 import { slowed } from "../run/slowed.ts";
@@ -16,12 +17,13 @@ export interface MarkTileServiceOptions {
   readonly picture: (name: string, dpr: number) => Promise<RgbaImage | null>;
   readonly decorate: (request: DecorationRequest) => DecorationAnswer | null;
   readonly featuresIn: (box: Bbox, zoom: number) => Promise<ChartedFeatures>;
+  readonly officialSpotAt: (at: LatLon, signal: AbortSignal) => Promise<OfficialSpot | null>;
   readonly credits: () => Promise<readonly string[]>;
 }
 
 export class MarkTileService {
   private readonly options: MarkTileServiceOptions;
-  /** The tiles that are being made, by the id of their request. */
+  /** The tiles and spots that are being read, by the id of their request. */
   private readonly making = new Map<number, AbortController>();
 
   constructor(options: MarkTileServiceOptions) {
@@ -46,6 +48,9 @@ export class MarkTileService {
         break;
       case "features":
         void this.find(message.id, message.box, message.zoom);
+        break;
+      case "official-spot":
+        void this.readSpot(message.id, message.at);
         break;
       case "credits":
         void this.options.credits().then((names) => post({ type: "credits", id: message.id, names }));
@@ -87,6 +92,22 @@ export class MarkTileService {
       return null;
     });
     this.options.post({ type: "features", id, found });
+  }
+
+  private async readSpot(id: number, at: LatLon): Promise<void> {
+    const { officialSpotAt, post } = this.options;
+    const controller = new AbortController();
+    this.making.set(id, controller);
+    try {
+      const spot = await officialSpotAt(at, controller.signal);
+      post({ type: "official-spot", id, ok: true, spot });
+    } catch (error) {
+      if (controller.signal.aborted) return;
+      console.warn("official chart not read:", error);
+      post({ type: "official-spot", id, ok: false });
+    } finally {
+      this.making.delete(id);
+    }
   }
 
   private async serve(id: number, url: string): Promise<void> {

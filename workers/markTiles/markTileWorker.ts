@@ -18,6 +18,7 @@ import { drawPicture } from "./labels/drawPicture.ts";
 import { LabelTiles } from "./labels/labelTiles.ts";
 import { makeMarkReaders } from "./markReaders.ts";
 import { MarkTileService } from "./markTileService.ts";
+import { officialChartDetailAt } from "./officialSpotAt.ts";
 
 expectTransfers();
 installErrorHooks("mark tile worker");
@@ -36,6 +37,7 @@ const service = new MarkTileService({
     return placeDecorations(room, roseSizes, cartSizes, current, decorationJudge(request), parts);
   },
   featuresIn: (box, zoom) => chartedFeaturesIn(readers, box, zoom),
+  officialSpotAt: ({ lon, lat }, signal) => officialChartDetailAt(readers, lon, lat, signal),
   credits: async () => [...((await readers.features.manifest())?.meta.srcNames.values() ?? [])],
 });
 

@@ -9,6 +9,7 @@ import { markTileBuilder } from "./buildMarkTile.ts";
 import { chartedFeaturesIn } from "./chartedFeaturesIn.ts";
 import { separationZoom } from "./dotClusters.ts";
 import { type MarkReaders, makeMarkReaders } from "./markReaders.ts";
+import { officialChartDetailAt } from "./officialSpotAt.ts";
 import { tileRangeAt } from "./tileRanges.ts";
 
 const waters = new SampleWaters();
@@ -68,6 +69,21 @@ it("an official chart's tile holds what the depth chart cannot paint, or the who
   const charted = await kinds("charted");
   for (const kind of ["area", "contour", "coast", "land"]) expect(charted).toContain(kind);
   expect(await kinds("charted", "&r=")).toEqual(new Set());
+});
+
+it("a spot is told by the chart that lies there, and by what the lead brought up", async () => {
+  const readers = await readersOf();
+  const spotAt = ({ lon, lat }: LatLon) => officialChartDetailAt(readers, lon, lat);
+  const { westBay, wreck } = OBJECTS;
+  expect(await spotAt({ lon: westBay.lon - 0.005, lat: westBay.lat })).toMatchObject({
+    region: { id: "enc-west-bay", soundingDatum: "LAT" },
+    what: { kind: "dredged", d1: 7.5, name: "West Bay Channel" },
+    catzoc: 2,
+  });
+  expect(await spotAt(wreck)).toBeNull();
+  const { seabed, official } = await chartedFeaturesIn(readers, [-29.994, 46.829, -29.992, 46.831], 13);
+  expect(idsOf(seabed)).toContain("bottom-bay");
+  expect(idsOf(official)).not.toContain("bottom-bay");
 });
 
 it("dots part where the closest two stand apart; two at one place never do", () => {

@@ -16,7 +16,7 @@ const buoy = {
   properties: { cls: "buoy", src: "x", name: "Port" },
 } as const;
 const found = (covered: boolean): ChartedFeatures => ({
-  ...{ official: [buoy], osm: [], covered, failures: [], failureReasons: {}, srcNames: new Map() },
+  ...{ official: [buoy], osm: [], seabed: [], covered, failures: [], failureReasons: {}, srcNames: new Map() },
 });
 const UNREAD = "Charted hazards here incomplete";
 

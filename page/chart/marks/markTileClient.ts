@@ -9,8 +9,9 @@ import type {
   SelectionCounts,
 } from "../../../src/chart/markTiles/markTileMessage.ts";
 import type { LanguageMessage } from "../../../src/compute/computeMessages.ts";
+import type { OfficialSpot } from "../../../src/data/charts/officialSpot.ts";
 import { whenMemoryShort } from "../../../src/data/tiles/memoryShort.ts";
-import type { Bbox } from "../../../src/geo.ts";
+import type { Bbox, LatLon } from "../../../src/geo.ts";
 import { Listeners } from "../../../storage/listeners.ts";
 import { onCollectGarbage } from "../../run/memorySignals.ts";
 import { WorkerPingWatch } from "../compute/workerPingWatch.ts";
@@ -111,6 +112,12 @@ export class MarkTileClient {
     return answer?.type === "features" ? answer.found : null;
   }
 
+  /** What an official chart says there, null where none lies; "failed" also for one that was called off. */
+  async officialSpotAt({ lon, lat }: LatLon, signal: AbortSignal): Promise<OfficialSpot | null | "failed"> {
+    const answer = await this.ask((id) => ({ type: "official-spot", id, at: { lon, lat } }), signal);
+    return answer?.type === "official-spot" && answer.ok ? answer.spot : "failed";
+  }
+
   /** The page speaks another language. */
   wordsChanged(): void {
     this.tell(this.options.words());
@@ -122,10 +129,15 @@ export class MarkTileClient {
     return answer?.type === "credits" ? answer.names : [];
   }
 
-  private ask(message: (id: number) => MarkTileMessage): Promise<MarkTileAnswer | null> {
+  private ask(message: (id: number) => MarkTileMessage, signal?: AbortSignal): Promise<MarkTileAnswer | null> {
     const id = this.nextId();
     return new Promise((resolve) => {
       this.answers.set(id, resolve);
+      signal?.addEventListener("abort", () => {
+        if (!this.answers.delete(id)) return;
+        this.tell({ type: "cancel", id });
+        resolve(null);
+      });
       this.post(message(id));
     });
   }

@@ -1,6 +1,7 @@
 // The messages between the page and its worker for marks, names and soundings.
 import type { LanguageMessage } from "../../compute/computeMessages.ts";
-import type { Bbox } from "../../geo.ts";
+import type { OfficialSpot } from "../../data/charts/officialSpot.ts";
+import type { Bbox, LatLon } from "../../geo.ts";
 import type { ChartedFeatures } from "../marks/chartedFeatures.ts";
 import type { DecorationAnswer, DecorationRequest } from "./decoration.ts";
 
@@ -25,6 +26,8 @@ export type MarkTileMessage =
   | { readonly type: "decoration"; readonly id: number; readonly request: DecorationRequest }
   /** What is charted in a box. The page reads no tiles itself: a dense one takes too long to decode. */
   | { readonly type: "features"; readonly id: number; readonly box: Bbox; readonly zoom: number }
+  /** What an official chart says of one spot. */
+  | { readonly type: "official-spot"; readonly id: number; readonly at: LatLon }
   /** Whom to credit with the marks. */
   | { readonly type: "credits"; readonly id: number }
   | LanguageMessage
@@ -47,6 +50,9 @@ export type MarkTileAnswer =
   | { readonly type: "lettering"; readonly id: number; readonly image: RgbaImage | null }
   | { readonly type: "decoration"; readonly id: number; readonly result: DecorationAnswer | null }
   | { readonly type: "features"; readonly id: number; readonly found: ChartedFeatures | null }
+  /** `spot` null: no official chart lies there. */
+  | { readonly type: "official-spot"; readonly id: number; readonly ok: true; readonly spot: OfficialSpot | null }
+  | { readonly type: "official-spot"; readonly id: number; readonly ok: false }
   | { readonly type: "credits"; readonly id: number; readonly names: readonly string[] }
   /** Other data is followed from now on. */
   | { readonly type: "release" }

@@ -2,7 +2,7 @@
 import type { ChartFeature } from "../../../src/data/features/feature.ts";
 import type { LatLon } from "../../../src/geo.ts";
 import { OBJECTS } from "../area.ts";
-import { areaFrom, ellipse, from, line, lineFrom, official, open } from "./feature.ts";
+import { areaFrom, ellipse, from, isOfficial, line, lineFrom, official, open } from "./feature.ts";
 
 const { ardvaleHarbour, storholm, grindstone, skerrow, safeWaterMark } = OBJECTS;
 /** Open water in the south of the area, and in its north. */
@@ -41,6 +41,13 @@ const LIMITS = [
   }),
   open("way/47", "marine_farm", areaFrom(storholm, [-2700, 900], [-2150, 1000], [-2200, 1500], [-2750, 1400])),
   open("way/48", "caution", ellipse(from(grindstone, [200, 2600]), [800, 500])),
+  // The official chart draws it, and this says how it is kept.
+  official(
+    "west-bay-channel",
+    "dredged",
+    areaFrom(OBJECTS.westBay, [-1700, -110], [100, -110], [100, 110], [-1700, 110]),
+    { name: "West Bay Channel", q: "11" },
+  ),
   official("ardvale-anchorage", "anchorage", ellipse(from(ardvaleHarbour, [-1350, -2300]), [900, 500]), {
     name: "Ardvale Road",
   }),
@@ -102,7 +109,3 @@ export const OFFICIAL_AREAS: readonly ChartFeature[] = [...LIMITS, ...STRUCTURES
 export const OPEN_AREAS: readonly ChartFeature[] = [...TRAFFIC, ...LIMITS, ...LINES, ...STRUCTURES].filter(
   (feature) => !isOfficial(feature),
 );
-
-function isOfficial({ properties }: ChartFeature): boolean {
-  return properties.src === "standin-enc";
-}

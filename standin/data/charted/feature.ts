@@ -21,6 +21,7 @@ const listOf =
   });
 export const official = listOf("standin-enc");
 export const open = listOf("osm-seamarks");
+export const isOfficial = ({ properties }: ChartFeature): boolean => properties.src === "standin-enc";
 
 /** East and north of a place. */
 export type Metres = readonly [east: number, north: number];

@@ -2,9 +2,10 @@
 import type { ChartFeature, Properties } from "../../../src/data/features/feature.ts";
 import type { LatLon } from "../../../src/geo.ts";
 import { OBJECTS } from "../area.ts";
-import { ellipse, from, line, type Metres, official, open, point, scattered } from "./feature.ts";
+import { ellipse, from, isOfficial, line, type Metres, official, open, point, scattered } from "./feature.ts";
 
 // Water levels are codes: 3 always under water, 4 covers and uncovers, 5 awash. Quality 6 is a least known depth.
+// Kinds of the bottom are codes too: 1 mud, 4 sand, 9 rock; and what they are like: 1 fine, 3 coarse.
 // Sectors are "from-to:colour", in degrees from seaward, with ";" between them; a light in one direction has only the first.
 
 const { westBay, theLedge, middleGround, gullRocks, ardvaleHarbour, grindstone } = OBJECTS;
@@ -34,6 +35,14 @@ const WEST_BAY = [
   official("pier-beacon", "beacon", point(pierHead), { cat: "special", iala: "A", name: "Pier Head" }),
   official("pier-light", "light", point(pierHead), light("Iso", "Y", 4, 2, { lh: 5 })),
   official("anchorage", "anchorage", point(westBay), { name: westBay.name, desc: "Sand" }),
+];
+
+/** What the lead brought up: the bay is sand, with mud where the channel ends. */
+const BOTTOM = [
+  official("bottom-bay", "seabed", ellipse(westBay, [850, 850]), { nat: "4", natq: "1" }),
+  official("bottom-channel", "seabed", ellipse(from(westBay, [250, 0]), [180, 120]), { nat: "1" }),
+  official("bottom-roads", "seabed", point(from(westBay, [-2600, 0])), { nat: "4,17" }),
+  open("node/8", "seabed", point(from(theLedge, [150, 0])), { nat: "9" }),
 ];
 
 const ABOUT_HOLLIN = [
@@ -183,5 +192,11 @@ const IN_ARDVALE = [
   ),
 ];
 
-export const OFFICIAL_MARKS: readonly ChartFeature[] = [...WEST_BAY, ...ARDVALE_CHANNEL];
-export const OPEN_MARKS: readonly ChartFeature[] = [...ABOUT_HOLLIN, ...CARDINALS, ...OPEN_WATER, ...IN_ARDVALE];
+export const OFFICIAL_MARKS: readonly ChartFeature[] = [...WEST_BAY, ...BOTTOM.filter(isOfficial), ...ARDVALE_CHANNEL];
+export const OPEN_MARKS: readonly ChartFeature[] = [
+  ...ABOUT_HOLLIN,
+  ...BOTTOM.filter((feature) => !isOfficial(feature)),
+  ...CARDINALS,
+  ...OPEN_WATER,
+  ...IN_ARDVALE,
+];
