@@ -270,6 +270,22 @@ test("closing asks while a watch is armed", async () => {
   expect([lastService().heard.at(-1), services.length]).toEqual([{ type: "quit" }, 1]);
 });
 
+test("an interrupt without a window asks as one would", async () => {
+  await started();
+  const interrupted = async () => {
+    did();
+    shellEvents.emit("interrupted");
+    await vi.advanceTimersByTimeAsync(0);
+    return did().includes("quit");
+  };
+  lastService().says(armed);
+  expect([await interrupted(), boxes.length]).toEqual([false, 1]);
+  pressed = 1;
+  expect(await interrupted()).toBe(true);
+  lastService().says({ ...armed, armed: false });
+  expect([await interrupted(), boxes.length]).toEqual([true, 2]);
+});
+
 test("a message has one notification, which opens its thread", async () => {
   await started();
   did();

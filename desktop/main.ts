@@ -7,7 +7,7 @@ import { errorMessage } from "../src/errorMessage.ts";
 import { AlarmPlayer } from "./alarmPlayer.ts";
 import { bundleResponse } from "./bundleOrigin.ts";
 import type { MainLog } from "./mainLog.ts";
-import { APP_NAME, createWindow, GRANTED, type MainWindow, ORIGIN, ORIGIN_HOST } from "./mainWindow.ts";
+import { APP_NAME, createWindow, GRANTED, type MainWindow, mayStopWatch, ORIGIN, ORIGIN_HOST } from "./mainWindow.ts";
 import type { Predecessor } from "./predecessor.ts";
 import { sandboxUnusable } from "./sandboxProbe.ts";
 import { ServiceSupervisor } from "./serviceSupervisor.ts";
@@ -136,6 +136,10 @@ export async function start(
     service.send({ type: "quit" });
   });
   shell.on("windows-closed", () => shell.quit());
+  shell.on("interrupted", async () => {
+    if (!watch.isArmed || (await mayStopWatch(shell))) shell.quit();
+    else log("the watch goes on: SIGTERM ends it unasked");
+  });
   await shell.start([...ENGINE_SWITCHES, ...(sandboxUnusable(shell.executable) ? ["no-sandbox"] : [])]);
 
   log(`started ${shell.version} on ${process.platform}`);

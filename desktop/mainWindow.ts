@@ -86,7 +86,7 @@ export async function createWindow(options: MainWindowOptions): Promise<MainWind
   return { window, comeForward };
 }
 
-async function mayStopWatch(shell: Pick<DesktopShell, "ask">): Promise<boolean> {
+export async function mayStopWatch(shell: Pick<DesktopShell, "ask">): Promise<boolean> {
   const pressed = await shell.ask({
     type: "warning",
     title: APP_NAME,

@@ -83,7 +83,11 @@ export function openChromiumShell(options: ChromiumShellOptions): DesktopShell {
   // So the system says that it shuts down.
   process.on("SIGTERM", quit);
   // Somebody at the terminal is asked like somebody at the window.
-  for (const signal of ["SIGINT", "SIGQUIT"]) process.on(signal, () => (window ? window.askToClose() : quit()));
+  const interrupted = () => {
+    if (window) window.askToClose();
+    else if (!events.emit("interrupted")) quit();
+  };
+  for (const signal of ["SIGINT", "SIGQUIT"]) process.on(signal, interrupted);
   process.on("SIGHUP", () => log("the terminal was closed"));
   // Ctrl+Z would stop all that could sound an alarm.
   process.on("SIGTSTP", () => log("not suspended: it goes on watching"));

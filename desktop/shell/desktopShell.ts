@@ -121,7 +121,8 @@ export interface DesktopShell {
   readonly updates: UpdateFacility | null;
   quit(): void;
   exit(code: number): void;
-  on(event: "before-quit" | "windows-closed", handler: () => void): void;
+  /** "interrupted": somebody at the terminal wants it to end, and there is no window to ask in. */
+  on(event: "before-quit" | "windows-closed" | "interrupted", handler: () => void): void;
 }
 
 export interface ShellWindow {

@@ -13,7 +13,9 @@ export type CorePlace = "service" | "page" | "phone";
  * one that no longer answers, or not at all. `standingWords` says it to the user.
  */
 export type CoreStanding =
-  | { readonly state: "starting" | "running" | "other-tab" | "silent-tab" }
+  | { readonly state: "running" | "other-tab" | "silent-tab" }
+  /** `silentS`: for so long a page waits for the first word of a desktop's service. */
+  | { readonly state: "starting"; readonly silentS?: number }
   /** `error`: null where the browser has no private file storage. */
   | { readonly state: "failed"; readonly error: string | null };
 

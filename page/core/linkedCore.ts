@@ -94,7 +94,8 @@ export class LinkedCore implements CoreHandle {
   }
 
   stand(standing: CoreStanding): void {
-    if (standing.state === this.stands.state && standing.state !== "failed") return;
+    const mayDiffer = standing.state === "failed" || (standing.state === "starting" && standing.silentS !== undefined);
+    if (standing.state === this.stands.state && !mayDiffer) return;
     this.stands = standing;
     this.standings.tell(standing);
   }

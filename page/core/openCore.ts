@@ -27,31 +27,37 @@ export function openCore(): OpenCore {
   return { core: new CoreWorkerLink({ newWorker, holdWatch, leftBefore: markedWatch }).core, service: undefined };
 }
 
-/** The page is soon joined to a service that was started anew. */
-const CUT_OFF_TOLD_MS = 5000;
+/** The page is soon joined to a service, also to one that was started anew. */
+const SILENCE_TOLD_MS = 5000;
 
 export function coreOfService(service: ServiceBridge): OpenCore {
   const core = new LinkedCore("service", (message) => service.toCore(message));
   let last: CoreOutput | undefined;
   let telling: ReturnType<typeof setInterval> | undefined;
-  service.onEvent("cut-off", () => {
-    const heardM = performance.now();
+  /** Until the service speaks. */
+  const tellSilence = () => {
+    const sinceM = performance.now();
     clearInterval(telling);
-    telling = setInterval(() => last && core.present(cutOff(last, performance.now() - heardM)), CUT_OFF_TOLD_MS);
-  });
-  service.onEvent("restarted", () => {
-    clearInterval(telling);
-    core.stand({ state: "starting" });
-  });
+    telling = setInterval(() => {
+      const silentS = Math.round((performance.now() - sinceM) / 1000);
+      if (last === undefined) core.stand({ state: "starting", silentS });
+      else core.present(cutOff(last, silentS));
+    }, SILENCE_TOLD_MS);
+  };
+  tellSilence();
+  service.onEvent("cut-off", tellSilence);
+  service.onEvent("restarted", () => core.stand({ state: "starting" }));
   service.onCore((message) => {
-    if (message.type === "out") last = core.heard(message.out);
+    if (message.type !== "out") return;
+    clearInterval(telling);
+    last = core.heard(message.out);
   });
   // The sign-in gate may have heard the whole state already, and asked for nothing since.
   service.toCore({ type: "init" });
   return { core, service };
 }
 
-function cutOff(last: CoreOutput, silentMs: number): CoreOutput {
+function cutOff(last: CoreOutput, silentS: number): CoreOutput {
   const sound = last.sound?.once ? null : last.sound;
-  return { ...silentOutput(last, t("core.coreLagLine", { s: Math.round(silentMs / 1000) })), sound };
+  return { ...silentOutput(last, t("core.coreLagLine", { s: silentS })), sound };
 }

@@ -3,6 +3,7 @@ import type { PageToService, ServiceToPage } from "../../src/coreHost/hostMessag
 import { QUIET_OUTPUT } from "../../test/made/quietCore.ts";
 import { coreOfService } from "./openCore.ts";
 import { ServiceBridge, ServiceError } from "./serviceBridge.ts";
+import { standingWords } from "./standingWords.ts";
 
 /** The service's end of a port, which answers a call with what it was given. */
 function madePort(answer: (message: PageToService) => ServiceToPage | undefined = () => undefined) {
@@ -62,26 +63,32 @@ test("failures carry their code, and events reach those who asked for them by na
   service.close();
 });
 
-test("a page that is cut off from its service says so until it is joined again", async () => {
+test("a page that waits for its first port, or is cut off, says so until the service speaks", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "performance"] });
   const bridge = new ServiceBridge();
   const { core } = coreOfService(bridge);
   const lines: (string | null | undefined)[] = [];
+  core.onStanding((standing) => lines.push(standingWords(standing)));
   core.onWatchState(({ presentation }) => lines.push(presentation?.liveness?.statusLine));
+  vi.advanceTimersByTime(10_000);
   const { port, service } = madePort();
   bridge.takePort(port);
   const cutOff = new Promise<void>((resolve) => bridge.onEvent("cut-off", () => resolve()));
-  const heard = new Promise<void>((resolve) => bridge.onCore(() => resolve()));
-  service.postMessage({ k: "core", msg: { type: "out", out: QUIET_OUTPUT } });
-  await heard;
+  const heard = () => new Promise<void>((resolve) => bridge.onCore(() => resolve()));
+  const speaks = (to: MessagePort) => {
+    to.postMessage({ k: "core", msg: { type: "out", out: QUIET_OUTPUT } });
+    return heard();
+  };
+  await speaks(service);
   service.close();
   await cutOff;
   vi.advanceTimersByTime(10_000);
   const next = madePort();
   bridge.takePort(next.port);
+  await speaks(next.service);
   vi.advanceTimersByTime(10_000);
   vi.useRealTimers();
   const line = (s: number) => `The background process is running behind -- ${s} s`;
-  expect(lines.filter(Boolean)).toEqual([line(5), line(10)]);
+  expect(lines.filter(Boolean)).toEqual([line(5), line(10), line(5), line(10)]);
   next.service.close();
 });

@@ -2,7 +2,7 @@
 import { t } from "../../src/i18n/index.ts";
 import type { CoreStanding } from "./coreHandle.ts";
 
-/** Nothing while it runs or starts. */
+/** Nothing while it runs, or starts in good time. */
 export function standingWords(standing: CoreStanding): string | null {
   switch (standing.state) {
     case "other-tab":
@@ -14,6 +14,8 @@ export function standingWords(standing: CoreStanding): string | null {
       const why = error === null ? t("native.core.noStorage") : t("native.core.storageFailed", { error });
       return t("native.core.cannotRun", { why });
     }
+    case "starting":
+      return standing.silentS === undefined ? null : t("core.coreLagLine", { s: standing.silentS });
     default:
       return null;
   }
