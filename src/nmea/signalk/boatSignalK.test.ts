@@ -67,6 +67,25 @@ test("subscribes once open, and reads", () => {
   expect(tick(300, false)).toEqual([]);
 });
 
+test("of many messages at once each vessel is told once, with all that they said of her", () => {
+  const { boat, tick, event } = streamOf();
+  tick(0);
+  event(0, "open");
+  const told = (mmsi: number, path: string, value: unknown) =>
+    JSON.stringify({ context: `vessels.urn:mrn:imo:mmsi:${mmsi}`, updates: [{ values: [{ path, value }] }] });
+  const position = "navigation.position";
+  const more = [
+    told(230000002, position, { latitude: 61, longitude: 25 }),
+    told(230000001, "name", "ANN"),
+    told(230000001, position, { latitude: 60.1, longitude: 24 }),
+  ];
+  const data = told(230000001, position, { latitude: 60, longitude: 24 });
+  expect(boat.socket(1, T, { kind: "socket", event: "message", data, more }, [])?.ais).toMatchObject([
+    { mmsi: 230000001, lat: 60.1, name: "ANN" },
+    { mmsi: 230000002, lat: 61 },
+  ]);
+});
+
 test("a server that never opens, or falls silent, is tried again ever more slowly", () => {
   const { boat, tick, event, hear } = streamOf();
   tick(0);

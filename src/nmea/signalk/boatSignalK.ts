@@ -208,14 +208,16 @@ export class BoatSignalK {
     }
   }
 
-  /** A host that is behind hands over several at once. */
+  /** A host that is behind hands over several at once: the newest of each vessel says all that those before it did. */
   #messages(socket: BoatSocket, texts: readonly unknown[], t: number): BoatSignalKNews | null {
     const told = texts.flatMap((text) => {
       const news = typeof text === "string" && text.length <= MESSAGE_MAX ? this.#message(socket, text, t) : null;
       return news ? [news] : [];
     });
     const last = told.at(-1);
-    return last ? { snapshot: last.snapshot, ais: told.flatMap(({ ais }) => ais) } : null;
+    if (last === undefined || told.length === 1) return last ?? null;
+    const newest = new Map(told.flatMap(({ ais }) => ais.map((target) => [target.mmsi, target])));
+    return { snapshot: last.snapshot, ais: [...newest.values()] };
   }
 
   #message(socket: BoatSocket, text: string, t: number): BoatSignalKNews | null {
