@@ -8,14 +8,15 @@ import { BearingForm, type BearingRef } from "../anchorPanels/bearingForm.ts";
 import type { FlowContext } from "./anchoringState.ts";
 import type { Propose } from "./anchorProposal.ts";
 import { ChartBarScreen } from "./chartBarScreen.ts";
+import { fineFix } from "./measureSource.ts";
 
 type BearingAnswer = { readonly ok: true; readonly at: LatLon } | { readonly ok: false; readonly error: string };
 
-function bearingAnchor(flow: FlowContext, bearingDeg: number, ref: BearingRef, distM: number): BearingAnswer {
+export function bearingAnchor(flow: FlowContext, bearingDeg: number, ref: BearingRef, distM: number): BearingAnswer {
   const refused = (error: string): BearingAnswer => ({ ok: false, error });
   if (!isFiniteNumber(bearingDeg) || bearingDeg < 0 || bearingDeg >= 360) return refused(t("anchorSetup.enterBearing"));
   if (!isPositiveNumber(distM)) return refused(t("anchorSetup.enterDistance"));
-  const answer = flow.fix();
+  const answer = fineFix(flow.fix());
   if (!answer.ok) return answer;
   const { lat, lon } = answer.fix;
   let trueBrg = bearingDeg;

@@ -9,6 +9,7 @@ import { MadeDevice } from "../../../test/made/madeDevice.ts";
 import type { CoreStanding } from "../../core/coreHandle.ts";
 import { PageAnchorWatch } from "../../model/anchor/pageAnchorWatch.ts";
 import type { FixAnswer } from "../../model/position/anchoringFix.ts";
+import { bearingAnchor } from "./anchorBearing.ts";
 import { AnchoringFlow, type RaisedAnchor } from "./anchoringFlow.ts";
 import type { AnchoringParts, PlacingScreen } from "./anchoringState.ts";
 import { chainOutOf } from "./chainOutControl.ts";
@@ -243,6 +244,8 @@ describe("from the first press to the raised anchor", () => {
     page.press();
     page.press();
     expect([page.flow.mode, page.said.at(-1)]).toEqual(["anchoring", expect.stringContaining("off by 80 m")]);
+    const byBearing = bearingAnchor(page.flow, 90, "T", 30);
+    expect(byBearing).toEqual({ ok: false, error: expect.stringContaining("off by 80 m") });
   });
 
   test("a Set that no watch takes says so and forgets nothing", () => {
@@ -314,9 +317,12 @@ test("the boat's GPS measures by itself once its place on board is known", () =>
   expect(page.flow.dropMeasure).toEqual({ kind: "self" });
 });
 
-test("on a device without a GPS the boat's measures and is judged, wherever her antenna stands", () => {
+test.each([
+  ["no position", { ownAgeMs: 60_000 }],
+  ["one that may be off by 5 km", { ownAccuracyM: 5000 }],
+])("on a device that has %s the boat's GPS measures and is judged, wherever her antenna stands", (_, own) => {
   page.params.gpsAntennaFromBow = null;
-  page.ownAgeMs = 60_000;
+  Object.assign(page, own);
   page.boatGps = { ok: true, fix: { ...page.place, time: Date.now(), accuracy: 2 } };
   for (let presses = 0; presses < 3; presses += 1) page.press();
   expect([page.flow.mode, page.flow.dropMeasure, page.watch.state.source]).toEqual(["anchored", BOAT, BOAT]);

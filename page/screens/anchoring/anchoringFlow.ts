@@ -27,7 +27,7 @@ import type {
 import { AnchorReview } from "./anchorReview.ts";
 import { AnchorTask, CONSOLE_TASK } from "./anchorTask.ts";
 import { applyChain, chainTarget } from "./chainOutControl.ts";
-import { BOAT, MeasureSource, placeOf } from "./measureSource.ts";
+import { BOAT, fineFix, MeasureSource, placeOf } from "./measureSource.ts";
 
 /** The last raised anchor, which may be set again. */
 export interface RaisedAnchor {
@@ -420,7 +420,9 @@ export class AnchoringFlow implements FlowContext {
 
   heardSource(): AnchorSource {
     const { source } = this.watch.state;
-    return [source, BOAT, SELF_SOURCE].find((other) => this.fix(other).ok) ?? source;
+    const sources = [source, BOAT, SELF_SOURCE];
+    const isFine = (other: AnchorSource) => fineFix(this.fix(other)).ok;
+    return sources.find(isFine) ?? sources.find((other) => this.fix(other).ok) ?? source;
   }
 
   boatPlace(): LatLon | null {

@@ -20,6 +20,13 @@ const MEASURE_MAX_M = 50;
 /** An hour of a fix a second: nobody backs down for longer. */
 const TRACK_MAX = 3600;
 
+/** Refuses a position that may be too far off to place an anchor by. */
+export function fineFix(answer: FixAnswer): FixAnswer {
+  const accuracy = answer.ok ? answer.fix.accuracy : null;
+  if (accuracy === null || accuracy <= MEASURE_MAX_M) return answer;
+  return { ok: false, error: t("anchorSetup.tooCoarse", { accuracy: fmtLen0(accuracy) }) };
+}
+
 export class MeasureSource {
   private readonly flow: FlowContext;
   private choice: AnchorSource | null = null;
@@ -67,10 +74,7 @@ export class MeasureSource {
 
   /** Of the Drop and Set steps: the boat's GPS measures her bow. */
   measure(source: AnchorSource, now: number): FixAnswer {
-    const answer = source.kind === "boat" ? this.flow.host.boatGps(now) : this.fix(source, now);
-    const accuracy = answer.ok ? answer.fix.accuracy : null;
-    if (accuracy === null || accuracy <= MEASURE_MAX_M) return answer;
-    return { ok: false, error: t("anchorSetup.tooCoarse", { accuracy: fmtLen0(accuracy) }) };
+    return fineFix(source.kind === "boat" ? this.flow.host.boatGps(now) : this.fix(source, now));
   }
 
   fromBowM(source: AnchorSource, step: "drop" | "set"): number {
