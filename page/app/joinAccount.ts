@@ -1,4 +1,5 @@
 // Joins the account's pages.
+import { watchAfterSignOut } from "../../src/account/signOutWarning.ts";
 import { kindNoun } from "../../src/deviceNames.ts";
 import { backendClient } from "../backend/backendClient.ts";
 import { onChangedRecords } from "../core/changedRecords.ts";
@@ -25,7 +26,11 @@ export function joinAccount({ crew, menu, tasks, watch }: PageParts): void {
   const unsentWrites = () => outbox.items().length + photoStore.waitingCount;
   const crewLines = () => crewSignOutLines(crew.view, kindNoun(crew.view.self.kind));
   const unsentMessages = () => watch.core.watchState?.chat?.unsent ?? 0;
-  const asked = { isWatching: () => isWatching(watch.core), crewLines, unsentMessages, unsentWrites };
+  const afterSignOut = () => watchAfterSignOut(watch.core.watchState?.armed, Boolean(crew.view.crew?.anchor));
+  const asked = {
+    ...{ isWatching: () => isWatching(watch.core), watchAfterSignOut: afterSignOut },
+    ...{ crewLines, unsentMessages, unsentWrites },
+  };
   menu.add(new AccountPage({ account, edits, ...asked, leave }).menuPage);
   menu.add(new ProfileEditor(account, edits).menuPage);
   menu.add(new ContactEditor(account, edits).menuPage);

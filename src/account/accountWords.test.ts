@@ -2,8 +2,9 @@ import { beforeAll, expect, test } from "vitest";
 import { account } from "../i18n/en/account.ts";
 import { chart } from "../i18n/en/chart.ts";
 import { useEnglish } from "../i18n/index.ts";
+import { NO_WATCH } from "../watch/alarms/armedWatch.ts";
 import { contactLinks } from "./contactLinks.ts";
-import { signOutWarning } from "./signOutWarning.ts";
+import { signOutWarning, watchAfterSignOut } from "./signOutWarning.ts";
 
 beforeAll(() => useEnglish([account, chart]));
 
@@ -20,6 +21,15 @@ test.each([
 ] as const)("what can be done with %s %s", (kind, value, label, expected) => {
   const actions = contactLinks({ kind, value, label });
   expect(actions.map((action) => `${action.word} ${"href" in action ? action.href : action.copy}`)).toEqual(expected);
+});
+
+test.each([
+  ["the watch of a device alone", { anchor: true }, false, "runs"],
+  ["the crew's anchor, which this device lets go of", { anchor: true }, true, "none"],
+  ["a depth alarm beside that", { anchor: true, sounder: true }, true, "otherRuns"],
+  ["nothing", {}, true, "none"],
+] as const)("what goes on watching after a sign-out: %s", (_, set, letsGo, expected) => {
+  expect(watchAfterSignOut({ ...NO_WATCH, ...set }, letsGo)).toBe(expected);
 });
 
 test("a sign-out warns of what it stops and loses, and of nothing else", () => {

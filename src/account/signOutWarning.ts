@@ -1,5 +1,6 @@
 // What a sign-out will stop or lose, in words.
 import { t } from "../i18n/index.ts";
+import type { ArmedSection } from "../watch/alarms/armedWatch.ts";
 
 export interface SignOutFacts {
   /** What the crew loses, already in words. */
@@ -9,6 +10,13 @@ export interface SignOutFacts {
   readonly unsentMessages: number;
   /** Posts and photos. */
   readonly unsentWrites: number;
+}
+
+/** `letsGo`: the anchor is the crew's, and this device leaves it with the crew. */
+export function watchAfterSignOut(armed: ArmedSection | undefined, letsGo: boolean): SignOutFacts["watch"] {
+  const hasDepthAlarm = Boolean(armed?.grounding || armed?.sounder);
+  if (letsGo) return hasDepthAlarm ? "otherRuns" : "none";
+  return hasDepthAlarm || armed?.anchor ? "runs" : "none";
 }
 
 const WATCH = { none: "", otherRuns: "chart.signOut.otherWatchRuns", runs: "chart.signOut.watchRuns" } as const;

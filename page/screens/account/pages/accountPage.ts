@@ -1,6 +1,6 @@
 // The menu's page of the account: signing out and deleting it, and the sign-in form while nobody is signed in.
 import { html, nothing, type TemplateResult } from "lit-html";
-import { signOutWarning } from "../../../../src/account/signOutWarning.ts";
+import { type SignOutFacts, signOutWarning } from "../../../../src/account/signOutWarning.ts";
 import { t } from "../../../../src/i18n/index.ts";
 import { confirmDialog } from "../../../elements/dialogs.ts";
 import { personRow } from "../../../elements/photos/personRow.ts";
@@ -17,6 +17,7 @@ export interface AccountPageOptions {
   readonly account: AccountStore;
   readonly edits: ProfileEdits;
   readonly isWatching: () => boolean;
+  readonly watchAfterSignOut: () => SignOutFacts["watch"];
   /** What this device's crew loses with it. */
   readonly crewLines: () => readonly string[];
   readonly unsentMessages: () => number;
@@ -99,9 +100,9 @@ export class AccountPage {
   }
 
   private async signOut(): Promise<void> {
-    const { account, crewLines, isWatching, unsentMessages, unsentWrites, leave } = this.options;
+    const { account, crewLines, watchAfterSignOut, unsentMessages, unsentWrites, leave } = this.options;
     const warning = signOutWarning({
-      ...{ crewLines: crewLines(), watch: isWatching() ? "runs" : "none" },
+      ...{ crewLines: crewLines(), watch: watchAfterSignOut() },
       ...{ unsentMessages: unsentMessages(), unsentWrites: unsentWrites() },
     });
     const question = { title: t("account.signOut"), yes: t("account.signOutAnyway"), no: t("account.cancel") };
