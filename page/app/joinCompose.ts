@@ -1,6 +1,7 @@
 // Joins what is written for others to see: forms with a pin on the chart, and "Post here".
 import type { LatLon } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
+import { bringIntoSight } from "../chart/follow/bringIntoSight.ts";
 import { FormPin } from "../chart/spot/formPin.ts";
 import { iconElement } from "../elements/icon.ts";
 import type { ChartMenuEntry } from "../model/chartMenuEntry.ts";
@@ -8,7 +9,7 @@ import { DestinationCard } from "../screens/compose/destinationCard.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
 /** Around the pin: less would put it under the form's edge. */
-const PIN_ROOM_PX = 48;
+export const PIN_ROOM_PX = 48;
 
 type FormParts = Pick<ChartScreen, "chart" | "follow" | "frames" | "layout" | "tasks">;
 
@@ -20,19 +21,9 @@ export function formOnChart({ chart, follow, frames, layout, tasks }: FormParts)
     pin: (at) => pin.show(at),
     shown: (at) => {
       frames.wake();
-      void layout.settle().then(() => {
-        if (isInSight(at)) return;
-        follow.setMode("free");
-        follow.goTo(at.lon, at.lat, chart.map.getZoom());
-      });
+      void bringIntoSight({ chart, follow, layout }, at, { roomPx: PIN_ROOM_PX });
     },
   });
-  const isInSight = ({ lon, lat }: LatLon) => {
-    const { x, y } = chart.map.project([lon, lat]);
-    const { top, right, bottom, left } = layout.openChartPadding(PIN_ROOM_PX);
-    const { clientWidth, clientHeight } = chart.map.getContainer();
-    return x >= left && y >= top && x <= clientWidth - right && y <= clientHeight - bottom;
-  };
   chart.onReady(() => {
     chart.tapOrder.add("work", ({ at }) => (form.takesTaps && !layout.mapWork.active ? () => form.tap(at) : null));
   });

@@ -2,6 +2,7 @@
 import type { LatLon } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
 import type { Mark } from "../../src/route/mark.ts";
+import { bringIntoSight } from "../chart/follow/bringIntoSight.ts";
 import type { ScreenPoint } from "../chart/map/chartHost.ts";
 import { USER_MARKS_LAYER, UserMarks } from "../chart/userMarks/userMarks.ts";
 import { iconElement } from "../elements/icon.ts";
@@ -31,7 +32,7 @@ export interface JoinedMarks {
 }
 
 export function joinMarks(screen: ChartScreen, routes: RoutesController, facts: SpotFacts): JoinedMarks {
-  const { boat, chart, composer, follow, layout, menu, tasks, toaster } = screen;
+  const { boat, chart, composer, layout, menu, tasks, toaster } = screen;
   const { marks } = routes;
   const layer = chart.add(new UserMarks((id) => open(id), markName));
   chart.onReady(() => chart.tapOrder.addThings(USER_MARKS_LAYER, layer));
@@ -60,17 +61,8 @@ export function joinMarks(screen: ChartScreen, routes: RoutesController, facts: 
     tasks.open(TASK, t("searchRows.yourMark"), [card.root], options);
     card.open(mark, note);
     show();
-    void showOnChart(mark);
-  };
-  /** The card may cover it. */
-  const showOnChart = async ({ lat, lon }: LatLon) => {
-    await layout.settle();
-    const { x, y } = chart.map.project([lon, lat]);
-    const { top, right, bottom, left } = layout.openChartPadding();
-    const { clientWidth, clientHeight } = chart.map.getContainer();
-    if (x >= left && y >= top && x <= clientWidth - right && y <= clientHeight - bottom) return;
-    follow.setMode("free");
-    follow.goTo(lon, lat, Math.max(chart.map.getZoom(), CARD_ZOOM));
+    // The card may cover it.
+    void bringIntoSight(screen, mark, { zoom: CARD_ZOOM });
   };
   tasks.onClose(TASK, () => {
     endUndo();

@@ -27,6 +27,7 @@ import { joinGpuLine } from "./joinGpuLine.ts";
 import { joinHachures } from "./joinHachures.ts";
 import { joinHistorySync } from "./joinHistorySync.ts";
 import { joinLinks } from "./joinLinks.ts";
+import { joinLog } from "./joinLog.ts";
 import { joinMessages } from "./joinMessages.ts";
 import { joinNotices } from "./joinNotices.ts";
 import { joinPhotos } from "./joinPhotos.ts";
@@ -87,6 +88,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "plans", run: joinRoutes },
   { name: "tracks", run: joinTracks },
   { name: "writing for others", run: joinCompose },
+  { name: "log", run: joinLog },
   { name: "places", run: joinPlaces },
   { name: "boats of others", run: joinSharedBoats },
   { name: "other vessels", run: joinAis },

@@ -1,23 +1,29 @@
-// The pin of an open form.
+// The pin of an open form, or of what a card tells of.
 import type { LatLon } from "../../../src/geo.ts";
 import type { ChartGroup, ChartHost } from "../map/chartHost.ts";
 import { pointFeature } from "../map/features.ts";
 import { PIN_ICON } from "../map/tappedPin.ts";
 
-const SOURCE = "form-pin-src";
-
 export class FormPin implements ChartGroup {
-  readonly name = "pin of a form";
+  readonly name: string;
+  private readonly source: string;
+  private readonly layer: string;
   private host: ChartHost | null = null;
   private at: LatLon | null = null;
 
+  constructor(of = "form") {
+    this.name = `pin of a ${of}`;
+    this.source = `${of}-pin-src`;
+    this.layer = `tap-pin-${of}`;
+  }
+
   addLayers(host: ChartHost): void {
     this.host = host;
-    host.addSource(SOURCE);
+    host.addSource(this.source);
     host.addLayer({
-      id: "tap-pin-form",
+      id: this.layer,
       type: "symbol",
-      source: SOURCE,
+      source: this.source,
       layout: {
         "icon-image": PIN_ICON,
         "icon-anchor": "bottom",
@@ -30,6 +36,6 @@ export class FormPin implements ChartGroup {
 
   show(at: LatLon | null): void {
     this.at = at;
-    this.host?.put(SOURCE, { type: "FeatureCollection", features: at ? [pointFeature(at)] : [] });
+    this.host?.put(this.source, { type: "FeatureCollection", features: at ? [pointFeature(at)] : [] });
   }
 }

@@ -1,0 +1,62 @@
+// Joins the log: written in the composer, listed under the profile, each entry opened beside the chart.
+import { t } from "../../src/i18n/index.ts";
+import type { LogEntry } from "../../src/social/logEntry.ts";
+import { featureOn } from "../backend/buildSettings.ts";
+import { bringIntoSight } from "../chart/follow/bringIntoSight.ts";
+import { FormPin } from "../chart/spot/formPin.ts";
+import type { TaskOptions } from "../layout/tasks.ts";
+import { accountStore } from "../model/account/accountStore.ts";
+import { ownBoats } from "../model/boats/ownBoatShare.ts";
+import { logWrites } from "../model/social/logWrites.ts";
+import { LogComposer } from "../screens/log/logComposer.ts";
+import { LogEntryCard } from "../screens/log/logEntryCard.ts";
+import { OwnLogPage } from "../screens/log/ownLogPage.ts";
+import { PIN_ROOM_PX } from "./joinCompose.ts";
+import type { ChartScreen } from "./pageParts.ts";
+
+const account = (): string | null => accountStore.snapshot.user?.id ?? null;
+
+export function joinLog(screen: ChartScreen): void {
+  const { boat, boats, chart, composer, form, menu, openPerson, settings, tasks } = screen;
+  if (!featureOn("logEntries")) return;
+  const pin = chart.add(new FormPin("log"));
+  const card = new LogEntryCard({
+    ...{ tasks, openPerson },
+    edit: (entry) => void edit(entry),
+    showSpot: (at) => {
+      pin.show(at);
+      if (at) void bringIntoSight(screen, at, { roomPx: PIN_ROOM_PX });
+    },
+  });
+  const listed: TaskOptions = { back: () => void tasks.openPage("log"), backFrom: t("posts.person.yourLog") };
+  const edit = async (entry: LogEntry) => {
+    const { id, title, body, at } = entry;
+    const words = { title: title ?? "", words: body ?? "", ...(at && { at }) };
+    const isSent = await composer.open({
+      ...{ what: "log", only: true, door: "profile", edit: { subject: entry, id } },
+      ...words,
+    });
+    if (!isSent) card.open(id, listed);
+  };
+  composer.kinds.push(
+    new LogComposer({
+      ...{ form, writes: logWrites },
+      isSignedIn: () => account() !== null,
+      boats: () =>
+        ownBoats({ boats, vessels: settings.vessels })
+          .map(({ id, name }) => ({ id, name: name || t("boatPage.boat") }))
+          .sort((a, b) => Number(b.id === boats.vesselId) - Number(a.id === boats.vesselId)),
+      here: () => {
+        const { lat, lng: lon } = chart.map.getCenter().wrap();
+        return boat.place ?? { lat, lon };
+      },
+      showEntry: (id) => card.open(id, listed),
+    }),
+  );
+  const page = new OwnLogPage({
+    account,
+    write: () => void composer.open({ what: "log", only: true, door: "profile" }),
+    openEntry: (id) => card.open(id, listed),
+  });
+  menu.add(page.menuPage);
+}
