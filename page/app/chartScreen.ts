@@ -20,9 +20,12 @@ import { openCalls } from "../model/calls/pageCalls.ts";
 import { CameraWatch } from "../model/cameras/cameraWatch.ts";
 import { CrewViewSource } from "../model/crew/crewViewSource.ts";
 import { DropAudio } from "../model/dropAudio/dropAudio.ts";
+import { outbox } from "../model/outbox/outbox.ts";
 import { PageSettings } from "../model/pageSettings.ts";
+import { photoStore } from "../model/photos/photoStore.ts";
 import { PagePositions } from "../model/position/pagePositions.ts";
 import { ShownTime } from "../model/shownTime.ts";
+import { MapPosts } from "../model/social/mapPosts.ts";
 import { WakeLockKeeper } from "../platform/wakeLockKeeper.ts";
 import { runSteps } from "../run/namedSteps.ts";
 import { CameraViewer } from "../screens/cameras/cameraViewer.ts";
@@ -67,6 +70,8 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
     setNotes,
     crew,
     crewActions: {},
+    posts: new MapPosts({ outbox, photos: photoStore }),
+    openers: {},
     toaster: new Toaster(given.layout),
     wakeLock: new WakeLockKeeper(),
     dropAudio: new DropAudio(),
@@ -162,5 +167,6 @@ function makeChart(parts: PageParts): ChartScreen {
     menuEntries: [],
     spotActions: [],
     thingActions: [],
+    occupied: [],
   };
 }

@@ -64,6 +64,8 @@ export function joinChartAnchor(screen: ChartScreen): void {
   screen.frameSteps.push(heat);
   screen.nextChanges.push((now) => (heat.quietAt > now ? heat.quietAt : Number.POSITIVE_INFINITY));
 
+  const isAnchoring = () => flow.isPlacing || flow.mode === "anchoring" || flow.mode === "setting";
+  screen.occupied.push(isAnchoring);
   const nothing = () => {};
   // Whoever places the anchor or a mark drags pins: a tap beside them opens nothing.
   chart.tapOrder.add("work", () => (flow.isPlacing ? nothing : null));
@@ -74,7 +76,7 @@ export function joinChartAnchor(screen: ChartScreen): void {
     depthsChanged: compute.requests.shownChanged,
     params: () => settings.params,
     isSeeking: () => settings.prefs.layers.heat !== false && !watch.armed,
-    isTaken: () => screen.form.isOpen || flow.isPlacing || flow.mode === "anchoring" || flow.mode === "setting",
+    isTaken: () => screen.form.isOpen || isAnchoring(),
     actions: (at) => screen.spotActions.flatMap((actionsAt) => actionsAt(at)),
     markingsAt: async (at) => (await Promise.all(screen.markingSources.map((read) => read(at)))).flat(),
     downwindDeg: () => {

@@ -12,7 +12,7 @@ import type { PageParts } from "./pageParts.ts";
 const account = () => accountStore.snapshot.user?.id ?? null;
 
 export function joinMessages(parts: PageParts): void {
-  const { watch, tasks, menu, mainBar, openPerson, notices, threads, crewActions, flotillas } = parts;
+  const { watch, tasks, menu, mainBar, openPerson, notices, threads, crewActions, flotillas, posts, openers } = parts;
   const { core } = watch;
   const store = new PageChatStore({ core, account: accountStore, open: openChatDb() });
   accountStore.afterAccountExit(() => {
@@ -22,14 +22,19 @@ export function joinMessages(parts: PageParts): void {
   const page = new MessagesPage({
     ...{ store, core, tasks, openPerson, account, cards: profileCards },
     flotillas: () => flotillas.list,
+    postTitle: (id) => posts.titleOf(id),
     question: () => notices.question.line("messages"),
     signIn: () => void tasks.openPage("account"),
   });
   menu.add(page.menuPage);
   store.onChange(() => mainBar.draw());
-  // Notifications of posts and friends nearby lead to no conversation.
-  threads.serve((thread) => {
-    if (chatThread(thread)) page.open(thread);
+  posts.onChange(() => page.draw());
+  threads.serve((thread, way) => {
+    const [kind, id = ""] = thread.split(":");
+    // Notifications also tell of posts and of friends that came near.
+    if (kind === "post") openers.post?.(id);
+    else if (kind === "follow") openPerson(id, "");
+    else if (chatThread(thread)) page.open(thread, way);
   });
 
   crewActions.messageCrew = () => {

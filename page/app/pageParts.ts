@@ -36,6 +36,8 @@ import type { PageSettings } from "../model/pageSettings.ts";
 import type { BoatSource } from "../model/position/boatSource.ts";
 import type { PagePositions } from "../model/position/pagePositions.ts";
 import type { ShownTime } from "../model/shownTime.ts";
+import type { MapPosts } from "../model/social/mapPosts.ts";
+import type { SocialOpeners } from "../model/social/socialOpeners.ts";
 import type { SpotFeature } from "../model/spot/spotStatus.ts";
 import type { Notices } from "../notices/startNotices.ts";
 import type { ThemeMode } from "../platform/themeMode.ts";
@@ -99,6 +101,10 @@ export interface PageParts extends GivenParts {
   readonly friends: FriendsService;
   /** Whom the account follows. */
   readonly follows: FollowsService;
+  /** What sailors posted on the chart. */
+  readonly posts: MapPosts;
+  /** Who shows a post, a log entry or a boat: a card of one joins here. */
+  readonly openers: SocialOpeners;
   readonly crewPanel: CrewPanel;
   readonly tracks: AccountTracks;
   /** Voice calls: `controller.startCall` with the ids of crew members calls them. */
@@ -141,6 +147,8 @@ export interface ChartScreen extends PageParts {
   readonly spotActions: ((at: LatLon) => readonly ChartMenuEntry[])[];
   /** What the card of a thing on the chart offers, such as a place's, in this order. */
   readonly thingActions: ((thing: NamedSpot) => readonly ChartMenuEntry[])[];
+  /** Whether work goes on over which nothing may open by itself, such as placing the anchor. */
+  readonly occupied: (() => boolean)[];
   /** Forms about a spot on the chart. */
   readonly form: DestinationCard;
   /** Writes what others see; a kind of it joins in `kinds`. */

@@ -32,6 +32,7 @@ import { joinMessages } from "./joinMessages.ts";
 import { joinNotices } from "./joinNotices.ts";
 import { joinPhotos } from "./joinPhotos.ts";
 import { joinPlaces } from "./joinPlaces.ts";
+import { joinPosts } from "./joinPosts.ts";
 import { joinReportButton, joinReports } from "./joinReports.ts";
 import { joinRoutes } from "./joinRoutes.ts";
 import { joinSamples } from "./joinSamples.ts";
@@ -90,6 +91,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "writing for others", run: joinCompose },
   { name: "log", run: joinLog },
   { name: "places", run: joinPlaces },
+  { name: "posts", run: joinPosts },
   { name: "boats of others", run: joinSharedBoats },
   { name: "other vessels", run: joinAis },
   { name: "sharing", run: joinSharing },

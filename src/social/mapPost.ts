@@ -53,6 +53,13 @@ export function eventTime(day: unknown): number | null {
   return isDay ? finiteOrNull(Date.parse(`${day}T12:00:00`)) : null;
 }
 
+/** The day of a moment, as date fields and the backend have it. */
+export function dayText(timeMs: number): string {
+  const at = new Date(timeMs);
+  const two = (value: number) => String(value).padStart(2, "0");
+  return `${at.getFullYear()}-${two(at.getMonth() + 1)}-${two(at.getDate())}`;
+}
+
 const isPostKind = (value: unknown): value is PostKind =>
   typeof value === "string" && Object.hasOwn(POST_KIND_WORDS, value);
 

@@ -29,6 +29,16 @@ export function outboxFailureWords({ state, refusal }: OutboxState, rpc: OutboxK
   return wordsOf(key ?? "places.refused");
 }
 
+const REFUSED_POSTS: ReadonlyMap<string, MessageKey> = new Map([
+  ["day_limit", "posts.refusal.dayLimit"],
+  ["fields", "posts.refusal.fields"],
+  ["text_rule", "places.textRule"],
+]);
+
+/** What stands after "Not posted: ". */
+export const postFailureWords = ({ refusal }: Pick<OutboxState, "refusal">): string =>
+  wordsOf(REFUSED_POSTS.get(refusal ?? "") ?? "posts.refused");
+
 const REFUSED_MESSAGES: ReadonlyMap<string, MessageKey> = new Map([
   ["length", "messages.refused.length"],
   ["not_taking", "messages.refused.notTaking"],

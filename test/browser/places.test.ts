@@ -49,6 +49,7 @@ test(
       )
       .toBe(true);
     await postHere.click();
+    await page.getByRole("radio", { name: "Place" }).click();
     await page.getByRole("radio", { name: "Mooring" }).click();
     await page.getByRole("textbox", { name: "Name" }).fill(NAME);
     await page.getByRole("button", { name: "Suggest place" }).click();

@@ -2,8 +2,9 @@
 // image's id says all that it shows.
 import { type PlaceKind, placeKindOf } from "../../../src/places/placeKinds.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
+import { drawGlyph } from "../icons/glyph.ts";
 import { drawPixels } from "../overlays/drawnImage.ts";
-import { drawPlaceGlyph } from "./placeGlyphs.ts";
+import { PLACE_GLYPHS } from "./placeGlyphs.ts";
 
 interface Colours {
   readonly fill: string;
@@ -103,5 +104,5 @@ function drawDisc(canvas: OffscreenCanvasRenderingContext2D, kind: PlaceKind, st
     disc(outer - RIM_PX - 1.5);
     canvas.stroke();
   }
-  drawPlaceGlyph(canvas, kind, ink, style === "plain" ? GLYPH_PX : GLYPH_PX - 2);
+  drawGlyph(canvas, PLACE_GLYPHS[kind], ink, style === "plain" ? GLYPH_PX : GLYPH_PX - 2);
 }

@@ -108,7 +108,7 @@ export class SocialCache {
 
   private async readNow(who: object): Promise<void> {
     const { boxes } = this;
-    const args = { ...who, p_chart: sentBox(boxes.chart), p_near: sentBox(boxes.near) };
+    const args = { ...who, p_chart: boxes.chart && sentBox(boxes.chart), p_near: boxes.near && sentBox(boxes.near) };
     const { data: answer, problem } = await this.call("social_sync", args);
     if (who !== this.who) return;
     this.reading = null;
@@ -126,8 +126,7 @@ export class SocialCache {
 }
 
 /** The backend's boxes have their west beyond their east where they lie across 180 degrees. */
-function sentBox(box: Bbox | null): Bbox | null {
-  if (!box) return null;
+export function sentBox(box: Bbox): Bbox {
   const [west, south, east, north] = normalizeBbox(box);
   return [west, south, east > 180 ? east - 360 : east, north];
 }

@@ -21,6 +21,7 @@ const UNREAD_MAX = 300;
 /** So close to its end a conversation counts as read to the end. */
 const NEAR_END_PX = 48;
 const NEAR_TOP_PX = 200;
+const DAY_MS = 86_400_000;
 /** The words of a message that was refused so can be sent again. */
 const RETURNED: readonly (string | undefined)[] = ["rate_minute", "length", "text_rule", "not_sent"];
 
@@ -78,6 +79,8 @@ export class ChatView {
     document.addEventListener("visibilitychange", () => this.sightChanged(), { signal });
     scroller.addEventListener("scroll", () => this.scrolled(), { signal, passive: true });
     if (this.head.peer !== null) store.send({ type: "chat.left", thread });
+    // Who has not commented on a post is not told of its comments: they are asked for, whatever the clocks say.
+    if (this.head.isPost) store.send({ type: "chat.older", thread, before: Date.now() + DAY_MS });
     this.sightChanged();
     this.render();
   }

@@ -1,10 +1,12 @@
 // The menu's page "Messages": the list of conversations, and the one that was opened from it or from elsewhere.
 import { html } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
+import { chatThread, flotillaThread } from "../../../src/watch/chat/chatThreads.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 import type { TaskPanel } from "../../layout/tasks.ts";
 import type { ProfileCards } from "../../model/account/profileCards.ts";
 import type { PageChatStore } from "../../model/chat/pageChatStore.ts";
+import type { WayBack } from "../../model/social/socialOpeners.ts";
 import type { MenuPage } from "../settings/menuPages.ts";
 import { ChatView } from "./chatView.ts";
 import { messageList } from "./messageList.ts";
@@ -21,6 +23,8 @@ export interface MessagesPageParts {
   readonly account: () => string | null;
   /** The account's flotillas. */
   readonly flotillas: () => readonly { readonly id: string; readonly name: string }[];
+  /** Null while nobody knows; it is asked for then. */
+  readonly postTitle: (id: string) => string | null;
   readonly openPerson: (id: string, name: string) => void;
   readonly question: () => unknown;
   readonly signIn: () => void;
@@ -33,9 +37,8 @@ export class MessagesPage {
   constructor(parts: MessagesPageParts) {
     this.parts = parts;
     const { store, cards, tasks, core } = parts;
-    const draw = () => this.shown?.draw();
-    store.onChange(draw);
-    cards.onChange(draw);
+    store.onChange(() => this.draw());
+    cards.onChange(() => this.draw());
     let startId: string | undefined;
     core.onWatchState(({ crew }) => {
       // Another core does not know what is on the screen.
@@ -65,14 +68,21 @@ export class MessagesPage {
     };
   }
 
-  open(thread: string): void {
+  /** The open conversation; the list follows what it shows. */
+  draw(): void {
+    this.shown?.draw();
+  }
+
+  open(
+    thread: string,
+    way: WayBack = { back: () => void this.parts.tasks.openPage(LIST), backFrom: t("messages.title") },
+  ): void {
     const { tasks, store, openPerson, question } = this.parts;
     if (this.shown?.thread === thread && tasks.current === THREAD) return;
     this.leave();
     const view = document.createElement("div");
     view.className = "qm-chat";
-    const back = { back: () => void tasks.openPage(LIST), backFrom: t("messages.title") };
-    tasks.open(THREAD, t("messages.title"), [view], { surface: "sheet", tall: true, ...back });
+    tasks.open(THREAD, t("messages.title"), [view], { surface: "sheet", tall: true, ...way });
     this.shown = new ChatView(thread, {
       ...{ store, openPerson, question, root: view, scroller: tasks.panel.body },
       facts: () => this.facts,
@@ -86,8 +96,12 @@ export class MessagesPage {
   }
 
   private get facts(): ThreadFacts {
-    const { core, cards, account, flotillas } = this.parts;
-    const names = new Map(flotillas().map(({ id, name }) => [`f:${id}`, name]));
-    return { account: account(), crew: core.watchState?.crew, cards, names };
+    const { core, cards, account, flotillas, postTitle } = this.parts;
+    const names = new Map(flotillas().map(({ id, name }) => [flotillaThread(id), name]));
+    const nameOf = (thread: string) => {
+      const to = chatThread(thread);
+      return to?.kind === "post" ? postTitle(to.id) : (names.get(thread) ?? null);
+    };
+    return { account: account(), crew: core.watchState?.crew, cards, nameOf };
   }
 }

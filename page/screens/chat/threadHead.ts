@@ -25,7 +25,7 @@ export interface ThreadFacts {
   readonly crew: CrewView | undefined;
   readonly cards: Pick<ProfileCards, "card">;
   /** The names of flotillas and posts, by thread. */
-  readonly names: ReadonlyMap<string, string>;
+  readonly nameOf: (thread: string) => string | null;
 }
 
 export const threadOfCrew = (crew: CrewView | undefined): string | null =>
@@ -40,7 +40,7 @@ export function personName({ cards, crew }: ThreadFacts, account: string | null)
 
 export function threadHead(facts: ThreadFacts, thread: string): ThreadHead {
   const to = chatThread(thread);
-  const { account, crew, cards, names } = facts;
+  const { account, crew, cards, nameOf } = facts;
   const group = { peer: null, photo: null, isWritable: true, takesFiles: true, isGroup: true, isPost: false };
   if (to?.kind === "crew") {
     const isOwn = thread === threadOfCrew(crew);
@@ -49,10 +49,10 @@ export function threadHead(facts: ThreadFacts, thread: string): ThreadHead {
     return { ...group, title, isWritable: isOwn, placeholder: t("messages.toCrew") };
   }
   if (to?.kind === "flotilla") {
-    return { ...group, title: names.get(thread) ?? t("messages.flotilla"), placeholder: t("messages.toFlotilla") };
+    return { ...group, title: nameOf(thread) ?? t("messages.flotilla"), placeholder: t("messages.toFlotilla") };
   }
   if (to?.kind === "post") {
-    const title = names.get(thread) ?? t("messages.post");
+    const title = nameOf(thread) ?? t("messages.post");
     return { ...group, title, takesFiles: false, isPost: true, placeholder: t("messages.addComment") };
   }
   const peer = account === null ? null : peerOf(thread, account);

@@ -72,6 +72,8 @@ export const posts = {
   "posts.readFailed": "Could not read the posts.",
   "posts.readOneFailed": "Could not read the post.",
   "posts.refused": "The server did not take it.",
+  "posts.refusal.dayLimit": "You have posted as often as Quillomarn allows today. Try again tomorrow.",
+  "posts.refusal.fields": "Check the title, the words and the date, then send it again.",
   "posts.tryAgain": "Try again.",
   "posts.boatPostsLoadFailed": "Could not load the log.",
   "posts.boatPostNotDeleted": "Not deleted. Try again.",

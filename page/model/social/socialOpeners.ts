@@ -1,0 +1,17 @@
+// How anything on the page shows what sailors wrote, and their boats: who has a card for a kind writes its opener in.
+
+/** Where the card's way back leads. */
+export interface WayBack {
+  readonly back: () => void;
+  /** What it leads to, by name. */
+  readonly backFrom: string;
+}
+
+type OpenById = (id: string, way?: WayBack) => void;
+
+export interface SocialOpeners {
+  post?: OpenById;
+  /** A log entry. */
+  entry?: OpenById;
+  boat?: OpenById;
+}
