@@ -39,6 +39,7 @@ import { formOnChart } from "./joinCompose.ts";
 import { joinComputeWorker } from "./joinComputeWorker.ts";
 import { crewPanelOf } from "./joinCrew.ts";
 import { joinInstruments } from "./joinInstruments.ts";
+import { tideOnChart } from "./joinTide.ts";
 import type { ChartScreen, GivenParts, PageParts } from "./pageParts.ts";
 import { personOpener } from "./personOpener.ts";
 import { CHART_STEPS, PAGE_STEPS } from "./steps.ts";
@@ -151,7 +152,8 @@ function makeChart(parts: PageParts): ChartScreen {
     openInstruments: () => void parts.tasks.openPage("instruments"),
     heard: () => frames.wake(false),
   });
-  const drawn = { chart, depth, boatSource, boat, vessel, anchor, compute, shownTime };
+  const tide = tideOnChart({ ...parts, boat, chart, shownTime, core: watch.core });
+  const drawn = { chart, depth, boatSource, boat, vessel, anchor, compute, shownTime, tide };
   const moving = { follow, frames, frameSteps, nextChanges };
   const form = formOnChart({ ...parts, chart, follow, frames });
   const composer = new PostComposer(form);

@@ -1,10 +1,12 @@
 // Joins the anchoring with the chart: what it draws there, what is dragged there, and what the chart says of the water.
-import { wrap360 } from "../../src/geo.ts";
+import { type LatLon, wrap360 } from "../../src/geo.ts";
+import { t } from "../../src/i18n/index.ts";
 import { anchorPictureOf } from "../chart/anchor/anchorOverlay.ts";
 import { DropPreview } from "../chart/anchor/dropPreview.ts";
 import { SwingHeatChoice } from "../chart/anchor/swingHeatChoice.ts";
 import { heatTool } from "../chart/compute/heatTool.ts";
 import { TappedSpot } from "../chart/spot/tappedSpot.ts";
+import { iconElement } from "../elements/icon.ts";
 import { sourceFixMark } from "../model/anchor/sourceFixMark.ts";
 import { crewFixes, sourceName } from "../model/position/sourcePositions.ts";
 import { newTideLookup } from "../model/tide/newTideLookup.ts";
@@ -40,6 +42,7 @@ export function joinChartAnchor(screen: ChartScreen): void {
       cancelProbe: () => compute.cancelAnchorProbe(),
     },
     chartDepthM: () => boat.chartDepthM,
+    openTide: (at) => screen.tide.open(at),
     swingHeat: heat.callbacks,
   });
   anchor.drags.add(({ handle, at, isEnd }) => {
@@ -85,11 +88,18 @@ export function joinChartAnchor(screen: ChartScreen): void {
     },
   });
   screen.layout.mount("card", spot.readout.root, "spot");
+  screen.tide.opening.add(() => spot.readout.hide());
   screen.frameSteps.push(spot);
 
   const isWanted = () => flow.mode === "anchoring" && !flow.isPlacing;
   screen.frameSteps.push(
     new DropPreview({ chart, boat, tell: (facts) => console.show(facts), params: () => settings.params, isWanted }),
   );
-  screen.menuEntries.push((at) => placing.anchorMenuItems(at, false));
+  screen.menuEntries.push((at) => placing.anchorMenuItems(at, screen.vessel.isAt(chart.map.project([at.lon, at.lat]))));
+  const tideHere = (at: LatLon) => ({
+    label: t("readout.tide"),
+    icon: iconElement("tide"),
+    run: () => screen.tide.open(at),
+  });
+  screen.spotActions.push((at) => [tideHere(at)]);
 }

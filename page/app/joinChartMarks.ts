@@ -56,6 +56,7 @@ export function joinChartMarks(screen: ChartScreen): void {
     official.setAsCharted(settings.prefs.asCharted);
     marks.setOfficialOnly(isOfficialOnly);
     names.setOfficialOnly(isOfficialOnly);
+    screen.tide.setOfficialOnly(isOfficialOnly);
     marks.setApart(official.isInView);
     official.apply();
     tellCover();

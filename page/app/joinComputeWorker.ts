@@ -6,7 +6,7 @@ import { t } from "../../src/i18n/index.ts";
 import type { TideState } from "../../src/tide/tideModel.ts";
 import { Listeners } from "../../storage/listeners.ts";
 import { BoatFixSender } from "../chart/compute/boatFixSender.ts";
-import { BoatTide, tideStateOf } from "../chart/compute/boatTide.ts";
+import { BoatTide, previewedTide } from "../chart/compute/boatTide.ts";
 import { ComputeRequests } from "../chart/compute/computeRequest.ts";
 import { DepthProbes } from "../chart/compute/depthProbes.ts";
 import { BoatWindowMirror, OwnFixProbe } from "../chart/compute/ownFixProbe.ts";
@@ -27,6 +27,8 @@ import { queueFrameJob } from "../run/frameJobs.ts";
 import type { ComputeWorker } from "../start/earlyChart.ts";
 
 const PARAMS_MS = 220;
+/** A finger that looks ahead moves on: the anchorages follow once it rests. */
+const PREVIEW_MS = 300;
 /** A page that opens has the boat's position after so long, or goes on without it. */
 const FIRST_POSITION_MS = 15_000;
 /** The water rises and falls: so often the view is worked out anew. */
@@ -73,13 +75,14 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
   const wantsHeat = () => settings.prefs.layers.heat !== false && !isAnchored();
   const tideMs = tideTimeOf(core);
   const viewTide = new ViewTide();
-  const probes = new DepthProbes(worker);
+  const probes = new DepthProbes(worker, () => viewTide.state);
   const sender = new BoatFixSender(worker);
   const mirror = new BoatWindowMirror();
   const requests = new ComputeRequests({
     port: worker,
     chart,
     tide: viewTide,
+    preview: () => shownTime.preview,
     tideModelAt,
     tideMs,
     tideRetryMs,
@@ -120,14 +123,15 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     const { text, level } = chartWarningLine(facts);
     status.show("chart data", text, level);
   };
-  /** The picture alone looks ahead: whatever is worked out and judged stays with the tide of the present. */
   const showWater = () => {
     const { preview } = shownTime;
-    const model = preview?.tide ?? viewTide.model;
-    const tide = preview && model ? tideStateOf({ state: "known", model }, preview.at) : viewTide.state;
+    const tide = previewedTide(preview, viewTide) ?? viewTide.state;
     chart.setChartWater(chartWaterOf(settings.params, settings.prefs, tide, preview?.at ?? null));
   };
-  shownTime.onChange(() => queueFrameJob(showWater));
+  shownTime.onChange(() => {
+    queueFrameJob(showWater);
+    requests.schedule(PREVIEW_MS);
+  });
   requests.statsChanged.add(() => {
     showWater();
     showWarnings();

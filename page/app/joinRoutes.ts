@@ -113,6 +113,7 @@ export function joinRoutes(screen: ChartScreen): void {
   const card = new WaypointCard({
     ...{ routes, facts: spotFacts(screen) },
     routeTo: ({ name, lat, lon }) => routeTo({ name: name || t("plans.unnamedStop"), lat, lon }),
+    openTide: ({ name, lat, lon }) => screen.tide.open({ lat, lon, ...(name && { name }) }),
     edit: (planId, stopId) => {
       open(planId);
       edit(planId, { picked: stopId });

@@ -51,6 +51,7 @@ import type { SetNotes } from "../screens/watchNotes/setNotes.ts";
 import type { ChartWorkers } from "../start/earlyChart.ts";
 import type { AccountTracks } from "./accountTracks.ts";
 import type { ComputeLink } from "./joinComputeWorker.ts";
+import type { ChartTide } from "./joinTide.ts";
 import type { PageRecords } from "./pageRecords.ts";
 
 /** What every part of the page's screen stands on. */
@@ -129,6 +130,8 @@ export interface ChartScreen extends PageParts {
   readonly compute: ComputeLink;
   /** The time that pictures and words are for: the user may look ahead. */
   readonly shownTime: ShownTime;
+  /** Shows the tide of a place, along which the user looks ahead. */
+  readonly tide: ChartTide;
   readonly follow: FollowMode;
   readonly frames: FrameScheduler;
   /** Run on each display frame, in this order. */

@@ -129,6 +129,8 @@ export function fitSteps(page: FitSurface, { start = [], without = [], cardMayGo
       if (!isBad(cost)) break;
       if (step === "fit-cardhide") {
         if (changed) break;
+        // The user has just opened it: it does not go for a little more chart.
+        if (cost.over === 0 && !page.alarmFocus) continue;
         if (page.taskNarrow && !cardMayGo) continue;
       }
       if (step === "fit-statusalarm" && !(page.alarmFocus && cost.over > 0)) continue;

@@ -159,6 +159,11 @@ export class PageLayout {
       moved.observe(element, { attributes: true, attributeFilter: ["data-placed", "data-drag"] });
     }
     slot.append(element);
+    // One card shows, the newest. It gives the place back to the one before.
+    if (region === "card") {
+      const opened = () => !element.hidden && slot.firstElementChild !== element && slot.prepend(element);
+      new MutationObserver(opened).observe(element, { attributeFilter: ["hidden"] });
+    }
     this.watchSize(element);
     this.queueFit(`mount ${marker ?? region}`);
   }

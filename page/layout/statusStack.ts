@@ -4,7 +4,8 @@ import { repeat } from "lit-html/directives/repeat.js";
 import { View } from "../elements/view.ts";
 import type { PageLayout } from "./pageLayout.ts";
 
-export type StatusLevel = "error" | "warn";
+/** A "note" says how things are, and warns of nothing. */
+export type StatusLevel = "error" | "warn" | "note";
 
 /** What pressing a line does, and how that is called. */
 export interface StatusPress {

@@ -3,11 +3,19 @@ import { tideForStay } from "../../../src/tide/tideFacts.ts";
 import type { TideState } from "../../../src/tide/tideModel.ts";
 import { STAY_DEFAULT_H, type TideFact, type TideSource } from "../../../src/watch/tide/tideRecords.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
+import type { Preview } from "../../model/shownTime.ts";
 import type { TideLookup } from "../../model/tide/tideLookup.ts";
+import type { ViewTide } from "../../model/tide/viewTide.ts";
 
 /** At a wall time, with the lowest and highest water of the stay from then on. */
 export const tideStateOf = (source: TideSource, ms: number): TideState =>
   source.state === "known" ? tideForStay(source.model, ms, STAY_DEFAULT_H) : source;
+
+/** Of the place that the user looks at, or of the view; null: the present is shown, or no tide is known. */
+export function previewedTide(preview: Preview | null, view: Pick<ViewTide, "model">): TideState | null {
+  const model = preview?.tide ?? view.model;
+  return preview && model ? tideStateOf({ state: "known", model }, preview.at) : null;
+}
 
 /** Tells the core what the page knows of the tide at the boat, whenever that changed. */
 export class BoatTide {

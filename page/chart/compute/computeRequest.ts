@@ -5,11 +5,12 @@ import { type Bbox, bboxCovers, padBbox } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import type { TideModel, TideState } from "../../../src/tide/tideModel.ts";
 import { Listeners } from "../../../storage/listeners.ts";
+import type { Preview } from "../../model/shownTime.ts";
 import type { TideTime } from "../../model/tide/tideTime.ts";
 import { PENDING_TIDE, type ViewTide } from "../../model/tide/viewTide.ts";
 import type { ChartHost } from "../map/chartHost.ts";
 import type { HeatRaster } from "../map/heatRaster.ts";
-import { tideStateOf } from "./boatTide.ts";
+import { previewedTide, tideStateOf } from "./boatTide.ts";
 import { computeGridFor, marginFor } from "./computeGrid.ts";
 import type { ComputePort } from "./depthProbes.ts";
 
@@ -24,6 +25,8 @@ interface ComputeRequestParts {
   readonly port: Pick<ComputePort, "post">;
   readonly chart: ChartHost & { readonly heat: Pick<HeatRaster, "updateHeat" | "clear"> };
   readonly tide: ViewTide;
+  /** The time that the user looks ahead to; null: now. */
+  readonly preview: () => Preview | null;
   readonly tideModelAt: (lon: number, lat: number, signal: AbortSignal) => Promise<TideModel | null>;
   readonly tideMs: TideTime;
   readonly tideRetryMs: (failures: number) => number;
@@ -147,8 +150,9 @@ export class ComputeRequests {
     this.post(tide.state);
   }
 
-  private post(tide: TideState): void {
-    const { port, params, wantsHeat } = this.parts;
+  private post(ofNow: TideState): void {
+    const { port, params, preview, wantsHeat } = this.parts;
+    const tide = previewedTide(preview(), this.parts.tide) ?? ofNow;
     const marginM = marginFor(params());
     const grid = this.grid(marginM);
     this.id += 1;

@@ -15,6 +15,9 @@ export interface ComputePort {
 /** What a probe is for: a tapped spot, a card, the readout of the boat, a proposed anchor, a drop, or a berth stern to. */
 type ProbeKind = "tap" | "card" | "hud" | "anchor" | "drop" | "stern";
 
+/** What is done now goes by the tide of the present, though the view may show a later one. */
+const OF_PRESENT: ReadonlySet<ProbeKind> = new Set(["anchor", "drop", "stern"]);
+
 type ProbeFields = Omit<ProbeRequest, "type" | "id">;
 
 interface AskedProbe {
@@ -31,10 +34,13 @@ interface AskedProbe {
 export class DepthProbes {
   private readonly port: Pick<ComputePort, "post">;
   private readonly asked = new Map<ProbeKind, AskedProbe>();
+  private readonly tideNow: () => TideState | null;
   private id = 0;
 
-  constructor(port: Pick<ComputePort, "post">) {
+  /** `tideNow`: of the view. */
+  constructor(port: Pick<ComputePort, "post">, tideNow: () => TideState | null = () => null) {
     this.port = port;
+    this.tideNow = tideNow;
   }
 
   /** Of this page, rising: one number names one probe, also those that are answered without the worker. */
@@ -47,7 +53,8 @@ export class DepthProbes {
   ask(kind: ProbeKind, fields: ProbeFields, hear: (answer: ProbeAnswer) => void, again: () => void): void {
     const id = this.nextId();
     this.asked.set(kind, { id, boat: fields.boat, hear, isLacking: false, again });
-    this.port.post({ type: "probe", id, ...fields });
+    const tide = OF_PRESENT.has(kind) && fields.boat === undefined ? this.tideNow() : null;
+    this.port.post({ type: "probe", id, ...(tide && { tide }), ...fields });
   }
 
   /** Nobody wants its answer any more. */

@@ -3,7 +3,8 @@ import { t } from "../../../src/i18n/index.ts";
 import { tideInfoOf } from "../../../src/tide/tideFacts.ts";
 import type { TideInfo, TideModel, TideState } from "../../../src/tide/tideModel.ts";
 
-const STALE_DAYS = 365;
+/** Older constants are worth a word. */
+export const STALE_DAYS = 365;
 const MONTH_DAYS = 30;
 
 export interface TideBanner {

@@ -19,6 +19,7 @@ export interface WaypointCardOptions {
   readonly routes: RoutesController;
   readonly facts: SpotFacts;
   readonly routeTo: (stop: RouteStop) => void;
+  readonly openTide: (stop: RouteStop) => void;
   /** With the waypoint picked. */
   readonly edit: (planId: string, stopId: string) => void;
 }
@@ -111,6 +112,7 @@ export class WaypointCard {
         <button type="button" class="qm-button" @click=${() => options.edit(plan.id, stop.id)}>
           ${t("plans.editOnChart")}
         </button>
+        <button type="button" class="qm-button" @click=${() => options.openTide(stop)}>${t("readout.tide")}</button>
       </div>
       ${this.waysOn(plan, stop)} ${keyed(stop.id, this.fields(stop, change))}
     `;
