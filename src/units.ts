@@ -112,6 +112,9 @@ export function fmtRange(metres: number | null | undefined): string {
   return `${length < 100 ? Math.round(length) : Math.round(length / 10) * 10} ${lengthUnit()}`;
 }
 
+export const fmtSpeed = (metresPerSecond: number): string =>
+  `${fixed(metresPerSecond / MPS_PER[current.speed], 1)} ${LABEL[current.speed]}`;
+
 /** The value brought to a multiple of the step: down, to the shoal side, or up. */
 export function toSide(value: number, step: number, side: "shoal" | "deep" = "shoal"): number {
   const steps = value / step;

@@ -1,25 +1,22 @@
 // Joins the account's pages.
 import { watchAfterSignOut } from "../../src/account/signOutWarning.ts";
 import { kindNoun } from "../../src/deviceNames.ts";
-import { backendClient } from "../backend/backendClient.ts";
 import { onChangedRecords } from "../core/changedRecords.ts";
 import { isWatching } from "../core/coreHandle.ts";
 import { accountStore } from "../model/account/accountStore.ts";
-import { ProfileEdits } from "../model/account/profileEdits.ts";
 import { crewSignOutLines } from "../model/crew/crewQuestions.ts";
 import { outbox } from "../model/outbox/outbox.ts";
 import { photoStore } from "../model/photos/photoStore.ts";
-import { deviceTexts } from "../platform/deviceTexts.ts";
 import { AccountPage } from "../screens/account/pages/accountPage.ts";
 import { BlockedPeoplePage } from "../screens/account/pages/blockedPeoplePage.ts";
 import { ContactEditor } from "../screens/account/pages/contactEditor.ts";
 import { ProfileEditor } from "../screens/account/pages/profileEditor.ts";
+import { accountEdits } from "./accountEdits.ts";
 import type { PageParts } from "./pageParts.ts";
 
 export function joinAccount({ crew, menu, tasks, watch }: PageParts): void {
   const account = accountStore;
-  const online = () => navigator.onLine;
-  const edits = new ProfileEdits({ account, client: backendClient, texts: deviceTexts, online });
+  const edits = accountEdits;
   addEventListener("online", () => void edits.push());
   onChangedRecords(watch.core, ["profiles", "account_contacts"], () => void account.refreshProfile());
   const leave = () => tasks.close();

@@ -6,11 +6,14 @@ import { crewFedAlarm } from "../model/crew/crewFedAlarm.ts";
 import { pushAccount } from "../model/crew/intake/accountPush.ts";
 import { deviceKind } from "../platform/deviceKind.ts";
 import { CrewPanel } from "../screens/crew/panel/crewPanel.ts";
+import { boatSharingRow, type SharingRowParts } from "./boatSharingRow.ts";
 import type { ChartScreen, PageParts } from "./pageParts.ts";
 
-type CrewParts = Pick<PageParts, "crew" | "crewActions" | "openPerson" | "positions" | "tasks" | "watch">;
+type CrewParts = Pick<PageParts, "crew" | "crewActions" | "openPerson" | "positions" | "tasks" | "watch"> &
+  SharingRowParts;
 
-export function crewPanelOf({ crew, crewActions, openPerson, positions, tasks, watch }: CrewParts): CrewPanel {
+export function crewPanelOf(parts: CrewParts): CrewPanel {
+  const { crew, crewActions, openPerson, positions, tasks, watch } = parts;
   const accountName = () => accountStore.snapshot.profile?.display_name?.trim() || null;
   const panel = new CrewPanel(
     {
@@ -23,6 +26,7 @@ export function crewPanelOf({ crew, crewActions, openPerson, positions, tasks, w
       },
       chooseBoat: () => void tasks.openPage("vessels"),
       openContacts: () => void tasks.openPage("contacts"),
+      sharingRow: boatSharingRow(parts),
       fedAlarm: () => (watch.core.watchState ? crewFedAlarm(watch.core.watchState) : null),
       inService: watch.core.where === "service",
     },

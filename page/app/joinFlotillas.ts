@@ -7,7 +7,7 @@ import { FlotillasPage } from "../screens/flotillas/flotillasPage.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
 export function joinFlotillas(screen: ChartScreen): void {
-  const { boats, calls, flotillas, linkOpeners, menu, openPerson, tasks, threads } = screen;
+  const { boats, calls, flotillas, linkOpeners, menu, openers, openPerson, tasks, threads } = screen;
   const one = new FlotillaScreen({
     ...{ tasks, openPerson, service: flotillas, cards: profileCards },
     message: (id) => threads.open(flotillaThread(id)),
@@ -26,6 +26,7 @@ export function joinFlotillas(screen: ChartScreen): void {
     signIn: () => void tasks.openPage("account"),
   });
   menu.add(page.menuPage);
+  openers.flotilla = (id) => one.open(id);
   linkOpeners.flotilla = (code) => {
     tasks.openPage("flotillas");
     void page.joinByLink(code);

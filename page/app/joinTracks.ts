@@ -9,7 +9,6 @@ import { trackSource } from "../model/search/trackSource.ts";
 import { dateTimeHere } from "../model/timeHere.ts";
 import { LiveTrack } from "../model/tracks/liveTrack.ts";
 import { type Anchoring, PastAnchorings } from "../model/tracks/pastAnchorings.ts";
-import { sharingPage } from "../screens/sharing/sharingPage.ts";
 import { TrackPage } from "../screens/tracks/trackPage.ts";
 import { tracksPage } from "../screens/tracks/tracksPage.ts";
 import { trackLine, trackTitle } from "../screens/tracks/trackWords.ts";
@@ -140,14 +139,6 @@ export function joinTracks(screen: ChartScreen): void {
       open: (id, back) => open(id, { back, backFrom: t("chrome.search.title") }),
     }),
   );
-}
-
-export function joinSharing({ menu, sharingParts, tracks: { links, saved } }: ChartScreen): void {
-  const titleOf = (id: string) => {
-    const track = saved.track(id);
-    return track ? trackTitle(track) : null;
-  };
-  menu.add(sharingPage(links, titleOf, sharingParts));
 }
 
 /** The way of the open track: the crew's as the core tells of it, or this device's own. */

@@ -11,6 +11,7 @@ import type { Outcome } from "../model/outcome.ts";
 import { BoatSettingsSync } from "../model/vessels/boatSettingsSync.ts";
 import { askSameBoat } from "../screens/vessels/sameBoat.ts";
 import { VesselsPage } from "../screens/vessels/vesselsPage.ts";
+import { boatSharingRow } from "./boatSharingRow.ts";
 import type { PageParts } from "./pageParts.ts";
 
 export function joinVessels(parts: PageParts): void {
@@ -60,6 +61,7 @@ export function joinVessels(parts: PageParts): void {
     maySwitch: () => crewPanel.maySwitch(),
     joinWith: (code) => crewPanel.joinWith(code),
     joinByInvite: () => crewPanel.joinByInvite(),
+    sharingRow: boatSharingRow(parts),
   });
   menu.add(page.menuPage);
 }

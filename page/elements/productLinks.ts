@@ -10,6 +10,7 @@ const PAGES = {
   person: "join.html",
   trip: "join.html",
   live: "live.html",
+  profile: "profile.html",
   track: "track.html",
 } as const;
 
@@ -40,6 +41,9 @@ export const joinLink = (kind: "crew" | "flotilla" | "friend", code: string): st
 
 /** Where anybody can follow a boat, without an account. */
 export const liveLinkAddress = (token: string): string => productLink("live", token);
+
+/** Where anybody reads what somebody shows to all. `handle`: the name that the person chose for it. */
+export const profileLinkAddress = (handle: string): string => productLink("profile", handle);
 
 export const trackLinkAddress = (token: string): string => productLink("track", token);
 

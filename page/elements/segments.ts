@@ -9,12 +9,16 @@ export interface Segment<Value> {
   readonly title?: string;
 }
 
-/** `label` names the group to a screen reader. Nothing is marked while `chosen` is none of the values. */
+/**
+ * `label` names the group to a screen reader. Nothing is marked while `chosen` is none of the values. `disabled`: what
+ * stands beside it says why.
+ */
 export function segments<Value>(
   label: string,
   choices: readonly Segment<Value>[],
   chosen: Value | null,
   choose: (value: Value) => void,
+  disabled = false,
 ): unknown {
   const at = choices.findIndex((choice) => choice.value === chosen);
   const buttons = choices.map(
@@ -26,6 +30,7 @@ export function segments<Value>(
         aria-label=${title ?? words}
         title=${title ?? ""}
         tabindex=${i === Math.max(at, 0) ? 0 : -1}
+        ?disabled=${disabled}
         @click=${() => value !== chosen && choose(value)}
       >${words}</button>`,
   );

@@ -4,25 +4,39 @@ import { nativeHost } from "./nativeHost.ts";
 export interface SharedLink {
   readonly url: string;
   readonly title: string;
+  /** Stands before the address in a message; the title unless it is given. */
+  readonly text?: string;
 }
 
-/** "refused": the user has to copy it by hand. */
-export async function shareLink({ url, title }: SharedLink): Promise<"shared" | "cancelled" | "copied" | "refused"> {
+/** Answers whether it can be pasted now. */
+export const copyLink = (url: string): Promise<boolean> =>
+  navigator.clipboard.writeText(url).then(
+    () => true,
+    () => false,
+  );
+
+/** A desktop's share sheet leads nowhere that its clipboard does not. */
+export const hasShareSheet = (): boolean =>
+  nativeHost !== null ||
+  (matchMedia("(pointer: coarse)").matches && navigator.canShare?.({ url: location.origin }) === true);
+
+/** Copied where there is no such sheet. "refused": the user has to copy it by hand. */
+export async function shareLink({
+  url,
+  title,
+  text = title,
+}: SharedLink): Promise<"shared" | "cancelled" | "copied" | "refused"> {
   if (nativeHost !== null) {
-    await nativeHost.call("display.shareLink", { url, title, text: title });
+    await nativeHost.call("display.shareLink", { url, title, text });
     return "shared";
   }
-  // A desktop's share sheet leads nowhere that its clipboard does not.
-  if (matchMedia("(pointer: coarse)").matches && navigator.canShare?.({ url, title })) {
+  if (hasShareSheet()) {
     try {
-      await navigator.share({ url, title });
+      await navigator.share({ url, title, ...(text !== title && { text }) });
       return "shared";
     } catch (error) {
       if (error instanceof DOMException && error.name === "AbortError") return "cancelled";
     }
   }
-  return navigator.clipboard.writeText(url).then(
-    () => "copied",
-    () => "refused",
-  );
+  return (await copyLink(url)) ? "copied" : "refused";
 }

@@ -1,33 +1,17 @@
 // The page that a track's link opens, for anybody: the track on the chart, and whose it is.
 import { html, nothing } from "lit-html";
-import "../chart/chart.css";
 import type { LatLon } from "../../src/geo.ts";
-import { chrome } from "../../src/i18n/en/chrome.ts";
-import { sharing } from "../../src/i18n/en/sharing.ts";
-import { t, useEnglish } from "../../src/i18n/index.ts";
+import { t } from "../../src/i18n/index.ts";
 import { besideLon } from "../../src/track/thinTrail.ts";
 import { backendClient } from "../backend/backendClient.ts";
-import { siteRoot } from "../backend/buildSettings.ts";
-import { mountMapCredits } from "../chart/hud/mapCredits.ts";
-import { ChartMap } from "../chart/map/chartMap.ts";
 import { ViewedTrack } from "../chart/people/viewedTrack.ts";
 import { readLinkFragment } from "../elements/productLinks.ts";
-import { View } from "../elements/view.ts";
 import { readSharedTrack, type SharedTrack } from "../model/tracks/sharedTrack.ts";
-import { readThemeRecord, themeNow } from "../platform/themeStorage.ts";
-import { startBlockHost } from "./earlyChart.ts";
-import { loadPageWords } from "./pageWords.ts";
-import "./trackView.css";
+import { openPublicPage, type PublicPage } from "./publicPage.ts";
 
-const WORDS = { chrome, sharing };
 const ASK_MS = 10_000;
 /** What is not there by then does not come by waiting. */
 const PREPARING_MS = 300_000;
-const MARGIN_PX = 48;
-/** Over the card at the foot. */
-const FOOT_PX = 200;
-/** Some land is in sight, so that one sees where it was. */
-const MAX_ZOOM = 13;
 
 type Shown = "loading" | "offline" | "notReady" | SharedTrack;
 
@@ -44,11 +28,7 @@ function cardOf(shown: Shown): unknown {
   const words = wordsOf(shown);
   return html`<h1>${name || boat || t("sharing.track.title")}</h1>
     ${name && boat ? html`<p>${boat}</p>` : nothing}
-    <p class="qm-line" role="status">${words}</p>
-    <p class="qm-hint">
-      ${t("sharing.live.notForNavigation")} ${t("sharing.live.whatIs")}
-      <a class="qm-link" href=${`${siteRoot}/`}>${t("sharing.live.aboutSite")}</a>
-    </p>`;
+    <p class="qm-line" role="status">${words}</p>`;
 }
 
 /** Each point lies beside the one before, also over the 180° line. */
@@ -62,41 +42,26 @@ function positionsOf(lines: readonly (readonly LatLon[])[]): [lon: number, lat: 
   );
 }
 
-function drawChart(container: HTMLElement, segments: [lon: number, lat: number][][]): void {
+function drawChart(page: PublicPage, segments: [lon: number, lat: number][][]): void {
   const points = segments.flat();
   const [lons, lats] = [points.map(([lon]) => lon), points.map(([, lat]) => lat)];
-  const [west, east] = [Math.min(...lons), Math.max(...lons)];
-  const [south, north] = [Math.min(...lats), Math.max(...lats)];
-  startBlockHost();
-  const view = { lon: (west + east) / 2, lat: (south + north) / 2, zoom: 9 };
-  const chart = new ChartMap(container, themeNow(readThemeRecord()), { view });
-  const padding = { top: MARGIN_PX, left: MARGIN_PX, right: MARGIN_PX, bottom: FOOT_PX };
-  chart.map.fitBounds([west, south, east, north], { padding, maxZoom: MAX_ZOOM, animate: false });
-  mountMapCredits(chart, { mount: (_, element) => container.after(element) });
+  const chart = page.openChart([Math.min(...lons), Math.min(...lats), Math.max(...lons), Math.max(...lats)]);
   const viewed = chart.add(new ViewedTrack(chart.visibility));
   chart.onReady(() => viewed.setViewedTrack(segments));
 }
 
 async function start(): Promise<void> {
-  useEnglish(Object.values(WORDS));
-  await loadPageWords(Object.keys(WORDS)).catch((error) => console.warn("language words did not load:", error));
-  document.title = t("sharing.track.pageTitle");
   let shown: Shown = "loading";
-  const card = new View(() => cardOf(shown));
-  card.root.className = "qm-card qm-track-card";
-  const root = document.createElement("main");
-  root.className = "qm-track-view";
-  const container = document.createElement("div");
-  container.className = "qm-chart";
-  container.setAttribute("aria-label", t("sharing.track.chart"));
-  root.append(container, card.root);
-  document.body.append(root);
-
+  const page = await openPublicPage(
+    () => t("sharing.track.chart"),
+    () => cardOf(shown),
+  );
+  document.title = t("sharing.track.pageTitle");
   const link = readLinkFragment(location.hash);
   const token = link?.kind === "track" ? link.code : null;
   const show = (next: Shown) => {
     shown = next;
-    card.draw();
+    page.card.draw();
   };
   const startedMs = performance.now();
   const ask = async (): Promise<void> => {
@@ -106,7 +71,7 @@ async function start(): Promise<void> {
     if (track && track.state !== "preparing") {
       show(track);
       if (track.boat) document.title = t("sharing.track.pageTitleBoat", { boat: track.boat });
-      if (track.lines.length > 0) drawChart(container, positionsOf(track.lines));
+      if (track.lines.length > 0) drawChart(page, positionsOf(track.lines));
       return;
     }
     if (track && performance.now() - startedMs > PREPARING_MS) return show("notReady");
@@ -114,8 +79,6 @@ async function start(): Promise<void> {
     setTimeout(() => void ask(), ASK_MS);
   };
   await ask();
-  // Another link pasted into the same tab.
-  addEventListener("hashchange", () => location.reload());
 }
 
 start().catch((error) => console.error("track page:", error));

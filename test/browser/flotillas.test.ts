@@ -4,10 +4,10 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { chromium } from "../../scripts/chromium.ts";
 import { LocalApplication } from "../../scripts/localApplication.ts";
 import { madeFolder } from "../made/madeFolder.ts";
+import { goAboard, knownBoat, signedInPage } from "./accountPage.ts";
 import { SLOW_MS } from "./builtPage.ts";
 
 const TOGETHER = "Summer cruise";
-const PLACE = { latitude: 46.8301, longitude: -29.9927, accuracy: 5 };
 
 let application: LocalApplication;
 let browser: Browser;
@@ -24,32 +24,8 @@ afterAll(async () => {
 
 /** Signed in, and aboard a boat of that name. */
 async function aboard(email: string, name: string): Promise<Page> {
-  const context = await browser.newContext({
-    ...{ viewport: { width: 844, height: 390 }, permissions: ["geolocation"], geolocation: PLACE },
-  });
-  context.setDefaultTimeout(2 * SLOW_MS);
-  await context.addInitScript(() => {
-    window.Worker = class extends Worker {
-      constructor(url: string | URL, options?: WorkerOptions) {
-        super(url, options);
-        if (options?.name !== "core") return;
-        Reflect.set(window, "coreWorker", this);
-        this.addEventListener("message", ({ data }) => {
-          if (data.out?.state?.crew?.session) Reflect.set(window, "isSignedIn", true);
-        });
-      }
-    };
-  });
-  const page = await context.newPage();
-  const mail = application.backend.accounts.writeMail("sign-in", email, application.address);
-  await page.goto(`${application.address}#sign-in=${mail?.token}`);
-  await page.waitForFunction(() => Reflect.get(window, "isSignedIn") === true);
-  await page.evaluate(
-    (cmd) => {
-      (Reflect.get(window, "coreWorker") as Worker).postMessage({ type: "input", input: { kind: "command", cmd } });
-    },
-    { type: "crew.start", vesselId: name.toLowerCase(), name },
-  );
+  const page = await signedInPage(browser, application, email);
+  await goAboard(page, name);
   await page.getByRole("button", { name: "Menu" }).click();
   await page.getByRole("button", { name: /^Flotillas/ }).click();
   return page;
@@ -74,13 +50,7 @@ async function send(page: Page, field: string, text: string, button: string): Pr
   await row.click();
 }
 
-/** The boat has her seat at the backend, and where that is asked for, her place. */
-const known = (table: "seats" | "boat_live", vessel: string) =>
-  expect
-    .poll(() => application.backend.db.get(`SELECT 1 FROM ${table} WHERE vessel = :vessel`, { vessel }), {
-      timeout: 4 * SLOW_MS,
-    })
-    .toBeDefined();
+const known = (table: "seats" | "boat_live", vessel: string) => knownBoat(application, table, vessel);
 
 test(
   "a boat that publishes her place shows to the others of her flotilla, in its list and on the chart, until they leave",

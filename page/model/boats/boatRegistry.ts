@@ -142,6 +142,11 @@ export class BoatRegistry {
     void this.tick();
   }
 
+  /** When the track of the boat that this device is aboard began, wall ms. */
+  get trackStart(): number | null {
+    return this.host.trackStart();
+  }
+
   async refresh(): Promise<void> {
     this.social.invalidate();
     await this.social.tick(document.visibilityState === "visible");

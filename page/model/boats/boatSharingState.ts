@@ -18,6 +18,8 @@ export const RATE_LIMIT_MS = 60_000;
 
 export const isRateLimit = (error: unknown): boolean => error instanceof BackendError && error.status === 429;
 
+/** As often one that the backend did not know is asked for again, when something about the boats changed. */
+const UNKNOWN_MS = 2000;
 /** A line that comes onto the screen takes what was read so lately. */
 const FRESH_MS = 5000;
 
@@ -97,7 +99,9 @@ export class BoatSharingState {
     const now = performance.now();
     for (const vessel of this.shown()) {
       const known = this.boats.get(vessel);
-      if (!known || now - known.askedMs > freshMs) void this.read(vessel);
+      // The backend hears of a new boat a little later than the page.
+      const limitMs = known?.read.value?.status === null ? Math.min(freshMs, UNKNOWN_MS) : freshMs;
+      if (!known || now - known.askedMs > limitMs) void this.read(vessel);
     }
   }
 

@@ -9,9 +9,15 @@ export interface WayBack {
 
 type OpenById = (id: string, way?: WayBack) => void;
 
+/** The parts of the page "Sharing": who sees the boat, who sees the user, and the links that anybody may open. */
+export type SharingSection = "boat" | "you" | "links";
+
 export interface SocialOpeners {
   post?: OpenById;
   /** A log entry. */
   entry?: OpenById;
   boat?: OpenById;
+  flotilla?: OpenById;
+  /** `boat`: the one in use unless it is given. */
+  sharing?: (section?: SharingSection, boat?: string) => void;
 }

@@ -4,9 +4,9 @@ import type { ShownAisTarget } from "../../../src/data/ais/aisShown.ts";
 import { type AisTarget, aisStaleS } from "../../../src/data/ais/aisTarget.ts";
 import { aisTypeName } from "../../../src/data/ais/aisTypeName.ts";
 import { durationText } from "../../../src/i18n/dateWords.ts";
-import { fixed, t } from "../../../src/i18n/index.ts";
+import { t } from "../../../src/i18n/index.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
-import { fmtLen0, KNOT_MPS, LABEL, MPS_PER, units } from "../../../src/units.ts";
+import { fmtLen0, fmtSpeed, KNOT_MPS } from "../../../src/units.ts";
 import { View } from "../../elements/view.ts";
 import type { TaskOptions, TaskPanel } from "../../layout/tasks.ts";
 import "./ais.css";
@@ -118,10 +118,7 @@ const line = (words: string | null) => (words === null ? nothing : html`<span>${
 const row = (name: string, words: string | null, isWarning = false): unknown =>
   words === null ? nothing : html`<dt>${name}</dt><dd ?data-warn=${isWarning}>${words}</dd>`;
 
-const speedText = (knots: number): string => {
-  const { speed } = units();
-  return `${fixed((knots * KNOT_MPS) / MPS_PER[speed], 1)} ${LABEL[speed]}`;
-};
+const speedText = (knots: number): string => fmtSpeed(knots * KNOT_MPS);
 
 function sizeText([bow, stern, port, starboard]: NonNullable<AisTarget["dim"]>): string {
   const [length, beam] = [bow + stern, port + starboard];

@@ -1,31 +1,12 @@
 import "../../../test/made/pageGlobals.ts";
 import { nothing } from "lit-html";
 import { expect, test } from "vitest";
+import { said } from "../../../test/made/said.ts";
 import type { BackendAnswer } from "../../backend/backendClient.ts";
 import { BackendError } from "../../backend/backendError.ts";
 import { FriendsService } from "../../model/friends/friendsService.ts";
 import { FriendsPage } from "./friendsPage.ts";
 import { RelationControls } from "./relationControls.ts";
-
-/** What a template says, without its elements. */
-function said(part: unknown): string {
-  const flat = (value: unknown): string => {
-    if (value === nothing || typeof value === "function" || value == null) return "";
-    if (Array.isArray(value)) return value.map(flat).join("");
-    if (typeof value !== "object" || !("values" in value) || !Array.isArray(value.values)) return String(value);
-    const { values } = value;
-    if ("strings" in value && Array.isArray(value.strings)) {
-      return value.strings.map((text, i) => text + flat(values[i])).join("");
-    }
-    const [items, , template] = values;
-    return Array.isArray(items) && typeof template === "function"
-      ? items.map((item) => flat(template(item))).join("")
-      : "";
-  };
-  return flat(part)
-    .replaceAll(/<[^>]*>/g, " ")
-    .replaceAll(/\s+/g, " ");
-}
 
 const AT = Date.parse("2026-05-01T12:00:00Z");
 

@@ -1,18 +1,16 @@
 // A plan's figures: how far, how long and when, at the speed made good while it is followed, else at the planning speed.
 import { html, nothing } from "lit-html";
 import { clockFromNow, durationText } from "../../../src/i18n/dateWords.ts";
-import { fixed, t } from "../../../src/i18n/index.ts";
+import { t } from "../../../src/i18n/index.ts";
 import { activePath, pathLength } from "../../../src/route/activePath.ts";
 import type { Plan } from "../../../src/route/planRecord.ts";
-import { fmtRange, LABEL, MPS_PER, units } from "../../../src/units.ts";
+import { fmtRange, fmtSpeed, LABEL, MPS_PER, units } from "../../../src/units.ts";
 import type { FollowReadout, RouteFollowing } from "../../model/routes/routeFollowing.ts";
 import { timeHere } from "../../model/timeHere.ts";
 
 const NONE = "—";
 /** In the user's unit. */
 const SPEED = { least: 0.5, most: 60, step: 0.5 } as const;
-
-const speedWords = (mps: number): string => `${fixed(mps / MPS_PER[units().speed], 1)} ${LABEL[units().speed]}`;
 
 export function planFigures(plan: Plan, following: RouteFollowing): unknown {
   const isFollowed = following.plan?.id === plan.id;
@@ -41,12 +39,12 @@ function followingLine(found: FollowReadout | null): string {
 }
 
 function speedLine(isFollowed: boolean, found: FollowReadout | null, planningMps: number): string {
-  if (!isFollowed) return t("plans.atPlanning", { speed: speedWords(planningMps) });
+  if (!isFollowed) return t("plans.atPlanning", { speed: fmtSpeed(planningMps) });
   if (!found) return "";
   if (found.stale) return t("plans.noFixNoArrival");
   const { speedKind, speedMps, etaMs } = found.readout;
   if (speedMps === null) return t("plans.waitingSpeed");
-  const speed = speedWords(speedMps);
+  const speed = fmtSpeed(speedMps);
   if (speedKind === "planning") return t("plans.stoppedPlanning", { speed });
   return etaMs === null ? t("plans.notClosing") : t("plans.madeGood", { speed });
 }

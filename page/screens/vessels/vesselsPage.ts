@@ -15,6 +15,7 @@ import type { VesselsAboard } from "../../model/crew/joining/vesselsAboard.ts";
 import type { Outcome } from "../../model/outcome.ts";
 import type { BoatSettingsSync } from "../../model/vessels/boatSettingsSync.ts";
 import type { MenuPage } from "../settings/menuPages.ts";
+import { newBoatLine } from "../sharing/sharingRow.ts";
 import { askSameBoat } from "./sameBoat.ts";
 import "./vessels.css";
 
@@ -39,6 +40,8 @@ export interface VesselsPageHost {
   /** Joins with the invite that a device aboard answered with. */
   readonly joinWith: (code: string) => void;
   readonly joinByInvite: () => void;
+  /** Who sees the boat in use, as a row; nothing where there is none to see. */
+  readonly sharingRow: () => unknown;
   /** The crew's boat is judged again. */
   readonly answered: () => void;
 }
@@ -98,7 +101,7 @@ export class VesselsPage {
   }
 
   private template(): TemplateResult {
-    const { vessels, joinByInvite, answered } = this.host;
+    const { vessels, joinByInvite, answered, sharingRow } = this.host;
     const listed = vessels.vessels.filter(({ archived }) => !archived);
     const archived = vessels.vessels.filter((vessel) => vessel.archived);
     return html`
@@ -124,6 +127,7 @@ export class VesselsPage {
         ${this.status.line()}
       </div>
       <ul class="qm-rows">
+        <li>${sharingRow()}</li>
         <li>
           <button type="button" class="qm-row qm-menu-row" @click=${joinByInvite}>
             ${icon("code")}<span><strong>${t("crew.joinByInvite")}</strong></span>${icon("next")}
@@ -240,7 +244,7 @@ export class VesselsPage {
 
   private add(): void {
     const { vessels } = this.host;
-    nameDialog(t("menu.vessel.add"), "", (name) => vessels.add(name));
+    nameDialog(t("menu.vessel.add"), "", (name) => vessels.add(name), [], newBoatLine(""));
   }
 
   private edit(vessel: Vessel): void {
@@ -282,6 +286,7 @@ function nameDialog(
   name: string,
   keep: ((name: string) => void) | null,
   choices: readonly DialogChoice[] = [],
+  hint = "",
 ): void {
   const field = createRef<HTMLInputElement>();
   const submit = (event: Event) => {
@@ -304,6 +309,7 @@ function nameDialog(
           ${ref(field)}
         />
       </label>
+      <p class="qm-hint" ?hidden=${hint === ""}>${hint}</p>
       <div class="qm-actions">
         ${choices.map(({ words, danger = false, run }) => {
           const choose = () => {

@@ -32,7 +32,7 @@ export const manifestStep: StepMaker = (panel) => {
           )}
         </ul>
         ${isAlone ? html`<p class="qm-line">${t("crew.alone")}</p>` : nothing}
-        ${fedLine(panel)} ${footNote(panel)}
+        ${fedLine(panel)} ${footNote(panel)} ${host.sharingRow()}
       `;
     },
     foot: () => foot(panel),

@@ -29,6 +29,8 @@ export interface CrewHost {
   /** Where a boat to go aboard is chosen. */
   readonly chooseBoat: () => void;
   readonly openContacts: () => void;
+  /** Who sees the crew's boat, as a row; nothing where there is none to see. */
+  readonly sharingRow: () => unknown;
   /** One of this device's alarms rests on another device. */
   readonly fedAlarm: () => CrewFedAlarm | null;
   /** The watch runs beside the page, in a service. */

@@ -1,0 +1,97 @@
+import "../../../test/made/pageGlobals.ts";
+import { expect, it, vi } from "vitest";
+import { type MadePerson, madeBackend } from "../../../test/made/madeBackend.ts";
+import { said } from "../../../test/made/said.ts";
+import type { CallBackend } from "../../backend/backendCall.ts";
+import { BackendError } from "../../backend/backendError.ts";
+import { WatchedBoat } from "../../model/boats/watchedBoat.ts";
+import { LiveLinkSection } from "./liveLinkSection.ts";
+
+vi.stubGlobal("matchMedia", () => ({ matches: false }));
+
+const NOON = Date.parse("2026-05-01T12:00:00Z");
+const { ann, ben, nobody } = await madeBackend({ now: () => NOON });
+
+const callOf =
+  ({ rpc }: Pick<MadePerson, "rpc">): CallBackend =>
+  async (name, args) => {
+    const { status, body } = await rpc(name, args);
+    return status < 300 ? { data: body, problem: null } : { data: null, problem: BackendError.ofAnswer(status, body) };
+  };
+
+const sectionOf = (person: MadePerson, call = callOf(person)) =>
+  new LiveLinkSection(
+    call,
+    () => ({ account: person.id, vessel: "v1", name: "Gannet", start: null }),
+    () => {},
+  );
+
+const seat = (device: string) => ({
+  p_vessel: "v1",
+  p_device: device.repeat(12),
+  p_name: "Gannet",
+  p_proof: "1".repeat(64),
+});
+await ann.rpc("claim_boat", { ...seat("a"), p_captain: true });
+await ben.rpc("claim_boat", { ...seat("b"), p_captain: false });
+const fix = { tier: 2, lon: -30, lat: 46.8, heading: 90, speed: 2, fixed_at: new Date(NOON).toISOString() };
+const track = [
+  [-30.1, 46.8, NOON - 60_000],
+  [-30, 46.8, NOON],
+];
+await ann.rpc("boat_live_save", { ...seat("a"), p_publish: { ...fix, track }, p_meta: null });
+
+it("shows the boat to whoever has the link, and no longer once all links are cancelled", async () => {
+  const section = sectionOf(ann);
+  await section.shown();
+  expect(section.active).toBeNull();
+  await section.startFrom("all");
+  await section.turnOn();
+  const token = section.active?.token ?? "";
+  expect(said(section.template())).toContain("The link ends 7 days after Gannet last sends its position.");
+
+  let tell = (_message: unknown) => {};
+  const boat = new WatchedBoat({
+    ...{ token, call: callOf(nobody), view: () => null, changed: () => {} },
+    hear: (_, hear) => {
+      tell = hear;
+      return () => {};
+    },
+    pages: { get: async () => null, put: async () => {}, clear: async () => {} },
+  });
+  boat.start();
+  await expect.poll(() => boat.state).toBe("valid");
+  tell({ v: 1, fix: { lat: 46.9, lon: -30, time: NOON + 5000, heading: null, speed: null } });
+  tell({ v: 1, fix: { lat: 200, lon: -30, time: NOON + 9000 } });
+  expect([boat.name, boat.fix?.lat, boat.points.map(([, , at]) => at - NOON)]).toEqual([
+    ...["Gannet", 46.9, [-60_000, 0, 5000]],
+  ]);
+
+  // Another device made one, too.
+  await ann.rpc("live_share_create", { p_vessel: "v1", p_start: null, p_from: "trip", p_since: null });
+  await section.turnOff();
+  expect(said(section.template())).toContain("Link cancelled.");
+  expect((await ann.rpc("live_share_list", { p_vessel: "v1" })).body).toEqual([]);
+  await boat.ask();
+  tell({ v: 1, fix: { lat: 47, lon: -30, time: NOON + 10_000 } });
+  expect([boat.state, boat.fix, boat.points]).toEqual(["revoked", null, []]);
+});
+
+it("says who may share, that a day has not begun, and what to try again", async () => {
+  const bens = sectionOf(ben);
+  await bens.shown();
+  expect(said(bens.template())).toContain("Only Gannet’s owner or captain can share a live link.");
+
+  const asked: string[] = [];
+  const section = sectionOf(ann, async (name) => {
+    asked.push(name);
+    return name === "live_share_list" ? { data: [], problem: null } : { data: null, problem: new BackendError("gone") };
+  });
+  await section.shown();
+  await section.turnOn();
+  expect(said(section.template())).toMatch(/No connection right now\. .*Retry/);
+  section.chooseDay("2999-01-01");
+  await section.turnOn();
+  expect(said(section.template())).toContain("Choose a day that has begun.");
+  expect(asked).toEqual(["live_share_list", "live_share_create"]);
+});

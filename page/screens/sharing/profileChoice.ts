@@ -1,0 +1,123 @@
+// Who sees the user's profile, with the link by which anybody reads it.
+import { html, nothing } from "lit-html";
+import { t } from "../../../src/i18n/index.ts";
+import { asText } from "../../../src/json.ts";
+import { LatestRead, type ReadState } from "../../../src/latestRead.ts";
+import type { CallBackend } from "../../backend/backendCall.ts";
+import { problemWords } from "../../backend/backendProblem.ts";
+import { icon } from "../../elements/icon.ts";
+import { profileLinkAddress } from "../../elements/productLinks.ts";
+import { segments } from "../../elements/segments.ts";
+import { runAction, StatusLine } from "../../elements/statusLine.ts";
+import { linkRow } from "./linkRow.ts";
+
+export interface ProfileChoiceHost {
+  readonly call: CallBackend;
+  readonly account: () => string | null;
+  readonly name: () => string;
+  readonly inFlotilla: () => boolean;
+  readonly blockedCount: () => Promise<number>;
+  readonly openProfile: () => void;
+  readonly openBlocked: () => void;
+}
+
+export class ProfileChoice {
+  private readonly host: ProfileChoiceHost;
+  private readonly status: StatusLine;
+  private readonly linkStatus: StatusLine;
+  private readonly isShown: LatestRead<boolean>;
+  private readonly blocked: LatestRead<number>;
+  private readonly handle: LatestRead<string | null>;
+  private account: string | null = null;
+
+  constructor(host: ProfileChoiceHost, changed: () => void) {
+    this.host = host;
+    this.status = new StatusLine(changed);
+    this.linkStatus = new StatusLine(changed);
+    this.isShown = new LatestRead(changed);
+    this.blocked = new LatestRead(changed);
+    this.handle = new LatestRead(changed);
+  }
+
+  get state(): ReadState {
+    return this.isShown.state;
+  }
+
+  shown(): void {
+    const { host, isShown, blocked, handle } = this;
+    const account = host.account();
+    if (account !== this.account) for (const read of [isShown, blocked, handle]) read.forget();
+    this.account = account;
+    if (account === null || this.status.busy) return;
+    void isShown.read(() => this.ask("profile_shown").then((data) => data === true));
+    void blocked.read(host.blockedCount);
+    void handle.read(() => this.ask("my_handle").then((data) => asText(data) || null));
+  }
+
+  left(): void {
+    this.status.clear();
+    this.linkStatus.clear();
+  }
+
+  template(): unknown {
+    const { host, blocked } = this;
+    const all = this.isShown.value;
+    const choices = [
+      { value: true, words: t("sharing.you.all") },
+      { value: false, words: t("sharing.you.friendsCrew") },
+    ];
+    const label = t("sharing.you.label");
+    const friends = host.inFlotilla() ? "sharing.you.friendsLineFlotilla" : "sharing.you.friendsLine";
+    const count = blocked.value;
+    const blockedLine =
+      count === undefined ? "" : count === 0 ? t("sharing.you.blockedNone") : t("sharing.you.blockedN", { n: count });
+    const choose = (value: boolean) => void this.choose(value);
+    return html`
+      <h3>${host.name() || t("sharing.you.heading")}</h3>
+      <h4>${label}</h4>
+      ${segments(label, choices, all ?? null, choose, this.status.busy || all === undefined)}
+      ${all === undefined ? nothing : html`<p class="qm-hint">${t(all ? "sharing.you.allLine" : friends)}</p>`}
+      ${this.status.line()}
+      <ul class="qm-rows">
+        ${row(t("sharing.you.profile"), t("sharing.you.profileSub"), host.openProfile)}
+        ${row(t("sharing.you.blocked"), blockedLine, host.openBlocked)}
+      </ul>
+    `;
+  }
+
+  link(): unknown {
+    const all = this.isShown.value;
+    const handle = this.handle.value;
+    if (all === false) return html`<p class="qm-hint">${t("sharing.links.profileOff")}</p>`;
+    if (all === undefined || !handle) return nothing;
+    const name = this.host.name();
+    const text = t("sharing.links.profileShareText", { name });
+    return html`
+      ${linkRow(this.linkStatus, t("sharing.links.profile"), { url: profileLinkAddress(handle), title: name, text })}
+      <p class="qm-hint">${t("sharing.links.profileHint")}</p>
+      ${this.linkStatus.line()}
+    `;
+  }
+
+  private async choose(all: boolean): Promise<void> {
+    const { account, isShown } = this;
+    await runAction(this.status, { failed: t("sharing.who.saveFailed") }, async () => {
+      const { data, problem } = await this.host.call("profile_shown", { p_all: all });
+      if (problem) return { ok: false, message: problemWords(problem) };
+      if (account === this.host.account()) isShown.set(data === true);
+      return undefined;
+    });
+  }
+
+  private async ask(name: string): Promise<unknown> {
+    const { data, problem } = await this.host.call(name, {});
+    if (problem) throw problem;
+    return data;
+  }
+}
+
+const row = (title: string, line: string, open: () => void) => html`<li>
+  <button type="button" class="qm-row qm-menu-row" @click=${open}>
+    <span><strong>${title}</strong><span>${line}</span></span>${icon("next")}
+  </button>
+</li>`;

@@ -1,0 +1,72 @@
+// What the pages have in common that a link opens for anybody: a chart, a card over it, and no account.
+import "../chart/chart.css";
+import { html } from "lit-html";
+import type { Bbox } from "../../src/geo.ts";
+import { chrome } from "../../src/i18n/en/chrome.ts";
+import { format } from "../../src/i18n/en/format.ts";
+import { sharing } from "../../src/i18n/en/sharing.ts";
+import { t, useEnglish } from "../../src/i18n/index.ts";
+import { joinDepthChart } from "../app/joinDepthChart.ts";
+import { siteRoot } from "../backend/buildSettings.ts";
+import { DepthChartLayer } from "../chart/depth/depthChartLayer.ts";
+import { mountMapCredits } from "../chart/hud/mapCredits.ts";
+import { ChartMap } from "../chart/map/chartMap.ts";
+import { View } from "../elements/view.ts";
+import { readThemeRecord, themeNow } from "../platform/themeStorage.ts";
+import { takeEarlyWorkers } from "./earlyChart.ts";
+import { loadPageWords } from "./pageWords.ts";
+import "./publicPage.css";
+
+const WORDS = { chrome, format, sharing };
+const MARGIN_PX = 48;
+/** Over the card at the foot. */
+const FOOT_PX = 200;
+/** Some land is in sight, so that one sees where it is. */
+const MAX_ZOOM = 13;
+/** Lower windows have the card beside what one looks at. */
+const LOW_PX = 480;
+
+export interface PublicPage {
+  readonly card: View;
+  /** Brings a chart onto the page that shows the box. */
+  openChart(box: Bbox): ChartMap;
+}
+
+export async function openPublicPage(chartLabel: () => string, template: () => unknown): Promise<PublicPage> {
+  useEnglish(Object.values(WORDS));
+  await loadPageWords(Object.keys(WORDS)).catch((error) => console.warn("language words did not load:", error));
+  const card = new View(() => html`${template()} ${foot()}`);
+  card.root.className = "qm-card qm-public-card";
+  const root = document.createElement("main");
+  root.className = "qm-public";
+  const container = document.createElement("div");
+  container.className = "qm-chart";
+  container.setAttribute("aria-label", chartLabel());
+  root.append(container, card.root);
+  document.body.append(root);
+  // Another link pasted into the same tab.
+  addEventListener("hashchange", () => location.reload());
+  return { card, openChart: (box) => openChart(container, box) };
+}
+
+const foot = () => html`<p class="qm-hint">
+  ${t("sharing.live.notForNavigation")} ${t("sharing.live.whatIs")}
+  <a class="qm-link" href=${`${siteRoot}/`}>${t("sharing.live.aboutSite")}</a>
+</p>`;
+
+function openChart(container: HTMLElement, box: Bbox): ChartMap {
+  const workers = takeEarlyWorkers();
+  const depth = new DepthChartLayer((buffers) => workers.chart.post({ type: "chart-spent", buffers }, buffers));
+  const [west, south, east, north] = box;
+  const view = { lon: (west + east) / 2, lat: (south + north) / 2, zoom: 9 };
+  const chart = new ChartMap(container, themeNow(readThemeRecord()), { depth, view });
+  joinDepthChart({ chart, depth, workers, compute: { setChartWarning: () => {} } });
+  const isLow = innerHeight < LOW_PX;
+  const padding = {
+    ...{ top: MARGIN_PX, right: MARGIN_PX },
+    ...(isLow ? { left: innerWidth / 2, bottom: MARGIN_PX } : { left: MARGIN_PX, bottom: FOOT_PX }),
+  };
+  chart.map.fitBounds([west, south, east, north], { padding, maxZoom: MAX_ZOOM, animate: false });
+  mountMapCredits(chart, { mount: (_, element) => container.after(element) });
+  return chart;
+}
