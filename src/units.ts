@@ -103,6 +103,9 @@ export function fmtLen(metres: number | null | undefined, decimals = 1): string 
 
 export const fmtLen0 = (metres: number | null | undefined): string => fmtLen(metres, 0);
 
+export const fmtSpeed = (mps: number, decimals = 1): string =>
+  `${fixed(mps / MPS_PER[current.speed], decimals)} ${LABEL[current.speed]}`;
+
 /** From half a unit of distance on in that unit, below it as a rounded length. */
 export function fmtRange(metres: number | null | undefined): string {
   if (!isFiniteNumber(metres)) return "—";
@@ -111,9 +114,6 @@ export function fmtRange(metres: number | null | undefined): string {
   const length = toDisplay(metres);
   return `${length < 100 ? Math.round(length) : Math.round(length / 10) * 10} ${lengthUnit()}`;
 }
-
-export const fmtSpeed = (metresPerSecond: number): string =>
-  `${fixed(metresPerSecond / MPS_PER[current.speed], 1)} ${LABEL[current.speed]}`;
 
 /** The value brought to a multiple of the step: down, to the shoal side, or up. */
 export function toSide(value: number, step: number, side: "shoal" | "deep" = "shoal"): number {

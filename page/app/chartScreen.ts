@@ -11,6 +11,7 @@ import { type FrameStep, frameTick } from "../chart/frame/frameTick.ts";
 import { ShownBoat } from "../chart/frame/shownBoat.ts";
 import { ChartMap } from "../chart/map/chartMap.ts";
 import { OwnVessel } from "../chart/ownShip/ownVessel.ts";
+import { ViewedTrack } from "../chart/people/viewedTrack.ts";
 import { readSavedView } from "../chart/renderer/savedView.ts";
 import { MainBar } from "../layout/mainBar.ts";
 import { TaskPanel } from "../layout/tasks.ts";
@@ -153,7 +154,8 @@ function makeChart(parts: PageParts): ChartScreen {
     heard: () => frames.wake(false),
   });
   const tide = tideOnChart({ ...parts, boat, chart, shownTime, core: watch.core });
-  const drawn = { chart, depth, boatSource, boat, vessel, anchor, compute, shownTime, tide };
+  const viewedTrack = chart.add(new ViewedTrack(chart.visibility));
+  const drawn = { chart, depth, boatSource, boat, vessel, viewedTrack, anchor, compute, shownTime, tide };
   const moving = { follow, frames, frameSteps, nextChanges };
   const form = formOnChart({ ...parts, chart, follow, frames });
   const composer = new PostComposer(form);

@@ -17,17 +17,19 @@ import type { ChartScreen } from "./pageParts.ts";
 const account = (): string | null => accountStore.snapshot.user?.id ?? null;
 
 export function joinLog(screen: ChartScreen): void {
-  const { boat, boats, chart, composer, form, menu, openPerson, settings, tasks } = screen;
+  const { boat, boats, chart, composer, form, menu, openers, openPerson, settings, tasks } = screen;
   if (!featureOn("logEntries")) return;
   const pin = chart.add(new FormPin("log"));
   const card = new LogEntryCard({
     ...{ tasks, openPerson },
+    openBoat: (id, name, way) => openers.boat?.(id, way, name),
     edit: (entry) => void edit(entry),
     showSpot: (at) => {
       pin.show(at);
       if (at) void bringIntoSight(screen, at, { roomPx: PIN_ROOM_PX });
     },
   });
+  openers.entry = (id, way) => card.open(id, way);
   const listed: TaskOptions = { back: () => void tasks.openPage("log"), backFrom: t("posts.person.yourLog") };
   const edit = async (entry: LogEntry) => {
     const { id, title, body, at } = entry;

@@ -1,4 +1,5 @@
 // Joins the user's marks: drawn on the chart, set from its menu, moved by a tap, listed in the menu, found by the search.
+import { html } from "lit-html";
 import type { LatLon } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
 import type { Mark } from "../../src/route/mark.ts";
@@ -6,6 +7,8 @@ import { bringIntoSight } from "../chart/follow/bringIntoSight.ts";
 import type { ScreenPoint } from "../chart/map/chartHost.ts";
 import { USER_MARKS_LAYER, UserMarks } from "../chart/userMarks/userMarks.ts";
 import { iconElement } from "../elements/icon.ts";
+import { MoveBar } from "../elements/moveBar.ts";
+import { richText } from "../elements/richText.ts";
 import type { TaskOptions } from "../layout/tasks.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import type { ChartMenuEntry, NamedSpot } from "../model/chartMenuEntry.ts";
@@ -15,7 +18,6 @@ import { markSource } from "../model/search/markSource.ts";
 import { afterShownSeconds } from "../run/shownSeconds.ts";
 import { timeId } from "../run/timeId.ts";
 import { MarkCard } from "../screens/marks/markCard.ts";
-import { MarkMoveBar } from "../screens/marks/markMoveBar.ts";
 import { markName } from "../screens/marks/markRow.ts";
 import { MarksPage } from "../screens/marks/marksPage.ts";
 import type { SpotFacts } from "../screens/routes/spotFacts.ts";
@@ -95,10 +97,10 @@ export function joinMarks(screen: ChartScreen, routes: RoutesController, facts: 
   screen.spotActions.push(entry(() => t("readout.addMark")));
 
   let moving: Mark | null = null;
-  const moveBar = new MarkMoveBar(() => layout.mapWork.stop());
+  const moveBar = new MoveBar(() => layout.mapWork.stop());
   const move = (mark: Mark) => {
     moving = mark;
-    moveBar.show(mark);
+    moveBar.show(richText("marks.moveTap", { name: html`<strong>${markName(mark)}</strong>` }));
     layout.mapWork.start(moveBar.root, () => {
       moving = null;
     });

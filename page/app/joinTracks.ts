@@ -3,7 +3,7 @@ import { t } from "../../src/i18n/index.ts";
 import type { TrackRow } from "../../src/track/tripRecord.ts";
 import { backendClient } from "../backend/backendClient.ts";
 import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
-import { TRACK_ANCHORS, ViewedTrack } from "../chart/people/viewedTrack.ts";
+import { TRACK_ANCHORS } from "../chart/people/viewedTrack.ts";
 import type { TaskOptions } from "../layout/tasks.ts";
 import { trackSource } from "../model/search/trackSource.ts";
 import { dateTimeHere } from "../model/timeHere.ts";
@@ -25,18 +25,17 @@ const BOAT_SILENT_MS = 30_000;
 export function joinTracks(screen: ChartScreen): void {
   const { chart, follow, layout, menu, settings, tasks, toaster, tracks, records } = screen;
   const { saved, links, reads } = tracks;
+  const { viewedTrack: viewed } = screen;
   joinLiveTrack(screen);
 
   const anchorings = new PastAnchorings({
     ...{ store: records.store, runner: records.work, client: backendClient },
     changed: (event) => tracks.uploader.observationsStored({ frames: [], depths: [], events: [event] }),
   });
-  const viewed = chart.add(
-    new ViewedTrack(chart.visibility, {
-      label: ({ setAt }) => t("tracks.anchored", { when: dateTimeHere(setAt) }),
-      select: (id) => askAnchoring(id),
-    }),
-  );
+  viewed.anchorTaps = {
+    label: ({ setAt }) => t("tracks.anchored", { when: dateTimeHere(setAt) }),
+    select: (id) => askAnchoring(id),
+  };
   chart.onReady(() => chart.tapOrder.addThings(TRACK_ANCHORS, viewed));
   const camera = new AnchoringMapCamera(chart, (insets) => follow.pad(insets));
   const boatName = (vesselId: string | undefined) =>

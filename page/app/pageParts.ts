@@ -8,6 +8,7 @@ import type { FrameStep } from "../chart/frame/frameTick.ts";
 import type { ShownBoat } from "../chart/frame/shownBoat.ts";
 import type { ChartMap } from "../chart/map/chartMap.ts";
 import type { OwnVessel } from "../chart/ownShip/ownVessel.ts";
+import type { ViewedTrack } from "../chart/people/viewedTrack.ts";
 import type { PageWatch } from "../core/openWatch.ts";
 import type { LinkOpeners } from "../elements/productLinks.ts";
 import type { MainBar } from "../layout/mainBar.ts";
@@ -126,6 +127,8 @@ export interface ChartScreen extends PageParts {
   readonly boatSource: BoatSource;
   readonly boat: ShownBoat;
   readonly vessel: OwnVessel;
+  /** A way of the past: whoever shows one clears it. */
+  readonly viewedTrack: ViewedTrack;
   readonly anchor: AnchorOverlay;
   readonly compute: ComputeLink;
   /** The time that pictures and words are for: the user may look ahead. */

@@ -8,7 +8,7 @@ import { joinAccount } from "./joinAccount.ts";
 import { joinAis } from "./joinAis.ts";
 import { joinBoat } from "./joinBoat.ts";
 import { joinBoatSize } from "./joinBoatSize.ts";
-import { joinBoats, joinSharedBoats } from "./joinBoats.ts";
+import { joinBoats } from "./joinBoats.ts";
 import { joinCalls } from "./joinCalls.ts";
 import { joinCameras } from "./joinCameras.ts";
 import { joinChartAnchor } from "./joinChartAnchor.ts";
@@ -41,6 +41,7 @@ import { joinSeats } from "./joinSeats.ts";
 import { joinSetNotes } from "./joinSetNotes.ts";
 import { joinLook, joinSettingPages } from "./joinSettingPages.ts";
 import { joinSharing } from "./joinSharing.ts";
+import { joinSocialBoats } from "./joinSocialBoats.ts";
 import { joinTitle } from "./joinTitle.ts";
 import { joinTrackRecords } from "./joinTrackRecords.ts";
 import { joinTracks } from "./joinTracks.ts";
@@ -93,7 +94,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "log", run: joinLog },
   { name: "places", run: joinPlaces },
   { name: "posts", run: joinPosts },
-  { name: "boats of others", run: joinSharedBoats },
+  { name: "boats of others", run: joinSocialBoats },
   { name: "other vessels", run: joinAis },
   { name: "sharing", run: joinSharing },
   { name: "flotillas", run: joinFlotillas },

@@ -50,22 +50,22 @@ export class ViewedTrack implements ChartGroup, TappableThings {
   private host: ChartHost | null = null;
   private isOwn = false;
   private anchors: readonly TrackAnchor[] = [];
-  private readonly anchorTapped: AnchorTaps | null;
+  /** What a tap on an anchor does. */
+  anchorTaps: AnchorTaps | null = null;
 
-  constructor(visibility: Pick<LayerVisibility, "setViewsOwnTrack">, anchorTapped: AnchorTaps | null = null) {
+  constructor(visibility: Pick<LayerVisibility, "setViewsOwnTrack">) {
     this.visibility = visibility;
-    this.anchorTapped = anchorTapped;
   }
 
   hitsAt({ x, y }: ScreenPoint): readonly TapHit[] {
-    const { host, anchorTapped } = this;
-    if (!host || !anchorTapped) return [];
+    const { host, anchorTaps } = this;
+    if (!host || !anchorTaps) return [];
     return this.anchors.flatMap((anchor) => {
       const { id, lat, lon } = anchor;
       const at = project(host.map, lon, lat);
       const isHit = Math.hypot(at.x - x, at.y - y) <= REACH_PX;
-      const select = () => anchorTapped.select(id);
-      return isHit ? [{ key: `anchoring ${id}`, label: anchorTapped.label(anchor), lat, lon, select }] : [];
+      const select = () => anchorTaps.select(id);
+      return isHit ? [{ key: `anchoring ${id}`, label: anchorTaps.label(anchor), lat, lon, select }] : [];
     });
   }
 

@@ -16,7 +16,8 @@ export interface SocialOpeners {
   post?: OpenById;
   /** A log entry. */
   entry?: OpenById;
-  boat?: OpenById;
+  /** `name`: as the screen that asks for her calls her. */
+  boat?: (id: string, way?: WayBack, name?: string) => void;
   flotilla?: OpenById;
   /** `boat`: the one in use unless it is given. */
   sharing?: (section?: SharingSection, boat?: string) => void;

@@ -91,7 +91,7 @@ export class AisTargetCard {
     const { target, ageS, danger, closest } = facts;
     const { cls, sog, cog, callsign, type, dim, mmsi, source } = target;
     const from = [heardBy(target), ...(cls ? [t("cards.ais.class", { cls })] : [])].join(" · ");
-    const speed = isFiniteNumber(sog) ? speedText(sog) : NONE;
+    const speed = isFiniteNumber(sog) ? fmtSpeed(sog * KNOT_MPS) : NONE;
     const course = isFiniteNumber(cog) ? `${String(Math.round(cog) % 360).padStart(3, "0")}°` : NONE;
     const isStale = ageS >= aisStaleS(target);
     return html`
@@ -117,8 +117,6 @@ const line = (words: string | null) => (words === null ? nothing : html`<span>${
 
 const row = (name: string, words: string | null, isWarning = false): unknown =>
   words === null ? nothing : html`<dt>${name}</dt><dd ?data-warn=${isWarning}>${words}</dd>`;
-
-const speedText = (knots: number): string => fmtSpeed(knots * KNOT_MPS);
 
 function sizeText([bow, stern, port, starboard]: NonNullable<AisTarget["dim"]>): string {
   const [length, beam] = [bow + stern, port + starboard];

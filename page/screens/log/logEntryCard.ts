@@ -15,6 +15,7 @@ import { profileCards } from "../../model/account/profileCards.ts";
 import { logLikes } from "../../model/likes.ts";
 import { logReads } from "../../model/social/logReads.ts";
 import { logWrites } from "../../model/social/logWrites.ts";
+import type { WayBack } from "../../model/social/socialOpeners.ts";
 import { dateTimeHere } from "../../model/timeHere.ts";
 import { reportContent } from "../social/reportContent.ts";
 import { askDrop, sendingLine } from "./logRows.ts";
@@ -22,7 +23,7 @@ import { askDrop, sendingLine } from "./logRows.ts";
 export interface LogEntryCardHost {
   readonly tasks: TaskPanel;
   readonly openPerson: (id: string, name: string) => void;
-  readonly openBoat?: (id: string, name: string) => void;
+  readonly openBoat: (id: string, name: string, way: WayBack) => void;
   readonly edit: (entry: LogEntry) => void;
   /** Shows where it was written; null: nowhere. */
   readonly showSpot: (at: LatLon | null) => void;
@@ -81,8 +82,10 @@ export class LogEntryCard {
     if (!this.sent) void this.read();
   }
 
-  reopen(): void {
-    if (this.id !== null) this.open(this.id, this.options);
+  /** From what is opened from this entry. */
+  private get wayBack(): WayBack {
+    const { id, options } = this;
+    return { back: () => id !== null && this.open(id, options), backFrom: t("boatPage.log.entry") };
   }
 
   private async read(): Promise<void> {
@@ -171,9 +174,9 @@ export class LogEntryCard {
       </div>
       ${wordsOfEntry(entry)} ${photoStrip(photos, (start) => viewPhotos(entry, photos, start, reportPhoto))}
       ${
-        boat && vessel && host.openBoat
+        boat && vessel
           ? html`<p>
-              <button type="button" class="qm-link" @click=${() => host.openBoat?.(vessel, boat)}>
+              <button type="button" class="qm-link" @click=${() => host.openBoat(vessel, boat, this.wayBack)}>
                 ${t("boatPage.log.aboardBoat", { boat })}
               </button>
             </p>`

@@ -1,0 +1,214 @@
+// Joins the card of a boat with all that tells of her: the registry, her profile, her log, friends and flotillas.
+import { html } from "lit-html";
+import type { LatLon } from "../../src/geo.ts";
+import { t } from "../../src/i18n/index.ts";
+import { isRecord } from "../../src/json.ts";
+import type { BoatPerson } from "../../src/social/boatProfile.ts";
+import { parseBoatSampleRow } from "../../src/social/boatSample.ts";
+import { boatLiveness, type LiveBoat, type PublicBoat, type TrackPoint } from "../../src/social/liveBoat.ts";
+import { boatShareLine } from "../../src/social/sharingWords.ts";
+import { directThread } from "../../src/watch/chat/chatThreads.ts";
+import { featureOn } from "../backend/buildSettings.ts";
+import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
+import { bringIntoSight } from "../chart/follow/bringIntoSight.ts";
+import { openDialog } from "../elements/dialogs.ts";
+import { MoveBar } from "../elements/moveBar.ts";
+import { personRow } from "../elements/photos/personRow.ts";
+import { richText } from "../elements/richText.ts";
+import type { TaskOptions } from "../layout/tasks.ts";
+import { accountStore } from "../model/account/accountStore.ts";
+import { boatProfiles } from "../model/boats/boatProfiles.ts";
+import { logReads } from "../model/social/logReads.ts";
+import { dateHere } from "../model/timeHere.ts";
+import { boatLogSection } from "../screens/log/boatLogSection.ts";
+import { BoatCard } from "../screens/social/boatCard/boatCard.ts";
+import {
+  type AwayBoat,
+  awayBoatFacts,
+  type BoatCardFacts,
+  boatCardSocial,
+  type NamedBoat,
+  publicBoatFacts,
+  sharedBoatFacts,
+} from "../screens/social/boatCard/boatCardFacts.ts";
+import { JourneyPage } from "../screens/social/boatCard/journeyPage.ts";
+import type { ChartScreen } from "./pageParts.ts";
+
+const FIT = { maxZoom: 14, ms: 550 } as const;
+const FIT_MARGIN_PX = 40;
+
+const account = (): string | null => accountStore.snapshot.user?.id ?? null;
+
+export interface ChartBoats {
+  readonly shared: () => readonly LiveBoat[];
+  readonly others: () => readonly PublicBoat[];
+  /** What shows of the way of one of the others. */
+  readonly wayOf: (boat: string) => readonly TrackPoint[];
+  readonly select: (boat: string | null) => void;
+}
+
+/** Answers how a boat of the chart opens. */
+export function joinBoatCard(screen: ChartScreen, chartBoats: ChartBoats): (boat: string) => void {
+  const { boats, boatSharing, follows, friends, openers, publicBoats, settings, tasks, toaster } = screen;
+  const journey = joinJourney(screen);
+  const moveBoat = joinMoveBoat(screen);
+  let shown: AwayBoat | null = null;
+
+  const onChart = (id: string): LiveBoat | PublicBoat | undefined =>
+    [...chartBoats.shared(), ...chartBoats.others()].find((boat) => boat.id === id);
+  const sampleOf = (id: string) => {
+    const row = screen.social.select("shared").find(({ vessel_id }) => vessel_id === id);
+    return isRecord(row?.sample) ? parseBoatSampleRow({ ...row.sample, vessel_id: id }) : null;
+  };
+  const factsOf = (boat: AwayBoat): BoatCardFacts | null => {
+    const { id, preview, isAway } = boat;
+    const [now, own] = [Date.now(), account()];
+    const [profile, read] = [boatProfiles.profile(id), boatProfiles.state(id)];
+    const found = preview ? undefined : onChart(id);
+    if (!found) {
+      const known = { profile, read, boat: publicBoats.find(id), status: boatSharing.of(id).status };
+      return isAway ? awayBoatFacts(boat, known, own, now) : null;
+    }
+    const names = new Map(friends.list.map(({ userId, name }) => [userId, name]));
+    const social = boatCardSocial(found, { profile, read, own, friends: names });
+    if ("mine" in found) return sharedBoatFacts(found, social, sampleOf(id), now);
+    const since = chartBoats.wayOf(id)[0]?.[2];
+    return publicBoatFacts(found, social, since === undefined ? null : dateHere(since), now);
+  };
+
+  const card = new BoatCard({
+    ...{ tasks, factsOf, message: (people) => message(screen, people) },
+    follows: [
+      (changed) => boats.subscribe(changed),
+      (changed) => publicBoats.subscribe(changed),
+      (changed) => boatProfiles.onChange(changed),
+      (changed) => logReads.onChange(changed),
+      (changed) => friends.subscribe(changed),
+      (changed) => follows.subscribe(changed),
+      boatSharing.follow(() =>
+        shown && boats.list.some(({ id, mine }) => mine && id === shown?.id) ? shown.id : null,
+      ),
+    ],
+    shown: (boat) => {
+      shown = boat;
+      chartBoats.select(boat?.id ?? null);
+      boatSharing.sync();
+      if (!boat) return;
+      void boatProfiles.read(boat.id);
+      if (featureOn("logEntries")) void logReads.readLog({ vessel: boat.id });
+      const at = onChart(boat.id);
+      if (at) void bringIntoSight(screen, at);
+    },
+    openPerson: ({ id, name }) => screen.openPerson(id, name ?? ""),
+    openBoat: (boat, options) => open(boat, options),
+    markOf: (person) => {
+      if (friends.list.some(({ userId }) => userId === person)) return "friend";
+      return follows.following(person) ? "following" : null;
+    },
+    readProfile: (id) => void boatProfiles.read(id),
+    openJourney: (boat, back) => journey.open(boat, back),
+    ownActions: (boat) => {
+      const { vessels } = settings;
+      const registered = boats.list.find(({ id }) => id === boat.id);
+      const isLive = !registered || boatLiveness(registered, Date.now()).live;
+      const archive = () => {
+        if (vessels.setArchived(boat.id, true)) tasks.close();
+        else toaster.show(t("account.vessel.crews"), { tone: "warn" });
+      };
+      return {
+        sharing: boatShareLine(boatSharing.lineOf(boat.id), boat.name, Date.now()),
+        openSharing: () => openers.sharing?.("boat", boat.id),
+        move: isLive ? null : () => moveBoat(boat, (words) => card.say(boat.id, words)),
+        archive: vessels.get(boat.id) ? archive : null,
+      };
+    },
+    log: ({ id }, way) =>
+      featureOn("logEntries")
+        ? boatLogSection(logReads.log({ vessel: id }) ?? [], (entry) => openers.entry?.(entry.id, way))
+        : null,
+  });
+  const open = (boat: NamedBoat, options: TaskOptions = {}) => void card.open(boat, options);
+  openers.boat = (id, way, name = "") => open({ id, name }, way);
+  return (id) => open({ id, name: "" });
+}
+
+/** To the one who is there, or to one of several. */
+function message({ threads }: ChartScreen, people: readonly BoatPerson[]): void {
+  const own = account();
+  if (own === null) return;
+  const write = (person: BoatPerson) => threads.open(directThread(own, person.id));
+  const [only] = people;
+  if (only && people.length === 1) {
+    write(only);
+    return;
+  }
+  const choose = (person: BoatPerson) => () => {
+    dialog.close();
+    write(person);
+  };
+  const row = (person: BoatPerson) =>
+    html`<li>
+      ${personRow({ name: person.name?.trim() || t("social.news.aSailor"), photo: person.photo, open: choose(person) })}
+    </li>`;
+  const content = () => html`<ul class="qm-rows">${people.map(row)}</ul>`;
+  const dialog = openDialog({ title: t("posts.person.message"), content });
+}
+
+function joinJourney(screen: ChartScreen): JourneyPage {
+  const { chart, follow, layout, tasks, viewedTrack } = screen;
+  const camera = new AnchoringMapCamera(chart, (insets) => follow.pad(insets));
+  const readSpots = async (vessel: string): Promise<readonly LatLon[]> => {
+    if (!featureOn("logEntries")) return [];
+    await logReads.readLog({ vessel });
+    return (logReads.log({ vessel }) ?? []).flatMap(({ at }) => at ?? []);
+  };
+  return new JourneyPage({
+    ...{ tasks, readSpots },
+    draw: ({ points }, spots, isFitted) => {
+      const line = points.map(([lon, lat]) => [lon, lat]);
+      viewedTrack.setViewedTrack(
+        [line],
+        spots.map(({ lon, lat }) => [lon, lat]),
+      );
+      if (!isFitted || points.length === 0) return;
+      void layout.settle().then(() => {
+        follow.setMode("free");
+        follow.placed();
+        const places = points.map(([lon, lat]) => ({ lon, lat }));
+        camera.fit(places, layout.openChartPadding(FIT_MARGIN_PX), FIT);
+      });
+    },
+    clear: () => {
+      viewedTrack.clear();
+      follow.giveBack();
+    },
+  });
+}
+
+/** Puts an own boat that nobody is aboard where she lies. `say` tells why she stays. */
+function joinMoveBoat({ boats, chart, layout }: ChartScreen): (boat: NamedBoat, say: (words: string) => void) => void {
+  let moving: { readonly boat: NamedBoat; readonly say: (words: string) => void } | null = null;
+  const bar = new MoveBar(() => layout.mapWork.stop());
+  chart.onReady(() => {
+    chart.tapOrder.add("work", ({ at }) => {
+      const work = moving;
+      if (!work) return null;
+      return () => {
+        layout.mapWork.stop();
+        void place(work, at);
+      };
+    });
+  });
+  const place = async ({ boat, say }: NonNullable<typeof moving>, { lon, lat }: LatLon) => {
+    const { said } = await boats.placeByHand(boat.id, lon, lat);
+    if (said === "placed") say("");
+    else say(said === "live" ? t("boatPage.card.moveLive", { boat: boat.name }) : t("account.failed"));
+  };
+  return (boat, say) => {
+    moving = { boat, say };
+    bar.show(richText("boatPage.card.moveTap", { name: html`<strong>${boat.name}</strong>` }));
+    layout.mapWork.start(bar.root, () => {
+      moving = null;
+    });
+  };
+}
