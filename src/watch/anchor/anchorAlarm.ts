@@ -1,10 +1,12 @@
 // The watch core's anchor watch: which positions are judged, the anchor shared with the crew, and how it is shown.
+import { distanceM } from "../../geo.ts";
 import { t as words } from "../../i18n/index.ts";
 import type { InstrumentSnapshot, Receivers } from "../../nmea/reading.ts";
 import type { AnchoredSpot } from "../../nmea/receivers.ts";
 import type { BoatLinkProblem } from "../../nmea/signalk/boatSignalK.ts";
 import { earliest } from "../../numbers.ts";
 import { type AnchorPlace, BOAT_GPS } from "../../ops/aboard/aboardStep.ts";
+import type { BoatPosition } from "../../ops/boatPosition.ts";
 import { setUnits } from "../../units.ts";
 import type { StepClock } from "../context.ts";
 import type { CrewFact } from "../crew/crewFacts.ts";
@@ -12,7 +14,7 @@ import type { CoreCommand, CoreInput } from "../input.ts";
 import type { CoreLogRow, Persist } from "../request.ts";
 import { anchorCommand } from "./anchorCommands.ts";
 import { type AnchorSnapshot, readAnchorSnapshot } from "./anchorSnapshot.ts";
-import { type AnchorSource, sourceKey } from "./anchorSource.ts";
+import { type AnchorSource, SOURCE_QUIET_MS, sourceKey } from "./anchorSource.ts";
 import type { AnchorState } from "./anchorState.ts";
 import { Breadcrumb, type DragView, dragView, eventForPage } from "./anchorView.ts";
 import { BoatAnchor } from "./boatAnchor.ts";
@@ -47,6 +49,8 @@ export class AnchorAlarm {
   private readonly breadcrumb = new Breadcrumb();
   private linkProblem: BoatLinkProblem | null = null;
   private pressed: CoreCommand[] = [];
+  /** The watched source is silent, and the boat known to lie outside her circle. */
+  private isElsewhere = false;
   /** Anchor events, each completed with the anchor that was held in the step that told it. */
   private readonly completed = new WeakMap<ToldEvent, ToldEvent>();
   /** The last event row shown of each run of the judge. */
@@ -170,7 +174,15 @@ export class AnchorAlarm {
   }
 
   get insideRing(): boolean {
-    return this.state.drag.insideRing;
+    return this.state.drag.insideRing && !this.isElsewhere;
+  }
+
+  /** A watched source that is silent tells nothing of a boat that sails off: where else she is known to be counts then. */
+  boatAt({ t }: StepClock, boat: BoatPosition | null): void {
+    const { anchor, judgedFix, radius } = this.state.drag.state;
+    const isSilent = judgedFix === null || t - judgedFix.time >= SOURCE_QUIET_MS;
+    const isKnown = anchor !== null && isSilent && boat !== null && boat.kind !== "last-known";
+    this.isElsewhere = isKnown && distanceM(boat, anchor) > radius + 2 * boat.accuracy + this.hull;
   }
 
   /** The vessel's length overall in metres. */

@@ -64,15 +64,26 @@ export class CollisionWatch {
       seen.add(vessel.target.mmsi);
       this.report(vessel, own, nowMs);
     }
-    const left = picture && shown.length >= AIS_MAX_TARGETS ? aisOwnMmsis(picture, nowMs) : null;
+    // A full picture leaves out vessels that are there. The own boat may have had a place in it.
+    const isFull = picture !== null && picture.targets.length + picture.own.length >= AIS_MAX_TARGETS;
+    const left = isFull ? aisOwnMmsis(picture, nowMs) : null;
     for (const [mmsi, judgement] of this.judged) {
       if (seen.has(mmsi)) continue;
-      // A full picture leaves out vessels that are there.
       const isThere = left !== null && !left.has(mmsi) && nowMs - judgement.track.tMs < AIS_GONE_S * 1000;
-      if (isThere && this.judged.size <= JUDGED_MAX) assessNow(judgement, own, nowMs);
+      if (isThere) assessNow(judgement, own, nowMs);
       else this.judged.delete(mmsi);
     }
+    this.dropSurplus(seen);
     return own?.underWay ? this.alert(nowMs) : [];
+  }
+
+  /** Those that come close stay longest, then those heard last. */
+  private dropSurplus(shown: ReadonlySet<number>): void {
+    const surplus = this.judged.size - JUDGED_MAX;
+    if (surplus <= 0) return;
+    const others = [...this.judged].filter(([mmsi]) => !shown.has(mmsi));
+    others.sort(([, a], [, b]) => a.hits - b.hits || a.track.tMs - b.track.tMs);
+    for (const [mmsi] of others.slice(0, surplus)) this.judged.delete(mmsi);
   }
 
   private report({ target, ageS }: ShownAisTarget, own: OwnState | null, nowMs: number): void {

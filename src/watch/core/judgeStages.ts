@@ -29,7 +29,8 @@ export const judgeStages = {
     });
   }),
 
-  anchorInstruments: clocked([], ({ anchor, instruments }, { selection }, _, c) => {
+  anchorInstruments: clocked([], ({ anchor, instruments }, { selection, positions }, _, c) => {
+    anchor.boatAt(c, positions.boatPosition);
     anchor.instruments(c, selection.snapshot, selection.sources, instruments.receivers);
   }),
 

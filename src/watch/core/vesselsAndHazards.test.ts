@@ -104,15 +104,16 @@ describe("a ship steered onto the boat", () => {
   });
 
   it.each([
-    ["with 600 others about", 1, 600, false],
-    ["while the GPS speaks every 8 s", 8, 0, false],
-    ["while the GPS speaks every 10 s", 10, 0, false],
-    ["also when the anchor is still set", 1, 0, true],
-  ])("is told of once and in time, %s", { timeout: 180_000 }, (_, everyS, count, anchored) => {
+    ["with 600 others about", 1, 600, null],
+    ["while the GPS speaks every 8 s", 8, 0, null],
+    ["while the GPS speaks every 10 s", 10, 0, null],
+    ["also when the anchor is still set", 1, 0, "boat"],
+    ["also when the anchor is still set, and its watched source silent", 1, 0, "self"],
+  ])("is told of once and in time, %s", { timeout: 180_000 }, (_, everyS, count, watched) => {
     gps = { everyS, says: "rmc" };
     const others = strait(count);
     device.command("ais.picture", { on: true });
-    if (anchored) device.command("anchor.drop", { ...HOME, radius: 35, source: { kind: "boat" } });
+    if (watched) device.command("anchor.drop", { ...HOME, radius: 35, source: { kind: watched } });
     sail(20, []);
     boat.sail(clock.m, 6 * KNOT_MPS, 0);
     const toldS: number[] = [];

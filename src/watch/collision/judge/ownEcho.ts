@@ -21,5 +21,5 @@ export function echoReports(reports: number, track: TargetTrack, report: AisTarg
   if (isOwnEcho(reports) || !own.underWay) return reports;
   const { P, ve, vn } = track;
   const spreadMps = Math.sqrt((P[10] as number) + (P[15] as number) + 2 * own.velSigmaMps ** 2);
-  return Math.hypot(ve - own.ve, vn - own.vn) <= SIGMAS * spreadMps ? reports + 1 : reports;
+  return Math.hypot(ve - own.ve, vn - own.vn) <= SIGMAS * spreadMps ? reports + 1 : 0;
 }
