@@ -87,12 +87,23 @@ describe("a boat's GPS that repeats one position", () => {
   }
   const anchor = { ...BOAT, radiusM: 40, judges: "boat-gps" };
   const coast = { version: 1, ground: () => "coast" as const, coarse: () => false };
+  const sea = { version: 1, ground: () => "water" as const, coarse: () => false };
 
   it.each<[string, string | undefined, Night]>([
     ["while she makes way by its own speed gives way", undefined, { told: 2, own: 2 }],
     ["and her speed too, to a device that went on", undefined, { told: 0, own: 2 }],
     ["is right while both lie still", "boat-gps", { told: 0, own: 0 }],
     ["is right of a boat at anchor, where the device left her", "boat-gps", { told: 0, own: 2, facts: { anchor } }],
+    [
+      "gives way to a device that went on with her, her anchor still set",
+      undefined,
+      { told: 0, own: 2, facts: { anchor, land: sea } },
+    ],
+    [
+      "is right of a boat at anchor, for a device that no longer hears her",
+      "boat-gps",
+      { told: 0, own: 2, facts: { anchor, land: sea, instruments: false } },
+    ],
     [
       "is right near a shore, where the device may have left her",
       "boat-gps",

@@ -1,5 +1,5 @@
 // The core's one answer to where the boat is, and which fix the track records.
-import { parsePlace } from "../geo.ts";
+import { distanceM, parsePlace } from "../geo.ts";
 import { asText, recordOf } from "../json.ts";
 import type { InstrumentSnapshot } from "../nmea/reading.ts";
 import { finiteOrNull, isFiniteNumber, isPositiveNumber } from "../numbers.ts";
@@ -137,13 +137,16 @@ export class PositionSource {
 
   /**
    * Whether this device tells better than the boat's GPS where she is. One that is carried off a moored boat may leave a
-   * good GPS behind, which stands still in a calm: only open water about it shows that she sails.
+   * good GPS behind, which stands still in a calm: only open water about it shows that she sails. A dinghy crosses that
+   * too: while an anchor is set, the device must be out of the circle and still hear the boat's instruments.
    */
-  private trustsOwn(own: OwnFix | null, now: number, { anchor }: PositionFacts): boolean {
+  private trustsOwn(own: OwnFix | null, now: number, { anchor, instruments }: PositionFacts): boolean {
     const { ashore, grounds } = this.aboard.view;
-    if (!this.frozen.isOutrun || ashore || anchor !== null || !fresh(own, now)) return false;
+    if (!this.frozen.isOutrun || ashore || !own || !fresh(own, now)) return false;
+    if (this.isOwnTrusted) return true;
     const ground = grounds[SELF] ?? null;
-    return this.isOwnTrusted || ground === null || ground === "water";
+    if (anchor === null) return ground === null || ground === "water";
+    return ground === "water" && instruments && distanceM(own, anchor) > anchor.radiusM + 2 * own.accuracy;
   }
 
   private takeFix(input: CoreInput, now: number): void {
