@@ -22,8 +22,16 @@ test("what waited on a link that stalls keeps its age", () => {
 });
 
 test("a sender whose clock is set back is late for less than a position lasts", () => {
-  const ages = agesMs(everySecond(60, (s) => (s < 40 ? -18_000 : 250)));
-  expect(ages.slice(38, 45)).toEqual([0, 0, 18_250, 18_250, 18_250, 0, 0]);
+  const clockMs = (s: number) => (s < 40 ? 18_000 : 0);
+  const ages = agesMs(Array.from({ length: 60 }, (_, s) => [s * 1000 + clockMs(s), s * 1000 + 250] as const));
+  expect(ages.slice(38, 45)).toEqual([0, 0, 18_000, 18_000, 18_000, 0, 0]);
+});
+
+test.each([
+  ["at once", (s: number) => (s < 30 ? 0 : 10_000)],
+  ["bit by bit", (s: number) => Math.min(Math.max(0, (s - 30) * 500), 10_000)],
+])("on a link that becomes ten seconds slow %s no position is given out for a new one", (_, lagOf) => {
+  expect(agesMs(everySecond(60, lagOf)).slice(52)).toEqual(Array.from({ length: 8 }, () => 10_000));
 });
 
 test("a clock that goes too fast is followed", () => {

@@ -5,8 +5,8 @@ const KEPT = 32;
 /** By how much later a message may come than the quickest and still count as one of the same clock. */
 const LATE_MS = 2000;
 /**
- * Late messages that stay as late for so long were not held up, for what waited on the way comes in a rush: the source's
- * clock was set. A boat's position outlasts that long.
+ * Once stamps have fallen back, messages that stay as late for so long come of a clock that was set: what waited on the
+ * way comes in a rush. A boat's position outlasts that long. A link alone that has become slower sends no stamp back.
  */
 const EVEN_MS = 1000;
 const SET_AFTER_MS = 3000;
@@ -22,28 +22,41 @@ export class LeastLag {
   ms = Number.POSITIVE_INFINITY;
   private readonly lags = new RecentNumbers(KEPT);
   private lastMs = 0;
+  private lastAtMs = Number.NEGATIVE_INFINITY;
+  /** From one stamp to the next, while they came in time; endless before there were two, which cannot tell yet. */
+  private stepMs = 0;
   /** The running row of late messages. */
-  private late: { readonly sinceMs: number; readonly least: number; readonly most: number } | null = null;
+  private late: {
+    readonly sinceMs: number;
+    readonly least: number;
+    readonly most: number;
+    readonly hasFallenBack: boolean;
+  } | null = null;
 
   /** Takes a message that was received at `atMs`, and answers the least lag with it. Both times are of one clock. */
   note(lagMs: number, atMs: number): number {
-    if (Math.abs(lagMs - this.lastMs) >= OTHER_DAY_MS) this.begin();
+    const riseMs = lagMs - this.lastMs;
+    const stepMs = atMs - this.lastAtMs - riseMs;
+    if (Math.abs(riseMs) >= OTHER_DAY_MS) this.begin();
     this.lastMs = lagMs;
+    this.lastAtMs = atMs;
     const dropped = this.lags.push(lagMs);
     this.ms = dropped === this.ms ? this.lags.least() : Math.min(this.ms, lagMs);
-    this.followLate(lagMs, atMs);
+    if (lagMs - this.ms > LATE_MS) this.followLate(lagMs, atMs, riseMs > LATE_MS && this.stepMs - stepMs > riseMs / 2);
+    else {
+      this.late = null;
+      this.stepMs = stepMs;
+    }
     return this.ms;
   }
 
-  private followLate(lagMs: number, atMs: number): void {
-    if (lagMs - this.ms <= LATE_MS) {
-      this.late = null;
-      return;
-    }
-    const { sinceMs, least, most } = this.late ?? { sinceMs: atMs, least: lagMs, most: lagMs };
+  private followLate(lagMs: number, atMs: number, fallsBack: boolean): void {
+    const anew = { sinceMs: atMs, least: lagMs, most: lagMs };
+    const { sinceMs, least, most } = this.late ?? anew;
+    const hasFallenBack = fallsBack || this.late?.hasFallenBack === true;
     const run = { sinceMs, least: Math.min(least, lagMs), most: Math.max(most, lagMs) };
-    this.late = run.most - run.least <= EVEN_MS ? run : { sinceMs: atMs, least: lagMs, most: lagMs };
-    if (atMs - this.late.sinceMs < SET_AFTER_MS) return;
+    this.late = { ...(run.most - run.least <= EVEN_MS ? run : anew), hasFallenBack };
+    if (!hasFallenBack || atMs - this.late.sinceMs < SET_AFTER_MS) return;
     const set = this.late.least;
     this.begin();
     this.lags.push(set);
