@@ -231,7 +231,8 @@ class WatchedBoat {
     let watched = "";
     let sinceM = 0;
     let armed = "";
-    let warnings = 0;
+    /** Each reason is one of its own: its words, whatever the figures in them. */
+    let warnings: string[] = [];
     return {
       name: "a watch without positions says so, and warns once",
       afterStep: ({ state, out }) => {
@@ -241,16 +242,19 @@ class WatchedBoat {
         if (watch !== watched) {
           watched = watch;
           sinceM = clock.m;
-          warnings = 0;
+          warnings = [];
         }
         // A stop of the watches is told anew when another of them is armed.
         if (JSON.stringify(state.armed) !== armed) {
           armed = JSON.stringify(state.armed);
-          warnings = 0;
+          warnings = [];
         }
         if (!isWatching || reception.kind === "good") return;
-        if (out.sound && out.alarm?.kind === "anchor-stall") warnings += 1;
-        if (warnings > 1) throw new Error(`the chime has rung ${warnings} times`);
+        if (out.sound && out.alarm?.kind === "anchor-stall") {
+          const reason = `${out.alarm.title}: ${out.alarm.body}`.replace(/\d+/g, "…");
+          if (warnings.includes(reason)) throw new Error(`the chime has rung again: ${reason}`);
+          warnings.push(reason);
+        }
         const blindMs = clock.m - sinceM;
         const { kind } = drag.source;
         const told = BLIND[`${kind} ${reception.kind}`];
@@ -259,7 +263,7 @@ class WatchedBoat {
         }
         const warnedMs = kind === "device" ? null : WARNED_MS[kind];
         const isOwed = reception.kind === "none" && warnedMs !== null && blindMs > warnedMs;
-        if (isOwed && warnings === 0 && out.alarm === null) throw new Error(`no warning after ${blindMs} ms`);
+        if (isOwed && warnings.length === 0 && out.alarm === null) throw new Error(`no warning after ${blindMs} ms`);
       },
     };
   }

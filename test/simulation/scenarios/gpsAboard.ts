@@ -41,7 +41,7 @@ export const gpsAboard: Scenario = {
 /** A second receiver, or another boat's, tells for ever where it was when it began. */
 function standStill(world: World, link: StutteringLink, source: string): void {
   const { clock, random, boat, reception } = world;
-  const startMs = random.whole(QUIET_M, QUIET_M + 60_000);
+  const startMs = random.whole(0, QUIET_M + 60_000);
   clock.set(() => {
     const here = { ...boat.at(clock.m), speedMps: 0 };
     startReceiver(world, link, { talker: "GN", source, seen: () => reception.seen() && here });
