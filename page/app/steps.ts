@@ -28,6 +28,7 @@ import { joinHachures } from "./joinHachures.ts";
 import { joinHistorySync } from "./joinHistorySync.ts";
 import { joinLinks } from "./joinLinks.ts";
 import { joinLog } from "./joinLog.ts";
+import { joinMeasure } from "./joinMeasure.ts";
 import { joinMessages } from "./joinMessages.ts";
 import { joinNotices } from "./joinNotices.ts";
 import { joinPhotos } from "./joinPhotos.ts";
@@ -101,6 +102,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "aboard", run: joinAboard },
   { name: "crew", run: joinCrew },
   { name: "search", run: joinSearch },
+  { name: "measuring", run: joinMeasure },
   { name: "menu", run: ({ mainBar, menu }) => mainBar.add(menu.button) },
   { name: "menu of the chart", run: joinChartMenu },
   { name: "report button", run: joinReportButton },

@@ -21,6 +21,7 @@ const DEDUPED: ReadonlySet<string> = new Set([
   "search-src",
   "current-src",
   "current-label-src",
+  "measure-src",
 ]);
 
 /** What the user drags, and where the boat is: these move with the camera. */

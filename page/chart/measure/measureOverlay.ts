@@ -1,0 +1,144 @@
+// What a measurement draws on the chart: a line, its ends, which can be dragged, a leader from the boat, and the figure.
+import "./measure.css";
+import type { Feature } from "geojson";
+import { Marker } from "maplibre-gl";
+import type { LatLon } from "../../../src/geo.ts";
+import { guardMarkerDrag } from "../anchor/markerDrag.ts";
+import { casedLine, recolourCasedLine } from "../map/casedLine.ts";
+import type { ChartGroup, ChartHost, ChartLook } from "../map/chartHost.ts";
+import { kindIs, lineFeature } from "../map/features.ts";
+import { EMPTY } from "../map/overlaySources.ts";
+
+export const MEASURE_ENDS = ["a", "b"] as const;
+export type MeasureEnd = (typeof MEASURE_ENDS)[number];
+
+export interface MeasurePicture {
+  readonly a?: LatLon;
+  readonly b?: LatLon;
+  readonly segment?: readonly [LatLon, LatLon];
+  /** From the boat. */
+  readonly leader?: readonly [LatLon, LatLon];
+  readonly readout?: string;
+  readonly labelAt?: LatLon;
+}
+
+type EndMoved = (end: MeasureEnd, at: LatLon, how: "drag" | "dragend") => void;
+
+const SOURCE = "measure-src";
+/** The figure stands beside its point, so that a finger on the point leaves it in sight. */
+const LABEL_OFFSET: [number, number] = [0, -18];
+
+export class MeasureOverlay implements ChartGroup {
+  readonly name = "measure";
+  private host: ChartHost | undefined;
+  private readonly moved: EndMoved;
+  private readonly ends = new Map<MeasureEnd, Marker>();
+  private label: Marker | undefined;
+  private held: MeasureEnd | null = null;
+
+  constructor(moved: EndMoved) {
+    this.moved = moved;
+  }
+
+  addLayers(host: ChartHost): void {
+    this.host = host;
+    host.addSource(SOURCE);
+    const { core, casing } = host.look.vessel;
+    const line = casedLine({
+      id: "measure-line",
+      source: SOURCE,
+      filter: kindIs("segment"),
+      layout: { "line-cap": "round" },
+      casing: { "line-color": casing, "line-width": 5, "line-opacity": 0.9 },
+      core: { "line-color": core, "line-width": 2 },
+    });
+    for (const layer of line) host.addLayer(layer);
+    host.addLayer({
+      id: "measure-leader",
+      type: "line",
+      source: SOURCE,
+      filter: kindIs("leader"),
+      paint: { "line-color": core, "line-width": 2, "line-dasharray": [2, 1.5] },
+    });
+  }
+
+  recolour({ vessel: { core, casing } }: ChartLook): void {
+    const map = this.host?.map;
+    if (!map) return;
+    recolourCasedLine(map, "measure-line", core, casing);
+    map.setPaintProperty("measure-leader", "line-color", core);
+  }
+
+  setDistanceOverlay(picture: MeasurePicture): void {
+    const { host } = this;
+    if (!host) return;
+    const { segment, leader, readout = "", labelAt } = picture;
+    const features: Feature[] = [];
+    if (segment) features.push(lineFeature(segment, { kind: "segment" }));
+    if (leader) features.push(lineFeature(leader, { kind: "leader" }));
+    host.put(SOURCE, features.length > 0 ? { type: "FeatureCollection", features } : EMPTY);
+    for (const end of MEASURE_ENDS) this.placeEnd(end, picture[end]);
+    this.placeLabel(readout, labelAt);
+  }
+
+  clearDistanceMeasure(): void {
+    this.setDistanceOverlay({});
+  }
+
+  /** It lies on the boat, and goes with her. */
+  setMeasureSnapped(end: MeasureEnd, on: boolean): void {
+    this.ends.get(end)?.getElement().classList.toggle("snapped", on);
+  }
+
+  clear(): void {
+    this.clearDistanceMeasure();
+  }
+
+  private placeEnd(end: MeasureEnd, at: LatLon | undefined): void {
+    let marker = this.ends.get(end);
+    if (!marker && !at) return;
+    marker ??= this.makeEnd(end);
+    marker.getElement().hidden = at === undefined;
+    // The finger has it.
+    if (at && this.held !== end) marker.setLngLat([at.lon, at.lat]);
+  }
+
+  private makeEnd(end: MeasureEnd): Marker {
+    const element = document.createElement("div");
+    element.className = "qm-measure-end";
+    const marker = this.mount(new Marker({ element, anchor: "center", draggable: true }));
+    guardMarkerDrag(marker, {
+      start: () => {
+        this.held = end;
+      },
+      drag: (at) => this.moved(end, at, "drag"),
+      end: (at) => {
+        this.held = null;
+        this.moved(end, at, "dragend");
+      },
+    });
+    this.ends.set(end, marker);
+    return marker;
+  }
+
+  private placeLabel(words: string, at: LatLon | undefined): void {
+    if (!this.label && !at) return;
+    this.label ??= this.makeLabel();
+    const element = this.label.getElement();
+    element.hidden = at === undefined || words === "";
+    if (element.textContent !== words) element.textContent = words;
+    if (at) this.label.setLngLat([at.lon, at.lat]);
+  }
+
+  private makeLabel(): Marker {
+    const element = document.createElement("div");
+    element.className = "qm-measure-label";
+    element.setAttribute("role", "status");
+    return this.mount(new Marker({ element, anchor: "bottom", offset: LABEL_OFFSET }));
+  }
+
+  private mount(marker: Marker): Marker {
+    const { map } = this.host ?? {};
+    return map ? marker.setLngLat(map.getCenter()).addTo(map) : marker;
+  }
+}
