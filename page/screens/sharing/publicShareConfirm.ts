@@ -10,6 +10,11 @@ import type { Outcome } from "../../model/outcome.ts";
 
 const NAME_MAX = 40;
 const BOAT_NAME_MAX = 60;
+/**
+ * On a low screen an empty field stands out of sight. So the button stays on, and the browser leads to what is missing
+ * before it sends the form.
+ */
+const SOME_WORDS = ".*\\S.*";
 const LINES = [
   "sharing.confirm.line1",
   "sharing.confirm.line2",
@@ -47,7 +52,7 @@ export class PublicShareConfirm {
     let dialog: Dialog | null = null;
     const turnOn = async (event: Event) => {
       event.preventDefault();
-      if (status.busy || typed.name === "" || typed.boat === "") return;
+      if (status.busy) return;
       status.busy = true;
       status.clear();
       const problem = await this.turnOn(boat.id, account, typed, isNamed).catch(() => t("sharing.confirm.failed"));
@@ -59,7 +64,6 @@ export class PublicShareConfirm {
     const field = (key: "name" | "boat", label: string, maxLength: number) => {
       const take = ({ target }: Event) => {
         if (target instanceof HTMLInputElement) typed[key] = target.value.trim();
-        dialog?.view.draw();
       };
       return html`<label class="qm-field">
         ${label}
@@ -68,6 +72,8 @@ export class PublicShareConfirm {
           maxlength=${maxLength}
           autocomplete="off"
           enterkeyhint="done"
+          required
+          pattern=${SOME_WORDS}
           .defaultValue=${typed[key]}
           @input=${take}
         />
@@ -90,7 +96,7 @@ export class PublicShareConfirm {
             <button type="button" class="qm-button" data-focus @click=${() => dialog?.close()}>
               ${t("sharing.confirm.notNow")}
             </button>
-            <button class="qm-button primary" ?disabled=${status.busy || typed.name === "" || typed.boat === ""}>
+            <button class="qm-button primary" ?disabled=${status.busy}>
               ${status.busy ? t("sharing.confirm.turningOn") : t("sharing.confirm.yes", words)}
             </button>
           </div>
