@@ -11,7 +11,7 @@ import { AccountPage } from "../screens/account/pages/accountPage.ts";
 import { BlockedPeoplePage } from "../screens/account/pages/blockedPeoplePage.ts";
 import { ContactEditor } from "../screens/account/pages/contactEditor.ts";
 import { ProfileEditor } from "../screens/account/pages/profileEditor.ts";
-import { accountEdits } from "./accountEdits.ts";
+import { accountEdits, profileHandle } from "./accountEdits.ts";
 import type { PageParts } from "./pageParts.ts";
 
 export function joinAccount({ crew, menu, tasks, watch }: PageParts): void {
@@ -29,7 +29,7 @@ export function joinAccount({ crew, menu, tasks, watch }: PageParts): void {
     ...{ crewLines, unsentMessages, unsentWrites },
   };
   menu.add(new AccountPage({ account, edits, ...asked, leave }).menuPage);
-  menu.add(new ProfileEditor(account, edits).menuPage);
+  menu.add(new ProfileEditor(account, edits, profileHandle).menuPage);
   menu.add(new ContactEditor(account, edits).menuPage);
   menu.add(new BlockedPeoplePage(account).menuPage);
 }

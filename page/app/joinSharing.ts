@@ -6,7 +6,7 @@ import { boatToShare, ownBoats } from "../model/boats/ownBoatShare.ts";
 import { PublicShareConfirm } from "../screens/sharing/publicShareConfirm.ts";
 import { SharingPage } from "../screens/sharing/sharingPage.ts";
 import { trackTitle } from "../screens/tracks/trackWords.ts";
-import { accountEdits } from "./accountEdits.ts";
+import { accountEdits, profileHandle } from "./accountEdits.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
 const account = (): string | null => accountStore.snapshot.user?.id ?? null;
@@ -26,6 +26,7 @@ export function joinSharing(screen: ChartScreen): void {
     confirmPublic: (boat) => confirm.show(boat),
     openFriends: () => void tasks.openPage("friends"),
     openFlotilla: (id) => openers.flotilla?.(id),
+    handle: profileHandle,
     inFlotilla: () => flotillas.list.length > 0,
     blockedCount: async () => (await readBlocked()).length,
     openProfile: () => void tasks.openPage("profile"),
@@ -39,6 +40,7 @@ export function joinSharing(screen: ChartScreen): void {
       (changed) => vessels.onListChange(changed),
       (changed) => accountStore.subscribe(changed),
       (changed) => flotillas.subscribe(changed),
+      (changed) => profileHandle.onChange(changed),
     ],
     titleOfTrack: (id) => {
       const track = tracks.saved.track(id);

@@ -1,11 +1,13 @@
 // What the pages have in common that a link opens for anybody: a chart, a card over it, and no account.
 import "../chart/chart.css";
 import { html } from "lit-html";
-import type { Bbox } from "../../src/geo.ts";
+import type { Bbox, LatLon } from "../../src/geo.ts";
 import { chrome } from "../../src/i18n/en/chrome.ts";
 import { format } from "../../src/i18n/en/format.ts";
 import { sharing } from "../../src/i18n/en/sharing.ts";
+import { web } from "../../src/i18n/en/web.ts";
 import { t, useEnglish } from "../../src/i18n/index.ts";
+import { besideLon } from "../../src/track/thinTrail.ts";
 import { joinDepthChart } from "../app/joinDepthChart.ts";
 import { siteRoot } from "../backend/buildSettings.ts";
 import { DepthChartLayer } from "../chart/depth/depthChartLayer.ts";
@@ -17,7 +19,7 @@ import { takeEarlyWorkers } from "./earlyChart.ts";
 import { loadPageWords } from "./pageWords.ts";
 import "./publicPage.css";
 
-const WORDS = { chrome, format, sharing };
+const WORDS = { chrome, format, sharing, web };
 const MARGIN_PX = 48;
 /** Over the card at the foot. */
 const FOOT_PX = 200;
@@ -69,4 +71,27 @@ function openChart(container: HTMLElement, box: Bbox): ChartMap {
   chart.map.fitBounds([west, south, east, north], { padding, maxZoom: MAX_ZOOM, animate: false });
   mountMapCredits(chart, { mount: (_, element) => container.after(element) });
   return chart;
+}
+
+/** Each point lies beside the one before, also over the 180° line. */
+export function positionsOf(lines: readonly (readonly LatLon[])[]): [lon: number, lat: number][][] {
+  let before = lines[0]?.[0]?.lon ?? 0;
+  return lines.map((line) =>
+    line.map(({ lat, lon }) => {
+      before = besideLon(lon, before);
+      return [before, lat];
+    }),
+  );
+}
+
+/** What the lines cover, of which there is one at least. */
+export function boxOf(lines: readonly (readonly (readonly [lon: number, lat: number])[])[]): Bbox {
+  const box: [number, number, number, number] = [Infinity, Infinity, -Infinity, -Infinity];
+  for (const [lon, lat] of lines.flat()) {
+    box[0] = Math.min(box[0], lon);
+    box[1] = Math.min(box[1], lat);
+    box[2] = Math.max(box[2], lon);
+    box[3] = Math.max(box[3], lat);
+  }
+  return box;
 }

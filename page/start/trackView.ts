@@ -1,13 +1,11 @@
 // The page that a track's link opens, for anybody: the track on the chart, and whose it is.
 import { html, nothing } from "lit-html";
-import type { LatLon } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
-import { besideLon } from "../../src/track/thinTrail.ts";
 import { backendClient } from "../backend/backendClient.ts";
 import { ViewedTrack } from "../chart/people/viewedTrack.ts";
 import { readLinkFragment } from "../elements/productLinks.ts";
 import { readSharedTrack, type SharedTrack } from "../model/tracks/sharedTrack.ts";
-import { openPublicPage, type PublicPage } from "./publicPage.ts";
+import { boxOf, openPublicPage, type PublicPage, positionsOf } from "./publicPage.ts";
 
 const ASK_MS = 10_000;
 /** What is not there by then does not come by waiting. */
@@ -31,21 +29,8 @@ function cardOf(shown: Shown): unknown {
     <p class="qm-line" role="status">${words}</p>`;
 }
 
-/** Each point lies beside the one before, also over the 180° line. */
-function positionsOf(lines: readonly (readonly LatLon[])[]): [lon: number, lat: number][][] {
-  let before = lines[0]?.[0]?.lon ?? 0;
-  return lines.map((line) =>
-    line.map(({ lat, lon }) => {
-      before = besideLon(lon, before);
-      return [before, lat];
-    }),
-  );
-}
-
 function drawChart(page: PublicPage, segments: [lon: number, lat: number][][]): void {
-  const points = segments.flat();
-  const [lons, lats] = [points.map(([lon]) => lon), points.map(([, lat]) => lat)];
-  const chart = page.openChart([Math.min(...lons), Math.min(...lats), Math.max(...lons), Math.max(...lats)]);
+  const chart = page.openChart(boxOf(segments));
   const viewed = chart.add(new ViewedTrack(chart.visibility));
   chart.onReady(() => viewed.setViewedTrack(segments));
 }

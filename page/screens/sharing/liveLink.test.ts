@@ -1,8 +1,8 @@
 import "../../../test/made/pageGlobals.ts";
 import { expect, it, vi } from "vitest";
 import { type MadePerson, madeBackend } from "../../../test/made/madeBackend.ts";
+import { madeCall } from "../../../test/made/madeCall.ts";
 import { said } from "../../../test/made/said.ts";
-import type { CallBackend } from "../../backend/backendCall.ts";
 import { BackendError } from "../../backend/backendError.ts";
 import { WatchedBoat } from "../../model/boats/watchedBoat.ts";
 import { LiveLinkSection } from "./liveLinkSection.ts";
@@ -12,14 +12,7 @@ vi.stubGlobal("matchMedia", () => ({ matches: false }));
 const NOON = Date.parse("2026-05-01T12:00:00Z");
 const { ann, ben, nobody } = await madeBackend({ now: () => NOON });
 
-const callOf =
-  ({ rpc }: Pick<MadePerson, "rpc">): CallBackend =>
-  async (name, args) => {
-    const { status, body } = await rpc(name, args);
-    return status < 300 ? { data: body, problem: null } : { data: null, problem: BackendError.ofAnswer(status, body) };
-  };
-
-const sectionOf = (person: MadePerson, call = callOf(person)) =>
+const sectionOf = (person: MadePerson, call = madeCall(person)) =>
   new LiveLinkSection(
     call,
     () => ({ account: person.id, vessel: "v1", name: "Gannet", start: null }),
@@ -52,7 +45,7 @@ it("shows the boat to whoever has the link, and no longer once all links are can
 
   let tell = (_message: unknown) => {};
   const boat = new WatchedBoat({
-    ...{ token, call: callOf(nobody), view: () => null, changed: () => {} },
+    ...{ token, call: madeCall(nobody), view: () => null, changed: () => {} },
     hear: (_, hear) => {
       tell = hear;
       return () => {};

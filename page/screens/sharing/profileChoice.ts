@@ -1,7 +1,6 @@
 // Who sees the user's profile, with the link by which anybody reads it.
 import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
-import { asText } from "../../../src/json.ts";
 import { LatestRead, type ReadState } from "../../../src/latestRead.ts";
 import type { CallBackend } from "../../backend/backendCall.ts";
 import { problemWords } from "../../backend/backendProblem.ts";
@@ -9,12 +8,14 @@ import { icon } from "../../elements/icon.ts";
 import { profileLinkAddress } from "../../elements/productLinks.ts";
 import { segments } from "../../elements/segments.ts";
 import { runAction, StatusLine } from "../../elements/statusLine.ts";
+import type { ProfileHandle } from "../../model/account/profileHandle.ts";
 import { linkRow } from "./linkRow.ts";
 
 export interface ProfileChoiceHost {
   readonly call: CallBackend;
   readonly account: () => string | null;
   readonly name: () => string;
+  readonly handle: ProfileHandle;
   readonly inFlotilla: () => boolean;
   readonly blockedCount: () => Promise<number>;
   readonly openProfile: () => void;
@@ -27,7 +28,6 @@ export class ProfileChoice {
   private readonly linkStatus: StatusLine;
   private readonly isShown: LatestRead<boolean>;
   private readonly blocked: LatestRead<number>;
-  private readonly handle: LatestRead<string | null>;
   private account: string | null = null;
 
   constructor(host: ProfileChoiceHost, changed: () => void) {
@@ -36,7 +36,6 @@ export class ProfileChoice {
     this.linkStatus = new StatusLine(changed);
     this.isShown = new LatestRead(changed);
     this.blocked = new LatestRead(changed);
-    this.handle = new LatestRead(changed);
   }
 
   get state(): ReadState {
@@ -44,14 +43,18 @@ export class ProfileChoice {
   }
 
   shown(): void {
-    const { host, isShown, blocked, handle } = this;
+    const { host, isShown, blocked } = this;
     const account = host.account();
-    if (account !== this.account) for (const read of [isShown, blocked, handle]) read.forget();
+    if (account !== this.account) for (const read of [isShown, blocked]) read.forget();
     this.account = account;
     if (account === null || this.status.busy) return;
-    void isShown.read(() => this.ask("profile_shown").then((data) => data === true));
+    void isShown.read(async () => {
+      const { data, problem } = await host.call("profile_shown", {});
+      if (problem) throw problem;
+      return data === true;
+    });
     void blocked.read(host.blockedCount);
-    void handle.read(() => this.ask("my_handle").then((data) => asText(data) || null));
+    void host.handle.read();
   }
 
   left(): void {
@@ -87,13 +90,19 @@ export class ProfileChoice {
 
   link(): unknown {
     const all = this.isShown.value;
-    const handle = this.handle.value;
+    const { handle, name: nameOf, openProfile } = this.host;
     if (all === false) return html`<p class="qm-hint">${t("sharing.links.profileOff")}</p>`;
-    if (all === undefined || !handle) return nothing;
-    const name = this.host.name();
+    if (all === undefined || handle.value === undefined) return nothing;
+    // It is chosen there.
+    if (handle.value === null) {
+      return html`<p>
+        <button type="button" class="qm-link" @click=${openProfile}>${t("sharing.you.profile")}</button>
+      </p>`;
+    }
+    const name = nameOf();
     const text = t("sharing.links.profileShareText", { name });
     return html`
-      ${linkRow(this.linkStatus, t("sharing.links.profile"), { url: profileLinkAddress(handle), title: name, text })}
+      ${linkRow(this.linkStatus, t("sharing.links.profile"), { url: profileLinkAddress(handle.value), title: name, text })}
       <p class="qm-hint">${t("sharing.links.profileHint")}</p>
       ${this.linkStatus.line()}
     `;
@@ -107,12 +116,6 @@ export class ProfileChoice {
       if (account === this.host.account()) isShown.set(data === true);
       return undefined;
     });
-  }
-
-  private async ask(name: string): Promise<unknown> {
-    const { data, problem } = await this.host.call(name, {});
-    if (problem) throw problem;
-    return data;
   }
 }
 

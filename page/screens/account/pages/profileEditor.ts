@@ -5,6 +5,7 @@ import { runAction, StatusLine } from "../../../elements/statusLine.ts";
 import type { AccountStore } from "../../../model/account/accountStore.ts";
 import { profileCards } from "../../../model/account/profileCards.ts";
 import type { ProfileEdits } from "../../../model/account/profileEdits.ts";
+import type { ProfileHandle } from "../../../model/account/profileHandle.ts";
 import { photoStore } from "../../../model/photos/photoStore.ts";
 import type { MenuPage } from "../../settings/menuPages.ts";
 import { ownPhotos } from "./ownPhotos.ts";
@@ -15,12 +16,14 @@ const ABOUT_MAX = 2000;
 export class ProfileEditor {
   private readonly account: AccountStore;
   private readonly edits: ProfileEdits;
+  private readonly handle: ProfileHandle;
   private readonly status = new StatusLine(() => this.changed());
   private changed = () => {};
 
-  constructor(account: AccountStore, edits: ProfileEdits) {
+  constructor(account: AccountStore, edits: ProfileEdits, handle: ProfileHandle) {
     this.account = account;
     this.edits = edits;
+    this.handle = handle;
   }
 
   get menuPage(): MenuPage {
@@ -32,6 +35,7 @@ export class ProfileEditor {
       follows: [
         (changed) => this.account.subscribe(changed),
         (changed) => this.edits.onChange(changed),
+        (changed) => this.handle.onChange(changed),
         (changed) => profileCards.onChange(changed),
         (changed) => photoStore.onChange(changed),
         (changed) => {
@@ -40,7 +44,10 @@ export class ProfileEditor {
         },
       ],
       // Another device may have changed the photos.
-      opened: () => void profileCards.read(this.account.snapshot.user?.id ?? ""),
+      opened: () => {
+        void profileCards.read(this.account.snapshot.user?.id ?? "");
+        void this.handle.read();
+      },
       left: () => this.status.clear(),
     };
   }
@@ -71,6 +78,18 @@ export class ProfileEditor {
         ></textarea>
       </label>
       <p class="qm-hint">${t("account.profile.seen")}</p>
+      <label class="qm-field" ?hidden=${this.handle.value === undefined}>
+        ${t("account.profile.link")}
+        <input
+          class="qm-input"
+          name="handle"
+          maxlength="30"
+          autocomplete="off"
+          autocapitalize="none"
+          spellcheck="false"
+          .defaultValue=${this.handle.value ?? ""}
+        />
+      </label>
       ${this.status.line()}
       <div class="qm-actions">
         <button class="qm-button primary" ?disabled=${this.status.busy}>${t("account.profile.save")}</button>
@@ -89,10 +108,17 @@ export class ProfileEditor {
     };
     const profile = { ...field("display_name"), ...field("bio") };
     const words = { doing: t("account.login.sending"), failed: t("account.failed") };
-    await runAction(this.status, words, async () =>
-      Object.keys(profile).length === 0
+    const handle = String(typed.get("handle") ?? "")
+      .trim()
+      .toLowerCase();
+    await runAction(this.status, words, async () => {
+      if (handle !== "" && handle !== this.handle.value) {
+        const outcome = await this.handle.set(handle);
+        if (!outcome.ok) return outcome;
+      }
+      return Object.keys(profile).length === 0
         ? { ok: true, message: t("account.profile.saved") }
-        : this.edits.edit({ profile }),
-    );
+        : this.edits.edit({ profile });
+    });
   }
 }

@@ -1,0 +1,68 @@
+// The page that a person's profile link opens, for anybody: who they are, where they sailed, and what they wrote.
+import { html, nothing } from "lit-html";
+import { monthRange } from "../../src/i18n/dateWords.ts";
+import { t } from "../../src/i18n/index.ts";
+import { callBackend } from "../backend/backendCall.ts";
+import { backendSettings } from "../backend/buildSettings.ts";
+import { ViewedTrack } from "../chart/people/viewedTrack.ts";
+import { readLinkFragment } from "../elements/productLinks.ts";
+import { type PublicProfile, readPublicProfile } from "../model/account/publicProfile.ts";
+import { dateHere, timeHere } from "../model/timeHere.ts";
+import { boxOf, openPublicPage, positionsOf } from "./publicPage.ts";
+
+type Shown = "reading" | "failed" | "none" | PublicProfile;
+
+function cardOf(shown: Shown): unknown {
+  if (typeof shown === "string") return html`<p class="qm-line" role="status">${t(`web.person.${shown}`)}</p>`;
+  const { name, about, photo, boats, trips, log } = shown;
+  const called = name || t("web.person.noName");
+  return html`
+    ${
+      photo
+        ? html`<img src=${new URL(photo, backendSettings.url).href} alt=${t("web.person.photo", { name: called })} />`
+        : nothing
+    }
+    <h1>${called}</h1>
+    ${about ? html`<p>${about}</p>` : nothing}
+    ${trips.length > 0 ? html`<p class="qm-line">${t("web.person.trips", { n: trips.length })}</p>` : nothing}
+    ${boats.length > 0 ? html`<h2>${t("web.person.boatsSailed")}</h2>` : nothing}
+    <ul class="qm-rows" ?hidden=${boats.length === 0}>
+      ${boats.map(({ name: boat, from, to }) => {
+        const when = from === null ? "" : monthRange(timeHere(from), to === null ? null : timeHere(to));
+        return html`<li>${boat || t("web.person.boat")} <span class="qm-hint">${when}</span></li>`;
+      })}
+    </ul>
+    ${log.length > 0 ? html`<h2>${t("web.person.log")}</h2>` : nothing}
+    ${log.map(
+      ({ title, body, at }) => html`<article>
+        <h3>${title}</h3>
+        <p class="qm-hint" ?hidden=${at === null}>${at === null ? "" : dateHere(at)}</p>
+        <p>${body}</p>
+      </article>`,
+    )}
+  `;
+}
+
+async function start(): Promise<void> {
+  let shown: Shown = "reading";
+  const page = await openPublicPage(
+    () => t("web.person.map", { name: typeof shown === "string" ? t("web.person.noName") : shown.name }),
+    () => cardOf(shown),
+  );
+  const link = readLinkFragment(location.hash);
+  const { data, problem } =
+    link?.kind === "profile"
+      ? await callBackend("public_profile", { p_handle: link.code })
+      : { data: null, problem: null };
+  shown = problem ? "failed" : (readPublicProfile(data) ?? "none");
+  page.card.draw();
+  if (typeof shown === "string") return;
+  document.title = t("web.person.title", { name: shown.name || t("web.person.noName") });
+  const lines = positionsOf(shown.trips.filter(({ length }) => length > 1));
+  if (lines.length === 0) return;
+  const chart = page.openChart(boxOf(lines));
+  const viewed = chart.add(new ViewedTrack(chart.visibility));
+  chart.onReady(() => viewed.setViewedTrack(lines));
+}
+
+start().catch((error) => console.error("profile page:", error));
