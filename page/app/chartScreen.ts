@@ -27,6 +27,7 @@ import { photoStore } from "../model/photos/photoStore.ts";
 import { PagePositions } from "../model/position/pagePositions.ts";
 import { ShownTime } from "../model/shownTime.ts";
 import { MapPosts } from "../model/social/mapPosts.ts";
+import type { SocialOpeners } from "../model/social/socialOpeners.ts";
 import { WakeLockKeeper } from "../platform/wakeLockKeeper.ts";
 import { runSteps } from "../run/namedSteps.ts";
 import { CameraViewer } from "../screens/cameras/cameraViewer.ts";
@@ -61,6 +62,7 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
   const accountBoats = accountBoatsOf(watch.core, crew);
   const calls = openCalls(watch.core, accountBoats.boats);
   const cameraWatch = new CameraWatch(given.watch.core);
+  const openers: SocialOpeners = {};
   const own = {
     tracks: accountTracksOf(given.records, settings, watch.core),
     ...accountBoats,
@@ -78,9 +80,9 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
     dropAudio: new DropAudio(),
     depthCorrections: [],
     sharingParts: [],
-    openers: {},
+    openers,
     aisPicture: new AisPicture(given.watch.core, settings),
-    openPerson: personOpener(given, calls, accountBoats),
+    openPerson: personOpener(given, calls, accountBoats, openers),
     calls,
     cameras: { watch: cameraWatch, viewer: new CameraViewer(cameraWatch) },
   };

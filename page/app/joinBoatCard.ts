@@ -1,6 +1,5 @@
 // Joins the card of a boat with all that tells of her: the registry, her profile, her log, friends and flotillas.
 import { html } from "lit-html";
-import type { LatLon } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
 import { isRecord } from "../../src/json.ts";
 import type { BoatPerson } from "../../src/social/boatProfile.ts";
@@ -9,18 +8,18 @@ import { boatLiveness, type LiveBoat, type PublicBoat, type TrackPoint } from ".
 import { boatShareLine } from "../../src/social/sharingWords.ts";
 import { directThread } from "../../src/watch/chat/chatThreads.ts";
 import { featureOn } from "../backend/buildSettings.ts";
-import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
 import { bringIntoSight } from "../chart/follow/bringIntoSight.ts";
 import { openDialog } from "../elements/dialogs.ts";
-import { MoveBar } from "../elements/moveBar.ts";
 import { personRow } from "../elements/photos/personRow.ts";
-import { richText } from "../elements/richText.ts";
 import type { TaskOptions } from "../layout/tasks.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { boatProfiles } from "../model/boats/boatProfiles.ts";
 import { logReads } from "../model/social/logReads.ts";
+import { photoTags } from "../model/social/photoTags.ts";
 import { dateHere } from "../model/timeHere.ts";
 import { boatLogSection } from "../screens/log/boatLogSection.ts";
+import { ROW_PHOTOS } from "../screens/log/logRows.ts";
+import { openTaggedPhotos } from "../screens/photoTags/taggedPhotos.ts";
 import { BoatCard } from "../screens/social/boatCard/boatCard.ts";
 import {
   type AwayBoat,
@@ -31,11 +30,9 @@ import {
   publicBoatFacts,
   sharedBoatFacts,
 } from "../screens/social/boatCard/boatCardFacts.ts";
-import { JourneyPage } from "../screens/social/boatCard/journeyPage.ts";
+import { joinMoveBoat } from "./moveBoat.ts";
 import type { ChartScreen } from "./pageParts.ts";
-
-const FIT = { maxZoom: 14, ms: 550 } as const;
-const FIT_MARGIN_PX = 40;
+import { joinJourney, joinPersonLinks, wayOnChart } from "./pastWays.ts";
 
 const account = (): string | null => accountStore.snapshot.user?.id ?? null;
 
@@ -50,7 +47,8 @@ export interface ChartBoats {
 /** Answers how a boat of the chart opens. */
 export function joinBoatCard(screen: ChartScreen, chartBoats: ChartBoats): (boat: string) => void {
   const { boats, boatSharing, follows, friends, openers, publicBoats, settings, tasks, toaster } = screen;
-  const journey = joinJourney(screen);
+  const draw = wayOnChart(screen);
+  const journey = joinJourney(screen, draw);
   const moveBoat = joinMoveBoat(screen);
   let shown: AwayBoat | null = null;
 
@@ -76,13 +74,19 @@ export function joinBoatCard(screen: ChartScreen, chartBoats: ChartBoats): (boat
     return publicBoatFacts(found, social, since === undefined ? null : dateHere(since), now);
   };
 
+  const markOf = (person: string) => {
+    if (friends.list.some(({ userId }) => userId === person)) return "friend";
+    return follows.following(person) ? "following" : null;
+  };
+  joinPersonLinks(screen, draw, markOf);
   const card = new BoatCard({
-    ...{ tasks, factsOf, message: (people) => message(screen, people) },
+    ...{ tasks, factsOf, markOf, message: (people) => message(screen, people) },
     follows: [
       (changed) => boats.subscribe(changed),
       (changed) => publicBoats.subscribe(changed),
       (changed) => boatProfiles.onChange(changed),
       (changed) => logReads.onChange(changed),
+      (changed) => photoTags.onChange(changed),
       (changed) => friends.subscribe(changed),
       (changed) => follows.subscribe(changed),
       boatSharing.follow(() =>
@@ -96,15 +100,12 @@ export function joinBoatCard(screen: ChartScreen, chartBoats: ChartBoats): (boat
       if (!boat) return;
       void boatProfiles.read(boat.id);
       if (featureOn("logEntries")) void logReads.readLog({ vessel: boat.id });
+      if (featureOn("photoTags") && !boat.preview) void photoTags.readPhotosOf({ boat: boat.id });
       const at = onChart(boat.id);
       if (at) void bringIntoSight(screen, at);
     },
     openPerson: ({ id, name }) => screen.openPerson(id, name ?? ""),
     openBoat: (boat, options) => open(boat, options),
-    markOf: (person) => {
-      if (friends.list.some(({ userId }) => userId === person)) return "friend";
-      return follows.following(person) ? "following" : null;
-    },
     readProfile: (id) => void boatProfiles.read(id),
     openJourney: (boat, back) => journey.open(boat, back),
     ownActions: (boat) => {
@@ -122,13 +123,21 @@ export function joinBoatCard(screen: ChartScreen, chartBoats: ChartBoats): (boat
         archive: vessels.get(boat.id) ? archive : null,
       };
     },
+    tagged: (boat) => {
+      const inLog = new Set(
+        (logReads.log({ vessel: boat }) ?? []).flatMap(({ photos }) => photos.slice(0, ROW_PHOTOS)),
+      );
+      return photoTags.photosOf({ boat }).filter(({ photo }) => !inLog.has(photo));
+    },
+    openTagged: ({ name }, photos, start, way) =>
+      openTaggedPhotos(photos, start, { title: name, openEntry: (entry) => openers.entry?.(entry, way) }),
     log: ({ id }, way) =>
       featureOn("logEntries")
         ? boatLogSection(logReads.log({ vessel: id }) ?? [], (entry) => openers.entry?.(entry.id, way))
         : null,
   });
   const open = (boat: NamedBoat, options: TaskOptions = {}) => void card.open(boat, options);
-  openers.boat = (id, way, name = "") => open({ id, name }, way);
+  openers.boat = (id, way, shown) => open({ id, name: "", ...shown }, way);
   return (id) => open({ id, name: "" });
 }
 
@@ -152,63 +161,4 @@ function message({ threads }: ChartScreen, people: readonly BoatPerson[]): void 
     </li>`;
   const content = () => html`<ul class="qm-rows">${people.map(row)}</ul>`;
   const dialog = openDialog({ title: t("posts.person.message"), content });
-}
-
-function joinJourney(screen: ChartScreen): JourneyPage {
-  const { chart, follow, layout, tasks, viewedTrack } = screen;
-  const camera = new AnchoringMapCamera(chart, (insets) => follow.pad(insets));
-  const readSpots = async (vessel: string): Promise<readonly LatLon[]> => {
-    if (!featureOn("logEntries")) return [];
-    await logReads.readLog({ vessel });
-    return (logReads.log({ vessel }) ?? []).flatMap(({ at }) => at ?? []);
-  };
-  return new JourneyPage({
-    ...{ tasks, readSpots },
-    draw: ({ points }, spots, isFitted) => {
-      const line = points.map(([lon, lat]) => [lon, lat]);
-      viewedTrack.setViewedTrack(
-        [line],
-        spots.map(({ lon, lat }) => [lon, lat]),
-      );
-      if (!isFitted || points.length === 0) return;
-      void layout.settle().then(() => {
-        follow.setMode("free");
-        follow.placed();
-        const places = points.map(([lon, lat]) => ({ lon, lat }));
-        camera.fit(places, layout.openChartPadding(FIT_MARGIN_PX), FIT);
-      });
-    },
-    clear: () => {
-      viewedTrack.clear();
-      follow.giveBack();
-    },
-  });
-}
-
-/** Puts an own boat that nobody is aboard where she lies. `say` tells why she stays. */
-function joinMoveBoat({ boats, chart, layout }: ChartScreen): (boat: NamedBoat, say: (words: string) => void) => void {
-  let moving: { readonly boat: NamedBoat; readonly say: (words: string) => void } | null = null;
-  const bar = new MoveBar(() => layout.mapWork.stop());
-  chart.onReady(() => {
-    chart.tapOrder.add("work", ({ at }) => {
-      const work = moving;
-      if (!work) return null;
-      return () => {
-        layout.mapWork.stop();
-        void place(work, at);
-      };
-    });
-  });
-  const place = async ({ boat, say }: NonNullable<typeof moving>, { lon, lat }: LatLon) => {
-    const { said } = await boats.placeByHand(boat.id, lon, lat);
-    if (said === "placed") say("");
-    else say(said === "live" ? t("boatPage.card.moveLive", { boat: boat.name }) : t("account.failed"));
-  };
-  return (boat, say) => {
-    moving = { boat, say };
-    bar.show(richText("boatPage.card.moveTap", { name: html`<strong>${boat.name}</strong>` }));
-    layout.mapWork.start(bar.root, () => {
-      moving = null;
-    });
-  };
 }

@@ -16,7 +16,7 @@ export function joinLinks({ crew, linkOpeners }: ChartScreen): void {
     if (!open) return;
     pendingLink.clear();
     if (location.hash === fragment) history.replaceState(history.state, "", location.pathname + location.search);
-    open(link.code);
+    open(link.code, link);
   };
   // Whether this device is of a crew already decides what is asked.
   let isFollowed = false;

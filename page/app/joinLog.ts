@@ -8,9 +8,12 @@ import type { TaskOptions } from "../layout/tasks.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { ownBoats } from "../model/boats/ownBoatShare.ts";
 import { logWrites } from "../model/social/logWrites.ts";
+import { photoTags } from "../model/social/photoTags.ts";
 import { LogComposer } from "../screens/log/logComposer.ts";
 import { LogEntryCard } from "../screens/log/logEntryCard.ts";
 import { OwnLogPage } from "../screens/log/ownLogPage.ts";
+import { openTaggedPhotos } from "../screens/photoTags/taggedPhotos.ts";
+import { gatherTagChoices } from "./gatherTagChoices.ts";
 import { PIN_ROOM_PX } from "./joinCompose.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
@@ -22,8 +25,9 @@ export function joinLog(screen: ChartScreen): void {
   const pin = chart.add(new FormPin("log"));
   const card = new LogEntryCard({
     ...{ tasks, openPerson },
-    openBoat: (id, name, way) => openers.boat?.(id, way, name),
+    openBoat: (id, name, way) => openers.boat?.(id, way, { name }),
     edit: (entry) => void edit(entry),
+    tagChoices: featureOn("photoTags") ? ({ vessel }) => gatherTagChoices(screen, vessel) : null,
     showSpot: (at) => {
       pin.show(at);
       if (at) void bringIntoSight(screen, at, { roomPx: PIN_ROOM_PX });
@@ -48,6 +52,7 @@ export function joinLog(screen: ChartScreen): void {
         ownBoats({ boats, vessels: settings.vessels })
           .map(({ id, name }) => ({ id, name: name || t("boatPage.boat") }))
           .sort((a, b) => Number(b.id === boats.vesselId) - Number(a.id === boats.vesselId)),
+      followBoats: (changed) => boats.subscribe(changed),
       here: () => {
         const { lat, lng: lon } = chart.map.getCenter().wrap();
         return boat.place ?? { lat, lon };
@@ -61,4 +66,14 @@ export function joinLog(screen: ChartScreen): void {
     openEntry: (id) => card.open(id, listed),
   });
   menu.add(page.menuPage);
+  if (featureOn("photoTags")) joinPhotoTags(screen);
+}
+
+/** Who was tagged answers in News, or under the photo itself. */
+function joinPhotoTags({ notices, openers }: ChartScreen): void {
+  notices.answers.set("photo_tag", async ({ ref }, yes) => (ref === null ? { ok: false } : photoTags.answer(ref, yes)));
+  notices.targets.photo = ({ photo, entry }) => {
+    const openEntry = (id: string) => openers.entry?.(id);
+    openTaggedPhotos([{ photo, entry: entry ?? "" }], 0, { title: t("posts.photos.photo"), openEntry });
+  };
 }

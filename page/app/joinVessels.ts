@@ -1,21 +1,26 @@
 // Joins the vessels: the same on all of the account's devices, and in step with the crew that this device is of.
 import { t } from "../../src/i18n/index.ts";
+import { callBackend } from "../backend/backendCall.ts";
 import { backendClient } from "../backend/backendClient.ts";
+import { problemWords } from "../backend/backendProblem.ts";
 import { onChangedRecords } from "../core/changedRecords.ts";
 import { isWatching } from "../core/coreHandle.ts";
 import { accountStore } from "../model/account/accountStore.ts";
+import { boatProfiles } from "../model/boats/boatProfiles.ts";
+import { ownBoats } from "../model/boats/ownBoatShare.ts";
 import { crewBoat } from "../model/crew/crewBoat.ts";
 import { CrewJoinRequest } from "../model/crew/joining/crewJoinRequest.ts";
 import { VesselsAboard } from "../model/crew/joining/vesselsAboard.ts";
 import type { Outcome } from "../model/outcome.ts";
 import { BoatSettingsSync } from "../model/vessels/boatSettingsSync.ts";
+import { BoatProfilePage } from "../screens/vessels/boatProfilePage.ts";
 import { askSameBoat } from "../screens/vessels/sameBoat.ts";
 import { VesselsPage } from "../screens/vessels/vesselsPage.ts";
 import { boatSharingRow } from "./boatSharingRow.ts";
 import type { PageParts } from "./pageParts.ts";
 
 export function joinVessels(parts: PageParts): void {
-  const { boats, crew, crewPanel, menu, settings, watch } = parts;
+  const { boats, boatSharing, crew, crewPanel, menu, openers, settings, tasks, watch } = parts;
   const { core } = watch;
   const { vessels } = settings;
   /** A watch goes by the settings that it began with. */
@@ -62,6 +67,21 @@ export function joinVessels(parts: PageParts): void {
     joinWith: (code) => crewPanel.joinWith(code),
     joinByInvite: () => crewPanel.joinByInvite(),
     sharingRow: boatSharingRow(parts),
+    profileOf: (id, name) => {
+      const isKnown = accountStore.snapshot.user && ownBoats({ boats, vessels }).some((boat) => boat.id === id);
+      const way = { back: () => void tasks.openPage("vessels"), backFrom: t("menu.vessels") };
+      return isKnown ? () => profile.open(id, name, way) : null;
+    },
+  });
+  const profile = new BoatProfilePage({
+    ...{ tasks, sharing: boatSharing },
+    saveAbout: async (id, about) => {
+      const { problem } = await callBackend("set_boat_about", { p_vessel: id, p_about: about });
+      if (problem) return { ok: false, message: problemWords(problem) };
+      await boatProfiles.changed(id);
+      return { ok: true, message: t("account.profile.saved") };
+    },
+    preview: ({ id, name }, way) => openers.boat?.(id, way, { name, preview: true }),
   });
   menu.add(page.menuPage);
 }

@@ -4,6 +4,7 @@ import { featureOn } from "../backend/buildSettings.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import type { PageCalls } from "../model/calls/pageCalls.ts";
 import { sharedBoat } from "../model/crew/sharedBoat.ts";
+import type { SocialOpeners } from "../model/social/socialOpeners.ts";
 import { openPersonCard } from "../screens/social/personCard.ts";
 import type { AccountBoats } from "./joinBoats.ts";
 import type { GivenParts } from "./pageParts.ts";
@@ -13,6 +14,7 @@ export const personOpener =
     { watch, threads }: Pick<GivenParts, "watch" | "threads">,
     { controller, accounts }: PageCalls,
     { friends, follows }: Pick<AccountBoats, "friends" | "follows">,
+    openers: SocialOpeners,
   ) =>
   (id: string, name: string): void => {
     const aboard = () => (watch.core.watchState?.crew?.members ?? []).filter(({ account }) => account === id);
@@ -20,6 +22,8 @@ export const personOpener =
     const message = () => threads.open(directThread(own ?? "", id));
     openPersonCard({
       ...{ id, name },
+      openBoat: (boat, boatName) => openers.boat?.(boat, undefined, { name: boatName }),
+      openEntry: featureOn("photoTags") ? (entry) => openers.entry?.(entry) : null,
       contacts: () => aboard()[0]?.contacts.methods ?? [],
       isAboard: () => aboard().length > 0,
       sharedBoat: () => sharedBoat(watch.core.watchState?.crew, id),

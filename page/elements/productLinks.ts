@@ -17,7 +17,7 @@ const PAGES = {
 export type ProductLinkKind = keyof typeof PAGES;
 
 /** What opens each kind of link in the application. */
-export type LinkOpeners = { [Kind in ProductLinkKind]?: (code: string) => void };
+export type LinkOpeners = { [Kind in ProductLinkKind]?: (code: string, link: ProductLink) => void };
 
 export interface ProductLink {
   readonly kind: ProductLinkKind;

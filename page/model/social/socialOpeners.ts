@@ -16,8 +16,8 @@ export interface SocialOpeners {
   post?: OpenById;
   /** A log entry. */
   entry?: OpenById;
-  /** `name`: as the screen that asks for her calls her. */
-  boat?: (id: string, way?: WayBack, name?: string) => void;
+  /** `name`: as the screen that asks for her calls her. `preview`: an own one, as others see her. */
+  boat?: (id: string, way?: WayBack, shown?: { readonly name?: string; readonly preview?: boolean }) => void;
   flotilla?: OpenById;
   /** `boat`: the one in use unless it is given. */
   sharing?: (section?: SharingSection, boat?: string) => void;

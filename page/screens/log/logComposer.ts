@@ -3,6 +3,7 @@ import type { LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import type { LogEntry, WrittenEntry } from "../../../src/social/logEntry.ts";
 import { SOCIAL_LIMITS } from "../../../src/social/sharingRules.ts";
+import type { Follow } from "../../elements/view.ts";
 import type { LogWrites } from "../../model/social/logWrites.ts";
 import type { ComposerDoor, ComposerDraft, ComposerForm, ComposerKind } from "../compose/composerKind.ts";
 import type { DestinationCard } from "../compose/destinationCard.ts";
@@ -15,6 +16,7 @@ export interface LogComposerHost {
   readonly isSignedIn: () => boolean;
   /** Those in whose log the account can write; the one that this device is aboard comes first. */
   readonly boats: () => readonly BoatChoice[];
+  readonly followBoats: Follow;
   /** Where the boat is, else what the chart shows. */
   readonly here: () => LatLon;
   readonly form: Pick<DestinationCard, "showPin">;
@@ -28,7 +30,10 @@ interface Mounted {
 }
 
 /** What the other kinds don't know of a draft; it comes back when this one is chosen again. */
-type Choices = Pick<LogEditor, "aboard" | "isSpotOut">;
+interface Choices {
+  readonly aboard: string | null | undefined;
+  readonly isSpotOut: boolean;
+}
 
 export class LogComposer implements ComposerKind {
   readonly what = "log";
@@ -46,15 +51,19 @@ export class LogComposer implements ComposerKind {
 
   mount(draft: ComposerDraft, changed: () => void): ComposerForm {
     const edited = editedEntry(draft);
-    const boats = this.host.boats();
-    const { vessel = boats[0]?.id ?? null, boat = null } = edited ?? {};
-    // Who has left the boat may still mend what was written aboard.
-    const isListed = vessel === null || boats.some(({ id }) => id === vessel);
+    const { host } = this;
+    const boats = () => {
+      const own = host.boats();
+      const { vessel = null, boat = null } = edited ?? {};
+      // Who has left the boat may still mend what was written aboard.
+      if (vessel === null || own.some(({ id }) => id === vessel)) return own;
+      return [...own, { id: vessel, name: boat ?? t("boatPage.boat") }];
+    };
     const refresh = () => {
       draft.title = editor.titleField.value;
       draft.words = editor.wordsField.value;
-      this.choices.set(draft, { aboard: editor.aboard, isSpotOut: editor.isSpotOut });
-      this.host.form.showPin(!editor.isSpotOut);
+      this.choices.set(draft, { aboard: editor.chosen, isSpotOut: editor.isSpotOut });
+      host.form.showPin(!editor.isSpotOut);
       changed();
     };
     const picker = new PhotoPicker({
@@ -70,12 +79,13 @@ export class LogComposer implements ComposerKind {
     });
     const editor = new LogEditor({
       ...{ title: draft.title, words: draft.words, at: draft.at, photos: picker.root },
-      boats: isListed ? boats : [...boats, { id: vessel, name: boat ?? t("boatPage.boat") }],
-      ...{ aboard: vessel, isSpotOut: edited !== null && edited.at === null, ...this.choices.get(draft) },
+      ...{ boats, followBoats: host.followBoats },
+      ...{ aboard: edited ? edited.vessel : undefined, isSpotOut: edited !== null && edited.at === null },
+      ...this.choices.get(draft),
       changed: refresh,
     });
     this.mounted = { editor, picker, edited };
-    this.host.form.showPin(!editor.isSpotOut);
+    host.form.showPin(!editor.isSpotOut);
     return {
       root: editor.root,
       pinMoved: () => {

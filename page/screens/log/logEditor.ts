@@ -4,7 +4,7 @@ import type { LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { positionTexts } from "../../../src/positionText.ts";
 import { SOCIAL_LIMITS } from "../../../src/social/sharingRules.ts";
-import { View } from "../../elements/view.ts";
+import { type Follow, View } from "../../elements/view.ts";
 import "./log.css";
 
 export interface BoatChoice {
@@ -17,8 +17,11 @@ export interface LogEditorOptions {
   readonly words: string;
   /** The strip that picks photos. */
   readonly photos: HTMLElement;
-  readonly boats: readonly BoatChoice[];
-  readonly aboard: string | null;
+  /** They may come while the form is open. */
+  readonly boats: () => readonly BoatChoice[];
+  readonly followBoats: Follow;
+  /** Absent: nobody chose one. */
+  readonly aboard?: string | null | undefined;
   readonly at: LatLon | null;
   readonly isSpotOut: boolean;
   readonly changed: () => void;
@@ -27,13 +30,14 @@ export interface LogEditorOptions {
 const NO_BOAT = "";
 
 export class LogEditor {
-  readonly view = new View(() => this.template());
-  readonly root = this.view.root;
+  readonly view: View;
+  readonly root: HTMLElement;
   readonly titleField = document.createElement("input");
   readonly wordsField = document.createElement("textarea");
   /** What the photos lack, in words. */
   refused: string | null = null;
-  aboard: string | null;
+  /** Undefined: the first one of the boats. */
+  chosen: string | null | undefined;
   at: LatLon | null;
   /** It is tied to no place. */
   isSpotOut: boolean;
@@ -41,7 +45,9 @@ export class LogEditor {
 
   constructor(options: LogEditorOptions) {
     this.options = options;
-    this.aboard = options.aboard;
+    this.view = new View(() => this.template(), { follows: [options.followBoats] });
+    this.root = this.view.root;
+    this.chosen = options.aboard;
     this.at = options.at;
     this.isSpotOut = options.isSpotOut;
     this.root.className = "qm-log-form";
@@ -61,6 +67,10 @@ export class LogEditor {
     return this.titleField.value.trim() !== "" || this.wordsField.value.trim() !== "";
   }
 
+  get aboard(): string | null {
+    return this.chosen === undefined ? (this.options.boats()[0]?.id ?? null) : this.chosen;
+  }
+
   private changed(): void {
     this.refused = null;
     this.view.draw();
@@ -73,11 +83,12 @@ export class LogEditor {
     titleField.setAttribute("aria-label", t("posts.titleField"));
     wordsField.placeholder = t("posts.wordsLabel");
     wordsField.setAttribute("aria-label", t("posts.wordsLabel"));
+    const boats = options.boats();
     const max = SOCIAL_LIMITS.wordsLength;
     const { length } = wordsField.value;
     const choose = ({ target }: Event) => {
       if (!(target instanceof HTMLSelectElement)) return;
-      this.aboard = target.value === NO_BOAT ? null : target.value;
+      this.chosen = target.value === NO_BOAT ? null : target.value;
       this.changed();
     };
     const option = (value: string, words: string) =>
@@ -88,10 +99,10 @@ export class LogEditor {
       ${options.photos}
       <p class="qm-hint">${t("posts.photos.peopleLine")}</p>
       <p class="qm-status" role="status" data-error>${refused ?? ""}</p>
-      <label class="qm-field" ?hidden=${options.boats.length === 0}>
+      <label class="qm-field" ?hidden=${boats.length === 0}>
         ${t("boatPage.log.boat")}
         <select class="qm-input" @change=${choose}>
-          ${options.boats.map(({ id, name }) => option(id, name))} ${option(NO_BOAT, t("boatPage.log.noBoat"))}
+          ${boats.map(({ id, name }) => option(id, name))} ${option(NO_BOAT, t("boatPage.log.noBoat"))}
         </select>
       </label>
       ${this.spot()}

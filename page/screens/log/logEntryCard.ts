@@ -3,6 +3,7 @@ import { html, nothing } from "lit-html";
 import type { LatLon } from "../../../src/geo.ts";
 import { num, t } from "../../../src/i18n/index.ts";
 import { type LogEntry, logEntryTitle, type UnsentLogEntry } from "../../../src/social/logEntry.ts";
+import type { TagChoices } from "../../../src/social/tagChoices.ts";
 import { confirmDialog } from "../../elements/dialogs.ts";
 import { personRow } from "../../elements/photos/personRow.ts";
 import { photoStrip } from "../../elements/photos/photoTile.ts";
@@ -17,6 +18,7 @@ import { logReads } from "../../model/social/logReads.ts";
 import { logWrites } from "../../model/social/logWrites.ts";
 import type { WayBack } from "../../model/social/socialOpeners.ts";
 import { dateTimeHere } from "../../model/timeHere.ts";
+import { TagStrip } from "../photoTags/tagStrip.ts";
 import { reportContent } from "../social/reportContent.ts";
 import { askDrop, sendingLine } from "./logRows.ts";
 
@@ -25,11 +27,14 @@ export interface LogEntryCardHost {
   readonly openPerson: (id: string, name: string) => void;
   readonly openBoat: (id: string, name: string, way: WayBack) => void;
   readonly edit: (entry: LogEntry) => void;
+  /** Whom the user may tag in the photos of an own entry; null where nobody is tagged. */
+  readonly tagChoices: ((entry: LogEntry) => Promise<TagChoices>) | null;
   /** Shows where it was written; null: nowhere. */
   readonly showSpot: (at: LatLon | null) => void;
 }
 
 const TASK = "log-entry";
+const NO_CHOICES = Promise.resolve<TagChoices>({ people: [], boats: [] });
 
 export class LogEntryCard {
   private readonly host: LogEntryCardHost;
@@ -158,12 +163,15 @@ export class LogEntryCard {
     const person = { userId: author.id, name };
     const report = () =>
       void reportContent("log", entry.id, t("boatPage.thisEntry"), { person, photo: photos.length > 0 });
-    const reportPhoto = (photo: ViewedPhoto) =>
-      mine || typeof photo !== "string"
-        ? nothing
-        : button(t("posts.photos.report"), () => {
-            void reportContent("photo", photo, t("boatPage.thisPhoto"), { person });
-          });
+    const viewEntryPhotos = (start: number) => {
+      const choices = host.tagChoices && mine ? { choices: () => host.tagChoices?.(entry) ?? NO_CHOICES } : {};
+      const strip = host.tagChoices && new TagStrip(choices);
+      viewPhotos(entry, photos, start, (photo) => {
+        if (typeof photo !== "string") return nothing;
+        const reportPhoto = () => void reportContent("photo", photo, t("boatPage.thisPhoto"), { person });
+        return html`${strip?.of(photo) ?? nothing} ${mine ? nothing : button(t("posts.photos.report"), reportPhoto)}`;
+      });
+    };
     return html`
       <div data-least>
         ${personRow({
@@ -172,7 +180,7 @@ export class LogEntryCard {
         })}
         ${hidden ? html`<p class="qm-line">${t("boatPage.log.kindRemoved")}</p>` : nothing}
       </div>
-      ${wordsOfEntry(entry)} ${photoStrip(photos, (start) => viewPhotos(entry, photos, start, reportPhoto))}
+      ${wordsOfEntry(entry)} ${photoStrip(photos, viewEntryPhotos)}
       ${
         boat && vessel
           ? html`<p>

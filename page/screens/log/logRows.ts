@@ -10,7 +10,7 @@ import { dateHere } from "../../model/timeHere.ts";
 import "./log.css";
 
 /** A row shows so many. */
-const ROW_PHOTOS = 4;
+export const ROW_PHOTOS = 4;
 
 export interface LogRowOptions {
   /** Tells who wrote it. */

@@ -9,7 +9,9 @@ import { photoStrip } from "../../elements/photos/photoTile.ts";
 import { openPhotoViewer } from "../../elements/photos/photoViewer.ts";
 import { accountStore } from "../../model/account/accountStore.ts";
 import { profileCards } from "../../model/account/profileCards.ts";
+import { photoTags } from "../../model/social/photoTags.ts";
 import { RelationControls, type RelationServices } from "../friends/relationControls.ts";
+import { photosOfSection } from "../photoTags/taggedPhotos.ts";
 import { blockPersonDialog, reportContent } from "./reportContent.ts";
 import "./social.css";
 
@@ -26,6 +28,9 @@ export interface ShownPerson {
   /** Some device of this person is in the own crew. */
   readonly isAboard: () => boolean;
   readonly call: () => void;
+  readonly openBoat: (id: string, name: string) => void;
+  /** Opens the log entry of a photo; null where nobody is tagged. */
+  readonly openEntry: ((id: string) => void) | null;
   /** The name of the boat that both are aboard: there they go on seeing each other. */
   readonly sharedBoat: () => string | null;
 }
@@ -39,6 +44,8 @@ export function openPersonCard({
   call,
   sharedBoat,
   relation,
+  openBoat,
+  openEntry,
 }: ShownPerson): void {
   const name = () => profileCards.card(id)?.name?.trim() || given || t("social.news.aSailor");
   const isOwn = accountStore.snapshot.user?.id === id;
@@ -73,18 +80,25 @@ export function openPersonCard({
   const block = async () => {
     if (await blockPersonDialog(id, name(), sharedBoat())) dialog.close();
   };
-  const write = () => {
+  /** What stands on the page lies under this card. */
+  const leaveTo = (open: () => void) => {
     dialog.close();
-    message?.();
+    open();
   };
-  const callNow = () => {
-    dialog.close();
-    call();
-  };
+  const write = () => leaveTo(() => message?.());
+  const callNow = () => leaveTo(call);
   const content = () => {
     const card = profileCards.card(id);
     const photos = card?.photos ?? [];
-    const sub = card?.aboard?.name ? t("posts.person.aboard", { boat: card.aboard.name }) : "";
+    const { aboard } = card ?? {};
+    const sub = aboard?.name
+      ? html`<button type="button" class="qm-link" @click=${() => leaveTo(() => openBoat(aboard.vesselId, aboard.name))}>
+          ${t("posts.person.aboard", { boat: aboard.name })}
+        </button>`
+      : nothing;
+    const tagged = openEntry
+      ? photosOfSection(photoTags.photosOf({ person: id }), name(), (entry) => leaveTo(() => openEntry(entry)))
+      : nothing;
     const view = (start: number) =>
       openPhotoViewer({
         title: t("posts.person.photos", { name: name() }),
@@ -94,7 +108,8 @@ export function openPersonCard({
       });
     return html`
       <div class="qm-row">${face(photos[0] ?? null, name(), { large: true })}<span class="qm-person">${sub}</span></div>
-      ${card?.about ? html`<p class="qm-words">${card.about}</p>` : nothing} ${photoStrip(photos, view)} ${line()}
+      ${card?.about ? html`<p class="qm-words">${card.about}</p>` : nothing} ${photoStrip(photos, view)} ${tagged}
+      ${line()}
       ${controls?.template() ?? nothing}
       <div class="qm-contact-links">
         ${message ? html`<button type="button" class="qm-button" @click=${write}>${t("posts.person.message")}</button>` : nothing}
@@ -118,14 +133,15 @@ export function openPersonCard({
       </div>
     `;
   };
-  const release = profileCards.onChange(() => dialog.view.draw());
+  const releases = [profileCards, photoTags].map((source) => source.onChange(() => dialog.view.draw()));
   const closed = () => {
-    release();
+    for (const release of releases) release();
     controls?.close();
   };
   const controls = relation ? new RelationControls(relation, id, name, () => dialog.view.draw()) : null;
   const dialog: Dialog = openDialog({ title: name(), content, closed });
   void read();
+  if (openEntry) void photoTags.readPhotosOf({ person: id });
   controls?.read();
 }
 

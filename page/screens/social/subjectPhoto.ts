@@ -7,7 +7,7 @@ import { photoEncoder } from "../../model/photos/photoEncoder.ts";
 import { photoStore } from "../../model/photos/photoStore.ts";
 import type { PhotoTarget } from "../../model/photos/queuedPhoto.ts";
 
-type Subject = Extract<PhotoTarget, { kind: "person" | "boat" | "ais" }>;
+export type Subject = Extract<PhotoTarget, { kind: "person" | "boat" | "ais" }>;
 
 /** Answers the photo's id, or nothing when the user gave up or was told what went wrong. */
 export async function addSubjectPhoto(

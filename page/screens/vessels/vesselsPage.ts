@@ -42,6 +42,8 @@ export interface VesselsPageHost {
   readonly joinByInvite: () => void;
   /** Who sees the boat in use, as a row; nothing where there is none to see. */
   readonly sharingRow: () => unknown;
+  /** Opens what she tells others of herself; null: the backend does not know her. */
+  readonly profileOf: (id: string, name: string) => (() => void) | null;
   /** The crew's boat is judged again. */
   readonly answered: () => void;
 }
@@ -248,8 +250,9 @@ export class VesselsPage {
   }
 
   private edit(vessel: Vessel): void {
-    const { vessels, aboard } = this.host;
+    const { vessels, aboard, profileOf } = this.host;
     const { id, name } = vessel;
+    const profile = profileOf(id, nameOf(vessel));
     const isLast = vessels.vessels.filter(({ archived }) => !archived).length < 2;
     const isFree = aboard() !== id && !vessel.crew;
     const keep = (text: string) => vessels.update(id, { values: { name: text } });
@@ -259,6 +262,7 @@ export class VesselsPage {
     // The last one stays: without any there would be nothing to set the alarms for.
     const more = isLast || !isFree ? [] : ([["menu.vessel.archive", archive]] as const);
     nameDialog(nameOf(vessel), name, vessels.locked(id) ? null : keep, [
+      ...(profile ? [{ words: t("boatPage.about"), run: profile }] : []),
       ...more.map(([key, run]) => ({ words: t(key), run })),
       ...(isLast || !isFree
         ? []

@@ -8,7 +8,7 @@ import type { ProfileEdits } from "../../../model/account/profileEdits.ts";
 import type { ProfileHandle } from "../../../model/account/profileHandle.ts";
 import { photoStore } from "../../../model/photos/photoStore.ts";
 import type { MenuPage } from "../../settings/menuPages.ts";
-import { ownPhotos } from "./ownPhotos.ts";
+import { subjectPhotos } from "../../social/subjectPhotos.ts";
 
 const NAME_MAX = 60;
 const ABOUT_MAX = 2000;
@@ -55,7 +55,14 @@ export class ProfileEditor {
   private template(): TemplateResult {
     const { profile, user } = this.account.snapshot;
     if (!profile || !user) return html`<p class="qm-line">${t("account.contacts.notRead")}</p>`;
-    return html`${ownPhotos(user.id, profile.display_name ?? "")}<form class="qm-settings" @submit=${(event: SubmitEvent) => this.save(event)}>
+    const photos = subjectPhotos({
+      subject: { kind: "person" },
+      title: t("posts.person.photos", { name: profile.display_name ?? "" }),
+      known: () => profileCards.card(user.id)?.photos ?? [],
+      readAgain: () => profileCards.read(user.id),
+      add: { title: t("account.profile.addPhoto"), lead: t("account.profile.addPhotoLead") },
+    });
+    return html`${photos}<form class="qm-settings" @submit=${(event: SubmitEvent) => this.save(event)}>
       <label class="qm-field">
         ${t("account.name")}
         <input

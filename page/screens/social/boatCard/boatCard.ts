@@ -1,10 +1,10 @@
 // The card of a boat: who she is, what she is doing and who is aboard; and her page with photos, words and log.
 import { html, nothing } from "lit-html";
-import { repeat } from "lit-html/directives/repeat.js";
 import { durationText } from "../../../../src/i18n/dateWords.ts";
 import { t } from "../../../../src/i18n/index.ts";
 import type { BoatOwner, BoatPerson } from "../../../../src/social/boatProfile.ts";
 import type { BoatSample } from "../../../../src/social/boatSample.ts";
+import type { TaggedPhoto } from "../../../../src/social/photoTag.ts";
 import { icon } from "../../../elements/icon.ts";
 import { face } from "../../../elements/photos/face.ts";
 import { photoStrip } from "../../../elements/photos/photoTile.ts";
@@ -15,6 +15,7 @@ import type { WayBack } from "../../../model/social/socialOpeners.ts";
 import { reportContent } from "../reportContent.ts";
 import type { AwayBoat, BoatCardFacts, BoatCardSocial, CardLine, NamedBoat } from "./boatCardFacts.ts";
 import { boatInstrumentLines } from "./instrumentLines.ts";
+import { peopleAboard, personName } from "./peopleAboard.ts";
 import "../social.css";
 import "./boatCard.css";
 
@@ -42,6 +43,9 @@ export interface BoatCardHost {
   readonly readProfile: (boat: string) => void;
   readonly openJourney: (boat: NamedBoat, back: () => void) => void;
   readonly ownActions: (boat: NamedBoat) => OwnBoatActions;
+  /** Photos on which she is tagged, without those that her log shows. */
+  readonly tagged: (boat: string) => readonly TaggedPhoto[];
+  readonly openTagged: (boat: NamedBoat, photos: readonly TaggedPhoto[], start: number, way: WayBack) => void;
   /** Her log, for her page. */
   readonly log: (boat: NamedBoat, way: WayBack) => unknown;
 }
@@ -49,10 +53,8 @@ export interface BoatCardHost {
 const TASK = "boat";
 /** Of her own. */
 const PHOTOS_MAX = 4;
-
-const MARKS = { friend: "boatPage.card.markFriend", following: "boatPage.card.markFollowing" } as const;
-
-const nameOf = ({ name }: BoatPerson): string => name?.trim() || t("social.news.aSailor");
+/** Beside the first of her own. */
+const TAGGED_MAX = 4;
 
 export class BoatCard {
   private readonly host: BoatCardHost;
@@ -191,7 +193,7 @@ export class BoatCard {
     const { owner, message, preview } = social;
     const [only] = message;
     const words =
-      message.length === 1 && only ? `${t("posts.person.message")} ${nameOf(only)}` : t("posts.person.message");
+      message.length === 1 && only ? `${t("posts.person.message")} ${personName(only)}` : t("posts.person.message");
     return html`
       <ul class="qm-rows">
         ${owner ? html`<li>${this.ownerRow(owner)}</li>` : nothing}
@@ -221,7 +223,7 @@ export class BoatCard {
   private ownerRow(owner: BoatOwner): unknown {
     const { host } = this;
     const { aboard, photo } = owner;
-    const name = nameOf(owner);
+    const name = personName(owner);
     const words = aboard
       ? t("boatPage.card.ownedByAboard", { name, boat: aboard.name })
       : t("boatPage.card.ownedBy", { name });
@@ -258,8 +260,13 @@ export class BoatCard {
     const { about, journey, people, photos, preview } = social;
     const openJourney = () => host.openJourney(facts, this.wayBack.back);
     const report = () => void reportContent("boat", id, name);
+    const own = photos.slice(0, PHOTOS_MAX);
+    const tagged = preview ? [] : host.tagged(id).filter(({ photo }) => !own.includes(photo));
+    const shownTags = tagged.slice(0, TAGGED_MAX - Math.max(0, own.length - 1));
+    const view = (at: number) =>
+      at < own.length ? this.viewPhotos(facts, at) : host.openTagged(facts, tagged, at - own.length, this.wayBack);
     return html`
-      ${this.head(facts)} ${photoStrip(photos.slice(0, PHOTOS_MAX), (start) => this.viewPhotos(facts, start))}
+      ${this.head(facts)} ${photoStrip([...own, ...shownTags.map(({ photo }) => photo)], view)}
       ${lineList(pageLines)}
       ${
         about
@@ -269,7 +276,7 @@ export class BoatCard {
             </section>`
           : nothing
       }
-      ${people.length + crew.length > 0 ? this.aboard(aboardLabel, people, crew) : nothing}
+      ${peopleAboard({ label: aboardLabel, people, crew, markOf: host.markOf, open: host.openPerson })}
       ${
         journey
           ? html`<button type="button" class="qm-row" @click=${openJourney}>
@@ -286,26 +293,6 @@ export class BoatCard {
             </p>`
       }
     `;
-  }
-
-  private aboard(label: string, people: readonly BoatPerson[], crew: readonly string[]): unknown {
-    const { markOf, openPerson } = this.host;
-    const chip = (person: BoatPerson) => {
-      const mark = markOf(person.id);
-      return html`<li>
-        <button type="button" class="qm-boat-person" @click=${() => openPerson(person)}>
-          ${face(person.photo, nameOf(person))}
-          <span>${nameOf(person)}${mark ? html`<span class="qm-hint">${t(MARKS[mark])}</span>` : nothing}</span>
-        </button>
-      </li>`;
-    };
-    return html`<section>
-      <h3>${label}</h3>
-      <ul class="qm-boat-people">
-        ${repeat(people, ({ id }) => id, chip)}
-      </ul>
-      ${crew.length > 0 ? html`<p class="qm-line">${crew.join(", ")}</p>` : nothing}
-    </section>`;
   }
 
   private viewPhotos({ name, social }: BoatCardFacts, start: number): void {

@@ -1,0 +1,101 @@
+// An entry of the log on its way from one sailor to another: written without a signal, read on the boat's page.
+import { type Browser, type BrowserContext, chromium as playwright } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { chromium } from "../../scripts/chromium.ts";
+import { LocalApplication } from "../../scripts/localApplication.ts";
+import { drawnPhoto } from "../../standin/backend/samples/drawnPhoto.ts";
+import { madeFolder } from "../made/madeFolder.ts";
+import { SLOW_MS } from "./builtPage.ts";
+
+const BOAT = "Solveig";
+const TITLE = "She held all night";
+
+let application: LocalApplication;
+let browser: Browser;
+
+beforeAll(async () => {
+  application = await LocalApplication.start({ folder: madeFolder() });
+  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+}, 4 * SLOW_MS);
+
+afterAll(async () => {
+  await browser?.close();
+  await application?.close();
+});
+
+async function opened(email: string): Promise<BrowserContext> {
+  const context = await browser.newContext({ viewport: { width: 844, height: 390 } });
+  context.setDefaultTimeout(2 * SLOW_MS);
+  const mail = application.backend.accounts.writeMail("sign-in", email, application.address);
+  await (await context.newPage()).goto(`${application.address}#sign-in=${mail?.token}`);
+  return context;
+}
+
+test(
+  "an entry with a photo waits for a signal, and then stands on the page of the boat that another sailor taps",
+  async () => {
+    application.backend.perform(({ db }) =>
+      db.run(
+        `INSERT INTO seats SELECT vessel, '5a5a5a5a5aff', profiles.id, FALSE FROM boats, profiles
+        WHERE boats.name = :boat AND display_name = 'Sam Sample'`,
+        { boat: BOAT },
+      ),
+    );
+    const ann = await opened(application.account.email);
+    const [page] = ann.pages();
+    if (!page) throw new Error("no page");
+    const press = (name: string | RegExp) => page.getByRole("button", { name }).first().click();
+    await press("Menu");
+    await press(/^Account/);
+    await press("Your profile");
+    await press("Your log");
+    await page.getByText("Your log is empty.").waitFor();
+    await press("Write in your log");
+    const boats = page.getByRole("combobox", { name: "Written aboard" });
+    await boats.selectOption({ label: BOAT });
+    await ann.setOffline(true);
+    await page.getByRole("textbox", { name: "Title" }).fill(TITLE);
+    const chooser = page.waitForEvent("filechooser");
+    await press(/^Add photo/);
+    const buffer = Buffer.from(drawnPhoto(1).f);
+    await (await chooser).setFiles({ name: "bay.jpg", mimeType: "image/jpeg", buffer });
+    await page.getByRole("button", { name: "Photo 1" }).waitFor();
+    await press("Add to your log");
+    await page.getByRole("dialog").getByRole("button", { name: "OK" }).click();
+    await page.getByText("Not posted yet. It goes when there is a connection.").waitFor();
+    await ann.setOffline(false);
+    // Only what the backend tells of can be changed.
+    await page.getByRole("button", { name: "Edit", exact: true }).waitFor();
+    await ann.close();
+
+    const ben = await opened(application.second.email);
+    const [other] = ben.pages();
+    if (!other) throw new Error("no page");
+    const caption = other.locator(".qm-social-label", { hasText: BOAT });
+    const profile = other.getByRole("button", { name: "Open profile" });
+    // The map takes taps once its style has loaded.
+    await expect
+      .poll(
+        async () => {
+          const box = await caption.boundingBox();
+          if (box) await other.mouse.click(box.x + box.width / 2, box.y + box.height / 2);
+          return profile.isVisible();
+        },
+        { timeout: 2 * SLOW_MS, interval: 1000 },
+      )
+      .toBe(true);
+    await profile.click();
+    await other.getByRole("button", { name: new RegExp(TITLE) }).click();
+    await other.getByRole("heading", { name: TITLE }).waitFor();
+    await expect
+      .poll(
+        () => other.locator(".qm-log-card .qm-photo img").evaluate((image) => (image as HTMLImageElement).naturalWidth),
+        {
+          timeout: SLOW_MS,
+        },
+      )
+      .toBeGreaterThan(0);
+    await ben.close();
+  },
+  10 * SLOW_MS,
+);
