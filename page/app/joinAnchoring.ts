@@ -5,6 +5,8 @@ import { t } from "../../src/i18n/index.ts";
 import { trueHeading } from "../../src/nmea/heading.ts";
 import { isPositiveNumber } from "../../src/numbers.ts";
 import type { DropDepth } from "../../src/ops/anchoring/anchorPlacement.ts";
+import { bowTrack } from "../../src/ops/anchoring/bowTrack.ts";
+import { RECENT_MS } from "../../src/ops/anchoring/recentDrop.ts";
 import { type BoatParams, hullLoaM, keelDraftM } from "../../src/settings/boatParams.ts";
 import { FRESHNESS_MS, observationFresh } from "../../src/time/freshness.ts";
 import {
@@ -23,6 +25,7 @@ import type { AnchoringOverlay } from "../model/anchor/placingPicture.ts";
 import type { PageSettings } from "../model/pageSettings.ts";
 import type { FixAnswer } from "../model/position/anchoringFix.ts";
 import type { PagePositions } from "../model/position/pagePositions.ts";
+import { recentObservations, recentPositions } from "../model/position/recentTracks.ts";
 import { CREW_FRESH_MS, positionOfSource, positionSourceRows, sourceName } from "../model/position/sourcePositions.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
 import { pageHostFor } from "../platform/pageHost.ts";
@@ -34,6 +37,8 @@ import { openAnchorHelp } from "../screens/anchorHelp/anchorHelpPage.ts";
 import { AnchoringFlow } from "../screens/anchoring/anchoringFlow.ts";
 import type { AnchoringHost } from "../screens/anchoring/anchoringState.ts";
 import { chainOutOf } from "../screens/anchoring/chainOutControl.ts";
+import { AdjustDropTime } from "../screens/anchoring/dropTime/adjustDropTime.ts";
+import { AlreadySetAnchor } from "../screens/anchoring/dropTime/alreadySetAnchor.ts";
 import { PlacingByHand } from "../screens/anchoring/placingByHand.ts";
 import type { SpotServices } from "../screens/anchoring/proposalDepth.ts";
 import { ChainOut } from "../screens/anchorPanels/chainOut.ts";
@@ -46,6 +51,8 @@ export interface AnchoringServices {
   readonly overlay: AnchoringOverlay;
   /** What the chart says of a place that is proposed for the anchor. */
   readonly spot: SpotServices;
+  /** The charted depth at a place, with the tide there. */
+  readonly chartDepthAt: (at: LatLon, hear: (depthM: number | null) => void) => void;
   /** The charted depth where she is, now. */
   readonly chartDepthM?: () => number | null;
   readonly openTide?: (at: LatLon | "boat") => void;
@@ -61,7 +68,19 @@ export interface Anchoring {
 }
 
 export function joinAnchoring(screen: ChartScreen, services: AnchoringServices): Anchoring {
-  const { layout, mainBar, chart, follow, positions, watch: pageWatch, settings, tasks, toaster, dropAudio } = screen;
+  const {
+    layout,
+    mainBar,
+    chart,
+    follow,
+    positions,
+    watch: pageWatch,
+    settings,
+    tasks,
+    toaster,
+    dropAudio,
+    records,
+  } = screen;
   const { core, audio } = pageWatch;
   const watch = new PageAnchorWatch(core);
   const host = hostOf(screen, services, watch, (words) => void toaster.show(words, { tone: "warn" }));
@@ -77,6 +96,7 @@ export function joinAnchoring(screen: ChartScreen, services: AnchoringServices):
   });
   const measureChip = new PositionSourceChip((source) => flow.measure.choose(source), true);
   const chainOut = new ChainOut(chainOutOf(() => flow));
+  const fromBow = { values: host.fromBow, boatLengthM: () => hullLoaM(settings.params), set: host.setFromBow };
   const console = new AnchorConsole(
     {
       onMain: () => flow.cycle(),
@@ -90,11 +110,12 @@ export function joinAnchoring(screen: ChartScreen, services: AnchoringServices):
       onMoveCircle: () => placing.move.enter(),
       onTryAgain: () => void watch.armAgain(),
       onActivity: () => flow.touchReview(),
-      onAnchorContinue: () => flow.openTask(),
+      onAnchorContinue: () => flow.continueFolded(),
       onCancelAnchoring: () => flow.cancel(),
       onReanchor: () => flow.restore(undo),
       onStartAnchoring: () => flow.cycle(),
-      onAlreadyDown: () => placing.placeOnChart(),
+      onAlreadyDown: () => void alreadySet.enter(),
+      onAdjustDropTime: () => void dropTime.enter(),
       onHelp: () => openAnchorHelp(tasks),
       ...services.swingHeat,
     },
@@ -102,7 +123,7 @@ export function joinAnchoring(screen: ChartScreen, services: AnchoringServices):
       bar: mainBar,
       measureChip: measureChip.root,
       chainOut: chainOut.root,
-      fromBow: { values: host.fromBow, boatLengthM: () => hullLoaM(settings.params), set: host.setFromBow },
+      fromBow,
     },
   );
   const flow: AnchoringFlow = new AnchoringFlow({
@@ -115,6 +136,32 @@ export function joinAnchoring(screen: ChartScreen, services: AnchoringServices):
     ...services.spot,
     ...(services.openTide && { openTide: services.openTide }),
   });
+
+  const dropTime = new AdjustDropTime(flow, {
+    recording: dropAudio.recording,
+    isOn: () => dropAudio.setting.isOn,
+    whyNone: (at, kept) => dropAudio.whyNone(at, kept),
+  });
+  const alreadySet = new AlreadySetAnchor(flow, {
+    tracks: async (from, to) => {
+      const { own, boat } = await recentPositions(records, from, to);
+      const { frames } = await recentObservations(records, from, to);
+      return { own, boat: bowTrack(boat, frames, settings.params) };
+    },
+    depths: async (from, to) => (await recentObservations(records, from, to)).depths,
+    chartDepthAt: services.chartDepthAt,
+    sound: (now) => dropAudio.recent(now),
+    recordsSound: () => dropAudio.setting.isOn,
+    whyNoSound: (at) => dropAudio.whyNone(at, null),
+    fromBow,
+    placeOnChart: (at) => placing.placeOnChart(at),
+  });
+  const showDrops = () => {
+    const heardAt = Math.max(positions.own()?.time ?? 0, positions.boat.last?.time ?? 0);
+    console.show({ isDropKnown: dropTime.isAvailable, isDropOnTrack: Date.now() - heardAt < RECENT_MS });
+  };
+  watch.onChange(showDrops);
+  dropAudio.recording.changed.add(showDrops);
 
   layout.mount("alert", console.banner, "drag");
   const noAlarm = new NoAlarmLine(() => flow.toggleTask());

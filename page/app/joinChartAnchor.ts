@@ -4,6 +4,7 @@ import { t } from "../../src/i18n/index.ts";
 import { anchorPictureOf } from "../chart/anchor/anchorOverlay.ts";
 import { DropPreview } from "../chart/anchor/dropPreview.ts";
 import { SwingHeatChoice } from "../chart/anchor/swingHeatChoice.ts";
+import { chartDepthProbe } from "../chart/compute/depthProbes.ts";
 import { heatTool } from "../chart/compute/heatTool.ts";
 import { TappedSpot } from "../chart/spot/tappedSpot.ts";
 import { iconElement } from "../elements/icon.ts";
@@ -43,6 +44,7 @@ export function joinChartAnchor(screen: ChartScreen): void {
     },
     chartDepthM: () => boat.chartDepthM,
     openTide: (at) => screen.tide.open(at),
+    chartDepthAt: (at, hear) => chartDepthProbe(compute.probes, "drop", at, null, hear),
     swingHeat: heat.callbacks,
   });
   anchor.drags.add(({ handle, at, isEnd }) => {

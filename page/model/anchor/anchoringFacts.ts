@@ -72,6 +72,8 @@ export interface AnchoringFacts extends DropFacts {
 
   /** A fresh anchor is shown with all that can be corrected about it. */
   readonly isReview: boolean;
+  /** It is known how the anchor that is down was dropped: another moment of the drop can be looked for. */
+  readonly isDropKnown: boolean;
   /** That anchor was measured with this device. */
   readonly isAnchorOwn: boolean;
 
@@ -102,7 +104,7 @@ export const NO_ANCHORING: AnchoringFacts = {
   sources: [],
   ...{ preview: null, chartAnswer: null, stayRadiusM: null },
   ...{ backedM: null, refused: null, isMeasuring: false, isStepOwn: false },
-  ...{ isReview: false, isAnchorOwn: false },
+  ...{ isReview: false, isDropKnown: false, isAnchorOwn: false },
   ...{ task: null, isPlacing: false, folded: null, canCancel: false },
   ...{ previous: null, isDropOnTrack: false, raised: null },
   isHeatShown: false,

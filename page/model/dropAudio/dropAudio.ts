@@ -31,11 +31,11 @@ export class DropAudio {
     return sound ? ringTimeline(sound.spans(now), sound) : NO_SOUND;
   }
 
-  /** Why this device has no sound of a moment, in words; `isKept`: what is asked for is the sound of a kept anchoring. */
-  whyNone(at: number, isKept: boolean): string {
+  /** Why this device has no sound of a moment, in words. `kept`: that of the anchoring; null where the last minutes are meant. */
+  whyNone(at: number, kept: AudioTimeline | null): string {
     const { setting, capture, recording } = this;
-    const startedAt = capture.status(Date.now()).startedAt;
-    const isLost = isKept && recording.lostSound;
+    const startedAt = kept?.spans[0]?.t0 ?? capture.status(Date.now()).startedAt;
+    const isLost = kept !== null && recording.lostSound;
     return whyNoSound({ isOn: setting.isOn, runs: setting.ringRuns, startedAt, isLost }, at);
   }
 }

@@ -1,6 +1,7 @@
 // Why this device has no sound of a moment, in words.
-import { clockText, localTime } from "../../../src/i18n/dateWords.ts";
+import { clockText } from "../../../src/i18n/dateWords.ts";
 import { t } from "../../../src/i18n/index.ts";
+import { timeHere } from "../timeHere.ts";
 
 export interface SoundFacts {
   /** The user wants sound at some time. */
@@ -16,7 +17,7 @@ export interface SoundFacts {
 export function whyNoSound({ isOn, runs, startedAt, isLost }: SoundFacts, at: number): string {
   if (isLost) return t("ops.audio.whyNoRoom");
   if (startedAt !== null && at < startedAt) {
-    const time = clockText(localTime(startedAt, -new Date(startedAt).getTimezoneOffset()));
+    const time = clockText(timeHere(startedAt));
     return t("ops.audio.whyBegan", { time });
   }
   if (startedAt !== null) return t("ops.audio.whyGap");

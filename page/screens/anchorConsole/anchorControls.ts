@@ -124,7 +124,7 @@ export class AnchorControls {
       html`<button type="button" class="qm-button" @click=${run}>${words}</button>`;
     return html`<div class="qm-anchor-corrections">
       ${onMoveCircle ? button(onMoveCircle, t("anchorConsole.moveCircle")) : nothing}
-      ${onAdjustDropTime && this.facts.isReview ? button(onAdjustDropTime, t("anchorConsole.adjustDropTime")) : nothing}
+      ${onAdjustDropTime && this.facts.isDropKnown ? button(onAdjustDropTime, t("anchorConsole.adjustDropTime")) : nothing}
     </div>`;
   }
 }

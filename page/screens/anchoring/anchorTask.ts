@@ -1,6 +1,6 @@
 // The anchoring in the task panel: its title, and a step that was put aside and may go on.
 import { t } from "../../../src/i18n/index.ts";
-import type { FlowContext, PlacingScreen } from "./anchoringState.ts";
+import type { FlowContext, FoldedStep, PlacingScreen } from "./anchoringState.ts";
 
 export const FLOW_TASK = "anchor-flow";
 export const CONSOLE_TASK = "anchor-console";
@@ -8,7 +8,7 @@ export const CONSOLE_TASK = "anchor-console";
 export class AnchorTask {
   private readonly flow: FlowContext;
   private readonly screen: () => PlacingScreen | undefined;
-  private folded: string | null = null;
+  private folded: FoldedStep | null = null;
   /** The panel changes by the flow's own doing. */
   private isOurs = false;
 
@@ -85,7 +85,21 @@ export class AnchorTask {
 
   /** The user closed the panel in the middle of a step. */
   fold(): void {
-    if (this.isSettingUp || this.screen()) this.folded = this.title;
+    if (this.isSettingUp || this.screen()) this.folded = { title: this.title };
+  }
+
+  keep(step: FoldedStep): void {
+    this.forgetFolded();
+    this.folded = step;
+    this.syncContinue();
+  }
+
+  /** The user wants to go on with it. */
+  continue(): void {
+    const { folded } = this;
+    this.folded = null;
+    if (folded?.resume) folded.resume();
+    else this.open();
   }
 
   get isFolded(): boolean {
@@ -93,12 +107,14 @@ export class AnchorTask {
   }
 
   forgetFolded(): void {
+    const { folded } = this;
     this.folded = null;
+    folded?.discard?.();
     this.syncContinue();
   }
 
   private syncContinue(): void {
-    const { folded } = this;
+    const folded = this.folded?.title ?? null;
     this.flow.console.show({ folded, canCancel: this.isSettingUp || folded !== null });
   }
 }

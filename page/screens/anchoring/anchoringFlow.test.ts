@@ -1,17 +1,9 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { distanceM, type LatLon, localDestination } from "../../../src/geo.ts";
-import { DEFAULT_PARAMS } from "../../../src/settings/boatParams.ts";
-import type { AnchorSource } from "../../../src/watch/anchor/anchorSource.ts";
-import type { WatchState } from "../../../src/watch/watchState.ts";
-import { Listeners } from "../../../storage/listeners.ts";
-import { MadeClock } from "../../../test/made/madeClock.ts";
-import { MadeDevice } from "../../../test/made/madeDevice.ts";
-import type { CoreStanding } from "../../core/coreHandle.ts";
-import { PageAnchorWatch } from "../../model/anchor/pageAnchorWatch.ts";
-import type { FixAnswer } from "../../model/position/anchoringFix.ts";
+import { distanceM, localDestination } from "../../../src/geo.ts";
+import { BOAT, MadeAnchoringPage, SPOT } from "../../../test/made/madeAnchoringPage.ts";
 import { bearingAnchor } from "./anchorBearing.ts";
-import { AnchoringFlow, type RaisedAnchor } from "./anchoringFlow.ts";
-import type { AnchoringParts, PlacingScreen } from "./anchoringState.ts";
+import type { RaisedAnchor } from "./anchoringFlow.ts";
+import type { PlacingScreen } from "./anchoringState.ts";
 import { chainOutOf } from "./chainOutControl.ts";
 
 vi.mock("../../../storage/alarmLog/alarmLog.ts", () => ({ logAlarmRow: () => {} }));
@@ -21,174 +13,11 @@ vi.mock("../../run/backStack.ts", () => ({
   },
 }));
 
-const SPOT = { lat: 43, lon: 16 };
-const BOAT: AnchorSource = { kind: "boat" };
-
-/** The page's task panel, without its elements. */
-class MadeTasks {
-  current: string | null = null;
-  base: (() => void) | null = null;
-  title = "";
-  readonly closing = new Listeners<void>();
-  private readonly closers = new Map<string, () => void>();
-  readonly panel = {
-    show: (title: string) => {
-      this.title = title;
-    },
-  };
-  onClose(name: string, hear: () => void): void {
-    this.closers.set(name, hear);
-  }
-  open(name: string, title: string): void {
-    const left = this.current;
-    this.current = name;
-    this.title = title;
-    if (left !== null && left !== name) this.closers.get(left)?.();
-  }
-  close(): void {
-    const left = this.current;
-    this.current = null;
-    if (left !== null) this.closers.get(left)?.();
-    if (this.current === null) this.base?.();
-  }
-}
-
-/** The real core, a boat that the test moves, and whatever the flow told of itself. */
-class MadePage {
-  readonly clock = new MadeClock();
-  readonly device = new MadeDevice(this.clock);
-  readonly tasks = new MadeTasks();
-  readonly said: string[] = [];
-  readonly sounds: string[] = [];
-  readonly shown: Record<string, unknown> = {};
-  place: LatLon = SPOT;
-  fromBow = { drop: 5, set: 5 };
-  /** How many seconds ago this device's GPS was last heard. */
-  ownAgeMs = 0;
-  ownAccuracyM = 3;
-  boatGps: FixAnswer = { ok: false, error: "No position from Boat GPS" };
-  standing: CoreStanding = { state: "running" };
-  /** Where everything lies on the chart, and how often the chart was moved. */
-  pixel = { x: 400, y: 300 };
-  fits = 0;
-  /** The page's layout: how long it takes to come to rest, and who hears that it did. */
-  settling = async () => {};
-  readonly fitted: (() => void)[] = [];
-  isSheetOpen = false;
-  readonly follow = {
-    ...{ mode: "free", isTaken: false },
-    ...{ setMode: () => {}, resume: () => {}, giveBack: () => {} },
-    placed: () => {
-      this.follow.isTaken = false;
-    },
-  };
-  params = { ...DEFAULT_PARAMS, loa: 10, gpsAntennaFromBow: 3 as number | null };
-  private readonly hearers: ((state: WatchState) => void)[] = [];
-  readonly watch: PageAnchorWatch;
-  readonly flow: AnchoringFlow;
-
-  constructor() {
-    const page = this;
-    this.watch = new PageAnchorWatch({
-      command: ({ type, ...fields }) => {
-        this.device.command(type, fields);
-        this.tell();
-      },
-      onWatchState: (hear) => {
-        this.hearers.push(hear);
-        return () => {};
-      },
-      get standing() {
-        return page.standing;
-      },
-    });
-    const note =
-      (name: string) =>
-      (...values: unknown[]) => {
-        this.shown[name] = values.length > 1 ? values : values[0];
-      };
-    const chip = { root: {}, set: note("measures"), setReadOnly: note("readOnly") };
-    const own = () => ({ ...this.place, time: Date.now() - this.ownAgeMs, accuracy: this.ownAccuracyM });
-    this.flow = new AnchoringFlow({
-      watch: this.watch,
-      tasks: this.tasks,
-      console: {
-        taskRoot: {},
-        show: (changes: object) => void Object.assign(this.shown, changes),
-      },
-      overlay: { setAnchorMoveViz: note("circle") },
-      camera: { centre: SPOT, zoom: 15, metresPerPx: () => 1, fit: () => ++this.fits > 0, project: () => this.pixel },
-      layout: {
-        settle: () => this.settling(),
-        openChartPadding: (extra = 0) => ({ top: extra, right: extra, bottom: extra, left: extra }),
-        chartInsets: () => ({ top: 0, right: 0, bottom: 0, left: 0 }),
-        onFitted: (hear: () => void) => this.fitted.push(hear),
-        taskOpen: false,
-        get sheetOpen() {
-          return page.isSheetOpen;
-        },
-      },
-      follow: this.follow,
-      audio: { confirm: () => this.sounds.push("confirm"), reject: () => this.sounds.push("reject") },
-      chainOut: { refresh: () => {} },
-      sourceChip: chip,
-      measureChip: chip,
-      host: {
-        params: () => this.params,
-        fromBow: () => this.fromBow,
-        lastFix: own,
-        say: (words: string) => this.said.push(words),
-        modeChanged: () => {},
-        taskChanged: () => {},
-        endHostTask: () => {},
-        dropDepth: () => ({ depthM: 4, from: "chart" }),
-        observe: () => {},
-        boatGps: () => this.boatGps,
-        remote: {
-          position: () => (this.boatGps.ok ? this.boatGps.fix : null),
-          freshMs: () => 5000,
-          name: ({ kind }: AnchorSource) => (kind === "boat" ? "Boat GPS" : "this device"),
-          fromBowM: () => null,
-          options: () => [
-            { source: BOAT, label: "Boat GPS" },
-            { source: { kind: "self" }, label: "This device" },
-          ],
-        },
-      },
-    } as unknown as AnchoringParts);
-  }
-
-  private tell(): void {
-    for (const hear of this.hearers) if (this.device.state) hear(this.device.state);
-  }
-
-  /** Seconds pass with the boat so far south of the spot. */
-  lie(seconds: number, southM: number): void {
-    this.place = localDestination(SPOT.lat, SPOT.lon, southM, 180);
-    for (let i = 0; i < seconds; i += 1) {
-      vi.advanceTimersByTime(1000);
-      this.device.receive({ kind: "fix", source: "gps", ...this.place, fixTime: this.clock.now(), acc: 3 });
-      this.clock.pass(1000);
-      this.tell();
-      this.flow.positionsChanged();
-    }
-  }
-
-  /** Seconds pass in which she backs down from the spot. */
-  backDown(metres: number): void {
-    for (let southM = 1; southM <= metres; southM += 1) this.lie(1, southM);
-  }
-
-  press(): void {
-    this.flow.cycle();
-  }
-}
-
-let page: MadePage;
+let page: MadeAnchoringPage;
 beforeEach(() => {
   vi.useFakeTimers();
   Object.assign(globalThis, { innerWidth: 800, innerHeight: 600 });
-  page = new MadePage();
+  page = new MadeAnchoringPage();
 });
 afterEach(() => vi.useRealTimers());
 
@@ -309,7 +138,7 @@ test("the boat's GPS measures by itself once its place on board is known", () =>
   page.press();
   page.press();
   expect(page.flow.dropMeasure).toEqual(BOAT);
-  page = new MadePage();
+  page = new MadeAnchoringPage();
   page.params.gpsAntennaFromBow = null;
   page.boatGps = fix();
   page.press();

@@ -21,6 +21,7 @@ import type {
   ChainTarget,
   DropPoint,
   FlowContext,
+  FoldedStep,
   MeasureStep,
   PlacingScreen,
 } from "./anchoringState.ts";
@@ -370,6 +371,15 @@ export class AnchoringFlow implements FlowContext {
     if (this.task.isShown) this.tasks.close();
     else if (this.mode === "anchored" && !this.review) this.task.open(CONSOLE_TASK);
     else this.openTask();
+  }
+
+  foldStep(step: FoldedStep): void {
+    this.task.keep(step);
+  }
+
+  /** Goes on with what was put aside. */
+  continueFolded(): void {
+    this.task.continue();
   }
 
   discardFolded(): void {

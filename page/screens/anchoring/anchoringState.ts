@@ -79,6 +79,15 @@ export interface PlacingScreen {
   refresh?(): void;
 }
 
+/** What was put aside and may go on. */
+export interface FoldedStep {
+  readonly title: string;
+  /** Without it the task opens as it stands. */
+  readonly resume?: () => void;
+  /** It will not go on. */
+  readonly discard?: () => void;
+}
+
 /** Keeps the sound, the fixes and the set of one anchoring. */
 export interface AnchoringRecorder {
   start(): void;
@@ -192,6 +201,8 @@ export interface FlowContext extends FlowState, Omit<AnchoringParts, "recorder">
   syncScreens(): void;
   /** Shows the flow's task in the panel. */
   openTask(): void;
+  /** What a screen was about waits, and the menu offers to go on with it. */
+  foldStep(step: FoldedStep): void;
   /** Puts a step that was folded away aside for good. */
   discardFolded(): void;
 

@@ -34,12 +34,17 @@ export abstract class ChartBarScreen<Bar extends ChartBar> implements PlacingScr
     this.left();
   }
 
+  /** Something else takes the map. */
+  protected interrupted(): void {
+    this.close();
+  }
+
   protected open(): void {
     const { flow, bar } = this;
     flow.openScreen(this);
     this.isOpen = true;
     flow.openTask();
-    flow.layout.mapWork.start(bar.root, () => this.close());
+    flow.layout.mapWork.start(bar.root, () => this.interrupted());
     this.back.set(true);
     flow.syncScreens();
     // What had the focus is hidden now: whoever steers by keys goes on in the bar.

@@ -16,7 +16,7 @@ export const BOAT: AnchorSource = { kind: "boat" };
 /** An older fix of this device does not tell where she is now. */
 const OWN_FIX_MS = 20_000;
 /** Wider than most circles: an anchor placed by it could lie anywhere, and its alarm would watch nothing. */
-const MEASURE_MAX_M = 50;
+export const MEASURE_MAX_M = 50;
 /** An hour of a fix a second: nobody backs down for longer. */
 const TRACK_MAX = 3600;
 

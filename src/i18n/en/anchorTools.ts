@@ -42,6 +42,8 @@ export const anchorTools = {
   "anchorTools.lessChain": "Less chain out",
   "anchorTools.moreChain": "More chain out",
   "anchorTools.confirm": "Confirm",
+  "anchorTools.pause": "Pause",
+  "anchorTools.play": "Play",
   "anchorTools.dropTime": "Drop time",
   "anchorTools.wholeRecording": "Whole recording",
   "anchorTools.dropTimeScrub": "Drop time — drag to scrub",
