@@ -263,6 +263,7 @@ export class DropTimePicker {
       ${line(this.hasSound ? t("anchorTools.audioFromDevice") : "", "qm-droptime-audio")}
       ${line(this.missingSound(), "qm-droptime-audio")}
       ${line(rel)}${line(landing)}
+      <p class="qm-droptime-applied" role="status" ?hidden=${this.applied === null}>${this.applied}</p>
       <p class="qm-droptime-out" data-tone=${tone} role="status" ?hidden=${outcome === ""}>${outcome}</p>
     `;
   }
@@ -277,7 +278,6 @@ export class DropTimePicker {
           class="qm-button qm-droptime-back"
           @click=${back === null ? callbacks.onCancel : callbacks.onBack}
         >${back ?? copy.leave}</button>
-        <span class="qm-droptime-applied" role="status" ?hidden=${!isUndo}>${applied}</span>
         <button type="button" class="qm-button qm-droptime-undo" ?hidden=${!isUndo} @click=${callbacks.onUndo}>
           ${t("anchorTools.undo")}
         </button>

@@ -153,7 +153,9 @@ function drawMark(pen: Pen, { t, tone, label: words }: StripMark): void {
   context.fillStyle = colour(tone);
   context.fillRect(x(t) - 1, 0, 2, height);
   if (picture.band) return;
-  const isOnLeft = x(t) > width - LABEL_ROOM_PX;
+  // Two marks close to each other have their words outside.
+  const isCrowded = picture.marks.some((other) => other.t > t && x(other.t) - x(t) < LABEL_ROOM_PX);
+  const isOnLeft = isCrowded || x(t) > width - LABEL_ROOM_PX;
   label(pen, words, x(t) + (isOnLeft ? -4 : 4), 11, tone, isOnLeft ? "right" : "left");
 }
 
