@@ -16,9 +16,11 @@ import { readSavedView } from "../chart/renderer/savedView.ts";
 import { MainBar } from "../layout/mainBar.ts";
 import { TaskPanel } from "../layout/tasks.ts";
 import { Toaster } from "../layout/toast.ts";
+import { accountStore } from "../model/account/accountStore.ts";
 import { AisPicture } from "../model/ais/aisPicture.ts";
 import { openCalls } from "../model/calls/pageCalls.ts";
 import { CameraWatch } from "../model/cameras/cameraWatch.ts";
+import { openChatDb, PageChatStore } from "../model/chat/pageChatStore.ts";
 import { CrewViewSource } from "../model/crew/crewViewSource.ts";
 import { DropAudio } from "../model/dropAudio/dropAudio.ts";
 import { outbox } from "../model/outbox/outbox.ts";
@@ -75,6 +77,7 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
     crew,
     crewActions: {},
     posts: new MapPosts({ outbox, photos: photoStore }),
+    chat: new PageChatStore({ core: given.watch.core, account: accountStore, open: openChatDb() }),
     toaster: new Toaster(given.layout),
     wakeLock: new WakeLockKeeper(),
     dropAudio: new DropAudio(),

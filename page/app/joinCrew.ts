@@ -1,5 +1,4 @@
-// Joins the Crew task, with its way in from the main bar.
-import { t } from "../../src/i18n/index.ts";
+// Joins the Crew task.
 import { accountStore } from "../model/account/accountStore.ts";
 import { profileCards } from "../model/account/profileCards.ts";
 import { crewFedAlarm } from "../model/crew/crewFedAlarm.ts";
@@ -48,22 +47,10 @@ export function crewPanelOf(parts: CrewParts): CrewPanel {
 const DEVICE_ZOOM = 16;
 
 export function joinCrew(screen: ChartScreen): void {
-  const { crew, crewActions, crewPanel, follow, linkOpeners, mainBar, tasks } = screen;
+  const { crewActions, crewPanel, follow, linkOpeners } = screen;
   linkOpeners.crew = (code) => crewPanel.joinByLink(code);
   crewActions.showOnChart = (device) => {
     const fix = crewPanel.roster.fix(device);
     if (fix) follow.goTo(fix.lon, fix.lat, DEVICE_ZOOM);
   };
-  mainBar.add({
-    place: "social",
-    look: () => {
-      const others = crew.view.members.length;
-      return {
-        ...{ icon: "people", words: t("crew.title"), isOpen: tasks.current === "crew" },
-        ...(others > 0 && { badge: String(others + 1) }),
-      };
-    },
-    press: () => (tasks.current === "crew" ? tasks.close() : crewPanel.open()),
-  });
-  crew.subscribe(() => mainBar.draw());
 }

@@ -3,31 +3,30 @@ import { chatThread, directThread } from "../../src/watch/chat/chatThreads.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { profileCards } from "../model/account/profileCards.ts";
 import { chatFileStore } from "../model/chat/media/chatFileStore.ts";
-import { openChatDb, PageChatStore } from "../model/chat/pageChatStore.ts";
 import { forgetDrafts } from "../screens/chat/chatComposer.ts";
 import { MessagesPage } from "../screens/chat/messagesPage.ts";
 import { threadOfCrew } from "../screens/chat/threadHead.ts";
 import type { PageParts } from "./pageParts.ts";
+import { threadFacts } from "./threadFacts.ts";
 
 const account = () => accountStore.snapshot.user?.id ?? null;
 
 export function joinMessages(parts: PageParts): void {
-  const { watch, tasks, menu, mainBar, openPerson, notices, threads, crewActions, flotillas, posts, openers } = parts;
+  const { watch, tasks, menu, mainBar, openPerson, notices, threads, crewActions, flotillas, posts, openers, chat } =
+    parts;
   const { core } = watch;
-  const store = new PageChatStore({ core, account: accountStore, open: openChatDb() });
   accountStore.afterAccountExit(() => {
     chatFileStore.forget();
     forgetDrafts();
   });
   const page = new MessagesPage({
-    ...{ store, core, tasks, openPerson, account, cards: profileCards },
+    ...{ store: chat, core, tasks, openPerson, cards: profileCards, facts: () => threadFacts(parts) },
     flotillas: () => flotillas.list,
-    postTitle: (id) => posts.titleOf(id),
     question: () => notices.question.line("messages"),
     signIn: () => void tasks.openPage("account"),
   });
   menu.add(page.menuPage);
-  store.onChange(() => mainBar.draw());
+  chat.onChange(() => mainBar.draw());
   posts.onChange(() => page.draw());
   threads.serve((thread, way) => {
     const [kind, id = ""] = thread.split(":");

@@ -1,6 +1,7 @@
 // Joins the posts on the chart: read and drawn, opened, written, and mended when they were refused.
 import { type Bbox, bboxCovers, normalizeBbox } from "../../src/geo.ts";
 import { directThread, postThread } from "../../src/watch/chat/chatThreads.ts";
+import { bringIntoSight } from "../chart/follow/bringIntoSight.ts";
 import { POSTS_LAYER, PostLayer } from "../chart/posts/postLayer.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { blocksChanged } from "../model/account/blockedPeople.ts";
@@ -12,16 +13,19 @@ import { PhotoPicker } from "../screens/compose/photoPicker.ts";
 import { PostCard } from "../screens/posts/postCard.ts";
 import { PostComposerKind } from "../screens/posts/postKind.ts";
 import { yourPostsPage } from "../screens/posts/yourPostsPage.ts";
+import { PIN_ROOM_PX } from "./joinCompose.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
-/** How often it is looked whether something is due; the posts themselves are read less often. */
-const LOOK_MS = 5000;
+/** While the chart lies still. */
+const READ_MS = 120_000;
+/** How soon a refused post is offered once that disturbs nobody. */
+const OFFER_MS = 5000;
 const CARD_ZOOM = 12;
 
 const account = (): string | null => accountStore.snapshot.user?.id ?? null;
 
 export function joinPosts(screen: ChartScreen): void {
-  const { chart, composer, follow, layout, menu, openers, posts, settings, tasks, threads, watch } = screen;
+  const { chart, composer, layout, menu, openers, posts, settings, tasks, threads, watch } = screen;
   const { core } = watch;
   const unread = (id: string) => core.watchState?.chat?.unread[postThread(id)] ?? 0;
   const followUnread = (changed: () => void) => {
@@ -37,11 +41,7 @@ export function joinPosts(screen: ChartScreen): void {
     shown: ({ id, lon, lat }) => {
       posts.markSeen(id);
       core.command({ type: "posts.seen", id });
-      // The card may cover it.
-      void layout.settle().then(() => {
-        follow.setMode("free");
-        follow.goTo(lon, lat, Math.max(chart.map.getZoom(), CARD_ZOOM));
-      });
+      void bringIntoSight(screen, { lon, lat }, { roomPx: PIN_ROOM_PX, zoom: CARD_ZOOM });
     },
     message: (person) => {
       const own = account();
@@ -84,7 +84,7 @@ export function joinPosts(screen: ChartScreen): void {
     },
   });
   posts.onChange(() => refused.offer());
-  setInterval(() => refused.offer(), LOOK_MS);
+  setInterval(() => refused.offer(), OFFER_MS);
 
   composer.kinds.push(
     new PostComposerKind({
@@ -133,7 +133,7 @@ function keepRead({ chart, posts, settings, watch }: ChartScreen): void {
   blocksChanged.add(() => posts.read(true));
   addEventListener("online", () => posts.read(true));
   document.addEventListener("visibilitychange", () => posts.read());
-  setInterval(() => posts.read(), LOOK_MS);
+  setInterval(() => posts.read(), READ_MS);
   // Notifications of comments bear the post's title.
   let told = "";
   posts.onChange(() => {

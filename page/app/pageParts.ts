@@ -24,6 +24,7 @@ import type { SocialCache } from "../model/boats/socialCache.ts";
 import type { PageCalls } from "../model/calls/pageCalls.ts";
 import type { CameraWatch } from "../model/cameras/cameraWatch.ts";
 import type { ChartMenuEntry, NamedSpot } from "../model/chartMenuEntry.ts";
+import type { PageChatStore } from "../model/chat/pageChatStore.ts";
 import type { ThreadOpener } from "../model/chat/threadOpener.ts";
 import type { CrewActions } from "../model/crew/crewActions.ts";
 import type { CrewViewSource } from "../model/crew/crewViewSource.ts";
@@ -103,6 +104,8 @@ export interface PageParts extends GivenParts {
   readonly friends: FriendsService;
   /** Whom the account follows. */
   readonly follows: FollowsService;
+  /** The account's conversations. */
+  readonly chat: PageChatStore;
   /** What sailors posted on the chart. */
   readonly posts: MapPosts;
   /** Who shows a post, a log entry or a boat: a card of one joins here. */

@@ -43,6 +43,7 @@ import { joinSetNotes } from "./joinSetNotes.ts";
 import { joinLook, joinSettingPages } from "./joinSettingPages.ts";
 import { joinSharing } from "./joinSharing.ts";
 import { joinSocialBoats } from "./joinSocialBoats.ts";
+import { joinSocialPage } from "./joinSocialPage.ts";
 import { joinTitle } from "./joinTitle.ts";
 import { joinTrackRecords } from "./joinTrackRecords.ts";
 import { joinTracks } from "./joinTracks.ts";
@@ -101,6 +102,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "flotillas", run: joinFlotillas },
   { name: "aboard", run: joinAboard },
   { name: "crew", run: joinCrew },
+  { name: "Social page", run: joinSocialPage },
   { name: "search", run: joinSearch },
   { name: "measuring", run: joinMeasure },
   { name: "menu", run: ({ mainBar, menu }) => mainBar.add(menu.button) },

@@ -57,7 +57,7 @@ export class NewsPage {
 
   private template(): unknown {
     const items = this.parts.reader.list();
-    if (items.length === 0) return this.statusLine();
+    if (items.length === 0) return newsStatusLine(this.parts.reader);
     const isFirst = (item: NoticeItem) => this.pinned.has(item.id) || this.parts.reader.isWaiting(item);
     return html`
       ${this.section(t("social.news.waiting"), items.filter(isFirst))}
@@ -80,17 +80,6 @@ export class NewsPage {
         )}
       </ul>
     </section>`;
-  }
-
-  private statusLine(): unknown {
-    const { reader } = this.parts;
-    const { state } = reader;
-    if (state === "read") return html`<p class="qm-line">${t("social.news.empty")}</p>`;
-    if (state !== "failed") return html`<p class="qm-line" role="status">${t("social.news.reading")}</p>`;
-    return html`<p class="qm-line" role="status">
-      ${t("social.news.failed")}
-      <button type="button" class="qm-link" @click=${() => reader.refresh()}>${t("social.news.retry")}</button>
-    </p>`;
   }
 }
 
@@ -134,8 +123,9 @@ export class NewsCard {
     if (this.isOnScreen && this.order === null && newest.length > 0) this.order = newest;
     const shown = (this.order ?? newest).flatMap((id) => items.find((item) => item.id === id) ?? []);
     const unseen = this.parts.reader.unseen();
-    return html`<section class="qm-card">
-      <h2>${t("social.news.title")}</h2>
+    return html`<section class="qm-news-card">
+      <h3>${t("social.news.title")}</h3>
+      ${shown.length === 0 ? newsStatusLine(this.parts.reader) : nothing}
       <ul class="qm-rows">
         ${repeat(
           shown,
@@ -148,4 +138,15 @@ export class NewsCard {
       </button>
     </section>`;
   }
+}
+
+/** In place of news: they are being read, could not be read, or there are none. */
+function newsStatusLine(reader: NewsParts["reader"]): unknown {
+  const { state } = reader;
+  if (state === "read") return html`<p class="qm-line">${t("social.news.empty")}</p>`;
+  if (state !== "failed") return html`<p class="qm-line" role="status">${t("social.news.reading")}</p>`;
+  return html`<p class="qm-line" role="status">
+    ${t("social.news.failed")}
+    <button type="button" class="qm-link" @click=${() => reader.refresh()}>${t("social.news.retry")}</button>
+  </p>`;
 }

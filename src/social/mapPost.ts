@@ -47,6 +47,10 @@ export interface MapPost extends LatLon {
   readonly pending: PostSending | null;
 }
 
+/** When it ends is known to the minute at best: an answer without that is believed. */
+export const isUp = ({ live, closed, expiresAt }: MapPost, nowMs: number): boolean =>
+  live && !closed && (expiresAt === 0 || expiresAt > nowMs);
+
 /** Noon, so that it is the same day wherever the clock stands a few hours apart. */
 export function eventTime(day: unknown): number | null {
   const isDay = typeof day === "string" && /^\d{4}-\d\d-\d\d$/.test(day);

@@ -2,7 +2,7 @@
 import { AccountList } from "../../../src/accountList.ts";
 import type { Bbox } from "../../../src/geo.ts";
 import { listOf } from "../../../src/json.ts";
-import { type MapPost, postFromRow } from "../../../src/social/mapPost.ts";
+import { isUp, type MapPost, postFromRow } from "../../../src/social/mapPost.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { type CallBackend, callBackend } from "../../backend/backendCall.ts";
 import { sentBox } from "../boats/socialCache.ts";
@@ -256,7 +256,3 @@ export class MapPosts {
     if (before.length + this.unsent.length > 0) this.listeners.tell();
   }
 }
-
-/** When it ends is known to the minute at best: an answer without that is believed. */
-export const isUp = ({ live, closed, expiresAt }: MapPost, nowMs: number): boolean =>
-  live && !closed && (expiresAt === 0 || expiresAt > nowMs);

@@ -34,6 +34,20 @@ export function messageList({ store, facts, flotillas, open }: MessageListParts)
   </ul>`;
 }
 
+/** Those in which somebody wrote last; null while nobody wrote anywhere. */
+export function newestThreads(count: number, { store, facts, open }: Omit<MessageListParts, "flotillas">): unknown {
+  const newest = store.threads.slice(0, count);
+  if (newest.length === 0) return null;
+  const known = facts();
+  return html`<ul class="qm-rows">
+    ${repeat(
+      newest,
+      ({ thread }) => thread,
+      (last) => row(known, last.thread, last, store.view.unread[last.thread] ?? 0, open),
+    )}
+  </ul>`;
+}
+
 function row(
   facts: ThreadFacts,
   thread: string,

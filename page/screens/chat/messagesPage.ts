@@ -1,7 +1,7 @@
 // The menu's page "Messages": the list of conversations, and the one that was opened from it or from elsewhere.
 import { html } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
-import { chatThread, flotillaThread } from "../../../src/watch/chat/chatThreads.ts";
+import { flotillaThread } from "../../../src/watch/chat/chatThreads.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
 import type { TaskPanel } from "../../layout/tasks.ts";
 import type { ProfileCards } from "../../model/account/profileCards.ts";
@@ -20,11 +20,9 @@ export interface MessagesPageParts {
   readonly core: Pick<CoreHandle, "watchState" | "onWatchState">;
   readonly tasks: TaskPanel;
   readonly cards: ProfileCards;
-  readonly account: () => string | null;
+  readonly facts: () => ThreadFacts;
   /** The account's flotillas. */
-  readonly flotillas: () => readonly { readonly id: string; readonly name: string }[];
-  /** Null while nobody knows; it is asked for then. */
-  readonly postTitle: (id: string) => string | null;
+  readonly flotillas: () => readonly { readonly id: string }[];
   readonly openPerson: (id: string, name: string) => void;
   readonly question: () => unknown;
   readonly signIn: () => void;
@@ -49,20 +47,20 @@ export class MessagesPage {
   }
 
   get menuPage(): MenuPage {
-    const { store, cards, account, signIn } = this.parts;
+    const { store, cards, facts, signIn } = this.parts;
     return {
       ...{ name: LIST, icon: "message", titleKey: "messages.title", isOwn: true },
       badge: () => (store.unread > 0 ? String(store.unread) : null),
       summary: () => (store.unread > 0 ? t("crewCore.chat.newMessages", { n: store.unread }) : ""),
       template: () => {
-        if (account() === null) {
+        if (facts().account === null) {
           return html`<p>${t("account.error.signInFirst")}</p>
             <div class="qm-actions">
               <button type="button" class="qm-button primary" @click=${signIn}>${t("account.signIn")}</button>
             </div>`;
         }
-        const flotillas = () => this.parts.flotillas().map(({ id }) => `f:${id}`);
-        return html`${messageList({ store, facts: () => this.facts, flotillas, open: (thread) => this.open(thread) })}`;
+        const flotillas = () => this.parts.flotillas().map(({ id }) => flotillaThread(id));
+        return html`${messageList({ store, facts, flotillas, open: (thread) => this.open(thread) })}`;
       },
       follows: [(changed) => store.onChange(changed), (changed) => cards.onChange(changed)],
     };
@@ -77,15 +75,14 @@ export class MessagesPage {
     thread: string,
     way: WayBack = { back: () => void this.parts.tasks.openPage(LIST), backFrom: t("messages.title") },
   ): void {
-    const { tasks, store, openPerson, question } = this.parts;
+    const { tasks, store, facts, openPerson, question } = this.parts;
     if (this.shown?.thread === thread && tasks.current === THREAD) return;
     this.leave();
     const view = document.createElement("div");
     view.className = "qm-chat";
     tasks.open(THREAD, t("messages.title"), [view], { surface: "sheet", tall: true, ...way });
     this.shown = new ChatView(thread, {
-      ...{ store, openPerson, question, root: view, scroller: tasks.panel.body },
-      facts: () => this.facts,
+      ...{ store, facts, openPerson, question, root: view, scroller: tasks.panel.body },
       titled: (title) => tasks.panel.show(title),
     });
   }
@@ -93,15 +90,5 @@ export class MessagesPage {
   private leave(): void {
     this.shown?.close();
     this.shown = null;
-  }
-
-  private get facts(): ThreadFacts {
-    const { core, cards, account, flotillas, postTitle } = this.parts;
-    const names = new Map(flotillas().map(({ id, name }) => [flotillaThread(id), name]));
-    const nameOf = (thread: string) => {
-      const to = chatThread(thread);
-      return to?.kind === "post" ? postTitle(to.id) : (names.get(thread) ?? null);
-    };
-    return { account: account(), crew: core.watchState?.crew, cards, nameOf };
   }
 }

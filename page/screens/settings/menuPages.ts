@@ -24,6 +24,8 @@ export interface MenuPage {
   readonly isOwn?: boolean;
   /** The page that leads to it, in place of the menu's list. */
   readonly under?: string;
+  /** A button of its own opens it: it stands in no list. */
+  readonly hasOwnButton?: boolean;
 }
 
 const ROOT = "menu";
@@ -82,15 +84,15 @@ export class MenuPages {
     const view = new View(() => page.template(this.list(pages)), { follows });
     view.root.className = "qm-settings";
     const above = this.pages.find(({ name }) => name === page.under);
-    const back = above
+    const toAbove = above
       ? { back: () => this.open(above), backFrom: wordsOf(above.titleKey) }
       : { back: () => this.openList(), backFrom: t("menu.title") };
-    this.show(page.name, wordsOf(page.titleKey), view, back);
+    this.show(page.name, wordsOf(page.titleKey), view, page.hasOwnButton ? {} : toAbove);
     page.opened?.();
   }
 
   private pagesUnder(name: string | undefined): readonly MenuPage[] {
-    return this.pages.filter(({ under }) => under === name);
+    return this.pages.filter(({ under, hasOwnButton }) => under === name && !hasOwnButton);
   }
 
   private show(name: string, title: string, view: View, parts?: Pick<TaskOptions, "back" | "backFrom">): void {

@@ -1,0 +1,124 @@
+import { expect, it } from "vitest";
+import type { AccountCopy } from "../../platform/accountCopy.ts";
+import { mergeNearbyFeed, placeFollowingRows } from "./feedOrder.ts";
+import { type FeedCursor, FollowingFeed, parseFollowingPage } from "./followingFeed.ts";
+import { NearbyReader } from "./nearbyReader.ts";
+
+const HERE = { lat: 46.8, lon: -30 };
+const post = (id: string, fields = {}) => ({
+  ...{ post_kind: "map", id, kind: "warning", title: id, lon: -30, lat: 46.8, live: true },
+  ...fields,
+});
+
+function copyOf(kept?: unknown): AccountCopy & { kept: unknown } {
+  const copy = {
+    kept,
+    load: () => copy.kept,
+    save: (value: unknown) => {
+      copy.kept = value;
+    },
+    forget: () => {},
+  };
+  return copy;
+}
+
+const settled = () => new Promise((done) => setTimeout(done));
+
+it("reads what is nearby for each square and range, and no more often than it must", async () => {
+  let nowMs = 0;
+  const asked: number[] = [];
+  let isDown = false;
+  const copy = copyOf();
+  const reader = new NearbyReader<string>({
+    ask: async (_, nm) => {
+      asked.push(nm);
+      if (isDown) throw new Error("no connection");
+      return [`within ${nm}`];
+    },
+    parse: String,
+    ...{ copy, changed: () => {}, monotonicMs: () => nowMs },
+  });
+  const get = async (nm: number, at = HERE) => {
+    const rows = reader.get(at, nm);
+    await settled();
+    return rows;
+  };
+  expect(await get(20)).toBeNull();
+  // The wider answer serves the narrower question.
+  expect(await get(10)).toEqual(["within 20"]);
+  expect(await get(50)).toBeNull();
+  expect(asked).toEqual([20, 50]);
+
+  const east = { lat: 46.8, lon: -29.5 };
+  expect(await get(50, east)).toBeNull();
+  expect(asked).toHaveLength(2);
+  nowMs += 20_000;
+  isDown = true;
+  await get(50, east);
+  expect([reader.failed(east, 50), reader.failed(HERE, 50)]).toEqual([true, false]);
+  expect(await get(50)).toEqual(["within 50"]);
+
+  const later = new NearbyReader<string>({
+    ask: () => new Promise(() => {}),
+    parse: String,
+    ...{ copy, changed: () => {} },
+  });
+  expect(later.get(HERE, 25)).toEqual(["within 50"]);
+});
+
+/** A backend whose feed holds these ids, the newest first, in pages of two. */
+function madeFeed(written: { ids: readonly string[] }) {
+  const copy = copyOf();
+  const feed = new FollowingFeed({
+    ask: async ({ before }: FeedCursor) => {
+      const from = before === null ? 0 : written.ids.indexOf(before) + 1;
+      const ids = written.ids.slice(from, from + 2);
+      const more = from + 2 < written.ids.length;
+      return { items: ids.map((id) => post(id)), before: ids.at(-1), before_id: ids.at(-1), more, anyone: true };
+    },
+    ...{ copy, changed: () => {} },
+  });
+  const ids = () => placeFollowingRows(feed.rows, HERE).map(({ id }) => id);
+  return { feed, copy, ids };
+}
+
+it("lays a new first page over the older ones, and begins anew where something may lie between", async () => {
+  const written = { ids: ["e", "d", "c", "b", "a"] };
+  const { feed, ids } = madeFeed(written);
+  feed.shown();
+  await settled();
+  await feed.loadMore();
+  expect(ids()).toEqual(["e", "d", "c", "b"]);
+
+  written.ids = ["f", ...written.ids];
+  await feed.first();
+  expect(ids()).toEqual(["f", "e", "d", "c", "b"]);
+  await feed.loadMore();
+  expect(ids()).toEqual(["f", "e", "d", "c", "b", "a"]);
+
+  written.ids = ["j", "i", "h", "g", ...written.ids];
+  await feed.first();
+  expect(ids()).toEqual(["j", "i"]);
+  await feed.loadMore();
+  expect(ids()).toEqual(["j", "i", "h", "g"]);
+});
+
+it("reads only what it understands of a page", () => {
+  const aboard = { post_kind: "boat", vessel_id: "b", lon: -30, lat: 46.8, fixed_at: 5, live: 1, people: [{ id: 3 }] };
+  const items = [post("a"), post("b", { title: "" }), aboard, { ...aboard, lat: "46" }, { post_kind: "song" }, null];
+  const page = parseFollowingPage({ items, more: "true", before: 7 });
+  expect(page).toMatchObject({ more: false, anyone: false, before: null });
+  expect(page.rows).toMatchObject([
+    { kind: "post", post: { id: "a" } },
+    { kind: "aboard", boat: { id: "b", live: false, people: [] } },
+  ]);
+  expect(parseFollowingPage(null).rows).toEqual([]);
+});
+
+it("sorts what is nearby by distance, then by id, within the range", () => {
+  const { rows } = parseFollowingPage({ items: [post("b"), post("a"), post("far", { lat: 47.8 })] });
+  const posts = rows.flatMap((row) => (row.kind === "post" ? [row.post] : []));
+  const boat = { id: "boat", name: "Tern", cover: null, mark: null, seenAt: null, distM: 50, bearing: 90 };
+  const items = mergeNearbyFeed(HERE, 10_000, { boats: [boat], posts, entries: [] });
+  expect(items.map(({ id }) => id)).toEqual(["a", "b", "boat"]);
+});
