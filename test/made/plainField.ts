@@ -85,8 +85,17 @@ export function plainField(
     const i = Math.floor(px / 4096) - x0;
     const j = Math.floor(py / 4096) - y0;
     const corners = [at(i, j), at(i + 1, j), at(i, j + 1), at(i + 1, j + 1)];
-    if (!isInside(i, j) || !isInside(i + 1, j + 1) || corners.includes(UNKNOWN)) return nothing;
+    if (!isInside(i, j) || !isInside(i + 1, j + 1)) return nothing;
     const [ox, oy] = [px & 4095, py & 4095];
+    const isRock = (own: number) => shift - own < Math.max(paint.vs, 1);
+    const isNear = (own: number, corner: number) => {
+      const reach = isRock(own) ? Math.max(hold, 2048) : hold;
+      return (corner & 1 ? 4096 - ox : ox) <= reach && (corner >> 1 ? 4096 - oy : oy) <= reach;
+    };
+    if (corners.includes(UNKNOWN)) {
+      const rocks = corners.filter((own, k) => !line && isPlain(own) && isRock(own) && isNear(own, k));
+      return rocks.length > 0 ? { value: shift - Math.max(...rocks), held: true } : nothing;
+    }
     const [fx, fy] = [ox >> 4, oy >> 4];
     const isCoded = !corners.every(isPlain);
     const [e00 = 0, e10 = 0, e01 = 0, e11 = 0] = corners.map(elevation);
@@ -149,11 +158,7 @@ export function plainField(
         }),
       );
     const high = corners.filter((own, k) => {
-      const [u, v] = [k & 1, k >> 1];
-      const isRock = shift - own < Math.max(paint.vs, 1);
-      const reach = isRock ? Math.max(hold, 2048) : hold;
-      const isNear = (u === 0 ? ox : 4096 - ox) <= reach && (v === 0 ? oy : 4096 - oy) <= reach;
-      return isNear && isPlain(own) && own >= z && isHigh(u, v, own);
+      return isNear(own, k) && isPlain(own) && own >= z && isHigh(k & 1, k >> 1, own);
     });
     const depth = shift - Math.max(z, ...high);
     const s = smoothedSign();

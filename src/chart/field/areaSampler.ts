@@ -20,6 +20,7 @@ import {
   HIGH_SW,
   highCorners,
   isPlain,
+  rockCorners,
   SHAPED,
   tagged,
 } from "./texelCells.ts";
@@ -82,8 +83,10 @@ export function sampleArea(
         }
         values[n] = shift - elevation;
       } else if ((cell & EMPTY) !== 0) {
-        values[n] = UNKNOWN;
-        scratch.isPlain = false;
+        const rock = peakNear(cell, px & 4095, py & 4095, mosaic.hold, scratch.rock, texels, at, w);
+        values[n] = rock === UNKNOWN ? UNKNOWN : shift - rock;
+        if (rock === UNKNOWN) scratch.isPlain = false;
+        else if (held) held[n] = 1;
       } else {
         values[n] = sampleCell(scratch, mosaic, cell, i, j, px, py);
         if (held) held[n] = scratch.held;
@@ -197,6 +200,8 @@ export function askCell(scratch: PainterScratch, mosaic: MosaicEntry, i: number,
   let cell = ASKED;
   if (nw === UNKNOWN || ne === UNKNOWN || sw === UNKNOWN || se === UNKNOWN) {
     cell |= EMPTY;
+    // A survey leaves the deep texels about a reef empty. What fills them in must not hide it.
+    if (!scratch.line) cell |= rockCorners(scratch.rock, nw, ne, sw, se);
   } else {
     if (!(isPlain(nw) && isPlain(ne) && isPlain(sw) && isPlain(se))) cell |= CODED;
     else if (mosaic.cubic && cubicAllowed(scratch, mosaic, i, j)) cell |= CURVED;

@@ -144,6 +144,19 @@ test.each([
   expect(own).toBeLessThan(300);
 });
 
+test("a reef of which the survey knows a single texel is drawn over the coarse layer's deep water", () => {
+  const cam = madeCamera({ zoom: 15, width: 64, height: 64 });
+  const { frame, mosaics } = madeFrame(cam, madeStyle(), (_lon, _lat, zs) => (zs > 8 ? UNKNOWN : -4000), {
+    data: { cores: Int32Array.of() },
+  });
+  const own = frame.data.tileMosaic[0] ?? 0;
+  const { w = 0, h = 0 } = frame.data.mosaics[own] ?? {};
+  mosaics[own]?.fill(-20, (h >> 1) * w + (w >> 1), (h >> 1) * w + (w >> 1) + 1);
+  const field = referenceField(frame, mosaics);
+  expect([...new Set(field)].toSorted((a, b) => a - b)).toEqual([20, 4000]);
+  expect(field).toEqual(plainField(frame, mosaics, []).field);
+});
+
 test("a height among land without heights keeps its own", () => {
   const { frame, mosaics } = madeFrame(madeCamera({ width: 32, height: 32 }), madeStyle(), () => FREE_LAND);
   const { w = 0, h = 0 } = frame.data.mosaics[0] ?? {};

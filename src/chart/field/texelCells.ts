@@ -4,7 +4,7 @@ import { BIAS, FREE_E0, FREE_LAND, FREE_LAND_ELEV, isClearFree } from "../depthC
 import { highPoint } from "../depthSample.ts";
 import { CLEAR_OFF, FREE_OFF } from "./fieldCodes.ts";
 
-/** One corner has no data, so no place within the cell has. */
+/** One corner has no data, so no place within the cell has, unless a rock at another one holds it. */
 export const EMPTY = 1;
 /** One corner is unsurveyed water or land without a height. */
 export const CODED = 2;
@@ -62,6 +62,14 @@ export function highCorners(
   if (sw >= top && isPlain(sw) && highPoint(texels, size, i, j + 1, sw)) high |= HIGH_SW;
   if (se >= top && isPlain(se) && highPoint(texels, size, i + 1, j + 1, se)) high |= HIGH_SE;
   return high;
+}
+
+/** The corners that are rocks: known, and from that elevation on. */
+export function rockCorners(rock: number, nw: number, ne: number, sw: number, se: number): number {
+  const isRock = (texel: number) => texel >= rock && isPlain(texel);
+  return (
+    (isRock(nw) ? HIGH_NW : 0) | (isRock(ne) ? HIGH_NE : 0) | (isRock(sw) ? HIGH_SW : 0) | (isRock(se) ? HIGH_SE : 0)
+  );
 }
 
 /** Codes of unsurveyed water lie below every height. */

@@ -95,6 +95,19 @@ int tagged(int depth, int lowest) {
   return depth <= 0 ? depth : depth + FREE_OFF + (lowest <= CLEAR_E ? CLEAR_OFF : 0);
 }
 
+/** The depth of a rock that holds a place among texels without data. */
+int loneRock(ivec4 corners, ivec2 offset) {
+  ivec4 reach = ivec4(offset, 4096 - offset);
+  int hold = max(uHold, ROCK_HOLD);
+  int rock = 0;
+  for (int k = 0; k < 4; k += 1) {
+    int corner = corners[k];
+    bool isNear = reach[(k & 1) * 2] <= hold && reach[1 + (k & 2)] <= hold;
+    if (isNear && corner >= uRock + BIAS && isPlain(corner, corner)) rock = max(rock, corner);
+  }
+  return rock == 0 ? UNKNOWN : uShift + BIAS - rock;
+}
+
 int sampleMosaic(ivec2 at) {
   ivec2 place = (at >> uDz) - 2048;
   ivec2 cell = (place >> 12) - uMosBox.xy;
@@ -119,7 +132,7 @@ int sampleMosaic(ivec2 at) {
   ivec4 corners = ivec4(e[1].yz, e[2].yz);
   int lowest = least(corners);
   int highest = greatest(corners);
-  if (lowest == 0) return UNKNOWN;
+  if (lowest == 0) return uLine ? UNKNOWN : loneRock(corners, offset);
   bool isCoded = !isPlain(lowest, highest);
   ivec4 low = min(min(e[0], e[1]), min(e[2], e[3]));
   ivec4 high = max(max(e[0], e[1]), max(e[2], e[3]));
