@@ -21,7 +21,7 @@ import {
   type WorkedLand,
 } from "./coastTileMemo.ts";
 import { DROPPED_LAND, freeWaterField } from "./freeWaterField.ts";
-import { failedCoastMask, failedLandMask } from "./landQueries.ts";
+import { failedCoastMask, missingLandMask } from "./landQueries.ts";
 import { LAND_CLASS, WATER_CLASS } from "./landRaster.ts";
 import { LAND_GATE_Z } from "./landTiles.ts";
 import { mosaicBox } from "./texelBox.ts";
@@ -43,7 +43,7 @@ export function freeGateWant(d: PlannedFrame, k: number, mask: TexelMask, gate: 
   return want ? { d, m, want, gate } : null;
 }
 
-/** Turns marked texels into free water or land. What could not be read of the land stays unknown. */
+/** Turns marked texels into free water or land. What is not known of the land stays unknown. */
 export function freeGate(
   land: WorkedLand,
   d: PlannedFrame,
@@ -71,8 +71,8 @@ export function freeGate(
     const isOcean = d.z <= OCEAN_Z && distance === FREE_Q_MAX && value > FREE_E0 && value <= OCEAN_CM;
     values[at] = FREE_E0 - distance - (isOcean ? FREE_OCEAN_Q : 0);
   }
-  const failed = [d.z >= LAND_GATE_Z ? failedLandMask(land.tiles, box) : undefined, failedCoastMask(land, d, box)];
-  for (const mask of failed) {
+  const missing = [d.z >= LAND_GATE_Z ? missingLandMask(land.tiles, box) : undefined, failedCoastMask(land, d, box)];
+  for (const mask of missing) {
     if (!mask) continue;
     for (let at = 0; at < marks.length; at += 1) if (mask[at] === 1 && marks[at] === 1) values[at] = UNKNOWN;
   }

@@ -262,6 +262,13 @@ describe("in a mosaic", () => {
     expect(values[at(ISLAND)]).toBe(UNKNOWN);
   });
 
+  test("so does a shore that had to make room for others", async () => {
+    const { land, data, values, all, at } = await filled(11, -500);
+    vi.spyOn(land.tiles, "detail").mockReturnValue(undefined);
+    freeGate(land, data, [values], 0, all);
+    expect(values[at(ISLAND)]).toBe(UNKNOWN);
+  });
+
   test("coarse depths keep to the shore: none on land, and none dry at sea", async () => {
     const { land, data, values, at } = await filled(11, -300);
     const levels = new CoarseLevels(values.length);

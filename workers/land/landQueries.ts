@@ -22,7 +22,7 @@ export function landWithin(tiles: LandTiles, cx: number, cy: number, radius: num
   return isKnown ? false : null;
 }
 
-// Failed parts
+// Missing parts
 
 /** 1 over the texels of the tiles that a test holds for; nothing where it holds for none. */
 function maskOf(box: TexelBox, level: number, test: (x: number, y: number) => boolean): Uint8Array | undefined {
@@ -41,13 +41,16 @@ function eachTile({ x0, x1, y0, y1 }: TileRange, visit: (tx: number, ty: number)
   for (let ty = y0; ty <= y1; ty += 1) for (let tx = x0; tx <= x1; tx += 1) visit(tx, ty);
 }
 
-/** Where the land map is not known because a read failed. */
-export function failedLandMask(tiles: LandTiles, box: TexelBox): Uint8Array | undefined {
-  if (tiles.failures.size === 0) return undefined;
-  return maskOf(box, DETAIL_Z, (x, y) => !tiles.detail(x, y) && tiles.failureAt(x, y) !== undefined);
+/** Where the land map is not known: a read failed, or a place is known to have a shore, and it is not held. */
+export function missingLandMask(tiles: LandTiles, box: TexelBox): Uint8Array | undefined {
+  return maskOf(
+    box,
+    DETAIL_Z,
+    (x, y) => !tiles.detail(x, y) && (tiles.codeAt(x, y) === SPLIT || tiles.failureAt(x, y) !== undefined),
+  );
 }
 
-/** The same of coast tiles, where the land map does not answer instead. */
+/** Where coast tiles failed, and the land map does not answer instead. */
 export function failedCoastMask(
   { tiles, coast }: HeldLand,
   frame: PlannedFrame,
