@@ -82,7 +82,7 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
     wakeLock: new WakeLockKeeper(),
     dropAudio: new DropAudio(),
     depthCorrections: [],
-    sharingParts: [],
+    instrumentParts: [],
     openers,
     aisPicture: new AisPicture(given.watch.core, settings),
     openPerson: personOpener(given, calls, accountBoats, openers),

@@ -199,7 +199,7 @@ function staticsOfVessels(): AisStaticsStore {
 }
 
 /** What receivers aboard hear goes to those who have none. */
-function joinSharing({ crew, sharingParts, watch: { core } }: ChartScreen, statics: AisStaticsStore): void {
+function joinSharing({ crew, instrumentParts, watch: { core } }: ChartScreen, statics: AisStaticsStore): void {
   const ingest = new AisIngest({
     texts: deviceTexts,
     account,
@@ -238,5 +238,5 @@ function joinSharing({ crew, sharingParts, watch: { core } }: ChartScreen, stati
     },
     [(changed) => core.onWatchState(changed)],
   );
-  sharingParts.push(toggle.root);
+  instrumentParts.push(toggle.root);
 }

@@ -23,7 +23,10 @@ import { choosePageLang, chosenLang, deviceLang, wordsForWorkers } from "../star
 import type { PageParts } from "./pageParts.ts";
 
 interface SettingParts
-  extends Pick<PageParts, "settings" | "dropAudio" | "depthCorrections" | "instruments" | "menu" | "watch" | "theme"> {
+  extends Pick<
+    PageParts,
+    "settings" | "dropAudio" | "depthCorrections" | "instruments" | "instrumentParts" | "menu" | "watch" | "theme"
+  > {
   /** Words its reasons in the page's language. */
   readonly workers: { readonly compute: { post(message: LanguageMessage): void } };
 }
@@ -52,6 +55,7 @@ export function joinSettingPages({
   dropAudio,
   depthCorrections,
   instruments,
+  instrumentParts,
   watch,
   theme,
   workers,
@@ -80,7 +84,8 @@ export function joinSettingPages({
   ];
 
   menu.add({
-    ...{ name: "instruments", icon: "gauge", titleKey: "menu.instruments", template: connection.template },
+    ...{ name: "instruments", icon: "gauge", titleKey: "menu.instruments" },
+    template: () => html`${connection.template()} ${instrumentParts}`,
     summary: () => instruments.line,
     follows: [...follows, (hear) => instruments.onChange(hear)],
     opened: () => connection.opened(),

@@ -13,7 +13,7 @@ const account = (): string | null => accountStore.snapshot.user?.id ?? null;
 const name = (): string => accountStore.snapshot.profile?.display_name?.trim() ?? "";
 
 export function joinSharing(screen: ChartScreen): void {
-  const { boats, boatSharing, flotillas, menu, openers, settings, sharingParts, tasks, tracks } = screen;
+  const { boats, boatSharing, flotillas, menu, openers, settings, tasks, tracks } = screen;
   const { vessels } = settings;
   const own = { boats, vessels };
   const confirm = new PublicShareConfirm({
@@ -22,7 +22,7 @@ export function joinSharing(screen: ChartScreen): void {
     saveBoatName: (id, words) => vessels.update(id, { values: { name: words } }),
   });
   const page = new SharingPage({
-    ...{ account, name, call: callBackend, sharing: boatSharing, trackLinks: tracks.links, more: sharingParts },
+    ...{ account, name, call: callBackend, sharing: boatSharing, trackLinks: tracks.links },
     confirmPublic: (boat) => confirm.show(boat),
     openFriends: () => void tasks.openPage("friends"),
     openFlotilla: (id) => openers.flotilla?.(id),

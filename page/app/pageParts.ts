@@ -79,8 +79,8 @@ export interface PageParts extends GivenParts {
   readonly positions: PagePositions;
   /** What corrects the chart's depths, for the settings of the boat. */
   readonly depthCorrections: HTMLElement[];
-  /** What else is shared, for the page Sharing. */
-  readonly sharingParts: HTMLElement[];
+  /** What else there is about the instruments, for their page. */
+  readonly instrumentParts: HTMLElement[];
   /** What the core is told of the vessels on the chart. */
   readonly aisPicture: AisPicture;
   readonly instruments: InstrumentLink;

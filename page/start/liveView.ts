@@ -13,7 +13,7 @@ import { SocialBoats } from "../chart/people/socialBoats.ts";
 import { readLinkFragment } from "../elements/productLinks.ts";
 import { trackPagesCache } from "../model/boats/trackPagesCache.ts";
 import { WatchedBoat } from "../model/boats/watchedBoat.ts";
-import { clockHere } from "../model/timeHere.ts";
+import { clockHere, dateHere, dateTimeHere } from "../model/timeHere.ts";
 import { openPublicPage } from "./publicPage.ts";
 
 /** Ages move on without news. */
@@ -28,7 +28,8 @@ function wordsOf({ state, name, fix }: WatchedBoat): string {
       return "";
     case "not_sharing": {
       if (!fix) return name ? t("sharing.live.notSending", { boat }) : t("sharing.live.notSendingUnnamed");
-      const seen = { time: clockHere(fix.time), ago: agoText(fix.time) };
+      const isToday = dateHere(fix.time) === dateHere(Date.now());
+      const seen = { time: isToday ? clockHere(fix.time) : dateTimeHere(fix.time), ago: agoText(fix.time) };
       return name ? t("sharing.live.lastSeen", { ...seen, boat }) : t("sharing.live.lastSeenUnnamed", seen);
     }
     case "expired":
@@ -42,7 +43,7 @@ const agoText = (since: number): string =>
   t("format.ago", { time: durationText(Math.max(0, Date.now() - since) / 1000) });
 
 function motionOf({ fix, state }: WatchedBoat): unknown {
-  if (!fix || state !== "valid") return nothing;
+  if (!fix || state === "not_sharing") return nothing;
   const speed = fix.speed === null ? null : fmtSpeed(fix.speed);
   const course = fix.heading === null ? null : `${String(Math.round(fix.heading) % 360).padStart(3, "0")}°`;
   const motion =
@@ -118,6 +119,7 @@ async function start(): Promise<void> {
     return opened;
   };
   function show(): void {
+    page.card.root.toggleAttribute("data-faded", boat.state === "not_sharing" && boat.fix !== null);
     page.card.draw();
     if (boat.name) document.title = t("sharing.live.pageTitleBoat", { boat: boat.name });
     if (boat.fix) chart ??= open(boat.fix);

@@ -3,7 +3,6 @@ import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
 import { asText, isRecord, recordsOf } from "../../../src/json.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
-import { boatWords } from "../../../src/social/sharingWords.ts";
 import type { CallBackend } from "../../backend/backendCall.ts";
 import { liveLinkAddress } from "../../elements/productLinks.ts";
 import { segments } from "../../elements/segments.ts";
@@ -50,6 +49,7 @@ function linkOf(value: unknown): LiveLink | null {
   return id && token ? { id, token, from, start: isFiniteNumber(value.track_start) ? value.track_start : null } : null;
 }
 
+const boatOf = (target: LinkTarget | null): string => target?.name.trim() || t("sharing.boat");
 const keyOf = ({ account, vessel }: LinkTarget): string => `${account} ${vessel}`;
 
 /** As a date field has it. */
@@ -168,7 +168,7 @@ export class LiveLinkSection {
   template(): unknown {
     const target = this.target();
     if (!target) return nothing;
-    const { boat } = boatWords(target.name);
+    const boat = boatOf(target);
     const { active } = this;
     const change = ({ target: box }: Event) => {
       if (box instanceof HTMLInputElement) void (box.checked ? this.turnOn() : this.turnOff());
@@ -183,7 +183,7 @@ export class LiveLinkSection {
         <p class="qm-hint">${t("sharing.link.hint", { boat })}</p>
         ${this.startRow(active)}
       </div>
-      ${active && this.work !== "switch" ? this.address(active, target.name) : nothing} ${this.status.line()}
+      ${active && this.work !== "switch" ? this.address(active, boat) : nothing} ${this.status.line()}
     `;
   }
 
@@ -210,8 +210,7 @@ export class LiveLinkSection {
     </div>`;
   }
 
-  private address({ token, from, start }: LiveLink, name: string): unknown {
-    const boat = name.trim() || t("sharing.boat");
+  private address({ token, from, start }: LiveLink, boat: string): unknown {
     const shows =
       from === "all" || start === null
         ? t("sharing.link.showsAll")
@@ -224,7 +223,7 @@ export class LiveLinkSection {
         title: t("sharing.link.shareTitle", { name: boat }),
         text: t("sharing.link.shareText", { boat }),
       })}
-      <p class="qm-hint">${shows} ${t("sharing.link.ends", { boat: boatWords(name).boat })}</p>
+      <p class="qm-hint">${shows} ${t("sharing.link.ends", { boat })}</p>
     `;
   }
 
@@ -308,7 +307,7 @@ export class LiveLinkSection {
     if (problem?.isTransport) this.status.fail(offline, again);
     else if (problem?.code === "42501") {
       this.isRefused = true;
-      this.status.say(t("sharing.link.ownerOnly", { boat: boatWords(this.target()?.name).boat }));
+      this.status.say(t("sharing.link.ownerOnly", { boat: boatOf(this.target()) }));
     } else this.status.fail(failed, again);
     return null;
   }

@@ -10,11 +10,6 @@ import type { Outcome } from "../../model/outcome.ts";
 
 const NAME_MAX = 40;
 const BOAT_NAME_MAX = 60;
-/**
- * On a low screen an empty field stands out of sight. So the button stays on, and the browser leads to what is missing
- * before it sends the form.
- */
-const SOME_WORDS = ".*\\S.*";
 const LINES = [
   "sharing.confirm.line1",
   "sharing.confirm.line2",
@@ -48,11 +43,12 @@ export class PublicShareConfirm {
     const isNamed = boat.name.trim() !== "";
     const typed = { name: this.host.name().trim(), boat: boat.name.trim() };
     const status = new StatusLine(() => dialog?.view.draw());
+    const isBlank = () => typed.name === "" || typed.boat === "";
     let isDone = false;
     let dialog: Dialog | null = null;
     const turnOn = async (event: Event) => {
       event.preventDefault();
-      if (status.busy) return;
+      if (status.busy || isBlank()) return;
       status.busy = true;
       status.clear();
       const problem = await this.turnOn(boat.id, account, typed, isNamed).catch(() => t("sharing.confirm.failed"));
@@ -64,6 +60,7 @@ export class PublicShareConfirm {
     const field = (key: "name" | "boat", label: string, maxLength: number) => {
       const take = ({ target }: Event) => {
         if (target instanceof HTMLInputElement) typed[key] = target.value.trim();
+        dialog?.view.draw();
       };
       return html`<label class="qm-field">
         ${label}
@@ -72,8 +69,6 @@ export class PublicShareConfirm {
           maxlength=${maxLength}
           autocomplete="off"
           enterkeyhint="done"
-          required
-          pattern=${SOME_WORDS}
           .defaultValue=${typed[key]}
           @input=${take}
         />
@@ -91,12 +86,13 @@ export class PublicShareConfirm {
           resolve(isDone);
         },
         content: () => html`<form class="qm-settings" @submit=${turnOn}>
-          ${LINES.map((key) => html`<p>${t(key, words)}</p>`)} ${yourName} ${boatName} ${status.line()}
+          ${LINES.map((key) => html`<p>${t(key, words)}</p>`)} <div class="qm-public-names">${yourName} ${boatName}</div>
+          ${status.line()}
           <div class="qm-actions">
             <button type="button" class="qm-button" data-focus @click=${() => dialog?.close()}>
               ${t("sharing.confirm.notNow")}
             </button>
-            <button class="qm-button primary" ?disabled=${status.busy}>
+            <button class="qm-button primary" ?disabled=${status.busy || isBlank()}>
               ${status.busy ? t("sharing.confirm.turningOn") : t("sharing.confirm.yes", words)}
             </button>
           </div>

@@ -32,8 +32,6 @@ export interface SharingPageHost extends BoatChoiceHost, ProfileChoiceHost {
   /** Brings the page onto the screen. */
   readonly show: () => void;
   readonly signIn: () => void;
-  /** What else is shared. */
-  readonly more: readonly HTMLElement[];
 }
 
 const FIRST = { section: "boat", boat: null } as const;
@@ -158,8 +156,7 @@ export class SharingPage {
       return html`<p class="qm-line">${t("sharing.page.signedOut")}</p>
         <div class="qm-actions">
           <button type="button" class="qm-button primary" @click=${host.signIn}>${t("sharing.page.signIn")}</button>
-        </div>
-        ${host.more}`;
+        </div>`;
     }
     const sharing = host.sharing.of(boat?.id ?? null);
     const states = boat ? [sharing.state, you.state] : [you.state];
@@ -186,7 +183,6 @@ export class SharingPage {
         <h4>${t("sharing.links.tracks")}</h4>
         ${trackLinkRows(host.trackLinks, this.trackStatus, host.titleOfTrack)} ${this.trackStatus.line()}
       </section>
-      ${host.more}
     `;
   }
 

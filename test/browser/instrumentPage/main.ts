@@ -39,6 +39,7 @@ joinSettingPages({
   dropAudio: new DropAudio(),
   depthCorrections: [],
   instruments,
+  instrumentParts: [],
   watch,
   theme,
   workers,
