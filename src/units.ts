@@ -106,13 +106,25 @@ export const fmtLen0 = (metres: number | null | undefined): string => fmtLen(met
 export const fmtSpeed = (mps: number, decimals = 1): string =>
   `${fixed(mps / MPS_PER[current.speed], decimals)} ${LABEL[current.speed]}`;
 
+interface RangeFigure {
+  readonly value: number;
+  readonly decimals: 0 | 1;
+  readonly unit: "m" | "ft" | DistanceUnit;
+}
+
 /** From half a unit of distance on in that unit, below it as a rounded length. */
+export function rangeFigure(metres: number): RangeFigure {
+  const unit = current.distance;
+  const per = M_PER[unit];
+  if (metres >= per / 2) return { value: metres / per, decimals: metres < 10 * per ? 1 : 0, unit };
+  const length = toDisplay(metres);
+  return { value: length < 100 ? Math.round(length) : Math.round(length / 10) * 10, decimals: 0, unit: lengthUnit() };
+}
+
 export function fmtRange(metres: number | null | undefined): string {
   if (!isFiniteNumber(metres)) return "—";
-  const per = M_PER[current.distance];
-  if (metres >= per / 2) return `${fixed(metres / per, metres < 10 * per ? 1 : 0)} ${LABEL[current.distance]}`;
-  const length = toDisplay(metres);
-  return `${length < 100 ? Math.round(length) : Math.round(length / 10) * 10} ${lengthUnit()}`;
+  const { value, decimals, unit } = rangeFigure(metres);
+  return `${fixed(value, decimals)} ${LABEL[unit]}`;
 }
 
 /** The value brought to a multiple of the step: down, to the shoal side, or up. */

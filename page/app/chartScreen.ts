@@ -18,6 +18,7 @@ import { TaskPanel } from "../layout/tasks.ts";
 import { Toaster } from "../layout/toast.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { AisPicture } from "../model/ais/aisPicture.ts";
+import { Callouts } from "../model/callouts.ts";
 import { openCalls } from "../model/calls/pageCalls.ts";
 import { CameraWatch } from "../model/cameras/cameraWatch.ts";
 import { openChatDb, PageChatStore } from "../model/chat/pageChatStore.ts";
@@ -81,6 +82,7 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
     toaster: new Toaster(given.layout),
     wakeLock: new WakeLockKeeper(),
     dropAudio: new DropAudio(),
+    callouts: new Callouts(watch.core),
     depthCorrections: [],
     instrumentParts: [],
     openers,

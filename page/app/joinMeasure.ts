@@ -8,7 +8,16 @@ import type { ChartScreen } from "./pageParts.ts";
 /** The shore is searched and lines are drawn anew no more often. */
 const FOLLOW_EVERY_MS = 250;
 
-export function joinMeasure({ boat, chart, depth, frameSteps, frames, layout, toaster }: ChartScreen): MeasureTool {
+export function joinMeasure({
+  boat,
+  callouts,
+  chart,
+  depth,
+  frameSteps,
+  frames,
+  layout,
+  toaster,
+}: ChartScreen): MeasureTool {
   const { map } = chart;
   const overlay = chart.add(new MeasureOverlay((end, at, how) => void measure.moveMeasureEnd(end, at, how)));
   const measure = new MeasureTool({
@@ -38,6 +47,7 @@ export function joinMeasure({ boat, chart, depth, frameSteps, frames, layout, to
   });
   // The line goes from edge to edge of another view, and another frame may know the shore.
   map.on("idle", () => measure.follow());
+  measure.read.add((metres) => callouts.setDistance(metres));
   let followedMs = Number.NEGATIVE_INFINITY;
   frameSteps.push({
     name: "measurement",

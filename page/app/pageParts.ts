@@ -21,6 +21,7 @@ import type { BoatRegistry } from "../model/boats/boatRegistry.ts";
 import type { BoatSharingState } from "../model/boats/boatSharingState.ts";
 import type { LiveBoatsOnChart } from "../model/boats/liveBoatsOnChart.ts";
 import type { SocialCache } from "../model/boats/socialCache.ts";
+import type { Callouts } from "../model/callouts.ts";
 import type { PageCalls } from "../model/calls/pageCalls.ts";
 import type { CameraWatch } from "../model/cameras/cameraWatch.ts";
 import type { ChartMenuEntry, NamedSpot } from "../model/chartMenuEntry.ts";
@@ -119,6 +120,8 @@ export interface PageParts extends GivenParts {
   /** One serves the whole page. */
   readonly wakeLock: WakeLockKeeper;
   readonly dropAudio: DropAudio;
+  /** What is said aloud as it changes. */
+  readonly callouts: Callouts;
   /** What is said once an anchor is set. */
   readonly setNotes: SetNotes;
 }

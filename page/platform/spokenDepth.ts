@@ -3,7 +3,7 @@
 import { lang, say, voiceLang } from "../../src/i18n/index.ts";
 import { spokenNumber } from "../../src/ops/spokenNumber.ts";
 import { FRESHNESS_MS, type Stamp } from "../../src/time/freshness.ts";
-import { type DistanceUnit, lengthUnit, toDisplay, toSide } from "../../src/units.ts";
+import { type DistanceUnit, lengthUnit, rangeFigure, toDisplay, toSide } from "../../src/units.ts";
 
 export interface SpokenFigure {
   /** The unit and the figure: the same key says the same. */
@@ -15,6 +15,12 @@ export interface SpokenFigure {
 export function spokenDepth(metres: number): SpokenFigure | null {
   if (!Number.isFinite(metres) || metres < 0) return null;
   return spokenFigure(toSide(toDisplay(metres), 0.1).toFixed(1), lengthUnit());
+}
+
+/** As `fmtRange` writes it. */
+export function spokenRange(metres: number): SpokenFigure | null {
+  const { value, decimals, unit } = rangeFigure(metres);
+  return spokenFigure(value.toFixed(decimals), unit);
 }
 
 /** A figure with a decimal point, in the voice's language. Metres and feet go without saying. */

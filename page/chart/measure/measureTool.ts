@@ -63,6 +63,8 @@ interface QuayLine {
 
 export class MeasureTool {
   readonly changed = new Listeners<void>();
+  /** Hears each new figure, null while nothing is measured. */
+  readonly read = new Listeners<number | null>();
   private readonly options: MeasureToolOptions;
   private openMode: MeasureMode | null = null;
   private ends: { a?: LatLon; b?: LatLon } = {};
@@ -208,8 +210,13 @@ export class MeasureTool {
   // Drawn ------------------------------------------------------------------------------------------------------------
 
   refreshMeasure(): void {
-    const { overlay } = this.options;
     this.readM = null;
+    this.draw();
+    this.read.tell(this.readM);
+  }
+
+  private draw(): void {
+    const { overlay } = this.options;
     if (this.quay) {
       const { line } = this.quay;
       if (line) overlay.setDistanceOverlay({ ...line, segment: [line.a, line.b] });

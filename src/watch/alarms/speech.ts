@@ -37,10 +37,14 @@ export interface CalloutConfig {
   readonly heartbeatMs: number;
 }
 
-export type SpeechCommand = { readonly type: "speech.configure" } & Omit<
-  CalloutConfig,
-  "depthFreshMs" | "gapMs" | "heartbeatMs"
->;
+export type SpeechCommand =
+  | ({ readonly type: "speech.configure" } & Omit<CalloutConfig, "depthFreshMs" | "gapMs" | "heartbeatMs">)
+  | {
+      readonly type: "speech.speak";
+      readonly text: string;
+      /** A language tag; the voice's own without one. */
+      readonly lang?: string;
+    };
 
 export function calloutConfig(value: unknown): CalloutConfig {
   const { source, lengthUnit, draftM, transducerDepthM, ...times } = recordOf(value);
