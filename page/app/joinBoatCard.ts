@@ -13,6 +13,8 @@ import { openDialog } from "../elements/dialogs.ts";
 import { personRow } from "../elements/photos/personRow.ts";
 import type { TaskOptions } from "../layout/tasks.ts";
 import { accountStore } from "../model/account/accountStore.ts";
+import { blocksChanged } from "../model/account/blockedPeople.ts";
+import { onOtherAccount } from "../model/account/otherAccount.ts";
 import { boatProfiles } from "../model/boats/boatProfiles.ts";
 import { logReads } from "../model/social/logReads.ts";
 import { photoTags } from "../model/social/photoTags.ts";
@@ -136,6 +138,9 @@ export function joinBoatCard(screen: ChartScreen, chartBoats: ChartBoats): (boat
         ? boatLogSection(logReads.log({ vessel: id }) ?? [], (entry) => openers.entry?.(entry.id, way))
         : null,
   });
+  // What was known of her holds for nobody else.
+  onOtherAccount(() => card.close());
+  blocksChanged.add(() => shown && void boatProfiles.read(shown.id));
   const open = (boat: NamedBoat, options: TaskOptions = {}) => void card.open(boat, options);
   openers.boat = (id, way, shown) => open({ id, name: "", ...shown }, way);
   return (id) => open({ id, name: "" });

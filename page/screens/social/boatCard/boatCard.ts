@@ -92,6 +92,10 @@ export class BoatCard {
     return true;
   }
 
+  close(): void {
+    if (this.boat) this.host.tasks.close();
+  }
+
   /** Said on the card of that boat, while it is open. */
   say(boat: string, note: string): void {
     if (this.boat?.id !== boat) return;
@@ -127,7 +131,7 @@ export class BoatCard {
     const check = () => {
       const { boat, host } = this;
       const facts = boat && host.factsOf(boat);
-      if (boat && !facts) host.tasks.close();
+      if (boat && !facts) this.close();
       else if (facts && facts.name !== this.title && !this.isPage) {
         this.title = facts.name;
         host.tasks.panel.show(facts.name);
@@ -295,11 +299,13 @@ export class BoatCard {
     `;
   }
 
-  private viewPhotos({ name, social }: BoatCardFacts, start: number): void {
+  private viewPhotos({ id, name, social }: BoatCardFacts, start: number): void {
     const photos = social?.photos ?? [];
     const foot = (photo: ViewedPhoto) => {
       if (typeof photo !== "string" || social?.preview) return nothing;
-      const report = () => void reportContent("photo", photo, t("boatPage.thisPhoto"));
+      const report = async () => {
+        if (await reportContent("photo", photo, t("boatPage.thisPhoto"))) this.host.readProfile(id);
+      };
       return html`<button type="button" class="qm-link" @click=${report}>${t("posts.photos.report")}</button>`;
     };
     openPhotoViewer({ title: t("boatPage.photos", { name }), photos: () => photos, start, foot });
