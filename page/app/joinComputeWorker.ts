@@ -6,7 +6,7 @@ import { t } from "../../src/i18n/index.ts";
 import type { TideState } from "../../src/tide/tideModel.ts";
 import { Listeners } from "../../storage/listeners.ts";
 import { BoatFixSender } from "../chart/compute/boatFixSender.ts";
-import { BoatTide, previewedTide } from "../chart/compute/boatTide.ts";
+import { BoatTide, previewedTide, tideStateOf } from "../chart/compute/boatTide.ts";
 import { ComputeRequests } from "../chart/compute/computeRequest.ts";
 import { DepthProbes } from "../chart/compute/depthProbes.ts";
 import { BoatWindowMirror, OwnFixProbe } from "../chart/compute/ownFixProbe.ts";
@@ -75,7 +75,10 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
   const wantsHeat = () => settings.prefs.layers.heat !== false && !isAnchored();
   const tideMs = tideTimeOf(core);
   const viewTide = new ViewTide();
-  const probes = new DepthProbes(worker, () => viewTide.state);
+  const probes = new DepthProbes(worker, () => {
+    const { model, state } = viewTide;
+    return model ? tideStateOf({ state: "known", model }, tideMs(Date.now())) : state;
+  });
   const sender = new BoatFixSender(worker);
   const mirror = new BoatWindowMirror();
   const requests = new ComputeRequests({

@@ -23,7 +23,7 @@ const MINUTE_MS = 60_000;
 const REFRESH_MS = 20_000;
 
 export interface ChartTide {
-  /** A card of the tide is about to open. */
+  /** A card with a time to choose is about to open. */
   readonly opening: Listeners<void>;
   open(place: TidePlace): void;
   /** The official chart alone is shown: its depths stay those of low water. */
@@ -116,6 +116,8 @@ export function tideOnChart({ boat, chart, layout, settings, shownTime, status, 
     open: (place) => {
       opening.tell();
       tide.open(place);
+      // Shown anew it lies on top of the other cards.
+      card.root.hidden = true;
       card.root.hidden = false;
       spot.set(place === "boat" ? null : place);
       back.set(true);

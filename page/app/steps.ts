@@ -19,6 +19,7 @@ import { joinCompose } from "./joinCompose.ts";
 import { joinCoreSession } from "./joinCoreSession.ts";
 import { joinCrew } from "./joinCrew.ts";
 import { joinCrewNews } from "./joinCrewNews.ts";
+import { joinCurrents } from "./joinCurrents.ts";
 import { joinDepthChart } from "./joinDepthChart.ts";
 import { joinDropSound } from "./joinDropSound.ts";
 import { joinFlotillas } from "./joinFlotillas.ts";
@@ -98,6 +99,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "posts", run: joinPosts },
   { name: "boats of others", run: joinSocialBoats },
   { name: "other vessels", run: joinAis },
+  { name: "tidal currents", run: joinCurrents },
   { name: "sharing", run: joinSharing },
   { name: "flotillas", run: joinFlotillas },
   { name: "aboard", run: joinAboard },

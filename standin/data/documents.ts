@@ -4,6 +4,7 @@ import { BATHY_DOCS, OFFICIAL_DOC, REGISTRY_DOC } from "../../src/data/bathymetr
 import { OFFICIAL_CHARTS } from "../../src/data/charts/officialCharts.ts";
 import { FEATURES_DOC, LAYERS } from "../../src/data/features/featuresProduct.ts";
 import { tileBoundsAt } from "../../src/geo.ts";
+import { CURRENTS_DOC } from "../../src/tide/currents/currentStations.ts";
 import { EOT20_DOC } from "../../src/tide/eot20.ts";
 import { NOAA_DOC, NOAA_FORMAT } from "../../src/tide/stations/stationTiles.ts";
 import { CHART_DATUM } from "./area.ts";
@@ -11,6 +12,7 @@ import { FEATURE_SOURCES } from "./charted/feature.ts";
 import { FEATURES_TILE, FEATURES_ZOOM, LAYER_ZOOMS, PIECES_ZOOM, tileOver } from "./charted/featureTiles.ts";
 import { officialChartsDocument } from "./charted/officialCharts.ts";
 import { SHEETS } from "./charted/officialRegions.ts";
+import { currentsDocument } from "./currentStations.ts";
 import { BASE_INTERVAL_M, SURVEY_INTERVAL_M, SURVEYS } from "./depths.ts";
 import { reliefDocument } from "./reliefArchive.ts";
 import { TIDE_ZOOM } from "./tideGrid.ts";
@@ -28,6 +30,7 @@ export function documentsOf(sources: readonly TileSource[], built: string): Docu
     ["names/v1/tiles.json", productDocument("names", { names: "json" }, { names: FEATURES_ZOOM }, built)],
     [EOT20_DOC, { format: "quillomarn-eot20-tiles", schema: 1, block_zoom: TIDE_ZOOM }],
     ...reliefDocuments(sources, built),
+    [CURRENTS_DOC, currentsDocument()],
     [NOAA_DOC, { format: NOAA_FORMAT, schema: 1, block_zoom: TIDE_ZOOM }],
   ]);
 }

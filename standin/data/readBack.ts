@@ -24,6 +24,12 @@ import { onSkippedRow } from "../../src/data/skippedRows.ts";
 import { vectorTilePolygons } from "../../src/data/vectorTile.ts";
 import type { LatLon } from "../../src/geo.ts";
 import { isRecord, recordOf } from "../../src/json.ts";
+import {
+  CURRENTS_DOC,
+  CURRENTS_SOURCE,
+  currentsFile,
+  parseCurrentStations,
+} from "../../src/tide/currents/currentStations.ts";
 import { EOT20_DOC, EOT20_GRID_SOURCE, EOT20_SOURCE, eot20Zoom, parseEot20Tile } from "../../src/tide/eot20.ts";
 import { NOAA_DOC, NOAA_SOURCE, noaaZoom, parseStations } from "../../src/tide/stations/stationTiles.ts";
 import { parseIndex as parsePointer, radarCovers, tileOf, tileRef } from "../../src/watch/weather/feedPointer.ts";
@@ -173,6 +179,7 @@ function readDocuments(reader: ReleaseReader): void {
   parseTiledManifest(NAMES_PRODUCT, reader.document("names/v1/tiles.json"));
   eot20Zoom(reader.document(EOT20_DOC));
   noaaZoom(reader.document(NOAA_DOC));
+  currentsFile(reader.document(CURRENTS_DOC));
   const relief = reader.document(RELIEF_DOC);
   if (!isRecord(relief) || relief.format !== RELIEF_GATE.format)
     throw new Error("the list of relief archives is refused");
@@ -218,6 +225,7 @@ const READERS: Readonly<Record<string, (tile: Uint8Array, key: TileKey, reader: 
     const grid = reader.tile({ ...key, source: EOT20_GRID_SOURCE });
     return grid && parseEot20Tile(`${key.x}/${key.y}`, fromUtf8(tile), grid.bytes);
   },
+  [CURRENTS_SOURCE]: (tile) => parseCurrentStations(JSON.parse(fromUtf8(tile))),
   [NOAA_SOURCE]: (tile) => parseStations(NOAA_SOURCE, fromUtf8(tile)),
   [RELIEF_KEY]: (tile, { z, x, y }) => (z === PLATE_ZOOM ? decodePlate(tile, x, y) : splitLevelFile(tile)),
 };

@@ -17,6 +17,7 @@ import { type AreaObjects, heightAt, heightsOf } from "./area.ts";
 import { chartedSources } from "./charted/featureTiles.ts";
 import { officialChartSources } from "./charted/officialCharts.ts";
 import { coastSource } from "./coast.ts";
+import { currentsSource } from "./currentStations.ts";
 import { type DepthEncoder, depthSources } from "./depths.ts";
 import { documentsOf } from "./documents.ts";
 import { type ArchiveTile, envelope, writeArchive } from "./encoders/archiveWriter.ts";
@@ -77,6 +78,7 @@ const BANDS: readonly Band[] = [
   band("land", 11, 11, 9),
   band("coast", 0, 5, 0),
   band("coast", 6, 10, 6),
+  band("tide", 0, 0, 0),
   band("tide", 8, 8, 8),
   band("art", 8, 10, 8),
   band("art", 11, 11, 11),
@@ -97,6 +99,7 @@ export const lastingSources = (): readonly TileSource[] => [
   ...officialChartSources(),
   namesSource(),
   ...tideSources(heightAt),
+  currentsSource(),
   reliefSource(heightAt),
 ];
 

@@ -4,7 +4,7 @@ import { drawImage } from "./drawnImage.ts";
 
 type CurrentKind = "flood" | "ebb" | "slack";
 
-const COLOURS: Readonly<Record<Theme, Readonly<Record<CurrentKind | "halo", string>>>> = {
+export const CURRENT_COLOURS: Readonly<Record<Theme, Readonly<Record<CurrentKind | "halo", string>>>> = {
   day: { flood: "#0a5877", ebb: "#8a4b00", slack: "#43565d", halo: "#ffffff" },
   night: { flood: "#7fb0bf", ebb: "#d9a653", slack: "#96a0a1", halo: "#081019" },
 };
@@ -16,7 +16,7 @@ const ARROW = { width: 16, height: 34, head: 15, shaft: 2.2 } as const;
 export const currentArrowId = (kind: CurrentKind, theme: Theme): string => `current-${kind}-${theme}`;
 
 export function currentArrowImage(kind: CurrentKind, theme: Theme): ImageData {
-  const { [kind]: colour, halo } = COLOURS[theme];
+  const { [kind]: colour, halo } = CURRENT_COLOURS[theme];
   return kind === "slack" ? slackRing(colour, halo) : arrow(colour, halo);
 }
 

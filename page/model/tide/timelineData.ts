@@ -30,19 +30,20 @@ export interface TimeRange {
   readonly to: number;
 }
 
-const STEP_MS = 600_000;
+/** Between the points of a card's curve. */
+export const CARD_STEP_MS = 600_000;
 const LOOK_BACK_MS = 3 * 3_600_000;
 const LOOK_AHEAD_MS = 48 * 3_600_000;
 
 /** What a card shows at a time: it stays the same for ten minutes. */
 export function cardWindow(now: number): TimeRange {
-  const from = Math.floor((now - LOOK_BACK_MS) / STEP_MS) * STEP_MS;
+  const from = Math.floor((now - LOOK_BACK_MS) / CARD_STEP_MS) * CARD_STEP_MS;
   return { from, to: from + LOOK_BACK_MS + LOOK_AHEAD_MS };
 }
 
 /** The times of the points of a card's curve. */
 export function timesOf({ from, to }: TimeRange): readonly number[] {
-  return Array.from({ length: Math.floor((to - from) / STEP_MS) + 1 }, (_, i) => from + i * STEP_MS);
+  return Array.from({ length: Math.floor((to - from) / CARD_STEP_MS) + 1 }, (_, i) => from + i * CARD_STEP_MS);
 }
 
 /** Null where there is no time to choose from. */

@@ -1,0 +1,82 @@
+// Tidal currents on the chart: an arrow at each station, with its speed.
+import type { FeatureCollection } from "geojson";
+import { MAP_FONT } from "../lettering/mapFonts.ts";
+import type { ChartGroup, ChartHost, ChartLook } from "../map/chartHost.ts";
+import { setPaint } from "../map/chartPalette.ts";
+import { CURRENT_COLOURS, currentArrowId, currentArrowImage } from "./currentArrow.ts";
+import { IMAGE_RATIO } from "./drawnImage.ts";
+
+const ARROW_SOURCE = "current-src";
+const LABEL_SOURCE = "current-label-src";
+export const CURRENTS_LAYER = "current-arrow";
+const LABEL_LAYER = "current-label";
+const LABEL_FROM_ZOOM = 7;
+
+export class CurrentMarks implements ChartGroup {
+  readonly name = "tidal currents";
+  private host: ChartHost | null = null;
+  private data: FeatureCollection = { type: "FeatureCollection", features: [] };
+
+  addLayers(host: ChartHost): void {
+    this.host = host;
+    const { map } = host;
+    for (const theme of ["day", "night"] as const) {
+      for (const kind of ["flood", "ebb", "slack"] as const) {
+        const id = currentArrowId(kind, theme);
+        if (!map.hasImage(id)) map.addImage(id, currentArrowImage(kind, theme), { pixelRatio: IMAGE_RATIO });
+      }
+    }
+    for (const source of [ARROW_SOURCE, LABEL_SOURCE]) host.addSource(source);
+    host.addLayer({
+      id: CURRENTS_LAYER,
+      type: "symbol",
+      source: ARROW_SOURCE,
+      layout: {
+        "icon-rotate": ["coalesce", ["get", "rot"], 0],
+        "icon-rotation-alignment": "map",
+        "icon-allow-overlap": true,
+        "icon-ignore-placement": true,
+      },
+    });
+    host.addLayer({
+      id: LABEL_LAYER,
+      type: "symbol",
+      source: LABEL_SOURCE,
+      minzoom: LABEL_FROM_ZOOM,
+      layout: {
+        "text-field": ["get", "label"],
+        "text-font": [MAP_FONT],
+        "text-size": 12,
+        "text-anchor": "top",
+        // Clear of the arrow, which is turned any way.
+        "text-offset": [
+          "case",
+          ["==", ["get", "kind"], "slack"],
+          ["literal", [0, 1.5]],
+          ["step", ["get", "kn"], ["literal", [0, 2.2]], 1, ["literal", [0, 2.8]], 3, ["literal", [0, 3.3]]],
+        ],
+        "text-allow-overlap": true,
+        "text-ignore-placement": true,
+      },
+      paint: { "text-halo-width": 1.5 },
+    });
+    this.setCurrents(this.data);
+  }
+
+  recolour({ theme }: ChartLook): void {
+    const map = this.host?.map;
+    if (!map?.getLayer(CURRENTS_LAYER)) return;
+    const { flood, ebb, slack, halo } = CURRENT_COLOURS[theme];
+    map.setLayoutProperty(CURRENTS_LAYER, "icon-image", ["concat", "current-", ["get", "kind"], `-${theme}`]);
+    setPaint(map, LABEL_LAYER, {
+      "text-color": ["match", ["get", "kind"], "flood", flood, "ebb", ebb, slack],
+      "text-halo-color": halo,
+    });
+  }
+
+  /** An empty collection clears them. */
+  setCurrents(data: FeatureCollection): void {
+    this.data = data;
+    for (const source of [ARROW_SOURCE, LABEL_SOURCE]) this.host?.put(source, data);
+  }
+}
