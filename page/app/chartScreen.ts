@@ -10,6 +10,7 @@ import { FrameScheduler } from "../chart/frame/frameScheduler.ts";
 import { type FrameStep, frameTick } from "../chart/frame/frameTick.ts";
 import { ShownBoat } from "../chart/frame/shownBoat.ts";
 import { ChartMap } from "../chart/map/chartMap.ts";
+import { MarkTileClient } from "../chart/marks/markTileClient.ts";
 import { OwnVessel } from "../chart/ownShip/ownVessel.ts";
 import { ViewedTrack } from "../chart/people/viewedTrack.ts";
 import { readSavedView } from "../chart/renderer/savedView.ts";
@@ -37,6 +38,8 @@ import { CameraViewer } from "../screens/cameras/cameraViewer.ts";
 import { PostComposer } from "../screens/compose/postComposer.ts";
 import { MenuPages } from "../screens/settings/menuPages.ts";
 import { SetNotes } from "../screens/watchNotes/setNotes.ts";
+import { workerName } from "../start/earlyChart.ts";
+import { wordsForWorkers } from "../start/pageWords.ts";
 import { accountTracksOf } from "./accountTracks.ts";
 import { boatSourceOf } from "./joinBoat.ts";
 import { accountBoatsOf } from "./joinBoats.ts";
@@ -163,6 +166,7 @@ function makeChart(parts: PageParts): ChartScreen {
   const tide = tideOnChart({ ...parts, boat, chart, shownTime, core: watch.core });
   const viewedTrack = chart.add(new ViewedTrack(chart.visibility));
   const drawn = { chart, depth, boatSource, boat, vessel, viewedTrack, anchor, compute, shownTime, tide };
+  const markTiles = openMarkTiles();
   const moving = { follow, frames, frameSteps, nextChanges };
   const form = formOnChart({ ...parts, chart, follow, frames });
   const composer = new PostComposer(form);
@@ -170,14 +174,24 @@ function makeChart(parts: PageParts): ChartScreen {
     ...parts,
     ...drawn,
     ...moving,
+    markTiles,
     form,
     composer,
     searchSources: [],
     linkOpeners: {},
-    markingSources: [],
     menuEntries: [],
     spotActions: [],
     thingActions: [],
     occupied: [],
   };
 }
+
+const openMarkTiles = (): MarkTileClient =>
+  new MarkTileClient({
+    start: () =>
+      new Worker(new URL("../../workers/markTiles/markTileWorker.ts", import.meta.url), {
+        type: "module",
+        name: workerName("marks"),
+      }),
+    words: wordsForWorkers,
+  });

@@ -1,18 +1,18 @@
 // Joins the anchoring with the chart: what it draws there, what is dragged there, and what the chart says of the water.
-import { type LatLon, wrap360 } from "../../src/geo.ts";
+import type { LatLon } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
 import { anchorPictureOf } from "../chart/anchor/anchorOverlay.ts";
 import { DropPreview } from "../chart/anchor/dropPreview.ts";
 import { SwingHeatChoice } from "../chart/anchor/swingHeatChoice.ts";
 import { chartDepthProbe } from "../chart/compute/depthProbes.ts";
 import { heatTool } from "../chart/compute/heatTool.ts";
-import { TappedSpot } from "../chart/spot/tappedSpot.ts";
 import { iconElement } from "../elements/icon.ts";
 import { sourceFixMark } from "../model/anchor/sourceFixMark.ts";
 import { crewFixes, sourceName } from "../model/position/sourcePositions.ts";
 import { newTideLookup } from "../model/tide/newTideLookup.ts";
 import { tideTimeOf } from "../model/tide/tideTime.ts";
 import { joinAnchoring } from "./joinAnchoring.ts";
+import { joinSpot } from "./joinSpot.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
 export function joinChartAnchor(screen: ChartScreen): void {
@@ -75,23 +75,7 @@ export function joinChartAnchor(screen: ChartScreen): void {
   // Whoever places the anchor or a mark drags pins: a tap beside them opens nothing.
   chart.tapOrder.add("work", () => (flow.isPlacing ? nothing : null));
   chart.tapOrder.add("anchor", ({ point }) => (anchor.isAt(point) ? nothing : null));
-  const spot = new TappedSpot({
-    chart,
-    probes: compute.probes,
-    depthsChanged: compute.requests.shownChanged,
-    params: () => settings.params,
-    isSeeking: () => settings.prefs.layers.heat !== false && !watch.armed,
-    isTaken: () => screen.form.isOpen || isAnchoring(),
-    actions: (at) => screen.spotActions.flatMap((actionsAt) => actionsAt(at)),
-    markingsAt: async (at) => (await Promise.all(screen.markingSources.map((read) => read(at)))).flat(),
-    downwindDeg: () => {
-      const from = boat.trueWind?.fromDeg;
-      return from === undefined ? null : wrap360(from + 180);
-    },
-  });
-  screen.layout.mount("card", spot.readout.root, "spot");
-  screen.tide.opening.add(() => spot.readout.hide());
-  screen.frameSteps.push(spot);
+  joinSpot(screen, () => screen.form.isOpen || isAnchoring());
 
   const isWanted = () => flow.mode === "anchoring" && !flow.isPlacing;
   screen.frameSteps.push(

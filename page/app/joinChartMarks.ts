@@ -4,12 +4,8 @@ import { t } from "../../src/i18n/index.ts";
 import { keelDraftM } from "../../src/settings/boatParams.ts";
 import { ChartMarks } from "../chart/features/chartMarks.ts";
 import { dotTaps } from "../chart/features/dotTaps.ts";
-import { markingsAt } from "../chart/features/markingsAt.ts";
-import { MarkTileClient } from "../chart/marks/markTileClient.ts";
 import { serveMarkTiles } from "../chart/marks/markTileProtocol.ts";
 import { OfficialCharts } from "../chart/official/officialCharts.ts";
-import { workerName } from "../start/earlyChart.ts";
-import { wordsForWorkers } from "../start/pageWords.ts";
 import { joinChartNames } from "./joinChartNames.ts";
 import { joinEngraving } from "./joinEngraving.ts";
 import type { ChartScreen } from "./pageParts.ts";
@@ -17,21 +13,12 @@ import type { ChartScreen } from "./pageParts.ts";
 const UNREAD_MS = { first: 10_000, cap: 10 * 60_000 } as const;
 
 export function joinChartMarks(screen: ChartScreen): void {
-  const { chart, settings, markingSources, workers, follow, status } = screen;
-  const client = new MarkTileClient({
-    start: () =>
-      new Worker(new URL("../../workers/markTiles/markTileWorker.ts", import.meta.url), {
-        type: "module",
-        name: workerName("marks"),
-      }),
-    words: wordsForWorkers,
-  });
+  const { chart, markTiles: client, settings, workers, follow, status } = screen;
   serveMarkTiles(client);
   const marks = chart.add(new ChartMarks(chart));
   const setKeel = () => marks.sources.setKeel(keelDraftM(settings.params));
   chart.onReady(setKeel);
   settings.onChange(setKeel);
-  markingSources.push((at) => markingsAt(client, chart.map, at, keelDraftM(settings.params)));
   const leadTo = (lon: number, lat: number, zoom: number) => {
     follow.setMode("free");
     follow.goTo(lon, lat, zoom);

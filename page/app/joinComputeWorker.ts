@@ -146,6 +146,7 @@ export function joinComputeWorker(parts: ComputeLinkParts): ComputeLink {
     "chart-current": ({ id }) => requests.takeCurrent(id),
     error: ({ id, message }) => requests.takeError(id, message),
     probeResult: (answer) => probes.take(answer),
+    "lowconf-at": (answer) => probes.takeSurface(answer),
     manifest: ({ version, manifest }) => {
       const isNew = version !== release;
       release = version;

@@ -6,7 +6,7 @@ import { latLonOf, type Plan } from "../../src/route/planRecord.ts";
 import { backendClient } from "../backend/backendClient.ts";
 import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
 import { RouteLayer } from "../chart/routes/routeLayer.ts";
-import { depthWords } from "../chart/spot/spotWords.ts";
+import { spotDepthText } from "../chart/spot/spotDepthText.ts";
 import { onChangedRecords } from "../core/changedRecords.ts";
 import { confirmDialog } from "../elements/dialogs.ts";
 import { iconElement } from "../elements/icon.ts";
@@ -34,6 +34,7 @@ import { WaypointCard } from "../screens/routes/waypointCard.ts";
 import { joinMarks } from "./joinMarks.ts";
 import { joinRouteTouches } from "./joinRouteTouches.ts";
 import { joinRouting } from "./joinRouting.ts";
+import { depthAtSpot } from "./joinSpot.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
 const TASK = "plan";
@@ -291,20 +292,19 @@ export function joinRoutes(screen: ChartScreen): void {
 }
 
 /** What the chart knows of a spot, for its card. */
-function spotFacts({ boat, compute, settings }: ChartScreen): SpotFacts {
-  const { probes } = compute;
-  const askDepth = (at: LatLon, hear: (words: string) => void) =>
-    probes.ask(
-      "card",
-      { lat: at.lat, lon: at.lon },
-      (answer) => {
-        const { head, figures } = depthWords(answer, settings.params);
-        const [depth] = figures;
-        hear(depth ? `${depth.value} ${depth.unit}` : head);
-      },
-      () => askDepth(at, hear),
-    );
-  return new SpotFacts({ askDepth, dropDepth: () => probes.drop("card"), boat: () => boat.place });
+function spotFacts(screen: ChartScreen): SpotFacts {
+  let asked: { readonly at: LatLon; readonly hear: (words: string) => void } | null = null;
+  const tell = () => asked?.hear(spotDepthText(depth.at(asked.at)));
+  const depth = depthAtSpot(screen, { changed: tell, waterChanged: tell });
+  const askDepth = (at: LatLon, hear: (words: string) => void) => {
+    asked = { at, hear };
+    tell();
+  };
+  const dropDepth = () => {
+    asked = null;
+    depth.release();
+  };
+  return new SpotFacts({ askDepth, dropDepth, boat: () => screen.boat.place });
 }
 
 type Synced = Pick<AccountRecords<OwnRecord>, "setAccount" | "syncNow" | "heard">;

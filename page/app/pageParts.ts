@@ -7,6 +7,7 @@ import type { FrameScheduler } from "../chart/frame/frameScheduler.ts";
 import type { FrameStep } from "../chart/frame/frameTick.ts";
 import type { ShownBoat } from "../chart/frame/shownBoat.ts";
 import type { ChartMap } from "../chart/map/chartMap.ts";
+import type { MarkTileClient } from "../chart/marks/markTileClient.ts";
 import type { OwnVessel } from "../chart/ownShip/ownVessel.ts";
 import type { ViewedTrack } from "../chart/people/viewedTrack.ts";
 import type { PageWatch } from "../core/openWatch.ts";
@@ -41,7 +42,6 @@ import type { PagePositions } from "../model/position/pagePositions.ts";
 import type { ShownTime } from "../model/shownTime.ts";
 import type { MapPosts } from "../model/social/mapPosts.ts";
 import type { SocialOpeners } from "../model/social/socialOpeners.ts";
-import type { SpotFeature } from "../model/spot/spotStatus.ts";
 import type { Notices } from "../notices/startNotices.ts";
 import type { ThemeMode } from "../platform/themeMode.ts";
 import type { WakeLockKeeper } from "../platform/wakeLockKeeper.ts";
@@ -151,8 +151,8 @@ export interface ChartScreen extends PageParts {
   readonly searchSources: SearchSource[];
   /** Who opens the product's own links: a kind joins here. */
   readonly linkOpeners: LinkOpeners;
-  /** Who tells what is charted at a spot. */
-  readonly markingSources: ((at: LatLon) => Promise<readonly SpotFeature[]>)[];
+  /** The worker that reads what is charted. */
+  readonly markTiles: MarkTileClient;
   /** What the chart's menu offers at a place, in this order. */
   readonly menuEntries: ((at: LatLon) => readonly ChartMenuEntry[])[];
   /** What the card of a tapped spot offers, in this order. */

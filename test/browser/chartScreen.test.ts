@@ -75,6 +75,19 @@ test(
 test(
   "a tap tells how deep the water is, and why the boat could not lie there",
   async () => {
+    /** On a busy machine the finger seems to stay down, and that opens a menu instead: then once more. */
+    const tapUntil = (words: RegExp | string, ...at: Parameters<typeof tap>) =>
+      expect
+        .poll(
+          async () => {
+            await tap(...at);
+            const told = card.filter({ hasText: words });
+            await told.waitFor({ timeout: SLOW_MS / 2 }).catch(() => {});
+            return told.count();
+          },
+          { timeout: 2 * SLOW_MS },
+        )
+        .toBe(1);
     const tap = async (lon: number, lat: number, zoom = 15) => {
       const { x, y } = await page.evaluate(
         (at) => {
@@ -94,12 +107,10 @@ test(
     await page.mouse.down();
     await page.mouse.move(640, 440, { steps: 4 });
     await page.mouse.up();
-    await tap(-29.996, 46.832);
-    await card.filter({ hasText: /Let out \d+ m of chain/ }).waitFor();
+    await tapUntil(/Let out \d+ m of chain/, -29.996, 46.832);
     expect(await card.innerText()).toMatch(new RegExp(String.raw`Depth now\s*${DEPTH}`));
     // The rock in the mouth of the bay, 13 m beside the place of that name.
-    await tap(-30.01017, 46.8265, 17.5);
-    await card.filter({ hasText: "Dries or too shallow at low water" }).waitFor();
+    await tapUntil("Dries or too shallow at low water", -30.01017, 46.8265, 17.5);
     await card.getByRole("button", { name: "Close" }).click();
     await card.waitFor({ state: "hidden" });
     await page.locator("[data-ui=follow] button").click();

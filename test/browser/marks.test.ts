@@ -51,7 +51,7 @@ test(
     const drawn = async () => (await markAt(page, OBJECTS.portMark)).ids;
     await expect.poll(drawn, { timeout: 2 * SLOW_MS }).toEqual(["port-1"]);
 
-    const card = page.locator(".qm-marking");
+    const card = page.locator(".qm-readout-mark");
     const tap = async () => {
       const { x, y } = await markAt(page, OBJECTS.portMark);
       await page.mouse.click(x, y);
@@ -60,9 +60,9 @@ test(
     };
     // On a busy machine the finger seems to stay down, and that opens a menu instead.
     await expect.poll(tap, { timeout: 3 * SLOW_MS }).toHaveLength(1);
-    const words = await card.innerText();
-    expect(words).toContain("West Bay Port");
-    expect(words).toContain("Buoy · port-hand");
+    expect(await card.innerText()).toContain("West Bay Port");
+    await page.locator(".qm-readout summary").click();
+    expect(await page.locator(".qm-feat").innerText()).toContain("Buoy · port-hand");
   },
   8 * SLOW_MS,
 );

@@ -1,5 +1,5 @@
 // The way to whoever judges depths and anchorages, and the probes of single points that are under way.
-import type { ProbeAnswer, ProbeRequest } from "../../../src/compute/anchoring/depthProbe.ts";
+import type { LowConfidenceAnswer, ProbeAnswer, ProbeRequest } from "../../../src/compute/anchoring/depthProbe.ts";
 import type { ComputeWorkerAnswer, ComputeWorkerMessage } from "../../../src/compute/computeMessages.ts";
 import type { LatLon } from "../../../src/geo.ts";
 import { isPositiveNumber } from "../../../src/numbers.ts";
@@ -12,8 +12,8 @@ export interface ComputePort {
   onMessage(hear: (answer: ComputeWorkerAnswer) => void): Release;
 }
 
-/** What a probe is for: a tapped spot, a card, the readout of the boat, a proposed anchor, a drop, or a berth stern to. */
-type ProbeKind = "tap" | "card" | "hud" | "anchor" | "drop" | "stern";
+/** What a probe is for: a tapped spot, the readout of the boat, a proposed anchor, a drop, or a berth stern to. */
+type ProbeKind = "tap" | "hud" | "anchor" | "drop" | "stern";
 
 /** What is done now goes by the tide of the present, though the view may show a later one. */
 const OF_PRESENT: ReadonlySet<ProbeKind> = new Set(["anchor", "drop", "stern"]);
@@ -30,11 +30,17 @@ interface AskedProbe {
   readonly again: () => void;
 }
 
+interface AskedSurface {
+  readonly id: number;
+  readonly hear: (answer: LowConfidenceAnswer) => void;
+}
+
 /** A newer probe takes the place of an earlier one for the same purpose, which is then never answered. */
 export class DepthProbes {
   private readonly port: Pick<ComputePort, "post">;
   private readonly asked = new Map<ProbeKind, AskedProbe>();
   private readonly tideNow: () => TideState | null;
+  private readonly surfaces = new Map<object, AskedSurface>();
   private id = 0;
 
   /** `tideNow`: of the view. */
@@ -68,6 +74,25 @@ export class DepthProbes {
     if (!probe || !hear) return;
     probe.hear = null;
     probe.isLacking = !answer.known || answer.warning !== undefined;
+    hear(answer);
+  }
+
+  /** What the view's depths say of a spot, and how certain they are. Each asker has one question open, the newest. */
+  askSurface(asker: object, { lon, lat }: LatLon, hear: (answer: LowConfidenceAnswer) => void): void {
+    const id = this.nextId();
+    this.surfaces.set(asker, { id, hear });
+    this.port.post({ type: "lowconf-at", id, lon, lat });
+  }
+
+  dropSurface(asker: object): void {
+    this.surfaces.delete(asker);
+  }
+
+  takeSurface(answer: LowConfidenceAnswer): void {
+    const asked = [...this.surfaces].find(([, { id }]) => id === answer.id);
+    if (!asked) return;
+    const [asker, { hear }] = asked;
+    this.surfaces.delete(asker);
     hear(answer);
   }
 

@@ -55,7 +55,7 @@ export async function markingsAt(
 /** Nobody may take a card for whole that lacks what could not be read. */
 function unreadRow(): SpotFeature {
   const title = t("chart.setHazardsIncomplete");
-  const flags = { isNoAnchoring: false, isHazard: false, notMaintained: false };
+  const flags = { isNoAnchoring: false, isHazard: false, notMaintained: false, object: null };
   return { ...flags, title, line: title, alert: title, icon: null, name: "", rows: [], info: "", source: "" };
 }
 

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { alertsBelowFirst, featureCard } from "./featureCard.ts";
+import { featureCard, featureLines } from "./featureCard.ts";
 
 const card = (properties: Readonly<Record<string, unknown>>) => featureCard(properties, new Map());
 
@@ -17,6 +17,7 @@ it.each([
 it("an area where nobody may anchor is told of at once, however many marks stand before it", () => {
   const marks = ["A", "B", "C", "D", "E"].map((name) => card({ cls: "mooring", name }));
   const area = card({ cls: "restricted", noAnchor: true });
-  expect(alertsBelowFirst([...marks, area, area])).toEqual([area.alert]);
-  expect(alertsBelowFirst([area])).toEqual([]);
+  const { alerts, lines } = featureLines([...marks, area, area]);
+  expect(alerts).toEqual([area.alert]);
+  expect(lines).toEqual(["A", "B", "C"].map((name) => `Mooring · ${name}`));
 });

@@ -1,4 +1,5 @@
 // One charted feature in words: for the card of a tapped spot, and in a line.
+import { featureObject } from "../../../src/data/charts/chartedObjects.ts";
 import { HAZARD_CLASSES } from "../../../src/data/features/chartedHazards.ts";
 import type { Properties } from "../../../src/data/features/feature.ts";
 import { t } from "../../../src/i18n/index.ts";
@@ -42,13 +43,22 @@ export function featureCard(properties: Properties, sources: ReadonlyMap<string,
     source: sources.get(textOf(properties.src)) ?? "",
     line,
     alert: isNoAnchoring || restriction || WARNS.has(properties.cls) ? joined([line, restriction]) : null,
+    object: featureObject(properties),
     notMaintained: properties.cls === "dredged" && isNotMaintained(properties),
   };
 }
 
 const joined = (parts: readonly string[]): string => parts.filter((part) => part !== "").join(" · ");
 
-/** Of all but the first card, which is always in sight: areas come last, and would be found by scrolling alone. */
-export const alertsBelowFirst = ([, ...cards]: readonly SpotFeature[]): readonly string[] => [
-  ...new Set(cards.flatMap(({ alert }) => alert ?? [])),
-];
+/** More would push the depth out of sight; the rest stands with all that is known. */
+const MOST_LINES = 3;
+
+/** What is charted at a spot in a few lines. What warns is never left out: areas lie behind many marks. */
+export function featureLines(features: readonly SpotFeature[]): {
+  readonly alerts: readonly string[];
+  readonly lines: readonly string[];
+} {
+  const alerts = new Set(features.flatMap(({ alert }) => alert ?? []));
+  const lines = new Set(features.flatMap(({ alert, line }) => (alert === null ? [line] : [])));
+  return { alerts: [...alerts], lines: [...lines].slice(0, MOST_LINES) };
+}

@@ -1,37 +1,60 @@
 // The card of a spot that was tapped on the chart.
-import type { SpotFeature } from "../../model/spot/spotStatus.ts";
 import "./spotReadout.css";
 import { html, nothing } from "lit-html";
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
+import { officialSpotObjects } from "../../../src/data/charts/chartedObjects.ts";
+import type { SeabedNature } from "../../../src/data/charts/seabedNature.ts";
+import type { LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
+import { positionTexts } from "../../../src/positionText.ts";
 import type { BoatParams } from "../../../src/settings/boatParams.ts";
 import { icon } from "../../elements/icon.ts";
 import { View } from "../../elements/view.ts";
 import type { ChartMenuEntry } from "../../model/chartMenuEntry.ts";
+import type { SpotFeature, SpotStatus } from "../../model/spot/spotStatus.ts";
 import { BackStep } from "../../run/backStack.ts";
-import { markingRows } from "./markingRows.ts";
-import { depthWords, type SpotFigure, type SpotWords, verdictWords } from "./spotWords.ts";
+import { openAnchorMapInfo } from "./anchorMapInfo.ts";
+import { chartedWords, editionWords } from "./chartedWords.ts";
+import { seabedWords } from "./seabedWords.ts";
+import { chartObjectList, featureRows, featureSummary } from "./spotFeatures.ts";
+import { depthWords, NO_WORDS, type SpotFigure, type SpotTime, type SpotWords, verdictWords } from "./spotWords.ts";
+
+/** All that is known of the spot by now. */
+export interface ShownSpot {
+  readonly at: LatLon;
+  /** Null: the depth is still being read. */
+  readonly status: SpotStatus | null;
+  /** Whether the boat could lie there; "asked" until the answer comes, null where nobody asks. */
+  readonly verdict: ProbeAnswer | "asked" | null;
+  readonly time: SpotTime;
+  readonly features: readonly SpotFeature[];
+  readonly bottom: SeabedNature | null;
+}
 
 export interface SpotReadoutParts {
   readonly params: () => BoatParams;
   readonly closed: () => void;
   readonly isNight: () => boolean;
+  /** The official chart alone is shown. */
+  readonly isAsCharted: () => boolean;
   /** What can be done at the spot. */
-  readonly actions: () => readonly ChartMenuEntry[];
+  readonly actions: (at: LatLon) => readonly ChartMenuEntry[];
 }
+
+const keyOf = ({ lat, lon }: LatLon): string => `${lat.toFixed(6)},${lon.toFixed(6)}`;
 
 export class SpotReadout {
   private readonly parts: SpotReadoutParts;
   private readonly view = new View(() => this.template());
   readonly root = this.view.root;
   private readonly back = new BackStep(() => this.hide());
-  private answer: ProbeAnswer | null = null;
-  private isJudged = false;
-  private markings: readonly SpotFeature[] = [];
+  private spot: ShownSpot | null = null;
+  /** The spot whose further facts are unfolded. */
+  private unfolded = "";
 
   constructor(parts: SpotReadoutParts) {
     this.parts = parts;
-    this.root.className = "qm-card qm-spot";
+    this.root.className = "qm-card qm-readout";
     this.root.setAttribute("role", "group");
     this.root.hidden = true;
   }
@@ -40,53 +63,85 @@ export class SpotReadout {
     return !this.root.hidden;
   }
 
-  /** Null: the depth is being read. `isJudged`: whether the boat could lie there, not the depth alone. */
-  show(answer: ProbeAnswer | null, isJudged: boolean): void {
-    this.answer = answer;
-    this.isJudged = isJudged;
+  show(spot: ShownSpot): void {
+    this.spot = spot;
     this.root.hidden = false;
     this.back.set(true);
-    this.view.draw();
-  }
-
-  /** What is charted there. */
-  setMarkings(markings: readonly SpotFeature[]): void {
-    this.markings = markings;
     this.view.draw();
   }
 
   hide(): void {
     if (!this.isOpen) return;
     this.root.hidden = true;
+    this.unfolded = "";
     this.back.set(false);
     this.parts.closed();
   }
 
-  private words(): SpotWords {
-    const { answer, isJudged } = this;
-    if (answer) return (isJudged ? verdictWords : depthWords)(answer, this.parts.params());
-    const head = t(isJudged ? "readout.readingDepthHere" : "readout.readingDepth");
-    return { verdict: null, head, notes: [], figures: [] };
+  private words({ status, verdict, time, features }: ShownSpot): SpotWords {
+    if (verdict !== null && verdict !== "asked") return verdictWords(verdict, this.parts.params(), time);
+    const depth = status && this.depthWords(status, time, features);
+    if (verdict === null) return depth ?? { ...NO_WORDS, head: t("readout.readingDepth") };
+    // What is known already does not wait for the verdict.
+    if (depth && depth.figures.length > 0) return { ...NO_WORDS, figures: depth.figures };
+    return { ...NO_WORDS, head: t("readout.readingDepthHere") };
+  }
+
+  private depthWords(status: SpotStatus, { previewAt }: SpotTime, features: readonly SpotFeature[]): SpotWords {
+    if (status.kind !== "charted") return depthWords(status, previewAt);
+    const notMaintained = features.some((feature) => feature.notMaintained);
+    return chartedWords(status, { previewAt, notMaintained, isAsCharted: this.parts.isAsCharted() });
   }
 
   private template(): unknown {
-    const { verdict, head, notes, figures } = this.words();
+    const { spot } = this;
+    if (!spot) return nothing;
+    const words = this.words(spot);
+    const { verdict, head, notes, warnings, figures } = words;
+    const bottom = spot.bottom && seabedWords(spot.bottom);
     const close = t("readout.close");
     return html`
-      <div class="qm-spot-head">
+      <div class="qm-readout-head">
         <div role="status">
-          ${markingRows(this.markings, this.parts.isNight())}
-          ${head ? html`<p class="qm-spot-verdict" data-verdict=${verdict ?? nothing}>${head}</p>` : nothing}
-          ${notes.map((note) => html`<p class="qm-spot-note">${note}</p>`)}
-          <div class="qm-spot-figures">${figures.map(figureOf)}</div>
+          ${head ? html`<p class="qm-readout-verdict" data-verdict=${verdict ?? nothing}>${head}</p>` : nothing}
+          ${figures.length > 0 ? html`<div class="qm-readout-figs">${figures.map(figureOf)}</div>` : nothing}
+          ${warnings.map((text) => html`<p class="qm-readout-lowconf">${text}</p>`)}
+          ${featureSummary(spot.features)}
+          ${[...notes, ...(bottom ? [bottom] : [])].map((text) => html`<p class="qm-readout-chart">${text}</p>`)}
         </div>
         <button type="button" class="qm-button icon" title=${close} aria-label=${close} @click=${() => this.hide()}>
           ${icon("cross")}
         </button>
       </div>
-      ${this.isJudged ? html`<p class="qm-spot-disclaimer">${t("readout.disclaimerShort")}</p>` : nothing}
-      <div class="qm-spot-actions">${this.parts.actions().map((action) => this.button(action))}</div>
+      <div class="qm-readout-acts">${this.parts.actions(spot.at).map((action) => this.button(action))}</div>
+      ${this.rest(spot, words)} ${spot.verdict === null ? nothing : disclaimer()}
     `;
+  }
+
+  /** Unfolded by whoever wants to know more, and for as long as the same spot is shown. */
+  private rest({ at, status, features }: ShownSpot, { more, tideLine }: SpotWords): unknown {
+    const key = keyOf(at);
+    const toggled = ({ currentTarget }: Event) => {
+      if (!(currentTarget instanceof HTMLDetailsElement)) return;
+      if (currentTarget.open) this.unfolded = key;
+      else if (this.unfolded === key) this.unfolded = "";
+    };
+    const sheet = status?.kind === "charted" ? status.spot : null;
+    const foot = html`<p class="qm-readout-foot">${positionTexts(at).join(" ")}</p>`;
+    if (more.length === 0 && features.length === 0 && !sheet) return foot;
+    return html`<details class="qm-readout-rest" ?open=${this.unfolded === key} @toggle=${toggled}>
+      <summary>${restCaption(more.length, features.length)}</summary>
+      ${more.length > 0 ? html`<div class="qm-readout-figs">${more.map(figureOf)}</div>` : nothing}
+      ${tideLine ? html`<p class="qm-readout-tide">${tideLine}</p>` : nothing}
+      ${featureRows(features, this.parts.isNight())}
+      ${
+        sheet
+          ? html`<p class="qm-readout-chart">${editionWords(sheet)}</p>
+              ${chartObjectList(officialSpotObjects(sheet))}`
+          : nothing
+      }
+      ${foot}
+    </details>`;
   }
 
   private button({ label, run }: ChartMenuEntry): unknown {
@@ -98,8 +153,18 @@ export class SpotReadout {
   }
 }
 
+function restCaption(figures: number, count: number): string {
+  if (figures === 0) return count > 1 ? t("readout.onChartHereCount", { count }) : t("readout.onChartHere");
+  return count > 0 ? t("readout.moreFiguresAndChart", { count }) : t("readout.moreFiguresRow");
+}
+
+const disclaimer = () => html`<p class="qm-readout-disclaim">
+  ${t("readout.disclaimerShort")}
+  <button type="button" class="qm-link" @click=${openAnchorMapInfo}>${t("readout.disclaimerMore")}</button>
+</p>`;
+
 const figureOf = ({ label, value, unit, note, isBad }: SpotFigure) => html`<div class="qm-figure">
   <span>${label}</span>
   <strong class=${isBad ? "bad" : ""}>${value}<small>${unit}</small></strong>
-  ${note ? html`<span>${note}</span>` : nothing}
+  <span>${note ?? ""}</span>
 </div>`;

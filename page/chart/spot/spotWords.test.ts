@@ -1,14 +1,23 @@
 import { expect, test } from "vitest";
 import { emptyProbeResult, type ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
+import type { OfficialSpot } from "../../../src/data/charts/officialSpot.ts";
 import { chart } from "../../../src/i18n/en/chart.ts";
 import { compute } from "../../../src/i18n/en/compute.ts";
 import { data } from "../../../src/i18n/en/data.ts";
+import { format } from "../../../src/i18n/en/format.ts";
+import { map } from "../../../src/i18n/en/map.ts";
 import { readout } from "../../../src/i18n/en/readout.ts";
 import { useEnglish } from "../../../src/i18n/index.ts";
 import { DEFAULT_PARAMS } from "../../../src/settings/boatParams.ts";
+import type { TideInfo } from "../../../src/tide/tideModel.ts";
+import type { SpotStatus } from "../../model/spot/spotStatus.ts";
+import { chartedWords } from "./chartedWords.ts";
+import { seabedWords } from "./seabedWords.ts";
+import { spotDepthText } from "./spotDepthText.ts";
 import { depthWords, verdictWords } from "./spotWords.ts";
 
-useEnglish([chart, compute, data, readout]);
+useEnglish([chart, compute, data, format, map, readout]);
+const NOW = { previewAt: null, tide: null };
 
 /** Good water 8 m deep, unless it is said otherwise. */
 const answer = (change: Partial<ProbeAnswer>): ProbeAnswer => ({
@@ -33,21 +42,21 @@ test.each([
     refused("Dries or too shallow at low water", { shortfall: 0.4 }),
     "bad",
     "Charted bottom 0.4 m too shallow at low water",
-    ["Dries or too shallow at low water"],
+    ["Dries or too shallow at low water", "It would take 50 m of chain."],
   ],
   [
     "a pier",
     refused("No room — too close to a pier", { clearanceBuffer: -7 }),
     "bad",
     "The circle reaches charted shallows or a hazard by 7 m",
-    ["No room — too close to a pier"],
+    ["No room — too close to a pier", "It would take 50 m of chain."],
   ],
   [
     "too deep, with a danger near as well",
     refused("Too deep or too steep for your scope with the chain aboard", { clearanceBuffer: -7 }),
     "bad",
     "Too deep or too steep for your scope with the chain aboard",
-    [],
+    ["It would take 50 m of chain."],
   ],
   [
     "hazards on their way",
@@ -72,18 +81,77 @@ test.each([
     [],
   ],
 ] as const)("a spot with %s", (_, probe, verdict, head, notes) => {
-  expect(verdictWords(probe, DEFAULT_PARAMS)).toMatchObject({ verdict, head, notes });
+  expect(verdictWords(probe, DEFAULT_PARAMS, NOW)).toMatchObject({ verdict, head, notes });
 });
 
-test("a depth without a tide says so, and one that may not float her how sure it is", () => {
-  const { figures, notes } = depthWords(
-    answer({ tideStatus: "none", depthSource: "ENC", uncertain: { depth: 2, sigma: 0.6, draft: 1.8 } }),
-    DEFAULT_PARAMS,
-  );
+const OPEN = { kind: "area", d1: 2, d2: null } as const;
+const official = (change: Partial<OfficialSpot>): OfficialSpot => ({
+  region: { id: "bay", name: "Bay", soundingDatum: "LAT", archive: "bay.pmtiles", bounds: [0, 0, 1, 1] },
+  ...{ cell: "A1", cellInfo: null, what: OPEN, catzoc: 2, surveyYears: null, otherDatum: null, nonTidal: null },
+  ...change,
+});
+const charted = (change: Partial<OfficialSpot>, levelM: number | null = 0.5, isSurveyed = false): SpotStatus => ({
+  ...{ kind: "charted", spot: official(change), levelM, shownM: 7.3, isSurveyed },
+});
+
+test.each<[string, SpotStatus, string]>([
+  ["a depth with its tide", { kind: "depth", depthM: 4.9, msl: false, source: "BlueTopo" }, "4.9 m"],
+  ["land", { kind: "land" }, "Land"],
+  ["a tide on its way", { kind: "tide-pending" }, "Loading tide…"],
+  ["water of no chart", { kind: "no-chart", isCharted: true }, "No chart here"],
+  ["a charted area", charted({}), "7.3 m"],
+  ["a channel", charted({ what: { kind: "dredged", d1: 7.5, name: "West" } }), "8.0 m"],
+  ["a sheet of another datum", charted({ otherDatum: "MLLW" }), "Charted on MLLW, not LAT: depth not shown"],
+  ["water that nobody surveyed", charted({ what: { kind: "unsurveyed" } }), "Unsurveyed"],
+])("in a few words: %s", (_, status, words) => {
+  expect(spotDepthText(status)).toBe(words);
+});
+
+test("a depth says what it counts from, and one that may not float her how sure it is", () => {
+  const uncertain = { sigma: 0.6, draft: 1.8 };
+  const { figures, warnings } = depthWords({ kind: "depth", depthM: 8, msl: true, source: "ENC", uncertain }, null);
   expect(figures).toEqual([{ label: "Depth", value: "8.0", unit: "m", note: "derived from chart" }]);
-  expect(notes).toEqual([
+  expect(warnings).toEqual([
     "± 0.6 m — may be under your 1.8 m draft at low water",
     "⚠ No tide applied — depths at mean sea level",
   ]);
-  expect(depthWords(answer({ water: false }), DEFAULT_PARAMS).head).toBe("Land");
+  const facts = { previewAt: null, notMaintained: true, isAsCharted: true };
+  const words = (status: SpotStatus) => (status.kind === "charted" ? chartedWords(status, facts) : null);
+  expect(words(charted({ surveyYears: { from: 2018, to: 2019 } }))).toMatchObject({
+    figures: [{ label: "Depth from chart now", note: "charted + current tide" }],
+    notes: [
+      "Surveyed 2018–2019 · Survey quality: A2 (accurate, full survey)",
+      "Charted depth area: 2.0 m or more, at chart datum",
+    ],
+  });
+  expect(words(charted({ catzoc: 5, nonTidal: "Basin level" }, null))).toMatchObject({
+    figures: [{ label: "Depth from chart", note: "below Basin level, as charted (no tide added)" }],
+    warnings: ["Survey quality: D (poor) — no anchoring verdict"],
+  });
+  expect(words(charted({ what: { kind: "dredged", d1: 7.5, name: "" } }, 0.5, true))).toMatchObject({
+    figures: [{ label: "Depth now", note: "survey + current tide" }],
+    notes: ["not regularly maintained"],
+  });
+});
+
+test("the verdict tells when the water of the stay is lowest, and what the tide does", () => {
+  const at = (hours: number) => new Date(2026, 5, 1, hours).getTime();
+  const tide: TideInfo = {
+    source: "harmonic",
+    ...{ z0: 2, datum: "LAT", now: 1, low: 0.4, high: 3.6, rate: 0, label: "Port", staleDays: 0 },
+    ...{ lowAt: at(3), highAt: at(9) },
+  };
+  const words = verdictWords(answer({ underKeel: 0.49 }), DEFAULT_PARAMS, { previewAt: null, tide });
+  expect(words.figures[1]).toMatchObject({ label: "Shallowest in your stay", note: "at 03:00 low", isBad: true });
+  expect(words.tideLine).toBe("Tide now 1.0 m · over 24 h: low 0.4 m (03:00) · high 3.6 m (09:00) · Port");
+  const shallow = verdictWords(refused("Dries", { shortfall: 0.4 }), DEFAULT_PARAMS, { previewAt: null, tide });
+  expect(shallow.head).toBe("Charted bottom 0.4 m too shallow at 03:00 low");
+});
+
+test.each([
+  [{ natures: [4, 17], qualifier: 1, distanceM: 0 }, "Charted bottom: sand (fine), shells"],
+  [{ natures: [1], qualifier: null, distanceM: 130 }, "Charted bottom 130 m away: mud"],
+  [{ natures: [99], qualifier: null, distanceM: 0 }, null],
+])("the bottom: %j", (nature, words) => {
+  expect(seabedWords(nature)).toBe(words);
 });

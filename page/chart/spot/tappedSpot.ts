@@ -1,50 +1,64 @@
 // A tap on the chart: how deep the water is there, and while the boat looks for a place, whether she could lie there.
 import type { ProbeAnswer } from "../../../src/compute/anchoring/depthProbe.ts";
+import type { SeabedNature } from "../../../src/data/charts/seabedNature.ts";
 import type { LatLon } from "../../../src/geo.ts";
 import { type BoatParams, hullLoaM } from "../../../src/settings/boatParams.ts";
-import type { Listeners } from "../../../storage/listeners.ts";
 import type { ChartMenuEntry } from "../../model/chartMenuEntry.ts";
 import type { SpotFeature } from "../../model/spot/spotStatus.ts";
 import { VERDICT_COLOURS } from "../anchor/dropPreview.ts";
 import type { DepthProbes } from "../compute/depthProbes.ts";
 import type { FrameStep } from "../frame/frameTick.ts";
 import type { ChartMap } from "../map/chartMap.ts";
+import type { DepthAtSpot } from "./depthAtSpot.ts";
 import { SpotReadout } from "./spotReadout.ts";
 import { verdictWords } from "./spotWords.ts";
 
-interface TappedSpotParts {
+export interface TappedSpotParts {
   readonly chart: ChartMap;
   readonly probes: DepthProbes;
-  /** Depths were read anew. */
-  readonly depthsChanged: Listeners<void>;
+  readonly depth: DepthAtSpot;
+  /** The time that depths are told for; null: now. */
+  readonly previewAt: () => number | null;
   readonly params: () => BoatParams;
   /** The anchorages are shown: a tap tries one. */
   readonly isSeeking: () => boolean;
+  readonly isAsCharted: () => boolean;
   /** The chart is needed for the anchoring itself. */
   readonly isTaken: () => boolean;
   /** What is charted at a spot. */
   readonly markingsAt: (spot: LatLon) => Promise<readonly SpotFeature[]>;
+  readonly bottomAt: (spot: LatLon) => Promise<SeabedNature | null>;
   /** Where the wind would blow her, degrees true; null: not known. */
   readonly downwindDeg: () => number | null;
   /** What can be done there. */
   readonly actions: (at: LatLon) => readonly ChartMenuEntry[];
+  /** The boat's whole circle comes into sight. */
+  readonly fitSwing: (spot: LatLon, radiusM: number) => void;
+}
+
+interface Tapped {
+  readonly at: LatLon;
+  features: readonly SpotFeature[];
+  bottom: SeabedNature | null;
+  /** "asked" until the answer comes; null where nobody asks. */
+  verdict: ProbeAnswer | "asked" | null;
+  isFitted: boolean;
 }
 
 export class TappedSpot implements FrameStep {
   readonly name = "tapped spot";
   readonly readout: SpotReadout;
   private readonly parts: TappedSpotParts;
-  private spot: LatLon | null = null;
+  private tapped: Tapped | null = null;
 
   constructor(parts: TappedSpotParts) {
     this.parts = parts;
+    const { chart, params, isAsCharted, actions } = parts;
     this.readout = new SpotReadout({
-      params: parts.params,
+      ...{ params, isAsCharted, actions },
       closed: () => this.leave(),
-      isNight: () => parts.chart.look.theme === "night",
-      actions: () => (this.spot ? parts.actions(this.spot) : []),
+      isNight: () => chart.look.theme === "night",
     });
-    const { chart, depthsChanged } = parts;
     chart.onReady(() =>
       chart.tapOrder.add(
         "spot",
@@ -53,54 +67,102 @@ export class TappedSpot implements FrameStep {
             this.tap(at),
       ),
     );
-    depthsChanged.add(() => this.ask());
   }
 
   /** The chart is given back as soon as an anchor is being placed. */
   run(): boolean {
-    if (this.spot && this.parts.isTaken()) this.readout.hide();
+    if (this.tapped && this.parts.isTaken()) this.readout.hide();
     return false;
   }
 
-  private tap(spot: LatLon): void {
-    const { chart, isSeeking, isTaken } = this.parts;
-    if (isTaken()) return;
-    this.spot = spot;
-    chart.tapped.show({ ...spot, radiusM: null, color: "" });
-    this.readout.setMarkings([]);
-    this.readout.show(null, isSeeking());
-    this.ask();
-    void this.readMarkings(spot);
+  isAt({ lat, lon }: LatLon): boolean {
+    return this.tapped?.at.lat === lat && this.tapped.at.lon === lon;
   }
 
-  private async readMarkings(spot: LatLon): Promise<void> {
-    const markings = await this.parts.markingsAt(spot);
-    if (spot === this.spot) this.readout.setMarkings(markings);
+  tap(at: LatLon): void {
+    if (this.parts.isTaken()) return;
+    const verdict = this.parts.isSeeking() ? "asked" : null;
+    this.tapped = { at, features: [], bottom: null, verdict, isFitted: false };
+    this.showPin(this.tapped);
+    this.show();
+    this.ask();
+    this.readCharted();
+  }
+
+  /** Its water is another: there the tide is known now, another time is shown, or the boat's keel goes deeper. */
+  waterChanged(): void {
+    this.ask();
+    this.show();
+  }
+
+  /** Something may be known better now. */
+  show(): void {
+    const { tapped, parts } = this;
+    if (!tapped) return;
+    const { depth, isSeeking, previewAt } = parts;
+    const wasAsked = tapped.verdict !== null;
+    if (wasAsked !== isSeeking()) {
+      tapped.verdict = wasAsked ? null : "asked";
+      this.showPin(tapped);
+      this.ask();
+    }
+    const { at, features, bottom, verdict } = tapped;
+    const time = { previewAt: previewAt(), tide: verdict === null ? null : depth.tideInfoAt(at) };
+    this.readout.show({ at, features, bottom, verdict, time, status: depth.at(at) });
   }
 
   private ask(): void {
-    const { spot } = this;
-    if (spot)
-      this.parts.probes.ask(
-        "tap",
-        spot,
-        (answer) => this.take(spot, answer),
-        () => this.ask(),
-      );
+    const { tapped } = this;
+    const { depth, probes } = this.parts;
+    if (!tapped) return;
+    if (tapped.verdict === null) {
+      probes.drop("tap");
+      return;
+    }
+    const { lon, lat } = tapped.at;
+    const tide = depth.tideAt(tapped.at);
+    // Until that of the spot is known, the one of the view serves.
+    const fields = { lon, lat, ...(tide.state !== "unknown" && { tide }) };
+    probes.ask(
+      "tap",
+      fields,
+      (answer) => this.take(tapped, answer),
+      () => this.ask(),
+    );
   }
 
-  private take(spot: LatLon, answer: ProbeAnswer): void {
-    if (spot !== this.spot) return;
-    const { chart, isSeeking, params, downwindDeg } = this.parts;
-    const isJudged = isSeeking();
-    this.readout.show(answer, isJudged);
-    const { verdict } = verdictWords(answer, params());
-    if (!isJudged || !verdict || !answer.inGrid || !answer.known || !answer.water) {
-      chart.tapped.show({ ...spot, radiusM: null, color: "" });
+  /** What is charted there; again when something could not be read before. */
+  readCharted(): void {
+    const { tapped } = this;
+    if (!tapped) return;
+    const { markingsAt, bottomAt } = this.parts;
+    const told = (change: Partial<Pick<Tapped, "features" | "bottom">>) => {
+      if (tapped !== this.tapped) return;
+      Object.assign(tapped, change);
+      this.show();
+    };
+    void markingsAt(tapped.at).then((features) => told({ features }));
+    void bottomAt(tapped.at).then((bottom) => told({ bottom }));
+  }
+
+  private take(tapped: Tapped, answer: ProbeAnswer): void {
+    if (tapped !== this.tapped || tapped.verdict === null) return;
+    tapped.verdict = answer;
+    this.showPin(tapped);
+    this.show();
+  }
+
+  private showPin(tapped: Tapped): void {
+    const { chart, downwindDeg, fitSwing, params } = this.parts;
+    const { at, verdict: answer } = tapped;
+    const isJudged = answer !== null && answer !== "asked" && answer.inGrid && answer.known && answer.water;
+    const verdict = isJudged ? verdictWords(answer, params(), { previewAt: null, tide: null }).verdict : null;
+    if (!isJudged || !verdict) {
+      chart.tapped.show({ ...at, radiusM: null, color: "" });
       return;
     }
     chart.tapped.show({
-      ...spot,
+      ...at,
       radiusM: answer.swingRadius,
       color: VERDICT_COLOURS[chart.look.theme][verdict],
       ghost: {
@@ -109,11 +171,16 @@ export class TappedSpot implements FrameStep {
         downwindDeg: downwindDeg() ?? chart.upScreenDeg(),
       },
     });
+    if (tapped.isFitted || !(answer.swingRadius > 0)) return;
+    tapped.isFitted = true;
+    fitSwing(at, answer.swingRadius);
   }
 
   private leave(): void {
-    this.spot = null;
-    this.parts.probes.drop("tap");
-    this.parts.chart.tapped.clear();
+    this.tapped = null;
+    const { chart, depth, probes } = this.parts;
+    probes.drop("tap");
+    depth.release();
+    chart.tapped.clear();
   }
 }

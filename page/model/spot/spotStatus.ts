@@ -1,4 +1,5 @@
 // How deep it is at a spot of the chart, or why there is no figure, and what is charted there.
+import type { ChartedObject } from "../../../src/data/charts/chartedObjects.ts";
 import type { OfficialSpot } from "../../../src/data/charts/officialSpot.ts";
 
 /** The keel may touch at low water within what the depth is uncertain by. Metres. */
@@ -9,8 +10,8 @@ export interface UncertainDepth {
 
 export type SpotStatus =
   | { readonly kind: "not-loaded" | "tide-pending" | "tide-failed" | "no-data" | "land" }
-  /** `isAnywhere`: the release has a chart of the place, which is not here. `hasCoast`: the shore is drawn all the same. */
-  | { readonly kind: "no-chart"; readonly isAnywhere: boolean; readonly hasCoast: boolean }
+  /** `isCharted`: there is an official chart of the place, without depths there. */
+  | { readonly kind: "no-chart"; readonly isCharted: boolean }
   | {
       readonly kind: "depth";
       readonly depthM: number;
@@ -31,12 +32,6 @@ export type SpotStatus =
       readonly isSurveyed: boolean;
     };
 
-/** An object of an official chart by the names that charts have for it. */
-export interface ChartedObject {
-  readonly acronym: string;
-  readonly attributes: readonly (readonly [acronym: string, value: string])[];
-}
-
 /** One thing that is charted at a spot. Texts alone: what people wrote into open data is never read as markup. */
 export interface SpotFeature {
   /** The name of the chart's picture of it. */
@@ -55,4 +50,6 @@ export interface SpotFeature {
   readonly alert: string | null;
   /** A dredged channel that nobody keeps deep. */
   readonly notMaintained: boolean;
+  /** What it is by the chart standard's own names. */
+  readonly object: ChartedObject | null;
 }

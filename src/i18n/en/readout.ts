@@ -59,6 +59,7 @@ export const readout = {
   "readout.depthHighWater": "at high water",
   "readout.headClears": "Let out {len} of chain. Clears charted bottom {v} vertically, {h} horizontally.",
   "readout.headClearsV": "Let out {len} of chain. Clears charted bottom {v} vertically.",
+  "readout.chainNeeded": "It would take {len} of chain.",
   "readout.headShallow": "Charted bottom {x} too shallow at low water",
   "readout.headShallowAt": "Charted bottom {x} too shallow at {time} low",
   "readout.headNoRoom": "The circle reaches charted shallows or a hazard by {x}",
