@@ -27,6 +27,7 @@ import type { FixAnswer } from "../model/position/anchoringFix.ts";
 import type { PagePositions } from "../model/position/pagePositions.ts";
 import { recentObservations, recentPositions } from "../model/position/recentTracks.ts";
 import { CREW_FRESH_MS, positionOfSource, positionSourceRows, sourceName } from "../model/position/sourcePositions.ts";
+import { deviceTexts } from "../platform/deviceTexts.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
 import { pageHostFor } from "../platform/pageHost.ts";
 import { PhonePageHost } from "../platform/phonePageHost.ts";
@@ -195,7 +196,7 @@ function joinNotes(screen: ChartScreen, watch: PageAnchorWatch): void {
   const { core, audio, sound } = screen.watch;
   const say = (words: string) => void toaster.show(words, { tone: "warn" });
   const host = nativeHost === null ? pageHostFor(core.where) : new PhonePageHost(nativeHost, core, say);
-  new WatchGapLine({ host, watch, status }).follow(core);
+  new WatchGapLine({ host, watch, status, texts: deviceTexts }).follow(core);
   new NativeAnchorAlarm(host, watch, { sourceName: (source) => sourceName(positions, source) });
   const soundOff = new SoundOffLine({ audio, needsPageAudio: () => sound.pageSounds && isWatching(core) });
   layout.mount("alert", soundOff.root, "sound-off");

@@ -162,7 +162,8 @@ function boardOf(screen: ChartScreen): () => HTMLElement | null {
       lastId = active.id;
       return null;
     }
-    const last = vessels.get(lastId ?? "") ?? vessels.vessels[0];
+    // Never another one: who boards the wrong boat sails by her draft.
+    const last = lastId === null ? undefined : vessels.get(lastId);
     board.set({
       last: last ? { id: last.id, name: last.name } : null,
       // Also one whose alarm is off.

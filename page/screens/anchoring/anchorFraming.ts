@@ -27,6 +27,8 @@ const FOLLOWS_M = 25;
 export class AnchorFraming {
   private readonly flow: FlowContext;
   private waiting: (() => void) | null = null;
+  /** The one that waits may find nothing to do: a boat that leaves her circle does not wait for that. */
+  private givesWay = false;
   /** What the window and its bars left for the chart at the last fit. */
   private room = { window: "", chart: "" };
   /** Circle and boat were in the open chart when the watch last spoke. */
@@ -40,9 +42,10 @@ export class AnchorFraming {
    * Once the panels have come to rest. A newer framing takes the place of one that waits, but never waits anew: on a slow
    * page the next would always come before the last was done.
    */
-  async whenSettled(frame: () => void): Promise<void> {
+  async whenSettled(frame: () => void, givesWay = false): Promise<void> {
     const isWaiting = this.waiting !== null;
     this.waiting = frame;
+    this.givesWay = givesWay;
     if (isWaiting) return;
     // A layout that does not come to rest is framed as it stands.
     await this.flow.layout.settle(SETTLE_PASSES).catch(() => undefined);
@@ -119,7 +122,7 @@ export class AnchorFraming {
 
   /** Brings both into the open chart, unless they are there or another framing is about to. */
   showWatched(): void {
-    if (!this.waiting) void this.whenSettled(() => this.isWatchedHidden && this.frameCircleNow(true));
+    if (!this.waiting || this.givesWay) void this.whenSettled(() => this.isWatchedHidden && this.frameCircleNow(true));
   }
 
   /** To be called while the chart stands still: what is in sight now stays so when the chart gets another size. */
@@ -180,7 +183,7 @@ export class AnchorFraming {
       if (flow.review || layout.taskOpen || !centre) return;
       const isOnScreen = isInside(camera.project(centre), { top: 0, right: 0, bottom: 0, left: 0 });
       if (isOnScreen && !this.circleInOpenChart(layout.openChartPadding(VIEW_MARGIN_PX))) this.frameCircleNow(false);
-    });
+    }, true);
   }
 
   keepInOpenChart(point: LatLon, other: LatLon | null = null): void {

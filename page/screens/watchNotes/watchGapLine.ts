@@ -1,5 +1,6 @@
 // Tells when the anchor watch was paused: the page was away, or its host's watch stood still.
 import { t } from "../../../src/i18n/index.ts";
+import { listOf, parseJson, recordOf } from "../../../src/json.ts";
 import type { ToldEvent } from "../../../src/watch/anchor/dragEvents.ts";
 import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
 import type { AlarmLogEvent } from "../../../storage/alarmLog/alarmLogPages.ts";
@@ -15,15 +16,19 @@ import {
   type WatchGap,
   watchGapText,
 } from "../../model/anchor/watchGaps.ts";
+import type { DeviceTexts } from "../../platform/deviceTexts.ts";
 import type { PageHost } from "../../platform/pageHost.ts";
 
 const KEPT = 8;
+/** Those that nobody has seen yet: a page that is closed unread tells them when it is opened again. */
+const UNREAD_KEY = "quillomarn:watch-gaps";
 const SHOWN_MS = 600_000;
 const LINE = "watch gap";
 
 export interface WatchGapLineOptions {
   readonly host: PageHost;
   readonly watch: PageAnchorWatch;
+  readonly texts: DeviceTexts;
   readonly status: Pick<StatusStack, "show">;
 }
 
@@ -40,6 +45,10 @@ export class WatchGapLine {
   constructor(options: WatchGapLineOptions) {
     this.options = options;
     options.host.onArmConfirmed(() => this.armConfirmed());
+    for (const unread of listOf(parseJson(options.texts.getItem(UNREAD_KEY))).slice(-KEPT)) {
+      const { from, to } = recordOf(unread);
+      this.add({ from: Number(from), to: Number(to) });
+    }
   }
 
   /** Follows the page's being hidden and shown, and the core's and the host's words. */
@@ -73,11 +82,13 @@ export class WatchGapLine {
     const gaps = mergedGaps([...this.gaps, gap]).slice(-KEPT);
     if (JSON.stringify(gaps) === JSON.stringify(this.gaps)) return;
     this.gaps = gaps;
+    this.options.texts.setItem(UNREAD_KEY, JSON.stringify(gaps));
     this.render();
   }
 
   clear(): void {
     this.gaps = [];
+    this.options.texts.removeItem(UNREAD_KEY);
     this.render();
   }
 
@@ -92,6 +103,7 @@ export class WatchGapLine {
   /** Somebody is there who can read it: a pause of the night is still told in the morning. */
   touched(): void {
     if (this.gaps.length === 0 || document.visibilityState !== "visible") return;
+    this.options.texts.removeItem(UNREAD_KEY);
     this.timer ??= setTimeout(() => this.clear(), SHOWN_MS);
   }
 

@@ -8,6 +8,7 @@ import type { PageAnchorWatch } from "../../model/anchor/pageAnchorWatch.ts";
 import { sourceFixMark } from "../../model/anchor/sourceFixMark.ts";
 import { gapsFromLogRows, watchGapText } from "../../model/anchor/watchGaps.ts";
 import { clockHere } from "../../model/timeHere.ts";
+import type { DeviceTexts } from "../../platform/deviceTexts.ts";
 import type { PageHost } from "../../platform/pageHost.ts";
 import { RaiseUndo } from "./raiseUndo.ts";
 import { followVesselWatch } from "./vesselWatchLine.ts";
@@ -108,12 +109,22 @@ const watchOf = (state: object): PageAnchorWatch => {
   return watch as unknown as PageAnchorWatch;
 };
 
+function madeTexts(kept = new Map<string, string>()): DeviceTexts {
+  return {
+    getItem: (key) => kept.get(key) ?? null,
+    setItem: (key, text) => void kept.set(key, text),
+    removeItem: (key) => void kept.delete(key),
+  };
+}
+
 describe("the line of pauses", () => {
   let shown: string | null;
+  let texts: DeviceTexts;
   const made = (host: Partial<PageHost>) =>
     new WatchGapLine({
       host: { isBackgroundCapable: false, ownsAnchorWatch: false, onArmConfirmed: () => () => {}, ...host } as PageHost,
       watch: watchOf({}),
+      texts,
       status: {
         show: (_, text) => {
           shown = text;
@@ -122,6 +133,7 @@ describe("the line of pauses", () => {
     });
   beforeEach(() => {
     shown = null;
+    texts = madeTexts();
     vi.useFakeTimers({ now: at(12) });
     vi.stubGlobal("document", { visibilityState: "visible" });
   });
@@ -146,6 +158,19 @@ describe("the line of pauses", () => {
     expect(shown).toBeNull();
   });
 
+  test("tells a pause again to who opens the page anew, until somebody was there to read it", () => {
+    const words = "Anchor watch paused from 04:10 to 04:50 (40 min)";
+    made({}).add({ from: at(4, 10), to: at(4, 50) });
+    shown = null;
+    const morning = made({});
+    expect(shown).toBe(words);
+    morning.touched();
+    expect(shown).toBe(words);
+    shown = null;
+    made({});
+    expect(shown).toBeNull();
+  });
+
   test.each([false, true])("hears the core's rows and events as one, whoever watches: the host %s", (owns) => {
     const line = made({ isBackgroundCapable: owns, ownsAnchorWatch: owns });
     line.noteNativeEvent({ kind: "native-liveness", reason: `anchor:NO_GPS beatAgeMs=${2 * MIN}`, time: at(10, 2) });
@@ -159,11 +184,7 @@ describe("the line of pauses", () => {
 test("a raised anchor can be undone for a moment, and set again until the next one", () => {
   vi.useFakeTimers();
   const kept = new Map<string, string>();
-  const texts = {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, text: string) => void kept.set(key, text),
-    removeItem: (key: string) => void kept.delete(key),
-  };
+  const texts = madeTexts(kept);
   const told: unknown[] = [];
   const undo = new RaiseUndo({ texts, onChange: (...what) => told.push(what) });
   undo.note({ type: "anchor", action: "raise", snapshot: { anchor: 1 }, by: "Ann" });
