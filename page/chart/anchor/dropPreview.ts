@@ -8,7 +8,7 @@ import type { FrameStep } from "../frame/frameTick.ts";
 import type { ShownBoat } from "../frame/shownBoat.ts";
 import { chartDepth } from "../hud/depthReadout.ts";
 import type { ChartMap } from "../map/chartMap.ts";
-import type { Verdict } from "../spot/spotWords.ts";
+import { type Verdict, verdictWords } from "../spot/spotWords.ts";
 
 export const VERDICT_COLOURS: Readonly<Record<Theme, Readonly<Record<Verdict, string>>>> = {
   day: { good: "#0f6239", unsure: "#9a5b00", bad: "#b21218" },
@@ -68,9 +68,9 @@ export class DropPreview implements FrameStep {
       const chartAnswer = preview ? null : chartDepth(depth).source;
       tell({ preview, chartAnswer, stayRadiusM: boat.stayRadiusM });
     }
-    if (!place || !preview?.feasible) return this.hide();
+    const verdict = depth && preview && preview.sternRadius > 0 ? verdictWords(depth, params()).verdict : null;
+    if (!place || !preview || !verdict) return this.hide();
     this.isShown = true;
-    const verdict: Verdict = preview.uncertain || preview.unconfirmed ? "unsure" : "good";
     const color = VERDICT_COLOURS[chart.look.theme][verdict];
     return chart.tapped.probe.set({ lon: place.lon, lat: place.lat, radiusM: preview.sternRadius, color });
   }
