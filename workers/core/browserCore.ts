@@ -12,7 +12,8 @@ import { create } from "../../src/watch/coreEntry.ts";
 import { WatchPageOutput } from "../../src/watch/host/pageOutput.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
 import type { CoreOutput, CoreSnapshot } from "../../src/watch/watchState.ts";
-import { browserSocketOpener, fetchHttpClient, workerTimers } from "./fetchClients.ts";
+import { browserSocketOpener } from "./browserSocket.ts";
+import { fetchHttpClient, workerTimers } from "./fetchClients.ts";
 import { RetryingKv } from "./retryingKv.ts";
 
 /** The page's guard hears at least this often that the core steps, also when it has nothing to tell. */

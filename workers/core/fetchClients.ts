@@ -1,6 +1,6 @@
-// The core worker's timers, and its HTTP and WebSocket clients.
+// The core worker's timers, and its HTTP client.
 import { ExchangeDeadline } from "../../src/coreHost/exchangeDeadline.ts";
-import { type HttpClient, readBody, type SocketOpener } from "../../src/coreHost/webRequestPerformer.ts";
+import { type HttpClient, readBody } from "../../src/coreHost/webRequestPerformer.ts";
 import type { HostTimers } from "../../src/watch/host/shell/hostClock.ts";
 
 export const workerTimers: HostTimers = {
@@ -19,23 +19,4 @@ export const fetchHttpClient: HttpClient = async ({ url, timeoutMs, maxBytes, ..
   } finally {
     deadline.clear();
   }
-};
-
-export const browserSocketOpener: SocketOpener = (url, events) => {
-  const socket = new WebSocket(url);
-  socket.binaryType = "arraybuffer";
-  socket.onopen = events.open;
-  socket.onmessage = ({ data }: MessageEvent<unknown>) => {
-    if (typeof data === "string") events.message(data);
-    else if (data instanceof ArrayBuffer) events.message(new Uint8Array(data));
-  };
-  // A close follows every error.
-  socket.onclose = () => events.closed();
-  return {
-    send: (data) => {
-      if (socket.readyState !== WebSocket.OPEN) throw new Error("not open");
-      socket.send(data);
-    },
-    close: () => socket.close(),
-  };
 };
