@@ -35,6 +35,8 @@ function previewOf(answer: ProbeAnswer | null, { maxRode }: Pick<BoatParams, "ma
   };
 }
 
+const NOW = { previewAt: null, tide: null };
+
 interface DropPreviewParts {
   readonly chart: ChartMap;
   readonly boat: ShownBoat;
@@ -68,7 +70,8 @@ export class DropPreview implements FrameStep {
       const chartAnswer = preview ? null : chartDepth(depth).source;
       tell({ preview, chartAnswer, stayRadiusM: boat.stayRadiusM });
     }
-    const verdict = depth && preview && preview.sternRadius > 0 ? verdictWords(depth, params()).verdict : null;
+    const isDrawn = depth !== null && preview !== null && preview.sternRadius > 0;
+    const verdict = isDrawn ? verdictWords(depth, params(), NOW).verdict : null;
     if (!place || !preview || !verdict) return this.hide();
     this.isShown = true;
     const color = VERDICT_COLOURS[chart.look.theme][verdict];
