@@ -84,6 +84,7 @@ function socialSourcesOf({
   friends,
   social,
   settings,
+  openers,
   openPerson,
 }: ChartScreen): readonly SearchSource[] {
   const known = (): SocialKnown => {
@@ -95,7 +96,7 @@ function socialSourcesOf({
       friends: friends.list,
       flotillas: flotillas.list,
       publicBoats: [...new Map(shown.map((boat) => [boat.id, boat])).values()],
-      drawn: (id) => boats.list.some((boat) => boat.id === id && (!boat.mine || id === boats.vesselId)),
+      drawn: (id) => boats.list.some((boat) => boat.id === id),
     };
   };
   const onChange = (hear: () => void) => {
@@ -107,5 +108,6 @@ function socialSourcesOf({
       for (const release of releases) release();
     };
   };
-  return socialSources({ known, onChange, openPerson });
+  const openBoat = (id: string, back: () => void) => openers.boat?.(id, { back, backFrom: t("chrome.search.title") });
+  return socialSources({ known, onChange, openPerson, openBoat });
 }

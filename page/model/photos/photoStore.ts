@@ -175,7 +175,7 @@ export class PhotoStore {
   }
 
   /** Log entries that wait for photos of theirs. */
-  get logEntries(): readonly WaitingLogEntry[] {
+  get pendingLogEntries(): readonly WaitingLogEntry[] {
     return waitingLogEntries(this.queued.values(), (id) => this.state(id));
   }
 

@@ -78,16 +78,20 @@ it("lists every person once, never the user herself, and every boat with whose s
   ]);
 });
 
-it("opens the card of who has an account, and shows the others where the boat is", async () => {
+it("opens the card of who has an account, and that of the boat for the others", async () => {
   const opened: string[] = [];
   const [people, boats] = socialSources({
     known: () => known,
     onChange: () => () => {},
     openPerson: (id) => opened.push(id),
+    openBoat: (id) => opened.push(`boat ${id}`),
   });
   const query = { text: "", words: [], common: new Set<string>(), here: { lat: 0, lon: 0, kind: "chart" } } as const;
   const found = (await people?.items(query)) ?? [];
   for (const row of found) people?.open?.(row, () => {});
   expect(opened).toEqual(["eve", "ben", "cem", "fay"]);
-  expect((await boats?.items(query))?.map(({ title }) => title)).toContain("Dora");
+  const [dora] = ((await boats?.items(query)) ?? []).filter(({ title }) => title === "Dora");
+  if (dora) boats?.open?.(dora, () => {});
+  const gannet = known.boats.find(({ name }) => name === "Gannet")?.id;
+  expect(opened.at(-1)).toBe(`boat ${gannet}`);
 });

@@ -131,10 +131,14 @@ interface SocialSearch {
   readonly known: () => SocialKnown;
   readonly onChange: (hear: () => void) => () => void;
   readonly openPerson: (id: string, name: string) => void;
+  readonly openBoat: (id: string, back: () => void) => void;
 }
 
-/** People with an account have a card of their own; whoever else is found is shown where the boat is. */
-export function socialSources({ known, onChange, openPerson }: SocialSearch): readonly SearchSource[] {
+/** A boat's own key, or that of somebody aboard who has no account. */
+const boatOf = (key: string): string => key.slice(key.indexOf(":") + 1).split(" ")[0] ?? "";
+
+/** People with an account have a card of their own; whoever else is found is on that of the boat. */
+export function socialSources({ known, onChange, openPerson, openBoat }: SocialSearch): readonly SearchSource[] {
   const hasCard = ({ key }: SearchItem) => key.startsWith(PERSON) && !key.includes(" ");
   let asked: SearchQuery | null = null;
   let found: readonly SearchItem[] = [];
@@ -151,6 +155,10 @@ export function socialSources({ known, onChange, openPerson }: SocialSearch): re
       onChange,
       open: ({ key, title }) => openPerson(key.slice(PERSON.length), title),
     },
-    { id: "boats", items: (query) => rows(query).filter((row) => !hasCard(row)) },
+    {
+      id: "boats",
+      items: (query) => rows(query).filter((row) => !hasCard(row)),
+      open: ({ key }, back) => openBoat(boatOf(key), back),
+    },
   ];
 }

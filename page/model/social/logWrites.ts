@@ -17,7 +17,10 @@ export interface NewLogPhoto {
 
 export interface LogWritesParts {
   readonly outbox: Pick<Outbox, "add" | "items" | "state" | "retry" | "remove" | "onChange">;
-  readonly photos: Pick<PhotoStore, "queueLogEntry" | "logEntries" | "dropLogEntry" | "retry" | "state" | "onChange">;
+  readonly photos: Pick<
+    PhotoStore,
+    "queueLogEntry" | "pendingLogEntries" | "dropLogEntry" | "retry" | "state" | "onChange"
+  >;
 }
 
 type LogItem = OutboxItem<"log_entry_add"> | OutboxItem<"log_entry_edit">;
@@ -56,7 +59,7 @@ export class LogWrites {
   /** New entries that the backend does not have, the oldest first. */
   get unsent(): readonly UnsentLogEntry[] {
     const { outbox: writes, photos } = this.parts;
-    const withPhotos = photos.logEntries.filter(({ edit }) => edit === undefined).map(ofPhotos);
+    const withPhotos = photos.pendingLogEntries.filter(({ edit }) => edit === undefined).map(ofPhotos);
     const known = new Set(withPhotos.map(({ id }) => id));
     return [
       ...withPhotos,
@@ -67,7 +70,7 @@ export class LogWrites {
   /** The change of an entry that the backend does not have; its `id` is the entry's. */
   changeOf(entry: string): UnsentLogEntry | null {
     const { outbox: writes, photos } = this.parts;
-    const waiting = photos.logEntries.find(({ id, edit }) => id === entry && edit !== undefined);
+    const waiting = photos.pendingLogEntries.find(({ id, edit }) => id === entry && edit !== undefined);
     if (waiting) return ofPhotos(waiting);
     const item = writes.items("log_entry_edit").findLast(({ args }) => args.p_id === entry);
     return item ? (this.ofItem(item)[0] ?? null) : null;
@@ -103,7 +106,9 @@ export class LogWrites {
   }
 
   private waitingPhotos(entry: string, isChange: boolean): WaitingLogEntry | undefined {
-    return this.parts.photos.logEntries.find(({ id, edit }) => id === entry && (edit !== undefined) === isChange);
+    return this.parts.photos.pendingLogEntries.find(
+      ({ id, edit }) => id === entry && (edit !== undefined) === isChange,
+    );
   }
 
   private itemsOf(entry: string, isChange: boolean): readonly string[] {
