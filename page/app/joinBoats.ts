@@ -100,6 +100,7 @@ export function joinBoats({ boats, boatSharing, flotillas, social, crew, watch: 
   core.onStanding(take);
   crew.subscribe(take);
   boats.subscribe(() => boatSharing.sync());
+  boatSharing.written.add(() => social.invalidate());
   crew.subscribe(() => boatSharing.sync());
   addEventListener("online", () => void boats.sync());
   blocksChanged.add(() => {

@@ -7,7 +7,7 @@ import {
   type SharingStatus,
   shareLineOf,
 } from "../../../src/social/sharingStatus.ts";
-import type { Release } from "../../../storage/listeners.ts";
+import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { type CallBackend, callBackend } from "../../backend/backendCall.ts";
 import { BackendError } from "../../backend/backendError.ts";
 
@@ -44,6 +44,8 @@ export interface SharingRead {
 }
 
 export class BoatSharingState {
+  /** Another choice stands: who shows themselves to boats nearby sees others who do. */
+  readonly written = new Listeners<void>();
   private readonly call: CallBackend;
   private readonly boats = new Map<string, KnownBoat>();
   private readonly lines = new Set<Line>();
@@ -122,7 +124,9 @@ export class BoatSharingState {
     const { account } = this;
     const { data, problem } = await this.call("set_boat_sharing", { p_vessel: vessel, p_share: share });
     if (problem) throw problem;
-    if (account === this.account) this.known(vessel).read.set({ status: parseSharingStatus(data), at: Date.now() });
+    if (account !== this.account) return;
+    this.known(vessel).read.set({ status: parseSharingStatus(data), at: Date.now() });
+    this.written.tell();
   }
 
   private known(vessel: string): KnownBoat {
