@@ -132,10 +132,17 @@ export function parsePublicBoat(row: unknown): PublicBoat | null {
       ? [{ id: person.id, name: asText(person.name) ?? "", photo: asText(person.photo) }]
       : [],
   );
+  // A plain literal: a view may hold a thousand of them, and spreading costs more than all the rest.
   return {
-    ...{ id, lon, lat, fixedAt, aboard, live: row.live === true, cover: asText(row.cover) },
+    id,
     name: asText(row.name)?.trim() || t("social.boat.unnamed"),
+    cover: asText(row.cover),
+    lat,
+    lon,
+    live: row.live === true,
+    fixedAt,
     speed: finiteOrNull(row.speed),
     heading: finiteOrNull(row.heading),
+    aboard,
   };
 }

@@ -23,10 +23,23 @@ export class MovingLabels {
 
   /** The element's upper left corner comes to stand there. */
   set(element: HTMLElement, at: LatLon): void {
-    this.places.set(element, at);
-    if (!this.origin) this.placeAll();
-    if (!element.parentNode) this.root.append(element);
-    this.place([[element, at]]);
+    this.setAll([[element, at]]);
+  }
+
+  /** Those that stand there already are left alone. */
+  setAll(elements: Iterable<readonly [HTMLElement, LatLon]>): void {
+    const moved: (readonly [HTMLElement, LatLon])[] = [];
+    const added: HTMLElement[] = [];
+    for (const [element, at] of elements) {
+      const before = this.places.get(element);
+      if (before?.lon === at.lon && before.lat === at.lat) continue;
+      if (!before) added.push(element);
+      this.places.set(element, at);
+      moved.push([element, at]);
+    }
+    this.root.append(...added);
+    if (this.origin) this.place(moved);
+    else this.placeAll();
   }
 
   remove(element: HTMLElement): void {

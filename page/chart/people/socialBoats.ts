@@ -146,16 +146,16 @@ export class SocialBoats implements ChartGroup {
       movingLabels.remove(element);
       captions.delete(id);
     }
-    for (const { id, lon, lat, caption, kind, live } of this.boats) {
+    // There may be a thousand, and most say what they said before.
+    const placed = this.boats.map(({ id, lon, lat, caption, kind, live }) => {
       const element = captions.get(id) ?? document.createElement("div");
       captions.set(id, element);
       if (element.textContent !== caption) element.textContent = caption;
-      element.className = "qm-social-label";
-      element.classList.toggle("flotilla", kind === "flotilla");
-      element.classList.toggle("public", kind === "public");
-      element.classList.toggle("stale", !live);
-      movingLabels.set(element, { lon, lat });
-    }
+      const look = `qm-social-label ${kind}${live ? "" : " stale"}`;
+      if (element.className !== look) element.className = look;
+      return [element, { lon, lat }] as const;
+    });
+    movingLabels.setAll(placed);
   }
 
   /** The boats whose mark or caption lies under a point. */
