@@ -125,10 +125,15 @@ export function joinAis(screen: ChartScreen): void {
   chart.onReady(() => {
     chart.tapOrder.addThings(AIS_TOP_LAYER, {
       hitsAt: (point) =>
-        targets.aisTargetsAt(point).flatMap(({ mmsi, lat, lon }) => {
+        targets.aisTargetsAt(point).flatMap((mark) => {
+          const { mmsi, lat, lon } = mark;
           const vessel = shown.find(mmsi);
           if (!vessel) return [];
-          return [{ lat, lon, key: `ais ${mmsi}`, label: vesselTitle(vessel.target), select: () => open(mmsi) }];
+          const symbol = targets.symbolOf(mark);
+          const drawn = symbol && { icon: [symbol] };
+          return [
+            { lat, lon, ...drawn, key: `ais ${mmsi}`, label: vesselTitle(vessel.target), select: () => open(mmsi) },
+          ];
         }),
     });
     showLayer();

@@ -70,9 +70,11 @@ export function joinSocialBoats(screen: ChartScreen): void {
   setInterval(draw, MARKS_EVERY_MS);
   chart.tapOrder.addThings("social-boat", {
     hitsAt: (point) =>
-      marks.socialBoatsAt(point).flatMap(({ id, at }) => {
+      marks.socialBoatsAt(point).flatMap(({ id, at, icon }) => {
         const boat = [...shared(), ...others()].find((one) => one.id === id);
-        return boat && at ? [{ ...at, key: `boat ${id}`, label: boat.name, select: () => openBoat(id) }] : [];
+        if (!boat || !at) return [];
+        const drawn = icon && { icon: [icon] };
+        return [{ ...at, ...drawn, key: `boat ${id}`, label: boat.name, select: () => openBoat(id) }];
       }),
   });
   chart.settled.add(() => fetchPhotosAhead(chart.viewBbox(), shared(), others()));

@@ -2,8 +2,11 @@
 import { officialAreasOf } from "../../src/data/bathymetry/officialRows.ts";
 import { type LatLon, offsetMetres, wrap360 } from "../../src/geo.ts";
 import { keelDraftM } from "../../src/settings/boatParams.ts";
+import { drawnSymbol } from "../chart/callout/drawnSymbols.ts";
+import { MapCallout } from "../chart/callout/mapCallout.ts";
 import { bottomAt } from "../chart/features/bottomAt.ts";
 import { markingsAt } from "../chart/features/markingsAt.ts";
+import { markTaps } from "../chart/features/markTaps.ts";
 import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
 import { DepthAtSpot } from "../chart/spot/depthAtSpot.ts";
 import { TappedSpot } from "../chart/spot/tappedSpot.ts";
@@ -57,7 +60,31 @@ export function joinSpot(screen: ChartScreen, isTaken: () => boolean): void {
   layout.mount("card", spot.readout.root, "spot");
   screen.tide.opening.add(() => spot.readout.hide());
   screen.frameSteps.push(spot);
+  const isMarkMeant = () => !isTaken() && !isSeeking();
+  chart.onReady(() =>
+    chart.tapOrder.addThings(
+      "feat-pt",
+      markTaps(chart.map, isMarkMeant, (at) => spot.tap(at)),
+    ),
+  );
+  joinCallout(screen);
   markTiles.released.add(() => spot.readCharted());
+}
+
+/** Things that lie on each other are spread into buttons, clear of all that stands on the chart. */
+function joinCallout({ chart, layout }: ChartScreen): void {
+  const callout = new MapCallout(
+    chart.map,
+    () => layout.openRoom().blocks,
+    () => chart.hideMarkings(),
+  );
+  chart.tapOrder.spread = (at, hits) =>
+    callout.open(
+      at,
+      hits.map(({ hit, rank }) => ({ ...hit, icon: hit.icon ?? drawnSymbol(chart.map, hit, rank) })),
+    );
+  // A tap beside it says that none of them was meant.
+  chart.tapOrder.add("work", () => (callout.isOpen ? () => callout.close() : null));
 }
 
 interface SpotChanges {

@@ -1,6 +1,7 @@
 // Other vessels on the chart: their marks and names, the ring about the chosen one, and where those that close will pass.
 import { distanceM, type LatLon } from "../../../src/geo.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
+import type { IconPart } from "../callout/symbolIcon.ts";
 import type { ChartGroup, ChartHost, ChartLook, LinePalette, ScreenPoint } from "../map/chartHost.ts";
 import { drawImage, IMAGE_RATIO } from "../overlays/drawnImage.ts";
 import { markerImage } from "../overlays/markerImages.ts";
@@ -124,6 +125,16 @@ export class AisTargets implements ChartGroup {
   /** The vessels under a finger, the nearest first. */
   aisTargetsAt(point: ScreenPoint): readonly AisMark[] {
     return this.layer.marksAt(point, REACH_PX);
+  }
+
+  /** For a picture of its own beside the chart. */
+  symbolOf({ icon, opacity, rot }: AisMark): IconPart | null {
+    const { host, theme } = this;
+    if (!host) return null;
+    const image = `ais ${icon} ${theme}`;
+    const { ratio: pixelRatio, ...picture } = this.iconOf(icon);
+    if (!host.map.hasImage(image)) host.map.addImage(image, picture, { pixelRatio });
+    return { kind: "icon", image, size: 1, rotate: (rot ?? 0) - host.map.getBearing(), opacity };
   }
 
   private draw(): void {

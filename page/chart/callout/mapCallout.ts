@@ -1,8 +1,312 @@
-// Several things that lie under one tap, spread into buttons.
+// Several things that lie under one tap, spread into buttons around it. Each shows the thing as the chart draws it, and a
+// line leads to its true place.
+import "./callout.css";
+import { type MapLibreEvent, type Map as MapRenderer, Marker } from "maplibre-gl";
+import type { LatLon } from "../../../src/geo.ts";
+import type { Release } from "../../../storage/listeners.ts";
+import { type Box, boxOf } from "../../layout/box.ts";
+import { BackStep } from "../../run/backStack.ts";
+import type { ScreenPoint } from "../map/chartHost.ts";
 import type { TapHit } from "../map/tapOrder.ts";
-import type { IconPart } from "./symbolIcon.ts";
+import { type LabelForm, type LabelledSign, placeLabels } from "./placeLabels.ts";
+import { assignSlots, bestCentre, ringSlots } from "./ringSlots.ts";
+import { type IconPart, iconEl } from "./symbolIcon.ts";
 
 /** Something that the callout offers, with its symbol. */
 export interface CalloutItem extends TapHit {
   readonly icon: readonly IconPart[];
+}
+
+const MOST_ITEMS = 12;
+const SPREAD_MS = 180;
+const GAP_PX = 3;
+const ROW_GAP_PX = 2;
+/** What a label may look like, at the usual size of the page's words. The first is the one that slots are made for. */
+const FORMS = [
+  { widthPx: 88, lines: 1 },
+  { widthPx: 140, lines: 1 },
+  { widthPx: 88, lines: 2 },
+  { widthPx: 140, lines: 2 },
+] as const;
+
+interface PlacedItem {
+  readonly item: CalloutItem;
+  readonly element: HTMLButtonElement;
+  readonly sign: HTMLElement;
+  readonly label: HTMLElement;
+  readonly line: SVGLineElement;
+  readonly dot: SVGCircleElement;
+  /** Where it ends up, from the tap. */
+  to: ScreenPoint;
+  /** From that point to the element's corner, and from there to the middle of its sign. */
+  corner: ScreenPoint;
+  middle: ScreenPoint;
+}
+
+interface Spread {
+  readonly marker: Marker;
+  readonly root: HTMLElement;
+  readonly tap: LatLon;
+  readonly placed: readonly PlacedItem[];
+  frame: number;
+  progress: number;
+}
+
+const plus = (a: ScreenPoint, b: ScreenPoint): ScreenPoint => ({ x: a.x + b.x, y: a.y + b.y });
+const minus = (a: ScreenPoint, b: ScreenPoint): ScreenPoint => ({ x: a.x - b.x, y: a.y - b.y });
+const eased = (t: number): number => 1 - (1 - t) ** 3;
+
+export class MapCallout {
+  private readonly map: MapRenderer;
+  /** What buttons must not lie on, in the window. */
+  private readonly blocks: () => readonly Box[];
+  private readonly hide: () => Release;
+  private readonly back = new BackStep(() => this.close());
+  private spread: Spread | null = null;
+  private closing: Spread | null = null;
+  private restore: Release | null = null;
+
+  constructor(map: MapRenderer, blocks: () => readonly Box[], hide: () => Release) {
+    this.map = map;
+    this.blocks = blocks;
+    this.hide = hide;
+    // A camera that follows the boat leaves it open.
+    map.on("movestart", ({ originalEvent }: MapLibreEvent) => {
+      if (originalEvent) this.close();
+    });
+    map.on("move", () => {
+      if (this.spread) this.place(this.spread, this.spread.progress);
+    });
+  }
+
+  get isOpen(): boolean {
+    return this.spread !== null;
+  }
+
+  get shown(): readonly Pick<CalloutItem, "key" | "icon">[] {
+    return this.spread?.placed.map(({ item: { key, icon } }) => ({ key, icon })) ?? [];
+  }
+
+  owns(node: Node): boolean {
+    return this.spread?.root.contains(node) ?? false;
+  }
+
+  open(tap: LatLon, items: readonly CalloutItem[]): void {
+    this.close(true);
+    if (items.length === 0) return;
+    const spread = this.build(tap, items.slice(0, MOST_ITEMS));
+    this.spread = spread;
+    this.restore = this.hide();
+    this.back.set(true);
+    this.arrange(spread);
+    this.animate(spread, "opening", () => {
+      spread.root.dataset.state = "open";
+    });
+    spread.placed[0]?.element.focus({ preventScroll: true });
+  }
+
+  close(now = false): void {
+    const { spread } = this;
+    if (!spread) {
+      if (now) this.remove(this.closing);
+      return;
+    }
+    cancelAnimationFrame(spread.frame);
+    this.spread = null;
+    this.closing = spread;
+    this.back.set(false);
+    if (now) this.remove(spread);
+    else this.animate(spread, "closing", () => this.remove(spread));
+  }
+
+  /** The markings come back once, when nothing is spread any more. */
+  private remove(spread: Spread | null): void {
+    if (!spread || spread !== this.closing) return;
+    cancelAnimationFrame(spread.frame);
+    spread.marker.remove();
+    this.closing = null;
+    this.restore?.();
+    this.restore = null;
+  }
+
+  private build(tap: LatLon, items: readonly CalloutItem[]): Spread {
+    const root = document.createElement("div");
+    root.className = "qm-spider";
+    root.setAttribute("role", "group");
+    const lines = svg("svg");
+    lines.setAttribute("class", "qm-spider-lines");
+    lines.setAttribute("aria-hidden", "true");
+    root.append(lines);
+    const placed = items.map((item): PlacedItem => {
+      const element = document.createElement("button");
+      element.type = "button";
+      element.className = "qm-spider-item";
+      element.dataset.key = item.key;
+      element.setAttribute("aria-label", item.label);
+      const sign = iconEl(this.map, item.icon);
+      sign.classList.add("qm-spider-icon");
+      const label = document.createElement("span");
+      label.className = "qm-spider-label";
+      // Names come from anybody: never markup.
+      label.textContent = item.label;
+      element.append(sign, label);
+      element.addEventListener("click", (event) => {
+        event.stopPropagation();
+        this.close(true);
+        item.select();
+      });
+      const [line, dot] = [svg("line"), svg("circle")];
+      dot.setAttribute("r", "3");
+      lines.append(line, dot);
+      root.append(element);
+      const zero = { x: 0, y: 0 };
+      return { item, element, sign, label, line, dot, to: zero, corner: zero, middle: zero };
+    });
+    const marker = new Marker({ element: root, anchor: "top-left", subpixelPositioning: true });
+    marker.setLngLat([tap.lon, tap.lat]).addTo(this.map);
+    return { marker, root, tap, placed, frame: 0, progress: 0 };
+  }
+
+  private arrange({ tap, placed }: Spread): void {
+    for (const one of placed) {
+      setForm(one.label, FORMS[0]);
+      one.middle = middleOf(one.sign);
+      one.corner = { x: -one.element.offsetWidth / 2, y: -one.element.offsetHeight / 2 };
+    }
+    const width = Math.max(...placed.map(({ element }) => element.offsetWidth));
+    const height = Math.max(...placed.map(({ element }) => element.offsetHeight));
+    const slots = ringSlots(placed.length, width, height, GAP_PX);
+    const chart = boxOf(this.map.getContainer());
+    const area = {
+      left: Math.max(0, chart.left),
+      top: Math.max(0, chart.top),
+      right: Math.min(innerWidth, chart.right),
+      bottom: Math.min(innerHeight, chart.bottom),
+    };
+    const blocks = this.blocks();
+    const at = plus(this.map.project([tap.lon, tap.lat]), { x: chart.left, y: chart.top });
+    const cell = { width: width + GAP_PX, height: height + GAP_PX };
+    const shift = minus(bestCentre(at, slots, cell, area, blocks), at);
+    const order = assignSlots(
+      placed.map(({ item }) => this.trueAt(tap, item)),
+      slots,
+      shift,
+    );
+    for (const [i, one] of placed.entries()) one.to = plus(shift, slots[order[i] ?? i] ?? shift);
+    const fromTap = ({ left, top, right, bottom }: Box): Box => ({
+      ...{ left: left - at.x, right: right - at.x },
+      ...{ top: top - at.y, bottom: bottom - at.y },
+    });
+    this.setLabels({ tap, placed }, shift, fromTap(area), blocks.map(fromTap));
+  }
+
+  private setLabels(
+    { tap, placed }: Pick<Spread, "tap" | "placed">,
+    centre: ScreenPoint,
+    area: Box,
+    blocks: readonly Box[],
+  ): void {
+    const bases = placed.map((one) => boxFrom(one.label, plus(one.to, one.corner)));
+    const signs = placed.map((one) => boxFrom(one.sign, plus(one.to, one.corner)));
+    for (const one of placed) {
+      one.label.classList.add("is-placed");
+      // The sign stays where its slot put it, though the button is as small as the sign now.
+      const middle = middleOf(one.sign);
+      one.corner = minus(plus(one.corner, one.middle), middle);
+      one.middle = middle;
+    }
+    const forms = placed.map(({ label }) => FORMS.map((form) => measuredForm(label, form)));
+    const labelled = placed.map((one, i): LabelledSign => {
+      const outward = minus(one.to, centre);
+      return { sign: signs[i] as Box, base: bases[i] as Box, outward, forms: forms[i] as LabelForm[] };
+    });
+    const leaders = placed.map(
+      (one) => [this.trueAt(tap, one.item), plus(plus(one.to, one.corner), one.middle)] as const,
+    );
+    const places = placeLabels(labelled, { area, blocks, leaders, gap: GAP_PX, rowGap: ROW_GAP_PX });
+    for (const [i, { form, box }] of places.entries()) {
+      const { label, to, corner } = placed[i] as PlacedItem;
+      setForm(label, FORMS[form ?? 0] ?? FORMS[0]);
+      const sign = signs[i] as Box;
+      label.style.left = `${box.left - to.x - corner.x}px`;
+      label.style.top = `${box.top - to.y - corner.y}px`;
+      label.style.width = `${box.right - box.left}px`;
+      label.style.textAlign = box.left >= sign.right ? "left" : box.right <= sign.left ? "right" : "center";
+    }
+  }
+
+  /** From the tap to the thing itself. */
+  private trueAt(tap: LatLon, { lon, lat }: LatLon): ScreenPoint {
+    return minus(this.map.project([lon, lat]), this.map.project([tap.lon, tap.lat]));
+  }
+
+  private animate(spread: Spread, state: "opening" | "closing", ended: () => void): void {
+    spread.root.dataset.state = state;
+    const isOpening = state === "opening";
+    const startedAt = performance.now();
+    const isStill = matchMedia("(prefers-reduced-motion: reduce)").matches;
+    const step = () => {
+      const t = isStill ? 1 : Math.min(1, (performance.now() - startedAt) / SPREAD_MS);
+      this.place(spread, isOpening ? eased(t) : 1 - eased(t));
+      if (t < 1) spread.frame = requestAnimationFrame(step);
+      else ended();
+    };
+    step();
+  }
+
+  private place(spread: Spread, t: number): void {
+    spread.progress = t;
+    for (const { item, element, line, dot, to, corner, middle } of spread.placed) {
+      const from = this.trueAt(spread.tap, item);
+      const point = { x: from.x + (to.x - from.x) * t, y: from.y + (to.y - from.y) * t };
+      const at = plus(point, corner);
+      const end = plus(at, middle);
+      element.style.transformOrigin = `${middle.x}px ${middle.y}px`;
+      element.style.transform = `translate(${at.x}px, ${at.y}px) scale(${0.5 + 0.5 * t})`;
+      element.style.opacity = String(Math.min(1, 0.2 + t));
+      for (const [name, value] of Object.entries({ x1: from.x, y1: from.y, x2: end.x, y2: end.y })) {
+        line.setAttribute(name, String(value));
+      }
+      dot.setAttribute("cx", String(from.x));
+      dot.setAttribute("cy", String(from.y));
+    }
+  }
+}
+
+const svg = <Name extends "svg" | "line" | "circle">(name: Name): SVGElementTagNameMap[Name] =>
+  document.createElementNS("http://www.w3.org/2000/svg", name);
+
+const middleOf = (element: HTMLElement): ScreenPoint => ({
+  x: element.offsetLeft + element.offsetWidth / 2,
+  y: element.offsetTop + element.offsetHeight / 2,
+});
+
+/** As the page lays it out, whatever it is scaled to. */
+function boxFrom(element: HTMLElement, corner: ScreenPoint): Box {
+  const left = corner.x + element.offsetLeft;
+  const top = corner.y + element.offsetTop;
+  return { left, top, right: left + element.offsetWidth, bottom: top + element.offsetHeight };
+}
+
+function setForm(label: HTMLElement, { widthPx, lines }: (typeof FORMS)[number]): void {
+  label.style.width = "";
+  label.style.maxWidth = `calc(${widthPx}px * var(--qm-size))`;
+  label.classList.toggle("is-two", lines === 2);
+}
+
+function measuredForm(label: HTMLElement, form: (typeof FORMS)[number]): LabelForm {
+  setForm(label, form);
+  const isWhole =
+    form.lines === 1 ? label.scrollWidth <= label.clientWidth : label.scrollHeight <= label.clientHeight + 1;
+  const room = label.clientWidth * form.lines;
+  const size = { width: label.offsetWidth, height: label.offsetHeight };
+  if (!isWhole || form.lines === 1) return { ...size, isWhole, room };
+  // Two lines are seldom as wide as they may be.
+  const words = document.createRange();
+  words.selectNodeContents(label);
+  const scale = label.offsetWidth / (label.getBoundingClientRect().width || 1);
+  const widest = Math.max(...[...words.getClientRects()].map((line) => line.width * scale));
+  const { paddingLeft, paddingRight } = getComputedStyle(label);
+  const insets = Number.parseFloat(paddingLeft) + Number.parseFloat(paddingRight);
+  return { width: Math.ceil(widest + 0.5 + insets), height: size.height, isWhole, room };
 }

@@ -44,7 +44,8 @@ export function dotTaps(map: MapRenderer, goTo: (lon: number, lat: number, zoom:
       return apartPx > REACH_PX ? [] : [{ lon, lat, properties, apartPx }];
     });
     found.sort((a, b) => a.apartPx - b.apartPx);
-    return found.map(({ lon, lat, properties }) => ({
+    // One dot stands for many marks already: the nearest leads to where they can be told apart.
+    return found.slice(0, 1).map(({ lon, lat, properties }) => ({
       key: `dot ${properties.id}`,
       label: properties.one ? featureCard(properties, new Map()).line : t("map.cls.other"),
       lon,

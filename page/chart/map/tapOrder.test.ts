@@ -60,6 +60,20 @@ test("work on the map takes a tap first, then the anchor, then the thing that li
   expect(tap(10)).toEqual(["anchor"]);
 });
 
+test("of several things the user chooses one; a charted mark alone is told of with its spot", () => {
+  const { order, within, things, tap } = made();
+  order.add("spot", within("spot", 100));
+  order.addThings("destination-pin", things("place", 40));
+  order.addThings("feat-pt", {
+    hitsAt: ({ x }) =>
+      x <= 60 ? [{ key: "buoy", label: "Buoy", lat: 0, lon: 0, isOfSpot: true, select: () => {} }] : [],
+  });
+  const spread = vi.fn();
+  order.spread = (_, hits) => spread(hits.map(({ hit }) => hit.key));
+  expect([tap(50), tap(30)]).toEqual([["spot"], []]);
+  expect(spread.mock.calls).toEqual([[["place", "buoy"]]]);
+});
+
 test("the click that ends a long press means nothing, and the next one does", () => {
   const { order, within, tap } = made();
   order.add("spot", within("spot", 100));

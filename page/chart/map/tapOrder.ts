@@ -31,12 +31,20 @@ export interface TapHit extends LatLon {
   readonly label: string;
   /** How it is drawn, for things that the map has no feature of. */
   readonly icon?: readonly IconPart[];
+  /** Alone under a tap, the card of the spot tells of it. */
+  readonly isOfSpot?: true;
   select(): void;
 }
 
 /** Things of one kind, such as places. */
 export interface TappableThings {
   hitsAt(point: ScreenPoint): readonly TapHit[];
+}
+
+/** With the rank of the layers that draw such things. */
+export interface RankedHit {
+  readonly hit: TapHit;
+  readonly rank: number;
 }
 
 interface TapSource {
@@ -46,6 +54,8 @@ interface TapSource {
 }
 
 export class TapOrder {
+  /** Lets the user choose between several things; without it the uppermost gets the tap. */
+  spread: ((at: LatLon, hits: readonly RankedHit[]) => void) | null = null;
   private readonly source: TapSource;
   private readonly takers: Readonly<Record<TapRank, Set<TapTaker>>>;
   /** By the rank of the layer that shows them, the uppermost first. */
@@ -53,9 +63,12 @@ export class TapOrder {
 
   constructor(source: TapSource) {
     this.source = source;
-    const thing: TapTaker = ({ point }) => {
-      const [hit] = this.hitsAt(point);
-      return hit ? () => hit.select() : null;
+    const thing: TapTaker = ({ at, point }) => {
+      const hits = this.rankedAt(point);
+      const [first] = hits;
+      const { spread } = this;
+      if (!first || (hits.length === 1 && first.hit.isOfSpot)) return null;
+      return hits.length > 1 && spread ? () => spread(at, hits) : () => first.hit.select();
     };
     this.takers = { work: new Set(), anchor: new Set(), thing: new Set([thing]), spot: new Set() };
     source.map.on("click", (event) => this.clicked(event));
@@ -78,7 +91,11 @@ export class TapOrder {
 
   /** All things at a point, the uppermost first. */
   hitsAt(point: ScreenPoint): readonly TapHit[] {
-    return this.things.flatMap(({ things }) => things.hitsAt(point));
+    return this.rankedAt(point).map(({ hit }) => hit);
+  }
+
+  private rankedAt(point: ScreenPoint): readonly RankedHit[] {
+    return this.things.flatMap(({ rank, things }) => things.hitsAt(point).map((hit) => ({ hit, rank })));
   }
 
   private clicked({ originalEvent, lngLat, point, defaultPrevented }: MapMouseEvent): void {

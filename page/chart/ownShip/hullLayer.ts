@@ -1,5 +1,6 @@
 // Boats drawn by their hulls, each on a casing.
 import type { Map as MapRenderer } from "maplibre-gl";
+import type { IconPart } from "../callout/symbolIcon.ts";
 import type { Channels } from "../gpu/glColour.ts";
 import type { LinePalette, ScreenPoint } from "../map/chartHost.ts";
 import { channelsOf, GlOverlayLayer, project, type Surface, scissorAbout } from "./glOverlayLayer.ts";
@@ -13,17 +14,6 @@ export interface HullBoat {
   readonly palette?: LinePalette;
   /** 0 to 1. */
   readonly alpha?: number;
-}
-
-/** A hull as it is drawn now, for a button that stands for it. */
-export interface HullSymbol {
-  readonly kind: "hull";
-  /** About the boat's position, CSS pixels. */
-  readonly outline: readonly OutlinePoint[];
-  readonly core: string;
-  readonly casing: string;
-  readonly casingWidth: number;
-  readonly opacity: number;
 }
 
 const CASING_PX = 2;
@@ -112,14 +102,14 @@ void main() {
     return nearest;
   }
 
-  drawnAs(id: string): HullSymbol | null {
+  drawnAs(id: string): IconPart | null {
     const { map } = this;
     const drawn = this.boats.find((boat) => boat.id === id);
     if (!map || !drawn) return null;
     const { boat, palette = this.palette, alpha = 1 } = drawn;
     return {
       kind: "hull",
-      outline: hullShape(map, boat),
+      outline: hullShape(map, boat).map(([x, y]) => ({ x, y })),
       core: palette.core,
       casing: palette.casing,
       casingWidth: CASING_PX,

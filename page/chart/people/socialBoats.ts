@@ -1,6 +1,7 @@
 // Friends' boats, those of a flotilla, and boats that show themselves to everybody.
 import type { Feature, Position } from "geojson";
 import type { LatLon } from "../../../src/geo.ts";
+import type { IconPart } from "../callout/symbolIcon.ts";
 import { MovingLabels } from "../labels/movingLabels.ts";
 import { casedLine, recolourCasedLine } from "../map/casedLine.ts";
 import type { ChartGroup, ChartHost, ChartLook, LinePalette, ScreenPoint } from "../map/chartHost.ts";
@@ -9,7 +10,7 @@ import { lineFeature, pointFeature, shapeIs } from "../map/features.ts";
 import { drawnImage } from "../overlays/drawnImage.ts";
 import { CourseLineLayer } from "../ownShip/courseLineLayer.ts";
 import { type Course, DrawnCourse } from "../ownShip/drawnCourse.ts";
-import { type HullBoat, HullLayer, type HullSymbol } from "../ownShip/hullLayer.ts";
+import { type HullBoat, HullLayer } from "../ownShip/hullLayer.ts";
 import { fadedWhenStale } from "./crewMarks.ts";
 import "./socialBoats.css";
 
@@ -30,7 +31,7 @@ interface SocialHit {
   readonly id: string;
   readonly at: LatLon | null;
   /** Her hull, where one is drawn. */
-  readonly icon: HullSymbol | null;
+  readonly icon: IconPart | null;
 }
 
 const SOURCE = "social-src";

@@ -1,4 +1,4 @@
-// What is charted at a tapped spot, for its card: each thing in a line, and all that is known of it. Texts alone.
+// What is charted at a tapped spot, for its card, with all that is known of it. Texts alone.
 import "./spotFeatures.css";
 import { html, nothing } from "lit-html";
 import { guard } from "lit-html/directives/guard.js";
@@ -6,13 +6,6 @@ import type { ChartedObject } from "../../../src/data/charts/chartedObjects.ts";
 import { t } from "../../../src/i18n/index.ts";
 import type { SpotFeature } from "../../model/spot/spotStatus.ts";
 import { markPicture } from "../icons/markIcons.ts";
-import { featureLines } from "../marks/featureCard.ts";
-
-export function featureSummary(features: readonly SpotFeature[]): unknown {
-  const { alerts, lines } = featureLines(features);
-  return html`${alerts.map((alert) => html`<p class="qm-readout-alert">${alert}</p>`)}
-    ${lines.map((line) => html`<p class="qm-readout-mark">${line}</p>`)}`;
-}
 
 /** In full. One source for all is named once. */
 export function featureRows(features: readonly SpotFeature[], isNight: boolean): unknown {

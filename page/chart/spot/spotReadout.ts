@@ -13,10 +13,11 @@ import { View } from "../../elements/view.ts";
 import type { ChartMenuEntry } from "../../model/chartMenuEntry.ts";
 import type { SpotFeature, SpotStatus } from "../../model/spot/spotStatus.ts";
 import { BackStep } from "../../run/backStack.ts";
+import { featureLines } from "../marks/featureCard.ts";
 import { openAnchorMapInfo } from "./anchorMapInfo.ts";
 import { chartedWords, editionWords } from "./chartedWords.ts";
 import { seabedWords } from "./seabedWords.ts";
-import { chartObjectList, featureRows, featureSummary } from "./spotFeatures.ts";
+import { chartObjectList, featureRows } from "./spotFeatures.ts";
 import { depthWords, NO_WORDS, type SpotFigure, type SpotTime, type SpotWords, verdictWords } from "./spotWords.ts";
 
 /** All that is known of the spot by now. */
@@ -98,6 +99,7 @@ export class SpotReadout {
     if (!spot) return nothing;
     const words = this.words(spot);
     const { verdict, head, notes, warnings, figures } = words;
+    const { alerts, lines } = featureLines(spot.features);
     const bottom = spot.bottom && seabedWords(spot.bottom);
     const close = t("readout.close");
     return html`
@@ -106,14 +108,15 @@ export class SpotReadout {
           ${head ? html`<p class="qm-readout-verdict" data-verdict=${verdict ?? nothing}>${head}</p>` : nothing}
           ${figures.length > 0 ? html`<div class="qm-readout-figs">${figures.map(figureOf)}</div>` : nothing}
           ${warnings.map((text) => html`<p class="qm-readout-lowconf">${text}</p>`)}
-          ${featureSummary(spot.features)}
-          ${[...notes, ...(bottom ? [bottom] : [])].map((text) => html`<p class="qm-readout-chart">${text}</p>`)}
+          ${alerts.map((text) => html`<p class="qm-readout-alert">${text}</p>`)}
+          ${lines.map((text) => html`<p class="qm-readout-mark">${text}</p>`)}
         </div>
         <button type="button" class="qm-button icon" title=${close} aria-label=${close} @click=${() => this.hide()}>
           ${icon("cross")}
         </button>
       </div>
       <div class="qm-readout-acts">${this.parts.actions(spot.at).map((action) => this.button(action))}</div>
+      ${[...notes, ...(bottom ? [bottom] : [])].map((text) => html`<p class="qm-readout-chart">${text}</p>`)}
       ${this.rest(spot, words)} ${spot.verdict === null ? nothing : disclaimer()}
     `;
   }

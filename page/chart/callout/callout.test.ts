@@ -1,0 +1,85 @@
+import { expect, test } from "vitest";
+import { type Box, overlaps } from "../../layout/box.ts";
+import { placeLabels } from "./placeLabels.ts";
+import { assignSlots, bestCentre, ringSlots } from "./ringSlots.ts";
+
+const rounded = (slots: readonly { readonly x: number; readonly y: number }[]) =>
+  slots.map(({ x, y }) => [Math.sign(Math.round(x)) + 0, Math.sign(Math.round(y)) + 0]);
+
+test("two stand left and right, three begin straight up, many stand in two rings, and none meet", () => {
+  expect(rounded(ringSlots(2, 60, 40, 3))).toEqual([
+    [-1, 0],
+    [1, 0],
+  ]);
+  expect(rounded(ringSlots(3, 60, 40, 3))[0]).toEqual([0, -1]);
+  for (const n of [3, 8, 9, 12]) {
+    const slots = ringSlots(n, 60, 40, 3);
+    expect(slots).toHaveLength(n);
+    for (const [i, a] of slots.entries()) {
+      for (const b of slots.slice(0, i)) expect(Math.abs(a.x - b.x) >= 63 || Math.abs(a.y - b.y) >= 43).toBe(true);
+    }
+  }
+  const [first, , , , fifth] = ringSlots(10, 60, 40, 3);
+  expect(Math.hypot(fifth?.x ?? 0, fifth?.y ?? 0)).toBeGreaterThan(Math.hypot(first?.x ?? 0, first?.y ?? 0));
+});
+
+test("a tap in the corner moves the buttons inward, and off what stands there", () => {
+  const slots = ringSlots(4, 60, 40, 3);
+  const area = { left: 0, top: 0, right: 800, bottom: 400 };
+  const panel = { left: 0, top: 0, right: 300, bottom: 200 };
+  const { x, y } = bestCentre({ x: 5, y: 5 }, slots, { width: 63, height: 43 }, area, [panel]);
+  for (const slot of slots) {
+    const box = { left: x + slot.x - 30, right: x + slot.x + 30, top: y + slot.y - 20, bottom: y + slot.y + 20 };
+    expect([box.left >= 0, box.top >= 0, overlaps(box, panel)]).toEqual([true, true, false]);
+  }
+  expect(bestCentre({ x: 400, y: 300 }, slots, { width: 63, height: 43 }, area, [panel])).toEqual({ x: 400, y: 300 });
+});
+
+test("each thing gets the slot on its own side, also where the nearest one is another's", () => {
+  const slots = [
+    { x: 0, y: -50 },
+    { x: 50, y: 0 },
+    { x: 0, y: 50 },
+    { x: -50, y: 0 },
+  ];
+  const things = [
+    { x: -8, y: 0 },
+    { x: 0, y: 9 },
+    { x: 9, y: 1 },
+    { x: 1, y: -7 },
+  ];
+  expect(assignSlots(things, slots, { x: 0, y: 0 })).toEqual([3, 2, 1, 0]);
+  const crowded = [
+    { x: 40, y: 0 },
+    { x: 49, y: 0 },
+  ];
+  const two = [
+    { x: -50, y: 0 },
+    { x: 50, y: 0 },
+  ];
+  expect(assignSlots(crowded, two, { x: 0, y: 0 })).toEqual([0, 1]);
+});
+
+test("a label stands under its sign, beside it where something lies there, and stays where nothing is free", () => {
+  const sign: Box = { left: 100, top: 100, right: 130, bottom: 130 };
+  const base: Box = { left: 90, top: 132, right: 140, bottom: 148 };
+  const forms = [
+    { width: 50, height: 16, isWhole: false, room: 40 },
+    { width: 90, height: 16, isWhole: true, room: 80 },
+  ];
+  const label = { sign, base, forms, outward: { x: 1, y: 0 } };
+  const area = { left: 0, top: 0, right: 400, bottom: 400 };
+  const room = { area, blocks: [], leaders: [], gap: 3, rowGap: 2 };
+  expect(placeLabels([label], room)).toEqual([{ form: 1, box: { left: 70, right: 160, top: 132, bottom: 148 } }]);
+  const under = { left: 0, top: 131, right: 400, bottom: 200 };
+  expect(placeLabels([label], { ...room, blocks: [under] })).toEqual([
+    { form: 1, box: { left: 132, right: 222, top: 107, bottom: 123 } },
+  ]);
+  const leader = [
+    { x: 200, y: 0 },
+    { x: 200, y: 400 },
+  ] as const;
+  const [aside] = placeLabels([label], { ...room, blocks: [under], leaders: [leader] });
+  expect(aside?.box.right).toBeLessThan(200);
+  expect(placeLabels([label], { ...room, blocks: [area] })).toEqual([{ form: null, box: base }]);
+});

@@ -1,0 +1,41 @@
+// Charted marks that a finger covers: of several the user says which one was meant.
+import type { Map as MapRenderer } from "maplibre-gl";
+import type { LatLon } from "../../../src/geo.ts";
+import { partsAt, placeOf, pointsAt } from "../callout/drawnSymbols.ts";
+import type { TapHit, TappableThings } from "../map/tapOrder.ts";
+import { featureCard } from "../marks/featureCard.ts";
+
+/** Nearer together than a finger can tell apart. */
+const REACH_PX = 14;
+const LAYERS: ReadonlySet<string> = new Set(["feat-pt", "feat-osm-pt", "hazard-symbol"]);
+
+/** `isWanted`: a tap may mean a mark, and not only the water about it. */
+export function markTaps(map: MapRenderer, isWanted: () => boolean, open: (at: LatLon) => void): TappableThings {
+  return {
+    hitsAt: (point) => {
+      if (!isWanted()) return [];
+      const found = pointsAt(map, point, REACH_PX, (id) => LAYERS.has(id));
+      const bearingDeg = map.getBearing();
+      const hits = new Map<string, TapHit>();
+      for (const feature of found) {
+        const place = placeOf(feature);
+        const icon = partsAt(found, place, bearingDeg);
+        // One for each place: what stands there together is told together.
+        if (hits.has(place) || icon.length === 0) continue;
+        const [lon = 0, lat = 0] = place.split(",").map(Number);
+        const { name, line } = featureCard(feature.properties, new Map());
+        const label = name || line;
+        hits.set(place, {
+          key: `mark ${place}`,
+          label,
+          lon,
+          lat,
+          icon,
+          isOfSpot: true,
+          select: () => open({ lon, lat }),
+        });
+      }
+      return [...hits.values()];
+    },
+  };
+}
