@@ -179,6 +179,7 @@ function makeChart(parts: PageParts): ChartScreen {
     composer,
     searchSources: [],
     linkOpeners: {},
+    chartTools: {},
     menuEntries: [],
     spotActions: [],
     thingActions: [],

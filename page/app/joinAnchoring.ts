@@ -43,10 +43,12 @@ import { AlreadySetAnchor } from "../screens/anchoring/dropTime/alreadySetAnchor
 import { PlacingByHand } from "../screens/anchoring/placingByHand.ts";
 import type { SpotServices } from "../screens/anchoring/proposalDepth.ts";
 import { ChainOut } from "../screens/anchorPanels/chainOut.ts";
+import type { SternToTool } from "../screens/sternTo/sternToTool.ts";
 import { RaiseUndo } from "../screens/watchNotes/raiseUndo.ts";
 import { SoundOffLine } from "../screens/watchNotes/soundOffLine.ts";
 import { WatchGapLine } from "../screens/watchNotes/watchGapLine.ts";
 import type { ChartScreen } from "./pageParts.ts";
+import { sternToOf } from "./sternToOf.ts";
 
 export interface AnchoringServices {
   readonly overlay: AnchoringOverlay;
@@ -54,6 +56,8 @@ export interface AnchoringServices {
   readonly spot: SpotServices;
   /** The charted depth at a place, with the tide there. */
   readonly chartDepthAt: (at: LatLon, hear: (depthM: number | null) => void) => void;
+  /** Ends what else is open on the chart: a measurement, a tapped spot. */
+  readonly endHostTask: () => void;
   /** The charted depth where she is, now. */
   readonly chartDepthM?: () => number | null;
   readonly openTide?: (at: LatLon | "boat") => void;
@@ -66,6 +70,7 @@ export interface Anchoring {
   readonly flow: AnchoringFlow;
   readonly console: AnchorConsole;
   readonly placing: PlacingByHand;
+  readonly sternTo: SternToTool;
 }
 
 export function joinAnchoring(screen: ChartScreen, services: AnchoringServices): Anchoring {
@@ -117,6 +122,7 @@ export function joinAnchoring(screen: ChartScreen, services: AnchoringServices):
       onStartAnchoring: () => flow.cycle(),
       onAlreadyDown: () => void alreadySet.enter(),
       onAdjustDropTime: () => void dropTime.enter(),
+      onSternTo: () => sternTo.start(),
       onHelp: () => openAnchorHelp(tasks),
       ...services.swingHeat,
     },
@@ -157,6 +163,10 @@ export function joinAnchoring(screen: ChartScreen, services: AnchoringServices):
     fromBow,
     placeOnChart: (at) => placing.placeOnChart(at),
   });
+  const sternTo: SternToTool = sternToOf(screen, flow, {
+    sounderM: () => soundedDepth(core.watchState?.instruments, settings.params)?.depthM ?? null,
+    headingDeg: () => boatHeading(core.watchState?.instruments, flow.boatPlace(), Date.now()),
+  });
   const showDrops = () => {
     const heardAt = Math.max(positions.own()?.time ?? 0, positions.boat.last?.time ?? 0);
     console.show({ isDropKnown: dropTime.isAvailable, isDropOnTrack: Date.now() - heardAt < RECENT_MS });
@@ -187,7 +197,7 @@ export function joinAnchoring(screen: ChartScreen, services: AnchoringServices):
   // Not only with a new position: a source that falls silent tells none.
   core.onWatchState(() => flow.positionsChanged());
   joinNotes(screen, watch);
-  return { watch, flow, console, placing };
+  return { watch, flow, console, placing, sternTo };
 }
 
 /** What is said about the watch itself, and who is told of it. */
@@ -204,7 +214,7 @@ function joinNotes(screen: ChartScreen, watch: PageAnchorWatch): void {
 
 function hostOf(
   { settings, positions, dropAudio, watch: { core } }: ChartScreen,
-  { chartDepthM }: AnchoringServices,
+  { chartDepthM, endHostTask }: AnchoringServices,
   watch: PageAnchorWatch,
   say: (words: string) => void,
 ): AnchoringHost {
@@ -221,7 +231,7 @@ function hostOf(
     lastFix: () => positionOfSource(positions, { kind: "self" }, Date.now()),
     modeChanged: (mode) => dropAudio.setting.setAnchoring(mode === "anchoring" || mode === "setting"),
     taskChanged: () => {},
-    endHostTask: () => {},
+    endHostTask,
     dropDepth: () => {
       const charted = chartDepthM?.() ?? null;
       const sounded = soundedDepth(core.watchState?.instruments, settings.params);
@@ -258,11 +268,20 @@ function boatBow(positions: PagePositions, settings: PageSettings, now: number):
   const instruments = positions.state()?.instruments;
   const position = instruments?.position;
   if (!fix || !position) return { ok: false, error: t("anchorSetup.noPositionFromBoatGps") };
-  const { heading } = instruments;
-  const isHeadingFresh = observationFresh(heading, now, FRESHNESS_MS.heading);
-  const headingDeg = heading && isHeadingFresh ? trueHeading(heading, fix, new Date(now)) : null;
-  const bow = judgedBoatGps(fix, headingDeg, settings.params, freshInstrumentAttitude(instruments, position));
+  const bow = judgedBoatGps(
+    fix,
+    boatHeading(instruments, fix, now),
+    settings.params,
+    freshInstrumentAttitude(instruments, position),
+  );
   const isBow = gpsAntennaPositionSet(settings.params) && bow.withinM === undefined;
   const fromBowM = isBow ? 0 : gpsAntennaFromBowM(settings.params);
   return { ok: true, fix: { ...fix, lat: bow.lat, lon: bow.lon, fromBowM } };
+}
+
+/** Degrees true, by her compass. */
+function boatHeading(instruments: Instruments, at: LatLon | null, now: number): number | null {
+  const { heading } = instruments ?? {};
+  const isFresh = heading !== undefined && observationFresh(heading, now, FRESHNESS_MS.heading);
+  return isFresh ? trueHeading(heading, at, new Date(now)) : null;
 }

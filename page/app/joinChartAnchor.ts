@@ -34,7 +34,7 @@ export function joinChartAnchor(screen: ChartScreen): void {
     },
   });
   const tide = newTideLookup(() => placing.proposal.requestDepth());
-  const { watch, placing, flow, console } = joinAnchoring(screen, {
+  const { watch, placing, flow, console, sternTo } = joinAnchoring(screen, {
     overlay: anchor,
     spot: {
       tide,
@@ -44,6 +44,10 @@ export function joinChartAnchor(screen: ChartScreen): void {
     },
     chartDepthM: () => boat.chartDepthM,
     openTide: (at) => screen.tide.open(at),
+    endHostTask: () => {
+      if (screen.chartTools.measure?.mode) screen.chartTools.measure.close();
+      screen.chartTools.spot?.hide();
+    },
     chartDepthAt: (at, hear) => chartDepthProbe(compute.probes, "drop", at, null, hear),
     swingHeat: heat.callbacks,
   });
@@ -73,7 +77,10 @@ export function joinChartAnchor(screen: ChartScreen): void {
   screen.occupied.push(isAnchoring);
   const nothing = () => {};
   // Whoever places the anchor or a mark drags pins: a tap beside them opens nothing.
-  chart.tapOrder.add("work", () => (flow.isPlacing ? nothing : null));
+  chart.tapOrder.add("work", ({ at }) => {
+    if (sternTo.takesTaps) return () => sternTo.tap(at);
+    return flow.isPlacing ? nothing : null;
+  });
   chart.tapOrder.add("anchor", ({ point }) => (anchor.isAt(point) ? nothing : null));
   joinSpot(screen, () => screen.form.isOpen || isAnchoring());
 

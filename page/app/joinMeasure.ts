@@ -8,16 +8,8 @@ import type { ChartScreen } from "./pageParts.ts";
 /** The shore is searched and lines are drawn anew no more often. */
 const FOLLOW_EVERY_MS = 250;
 
-export function joinMeasure({
-  boat,
-  callouts,
-  chart,
-  depth,
-  frameSteps,
-  frames,
-  layout,
-  toaster,
-}: ChartScreen): MeasureTool {
+export function joinMeasure(screen: ChartScreen): void {
+  const { boat, callouts, chart, chartTools, depth, frameSteps, frames, layout, toaster } = screen;
   const { map } = chart;
   const overlay = chart.add(new MeasureOverlay((end, at, how) => void measure.moveMeasureEnd(end, at, how)));
   const measure = new MeasureTool({
@@ -63,5 +55,5 @@ export function joinMeasure({
     frames.wake();
   });
   layout.mount("rail", tool, "distance");
-  return measure;
+  chartTools.measure = measure;
 }

@@ -58,6 +58,7 @@ export function joinSpot(screen: ChartScreen, isTaken: () => boolean): void {
     },
   });
   layout.mount("card", spot.readout.root, "spot");
+  screen.chartTools.spot = spot.readout;
   screen.tide.opening.add(() => spot.readout.hide());
   screen.frameSteps.push(spot);
   const isMarkMeant = () => !isTaken() && !isSeeking();

@@ -8,6 +8,7 @@ import type { FrameStep } from "../chart/frame/frameTick.ts";
 import type { ShownBoat } from "../chart/frame/shownBoat.ts";
 import type { ChartMap } from "../chart/map/chartMap.ts";
 import type { MarkTileClient } from "../chart/marks/markTileClient.ts";
+import type { MeasureTool } from "../chart/measure/measureTool.ts";
 import type { OwnVessel } from "../chart/ownShip/ownVessel.ts";
 import type { ViewedTrack } from "../chart/people/viewedTrack.ts";
 import type { PageWatch } from "../core/openWatch.ts";
@@ -153,6 +154,8 @@ export interface ChartScreen extends PageParts {
   readonly linkOpeners: LinkOpeners;
   /** The worker that reads what is charted. */
   readonly markTiles: MarkTileClient;
+  /** Work on the chart that others borrow or end: a tool writes itself into it. */
+  readonly chartTools: { measure?: MeasureTool; spot?: { hide(): void } };
   /** What the chart's menu offers at a place, in this order. */
   readonly menuEntries: ((at: LatLon) => readonly ChartMenuEntry[])[];
   /** What the card of a tapped spot offers, in this order. */

@@ -105,6 +105,7 @@ it("lets only those read whom the skipper allowed", async () => {
 it.each([
   ["drag 1", /^dragging: /],
   ["sail 270 5", /^sailing: /],
+  ["pier 1", /^she backs up to the pier$/],
   ["sail", /^anchor /],
   ["sail west", /^anchor /],
   ["where", /^anchored: 46\.8\d+, -29\.99\d+, /],

@@ -1,5 +1,7 @@
 // The boat in the sample waters with all her instruments on this computer's ports.
+import { localDestination } from "../../src/geo.ts";
 import { KNOT_MPS } from "../../src/units.ts";
+import { pierHead } from "../data/charted/marks.ts";
 import { HERE } from "../localServer.ts";
 import { SentenceServer, type SentenceServerOptions } from "./sentenceServer.ts";
 import { busSentences, gpsSentences } from "./sentences.ts";
@@ -15,6 +17,10 @@ export interface SampleBoatOptions {
 
 const EVERY_MS = 1000;
 const SHIP_KNOTS = 12;
+/** The pier of West Bay reaches west; boats lie off its head with their sterns to it. */
+const TO_PIER_DEG = 90;
+const OFF_PIER_M = 8;
+const APPROACH_M = 110;
 
 export const BOAT_COMMANDS = [
   "anchor            lie at anchor, here",
@@ -23,6 +29,7 @@ export const BOAT_COMMANDS = [
   "wind FROM         the wind shifts, and she swings",
   "silent            the instruments send nothing, though they stay connected",
   "talk              and send again",
+  "pier [KNOTS]      back up to the pier, stern first",
   "ship [KNOTS]      a ship comes straight at her",
   "where             tell how she fares",
 ] as const;
@@ -86,6 +93,12 @@ export class SampleBoat {
       case "talk":
         this.isSilent = word === "silent";
         return this.isSilent ? "her instruments are silent" : "her instruments send again";
+      case "pier": {
+        // Her antenna stands amidships: her stern stays clear of the stones.
+        const berth = localDestination(pierHead.lat, pierHead.lon, OFF_PIER_M, TO_PIER_DEG + 180);
+        this.boat.backTo(berth, TO_PIER_DEG, APPROACH_M, speedOf(first));
+        return "she backs up to the pier";
+      }
       case "ship":
         this.vessels.sendShip(this.boat.at(Date.now()), first ?? SHIP_KNOTS, Date.now());
         return "a ship comes at her";

@@ -21,7 +21,9 @@ export type Conduct =
   | { readonly is: "anchored" }
   /** The anchor goes with her. */
   | { readonly is: "dragging"; readonly speedMps: number }
-  | { readonly is: "sailing"; readonly speedMps: number; readonly courseDeg: number };
+  | { readonly is: "sailing"; readonly speedMps: number; readonly courseDeg: number }
+  /** Stern first, until she has made so many metres; then she lies still. */
+  | { readonly is: "backing"; readonly speedMps: number; readonly courseDeg: number; readonly leftM: number };
 
 const STEP_MS = 1000;
 /** A boat that nobody looked at for longer lies where she lay; every step in between would tell nothing. */
@@ -87,7 +89,7 @@ export class SimulatedBoat {
 
   /** Lets go the anchor where she is. */
   dropAnchor(): void {
-    if (this.doing.is === "sailing") {
+    if (this.isUnderWay) {
       this.anchor = this.here;
       this.lies = [0, 0];
     }
@@ -96,12 +98,23 @@ export class SimulatedBoat {
 
   /** Her anchor no longer holds. */
   drag(speedMps = 0.4): void {
-    if (this.doing.is === "sailing") this.dropAnchor();
+    if (this.isUnderWay) this.dropAnchor();
     this.doing = { is: "dragging", speedMps };
   }
 
   sail(courseDeg: number, speedMps = 2.5): void {
     this.doing = { is: "sailing", speedMps, courseDeg: wrap360(courseDeg) };
+  }
+
+  /** She lies so far off a quay, her stern towards it, and backs up to it. Both are places of her antenna. */
+  backTo(quay: LatLon, courseDeg: number, metres: number, speedMps = 0.8): void {
+    this.here = localDestination(quay.lat, quay.lon, metres, wrap360(courseDeg + 180));
+    this.before = this.here;
+    this.doing = { is: "backing", speedMps, courseDeg: wrap360(courseDeg), leftM: metres };
+  }
+
+  private get isUnderWay(): boolean {
+    return this.doing.is === "sailing" || this.doing.is === "backing";
   }
 
   /** The wind shifts, and mostly comes from there. */
@@ -127,6 +140,12 @@ export class SimulatedBoat {
     if (doing.is === "sailing") {
       const next = localDestination(this.here.lat, this.here.lon, doing.speedMps, doing.courseDeg);
       if (this.isAfloat(next)) this.here = next;
+      return;
+    }
+    if (doing.is === "backing") {
+      const metres = Math.min(doing.speedMps, doing.leftM);
+      this.here = localDestination(this.here.lat, this.here.lon, metres, doing.courseDeg);
+      this.doing = { ...doing, leftM: doing.leftM - metres };
       return;
     }
     const wanted = this.pulledTo(this.timeMs);
@@ -166,6 +185,7 @@ export class SimulatedBoat {
 
   private headingDeg(): number {
     if (this.doing.is === "sailing") return this.doing.courseDeg;
+    if (this.doing.is === "backing") return wrap360(this.doing.courseDeg + 180);
     // Her bow points to her anchor, and a little to the side that she is sailing to.
     const toAnchor = compassDeg(-this.lies[0], -this.lies[1]);
     return wrap360(toAnchor + 12 * Math.cos((this.timeMs / YAW_MS) * 2 * Math.PI));

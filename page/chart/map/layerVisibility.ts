@@ -8,6 +8,8 @@ const GROUPS = {
   marks: ["user-mark-*"],
   destinations: ["destination-*"],
   posts: ["posts"],
+  /** Piers and quays: aerial imagery shows them better. */
+  structures: ["feat-osm-struct*", "feat-struct*"],
 } as const;
 
 export type LayerGroup = keyof typeof GROUPS;

@@ -63,7 +63,7 @@ export interface SourceChip {
  * and calls `openScreen` when it opens.
  */
 export interface PlacingScreen {
-  readonly name: "set" | "marks" | "bearing" | "move" | "drop-time" | "already-set";
+  readonly name: "set" | "marks" | "bearing" | "move" | "drop-time" | "already-set" | "stern-to";
   readonly isOpen: boolean;
   /** Of the task panel, while it is open. */
   readonly title: string;

@@ -9,7 +9,7 @@ import { ellipse, from, isOfficial, line, type Metres, official, open, point, sc
 // Sectors are "from-to:colour", in degrees from seaward, with ";" between them; a light in one direction has only the first.
 
 const { westBay, theLedge, middleGround, gullRocks, ardvaleHarbour, grindstone } = OBJECTS;
-const pierHead: LatLon = { lon: -29.9835, lat: 46.83 };
+export const pierHead: LatLon = { lon: -29.9835, lat: 46.83 };
 
 const light = (lch: string, lcol: string, lp: number, lr: number, more: Properties = {}): Properties => ({
   ...{ lch, lcol, lp, lr },
