@@ -7,7 +7,6 @@
 export const FIT_STEPS = [
   "fit-labels",
   "fit-info",
-  "fit-tideside",
   "fit-zoom",
   "fit-tooloverflow",
   "fit-rail",

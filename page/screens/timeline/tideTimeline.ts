@@ -66,7 +66,6 @@ export class TideTimeline {
     this.view = new View(() => this.template(), { root: document.createElement("section"), follows: [onUnits] });
     this.root = this.view.root;
     this.root.className = "qm-card qm-tl";
-    this.root.dataset.tide = "";
     this.plot.root.className = "qm-tl-drawing";
     new ResizeObserver(([entry]) => {
       const { width = 0, height = 0 } = entry?.contentRect ?? {};

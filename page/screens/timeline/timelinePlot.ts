@@ -30,6 +30,8 @@ const DAY_PX = 28;
 const LINE_PX = 12;
 /** Half a label: nothing is cut at the ends. */
 const HALF_LABEL_PX = 19;
+/** A lower one has room for the turns alone. */
+const LOW_PX = 110;
 const LEAST_SPAN = 0.1;
 
 export function drawTimeline({ curve, size, flavor, now, pick, stayH }: PlotFacts): unknown {
@@ -44,18 +46,19 @@ export function drawTimeline({ curve, size, flavor, now, pick, stayH }: PlotFact
     const part = (h - lowest) / Math.max(highest - lowest, LEAST_SPAN);
     return bottom - LABEL_PX - part * (bottom - 2 * LABEL_PX);
   };
+  const ground = flavor.zero ? y(0) : bottom;
   const line = curve.points.map(({ t, h }) => `${x(t).toFixed(1)} ${y(h).toFixed(1)}`).join("L");
   const upright = (at: number, kind: string) => svg`<line class=${kind} x1=${x(at)} x2=${x(at)} y1="0" y2=${bottom} />`;
   const shown = pick ?? now;
   const stayTo = stayH === null ? shown : Math.min(shown + stayH * HOUR_MS, range.to);
-  const [above, below] = flavor.sideWords?.() ?? [];
+  const [above, below] = heightPx > LOW_PX ? (flavor.sideWords?.() ?? []) : [];
   return svg`
     <rect class="qm-tl-stay" x=${x(shown)} y="0" width=${Math.max(0, x(stayTo) - x(shown))} height=${bottom} />
     ${midnights(range).map(
       (at) => svg`${upright(at, "qm-tl-midnight")}
         ${x(at) + DAY_PX > widthPx ? nothing : svg`<text x=${x(at) + 4} y=${heightPx - 3}>${weekdayName(timeHere(at))}</text>`}`,
     )}
-    <path class="qm-tl-under" d=${`M0 ${bottom}L${line}L${widthPx} ${bottom}Z`} />
+    <path class="qm-tl-under" d=${`M0 ${ground}L${line}L${widthPx} ${ground}Z`} />
     ${flavor.zero ? svg`<line class="qm-tl-zero" x1="0" x2=${widthPx} y1=${y(0)} y2=${y(0)} />` : nothing}
     <path class="qm-tl-curve" d=${`M${line}`} />
     ${curve.slacks?.map((at) => svg`<circle class="qm-tl-slack" cx=${x(at)} cy=${y(0)} r="3" />`)}
