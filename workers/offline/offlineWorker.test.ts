@@ -165,12 +165,15 @@ test("a new build clears away the old one's page, and keeps what the page keeps"
   expect((await caches.keys()).sort()).toEqual([...own].sort());
 });
 
-test("a new build keeps the words of every language that was read, and of the device's own", async () => {
+test("a new build keeps its own page alone, and the words of every language that was read and of the device's own", async () => {
   const old = await caches.open("quillomarn-shell-9876543210");
   await old.put("https://app.test/assets/i18n-el-core-0.js", new Response());
   vi.stubGlobal("location", new URL("https://app.test/"));
   vi.stubGlobal("navigator", { languages: ["de"] });
-  vi.stubGlobal("fetch", async () => new Response());
+  const page = (build: number) => `<script type="module" src="./assets/i18n-el-core-${build}.js"></script>`;
+  vi.stubGlobal("fetch", async () => new Response(page(2)));
+  await expect(installShell()).rejects.toThrow("another build");
+  vi.stubGlobal("fetch", async () => new Response(page(1)));
   await installShell();
   const kept = caches.contents["quillomarn-shell-0123456789"]?.map((url) => url.split("/").at(-1));
   expect(kept?.sort()).toEqual(["", "i18n-de-core-1.js", "i18n-el-core-1.js"]);

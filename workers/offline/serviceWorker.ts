@@ -10,7 +10,7 @@ import { plainStore } from "./cacheWriteQueue.ts";
 import { namesManifest } from "./namesIndexCache.ts";
 import { noteProblem } from "./problems.ts";
 import { onNotificationClick, onPush, windows } from "./pushNotices.ts";
-import { activateShell, installShell, ROOT } from "./shellInstall.ts";
+import { activateShell, installShell, isPageOfBuild, ROOT } from "./shellInstall.ts";
 
 declare const self: ServiceWorkerGlobalScope;
 
@@ -65,14 +65,9 @@ async function navigation(event: FetchEvent): Promise<Response> {
   return networkOrCached(network, async () => (await keptShell()) ?? keptCopy(request.url));
 }
 
-const FILES_NAMED = /["'](?:\.?\/)?(assets\/[^"'?#]+)["']/g;
-const ownFiles = new Set(contract.shellAssets);
-
-/** The application's page as this build has it: every file that it names is kept here. */
 function isOwnPage({ response, bytes }: NetworkRead): boolean {
   if (response.type !== "basic" || response.redirected || bytes === undefined) return false;
-  const named = [...new TextDecoder().decode(bytes).matchAll(FILES_NAMED)];
-  return named.length > 0 && named.every(([, path = ""]) => ownFiles.has(path));
+  return isPageOfBuild(new TextDecoder().decode(bytes));
 }
 
 async function keepPage(page: Response): Promise<void> {

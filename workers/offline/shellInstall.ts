@@ -10,11 +10,22 @@ export const ROOT = "./";
 
 const WORDS = /(?:^|\/)assets\/i18n-([a-z]{2})-/;
 
+const FILES_NAMED = /["'](?:\.?\/)?(assets\/[^"'?#]+)["']/g;
+const ownFiles = new Set(contract.shellAssets);
+
+/** Whether it is the application's page as this build has it: every file that it names is kept here. */
+export function isPageOfBuild(html: string): boolean {
+  const named = [...html.matchAll(FILES_NAMED)];
+  return named.length > 0 && named.every(([, path = ""]) => ownFiles.has(path));
+}
+
 /** All or nothing: the browser tries a failed install again at the next visit. */
 export async function installShell(): Promise<void> {
   const cache = await caches.open(SHELL_CACHE);
   const page = await fetch(ROOT, { cache: "reload" });
   if (!page.ok) throw new Error(`shell page ${page.status}`);
+  // A newer release may have come since this worker was read, or a harbour's sign-in page answers for all.
+  if (!isPageOfBuild(await page.clone().text())) throw new Error("shell page of another build");
   const langs = (await langsRead()).add(firstLang(navigator.languages));
   const assets = contract.shellAssets.filter((path) => {
     const lang = WORDS.exec(path)?.[1];
