@@ -235,7 +235,9 @@ test("a watch that the store never took goes on in the next process", async () =
   const next = madeService(first.dir, openFiles, { leaves, left });
   next.service.start();
   await settled();
-  expect(next.statuses.at(-1)).toMatchObject({ armed: true, alarm: null });
+  expect(next.statuses.at(-1)).toMatchObject({ armed: true });
+  // It was never missed.
+  expect(next.statuses.filter(({ alarm, sound }) => alarm ?? sound)).toEqual([]);
   expect(told.at(-1)).toEqual({ watching: true, anchor: true });
   next.service.close();
   vi.restoreAllMocks();
