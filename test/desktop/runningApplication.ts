@@ -1,12 +1,12 @@
 // The built application as a user has it, with a small page of its own and programs that note their calls.
 import { type ChildProcess, spawn } from "node:child_process";
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import type { AddressInfo } from "node:net";
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { type AddressInfo, createServer, type Socket } from "node:net";
 import { delimiter, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type WebSocket, WebSocketServer } from "ws";
 import type { PageToService, ServiceToPage } from "../../src/coreHost/hostMessages.ts";
-import type { CoreInput } from "../../src/watch/input.ts";
+import { HERE, listen } from "../../standin/localServer.ts";
 import { builtScript } from "../made/builtScript.ts";
 import { gpsSentences, MadeBoat } from "../made/madeBoat.ts";
 import { madeFolder } from "../made/madeFolder.ts";
@@ -22,11 +22,31 @@ const test = new WebSocket("ws://127.0.0.1:${port}");
 addEventListener("message", ({ data, ports: [port] }) => {
   if (data !== "quillomarn-service-port") return;
   port.onmessage = ({ data }) => test.send(JSON.stringify(data));
-  test.onmessage = ({ data }) => port.postMessage(JSON.parse(data));
+  test.onmessage = ({ data }) => {
+    const said = JSON.parse(data);
+    if (!said.busyMs) port.postMessage(said);
+    else for (const end = performance.now() + said.busyMs; performance.now() < end; );
+  };
   port.postMessage({ k: "core", msg: { type: "init" } });
 });
 test.onopen = () => quillomarnDesktop.requestServicePort();
 </script>`;
+
+/** The clocks of a computer that slept: all but the monotonic one went on. */
+const clocks = (sleptMsFile: string) => `
+import { readFileSync } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
+import os from "node:os";
+const { now } = Date;
+const { uptime } = os;
+let sleptMs = 0;
+const look = () => void (sleptMs = Number(readFileSync(${JSON.stringify(sleptMsFile)}, "utf8")));
+look();
+setInterval(look, 100).unref();
+Date.now = () => now() + sleptMs;
+os.uptime = () => uptime() + sleptMs / 1000;
+syncBuiltinESMExports();
+`;
 
 export class RunningApplication {
   readonly heard = new Happened<ServiceToPage>();
@@ -37,7 +57,11 @@ export class RunningApplication {
   private readonly folder = madeFolder();
   private readonly pages = new WebSocketServer({ host: "127.0.0.1", port: 0 });
   private readonly gps: NodeJS.Timeout;
+  /** The boat's instruments on her network. */
+  private readonly plotter = createServer();
+  private readonly wires = new Set<Socket>();
   private shown: WebSocket | undefined;
+  private sleptMs = 0;
   private closeScreen = async () => {};
 
   private constructor() {
@@ -45,9 +69,13 @@ export class RunningApplication {
       this.shown = socket;
       socket.on("message", (text) => this.heard.tell(JSON.parse(String(text))));
     });
+    this.plotter.on("connection", (wire) => {
+      this.wires.add(wire);
+      wire.on("close", () => this.wires.delete(wire)).on("error", () => {});
+    });
     this.gps = setInterval(() => {
-      const now = this.boat.at(Date.now());
-      this.input({ kind: "nmea", sentence: gpsSentences.rmc(now, Date.now()) });
+      const now = gpsSentences.rmc(this.boat.at(Date.now()), Date.now() + this.sleptMs);
+      for (const wire of this.wires) wire.write(`${now}\r\n`);
     }, GPS_EVERY_MS);
   }
 
@@ -71,6 +99,7 @@ export class RunningApplication {
       QUILLOMARN_USER_DATA: this.at("data"),
       QUILLOMARN_DESKTOP_DIST: this.at("page"),
       DBUS_SESSION_BUS_ADDRESS: "",
+      NODE_OPTIONS: `--import ${this.at("clocks.mjs")}`,
     };
     const main = spawn(process.execPath, [this.at("main.js")], { env, stdio: ["ignore", "pipe", "inherit"] });
     main.stdout?.on("data", (text) => {
@@ -97,13 +126,31 @@ export class RunningApplication {
     return existsSync(this.at(name)) ? readFileSync(this.at(name), "utf8").trim().split("\n") : [];
   }
 
-  input(given: CoreInput): void {
-    const message: PageToService = { k: "core", msg: { type: "input", input: given } };
+  private say(message: PageToService): void {
     this.shown?.send(JSON.stringify(message));
   }
 
   command(type: string, fields: object = {}): void {
-    this.input({ kind: "command", cmd: { type, ...fields } });
+    this.say({ k: "core", msg: { type: "input", input: { kind: "command", cmd: { type, ...fields } } } });
+  }
+
+  /** The page does nothing else for so long. */
+  keepPageBusy(busyMs: number): void {
+    this.shown?.send(JSON.stringify({ busyMs }));
+  }
+
+  /** The computer wakes, and has slept for so long. */
+  wakeAfter(sleptMs: number): void {
+    this.sleptMs += sleptMs;
+    // Renamed, for a process may read at any moment.
+    writeFileSync(this.at("slept"), String(this.sleptMs));
+    renameSync(this.at("slept"), this.at("slept-ms"));
+  }
+
+  /** Ends the service as the system does when it has no memory left. Answers whether there was one. */
+  killService(): boolean {
+    const service = childrenOf(this.main?.pid).find((pid) => commandOf(String(pid)).includes("Quillomarn service"));
+    return service !== undefined && process.kill(service, "SIGKILL");
   }
 
   /** Waits until the page is told of such a state. */
@@ -115,7 +162,10 @@ export class RunningApplication {
 
   /** Sets a watch on the boat's own position. */
   async dropAnchor(): Promise<void> {
-    await this.shows((state) => state.instruments !== undefined);
+    await this.shows(() => true);
+    const port = await listen(this.plotter);
+    this.say({ k: "rpc", id: 0, method: "nmea.configure", args: { enabled: true, mode: "tcp", host: HERE, port } });
+    await this.shows(({ instruments }) => Boolean((instruments as { position?: object } | undefined)?.position));
     this.command("anchor.drop", { ...ANCHOR, radius: 30, source: { kind: "boat" } });
     await this.shows(isArmed);
   }
@@ -132,13 +182,16 @@ export class RunningApplication {
     const pids = this.mainPids();
     for (const pid of pids) process.kill(pid);
     while (pids.some(isRunning)) await sleep(50);
-    this.pages.close();
+    for (const server of [this.pages, this.plotter]) server.close();
+    for (const wire of this.wires) wire.destroy();
     await this.closeScreen();
   }
 
   private async prepare(): Promise<void> {
     for (const name of ["main", "service", "bridge"] as const) await builtScript(name, this.folder);
     for (const name of ["bin", "page"]) mkdirSync(this.at(name));
+    writeFileSync(this.at("clocks.mjs"), clocks(this.at("slept-ms")));
+    this.wakeAfter(0);
     this.madeProgram("paplay", "5.5");
     this.madeProgram("zenity", "0");
     writeFileSync(this.at("page/index.html"), page((this.pages.address() as AddressInfo).port));
