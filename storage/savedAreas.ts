@@ -125,6 +125,6 @@ function failureWords({ reason }: NonNullable<AreaProgress["failed"]>): string {
   return t("data.failedWhy", { what: t("chart.save.chartCouldNot"), why: t(`data.reason.${reason}`) });
 }
 
-function sizeWords(bytes: number): string {
+export function sizeWords(bytes: number): string {
   return bytes < 1e9 ? `${Math.ceil(bytes / 1e6)} MB` : `${fixed(bytes / 1e9, 1)} GB`;
 }

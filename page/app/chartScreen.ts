@@ -1,6 +1,7 @@
 // Makes what the parts of the page share, and lets them join it.
 import "../chart/chart.css";
 import { t } from "../../src/i18n/index.ts";
+import { SavedAreas } from "../../storage/savedAreas.ts";
 import { AnchorOverlay } from "../chart/anchor/anchorOverlay.ts";
 import { DepthChartLayer } from "../chart/depth/depthChartLayer.ts";
 import { BoatFollow } from "../chart/follow/boatFollow.ts";
@@ -86,6 +87,11 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
     wakeLock: new WakeLockKeeper(),
     dropAudio: new DropAudio(),
     callouts: new Callouts(watch.core),
+    // At the start of every page: the core is told of the areas that an earlier one saved.
+    savedAreas: new SavedAreas({
+      command: (command) => watch.core.command(command),
+      persist: () => navigator.storage.persist(),
+    }),
     depthCorrections: [],
     instrumentParts: [],
     openers,

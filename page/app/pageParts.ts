@@ -1,6 +1,7 @@
 // What the parts of the page find when they join, and what they add to.
 import type { LatLon } from "../../src/geo.ts";
 import type { SearchSource } from "../../src/search/searchItem.ts";
+import type { SavedAreas } from "../../storage/savedAreas.ts";
 import type { AnchorOverlay } from "../chart/anchor/anchorOverlay.ts";
 import type { DepthChartLayer } from "../chart/depth/depthChartLayer.ts";
 import type { FrameScheduler } from "../chart/frame/frameScheduler.ts";
@@ -121,6 +122,8 @@ export interface PageParts extends GivenParts {
   /** One serves the whole page. */
   readonly wakeLock: WakeLockKeeper;
   readonly dropAudio: DropAudio;
+  /** What of the chart stays on this device. */
+  readonly savedAreas: SavedAreas;
   /** What is said aloud as it changes. */
   readonly callouts: Callouts;
   /** What is said once an anchor is set. */

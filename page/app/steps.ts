@@ -38,6 +38,7 @@ import { joinPosts } from "./joinPosts.ts";
 import { joinReportButton, joinReports } from "./joinReports.ts";
 import { joinRoutes } from "./joinRoutes.ts";
 import { joinSamples } from "./joinSamples.ts";
+import { joinSavedAreas } from "./joinSavedAreas.ts";
 import { joinSearch } from "./joinSearch.ts";
 import { joinSeats } from "./joinSeats.ts";
 import { joinSetNotes } from "./joinSetNotes.ts";
@@ -107,6 +108,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "Social page", run: joinSocialPage },
   { name: "search", run: joinSearch },
   { name: "measuring", run: joinMeasure },
+  { name: "saved areas", run: joinSavedAreas },
   { name: "menu", run: ({ mainBar, menu }) => mainBar.add(menu.button) },
   { name: "menu of the chart", run: joinChartMenu },
   { name: "report button", run: joinReportButton },

@@ -36,6 +36,7 @@ const LIVE: ReadonlySet<string> = new Set([
   "probe-src",
   "route-line-src",
   "route-point-src",
+  "save-area-src",
 ]);
 
 export const EMPTY: FeatureCollection = { type: "FeatureCollection", features: [] };

@@ -73,6 +73,19 @@ export const data = {
   "data.failedAdvice": "{what} — {advice}",
   "data.noDepthHere": "No depth data available for this area",
   // lower-case reasons for a failed offline save of an area, shown behind the save's failure message
+  "data.offline.title": "Charts offline",
+  "data.offline.lead":
+    "A saved area stays on this device: its depths, anchorages, hazards and tide are there without a network. Aerial imagery is not saved.",
+  "data.offline.none": "No areas saved",
+  "data.offline.count": { one: "{n} area saved", other: "{n} areas saved" },
+  "data.offline.save": "Save an area",
+  "data.offline.choose": "Move the chart until the outline holds what you need.",
+  "data.offline.saveThis": "Save",
+  "data.offline.saving": "Saving the area…",
+  "data.offline.planning": "Finding out what it needs…",
+  "data.offline.part": "{have} of {size}",
+  "data.offline.whole": "{size}, all on this device",
+  "data.offline.failedPart": "{have} of {size}: {why}",
   "data.save.outOfStorage": "the device is out of storage",
   "data.save.failed": "the chart could not be saved",
   "data.save.shortfall":
