@@ -6,7 +6,7 @@ import { View } from "./view.ts";
 
 export interface DialogOptions {
   /** Its heading, which also names it to a screen reader. */
-  readonly title: string;
+  readonly title: string | (() => string);
   readonly content: () => unknown;
   /** Called once, however it closes. */
   readonly closed?: () => void;
@@ -32,12 +32,15 @@ export function setDialogLayer(element: HTMLElement): void {
 export function openDialog({ title, content, closed, className = "" }: DialogOptions): Dialog {
   const host = layer ?? document.body;
   const before = document.activeElement;
-  const view = new View(() => html`<h2>${title}</h2>${content()}`);
+  const view = new View(() => {
+    const words = typeof title === "string" ? title : title();
+    root.setAttribute("aria-label", words);
+    return html`<h2>${words}</h2>${content()}`;
+  });
   const { root } = view;
   root.className = `qm-card ${className}`.trim();
   root.setAttribute("role", "dialog");
   root.setAttribute("aria-modal", "true");
-  root.setAttribute("aria-label", title);
   root.tabIndex = -1;
 
   const beside = (event: PointerEvent) => {

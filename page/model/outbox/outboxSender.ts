@@ -56,6 +56,8 @@ export class OutboxSender {
     this.isAnotherDue = this.running !== null;
     this.running ??= this.runAll().finally(() => {
       this.running = null;
+      // Asked for just as the last round had ended.
+      if (this.isAnotherDue) void this.run();
     });
     return this.running;
   }

@@ -173,6 +173,13 @@ test("a log entry goes once, with all of its photos; one that is dropped takes t
   page.setOnline(true);
   await page.send();
   expect(backend.db.all("SELECT id FROM photos WHERE kind = 'log' AND is_done")).toHaveLength(2);
+
+  await logOf(page).edit(id, { ...written, title: "Last night" }, [picked[1]?.id ?? ""], []);
+  await page.send();
+  expect(logOf(page).changeOf(id)).toBeNull();
+  expect(backend.db.all("SELECT title, photos FROM log_entries")).toEqual([
+    { title: "Last night", photos: JSON.stringify([picked[1]?.id]) },
+  ]);
 });
 
 test("a new crop takes the old photo's place; others see it, and nobody after a sign-out", async () => {

@@ -242,6 +242,8 @@ export class PhotoStore {
     this.isAnotherDue = this.pumping !== null;
     this.pumping ??= this.pump().finally(() => {
       this.pumping = null;
+      // Asked for just as the last round had ended.
+      if (this.isAnotherDue) void this.send();
     });
     return this.pumping;
   }

@@ -18,6 +18,10 @@ export class LogReads {
   private readonly listeners = new Listeners<void>();
   private logs = new Map<string, readonly LogEntry[]>();
   private entries = new Map<string, LogEntry>();
+  /** Of each owner the last read counts. */
+  private readonly latest = new Map<string, object>();
+  /** What was asked before a deletion still has the entry. */
+  private deletions = 0;
 
   constructor(call: CallBackend = callBackend) {
     this.call = call;
@@ -30,10 +34,16 @@ export class LogReads {
 
   /** Answers whether it came. What was read before stays when it doesn't. */
   async readLog(owner: LogOwner): Promise<boolean> {
-    const { logs } = this;
+    const { logs, deletions } = this;
+    const read = {};
+    this.latest.set(keyOf(owner), read);
     const args = "vessel" in owner ? { p_vessel: owner.vessel } : { p_user: owner.person };
     const { data, problem } = await this.call("log_entries", args);
-    if (problem || logs !== this.logs) return false;
+    if (logs !== this.logs) return false;
+    // Whoever asked later tells how it went.
+    if (this.latest.get(keyOf(owner)) !== read) return true;
+    if (problem) return false;
+    if (deletions !== this.deletions) return this.readLog(owner);
     logs.set(
       keyOf(owner),
       recordsOf(data).flatMap((row) => parseLogEntry(row) ?? []),
@@ -63,14 +73,10 @@ export class LogReads {
   async delete(id: string): Promise<Outcome> {
     const { problem } = await this.call("log_entry_delete", { p_id: id });
     if (problem) return { ok: false, message: problemWords(problem) };
+    this.deletions += 1;
     this.drop(id);
     this.listeners.tell();
     return { ok: true };
-  }
-
-  /** It was changed: what is kept of it holds no more. */
-  forgetEntry(id: string): void {
-    this.entries.delete(id);
   }
 
   onChange(hear: () => void): Release {

@@ -88,6 +88,11 @@ export function pickTagTarget({ people, boats }: TagChoices, photo: string): Pro
   `;
   let dialog: ReturnType<typeof openDialog>;
   return new Promise((resolve) => {
-    dialog = openDialog({ title: t("boatPage.tags.title"), content, closed: () => resolve(isAdded) });
+    dialog = openDialog({
+      title: t("boatPage.tags.title"),
+      content,
+      closed: () => resolve(isAdded),
+      className: "qm-tag-picker",
+    });
   });
 }

@@ -139,7 +139,7 @@ export function openPersonCard({
     controls?.close();
   };
   const controls = relation ? new RelationControls(relation, id, name, () => dialog.view.draw()) : null;
-  const dialog: Dialog = openDialog({ title: name(), content, closed });
+  const dialog: Dialog = openDialog({ title: name, content, closed });
   void read();
   if (openEntry) void photoTags.readPhotosOf({ person: id });
   controls?.read();
