@@ -1,10 +1,14 @@
-// How far, how long and how often people show themselves to one another: what page and backend both go by.
+// Who may see whom, how far, how long and how often: the rules that page and backend both go by.
 
 const DAY_MS = 86_400_000;
 
 export const SHARES = ["crew", "friends", "nearby", "everyone"] as const;
 /** Who sees a boat; each one includes those before it. */
 export type Share = (typeof SHARES)[number];
+
+/** The choices under which they see the boat. */
+export const sharesSeenBy = (audience: Share): readonly Share[] => SHARES.slice(SHARES.indexOf(audience));
+export const isSeenBy = (audience: Share, share: Share): boolean => SHARES.indexOf(share) >= SHARES.indexOf(audience);
 
 export const SHARING = {
   /** Boats within this distance are "nearby". */

@@ -1,7 +1,7 @@
 // What is said of who sees a boat: the line of what her sharing means now, and the short one that sums it up.
 import { durationText } from "../i18n/dateWords.ts";
 import { andList, type MessageKey, t } from "../i18n/index.ts";
-import type { Share } from "./sharingRules.ts";
+import { isSeenBy, type Share } from "./sharingRules.ts";
 import type { ShareLine, SharingStatus } from "./sharingStatus.ts";
 
 /** A boat's name within a sentence, and where one begins. */
@@ -41,7 +41,7 @@ export function sharingNowLines(
 ): readonly NowPiece[] {
   const { share, audience, hidden, live, seenAt, until } = status;
   const { boat, first } = boatWords(name);
-  const isOpen = share === "nearby" || share === "everyone";
+  const isOpen = isSeenBy("nearby", share);
   if (hidden && isOpen) return [t("sharing.now.hidden", { boat: first })];
 
   const { crew, crewName, friends, flotillas } = audience;
@@ -102,7 +102,7 @@ export function boatShareLine(line: ShareLine, name: string, nowMs: number): str
 }
 
 function shownTo({ to, hidden, live, seenAt }: Extract<ShareLine, { k: "shown" }>, nowMs: number): string {
-  if (hidden && (to === "nearby" || to === "everyone")) return t("social.page.boat.hidden");
+  if (hidden && isSeenBy("nearby", to)) return t("social.page.boat.hidden");
   if (to === "everyone" && live) return t("social.page.boat.allLive");
   if (to === "everyone" && seenAt !== null) return t("social.page.boat.allSeen", { age: agoText(seenAt, nowMs) });
   return t(SHOWN_TO[to]);

@@ -2,6 +2,7 @@
 import { html, nothing } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import { fixed, t } from "../../../src/i18n/index.ts";
+import { isSeenBy } from "../../../src/social/sharingRules.ts";
 import type { ShareLine } from "../../../src/social/sharingStatus.ts";
 import { boatWords } from "../../../src/social/sharingWords.ts";
 import { LABEL, M_PER, M_PER_NM, units } from "../../../src/units.ts";
@@ -121,7 +122,7 @@ export class FeedList {
     if (!answered) return line(t("social.page.loading"));
     const boat = this.host.ownBoat();
     const state = boat?.state;
-    const isHidden = state?.k === "shown" && !state.owner && (state.to === "crew" || state.to === "friends");
+    const isHidden = state?.k === "shown" && !state.owner && !isSeenBy("nearby", state.to);
     return html`
       ${line(t("social.page.noneNearby", { range: rangeWords(this.host.rangeNm()) }))}
       ${boat && isHidden ? line(t("social.page.beFirst", boatWords(boat.name))) : nothing}

@@ -1,6 +1,7 @@
 // Asks once for each boat whether other sailors may see her, while she is shown to her crew or to friends alone.
 import { html } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
+import { isSeenBy } from "../../../src/social/sharingRules.ts";
 import type { SharingStatus } from "../../../src/social/sharingStatus.ts";
 import { type DeviceTexts, deviceTexts } from "../../platform/deviceTexts.ts";
 
@@ -19,7 +20,7 @@ export function shareAskRow(
   texts: DeviceTexts = deviceTexts,
 ): unknown {
   const key = `quillomarn:share-ask:${account}:${boat.id}`;
-  const isHidden = status?.editor === true && (status.share === "crew" || status.share === "friends");
+  const isHidden = status?.editor === true && !isSeenBy("nearby", status.share);
   if (!isHidden || boat.name === "" || texts.getItem(key) !== null) return null;
   const dismiss = () => {
     texts.setItem(key, "no");

@@ -1,5 +1,5 @@
 // Who may do what with boats, and who sees them.
-import { SHARING } from "../../../src/social/sharingRules.ts";
+import { SHARING, type Share, sharesSeenBy } from "../../../src/social/sharingRules.ts";
 import type { Asked } from "../asked.ts";
 import { MY_BOATS, MY_FLOTILLAS } from "./flotillas.ts";
 import { notHidden } from "./people.ts";
@@ -55,6 +55,10 @@ export const hasSeat = ({ p_topic }: { readonly p_topic: string }, { db, me }: A
 // Conditions on rows of \`boats\` in which \`:me\` is the caller
 
 const M_PER_DEGREE = 111_200;
+export const SHOWN_TO = (audience: Share, boats = "boats"): string =>
+  `${boats}.share IN (${sharesSeenBy(audience)
+    .map((share) => `'${share}'`)
+    .join()})`;
 
 export const MY_FRIENDS = `(SELECT addressee_id FROM friendships WHERE requester_id = :me AND status = 'accepted'
   UNION SELECT requester_id FROM friendships WHERE addressee_id = :me AND status = 'accepted')`;
@@ -63,14 +67,14 @@ export const BOATS_AROUND = `(SELECT * FROM ${MY_BOATS}
   UNION SELECT vessel FROM seats WHERE account IN ${MY_FRIENDS}
   UNION SELECT vessel FROM flotilla_boats WHERE flotilla IN ${MY_FLOTILLAS})`;
 export const BOATS_CREWED = `boats.vessel IN ${MY_BOATS}`;
-export const BOATS_OF_FRIENDS = `(boats.share <> 'crew'
+export const BOATS_OF_FRIENDS = `(${SHOWN_TO("friends")}
   AND boats.vessel IN (SELECT vessel FROM seats WHERE account IN ${MY_FRIENDS}))`;
-export const BOATS_OF_FLOTILLAS = `(boats.share <> 'crew' AND boats.vessel IN (SELECT vessel FROM flotilla_boats
+export const BOATS_OF_FLOTILLAS = `(${SHOWN_TO("friends")} AND boats.vessel IN (SELECT vessel FROM flotilla_boats
   WHERE flotilla IN ${MY_FLOTILLAS}))`;
 /** Both show themselves to boats nearby, and both send where they are. */
-export const BOATS_NEARBY = `(boats.share = 'nearby' AND EXISTS (
+export const BOATS_NEARBY = `(${SHOWN_TO("nearby")} AND EXISTS (
   SELECT 1 FROM boat_live AS hers JOIN boat_live AS mine JOIN boats AS my_boat ON my_boat.vessel = mine.vessel
-  WHERE hers.vessel = boats.vessel AND mine.vessel IN ${MY_BOATS} AND my_boat.share IN ('nearby', 'everyone')
+  WHERE hers.vessel = boats.vessel AND mine.vessel IN ${MY_BOATS} AND ${SHOWN_TO("nearby", "my_boat")}
     AND hers.seen_at >= :clock - ${SHARING.liveMs} AND mine.seen_at >= :clock - ${SHARING.liveMs}
     AND pow(hers.lat - mine.lat, 2) + pow((hers.lon - mine.lon) * cos(radians(mine.lat)), 2)
       <= pow(${SHARING.nearbyM} * 1.0 / ${M_PER_DEGREE}, 2)))`;
@@ -78,10 +82,10 @@ export const NO_BLOCK_ABOARD = `NOT EXISTS (SELECT 1 FROM blocks JOIN seats ON s
   WHERE (blocks.account, blocks.person) IN ((:me, seats.account), (seats.account, :me)))`;
 const NOT_HIDDEN = notHidden("boat", "boats.vessel");
 /** Of other sailors: those that show themselves to everybody, or to boats nearby. */
-export const BOATS_PUBLIC = `(${NO_BLOCK_ABOARD} AND ${NOT_HIDDEN} AND (boats.share = 'everyone' OR ${BOATS_NEARBY}))`;
+export const BOATS_PUBLIC = `(${NO_BLOCK_ABOARD} AND ${NOT_HIDDEN} AND (${SHOWN_TO("everyone")} OR ${BOATS_NEARBY}))`;
 /** Who meets a boat anywhere sees her name, her photos and what her crew tells about her. */
 export const BOATS_SEEN = `(${BOATS_CREWED} OR (${NO_BLOCK_ABOARD} AND (${BOATS_OF_FRIENDS} OR ${BOATS_OF_FLOTILLAS}
-  OR (${NOT_HIDDEN} AND (boats.share = 'everyone' OR ${BOATS_NEARBY})))))`;
+  OR (${NOT_HIDDEN} AND (${SHOWN_TO("everyone")} OR ${BOATS_NEARBY})))))`;
 /** Rows of `boat_tracks`. Others read a public boat's track as much as was public (`public_boat_track`). */
 export const TRACKS_SEEN = `vessel_id IN (SELECT vessel FROM boats
   WHERE ${BOATS_CREWED} OR (${NO_BLOCK_ABOARD} AND (${BOATS_OF_FRIENDS} OR ${BOATS_OF_FLOTILLAS})))`;

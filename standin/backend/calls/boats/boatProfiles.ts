@@ -11,6 +11,7 @@ import {
   NO_BLOCK_ABOARD,
   notBlocked,
   PHOTOS_SEEN,
+  SHOWN_TO,
   signedIn,
 } from "../../rights.ts";
 import { vessel } from "./seats.ts";
@@ -29,7 +30,7 @@ interface ProfileRow {
 /** Since when all sailors see her journey; null: she shows none. On the full hour, so that every page has the same. */
 function journeySince({ db, me, nowMs }: Asked, id: string): number | null {
   const boat = db.get<{ shared_at: number }>(
-    `SELECT shared_at FROM boats WHERE vessel = :id AND share = 'everyone' AND ${NO_BLOCK_ABOARD} AND ${BOATS_SEEN}`,
+    `SELECT shared_at FROM boats WHERE vessel = :id AND ${SHOWN_TO("everyone")} AND ${NO_BLOCK_ABOARD} AND ${BOATS_SEEN}`,
     { id, me },
   );
   if (!boat) return null;

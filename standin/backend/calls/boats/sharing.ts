@@ -1,11 +1,20 @@
 // Who sees a boat: the choice of her owner, what it means now, and her track for those who do.
-import { SHARES, SHARING } from "../../../../src/social/sharingRules.ts";
+import { isSeenBy, SHARES, SHARING, type Share } from "../../../../src/social/sharingRules.ts";
 import { oneOf, text } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { refused } from "../../refusal.ts";
-import { BOATS_PUBLIC, faceOf, isAboard, MY_FLOTILLAS, MY_FRIENDS, mayEditBoat, signedIn } from "../../rights.ts";
+import {
+  BOATS_PUBLIC,
+  faceOf,
+  isAboard,
+  MY_FLOTILLAS,
+  MY_FRIENDS,
+  mayEditBoat,
+  SHOWN_TO,
+  signedIn,
+} from "../../rights.ts";
 import { noteBoatsHeard } from "./live.ts";
 import { boatChanged } from "./projection.ts";
 import { vessel } from "./seats.ts";
@@ -14,7 +23,7 @@ import { trackOf, trackPage, trackRequest } from "./trackPages.ts";
 const HAND_OVERS_PER_DAY = 10;
 
 interface BoatRow {
-  readonly share: string;
+  readonly share: Share;
   readonly owner: string | null;
   readonly owner_name: string | null;
   readonly owner_photo: string | null;
@@ -42,7 +51,7 @@ function statusOf(asked: Asked, id: string): object | null {
     values,
   );
   const others = crew.filter((person) => person.id !== me);
-  const isShown = boat.share !== "crew";
+  const isShown = isSeenBy("friends", boat.share);
   const friends = db.get<{ n: number }>(`SELECT count(*) AS n FROM ${MY_FRIENDS}`, values)?.n ?? 0;
   const flotillas = db.all(
     `SELECT flotillas.id, name, (SELECT count(*) - 1 FROM flotilla_boats WHERE flotilla = flotillas.id) AS boats
@@ -78,9 +87,8 @@ export const sharing: Feature = {
       ({ p_vessel }, asked) => isAboard(p_vessel, asked) && mayEditBoat(p_vessel, asked),
       ({ p_vessel, p_share }, asked) => {
         const { db, nowMs } = asked;
-        const before = db.get<{ share: string }>("SELECT share FROM boats WHERE vessel = :p_vessel", { p_vessel });
-        const order: readonly string[] = SHARES;
-        const isWider = order.indexOf(before?.share ?? "") < order.indexOf(p_share);
+        const before = db.get<{ share: Share }>("SELECT share FROM boats WHERE vessel = :p_vessel", { p_vessel });
+        const isWider = before !== undefined && !isSeenBy(p_share, before.share);
         db.run("UPDATE boats SET share = :p_share WHERE vessel = :p_vessel", { p_vessel, p_share });
         if (isWider) {
           db.run("UPDATE boats SET shared_at = :nowMs WHERE vessel = :p_vessel", { p_vessel, nowMs });
@@ -97,7 +105,7 @@ export const sharing: Feature = {
         const { db, me, nowMs } = asked;
         countOne(asked, "track page", { perMinute: 120 });
         const boat = db.get<{ shared_at: number }>(
-          `SELECT shared_at FROM boats WHERE vessel = :p_vessel AND share = 'everyone' AND ${BOATS_PUBLIC}`,
+          `SELECT shared_at FROM boats WHERE vessel = :p_vessel AND ${SHOWN_TO("everyone")} AND ${BOATS_PUBLIC}`,
           { p_vessel, me },
         );
         if (!boat) return {};
