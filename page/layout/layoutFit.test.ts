@@ -95,14 +95,6 @@ test.each<[string, Made, boolean, readonly FitStep[], "row" | "col", number]>([
     0,
   ],
   [
-    "no warning scrolls away for a little more chart",
-    { over: 0, chart: 50, saves: {}, chartSaves: { "fit-statusscroll": 50 } },
-    true,
-    [],
-    "row",
-    0,
-  ],
-  [
     "a low and wide screen may stand the readouts aside",
     { over: 50, saves: { "fit-hud": 10 }, savesColumn: 60 },
     true,

@@ -133,8 +133,6 @@ export function fitSteps(page: FitSurface, { start = [], without = [], cardMayGo
         if (page.taskNarrow && !cardMayGo) continue;
       }
       if (step === "fit-statusalarm" && !(page.alarmFocus && cost.over > 0)) continue;
-      // All but the first warnings would scroll away for a little more chart.
-      if (step === "fit-statusscroll" && cost.over === 0) continue;
       if (step === "fit-hudwind" || page.has(step) || without.includes(step)) continue;
       const next = tryStep(page, step, cost);
       if (!next) continue;

@@ -39,15 +39,22 @@ export class ReportSpot {
     const top = Math.min(barTop, ...below.map(({ box }) => box.top)) - gap - height;
     // A task at the side leaves no room above it.
     const isAbove = barTop - gap - height > region.top;
-    const x = fraction((isAbove ? bar.left : bar.left - gap - width) - region.left, widthOf(region) - width);
+    const left = isAbove ? bar.left : this.beside(bar.left, region.bottom - height, gap) - gap - width;
+    const x = fraction(left - region.left, widthOf(region) - width);
     const y = fraction((isAbove ? top : region.bottom - height) - region.top, heightOf(region) - height);
     shell.style.setProperty("--bug-home-x", x.toFixed(4));
     shell.style.setProperty("--bug-home-y", y.toFixed(4));
 
     const { placed, drag } = button.element.dataset;
     const chosen = Number.parseFloat(button.element.style.getPropertyValue("--bug-x"));
-    const left = region.left + chosen * (widthOf(region) - widthOf(button.box));
-    const over = sharedWidth({ ...button.box, left, right: left + widthOf(button.box) }, bar) > 0;
+    const own = region.left + chosen * (widthOf(region) - widthOf(button.box));
+    const over = sharedWidth({ ...button.box, left: own, right: own + widthOf(button.box) }, bar) > 0;
     button.element.toggleAttribute("data-home", placed !== undefined && drag === undefined && taskOpen && over);
+  }
+
+  /** The right edge of the room beside a task; the lowest tools may stand between. */
+  private beside(taskLeft: number, top: number, gap: number): number {
+    const tools = shownChildren(this.parts.regions.rail).filter(({ box }) => box.bottom > top - gap);
+    return Math.min(taskLeft, ...tools.map(({ box }) => box.left));
   }
 }

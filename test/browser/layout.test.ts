@@ -61,6 +61,25 @@ test.each(SIZES)("at %d by %d everything is on the screen and can be touched", a
   expect(least && least.y + least.height <= size[1]).toBe(true);
 });
 
+test("the report button covers no tool beside a task", async () => {
+  const page = await opened([844, 390]);
+  await page.evaluate(() => {
+    window.stage.fill(1);
+    window.stage.reportButton();
+    window.stage.openTask("task");
+  });
+  await settled(page);
+  const covered = await page.evaluate(() => {
+    const boxOf = (element: Element) => element.getBoundingClientRect();
+    const button = boxOf(document.querySelector(".qm-reportslot > *") as Element);
+    const tools = [...document.querySelectorAll(".qm-railslot .qm-tool")].map(boxOf).filter(({ width }) => width > 0);
+    const isCovered = (tool: DOMRect) =>
+      tool.left < button.right && button.left < tool.right && tool.top < button.bottom && button.top < tool.bottom;
+    return { tools: tools.length > 1, covered: tools.filter(isCovered).length };
+  });
+  expect(covered).toEqual({ tools: true, covered: 0 });
+});
+
 test("a page with room takes no step, and one that fits is left alone", async () => {
   const page = await opened([1440, 900]);
   await page.evaluate(() => window.stage.fill(2));
