@@ -102,9 +102,7 @@ export function joinSocialPage(screen: ChartScreen): void {
         return () => clearInterval(timer);
       },
     ],
-    write: () => {
-      void composer.open({ door: "social" }).then((isSent) => isSent && feeds.stale());
-    },
+    write: () => void composer.open({ door: "social" }),
     signIn: () => openPage("account"),
     openYou: () => openPage("profile"),
     openSharing,
@@ -146,10 +144,10 @@ export function joinSocialPage(screen: ChartScreen): void {
 type Feeds = Pick<
   SocialPageHost,
   "nearby" | "following" | "retryNearby" | "retryFollowing" | "olderFollowing" | "rangeNm" | "setRange" | "personPhoto"
-> & { readonly stale: () => void };
+>;
 
 /** What the list at the page's end shows. */
-function feedsOf({ boats, publicBoats, settings, social, watch }: ChartScreen, changed: () => void): Feeds {
+function feedsOf({ boats, posts, publicBoats, settings, social, watch }: ChartScreen, changed: () => void): Feeds {
   const here = () => watch.core.watchState?.instruments?.position ?? null;
   const rangeNm = () => settings.prefs.nearbyNm;
   const nearby = new NearbyFeed({
@@ -178,6 +176,12 @@ function feedsOf({ boats, publicBoats, settings, social, watch }: ChartScreen, c
   onOtherAccount(forget);
   blocksChanged.add(forget);
   addEventListener("online", stale);
+  let waiting = 0;
+  posts.onChange(() => {
+    const isOneSent = posts.waiting.length < waiting;
+    waiting = posts.waiting.length;
+    if (isOneSent) stale();
+  });
   return {
     nearby: () => nearby.state(Date.now()),
     following:
@@ -194,6 +198,5 @@ function feedsOf({ boats, publicBoats, settings, social, watch }: ChartScreen, c
     rangeNm,
     setRange: (nm) => settings.setPrefs({ nearbyNm: nm }),
     personPhoto: (id) => profileCards.card(id)?.photos[0] ?? null,
-    stale,
   };
 }

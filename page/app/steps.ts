@@ -32,6 +32,7 @@ import { joinLog } from "./joinLog.ts";
 import { joinMeasure } from "./joinMeasure.ts";
 import { joinMessages } from "./joinMessages.ts";
 import { joinNotices } from "./joinNotices.ts";
+import { joinPeopleNear } from "./joinPeopleNear.ts";
 import { joinPhotos } from "./joinPhotos.ts";
 import { joinPlaces } from "./joinPlaces.ts";
 import { joinPosts } from "./joinPosts.ts";
@@ -66,6 +67,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "boats of the account", run: joinBoats },
   { name: "readings for others", run: joinSamples },
   { name: "friends", run: joinFriends },
+  { name: "friends afloat", run: joinPeopleNear },
   { name: "recorded positions", run: joinTrackRecords },
   { name: "histories of the crew", run: joinHistorySync },
   { name: "news of the crew", run: joinCrewNews },

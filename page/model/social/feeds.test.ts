@@ -1,8 +1,10 @@
 import { expect, it } from "vitest";
+import type { LiveBoat } from "../../../src/social/liveBoat.ts";
 import type { AccountCopy } from "../../platform/accountCopy.ts";
 import { mergeNearbyFeed, placeFollowingRows } from "./feedOrder.ts";
 import { type FeedCursor, FollowingFeed, parseFollowingPage } from "./followingFeed.ts";
 import { NearbyReader } from "./nearbyReader.ts";
+import { peopleAfloat } from "./peopleAfloat.ts";
 
 const HERE = { lat: 46.8, lon: -30 };
 const post = (id: string, fields = {}) => ({
@@ -121,4 +123,36 @@ it("sorts what is nearby by distance, then by id, within the range", () => {
   const boat = { id: "boat", name: "Tern", cover: null, mark: null, seenAt: null, distM: 50, bearing: 90 };
   const items = mergeNearbyFeed(HERE, 10_000, { boats: [boat], posts, entries: [] });
   expect(items.map(({ id }) => id)).toEqual(["a", "b", "boat"]);
+});
+
+it("counts who is aboard a live boat of others once, and nobody who is neither friend nor followed", () => {
+  const now = 1_000_000;
+  const live = { ...HERE, live: true, fixedAt: now, cover: null, speed: null, heading: null };
+  const person = (id: string) => ({ id, name: id.toUpperCase(), photo: null });
+  const tern = { ...live, id: "tern", name: "Tern", aboard: [person("ben"), person("cara"), person("me")] };
+  const shared = (id: string, friendIds: string[], fields = {}) =>
+    ({ ...live, ...{ id, name: id, friendIds, mine: false, placed: null }, ...fields }) as unknown as LiveBoat;
+  const people = peopleAfloat(
+    {
+      account: "me",
+      isOwnBoat: (id) => id === "ours",
+      followed: [tern, { ...tern, id: "late", live: false, aboard: [person("dan")] }],
+      isFollowed: (id) => id !== "cara",
+      shared: [
+        shared("gull", ["ben", "eva", "nobody"]),
+        shared("ours", ["fay"]),
+        shared("still", ["fay"], { fixedAt: 0 }),
+      ],
+      friends: new Map([
+        ["ben", "Ben"],
+        ["eva", "Eva"],
+        ["fay", "Fay"],
+      ]),
+    },
+    now,
+  );
+  expect(people.map(({ id, name, boat }) => [id, name, boat])).toEqual([
+    ["ben", "BEN", "Tern"],
+    ["eva", "Eva", "gull"],
+  ]);
 });

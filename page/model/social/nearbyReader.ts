@@ -49,7 +49,7 @@ export class NearbyReader<Row> {
     this.lastNm = nm;
     const covered = this.covers(square, nm);
     const ageMs = this.monotonicMs() - this.readMs;
-    const isDue = covered === null || ageMs >= OLD_MS;
+    const isDue = covered === null || this.hasFailed || ageMs >= OLD_MS;
     if (isDue && this.reading === null && (hasRangeChanged || ageMs >= GAP_MS)) void this.read(at, square, nm);
     return covered?.rows ?? null;
   }
