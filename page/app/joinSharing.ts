@@ -1,4 +1,5 @@
 // Joins the page "Sharing", and the question that comes before all sailors see a boat.
+import { t } from "../../src/i18n/index.ts";
 import { callBackend } from "../backend/backendCall.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { readBlocked } from "../model/account/blockedPeople.ts";
@@ -24,6 +25,10 @@ export function joinSharing(screen: ChartScreen): void {
   const page = new SharingPage({
     ...{ account, name, call: callBackend, sharing: boatSharing, trackLinks: tracks.links },
     confirmPublic: (boat) => confirm.show(boat),
+    seeAsOthers: ({ id, name: boat }) => {
+      const way = { back: () => void tasks.openPage("sharing"), backFrom: t("menu.sharing") };
+      openers.boat?.(id, way, { name: boat, preview: true });
+    },
     openFriends: () => void tasks.openPage("friends"),
     openFlotilla: (id) => openers.flotilla?.(id),
     handle: profileHandle,

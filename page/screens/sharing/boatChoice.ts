@@ -1,7 +1,7 @@
 // Who sees where the boat is: four answers, each of which includes those before it, and what the chosen one means now.
 import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
-import { SHARES, SHARING, type Share } from "../../../src/social/sharingRules.ts";
+import { isSeenBy, SHARES, SHARING, type Share } from "../../../src/social/sharingRules.ts";
 import type { SharingStatus } from "../../../src/social/sharingStatus.ts";
 import { type BoatWords, boatWords, type NowPiece, sharingNowLines } from "../../../src/social/sharingWords.ts";
 import { fmtRange } from "../../../src/units.ts";
@@ -16,6 +16,8 @@ export interface BoatChoiceHost {
   readonly sharing: BoatSharingState;
   /** Asks before all sailors see her. Answers whether they do now. */
   readonly confirmPublic: (boat: OwnBoat) => Promise<boolean>;
+  /** Shows her as other sailors see her. */
+  readonly seeAsOthers: (boat: OwnBoat) => void;
   readonly openFriends: () => void;
   readonly openFlotilla: (id: string) => void;
 }
@@ -57,6 +59,15 @@ export class BoatChoice {
       ${editor ? nothing : html`<p class="qm-line">${ownerChooses(status, words)}</p>`}
       ${consequences(shown, status, words).map((line) => html`<p class="qm-hint">${line}</p>`)}
       ${status && this.saving === null ? this.now(status, boat.name) : nothing} ${this.status.line()}
+      ${
+        status && isSeenBy("nearby", shown)
+          ? html`<p>
+              <button type="button" class="qm-link" @click=${() => this.host.seeAsOthers(boat)}>
+                ${t("sharing.who.asOthers", words)}
+              </button>
+            </p>`
+          : nothing
+      }
     `;
   }
 

@@ -125,6 +125,8 @@ export const sharing = {
   "sharing.who.ownerChooses": "{owner} chooses who sees {boat}.",
   "sharing.who.ownerChoosesUnnamed": "{boat}’s owner chooses who sees it.",
   "sharing.who.saveFailed": "Could not save. Try again.",
+  // opens the boat's card as other sailors have it
+  "sharing.who.asOthers": "See {boat} as other sailors do",
   // the Now line: who may see the boat at this moment, as the server counts them
   "sharing.now.noFriends": "You have no friends on Quillomarn yet, so only you see {boat}.",
   "sharing.now.onlyYou": "Only you see {boat}.",
