@@ -1,6 +1,8 @@
 // Joins how the chart looks: by day and night, and as the settings say.
 import type { ChartScreen } from "./pageParts.ts";
 
+const SWITCHED = ["contours", "marks", "ais"] as const;
+
 export function joinChartLook({ chart, settings, theme }: ChartScreen): void {
   theme.onChange(() => chart.setTheme(theme.theme));
   const apply = () => {
@@ -9,7 +11,7 @@ export function joinChartLook({ chart, settings, theme }: ChartScreen): void {
     chart.feet = units.length !== "m";
     chart.setBasemap(basemap);
     chart.setLandShade(landShade);
-    chart.setLayerVisible("contours", layers.contours !== false);
+    for (const layer of SWITCHED) chart.setLayerVisible(layer, layers[layer] !== false);
   };
   chart.onReady(apply);
   settings.onChange(apply);

@@ -7,6 +7,9 @@ import type { PageSettings } from "../../model/pageSettings.ts";
 import { checkRow, choiceRow, type SettingSliders, settingGroup } from "./settingRows.ts";
 
 const LOOKS = ["traditional", "standard"] as const;
+/** Those that have something to show; the kinds of places have a page of their own. */
+const SWITCHED = ["heat", "posts", "marks", "ais"] as const;
+const IMAGERY = ["none", "land", "all"] as const;
 const SHADE = { min: 0, max: 100, step: 5 } as const;
 const INTERVAL_M = { min: 1, max: 20, step: 1 } as const;
 const STANDARD_INTERVAL_M = 5;
@@ -26,7 +29,13 @@ function setLines(settings: PageSettings, change: Partial<Pick<ContourPrefs, "on
 }
 
 export function chartPage(settings: PageSettings, sliders: SettingSliders): TemplateResult {
-  const { chartLook, landShade, traditionalParts, asCharted } = settings.prefs;
+  const { asCharted, basemap, chartLook, landShade, layers, traditionalParts } = settings.prefs;
+  const switches = SWITCHED.map((layer) =>
+    checkRow(t(`settings.layer.${layer}`), layers[layer] !== false, (on) =>
+      settings.setPrefs({ layers: { ...layers, [layer]: on } }),
+    ),
+  );
+  const imagery = IMAGERY.map((value) => ({ value, words: t(`settings.imagery.${value}`) }));
   const looks = LOOKS.map((value) => ({ value, words: t(`settings.chartLook.${value}`) }));
   const lines = linesOf(settings.prefs);
   const shade = sliders.row({
@@ -46,6 +55,11 @@ export function chartPage(settings: PageSettings, sliders: SettingSliders): Temp
       ${shade}
       ${checkRow(t("settings.roseAndTitle"), traditionalParts, (on) => settings.setPrefs({ traditionalParts: on }))}
     </div>
+    ${choiceRow(t("settings.imagery"), imagery, basemap, (cover) => settings.setPrefs({ basemap: cover }))}
+    ${settingGroup(t("settings.layers"), [
+      switches,
+      html`<p class="qm-hint" ?hidden=${layers.ais !== false}>${t("settings.layer.aisOff")}</p>`,
+    ])}
     ${checkRow(t("settings.asCharted"), asCharted, (on) => settings.setPrefs({ asCharted: on }))}
     ${settingGroup(t("settings.depthLines"), [
       checkRow(t("settings.depthLinesShow"), lines.on, (on) => setLines(settings, { on })),
