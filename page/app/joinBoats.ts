@@ -8,6 +8,7 @@ import { BoatRegistry } from "../model/boats/boatRegistry.ts";
 import { BoatSharingState } from "../model/boats/boatSharingState.ts";
 import { LiveBoatsOnChart } from "../model/boats/liveBoatsOnChart.ts";
 import { SocialCache } from "../model/boats/socialCache.ts";
+import { forgetTrackPages } from "../model/boats/trackPagesCache.ts";
 import type { CrewViewSource } from "../model/crew/crewViewSource.ts";
 import { FlotillaService } from "../model/flotillas/flotillaService.ts";
 import { FollowsService } from "../model/friends/followsService.ts";
@@ -96,6 +97,7 @@ export function joinBoats({ boats, boatSharing, flotillas, social, crew, watch: 
   };
   accountStore.subscribe(take);
   accountStore.beforeAccountExit(() => boats.releaseForAccountExit());
+  accountStore.afterAccountExit(() => forgetTrackPages());
   accountStore.whenExitFailed(() => boats.accountKept());
   core.onStanding(take);
   crew.subscribe(take);

@@ -34,3 +34,10 @@ export function trackPagesCache(name: string): TrackPages {
     },
   };
 }
+
+/** An account was left: nothing that was shared with it stays. */
+export async function forgetTrackPages(): Promise<void> {
+  if (!("caches" in globalThis)) return;
+  const names = await caches.keys();
+  await Promise.all(names.filter((name) => name.startsWith(PAGE_CACHES.trackPages)).map((name) => caches.delete(name)));
+}

@@ -117,6 +117,8 @@ export class WatchedBoat {
     if (!this.isShown) {
       this.fix = null;
       this.heard = [];
+      // Nor does this browser keep what it may no longer show.
+      void this.reader.clear();
     }
     return recordOf(answer.track);
   }

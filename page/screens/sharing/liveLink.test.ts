@@ -44,13 +44,19 @@ it("shows the boat to whoever has the link, and no longer once all links are can
   expect(said(section.template())).toContain("The link ends 7 days after Gannet last sends its position.");
 
   let tell = (_message: unknown) => {};
+  const kept = new Map<string, string>();
+  const pages = {
+    get: async (key: string) => kept.get(key) ?? null,
+    put: async (key: string, text: string) => void kept.set(key, text),
+    clear: async () => kept.clear(),
+  };
   const boat = new WatchedBoat({
     ...{ token, call: madeCall(nobody), view: () => null, changed: () => {} },
     hear: (_, hear) => {
       tell = hear;
       return () => {};
     },
-    pages: { get: async () => null, put: async () => {}, clear: async () => {} },
+    pages,
   });
   boat.start();
   await expect.poll(() => boat.state).toBe("valid");
@@ -67,7 +73,7 @@ it("shows the boat to whoever has the link, and no longer once all links are can
   expect((await ann.rpc("live_share_list", { p_vessel: "v1" })).body).toEqual([]);
   await boat.ask();
   tell({ v: 1, fix: { lat: 47, lon: -30, time: NOON + 10_000 } });
-  expect([boat.state, boat.fix, boat.points]).toEqual(["revoked", null, []]);
+  expect([boat.state, boat.fix, boat.points, kept.size]).toEqual(["revoked", null, [], 0]);
 });
 
 it("says who may share, that a day has not begun, and what to try again", async () => {
