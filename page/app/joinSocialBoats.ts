@@ -34,6 +34,7 @@ export function joinSocialBoats(screen: ChartScreen): void {
     wayOf: (id) => publicTrack.points(id),
     // Her way shows while the card is about her.
     select: (id) => {
+      publicBoats.choose(id);
       publicTrack.watch(others().some((boat) => boat.id === id) ? id : null);
       marks.setSocialSelected(id);
     },

@@ -57,7 +57,8 @@ it("reads another box only when the view has left the one that was read, also ac
 });
 
 it("keeps a boat that was chosen among those nearby while the chart looks elsewhere, and no longer", async () => {
-  const { boats, now, pass, ids } = await made({ here: 0.5, near: 10.1 });
+  const lons: Record<string, number> = { here: 0.5, near: 10.1 };
+  const { boats, now, pass, ids } = await made(lons);
   expect(boats.near).toEqual([]);
   boats.lookNear();
   await pass(4);
@@ -70,7 +71,14 @@ it("keeps a boat that was chosen among those nearby while the chart looks elsewh
   await pass(8);
   now.view = [0, 45, 1, 47];
   await pass(8);
+  expect(ids()).toEqual(["here", "near"]);
+  boats.choose(null);
   expect(ids()).toEqual(["here"]);
+  // In sight, and no longer shared.
+  boats.choose("here");
+  delete lons.here;
+  await pass(16);
+  expect(ids()).toEqual([]);
 });
 
 it("reads a box that holds the view with room to spare and stays the same while a boat moves a little", () => {

@@ -28,7 +28,7 @@ export class LiveBoatsOnChart {
   private nearBox: Bbox | null = null;
   private scopesAtMs: number | null = null;
   private isNearWanted = false;
-  /** The boat chosen among those nearby, as she stood in that list. */
+  /** The chosen boat as she was last read. */
   private pinned: PublicBoat | null = null;
   /** She is still read while the chart looks elsewhere. */
   private isNearKept = false;
@@ -64,7 +64,9 @@ export class LiveBoatsOnChart {
     const id = this.pinned?.id;
     if (id === undefined || shown.some((boat) => boat.id === id)) return shown;
     const pinned = [...this.boats("near"), ...this.boats("follow")].find((boat) => boat.id === id);
-    return pinned ? [...shown, pinned] : shown;
+    if (pinned) return [...shown, pinned];
+    // Nobody reads where she was: that she does not come says nothing of her.
+    return this.pinned && !this.covers(this.pinned.lon, this.pinned.lat) ? [...shown, this.pinned] : shown;
   }
 
   get near(): readonly PublicBoat[] {
@@ -78,6 +80,15 @@ export class LiveBoatsOnChart {
 
   find(id: string): PublicBoat | null {
     return this.list.find((boat) => boat.id === id) ?? (this.pinned?.id === id ? this.pinned : null);
+  }
+
+  /** One on the chart was chosen: she stays known while the chart looks elsewhere. Null: none is any more. */
+  choose(id: string | null): void {
+    const chosen = id === null ? null : this.find(id);
+    if (chosen === this.pinned) return;
+    if (chosen?.id !== this.pinned?.id) this.isNearKept = false;
+    this.pinned = chosen;
+    this.tell();
   }
 
   /** A boat of the list of those nearby was chosen: she shows wherever the chart looks. */
@@ -155,7 +166,9 @@ export class LiveBoatsOnChart {
   }
 
   private tell(): void {
-    this.listeners.tell(this.list);
+    const { list } = this;
+    this.pinned = list.find(({ id }) => id === this.pinned?.id) ?? this.pinned;
+    this.listeners.tell(list);
   }
 }
 
