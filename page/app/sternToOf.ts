@@ -1,13 +1,13 @@
 // Gives the stern-to tool what it uses of the chart, of the boat's instruments and of the browser's speech.
 import { lang, t } from "../../src/i18n/index.ts";
 import { chartDepthProbe } from "../chart/compute/depthProbes.ts";
-import { openAnchorHelp } from "../screens/anchorHelp/anchorHelpPage.ts";
+import { openSternToHelp } from "../screens/anchorHelp/anchorHelpPage.ts";
 import type { AnchoringFlow } from "../screens/anchoring/anchoringFlow.ts";
 import { type SternToHost, SternToTool } from "../screens/sternTo/sternToTool.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
 export function sternToOf(
-  { anchor, boat, calls, chart, chartTools, compute, settings, tasks, watch }: ChartScreen,
+  { anchor, boat, calls, chart, chartTools, compute, settings, watch }: ChartScreen,
   flow: AnchoringFlow,
   instruments: Pick<SternToHost, "sounderM" | "headingDeg">,
 ): SternToTool {
@@ -45,6 +45,6 @@ export function sternToOf(
       if (!(await speaker.ready())) return { state: "blocked", why: t("native.speech.browserCannotSpeak") };
       return isHeard ? { state: "ready", why: "" } : { state: "unknown", why: t("native.speech.browserNoVolume") };
     },
-    help: () => openAnchorHelp(tasks),
+    help: openSternToHelp,
   });
 }

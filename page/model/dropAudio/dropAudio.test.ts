@@ -1,7 +1,10 @@
-import { expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
+import type { ArmedFrom } from "../../../src/ops/anchoring/dropPlacement.ts";
 import { SeededRandom } from "../../../test/made/seededRandom.ts";
+import { AnchoringRecording } from "./anchoringRecording.ts";
 import { ringTimeline } from "./audioTimeline.ts";
 import { DropAudioRing, RING_RATE } from "./dropAudioRing.ts";
+import type { DropSegment, DropSession } from "./dropAudioStore.ts";
 import { RecordSoundSetting, type RingWish } from "./recordSoundSetting.ts";
 import { whyNoSound } from "./whyNoSound.ts";
 
@@ -102,4 +105,75 @@ test.each([
   [{ isOn: true, runs: true, startedAt: START - 1, isLost: true }, "this device had no room left to keep it"],
 ])("why there is no sound: %o", (facts, words) => {
   expect(whyNoSound(facts, START)).toBe(words);
+});
+
+/** A disk that outlives the page, and may be full. */
+class MadeDropStore {
+  readonly kept = new Map<string, DropSession>();
+  readonly sound: DropSegment[] = [];
+  isFull = false;
+  putSession = async (session: DropSession) => void this.kept.set(session.id, session);
+  putSegment = async (segment: DropSegment) => {
+    if (this.isFull) throw new DOMException("full", "QuotaExceededError");
+    this.sound.push(segment);
+  };
+  sessions = async () => [...this.kept.values()];
+  segments = async (id: string) => this.sound.filter(({ sessionId }) => sessionId === id);
+  deleteSession = async (id: string) => {
+    this.kept.delete(id);
+    this.sound.splice(0, this.sound.length, ...this.sound.filter(({ sessionId }) => sessionId !== id));
+  };
+}
+
+const FIX = { lat: 43, lon: 16, accuracy: 3 };
+const FROM: ArmedFrom = {
+  set: { ...{ tapT: START, dropT: START, a: FIX, b: FIX }, fromBowA: 0, fromBowB: 0, depth: null, dropRateMps: null },
+  ...{ fixes: [], gapMs: 15_000, anchor: { lat: 43, lon: 16 }, measure: { kind: "self" } },
+};
+
+/** An anchoring of so many seconds, with a microphone that is heard all the time. */
+async function anchored(store: MadeDropStore, seconds: number): Promise<AnchoringRecording> {
+  const ring = new DropAudioRing(200);
+  const recording = new AnchoringRecording({ store, sound: () => ring });
+  recording.start();
+  for (let s = 0; s < seconds; s += 1) {
+    ring.write(new Int16Array(RING_RATE).fill(s), Date.now());
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  recording.noteTap(START + 1000);
+  recording.noteSet(FROM);
+  recording.end();
+  await vi.advanceTimersByTimeAsync(0);
+  return recording;
+}
+
+afterEach(() => vi.useRealTimers());
+
+test("what is kept of an anchoring outlives the page, and goes a day after the raise", async () => {
+  vi.useFakeTimers({ now: START });
+  const store = new MadeDropStore();
+  await anchored(store, 130);
+  const seconds = store.sound.map(({ t0, t1, blob }) => [(t0 - START) / 1000, (t1 - START) / 1000, blob.size]);
+  expect(seconds.flat()).toEqual([0, 60, 2 * 60 * RING_RATE, 60, 120, 2 * 60 * RING_RATE, 120, 130, 20 * RING_RATE]);
+
+  const later = new AnchoringRecording({ store, sound: () => null });
+  await later.anchorIs(FROM.anchor);
+  expect([later.placedFrom(FROM.anchor), (await later.timeline()).spans.length]).toEqual([FROM, 3]);
+  later.release();
+  const raisedAt = Date.now();
+  later.dropOld(raisedAt + 23 * 3600_000);
+  await vi.advanceTimersByTimeAsync(0);
+  expect([store.kept.size, store.sound.length]).toEqual([1, 3]);
+  later.dropOld(raisedAt + 25 * 3600_000);
+  await vi.advanceTimersByTimeAsync(0);
+  expect([store.kept.size, store.sound.length]).toEqual([0, 0]);
+});
+
+test("a full disk ends the sound, never the anchoring", async () => {
+  vi.useFakeTimers({ now: START });
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  const store = new MadeDropStore();
+  store.isFull = true;
+  const recording = await anchored(store, 70);
+  expect([recording.lostSound, recording.placedFrom(FROM.anchor), store.sound]).toEqual([true, FROM, []]);
 });

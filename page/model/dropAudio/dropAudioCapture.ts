@@ -76,8 +76,9 @@ export class DropAudioCapture {
       const stream = await navigator.mediaDevices.getUserMedia({ audio: MICROPHONE });
       await this.record(stream);
     } catch (error) {
-      console.warn("anchoring sound: did not start", error);
       this.failure = failureOf(error);
+      const isRefused = this.failure === "denied" || this.failure === "no-mic";
+      console.warn(isRefused ? "audio buffer: microphone refused" : "audio buffer: capture did not start", error);
     }
     this.isStarting = false;
     this.changed.tell();

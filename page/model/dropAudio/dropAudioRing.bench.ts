@@ -27,6 +27,7 @@ function reportMemory(): void {
   const before = heldBytes();
   const ring = new DropAudioRing();
   const made = heldBytes();
+  if (made - before > 1.1 * ring.bytes) throw new Error("the ring holds more than its sound");
   for (let i = 0; i < 4; i += 1) record(ring);
   const grown = heldBytes() - made;
   console.log(

@@ -1,6 +1,7 @@
 // How the anchor alarm works, in pictures.
 import { html } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
+import { openDialog } from "../../elements/dialogs.ts";
 import { type Follow, View } from "../../elements/view.ts";
 import type { TaskPanel } from "../../layout/tasks.ts";
 import { ANCHORING_SUBJECTS, anchoringPicture } from "./anchoringPictures.ts";
@@ -20,11 +21,13 @@ const followLook: Follow = (changed) => {
   return () => looks.disconnect();
 };
 
-function page(): unknown {
+const STERN_TO = ["stern-tight", "stern-tied"] as const;
+
+function pictures(subjects: readonly Exclude<(typeof ANCHORING_SUBJECTS)[number], "remote">[]): unknown {
   const { classList, dataset } = document.documentElement;
   const look = classList.contains("qm-traditional") ? "traditional" : "standard";
   const theme = dataset.theme === "night" ? "night" : "day";
-  return SHOWN.map(
+  return subjects.map(
     (subject) => html`<section>
       <img src=${anchoringPicture(subject, look, theme)} width="640" height="400" alt="" loading="lazy" />
       <div>
@@ -36,11 +39,22 @@ function page(): unknown {
 }
 
 export function openAnchorHelp(tasks: TaskPanel): void {
-  const view = new View(page, { follows: [followLook] });
+  const view = new View(() => pictures(SHOWN), { follows: [followLook] });
   view.root.className = "qm-anchor-help";
   const release = tasks.onClose(TASK, () => {
     release();
     view.close();
   });
   tasks.open(TASK, t("anchorConsole.anchorAlarm"), [view.root], { surface: "sheet" });
+}
+
+/** Over the chart: the boat is on her way to the quay meanwhile. */
+export function openSternToHelp(): void {
+  const dialog = openDialog({
+    title: t("anchorTools.sternTo"),
+    content: () => html`
+      <div class="qm-anchor-help">${pictures(STERN_TO)}</div>
+      <button type="button" class="qm-button primary" @click=${() => dialog.close()}>${t("anchorTools.done")}</button>
+    `,
+  });
 }

@@ -76,7 +76,7 @@ export class SternToPanel {
       ${this.source ?? nothing}
       <div class="qm-stern-ways">
         <button type="button" class="qm-link" @click=${callbacks.onTest}>${t("anchorTools.testCall")}</button>
-        <button type="button" class="qm-link" @click=${callbacks.onHelp}>${t("anchorConsole.help")}</button>
+        <button type="button" class="qm-link" @click=${callbacks.onHelp}>${t("anchorTools.howItWorks")}</button>
       </div>
       <div class="qm-place-actions">
         ${button(callbacks.onCancel, t("anchorTools.cancel"))}

@@ -29,6 +29,12 @@ export const anchorHelp = {
   "anchorHelp.boat-quiet": "Silent instruments",
   "anchorHelp.boat-quietText":
     "The boat’s GPS is switched off or out of reach. Switch it on again, or choose another position to watch by.",
+  "anchorHelp.stern-tight": "Stern to a quay",
+  "anchorHelp.stern-tightText":
+    "Tap two points on the quay: the chart shows how the boat will lie, and where her anchor must fall. Back in slowly, and a voice counts down to the drop.",
+  "anchorHelp.stern-tied": "Tied up",
+  "anchorHelp.stern-tiedText":
+    "Press Tied up once the lines hold. The watch then sounds when the boat leaves her berth: the anchor or a line has given way.",
   "anchorHelp.remote": "From ashore",
   "anchorHelp.remoteText": "The devices of a crew share one anchor. Leave one aboard, and take another one with you.",
 } as const;

@@ -76,6 +76,7 @@ export const anchorTools = {
   "anchorTools.sternGap": "Stern to quay",
   "anchorTools.chain": "Chain ahead",
   "anchorTools.redoLine": "Redo line",
+  "anchorTools.howItWorks": "How it works",
   "anchorTools.testCall": "Test the call",
   "anchorTools.tapTwo": "Tap two points on the quay",
   "anchorTools.tapSecond": "Tap a second point on the quay",

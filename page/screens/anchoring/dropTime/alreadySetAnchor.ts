@@ -272,7 +272,7 @@ export class AlreadySetAnchor extends ChartBarScreen<DropTimePicker> {
     bar.setCursor(this.cursor);
     this.render();
     const fix = fixAt(this.fixes, this.cursor);
-    if (fix) flow.keepInOpenChart(fix);
+    if (fix) flow.keepInOpenChart(fix, this.circle()?.centre);
   }
 
   // What it found ------------------------------------------------------------------------------------------------------

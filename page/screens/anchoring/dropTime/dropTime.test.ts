@@ -184,6 +184,11 @@ test("an anchor that is down already is found on the last minutes' track and wat
   bar.press.onUse();
   expect(bar.shown.copy?.slice(0, 2)).toEqual(["When were you fully backed down?", "Set"]);
   bar.press.onCursor(own.at(-10)?.t ?? 0);
+  // Back puts it aside; the menu goes on with it.
+  screen.leave();
+  expect([screen.isOpen, page.shown.folded]).toEqual([false, "Anchor’s already down"]);
+  page.flow.continueFolded();
+  expect([screen.isOpen, page.shown.folded, bar.shown.cursor]).toEqual([true, null, own.at(-10)?.t]);
   expect(bar.shown.info).toMatchObject({ canUse: true, rel: expect.stringMatching(/^(29|30).* back from the drop$/) });
   bar.press.onUse();
   const { anchor } = page.watch.state;
