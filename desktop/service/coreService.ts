@@ -156,6 +156,7 @@ export class CoreService {
       complain: (text) => console.error(text),
     });
     this.host.start();
+    if (left === undefined) this.input({ kind: "watch", op: "started" });
     this.input({ kind: "watch", op: "info", body: "Anchor watch on", fullTracking: true });
     this.networkChanged();
   }

@@ -75,7 +75,7 @@ test("what was said early waits for the core; a delta is told as the whole state
   await vi.advanceTimersByTimeAsync(10);
   expect(worker().heard).toEqual([{ type: "init" }]);
   worker().says({ type: "out", out: output({ state: { ...state(1), aboard: undefined, swing: "grid" } as never }) });
-  expect([worker().inputs, link.core.standing.state]).toEqual([["fix"], "running"]);
+  expect([worker().inputs, link.core.standing.state]).toEqual([["watch", "fix"], "running"]);
   worker().says({ type: "out", out: output({ state: state(2) }) });
   expect(link.core.watchState).toMatchObject({ stepCount: 2, swing: "grid" });
 });
@@ -86,7 +86,7 @@ test("an anchor dropped early still waits after many positions", async () => {
   for (let i = 0; i < 600; i += 1) link.core.input({ kind: "fix" });
   await vi.advanceTimersByTimeAsync(10);
   worker().says({ type: "out", out: output() });
-  expect(worker().inputs.slice(0, 2)).toEqual(["command", "fix"]);
+  expect(worker().inputs.slice(0, 3)).toEqual(["watch", "command", "fix"]);
   expect(worker().inputs).toHaveLength(500);
 });
 
@@ -165,7 +165,8 @@ test("a core that died is told its settings again", async () => {
   for (let life = 0; life < 2; life += 1) {
     await vi.advanceTimersByTimeAsync(5000);
     worker().says({ type: "out", out: output() });
-    expect(worker().inputs).toEqual(["command"]);
+    // Only the first of a page's cores is a new start, after which a stop that was silenced is told again.
+    expect(worker().inputs).toEqual(life === 0 ? ["watch", "command"] : ["command"]);
     worker().onerror?.({ message: "out of memory" } as ErrorEvent);
   }
 });

@@ -48,8 +48,8 @@ export class CoreWorkerLink {
   private failures = 0;
   private failedStarts = 0;
   private giveUpWatch = () => {};
-  /** For a core that does not run yet. */
-  private held: PageToCore[] = [];
+  /** For a core that does not run yet. The first of this page is told that the application was started. */
+  private held: PageToCore[] = [{ type: "input", input: { kind: "watch", op: "started" } }];
   private isRunning = false;
   /** The core's last word, while the guard speaks in its place. */
   private replaced: CoreOutput | undefined;

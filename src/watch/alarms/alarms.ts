@@ -12,7 +12,7 @@ import type { CoreCommand, CoreInput } from "../input.ts";
 import type { CoreLogRow, Persist } from "../request.ts";
 import { AlarmEvaluation, type Evaluation } from "./alarmEvaluation.ts";
 import { type AlarmState, anchorOn, anchorOnOwnGps, newAlarmState, sourceHeard } from "./alarmState.ts";
-import { alarmsSnapshot, restoreAlarms } from "./alarmsSnapshot.ts";
+import { alarmsSnapshot, restoreAlarms, startAnew } from "./alarmsSnapshot.ts";
 import { type ArmedSection, hostWords, nextWatch, raiseEnds, sameNamedSource, type WatchFacts } from "./armedWatch.ts";
 import { type AlarmSources, alarmSources, feedsAfter, restsOnCrew } from "./crewFeeds.ts";
 
@@ -82,7 +82,7 @@ export class Alarms {
     if (input.kind === "command" && input.cmd) this.command(c, input.cmd);
     else if (input.kind === "fix") this.ownFix(c, input);
     else if (input.kind === "gps") this.gpsSwitched(input);
-    else if (input.kind === "watch") this.hostWatch(input);
+    else if (input.kind === "watch") this.hostWatch(c, input);
     else if (input.kind === "weather") this.weatherWord(c, input);
     else if (input.kind === "host") state.storage.take(input, state.logs);
     else if (input.kind === "tide" && this.tide.take(input, (row) => state.logs.push(row))) this.depth.tideResolved(c);
@@ -93,8 +93,13 @@ export class Alarms {
     this.depth.restore(c, saved, restoreAlarms(this.state, saved, c));
   }
 
-  private hostWatch({ op, ...said }: CoreInput): void {
+  private hostWatch({ m }: StepClock, { op, ...said }: CoreInput): void {
     const { state } = this;
+    // The application itself, and not only its core, however soon after its end.
+    if (op === "started") {
+      startAnew(state, m);
+      state.dirty = true;
+    }
     const watch = op === "info" ? hostWords(state.watch, said) : state.watch;
     if (watch === state.watch) return;
     state.watch = watch;

@@ -85,7 +85,7 @@ export function restoreAlarms(state: AlarmState, stored: JsonRecord, c: StepCloc
 }
 
 /** What was heard, or silenced, before a new start is told again if it lasts. */
-function startAnew(state: AlarmState, m: number): void {
+export function startAnew(state: AlarmState, m: number): void {
   const { anchorLive, groundLive, stall, source } = state;
   for (const live of [anchorLive, groundLive]) live.rebase(m);
   stall.reset();

@@ -132,4 +132,12 @@ it("a stop that was silenced is told again when the alarm is switched on, and af
   restartAfter(MINUTE);
   clock.pass(3 * MINUTE);
   expect(told()).toEqual(stopped);
+  // A core that ended and came back at once keeps the Silence, unless somebody started the application.
+  for (const isStarted of [false, true]) {
+    device.command("anchor.silence");
+    device = device.restart();
+    if (isStarted) device.receive({ kind: "watch", op: "started" });
+    clock.pass(20 * MINUTE);
+    expect(told().slice(0, 1)).toEqual(isStarted ? stopped : []);
+  }
 });
