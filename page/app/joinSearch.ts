@@ -46,7 +46,7 @@ export function joinSearch(screen: ChartScreen): void {
       ...{ tasks, layout, here, fit },
       recent,
       isWide: () => layout.report().pos === "side",
-      drawPins: (items, isNumbered) => {
+      drawPins: (items, isNumbered, picked) => {
         chart.taggedNames.tell(items.filter(({ drawn }) => !drawn).map(({ title }) => title));
         pins.show(
           items.map(({ at, key, title, drawn }, i) => ({
@@ -54,6 +54,7 @@ export function joinSearch(screen: ChartScreen): void {
             number: isNumbered ? i + 1 : 0,
             isTagged: !drawn,
           })),
+          picked,
         );
       },
       fly: ({ lat, lon }, zoom) => {

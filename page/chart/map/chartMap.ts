@@ -28,6 +28,7 @@ import { type LayerGroup, LayerVisibility } from "./layerVisibility.ts";
 import { EMPTY, OverlaySources } from "./overlaySources.ts";
 import { TapOrder } from "./tapOrder.ts";
 import { TappedPin } from "./tappedPin.ts";
+import { showThingCursor } from "./thingCursor.ts";
 
 interface ChartMapOptions {
   /** Draws the depths. Without one the chart shows land alone. */
@@ -112,6 +113,7 @@ export class ChartMap implements ChartHost {
     this.press = new PressHandler(map);
     this.taps = new DoubleTapGuard(map);
     this.tapOrder = new TapOrder(this);
+    showThingCursor(map, (point) => this.tapOrder.hitsAt(point).length > 0);
     new TileRetry(map, () => this.ready);
     recoverGpuContext(map, {
       lost: () => this.textures.forget(),

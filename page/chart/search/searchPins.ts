@@ -1,10 +1,12 @@
-// The places that a search found, as numbered pins on the chart.
+// The places that a search found: numbered pins, the names that the chart does not show, and a ring around the one that
+// was picked.
 import type { LatLon } from "../../../src/geo.ts";
+import { MAP_FONT } from "../lettering/mapFonts.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
 import { pointFeature } from "../map/features.ts";
 import type { TapHit, TappableThings } from "../map/tapOrder.ts";
-import { drawnImage } from "../overlays/drawnImage.ts";
+import { drawImage, IMAGE_RATIO } from "../overlays/drawnImage.ts";
 import { project } from "../ownShip/glOverlayLayer.ts";
 
 export interface SearchPin extends LatLon {
@@ -17,18 +19,33 @@ export interface SearchPin extends LatLon {
 }
 
 const SOURCE = "search-src";
-const ICON = "search-pin";
+const RING = { layer: "search-ring", case: "search-ring-case", radiusPx: 18 } as const;
 export const SEARCH_PINS_LAYER = "search-pin";
-const PIN = { width: 30, height: 38 } as const;
-/** A finger's reach around the pin's head. */
+const NUMBERS = "search-pin-num";
+const TAGS = "search-tag";
+const BLOCK_IMAGE = "search-ring-block";
+const BLOCK_PX = 36;
+const PIN_RADIUS_PX = 11;
+/** A finger's reach around the pin's middle. */
 const REACH_PX = 20;
-const NUMBER_PX = 13;
+
+const PILL_IMAGE = "search-pill";
+const PILL = { width: 24, height: 16, cornerPx: 7.25, rimPx: 1.5 } as const;
+/** In the image's own pixels: what is drawn out to the length of a name, and where that stands. */
+const PILL_STRETCH = {
+  stretchX: [[16, 32]] as [number, number][],
+  stretchY: [[15, 17]] as [number, number][],
+  content: [3, 3, 45, 29] as [number, number, number, number],
+};
+
+const isRole = (role: string) => ["==", ["get", "role"], role] as ["==", ["get", string], string];
 
 export class SearchPins implements ChartGroup, TappableThings {
   readonly name = "search results";
   private readonly select: (key: string) => void;
   private host: ChartHost | null = null;
   private pins: readonly SearchPin[] = [];
+  private picked: LatLon | null = null;
 
   constructor(select: (key: string) => void) {
     this.select = select;
@@ -36,54 +53,80 @@ export class SearchPins implements ChartGroup, TappableThings {
 
   addLayers(host: ChartHost): void {
     this.host = host;
+    const { map } = host;
     host.addSource(SOURCE);
-    this.drawPin(host.look);
+    for (const [id, width] of [
+      [RING.case, 5],
+      [RING.layer, 3],
+    ] as const) {
+      host.addLayer({
+        ...{ id, type: "circle", source: SOURCE, filter: isRole("sel") },
+        paint: { "circle-radius": RING.radiusPx, "circle-opacity": 0, "circle-stroke-width": width },
+      });
+    }
     host.addLayer({
-      id: "search-name",
-      type: "symbol",
-      source: SOURCE,
-      filter: ["get", "isTagged"],
-      layout: {
-        "text-field": ["get", "title"],
-        "text-size": 13,
-        "text-anchor": "top",
-        "text-offset": [0, 0.3],
-        "symbol-sort-key": ["get", "number"],
+      ...{ id: SEARCH_PINS_LAYER, type: "circle", source: SOURCE, filter: isRole("pin") },
+      paint: {
+        "circle-radius": PIN_RADIUS_PX,
+        "circle-stroke-width": 2,
+        "circle-stroke-color": "#ffffff",
+        "circle-pitch-alignment": "map",
       },
-      paint: { "text-halo-width": 2 },
     });
     host.addLayer({
-      id: SEARCH_PINS_LAYER,
-      type: "symbol",
-      source: SOURCE,
+      ...{ id: NUMBERS, type: "symbol", source: SOURCE, filter: isRole("pin") },
       layout: {
-        "icon-image": ICON,
-        "icon-anchor": "bottom",
-        "icon-allow-overlap": true,
-        "icon-ignore-placement": true,
-        "text-field": ["case", [">", ["get", "number"], 0], ["to-string", ["get", "number"]], "•"],
-        "text-size": NUMBER_PX,
-        "text-offset": [0, (PIN.width / 2 - PIN.height) / NUMBER_PX],
+        "text-field": ["get", "n"],
+        "text-font": [MAP_FONT],
+        "text-size": 12,
         "text-allow-overlap": true,
         "text-ignore-placement": true,
-        // The first result lies on top.
-        "symbol-sort-key": ["-", 0, ["get", "number"]],
+      },
+    });
+    // Nothing is seen of it: it keeps other names off the pins.
+    const block = { width: BLOCK_PX, height: BLOCK_PX, data: new Uint8Array(4 * BLOCK_PX ** 2) };
+    if (!map.hasImage(BLOCK_IMAGE)) map.addImage(BLOCK_IMAGE, block);
+    host.addLayer({
+      ...{ id: BLOCK_IMAGE, type: "symbol", source: SOURCE, filter: ["any", isRole("pin"), isRole("sel")] },
+      layout: { "icon-image": BLOCK_IMAGE, "icon-allow-overlap": true },
+    });
+    this.drawPill();
+    host.addLayer({
+      ...{ id: TAGS, type: "symbol", source: SOURCE, filter: isRole("tag") },
+      layout: {
+        "text-field": ["get", "name"],
+        "text-font": [MAP_FONT],
+        "text-size": 12.5,
+        "text-max-width": 30,
+        "text-variable-anchor-offset": [
+          ...["right", [-2.7, 0], "left", [2.7, 0], "bottom", [0, -2.3], "top", [0, 2.3]],
+          ...["bottom-right", [-2, -2], "bottom-left", [2, -2], "top-right", [-2, 2], "top-left", [2, 2]],
+        ] as never,
+        "text-justify": "auto",
+        "text-padding": 1,
+        "icon-image": PILL_IMAGE,
+        "icon-text-fit": "both",
+        "icon-text-fit-padding": [3, 7, 3, 7],
       },
     });
     this.draw();
   }
 
-  recolour(look: ChartLook): void {
+  recolour({ vessel }: ChartLook): void {
     const { host } = this;
     if (!host) return;
-    const { core, casing } = look.vessel;
-    this.drawPin(look);
-    setPaint(host.map, "search-name", { "text-color": core, "text-halo-color": casing });
-    setPaint(host.map, SEARCH_PINS_LAYER, { "text-color": casing });
+    const { accent, ink } = accentNow();
+    this.drawPill();
+    setPaint(host.map, RING.case, { "circle-stroke-color": vessel.casing });
+    setPaint(host.map, RING.layer, { "circle-stroke-color": vessel.core });
+    setPaint(host.map, SEARCH_PINS_LAYER, { "circle-color": accent });
+    for (const layer of [NUMBERS, TAGS]) setPaint(host.map, layer, { "text-color": ink });
   }
 
-  show(pins: readonly SearchPin[]): void {
+  /** `picked`: what the card tells of. */
+  show(pins: readonly SearchPin[], picked: LatLon | null = null): void {
     this.pins = pins;
+    this.picked = picked;
     this.draw();
   }
 
@@ -95,29 +138,44 @@ export class SearchPins implements ChartGroup, TappableThings {
     const { host } = this;
     if (!host) return [];
     return this.pins.flatMap(({ key, title: label, lat, lon }) => {
-      const foot = project(host.map, lon, lat);
-      const head = { x: foot.x, y: foot.y - PIN.height + PIN.width / 2 };
-      const isHit = Math.hypot(head.x - x, head.y - y) <= REACH_PX;
+      const at = project(host.map, lon, lat);
+      const isHit = Math.hypot(at.x - x, at.y - y) <= REACH_PX;
       return isHit ? [{ key, label, lat, lon, select: () => this.select(key) }] : [];
     });
   }
 
   private draw(): void {
-    const features = this.pins.map(({ title, number, isTagged, ...at }) =>
-      pointFeature(at, { title, number, isTagged }),
-    );
+    const { pins, picked } = this;
+    const features = pins.flatMap((pin) => {
+      const { key, title: name, number, isTagged } = pin;
+      const dot = pointFeature(pin, { role: "pin", key, n: number === 0 ? "" : String(number) });
+      return isTagged ? [dot, pointFeature(pin, { role: "tag", key, name })] : [dot];
+    });
+    if (picked) features.push(pointFeature(picked, { role: "sel" }));
     this.host?.put(SOURCE, { type: "FeatureCollection", features });
   }
 
-  private drawPin({ vessel }: ChartLook): void {
-    if (!this.host) return;
-    drawnImage(this.host.map, ICON, PIN.width, PIN.height, (canvas) => {
-      const shape = new Path2D("M15 36C11 29 3 24 3 15a12 12 0 0124 0c0 9-8 14-12 21z");
-      canvas.lineWidth = 3;
-      canvas.strokeStyle = vessel.casing;
-      canvas.stroke(shape);
-      canvas.fillStyle = vessel.core;
-      canvas.fill(shape);
+  private drawPill(): void {
+    const { map } = this.host ?? {};
+    if (!map) return;
+    const { width, height, cornerPx, rimPx } = PILL;
+    const image = drawImage(width, height, (canvas) => {
+      canvas.beginPath();
+      canvas.roundRect(rimPx / 2, rimPx / 2, width - rimPx, height - rimPx, cornerPx);
+      canvas.fillStyle = accentNow().accent;
+      canvas.fill();
+      canvas.lineWidth = rimPx;
+      canvas.strokeStyle = "#ffffff";
+      canvas.stroke();
     });
+    if (map.hasImage(PILL_IMAGE)) map.updateImage(PILL_IMAGE, image);
+    else map.addImage(PILL_IMAGE, image, { pixelRatio: IMAGE_RATIO, ...PILL_STRETCH });
   }
+}
+
+/** The page's own, by day and by night. */
+function accentNow(): { readonly accent: string; readonly ink: string } {
+  const style = getComputedStyle(document.documentElement);
+  const colour = (name: string, otherwise: string) => style.getPropertyValue(name).trim() || otherwise;
+  return { accent: colour("--qm-fill", "#0b8578"), ink: colour("--qm-on-fill", "#ffffff") };
 }

@@ -1,5 +1,6 @@
 // The user's own marks on the chart, with their names.
 import type { Mark } from "../../../src/route/mark.ts";
+import { MAP_FONT } from "../lettering/mapFonts.ts";
 import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
 import { pointFeature } from "../map/features.ts";
@@ -9,6 +10,10 @@ import { markImage, markImageId, markLabelColours } from "./markImages.ts";
 
 const SOURCE = "user-mark-src";
 export const USER_MARKS_LAYER = "user-mark-icon";
+const SELECTION = {
+  day: { fill: "rgba(0, 0, 0, 0.12)", stroke: "rgba(0, 0, 0, 0.6)" },
+  night: { fill: "rgba(57, 208, 255, 0.18)", stroke: "rgba(189, 236, 255, 0.95)" },
+} as const;
 const MOST_RATIO = 3;
 /** A finger's reach around a mark's middle. */
 const REACH_PX = 22;
@@ -37,6 +42,7 @@ export class UserMarks implements ChartGroup, TappableThings {
       minzoom: 9,
       layout: {
         "text-field": ["get", "name"],
+        "text-font": [MAP_FONT],
         "text-size": ["interpolate", ["linear"], ["zoom"], 4, 10, 14, 12, 18, 13],
         "text-anchor": "top",
         // Clear of the ring.
@@ -50,7 +56,10 @@ export class UserMarks implements ChartGroup, TappableThings {
       type: "circle",
       source: SOURCE,
       filter: ["get", "selected"],
-      paint: { "circle-radius": 23, "circle-opacity": 0, "circle-stroke-width": 3 },
+      paint: {
+        "circle-radius": ["interpolate", ["linear"], ["zoom"], 4, 19, 14, 23, 18, 27],
+        "circle-stroke-width": 2,
+      },
     });
     host.addLayer({
       id: USER_MARKS_LAYER,
@@ -73,13 +82,14 @@ export class UserMarks implements ChartGroup, TappableThings {
     this.draw();
   }
 
-  recolour({ theme, vessel }: ChartLook): void {
+  recolour({ theme }: ChartLook): void {
     const map = this.host?.map;
     if (!map?.getLayer(USER_MARKS_LAYER)) return;
     map.setLayoutProperty(USER_MARKS_LAYER, "icon-image", ["concat", ["get", "icon"], theme]);
     const { ink, halo } = markLabelColours(theme);
     setPaint(map, "user-mark-name", { "text-color": ink, "text-halo-color": halo });
-    setPaint(map, "user-mark-ring", { "circle-stroke-color": vessel.core });
+    const { fill, stroke } = SELECTION[theme];
+    setPaint(map, "user-mark-ring", { "circle-color": fill, "circle-stroke-color": stroke });
   }
 
   /** `planInUse`: its marks are shown as part of it. */

@@ -28,8 +28,8 @@ export interface SearchHost {
   readonly here: () => SearchHere;
   /** The panel stands beside the chart, which stays in use. */
   readonly isWide: () => boolean;
-  /** Numbered in this order, unless one stands alone. */
-  readonly drawPins: (items: readonly PlacedItem[], isNumbered: boolean) => void;
+  /** Numbered in this order, unless the one that was picked stands alone. */
+  readonly drawPins: (items: readonly PlacedItem[], isNumbered: boolean, picked: LatLon | null) => void;
   readonly fit: (items: readonly PlacedItem[]) => void;
   readonly fly: (at: LatLon, zoom: number) => void;
   /** What a sailor can do with a place that she found. */
@@ -168,7 +168,7 @@ export class SearchPanel {
     this.card.hidden = isOpen || !picked;
     const shown = isOpen ? this.rows : picked ? [picked] : [];
     const placed = shown.filter(isPlaced);
-    host.drawPins(placed, isOpen);
+    host.drawPins(placed, isOpen, picked?.at ?? null);
     if (this.isMapMode && placed.length > 0) host.fit(placed);
   }
 
