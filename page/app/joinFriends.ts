@@ -15,7 +15,7 @@ const waitingLink = localStash("quillomarn:friend-link", LINK_MS);
 const account = (): string | null => accountStore.snapshot.user?.id ?? null;
 
 export function joinFriends(parts: PageParts): void {
-  const { boats, friends, follows, menu, notices, openPerson, social, tasks, watch } = parts;
+  const { boats, friends, follows, menu, notices, openPerson, positions, social, tasks, watch } = parts;
   const take = () => {
     friends.start(account());
     follows.start(account());
@@ -57,7 +57,7 @@ export function joinFriends(parts: PageParts): void {
     );
   }
   if (featureOn("follows")) {
-    const here = () => watch.core.watchState?.instruments?.position ?? null;
+    const here = () => watch.core.watchState?.instruments?.position ?? positions.own();
     menu.add(followingPage({ follows, openPerson, here }));
   }
   notices.targets.person = (id) => openPerson(id, "");

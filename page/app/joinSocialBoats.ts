@@ -98,10 +98,10 @@ function fetchPhotosAhead(view: Bbox, shared: readonly LiveBoat[], others: reado
 }
 
 /** Reads those in the chart's view, and the way of the chosen one. */
-function showPublicBoats({ chart, publicBoats, settings, watch: { core } }: ChartScreen): PublicBoatTrack {
+function showPublicBoats({ boat, chart, publicBoats, settings }: ChartScreen): PublicBoatTrack {
   const view = () => (chart.ready ? chart.viewBbox() : null);
   const near = (): Bbox | null => {
-    const at = core.watchState?.instruments?.position;
+    const at = boat.place;
     return at ? padBbox([at.lon, at.lat, at.lon, at.lat], settings.prefs.nearbyNm * M_PER_NM) : null;
   };
   const track = new PublicBoatTrack({ view });

@@ -147,8 +147,9 @@ type Feeds = Pick<
 >;
 
 /** What the list at the page's end shows. */
-function feedsOf({ boats, posts, publicBoats, settings, social, watch }: ChartScreen, changed: () => void): Feeds {
-  const here = () => watch.core.watchState?.instruments?.position ?? null;
+function feedsOf({ boat, boats, posts, publicBoats, settings, social }: ChartScreen, changed: () => void): Feeds {
+  // Also where a phone alone tells it.
+  const here = () => boat.place;
   const rangeNm = () => settings.prefs.nearbyNm;
   const nearby = new NearbyFeed({
     ...{ account, here, rangeNm, social, publicBoats, changed },
