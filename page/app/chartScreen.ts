@@ -51,6 +51,7 @@ import { joinInstruments } from "./joinInstruments.ts";
 import { tideOnChart } from "./joinTide.ts";
 import type { ChartScreen, GivenParts, PageParts } from "./pageParts.ts";
 import { personOpener } from "./personOpener.ts";
+import { plotOpenerOf } from "./plotOpener.ts";
 import { CHART_STEPS, PAGE_STEPS } from "./steps.ts";
 
 /** Null where the browser can't draw a chart: the rest of the page goes on. */
@@ -70,8 +71,10 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
   const calls = openCalls(watch.core, accountBoats.boats);
   const cameraWatch = new CameraWatch(given.watch.core);
   const openers: SocialOpeners = {};
+  const tracks = accountTracksOf(given.records, settings, watch.core);
   const own = {
-    tracks: accountTracksOf(given.records, settings, watch.core),
+    tracks,
+    openPlots: plotOpenerOf({ core: watch.core, records: given.records, tasks, tracks }),
     ...accountBoats,
     settings,
     positions,

@@ -96,6 +96,7 @@ export function joinBoat(screen: ChartScreen): void {
     windChanged: (wind) => {
       boat.trueWind = wind;
     },
+    openWind: () => screen.openPlots({ kind: "recent" }),
     board: boardOf(screen),
     resized: () => layout.queueFit("readouts"),
   });

@@ -110,6 +110,7 @@ export function joinBoatCard(screen: ChartScreen, chartBoats: ChartBoats): (boat
     openBoat: (boat, options) => open(boat, options),
     readProfile: (id) => void boatProfiles.read(id),
     openJourney: (boat, back) => journey.open(boat, back),
+    openHistory: ({ id, name }, back) => screen.openPlots({ kind: "boat", id, title: name }, { back, backFrom: name }),
     ownActions: (boat) => {
       const { vessels } = settings;
       const registered = boats.list.find(({ id }) => id === boat.id);

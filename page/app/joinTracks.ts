@@ -112,6 +112,10 @@ export function joinTracks(screen: ChartScreen): void {
     toaster.show(t("tracks.deleted", { name: trackTitle(track) }), { action, ms: UNDO_MS });
   };
   const page = new TrackPage({
+    plot: (track) => {
+      const title = trackTitle(track);
+      screen.openPlots({ kind: "track", track, title }, { back: () => open(track.id), backFrom: title });
+    },
     ...{ tracks: saved, links, reads, runner: records.work, boatName, deleted },
     retry: () => {
       const track = shown === null ? undefined : saved.track(shown);

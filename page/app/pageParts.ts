@@ -58,6 +58,7 @@ import type { AccountTracks } from "./accountTracks.ts";
 import type { ComputeLink } from "./joinComputeWorker.ts";
 import type { ChartTide } from "./joinTide.ts";
 import type { PageRecords } from "./pageRecords.ts";
+import type { PlotOpener } from "./plotOpener.ts";
 
 /** What every part of the page's screen stands on. */
 export interface ScreenParts {
@@ -122,6 +123,7 @@ export interface PageParts extends GivenParts {
   /** One serves the whole page. */
   readonly wakeLock: WakeLockKeeper;
   readonly dropAudio: DropAudio;
+  readonly openPlots: PlotOpener;
   /** What of the chart stays on this device. */
   readonly savedAreas: SavedAreas;
   /** What is said aloud as it changes. */

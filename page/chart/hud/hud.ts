@@ -41,6 +41,8 @@ interface HudParts {
   /** The depth alarms that this page sounds itself. */
   readonly pageSounds: () => boolean;
   readonly windChanged: (wind: TrueWind | null) => void;
+  /** The user asks how the wind was before. */
+  readonly openWind: () => void;
   /** What stands in the place of the readouts while this device is aboard no vessel. */
   readonly board: () => HTMLElement | null;
   /** An alarm began or ended, or the line of the judges is another one: the page may have to be arranged anew. */
@@ -236,10 +238,17 @@ export class Hud {
   private windCell(): unknown {
     const { wind } = this;
     if (!wind?.visible) return nothing;
-    return html`<div class="qm-hud-cell qm-hud-wind" title=${wind.why}>
+    const history = t("cards.wind.history");
+    return html`<button
+      type="button"
+      class="qm-hud-cell qm-hud-wind"
+      title=${wind.why || history}
+      aria-description=${history}
+      @click=${() => this.parts.openWind()}
+    >
       ${windRow(wind.trueRow)} ${windRow(wind.apparentRow)}
       <span class="qm-hud-src">${wind.why}</span>
-    </div>`;
+    </button>`;
   }
 
   private speedCell(now: number): unknown {

@@ -28,6 +28,8 @@ export interface TrackPageOptions {
   /** Draws the line again after it could not be read. */
   readonly retry: () => void;
   readonly deleted: (track: TrackRow) => void;
+  /** Shows what was recorded along it. */
+  readonly plot: (track: TrackRow) => void;
 }
 
 export class TrackPage {
@@ -112,6 +114,9 @@ export class TrackPage {
           @click=${() => this.exportTrack(track)}
         >
           ${t("tracks.export")}
+        </button>
+        <button type="button" class="qm-button" @click=${() => this.options.plot(track)}>
+          ${t("chart.tracks.plotHistory")}
         </button>
         ${
           tracks.mayGoOn(track)

@@ -42,6 +42,8 @@ export interface BoatCardHost {
   readonly markOf: (person: string) => "friend" | "following" | null;
   readonly readProfile: (boat: string) => void;
   readonly openJourney: (boat: NamedBoat, back: () => void) => void;
+  /** Plots what her instruments read. */
+  readonly openHistory: (boat: NamedBoat, back: () => void) => void;
   readonly ownActions: (boat: NamedBoat) => OwnBoatActions;
   /** Photos on which she is tagged, without those that her log shows. */
   readonly tagged: (boat: string) => readonly TaggedPhoto[];
@@ -189,7 +191,7 @@ export class BoatCard {
       ${this.head(facts)} ${lineList(facts.lines)}
       ${social ? this.introduction(social) : this.own(facts)}
       <p class="qm-status" role="status" data-error>${this.note}</p>
-      ${sample ? instruments(sample) : nothing}
+      ${sample ? instruments(sample, () => this.host.openHistory(facts, this.wayBack.back)) : nothing}
     `;
   }
 
@@ -317,12 +319,13 @@ const lineList = (lines: readonly CardLine[]): unknown =>
     ? nothing
     : html`<dl class="qm-boat-lines">${lines.map(([label, words]) => html`<dt>${label}</dt><dd>${words}</dd>`)}</dl>`;
 
-function instruments(sample: BoatSample): unknown {
+function instruments(sample: BoatSample, openHistory: () => void): unknown {
   const lines = boatInstrumentLines(sample);
   if (lines.length === 0) return nothing;
   const age = t("format.ago", { time: durationText(Math.max(0, Date.now() - sample.at) / 1000) });
   return html`<section>
     <h3>${t("boatPage.card.instruments")} <span class="qm-hint">${age}</span></h3>
     ${lineList(lines)}
+    <button type="button" class="qm-button" @click=${openHistory}>${t("boatPage.card.history")}</button>
   </section>`;
 }

@@ -1,0 +1,45 @@
+// Opens the plots of what the instruments said: of the last hours, along a track, or aboard a shared boat.
+import { backendClient } from "../backend/backendClient.ts";
+import type { CoreHandle } from "../core/coreHandle.ts";
+import type { TaskOptions, TaskPanel } from "../layout/tasks.ts";
+import { PlotHistory } from "../model/tracks/plotHistory.ts";
+import { PlotHistoryReads, type PlotTarget } from "../model/tracks/plotHistoryReads.ts";
+import { PlotHistoryCard } from "../screens/plotHistory/plotHistoryCard.ts";
+import type { AccountTracks } from "./accountTracks.ts";
+import type { PageRecords } from "./pageRecords.ts";
+
+export type PlotOpener = (target: PlotTarget, way?: Pick<TaskOptions, "back" | "backFrom">) => void;
+
+const TASK = "plot-history";
+
+interface PlottedParts {
+  readonly core: Pick<CoreHandle, "onWatchState">;
+  readonly records: PageRecords;
+  readonly tasks: TaskPanel;
+  readonly tracks: Pick<AccountTracks, "reads" | "settled">;
+}
+
+export function plotOpenerOf({ core, records, tasks, tracks }: PlottedParts): PlotOpener {
+  const { observations, store, work: runner } = records;
+  const settled = () => Promise.all([tracks.settled(), observations.observationsIdle()]);
+  const reads = new PlotHistoryReads({ store, reads: tracks.reads, client: backendClient, runner, settled });
+  const history = new PlotHistory({
+    ...{ read: (...asked) => reads.read(...asked), runner, now: () => Date.now() },
+    isHidden: () => document.visibilityState === "hidden",
+    setTimer: (run, ms) => setTimeout(run, ms),
+  });
+  // Readings that came while nobody saw the page are read when somebody does.
+  document.addEventListener("visibilitychange", () => history.heard());
+  core.onWatchState(() => history.heard());
+  let card: PlotHistoryCard | null = null;
+  tasks.onClose(TASK, () => {
+    card?.close();
+    history.close();
+  });
+  return (target, way = {}) => {
+    card ??= new PlotHistoryCard(history);
+    void history.show(target);
+    tasks.open(TASK, card.title, [card.root], { ...way, allowFullscreen: true });
+    card.open();
+  };
+}
