@@ -4,7 +4,7 @@ import { accountStore } from "../model/account/accountStore.ts";
 import { peopleAfloat } from "../model/social/peopleAfloat.ts";
 import type { PageParts } from "./pageParts.ts";
 
-export function joinPeopleNear({ boats, follows, friends, publicBoats, settings, watch }: PageParts): void {
+export function joinPeopleNear({ boats, follows, friends, positions, publicBoats, settings, watch }: PageParts): void {
   const [countsFollows, countsFriends] = [featureOn("follows"), featureOn("friends")];
   if (!countsFollows && !countsFriends) return;
   let wasAnyone = false;
@@ -23,7 +23,7 @@ export function joinPeopleNear({ boats, follows, friends, publicBoats, settings,
     // That the last one has gone is told once.
     if (people.length === 0 && !wasAnyone) return;
     wasAnyone = people.length > 0;
-    const position = watch.core.watchState?.instruments?.position;
+    const position = watch.core.watchState?.instruments?.position ?? positions.own();
     const at = position ? { lat: position.lat, lon: position.lon } : null;
     watch.core.command({ type: "follows.live", at, people });
   };
