@@ -8,6 +8,8 @@ import type { Invariant, Scenario, World } from "../world.ts";
 
 /** How long after the last fault the boat's position must be there again. */
 const BACK_MS = 45_000;
+/** A link that stalls may outlast a position whose time is uncertain, for a moment. */
+const GAP_MS = 1500;
 /** How far the shown position may be off: the boat moves on between two sentences, and a sentence rounds. */
 const OFF_M = 25;
 
@@ -50,12 +52,17 @@ function standStill(world: World, link: StutteringLink, source: string): void {
 
 /** After a restart, a silent source or a jump of the clock the boat's position is there again, and it is the true one. */
 function positionComesBack({ clock, boat, calmMs }: World): Invariant {
+  let seenM = 0;
   return {
     name: "the boat's position comes back",
     afterStep: ({ state }) => {
-      if (calmMs() < BACK_MS) return;
       const position = state.instruments?.position;
-      if (position === undefined) throw new Error(`none after ${calmMs()} ms of calm`);
+      if (position || calmMs() < BACK_MS) seenM = clock.m;
+      if (calmMs() < BACK_MS) return;
+      if (position === undefined) {
+        if (clock.m - seenM > GAP_MS) throw new Error(`none after ${calmMs()} ms of calm`);
+        return;
+      }
       const ageMs = clock.now() - position.time;
       if (!isFiniteNumber(ageMs) || Math.abs(ageMs) > 5_000) throw new Error(`it is ${ageMs} ms old`);
       const offM = distanceM(position, boat.at(clock.m));
