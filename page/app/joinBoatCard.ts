@@ -1,4 +1,4 @@
-// Joins the card of a boat with all that tells of her: the registry, her profile, her log, friends and flotillas.
+// Joins the card of a boat with all that tells of her: the registry, her profile, her log, friends and tags.
 import { html } from "lit-html";
 import { t } from "../../src/i18n/index.ts";
 import { isRecord } from "../../src/json.ts";
@@ -11,6 +11,7 @@ import { featureOn } from "../backend/buildSettings.ts";
 import { bringIntoSight } from "../chart/follow/bringIntoSight.ts";
 import { openDialog } from "../elements/dialogs.ts";
 import { personRow } from "../elements/photos/personRow.ts";
+import type { Follow } from "../elements/view.ts";
 import type { TaskOptions } from "../layout/tasks.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { blocksChanged } from "../model/account/blockedPeople.ts";
@@ -18,6 +19,7 @@ import { onOtherAccount } from "../model/account/otherAccount.ts";
 import { boatProfiles } from "../model/boats/boatProfiles.ts";
 import { logReads } from "../model/social/logReads.ts";
 import { photoTags } from "../model/social/photoTags.ts";
+import type { WayBack } from "../model/social/socialOpeners.ts";
 import { dateHere } from "../model/timeHere.ts";
 import { boatLogSection } from "../screens/log/boatLogSection.ts";
 import { ROW_PHOTOS } from "../screens/log/logRows.ts";
@@ -43,6 +45,7 @@ export interface ChartBoats {
   readonly others: () => readonly PublicBoat[];
   /** What shows of the way of one of the others. */
   readonly wayOf: (boat: string) => readonly TrackPoint[];
+  readonly followWay: Follow;
   readonly select: (boat: string | null) => void;
 }
 
@@ -82,10 +85,11 @@ export function joinBoatCard(screen: ChartScreen, chartBoats: ChartBoats): (boat
   };
   joinPersonLinks(screen, draw, markOf);
   const card = new BoatCard({
-    ...{ tasks, factsOf, markOf, message: (people) => message(screen, people) },
+    ...{ tasks, factsOf, markOf, message: (people, way) => message(screen, people, way) },
     follows: [
       (changed) => boats.subscribe(changed),
       (changed) => publicBoats.subscribe(changed),
+      chartBoats.followWay,
       (changed) => boatProfiles.onChange(changed),
       (changed) => logReads.onChange(changed),
       (changed) => photoTags.onChange(changed),
@@ -142,16 +146,18 @@ export function joinBoatCard(screen: ChartScreen, chartBoats: ChartBoats): (boat
   // What was known of her holds for nobody else.
   onOtherAccount(() => card.close());
   blocksChanged.add(() => shown && void boatProfiles.read(shown.id));
-  const open = (boat: NamedBoat, options: TaskOptions = {}) => void card.open(boat, options);
+  /** The one that this device is aboard stands on the chart as the boat herself: here she is seen as others see her. */
+  const open = (boat: NamedBoat & { readonly preview?: boolean }, options: TaskOptions = {}) =>
+    void card.open({ preview: boat.id === boats.vesselId, ...boat }, options);
   openers.boat = (id, way, shown) => open({ id, name: "", ...shown }, way);
   return (id) => open({ id, name: "" });
 }
 
 /** To the one who is there, or to one of several. */
-function message({ threads }: ChartScreen, people: readonly BoatPerson[]): void {
+function message({ threads }: ChartScreen, people: readonly BoatPerson[], way: WayBack): void {
   const own = account();
   if (own === null) return;
-  const write = (person: BoatPerson) => threads.open(directThread(own, person.id));
+  const write = (person: BoatPerson) => threads.open(directThread(own, person.id), way);
   const [only] = people;
   if (only && people.length === 1) {
     write(only);

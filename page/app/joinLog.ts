@@ -72,6 +72,8 @@ export function joinLog(screen: ChartScreen): void {
 /** Who was tagged answers in News, or under the photo itself. */
 function joinPhotoTags({ notices, openers }: ChartScreen): void {
   notices.answers.set("photo_tag", async ({ ref }, yes) => (ref === null ? { ok: false } : photoTags.answer(ref, yes)));
+  // The question in News is answered too.
+  photoTags.answered.add(() => void notices.reader.refresh());
   notices.targets.photo = ({ photo, entry }) => {
     const openEntry = (id: string) => openers.entry?.(id);
     openTaggedPhotos([{ photo, entry: entry ?? "" }], 0, { title: t("posts.photos.photo"), openEntry });

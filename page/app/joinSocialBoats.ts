@@ -32,6 +32,7 @@ export function joinSocialBoats(screen: ChartScreen): void {
     shared,
     others,
     wayOf: (id) => publicTrack.points(id),
+    followWay: (changed) => publicTrack.subscribe(changed),
     // Her way shows while the card is about her.
     select: (id) => {
       publicBoats.choose(id);

@@ -2,6 +2,7 @@
 import { html, nothing } from "lit-html";
 import { durationText } from "../../src/i18n/dateWords.ts";
 import { t } from "../../src/i18n/index.ts";
+import { face } from "../elements/photos/face.ts";
 import type { Outcome } from "../model/outcome.ts";
 import { type NewsPicture, type NewsTargets, newsRow, openNews } from "./newsRows.ts";
 import type { NoticeItem, NoticeKind } from "./notice.ts";
@@ -105,8 +106,7 @@ function ageText(at: number): string {
   return seconds < 60 ? t("format.justNow") : t("format.ago", { time: durationText(seconds) });
 }
 
-/** Photos come with the store that fetches them; until then a person is shown by the first letter. */
-function pictureNode(picture: NewsPicture): unknown {
-  const letter = picture.is === "person" ? (Array.from(picture.name)[0] ?? "") : "";
-  return html`<span class="qm-news-picture" data-is=${picture.is} aria-hidden="true">${letter}</span>`;
-}
+const pictureNode = (picture: NewsPicture): unknown =>
+  picture.is === "place"
+    ? html`<span class="qm-news-picture" aria-hidden="true"></span>`
+    : face(picture.photo, picture.is === "person" ? picture.name : "", { large: true });

@@ -1,49 +1,25 @@
 // An entry of the log on its way from one sailor to another: written without a signal, read on the boat's page.
-import { type Browser, type BrowserContext, chromium as playwright } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { chromium } from "../../scripts/chromium.ts";
-import { LocalApplication } from "../../scripts/localApplication.ts";
+import { expect, test } from "vitest";
 import { drawnPhoto } from "../../standin/backend/samples/drawnPhoto.ts";
-import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
+import { servedSailors } from "./sailors.ts";
 
 const BOAT = "Solveig";
 const TITLE = "She held all night";
 
-let application: LocalApplication;
-let browser: Browser;
-
-beforeAll(async () => {
-  application = await LocalApplication.start({ folder: madeFolder() });
-  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
-}, 4 * SLOW_MS);
-
-afterAll(async () => {
-  await browser?.close();
-  await application?.close();
-});
-
-async function opened(email: string): Promise<BrowserContext> {
-  const context = await browser.newContext({ viewport: { width: 844, height: 390 } });
-  context.setDefaultTimeout(2 * SLOW_MS);
-  const mail = application.backend.accounts.writeMail("sign-in", email, application.address);
-  await (await context.newPage()).goto(`${application.address}#sign-in=${mail?.token}`);
-  return context;
-}
+const sailors = servedSailors();
 
 test(
   "an entry with a photo waits for a signal, and then stands on the page of the boat that another sailor taps",
   async () => {
-    application.backend.perform(({ db }) =>
+    sailors.application.backend.perform(({ db }) =>
       db.run(
         `INSERT INTO seats SELECT vessel, '5a5a5a5a5aff', profiles.id, FALSE FROM boats, profiles
         WHERE boats.name = :boat AND display_name = 'Sam Sample'`,
         { boat: BOAT },
       ),
     );
-    const ann = await opened(application.account.email);
-    const [page] = ann.pages();
-    if (!page) throw new Error("no page");
+    const { page, context: ann } = await sailors.open("account");
     const press = (name: string | RegExp) => page.getByRole("button", { name }).first().click();
     await press("Menu");
     await press(/^Account/);
@@ -68,9 +44,7 @@ test(
     await page.getByRole("button", { name: "Edit", exact: true }).waitFor();
     await ann.close();
 
-    const ben = await opened(application.second.email);
-    const [other] = ben.pages();
-    if (!other) throw new Error("no page");
+    const { page: other, context: ben } = await sailors.open("second");
     const caption = other.locator(".qm-social-label", { hasText: BOAT });
     const profile = other.getByRole("button", { name: "Open profile" });
     // The map takes taps once its style has loaded.

@@ -27,6 +27,8 @@ const keyOf = (target: TagTarget): string => JSON.stringify(argsOf(target));
 export class PhotoTags {
   private readonly call: CallBackend;
   private readonly listeners = new Listeners<void>();
+  /** Hear that the user has answered a tag. */
+  readonly answered = new Listeners<void>();
   private tags = new Map<string, readonly PhotoTag[]>();
   private asked = new Set<string>();
   private photos = new Map<string, readonly TaggedPhoto[]>();
@@ -66,7 +68,9 @@ export class PhotoTags {
   }
 
   async answer(tag: string, show: boolean): Promise<Outcome> {
-    return this.change("photo_tag_answer", { p_id: tag, p_show: show });
+    const outcome = await this.change("photo_tag_answer", { p_id: tag, p_show: show });
+    if (outcome.ok) this.answered.tell();
+    return outcome;
   }
 
   async remove(tag: string): Promise<Outcome> {

@@ -97,6 +97,8 @@ export class LogEntryCard {
     const { id } = this;
     if (id === null) return;
     const hadSpot = logReads.entry(id)?.at != null || this.sent !== null;
+    this.state = "reading";
+    this.view.draw();
     try {
       const entry = await logReads.readEntry(id);
       if (id !== this.id) return;
@@ -143,12 +145,14 @@ export class LogEntryCard {
   private unsent(entry: UnsentLogEntry): unknown {
     const { args, photoIds } = entry;
     const isWaiting = unsentOf(entry.id) !== null;
+    // It has gone, and the backend's own answer is awaited.
+    const arrived = () => (this.state === "failed" ? this.failedLine() : postingLine());
     const words = { title: args.p_title, body: args.p_body };
     const drop = async () => {
       if ((await askDrop(entry)) && this.id === entry.id) this.close();
     };
     return html`
-      <div data-least>${ownRow()}${isWaiting ? sendingLine(entry, () => void drop()) : postingLine()}</div>
+      <div data-least>${ownRow()}${isWaiting ? sendingLine(entry, () => void drop()) : arrived()}</div>
       ${wordsOfEntry(words)} ${photoStrip(photoIds, (start) => viewPhotos(words, photoIds, start))}
     `;
   }

@@ -38,7 +38,7 @@ export interface BoatCardHost {
   readonly shown: (boat: AwayBoat | null) => void;
   readonly openPerson: (person: BoatPerson) => void;
   readonly openBoat: (boat: NamedBoat, way: WayBack) => void;
-  readonly message: (people: readonly BoatPerson[]) => void;
+  readonly message: (people: readonly BoatPerson[], way: WayBack) => void;
   readonly markOf: (person: string) => "friend" | "following" | null;
   readonly readProfile: (boat: string) => void;
   readonly openJourney: (boat: NamedBoat, back: () => void) => void;
@@ -113,7 +113,7 @@ export class BoatCard {
     this.title = facts.name;
     view.open();
     view.drawNow();
-    const page: TaskOptions = { tall: true, back: () => this.show(false) };
+    const page: TaskOptions = { back: () => this.show(false) };
     host.tasks.open(TASK, facts.name, [view.root], isPage ? page : options);
   }
 
@@ -217,7 +217,7 @@ export class BoatCard {
                 type="button"
                 class="qm-button primary"
                 ?disabled=${preview}
-                @click=${() => this.host.message(message)}
+                @click=${() => this.host.message(message, this.wayBack)}
               >
                 ${icon("message")} ${words}
               </button>
