@@ -16,6 +16,10 @@ export function threadFacts({
     if (to?.kind === "post") return posts.titleOf(to.id);
     return flotillas.list.find(({ id }) => flotillaThread(id) === thread)?.name ?? null;
   };
+  const commentsOf = (thread: string): number => {
+    const to = chatThread(thread);
+    return to?.kind === "post" ? (posts.find(to.id)?.comments ?? 0) : 0;
+  };
   const account = accountStore.snapshot.user?.id ?? null;
-  return { account, crew: watch.core.watchState?.crew, cards: profileCards, nameOf };
+  return { account, crew: watch.core.watchState?.crew, cards: profileCards, nameOf, commentsOf };
 }

@@ -198,7 +198,11 @@ export class ChatView {
       words = [t("messages.start", { name }), ...(left > 0 ? [t("messages.canSend", { n: left, name })] : [])].join(
         " ",
       );
-    } else if (messages.length === 0) words = isPost ? t("messages.noComments") : t("messages.threadEmpty");
+    } else if (messages.length === 0) {
+      const isExpected = this.parts.facts().commentsOf(this.thread) > 0;
+      const none = isExpected ? t("posts.commentsReading") : t("messages.noComments");
+      words = isPost ? none : t("messages.threadEmpty");
+    }
     return words === "" ? nothing : html`<p class="qm-chat-start">${words}</p>`;
   }
 

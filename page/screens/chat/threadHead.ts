@@ -26,6 +26,8 @@ export interface ThreadFacts {
   readonly cards: Pick<ProfileCards, "card">;
   /** The names of flotillas and posts, by thread. */
   readonly nameOf: (thread: string) => string | null;
+  /** How many comments a post has, as far as was heard. */
+  readonly commentsOf: (thread: string) => number;
 }
 
 export const threadOfCrew = (crew: CrewView | undefined): string | null =>

@@ -1,7 +1,7 @@
 // A post for the chart, as one kind of what can be written.
 import { html, nothing } from "lit-html";
 import { live } from "lit-html/directives/live.js";
-import type { LatLon } from "../../../src/geo.ts";
+import { distanceM, type LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { breaksTextRule } from "../../../src/places/textRule.ts";
 import { positionTexts } from "../../../src/positionText.ts";
@@ -30,6 +30,8 @@ export interface PostKindHost extends PostSending {
 const KINDS = Object.keys(POST_KIND_WORDS) as PostKind[];
 /** From here on the words are counted. */
 const COUNTED_FROM = 3600;
+/** She swings while the form is open. */
+const AT_BOAT_M = 30;
 
 export class PostComposerKind implements ComposerKind {
   readonly what = "post";
@@ -81,7 +83,8 @@ export class PostComposerKind implements ComposerKind {
   }
 
   pinStart(): LatLon {
-    return this.host.boat() ?? this.host.centre();
+    const { lat, lon } = this.host.boat() ?? this.host.centre();
+    return { lat, lon };
   }
 
   async send(draft: ComposerDraft): Promise<() => void> {
@@ -257,7 +260,7 @@ class PostForm {
     const { at } = this.draft;
     const boat = this.host.boat();
     if (!at) return nothing;
-    if (boat && at.lat === boat.lat && at.lon === boat.lon) return t("posts.pinAtBoat", { boat: boat.name });
+    if (boat && distanceM(at, boat) < AT_BOAT_M) return t("posts.pinAtBoat", { boat: boat.name });
     return html`<b>${positionTexts(at).join(" ")}</b>`;
   }
 }
