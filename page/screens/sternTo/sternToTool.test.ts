@@ -123,6 +123,16 @@ test("a boat that backs up to a quay hears the drop where her anchor must fall, 
   expect([anchor !== null, radius, tied && distanceM(tied.anchor, drop.bow)]).toEqual([true, 10, expect.closeTo(0, 0)]);
 });
 
+test("a boat that is nearer than the drop already is told to go ahead", async () => {
+  boat.backTo(SPOT, 90, 45, SPEED);
+  await pass(1);
+  tool.start();
+  for (const at of QUAY) tool.tap(at);
+  panel.press.onChainM(40);
+  await pass(10);
+  expect([said, panel.shown?.call?.value]).toEqual([[], "Past the drop"]);
+});
+
 test("what is missing for the call is told, and nothing is called", async () => {
   boat.sail(90, SPEED);
   chartedM = null;

@@ -38,6 +38,8 @@ const LEAST_TOWARD = 0.1;
 /** Faster than this the words and the chain come too late, metres a second. */
 const MOST_TOWARD = 1.5;
 const DROP_SHOWN_MS = 5000;
+/** So far beyond the point of the drop nothing is called any more, metres. */
+const PAST_M = 1;
 const FIRST_CHAIN_M = 30;
 const FIRST_STERN_M = 2;
 /** Below this a new proposal is not worth a new picture. */
@@ -357,7 +359,9 @@ export class SternToTool extends ChartBarScreen<SternToPanel> {
     if (isAcross) return calm(t("anchorTools.acrossLine"), t("anchorTools.noCallThisSide"));
     if (approach.bowFirst) return calm(t("anchorTools.bowFirst"), t("anchorTools.calledOnlyBacking"));
     if (countdown.state === "counting") return { ...calm(this.called.words), isNow: true };
-    const dist = fmtLen0(Math.max(0, approach.bowM - ghost.anchorFromLineM));
+    const leftM = approach.bowM - ghost.anchorFromLineM;
+    if (leftM < -PAST_M) return calm(t("anchorTools.pastDrop"), t("anchorTools.goAhead"));
+    const dist = fmtLen0(Math.max(0, leftM));
     const isKnown = toDropS !== null && Number.isFinite(toDropS) && toDropS > 0;
     const detail = isKnown ? t("anchorTools.aboutSeconds", { sec: Math.round(toDropS) }) : "";
     return calm(t("anchorTools.dropIn", { dist }), detail);

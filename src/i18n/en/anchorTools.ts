@@ -93,6 +93,8 @@ export const anchorTools = {
   "anchorTools.dropped": "Dropped",
   "anchorTools.payOutThenTie": "Pay out chain, back in and tie up",
   "anchorTools.dropIn": "Drop in {dist}",
+  "anchorTools.pastDrop": "Past the drop",
+  "anchorTools.goAhead": "Go ahead and back in again, or plan less chain",
   "anchorTools.aboutSeconds": "about {sec} s",
   "anchorTools.usingOwnGps": "The alarm goes by this device’s GPS: leave it aboard",
   "anchorTools.backUnder": "Back in slowly, under {speed}",
