@@ -1,0 +1,67 @@
+// A tap on the chart, in a real browser: the card of a spot, and things that lie on each other.
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { BuiltPage, SLOW_MS } from "./builtPage.ts";
+import type {} from "./spotPage/main.ts";
+
+const built = new BuiltPage();
+let page: Page;
+
+beforeAll(async () => {
+  await built.start("spotPage");
+  page = await (await built.visitor({ viewport: { width: 800, height: 600 } })).newPage();
+  await page.goto(built.served.address);
+  await page.waitForFunction(() => window.spotStage);
+});
+afterAll(() => built.stop());
+
+const ran = () => page.evaluate(() => Reflect.get(window, "ran"));
+
+/** On a busy machine the finger seems to stay down, and that is no tap: then once more. */
+async function tapUntil(selector: string, x: number, y: number): Promise<void> {
+  const shown = async () => {
+    await page.mouse.click(x, y);
+    await page
+      .locator(selector)
+      .first()
+      .waitFor({ timeout: SLOW_MS / 12 })
+      .catch(() => {});
+    return page.locator(selector).count();
+  };
+  await expect.poll(shown, { timeout: SLOW_MS }).toBeGreaterThan(0);
+}
+
+test("the card tells the depth and the bottom; what people named a wreck is a text, and never runs", async () => {
+  await tapUntil(".qm-readout .qm-figure", 400, 300);
+  const card = page.locator(".qm-readout");
+  await card.filter({ hasText: "Charted bottom: sand" }).waitFor();
+  expect(await card.innerText()).toMatch(/Depth\s*5\.2\s*m/);
+  await card.locator("summary").click();
+  await card.locator(".qm-feat-name", { hasText: "<img" }).waitFor();
+  expect([await card.locator("img").count(), await ran()]).toEqual([0, undefined]);
+
+  // Open water that nobody surveyed carries a mark in place of a depth.
+  await page.evaluate(() => {
+    window.spotStage.water.cm = 2 ** 28 + 400;
+  });
+  await tapUntil(".qm-readout-verdict", 420, 300);
+  expect(await card.innerText()).toContain("No depth data");
+  expect(await card.locator(".qm-figure").count()).toBe(0);
+  await card.getByRole("button", { name: "Close" }).click();
+});
+
+test("things on each other spread into buttons: one is chosen, or none, and the markings come back", async () => {
+  const items = page.locator(".qm-spider-item");
+  const isHidden = () => page.evaluate(() => document.querySelector(".qm-spread-open") !== null);
+  await tapUntil(".qm-spider[data-state=open] .qm-spider-item", 400, 150);
+  expect([await items.count(), await isHidden()]).toEqual([2, true]);
+  const [left, right] = [await items.nth(0).boundingBox(), await items.nth(1).boundingBox()];
+  expect(Math.abs((left?.x ?? 0) - (right?.x ?? 0))).toBeGreaterThan(40);
+  await page.keyboard.press("Escape");
+  await expect.poll(async () => [await items.count(), await isHidden()], { timeout: SLOW_MS }).toEqual([0, false]);
+
+  await tapUntil(".qm-spider[data-state=open] .qm-spider-item", 400, 150);
+  await items.filter({ hasText: "Rock" }).click();
+  expect(await page.evaluate(() => window.spotStage.chosen)).toEqual([expect.stringContaining("<img")]);
+  expect([await items.count(), await isHidden(), await ran()]).toEqual([0, false, undefined]);
+});
