@@ -20,7 +20,7 @@ const FIT_MS = 400;
 
 /** `isTaken`: the chart is needed for something else than a spot. */
 export function joinSpot(screen: ChartScreen, isTaken: () => boolean): void {
-  const { boat, chart, compute, follow, layout, markTiles, settings, shownTime, watch } = screen;
+  const { boat, boatSource, chart, compute, follow, layout, markTiles, settings, shownTime, vessel, watch } = screen;
   const params = () => settings.params;
   const isSeeking = () => settings.prefs.layers.heat !== false && watch.core.watchState?.armed?.anchor !== true;
   const camera = new AnchoringMapCamera(chart, (insets) => follow.pad(insets));
@@ -49,6 +49,7 @@ export function joinSpot(screen: ChartScreen, isTaken: () => boolean): void {
     probes: compute.probes,
     previewAt: () => shownTime.preview?.at ?? null,
     isAsCharted: () => settings.prefs.asCharted,
+    boatFrom: ({ lon, lat }) => (vessel.isAt(chart.map.project([lon, lat])) ? boatSource.label : null),
     actions: (at) => screen.spotActions.flatMap((actionsAt) => actionsAt(at)),
     markingsAt: (at) => markingsAt(markTiles, chart.map, at, keelDraftM(params())),
     bottomAt: (at) => bottomAt(markTiles, at),

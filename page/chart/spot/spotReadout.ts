@@ -38,6 +38,8 @@ export interface SpotReadoutParts {
   readonly isNight: () => boolean;
   /** The official chart alone is shown. */
   readonly isAsCharted: () => boolean;
+  /** Who tells where the boat is, if the spot is hers. */
+  readonly boatFrom: (at: LatLon) => string | null;
   /** What can be done at the spot. */
   readonly actions: (at: LatLon) => readonly ChartMenuEntry[];
 }
@@ -102,6 +104,12 @@ export class SpotReadout {
     const { alerts, lines } = featureLines(spot.features);
     const bottom = spot.bottom && seabedWords(spot.bottom);
     const close = t("readout.close");
+    const source = this.parts.boatFrom(spot.at);
+    const facts = [
+      ...(source === null ? [] : [t("readout.boatFrom", { source })]),
+      ...notes,
+      ...(bottom ? [bottom] : []),
+    ];
     return html`
       <div class="qm-readout-head">
         <div role="status">
@@ -116,7 +124,7 @@ export class SpotReadout {
         </button>
       </div>
       <div class="qm-readout-acts">${this.parts.actions(spot.at).map((action) => this.button(action))}</div>
-      ${[...notes, ...(bottom ? [bottom] : [])].map((text) => html`<p class="qm-readout-chart">${text}</p>`)}
+      ${facts.map((text) => html`<p class="qm-readout-chart">${text}</p>`)}
       ${this.rest(spot, words)} ${spot.verdict === null ? nothing : disclaimer()}
     `;
   }

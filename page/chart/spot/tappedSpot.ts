@@ -30,6 +30,8 @@ export interface TappedSpotParts {
   readonly bottomAt: (spot: LatLon) => Promise<SeabedNature | null>;
   /** Where the wind would blow her, degrees true; null: not known. */
   readonly downwindDeg: () => number | null;
+  /** Who tells where the boat is, if she is there. */
+  readonly boatFrom: (at: LatLon) => string | null;
   /** What can be done there. */
   readonly actions: (at: LatLon) => readonly ChartMenuEntry[];
   /** The boat's whole circle comes into sight. */
@@ -53,9 +55,9 @@ export class TappedSpot implements FrameStep {
 
   constructor(parts: TappedSpotParts) {
     this.parts = parts;
-    const { chart, params, isAsCharted, actions } = parts;
+    const { chart, params, isAsCharted, actions, boatFrom } = parts;
     this.readout = new SpotReadout({
-      ...{ params, isAsCharted, actions },
+      ...{ params, isAsCharted, actions, boatFrom },
       closed: () => this.leave(),
       isNight: () => chart.look.theme === "night",
     });

@@ -43,6 +43,7 @@ const spot: TappedSpot = new TappedSpot({
   markingsAt: async () => [featureCard({ cls: "wreck", name: NAME, inf: NAME, desc: NAME }, new Map([["x", NAME]]))],
   bottomAt: async () => ({ natures: [4], qualifier: null, distanceM: 0 }),
   downwindDeg: () => null,
+  boatFrom: () => null,
   actions: () => [],
   fitSwing: () => {},
 });
