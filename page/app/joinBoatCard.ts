@@ -21,8 +21,8 @@ import { logReads } from "../model/social/logReads.ts";
 import { photoTags } from "../model/social/photoTags.ts";
 import type { WayBack } from "../model/social/socialOpeners.ts";
 import { dateHere } from "../model/timeHere.ts";
-import { boatLogSection } from "../screens/log/boatLogSection.ts";
 import { ROW_PHOTOS } from "../screens/log/logRows.ts";
+import { logSection } from "../screens/log/logSection.ts";
 import { openTaggedPhotos } from "../screens/photoTags/taggedPhotos.ts";
 import { BoatCard } from "../screens/social/boatCard/boatCard.ts";
 import {
@@ -140,7 +140,10 @@ export function joinBoatCard(screen: ChartScreen, chartBoats: ChartBoats): (boat
       openTaggedPhotos(photos, start, { title: name, openEntry: (entry) => openers.entry?.(entry, way) }),
     log: ({ id }, way) =>
       featureOn("logEntries")
-        ? boatLogSection(logReads.log({ vessel: id }) ?? [], (entry) => openers.entry?.(entry.id, way))
+        ? logSection({
+            ...{ entries: logReads.log({ vessel: id }) ?? [], of: "boat" },
+            open: (entry) => openers.entry?.(entry.id, way),
+          })
         : null,
   });
   // What was known of her holds for nobody else.

@@ -23,7 +23,7 @@ export const personOpener =
     openPersonCard({
       ...{ id, name },
       openBoat: (boat, boatName) => openers.boat?.(boat, undefined, { name: boatName }),
-      openEntry: featureOn("photoTags") ? (entry) => openers.entry?.(entry) : null,
+      openEntry: (entry) => openers.entry?.(entry),
       contacts: () => aboard()[0]?.contacts.methods ?? [],
       isAboard: () => aboard().length > 0,
       sharedBoat: () => sharedBoat(watch.core.watchState?.crew, id),

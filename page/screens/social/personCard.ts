@@ -3,14 +3,17 @@ import { html, nothing } from "lit-html";
 import { type ContactAction, contactLinks } from "../../../src/account/contactLinks.ts";
 import type { ContactMethod } from "../../../src/contacts.ts";
 import { t } from "../../../src/i18n/index.ts";
+import { featureOn } from "../../backend/buildSettings.ts";
 import { type Dialog, openDialog } from "../../elements/dialogs.ts";
 import { face } from "../../elements/photos/face.ts";
 import { photoStrip } from "../../elements/photos/photoTile.ts";
 import { openPhotoViewer } from "../../elements/photos/photoViewer.ts";
 import { accountStore } from "../../model/account/accountStore.ts";
 import { profileCards } from "../../model/account/profileCards.ts";
+import { logReads } from "../../model/social/logReads.ts";
 import { photoTags } from "../../model/social/photoTags.ts";
 import { RelationControls, type RelationServices } from "../friends/relationControls.ts";
+import { logSection } from "../log/logSection.ts";
 import { photosOfSection } from "../photoTags/taggedPhotos.ts";
 import { blockPersonDialog, reportContent } from "./reportContent.ts";
 import "./social.css";
@@ -29,11 +32,14 @@ export interface ShownPerson {
   readonly isAboard: () => boolean;
   readonly call: () => void;
   readonly openBoat: (id: string, name: string) => void;
-  /** Opens the log entry of a photo; null where nobody is tagged. */
-  readonly openEntry: ((id: string) => void) | null;
+  /** Opens an entry of a log. */
+  readonly openEntry: (id: string) => void;
   /** The name of the boat that both are aboard: there they go on seeing each other. */
   readonly sharedBoat: () => string | null;
 }
+
+/** Shown of the log at once, and with each "More". */
+const ENTRIES = 3;
 
 export function openPersonCard({
   id,
@@ -49,6 +55,8 @@ export function openPersonCard({
 }: ShownPerson): void {
   const name = () => profileCards.card(id)?.name?.trim() || given || t("social.news.aSailor");
   const isOwn = accountStore.snapshot.user?.id === id;
+  const person = { person: id };
+  let entriesShown = ENTRIES;
   let state: "reading" | "ready" | "failed" = "reading";
   const read = async () => {
     state = "reading";
@@ -96,9 +104,16 @@ export function openPersonCard({
           ${t("posts.person.aboard", { boat: aboard.name })}
         </button>`
       : nothing;
-    const tagged = openEntry
-      ? photosOfSection(photoTags.photosOf({ person: id }), name(), (entry) => leaveTo(() => openEntry(entry)))
-      : nothing;
+    const openThere = (entry: string) => leaveTo(() => openEntry(entry));
+    const tagged = photosOfSection(photoTags.photosOf(person), name(), openThere);
+    const more = () => {
+      entriesShown += ENTRIES;
+      dialog.view.draw();
+    };
+    const log = logSection({
+      ...{ entries: logReads.log(person) ?? [], of: "person", shown: entriesShown, more },
+      open: (entry) => openThere(entry.id),
+    });
     const view = (start: number) =>
       openPhotoViewer({
         title: t("posts.person.photos", { name: name() }),
@@ -108,8 +123,7 @@ export function openPersonCard({
       });
     return html`
       <div class="qm-row">${face(photos[0] ?? null, name(), { large: true })}<span class="qm-person">${sub}</span></div>
-      ${card?.about ? html`<p class="qm-words">${card.about}</p>` : nothing} ${photoStrip(photos, view)} ${tagged}
-      ${line()}
+      ${card?.about ? html`<p class="qm-words">${card.about}</p>` : nothing} ${photoStrip(photos, view)} ${line()}
       ${controls?.template() ?? nothing}
       <div class="qm-contact-links">
         ${message ? html`<button type="button" class="qm-button" @click=${write}>${t("posts.person.message")}</button>` : nothing}
@@ -120,6 +134,7 @@ export function openPersonCard({
         }
         ${contacts().flatMap(contactLinks).map(contactButton)}
       </div>
+      ${tagged} ${log}
       <div class="qm-actions">
         ${
           isOwn
@@ -133,7 +148,7 @@ export function openPersonCard({
       </div>
     `;
   };
-  const releases = [profileCards, photoTags].map((source) => source.onChange(() => dialog.view.draw()));
+  const releases = [profileCards, photoTags, logReads].map((source) => source.onChange(() => dialog.view.draw()));
   const closed = () => {
     for (const release of releases) release();
     controls?.close();
@@ -141,7 +156,8 @@ export function openPersonCard({
   const controls = relation ? new RelationControls(relation, id, name, () => dialog.view.draw()) : null;
   const dialog: Dialog = openDialog({ title: name, content, closed });
   void read();
-  if (openEntry) void photoTags.readPhotosOf({ person: id });
+  if (featureOn("photoTags")) void photoTags.readPhotosOf(person);
+  if (featureOn("logEntries")) void logReads.readLog(person);
   controls?.read();
 }
 
