@@ -21,8 +21,6 @@ import "./publicPage.css";
 
 const WORDS = { chrome, format, sharing, web };
 const MARGIN_PX = 48;
-/** Over the card at the foot. */
-const FOOT_PX = 200;
 /** Some land is in sight, so that one sees where it is. */
 const MAX_ZOOM = 13;
 /** Lower windows have the card beside what one looks at. */
@@ -48,7 +46,7 @@ export async function openPublicPage(chartLabel: () => string, template: () => u
   document.body.append(root);
   // Another link pasted into the same tab.
   addEventListener("hashchange", () => location.reload());
-  return { card, openChart: (box) => openChart(container, box) };
+  return { card, openChart: (box) => openChart(container, box, card) };
 }
 
 const foot = () => html`<p class="qm-hint">
@@ -56,7 +54,7 @@ const foot = () => html`<p class="qm-hint">
   <a class="qm-link" href=${`${siteRoot}/`}>${t("sharing.live.aboutSite")}</a>
 </p>`;
 
-function openChart(container: HTMLElement, box: Bbox): ChartMap {
+function openChart(container: HTMLElement, box: Bbox, card: View): ChartMap {
   const workers = takeEarlyWorkers();
   const depth = new DepthChartLayer((buffers) => workers.chart.post({ type: "chart-spent", buffers }, buffers));
   const [west, south, east, north] = box;
@@ -64,9 +62,13 @@ function openChart(container: HTMLElement, box: Bbox): ChartMap {
   const chart = new ChartMap(container, themeNow(readThemeRecord()), { depth, view });
   joinDepthChart({ chart, depth, workers, compute: { setChartWarning: () => {} } });
   const isLow = innerHeight < LOW_PX;
+  // What one came to see stands over the card, however much that says.
+  card.drawNow();
   const padding = {
     ...{ top: MARGIN_PX, right: MARGIN_PX },
-    ...(isLow ? { left: innerWidth / 2, bottom: MARGIN_PX } : { left: MARGIN_PX, bottom: FOOT_PX }),
+    ...(isLow
+      ? { left: innerWidth / 2, bottom: MARGIN_PX }
+      : { left: MARGIN_PX, bottom: card.root.offsetHeight + MARGIN_PX }),
   };
   chart.map.fitBounds([west, south, east, north], { padding, maxZoom: MAX_ZOOM, animate: false });
   mountMapCredits(chart, { mount: (_, element) => container.after(element) });
