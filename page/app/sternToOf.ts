@@ -1,5 +1,5 @@
 // Gives the stern-to tool what it uses of the chart, of the boat's instruments and of the browser's speech.
-import { lang, t } from "../../src/i18n/index.ts";
+import { t, voiceTag } from "../../src/i18n/index.ts";
 import { chartDepthProbe } from "../chart/compute/depthProbes.ts";
 import { openSternToHelp } from "../screens/anchorHelp/anchorHelpPage.ts";
 import type { AnchoringFlow } from "../screens/anchoring/anchoringFlow.ts";
@@ -7,7 +7,7 @@ import { type SternToHost, SternToTool } from "../screens/sternTo/sternToTool.ts
 import type { ChartScreen } from "./pageParts.ts";
 
 export function sternToOf(
-  { anchor, boat, calls, chart, chartTools, compute, settings, watch }: ChartScreen,
+  { anchor, boat, calls, chart, chartTools, compute, settings, wakeLock, watch }: ChartScreen,
   flow: AnchoringFlow,
   instruments: Pick<SternToHost, "sounderM" | "headingDeg">,
 ): SternToTool {
@@ -29,7 +29,7 @@ export function sternToOf(
     speak: (text, heard) => {
       if (calls.controller.isActive || (speaker.isSpeaking && !isOurs)) return;
       speaker.say({
-        ...{ text, lang: speaker.voiceTag(lang()) ?? lang() },
+        ...{ text, lang: voiceTag() },
         onStart: () => {
           isHeard = true;
           heard?.();
@@ -45,6 +45,7 @@ export function sternToOf(
       if (!(await speaker.ready())) return { state: "blocked", why: t("native.speech.browserCannotSpeak") };
       return isHeard ? { state: "ready", why: "" } : { state: "unknown", why: t("native.speech.browserNoVolume") };
     },
+    keepAwake: (on) => wakeLock.set("stern-to", on),
     help: openSternToHelp,
   });
 }

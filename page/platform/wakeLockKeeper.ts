@@ -7,7 +7,7 @@ import { Listeners, type Release } from "../../storage/listeners.ts";
  */
 export type WakeLockStatus = "off" | "unsupported" | "held" | "hidden" | "pending" | "denied";
 
-export type WakeLockReason = "anchor-watch" | "crew-camera";
+export type WakeLockReason = "anchor-watch" | "crew-camera" | "stern-to";
 
 export class WakeLockKeeper {
   private readonly reasons = new Set<WakeLockReason>();

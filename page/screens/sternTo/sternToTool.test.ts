@@ -68,6 +68,7 @@ beforeEach(() => {
     headingDeg: () => boat.at(Date.now()).headingDeg,
     speak: (words) => said.push({ words, at: Date.now(), bow: bow() }),
     speechCheck: async () => ({ state: "ready", why: "" }),
+    keepAwake: () => {},
     help: () => {},
   };
   tool = new SternToTool(page.flow, host);

@@ -68,6 +68,8 @@ export interface SternToHost {
   /** Answers whether anything was said. `heard` runs once it is. */
   speak(words: string, heard?: () => void): void;
   speechCheck(): Promise<SpeechCheck>;
+  /** Nobody touches the screen while she backs in: a dark page would not call. */
+  keepAwake(on: boolean): void;
   help(): void;
 }
 
@@ -159,6 +161,7 @@ export class SternToTool extends ChartBarScreen<SternToPanel> {
     this.open();
     host.setImagery("all");
     host.hideStructures(true);
+    host.keepAwake(true);
     this.timer = setInterval(() => this.tick(), TICK_MS);
     void this.checkSpeech();
     this.lendLine();
@@ -472,6 +475,7 @@ export class SternToTool extends ChartBarScreen<SternToPanel> {
     host.endLineTool();
     host.setImagery(this.cover);
     host.hideStructures(false);
+    host.keepAwake(false);
     this.taps = [];
     this.chainFromChart = true;
     this.resetCall();
