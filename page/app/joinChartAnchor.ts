@@ -88,11 +88,8 @@ export function joinChartAnchor(screen: ChartScreen): void {
   screen.frameSteps.push(
     new DropPreview({ chart, boat, tell: (facts) => console.show(facts), params: () => settings.params, isWanted }),
   );
-  screen.menuEntries.push((at) => placing.anchorMenuItems(at, screen.vessel.isAt(chart.map.project([at.lon, at.lat]))));
-  const tideHere = (at: LatLon) => ({
-    label: t("readout.tide"),
-    icon: iconElement("tide"),
-    run: () => screen.tide.open(at),
-  });
-  screen.spotActions.push((at) => [tideHere(at)]);
+  const isOnBoat = (at: LatLon) => screen.vessel.isAt(chart.map.project([at.lon, at.lat]));
+  screen.menuEntries.push((at) => placing.anchorMenuItems(at, isOnBoat(at)));
+  const openTide = (at: LatLon) => screen.tide.open(isOnBoat(at) ? "boat" : at);
+  screen.spotActions.push((at) => [{ label: t("readout.tide"), icon: iconElement("tide"), run: () => openTide(at) }]);
 }

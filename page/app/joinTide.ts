@@ -76,7 +76,7 @@ export function tideOnChart({ boat, chart, layout, settings, shownTime, status, 
     card.setPlace(tide.name);
     card.setData(tide.data);
     const { preview } = shownTime;
-    if (!preview || !tide.isOpen) return;
+    if (!preview || !tide.isOpen || tide.data.kind === "loading") return;
     // The boat may have come to other waters.
     shownTime.show(tide.data.kind === "curve" ? { at: preview.at, tide: tide.model } : null);
   };

@@ -119,6 +119,33 @@ test(
 );
 
 test(
+  "along the tide of a spot the chart shows another time, and says so until Now",
+  async () => {
+    const aheadH = () =>
+      page.evaluate(() => {
+        const { chart } = Reflect.get(window, "__quillomarn") as { chart: { water: { tide: { at: number | null } } } };
+        const { at } = chart.water.tide;
+        return at === null ? 0 : Math.round((at - Date.now()) / 3_600_000);
+      });
+    await page.locator(".qm-hud-depth").filter({ hasText: /\d/ }).waitFor();
+    await page.mouse.click(700, 300, { button: "right" });
+    await page.getByRole("menuitem", { name: /^Tide (here|at the boat)$/ }).click();
+    const slider = page.getByRole("slider", { name: "Preview the chart at a time" });
+    await slider.waitFor();
+    await slider.focus();
+    for (let hour = 0; hour < 6; hour += 1) await page.keyboard.press("ArrowRight");
+    await expect.poll(aheadH, { timeout: SLOW_MS }).toBe(6);
+    const line = page.getByText(/^Tide preview · .+ · in [56] h/);
+    await line.waitFor();
+    await page.getByRole("button", { name: "Back to the tide now" }).first().click();
+    await line.waitFor({ state: "hidden" });
+    await expect.poll(aheadH, { timeout: SLOW_MS }).toBe(0);
+    await page.getByRole("button", { name: "Close the tide timeline" }).click();
+  },
+  4 * SLOW_MS,
+);
+
+test(
   "an anchor that is placed by hand comes into sight with its whole circle",
   async () => {
     await page.evaluate(() => {

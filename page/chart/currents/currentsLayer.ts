@@ -49,6 +49,8 @@ export class CurrentsLayer {
   private list: StationList | null = null;
   private shown: readonly CurrentStation[] = [];
   private isReading = false;
+  /** Another release may have other stations. */
+  private isOutdated = true;
   private failedAt = Number.NEGATIVE_INFINITY;
   private isDrawn = false;
   private window: (CurrentWindow & { readonly id: string }) | null = null;
@@ -62,8 +64,8 @@ export class CurrentsLayer {
     const { chart, marks, shownAt } = this.parts;
     const zoom = chart.map.getZoom();
     if (zoom < CURRENTS_MIN_ZOOM) this.clear();
-    else if (!this.list) void this.read();
-    else {
+    else if (this.isOutdated) void this.read();
+    if (zoom >= CURRENTS_MIN_ZOOM && this.list) {
       this.shown = stationsInView(this.list.stations, chart.viewBbox(), zoom);
       marks.setCurrents(this.featuresAt(shownAt()));
       this.isDrawn = true;
@@ -77,9 +79,9 @@ export class CurrentsLayer {
     this.isDrawn = false;
   }
 
-  /** Another release may have other stations. */
   released(): void {
-    if (this.list) void this.read();
+    this.isOutdated = true;
+    this.refresh();
   }
 
   /** Those that a finger may mean, the nearest first. */
@@ -146,12 +148,14 @@ export class CurrentsLayer {
     if (this.isReading || now() - this.failedAt < RETRY_MS) return;
     this.isReading = true;
     try {
+      this.isOutdated = false;
       this.list = await read(this.list);
     } catch (error) {
+      this.isOutdated = true;
       this.failedAt = now();
       console.warn("currents: stations unavailable", error);
     }
     this.isReading = false;
-    if (this.list) this.refresh();
+    this.refresh();
   }
 }
