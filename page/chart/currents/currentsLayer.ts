@@ -2,6 +2,7 @@
 import type { FeatureCollection } from "geojson";
 import { distanceM, type LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
+import { round } from "../../../src/numbers.ts";
 import { CurrentEventCache } from "../../../src/tide/currents/currentEventCache.ts";
 import type { CurrentStation } from "../../../src/tide/currents/currentStations.ts";
 import { fmtRange, M_PER_NM } from "../../../src/units.ts";
@@ -138,7 +139,14 @@ export class CurrentsLayer {
       const kn = this.events.speed(station, at);
       const kind = kindOfCurrent(kn);
       const rot = kind === "flood" ? station.floodDir : kind === "ebb" ? station.ebbDir : 0;
-      return pointFeature(station, { id: station.id, kind, rot, kn: Math.abs(kn), label: currentSpeedText(kn) });
+      // As finely as it is told: the chart is drawn anew only for another figure.
+      return pointFeature(station, {
+        id: station.id,
+        kind,
+        rot,
+        kn: round(Math.abs(kn), 1),
+        label: currentSpeedText(kn),
+      });
     });
     return { type: "FeatureCollection", features };
   }
