@@ -93,9 +93,7 @@ export function joinBoat(screen: ChartScreen): void {
     }),
     silence: () => core.command({ type: "depth.silence" }),
     pageSounds: () => watch.sound.pageSounds,
-    windChanged: (wind) => {
-      boat.trueWind = wind;
-    },
+    windChanged: (wind) => boat.setTrueWind(wind),
     openWind: () => screen.openPlots({ kind: "recent" }),
     board: boardOf(screen),
     resized: () => layout.queueFit("readouts"),

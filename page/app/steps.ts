@@ -52,6 +52,7 @@ import { joinTrackRecords } from "./joinTrackRecords.ts";
 import { joinTracks } from "./joinTracks.ts";
 import { joinVessels } from "./joinVessels.ts";
 import { joinWatchSettings } from "./joinWatchSettings.ts";
+import { joinWeather } from "./joinWeather.ts";
 import type { ChartScreen, PageParts } from "./pageParts.ts";
 
 /** On every device. The watch depends on these: none of them may need the chart. */
@@ -103,6 +104,7 @@ export const CHART_STEPS: readonly NamedStep<ChartScreen>[] = [
   { name: "boats of others", run: joinSocialBoats },
   { name: "other vessels", run: joinAis },
   { name: "tidal currents", run: joinCurrents },
+  { name: "weather", run: joinWeather },
   { name: "sharing", run: joinSharing },
   { name: "flotillas", run: joinFlotillas },
   { name: "aboard", run: joinAboard },

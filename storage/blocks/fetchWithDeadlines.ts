@@ -19,6 +19,8 @@ export interface FetchedBody {
 export interface FetchLimits {
   readonly maxBytes?: number;
   readonly cache?: RequestCache;
+  /** The value of the request's Range header. */
+  readonly range?: string | undefined;
 }
 
 /** No file of the product's data is larger. */
@@ -29,7 +31,7 @@ export async function fetchWithDeadlines(
   url: string,
   signal: AbortSignal | undefined,
   { firstByteMs, idleMs, totalMs }: FetchDeadlines,
-  { maxBytes = MAX_BYTES, cache = "default" }: FetchLimits = {},
+  { maxBytes = MAX_BYTES, cache = "default", range }: FetchLimits = {},
 ): Promise<FetchedBody> {
   signal?.throwIfAborted();
   const stop = new AbortController();
@@ -44,7 +46,10 @@ export async function fetchWithDeadlines(
     step = late("idle", idleMs);
   };
   try {
-    const response = await fetch(url, { signal: stop.signal, cache });
+    const response = await fetch(url, {
+      ...{ signal: stop.signal, cache },
+      ...(range !== undefined && { headers: { Range: range } }),
+    });
     const { status, ok } = response;
     if (!ok) {
       await response.body?.cancel();

@@ -6,8 +6,8 @@ import type { BoatPlace, BoatSource } from "../../model/position/boatSource.ts";
 
 export class ShownBoat {
   place: BoatPlace | null = null;
-  /** Null while none is heard. */
-  trueWind: TrueWind | null = null;
+  private wind: TrueWind | null = null;
+  readonly windChanged = new Listeners<TrueWind | null>();
   readonly depthChanged = new Listeners<ProbeAnswer | null>();
   private readonly source: Pick<BoatSource, "pick">;
   private answer: ProbeAnswer | null = null;
@@ -19,6 +19,16 @@ export class ShownBoat {
   /** Else her place is the last known one, and nothing can be judged by it. */
   get isHeard(): boolean {
     return this.source.pick !== null;
+  }
+
+  /** Null while none is heard. */
+  get trueWind(): TrueWind | null {
+    return this.wind;
+  }
+
+  setTrueWind(wind: TrueWind | null): void {
+    this.wind = wind;
+    this.windChanged.tell(wind);
   }
 
   /** Null while it is not known. */

@@ -46,6 +46,7 @@ export const LAYER_ORDER: readonly string[] = [
   "radar-flash",
   "radar-window",
   "current-*",
+  "wind",
   // Ways sailed.
   "social-track-case",
   "social-track",

@@ -114,6 +114,8 @@ export const settings = {
   "settings.layer.posts": "Posts of other sailors",
   "settings.layer.marks": "Your marks",
   "settings.layer.ais": "Other vessels",
+  "settings.layer.wind": "The wind, drifting over the chart",
+  "settings.layer.radar": "Storms and where they go",
   "settings.layer.aisOff": "While vessels are not shown, nobody warns you of them.",
   "settings.depthLines": "Depth lines",
   "settings.depthLinesShow": "Show depth lines",
