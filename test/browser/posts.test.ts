@@ -1,0 +1,117 @@
+// A post on its way from one sailor to another: written at a tapped spot, found in the list and on the chart, answered.
+import { type Browser, type Page, chromium as playwright } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { chromium } from "../../scripts/chromium.ts";
+import { LocalApplication } from "../../scripts/localApplication.ts";
+import { drawnPhoto } from "../../standin/backend/samples/drawnPhoto.ts";
+import { madeFolder } from "../made/madeFolder.ts";
+import { SLOW_MS } from "./builtPage.ts";
+
+const TITLE = "Adrift: a black dinghy";
+/** On open water beside the boat, in pixels. */
+const SPOTS = [
+  [260, 170],
+  [230, 150],
+  [200, 170],
+] as const;
+const COMMENT = "She is tied up at our stern.";
+
+let application: LocalApplication;
+let browser: Browser;
+
+beforeAll(async () => {
+  application = await LocalApplication.start({ folder: madeFolder() });
+  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+}, 4 * SLOW_MS);
+
+afterAll(async () => {
+  await browser?.close();
+  await application?.close();
+});
+
+async function opened(email: string): Promise<Page> {
+  const context = await browser.newContext({ viewport: { width: 844, height: 390 } });
+  context.setDefaultTimeout(2 * SLOW_MS);
+  const mail = application.backend.accounts.writeMail("sign-in", email, application.address);
+  const page = await context.newPage();
+  await open(page, `#sign-in=${mail?.token}`);
+  return page;
+}
+
+/** Until the chart has come to the bay where the boat lies. */
+async function open(page: Page, signIn = ""): Promise<void> {
+  await page.goto(`${application.address}${signIn}`);
+  await page.locator(".qm-social-label", { hasText: "Solveig" }).waitFor();
+}
+
+const press = (page: Page, name: string | RegExp) => page.getByRole("button", { name }).first().click();
+
+/** Until something shows: the map takes taps once its style has loaded, and moves with the boat. */
+async function tapUntil(page: Page, spots: readonly (readonly [number, number])[], isDone: () => Promise<boolean>) {
+  let next = 0;
+  const tap = async () => {
+    const [x = 0, y = 0] = spots[next++ % spots.length] ?? [];
+    await page.mouse.click(x, y);
+    return isDone();
+  };
+  await expect.poll(tap, { timeout: 2 * SLOW_MS, interval: 1000 }).toBe(true);
+}
+
+test(
+  "a warning with a photo reaches another sailor's list and chart, and its author reads what came back",
+  async () => {
+    const ann = await opened(application.account.email);
+    const postHere = ann.getByRole("button", { name: "Post here" });
+    await tapUntil(ann, SPOTS, () => postHere.isVisible());
+    await postHere.click();
+    await ann.getByRole("radio", { name: "Warning" }).click();
+    await ann.getByRole("textbox", { name: "Title" }).fill(TITLE);
+    const chooser = ann.waitForEvent("filechooser");
+    await press(ann, /^Add photo/);
+    const buffer = Buffer.from(drawnPhoto(1).f);
+    await (await chooser).setFiles({ name: "dinghy.jpg", mimeType: "image/jpeg", buffer });
+    await ann.getByRole("button", { name: "Photo 1" }).waitFor();
+    await ann.getByRole("button", { name: "Post", exact: true }).click();
+    // The photo goes first, and the post follows it.
+    await ann.getByRole("button", { name: "Remove post" }).waitFor();
+    // Two charts at once are much for a machine without a graphics card.
+    await ann.goto("about:blank");
+
+    const ben = await opened(application.second.email);
+    const heading = ben.getByRole("heading", { name: TITLE });
+    // Both charts show the same, and a pin stands over its spot.
+    const pins = SPOTS.flatMap(
+      ([x, y]) =>
+        [
+          [x, y - 20],
+          [x - 8, y - 26],
+          [x + 8, y - 14],
+        ] as const,
+    );
+    await tapUntil(ben, pins, () => heading.isVisible());
+    await press(ben, "Close");
+    await press(ben, "Social");
+    await press(ben, new RegExp(TITLE));
+    await heading.waitFor();
+    const photo = ben.locator(".qm-post-card .qm-photo img");
+    await expect
+      .poll(() => photo.evaluate((image) => (image as HTMLImageElement).naturalWidth), { timeout: SLOW_MS })
+      .toBeGreaterThan(0);
+    await press(ben, "Like");
+    await ben.getByRole("button", { name: "Unlike ♥ 1" }).waitFor();
+    await press(ben, /^Comments/);
+    await ben.getByPlaceholder("Add a comment").fill(COMMENT);
+    await press(ben, "Send");
+    await ben.getByText(COMMENT).waitFor();
+    await ben.context().close();
+
+    await open(ann);
+    await press(ann, "Social");
+    await press(ann, new RegExp(`${TITLE}.*Warning`));
+    await ann.getByRole("button", { name: "Like ♥ 1" }).waitFor();
+    await press(ann, "Comments (1)");
+    await ann.getByText(COMMENT).waitFor();
+    await ann.context().close();
+  },
+  12 * SLOW_MS,
+);
