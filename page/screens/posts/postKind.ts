@@ -11,6 +11,7 @@ import { chooseByKeys } from "../../elements/focusKeys.ts";
 import { View } from "../../elements/view.ts";
 import type { ComposerDraft, ComposerForm, ComposerKind } from "../compose/composerKind.ts";
 import type { PhotoPicker, PhotoPickerOptions } from "../compose/photoPicker.ts";
+import { pendingWords } from "./postWords.ts";
 import { type PostSending, sendPost } from "./sendPost.ts";
 import "./posts.css";
 
@@ -39,7 +40,8 @@ export class PostComposerKind implements ComposerKind {
   /** What was chosen stays while another kind of writing is looked at. */
   private readonly choices = new WeakMap<ComposerDraft, PostChoice>();
   private form: PostForm | null = null;
-  private isEdit = false;
+  /** The one that is mended. */
+  private refused: MapPost | null = null;
 
   constructor(host: PostKindHost) {
     this.host = host;
@@ -53,7 +55,7 @@ export class PostComposerKind implements ComposerKind {
     const refused = draft.edit as MapPost | null;
     const choice = this.choices.get(draft) ?? choiceOf(draft.preset, refused);
     this.choices.set(draft, choice);
-    this.isEdit = refused !== null;
+    this.refused = refused;
     const form = new PostForm(this.host, draft, choice, changed);
     this.form = form;
     return {
@@ -67,15 +69,15 @@ export class PostComposerKind implements ComposerKind {
   }
 
   title(): string {
-    return t(this.isEdit ? "posts.notPostedTitle" : "posts.newPost");
+    return t(this.refused ? "posts.notPostedTitle" : "posts.newPost");
   }
 
   lead(): string {
-    return t("posts.publicLine");
+    return this.refused?.pending ? pendingWords(this.refused.pending) : t("posts.publicLine");
   }
 
   sendLabel(): string {
-    return t(this.isEdit ? "posts.sendAgain" : "posts.post");
+    return t(this.refused ? "posts.sendAgain" : "posts.post");
   }
 
   ready(): boolean {
