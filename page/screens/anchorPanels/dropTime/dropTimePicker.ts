@@ -262,7 +262,7 @@ export class DropTimePicker {
       ${line(chain)}
       ${line(this.hasSound ? t("anchorTools.audioFromDevice") : "", "qm-droptime-audio")}
       ${line(this.missingSound(), "qm-droptime-audio")}
-      ${line(rel)}${line(landing)}
+      ${line(rel)} ${line(landing)}
       <p class="qm-droptime-applied" role="status" ?hidden=${this.applied === null}>${this.applied}</p>
       <p class="qm-droptime-out" data-tone=${tone} role="status" ?hidden=${outcome === ""}>${outcome}</p>
     `;
