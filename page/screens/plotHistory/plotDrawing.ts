@@ -6,6 +6,7 @@ import { KNOT_MPS, LABEL, lengthUnit, MPS_PER, toDisplay, units } from "../../..
 import type { TimeRange } from "../../model/tide/timelineData.ts";
 import { clockHere } from "../../model/timeHere.ts";
 import { type Axis, type AxisOptions, axisTicks, labelEvery, timeTicks } from "./plotAxis.ts";
+import { firstFrom, type Series, thinnedRuns } from "./thinnedRuns.ts";
 
 export interface PlotBox {
   readonly widthPx: number;
@@ -39,30 +40,6 @@ export interface PlotTime {
 interface Point {
   readonly x: number;
   readonly y: number;
-}
-
-/**
- * Of points that share a column of pixels only those that show: the first, the lowest, the highest and the last. A month
- * has forty thousand minutes.
- */
-export function thinned(points: readonly Point[]): readonly Point[] {
-  const kept: Point[] = [];
-  for (let start = 0; start < points.length; ) {
-    const column = Math.floor(points[start]?.x ?? 0);
-    let end = start;
-    let [low, high] = [start, start];
-    for (; end < points.length && Math.floor(points[end]?.x ?? 0) === column; end++) {
-      const y = points[end]?.y ?? 0;
-      if (y < (points[low]?.y ?? 0)) low = end;
-      if (y > (points[high]?.y ?? 0)) high = end;
-    }
-    for (const i of [...new Set([start, Math.min(low, high), Math.max(low, high), end - 1])]) {
-      const point = points[i];
-      if (point) kept.push(point);
-    }
-    start = end;
-  }
-  return kept;
 }
 
 const pathOf = (points: readonly Point[]): string =>
@@ -140,50 +117,53 @@ function framed({ label, box, time, scale, tickWords, namesGaps = false }: Frame
   </svg>`;
 }
 
-const overlaps =
-  ({ from, to }: TimeRange) =>
-  (at: number) =>
-    at + MINUTE_MS >= from && at <= to;
+/** A bucket stands at the middle of its minute. */
 const middleOf = ({ t: start }: WindBucket): number => start + MINUTE_MS / 2;
-
-/** Stretches of whole minutes without one missing. */
-export function windRuns(buckets: readonly WindBucket[]): readonly (readonly WindBucket[])[] {
-  const runs: WindBucket[][] = [];
-  for (const bucket of buckets) {
-    if (bucket.mean === null) continue;
-    const run = runs.at(-1);
-    if (run && bucket.t - (run.at(-1)?.t ?? 0) === MINUTE_MS) run.push(bucket);
-    else runs.push([bucket]);
-  }
-  return runs;
-}
+const windSeries = (
+  items: readonly WindBucket[],
+  value: (bucket: WindBucket) => number | null,
+): Series<WindBucket> => ({
+  ...{ items, value, at: middleOf, gapMs: MINUTE_MS },
+});
 
 export function speedPlot(
   box: PlotBox,
   time: PlotTime,
-  all: readonly WindBucket[],
+  buckets: readonly WindBucket[],
   peak: WindStats["peak"],
   span: string,
 ): unknown {
-  const isShown = overlaps(time.view);
-  const buckets = all.filter(({ t: start }) => isShown(start));
-  const highest = buckets.reduce((most, { max, mean }) => Math.max(most, max ?? mean ?? 0), 0);
-  const scale = scaleOf(box, time.view, axisTicks([speedHere(highest)], { zero: true }));
+  const { view } = time;
+  const means = thinnedRuns(
+    windSeries(buckets, ({ mean }) => mean),
+    view,
+    box.widthPx,
+  );
+  const gusts = thinnedRuns(
+    windSeries(buckets, ({ max }) => max),
+    view,
+    box.widthPx,
+  );
+  const highest = [...means, ...gusts].flat().reduce((most, { v }) => Math.max(most, v), 0);
+  const scale = scaleOf(box, view, axisTicks([speedHere(highest)], { zero: true }));
   const { x, y } = scale;
-  const at = (bucket: WindBucket, kt: number | null): Point => ({ x: x(middleOf(bucket)), y: y(speedHere(kt ?? 0)) });
-  const runs = windRuns(buckets).map((run) => {
-    const [only] = run;
-    const gusts = run.every(({ max }) => max !== null) ? thinned(run.map((one) => at(one, one.max))) : [];
-    if (run.length === 1 && only) {
-      const mean = at(only, only.mean);
-      const [gust] = gusts;
+  const drawnAt = ({ t: at, v }: ChartPoint): Point => ({ x: x(at), y: y(speedHere(v)) });
+  const runs = means.map((run) => {
+    const [first, last] = [run[0], run.at(-1)];
+    if (!first || !last) return nothing;
+    // Where a minute has no gust, what the wind did above its mean is not known.
+    const above = gusts.find((gust) => (gust[0]?.t ?? Infinity) <= first.t && (gust.at(-1)?.t ?? 0) >= last.t);
+    const within = (above ?? []).filter(({ t: at }) => at >= first.t && at <= last.t).map(drawnAt);
+    if (first === last) {
+      const mean = drawnAt(first);
+      const [gust] = within;
       return svg`${gust ? svg`<line class="gusts" x1=${mean.x} x2=${mean.x} y1=${gust.y} y2=${mean.y} />` : nothing}
         <circle class="dot" cx=${mean.x} cy=${mean.y} r="1.8" />`;
     }
-    const means = thinned(run.map((one) => at(one, one.mean)));
-    const band = `${pathOf([...gusts, ...means.toReversed()])}Z`;
-    return svg`${gusts.length > 0 ? svg`<path class="band" d=${band} /><path class="gusts" d=${pathOf(gusts)} />` : nothing}
-      <path class="line" d=${pathOf(means)} />`;
+    const line = run.map(drawnAt);
+    const band = `${pathOf([...within, ...line.toReversed()])}Z`;
+    return svg`${within.length > 1 ? svg`<path class="band" d=${band} /><path class="gusts" d=${pathOf(within)} />` : nothing}
+      <path class="line" d=${pathOf(line)} />`;
   });
   const words = peak && { speed: speedText(peak.kt), time: clockHere(peak.at) };
   const label = words ? t("cards.wind.speedPlotPeak", { span, ...words }) : t("cards.wind.speedPlot", { span });
@@ -199,25 +179,26 @@ function peakMark({ widthPx }: PlotBox, { view }: PlotTime, { x, y }: Scale, pea
     <text class=${isRight ? "peak before" : "peak"} x=${px + (isRight ? -8 : 8)} y=${Math.max(TOP_PX + 9, py + 4)}>${speedText(peak.kt)} ${clockHere(peak.at)}</text>`;
 }
 
-export function directionPlot(box: PlotBox, time: PlotTime, all: readonly WindBucket[], span: string): unknown {
-  const isShown = overlaps(time.view);
+export function directionPlot(box: PlotBox, time: PlotTime, buckets: readonly WindBucket[], span: string): unknown {
   const scale = scaleOf(box, time.view, axisTicks([], { fixed: COMPASS }));
   const { x, y } = scale;
-  const points = all.flatMap((bucket) =>
-    bucket.dir === null || !isShown(bucket.t) ? [] : [{ x: x(middleOf(bucket)), y: y(bucket.dir) }],
-  );
-  const dots = dotsOf(points).map(({ x: cx, y: cy }) => svg`<circle class="dot" cx=${cx} cy=${cy} r="2" />`);
+  const dots: Point[] = [];
+  // Dots that would cover each other stand once.
+  const seen = new Set<number>();
+  for (let i = firstFrom(buckets, middleOf, time.view.from); i < buckets.length; i++) {
+    const bucket = buckets[i];
+    if (!bucket || middleOf(bucket) > time.view.to) break;
+    if (bucket.dir === null) continue;
+    const at = { x: Math.round(x(middleOf(bucket))), y: Math.round(y(bucket.dir)) };
+    const key = at.x * 65_536 + at.y;
+    if (seen.has(key)) continue;
+    seen.add(key);
+    dots.push(at);
+  }
+  // One path: a month has thousands of them.
+  const drawn = svg`<path class="dots" d=${dots.map((dot) => `M${dot.x} ${dot.y}h0`).join("")} />`;
   const label = t("cards.wind.dirPlot", { span });
-  return framed({ box, time, scale, label, tickWords: compassWords }, dots);
-}
-
-/** Dots that would cover each other stand once. */
-function dotsOf(points: readonly Point[]): readonly Point[] {
-  const seen = new Set<string>();
-  return points.filter(({ x, y }) => {
-    const key = `${Math.round(x)},${Math.round(y)}`;
-    return !seen.has(key) && seen.add(key);
-  });
+  return framed({ box, time, scale, label, tickWords: compassWords }, drawn);
 }
 
 const compassWords = (_: number, i: number): string => POINTS[i] ?? "";
@@ -242,30 +223,33 @@ export function chartUnit({ kind, unit }: HistoryChart): string {
 
 export function seriesPlot(box: PlotBox, time: PlotTime, chart: HistoryChart): unknown {
   const { kind, lines, title } = chart;
-  const { from, to } = time.view;
   const toShown = SHOWN[kind] ?? ((value: number) => value);
-  const seen = lines.map(({ label, points }) => ({
-    label,
-    points: points.flatMap(({ t: at, v }) => (at >= from && at <= to ? [{ t: at, v: toShown(v) }] : [])),
-  }));
+  const seen = lines.map(({ points }) =>
+    thinnedRuns(
+      { items: points, at: ({ t: at }) => at, value: ({ v }) => toShown(v), gapMs: GAP_MS },
+      time.view,
+      box.widthPx,
+    ),
+  );
   const scale = scaleOf(
     box,
     time.view,
     axisTicks(
-      seen.flatMap(({ points }) => points.map(({ v }) => v)),
+      seen.flat(2).map(({ v }) => v),
       AXES[kind],
     ),
   );
   const { x, y } = scale;
   const isAngle = kind === "angle";
-  const drawn = seen.map(({ points }, i) => {
+  const drawn = seen.map((runs, i) => {
     const style = i === 0 ? "line" : "line second";
-    return runsOf(points).map((run) => {
+    return runs.map((run) => {
       const path = run.map(({ t: at, v }) => ({ x: x(at), y: y(v) }));
       const [only] = path;
-      if (path.length === 1 && only)
+      if (path.length === 1 && only) {
         return svg`<circle class=${style.replace("line", "dot")} cx=${only.x} cy=${only.y} r="1.8" />`;
-      return svg`<path class=${style} d=${pathOf(thinned(path))} />`;
+      }
+      return svg`<path class=${style} d=${pathOf(path)} />`;
     });
   });
   const legend =
@@ -278,14 +262,4 @@ export function seriesPlot(box: PlotBox, time: PlotTime, chart: HistoryChart): u
   const tickWords = isAngle ? compassWords : (value: number) => value.toFixed(1);
   const label = [title, ...lines.map((line) => line.label)].join(", ");
   return framed({ box, time, scale, label, tickWords }, [drawn, legend]);
-}
-
-function runsOf(points: readonly ChartPoint[]): readonly (readonly ChartPoint[])[] {
-  const runs: ChartPoint[][] = [];
-  for (const point of points) {
-    const run = runs.at(-1);
-    if (run && point.t - (run.at(-1)?.t ?? 0) <= GAP_MS) run.push(point);
-    else runs.push([point]);
-  }
-  return runs;
 }

@@ -1,9 +1,8 @@
 // The plots' axes, spans and drawings.
 import { describe, expect, it } from "vitest";
-import type { WindBucket } from "../../../src/track/historyCharts.ts";
 import { axisTicks } from "./plotAxis.ts";
-import { thinned, windRuns } from "./plotDrawing.ts";
 import { PlotSpan } from "./plotSpan.ts";
+import { thinnedRuns } from "./thinnedRuns.ts";
 
 const HOUR = 3_600_000;
 
@@ -56,18 +55,25 @@ describe("the span shown", () => {
   });
 });
 
-it("a missing minute ends the line of the wind", () => {
-  const bucket = (minute: number, mean: number | null = 5): WindBucket => ({
-    ...{ t: minute * 60_000, mean, max: null, maxAt: null, dir: null },
-  });
-  const runs = windRuns([bucket(0), bucket(1), bucket(3), bucket(4, null), bucket(5)]);
-  expect(runs.map((run) => run.map(({ t: at }) => at / 60_000))).toEqual([[0, 1], [3], [5]]);
-});
+describe("a long series", () => {
+  const MINUTE = 60_000;
+  const runsOf = (values: readonly (number | null)[], widthPx = 1000) => {
+    const items = values.map((v, i) => ({ t: i * MINUTE, v }));
+    const series = { items, at: (item: (typeof items)[number]) => item.t, gapMs: MINUTE };
+    const view = { from: 0, to: values.length * MINUTE };
+    return thinnedRuns({ ...series, value: ({ v }) => v }, view, widthPx);
+  };
 
-it("of a crowded column of pixels its ends and its extremes stay", () => {
-  const points = Array.from({ length: 1000 }, (_, i) => ({ x: i / 250, y: i === 300 ? -9 : i === 310 ? 99 : i % 7 }));
-  const kept = thinned(points);
-  expect(kept.length).toBeLessThanOrEqual(16);
-  expect(kept.map(({ y }) => y)).toEqual(expect.arrayContaining([-9, 99]));
-  expect([kept[0], kept.at(-1)]).toEqual([points[0], points.at(-1)]);
+  it("ends its line at a missing minute", () => {
+    const runs = runsOf([5, 5, null, 5, null, 5]);
+    expect(runs.map((run) => run.map(({ t: at }) => at / MINUTE))).toEqual([[0, 1], [3], [5]]);
+  });
+
+  it("keeps the ends and extremes of a crowded column of pixels", () => {
+    const values = Array.from({ length: 1000 }, (_, i) => (i === 300 ? -9 : i === 310 ? 99 : i % 7));
+    const [run = [], ...others] = runsOf(values, 4);
+    expect([others.length, run.length <= 16]).toEqual([0, true]);
+    expect(run.map(({ v }) => v)).toEqual(expect.arrayContaining([-9, 99]));
+    expect([run[0]?.t, run.at(-1)?.t]).toEqual([0, 999 * MINUTE]);
+  });
 });
