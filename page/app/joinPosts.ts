@@ -53,7 +53,13 @@ export function joinPosts(screen: ChartScreen): void {
   openers.post = (id, way) => card.open(id, way);
 
   const layer = chart.add(new PostLayer({ select: (id) => card.open(id), unread }));
-  const show = () => layer.show(posts.onChart(Date.now()));
+  const show = () => {
+    const around = posts.onChart(Date.now());
+    const open = card.openId === null ? null : posts.find(card.openId);
+    // One opened from elsewhere has its pin at once, before the posts around it are read.
+    const isMissing = open?.live && !around.some(({ id }) => id === open.id);
+    layer.show(isMissing ? [...around, open] : around);
+  };
   posts.onChange(show);
   followUnread(show);
   chart.onReady(() => chart.tapOrder.addThings(POSTS_LAYER, layer));

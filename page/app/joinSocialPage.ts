@@ -35,7 +35,19 @@ export function joinSocialPage(screen: ChartScreen): void {
   const changed = () => changes.tell();
   const feeds = feedsOf(screen, changed);
 
-  const way: WayBack = { back: () => void tasks.openPage(SOCIAL_PAGE), backFrom: t("anchorConsole.social") };
+  // Who comes back from a row of a long list goes on there. Heard before the page is emptied.
+  let leftAt = 0;
+  const { body } = tasks.panel;
+  tasks.onClose(SOCIAL_PAGE, () => {
+    leftAt = body.scrollTop;
+  });
+  const back = () => {
+    tasks.openPage(SOCIAL_PAGE);
+    void screen.layout.settle().then(() => {
+      if (tasks.current === SOCIAL_PAGE) body.scrollTop = leftAt;
+    });
+  };
+  const way: WayBack = { back, backFrom: t("anchorConsole.social") };
   const openPage = (name: string) => {
     tasks.openPage(name);
     tasks.setBack(way.back, way.backFrom);

@@ -59,10 +59,6 @@ export class FeedList {
     this.watcher.observe(this.end);
   }
 
-  close(): void {
-    this.watcher.disconnect();
-  }
-
   template(): unknown {
     const { host } = this;
     const isNearby = this.mode === "nearby";

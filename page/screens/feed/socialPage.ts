@@ -40,7 +40,9 @@ export const SOCIAL_PAGE = "social";
 export class SocialPage {
   private readonly host: SocialPageHost;
   private changed = () => {};
-  private parts: { readonly feed: FeedList; readonly news: ReturnType<SocialPageHost["openNews"]> } | null = null;
+  private news: ReturnType<SocialPageHost["openNews"]> | null = null;
+  /** Who comes back from one of its rows finds it as it was. */
+  private feed: FeedList | null = null;
 
   constructor(host: SocialPageHost) {
     this.host = host;
@@ -60,9 +62,8 @@ export class SocialPage {
         ...follows,
       ],
       left: () => {
-        this.parts?.feed.close();
-        this.parts?.news.close();
-        this.parts = null;
+        this.news?.close();
+        this.news = null;
       },
     };
   }
@@ -80,7 +81,8 @@ export class SocialPage {
 
   private signedIn(): unknown {
     const { host } = this;
-    this.parts ??= { feed: new FeedList(host, () => this.changed()), news: host.openNews() };
+    this.feed ??= new FeedList(host, () => this.changed());
+    this.news ??= host.openNews();
     const you = host.you();
     const row = you && personRow({ ...you, sub: t("social.page.you.sub"), open: host.openYou });
     return html`
@@ -98,7 +100,7 @@ export class SocialPage {
           <li>${crewRow(host.crewLine(), host.openCrew)}</li>
         </ul>
       </div>
-      ${this.messages()} ${this.parts.news.root} ${this.parts.feed.template()}
+      ${this.messages()} ${this.news.root} ${this.feed.template()}
     `;
   }
 
