@@ -57,6 +57,11 @@ describe("of two receivers aboard the position and speed stay with one", () => {
       "GP 12, GN 13, GP 15",
     ],
     [
+      "and come back to one whose speed was lost for some seconds",
+      [{ by: "GP", to: 10 }, { by: "GN" }, { by: "GP", says: "gga", from: 10, to: 20 }, { by: "GP", from: 20 }],
+      "GP 15, GN 5, GP 20",
+    ],
+    [
       "and not before",
       [{ by: "GP", to: 10 }, { by: "GN" }, { by: "GP", from: 15, to: 20 }, { by: "GP", from: 25, to: 32 }],
       "GP 12, GN 28",

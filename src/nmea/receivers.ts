@@ -10,6 +10,8 @@ const SILENT_MS = 3000;
 const ALONE_MS = 1500;
 /** The first one counts again once it has spoken for so long without such a silence. */
 const STEADY_MS = 10_000;
+/** One that told a speed within this time only lost some sentences, and counts again with the next. */
+const SPEEDLESS_MS = 60_000;
 /** Another address of the network may be another boat: while an anchor is set it stands in only after this long. */
 const OTHER_BOAT_MS = 45_000;
 /** No boat has as many. Noise on a line without checksums must not grow the table. */
@@ -82,10 +84,10 @@ function choose(
   if (!followed || !home) return first(known, key, heard, spot);
   if (key === held.followed || (spot && mayBeOtherBoat(heard, [followed, home], known, spot))) return stays;
   if (key === held.home) {
-    const isBack = heard.heardMs - heard.steadySinceMs >= STEADY_MS;
+    const isBack = heard.heardMs - heard.steadySinceMs >= STEADY_MS && !isBetter(followed, heard);
     return isBack || isSilent(followed, heard) ? { ...stays, followed: key } : stays;
   }
-  const isHome = isBetter(heard, home);
+  const isHome = isBetter(heard, home) && heard.heardMs - home.motionMs > SPEEDLESS_MS;
   if (isHome || isBetter(heard, followed) || isSilent(followed, heard)) {
     return { followed: key, home: isHome ? key : held.home };
   }
