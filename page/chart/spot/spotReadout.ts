@@ -68,14 +68,19 @@ export class SpotReadout {
 
   show(spot: ShownSpot): void {
     this.spot = spot;
-    this.root.hidden = false;
     this.back.set(true);
-    this.view.draw();
+    // A busy chart may keep the next frame waiting: the answer to a tap does not.
+    if (this.root.hidden) this.view.drawNow();
+    else this.view.draw();
+    this.root.hidden = false;
   }
 
   hide(): void {
     if (!this.isOpen) return;
     this.root.hidden = true;
+    // The next spot must not begin with what was said of this one.
+    this.spot = null;
+    this.view.draw();
     this.unfolded = "";
     this.back.set(false);
     this.parts.closed();

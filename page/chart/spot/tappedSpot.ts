@@ -85,8 +85,8 @@ export class TappedSpot implements FrameStep {
     if (this.parts.isTaken()) return;
     const verdict = this.parts.isSeeking() ? "asked" : null;
     this.tapped = { at, features: [], bottom: null, verdict, isFitted: false };
-    this.showPin(this.tapped);
     this.show();
+    this.showPin(this.tapped);
     this.ask();
     this.readCharted();
   }
