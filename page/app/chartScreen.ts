@@ -74,7 +74,7 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
   const tracks = accountTracksOf(given.records, settings, watch.core);
   const own = {
     tracks,
-    openPlots: plotOpenerOf({ core: watch.core, records: given.records, tasks, tracks }),
+    openPlots: plotOpenerOf({ core: watch.core, layout: given.layout, records: given.records, tasks, tracks }),
     ...accountBoats,
     settings,
     positions,

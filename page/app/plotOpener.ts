@@ -1,6 +1,7 @@
 // Opens the plots of what the instruments said: of the last hours, along a track, or aboard a shared boat.
 import { backendClient } from "../backend/backendClient.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
+import type { PageLayout } from "../layout/pageLayout.ts";
 import type { TaskOptions, TaskPanel } from "../layout/tasks.ts";
 import { PlotHistory } from "../model/tracks/plotHistory.ts";
 import { PlotHistoryReads, type PlotTarget } from "../model/tracks/plotHistoryReads.ts";
@@ -14,12 +15,13 @@ const TASK = "plot-history";
 
 interface PlottedParts {
   readonly core: Pick<CoreHandle, "onWatchState">;
+  readonly layout: Pick<PageLayout, "settle">;
   readonly records: PageRecords;
   readonly tasks: TaskPanel;
   readonly tracks: Pick<AccountTracks, "reads" | "settled">;
 }
 
-export function plotOpenerOf({ core, records, tasks, tracks }: PlottedParts): PlotOpener {
+export function plotOpenerOf({ core, layout, records, tasks, tracks }: PlottedParts): PlotOpener {
   const { observations, store, work: runner } = records;
   const settled = () => Promise.all([tracks.settled(), observations.observationsIdle()]);
   const reads = new PlotHistoryReads({ store, reads: tracks.reads, client: backendClient, runner, settled });
@@ -36,10 +38,22 @@ export function plotOpenerOf({ core, records, tasks, tracks }: PlottedParts): Pl
     card?.close();
     history.close();
   });
+  /** Whoever taps the wind wants to see it: on a phone held sideways the plots lie below the panel's edge. */
+  const fillIfCut = async () => {
+    if (tasks.fullscreenWanted) return;
+    await layout.settle().catch(() => {
+      // Then it is looked at as it stands.
+    });
+    if (tasks.current !== TASK || history.target.kind !== "recent" || !card?.isCut) return;
+    tasks.setFullscreen(true);
+    // The user did not ask for it: the next task opens beside the chart again.
+    tasks.fullscreenWanted = false;
+  };
   return (target, way = {}) => {
     card ??= new PlotHistoryCard(history);
-    void history.show(target);
+    const shown = history.show(target);
     tasks.open(TASK, card.title, [card.root], { ...way, allowFullscreen: true });
     card.open();
+    if (target.kind === "recent") void shown.then(fillIfCut);
   };
 }

@@ -1,5 +1,5 @@
 // Particles that drift with the wind, age, and stay evenly spread over the screen.
-import { screenX, screenY, type WindView, worldAt } from "./windView.ts";
+import { isSameView, screenX, screenY, type WindView, worldAt } from "./windView.ts";
 
 const CAPACITY = 1200;
 const LIFE_S = [2.5, 5] as const;
@@ -50,7 +50,7 @@ export class Particles {
   step(view: WindView, seconds: number): void {
     const { previous } = this;
     this.previous = view;
-    if (!previous || (previous.det !== view.det && !this.zoomed(previous, view))) {
+    if (!previous || (!isSameView(previous, view) && !this.isCarriedInto(view, previous))) {
       this.seed(view);
       return;
     }
@@ -60,7 +60,7 @@ export class Particles {
   }
 
   /** Of those that crowd after zooming out some retire. Answers whether enough are left to go on with. */
-  private zoomed(previous: WindView, view: WindView): boolean {
+  private isCarriedInto(view: WindView, previous: WindView): boolean {
     const before = this.count;
     this.leave(view);
     const share = Math.abs(view.det / previous.det);

@@ -85,6 +85,13 @@ export class PlotHistoryCard {
     return target.kind === "track" ? t("cards.wind.trackHistory") : t("cards.wind.boatHistory", { boat: target.title });
   }
 
+  /** The panel shows less than the first plot. */
+  get isCut(): boolean {
+    const [plot, room] = [this.charts.firstElementChild, this.root.parentElement];
+    if (!plot || !room || this.charts.hidden) return false;
+    return plot.getBoundingClientRect().bottom > room.getBoundingClientRect().bottom;
+  }
+
   open(): void {
     this.span.start();
     this.at = null;
