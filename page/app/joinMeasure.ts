@@ -11,7 +11,12 @@ const FOLLOW_EVERY_MS = 250;
 export function joinMeasure(screen: ChartScreen): void {
   const { boat, callouts, chart, chartTools, depth, frameSteps, frames, layout, toaster } = screen;
   const { map } = chart;
-  const overlay = chart.add(new MeasureOverlay((end, at, how) => void measure.moveMeasureEnd(end, at, how)));
+  const overlay = chart.add(
+    new MeasureOverlay(
+      (end, at, how) => void measure.moveMeasureEnd(end, at, how),
+      () => layout.openChartPadding(),
+    ),
+  );
   const measure = new MeasureTool({
     overlay,
     boat: () => (boat.isHeard ? boat.place : null),

@@ -4,7 +4,7 @@ import { FREE_MIN, SENTINEL } from "../../../src/chart/field/fieldCodes.ts";
 import type { LatLon } from "../../../src/geo.ts";
 import type { FrameField } from "../depth/depthLayer.ts";
 import { lineAcrossView } from "./acrossView.ts";
-import type { MeasurePicture } from "./measureOverlay.ts";
+import { labelOffset, type MeasurePicture } from "./measureOverlay.ts";
 import { MeasureTool } from "./measureTool.ts";
 import { nearestShore } from "./nearestShore.ts";
 
@@ -134,4 +134,15 @@ test("the shore takes no ends, and a lent line none of the tool's own", () => {
   expect(picture()).toMatchObject({ a: { lon: 1.5 }, b: { lon: 2 } });
   tool.endQuayLine();
   expect(picture().a).toEqual({ lat: 0.1, lon: 0.1 });
+});
+
+test.each<[string, x: number, y: number, offset: [number, number]]>([
+  ["above its point", 300, 200, [0, -18]],
+  ["below a point under the readouts' edge", 300, 130, [0, 42]],
+  ["below the readouts, for a point under them", 300, 20, [0, 104]],
+  ["beside the tools", 640, 200, [-90, -18]],
+  ["with its point, out of sight", -50, 200, [0, -18]],
+])("the figure of a measure stands %s", (_, x, y, offset) => {
+  const covered = { top: 100, left: 0, bottom: 70, right: 60 };
+  expect(labelOffset({ x, y }, { width: 100, height: 24 }, { width: 660, height: 375 }, covered)).toEqual(offset);
 });

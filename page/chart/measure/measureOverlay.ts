@@ -3,9 +3,11 @@ import "./measure.css";
 import type { Feature } from "geojson";
 import { Marker } from "maplibre-gl";
 import type { LatLon } from "../../../src/geo.ts";
+import { clamp } from "../../../src/numbers.ts";
+import type { Insets } from "../../model/insets.ts";
 import { guardMarkerDrag } from "../anchor/markerDrag.ts";
 import { casedLine, recolourCasedLine } from "../map/casedLine.ts";
-import type { ChartGroup, ChartHost, ChartLook } from "../map/chartHost.ts";
+import type { ChartGroup, ChartHost, ChartLook, ScreenPoint } from "../map/chartHost.ts";
 import { kindIs, lineFeature } from "../map/features.ts";
 import { EMPTY } from "../map/overlaySources.ts";
 
@@ -26,18 +28,37 @@ type EndMoved = (end: MeasureEnd, at: LatLon, how: "drag" | "dragend") => void;
 
 const SOURCE = "measure-src";
 /** The figure stands beside its point, so that a finger on the point leaves it in sight. */
-const LABEL_OFFSET: [number, number] = [0, -18];
+const BESIDE_PX = 18;
+
+interface Size {
+  readonly width: number;
+  readonly height: number;
+}
+
+/** How far the middle of the label's lower edge lies from its point: above it where the chart is open, else below. */
+export function labelOffset(point: ScreenPoint, label: Size, view: Size, covered: Insets): [x: number, y: number] {
+  const isSeen = point.x >= 0 && point.y >= 0 && point.x <= view.width && point.y <= view.height;
+  if (!isSeen) return [0, -BESIDE_PX];
+  const half = label.width / 2;
+  const [least, most] = [covered.left + half, view.width - covered.right - half];
+  const x = least > most ? 0 : clamp(point.x, least, most) - point.x;
+  const hasRoom = point.y - BESIDE_PX - label.height >= covered.top;
+  return [x, hasRoom ? -BESIDE_PX : Math.max(BESIDE_PX, covered.top - point.y) + label.height];
+}
 
 export class MeasureOverlay implements ChartGroup {
   readonly name = "measure";
   private host: ChartHost | undefined;
   private readonly moved: EndMoved;
+  private readonly covered: () => Insets;
   private readonly ends = new Map<MeasureEnd, Marker>();
   private label: Marker | undefined;
   private held: MeasureEnd | null = null;
 
-  constructor(moved: EndMoved) {
+  /** `covered`: what panels take of the chart. */
+  constructor(moved: EndMoved, covered: () => Insets) {
     this.moved = moved;
+    this.covered = covered;
   }
 
   addLayers(host: ChartHost): void {
@@ -127,14 +148,20 @@ export class MeasureOverlay implements ChartGroup {
     const element = this.label.getElement();
     element.hidden = at === undefined || words === "";
     if (element.textContent !== words) element.textContent = words;
-    if (at) this.label.setLngLat([at.lon, at.lat]);
+    const map = this.host?.map;
+    if (!at || !map) return;
+    const { clientWidth: width, clientHeight: height } = map.getContainer();
+    const size = { width: element.offsetWidth, height: element.offsetHeight };
+    const point = map.project([at.lon, at.lat]);
+    this.label.setOffset(labelOffset(point, size, { width, height }, this.covered()));
+    this.label.setLngLat([at.lon, at.lat]);
   }
 
   private makeLabel(): Marker {
     const element = document.createElement("div");
     element.className = "qm-measure-label";
     element.setAttribute("role", "status");
-    return this.mount(new Marker({ element, anchor: "bottom", offset: LABEL_OFFSET }));
+    return this.mount(new Marker({ element, anchor: "bottom" }));
   }
 
   private mount(marker: Marker): Marker {
