@@ -1,30 +1,17 @@
 // Two boats in two browsers: one founds a flotilla, the other joins by its code, and each sees the other live.
-import { type Browser, type Page, chromium as playwright } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { chromium } from "../../scripts/chromium.ts";
-import { LocalApplication } from "../../scripts/localApplication.ts";
-import { madeFolder } from "../made/madeFolder.ts";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
 import { goAboard, knownBoat, signedInPage } from "./accountPage.ts";
 import { SLOW_MS } from "./builtPage.ts";
+import { servedApplication } from "./servedApplication.ts";
 
 const TOGETHER = "Summer cruise";
 
-let application: LocalApplication;
-let browser: Browser;
-
-beforeAll(async () => {
-  application = await LocalApplication.start({ folder: madeFolder() });
-  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
-}, 4 * SLOW_MS);
-
-afterAll(async () => {
-  await browser?.close();
-  await application?.close();
-});
+const served = servedApplication();
 
 /** Signed in, and aboard a boat of that name. */
 async function aboard(email: string, name: string): Promise<Page> {
-  const page = await signedInPage(browser, application, email);
+  const page = await signedInPage(served.browser, served.application, email);
   await goAboard(page, name);
   await page.getByRole("button", { name: "Menu" }).click();
   await page.getByRole("button", { name: /^Flotillas/ }).click();
@@ -50,12 +37,12 @@ async function send(page: Page, field: string, text: string, button: string): Pr
   await row.click();
 }
 
-const known = (table: "seats" | "boat_live", vessel: string) => knownBoat(application, table, vessel);
+const known = (table: "seats" | "boat_live", vessel: string) => knownBoat(served.application, table, vessel);
 
 test(
   "a boat that publishes her place shows to the others of her flotilla, in its list and on the chart, until they leave",
   async () => {
-    const ann = await aboard(application.account.email, "Wild Duck");
+    const ann = await aboard(served.application.account.email, "Wild Duck");
     await known("seats", "wild duck");
     await send(ann, "New flotilla name", TOGETHER, "Create");
     await ann.getByRole("button", { name: "Invite" }).click();
@@ -64,7 +51,7 @@ test(
     // Her place stays, and two charts at once are much for a busy machine.
     await ann.context().close();
 
-    const ben = await aboard(application.second.email, "Gannet");
+    const ben = await aboard(served.application.second.email, "Gannet");
     await known("seats", "gannet");
     await send(ben, "Join code", code, "Join");
     const boats = ben.getByRole("list", { name: "Boats in this flotilla" });

@@ -1,29 +1,16 @@
 // A plan is followed, and a mark lives: set on the chart, named, moved, deleted and brought back.
-import { type Browser, type Page, chromium as playwright } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { chromium } from "../../scripts/chromium.ts";
-import { LocalApplication } from "../../scripts/localApplication.ts";
-import { madeFolder } from "../made/madeFolder.ts";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
 import { SLOW_MS } from "./builtPage.ts";
+import { servedApplication } from "./servedApplication.ts";
 
-let application: LocalApplication;
-let browser: Browser;
-
-beforeAll(async () => {
-  application = await LocalApplication.start({ folder: madeFolder() });
-  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
-}, 4 * SLOW_MS);
-
-afterAll(async () => {
-  await browser?.close();
-  await application?.close();
-});
+const served = servedApplication();
 
 async function openPage(): Promise<Page> {
-  const context = await browser.newContext({ viewport: { width: 1280, height: 720 } });
+  const context = await served.browser.newContext({ viewport: { width: 1280, height: 720 } });
   context.setDefaultTimeout(2 * SLOW_MS);
   const page = await context.newPage();
-  await page.goto(application.signedInAddress);
+  await page.goto(served.application.signedInAddress);
   return page;
 }
 

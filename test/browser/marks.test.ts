@@ -1,24 +1,11 @@
 // What is charted stands on the chart, and a tap on a mark names it.
-import { type Browser, type Page, chromium as playwright } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { chromium } from "../../scripts/chromium.ts";
-import { LocalApplication } from "../../scripts/localApplication.ts";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
 import { OBJECTS } from "../../standin/data/area.ts";
-import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
+import { servedApplication } from "./servedApplication.ts";
 
-let application: LocalApplication;
-let browser: Browser;
-
-beforeAll(async () => {
-  application = await LocalApplication.start({ folder: madeFolder() });
-  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
-}, 4 * SLOW_MS);
-
-afterAll(async () => {
-  await browser?.close();
-  await application?.close();
-});
+const served = servedApplication();
 
 interface MapInside {
   project(at: readonly number[]): { x: number; y: number };
@@ -40,13 +27,13 @@ const markAt = (page: Page, { lon, lat }: { lon: number; lat: number }) =>
 test(
   "a buoy that both charts have stands there once, and a tap names it in the card of the spot",
   async () => {
-    const context = await browser.newContext({ viewport: { width: 1280, height: 800 } });
+    const context = await served.browser.newContext({ viewport: { width: 1280, height: 800 } });
     context.setDefaultTimeout(2 * SLOW_MS);
     // Where the chart was left, it opens: it follows the boat only on its first day.
     const view = JSON.stringify({ lon: OBJECTS.portMark.lon, lat: OBJECTS.portMark.lat, zoom: 14 });
     await context.addInitScript((text) => localStorage.setItem("quillomarn:view", text), view);
     const page = await context.newPage();
-    await page.goto(application.signedInAddress);
+    await page.goto(served.application.signedInAddress);
     await page.waitForFunction(() => Reflect.get(window, "__quillomarn")?.chart?.ready);
     const drawn = async () => (await markAt(page, OBJECTS.portMark)).ids;
     await expect.poll(drawn, { timeout: 2 * SLOW_MS }).toEqual(["port-1"]);

@@ -1,29 +1,20 @@
 // A plan made on the chart with a finger: it stands after a reload, and the account's other device has it.
-import { type Browser, type Page, chromium as playwright } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { chromium } from "../../scripts/chromium.ts";
-import { LocalApplication } from "../../scripts/localApplication.ts";
-import { madeFolder } from "../made/madeFolder.ts";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
 import { SLOW_MS } from "./builtPage.ts";
+import { servedApplication } from "./servedApplication.ts";
 
-let application: LocalApplication;
-let browser: Browser;
-
-beforeAll(async () => {
-  application = await LocalApplication.start({ folder: madeFolder() });
-  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
-}, 4 * SLOW_MS);
-
-afterAll(async () => {
-  await browser?.close();
-  await application?.close();
-});
+const served = servedApplication();
 
 async function openDevice(): Promise<Page> {
-  const context = await browser.newContext({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true });
+  const context = await served.browser.newContext({
+    viewport: { width: 390, height: 844 },
+    hasTouch: true,
+    isMobile: true,
+  });
   context.setDefaultTimeout(2 * SLOW_MS);
   const page = await context.newPage();
-  await page.goto(application.signedInAddress);
+  await page.goto(served.application.signedInAddress);
   return page;
 }
 

@@ -1,11 +1,9 @@
 // A post on its way from one sailor to another: written at a tapped spot, found in the list and on the chart, answered.
-import { type Browser, type Page, chromium as playwright } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { chromium } from "../../scripts/chromium.ts";
-import { LocalApplication } from "../../scripts/localApplication.ts";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
 import { drawnPhoto } from "../../standin/backend/samples/drawnPhoto.ts";
-import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
+import { servedApplication } from "./servedApplication.ts";
 
 const TITLE = "Adrift: a black dinghy";
 /** On open water beside the boat, in pixels. */
@@ -16,23 +14,12 @@ const SPOTS = [
 ] as const;
 const COMMENT = "She is tied up at our stern.";
 
-let application: LocalApplication;
-let browser: Browser;
-
-beforeAll(async () => {
-  application = await LocalApplication.start({ folder: madeFolder() });
-  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
-}, 4 * SLOW_MS);
-
-afterAll(async () => {
-  await browser?.close();
-  await application?.close();
-});
+const served = servedApplication();
 
 async function opened(email: string): Promise<Page> {
-  const context = await browser.newContext({ viewport: { width: 844, height: 390 } });
+  const context = await served.browser.newContext({ viewport: { width: 844, height: 390 } });
   context.setDefaultTimeout(2 * SLOW_MS);
-  const mail = application.backend.accounts.writeMail("sign-in", email, application.address);
+  const mail = served.application.backend.accounts.writeMail("sign-in", email, served.application.address);
   const page = await context.newPage();
   await open(page, `#sign-in=${mail?.token}`);
   return page;
@@ -40,7 +27,7 @@ async function opened(email: string): Promise<Page> {
 
 /** Until the chart has come to the bay where the boat lies. */
 async function open(page: Page, signIn = ""): Promise<void> {
-  await page.goto(`${application.address}${signIn}`);
+  await page.goto(`${served.application.address}${signIn}`);
   await page.locator(".qm-social-label", { hasText: "Solveig" }).waitFor();
 }
 
@@ -60,7 +47,7 @@ async function tapUntil(page: Page, spots: readonly (readonly [number, number])[
 test(
   "a warning with a photo reaches another sailor's list and chart, and its author reads what came back",
   async () => {
-    const ann = await opened(application.account.email);
+    const ann = await opened(served.application.account.email);
     const postHere = ann.getByRole("button", { name: "Post here" });
     await tapUntil(ann, SPOTS, () => postHere.isVisible());
     await postHere.click();
@@ -77,7 +64,7 @@ test(
     // Two charts at once are much for a machine without a graphics card.
     await ann.goto("about:blank");
 
-    const ben = await opened(application.second.email);
+    const ben = await opened(served.application.second.email);
     const heading = ben.getByRole("heading", { name: TITLE });
     // Both charts show the same, and a pin stands over its spot.
     const pins = SPOTS.flatMap(

@@ -1,44 +1,30 @@
 // An area saved on the chart, and the chart there without a network.
-import { type Browser, chromium as playwright } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { chromium } from "../../scripts/chromium.ts";
-import { LocalApplication } from "../../scripts/localApplication.ts";
+import { expect, test } from "vitest";
 import { OBJECTS } from "../../standin/data/area.ts";
-import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
+import { servedApplication } from "./servedApplication.ts";
 
-let application: LocalApplication;
-let browser: Browser;
-
-beforeAll(async () => {
-  application = await LocalApplication.start({ folder: madeFolder() });
-  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
-}, 4 * SLOW_MS);
-
-afterAll(async () => {
-  await browser?.close();
-  await application?.close();
-});
+const served = servedApplication();
 
 test(
   "a saved area has its depths and tide after a reload without the data service",
   async () => {
     const { lon: longitude, lat: latitude } = OBJECTS.westBay;
-    const context = await browser.newContext({
+    const context = await served.browser.newContext({
       viewport: { width: 844, height: 390 },
       permissions: ["geolocation"],
       geolocation: { longitude, latitude },
     });
     context.setDefaultTimeout(2 * SLOW_MS);
     const page = await context.newPage();
-    await page.goto(application.signedInAddress);
+    await page.goto(served.application.signedInAddress);
     await page.getByRole("button", { name: "Menu" }).click();
     await page.getByRole("button", { name: "Charts offline" }).click();
     await page.getByRole("button", { name: "Save an area" }).click();
     await page.getByRole("button", { name: "Save", exact: true }).click();
     await page.getByText("all on this device").waitFor();
 
-    await application.data.close();
+    await served.application.data.close();
     await page.reload();
     const depth = page.getByText("derived from chart + current tide");
     await expect

@@ -1,24 +1,11 @@
 // The search on a phone: a name typed with a slip, the chart at the place, and the way back to the results.
-import { type Browser, type Page, chromium as playwright } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { chromium } from "../../scripts/chromium.ts";
-import { LocalApplication } from "../../scripts/localApplication.ts";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
 import { OBJECTS } from "../../standin/data/area.ts";
-import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
+import { servedApplication } from "./servedApplication.ts";
 
-let application: LocalApplication;
-let browser: Browser;
-
-beforeAll(async () => {
-  application = await LocalApplication.start({ folder: madeFolder() });
-  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
-}, 4 * SLOW_MS);
-
-afterAll(async () => {
-  await browser?.close();
-  await application?.close();
-});
+const served = servedApplication();
 
 /** Where on the screen the map shows a place. */
 const screenPoint = (page: Page, { lon, lat }: { lon: number; lat: number }) =>
@@ -36,10 +23,14 @@ const screenPoint = (page: Page, { lon, lat }: { lon: number; lat: number }) =>
 test(
   "a slip still finds the island; the chart goes there, and back leads to the same results",
   async () => {
-    const context = await browser.newContext({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true });
+    const context = await served.browser.newContext({
+      viewport: { width: 390, height: 844 },
+      hasTouch: true,
+      isMobile: true,
+    });
     context.setDefaultTimeout(2 * SLOW_MS);
     const page = await context.newPage();
-    await page.goto(application.signedInAddress);
+    await page.goto(served.application.signedInAddress);
     await page.getByRole("button", { name: "Search" }).click();
     const field = page.getByRole("searchbox", { name: "Search" });
     const row = page.getByRole("button", { name: /Skerrow/ });

@@ -1,41 +1,28 @@
 // One boat chooses who sees her: another account and a visitor without one see just that, and no longer than it lasts.
-import { type Browser, type Page, chromium as playwright } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { chromium } from "../../scripts/chromium.ts";
-import { LocalApplication } from "../../scripts/localApplication.ts";
-import { madeFolder } from "../made/madeFolder.ts";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
 import { goAboard, knownBoat, signedInPage } from "./accountPage.ts";
 import { SLOW_MS } from "./builtPage.ts";
+import { servedApplication } from "./servedApplication.ts";
 
 const BOAT = "Wild Duck";
 
-let application: LocalApplication;
-let browser: Browser;
-
-beforeAll(async () => {
-  application = await LocalApplication.start({ folder: madeFolder() });
-  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
-}, 4 * SLOW_MS);
-
-afterAll(async () => {
-  await browser?.close();
-  await application?.close();
-});
+const served = servedApplication();
 
 const label = (page: Page, name: string) => page.locator(".qm-social-label", { hasText: name }).first();
 
 test(
   "a boat shows to others as her owner chose, on their charts and by a link",
   async () => {
-    const ann = await signedInPage(browser, application, application.account.email);
+    const ann = await signedInPage(served.browser, served.application, served.application.account.email);
     await goAboard(ann, BOAT);
-    await knownBoat(application, "boat_live", BOAT.toLowerCase());
+    await knownBoat(served.application, "boat_live", BOAT.toLowerCase());
     await ann.getByRole("button", { name: "Menu" }).click();
     await ann.getByRole("button", { name: /^Sharing/ }).click();
     await ann.getByRole("radio", { name: "Only its crew" }).click();
     await ann.getByText(`Only you see ${BOAT}.`).waitFor();
 
-    const ben = await signedInPage(browser, application, application.second.email);
+    const ben = await signedInPage(served.browser, served.application, served.application.second.email);
     // Whoever sees a boat of the samples has heard of all that may be seen.
     await label(ben, "Solveig").waitFor({ state: "attached" });
     expect(await label(ben, BOAT).count()).toBe(0);
@@ -47,7 +34,7 @@ test(
 
     await ann.getByRole("switch", { name: "Share a live link" }).click();
     const address = await ann.getByRole("textbox", { name: "Live link" }).inputValue();
-    const visitor = await (await browser.newContext()).newPage();
+    const visitor = await (await served.browser.newContext()).newPage();
     visitor.setDefaultTimeout(2 * SLOW_MS);
     await visitor.goto(address);
     await visitor.getByRole("heading", { name: BOAT }).waitFor();

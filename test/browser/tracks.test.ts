@@ -1,26 +1,17 @@
 // The boat sails a little: her track is listed, named, shown, shared with somebody who has no account, and deleted.
-import { type Browser, type Page, chromium as playwright } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { chromium } from "../../scripts/chromium.ts";
-import { LocalApplication } from "../../scripts/localApplication.ts";
-import { madeFolder } from "../made/madeFolder.ts";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
 import { SLOW_MS } from "./builtPage.ts";
+import { servedApplication } from "./servedApplication.ts";
 
-let application: LocalApplication;
-let browser: Browser;
-
-beforeAll(async () => {
-  application = await LocalApplication.start({ folder: madeFolder() });
-  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
-}, 4 * SLOW_MS);
-
-afterAll(async () => {
-  await browser?.close();
-  await application?.close();
-});
+const served = servedApplication();
 
 async function openDevice(): Promise<Page> {
-  const context = await browser.newContext({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true });
+  const context = await served.browser.newContext({
+    viewport: { width: 390, height: 844 },
+    hasTouch: true,
+    isMobile: true,
+  });
   context.setDefaultTimeout(3 * SLOW_MS);
   return context.newPage();
 }
@@ -38,12 +29,12 @@ test(
   "a track is recorded, named, shown, shared and deleted",
   async () => {
     const page = await openDevice();
-    await page.goto(application.signedInAddress);
+    await page.goto(served.application.signedInAddress);
     await page.getByRole("button", { name: "Menu" }).first().click();
     await page.getByRole("button", { name: /^Saved tracks/ }).click();
     await page.getByRole("button", { name: "Start a track" }).click();
     await page.getByText(/^Recording since/).waitFor();
-    application.boat.command("sail 90 8");
+    served.application.boat.command("sail 90 8");
     // Her way is drawn as she sails.
     await expect.poll(() => drawnLines(page, "vessel-trail-tail"), { timeout: 2 * SLOW_MS }).toBeGreaterThan(0);
     await page.getByRole("button", { name: "End the track" }).click();

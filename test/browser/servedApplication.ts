@@ -1,0 +1,39 @@
+// The whole application for a test file, and a browser to open it in.
+import { type Browser, chromium as playwright } from "playwright-core";
+import { afterAll, beforeAll } from "vitest";
+import { chromium } from "../../scripts/chromium.ts";
+import { LocalApplication } from "../../scripts/localApplication.ts";
+import { madeFolder } from "../made/madeFolder.ts";
+import { SLOW_MS } from "./builtPage.ts";
+
+export interface Served {
+  readonly application: LocalApplication;
+  readonly browser: Browser;
+}
+
+/** Both are there once the tests run. */
+export function servedApplication(): Served {
+  let served: Served | undefined;
+  let browser: Browser | undefined;
+  beforeAll(async () => {
+    const application = await LocalApplication.start({ folder: madeFolder() });
+    browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+    served = { application, browser };
+  }, 4 * SLOW_MS);
+  afterAll(async () => {
+    await browser?.close();
+    await served?.application.close();
+  });
+  const started = () => {
+    if (!served) throw new Error("The application has not started");
+    return served;
+  };
+  return {
+    get application() {
+      return started().application;
+    },
+    get browser() {
+      return started().browser;
+    },
+  };
+}
