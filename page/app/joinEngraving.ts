@@ -1,5 +1,6 @@
-// Joins what makes an engraved chart a sheet: its paper, and the compass rose and title for those who want them.
+// Joins what makes an engraved chart a sheet: its paper and frame, and rose and title for those who want them.
 import { Engraving } from "../chart/engraving/engraving.ts";
+import { Neatline } from "../chart/engraving/neatline.ts";
 import { OrnamentLayers } from "../chart/engraving/ornamentLayers.ts";
 import { PaperLayer } from "../chart/engraving/paperLayer.ts";
 import type { MarkTileClient } from "../chart/marks/markTileClient.ts";
@@ -11,6 +12,7 @@ const LOOK_MS = 500;
 export function joinEngraving(screen: ChartScreen, client: MarkTileClient): void {
   const { chart, depth, layout, settings, frameSteps } = screen;
   chart.add(new PaperLayer());
+  chart.add(new Neatline(chart, layout));
   const layers = chart.add(new OrnamentLayers());
   const engraving = new Engraving({ chart, layout, layers, place: (request) => client.decoration(request) });
   const apply = () => engraving.set(settings.prefs.traditionalParts);

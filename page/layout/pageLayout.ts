@@ -81,7 +81,7 @@ export class PageLayout {
   private readonly gestures = new Set<string>();
   private readonly drawers = new Set<Drawer>();
   private readonly popovers = new Set<Popover>();
-  private frame: { readonly element: Element; readonly insets: Insets } | null = null;
+  private frame: Insets = NO_FRAME;
   private decoration: Element | null = null;
 
   private fit: Fit = { steps: [], cost: { over: 0, held: 0, chart: 0 }, band: "row", yielded: 0 };
@@ -215,15 +215,11 @@ export class PageLayout {
     };
   }
 
-  /** Makes an element the chart's frame, `width` pixels wide all around; none takes it away. */
-  setFrame(element: Element | null, width = 0): void {
-    this.frame = element && { element, insets: { top: width, right: width, bottom: width, left: width } };
-    this.parts.shell.style.setProperty("--frame", `${element ? width : 0}px`);
+  /** Leaves so many pixels free all around, for the chart's frame. */
+  setFrame(width: number): void {
+    this.frame = { top: width, right: width, bottom: width, left: width };
+    this.parts.shell.style.setProperty("--frame", `${width}px`);
     this.queueFit("frame");
-  }
-
-  get framed(): boolean {
-    return this.frame !== null;
   }
 
   /** Adds the layer of drawings over the chart, under everything else. */
@@ -260,27 +256,21 @@ export class PageLayout {
     return body !== undefined && body.scrollHeight > body.clientHeight + 1;
   }
 
-  /** A text that changes whenever something opens over the chart or shuts. */
-  overlaysShut(): string {
-    const { task, drawers, popovers, mapWork, modal } = this;
-    return [task?.surface, task?.fullscreen, drawers.size, popovers.size, mapWork.active, modal.open].join();
-  }
-
   openRoom(): OpenRoom {
     const over = [...this.drawers, ...this.popovers].map(({ element }) => element);
     return openRoom(this.parts, this.decoration, over, this.gap());
   }
 
   chartInsets(): Insets {
-    return chartInsets(this.parts, this.frameInsets());
+    return chartInsets(this.parts, this.frame);
   }
 
   openChartPadding(extra = 0): Insets {
-    return openChartPadding(this.parts, this.frameInsets(), extra);
+    return openChartPadding(this.parts, this.frame, extra);
   }
 
   openChartPaddingBeside(element: Element, margin = 24): Insets {
-    return openChartPaddingBeside(this.parts, this.frameInsets(), element, margin);
+    return openChartPaddingBeside(this.parts, this.frame, element, margin);
   }
 
   report(): LayoutReport {
@@ -437,10 +427,6 @@ export class PageLayout {
     const least = foot.offsetHeight + LEAST_TASK.scaledPx * uiScale() + LEAST_TASK.fixedPx;
     const room = Math.max(least, free - (hidesChart ? 0 : heightOf(inner) * 0.4));
     style.setProperty("--task-room", `${Math.min(room, free)}px`);
-  }
-
-  private frameInsets(): Insets {
-    return this.frame?.insets ?? NO_FRAME;
   }
 
   private chartView(): ChartView {
