@@ -14,7 +14,11 @@ export function joinEngraving(screen: ChartScreen, client: MarkTileClient): void
   chart.add(new PaperLayer());
   chart.add(new Neatline(chart, layout));
   const layers = chart.add(new OrnamentLayers());
-  const engraving = new Engraving({ chart, layout, layers, place: (request) => client.decoration(request) });
+  const engraving = new Engraving({
+    ...{ chart, layout, layers },
+    place: (request) => client.decoration(request),
+    islandsIn: (box, zoom) => client.islandsIn(box, zoom),
+  });
   const apply = () => engraving.set(settings.prefs.traditionalParts);
   chart.add({ name: "engraving", recolour: apply });
   settings.onChange(apply);

@@ -1,4 +1,5 @@
 // The message loop of the worker for marks, names and soundings.
+import type { Islands } from "../../src/chart/labels/islandName.ts";
 import type { ChartedFeatures } from "../../src/chart/marks/chartedFeatures.ts";
 import type { DecorationAnswer, DecorationRequest } from "../../src/chart/markTiles/decoration.ts";
 import type { MarkTileAnswer, MarkTileMessage, RgbaImage } from "../../src/chart/markTiles/markTileMessage.ts";
@@ -17,6 +18,7 @@ export interface MarkTileServiceOptions {
   readonly picture: (name: string, dpr: number) => Promise<RgbaImage | null>;
   readonly decorate: (request: DecorationRequest) => DecorationAnswer | null;
   readonly featuresIn: (box: Bbox, zoom: number) => Promise<ChartedFeatures>;
+  readonly islandsIn: (box: Bbox, zoom: number) => Promise<Islands>;
   readonly officialSpotAt: (at: LatLon, signal: AbortSignal) => Promise<OfficialSpot | null>;
   readonly credits: () => Promise<readonly string[]>;
 }
@@ -47,7 +49,14 @@ export class MarkTileService {
         this.making.delete(message.id);
         break;
       case "features":
-        void this.find(message.id, message.box, message.zoom);
+        void this.orNull("charted features", this.options.featuresIn(message.box, message.zoom)).then((found) =>
+          post({ type: "features", id: message.id, found }),
+        );
+        break;
+      case "islands":
+        void this.orNull("islands", this.options.islandsIn(message.box, message.zoom)).then((found) =>
+          post({ type: "islands", id: message.id, found }),
+        );
         break;
       case "official-spot":
         void this.readSpot(message.id, message.at);
@@ -86,12 +95,14 @@ export class MarkTileService {
     this.options.post({ type: "lettering", id, image }, image ? [image.data.buffer] : []);
   }
 
-  private async find(id: number, box: Bbox, zoom: number): Promise<void> {
-    const found = await this.options.featuresIn(box, zoom).catch((error: unknown) => {
-      console.warn("charted features not read:", error);
+  /** Null where it could not be read. */
+  private async orNull<Found>(what: string, reading: Promise<Found>): Promise<Found | null> {
+    try {
+      return await reading;
+    } catch (error) {
+      console.warn(`${what} not read:`, error);
       return null;
-    });
-    this.options.post({ type: "features", id, found });
+    }
   }
 
   private async readSpot(id: number, at: LatLon): Promise<void> {

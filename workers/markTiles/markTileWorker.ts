@@ -14,6 +14,7 @@ import { markTileBuilder } from "./buildMarkTile.ts";
 import { chartedFeaturesIn } from "./chartedFeaturesIn.ts";
 import { decorationJudge } from "./decoration/decorationJudge.ts";
 import { placeDecorations } from "./decoration/placeDecorations.ts";
+import { islandsIn } from "./islandsIn.ts";
 import { drawPicture } from "./labels/drawPicture.ts";
 import { LabelTiles } from "./labels/labelTiles.ts";
 import { makeMarkReaders } from "./markReaders.ts";
@@ -37,6 +38,7 @@ const service = new MarkTileService({
     return placeDecorations(room, roseSizes, cartSizes, current, decorationJudge(request), parts);
   },
   featuresIn: (box, zoom) => chartedFeaturesIn(readers, box, zoom),
+  islandsIn: (box, zoom) => islandsIn(readers, land.coast, box, zoom),
   officialSpotAt: ({ lon, lat }, signal) => officialChartDetailAt(readers, lon, lat, signal),
   credits: async () => [...((await readers.features.manifest())?.meta.srcNames.values() ?? [])],
 });

@@ -1,4 +1,6 @@
 // Which name the chart in view goes by: that of the island in its middle, or else of its most important water.
+import { type Islands, islandName, type LandRegion } from "../../../src/chart/labels/islandName.ts";
+import type { Point } from "../../../src/rings.ts";
 import type { NameOnScreen } from "../lettering/nameLayers.ts";
 
 /** Land and water over the view, row by row. */
@@ -8,6 +10,9 @@ export interface LandGrid {
   readonly isLand: (column: number, row: number) => boolean;
   /** Pixels of a cell's side. */
   readonly cellPx: readonly [x: number, y: number];
+  /** From pixels to parts of the world, and back. */
+  readonly toWorld: (x: number, y: number) => Point;
+  readonly toScreen: (at: Point) => Point;
 }
 
 export interface ChartTitle {
@@ -29,17 +34,18 @@ interface Region {
   readonly isWhole: boolean;
 }
 
-export function chartTitle(names: readonly NameOnScreen[], grid: LandGrid): ChartTitle | null {
-  return islandTitle(names, grid) ?? otherTitle(names, grid);
+/** `islands`: those about the view, whether or not their names had room on it. */
+export function chartTitle(names: readonly NameOnScreen[], grid: LandGrid, islands: Islands): ChartTitle | null {
+  return islandTitle(names, grid, islands) ?? otherTitle(names, grid);
 }
 
-function islandTitle(names: readonly NameOnScreen[], grid: LandGrid): ChartTitle | null {
+function islandTitle(names: readonly NameOnScreen[], grid: LandGrid, known: Islands): ChartTitle | null {
   const regions = regionsOf(grid);
   const best = Math.max(0, ...regions.map(({ weight }) => weight));
   const islands = names.filter(({ cls }) => cls === "island");
   const named = regions
     .flatMap((region) => {
-      const name = nameIn(region, islands, grid);
+      const name = islandName(landRegion(region, grid), known) ?? nameIn(region, islands, grid);
       return name ? [{ region, name }] : [];
     })
     .sort((a, b) => b.region.weight - a.region.weight)[0];
@@ -50,7 +56,7 @@ function islandTitle(names: readonly NameOnScreen[], grid: LandGrid): ChartTitle
   if (!isMiddleLand && regions.filter(({ isWhole }) => isWhole).length >= 3) return null;
   const isSmall = region.cells.size < LEAST_SHARE * grid.columns * grid.rows || region.weight < best / 2;
   if (isSmall && names.some(({ cls }) => WATERS.has(cls))) return null;
-  return { name: name.name, cls: "island" };
+  return { name, cls: "island" };
 }
 
 function otherTitle(names: readonly NameOnScreen[], { columns, rows, cellPx }: LandGrid): ChartTitle | null {
@@ -96,16 +102,47 @@ function regionsOf({ columns, rows, isLand }: LandGrid): Region[] {
   return regions;
 }
 
-/**
- * The most important one that stands on the land, or right beside it. Land that goes on outside the view may be a
- * mainland: the islet off its shore does not name it.
- */
-function nameIn({ cells, isWhole }: Region, islands: readonly NameOnScreen[], grid: LandGrid): NameOnScreen | null {
+function landRegion({ cells }: Region, grid: LandGrid): LandRegion {
   const [width, height] = grid.cellPx;
-  const reach = isWhole ? [-1, 0, 1] : [0];
-  const isNear = ({ x, y }: NameOnScreen) => {
-    const [column, row] = [Math.floor(x / width), Math.floor(y / height)];
-    return reach.some((down) => reach.some((right) => cells.has((row + down) * grid.columns + column + right)));
+  return {
+    cells,
+    placeOf: (cell) =>
+      grid.toWorld(((cell % grid.columns) + 0.5) * width, (Math.floor(cell / grid.columns) + 0.5) * height),
+    cellAt: (at) => cellAt(grid, grid.toScreen(at)),
+    around: (cell) => around(cell, grid).filter((next) => cells.has(next)).length,
   };
-  return islands.filter(isNear).sort((a, b) => a.rank - b.rank)[0] ?? null;
+}
+
+function cellAt({ columns, rows, cellPx }: LandGrid, [x, y]: Point): number | null {
+  const [column, row] = [Math.floor(x / cellPx[0]), Math.floor(y / cellPx[1])];
+  return column >= 0 && row >= 0 && column < columns && row < rows ? row * columns + column : null;
+}
+
+const BESIDE = [-1, 0, 1] as const;
+
+/** The eight cells about one, as far as the grid goes. */
+function around(cell: number, { columns, rows }: LandGrid): number[] {
+  const [column, row] = [cell % columns, Math.floor(cell / columns)];
+  return BESIDE.flatMap((down) =>
+    BESIDE.flatMap((right) => {
+      const [x, y] = [column + right, row + down];
+      const isOther = right !== 0 || down !== 0;
+      return isOther && x >= 0 && y >= 0 && x < columns && y < rows ? [y * columns + x] : [];
+    }),
+  );
+}
+
+/**
+ * The name that stands deepest on the land, or right beside it. Land that goes on outside the view may be a mainland:
+ * the islet off its shore does not name it.
+ */
+function nameIn({ cells, isWhole }: Region, islands: readonly NameOnScreen[], grid: LandGrid): string | null {
+  const found = islands.flatMap(({ name, rank, x, y }) => {
+    const cell = cellAt(grid, [x, y]);
+    if (cell === null) return [];
+    const count = around(cell, grid).filter((next) => cells.has(next)).length;
+    if (cells.has(cell)) return [{ name, rank, depth: count }];
+    return isWhole && count > 0 ? [{ name, rank, depth: -1 }] : [];
+  });
+  return found.sort((a, b) => b.depth - a.depth || a.rank - b.rank)[0]?.name ?? null;
 }

@@ -1,6 +1,7 @@
 // Decides when the chart has a rose and a title, what they say, and where they stand.
 import type { Map as MapRenderer } from "maplibre-gl";
 import { SENTINEL } from "../../../src/chart/field/fieldCodes.ts";
+import type { Islands } from "../../../src/chart/labels/islandName.ts";
 import { chartPlaceName } from "../../../src/chart/lettering/chartPlaceName.ts";
 import type {
   DecorationAnswer,
@@ -8,7 +9,7 @@ import type {
   DecorationRequest,
   ScreenBox,
 } from "../../../src/chart/markTiles/decoration.ts";
-import type { LatLon } from "../../../src/geo.ts";
+import { type Bbox, type LatLon, latOfMercY, lonOfMercX, mercX, mercY, wrap } from "../../../src/geo.ts";
 import { clamp } from "../../../src/numbers.ts";
 import { loadBank } from "../../../storage/lettering/glyphBankFile.ts";
 import type { Box } from "../../layout/box.ts";
@@ -59,11 +60,15 @@ const MARK_PX = 12;
 /** Layers whose things nothing is put on. */
 const DRAWN = /^(names-|lettering$|feat-.*(-pt|-mark-label|-lane)$|hazard-|destination-|posts$|route-)/;
 
+const NO_ISLANDS: Islands = { names: [], land: [] };
+
 interface EngravingParts {
   readonly chart: ChartMap;
   readonly layout: PageLayout;
   readonly layers: OrnamentLayers;
   readonly place: (request: DecorationRequest) => Promise<DecorationAnswer | null>;
+  /** Those about a box, for the title. */
+  readonly islandsIn: (box: Bbox, zoom: number) => Promise<Islands | null>;
 }
 
 export class Engraving {
@@ -73,6 +78,7 @@ export class Engraving {
   /** Both together on the chart, in pixels. */
   private stands: ({ readonly at: LatLon } & Size) | null = null;
   private generation = 0;
+  private islands: { readonly view: string; readonly reading: Promise<Islands> } | null = null;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private title = "";
   private drawnRose = "";
@@ -132,6 +138,8 @@ export class Engraving {
     const { chart, layout, layers, place } = this.parts;
     const { map, depth } = chart;
     if (!this.isOn || !chart.ready || map.isMoving() || !depth || depth.shownPending() > 0) return;
+    const islands = await this.islandsInView();
+    if (!this.isOn || map.isMoving()) return;
     const field = depth.fieldNow();
     if (!field) return;
     const container = map.getContainer().getBoundingClientRect();
@@ -146,7 +154,7 @@ export class Engraving {
         Array.from({ length: columns }, (_, i) => from.x0 + (i + 0.5) * stepX),
         Array.from({ length: rows }, (_, i) => from.y0 + (i + 0.5) * stepY),
       );
-    this.title = this.chooseTitle(map, grid);
+    this.title = this.chooseTitle(map, grid, islands);
     const sizes = SIZES[sizeOf(area)];
     const columns = Math.max(1, Math.floor((area.x1 - area.x0) / DEPTH_STEP_PX));
     const rows = Math.max(1, Math.floor((area.y1 - area.y0) / DEPTH_STEP_PX));
@@ -184,9 +192,21 @@ export class Engraving {
     layers.setOrigin(roseAt && { at: roseAt, radiusPx });
   }
 
+  /** Read once for each view. */
+  private islandsInView(): Promise<Islands> {
+    const { chart, islandsIn } = this.parts;
+    const view = viewKey(chart.map);
+    if (this.islands?.view !== view) {
+      const reading = islandsIn(chart.viewBbox(), chart.map.getZoom()).then((found) => found ?? NO_ISLANDS);
+      this.islands = { view, reading };
+    }
+    return this.islands.reading;
+  }
+
   private chooseTitle(
     map: MapRenderer,
     grid: (columns: number, rows: number, stepX: number, stepY: number, from: ScreenBox) => Int32Array,
+    islands: Islands,
   ): string {
     const { clientWidth, clientHeight } = map.getCanvas();
     const rows = Math.max(8, Math.round((LAND_COLUMNS * clientHeight) / clientWidth));
@@ -195,8 +215,16 @@ export class Engraving {
     const land: LandGrid = {
       ...{ columns: LAND_COLUMNS, rows, cellPx },
       isLand: (column, row) => isLandCode(codes[row * LAND_COLUMNS + column] ?? 1),
+      toWorld: (x, y) => {
+        const { lng, lat } = map.unproject([x, y]);
+        return [wrap(mercX(lng), 1), mercY(lat)];
+      },
+      toScreen: ([x, y]) => {
+        const at = map.project([lonOfMercX(x), latOfMercY(y)]);
+        return [at.x, at.y];
+      },
     };
-    const chosen = chartTitle(namesOnScreen(map, true), land);
+    const chosen = chartTitle(namesOnScreen(map, true), land, islands);
     return chosen ? chartPlaceName(chosen.name, chosen.cls, "title") : "";
   }
 

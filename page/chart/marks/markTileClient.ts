@@ -1,5 +1,6 @@
 // The page's client of the worker for marks, names and soundings: it starts the worker when something is first asked of
 // it, and again when it died or hangs.
+import type { Islands } from "../../../src/chart/labels/islandName.ts";
 import type { ChartedFeatures } from "../../../src/chart/marks/chartedFeatures.ts";
 import type { DecorationAnswer, DecorationRequest } from "../../../src/chart/markTiles/decoration.ts";
 import type {
@@ -110,6 +111,12 @@ export class MarkTileClient {
   async featuresIn(box: Bbox, zoom: number): Promise<ChartedFeatures | null> {
     const answer = await this.ask((id) => ({ type: "features", id, box, zoom }));
     return answer?.type === "features" ? answer.found : null;
+  }
+
+  /** Null when nothing could be read. */
+  async islandsIn(box: Bbox, zoom: number): Promise<Islands | null> {
+    const answer = await this.ask((id) => ({ type: "islands", id, box, zoom }));
+    return answer?.type === "islands" ? answer.found : null;
   }
 
   /** What an official chart says there, null where none lies; "failed" also for one that was called off. */

@@ -2,6 +2,7 @@
 import type { LanguageMessage } from "../../compute/computeMessages.ts";
 import type { OfficialSpot } from "../../data/charts/officialSpot.ts";
 import type { Bbox, LatLon } from "../../geo.ts";
+import type { Islands } from "../labels/islandName.ts";
 import type { ChartedFeatures } from "../marks/chartedFeatures.ts";
 import type { DecorationAnswer, DecorationRequest } from "./decoration.ts";
 
@@ -26,6 +27,8 @@ export type MarkTileMessage =
   | { readonly type: "decoration"; readonly id: number; readonly request: DecorationRequest }
   /** What is charted in a box. The page reads no tiles itself: a dense one takes too long to decode. */
   | { readonly type: "features"; readonly id: number; readonly box: Bbox; readonly zoom: number }
+  /** Islands, with the shores that their names stand within. */
+  | { readonly type: "islands"; readonly id: number; readonly box: Bbox; readonly zoom: number }
   /** What an official chart says of one spot. */
   | { readonly type: "official-spot"; readonly id: number; readonly at: LatLon }
   /** Whom to credit with the marks. */
@@ -50,6 +53,7 @@ export type MarkTileAnswer =
   | { readonly type: "lettering"; readonly id: number; readonly image: RgbaImage | null }
   | { readonly type: "decoration"; readonly id: number; readonly result: DecorationAnswer | null }
   | { readonly type: "features"; readonly id: number; readonly found: ChartedFeatures | null }
+  | { readonly type: "islands"; readonly id: number; readonly found: Islands | null }
   /** `spot` null: no official chart lies there. */
   | { readonly type: "official-spot"; readonly id: number; readonly ok: true; readonly spot: OfficialSpot | null }
   | { readonly type: "official-spot"; readonly id: number; readonly ok: false }
