@@ -50,7 +50,6 @@ import { crewPanelOf } from "./joinCrew.ts";
 import { joinInstruments } from "./joinInstruments.ts";
 import { tideOnChart } from "./joinTide.ts";
 import type { ChartScreen, GivenParts, PageParts } from "./pageParts.ts";
-import { personOpener } from "./personOpener.ts";
 import { plotOpenerOf } from "./plotOpener.ts";
 import { CHART_STEPS, PAGE_STEPS } from "./steps.ts";
 
@@ -99,7 +98,7 @@ export function mountChartScreen(given: GivenParts): ChartScreen | null {
     instrumentParts: [],
     openers,
     aisPicture: new AisPicture(given.watch.core, settings),
-    openPerson: personOpener(given, calls, accountBoats, openers),
+    openPerson: (id: string, name: string) => openers.person?.(id, undefined, name),
     calls,
     cameras: { watch: cameraWatch, viewer: new CameraViewer(cameraWatch) },
   };

@@ -11,7 +11,6 @@ import { logWrites } from "../model/social/logWrites.ts";
 import { photoTags } from "../model/social/photoTags.ts";
 import { LogComposer } from "../screens/log/logComposer.ts";
 import { LogEntryCard } from "../screens/log/logEntryCard.ts";
-import { OwnLogPage } from "../screens/log/ownLogPage.ts";
 import { openTaggedPhotos } from "../screens/photoTags/taggedPhotos.ts";
 import { gatherTagChoices } from "./gatherTagChoices.ts";
 import { PIN_ROOM_PX } from "./joinCompose.ts";
@@ -20,7 +19,7 @@ import type { ChartScreen } from "./pageParts.ts";
 const account = (): string | null => accountStore.snapshot.user?.id ?? null;
 
 export function joinLog(screen: ChartScreen): void {
-  const { boat, boats, chart, composer, form, menu, openers, openPerson, settings, tasks } = screen;
+  const { boat, boats, chart, composer, form, openers, openPerson, settings, tasks } = screen;
   if (!featureOn("logEntries")) return;
   const pin = chart.add(new FormPin("log"));
   const card = new LogEntryCard({
@@ -34,7 +33,7 @@ export function joinLog(screen: ChartScreen): void {
     },
   });
   openers.entry = (id, way) => card.open(id, way);
-  const listed: TaskOptions = { back: () => void tasks.openPage("log"), backFrom: t("posts.person.yourLog") };
+  const listed: TaskOptions = { back: () => void tasks.openPage("profile"), backFrom: t("account.profile.title") };
   const edit = async (entry: LogEntry) => {
     const { id, title, body, at } = entry;
     const words = { title: title ?? "", words: body ?? "", ...(at && { at }) };
@@ -60,12 +59,7 @@ export function joinLog(screen: ChartScreen): void {
       showEntry: (id) => card.open(id, listed),
     }),
   );
-  const page = new OwnLogPage({
-    account,
-    write: () => void composer.open({ what: "log", only: true, door: "profile" }),
-    openEntry: (id) => card.open(id, listed),
-  });
-  menu.add(page.menuPage);
+  openers.writeLog = () => void composer.open({ what: "log", only: true, door: "profile" });
   if (featureOn("photoTags")) joinPhotoTags(screen);
 }
 

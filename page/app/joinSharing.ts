@@ -35,6 +35,7 @@ export function joinSharing(screen: ChartScreen): void {
     inFlotilla: () => flotillas.list.length > 0,
     blockedCount: async () => (await readBlocked()).length,
     openProfile: () => void tasks.openPage("profile"),
+    editProfile: () => void tasks.openPage("edit-profile"),
     openBlocked: () => void tasks.openPage("blocked-people"),
     boats: () => ownBoats(own),
     aboard: () => boats.vesselId,

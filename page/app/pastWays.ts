@@ -1,5 +1,6 @@
 // Ways of the past on the chart: a boat's journey, and a voyage that somebody shared by a link.
 import type { LatLon } from "../../src/geo.ts";
+import { t } from "../../src/i18n/index.ts";
 import { parsePastTrip } from "../../src/social/pastTrip.ts";
 import { callBackend } from "../backend/backendCall.ts";
 import { problemWords } from "../backend/backendProblem.ts";
@@ -57,7 +58,7 @@ export function joinPersonLinks(
   draw: ReturnType<typeof wayOnChart>,
   markOf: PastTripHost["markOf"],
 ): void {
-  const { follows, linkOpeners, openPerson, tasks } = screen;
+  const { follows, linkOpeners, openers, openPerson, tasks, toaster } = screen;
   const card = new PastTripCard({
     ...{ tasks, account, markOf },
     openPerson: ({ id, name }) => openPerson(id, name ?? ""),
@@ -67,11 +68,13 @@ export function joinPersonLinks(
       return problem ? { ok: false, message: problemWords(problem) } : { ok: true };
     },
   });
-  linkOpeners.trip = async (id) => {
-    const { data } = await callBackend("trip", { p_trip: id });
+  openers.trip = async (id, way) => {
+    const { data, problem } = await callBackend("trip", { p_trip: id });
     const trip = parsePastTrip(data);
-    if (trip) card.open(id, trip);
+    if (trip) card.open(id, trip, way);
+    else toaster.show(problem ? problemWords(problem) : t("sharing.track.gone"), { tone: "warn" });
   };
+  linkOpeners.trip = (id) => openers.trip?.(id);
   linkOpeners.person = (id, { follow }) => {
     openPerson(id, "");
     // Nobody is asked or told.

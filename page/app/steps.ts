@@ -32,6 +32,7 @@ import { joinLog } from "./joinLog.ts";
 import { joinMeasure } from "./joinMeasure.ts";
 import { joinMessages } from "./joinMessages.ts";
 import { joinNotices } from "./joinNotices.ts";
+import { joinPeople } from "./joinPeople.ts";
 import { joinPeopleNear } from "./joinPeopleNear.ts";
 import { joinPhotos } from "./joinPhotos.ts";
 import { joinPlaces } from "./joinPlaces.ts";
@@ -67,6 +68,7 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "ways aboard", run: joinSeats },
   { name: "boats of the account", run: joinBoats },
   { name: "readings for others", run: joinSamples },
+  { name: "people", run: joinPeople },
   { name: "friends", run: joinFriends },
   { name: "friends afloat", run: joinPeopleNear },
   { name: "recorded positions", run: joinTrackRecords },

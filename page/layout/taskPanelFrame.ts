@@ -17,7 +17,8 @@ export class TaskPanelFrame {
   private readonly head = document.createElement("header");
   private readonly view = new View(() => this.header(), { root: this.head });
 
-  private title = "";
+  /** As it stands in the head. */
+  title = "";
   private headField: HTMLElement | null = null;
   private isBackShown = false;
   private from: string | null = null;

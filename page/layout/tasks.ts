@@ -1,6 +1,7 @@
 // The one task or menu page that is open: what it shows, how one leaves it, and who hears of that.
 
 import { Listeners } from "../../storage/listeners.ts";
+import type { WayBack } from "../model/social/socialOpeners.ts";
 import { BackStep } from "../run/backStack.ts";
 import type { PageLayout } from "./pageLayout.ts";
 import { TaskPanelFrame } from "./taskPanelFrame.ts";
@@ -14,6 +15,8 @@ export interface TaskOptions {
   readonly back?: () => void;
   /** The name of what `back` leads to. */
   readonly backFrom?: string;
+  /** Opens the same once more, for whatever leads back to it. A menu page needs none. */
+  readonly again?: () => void;
   /** The task that was open is not told that it closes: this one goes on with it. */
   readonly skipClose?: boolean;
 }
@@ -45,6 +48,19 @@ export class TaskPanel {
   /** The name of the open task. */
   get current(): string | null {
     return this.openName;
+  }
+
+  /** Leads back to what is open now, and from there where that led. */
+  get wayHere(): WayBack | undefined {
+    const { openName, options, panel } = this;
+    const again = options.again ?? (openName === null ? undefined : this.pages.get(openName));
+    if (!again) return undefined;
+    const back = () => {
+      again();
+      // It may be gone.
+      if (this.openName === openName) this.setBack(options.back, options.backFrom);
+    };
+    return { back, backFrom: panel.title };
   }
 
   open(name: string, title: string, parts: readonly HTMLElement[], options: TaskOptions = {}): void {

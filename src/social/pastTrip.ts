@@ -3,7 +3,7 @@ import { asText, isRecord, listOf, recordsOf } from "../json.ts";
 import { isFiniteNumber } from "../numbers.ts";
 import type { BoatPerson } from "./boatProfile.ts";
 
-type TripPoint = readonly [lon: number, lat: number, breaks?: unknown];
+export type TripPoint = readonly [lon: number, lat: number, breaks?: unknown];
 
 export interface PastTrip {
   /** The boat; null: nobody knows which. */
@@ -22,10 +22,10 @@ export interface PastTrip {
 const isPoint = (value: unknown): value is TripPoint =>
   Array.isArray(value) && value.length >= 2 && isFiniteNumber(value[0]) && isFiniteNumber(value[1]);
 
-/** A third number begins a new stretch. */
-function stretchesOf(points: readonly TripPoint[]): TripPoint[][] {
+/** A voyage's line in a few points. A third number begins a new stretch. */
+export function tripSketch(value: unknown): TripPoint[][] {
   const stretches: TripPoint[][] = [];
-  for (const point of points) {
+  for (const point of listOf(value).filter(isPoint)) {
     const last = stretches.at(-1);
     if (last && point[2] !== 1) last.push(point);
     else stretches.push([point]);
@@ -42,6 +42,6 @@ export function parsePastTrip(value: unknown): PastTrip | null {
     crew: recordsOf(value.crew).flatMap(({ id, name, photo }) =>
       typeof id === "string" ? [{ id, name: asText(name), photo: asText(photo) }] : [],
     ),
-    line: listOf(value.line).flatMap((stretch) => stretchesOf(listOf(stretch).filter(isPoint))),
+    line: listOf(value.line).flatMap(tripSketch),
   };
 }

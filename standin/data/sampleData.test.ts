@@ -187,6 +187,12 @@ describe("land", () => {
       for (const [lon = 0, lat = 0] of ring) expect(Math.abs(heightAt(lon, lat))).toBeLessThan(100 * STEEPEST);
     }
   });
+
+  it("small maps have the land of the whole world", () => {
+    const holdsLand = (x: number, y: number) => first.tile({ source: "coast/v1/c", z: 2, x, y }) !== undefined;
+    // Africa's north, and North America; the islands themselves lie in the second row.
+    expect([holdsLand(2, 1), holdsLand(0, 1), holdsLand(1, 1)]).toEqual([true, true, true]);
+  });
 });
 
 describe("charted objects", () => {

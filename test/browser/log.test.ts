@@ -24,7 +24,6 @@ test(
     await press("Menu");
     await press(/^Account/);
     await press("Your profile");
-    await press("Your log");
     await page.getByText("Your log is empty.").waitFor();
     await press("Write in your log");
     const boats = page.getByRole("combobox", { name: "Written aboard" });

@@ -3,8 +3,8 @@
 import type { ReadClass } from "../../src/data/blocks/blockChannel.ts";
 import type { FailReason } from "../../src/data/blocks/fetchFailed.ts";
 import { reasonOf } from "../../src/data/failureWords.ts";
+import { type CoastPlace, type WorldRing, worldRings } from "../../src/data/land/coastRings.ts";
 import { COAST_MAX_ZOOM, COAST_SOURCE } from "../../src/data/land/coastSource.ts";
-import { vectorTilePolygons } from "../../src/data/vectorTile.ts";
 import type { BlockClient } from "../../storage/blocks/blockClient.ts";
 import { pieceIsCurrent, readTile } from "../../storage/blocks/blockReads.ts";
 
@@ -13,16 +13,6 @@ const BACK_OFF_MS = 30_000;
 
 /** The zoom whose coast tiles a mosaic of a zoom is drawn with. */
 export const coastLevel = (zs: number): number => Math.min(COAST_MAX_ZOOM, Math.max(0, zs - 2));
-
-export interface CoastPlace {
-  readonly level: number;
-  /** Of the world, from 0. */
-  readonly x: number;
-  readonly y: number;
-}
-
-/** x and y of each corner in turn, as parts of the world. */
-export type WorldRing = Float64Array;
 
 interface HeldCoast {
   readonly rings: readonly WorldRing[];
@@ -126,12 +116,4 @@ export class CoastTiles {
   stats(): Readonly<Record<string, number>> {
     return { "coast.tiles": this.tiles.size, "coast.failed": this.failures.size };
   }
-}
-
-function worldRings(bytes: Uint8Array, { level, x, y }: CoastPlace): WorldRing[] {
-  const { extent, rings } = vectorTilePolygons(bytes);
-  const side = 2 ** level;
-  return rings.map((corners) =>
-    Float64Array.from(corners, (corner, i) => ((i % 2 === 0 ? x : y) + corner / extent) / side),
-  );
 }

@@ -1,9 +1,11 @@
 // What a worker's land map knows of a place or a box, and what of it could not be read.
+
 import type { PlannedFrame } from "../../src/chart/frame/framePlan.ts";
+import type { CoastPlace } from "../../src/data/land/coastRings.ts";
 import { discInTile, MEETS_LAND, tilesOfDisc } from "../../src/data/land/landDisc.ts";
 import { DETAIL_Z, LAND, SIDE, SPLIT, WATER } from "../../src/data/land/landTile.ts";
 import { TILE, type TileRange, wrapTileX } from "../../src/data/tiles/tileGrid.ts";
-import { type CoastPlace, type CoastTiles, coastLevel } from "./coastTiles.ts";
+import { type CoastTiles, coastLevel } from "./coastTiles.ts";
 import { type HeldLand, landClassRaster } from "./landRaster.ts";
 import { LAND_GATE_Z, type LandTiles } from "./landTiles.ts";
 import { fillCentres, type TexelBox, tilesOverBox } from "./texelBox.ts";

@@ -90,7 +90,9 @@ export class ProfileCards {
 const isKeptCard = (value: unknown): value is ProfileCard =>
   typeof value === "object" && value !== null && "id" in value && "photos" in value && Array.isArray(value.photos);
 
+/** What the account was told of people. Keys begin with its id, and go with it. */
+export const peopleKept = openKvStore("quillomarn-profiles", globalThis.indexedDB);
+
 export const profileCards = new ProfileCards({
-  ...{ account: accountStore, client: backendClient },
-  kv: openKvStore("quillomarn-profiles", globalThis.indexedDB),
+  ...{ account: accountStore, client: backendClient, kv: peopleKept },
 });

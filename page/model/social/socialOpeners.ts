@@ -13,6 +13,12 @@ type OpenById = (id: string, way?: WayBack) => void;
 export type SharingSection = "boat" | "you" | "links";
 
 export interface SocialOpeners {
+  /** `name`: as the screen that asks for them calls them. Without a way their page leads back to where one was. */
+  person?: (id: string, way?: WayBack, name?: string) => void;
+  /** A voyage of the past. */
+  trip?: OpenById;
+  /** Begins an entry of the own log. */
+  writeLog?: () => void;
   post?: OpenById;
   /** A log entry. */
   entry?: OpenById;

@@ -80,7 +80,8 @@ export class MessagesPage {
     this.leave();
     const view = document.createElement("div");
     view.className = "qm-chat";
-    tasks.open(THREAD, t("messages.title"), [view], { surface: "sheet", tall: true, ...way });
+    const again = () => this.open(thread, way);
+    tasks.open(THREAD, t("messages.title"), [view], { surface: "sheet", tall: true, ...way, again });
     this.shown = new ChatView(thread, {
       ...{ store, facts, openPerson, question, root: view, scroller: tasks.panel.body },
       titled: (title) => tasks.panel.show(title),

@@ -59,7 +59,8 @@ export class FlotillaScreen {
     if (!flotilla) return;
     this.view.open();
     this.view.drawNow();
-    const options = { surface: "sheet", back, backFrom: t("social.flotillas.heading") } as const;
+    const again = () => this.open(id);
+    const options = { surface: "sheet", back, backFrom: t("social.flotillas.heading"), again } as const;
     tasks.open(TASK, flotilla.name || t("social.flotillas.unnamed"), [this.view.root], options);
     this.end = boats.subscribe(id, (tree) => {
       // It was left or disbanded, perhaps on another device.

@@ -1,7 +1,7 @@
 // The page of the account's flotillas: found one, join one by its code, and open each.
 import { html, nothing, type TemplateResult } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
-import { t } from "../../../src/i18n/index.ts";
+import { num, t } from "../../../src/i18n/index.ts";
 import { Listeners } from "../../../storage/listeners.ts";
 import { BackendError } from "../../backend/backendError.ts";
 import { problemKind } from "../../backend/backendProblem.ts";
@@ -41,7 +41,10 @@ export class FlotillasPage {
   get menuPage(): MenuPage {
     return {
       ...{ name: "flotillas", icon: "boat", titleKey: "social.flotillas.heading", isOwn: true },
-      summary: () => this.host.service.list.map(({ name }) => name).join(" · "),
+      summary: () => {
+        const { length } = this.host.service.list;
+        return length > 0 ? num(length) : t("social.page.you.none");
+      },
       template: () => this.template(),
       follows: [(changed) => this.changed.add(changed)],
       opened: () => void this.host.service.refresh(),

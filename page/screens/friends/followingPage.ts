@@ -43,7 +43,8 @@ export function followingPage({ follows, here, openPerson }: FollowingPageHost):
   };
   return {
     ...{ name: "following", under: "profile", icon: "star", titleKey: "social.following.title" },
-    summary: () => (follows.count === 0 ? "" : t("social.page.you.people", { n: follows.count })),
+    summary: () =>
+      follows.count === 0 ? t("posts.person.followingNone") : t("posts.person.followingCount", { n: follows.count }),
     template,
     follows: [(changed) => follows.subscribe(changed)],
     opened: () => void follows.readPeople(),

@@ -48,7 +48,7 @@ export class FriendsPage {
     const { friends, onBoats } = this.host;
     return {
       ...{ name: "friends", under: "profile", icon: "people", titleKey: "social.friends.heading" },
-      summary: () => friends.list.map(({ name }) => name).join(" · "),
+      summary: () => summaryOf(friends),
       template: () => this.template(),
       follows: [(changed) => this.changed.add(changed), (changed) => friends.subscribe(changed), onBoats],
       opened: () => void friends.refresh(),
@@ -146,4 +146,10 @@ export class FriendsPage {
       </button>
     </li>`;
   }
+}
+
+function summaryOf({ list, requestsIn }: FriendsService): string {
+  const n = list.length;
+  const count = n > 0 ? t("posts.person.friendsCount", { n }) : t("posts.person.friendsNone");
+  return requestsIn.length > 0 ? `${count} · ${t("posts.person.requests", { n: requestsIn.length })}` : count;
 }

@@ -44,6 +44,11 @@ export class RelationControls {
     void this.services.friends?.refresh();
   }
 
+  /** The other one waits for an answer, which goes before everything else. */
+  get isAsked(): boolean {
+    return this.services.friends?.relation(this.id) === "asking";
+  }
+
   close(): void {
     for (const release of this.releases) release();
   }

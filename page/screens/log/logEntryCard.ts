@@ -82,7 +82,8 @@ export class LogEntryCard {
     this.status.clear();
     this.view.open();
     this.view.drawNow();
-    tasks.open(TASK, t("boatPage.log.entry"), [this.view.root], options);
+    const again = () => this.open(id, options);
+    tasks.open(TASK, t("boatPage.log.entry"), [this.view.root], { ...options, again });
     showSpot(this.sent ? spotOf(this.sent) : (logReads.entry(id)?.at ?? null));
     if (!this.sent) void this.read();
   }

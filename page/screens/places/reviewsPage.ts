@@ -54,7 +54,8 @@ export class ReviewsPage {
     this.turn += 1;
     this.view.open();
     const title = t("places.reviewsOf", { name: place.name });
-    this.host.tasks.open(TASK, title, [this.view.root], { back, backFrom: place.name });
+    const again = () => this.open(place, rating, back);
+    this.host.tasks.open(TASK, title, [this.view.root], { back, backFrom: place.name, again });
     void this.read();
   }
 

@@ -67,7 +67,8 @@ export class PostCard {
     this.status.clear();
     this.view.open();
     this.view.drawNow();
-    this.host.tasks.open(TASK, this.title, [this.view.root], options);
+    const again = () => this.open(id, options);
+    this.host.tasks.open(TASK, this.title, [this.view.root], { ...options, again });
     if (post) this.host.shown(post);
     if (!post?.pending) void this.read(post === null);
   }

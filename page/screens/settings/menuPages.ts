@@ -24,6 +24,10 @@ export interface MenuPage {
   readonly isOwn?: boolean;
   /** The page that leads to it, in place of the menu's list. */
   readonly under?: string;
+  /** Pages from anywhere that this one leads to, in this order, in place of those under it. */
+  readonly leadsTo?: readonly string[];
+  /** In place of `titleKey`, once it is open. */
+  readonly title?: () => string;
   /** A button of its own opens it: it stands in no list. */
   readonly hasOwnButton?: boolean;
 }
@@ -78,16 +82,19 @@ export class MenuPages {
     this.show(ROOT, t("menu.title"), new View(() => this.list(pages), { follows }));
   }
 
-  private open(page: MenuPage): void {
-    const pages = this.pagesUnder(page.name);
+  /** `from`: the page whose rows led here. */
+  private open(page: MenuPage, from?: MenuPage): void {
+    const pages = page.leadsTo
+      ? page.leadsTo.flatMap((name) => this.pages.find((one) => one.name === name) ?? [])
+      : this.pagesUnder(page.name);
     const follows = [page, ...pages].flatMap((one) => one.follows);
-    const view = new View(() => page.template(this.list(pages)), { follows });
+    const view = new View(() => page.template(this.list(pages, page)), { follows });
     view.root.className = "qm-settings";
-    const above = this.pages.find(({ name }) => name === page.under);
+    const above = from ?? this.pages.find(({ name }) => name === page.under);
     const toAbove = above
       ? { back: () => this.open(above), backFrom: wordsOf(above.titleKey) }
       : { back: () => this.openList(), backFrom: t("menu.title") };
-    this.show(page.name, wordsOf(page.titleKey), view, page.hasOwnButton ? {} : toAbove);
+    this.show(page.name, page.title?.() ?? wordsOf(page.titleKey), view, page.hasOwnButton ? {} : toAbove);
     page.opened?.();
   }
 
@@ -107,10 +114,10 @@ export class MenuPages {
     this.shown = null;
   }
 
-  private list(pages: readonly MenuPage[]): unknown {
+  private list(pages: readonly MenuPage[], from?: MenuPage): unknown {
     const rows = pages.map(
       (page) => html`<li>
-        <button type="button" class="qm-row qm-menu-row" @click=${() => this.open(page)}>
+        <button type="button" class="qm-row qm-menu-row" @click=${() => this.open(page, from)}>
           ${icon(page.icon)}
           <span><strong>${wordsOf(page.titleKey)}</strong><span>${page.summary()}</span></span>
           ${icon("next")}

@@ -19,6 +19,7 @@ export interface ProfileChoiceHost {
   readonly inFlotilla: () => boolean;
   readonly blockedCount: () => Promise<number>;
   readonly openProfile: () => void;
+  readonly editProfile: () => void;
   readonly openBlocked: () => void;
 }
 
@@ -90,13 +91,13 @@ export class ProfileChoice {
 
   link(): unknown {
     const all = this.isShown.value;
-    const { handle, name: nameOf, openProfile } = this.host;
+    const { handle, name: nameOf, editProfile } = this.host;
     if (all === false) return html`<p class="qm-hint">${t("sharing.links.profileOff")}</p>`;
     if (all === undefined || handle.value === undefined) return nothing;
     // It is chosen there.
     if (handle.value === null) {
       return html`<p>
-        <button type="button" class="qm-link" @click=${openProfile}>${t("sharing.you.profile")}</button>
+        <button type="button" class="qm-link" @click=${editProfile}>${t("posts.person.edit")}</button>
       </p>`;
     }
     const name = nameOf();

@@ -35,6 +35,7 @@ it("shows other sailors with their boats, and lets one of them pass the own boat
   expect(
     (await ann.rpc("boat_journey", { p_vessel: "sample-mara", p_after: null })).body.points.length,
   ).toBeGreaterThan(100);
+  expect((await ann.rpc("person_trips", { p_user: seen[1].aboard[0].id })).body.trips).toHaveLength(2);
   expect(backend.command("meet")).toContain("go aboard one");
   const seat = { p_vessel: "v1", p_device: "0a0a0a0a0a0a" };
   await ann.rpc("claim_boat", { ...seat, p_name: "Wild Duck", p_proof: "1".repeat(64), p_captain: true });

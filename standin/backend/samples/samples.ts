@@ -6,6 +6,7 @@ import { addSamplePhoto } from "./samplePhoto.ts";
 import { addSamplePlaces } from "./samplePlaces.ts";
 import { addSamplePosts } from "./samplePosts.ts";
 import { SAILORS, type SampleSailors } from "./sampleSailors.ts";
+import { addSampleTrips } from "./sampleTrips.ts";
 
 const MOVE_EVERY_MS = 10_000;
 
@@ -28,6 +29,7 @@ export async function addSamples(backend: BackendServer): Promise<void> {
     addSamplePlaces(asked, sailors);
     addSampleBoats(asked, sailors);
     addSamplePosts(asked, sailors);
+    addSampleTrips(asked, sailors);
   });
 }
 

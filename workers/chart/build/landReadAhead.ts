@@ -1,12 +1,14 @@
 // Reads the land and the coast that a frame's depth build will ask for, while its depth tiles are on their way.
+
 import type { PlannedFrame } from "../../../src/chart/frame/framePlan.ts";
 import type { MosaicLayout } from "../../../src/chart/frame/plannedFrame.ts";
 import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
 import type { ReadClass } from "../../../src/data/blocks/blockChannel.ts";
+import type { CoastPlace } from "../../../src/data/land/coastRings.ts";
 import { DETAIL_Z } from "../../../src/data/land/landTile.ts";
 import { wrapTileX } from "../../../src/data/tiles/tileGrid.ts";
 import { coastMargin, squareBox, squaresOver, type WorkedLand } from "../../land/coastTileMemo.ts";
-import { type CoastPlace, coastLevel } from "../../land/coastTiles.ts";
+import { coastLevel } from "../../land/coastTiles.ts";
 import { frameScale } from "../../land/freeWater.ts";
 import { fieldReach } from "../../land/freeWaterField.ts";
 import { type DetailPlace, LAND_GATE_Z } from "../../land/landTiles.ts";

@@ -28,10 +28,9 @@ export class ProfileEditor {
 
   get menuPage(): MenuPage {
     return {
-      ...{ name: "profile", under: "account", icon: "person", titleKey: "account.profile.title" },
-      summary: () =>
-        this.edits.waitsFor("profile") ? t("account.waiting") : (this.account.snapshot.profile?.bio ?? ""),
-      template: (pagesUnder) => html`${pagesUnder} ${this.template()}`,
+      ...{ name: "edit-profile", under: "profile", icon: "person", titleKey: "posts.person.edit" },
+      summary: () => "",
+      template: () => this.template(),
       follows: [
         (changed) => this.account.subscribe(changed),
         (changed) => this.edits.onChange(changed),

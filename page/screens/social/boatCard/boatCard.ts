@@ -114,7 +114,8 @@ export class BoatCard {
     view.open();
     view.drawNow();
     const page: TaskOptions = { back: () => this.show(false) };
-    host.tasks.open(TASK, facts.name, [view.root], isPage ? page : options);
+    const again = this.wayBack.back;
+    host.tasks.open(TASK, facts.name, [view.root], { ...(isPage ? page : options), again });
   }
 
   /** From what was opened from her card or her page, back to it. */

@@ -47,7 +47,8 @@ export class PastTripCard {
     this.status.clear();
     this.view.open();
     this.view.drawNow();
-    this.host.tasks.open(TASK, trip.name ?? t("posts.person.boat"), [this.view.root], options);
+    const again = () => this.open(id, trip, options);
+    this.host.tasks.open(TASK, trip.name ?? t("posts.person.boat"), [this.view.root], { ...options, again });
     this.host.draw(trip);
   }
 

@@ -1,0 +1,78 @@
+// Joins the pages of people: others', and the user's own profile.
+import { crewThread, directThread } from "../../src/watch/chat/chatThreads.ts";
+import { callBackend } from "../backend/backendCall.ts";
+import { problemWords } from "../backend/backendProblem.ts";
+import { featureOn } from "../backend/buildSettings.ts";
+import { accountStore } from "../model/account/accountStore.ts";
+import { onOtherAccount } from "../model/account/otherAccount.ts";
+import { ownBoats } from "../model/boats/ownBoatShare.ts";
+import { sharedBoat } from "../model/crew/sharedBoat.ts";
+import type { Outcome } from "../model/outcome.ts";
+import { OwnProfilePage } from "../screens/people/ownProfilePage.ts";
+import { PersonPage } from "../screens/people/personPage.ts";
+import type { SectionsHost } from "../screens/people/personSections.ts";
+import type { PageParts } from "./pageParts.ts";
+
+const account = (): string | null => accountStore.snapshot.user?.id ?? null;
+
+export function joinPeople(parts: PageParts): void {
+  const { boats, calls, follows, friends, menu, openers, publicBoats, settings, tasks, threads, watch } = parts;
+  const own = { boats, vessels: settings.vessels };
+  const crew = () => watch.core.watchState?.crew;
+  const aboard = (id: string) => (crew()?.members ?? []).filter((member) => member.account === id);
+  const sections: SectionsHost = {
+    openTrip: (id) => openers.trip?.(id, tasks.wayHere),
+    openBoat: (id, name) => {
+      const isOnChart = boats.list.some((boat) => boat.id === id) || publicBoats.find(id) !== undefined;
+      if (!isOnChart || !openers.boat) return false;
+      openers.boat(id, tasks.wayHere, { name });
+      return true;
+    },
+    openEntry: (id) => openers.entry?.(id, tasks.wayHere),
+    hideBoat,
+    write: () => openers.writeLog?.(),
+  };
+  const page = new PersonPage({
+    ...{ ...sections, tasks },
+    relation: () =>
+      account() === null
+        ? null
+        : { friends: featureOn("friends") ? friends : null, follows: featureOn("follows") ? follows : null },
+    isFriend: (id) => friends.list.some(({ userId }) => userId === id),
+    isAboard: (id) => aboard(id).length > 0,
+    contacts: (id) => aboard(id)[0]?.contacts.methods ?? [],
+    sharedBoat: (id) => sharedBoat(crew(), id),
+    message: (id) => {
+      const from = account();
+      if (from !== null) threads.open(directThread(from, id), tasks.wayHere);
+    },
+    messageCrew: () => {
+      const vessel = crew()?.crew?.vessel;
+      if (vessel) threads.open(crewThread(vessel.id), tasks.wayHere);
+    },
+    call: (id) => {
+      const devices = aboard(id).map((member) => member.id);
+      // Within the crew no server is needed.
+      void (devices.length > 0 ? calls.controller.startCall(devices) : calls.accounts.place(id));
+    },
+  });
+  onOtherAccount(() => page.close());
+  const profile = new OwnProfilePage({
+    ...{ ...sections, account: accountStore },
+    aboard: () => ownBoats(own).find(({ id }) => id === boats.vesselId) ?? null,
+    followBoats: (changed) => boats.subscribe(changed),
+    edit: () => void tasks.openPage("edit-profile"),
+  });
+  menu.add(profile.menuPage);
+  openers.person = (id, way, name = "") => {
+    const from = way ?? tasks.wayHere;
+    if (id !== account()) return page.open(id, name, from);
+    tasks.openPage("profile");
+    if (from) tasks.setBack(from.back, from.backFrom);
+  };
+}
+
+async function hideBoat(id: string, isHidden: boolean): Promise<Outcome> {
+  const { problem } = await callBackend("profile_hide", { p_vessel: id, p_trip: null, p_hidden: isHidden });
+  return problem ? { ok: false, message: problemWords(problem) } : { ok: true };
+}

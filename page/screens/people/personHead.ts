@@ -1,0 +1,40 @@
+// The head of a person's page: the face, the boat that they are aboard, and what they say of themselves.
+import { html, nothing } from "lit-html";
+import { t } from "../../../src/i18n/index.ts";
+import { icon } from "../../elements/icon.ts";
+import { face } from "../../elements/photos/face.ts";
+import "./people.css";
+
+export interface PersonHead {
+  readonly name: string;
+  readonly photos: readonly string[];
+  readonly viewPhotos: () => void;
+  readonly about: string | null;
+  /** Opens the boat. */
+  readonly aboard: { readonly name: string; readonly isFriend: boolean; readonly open: () => void } | null;
+}
+
+export function personHead({ name, photos, viewPhotos, about, aboard }: PersonHead): unknown {
+  const [first = null] = photos;
+  const picture = face(first, name, { large: true });
+  return html`<div class="qm-person-head">
+    ${
+      first === null
+        ? picture
+        : html`<button type="button" class="qm-person-face" aria-label=${t("posts.person.photos", { name })} @click=${viewPhotos}>
+            ${picture}
+          </button>`
+    }
+    <div>
+      ${
+        aboard
+          ? html`<button type="button" class="qm-person-aboard" @click=${aboard.open}>
+              <i data-kind=${aboard.isFriend ? "friend" : "public"}></i>${t("posts.person.aboard", { boat: aboard.name })}
+              ${icon("next")}
+            </button>`
+          : nothing
+      }
+      ${about ? html`<p class="qm-words">${about}</p>` : nothing}
+    </div>
+  </div>`;
+}

@@ -1,0 +1,37 @@
+import "../../../test/made/pageGlobals.ts";
+import { expect, test, vi } from "vitest";
+import { said } from "../../../test/made/said.ts";
+import { logReads } from "../../model/social/logReads.ts";
+import { voyageReads } from "../../model/social/voyageReads.ts";
+import { PersonSections } from "./personSections.ts";
+
+const MAY = Date.parse("2026-05-01T12:00:00Z");
+const boat = { vessel: "v", name: "Solveig", cover: null, fromMs: MAY, toMs: null, hidden: false };
+const voyages = {
+  boats: [boat, { ...boat, vessel: "w", name: "Pimienta", hidden: true }],
+  ...{ trips: [], names: new Map(), readAtMs: MAY },
+};
+
+const HOST = { openTrip() {}, openBoat: () => true, openEntry() {}, hideBoat: async () => ({ ok: true }), write() {} };
+
+function pageOf(isOwn: boolean): string {
+  const sections = new PersonSections(HOST, () => {});
+  const person = { id: "ben", name: "Ben", isOwn };
+  return `${said(sections.map(person))} ${said(sections.template(person))}`;
+}
+
+test("others see what somebody shows, who in turn sees what is hidden", () => {
+  voyageReads.of("ben").set(voyages);
+  expect(pageOf(false)).toContain("Solveig");
+  for (const words of ["Pimienta", "Hide from my profile", "No trips yet", "Your log"]) {
+    expect(pageOf(false)).not.toContain(words);
+    expect(pageOf(true)).toContain(words);
+  }
+  expect(pageOf(true)).toContain("Hidden from your profile Show");
+});
+
+test("who shows it to friends only shows a stranger nothing of it", () => {
+  voyageReads.of("ben").set(null);
+  vi.spyOn(logReads, "log").mockReturnValue([]);
+  expect(pageOf(false).trim()).toBe("Ben shows their trips, boats and log to friends and crew only.");
+});
