@@ -1,9 +1,10 @@
 // The islands about a box: their names, and the shores that these stand within.
 import type { IslandName, Islands, LandPolygon } from "../../src/chart/labels/islandName.ts";
+import type { WorldRing } from "../../src/data/land/coastRings.ts";
 import { coverRange } from "../../src/data/tiles/tileGrid.ts";
 import { type Bbox, mercX, mercY, wrap } from "../../src/geo.ts";
 import type { Point } from "../../src/rings.ts";
-import type { CoastTiles, WorldRing } from "../land/coastTiles.ts";
+import type { CoastTiles } from "../land/coastTiles.ts";
 import type { MarkReaders } from "./markReaders.ts";
 
 /** Coarse shores are enough to tell islands apart. */
