@@ -1,9 +1,8 @@
-// Two people in two browsers, who have nothing between them but the relay: each sees the other's device on the chart.
-import { type Browser, type Page, chromium as playwright } from "playwright-core";
+// Two people in two browsers, who have nothing between them but the relay: they meet by an invite, see each other, and part.
+import { type Browser, type Locator, type Page, chromium as playwright } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { chromium } from "../../scripts/chromium.ts";
 import { LocalApplication } from "../../scripts/localApplication.ts";
-import type { CrewView } from "../../src/watch/crew/crewView.ts";
 import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
 
@@ -15,40 +14,34 @@ const PLACES = [
 
 let application: LocalApplication;
 let browser: Browser;
-let pages: readonly [ada: Page, ben: Page];
+let sam: Page;
+let ben: Page;
 
 async function open(account: { readonly email: string }, geolocation: (typeof PLACES)[number]): Promise<Page> {
-  const context = await browser.newContext({ permissions: ["geolocation"], geolocation });
-  context.setDefaultTimeout(SLOW_MS);
-  // The crew's screens have no buttons yet: the test speaks to the core itself, and hears what it tells the page.
-  await context.addInitScript(() => {
-    window.Worker = class extends Worker {
-      constructor(url: string | URL, options?: WorkerOptions) {
-        super(url, options);
-        if (options?.name !== "core") return;
-        Reflect.set(window, "coreWorker", this);
-        this.addEventListener("message", ({ data }) => {
-          const crew = data.out?.state?.crew;
-          if (crew) Reflect.set(window, "crewView", crew);
-        });
-      }
-    };
-  });
+  const permissions = ["geolocation", "camera"];
+  // Two charts drawn without a graphics card: small ones leave the machine some time for the rest.
+  const context = await browser.newContext({ viewport: { width: 640, height: 360 }, permissions, geolocation });
+  context.setDefaultTimeout(4 * SLOW_MS);
   const page = await context.newPage();
   const mail = application.backend.accounts.writeMail("sign-in", account.email, application.address);
   await page.goto(`${application.address}#sign-in=${mail?.token}`);
   return page;
 }
 
-const command = (page: Page, type: string, fields: object = {}) =>
-  page.evaluate(
-    (cmd) => {
-      (Reflect.get(window, "coreWorker") as Worker).postMessage({ type: "input", input: { kind: "command", cmd } });
-    },
-    { type, ...fields },
-  );
+const button = (place: Page | Locator, name: string | RegExp) =>
+  place.getByRole("button", { name, exact: typeof name === "string" }).first();
+const poll = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 4 * SLOW_MS });
 
-const crewOf = (page: Page) => page.evaluate(() => Reflect.get(window, "crewView") as CrewView | undefined);
+async function openCrew(page: Page): Promise<void> {
+  await button(page, "Social").click();
+  await button(page, /^Crew/).click();
+}
+
+async function inviteCode(): Promise<string> {
+  await button(sam, "Invite").click();
+  const code = await sam.getByLabel("Pairing code").last().innerText();
+  return code.replaceAll(/\s/g, "");
+}
 
 /** How many other devices the chart draws. */
 const drawnPeers = (page: Page) =>
@@ -61,9 +54,10 @@ const drawnPeers = (page: Page) =>
 
 beforeAll(async () => {
   application = await LocalApplication.start({ folder: madeFolder() });
-  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
-  pages = [await open(application.account, PLACES[0]), await open(application.second, PLACES[1])];
-}, 4 * SLOW_MS);
+  const camera = ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"];
+  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox", ...camera] });
+  [sam, ben] = [await open(application.account, PLACES[0]), await open(application.second, PLACES[1])];
+}, 6 * SLOW_MS);
 
 afterAll(async () => {
   await browser?.close();
@@ -71,28 +65,85 @@ afterAll(async () => {
 });
 
 test(
-  "they meet by a code, and each chart shows the other's device",
+  "whoever opens the link of an invite is asked, comes aboard, and each chart shows the other's device",
   async () => {
-    const [ada, ben] = pages;
-    const poll = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: SLOW_MS });
-    for (const page of pages)
-      await poll(async () => (await crewOf(page))?.session?.accessToken).toEqual(expect.any(String));
-    await command(ada, "crew.start", { vesselId: null, name: "" });
-    await command(ada, "crew.invite");
-    await poll(async () => (await crewOf(ada))?.pairing.code).toEqual(expect.any(String));
-    await command(ben, "crew.join", { code: (await crewOf(ada))?.pairing.code });
-    for (const page of pages) {
-      await poll(async () => (await crewOf(page))?.members.map(({ path, live }) => [path, live])).toEqual([
-        ["relay", true],
-      ]);
+    await openCrew(sam);
+    await button(sam, /^Choose a boat/).click();
+    await button(sam, /^Board/).click();
+    await sam.getByText("On board", { exact: true }).first().waitFor();
+    await openCrew(sam);
+    const code = await inviteCode();
+
+    await button(ben, "Social").waitFor();
+    // As a phone's camera opens it.
+    await ben.goto(`${application.address}join.html#crew=${encodeURIComponent(code)}`);
+    await button(ben.getByRole("dialog", { name: /^Join .*crew\?$/ }), "Join").click();
+    await sam.getByText("Connected to Ben Bower").waitFor();
+    await ben.getByText("Connected to Sam Sample").waitFor();
+    for (const page of [sam, ben]) {
       await poll(async () => {
         // The browser tells a place only when it changes.
         for (const [i, { latitude, ...place }] of PLACES.entries()) {
-          await pages[i]?.context().setGeolocation({ ...place, latitude: latitude + Math.random() / 1e5 });
+          const moved = { ...place, latitude: latitude + Math.random() / 1e5 };
+          await [sam, ben][i]?.context().setGeolocation(moved);
         }
         return drawnPeers(page);
       }).toBeGreaterThan(0);
     }
   },
-  4 * SLOW_MS,
+  20 * SLOW_MS,
+);
+
+test(
+  "a device gets a name, which is typed undisturbed, and shows its camera",
+  async () => {
+    await button(ben, /^This device's name/).click();
+    const field = ben.getByRole("textbox", { name: "This device's name" });
+    await field.fill("Mast");
+    // The list hears of the crew once a second meanwhile.
+    await ben.waitForTimeout(3000);
+    expect(await field.evaluate((element) => element === document.activeElement)).toBe(true);
+    await field.pressSequentially(" camera");
+    await field.press("Enter");
+    await sam.getByText("Mast camera").first().waitFor();
+
+    await button(ben, "Camera and position").click();
+    await ben.getByRole("checkbox", { name: "Share my camera" }).check();
+    await button(ben, "Done").click();
+    await button(sam, /^More for/).click();
+    await button(sam.getByRole("dialog", { name: "Mast camera" }), "Camera").click();
+    const viewer = sam.getByRole("dialog", { name: "Camera" });
+    const width = () => viewer.locator("video").evaluate((video) => (video as HTMLVideoElement).videoWidth);
+    await poll(width).toBeGreaterThan(0);
+    await button(viewer, "Close").click();
+  },
+  20 * SLOW_MS,
+);
+
+test(
+  "who disembarked comes back by a pasted code, until the captain disbands the crew",
+  async () => {
+    await button(ben, "Disembark").click();
+    await button(ben.getByRole("dialog"), "Disembark").click();
+    await ben.getByText("Not aboard a boat", { exact: true }).waitFor();
+    await sam.getByText("Nobody else in the crew right now. Invite someone below.").waitFor();
+
+    const code = await inviteCode();
+    await button(ben, /^Join a crew by invite/).click();
+    const field = ben.getByRole("textbox", { name: "Paste a link instead" });
+    await ben.getByText("Paste a link instead").click();
+    await field.fill(code);
+    await button(ben, "Apply pasted link").click();
+    await sam.getByText("Connected to Ben Bower").waitFor();
+
+    await button(sam, /^Aboard/).click();
+    await sam.getByRole("menuitem", { name: /^Disband/ }).click();
+    await button(sam.getByRole("dialog"), "Disband").click();
+    await ben
+      .getByText(/disbanded .*crew: this device has left the boat/)
+      .first()
+      .waitFor();
+    await ben.getByText("Not aboard a boat", { exact: true }).waitFor();
+  },
+  20 * SLOW_MS,
 );
