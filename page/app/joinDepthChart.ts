@@ -16,8 +16,8 @@ interface DepthChartScreen extends Pick<ChartScreen, "chart" | "depth" | "worker
   readonly compute: Pick<ComputeLink, "setChartWarning">;
 }
 
-export function joinDepthChart({ chart, depth: layer, workers, compute }: DepthChartScreen): void {
-  const blocks = blockClient();
+export function joinDepthChart(screen: DepthChartScreen, blocks = blockClient()): void {
+  const { chart, depth: layer, workers, compute } = screen;
   const controller = new ChartController(chart.map, layer, {
     post: (message) => workers.chart.post(message),
     readsAhead: () => true,

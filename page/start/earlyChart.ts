@@ -21,28 +21,32 @@ export interface ChartWorkers {
 let started: ChartWorkers | undefined;
 
 /** Fetches and keeps the chart's data. The first tab's worker serves every tab. */
-export function startBlockHost(): void {
+function startBlockHost(profile: string): void {
   new PageWorker(
-    () => new Worker(new URL("../../workers/blockHost/blockHostWorker.ts", import.meta.url), { type: "module" }),
+    () =>
+      new Worker(new URL("../../workers/blockHost/blockHostWorker.ts", import.meta.url), {
+        type: "module",
+        name: `blocks${profile}`,
+      }),
   );
 }
 
-/** Once for each page. */
-export function startEarlyChart(): ChartWorkers {
+/** Once for each page. `profile`: whose data blocks it reads. */
+export function startEarlyChart(profile = ""): ChartWorkers {
   if (started) return started;
-  startBlockHost();
+  startBlockHost(profile);
   const compute: ComputeWorker = new PageWorker(
     () =>
       new Worker(new URL("../../workers/compute/computeWorker.ts", import.meta.url), {
         type: "module",
-        name: workerName("compute"),
+        name: workerName("compute") + profile,
       }),
   );
   const chart: ChartWorker = new PageWorker(
     () =>
       new Worker(new URL("../../workers/chart/chartWorker.ts", import.meta.url), {
         type: "module",
-        name: workerName("chart"),
+        name: workerName("chart") + profile,
       }),
   );
   started = { compute, chart };
@@ -59,8 +63,8 @@ export function startEarlyChart(): ChartWorkers {
 }
 
 /** The application takes over what was started for it, worded in the user's language. */
-export function takeEarlyWorkers(): ChartWorkers {
-  const workers = startEarlyChart();
+export function takeEarlyWorkers(profile = ""): ChartWorkers {
+  const workers = startEarlyChart(profile);
   workers.compute.post(wordsForWorkers());
   return workers;
 }

@@ -1,6 +1,7 @@
 // What the pages have in common that a link opens for anybody: a chart, a card over it, and no account.
 import "../chart/chart.css";
 import { html } from "lit-html";
+import { VISITOR_BLOCKS } from "../../src/data/blocks/blockChannel.ts";
 import type { Bbox, LatLon } from "../../src/geo.ts";
 import { chrome } from "../../src/i18n/en/chrome.ts";
 import { format } from "../../src/i18n/en/format.ts";
@@ -8,6 +9,7 @@ import { sharing } from "../../src/i18n/en/sharing.ts";
 import { web } from "../../src/i18n/en/web.ts";
 import { t, useEnglish } from "../../src/i18n/index.ts";
 import { besideLon } from "../../src/track/thinTrail.ts";
+import { BlockClient } from "../../storage/blocks/blockClient.ts";
 import { joinDepthChart } from "../app/joinDepthChart.ts";
 import { siteRoot } from "../backend/buildSettings.ts";
 import { DepthChartLayer } from "../chart/depth/depthChartLayer.ts";
@@ -55,12 +57,13 @@ const foot = () => html`<p class="qm-hint">
 </p>`;
 
 function openChart(container: HTMLElement, box: Bbox, card: View): ChartMap {
-  const workers = takeEarlyWorkers();
+  const workers = takeEarlyWorkers(VISITOR_BLOCKS);
   const depth = new DepthChartLayer((buffers) => workers.chart.post({ type: "chart-spent", buffers }, buffers));
   const [west, south, east, north] = box;
   const view = { lon: (west + east) / 2, lat: (south + north) / 2, zoom: 9 };
   const chart = new ChartMap(container, themeNow(readThemeRecord()), { depth, view });
-  joinDepthChart({ chart, depth, workers, compute: { setChartWarning: () => {} } });
+  const screen = { chart, depth, workers, compute: { setChartWarning: () => {} } };
+  joinDepthChart(screen, new BlockClient({ workerName: VISITOR_BLOCKS }));
   const isLow = innerHeight < LOW_PX;
   // What one came to see stands over the card, however much that says.
   card.drawNow();

@@ -25,6 +25,15 @@ const drawnLines = (page: Page, layer: string) =>
     return map.queryRenderedFeatures({ layers: [id] }).length;
   }, layer);
 
+/** What the pages of that address keep in the browser. */
+const kept = (page: Page) =>
+  page.evaluate(async () => {
+    const names = [...Object.keys(localStorage), ...(await caches.keys())];
+    for (const { name } of await indexedDB.databases()) names.push(String(name));
+    for await (const name of (await navigator.storage.getDirectory()).keys()) names.push(name);
+    return names;
+  });
+
 test(
   "a track is recorded, named, shown, shared and deleted",
   async () => {
@@ -63,6 +72,8 @@ test(
         .innerText();
     };
     await expect.poll(isGone, { timeout: SLOW_MS }).toMatch(/no longer shared/);
+    // Whoever opens a link did not ask for anything to stay on his device.
+    expect(await kept(guest)).toEqual([]);
   },
   15 * SLOW_MS,
 );

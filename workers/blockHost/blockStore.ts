@@ -38,7 +38,7 @@ export interface BlockStoreOptions {
   readonly disk: BlockDisk;
   /** Nothing for blocks that do not outlive the worker. */
   readonly meta?: KvStore;
-  readonly quota?: number;
+  readonly quota?: number | undefined;
   /** Is told after the change. */
   readonly changed?: (gained: readonly string[], gone: readonly string[]) => void;
   /** Blocks in use are never evicted for room. */

@@ -6,6 +6,7 @@ import {
   type ClientMessage,
   type HostMessage,
   isOfHost,
+  keepsBlocks,
 } from "../../src/data/blocks/blockChannel.ts";
 import { FetchFailed } from "../../src/data/blocks/fetchFailed.ts";
 import { type BlockManifest, parseBlockManifest } from "../../src/data/blocks/releaseManifest.ts";
@@ -44,6 +45,7 @@ export function startBlockHost(settings: BlockHostSettings = {}): BlockHostLife 
 
 class BlockHostLife {
   private readonly diskName: string;
+  private readonly keeps: boolean;
   private readonly manifestUrl: string;
   private readonly channel: BroadcastChannel;
   /** The host's answers to this worker's own greetings. */
@@ -58,6 +60,7 @@ class BlockHostLife {
 
   constructor({ workerName = "", manifestUrl = CORE_MANIFEST_URL }: BlockHostSettings) {
     this.diskName = blocksName(BLOCKS_DISK, workerName);
+    this.keeps = keepsBlocks(workerName);
     this.manifestUrl = manifestUrl;
     this.channel = new BroadcastChannel(blocksName(BLOCK_CHANNEL, workerName));
     this.replies = new BroadcastChannel(`${this.channel.name}-${crypto.getRandomValues(new Uint32Array(2)).join("-")}`);
@@ -149,15 +152,14 @@ class BlockHostLife {
 
   private async open(turn: AbortSignal): Promise<void> {
     const { diskName, manifestUrl } = this;
-    const disk = await openDisk(diskName);
-    const quota = await navigator.storage?.estimate().then(
-      (estimate) => estimate.quota,
-      () => undefined,
-    );
+    const disk = this.keeps ? await openDisk(diskName) : memoryDisk(diskName);
     const store = await openBlockStore({
       disk,
-      ...(disk.kind !== "memory" && { meta: openKvStore(`${diskName}-meta`, indexedDB, "relaxed") }),
-      ...(quota !== undefined && { quota }),
+      // The quota says nothing of the memory.
+      ...(disk.kind !== "memory" && {
+        meta: openKvStore(`${diskName}-meta`, indexedDB, "relaxed"),
+        quota: await quotaNow(),
+      }),
       changed: (gained, gone) => host.storeChanged(gained, gone),
       inUse: (id) => host.isInUse(id),
     });
@@ -219,6 +221,11 @@ async function openDisk(name: string): Promise<BlockDisk> {
     }
   }
   return memoryDisk(name);
+}
+
+async function quotaNow(): Promise<number | undefined> {
+  const estimate = await navigator.storage?.estimate().catch(() => undefined);
+  return estimate?.quota;
 }
 
 /** The user asked the browser to save data. */

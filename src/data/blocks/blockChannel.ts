@@ -116,6 +116,16 @@ export function isOfHost(message: BlockChannelMessage): message is HostMessage {
  * one origin stay apart.
  */
 export function blocksName(name: string, workerName: unknown): string {
-  const suffix = typeof workerName === "string" ? /;blocks=([a-z0-9-]+)/.exec(workerName)?.[1] : undefined;
+  const suffix = profileOf(workerName);
   return suffix === undefined ? name : `${name}-${suffix}`;
 }
+
+function profileOf(workerName: unknown): string | undefined {
+  return typeof workerName === "string" ? /;blocks=([a-z0-9-]+)/.exec(workerName)?.[1] : undefined;
+}
+
+const VISITOR = "visitor";
+/** Put behind the names of a page's workers: its visitor did not ask for the application, and nothing stays with him. */
+export const VISITOR_BLOCKS = `;blocks=${VISITOR}`;
+
+export const keepsBlocks = (workerName: unknown): boolean => profileOf(workerName) !== VISITOR;
