@@ -1,15 +1,13 @@
-// Tiles of the charted marks, lines and areas, of official charts and of open data.
 import { annotateMark } from "../../src/chart/marks/annotateMark.ts";
 import { dropDuplicateAreas } from "../../src/chart/marks/duplicateAreas.ts";
 import { nearDuplicateMarks } from "../../src/chart/marks/duplicateMarks.ts";
 import type { MarkFeature } from "../../src/chart/marks/markFeature.ts";
 import type { MarkTileRequest } from "../../src/chart/markTiles/markTileUrl.ts";
 import { areaLimitRuns } from "../../src/chart/shapes/areaLimits.ts";
-import { type LimitForm, limitFormOf } from "../../src/chart/shapes/limitForms.ts";
-import { placeLimitSymbols, type SymbolRuns } from "../../src/chart/shapes/limitSymbolPlaces.ts";
+import { limitFormOf } from "../../src/chart/shapes/limitForms.ts";
 import { SEABED_CLASS } from "../../src/data/charts/seabedNature.ts";
 import type { ChartFeature, GeoJsonFeature } from "../../src/data/features/feature.ts";
-import { round } from "../../src/numbers.ts";
+import { limitSigns } from "./limitSigns.ts";
 import type { MarkReaders } from "./markReaders.ts";
 import type { BuiltTile } from "./tileBuilder.ts";
 import { IndexMemo } from "./tileIndexMemo.ts";
@@ -48,7 +46,8 @@ export async function featureTile(
       ? openMarks(shownAt(z, dropDuplicateAreas(eachOnce(tiles.osm), official)), official)
       : official;
     const drawn = isOpen ? marks : withoutOwnTwins(marks);
-    return [...drawn.flatMap((mark) => [mark, ...edgeLines(mark)]), ...limitSymbols(drawn, z)];
+    const signs = limitSigns(drawn, isOpen ? [...drawn, ...official] : drawn, z);
+    return [...drawn.flatMap((mark) => [mark, ...edgeLines(mark)]), ...signs];
   };
   const incomplete = failures.length > 0;
   const key = [layer, z, publicOnly, ...keys.official, ...keys.osm].join("|");
@@ -87,40 +86,5 @@ export function edgeLines({ id, geometry, properties }: ChartFeature): GeoJsonFe
     id: `${id}#${key}`,
     geometry: { type: "LineString", coordinates: line },
     properties: { ...properties, edge: 1 },
-  }));
-}
-
-/** Along a limit they turn with it; what has an upper end stays upright. */
-const TURNED: ReadonlySet<LimitForm> = new Set(["tee", "caret"]);
-
-/** The signs on the inner side of limits: cut from whole areas, they stand alike in all tiles of a zoom. */
-function limitSymbols(features: readonly ChartFeature[], zoom: number): GeoJsonFeature[] {
-  const limits = features.flatMap(({ geometry, properties }) => {
-    const form = limitFormOf(properties);
-    const runs = form ? areaLimitRuns(geometry, properties.cuts).map(({ line }) => line) : [];
-    return form && runs.length > 0 ? [{ form, runs, isOpen: properties._ne === 1 }] : [];
-  });
-  const lines = limits.flatMap(({ runs }) => runs);
-  const [open, official] = [true, false].map((isOpen) => limits.filter((limit) => limit.isOpen === isOpen));
-  return [...symbolsAlong(official, lines, zoom), ...symbolsAlong(open, lines, zoom, { _ne: 1 })];
-}
-
-function symbolsAlong(
-  limits: readonly SymbolRuns[] = [],
-  lines: SymbolRuns["runs"],
-  zoom: number,
-  source: { readonly _ne?: 1 } = {},
-): GeoJsonFeature[] {
-  if (limits.length === 0) return [];
-  return placeLimitSymbols(limits, lines, zoom).map(({ at, form, off: [x, y] }) => ({
-    type: "Feature",
-    geometry: { type: "Point", coordinates: at },
-    properties: {
-      limit: form,
-      ...source,
-      ...(TURNED.has(form)
-        ? { turn: round((Math.atan2(-x, y) * 180) / Math.PI, 1), _dx: 0, _dy: round(Math.hypot(x, y), 1) }
-        : { turn: 0, _dx: round(x, 1), _dy: round(y, 1) }),
-    },
   }));
 }

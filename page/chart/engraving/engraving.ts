@@ -1,4 +1,5 @@
 // Decides when the chart has a rose and a title, what they say, and where they stand.
+import type { Geometry } from "geojson";
 import type { Map as MapRenderer } from "maplibre-gl";
 import { SENTINEL } from "../../../src/chart/field/fieldCodes.ts";
 import type { Islands } from "../../../src/chart/labels/islandName.ts";
@@ -58,7 +59,13 @@ const BOAT_PX = 48;
 const VESSEL_PX = 20;
 const MARK_PX = 12;
 /** Layers whose things nothing is put on. */
-const DRAWN = /^(names-|lettering$|feat-.*(-pt|-mark-label|-lane)$|hazard-|destination-|posts$|route-)/;
+const DRAWN =
+  /^(names-|lettering$|feat-.*(-pt|-mark-label|-lane)$|limit-.*-symbol$|hazard-|destination-|posts$|route-)/;
+/** Lines that ships steer by. */
+const STEERED = /^feat-.*area-line$/;
+const STEERED_CLASSES: ReadonlySet<unknown> = new Set(["nav_line", "rec_track"]);
+const LINE_STEP_PX = 24;
+const MOST_STEPS = 400;
 
 const NO_ISLANDS: Islands = { names: [], land: [] };
 
@@ -270,8 +277,9 @@ export class Engraving {
   }
 
   private drawn(map: MapRenderer): ScreenBox[] {
-    const layers = map.getLayersOrder().filter((id) => DRAWN.test(id));
-    return map.queryRenderedFeatures({ layers }).flatMap(({ geometry, properties }) => {
+    const layers = map.getLayersOrder().filter((id) => DRAWN.test(id) || STEERED.test(id));
+    return map.queryRenderedFeatures({ layers }).flatMap(({ geometry, properties, layer }) => {
+      if (STEERED.test(layer.id)) return STEERED_CLASSES.has(properties.cls) ? alongLine(map, geometry) : [];
       if (geometry.type !== "Point") return [];
       const [lon = 0, lat = 0] = geometry.coordinates;
       const at = map.project([lon, lat]);
@@ -279,6 +287,34 @@ export class Engraving {
       return [w > 0 && h > 0 ? around(at, w / 2, h / 2) : around(at, MARK_PX)];
     });
   }
+}
+
+/** A string of boxes, as far as the line runs through the view. */
+function alongLine(map: MapRenderer, geometry: Geometry): ScreenBox[] {
+  const lines =
+    geometry.type === "LineString"
+      ? [geometry.coordinates]
+      : geometry.type === "MultiLineString"
+        ? geometry.coordinates
+        : [];
+  const { clientWidth, clientHeight } = map.getCanvas();
+  const view = { x0: 0, y0: 0, x1: clientWidth, y1: clientHeight };
+  const boxes: ScreenBox[] = [];
+  for (const line of lines) {
+    const points = line.map(([lon = 0, lat = 0]) => map.project([lon, lat]));
+    for (const [i, to] of points.entries()) {
+      const from = points[i - 1];
+      if (!from) continue;
+      const steps = Math.min(MOST_STEPS, Math.ceil(Math.hypot(to.x - from.x, to.y - from.y) / LINE_STEP_PX));
+      for (let step = 0; step <= steps; step += 1) {
+        const part = step / Math.max(1, steps);
+        const at = { x: from.x + (to.x - from.x) * part, y: from.y + (to.y - from.y) * part };
+        const box = around(at, LINE_STEP_PX / 4);
+        if (meets(box, view)) boxes.push(box);
+      }
+    }
+  }
+  return boxes;
 }
 
 const isLandCode = (code: number): boolean => code <= 0 && code > SENTINEL;

@@ -105,7 +105,15 @@ function sideLayers(side: FeatureSide): LayerSpecification[] {
       type: "symbol",
       ...from,
       filter: ["has", "limit"],
-      layout: { ...FIXED, "icon-rotation-alignment": "map", "icon-rotate": ["get", "turn"], "icon-offset": OFFSET },
+      // It gives way to words: the limit still reads without one of its signs.
+      layout: {
+        ...FIXED,
+        "icon-allow-overlap": false,
+        "icon-padding": 0,
+        "icon-rotation-alignment": "map",
+        "icon-rotate": ["get", "turn"],
+        "icon-offset": OFFSET,
+      },
     },
     {
       id: `${id}-lane`,

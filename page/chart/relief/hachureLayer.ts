@@ -250,25 +250,29 @@ export class HachureLayer extends CustomGlLayer {
     const side = Math.round(512 * (spec.dpr ?? 1));
     const tile = textures.open(base, this.madeOf(spec), side);
     const group: DrawnPlate[] = [];
+    const own = new Set(cellsOf({ z: spec.zr, x: spec.tx, y: spec.ty }).map(({ plate }) => plate));
+    const isOwn = ({ x, y }: Place) => own.has(plateKey(x, y));
     let count = 0;
-    for (const plate of ready) {
+    // Of the others only a few strokes reach in.
+    for (const plate of ready.sort((a, b) => Number(isOwn(b)) - Number(isOwn(a)))) {
       if (count >= most) break;
       const key = plateKey(plate.x, plate.y);
       const held = textures.plate(key);
       if (!held) continue;
       const drawn = drawnPlate(held, placementOf(spec, plate, side), side);
       group.push(drawn);
-      tile.drawn.add(key);
+      tile.drawn.set(key, Infinity);
       for (const [, strokesIn] of drawn.ranges) count += strokesIn;
     }
     const isWhole = tile.drawn.size === plates.length;
     if (tile.texture && count > 0) strokes.draw(tile.texture, side, group);
     const isDue = isWhole || group.length === ready.length;
-    if (tile.texture && isDue) strokes.mips(tile.texture);
+    if (tile.texture && isDue) {
+      strokes.mips(tile.texture);
+      for (const [key, at] of tile.drawn) if (at === Infinity) tile.drawn.set(key, performance.now());
+    }
     insideOf(map).painter.context.setDirty?.();
     if (count > 0) budget.drew(count);
-    const hasOther = this.standIns({ z: spec.zr, x: spec.tx, y: spec.ty }).length > 0 || textures.whole(base);
-    if (tile.shownAt === 0 && !hasOther) tile.shownAt = performance.now();
     if (isWhole) textures.finish(base);
     if (isDue) map.triggerRepaint();
     return true;
@@ -298,32 +302,63 @@ export class HachureLayer extends CustomGlLayer {
     if (tiles.some(({ visibility }) => visibility < 1)) map.triggerRepaint();
   }
 
-  private texturesOver({ z, x, y }: TilePlace, zoom: number, now: number): DrawnTexture[] {
-    const textures = this.drawing?.textures;
-    const whole = textures?.whole(baseOf(z, x, y));
-    if (whole) return shown(whole, { z, x, y }, zoom, now);
-    const others = this.standIns({ z, x, y });
-    if (others.length > 0) return others.flatMap(([tile, place, part]) => shown(tile, place, zoom, now, part));
-    const partial = textures?.partial(baseOf(z, x, y));
-    return partial ? shown(partial, { z, x, y }, zoom, now) : [];
+  private texturesOver(place: TilePlace, zoom: number, now: number): DrawnTexture[] {
+    const { textures } = this.drawing ?? {};
+    const base = baseOf(place.z, place.x, place.y);
+    const partial = textures?.partial(base);
+    // One of an older release stands while the new one is drawn.
+    const tile = partial && partial.drawn.size > 0 ? partial : textures?.whole(base);
+    if (!tile) return this.standIns(place).flatMap(([other, part]) => shown(other, part, zoom, 1));
+    if (tile.isLevel) return shown(tile, { place, part: WHOLE }, zoom, fadeOf(tile.shownAt, now));
+    const cells = cellsOf(place).map((cell) => ({
+      ...cell,
+      fade: fadeOf(tile.drawn.get(cell.plate) ?? Infinity, now),
+    }));
+    if (cells.every(({ fade }) => fade === 1)) return shown(tile, { place, part: WHOLE }, zoom, 1);
+    // Each plate's square passes from what stood there to its strokes.
+    return cells.flatMap(({ fade, ...cell }) => [
+      ...(fade < 1 ? this.standIns(cell.place, tile) : []).flatMap(([other, part]) =>
+        shown(other, part, zoom, 1 - fade),
+      ),
+      ...(fade > 0 ? shown(tile, cell, zoom, fade) : []),
+    ]);
   }
 
-  /** Whole tiles of other zooms over the same ground: the next finer ones, or the nearest coarser one. */
-  private standIns({ z, x, y }: TilePlace): (readonly [TileTexture, TilePlace, DrawnTexture["part"]])[] {
+  /** Other whole tiles over the same ground: the nearest coarser one, or the next finer ones. */
+  private standIns(place: TilePlace, own?: TileTexture): (readonly [TileTexture, TilePart])[] {
     const textures = this.drawing?.textures;
     if (!textures) return [];
-    for (let up = 1; up <= Math.min(ANCESTORS, z); up += 1) {
+    const { z, x, y } = place;
+    for (let up = 0; up <= Math.min(ANCESTORS, z); up += 1) {
       const count = 2 ** up;
       const tile = textures.whole(baseOf(z - up, Math.floor(x / count), Math.floor(y / count)));
-      if (tile?.texture) return [[tile, { z, x, y }, [wrap(x, count) / count, (y % count) / count, 1 / count]]];
+      if (!tile?.texture || tile === own) continue;
+      return [[tile, { place, part: [wrap(x, count) / count, (y % count) / count, 1 / count] }]];
     }
     return [0, 1, 2, 3].flatMap((child) => {
-      const place = { z: z + 1, x: 2 * x + (child & 1), y: 2 * y + (child >> 1) };
-      const tile = textures.whole(baseOf(place.z, place.x, place.y));
-      return tile?.texture ? [[tile, place, WHOLE] as const] : [];
+      const finer = { z: z + 1, x: 2 * x + (child & 1), y: 2 * y + (child >> 1) };
+      const tile = textures.whole(baseOf(finer.z, finer.x, finer.y));
+      return tile?.texture && tile !== own ? [[tile, { place: finer, part: WHOLE }] as const] : [];
     });
   }
 }
+
+type TilePart = Pick<DrawnTexture, "place" | "part">;
+
+/** The squares of a tile that one plate each fills. */
+function cellsOf({ z, x, y }: TilePlace): (TilePart & { readonly plate: string })[] {
+  const down = Math.max(0, PLATE_ZOOM - z);
+  const count = 2 ** down;
+  return Array.from({ length: count * count }, (_, i) => {
+    const [column, row] = [i % count, Math.floor(i / count)];
+    const place = { z: z + down, x: x * count + column, y: y * count + row };
+    const plates = 2 ** (place.z - PLATE_ZOOM);
+    const plate = plateKey(wrap(Math.floor(place.x / plates), 2 ** PLATE_ZOOM), Math.floor(place.y / plates));
+    return { place, plate, part: [column / count, row / count, 1 / count] };
+  });
+}
+
+const fadeOf = (since: number, now: number): number => Math.min(1, Math.max(0, (now - since) / FADE_MS));
 
 const WHOLE = [0, 0, 1] as const;
 
@@ -342,16 +377,10 @@ function placementOf({ zr, tx, ty }: ReliefTileSpec, { x, y }: Place, side: numb
   };
 }
 
-function shown(
-  tile: TileTexture,
-  place: TilePlace,
-  zoom: number,
-  now: number,
-  part: DrawnTexture["part"] = WHOLE,
-): DrawnTexture[] {
+function shown(tile: TileTexture, { place, part }: TilePart, zoom: number, visibility: number): DrawnTexture[] {
   if (!tile.texture) return [];
-  const visibility = Math.min(1, (now - tile.shownAt) / FADE_MS);
   // Between the widths for half a zoom below and above the tile's own.
-  const wide = tile.isLevel ? 0 : Math.min(1, Math.max(0, zoom - place.z + 0.5));
+  const ownZoom = place.z + Math.log2(part[2]);
+  const wide = tile.isLevel ? 0 : Math.min(1, Math.max(0, zoom - ownZoom + 0.5));
   return [{ texture: tile.texture, place, part, weights: [1 - wide, wide], visibility }];
 }

@@ -12,11 +12,10 @@ export interface TileTexture {
   readonly isLevel: boolean;
   /** The release and pixel ratio that it is made for. */
   readonly made: string;
-  /** Plates whose strokes are in it. */
-  readonly drawn: Set<string>;
-  isWhole: boolean;
-  /** When its first strokes came. */
-  shownAt: number;
+  /** Plates whose strokes are in it, and since when they are to be seen: not before they are all filtered for it. */
+  readonly drawn: Map<string, number>;
+  /** When a picture that came in one piece did. */
+  readonly shownAt: number;
   /** The frame that used it last. */
   used: number;
 }
@@ -94,8 +93,7 @@ export class ReliefTextures {
       side,
       isLevel: false,
       made,
-      drawn: new Set<string>(),
-      isWhole: false,
+      drawn: new Map<string, number>(),
       shownAt: 0,
       used: this.frame,
     };
@@ -113,7 +111,6 @@ export class ReliefTextures {
     if (!tile) return;
     this.making.delete(base);
     this.delete(this.shown, base);
-    tile.isWhole = true;
     this.shown.set(base, tile);
   }
 
@@ -125,8 +122,7 @@ export class ReliefTextures {
       side,
       isLevel: true,
       made,
-      drawn: new Set(),
-      isWhole: true,
+      drawn: new Map(),
       shownAt: now,
       used: this.frame,
     });

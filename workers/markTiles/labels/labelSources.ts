@@ -2,15 +2,11 @@
 import { isShallowSounding, selectSoundings, soundingBoxes } from "../../../src/chart/labels/selectSoundings.ts";
 import { annotateMark } from "../../../src/chart/marks/annotateMark.ts";
 import { nearDuplicateMarks } from "../../../src/chart/marks/duplicateMarks.ts";
-import { sectorBoxes } from "../../../src/chart/marks/lightSectors.ts";
-import { markCollisionBox } from "../../../src/chart/marks/markCollisionBox.ts";
 import type { MarkFeature } from "../../../src/chart/marks/markFeature.ts";
 import { MARK_ZOOMS, type MarkTileRequest } from "../../../src/chart/markTiles/markTileUrl.ts";
-import { type PixelBox, TILE_PX, toWorldPixels } from "../../../src/chart/shapes/worldPixels.ts";
+import { type PixelBox, TILE_PX } from "../../../src/chart/shapes/worldPixels.ts";
 import { type ChartObject, chartLayerAt } from "../../../src/data/charts/officialCharts.ts";
-import { HAZARD_CLASSES } from "../../../src/data/features/chartedHazards.ts";
 import { MARK_LAYERS } from "../../../src/data/features/featuresProduct.ts";
-import type { Position } from "../../../src/data/geojson.ts";
 import { wrapTileX } from "../../../src/data/tiles/tileGrid.ts";
 import { wrap } from "../../../src/geo.ts";
 import { PromiseLru } from "../../chartData/promiseLru.ts";
@@ -20,8 +16,6 @@ import { tileRangeAt, tileRangesAround } from "../tileRanges.ts";
 
 /** Two soundings cannot touch beyond this. */
 const SOUNDINGS_PAD_PX = 256;
-/** Those that have a dot before they have a symbol. */
-const AID_CLASSES: ReadonlySet<string> = new Set(["buoy", "beacon", "light", "fog_signal"]);
 const KEPT_SOUNDING_TILES = 128;
 
 export type SelectedSoundings = ReturnType<typeof selectSoundings>;
@@ -60,22 +54,6 @@ export class LabelSources {
     const twins = nearDuplicateMarks(open, official);
     const landmarks = eachOnce(tiles.land).filter(({ properties }) => properties.cls === "landmark");
     return [...official, ...open.filter((mark) => !twins.has(mark)), ...landmarks].map(annotateMark);
-  }
-
-  /** The room that the symbols of marks take. */
-  boxesOf(marks: readonly MarkFeature[], zoom: number): PixelBox[] {
-    return marks.flatMap(({ geometry, properties }) => {
-      const points: readonly Position[] =
-        geometry.type === "Point" ? [geometry.coordinates] : geometry.type === "MultiPoint" ? geometry.coordinates : [];
-      const isDot = (properties._sz ?? 0) > zoom;
-      if (isDot && !HAZARD_CLASSES.has(properties.cls) && !AID_CLASSES.has(properties.cls)) return [];
-      const { hw, hh, dy } = isDot ? { hw: 5, hh: 5, dy: 0 } : markCollisionBox(properties, zoom);
-      const sectors = isDot ? [] : sectorBoxes(properties.sec, properties._rpx0, zoom);
-      return points.flatMap(([lon, lat]) => {
-        const [x, y] = toWorldPixels(lon, lat, zoom);
-        return [{ x, y: y + dy, hw, hh }, ...sectors.map((box) => ({ ...box, x: x + box.x, y: y + box.y }))];
-      });
-    });
   }
 
   /** The soundings that stand in one tile. */

@@ -18,6 +18,7 @@ import { wrapTileX } from "../../../src/data/tiles/tileGrid.ts";
 import { PromiseLru } from "../../chartData/promiseLru.ts";
 import type { HeldLand } from "../../land/landRaster.ts";
 import { slowed } from "../../run/slowed.ts";
+import { markBoxes } from "../markBoxes.ts";
 import type { MarkReaders } from "../markReaders.ts";
 import type { BuiltTile } from "../tileBuilder.ts";
 import { tileRangeAt } from "../tileRanges.ts";
@@ -113,7 +114,7 @@ export class LabelTiles {
       this.markLabelBoxes(request, areas),
     ]);
     return slowed(() => {
-      const soft = [...this.sources.boxesOf(marks, z), ...labels];
+      const soft = [...markBoxes(marks, z), ...labels];
       const { features, counts } = placeNames(ground.candidates, { fixed: shallows, soft }, request);
       const before = wanted.filter(({ point }) => inTile(request, point)).length;
       const lettered = bank ? features.map((feature) => engraved(feature, ground.laneOf(feature))) : features;
@@ -146,7 +147,7 @@ export class LabelTiles {
       wanted.map((candidate) => searchArea(candidate, z)),
     );
     return slowed(() => {
-      const placed = displaceLabels(wanted, shallows, this.sources.boxesOf(marks, z), z, BESIDE_MARKS);
+      const placed = displaceLabels(wanted, shallows, markBoxes(marks, z), z, BESIDE_MARKS);
       const offset = placed.map((candidate) => withOffset(candidate, z));
       const isOwn = ({ feature: { geometry } }: LabelCandidate) =>
         geometry.type === "Point" && inTile(request, geometry.coordinates);
@@ -175,7 +176,7 @@ export class LabelTiles {
       const marks = await this.sources.marksAround(request, MARK_REACH_PX, [tile]);
       const boxes = [
         ...labels,
-        ...this.sources.boxesOf(marks, request.z),
+        ...markBoxes(marks, request.z),
         ...(await this.markLabelBoxes({ ...request, product: "names" }, areas)),
       ];
       const count = boxCounter(
