@@ -1,4 +1,4 @@
-// The tiles that one relief request traces from: read all at once, each followed by its fallback where it is absent.
+// The tiles that one relief request traces from: read all at once.
 import type { ReadClass } from "../../src/data/blocks/blockChannel.ts";
 import { errorMessage } from "../../src/errorMessage.ts";
 import type { ChartDataClient } from "../chartData/chartDataClient.ts";
@@ -27,10 +27,6 @@ export class FieldTiles implements FieldTileReads {
     const answer = await this.client.readAll(asks, this.signal, undefined, CLASS);
     for (const [url, value] of answer.held) this.values.set(url, value);
     await Promise.all([...answer.reads].map(([url, read]) => this.land(url, read)));
-    const fallbacks = [...open.values()].flatMap(({ url, fallback }) => {
-      return fallback && this.values.get(url) === ABSENT ? [fallback] : [];
-    });
-    if (fallbacks.length > 0) await this.read(fallbacks);
     if (this.failures.size === 0) return;
     const told = [...this.failures]
       .slice(0, MOST_TOLD)

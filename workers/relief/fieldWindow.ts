@@ -13,8 +13,6 @@ import type { TilePixels } from "../chartData/portMessages.ts";
 export interface FieldRead {
   readonly url: string;
   readonly absentOk: boolean;
-  /** What to read when the tile is absent. */
-  readonly fallback?: FieldRead;
 }
 
 export interface FieldTileReads {
@@ -29,6 +27,8 @@ interface SquareTile {
   readonly y: number;
   readonly survey: TileRoute | undefined;
   readonly elevation: string;
+  /** The coarse survey of all the world: it tells how deep the sea is where nobody else does. */
+  readonly base: TileRoute | undefined;
 }
 
 const METRE_CM = 100;
@@ -53,8 +53,12 @@ function tilesOf(registry: BathyRegistry, reliefRoot: string, { zoom, x0, y0, si
   for (let y = Math.max(0, Math.floor(y0 / TILE)); y <= Math.min(last, Math.floor((y0 + side - 1) / TILE)); y += 1) {
     for (let x = Math.floor(x0 / TILE); x <= Math.floor((x0 + side - 1) / TILE); x += 1) {
       const column = wrapTileX(x, zoom);
-      const survey = routeTileMaybe(registry, "depth", zoom, column, y);
-      tiles.push({ x, y, survey, elevation: `${reliefRoot}/${zoom}/${column}/${y}.png` });
+      const own = routeTileMaybe(registry, "depth", zoom, column, y);
+      const up = Math.max(0, zoom - registry.baseMaxzoom);
+      const base = routeTileMaybe(registry, "depth", zoom - up, column >> up, y >> up);
+      // Its hills are too coarse: those of the land relief go before.
+      const survey = own?.src.row ? own : undefined;
+      tiles.push({ x, y, survey, elevation: `${reliefRoot}/${zoom}/${column}/${y}.png`, base });
     }
   }
   return tiles;
@@ -65,11 +69,7 @@ export function windowReads(registry: BathyRegistry, reliefRoot: string, square:
   return tilesOf(registry, reliefRoot, square).flatMap(({ x, y, survey }) => {
     const official = encTileRoutes(registry, square.zoom, wrapTileX(x, square.zoom), y);
     const routes = [survey, ...official.flatMap(({ coverage, depth }) => [coverage, depth])];
-    return routes.flatMap((route) => {
-      if (!route) return [];
-      const { url, absentOk, fallback } = route;
-      return [{ url, absentOk, ...(fallback && { fallback: { url: fallback.url, absentOk: fallback.absentOk } }) }];
-    });
+    return routes.flatMap((route) => (route ? [{ url: route.url, absentOk: route.absentOk }] : []));
   });
 }
 
@@ -110,6 +110,8 @@ class WindowBuild {
     const known = isSea ? Uint8Array.from(heights, (height) => (Number.isNaN(height) ? 0 : 1)) : undefined;
     await this.tiles.read(tiles.map(({ elevation }) => ({ url: elevation, absentOk: true })));
     const relief = this.reliefOf(tiles);
+    const isOpen = heights.some((height, i) => Number.isNaN(height) && Number.isNaN(relief[i]));
+    if (isOpen) await this.addSeaBed(tiles, relief);
     for (let i = 0; i < heights.length; i += 1) {
       if (this.surveyedWater[i] === 1 && (relief[i] as number) > FALSE_WATER_M) heights[i] = relief[i] as number;
     }
@@ -120,14 +122,12 @@ class WindowBuild {
 
   private takeSurvey({ x, y, survey }: SquareTile): void {
     if (!survey) return;
-    const own = this.tiles.at(survey.url);
-    const route = own ? survey : survey.fallback;
-    const bytes = own ?? (route && this.tiles.at(route.url));
-    if (!route || !bytes) return;
-    const { values } = decodeTileCm(bytes, intervalCm(route.interval));
+    const bytes = this.tiles.at(survey.url);
+    if (!bytes) return;
+    const { values } = decodeTileCm(bytes, intervalCm(survey.interval));
     const { heights, surveyedWater, isSea } = this;
-    const isOfficial = route.src.row?.sourceType === "enc";
-    this.forEachTexel(x, y, route.src.z, (at, texel) => {
+    const isOfficial = survey.src.row?.sourceType === "enc";
+    this.forEachTexel(x, y, survey.src.z, (at, texel) => {
       const value = values[texel] as number;
       if (value === UNKNOWN) return;
       heights[at] = value / METRE_CM;
@@ -190,6 +190,21 @@ class WindowBuild {
     return relief;
   }
 
+  /** Where the land relief ends. Land that it does not know is none. */
+  private async addSeaBed(tiles: readonly SquareTile[], relief: Float32Array): Promise<void> {
+    await this.tiles.read(tiles.flatMap(({ base }) => (base ? [{ url: base.url, absentOk: base.absentOk }] : [])));
+    for (const { x, y, base } of tiles) {
+      const bytes = base && this.tiles.at(base.url);
+      if (!bytes) continue;
+      const { values } = decodeTileCm(bytes, intervalCm(base.interval));
+      this.forEachTexel(x, y, base.src.z, (at, texel) => {
+        const value = values[texel] as number;
+        if (value === UNKNOWN || !Number.isNaN(relief[at])) return;
+        relief[at] = value > 0 ? SEA_M : value / METRE_CM;
+      });
+    }
+  }
+
   /** `visit` hears of each texel of the square in a tile, and of the one that a source of zoom `sourceZ` has there. */
   private forEachTexel(x: number, y: number, sourceZ: number, visit: (at: number, texel: number) => void): void {
     const { zoom, x0, y0, side } = this.square;
@@ -204,7 +219,7 @@ class WindowBuild {
     }
   }
 
-  /** Known heights pass into the relief over a short way. Without a relief tile there is no land. */
+  /** Known heights pass into the relief over a short way. Where nobody knows anything there is no land. */
   private blend(relief: Float32Array): void {
     const { heights, square } = this;
     const reach = Math.max(1, Math.round(BLEND_PX / square.px));

@@ -5,6 +5,7 @@ import { fineSquare, seaSquare } from "../../src/chart/hachure/plateGrid.ts";
 import type { ReliefTileSpec } from "../../src/chart/hachure/reliefTile.ts";
 import { traceBlock } from "../../src/chart/hachure/traceBlock.ts";
 import type { BathyRegistry } from "../../src/data/bathymetry/registry.ts";
+import type { BathyRow } from "../../src/data/bathymetry/registryRow.ts";
 import type { ChartDataClient } from "../chartData/chartDataClient.ts";
 import { ABSENT, type Absent, type TilePixels } from "../chartData/portMessages.ts";
 import { fieldWindow } from "./fieldWindow.ts";
@@ -164,16 +165,32 @@ test("one request that is called off does not take the plates from another", asy
 test("surveys go before the land relief, small unsurveyed lakes are no sea, and where nothing is known there is sea", async () => {
   const square = seaSquare(BLOCK);
   const lake = elevation((x, y) => (x % 64 < 4 && y % 64 < 4 ? -1 : 50));
+  const layers = { depth: "survey/{z}/{x}/{y}.png", uncertainty: "none" };
+  const bounds = [-180, -85, 180, 85] as const;
+  const surveyed = { ...REGISTRY, baseMaxzoom: 8, regions: [surveyRow(layers, bounds)] };
   const window = (at: (url: string) => TilePixels | undefined, of = fineSquare(BLOCK)) =>
-    fieldWindow(REGISTRY, ROOT, of, { at, read: async () => undefined });
+    fieldWindow(surveyed, ROOT, of, { at, read: async () => undefined });
   const withLakes = await window((url) => (url.startsWith(ROOT) ? lake : undefined), square);
   expect(withLakes.some((height) => height <= 0 && height > -1.5)).toBe(false);
   expect(withLakes.some(Number.isNaN)).toBe(true);
   expect(new Set(await window(() => undefined))).toEqual(new Set([-2]));
-  // Ten thousand metres of depth is code 0; 7 m above mean water.
-  const survey = new Uint8Array(256 * 256 * 4);
-  for (let i = 0; i < survey.length; i += 4) survey.set([10_007 >> 16, 10_007 >> 8, 10_007 & 255, 255], i);
-  expect(new Set(await window((url) => (url.startsWith(ROOT) ? lake : survey)))).toEqual(new Set([7]));
+  const own = (url: string) => (url.startsWith(ROOT) ? lake : url.includes("survey/") ? heights(7) : heights(90));
+  expect(new Set(await window(own))).toEqual(new Set([7]));
+  // The coarse survey of the world knows the sea alone.
+  const coarse = (metres: number) => window((url) => (url.includes("base/") ? heights(metres) : undefined));
+  expect([new Set(await coarse(-40)), new Set(await coarse(90))]).toEqual([new Set([-40]), new Set([-2])]);
+});
+
+/** A survey tile of one height. With a metre a code, ten thousand metres of depth is code 0. */
+function heights(metres: number): TilePixels {
+  const code = 10_000 + metres;
+  const tile = new Uint8Array(256 * 256 * 4);
+  for (let i = 0; i < tile.length; i += 4) tile.set([code >> 16, (code >> 8) & 255, code & 255, 255], i);
+  return tile;
+}
+
+const surveyRow = (layers: BathyRow["layers"] & object, bounds: BathyRow["bounds"]): BathyRow => ({
+  ...{ id: "survey", sourceType: "sdb", bounds, maxzoom: 13, interval: 1, layers, complete: false },
 });
 
 test("plates are looked for in memory, then in the archives, then among those kept from earlier", async () => {

@@ -1,5 +1,5 @@
 // Decides when the chart has a rose and a title, what they say, and where they stand.
-import type { Geometry } from "geojson";
+import type { Geometry, Position } from "geojson";
 import type { Map as MapRenderer } from "maplibre-gl";
 import { SENTINEL } from "../../../src/chart/field/fieldCodes.ts";
 import type { Islands } from "../../../src/chart/labels/islandName.ts";
@@ -61,9 +61,9 @@ const MARK_PX = 12;
 /** Layers whose things nothing is put on. */
 const DRAWN =
   /^(names-|lettering$|feat-.*(-pt|-mark-label|-lane)$|limit-.*-symbol$|hazard-|destination-|posts$|route-)/;
-/** Lines that ships steer by. */
-const STEERED = /^feat-.*area-line$/;
-const STEERED_CLASSES: ReadonlySet<unknown> = new Set(["nav_line", "rec_track"]);
+/** Lines that ships steer by, and what is built into the water. */
+const LINES = /^feat-.*(area-line|struct-(edge|line))$/;
+const KEPT_CLEAR: ReadonlySet<unknown> = new Set(["nav_line", "rec_track", "structure"]);
 const LINE_STEP_PX = 24;
 const MOST_STEPS = 400;
 
@@ -277,9 +277,9 @@ export class Engraving {
   }
 
   private drawn(map: MapRenderer): ScreenBox[] {
-    const layers = map.getLayersOrder().filter((id) => DRAWN.test(id) || STEERED.test(id));
+    const layers = map.getLayersOrder().filter((id) => DRAWN.test(id) || LINES.test(id));
     return map.queryRenderedFeatures({ layers }).flatMap(({ geometry, properties, layer }) => {
-      if (STEERED.test(layer.id)) return STEERED_CLASSES.has(properties.cls) ? alongLine(map, geometry) : [];
+      if (LINES.test(layer.id)) return KEPT_CLEAR.has(properties.cls) ? alongLine(map, geometry) : [];
       if (geometry.type !== "Point") return [];
       const [lon = 0, lat = 0] = geometry.coordinates;
       const at = map.project([lon, lat]);
@@ -289,14 +289,23 @@ export class Engraving {
   }
 }
 
+function linesOf(geometry: Geometry): Position[][] {
+  switch (geometry.type) {
+    case "LineString":
+      return [geometry.coordinates];
+    case "MultiLineString":
+    case "Polygon":
+      return geometry.coordinates;
+    case "MultiPolygon":
+      return geometry.coordinates.flat();
+    default:
+      return [];
+  }
+}
+
 /** A string of boxes, as far as the line runs through the view. */
 function alongLine(map: MapRenderer, geometry: Geometry): ScreenBox[] {
-  const lines =
-    geometry.type === "LineString"
-      ? [geometry.coordinates]
-      : geometry.type === "MultiLineString"
-        ? geometry.coordinates
-        : [];
+  const lines = linesOf(geometry);
   const { clientWidth, clientHeight } = map.getCanvas();
   const view = { x0: 0, y0: 0, x1: clientWidth, y1: clientHeight };
   const boxes: ScreenBox[] = [];

@@ -66,7 +66,7 @@ export const HACHURE = {
 } as const;
 
 /** Counts up when tracing comes to other strokes: what an older build kept is then traced anew. */
-export const TRACER_VERSION = 1;
+export const TRACER_VERSION = 2;
 
 /** What a hash is for: a stroke's own seed; whether a grain is missing, how wide it is, and the paper under it. */
 export const GRAIN_SALT = { seed: 61, gap: 71, jitter: 72, tooth: 73 } as const;
