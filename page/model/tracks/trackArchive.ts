@@ -24,24 +24,29 @@ const FIRST_MS = 10_000;
 const BACKFILL_GOES_ON_MS = 60_000;
 const FAILED_MS = 120_000;
 
+/** Answers after how many milliseconds the next one is due. */
+export async function archivePass({ history, backfill, trips, uploader }: TrackArchiveParts): Promise<number> {
+  const backfillMs = await backfill.step();
+  // Also between the hours that are copied: a day's journal takes the page a tenth of a second to read.
+  await history.compact().catch((error) => console.warn("position history: not compacted", error));
+  if (backfillMs < BACKFILL_GOES_ON_MS) return backfillMs;
+  await trips.reconcile().catch((error) => console.warn("saved rows: not reconciled", error));
+  return Math.min(backfillMs, await uploader.step());
+}
+
 /** Answers how to have the next pass at once. */
 export function startTrackArchive(parts: TrackArchiveParts): () => void {
-  const { runner, history, backfill, trips, uploader, firstAfterMs = FIRST_MS } = parts;
+  const { runner, firstAfterMs = FIRST_MS } = parts;
   let timer: ReturnType<typeof setTimeout>;
   let running = false;
-  const pass = async (): Promise<number> => {
-    const backfillMs = await backfill.step();
-    if (backfillMs < BACKFILL_GOES_ON_MS) return backfillMs;
-    await history.compact().catch((error) => console.warn("position history: not compacted", error));
-    await trips.reconcile().catch((error) => console.warn("saved rows: not reconciled", error));
-    return Math.min(backfillMs, await uploader.step());
-  };
   const run = async () => {
     running = true;
-    const delayMs = await runner.work("track-archive", 1, pass).catch((error) => {
-      console.warn("tracks: the archive's pass failed", error);
-      return FAILED_MS;
-    });
+    const delayMs = await runner
+      .work("track-archive", 1, () => archivePass(parts))
+      .catch((error) => {
+        console.warn("tracks: the archive's pass failed", error);
+        return FAILED_MS;
+      });
     running = false;
     next(delayMs);
   };
