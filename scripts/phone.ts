@@ -7,6 +7,7 @@ import { NodeTimers } from "../node/nodeTimers.ts";
 import { webMono } from "../node/webMono.ts";
 import { BOAT_COMMANDS } from "../standin/boat/sampleBoat.ts";
 import { PHONE_COMMANDS, Phone } from "../standin/phone/phone.ts";
+import { phonePrograms } from "../standin/phone/phoneEngine.ts";
 import { PhonePage } from "../standin/phone/phonePage.ts";
 import { LocalApplication } from "./localApplication.ts";
 import { buildPhoneScripts } from "./phoneScripts.ts";
@@ -18,7 +19,7 @@ console.log("Building the page and what the phone loads …");
 const application = await LocalApplication.start({ folder, ports: { page: 8430, data: 8431 } });
 const { boat, backend, account, pageFolder, signedInAddress } = application;
 const phone = new Phone({
-  scripts: await buildPhoneScripts(),
+  programs: phonePrograms(await buildPhoneScripts()),
   folder,
   clock: { now: Date.now, mono: webMono },
   timers: new NodeTimers(),

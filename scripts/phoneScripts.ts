@@ -2,7 +2,7 @@
 import { fileURLToPath } from "node:url";
 import { Script } from "node:vm";
 import { build } from "vite";
-import type { PhoneScripts } from "../standin/phone/phone.ts";
+import type { PhoneScripts } from "../standin/phone/phoneEngine.ts";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 

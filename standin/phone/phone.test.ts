@@ -1,44 +1,52 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, beforeEach, expect, it } from "vitest";
+import { openSlotFiles } from "../../node/fdFile.ts";
 import { buildPhoneScripts } from "../../scripts/phoneScripts.ts";
 import { recordOf } from "../../src/json.ts";
+import { SNAPSHOT_KV } from "../../src/native/phone/nativeLoopIo.ts";
 import { WatchTapeReader } from "../../src/watch/host/log/watchTape.ts";
 import { MadeClock } from "../../test/made/madeClock.ts";
 import { madeFolder } from "../../test/made/madeFolder.ts";
-import { Phone, type PhoneScripts } from "./phone.ts";
+import { Phone } from "./phone.ts";
+import { type PhonePrograms, phonePrograms } from "./phoneEngine.ts";
+import { PhoneStore } from "./phoneStore.ts";
 
 const ANCHOR = { lat: 10.5, lon: -60.25 };
 const WATCH = { title: "Anchor watch on", body: "", anchor: true, grounding: false, sounder: false };
 
-let scripts: PhoneScripts;
+let programs: PhonePrograms;
 let clock: MadeClock;
 let phone: Phone;
 let folder: string;
 let said: string[];
 let metresNorth: number;
 
+const say = (words: string) => said.push(words);
 const seconds = (count: number) => clock.pass(1000 * count);
 /** What was said since the last look and speaks of that. */
 const heard = (about: RegExp) => said.splice(0).filter((line) => about.test(line));
 
 beforeAll(async () => {
-  scripts = await buildPhoneScripts();
+  programs = phonePrograms(await buildPhoneScripts());
 }, 240_000);
+
+const openPhone = () =>
+  new Phone({
+    programs,
+    folder,
+    clock,
+    timers: clock,
+    place: () => ({ lat: ANCHOR.lat + metresNorth / 111_195, lon: ANCHOR.lon }),
+    say,
+  });
 
 beforeEach(() => {
   folder = madeFolder();
   clock = new MadeClock(5000);
   said = [];
   metresNorth = 5;
-  phone = new Phone({
-    scripts,
-    folder,
-    clock,
-    timers: clock,
-    place: () => ({ lat: ANCHOR.lat + metresNorth / 111_195, lon: ANCHOR.lon }),
-    say: (words) => said.push(words),
-  });
+  phone = openPhone();
   phone.front(true);
   seconds(3);
   phone.pageInput({ kind: "command", cmd: { type: "anchor.drop", ...ANCHOR, radius: 30 } });
@@ -114,4 +122,31 @@ it("says what stopped when it may not watch by itself, and its tape holds every 
   const [rows = ""] = readdirSync(join(folder, "logs/alarm-log"));
   const text = readFileSync(join(folder, "logs/alarm-log", rows), "utf8");
   expect(text).toMatch(/"alarm":\[1,"self"\].*"gps":\[2,0,\d+.*"kind":"power-ledger"/);
+});
+
+it.each([
+  ["cannot be read", '{"version":'],
+  ["holds nothing that belongs there", '{"anchor":7,"stepCount":[],"alarms":"x","lang":{}}'],
+])("rings when a restart finds a record that %s", { timeout: 120_000 }, (_, record) => {
+  phone.close();
+  const store = new PhoneStore(openSlotFiles(join(folder, "store")), clock);
+  store.put(SNAPSHOT_KV, record);
+  store.close();
+  said = [];
+  phone = openPhone();
+  seconds(5);
+  expect(heard(/♪|lost/)).toEqual(expect.arrayContaining(["♪ chime", "the core lost the anchor"]));
+});
+
+it("rings when no core ever speaks, and says what was watched", { timeout: 120_000 }, () => {
+  phone.close();
+  said = [];
+  const loop = () => {
+    throw new Error("no engine");
+  };
+  phone = new Phone({ ...{ programs: { ...programs, loop }, folder, clock, timers: clock }, place: () => ANCHOR, say });
+  seconds(115);
+  expect(heard(/♪/)).toEqual([]);
+  seconds(15);
+  expect(heard(/♪|stopped/)).toEqual(["♪ chime", expect.stringContaining("The anchor watch stopped"), "♪ quiet"]);
 });

@@ -1,7 +1,8 @@
 // A phone without a body: what happens to it is typed, and what it would sound, show and say is written down.
 import { randomBytes } from "node:crypto";
+import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import type { Script } from "node:vm";
+import { openSlotFiles, type SlotFiles } from "../../node/fdFile.ts";
 import { asText, isRecord, type JsonRecord, parseJson, recordOf } from "../../src/json.ts";
 import { SNAPSHOT_KV } from "../../src/native/phone/nativeLoopIo.ts";
 import { CORE_EVENT, LOCATION_EVENT, type PhoneWatch } from "../../src/native/phone/phoneMessages.ts";
@@ -10,19 +11,13 @@ import { GUARDS } from "../../src/watch/host/guardTimings.ts";
 import { RUNNING_KEY, type RunningWatch } from "../../src/watch/host/log/runningRecord.ts";
 import type { HostClock, HostTimers } from "../../src/watch/host/shell/hostClock.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
-import { phoneLogPolicy, phonePolicy } from "./phoneEngine.ts";
+import { PhoneAlarm } from "./phoneAlarm.ts";
+import type { PhonePrograms } from "./phoneEngine.ts";
 import { PhoneHost } from "./phoneHost.ts";
 import { PhoneLogs } from "./phoneLogs.ts";
 import { PhoneNetworks } from "./phoneNetworks.ts";
 import { PhoneRequests } from "./phoneRequests.ts";
 import { PhoneStore } from "./phoneStore.ts";
-
-export interface PhoneScripts {
-  readonly core: Script;
-  readonly internet: Script;
-  readonly loss: Script;
-  readonly log: Script;
-}
 
 export interface PhonePlace {
   readonly lat: number;
@@ -30,9 +25,10 @@ export interface PhonePlace {
 }
 
 export interface PhoneOptions {
-  readonly scripts: PhoneScripts;
-  /** Where it keeps its store. */
+  readonly programs: PhonePrograms;
+  /** Where it keeps its store and its logs. */
   readonly folder: string;
+  readonly openFiles?: (folder: string) => SlotFiles;
   readonly clock: HostClock;
   readonly timers: HostTimers;
   /** Where its logs may be sent, and for which account. */
@@ -60,10 +56,11 @@ const FIX_NS = 1_000_000;
 /** Rows that tell nothing to somebody who looks on. */
 const QUIET_ROWS = /^(?:internet|network|parts-missing|watch-core-start)/;
 
-type HeldWatch = Pick<PhoneWatch, "anchor" | "grounding" | "sounder" | "title" | "body" | "source" | "sourceKey">;
+type HeldWatch = PhoneWatch & Pick<RunningWatch, "alarmOff">;
 
 const NOTHING_HELD: HeldWatch = {
   anchor: false,
+  alarmOff: false,
   grounding: false,
   sounder: false,
   title: "",
@@ -83,6 +80,9 @@ export class Phone {
   private readonly networks: PhoneNetworks;
   private host: PhoneHost;
   private guard: (request: JsonRecord) => JsonRecord;
+  private alarm: PhoneAlarm;
+  /** What the core would not ask for again, by kind. */
+  private readonly facts = new Map<string, object>();
   private held = NOTHING_HELD;
   /** What the instruments' stream connects to. */
   private source: JsonRecord | null = null;
@@ -91,25 +91,24 @@ export class Phone {
   private isFront = false;
   private powerNumber = 0;
   private last: CoreOutput | undefined;
-  private heardM: number;
-  private sounds = "";
-  private shown = "";
   private isClosed = false;
 
   constructor(options: PhoneOptions) {
     this.options = options;
-    const { folder, timers, say, scripts, clock } = options;
-    this.store = new PhoneStore(join(folder, "store"));
-    this.askLog = phoneLogPolicy(scripts.log, {
+    const { folder, timers, say, programs, clock, openFiles = openSlotFiles } = options;
+    const storeFolder = join(folder, "store");
+    mkdirSync(storeFolder, { recursive: true, mode: 0o700 });
+    this.store = new PhoneStore(openFiles(storeFolder), timers);
+    this.askLog = programs.log({
       kvGet: (key: string) => this.store.get(key),
       kvPut: (key: string, value: string) => this.store.put(key, value),
       random: (count: number) => randomBytes(count),
     });
     this.logs = new PhoneLogs({ ask: this.askLog, folder: join(folder, "logs"), clock, warn: say });
-    const receive = (raw: object) => this.host.receive(raw);
+    const receive = (raw: object) => this.tell(raw);
     this.host = this.newHost();
     this.networks = new PhoneNetworks({
-      policy: phonePolicy(scripts.internet, "createInternetPolicy"),
+      policy: programs.internet(),
       clock,
       timers,
       receive,
@@ -127,11 +126,16 @@ export class Phone {
       },
       internet: (isNeeded) => this.networks.demand(isNeeded),
     });
-    this.guard = phonePolicy(scripts.loss, "createWatchLoss");
-    this.heardM = clock.mono();
+    this.guard = programs.loss();
+    this.alarm = this.newAlarm();
     this.boot("boot");
     this.everySecond();
     this.everyPoll();
+  }
+
+  /** The tone that it sounds, or the empty text. */
+  get sounds(): string {
+    return this.alarm.sounds;
   }
 
   /** The whole watch state. */
@@ -158,7 +162,7 @@ export class Phone {
   front(isFront: boolean): void {
     if (this.isFront === isFront) return;
     this.isFront = isFront;
-    this.host.receive({ kind: "ui", state: isFront ? "attached" : "gone" });
+    this.tell({ kind: "ui", state: isFront ? "attached" : "gone" });
     this.tellPower();
   }
 
@@ -178,8 +182,8 @@ export class Phone {
     });
     const refusal = asText(plan.refuse);
     if (refusal !== null) return refusal;
-    this.hold({ ...watch, anchor: plan.anchor === true });
-    this.guard({ present: { op: "reset" } });
+    this.hold({ ...watch, anchor: plan.anchor === true, alarmOff: this.last?.state.anchorAlarmOn === false });
+    this.alarm.armed();
     return null;
   }
 
@@ -225,7 +229,7 @@ export class Phone {
         this.locationAlways = detail === "always";
         break;
       case "battery":
-        this.host.receive({ kind: "battery", pct: Number(detail), charging: false });
+        this.tell({ kind: "battery", pct: Number(detail), charging: false });
         break;
       case "logs":
         if (detail !== "send" && detail !== "keep") return null;
@@ -260,9 +264,9 @@ export class Phone {
   }
 
   private newHost(): PhoneHost {
-    const { scripts, clock, timers } = this.options;
+    const { programs, clock, timers } = this.options;
     return new PhoneHost({
-      script: scripts.core,
+      loop: programs.loop,
       clock,
       timers,
       store: this.store,
@@ -271,8 +275,28 @@ export class Phone {
       tape: (input, output, error) => this.logs.step(input, output, error),
       output: (output) => this.output(output),
       page: () => {},
-      retell: () => [this.power(), this.gpsFacts(), ...(this.source ? [this.streamStart(this.source)] : [])],
+      retell: (isAnew) => [
+        ...(isAnew ? this.facts.values() : []),
+        ...[this.power(), this.gpsFacts()],
+        ...(this.source ? [this.streamStart(this.source)] : []),
+      ],
     });
+  }
+
+  private newAlarm(): PhoneAlarm {
+    const { clock, say } = this.options;
+    const lostWords = () => {
+      const { title, text: body } = recordOf(this.planAfter("refused").notice);
+      return { title, body };
+    };
+    return new PhoneAlarm({ guard: this.guard, clock, say, lostWords });
+  }
+
+  /** Of what goes on until it is told otherwise, the last word is kept for a core that knows nothing. */
+  private tell(raw: object): void {
+    const { kind } = recordOf(raw);
+    if (kind === "net" || kind === "battery" || kind === "gps" || kind === "ui") this.facts.set(kind, raw);
+    this.host.receive(raw);
   }
 
   /** What concerns its logs it does itself. */
@@ -287,11 +311,15 @@ export class Phone {
     return { ...source, kind: "stream", op: "start" };
   }
 
-  /** The watch goes on from what was running where the phone may, and the core from its own record. */
-  private boot(event: "boot" | "update"): void {
+  private planAfter(event: "boot" | "update" | "refused"): JsonRecord {
     const { locationAlways, store } = this;
     const [running, snapshot] = [store.get(RUNNING_KEY), store.get(SNAPSHOT_KV)];
-    const { arm, notice } = recordOf(this.askLog({ op: "system", event, running, snapshot, locationAlways }));
+    return recordOf(this.askLog({ op: "system", event, running, snapshot, locationAlways }));
+  }
+
+  /** The watch goes on from what was running where the phone may, and the core from its own record. */
+  private boot(event: "boot" | "update"): void {
+    const { arm, notice } = this.planAfter(event);
     if (isRecord(arm)) {
       const watch = arm as unknown as RunningWatch;
       this.held = { ...watch, source: watch.source || null, sourceKey: watch.sourceKey || null };
@@ -300,43 +328,40 @@ export class Phone {
       const rings = notice.chime === true ? "♪ " : "";
       this.options.say(`${rings}notice: ${String(notice.title)} · ${String(notice.text)}`);
     }
-    this.guard({ facts: this.held });
+    this.alarm.hold({ ...this.held }, !this.held.alarmOff);
     this.host.start();
     this.networks.wifi("on");
     if (this.isWatching) this.options.say(`the watch goes on: ${this.held.title}`);
   }
 
   private reboot(event: "boot" | "update"): void {
+    const { programs } = this.options;
     this.host.close();
     this.requests.close();
+    this.facts.clear();
     this.last = undefined;
     this.held = NOTHING_HELD;
-    this.guard = phonePolicy(this.options.scripts.loss, "createWatchLoss");
-    this.heardM = this.options.clock.mono();
+    this.guard = programs.loss();
+    this.alarm = this.newAlarm();
     this.host = this.newHost();
     this.boot(event);
   }
 
   private hold(watch: HeldWatch): void {
     this.held = watch;
-    const { anchor, grounding, sounder, title, body, source, sourceKey } = watch;
-    const record = {
-      watch: this.isWatching
-        ? { anchor, alarmOff: false, grounding, sounder, title, body, source: source ?? "", sourceKey: sourceKey ?? "" }
-        : null,
-      tracking: false,
-      instruments: false,
-    };
-    this.store.put(RUNNING_KEY, JSON.stringify(record));
-    this.guard({ facts: watch });
+    this.alarm.hold({ ...watch });
     this.tellPower();
   }
 
   private power(): object {
     this.powerNumber += 1;
-    const { anchor, grounding, sounder, title, body } = this.held;
-    const holds = { anchor, grounding, sounder, tracking: false, gps: this.gps !== "off", gpsAllowed: true };
-    return { kind: "power", n: this.powerNumber, front: this.isFront, title, body, ...holds };
+    const { held, isFront, gps } = this;
+    const { anchor, grounding, sounder, title, body, source, sourceKey } = held;
+    const holds = { anchor, grounding, sounder, tracking: false, gps: gps !== "off", gpsAllowed: true };
+    // The core keeps it for the phone's own restart.
+    const watch = this.isWatching ? { ...held, source: source ?? "", sourceKey: sourceKey ?? "" } : null;
+    const running = { watch, tracking: false, instruments: this.source !== null };
+    return { kind: "power", n: this.powerNumber, front: isFront, title, body, ...holds, running };
   }
 
   private gpsFacts(): object {
@@ -356,61 +381,29 @@ export class Phone {
   private switchGps(gps: "on" | "silent" | "off"): void {
     const wasOff = this.gps === "off";
     this.gps = gps;
-    if (wasOff !== (gps === "off")) this.host.receive({ kind: "gps", state: gps === "off" ? "off" : "on" });
+    if (wasOff !== (gps === "off")) this.tell({ kind: "gps", state: gps === "off" ? "off" : "on" });
     this.tellPower();
   }
 
-  /** A button of the notification: what sounds stops at once, whatever the core does. */
+  /** A button of the notification. */
   private press(button: "silence" | "raise"): void {
-    const kind = this.last?.alarm?.kind ?? null;
-    this.guard({ present: { op: "cut", kind } });
+    this.alarm.cut();
     this.host.receive({ kind: "command", cmd: { type: `anchor.${button}` } });
-    this.render();
   }
 
   private output(output: CoreOutput): void {
-    const { clock } = this.options;
     this.last = { ...output, state: { ...this.last?.state, ...output.state } };
-    this.heardM = clock.mono();
-    if (output.deadman) this.guard({ deadman: output.deadman });
-    const { drag } = this.last.state;
-    const judged = this.guard({
-      present: {
-        op: "output",
-        m: clock.mono(),
-        dragging: output.alarm?.kind === "drag",
-        kind: output.alarm?.kind ?? null,
-        anchorActive: this.held.anchor,
-        anchor: drag?.anchor ?? null,
-        raised: isRecord(drag) && drag.raised === true,
-      },
-    });
-    if (judged.end) {
-      this.options.say(judged.end === "core-raised" ? "the anchor was raised" : "the core lost the anchor");
-      this.hold({ ...this.held, anchor: false });
+    const { anchorAlarmOn = true } = this.last.state;
+    const end = this.alarm.output(output, this.last.state);
+    if (end !== null) {
+      this.options.say(end === "core-raised" ? "the anchor was raised" : "the core lost the anchor");
+      this.hold({ ...this.held, anchor: false, alarmOff: false });
+    } else if (this.held.anchor && this.held.alarmOff === anchorAlarmOn) {
+      this.held = { ...this.held, alarmOff: !anchorAlarmOn };
+      this.tellPower();
     }
-    this.render();
     // The phone itself sounds.
     this.onPage(CORE_EVENT, { type: "out", out: { ...output, sound: null } });
-  }
-
-  /** Sounds and shows what the guard lets through. */
-  private render(): void {
-    const { clock, say } = this.options;
-    const m = clock.mono();
-    const alarm = this.last?.alarm ?? null;
-    const request = { m, silentMs: m - this.heardM, kind: alarm?.kind ?? null, anchorActive: this.held.anchor };
-    const { play, stale } = this.guard({ present: { op: "render", ...request } });
-    const deadman = play === "deadman" ? this.guard({}) : null;
-    const sound = deadman ? recordOf(deadman.sound) : play === "presented" ? recordOf(this.last?.sound) : {};
-    const sounds = asText(sound.tone) ?? "";
-    if (sounds !== this.sounds) say(sounds === "" ? "♪ quiet" : `♪ ${sounds}`);
-    this.sounds = sounds;
-    const words = deadman ? recordOf(deadman.alarm) : play === "presented" ? recordOf(alarm) : {};
-    const line = stale ? asText(this.guard({}).watchLine) : this.last?.watchLine;
-    const shown = [words.title, words.body, line].filter((part) => typeof part === "string" && part !== "").join(" · ");
-    if (shown !== this.shown && shown !== "") say(`[${shown.replaceAll("\n", " ")}]`);
-    this.shown = shown;
   }
 
   private row(row: JsonRecord): void {
@@ -442,6 +435,6 @@ export class Phone {
       sourceKey: this.held.sourceKey,
       sound: this.sounds || "off",
     });
-    this.render();
+    this.alarm.render();
   }
 }

@@ -1,6 +1,32 @@
 // One of the built scripts in a script engine of its own, which has nothing but the language. Only texts cross.
 import { type Context, createContext, runInContext, Script } from "node:vm";
 import { type JsonRecord, recordOf } from "../../src/json.ts";
+import type { NativeLoop } from "../../src/native/phone/nativeLoop.ts";
+import type { NativeLoopIo } from "../../src/native/phone/nativeLoopIo.ts";
+import { GUARDS } from "../../src/watch/host/guardTimings.ts";
+
+/** The built scripts. */
+export interface PhoneScripts {
+  readonly core: Script;
+  readonly internet: Script;
+  readonly loss: Script;
+  readonly log: Script;
+}
+
+type Policy = (request: JsonRecord) => JsonRecord;
+
+/** What a phone loads and asks. Each call opens it anew. */
+export interface PhonePrograms {
+  /** The watch core, in an engine that may end in any call. */
+  readonly loop: (io: NativeLoopIo, carry: string | null, death: string | null) => NativeLoop;
+  readonly internet: () => Policy;
+  readonly loss: () => Policy;
+  /** Its answers are of every kind. */
+  readonly log: (store: object) => (request: JsonRecord) => unknown;
+}
+
+/** A turn that runs longer is cut off. */
+const TURN_MAX_MS = GUARDS.stepBudgetMs + 1000;
 
 const BARE = new Script("delete globalThis.Intl; delete globalThis.console; delete globalThis.WebAssembly;");
 
@@ -20,22 +46,44 @@ export class PhoneEngine {
   }
 }
 
-/** One of the policies, made by the function of that name. */
-export function phonePolicy(script: Script, make: string): (request: JsonRecord) => JsonRecord {
-  const engine = new PhoneEngine(script);
-  engine.run(`globalThis.policy = QuillomarnWatchCore.${make}()`);
-  return (request) => {
-    const text = engine.run("JSON.stringify(policy(JSON.parse(request)))", { request: JSON.stringify(request) });
-    return recordOf(typeof text === "string" ? JSON.parse(text) : null);
+/** Steps that fail when they are asked to, for trying out what follows. */
+const SICK_CORE = `(config, snapshot, host) => {
+  const core = QuillomarnWatchCore.create(config, snapshot, host);
+  const step = (input) => {
+    if (input.cmd?.type === "phone.hang") for (;;);
+    if (input.cmd?.type === "phone.throw") throw new Error("made to fail");
+    return core.step(input);
+  };
+  return { step, snapshot: () => core.snapshot() };
+}`;
+
+/** The scripts as a phone runs them: each in an engine of its own. */
+export function phonePrograms({ core, internet, loss, log }: PhoneScripts): PhonePrograms {
+  return {
+    loop: (io, carry, death) => {
+      const engine = new PhoneEngine(core);
+      const open = `globalThis.loop = QuillomarnWatchCore.nativeLoop(io, carry, death, ${SICK_CORE})`;
+      engine.run(open, { io, carry, death }, TURN_MAX_MS);
+      return {
+        drain: (raws, flags) => engine.run("loop.drain(raws, flags)", { raws, flags }, TURN_MAX_MS) as 0 | 1 | 2,
+        carry: () => String(engine.run("loop.carry()", {}, TURN_MAX_MS)),
+        failed: () => String(engine.run("loop.failed()", {}, TURN_MAX_MS)),
+      };
+    },
+    internet: () => policyOf(internet, "createInternetPolicy"),
+    loss: () => policyOf(loss, "createWatchLoss"),
+    log: (store) => askOf(log, "createLogPolicy", store),
   };
 }
 
-/** The log policy over the phone's store. Its answers are of every kind. */
-export function phoneLogPolicy(script: Script, store: object): (request: JsonRecord) => unknown {
+const policyOf = (script: Script, make: string): Policy => {
+  const ask = askOf(script, make);
+  return (request) => recordOf(ask(request));
+};
+
+function askOf(script: Script, make: string, store?: object): (request: JsonRecord) => unknown {
   const engine = new PhoneEngine(script);
-  engine.run("globalThis.policy = QuillomarnWatchCore.createLogPolicy(store)", { store });
-  return (request) => {
-    const code = "JSON.stringify(policy(JSON.parse(request)) ?? null)";
-    return JSON.parse(String(engine.run(code, { request: JSON.stringify(request) })));
-  };
+  engine.run(`globalThis.policy = QuillomarnWatchCore.${make}(store)`, { store });
+  const code = "JSON.stringify(policy(JSON.parse(request)) ?? null)";
+  return (request) => JSON.parse(String(engine.run(code, { request: JSON.stringify(request) })));
 }

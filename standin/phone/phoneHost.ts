@@ -1,8 +1,8 @@
 // Drives the watch core as a phone's program does: its clock, its one timer, its store, and a new engine for a sick one.
 import { randomBytes } from "node:crypto";
-import type { Script } from "node:vm";
 import { errorMessage } from "../../src/errorMessage.ts";
 import { type JsonRecord, parseJson, recordOf } from "../../src/json.ts";
+import type { NativeLoop } from "../../src/native/phone/nativeLoop.ts";
 import {
   type EngineDeath,
   type NativeLoopIo,
@@ -13,21 +13,18 @@ import {
 import { GUARDS } from "../../src/watch/host/guardTimings.ts";
 import type { HostClock, HostTimers } from "../../src/watch/host/shell/hostClock.ts";
 import type { CoreOutput } from "../../src/watch/watchState.ts";
-import { PhoneEngine } from "./phoneEngine.ts";
+import type { PhonePrograms } from "./phoneEngine.ts";
 import type { PhoneStore } from "./phoneStore.ts";
 
-/** A turn that runs longer is cut off. */
-const TURN_MAX_MS = GUARDS.stepBudgetMs + 1000;
 /** After so many engines that died in a row the next one waits. */
 const QUICK_DEATHS = 4;
 const START_AGAIN_MS = 5000;
 
 export interface PhoneHostOptions {
-  /** The built core. */
-  readonly script: Script;
+  readonly loop: PhonePrograms["loop"];
   readonly clock: HostClock;
   readonly timers: HostTimers;
-  readonly store: Pick<PhoneStore, "get" | "put">;
+  readonly store: Pick<PhoneStore, "get" | "put" | "takeNews">;
   /** As `NativeLoopIo` has it. */
   readonly perform: (request: JsonRecord) => string | null;
   readonly row: (row: JsonRecord) => void;
@@ -36,34 +33,30 @@ export interface PhoneHostOptions {
   readonly output: (output: CoreOutput) => void;
   /** What changed of the state for the page. */
   readonly page: (delta: JsonRecord) => void;
-  /** What only the engine knew, and each new one must be told again. */
-  readonly retell: () => readonly object[];
+  /** What each new engine must be told, and more where nothing could be carried over from the one before. */
+  readonly retell: (isAnew: boolean) => readonly object[];
 }
 
-/** Steps that fail when they are asked to, for trying out what follows. */
-const SICK_CORE = `(config, snapshot, host) => {
-  const core = QuillomarnWatchCore.create(config, snapshot, host);
-  const step = (input) => {
-    if (input.cmd?.type === "phone.hang") for (;;);
-    if (input.cmd?.type === "phone.throw") throw new Error("made to fail");
-    return core.step(input);
-  };
-  return { step, snapshot: () => core.snapshot() };
-}`;
+/** What is told anew to each engine, or belongs to one that is gone. */
+const RETOLD: ReadonlySet<unknown> = new Set(["stream", "power", "gps-watch", "storage"]);
 
 export class PhoneHost {
   /** The whole watch state as a text. */
   state = "null";
   private readonly options: PhoneHostOptions;
-  private engine: PhoneEngine | undefined;
+  private loop: NativeLoop | undefined;
   private waiting: RawEntry[] = [];
+  /** Handed over since the loop last had nothing more to do, and what of it was stepped. */
+  private handed: RawEntry[] = [];
+  private stepped: string[] = [];
+  /** An engine died of one of these without a word: they are handed over one by one. */
+  private doubted: RawEntry[] = [];
   private isTurning = false;
   private deaths = 0;
   private isClosed = false;
   private timer: number | undefined;
+  private again: number | undefined;
   private soon: number | undefined;
-  /** Since the loop last asked, by what came of the writes. */
-  private written: "1" | "not written" | null = null;
 
   constructor(options: PhoneHostOptions) {
     this.options = options;
@@ -75,46 +68,41 @@ export class PhoneHost {
 
   /** Something happened on the phone. May be called at any time, also while the core runs. */
   receive(raw: object): void {
-    const { clock } = this.options;
-    const bytes = Buffer.byteLength(JSON.stringify(raw));
-    const taken = bytes <= GUARDS.inputMaxBytes ? raw : { kind: "rejected", inputKind: recordOf(raw).kind, bytes };
-    this.waiting.push([taken, clock.now(), clock.mono(), bytes]);
+    const entry = this.entry(raw);
+    const [, , , bytes] = entry;
+    const isTaken = bytes <= GUARDS.inputMaxBytes;
+    this.waiting.push(isTaken ? entry : this.entry({ kind: "rejected", inputKind: recordOf(raw).kind, bytes }));
     this.turnSoon();
   }
 
   /** The engine is gone at once, with all that it had not stored. */
   killEngine(): void {
-    this.open(null, { reason: "killed", error: "the engine was killed", shellLost: "the engine was killed" });
+    this.replace({ reason: "killed", error: "the engine was killed" }, true);
   }
 
   close(): void {
     this.isClosed = true;
     this.setTimer(-1);
-    this.engine = undefined;
+    this.loop = undefined;
+  }
+
+  private entry(raw: object): RawEntry {
+    const { clock } = this.options;
+    return [raw, clock.now(), clock.mono(), Buffer.byteLength(JSON.stringify(raw))];
   }
 
   private open(carry: string | null, death: EngineDeath | null): void {
-    const { script, retell } = this.options;
+    const { loop, retell, row } = this.options;
     try {
-      const engine = new PhoneEngine(script);
-      const given = { io: this.io(), carry, death: death && JSON.stringify(death) };
-      engine.run(
-        `globalThis.loop = QuillomarnWatchCore.nativeLoop(io, carry, death, ${SICK_CORE})`,
-        given,
-        TURN_MAX_MS,
-      );
-      this.engine = engine;
+      this.loop = loop(this.io(), carry, death && JSON.stringify(death));
     } catch (error) {
-      this.engine = undefined;
-      this.options.row({ kind: "phone-engine-failed", error: errorMessage(error) });
-      this.options.timers.set(() => this.isClosed || this.open(null, death), START_AGAIN_MS);
+      this.loop = undefined;
+      row({ kind: "phone-engine-failed", error: errorMessage(error) });
+      // Without the carry, in case that was the reason.
+      this.openLater(null, death);
       return;
     }
-    const { clock } = this.options;
-    const told = retell().map((raw): RawEntry => {
-      return [raw, clock.now(), clock.mono(), Buffer.byteLength(JSON.stringify(raw))];
-    });
-    this.waiting.unshift(...told);
+    this.waiting.unshift(...retell(carry === null).map((raw) => this.entry(raw)));
     this.turn(TURN_START);
   }
 
@@ -128,52 +116,103 @@ export class PhoneHost {
 
   /** Until there is nothing more to do. */
   private turn(flags: number): void {
-    const { engine } = this;
-    if (engine === undefined || this.isTurning || this.isClosed) return;
+    const { loop } = this;
+    if (loop === undefined || this.isTurning || this.isClosed) return;
     const startedM = this.options.clock.mono();
     this.isTurning = true;
     let death: EngineDeath | null = null;
     try {
-      let answer: unknown = 1;
-      while (answer === 1 || (answer === 0 && this.waiting.length > 0)) {
-        answer = engine.run("loop.drain(raws, flags)", { raws: this.takeWaiting(), flags }, TURN_MAX_MS);
+      let answer: 0 | 1 | 2 = 1;
+      while (answer === 1 || (answer === 0 && this.waits)) {
+        answer = loop.drain(this.takeWaiting(answer === 0), flags);
         flags = 0;
       }
       // The loop itself has said why.
       if (answer === 2) death = {};
-      else this.deaths = 0;
+      else this.settled();
     } catch (error) {
       const elapsedMs = this.options.clock.mono() - startedM;
       death = { reason: "throw", error: String(error), elapsedMs };
     }
     this.isTurning = false;
-    if (death !== null) this.replace(engine, death);
+    if (death !== null) this.replace(death);
+  }
+
+  private get waits(): boolean {
+    return this.waiting.length > 0 || this.doubted.length > 0;
+  }
+
+  /** The loop has nothing left of what it was handed. */
+  private settled(): void {
+    this.deaths = 0;
+    this.handed = [];
+    this.stepped = [];
   }
 
   /** At most as much as one turn takes, and at least one input. */
-  private takeWaiting(): string {
-    let bytes = 0;
-    const count = this.waiting.findIndex((entry, i) => {
-      bytes += entry[3];
-      return i > 0 && bytes > GUARDS.turnMaxBytes;
-    });
-    return JSON.stringify(this.waiting.splice(0, count < 0 ? this.waiting.length : count));
+  private takeWaiting(isIdle: boolean): string {
+    if (isIdle) this.settled();
+    let taken: RawEntry[];
+    if (this.doubted.length > 0) {
+      taken = isIdle ? this.doubted.splice(0, 1) : [];
+    } else {
+      let bytes = 0;
+      const count = this.waiting.findIndex((entry, i) => {
+        bytes += entry[3];
+        return i > 0 && bytes > GUARDS.turnMaxBytes;
+      });
+      taken = this.waiting.splice(0, count < 0 ? this.waiting.length : count);
+    }
+    this.handed.push(...taken);
+    return JSON.stringify(taken);
   }
 
   /** With what the old engine still tells: a step that was cut off leaves the rest of it whole. */
-  private replace(engine: PhoneEngine, death: EngineDeath): void {
-    this.engine = undefined;
+  private replace(death: EngineDeath, isGone = false): void {
+    const { loop } = this;
+    this.loop = undefined;
     this.deaths += 1;
     let carry: string | null = null;
     let told: EngineDeath;
     try {
-      carry = String(engine.run("loop.carry()", {}, TURN_MAX_MS));
-      told = { ...death, failed: String(engine.run("loop.failed()", {}, TURN_MAX_MS)) };
+      if (loop === undefined || isGone) throw new Error("the engine is gone");
+      carry = loop.carry();
+      told = { ...death, failed: loop.failed() };
     } catch (error) {
-      told = { ...death, shellLost: String(error) };
+      carry = null;
+      told = { ...death, shellLost: errorMessage(error) };
+      this.doubt();
     }
     if (this.deaths < QUICK_DEATHS) this.open(carry, told);
-    else this.options.timers.set(() => this.isClosed || this.open(carry, told), START_AGAIN_MS);
+    else this.openLater(carry, told);
+  }
+
+  private openLater(carry: string | null, death: EngineDeath | null): void {
+    const { timers } = this.options;
+    if (this.again !== undefined) timers.clear(this.again);
+    this.again = timers.set(() => {
+      this.again = undefined;
+      if (!this.isClosed) this.open(carry, death);
+    }, START_AGAIN_MS);
+  }
+
+  /** What the lost engine had not stepped is handed over again, but for the input that it died of. */
+  private doubt(): void {
+    const steps = this.stepped.map((text) => recordOf(parseJson(text)));
+    const left = this.handed.filter((entry) => {
+      if (RETOLD.has(recordOf(entry[0]).kind)) return false;
+      const step = steps.findIndex((input) => isStepOf(input, entry));
+      if (step >= 0) steps.splice(step, 1);
+      return step < 0;
+    });
+    const [guilty] = left;
+    if (left.length === 1 && guilty !== undefined) {
+      this.options.row({ kind: "phone-input-lost", input: guilty[0] });
+    } else {
+      this.doubted = [...left, ...this.doubted];
+    }
+    this.handed = [];
+    this.stepped = [];
   }
 
   private io(): NativeLoopIo {
@@ -183,20 +222,15 @@ export class PhoneHost {
       perform: (text) => perform(recordOf(parseJson(text))),
       random: (count) => randomBytes(count),
       kvGet: (key) => store.get(key),
-      kvPut: (key, value) => {
-        const isKept = store.put(key, value);
-        if (this.written !== "not written") this.written = isKept ? "1" : "not written";
-        return isKept;
-      },
+      kvPut: (key, value, latest) => store.put(key, value, latest),
       wall: () => clock.now(),
       mono: () => clock.mono(),
       zone: () => clock.zone?.() ?? -new Date(clock.now()).getTimezoneOffset(),
-      tape,
-      durable: () => {
-        const { written } = this;
-        this.written = null;
-        return written;
+      tape: (input, output, error) => {
+        this.stepped.push(input);
+        tape(input, output, error);
       },
+      durable: () => store.takeNews(),
       state: (text) => {
         this.state = text;
       },
@@ -220,4 +254,11 @@ export class PhoneHost {
       Math.min(delayMs, 2 ** 31 - 1),
     );
   }
+}
+
+/** A step has its input's kind and the time of its receipt. */
+function isStepOf(step: JsonRecord, [raw, , receivedM]: RawEntry): boolean {
+  const { kind, input, cmd } = recordOf(raw);
+  const told = kind === "page" ? recordOf(input) : { kind: kind === "location" ? "fix" : kind, cmd };
+  return step.m === receivedM && step.kind === told.kind && recordOf(step.cmd).type === recordOf(told.cmd).type;
 }

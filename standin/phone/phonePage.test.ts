@@ -10,22 +10,23 @@ import { PhonePageHost } from "../../page/platform/phonePageHost.ts";
 import { followPhonePosition } from "../../page/platform/phonePosition.ts";
 import { buildPhoneScripts } from "../../scripts/phoneScripts.ts";
 import { madeFolder } from "../../test/made/madeFolder.ts";
-import { Phone, type PhoneScripts } from "./phone.ts";
+import { Phone } from "./phone.ts";
+import { type PhonePrograms, phonePrograms } from "./phoneEngine.ts";
 import { PhonePage } from "./phonePage.ts";
 
 const ANCHOR = { lat: 10.5, lon: -60.25 };
 const SOON = { timeout: 60_000 };
 
-let scripts: PhoneScripts;
+let programs: PhonePrograms;
 
 beforeAll(async () => {
-  scripts = await buildPhoneScripts();
+  programs = phonePrograms(await buildPhoneScripts());
 }, 240_000);
 
 it("lets the page set and raise an anchor that the phone watches without it", { timeout: 240_000 }, async () => {
   const timers = new NodeTimers();
   const phone = new Phone({
-    ...{ scripts, folder: madeFolder(), timers, place: () => ANCHOR, say: () => {} },
+    ...{ programs, folder: madeFolder(), timers, place: () => ANCHOR, say: () => {} },
     clock: { now: Date.now, mono: webMono },
   });
   const { page, script } = await PhonePage.start(phone);

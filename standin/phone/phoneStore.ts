@@ -1,29 +1,59 @@
-// The phone's key-value store in a folder, which can be made to refuse as a full phone does.
-import { mkdirSync } from "node:fs";
-import { openSlotFiles } from "../../node/fdFile.ts";
+// The phone's key-value store, which can be made to refuse as a full phone does.
+import type { SlotFiles } from "../../node/fdFile.ts";
 import { SlotFileKv } from "../../src/coreHost/slotFileKv.ts";
+import type { HostTimers } from "../../src/watch/host/shell/hostClock.ts";
+
+/** What may wait is written this often: a flash memory wears out, and each write keeps the phone awake. */
+const LATER_MS = 10_000;
 
 export class PhoneStore {
   isFull = false;
-  private readonly slots: ReturnType<typeof openSlotFiles>;
+  private readonly slots: SlotFiles;
   private readonly kv: SlotFileKv;
+  private readonly timers: HostTimers;
+  private readonly later = new Map<string, string | null>();
+  private timer: number | undefined;
+  private written: "1" | "not written" | null = null;
 
-  constructor(folder: string) {
-    mkdirSync(folder, { recursive: true, mode: 0o700 });
-    this.slots = openSlotFiles(folder);
+  constructor(slots: SlotFiles, timers: HostTimers) {
+    this.slots = slots;
     this.kv = new SlotFileKv(this.slots.files);
+    this.timers = timers;
   }
 
   get(key: string): string | null {
-    return this.kv.get(key) ?? null;
+    const waiting = this.later.get(key);
+    return waiting === undefined ? (this.kv.get(key) ?? null) : waiting;
   }
 
-  /** Answers whether the value is safe. */
-  put(key: string, value: string | null): boolean {
-    return !this.isFull && this.kv.put(key, value);
+  /** `mayWait`: only the newest value counts, and it need not be safe yet. Answers whether the value was taken. */
+  put(key: string, value: string | null, mayWait = false): boolean {
+    if (mayWait && !this.isFull) {
+      this.later.set(key, value);
+      this.timer ??= this.timers.set(() => this.writeLater(), LATER_MS);
+      return true;
+    }
+    const isKept = !this.isFull && this.kv.put(key, value);
+    if (isKept) this.later.delete(key);
+    if (this.written !== "not written") this.written = isKept ? "1" : "not written";
+    return isKept;
+  }
+
+  /** What came of the writes since the last call, as `NativeLoopIo` has it. */
+  takeNews(): string | null {
+    const { written } = this;
+    this.written = null;
+    return written;
   }
 
   close(): void {
+    this.writeLater();
     this.slots.close();
+  }
+
+  private writeLater(): void {
+    if (this.timer !== undefined) this.timers.clear(this.timer);
+    this.timer = undefined;
+    for (const [key, value] of this.later) this.put(key, value);
   }
 }

@@ -1,16 +1,21 @@
 // Runs the simulation: `simulate 10000` tries that many seeds on all cores, `simulate --seed 7` replays one and tells it.
+// With `--phone` the seeds are of nights of a phone whose script engines die.
 // With `--crew` the seeds are of whole crews; one that fails is replayed with as few things done as still break it.
 import { type ChildProcess, fork } from "node:child_process";
-import { availableParallelism } from "node:os";
+import { mkdtempSync, rmSync } from "node:fs";
+import { availableParallelism, tmpdir } from "node:os";
+import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { parseArgs } from "node:util";
 import { crewWorld, shortest } from "../crew/crewWorld.ts";
+import { phoneNight } from "../phone/phoneNight.ts";
 import { PLAN } from "./plan.ts";
 import { type SimulationResult, simulate } from "./simulation.ts";
 
 /** A run takes a fraction of a second, one of eight devices up to a minute: one that is silent for so long hangs. */
 const HANG_MS = 600_000;
 const FAILURES_SHOWN = 5;
+const NIGHT_HOURS = 1;
 
 interface Outcome {
   readonly seed: number;
@@ -28,7 +33,7 @@ function tell({ seed, result }: Outcome, whole = false): void {
     return;
   }
   const story = whole ? failure.steps : failure.steps.slice(-SHORT.steps).map((step) => step.slice(0, SHORT.width));
-  const again = `npm run simulate -- ${values.crew ? "--crew " : ""}--seed ${seed}`;
+  const again = `npm run simulate -- ${[...OF_WHOM, "--seed", seed].join(" ")}`;
   console.error(`\n${run}\n${story.join("\n")}\n${failure.message}\nAgain: ${again}`);
 }
 
@@ -38,11 +43,24 @@ function simulateCrew(seed: number, run: typeof crewWorld = crewWorld): Simulati
   return { steps, madeUpMs, restarts, ...(message !== null && { failure: { message, steps: story } }) };
 }
 
+/** A phone's night, told likewise: each of its engines but the first is a restart. */
+function simulatePhone(seed: number): SimulationResult {
+  const folder = mkdtempSync(join(tmpdir(), "quillomarn-"));
+  const said: string[] = [];
+  const { failure: message, steps, engines } = phoneNight(seed, NIGHT_HOURS, folder, said);
+  rmSync(folder, { recursive: true, force: true });
+  const failure = message && { failure: { message, steps: said } };
+  return { steps, madeUpMs: NIGHT_HOURS * 3_600_000, restarts: engines - 1, ...failure };
+}
+
+function simulateOne(seed: number): SimulationResult {
+  if (values.phone) return simulatePhone(seed);
+  return values.crew ? simulateCrew(seed) : simulate(seed, PLAN);
+}
+
 /** A child gets one seed after the other and answers with what came of each. */
 function serve(): void {
-  process.on("message", (seed: number) =>
-    process.send?.({ seed, result: values.crew ? simulateCrew(seed) : simulate(seed, PLAN) }),
-  );
+  process.on("message", (seed: number) => process.send?.({ seed, result: simulateOne(seed) }));
 }
 
 function runAll(first: number, count: number): void {
@@ -64,7 +82,7 @@ function runAll(first: number, count: number): void {
     if (failures <= FAILURES_SHOWN) tell(outcome);
   };
   const startChild = () => {
-    const child: ChildProcess = fork(fileURLToPath(import.meta.url), ["--child", ...(values.crew ? ["--crew"] : [])]);
+    const child: ChildProcess = fork(fileURLToPath(import.meta.url), ["--child", ...OF_WHOM]);
     let seed = next;
     let watchdog: NodeJS.Timeout | undefined;
     running += 1;
@@ -109,13 +127,15 @@ const { values, positionals } = parseArgs({
     from: { type: "string" },
     child: { type: "boolean" },
     crew: { type: "boolean" },
+    phone: { type: "boolean" },
   },
 });
+const OF_WHOM = [...(values.crew ? ["--crew"] : []), ...(values.phone ? ["--phone"] : [])];
 if (values.child) {
   serve();
 } else if (values.seed !== undefined) {
   const seed = Number(values.seed);
-  const result = values.crew ? simulateCrew(seed, shortest) : simulate(seed, PLAN);
+  const result = values.crew ? simulateCrew(seed, shortest) : simulateOne(seed);
   tell({ seed, result }, true);
   process.exitCode = result.failure === undefined ? 0 : 1;
 } else {

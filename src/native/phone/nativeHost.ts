@@ -2,10 +2,20 @@
 import { type NativeHostOptions, NativeTurns } from "./nativeTurns.ts";
 
 export function nativeHost(options: NativeHostOptions): NativeTurns {
-  if (options.carry === null) return new NativeTurns(options);
+  const { carry, snapshot } = options;
+  let lost: string | undefined;
+  if (carry !== null) {
+    try {
+      return new NativeTurns(options);
+    } catch (error) {
+      lost = String(error);
+    }
+  }
   try {
-    return new NativeTurns(options);
+    return new NativeTurns({ ...options, carry: null }, lost);
   } catch (error) {
-    return new NativeTurns({ ...options, carry: null }, String(error));
+    // A core that remembers nothing still watches what it is asked to; without one nobody would.
+    if (snapshot === null) throw error;
+    return new NativeTurns({ ...options, carry: null, snapshot: null }, String(error));
   }
 }

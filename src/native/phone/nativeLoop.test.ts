@@ -40,6 +40,7 @@ const io: NativeLoopIo = {
 };
 
 function makeCore(_config: object, snapshot: unknown): WatchCore {
+  if (Object(snapshot).stepCount === "?") throw new TypeError("not a number");
   let stepCount = (snapshot as CoreSnapshot | null)?.stepCount ?? 0;
   return {
     step: (input) => {
@@ -152,6 +153,7 @@ it("goes on in a new engine with every input but the one that ended the old one"
 
 it.each([
   ["a snapshot", '{"stepCount":', null, 1],
+  ["what the snapshot means", '{"stepCount":"?"}', null, 1],
   ["a carry", "{}", '{"queue":[', 1],
   ["a carry of another build", "{}", '{"queue":7}', 1],
   ["nothing", "{}", null, 0],

@@ -1,0 +1,96 @@
+// What a phone sounds and shows: of the core's words those that the guard lets through, and its own when the core is lost.
+import { asText, isRecord, type JsonRecord, recordOf } from "../../src/json.ts";
+import type { HostClock } from "../../src/watch/host/shell/hostClock.ts";
+import type { CoreOutput } from "../../src/watch/watchState.ts";
+
+export interface PhoneAlarmOptions {
+  /** The watch-loss guard. */
+  readonly guard: (request: JsonRecord) => JsonRecord;
+  readonly clock: HostClock;
+  readonly say: (words: string) => void;
+  /** For a core that never left any: a title and a text about what was watched. */
+  readonly lostWords: () => JsonRecord;
+}
+
+export class PhoneAlarm {
+  /** The tone that sounds, or the empty text. */
+  sounds = "";
+  private readonly options: PhoneAlarmOptions;
+  private last: Pick<CoreOutput, "alarm" | "sound" | "watchLine"> | undefined;
+  private heardM: number;
+  private anchorActive = false;
+  private shown = "";
+
+  constructor(options: PhoneAlarmOptions) {
+    this.options = options;
+    this.heardM = options.clock.mono();
+  }
+
+  /** What the phone watches over from now on. `alarmOn`: as the anchor's alarm was before a restart. */
+  hold(watches: JsonRecord & { readonly anchor: boolean }, alarmOn = true): void {
+    this.anchorActive = watches.anchor;
+    this.options.guard({ facts: watches, restoreAlarmOn: alarmOn });
+  }
+
+  /** The user set a watch: a silence before it counts no more. */
+  armed(): void {
+    this.options.guard({ present: { op: "reset" } });
+  }
+
+  /** Answers why the anchor watch that the phone holds has ended, if it has. */
+  output(output: CoreOutput, { drag, anchorAlarmOn }: CoreOutput["state"]): "core-raised" | "core-lost" | null {
+    const { guard, clock } = this.options;
+    const m = clock.mono();
+    this.last = output;
+    this.heardM = m;
+    guard({ deadman: output.deadman, anchorAlarmOn });
+    const kind = output.alarm?.kind ?? null;
+    const { anchorActive } = this;
+    const watch = { anchorActive, anchor: drag?.anchor ?? null, raised: drag?.raised === true };
+    const { end } = guard({ present: { op: "output", m, dragging: kind === "drag", kind, ...watch } });
+    if (end === "core-lost") this.lost();
+    this.render();
+    return end === "core-raised" || end === "core-lost" ? end : null;
+  }
+
+  /** What sounds stops at once, whatever the core does. */
+  cut(): void {
+    this.options.guard({ present: { op: "cut", kind: this.last?.alarm?.kind ?? null } });
+    this.render();
+  }
+
+  /** Asked often: a core that has fallen silent says nothing that could be waited for. */
+  render(): void {
+    const { clock, guard } = this.options;
+    const { last, anchorActive } = this;
+    const m = clock.mono();
+    const request = { m, silentMs: m - this.heardM, kind: last?.alarm?.kind ?? null, anchorActive };
+    const { play, stale } = guard({ present: { op: "render", ...request } });
+    if (play === "deadman") {
+      this.lost();
+      return;
+    }
+    const isPresented = play === "presented";
+    this.sound(isPresented ? (last?.sound?.tone ?? "") : "");
+    const line = stale ? asText(guard({}).watchLine) : last?.watchLine;
+    this.show(isPresented ? recordOf(last?.alarm) : {}, line);
+  }
+
+  /** Nobody watches any more. */
+  private lost(): void {
+    const { alarm, sound, watchLine } = this.options.guard({});
+    this.sound(asText(recordOf(sound).tone) ?? "chime");
+    this.show(isRecord(alarm) ? alarm : this.options.lostWords(), asText(watchLine));
+  }
+
+  private sound(tone: string): void {
+    if (tone !== this.sounds) this.options.say(tone === "" ? "♪ quiet" : `♪ ${tone}`);
+    this.sounds = tone;
+  }
+
+  private show({ title, body }: JsonRecord, line: string | null | undefined): void {
+    const shown = [title, body, line].filter((part) => typeof part === "string" && part !== "").join(" · ");
+    if (shown !== this.shown && shown !== "") this.options.say(`[${shown.replaceAll("\n", " ")}]`);
+    this.shown = shown;
+  }
+}

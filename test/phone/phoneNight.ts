@@ -1,0 +1,280 @@
+// One night of a phone that watches over a boat, on a made-up clock: what goes wrong, and when, a seed decides.
+import { distanceM, type LatLon } from "../../src/geo.ts";
+import { isRecord, parseJson, recordOf } from "../../src/json.ts";
+import { nativeLoop } from "../../src/native/phone/nativeLoop.ts";
+import type { NativeLoopIo } from "../../src/native/phone/nativeLoopIo.ts";
+import type { CoreHost } from "../../src/watch/context.ts";
+import { create } from "../../src/watch/core/idleWatchCore.ts";
+import { createInternetPolicy } from "../../src/watch/host/internet.ts";
+import { createLogPolicy } from "../../src/watch/host/log/logPolicy.ts";
+import { createWatchLoss } from "../../src/watch/host/loss/watchLoss.ts";
+import type { CoreInput } from "../../src/watch/input.ts";
+import type { CoreOutput } from "../../src/watch/watchState.ts";
+import { Phone } from "../../standin/phone/phone.ts";
+import type { PhonePrograms } from "../../standin/phone/phoneEngine.ts";
+import { MadeBoat } from "../made/madeBoat.ts";
+import { MadeClock } from "../made/madeClock.ts";
+import { MadeDisk } from "../made/madeDisk.ts";
+import { SeededRandom } from "../made/seededRandom.ts";
+
+export interface NightResult {
+  readonly steps: number;
+  readonly engines: number;
+  /** What broke, and what the phone said before. */
+  readonly failure?: string;
+}
+
+const RADIUS_M = 40;
+const SWING_M = 20;
+/** The judge's own time to be sure, and that of an engine that died of it. */
+const TOLD_MS = 20_000;
+/** One that nobody ends stands down by itself after two minutes. */
+const SIREN_MS = 110_000;
+/** What a step that hangs is cut off after. */
+const HANG_MS = 6000;
+const STORY_LINES = 40;
+
+/** How an engine can end, in the order of the step in which it does. */
+const SICKNESSES = ["hang", "throw", "kill", "slow", "kill after", "kill in release"] as const;
+
+class EngineGone extends Error {}
+
+/** `folder`: an empty one for the phone's store and logs. `said`: takes all that the phone says. */
+export function phoneNight(seed: number, hours: number, folder: string, said: string[] = []): NightResult {
+  const night = new Night(seed, folder, said);
+  try {
+    night.run(hours * 3_600_000);
+    return { steps: night.steps, engines: night.engines };
+  } catch (error) {
+    const failure = `${error instanceof Error ? error.stack : error}\n${night.said.slice(-STORY_LINES).join("\n")}`;
+    return { steps: night.steps, engines: night.engines, failure: `seed ${seed}, ${night.time}: ${failure}` };
+  } finally {
+    night.end();
+  }
+}
+
+class Night {
+  steps = 0;
+  engines = 0;
+  readonly said: string[];
+  private readonly random: SeededRandom;
+  private readonly clock = new MadeClock(5000, Date.UTC(2026, 5, 1, 20));
+  private readonly anchor: LatLon;
+  private readonly boat: MadeBoat;
+  private readonly phone: Phone;
+  /** Of a step: the chance that its engine does not outlive it. */
+  private sickness = 0;
+  private sickAtM = 0;
+  /** The inputs of a kind of their own that were handed over, by what became of them. */
+  private readonly handed = new Set<number>();
+  private readonly stepped = new Set<number>();
+  private readonly named = new Set<number>();
+  /** Since when she has lain outside. */
+  private outsideSinceM: number | null = null;
+  /** Since when the siren has been heard for it. */
+  private sirenSinceM: number | null = null;
+
+  constructor(seed: number, folder: string, said: string[]) {
+    this.said = said;
+    this.random = new SeededRandom(seed);
+    const { random, clock } = this;
+    this.anchor = { lat: random.between(-60, 60), lon: random.between(-179, 179) };
+    this.boat = new MadeBoat(this.anchor, SWING_M);
+    this.phone = new Phone({
+      programs: { ...POLICIES, loop: (...told) => this.engine(...told) },
+      folder,
+      openFiles: () => ({ files: new MadeDisk().files, close: () => {} }),
+      clock,
+      timers: clock,
+      place: () => this.boat.at(clock.m),
+      say: (words) => this.hear(words),
+    });
+  }
+
+  get time(): string {
+    return new Date(this.clock.now()).toISOString().slice(11, 19);
+  }
+
+  end(): void {
+    this.phone.close();
+  }
+
+  run(durationMs: number): void {
+    const { phone, clock, random, anchor } = this;
+    phone.front(true);
+    clock.pass(3000);
+    phone.pageInput({ kind: "command", cmd: { type: "anchor.drop", ...anchor, radius: RADIUS_M } });
+    clock.pass(3000);
+    const watch = { title: "Anchor watch on", body: "", anchor: true, grounding: false, sounder: false };
+    const refusal = phone.arm({ ...watch, source: null, sourceKey: null });
+    if (refusal !== null) throw new Error(`the phone refuses: ${refusal}`);
+    phone.command("lock");
+    clock.pass(5000);
+    const endM = clock.m + durationMs;
+    const dragM = clock.m + random.between(0.2, 0.9) * durationMs;
+    let drags = false;
+    while (clock.m < endM) {
+      if (!drags && clock.m > dragM) {
+        drags = true;
+        this.boat.sail(clock.m, 0.5, random.whole(0, 359));
+        clock.set(() => this.boat.stop(clock.m), random.whole(200_000, 300_000));
+      }
+      this.happen();
+      for (let s = random.whole(1, 120); s > 0; s -= 1) {
+        clock.pass(1000);
+        this.look();
+      }
+    }
+    this.sickness = 0;
+    clock.pass(30_000);
+    const lost = [...this.handed].filter((mark) => !this.stepped.has(mark) && !this.named.has(mark));
+    if (lost.length > 0) throw new Error(`nothing tells what became of the inputs ${lost}`);
+  }
+
+  /** Something of what a night brings. */
+  private happen(): void {
+    const { phone, random } = this;
+    const mark = this.handed.size;
+    this.handed.add(mark);
+    phone.pageInput({ kind: "command", cmd: { type: "phone.mark", mark } });
+    this.hear(`input ${mark}`);
+    const act = random.pick([
+      () => phone.command("kill"),
+      () => phone.command("gps silent"),
+      () => phone.command(random.pick(["lock", "unlock"])),
+      () => phone.command(random.pick(["full", "free", "free"])),
+      () => phone.command(`wifi ${random.pick(["on", "offline", "off"])}`),
+      () => phone.command(`battery ${random.whole(5, 100)}`),
+      () => {
+        this.sickness = random.pick([0, 0, 0.02, 0.2]);
+      },
+      () => {
+        phone.command("free");
+        phone.command("reboot");
+        // What waited is gone with the phone's program.
+        for (const waited of this.handed) this.named.add(waited);
+        this.sickAtM = this.clock.m;
+      },
+      () => {
+        if (phone.sounds === "siren" && random.chance(0.3)) {
+          phone.command("silence");
+          this.sirenSinceM = 0;
+        }
+      },
+    ]);
+    act();
+  }
+
+  /** What the crew would see and hear. */
+  private look(): void {
+    const { phone, clock, anchor, boat } = this;
+    if (!phone.isWatching) throw new Error("the phone watches no more");
+    const { drag } = phone.state;
+    const seen = recordOf(recordOf(drag).anchor);
+    if (isRecord(drag) && (distanceM(anchor, seen as unknown as LatLon) > 1 || drag.radius !== RADIUS_M)) {
+      throw new Error(`the watch is another: ${JSON.stringify({ anchor: drag.anchor, radius: drag.radius })}`);
+    }
+    const distance = distanceM(anchor, boat.at(clock.m));
+    if (distance < RADIUS_M - 10 && phone.sounds === "siren")
+      throw new Error("the siren sounds for a boat in her circle");
+    if (distance < RADIUS_M) this.sirenSinceM = null;
+    else if (phone.sounds === "siren") this.sirenSinceM ??= clock.m;
+    if (distance < RADIUS_M + 10) this.outsideSinceM = null;
+    else this.outsideSinceM ??= clock.m;
+    const wellMs = clock.m - Math.max(this.outsideSinceM ?? clock.m, this.sickAtM);
+    if (wellMs > TOLD_MS && clock.m - (this.sirenSinceM ?? clock.m) < SIREN_MS && phone.sounds !== "siren") {
+      throw new Error(`she lies ${distance.toFixed(0)} m off, and the phone sounds "${phone.sounds}"`);
+    }
+  }
+
+  private hear(words: string): void {
+    this.said.push(`${this.time} ${words}`);
+    const row = parseJson(words.replace(/^ {2}log /, ""));
+    if (isRecord(row) && row.kind === "phone-input-lost") this.note(recordOf(recordOf(row.input).input), this.named);
+  }
+
+  private note(input: unknown, among: Set<number>): void {
+    const { type, mark } = recordOf(recordOf(input).cmd);
+    if (type === "phone.mark") among.add(Number(mark));
+  }
+
+  /** One that may die of each step, or go on without a word. */
+  private engine(io: NativeLoopIo, carry: string | null, death: string | null): ReturnType<PhonePrograms["loop"]> {
+    const { clock, random } = this;
+    this.engines += 1;
+    let isGone = false;
+    let timerM = Number.POSITIVE_INFINITY;
+    let wakeM: number | null = null;
+    const end = (): never => {
+      isGone = true;
+      throw new EngineGone("the engine was killed");
+    };
+    let sickness: string | undefined;
+    const step = (core: ReturnType<typeof create>, input: CoreInput): CoreOutput => {
+      this.steps += 1;
+      sickness = random.chance(this.sickness) ? random.pick(SICKNESSES) : undefined;
+      if (sickness !== undefined) this.sickAtM = clock.m;
+      if (sickness === "hang") {
+        clock.m += HANG_MS;
+        throw new Error("Script execution timed out");
+      }
+      if (sickness === "throw") throw new RangeError("made to fail");
+      if (sickness === "kill") end();
+      const out = core.step(input.cmd?.type === "phone.mark" ? { ...input, kind: "wake" } : input);
+      if (sickness === "slow") clock.m += HANG_MS - 500;
+      if (sickness === "kill after") end();
+      wakeM = out.wakeAt;
+      return out;
+    };
+    const heard: NativeLoopIo = {
+      ...io,
+      output: (...output) => {
+        if (sickness === "kill in release") end();
+        io.output(...output);
+      },
+      tape: (input, output, error) => {
+        this.note(parseJson(input), output === null || error !== null ? this.named : this.stepped);
+        io.tape(input, output, error);
+      },
+      timer: (delayMs) => {
+        timerM = delayMs < 0 ? Number.POSITIVE_INFINITY : clock.m + delayMs;
+        io.timer(delayMs);
+      },
+    };
+    const alive = <Answer>(call: () => Answer): Answer => {
+      if (isGone) end();
+      const answer = call();
+      return isGone ? end() : answer;
+    };
+    const loop = nativeLoop(heard, carry, death, (...made) => {
+      const core = create(...made);
+      return { step: (input) => step(core, input), snapshot: () => core.snapshot() };
+    });
+    return {
+      drain: (raws, flags) => {
+        const answer = alive(() => loop.drain(raws, flags));
+        if (answer === 0 && wakeM !== null && timerM > Math.max(wakeM, clock.m)) {
+          throw new Error(`the core wants to wake at ${wakeM}, and the phone's timer stands at ${timerM}`);
+        }
+        return answer;
+      },
+      carry: () => alive(() => loop.carry()),
+      failed: () => alive(() => loop.failed()),
+    };
+  }
+}
+
+/** As between a phone and its scripts. */
+const textsOnly =
+  (ask: (request: never) => unknown): ReturnType<PhonePrograms["loss"]> =>
+  (request) => {
+    const answer = ask(JSON.parse(JSON.stringify(request)) as never);
+    return JSON.parse(JSON.stringify(answer ?? null));
+  };
+
+/** Without engines of their own, which take their time. */
+export const POLICIES = {
+  internet: () => textsOnly(createInternetPolicy()),
+  loss: () => textsOnly(createWatchLoss()),
+  log: (store: object) => textsOnly(createLogPolicy(store as CoreHost)),
+};

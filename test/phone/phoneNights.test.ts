@@ -1,0 +1,62 @@
+import { expect, test } from "vitest";
+import { nativeLoop } from "../../src/native/phone/nativeLoop.ts";
+import { create } from "../../src/watch/core/idleWatchCore.ts";
+import { Phone } from "../../standin/phone/phone.ts";
+import { MadeClock } from "../made/madeClock.ts";
+import { madeFolder } from "../made/madeFolder.ts";
+import { POLICIES, phoneNight } from "./phoneNight.ts";
+
+test("a phone keeps its watch through nights of dying and hanging engines, full stores and restarts", {
+  timeout: 240_000,
+}, () => {
+  let engines = 0;
+  for (let seed = 1; seed <= 5; seed += 1) {
+    const night = phoneNight(seed, 0.5, madeFolder());
+    expect(night.failure).toBeUndefined();
+    engines += night.engines;
+  }
+  expect(engines).toBeGreaterThan(50);
+});
+
+test("a seed gives the same night each time", { timeout: 120_000 }, () => {
+  const told = () => {
+    const said: string[] = [];
+    phoneNight(3, 0.1, madeFolder(), said);
+    return said;
+  };
+  expect(told()).toEqual(told());
+});
+
+test("a phone whose core dies of every position tells that nobody watches", { timeout: 120_000 }, () => {
+  const clock = new MadeClock(5000);
+  const said: string[] = [];
+  let dies = false;
+  const phone = new Phone({
+    programs: {
+      ...POLICIES,
+      loop: (io, carry, death) =>
+        nativeLoop(io, carry, death, (...made) => {
+          const core = create(...made);
+          const step: typeof core.step = (input) => {
+            if (dies && input.kind === "fix") throw new Error("poison");
+            return core.step(input);
+          };
+          return { step, snapshot: () => core.snapshot() };
+        }),
+    },
+    ...{ folder: madeFolder(), clock, timers: clock, place: () => ({ lat: 10, lon: 20 }) },
+    say: (words) => said.push(words),
+  });
+  phone.front(true);
+  clock.pass(3000);
+  phone.pageInput({ kind: "command", cmd: { type: "anchor.drop", lat: 10, lon: 20, radius: 30 } });
+  clock.pass(3000);
+  const watch = { title: "", body: "", anchor: true, grounding: false, sounder: false, source: null, sourceKey: null };
+  expect(phone.arm(watch)).toBeNull();
+  phone.command("lock");
+  clock.pass(60_000);
+  dies = true;
+  clock.pass(200_000);
+  expect(said).toContain("♪ chime");
+  phone.close();
+});
