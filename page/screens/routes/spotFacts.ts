@@ -51,7 +51,7 @@ export class SpotFacts {
     const boat = this.options.boat();
     const away = boat && `${fmtRange(distanceM(boat, at))} · ${courseBetween(boat, at, new Date())}`;
     return html`<dl class="qm-plan-facts">
-      <dt>${t("marks.position")}</dt><dd>${positionTexts(at).join(" ")}</dd>
+      <dt>${t("marks.position")}</dt><dd>${positionTexts(at).map((text) => html`<span>${text}</span> `)}</dd>
       <dt>${t("marks.depth")}</dt><dd>${depth}</dd>
       ${away ? html`<dt>${t("marks.fromBoat")}</dt><dd>${away}</dd>` : nothing}
     </dl>`;
