@@ -29,7 +29,10 @@ export function joinYourPlaces(screen: ChartScreen, host: PlaceActionsHost, card
   const openPlace = (id: string, at: LatLon | null = null) =>
     open(id, at, { back, backFrom: t("placeEdits.yours.title") });
   const openItem = (item: ListItem) => open(item.placeId, item, { back: () => list.reopen() });
-  const list = new PlaceListPage({ tasks, lists, places, account, openPlace: openItem, back });
+  const list = new PlaceListPage({
+    ...{ tasks, lists, places, account, openPlace: openItem, back },
+    friends: () => screen.friends.list,
+  });
   const page = new YourPlacesPage({
     ...{ places, lists, openPlace, changed },
     openList: (id) => list.open(id),

@@ -18,6 +18,7 @@ import { outboxFailureWords } from "../../../src/social/refusalWords.ts";
 import { backendRead, labelledCall } from "../../backend/backendCall.ts";
 import { rpc } from "../../backend/backendClient.ts";
 import { problemKind, problemWords } from "../../backend/backendProblem.ts";
+import type { ListMember } from "./placeLists.ts";
 
 // Reads. All of them fail with the words to show.
 
@@ -104,5 +105,6 @@ interface ListChange {
 export const changeList = (id: string, change: ListChange): Promise<void> =>
   send("list_change", { p_id: id, ...change }, "list_create");
 
-export const leaveList = (id: string, account: string): Promise<void> =>
-  send("list_share", { p_list: id, p_user: account, p_role: null }, "list_create");
+/** `role`: null ends it. Whoever the list is shared with may end it too. */
+export const shareList = (id: string, account: string, role: ListMember["role"] | null): Promise<void> =>
+  send("list_share", { p_list: id, p_user: account, p_role: role }, "list_create");

@@ -9,7 +9,7 @@ import { BackendClient } from "../../backend/backendClient.ts";
 import { timeId } from "../../run/timeId.ts";
 import { BoatSettingsSync } from "./boatSettingsSync.ts";
 
-const { backend, ann } = await madeBackend();
+const { backend, ann, ben } = await madeBackend();
 
 beforeEach(() => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -28,10 +28,10 @@ const madeTexts = () => {
   };
 };
 
-async function madeDevice() {
+async function madeDevice(owner = ann) {
   const settings = { url: backend.origin, key: backend.accounts.key };
   const client = new BackendClient(settings, madeTexts(), (_, url, options) => fetch(url, options));
-  await client.signIn(ann.email, "correct horse");
+  await client.signIn(owner.email, "correct horse");
   const first = () => ({ settings: syncedParams(DEFAULT_PARAMS), nmea: DEFAULT_NMEA });
   const vessels = new VesselStore({ texts: madeTexts(), first, newId: timeId });
   const state = { mayChange: true, isOnline: true };
@@ -42,7 +42,7 @@ async function madeDevice() {
     mayChangeActive: () => state.mayChange,
   });
   const now = async () => {
-    sync.setAccount(ann.id);
+    sync.setAccount(owner.id);
     await sync.syncNow();
   };
   const active = () => {
@@ -92,4 +92,25 @@ test("a vessel is the same on both devices, but under a watch she changes only o
   tablet.vessels.stopUsing(id);
   await tablet.now();
   expect(tablet.vessels.get(id)).toBeUndefined();
+});
+
+test("a vessel that is handed over leaves one account's devices, and comes to the other's with her settings", async () => {
+  const [hers, his] = [await madeDevice(), await madeDevice(ben)];
+  const { id } = hers.active();
+  hers.vessels.update(id, { values: { name: "Dunlin", draft: 1.4 } });
+  await hers.now();
+  await his.now();
+  expect(await hers.sync.handOver(id, "nobody@boats.example")).toMatchObject({ ok: false });
+  expect(hers.vessels.get(id)?.name).toBe("Dunlin");
+  expect(await hers.sync.handOver(id, ben.email)).toEqual({ ok: true });
+  await his.now();
+  expect([hers.vessels.get(id), his.vessels.get(id)?.name, his.vessels.get(id)?.settings.draft]).toEqual([
+    undefined,
+    "Dunlin",
+    1.4,
+  ]);
+  expect(await hers.sync.handOver(id, ben.email)).toMatchObject({
+    ok: false,
+    message: expect.stringContaining("owner"),
+  });
 });

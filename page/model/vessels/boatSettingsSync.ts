@@ -1,6 +1,6 @@
 // Keeps the account's vessels and their settings the same on all its devices.
 import { cleanName } from "../../../src/deviceNames.ts";
-import { t } from "../../../src/i18n/index.ts";
+import { type MessageKey, t, wordsOf } from "../../../src/i18n/index.ts";
 import { asText, isRecord, listOf, recordOf } from "../../../src/json.ts";
 import { syncedParams } from "../../../src/settings/settingsRecord.ts";
 import type { BoatAnswer } from "../../../src/settings/vessels/accountBoats.ts";
@@ -13,6 +13,12 @@ import { RecordSync } from "../../../storage/sync/recordSync.ts";
 import type { BackendAnswer, BackendClient } from "../../backend/backendClient.ts";
 import type { Outcome } from "../outcome.ts";
 import { VESSEL_RECORDS } from "./vesselRecords.ts";
+
+const NOT_HANDED_OVER: ReadonlyMap<string, MessageKey> = new Map([
+  ["not_owner", "social.vessel.onlyOwnerTransfers"],
+  ["no_account", "social.vessel.noAccount"],
+  ["owns_already", "social.vessel.alreadyOwns"],
+]);
 
 export interface BoatSettingsSyncOptions {
   readonly vessels: VesselStore;
@@ -77,10 +83,23 @@ export class BoatSettingsSync {
     }
   }
 
-  /** Answers why it did not happen. */
-  private async tryRemove(id: string): Promise<string | null> {
-    const { vessels, client, online, mayChangeActive } = this.options;
-    const { account } = this;
+  /** Gives her to another account, named by its email or id. She leaves this one's devices. */
+  async handOver(id: string, to: string): Promise<Outcome> {
+    const { vessels, client } = this.options;
+    const bound = await this.whyStays(id, this.account);
+    if (bound !== null) return { ok: false, message: bound };
+    const { error } = await client.rpc("vessel_hand_over", { p_vessel: id, p_to: to });
+    if (error)
+      return { ok: false, message: wordsOf(NOT_HANDED_OVER.get(error.hint ?? "") ?? "social.vessel.transferFailed") };
+    vessels.stopUsing(id);
+    // The backend has taken her off the account.
+    await this.sync.syncNow();
+    return { ok: true };
+  }
+
+  /** Why she can't leave the account now; null: she can, and the account knows all that this device does. */
+  private async whyStays(id: string, account: string | null): Promise<string | null> {
+    const { vessels, online, mayChangeActive } = this.options;
     if (vessels.crewHolds(id)) return t("account.vessel.inUse");
     if (account === null) return t("account.vessel.signIn");
     if (!online()) return t("account.vessel.offline");
@@ -88,7 +107,15 @@ export class BoatSettingsSync {
     await this.sync.syncNow();
     if (account !== this.account) return t("account.vessel.accountChanged");
     if (this.sync.status !== "synced") return t("account.vessel.notSynced");
-    if (vessels.crewHolds(id)) return t("account.vessel.inUse");
+    return vessels.crewHolds(id) ? t("account.vessel.inUse") : null;
+  }
+
+  /** Answers why it did not happen. */
+  private async tryRemove(id: string): Promise<string | null> {
+    const { vessels, client } = this.options;
+    const { account } = this;
+    const bound = await this.whyStays(id, account);
+    if (bound !== null || account === null) return bound;
     const { data, error } = await client.rpc("delete_account_vessel", { p_vessel: id });
     if (error) return t(error.isTransport ? "account.vessel.failedConnection" : "account.vessel.failed");
     const { reason, updated_at } = recordOf(data);

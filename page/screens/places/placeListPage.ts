@@ -10,9 +10,17 @@ import { confirmDialog } from "../../elements/dialogs.ts";
 import { StatusLine } from "../../elements/statusLine.ts";
 import { View } from "../../elements/view.ts";
 import type { TaskPanel } from "../../layout/tasks.ts";
+import type { Friend } from "../../model/friends/friend.ts";
 import type { ChartPlaces } from "../../model/places/chartPlaces.ts";
-import { changeList, leaveList } from "../../model/places/placeCalls.ts";
-import { type ListItem, type PlaceLists, type ReadList, readPlaceList } from "../../model/places/placeLists.ts";
+import { changeList, shareList } from "../../model/places/placeCalls.ts";
+import {
+  type ListItem,
+  type ListMember,
+  type PlaceLists,
+  type ReadList,
+  readPlaceList,
+} from "../../model/places/placeLists.ts";
+import { listMembers } from "./listMembers.ts";
 import "./places.css";
 
 interface ListHost {
@@ -20,6 +28,7 @@ interface ListHost {
   readonly lists: PlaceLists;
   readonly places: ChartPlaces;
   readonly account: () => string | null;
+  readonly friends: () => readonly Friend[];
   readonly openPlace: (item: ListItem) => void;
   readonly back: () => void;
 }
@@ -123,7 +132,9 @@ export class PlaceListPage {
     });
     const account = this.host.account();
     if (!isSure || account === null) return;
-    const isDone = await this.change(() => (isOwner ? changeList(id, { p_delete: true }) : leaveList(id, account)));
+    const isDone = await this.change(() =>
+      isOwner ? changeList(id, { p_delete: true }) : shareList(id, account, null),
+    );
     if (isDone) this.host.back();
   }
 
@@ -163,6 +174,7 @@ export class PlaceListPage {
         )}
       </ul>
       ${items.length === 0 ? html`<p class="qm-line">${t("placeEdits.noPlaces")}</p>` : nothing}
+      ${isOwner && list.value ? this.sharing(list.value) : nothing}
       ${
         list.value
           ? html`<div class="qm-actions">
@@ -173,6 +185,13 @@ export class PlaceListPage {
           : nothing
       }
     `;
+  }
+
+  private sharing(list: ReadList): unknown {
+    const share = async (account: string, role: ListMember["role"] | null) =>
+      (await this.change(() => shareList(list.id, account, role))) && this.read();
+    const members = list.members ?? [];
+    return listMembers({ members, friends: this.host.friends(), isBusy: this.status.busy, share });
   }
 
   private row(list: ReadList, item: ListItem, mayChange: boolean): unknown {

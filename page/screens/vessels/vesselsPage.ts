@@ -16,6 +16,7 @@ import type { Outcome } from "../../model/outcome.ts";
 import type { BoatSettingsSync } from "../../model/vessels/boatSettingsSync.ts";
 import type { MenuPage } from "../settings/menuPages.ts";
 import { newBoatLine } from "../sharing/sharingRow.ts";
+import { handOverDialog } from "./handOverDialog.ts";
 import { askSameBoat } from "./sameBoat.ts";
 import "./vessels.css";
 
@@ -23,7 +24,7 @@ const NAME_MAX = 60;
 
 export interface VesselsPageHost {
   readonly vessels: VesselStore;
-  readonly sync: Pick<BoatSettingsSync, "remove" | "syncNow">;
+  readonly sync: Pick<BoatSettingsSync, "handOver" | "remove" | "syncNow">;
   /** The vessel whose crew this device is of. */
   readonly aboard: () => string | null;
   readonly followCrew: Follow;
@@ -266,8 +267,21 @@ export class VesselsPage {
       ...more.map(([key, run]) => ({ words: t(key), run })),
       ...(isLast || !isFree
         ? []
-        : [{ words: t("account.vessel.remove"), danger: true, run: () => this.remove(vessel) }]),
+        : [
+            { words: t("menu.vessel.transfer"), run: () => this.handOver(vessel) },
+            { words: t("account.vessel.remove"), danger: true, run: () => this.remove(vessel) },
+          ]),
     ]);
+  }
+
+  private handOver(vessel: Vessel): void {
+    const name = nameOf(vessel);
+    const handOver = async (to: string) => {
+      const outcome = await this.host.sync.handOver(vessel.id, to);
+      if (outcome.ok) this.status.say(t("menu.vessel.transferred", { name }));
+      return outcome;
+    };
+    handOverDialog(name, handOver);
   }
 
   private async remove(vessel: Vessel): Promise<void> {

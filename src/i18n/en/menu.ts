@@ -37,7 +37,7 @@ export const menu = {
   "menu.blockedPeople": "Blocked people",
   "menu.vessels": "Vessels",
   "menu.onBoard": "On board",
-  // the page of vessels: going aboard, the vessel whose settings this device uses while nobody is aboard, a new one, those put away, and why none was boarded
+  // the page of vessels: going aboard, the vessel whose settings this device uses while nobody is aboard, a new one, those put away, giving one to another account, and why none was boarded
   "menu.vessel.lead": "Press a vessel to go aboard. Then others can join her crew.",
   "menu.vessel.press": "Press to go aboard",
   "menu.vessel.crewAboard": "{device} is aboard · press to join",
@@ -46,6 +46,10 @@ export const menu = {
   "menu.vessel.archive": "Put away",
   "menu.vessel.archived": "Put away",
   "menu.vessel.bringBack": "Bring back",
+  "menu.vessel.transfer": "Transfer",
+  "menu.vessel.transferTitle": "Transfer {name} to another account?",
+  "menu.vessel.transferLead": "Only her new owner can give her back.",
+  "menu.vessel.transferred": "{name} has a new owner.",
   "menu.vessel.notBoarded": "This device did not go aboard. Try again.",
   "menu.vessel.watchOn": "A watch is on for the vessel in use. End it before you go aboard another one.",
   // a vessel of the user's has the name of the boat whose crew this device joined

@@ -42,6 +42,23 @@ function tellSettings(asked: Asked, id: string): void {
   for (const { account } of people) tellDelta(asked, account, { family: "records", stream: "vessels", data: null });
 }
 
+/** Puts a vessel into an account's list, or takes her out of it. Answers when, in a time that all its devices follow. */
+export function listVessel(
+  asked: Asked,
+  account: string,
+  { id, removed }: { readonly id: string; readonly removed: boolean },
+): string {
+  const { db, nowMs } = asked;
+  const held = db.get<{ updated_at: string }>("SELECT updated_at FROM vessels WHERE user_id = :account AND id = :id", {
+    ...{ account, id },
+  });
+  const updatedMs = Math.max(nowMs, held ? Date.parse(held.updated_at) + 1 : 0);
+  const updated_at = new Date(updatedMs).toISOString();
+  const vessels = syncedTable("vessels", records.synced?.vessels ?? {});
+  vessels.insert?.({ id, archived: false, removed, updated_at }, { ...asked, me: account });
+  return updated_at;
+}
+
 export const boatSettings: Feature = {
   schema: [
     `CREATE TABLE boat_settings (vessel TEXT PRIMARY KEY, account TEXT REFERENCES accounts ON DELETE CASCADE,
@@ -95,7 +112,7 @@ export const boatSettings: Feature = {
       },
     ),
     delete_account_vessel: call({ p_vessel: vessel }, signedIn, ({ p_vessel }, asked) => {
-      const { db, me, nowMs } = asked;
+      const { db, me } = asked;
       if (db.get("SELECT 1 FROM seats WHERE vessel = :p_vessel AND account = :me", { p_vessel, me })) {
         return { reason: "in-use" };
       }
@@ -107,16 +124,7 @@ export const boatSettings: Feature = {
       if (spans.some((row) => listOf(parseJson(row.spans)).some((span) => listOf(span)[2] === null))) {
         return { reason: "watch" };
       }
-      const held = db.get<{ updated_at: string }>(
-        "SELECT updated_at FROM vessels WHERE user_id = :me AND id = :p_vessel",
-        {
-          ...{ me, p_vessel },
-        },
-      );
-      const updatedMs = Math.max(nowMs, held ? Date.parse(held.updated_at) + 1 : 0);
-      const updated_at = new Date(updatedMs).toISOString();
-      const vessels = syncedTable("vessels", records.synced?.vessels ?? {});
-      vessels.insert?.({ id: p_vessel, archived: false, removed: true, updated_at }, asked);
+      const updated_at = listVessel(asked, me, { id: p_vessel, removed: true });
       db.run("DELETE FROM boat_settings WHERE vessel = :p_vessel AND account = :me", { p_vessel, me });
       return { updated_at };
     }),

@@ -18,6 +18,7 @@ import {
 import { noteBoatsHeard } from "./live.ts";
 import { boatChanged } from "./projection.ts";
 import { vessel } from "./seats.ts";
+import { listVessel } from "./settings.ts";
 import { trackOf, trackPage, trackRequest } from "./trackPages.ts";
 
 const HAND_OVERS_PER_DAY = 10;
@@ -119,7 +120,12 @@ export const sharing: Feature = {
     /** `p_to`: the email or the id of the account that owns her from now on. */
     vessel_hand_over: call({ p_vessel: vessel, p_to: text(200) }, signedIn, ({ p_vessel, p_to }, asked) => {
       const { db, me, accounts } = asked;
-      const boat = db.get<{ owner: string | null }>("SELECT owner FROM boats WHERE vessel = :p_vessel", { p_vessel });
+      // Nobody needs to have been aboard.
+      const boat = db.get<{ owner: string | null }>(
+        `SELECT coalesce((SELECT owner FROM boats WHERE vessel = :p_vessel),
+          (SELECT account FROM boat_settings WHERE vessel = :p_vessel)) AS owner`,
+        { p_vessel },
+      );
       if (boat?.owner !== me) throw refused("not_owner");
       countOne(asked, "hand over", { perDay: HAND_OVERS_PER_DAY });
       const to = p_to.trim().toLowerCase();
@@ -129,6 +135,8 @@ export const sharing: Feature = {
       if (account === me) throw refused("owns_already");
       db.run("UPDATE boats SET owner = :account WHERE vessel = :p_vessel", { account, p_vessel });
       db.run("UPDATE boat_settings SET account = :account WHERE vessel = :p_vessel", { account, p_vessel });
+      listVessel(asked, me, { id: p_vessel, removed: true });
+      listVessel(asked, account, { id: p_vessel, removed: false });
       boatChanged(asked, p_vessel);
     }),
   },
