@@ -1,4 +1,4 @@
-// Two people of one crew in two browsers, with Chromium's made-up microphones: they call and hear each other.
+// People of one crew, each in a browser, with Chromium's made-up microphones: they call and hear each other.
 import { type Browser, type Page, chromium as playwright } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { chromium } from "../../scripts/chromium.ts";
@@ -67,20 +67,32 @@ const known = <T>(page: Page, read: (crew: CrewView) => T): Promise<NonNullable<
     { timeout: 3 * SLOW_MS, interval: 200 },
   );
 
-/** How much sound came in over all connections that are open. */
+/** Over how many open connections sound came in. */
 const heard = (page: Page) =>
   page.evaluate(async () => {
-    let energy = 0;
+    let voices = 0;
     for (const connection of Reflect.get(window, "connections") as RTCPeerConnection[]) {
       if (connection.connectionState !== "connected") continue;
       for (const report of (await connection.getStats()).values()) {
-        if (report.type === "inbound-rtp") energy += report.totalAudioEnergy;
+        if (report.type === "inbound-rtp" && report.totalAudioEnergy > 0) voices += 1;
       }
     }
-    return energy;
+    return voices;
   });
 
 const button = (page: Page, name: string) => page.getByRole("dialog", { name: "Call" }).getByRole("button", { name });
+
+/** The last one joins the others. */
+async function comeAboard(crew: readonly Page[]): Promise<void> {
+  const used = (await crewOf(ada))?.pairing.code;
+  await command(ada, "crew.invite");
+  const code = await known(ada, ({ pairing }) => (pairing.code === used ? null : pairing.code));
+  await command(crew.at(-1) as Page, "crew.join", { code });
+  // Each knows what the others' devices are and can.
+  const isHeard = ({ members }: CrewView) =>
+    members.length === crew.length - 1 && members.every(({ live, account }) => live && account !== null);
+  for (const page of crew) await known(page, isHeard);
+}
 
 beforeAll(async () => {
   application = await LocalApplication.start({ folder: madeFolder() });
@@ -93,10 +105,7 @@ beforeAll(async () => {
   [ada, ben] = [await open(application.account), await open(application.second)];
   for (const page of [ada, ben]) await known(page, ({ session }) => session?.accessToken);
   await command(ada, "crew.start", { vesselId: null, name: "" });
-  await command(ada, "crew.invite");
-  await command(ben, "crew.join", { code: await known(ada, ({ pairing }) => pairing.code) });
-  // Each knows what the other's device is and can.
-  for (const page of [ada, ben]) await known(page, ({ members }) => members[0]?.live && members[0].account);
+  await comeAboard([ada, ben]);
 }, 12 * SLOW_MS);
 
 afterAll(async () => {
@@ -104,18 +113,21 @@ afterAll(async () => {
   await application?.close();
 });
 
-const call = async () => command(ada, "crew.call-start", { members: [(await crewOf(ben))?.self.id] });
+async function call(...called: readonly Page[]): Promise<void> {
+  const members = await Promise.all(called.map(async (page) => (await crewOf(page))?.self.id));
+  await command(ada, "crew.call-start", { members });
+}
 
 test(
   "one calls, the other answers, both are heard, and an alarm holds the call back",
   async () => {
-    await call();
+    await call(ben);
     await button(ben, "Answer").waitFor();
     expect(await heard(ben)).toBe(0);
     await button(ben, "Answer").click();
     for (const page of [ada, ben]) {
       await page.getByRole("dialog", { name: "Call" }).getByRole("timer").waitFor();
-      await poll(() => heard(page)).toBeGreaterThan(0);
+      await poll(() => heard(page)).toBe(1);
     }
     await command(ben, "alarm.test", { sound: "siren" });
     await ben.getByText("The call’s audio is held until it stops.").waitFor();
@@ -133,12 +145,29 @@ test(
 test(
   "a call that nobody took stays in sight, and can be returned",
   async () => {
-    await call();
+    await call(ben);
     await button(ben, "Answer").waitFor();
     await button(ada, "Hang up").click();
     await button(ben, "back").click();
     await button(ada, "Decline").click();
     await ben.getByRole("heading", { name: "can’t talk now" }).waitFor();
+  },
+  12 * SLOW_MS,
+);
+
+test(
+  "three hear each other, whoever answers first, and two go on when the third leaves",
+  async () => {
+    const eve = await open(application.account);
+    await known(eve, ({ session }) => session?.accessToken);
+    const all = [ada, ben, eve];
+    await comeAboard(all);
+    await call(ben, eve);
+    await button(eve, "Answer").click();
+    await button(ben, "Answer").click();
+    for (const page of all) await poll(() => heard(page)).toBe(2);
+    await button(eve, "Hang up").click();
+    for (const page of [ada, ben]) await poll(() => heard(page)).toBe(1);
   },
   12 * SLOW_MS,
 );

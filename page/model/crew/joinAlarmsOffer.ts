@@ -36,6 +36,11 @@ export class JoinAlarmsOffer {
       if (crewId === null) host.asked.set("");
       this.crewId = crewId;
     }
+    if (this.current && !this.current.every((alarm) => host.captainWatches(alarm))) {
+      // Nobody may be talked out of the only watch by a question that has stood for a while.
+      this.withdraw();
+      host.asked.set("");
+    }
     if (crewId === null || host.asked.get() === crewId || this.current) return;
     const captain = host.captainId();
     if (captain === null) return;

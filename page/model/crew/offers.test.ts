@@ -88,6 +88,12 @@ test("nobody is talked out of the only alarm", () => {
   captainWatches = true;
   offer.check("c1");
   expect(offer.current).toEqual(["grounding"]);
+  captainWatches = false;
+  offer.check("c1");
+  offer.answer(true);
+  expect([offer.current, off]).toEqual([null, []]);
+  captainWatches = true;
+  offer.check("c1");
   offer.answer(true);
   offer.check("c1");
   expect([offer.current, off]).toEqual([null, ["grounding"]]);
