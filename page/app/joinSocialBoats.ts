@@ -7,6 +7,7 @@ import { M_PER_NM } from "../../src/units.ts";
 import { SocialBoats } from "../chart/people/socialBoats.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { boatProfiles, prefetchBoatsInView } from "../model/boats/boatProfiles.ts";
+import { FlotillaWays } from "../model/boats/flotillaWays.ts";
 import { PublicBoatTrack } from "../model/boats/publicBoatTrack.ts";
 import { queueFrameJob } from "../run/frameJobs.ts";
 import { joinBoatCard } from "./joinBoatCard.ts";
@@ -18,7 +19,7 @@ const account = (): string | null => accountStore.snapshot.user?.id ?? null;
 
 /** The one that this device is aboard is drawn as the boat herself. */
 export function joinSocialBoats(screen: ChartScreen): void {
-  const { boats, chart, flotillas, publicBoats, settings } = screen;
+  const { boats, chart, flotillas, publicBoats, records, settings } = screen;
   const marks = chart.add(new SocialBoats());
   const publicTrack = showPublicBoats(screen);
   const shared = () => boats.list.filter(({ id }) => id !== boats.vesselId && !settings.vessels.get(id)?.archived);
@@ -38,6 +39,7 @@ export function joinSocialBoats(screen: ChartScreen): void {
       publicBoats.choose(id);
       publicTrack.watch(others().some((boat) => boat.id === id) ? id : null);
       marks.setSocialSelected(id);
+      void ways.choose(boats.list.find((boat) => boat.id === id) ?? null);
     },
   });
 
@@ -60,13 +62,15 @@ export function joinSocialBoats(screen: ChartScreen): void {
           ...{ id, lat, lon, live, placed: placed !== null, heading: live ? boat.heading : null },
           kind: friendIds.length === 0 && flotillas.hasBoat(id) ? "flotilla" : "friend",
           caption: live ? name : t("social.boat.caption", { name, seen: text }),
-          track: trackLine(boat.track),
+          track: trackLine(ways.wayOf(boat)),
         };
       }),
     ]);
   };
   // One answer of the backend is told by several.
   const drawSoon = () => queueFrameJob(draw);
+  const ways = new FlotillaWays(records.history, drawSoon);
+  boats.subscribe((list) => void ways.take(list));
   for (const source of [boats, flotillas, publicBoats, publicTrack]) source.subscribe(drawSoon);
   settings.vessels.onListChange(drawSoon);
   setInterval(draw, MARKS_EVERY_MS);
