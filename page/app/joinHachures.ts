@@ -1,5 +1,5 @@
 // Joins the hills of the traditional look with the worker that traces them.
-import type { ChartWorkerAnswer, ChartWorkerMessage } from "../../src/chart/chartMessages.ts";
+import type { ChartWorkerMessage, ReliefHostAnswer } from "../../src/chart/chartMessages.ts";
 import type { ReliefTileSpec } from "../../src/chart/hachure/reliefTile.ts";
 import type { ChartCamera, ChartStyle } from "../../src/chart/style/chartStyle.ts";
 import { whenMemoryShort } from "../../src/data/tiles/memoryShort.ts";
@@ -8,12 +8,13 @@ import { WorkerPingWatch } from "../chart/compute/workerPingWatch.ts";
 import { TileRequests } from "../chart/controller/tileRequests.ts";
 import { publishForDebugging } from "../chart/map/debugChip.ts";
 import { HachureLayer } from "../chart/relief/hachureLayer.ts";
+import { diaryRow } from "../diagnostics/diary.ts";
 import { deviceMemoryGiB } from "../run/deviceMemory.ts";
 import { onCollectGarbage } from "../run/memorySignals.ts";
 import { PageWorker } from "../run/pageWorker.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
-type ReliefHost = PageWorker<ChartWorkerMessage<MessagePort>, ChartWorkerAnswer>;
+type ReliefHost = PageWorker<ChartWorkerMessage<MessagePort>, ReliefHostAnswer>;
 
 const PING_MS = 5000;
 
@@ -68,6 +69,7 @@ function startReliefHost(workers: ChartScreen["workers"], layer: HachureLayer): 
   setInterval(() => pings.tick(performance.now()), PING_MS);
   host.onMessage((answer) => {
     if (answer.type === "chart-pong") pings.answered(answer.id);
+    else if (answer.type === "relief-archive-read") diaryRow("relief-archive", "web-ui", answer.read);
     else if (answer.type === "chart-frame" || answer.type === "chart-frame-error") tiles.receive(answer);
   });
 

@@ -5,6 +5,7 @@ import type { SourceMosaic } from "./depth/officialOverlay.ts";
 import type { ChartFrame } from "./field/chartFrame.ts";
 import type { PlannedFrame } from "./frame/framePlan.ts";
 import type { Mosaic } from "./frame/plannedFrame.ts";
+import type { ArchivesRead } from "./hachure/reliefGate.ts";
 import type { ReliefTileSpec } from "./hachure/reliefTile.ts";
 import type { BlockMask } from "./paint/bandPainter.ts";
 import type { DataShift, PictureDelta } from "./shift/shiftRecord.ts";
@@ -211,6 +212,10 @@ export type ChartWorkerAnswer =
   | { readonly type: "debug-mem"; readonly id: number; readonly stats: Readonly<Record<string, number>> }
   /** A request could not be read: which one is not known. */
   | { readonly type: "chart-request-lost" };
+
+/** The relief host's own, besides. */
+export type ReliefHostAnswer =
+  ChartWorkerAnswer | { readonly type: "relief-archive-read"; readonly read: ArchivesRead };
 
 /** To the relief host, which leaves processor and network to charts on the screen while a gate is held. */
 export interface GateMessage {

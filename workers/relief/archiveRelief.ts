@@ -3,13 +3,13 @@ import { composeLevels, levelSide, reduceLevel, splitLevelFile } from "../../src
 import { emptyPlate, PLATE_ZOOM, type Plate, plateKey } from "../../src/chart/hachure/plate.ts";
 import { decodePlate } from "../../src/chart/hachure/plateFile.ts";
 import type { Place } from "../../src/chart/hachure/plateGrid.ts";
-import { LEVELS, RELIEF_DOC } from "../../src/chart/hachure/reliefGate.ts";
+import { type ArchivesRead, LEVELS, RELIEF_DOC } from "../../src/chart/hachure/reliefGate.ts";
 import type { ReliefTileSpec } from "../../src/chart/hachure/reliefTile.ts";
 import { type TileKey, tileKeyOf } from "../../src/data/blocks/tileKey.ts";
 import { whenMemoryShort } from "../../src/data/tiles/memoryShort.ts";
 import { TileLru } from "../../src/data/tiles/tileLru.ts";
 import type { DecodedImage } from "../chartData/decodeImage.ts";
-import { type ArchivesRead, parseReliefArchives, type ReliefArchives } from "./reliefArchives.ts";
+import { parseReliefArchives, type ReliefArchives } from "./reliefArchives.ts";
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
@@ -71,7 +71,6 @@ export class ArchiveRelief {
 
   private async readList(): Promise<ReliefArchives | undefined> {
     const json = await this.options.reads.doc(RELIEF_DOC, new AbortController().signal);
-    if (json === undefined) return undefined;
     const { archives, read } = parseReliefArchives(json);
     this.options.onRead?.(read);
     return archives;

@@ -1,6 +1,6 @@
 // Which archive of a release holds which tile of the relief: read from the document that lists them all.
 import { PLATE_ZOOM } from "../../src/chart/hachure/plate.ts";
-import { LEVELS, RELIEF_DOC, RELIEF_GATE } from "../../src/chart/hachure/reliefGate.ts";
+import { type ArchivesRead, LEVELS, RELIEF_DOC, RELIEF_GATE } from "../../src/chart/hachure/reliefGate.ts";
 import type { ReliefTileSpec } from "../../src/chart/hachure/reliefTile.ts";
 import { isRecord, listOf } from "../../src/json.ts";
 
@@ -13,14 +13,6 @@ export interface ReliefArchives {
   levelArchive(tile: TileAt): string | undefined;
   /** Whether a tile above the published levels has some under it. */
   levelsUnder(tile: TileAt): boolean;
-}
-
-/** What a reading found, for diagnostics. */
-export interface ArchivesRead {
-  archives: number;
-  setsValid: number;
-  setsRejected: number;
-  readonly rejectedBy: Partial<Record<"gate" | "engine" | "tileSize", number>>;
 }
 
 interface TileSet {

@@ -1,5 +1,5 @@
 // The page's relief host: a worker beside the chart worker, which makes the hachures of the land.
-import type { ChartWorkerMessage } from "../../src/chart/chartMessages.ts";
+import type { ChartWorkerMessage, ReliefHostAnswer } from "../../src/chart/chartMessages.ts";
 import { plateKey } from "../../src/chart/hachure/plate.ts";
 import { blocksName } from "../../src/data/blocks/blockChannel.ts";
 import { FEATURES_PRODUCT } from "../../src/data/features/featuresProduct.ts";
@@ -17,7 +17,7 @@ import { ArchiveRelief } from "./archiveRelief.ts";
 import { cacheKey, heldPlates } from "./heldPlates.ts";
 import { ReliefLand } from "./land/landOver.ts";
 import { ReliefPlates } from "./reliefPlates.ts";
-import { reliefPool } from "./reliefPool.ts";
+import { reliefPool, reliefPoolSize } from "./reliefPool.ts";
 import { ReliefService } from "./reliefService.ts";
 import { ReliefTileCache } from "./reliefTileCache.ts";
 
@@ -26,6 +26,8 @@ installErrorHooks("relief host");
 
 const name = slowFactor() > 1 ? `hachures;workerSlow=${slowFactor()}` : "hachures";
 const start = () => new Worker(new URL("./reliefWorker.ts", import.meta.url), { type: "module", name });
+
+const post = (answer: ReliefHostAnswer, transfer: Transferable[] = []) => postMessage(answer, transfer);
 
 const blocks = blockClient();
 const archives = new ArchiveRelief({
@@ -38,18 +40,16 @@ const archives = new ArchiveRelief({
     },
   },
   decode: decodeImage,
-  onRead: ({ setsRejected, rejectedBy }) => {
-    if (setsRejected > 0) console.warn("relief archives: not all can be used", rejectedBy);
-  },
+  onRead: (read) => post({ type: "relief-archive-read", read }),
 });
 const land = new ReliefLand(new TiledProductReader({ ...FEATURES_PRODUCT, label: "land-detail" }, blocks));
 const cache = ReliefTileCache.create({ name: blocksName("quillomarn-relief", self.name) });
 
 const service = new ReliefService({
-  post: (answer, transfer = []) => postMessage(answer, transfer),
+  post,
   openClient: (port, room) => chartDataPortClient(port, chartDataBudget(room)),
-  sources: ({ focus, busy }) => {
-    const plates = new ReliefPlates(reliefPool({ start, focus, pause: busy }));
+  sources: ({ focus, busy, room }) => {
+    const plates = new ReliefPlates(reliefPool({ start, size: reliefPoolSize(room), focus, pause: busy }));
     return {
       plates,
       reliefRoot: RELIEF_ROOT,

@@ -11,13 +11,13 @@ export type TraceBlocks = (job: BlockJob, signal: AbortSignal) => Promise<BlockR
 
 interface ReliefPoolOptions {
   readonly start: () => PoolWorker;
-  readonly size?: number;
+  readonly size: number;
   readonly focus: () => Focus | undefined;
   /** Nothing, or what to wait for before the next block. */
   readonly pause: () => Promise<void> | undefined;
 }
 
-/** A device with little room traces with one. */
+/** By the device's memory in GiB: one with little room traces with fewer. */
 export const reliefPoolSize = (room = 4): number => Math.max(1, Math.min(4, room, cores() - 2));
 
 interface TraceJob extends PoolJob<BlockResult> {
@@ -25,7 +25,7 @@ interface TraceJob extends PoolJob<BlockResult> {
   readonly signal: AbortSignal;
 }
 
-export function reliefPool({ start, size = reliefPoolSize(), focus, pause }: ReliefPoolOptions): TraceBlocks {
+export function reliefPool({ start, size, focus, pause }: ReliefPoolOptions): TraceBlocks {
   let queue: TraceJob[] = [];
   let isPaused = false;
 

@@ -17,7 +17,7 @@ type Post = (answer: ChartWorkerAnswer, transfer?: Transferable[]) => void;
 interface ReliefServiceOptions {
   readonly post: Post;
   readonly openClient: (port: MessagePort, room: number | undefined) => ChartDataClient;
-  /** Made once, with what the service knows of the screen. */
+  /** Made once, when the page has told of the device, with what the service knows of the screen. */
   readonly sources: (screen: ReliefScreen) => ReliefSources;
 }
 
@@ -26,34 +26,38 @@ export interface ReliefScreen {
   readonly focus: () => Focus | undefined;
   /** Nothing while the screen does not need the processor. */
   readonly busy: () => Promise<void> | undefined;
+  /** Memory of the device, in GiB. */
+  readonly room: number | undefined;
+}
+
+/** What requests are answered from. */
+interface ReliefData {
+  readonly client: ChartDataClient;
+  readonly sources: ReliefSources;
 }
 
 export class ReliefService {
   private readonly options: ReliefServiceOptions;
-  private readonly sources: ReliefSources;
+  private sources: ReliefSources | undefined;
   private readonly running = new Map<number, AbortController>();
-  private client: Promise<ChartDataClient>;
-  private giveClient: (client: ChartDataClient) => void = () => undefined;
+  private data: Promise<ReliefData>;
+  private giveData: (data: ReliefData) => void = () => undefined;
   private focus: Focus | undefined;
   /** As the chart worker tells of them. */
   private gates = freeGates();
 
   constructor(options: ReliefServiceOptions) {
     this.options = options;
-    this.client = new Promise((resolve) => {
-      this.giveClient = resolve;
+    this.data = new Promise((resolve) => {
+      this.giveData = resolve;
     });
-    this.sources = options.sources({ focus: () => this.focus, busy: () => this.gates.cores.wait() });
   }
 
   take(message: ChartWorkerMessage<MessagePort>): void {
     switch (message.type) {
-      case "chart-data-port": {
-        const client = this.options.openClient(message.port, message.room);
-        this.giveClient(client);
-        this.client = Promise.resolve(client);
+      case "chart-data-port":
+        this.joinData(message.port, message.room);
         break;
-      }
       case "relief-gate-port":
         this.followGates(message.port);
         break;
@@ -76,6 +80,14 @@ export class ReliefService {
     }
   }
 
+  private joinData(port: MessagePort, room: number | undefined): void {
+    const busy = () => this.gates.cores.wait();
+    this.sources ??= this.options.sources({ focus: () => this.focus, busy, room });
+    const data = { client: this.options.openClient(port, room), sources: this.sources };
+    this.giveData(data);
+    this.data = Promise.resolve(data);
+  }
+
   private followGates(port: MessagePort): void {
     // Whoever still waits for the old ones waits no longer.
     for (const gate of Object.values(this.gates)) if (gate.held) gate.hold(false);
@@ -93,9 +105,9 @@ export class ReliefService {
     this.focus = request.reliefFocus ?? this.focus;
     try {
       if (request.want !== "relief") throw new Error("the relief host makes hachures alone");
-      const client = await this.client;
+      const { client, sources } = await this.data;
       control.signal.throwIfAborted();
-      await answerRelief(request, control.signal, client, post, this.sources);
+      await answerRelief(request, control.signal, client, post, sources);
     } catch (error) {
       if (!control.signal.aborted) post(frameErrorAnswer(request, error));
     } finally {

@@ -96,7 +96,7 @@ export class ReliefTileCache {
     this.isEvicting = true;
     try {
       const database = await this.open();
-      this.total ??= await this.count();
+      this.total ??= await this.count().catch(() => 0);
       if (this.total <= this.highBytes) return;
       const transaction = database.transaction("plates", "readwrite");
       let left = this.total;

@@ -48,3 +48,11 @@ export interface ReliefGateDoc {
     }[];
   }[];
 }
+
+/** What a reading found, for diagnostics. */
+export interface ArchivesRead {
+  archives: number;
+  setsValid: number;
+  setsRejected: number;
+  readonly rejectedBy: Partial<Record<"gate" | "engine" | "tileSize", number>>;
+}
