@@ -11,7 +11,6 @@ import { FrameScheduler } from "../chart/frame/frameScheduler.ts";
 import { type FrameStep, frameTick } from "../chart/frame/frameTick.ts";
 import { ShownBoat } from "../chart/frame/shownBoat.ts";
 import { ChartMap } from "../chart/map/chartMap.ts";
-import { MarkTileClient } from "../chart/marks/markTileClient.ts";
 import { OwnVessel } from "../chart/ownShip/ownVessel.ts";
 import { ViewedTrack } from "../chart/people/viewedTrack.ts";
 import { readSavedView } from "../chart/renderer/savedView.ts";
@@ -39,8 +38,7 @@ import { CameraViewer } from "../screens/cameras/cameraViewer.ts";
 import { PostComposer } from "../screens/compose/postComposer.ts";
 import { MenuPages } from "../screens/settings/menuPages.ts";
 import { SetNotes } from "../screens/watchNotes/setNotes.ts";
-import { workerName } from "../start/earlyChart.ts";
-import { wordsForWorkers } from "../start/pageWords.ts";
+import { openMarkTiles } from "../start/openMarkTiles.ts";
 import { accountTracksOf } from "./accountTracks.ts";
 import { boatSourceOf } from "./joinBoat.ts";
 import { accountBoatsOf } from "./joinBoats.ts";
@@ -194,13 +192,3 @@ function makeChart(parts: PageParts): ChartScreen {
     occupied: [],
   };
 }
-
-const openMarkTiles = (): MarkTileClient =>
-  new MarkTileClient({
-    start: () =>
-      new Worker(new URL("../../workers/markTiles/markTileWorker.ts", import.meta.url), {
-        type: "module",
-        name: workerName("marks"),
-      }),
-    words: wordsForWorkers,
-  });

@@ -13,7 +13,7 @@ import type { ChartScreen } from "./pageParts.ts";
 const UNREAD_MS = { first: 10_000, cap: 10 * 60_000 } as const;
 
 export function joinChartMarks(screen: ChartScreen): void {
-  const { chart, markTiles: client, settings, workers, follow, status } = screen;
+  const { chart, markTiles: client, settings, workers, follow, status, layout } = screen;
   serveMarkTiles(client);
   const marks = chart.add(new ChartMarks(chart));
   const setKeel = () => marks.sources.setKeel(keelDraftM(settings.params));
@@ -32,11 +32,18 @@ export function joinChartMarks(screen: ChartScreen): void {
     }),
   );
   const names = joinChartNames(screen, client);
+  const showNearest = () => {
+    const nearest = official.nearestTo(chart.viewBbox());
+    if (!nearest) return;
+    follow.setMode("free");
+    chart.map.fitBounds([...nearest], { padding: { ...layout.openChartPadding() } });
+  };
   /** Who asked for official charts alone must not take other depths for theirs. */
   const tellCover = () => {
     const cover = settings.prefs.asCharted ? official.coverOf(chart.viewBbox()) : null;
     const words = cover === "none" ? t("chart.offChart.all") : cover === "part" ? t("chart.offChart.part") : null;
-    status.show("off chart", words);
+    const press = { title: t("chart.offChart.nearest"), run: showNearest };
+    status.show("off chart", words, "warn", official.nearestTo(chart.viewBbox()) && press);
   };
   const applyPrefs = () => {
     const isOfficialOnly = settings.prefs.asCharted && official.isInView;

@@ -5,6 +5,7 @@ import { VISITOR_BLOCKS } from "../../src/data/blocks/blockChannel.ts";
 import type { Bbox, LatLon } from "../../src/geo.ts";
 import { chrome } from "../../src/i18n/en/chrome.ts";
 import { format } from "../../src/i18n/en/format.ts";
+import { map } from "../../src/i18n/en/map.ts";
 import { sharing } from "../../src/i18n/en/sharing.ts";
 import { web } from "../../src/i18n/en/web.ts";
 import { t, useEnglish } from "../../src/i18n/index.ts";
@@ -13,15 +14,20 @@ import { BlockClient } from "../../storage/blocks/blockClient.ts";
 import { joinDepthChart } from "../app/joinDepthChart.ts";
 import { siteRoot } from "../backend/buildSettings.ts";
 import { DepthChartLayer } from "../chart/depth/depthChartLayer.ts";
+import { ChartMarks } from "../chart/features/chartMarks.ts";
+import { SHALLOW_M } from "../chart/frame/chartWater.ts";
 import { mountMapCredits } from "../chart/hud/mapCredits.ts";
+import { NameLayers } from "../chart/lettering/nameLayers.ts";
 import { ChartMap } from "../chart/map/chartMap.ts";
+import { serveMarkTiles } from "../chart/marks/markTileProtocol.ts";
 import { View } from "../elements/view.ts";
 import { readThemeRecord, themeNow } from "../platform/themeStorage.ts";
 import { takeEarlyWorkers } from "./earlyChart.ts";
+import { openMarkTiles } from "./openMarkTiles.ts";
 import { loadPageWords } from "./pageWords.ts";
 import "./publicPage.css";
 
-const WORDS = { chrome, format, sharing, web };
+const WORDS = { chrome, format, map, sharing, web };
 const MARGIN_PX = 48;
 /** Some land is in sight, so that one sees where it is. */
 const MAX_ZOOM = 13;
@@ -62,6 +68,7 @@ function openChart(container: HTMLElement, box: Bbox, card: View): ChartMap {
   const [west, south, east, north] = box;
   const view = { lon: (west + east) / 2, lat: (south + north) / 2, zoom: 9 };
   const chart = new ChartMap(container, themeNow(readThemeRecord()), { depth, view });
+  addMarks(chart);
   const screen = { chart, depth, workers, compute: { setChartWarning: () => {} } };
   joinDepthChart(screen, new BlockClient({ workerName: VISITOR_BLOCKS }));
   const isLow = innerHeight < LOW_PX;
@@ -76,6 +83,16 @@ function openChart(container: HTMLElement, box: Bbox, card: View): ChartMap {
   chart.map.fitBounds([west, south, east, north], { padding, maxZoom: MAX_ZOOM, animate: false });
   mountMapCredits(chart, { mount: (_, element) => container.after(element) });
   return chart;
+}
+
+/** Marks and names of open data: official charts are for those who sail by them. */
+function addMarks(chart: ChartMap): void {
+  const client = openMarkTiles(VISITOR_BLOCKS);
+  serveMarkTiles(client, true);
+  chart.add(new ChartMarks(chart));
+  const charts = { edition: 0, regions: [], shallowM: SHALLOW_M };
+  chart.add(new NameLayers((name, pixelRatio) => client.lettering(name, pixelRatio), charts));
+  chart.onReady(() => void client.credits().then((names) => chart.setMarkCredits(names)));
 }
 
 /** Each point lies beside the one before, also over the 180° line. */

@@ -1,7 +1,7 @@
 import { VectorTile } from "@mapbox/vector-tile";
 import { PbfReader } from "pbf";
 import { expect, it } from "vitest";
-import { parseMarkTileUrl } from "../../src/chart/markTiles/markTileUrl.ts";
+import { parseMarkTileUrl, publicMarkUrl } from "../../src/chart/markTiles/markTileUrl.ts";
 import { type LatLon, mercX, mercY } from "../../src/geo.ts";
 import { OBJECTS } from "../../standin/data/area.ts";
 import { SampleWaters } from "../../test/made/sampleWaters.ts";
@@ -107,4 +107,14 @@ it.each([
   [10, { pad: 64 }, { x0: 1022, x1: 1024, y0: 4, y1: 6 }],
 ])("the source tiles at zoom %d with %o", (zoom, { pad }: { pad?: number }, range) => {
   expect(tileRangeAt({ z: 10, x: 1023, y: 5 }, zoom, pad)).toEqual(range);
+});
+
+it.each([
+  ["charts/enc/9/1/1.mvt?e=1&r=*", null],
+  ["features/official/9/1/1.mvt?e=1", null],
+  ["features/land/9/1/1.mvt?e=1", "features/land/9/1/1.mvt?e=1"],
+  ["features/hazard-dots/9/1/1.mvt?e=1&k=2", "features/hazard-dots/9/1/1.mvt?e=1&k=2&p=1"],
+  ["names/names/9/1/1.mvt?e=1&r=a,b&s=5", "names/names/9/1/1.mvt?e=1&s=5&p=1"],
+])("on pages for everybody, %s has nothing of official charts", (address, asked) => {
+  expect(publicMarkUrl(`qmtile://${address}`)).toBe(asked && `qmtile://${asked}`);
 });

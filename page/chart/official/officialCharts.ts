@@ -11,7 +11,7 @@ import {
 } from "../../../src/chart/markTiles/markTileUrl.ts";
 import type { OfficialArea } from "../../../src/data/bathymetry/officialAreas.ts";
 import type { BathyRegistry } from "../../../src/data/bathymetry/registry.ts";
-import { type Bbox, bboxIntersects } from "../../../src/geo.ts";
+import { type Bbox, bboxIntersects, distanceM, type LatLon } from "../../../src/geo.ts";
 import { type LengthUnit, toSide } from "../../../src/units.ts";
 import { Listeners } from "../../../storage/listeners.ts";
 import { mapFonts } from "../lettering/mapFonts.ts";
@@ -86,6 +86,13 @@ export class OfficialCharts implements ChartGroup {
   /** Null: not known yet. */
   coverOf(view: Bbox): OfficialCover | null {
     return this.areas && officialCover(this.areas, view);
+  }
+
+  /** The chart whose middle lies nearest to that of a view; null when there is none at all. */
+  nearestTo(view: Bbox): Bbox | null {
+    const at = middleOf(view);
+    const away = ({ bounds }: OfficialRegion) => distanceM(at, middleOf(bounds));
+    return [...this.regions].sort((a, b) => away(a) - away(b))[0]?.bounds ?? null;
   }
 
   /** A release's charts. Only a real change has the map fetch their tiles anew. */
@@ -170,3 +177,5 @@ export class OfficialCharts implements ChartGroup {
     map?.getSource<VectorTileSource>(sourceId)?.setTiles([url]);
   }
 }
+
+const middleOf = ([west, south, east, north]: Bbox): LatLon => ({ lon: (west + east) / 2, lat: (south + north) / 2 });

@@ -130,6 +130,14 @@ export const servedChartedSource = (charts: ServedCharts): VectorSource =>
 export const servedChartFigureSource = (charts: ServedCharts, shallowM: number): VectorSource =>
   source(servedChartFigureUrl(charts, shallowM), 0, MARK_ZOOMS.landMax);
 
+/** The tile without anything of official charts; null where nothing is left. */
+export function publicMarkUrl(url: string): string | null {
+  const [, product, layer] = /^qmtile:\/\/([a-z]+)\/([a-z-]+)\//.exec(url) ?? [];
+  if (product === "charts" || (product === "features" && layer === "official")) return null;
+  if (product === "names") return `${url.replace(/&r=[^&]*/, "")}&p=1`;
+  return layer === "osm" || layer === "hazard-dots" ? `${url}&p=1` : url;
+}
+
 const ADDRESS = /^qmtile:\/\/([a-z]+)\/([a-z-]+)\/(\d{1,2})\/(\d{1,9})\/(\d{1,9})(?:\.mvt)?(?:\?(.*))?$/;
 
 /** Throws an error that names the address. */

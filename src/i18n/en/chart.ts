@@ -39,6 +39,7 @@ export const chart = {
   // while official charts alone were asked for
   "chart.offChart.all": "No official chart here: these depths come from other sources",
   "chart.offChart.part": "Part of this view has no official chart: depths there come from other sources",
+  "chart.offChart.nearest": "Show the nearest official chart",
   "chart.whereIsBoat": "Where is the boat? Press here to connect her instruments, or allow this device’s location.",
   "chart.depthsFailed": "⚠ Depths failed to load — anchoring map unavailable here: {why}. Retrying…",
   "chart.depthChartStopped": "⚠ The depth chart stopped. Restarting…",
