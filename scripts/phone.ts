@@ -7,6 +7,7 @@ import { NodeTimers } from "../node/nodeTimers.ts";
 import { webMono } from "../node/webMono.ts";
 import { BOAT_COMMANDS } from "../standin/boat/sampleBoat.ts";
 import { PHONE_COMMANDS, Phone } from "../standin/phone/phone.ts";
+import { phoneCalls } from "../standin/phone/phoneCalls.ts";
 import { phonePrograms } from "../standin/phone/phoneEngine.ts";
 import { PhonePage } from "../standin/phone/phonePage.ts";
 import { LocalApplication } from "./localApplication.ts";
@@ -27,7 +28,8 @@ const phone = new Phone({
   place: () => boat.boat.at(Date.now()),
   say: (words) => console.log(words),
 });
-const { script } = await PhonePage.start(phone);
+const say = (words: string) => console.log(words);
+const { script } = await PhonePage.start(phone, phoneCalls(phone, folder, say));
 const index = join(pageFolder, "index.html");
 writeFileSync(
   index,

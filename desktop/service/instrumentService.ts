@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { type LanLink, lanLinks } from "../../node/lanLinks.ts";
 import { NodeStreams } from "../../node/nodeStreams.ts";
 import { NodeTimers } from "../../node/nodeTimers.ts";
+import { type PlotterNetwork, plotterSearchIo } from "../../node/plotterSearch.ts";
 import { webMono } from "../../node/webMono.ts";
 import { asText, type JsonRecord } from "../../src/json.ts";
 import { StreamHub } from "../../src/native/streams/streamHub.ts";
@@ -13,8 +14,6 @@ import { isPositiveNumber } from "../../src/numbers.ts";
 import type { InstrumentCommand } from "../../src/watch/instrumentSource.ts";
 import type { WatchState } from "../../src/watch/watchState.ts";
 import { NetworkWatch } from "./networkWatch.ts";
-import { plotterSearchIo } from "./plotterSearch.ts";
-import type { PlotterNetwork } from "./serviceMethods.ts";
 import type { InstrumentEvent, InstrumentOutlets, Instruments } from "./serviceRouter.ts";
 
 interface SignalKLink {

@@ -1,26 +1,9 @@
 // The page's remote methods by name.
 
+import { type PlotterNetwork, SEARCH_METHODS } from "../../node/plotterSearch.ts";
 import type { ServiceToMain } from "../../src/coreHost/hostMessages.ts";
-import { type JsonRecord, listOf, recordOf } from "../../src/json.ts";
-import { isFiniteNumber } from "../../src/numbers.ts";
+import { type JsonRecord, recordOf } from "../../src/json.ts";
 import { parseThemeRecord } from "../../src/settings/themeRecord.ts";
-
-export interface PortSweepOptions {
-  readonly hosts: readonly string[];
-  readonly ports: readonly number[];
-  readonly connectTimeoutMs: number;
-  readonly readMs: number;
-  readonly concurrency: number;
-}
-
-/** What the search for plotters asks of this computer's network. */
-export interface PlotterNetwork {
-  lanLink(): unknown;
-  sweep(options: PortSweepOptions): unknown;
-  resolveHost(host: string): unknown;
-  browseDnsSd(serviceType: string, timeoutMs: number): unknown;
-  listenBeacons(timeoutMs: number): unknown;
-}
 
 /** What the methods use of the instrument service. */
 export interface InstrumentMethods {
@@ -37,24 +20,18 @@ export interface MethodSurroundings {
 
 type Method = (around: MethodSurroundings, args: JsonRecord) => unknown;
 
-const text = (value: unknown) => (typeof value === "string" ? value : "");
-const number = (value: unknown) => (isFiniteNumber(value) ? value : 0);
+const searching =
+  (method: keyof PlotterNetwork): Method =>
+  ({ instruments }, args) =>
+    instruments && SEARCH_METHODS[method](instruments.search(), args);
 
 const METHODS: Readonly<Record<string, Method>> = {
   "nmea.configure": ({ instruments }, args) => instruments?.configure(args),
-  "nmea.lanLink": ({ instruments }) => instruments?.search().lanLink(),
-  "nmea.sweep": ({ instruments }, args) =>
-    instruments?.search().sweep({
-      hosts: listOf(args.hosts).filter((host) => typeof host === "string"),
-      ports: listOf(args.ports).filter(isFiniteNumber),
-      connectTimeoutMs: number(args.connectTimeoutMs),
-      readMs: number(args.readMs),
-      concurrency: number(args.concurrency),
-    }),
-  "nmea.resolveHost": ({ instruments }, { host }) => instruments?.search().resolveHost(text(host)),
-  "nmea.browseDnsSd": ({ instruments }, { serviceType, timeoutMs }) =>
-    instruments?.search().browseDnsSd(text(serviceType), number(timeoutMs)),
-  "nmea.listenBeacons": ({ instruments }, { timeoutMs }) => instruments?.search().listenBeacons(number(timeoutMs)),
+  "nmea.lanLink": searching("lanLink"),
+  "nmea.sweep": searching("sweep"),
+  "nmea.resolveHost": searching("resolveHost"),
+  "nmea.browseDnsSd": searching("browseDnsSd"),
+  "nmea.listenBeacons": searching("listenBeacons"),
   "nmea.listUploadDays": ({ instruments }) => instruments?.listUploadDays(),
   // A desktop has no serial or Bluetooth sources, and keeps no instrument log.
   "nmea.listSources": () => ({ sources: [] }),

@@ -4,8 +4,10 @@ import { onChangedRecords } from "../core/changedRecords.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { keepHistory } from "../model/position/historySteps.ts";
 import { OwnFixBackfill } from "../model/tracks/ownFixBackfill.ts";
+import { PhoneTrackRows } from "../model/tracks/phoneTrackRows.ts";
 import { EndedTracks, startTrackArchive } from "../model/tracks/trackArchive.ts";
 import { WATCH_TICK_MS, WatchSpanUpload } from "../model/tracks/watchSpanUpload.ts";
+import { nativeHost } from "../platform/nativeHost.ts";
 import { aloneAs } from "../run/oneTab.ts";
 import { isOnline, signedInAccount, textCell } from "./accountTracks.ts";
 import type { PageParts } from "./pageParts.ts";
@@ -22,9 +24,23 @@ export function joinTrackRecords({ records, positions, crew, tracks, watch: { co
   };
   accountStore.subscribe(() => void takeAccount());
   void takeAccount();
-  crew.subscribe(({ self: { id, label, name } }) =>
-    ownHistory.setDevice(id === "" ? null : { id, name: label || name }),
-  );
+  const phoneRows =
+    nativeHost &&
+    new PhoneTrackRows({
+      host: nativeHost,
+      keep: (fixes) => ownHistory.keep(fixes),
+      observed: (series) => observations.keep(series),
+      mark: textCell("quillomarn:phone-track"),
+    });
+  crew.subscribe(({ self: { id, label, name } }) => {
+    const isNew = id !== "" && id !== ownHistory.deviceId;
+    ownHistory.setDevice(id === "" ? null : { id, name: label || name });
+    // Positions go into the history under the device's own id.
+    if (isNew) void phoneRows?.read();
+  });
+  document.addEventListener("visibilitychange", () => {
+    if (document.visibilityState === "visible" && ownHistory.deviceId !== null) void phoneRows?.read();
+  });
   keepHistory(positions, ownHistory, {
     vesselId,
     ashore: () => core.watchState?.aboard?.ashore ?? null,

@@ -80,10 +80,14 @@ export class LinkedCore implements CoreHandle {
     this.stand({ state: "running" });
     this.present(whole);
     for (const { kind, name, reason } of output.requests) {
-      if (kind !== "event" || typeof name !== "string") continue;
-      this.events.tell({ kind: name, reason: typeof reason === "string" ? reason : "", time: Date.now() });
+      if (kind === "event" && typeof name === "string") this.raised(name, reason);
     }
     return whole;
+  }
+
+  /** The core or its host has an event for the page. */
+  raised(kind: string, reason: unknown): void {
+    this.events.tell({ kind, reason: typeof reason === "string" ? reason : "", time: Date.now() });
   }
 
   /** Shows an output without taking it for the core's last word. */

@@ -1,7 +1,7 @@
 // The watch core that a phone's own program runs, beside the page.
 import type { CoreToPage } from "../../src/coreHost/hostMessages.ts";
-import { isRecord } from "../../src/json.ts";
-import { CORE_EVENT, type PhoneCalls } from "../../src/native/phone/phoneMessages.ts";
+import { asText, isRecord } from "../../src/json.ts";
+import { CORE_EVENT, PHONE_EVENT, type PhoneCalls } from "../../src/native/phone/phoneMessages.ts";
 import type { NativeHost } from "../platform/nativeHost.ts";
 import type { CoreHandle } from "./coreHandle.ts";
 import { LinkedCore } from "./linkedCore.ts";
@@ -16,6 +16,9 @@ export function phoneCore(host: NativeHost): CoreHandle {
     const message = data as CoreToPage;
     if (message.type === "out" && isRecord(message.out)) core.heard(message.out);
   };
+  host
+    .on(PHONE_EVENT, ({ kind, reason }) => core.raised(asText(kind) ?? "", reason))
+    .catch((error: unknown) => console.warn("the phone's events:", error));
   host.on(CORE_EVENT, hear).then(
     // What stands now, also for a page that was closed for a while.
     () => send({ type: "init" }),

@@ -3,7 +3,8 @@ import { type MessageKey, t } from "../../src/i18n/index.ts";
 import { isRecord } from "../../src/json.ts";
 import type { PhoneCalls, PhoneRefusal } from "../../src/native/phone/phoneMessages.ts";
 import type { WatchState } from "../../src/watch/watchState.ts";
-import type { AlarmLogEvent } from "../../storage/alarmLog/alarmLogPages.ts";
+import { readAlarmRows } from "../../storage/alarmLog/alarmLog.ts";
+import { type AlarmLogEvent, type LogPage, type LogWindow, whatFollows } from "../../storage/alarmLog/alarmLogPages.ts";
 import { Listeners, type Release } from "../../storage/listeners.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
 import type { NativeHost } from "./nativeHost.ts";
@@ -55,9 +56,17 @@ export class PhonePageHost implements PageHost {
     return this.confirmed.add(hear);
   }
 
-  /** Its pauses come as events. */
-  async readAlarmLogEntries(): Promise<readonly AlarmLogEvent[]> {
-    return [];
+  /** Also of the time without a page. What cannot be read is missing. */
+  async readAlarmLogEntries(since: number): Promise<readonly AlarmLogEvent[]> {
+    const entries: AlarmLogEvent[] = [];
+    const window = { sinceTime: since, limit: 512, maxBytes: 2 ** 20 };
+    let at: Partial<LogWindow> | undefined = {};
+    while (at !== undefined) {
+      const page: LogPage | null = await readAlarmRows({ ...window, ...at }).catch(() => null);
+      entries.push(...(page?.entries ?? []));
+      at = page ? whatFollows(page) : undefined;
+    }
+    return entries;
   }
 
   private async follow({ armed, anchorAlarmOn = true }: WatchState): Promise<void> {

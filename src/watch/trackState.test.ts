@@ -1,7 +1,7 @@
 import { describe, expect, test } from "vitest";
 import type { BoatTrack } from "./crew/document/boatTrack.ts";
 import type { CoreInput } from "./input.ts";
-import { encodeTrackTag, recordingLine, type TrackDocument, TrackState } from "./trackState.ts";
+import { encodeTrackTag, readTrackTag, recordingLine, type TrackDocument, TrackState } from "./trackState.ts";
 
 const T = 1_700_000_000_123;
 const M = 5000;
@@ -120,6 +120,8 @@ test("fixes are aboard over known ground, and where open water was last known", 
 test("the tag and its scope travel as one text", () => {
   expect(encodeTrackTag(null, null)).toBeNull();
   expect(encodeTrackTag(true, null)).toBe(encodeURIComponent("[true,null]"));
+  expect(readTrackTag(encodeTrackTag(false, "böat, 2") ?? "")).toEqual({ aboard: false, vesselId: "böat, 2" });
+  expect(["%", "[1,", undefined].map(readTrackTag)).toEqual([{}, {}, {}]);
 });
 
 test.each([

@@ -1,6 +1,6 @@
 // Whether this device records the boat's track, and whether its fixes were taken aboard.
 import { t } from "../i18n/index.ts";
-import { isRecord } from "../json.ts";
+import { isRecord, listOf, parseJson } from "../json.ts";
 import type { AboardRule } from "../ops/aboard/aboardRule.ts";
 import type { StepClock } from "./context.ts";
 import { type BoatTrack, sessionStart, type TrackRow, type TrackStart } from "./crew/document/boatTrack.ts";
@@ -216,6 +216,23 @@ function isSame(a: Shown, b: Shown): boolean {
 /** What the host keeps beside each fix: aboard or not, and the vessel that the fix is kept for. */
 export function encodeTrackTag(tag: boolean | null, scope: string | null): string | null {
   return tag === null && scope === null ? null : encodeURIComponent(JSON.stringify([tag, scope]));
+}
+
+export function readTrackTag(tag: string | undefined): { readonly aboard?: boolean; readonly vesselId?: string } {
+  const [aboard, vesselId] = listOf(parseJson(tag && decoded(tag)));
+  return {
+    ...(typeof aboard === "boolean" && { aboard }),
+    ...(typeof vesselId === "string" && { vesselId }),
+  };
+}
+
+/** Nothing for a text that no encoder wrote. */
+function decoded(text: string): string | undefined {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return undefined;
+  }
 }
 
 /** Nothing while the host has not said whether it records. */

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { openSlotFiles, type SlotFiles } from "../../node/fdFile.ts";
 import { asText, isRecord, type JsonRecord, parseJson, recordOf } from "../../src/json.ts";
 import { SNAPSHOT_KV } from "../../src/native/phone/nativeLoopIo.ts";
-import { CORE_EVENT, LOCATION_EVENT, type PhoneWatch } from "../../src/native/phone/phoneMessages.ts";
+import { CORE_EVENT, LOCATION_EVENT, PHONE_EVENT, type PhoneWatch } from "../../src/native/phone/phoneMessages.ts";
 import { locationFix } from "../../src/watch/host/gps/locationFix.ts";
 import { GUARDS } from "../../src/watch/host/guardTimings.ts";
 import { RUNNING_KEY, type RunningWatch } from "../../src/watch/host/log/runningRecord.ts";
@@ -18,6 +18,7 @@ import { PhoneLogs } from "./phoneLogs.ts";
 import { PhoneNetworks } from "./phoneNetworks.ts";
 import { PhoneRequests } from "./phoneRequests.ts";
 import { PhoneStore } from "./phoneStore.ts";
+import { PhoneTrack } from "./phoneTrack.ts";
 
 export interface PhonePlace {
   readonly lat: number;
@@ -75,7 +76,8 @@ export class Phone {
   private readonly options: PhoneOptions;
   private readonly store: PhoneStore;
   private readonly askLog: (request: JsonRecord) => unknown;
-  private readonly logs: PhoneLogs;
+  readonly logs: PhoneLogs;
+  readonly track: PhoneTrack;
   private readonly requests: PhoneRequests;
   private readonly networks: PhoneNetworks;
   private host: PhoneHost;
@@ -90,6 +92,8 @@ export class Phone {
   private locationAlways = true;
   private isFront = false;
   private powerNumber = 0;
+  /** The core asks anew with each of them for its track. */
+  private trackAttempt = 0;
   private last: CoreOutput | undefined;
   private isClosed = false;
 
@@ -105,6 +109,7 @@ export class Phone {
       random: (count: number) => randomBytes(count),
     });
     this.logs = new PhoneLogs({ ask: this.askLog, folder: join(folder, "logs"), clock, warn: say });
+    this.track = new PhoneTrack({ ask: this.askLog, folder: join(folder, "track"), now: () => clock.now() });
     const receive = (raw: object) => this.tell(raw);
     this.host = this.newHost();
     this.networks = new PhoneNetworks({
@@ -146,6 +151,15 @@ export class Phone {
   /** The phone holds a watch. */
   get isWatching(): boolean {
     return this.held.anchor || this.held.grounding || this.held.sounder;
+  }
+
+  /** The core records a track, which needs positions also without a page. */
+  private get isTracking(): boolean {
+    return this.last?.state.track?.record === true;
+  }
+
+  private get isUp(): boolean {
+    return this.isWatching || this.isTracking || this.isFront;
   }
 
   /** The last output, for a page that opens. */
@@ -195,6 +209,16 @@ export class Phone {
 
   disarm(): void {
     this.hold(NOTHING_HELD);
+  }
+
+  /** What the user could allow in the system's settings, for the page to say. */
+  get blocking(): JsonRecord {
+    return { fullScreen: false, quietCalls: false, restartLocation: !this.locationAlways };
+  }
+
+  openSetting(setting: string): void {
+    this.options.say(`the system's settings are open: ${setting}`);
+    if (setting === "restartLocation") this.locationAlways = true;
   }
 
   /** Does what a typed line says. Answers what to print. */
@@ -301,6 +325,12 @@ export class Phone {
 
   /** What concerns its logs it does itself. */
   private perform(request: JsonRecord): string | null {
+    if (request.kind === "event") {
+      const { name: kind, reason } = request;
+      this.logs.event("native-service", { kind, reason }, { source: "native" });
+      this.onPage(PHONE_EVENT, { kind, reason });
+      return null;
+    }
     if (request.kind === "instrument-line") this.logs.sentence(String(request.sentence));
     if (request.kind !== "log-upload") return this.requests.perform(request);
     this.logs.upload(request).then((answer) => this.host.receive(answer));
@@ -357,22 +387,23 @@ export class Phone {
     this.powerNumber += 1;
     const { held, isFront, gps } = this;
     const { anchor, grounding, sounder, title, body, source, sourceKey } = held;
-    const holds = { anchor, grounding, sounder, tracking: false, gps: gps !== "off", gpsAllowed: true };
+    const tracking = this.isTracking;
+    const holds = { anchor, grounding, sounder, tracking, gps: gps !== "off", gpsAllowed: true };
     // The core keeps it for the phone's own restart.
     const watch = this.isWatching ? { ...held, source: source ?? "", sourceKey: sourceKey ?? "" } : null;
-    const running = { watch, tracking: false, instruments: this.source !== null };
+    const running = { watch, tracking, instruments: this.source !== null };
     return { kind: "power", n: this.powerNumber, front: isFront, title, body, ...holds, running };
   }
 
   private gpsFacts(): object {
     const { anchor, grounding, sounder } = this.held;
-    const watches = { anchor, grounding, sounder, tracking: false, watchUsesGps: true };
+    const watches = { anchor, grounding, sounder, tracking: this.isTracking, watchUsesGps: true };
     const provider = { providerOff: this.gps === "off", providerEnabled: this.gps !== "off" };
     return { kind: "gps-watch", facts: { registered: true, ...watches, ...provider, request: "precise, 1 s" } };
   }
 
   private tellPower(): void {
-    const isUp = this.isWatching || this.isFront;
+    const { isUp } = this;
     this.logs.holds({ screen: Number(this.isFront), cpu: Number(isUp), gps: isUp && this.gps !== "off" ? 2 : 0 });
     this.host.receive(this.power());
     this.host.receive(this.gpsFacts());
@@ -392,6 +423,7 @@ export class Phone {
   }
 
   private output(output: CoreOutput): void {
+    const wasTracking = this.isTracking;
     this.last = { ...output, state: { ...this.last?.state, ...output.state } };
     const { anchorAlarmOn = true } = this.last.state;
     const end = this.alarm.output(output, this.last.state);
@@ -402,12 +434,22 @@ export class Phone {
       this.held = { ...this.held, alarmOff: !anchorAlarmOn };
       this.tellPower();
     }
-    // The phone itself sounds.
-    this.onPage(CORE_EVENT, { type: "out", out: { ...output, sound: null } });
+    const { record = false, attempt = 0 } = this.last.state.track ?? {};
+    if (wasTracking !== record) this.tellPower();
+    if (record && attempt !== this.trackAttempt) this.host.receive({ kind: "track-host", recording: true });
+    this.trackAttempt = attempt;
+    const { instruments, drag, observationBoat } = this.last.state;
+    if (output.state.instruments !== undefined && !this.isFront) {
+      this.track.instruments({ ...observationBoat, t: this.options.clock.now(), instruments, drag });
+    }
+    // The phone itself sounds, and tells of events by themselves.
+    const requests = output.requests.filter(({ kind }) => kind !== "event");
+    this.onPage(CORE_EVENT, { type: "out", out: { ...output, sound: null, requests } });
   }
 
   private row(row: JsonRecord): void {
-    this.logs.event(row);
+    const { kind, ...data } = row;
+    this.logs.event(kind, data);
     if (!QUIET_ROWS.test(String(row.kind))) this.options.say(`  log ${JSON.stringify(row)}`);
   }
 
@@ -415,7 +457,7 @@ export class Phone {
   private everySecond(): void {
     if (this.isClosed) return;
     this.options.timers.set(() => this.everySecond(), 1000);
-    if (this.gps !== "on" || !(this.isWatching || this.isFront)) return;
+    if (this.gps !== "on" || !this.isUp) return;
     const { clock, place } = this.options;
     const { lat, lon } = place();
     const wallMs = clock.now();
@@ -423,7 +465,9 @@ export class Phone {
     const location = { lat, lon, ...taken, acc: 4, satellites: 12, meanCn0: 38 };
     this.host.receive({ kind: "location", ...location });
     const fix = locationFix(location);
-    if (fix !== undefined) this.onPage(LOCATION_EVENT, fix);
+    if (fix === undefined) return;
+    if (!this.isFront) this.track.position(fix, this.last?.state.track?.tag ?? null);
+    this.onPage(LOCATION_EVENT, fix);
   }
 
   /** A core that has fallen silent says nothing that could be waited for. */

@@ -55,7 +55,7 @@ test("a tape read back gives the steps that were taken", () => {
 
 test("a log is listed, measured, put and marked as sent", async () => {
   const url = `http://127.0.0.1:${await listen(storage)}/part`;
-  logs.event({ kind: "alarm-raised", token: "s" });
+  logs.event("alarm-raised", { token: "s" });
   logs.sentence("$GPRMC,1*00");
   const [row = ""] = linesOf("alarm-log");
   expect(JSON.parse(row)).toMatchObject({ kind: "alarm-raised", data: { token: "[redacted]" } });

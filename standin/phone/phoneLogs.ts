@@ -4,6 +4,7 @@ import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync 
 import { join } from "node:path";
 import { errorMessage } from "../../src/errorMessage.ts";
 import { asText, isRecord, type JsonRecord, listOf, recordOf, recordsOf, withoutInfinities } from "../../src/json.ts";
+import { isFiniteNumber } from "../../src/numbers.ts";
 import type { HostClock } from "../../src/watch/host/shell/hostClock.ts";
 
 export interface PhoneLogsOptions {
@@ -20,6 +21,12 @@ const LOGS = {
   tape: { kind: "tape", end: ".jsonl" },
   nmea: { kind: "nmea", end: ".nmea" },
 } as const;
+
+/** The most that the page reads at a time, unless it says so. */
+const SLICE_BYTES = 2 ** 20;
+const SLICE_LINES = 1000;
+
+const numberOr = (value: unknown, usual: number): number => (isFiniteNumber(value) ? value : usual);
 
 type LogName = keyof typeof LOGS;
 
@@ -44,12 +51,37 @@ export class PhoneLogs {
     this.ask({ op: "power.start", m: this.now().m });
   }
 
-  /** A log row of the core, its loop or the phone itself. */
-  event({ kind, ...data }: JsonRecord): void {
+  /** A log row of the core, its loop, the page or the phone itself. `t`: when it was, where that is not now. */
+  event(kind: unknown, data: JsonRecord, { source = "phone", t }: { source?: string; t?: unknown } = {}): void {
     this.guarded(() => {
-      const request = { op: "event", id: "alarm", ...this.now(), kind, source: "phone", data: withoutInfinities(data) };
+      const now = { ...this.now(), ...(isFiniteNumber(t) && { t }) };
+      const request = { op: "event", id: "alarm", ...now, kind, source, data: withoutInfinities(data) };
       for (const { line } of recordsOf(this.ask(request))) this.append("alarm", String(line));
     });
+  }
+
+  /** Whole lines of an alarm log for the page, from a position on or back from it; or the names of all. */
+  read({ name, from, back, lines, bytes, lineBytes }: JsonRecord): JsonRecord {
+    if (name === undefined) return { names: this.filesOf("alarm").map((file) => file.name) };
+    const whole = this.bytesOf("alarm", String(name));
+    const isBack = back === true;
+    const at = numberOr(from, isBack ? whole.length : 0);
+    const most = { lines: numberOr(lines, SLICE_LINES), bytes: numberOr(bytes, SLICE_BYTES) };
+    const first = isBack ? Math.max(0, at - most.bytes) : at;
+    const cut = isBack && first > 0 ? whole.indexOf("\n", first) + 1 : first;
+    const all = whole.toString("utf8", cut, isBack ? at : at + most.bytes).split("\n");
+    const ended = all.slice(0, -1);
+    const taken = isBack ? ended.slice(-most.lines) : ended.slice(0, most.lines);
+    const length = taken.reduce((sum, line) => sum + Buffer.byteLength(line) + 1, 0);
+    const [start, end] = isBack ? [at - length, at] : [at, at + length];
+    const read = taken.filter((line) => line.length <= numberOr(lineBytes, SLICE_BYTES));
+    return { lines: read, start, end, more: isBack ? start > 0 : end < whole.length };
+  }
+
+  /** The whole of a log file; nothing where there is no such file. */
+  bytesOf(log: LogName, name: string): Buffer {
+    const isKnown = this.filesOf(log).some((file) => file.name === name);
+    return isKnown ? readFileSync(join(this.folderOf(log), name)) : Buffer.alloc(0);
   }
 
   /** A step of the core. */
@@ -69,7 +101,7 @@ export class PhoneLogs {
   /** Asked often: a row comes every ten minutes. */
   power(why: "tick" | "stop", facts: JsonRecord): void {
     const { row } = recordOf(this.ask({ op: "power.sample", why, m: this.now().m, facts }));
-    if (isRecord(row)) this.event({ kind: "power-ledger", ...row });
+    if (isRecord(row)) this.event("power-ledger", row);
   }
 
   /** What an instrument said. */

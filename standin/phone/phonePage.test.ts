@@ -5,12 +5,16 @@ import { WebSocket } from "ws";
 import { NodeTimers } from "../../node/nodeTimers.ts";
 import { webMono } from "../../node/webMono.ts";
 import { phoneCore } from "../../page/core/phoneCore.ts";
+import { shareFile } from "../../page/platform/fileShare.ts";
 import type { NativeHost } from "../../page/platform/nativeHost.ts";
 import { PhonePageHost } from "../../page/platform/phonePageHost.ts";
 import { followPhonePosition } from "../../page/platform/phonePosition.ts";
+import { keepLogWithHost } from "../../page/start/hostLog.ts";
 import { buildPhoneScripts } from "../../scripts/phoneScripts.ts";
+import { logAlarmRow } from "../../storage/alarmLog/alarmLog.ts";
 import { madeFolder } from "../../test/made/madeFolder.ts";
 import { Phone } from "./phone.ts";
+import { phoneCalls } from "./phoneCalls.ts";
 import { type PhonePrograms, phonePrograms } from "./phoneEngine.ts";
 import { PhonePage } from "./phonePage.ts";
 
@@ -29,7 +33,11 @@ it("lets the page set and raise an anchor that the phone watches without it", { 
     ...{ programs, folder: madeFolder(), timers, place: () => ANCHOR, say: () => {} },
     clock: { now: Date.now, mono: webMono },
   });
-  const { page, script } = await PhonePage.start(phone);
+  const said: string[] = [];
+  const { page, script } = await PhonePage.start(
+    phone,
+    phoneCalls(phone, madeFolder(), (words) => said.push(words)),
+  );
   const open = (): NativeHost => {
     const global = { WebSocket, quillomarnPhone: undefined };
     runInNewContext(script, global);
@@ -52,6 +60,16 @@ it("lets the page set and raise an anchor that the phone watches without it", { 
     await vi.waitFor(() => expect(next.watchState?.drag?.anchor).toMatchObject(ANCHOR), SOON);
     next.command({ type: "anchor.raise" });
     await vi.waitFor(() => expect(phone.isWatching).toBe(false), SOON);
+
+    // What happened without a page stands in the phone's log.
+    keepLogWithHost(host);
+    logAlarmRow("made-row", "web", { n: 1 });
+    await vi.waitFor(async () => {
+      const kinds = (await pageHost.readAlarmLogEntries(0)).map(({ kind }) => kind);
+      expect(kinds).toEqual(expect.arrayContaining(["anchor-watch", "made-row"]));
+    }, SOON);
+    await shareFile({ text: "a track", mime: "text/plain", name: "track.gpx", title: "Track" }, host);
+    expect(said.at(-1)).toMatch(/^shared: Track, .*track\.gpx$/);
     await expect(host.call("camera.open")).rejects.toMatchObject({ code: "UNIMPLEMENTED" });
     expect(refusals).toEqual([]);
   } finally {

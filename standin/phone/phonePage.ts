@@ -6,24 +6,15 @@ import { type WebSocket, WebSocketServer } from "ws";
 import { fromB64url } from "../../src/bytes.ts";
 import { readBody } from "../../src/coreHost/webRequestPerformer.ts";
 import { errorMessage } from "../../src/errorMessage.ts";
-import { asText, isRecord, type JsonRecord, parseJson, recordOf } from "../../src/json.ts";
-import { CORE_EVENT, type PhoneWatch } from "../../src/native/phone/phoneMessages.ts";
+import { asText, type JsonRecord, parseJson, recordOf } from "../../src/json.ts";
+import { CORE_EVENT } from "../../src/native/phone/phoneMessages.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
 import type { Phone } from "./phone.ts";
+import { type PhoneCall, PhoneError } from "./phoneCalls.ts";
 
 const HOST = "127.0.0.1";
 const CALL_MS = 30_000;
 const ANSWER_MAX_BYTES = 4 * 1024 * 1024;
-
-/** A failure that the page tells apart by its code. */
-class PhoneError extends Error {
-  readonly code: string;
-
-  constructor(code: string, message = code) {
-    super(message);
-    this.code = code;
-  }
-}
 
 /** Runs in the page, before its own scripts. */
 const bridge = (address: string) => `(() => {
@@ -59,23 +50,28 @@ const bridge = (address: string) => `(() => {
 export class PhonePage {
   private readonly phone: Phone;
   private readonly server: WebSocketServer;
+  private readonly calls: Readonly<Record<string, PhoneCall>>;
   private readonly requests = new Map<string, AbortController>();
 
-  private constructor(phone: Phone, server: WebSocketServer) {
+  private constructor(phone: Phone, calls: Readonly<Record<string, PhoneCall>>, server: WebSocketServer) {
     this.phone = phone;
+    this.calls = calls;
     this.server = server;
     phone.onPage = (event, data) => this.tell(event, data);
     server.on("connection", (socket) => this.join(socket));
   }
 
   /** Answers the page's script too, to be put in front of its own. */
-  static async start(phone: Phone): Promise<{ readonly page: PhonePage; readonly script: string }> {
+  static async start(
+    phone: Phone,
+    calls: Readonly<Record<string, PhoneCall>>,
+  ): Promise<{ readonly page: PhonePage; readonly script: string }> {
     // Any other page in the browser could connect as well: only this one is told where.
     const path = `/${randomUUID()}`;
     const server = new WebSocketServer({ host: HOST, port: 0, path });
     await once(server, "listening");
     const { port } = server.address() as AddressInfo;
-    return { page: new PhonePage(phone, server), script: bridge(`ws://${HOST}:${port}${path}`) };
+    return { page: new PhonePage(phone, calls, server), script: bridge(`ws://${HOST}:${port}${path}`) };
   }
 
   close(): void {
@@ -105,32 +101,12 @@ export class PhonePage {
   }
 
   private answer(method: string, args: JsonRecord, socket: WebSocket): unknown {
-    const { phone } = this;
-    switch (method) {
-      case "core.send":
-        this.toCore(args, socket);
-        return null;
-      case "watch.arm": {
-        const refusal = phone.arm(phoneWatch(args));
-        if (refusal !== null) throw new PhoneError(refusal);
-        return null;
-      }
-      case "watch.disarm":
-        phone.disarm();
-        return null;
-      case "watch.state":
-        return phone.state;
-      case "internetRequest":
-        return this.request(args);
-      case "internetCancel":
-        this.requests.get(asText(args.id) ?? "")?.abort();
-        return null;
-      case "nmea.configure":
-        phone.instruments(args.enabled === true ? args : null);
-        return null;
-      default:
-        throw new PhoneError("UNIMPLEMENTED", `this phone does not know "${method}"`);
-    }
+    if (method === "core.send") return this.toCore(args, socket);
+    if (method === "internetRequest") return this.request(args);
+    if (method === "internetCancel") return this.requests.get(asText(args.id) ?? "")?.abort();
+    const call = Object.hasOwn(this.calls, method) ? this.calls[method] : undefined;
+    if (call === undefined) throw new PhoneError("UNIMPLEMENTED", `this phone does not know "${method}"`);
+    return call(args);
   }
 
   private toCore({ type, input, id }: JsonRecord, socket: WebSocket): void {
@@ -168,14 +144,4 @@ export class PhonePage {
       this.requests.delete(id);
     }
   }
-}
-
-function phoneWatch(args: JsonRecord): PhoneWatch {
-  const { title, body, anchor, grounding, sounder, source, sourceKey } = isRecord(args) ? args : {};
-  return {
-    title: asText(title) ?? "",
-    body: asText(body) ?? "",
-    ...{ anchor: anchor === true, grounding: grounding === true, sounder: sounder === true },
-    ...{ source: asText(source), sourceKey: asText(sourceKey) },
-  };
 }

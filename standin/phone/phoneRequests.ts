@@ -26,8 +26,9 @@ export interface PhoneRequestOptions {
 const OVER_THE_NETWORK: ReadonlySet<unknown> = new Set(["http", "socket", "barometer", "lan", "lan-send", "lan-keep"]);
 /** The page performs them, or the log has told them already. */
 const NOT_THE_PHONES: ReadonlySet<unknown> = new Set([
-  "event",
   "instrument-line",
+  "camera-share",
+  "camera-stream",
   "crew-fix",
   "crew-raise",
   "crew-silence",

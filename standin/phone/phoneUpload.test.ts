@@ -30,7 +30,7 @@ test("logs reach the upload service whole, through refusals, lost answers and a 
   const warn = (words: string) => expect.fail(words);
   const logs = new PhoneLogs({ ask: (request) => policy(request), folder, clock, warn });
   for (let i = 0; i < 500; i += 1) logs.sentence(`$GPRMC,${i}*00`);
-  logs.event({ kind: "alarm-raised" });
+  logs.event("alarm-raised", {});
 
   let core = new BackgroundLogUpload();
   let requests: CoreRequest[] = [];

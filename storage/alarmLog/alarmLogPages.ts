@@ -28,6 +28,17 @@ export interface LogPage {
   readonly nextAt?: string;
 }
 
+/** Where the next page begins; nothing behind the last one. */
+export function whatFollows(page: LogPage): Partial<LogWindow> | undefined {
+  const { hasMore, entries, nextBeforeTime, nextBeforeTimeSkip, nextAt } = page;
+  if (!hasMore || entries.length === 0 || nextBeforeTime === undefined) return undefined;
+  return {
+    beforeTime: nextBeforeTime,
+    ...(nextBeforeTimeSkip !== undefined && { beforeTimeSkip: nextBeforeTimeSkip }),
+    ...(nextAt !== undefined && { nextAt }),
+  };
+}
+
 const PAGE_ENTRIES = 2000;
 const PAGE_BYTES = 2 * 2 ** 20;
 

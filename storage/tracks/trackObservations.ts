@@ -41,7 +41,8 @@ export class TrackObservations {
     this.keep(this.recorder.event(event));
   }
 
-  private keep(series: ObservationSeries): void {
+  /** Adds what was recorded already. */
+  keep(series: ObservationSeries): void {
     if (isEmpty(series)) return;
     this.waiting.push(series);
     this.writeLater();

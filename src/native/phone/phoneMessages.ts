@@ -27,7 +27,17 @@ export interface PhoneCalls {
 export const CORE_EVENT = "core";
 export type CoreEvent = CoreToPage;
 
+/** The event that brings what the core and its GPS watch raise for their host, such as "native-gps-gap-end". */
+export const PHONE_EVENT = "event";
+
 /** The event that brings each position of the phone's own GPS, with the fields of the core's "fix" input. */
 export const LOCATION_EVENT = "location";
+
+/** What `track.rows` answers: lines of positions and of instrument rows that a mark of an earlier answer does not cover. */
+export interface TrackRows {
+  readonly lines: readonly string[];
+  readonly mark: string;
+  readonly more: boolean;
+}
 
 export type PhoneRefusal = ArmRefusal;

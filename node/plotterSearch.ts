@@ -2,9 +2,27 @@
 import { createSocket } from "node:dgram";
 import { lookup } from "node:dns/promises";
 import { connect } from "node:net";
-import { type LanLink, lanLinks, networkKey } from "../../node/lanLinks.ts";
-import { discoverOnce } from "../../node/multicastDns/multicastDns.ts";
-import type { PlotterNetwork, PortSweepOptions } from "./serviceMethods.ts";
+import { type JsonRecord, listOf } from "../src/json.ts";
+import { isFiniteNumber } from "../src/numbers.ts";
+import { type LanLink, lanLinks, networkKey } from "./lanLinks.ts";
+import { discoverOnce } from "./multicastDns/multicastDns.ts";
+
+export interface PortSweepOptions {
+  readonly hosts: readonly string[];
+  readonly ports: readonly number[];
+  readonly connectTimeoutMs: number;
+  readonly readMs: number;
+  readonly concurrency: number;
+}
+
+/** What the search for plotters asks of this computer's network. */
+export interface PlotterNetwork {
+  lanLink(): unknown;
+  sweep(options: PortSweepOptions): unknown;
+  resolveHost(host: string): unknown;
+  browseDnsSd(serviceType: string, timeoutMs: number): unknown;
+  listenBeacons(timeoutMs: number): unknown;
+}
 
 /** Where some plotters make themselves known. */
 export const BEACON_GROUP = "239.2.1.1";
@@ -38,6 +56,27 @@ export function plotterSearchIo(links: () => readonly LanLink[] = lanLinks): Plo
     listenBeacons: async (timeoutMs) => ({ datagrams: await beacons(links(), timeoutMs) }),
   };
 }
+
+const text = (value: unknown) => (typeof value === "string" ? value : "");
+const number = (value: unknown) => (isFiniteNumber(value) ? value : 0);
+
+/** As the page calls them, with whatever it sends. */
+export const SEARCH_METHODS: Readonly<
+  Record<keyof PlotterNetwork, (search: PlotterNetwork, args: JsonRecord) => unknown>
+> = {
+  lanLink: (search) => search.lanLink(),
+  sweep: (search, args) =>
+    search.sweep({
+      hosts: listOf(args.hosts).filter((host) => typeof host === "string"),
+      ports: listOf(args.ports).filter(isFiniteNumber),
+      connectTimeoutMs: number(args.connectTimeoutMs),
+      readMs: number(args.readMs),
+      concurrency: number(args.concurrency),
+    }),
+  resolveHost: (search, { host }) => search.resolveHost(text(host)),
+  browseDnsSd: (search, { serviceType, timeoutMs }) => search.browseDnsSd(text(serviceType), number(timeoutMs)),
+  listenBeacons: (search, { timeoutMs }) => search.listenBeacons(number(timeoutMs)),
+};
 
 /** Answers the pairs that took a connection, in the order in which they were done with. */
 async function sweep({

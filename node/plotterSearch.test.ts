@@ -2,7 +2,7 @@ import { createSocket } from "node:dgram";
 import { once } from "node:events";
 import { createServer, type Server } from "node:net";
 import { afterEach, expect, it } from "vitest";
-import { HERE, listen } from "../../standin/localServer.ts";
+import { HERE, listen } from "../standin/localServer.ts";
 import { BEACON_GROUP, BEACON_PORT, plotterSearchIo, READ_MAX } from "./plotterSearch.ts";
 
 const LINK = { iface: "eth0", ip: HERE, prefix: 24, mac: "aa" };
