@@ -1,4 +1,5 @@
 // Edits of a plan. Each gives a new plan, which counts only once `parsePlan` has taken it; nothing is changed in place.
+import { t } from "../i18n/index.ts";
 import { activePath, hasAlternates, hasRoutedPath, SHALLOW_ID } from "./activePath.ts";
 import {
   cutText,
@@ -204,7 +205,7 @@ export function copyPlan(plan: Plan, newId: () => string, now: number): Plan {
   return {
     ...plan,
     id: newId(),
-    name: cutText(`${plan.name} copy`, PLAN_NAME_MAX),
+    name: cutText(t("plans.copyName", { name: plan.name }), PLAN_NAME_MAX),
     source: "user",
     createdAt: now,
     updatedAt: now,

@@ -1,5 +1,6 @@
 // The boats around a place, the nearest first, each with what makes her more than a stranger's.
 import { bearing, distanceM, type LatLon } from "../geo.ts";
+import { compareNames } from "../i18n/nameOrder.ts";
 import { M_PER_NM } from "../units.ts";
 import type { PublicBoat } from "./liveBoat.ts";
 
@@ -48,5 +49,5 @@ export function nearbyBoatList(centre: LatLon, radiusNm: number, boats: BoatsAro
   for (const boat of boats.shared) {
     take(boat, boat.friend ? "friend" : (followMark(boat) ?? (boat.flotilla ? "flotilla" : null)));
   }
-  return [...found.values()].sort((a, b) => a.distM - b.distM || a.name.localeCompare(b.name));
+  return [...found.values()].sort((a, b) => a.distM - b.distM || compareNames(a.name, b.name));
 }

@@ -1,4 +1,5 @@
 // Whom and which boats a sailor may tag in a photo, gathered from several lists.
+import { compareNames } from "../i18n/nameOrder.ts";
 
 /** Why somebody can be tagged: the first that fits. */
 export type TagWhy =
@@ -28,7 +29,7 @@ export interface TagChoices {
 const WHY_RANK: readonly TagWhy["kind"][] = ["you", "crew", "friend", "flotilla"];
 const rankOf = ({ why }: TagPerson): number => WHY_RANK.indexOf(why.kind);
 
-const byName = (a: { readonly name: string }, b: { readonly name: string }): number => a.name.localeCompare(b.name);
+const byName = (a: { readonly name: string }, b: { readonly name: string }): number => compareNames(a.name, b.name);
 
 /** Who comes from several lists stands in it once. */
 export class TagChoiceList {

@@ -1,7 +1,7 @@
 // How close a vessel passes and when, in words: for her card, her label on the chart and the line that warns of her.
 import type { Closing } from "../../../src/data/ais/closingVessel.ts";
 import { durationText } from "../../../src/i18n/dateWords.ts";
-import { t } from "../../../src/i18n/index.ts";
+import { lang, t } from "../../../src/i18n/index.ts";
 import { fmtRange } from "../../../src/units.ts";
 import type { CollisionView } from "../../../src/watch/collision/coreCollision.ts";
 import { vesselKey, vesselNoun } from "../../../src/watch/collision/judge/vesselKind.ts";
@@ -9,7 +9,7 @@ import { vesselKey, vesselNoun } from "../../../src/watch/collision/judge/vessel
 /** Nobody can tell a closer pass from a collision: positions err by as much. */
 const STRAIGHT_M = 40;
 
-const capital = (words: string): string => words.charAt(0).toUpperCase() + words.slice(1);
+const capital = (words: string): string => words.charAt(0).toLocaleUpperCase(lang()) + words.slice(1);
 
 export function closestText(closing: Closing): string {
   if (closing.kind === "notClosing") return t("chart.ais.notClosing");

@@ -1,4 +1,5 @@
 // The crew's devices by the people who have them.
+import { compareNames } from "../../../src/i18n/nameOrder.ts";
 import type { CrewRoster } from "./crewRoster.ts";
 
 export interface CrewGroup {
@@ -22,7 +23,7 @@ export function crewGroups(
   const deviceRank = (id: string) => (id === roster.selfId ? 0 : id === roster.captain ? 1 : 2);
   const groups = [...byKey].map(([key, ids]): CrewGroup => {
     const devices = ids.toSorted(
-      (a, b) => deviceRank(a) - deviceRank(b) || roster.device(a).localeCompare(roster.device(b)),
+      (a, b) => deviceRank(a) - deviceRank(b) || compareNames(roster.device(a), roster.device(b)),
     );
     const first = devices[0] as string;
     const account = roster.account(first);
@@ -37,8 +38,8 @@ export function crewGroups(
   return groups.sort(
     (a, b) =>
       rank(a) - rank(b) ||
-      a.name.localeCompare(b.name) ||
+      compareNames(a.name, b.name) ||
       (a.account ?? "").localeCompare(b.account ?? "") ||
-      firstDevice(a).localeCompare(firstDevice(b)),
+      compareNames(firstDevice(a), firstDevice(b)),
   );
 }

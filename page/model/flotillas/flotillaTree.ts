@@ -1,6 +1,7 @@
 // The boats of a flotilla with their people and devices, joined with what is known of each boat now.
 import { cleanName, deviceName } from "../../../src/deviceNames.ts";
 import { t } from "../../../src/i18n/index.ts";
+import { compareNames } from "../../../src/i18n/nameOrder.ts";
 import { boatLiveness, type LiveBoat } from "../../../src/social/liveBoat.ts";
 import type { Release } from "../../../storage/listeners.ts";
 import type { BoatRegistry } from "../boats/boatRegistry.ts";
@@ -56,7 +57,7 @@ export function flotillaTree(
     };
   });
   const byName = (a: TreeBoat, b: TreeBoat) =>
-    a.boatName.localeCompare(b.boatName) || (a.boatId < b.boatId ? -1 : Number(a.boatId > b.boatId));
+    compareNames(a.boatName, b.boatName) || (a.boatId < b.boatId ? -1 : Number(a.boatId > b.boatId));
   return { boats: rows.sort((a, b) => Number(b.isOwn) - Number(a.isOwn) || byName(a, b)) };
 }
 

@@ -2,6 +2,7 @@
 
 import type { LatLon } from "../../../src/geo.ts";
 import { t } from "../../../src/i18n/index.ts";
+import { compareNames } from "../../../src/i18n/nameOrder.ts";
 import { asText, isRecord, type JsonRecord, recordsOf } from "../../../src/json.ts";
 import { finiteOrNull, isFiniteNumber } from "../../../src/numbers.ts";
 import { timeOf } from "../../../src/social/liveBoat.ts";
@@ -57,7 +58,7 @@ export function parseFriends(rows: unknown): readonly Friend[] {
         ? [{ userId: id, name: nameOf(display_name, username), username: asText(username)?.trim() ?? "" }]
         : [],
     )
-    .sort((a, b) => a.name.localeCompare(b.name));
+    .sort((a, b) => compareNames(a.name, b.name));
 }
 
 export function parseRequests(answer: unknown): readonly FriendRequest[] {

@@ -1,6 +1,6 @@
 // The words for the connection to the boat's instruments, and for this device's way to the internet.
 import { durationText } from "../../../src/i18n/dateWords.ts";
-import { t } from "../../../src/i18n/index.ts";
+import { lang, t } from "../../../src/i18n/index.ts";
 import { sourceName } from "../../../src/native/streams/streamSource.ts";
 import { type LinkSettings, lacksAddress } from "../../../src/nmea/connectionSettings.ts";
 import { isLocalNmeaMode } from "../../../src/nmea/networkChanges.ts";
@@ -104,7 +104,7 @@ const STATE_WORDS = {
   error: "menu.nmea.error",
 } as const satisfies Record<InstrumentLinkState, string>;
 
-const capital = (text: string) => text.charAt(0).toLocaleUpperCase() + text.slice(1);
+const capital = (text: string) => text.charAt(0).toLocaleUpperCase(lang()) + text.slice(1);
 
 /** The settings' one line on the instruments. */
 export function instrumentLine(

@@ -1,6 +1,6 @@
 // The photos and videos of a message: pictures show by themselves, films when they are asked for.
 import { html } from "lit-html";
-import { t } from "../../../src/i18n/index.ts";
+import { fixed, t } from "../../../src/i18n/index.ts";
 import { type ChatFile, isVideoFile } from "../../../src/watch/chat/chatBody.ts";
 import { icon } from "../../elements/icon.ts";
 import { openPhotoViewer } from "../../elements/photos/photoViewer.ts";
@@ -68,7 +68,7 @@ function waiting(file: ChatFile, name: string, state: Exclude<OpenedFile, Blob>)
   return html`<span class="qm-chat-file" role="status">${t("messages.loading", { name })}</span>`;
 }
 
-const sizeText = (bytes: number): string => `${Math.max(0.1, bytes / 1e6).toFixed(bytes < 1e7 ? 1 : 0)} MB`;
+const sizeText = (bytes: number): string => `${fixed(Math.max(0.1, bytes / 1e6), bytes < 1e7 ? 1 : 0)} MB`;
 
 /** Films that were opened hold their memory until the conversation is left. */
 export function endVideos(): void {

@@ -1,6 +1,6 @@
 // The drawings of the plots: the wind with its gusts, its direction, and a line for each other instrument.
 import { nothing, svg } from "lit-html";
-import { t } from "../../../src/i18n/index.ts";
+import { fixed, t } from "../../../src/i18n/index.ts";
 import type { ChartPoint, HistoryChart, WindBucket, WindStats } from "../../../src/track/historyCharts.ts";
 import { KNOT_MPS, LABEL, lengthUnit, MPS_PER, toDisplay, units } from "../../../src/units.ts";
 import type { TimeRange } from "../../model/tide/timelineData.ts";
@@ -259,7 +259,7 @@ export function seriesPlot(box: PlotBox, time: PlotTime, chart: HistoryChart): u
             svg`<text class=${i === 0 ? "legend" : "legend second"} x=${PLOT_LEFT_PX + 4 + 48 * i} y=${TOP_PX + 9}>${label}</text>`,
         )
       : nothing;
-  const tickWords = isAngle ? compassWords : (value: number) => value.toFixed(1);
+  const tickWords = isAngle ? compassWords : (value: number) => fixed(value, 1);
   const label = [title, ...lines.map((line) => line.label)].join(", ");
   return framed({ box, time, scale, label, tickWords }, [drawn, legend]);
 }

@@ -9,6 +9,8 @@ export const daCrew: Translation<"da", typeof crewCore> = {
   "crewCore.name.device": "Enhed",
   "crewCore.name.deviceNoun": "enhed",
   "crewCore.name.personsDevice": "{person} ({device})",
+  "crewCore.name.via": "{label} · via {name}",
+  "crewCore.name.crew": "besætning",
   "crewCore.thatDevice": "Den enhed",
   "crewCore.anotherDevice": "en anden enhed",
   "crewCore.refuse.trackMoved": "Bådens spor er ændret i mellemtiden: dets start blev ikke flyttet.",

@@ -35,4 +35,6 @@ export const daOps: Translation<"da", typeof opsCore> = {
   "opsCore.call.decline": "Afvis",
   "opsCore.watchOnTitle": "Ankervagt aktiv",
   "opsCore.watchOnBody": "Quillomarn tjekker bådens position i forhold til ankercirklen.",
+  "opsCore.mail.title": "Ny e-mail",
+  "opsCore.mail.noSubject": "(intet emne)",
 };

@@ -9,6 +9,8 @@ export const deCrew: Translation<"de", typeof crewCore> = {
   "crewCore.name.device": "Gerät",
   "crewCore.name.deviceNoun": "Gerät",
   "crewCore.name.personsDevice": "{device} von {person}",
+  "crewCore.name.via": "{label} · über {name}",
+  "crewCore.name.crew": "Crew",
   "crewCore.thatDevice": "Das Gerät",
   "crewCore.anotherDevice": "ein anderes Gerät",
   "crewCore.refuse.trackMoved": "Der Track des Bootes hat sich inzwischen geändert: Sein Start wurde nicht verschoben.",

@@ -35,4 +35,6 @@ export const deOps: Translation<"de", typeof opsCore> = {
   "opsCore.call.decline": "Ablehnen",
   "opsCore.watchOnTitle": "Ankerwache aktiv",
   "opsCore.watchOnBody": "Quillomarn prüft die Position des Bootes anhand des Ankerkreises.",
+  "opsCore.mail.title": "Neue E-Mail",
+  "opsCore.mail.noSubject": "(kein Betreff)",
 };

@@ -9,6 +9,8 @@ export const elCrew: Translation<"el", typeof crewCore> = {
   "crewCore.name.device": "Συσκευή",
   "crewCore.name.deviceNoun": "συσκευή",
   "crewCore.name.personsDevice": "{person} ({device})",
+  "crewCore.name.via": "{label} · μέσω {name}",
+  "crewCore.name.crew": "πλήρωμα",
   "crewCore.thatDevice": "Εκείνη η συσκευή",
   "crewCore.anotherDevice": "άλλη συσκευή",
   "crewCore.refuse.trackMoved": "Το ίχνος του σκάφους άλλαξε στο μεταξύ: η αρχή του δεν μετακινήθηκε.",

@@ -35,4 +35,6 @@ export const elOps: Translation<"el", typeof opsCore> = {
   "opsCore.call.decline": "Απόρριψη",
   "opsCore.watchOnTitle": "Επιτήρηση άγκυρας ενεργή",
   "opsCore.watchOnBody": "Το Quillomarn ελέγχει τη θέση του σκάφους σε σχέση με τον κύκλο της άγκυρας.",
+  "opsCore.mail.title": "Νέο email",
+  "opsCore.mail.noSubject": "(χωρίς θέμα)",
 };

@@ -137,6 +137,7 @@ export const boatPage = {
   "boatPage.card.ownedBy": "Owned by {name}",
   "boatPage.card.ownedByAboard": "Owned by {name}, aboard {boat}",
   "boatPage.card.openProfile": "Open profile",
+  "boatPage.card.messageTo": "Message {name}",
   "boatPage.card.preview": "This is what other sailors see.",
   "boatPage.card.readFailed": "Could not read {boat}’s profile.",
   "boatPage.card.reading": "Reading {boat}’s profile…",

@@ -7,6 +7,9 @@ export const crewCore = {
   "crewCore.name.device": "Device",
   "crewCore.name.deviceNoun": "device",
   "crewCore.name.personsDevice": "{person}'s {device}",
+  // a reading or position that another device of the crew sends, and that device when it has no name
+  "crewCore.name.via": "{label} · via {name}",
+  "crewCore.name.crew": "crew",
   // a device without a shown name: as the subject of a refusal, and as the captain in the middle of one
   "crewCore.thatDevice": "That device",
   "crewCore.anotherDevice": "another device",

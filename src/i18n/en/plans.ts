@@ -76,6 +76,7 @@ export const plans = {
   "plans.numbered": "Plan {n}",
   "plans.unnamedPlan": "Plan",
   "plans.otherVersion": "{name} (other version)",
+  "plans.copyName": "{name} copy",
   "plans.toName": "To {name}",
   "plans.fromName": "From {name}",
   "plans.stop": "stop",

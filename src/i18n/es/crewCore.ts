@@ -9,6 +9,8 @@ export const esCrew: Translation<"es", typeof crewCore> = {
   "crewCore.name.device": "Dispositivo",
   "crewCore.name.deviceNoun": "dispositivo",
   "crewCore.name.personsDevice": "{person} ({device})",
+  "crewCore.name.via": "{label} · por {name}",
+  "crewCore.name.crew": "tripulación",
   "crewCore.thatDevice": "Ese dispositivo",
   "crewCore.anotherDevice": "otro dispositivo",
   "crewCore.refuse.trackMoved": "El Track del barco cambió entretanto: su inicio no se ha movido.",

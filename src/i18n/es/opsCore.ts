@@ -35,4 +35,6 @@ export const esOps: Translation<"es", typeof opsCore> = {
   "opsCore.call.decline": "Rechazar",
   "opsCore.watchOnTitle": "Vigilancia del ancla activada",
   "opsCore.watchOnBody": "Quillomarn está comprobando la posición del barco respecto al círculo del ancla.",
+  "opsCore.mail.title": "Correo nuevo",
+  "opsCore.mail.noSubject": "(sin asunto)",
 };

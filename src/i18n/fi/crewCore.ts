@@ -9,6 +9,8 @@ export const fiCrew: Translation<"fi", typeof crewCore> = {
   "crewCore.name.device": "Laite",
   "crewCore.name.deviceNoun": "laite",
   "crewCore.name.personsDevice": "{person} ({device})",
+  "crewCore.name.via": "{label} · välittää {name}",
+  "crewCore.name.crew": "miehistö",
   "crewCore.thatDevice": "Tuo laite",
   "crewCore.anotherDevice": "toinen laite",
   "crewCore.refuse.trackMoved": "Veneen reitti muuttui sillä välin: sen alkua ei siirretty.",

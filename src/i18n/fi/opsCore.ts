@@ -35,4 +35,6 @@ export const fiOps: Translation<"fi", typeof opsCore> = {
   "opsCore.call.decline": "Hylkää",
   "opsCore.watchOnTitle": "Ankkurivahti päällä",
   "opsCore.watchOnBody": "Quillomarn vertaa veneen sijaintia ankkuriympyrään.",
+  "opsCore.mail.title": "Uusi sähköposti",
+  "opsCore.mail.noSubject": "(ei aihetta)",
 };

@@ -9,6 +9,8 @@ export const frCrew: Translation<"fr", typeof crewCore> = {
   "crewCore.name.device": "Appareil",
   "crewCore.name.deviceNoun": "appareil",
   "crewCore.name.personsDevice": "{person} ({device})",
+  "crewCore.name.via": "{label} · par {name}",
+  "crewCore.name.crew": "équipage",
   "crewCore.thatDevice": "Cet appareil-là",
   "crewCore.anotherDevice": "un autre appareil",
   "crewCore.refuse.trackMoved": "La trace du bateau a changé entre-temps : son début n’a pas été déplacé.",

@@ -35,4 +35,6 @@ export const frOps: Translation<"fr", typeof opsCore> = {
   "opsCore.call.decline": "Refuser",
   "opsCore.watchOnTitle": "Surveillance du mouillage active",
   "opsCore.watchOnBody": "Quillomarn compare la position du bateau au cercle d’ancre.",
+  "opsCore.mail.title": "Nouveau courrier",
+  "opsCore.mail.noSubject": "(sans objet)",
 };

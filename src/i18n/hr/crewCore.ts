@@ -9,6 +9,8 @@ export const hrCrew: Translation<"hr", typeof crewCore> = {
   "crewCore.name.device": "Uređaj",
   "crewCore.name.deviceNoun": "uređaj",
   "crewCore.name.personsDevice": "{person} ({device})",
+  "crewCore.name.via": "{label} · preko {name}",
+  "crewCore.name.crew": "posada",
   "crewCore.thatDevice": "Taj uređaj",
   "crewCore.anotherDevice": "drugi uređaj",
   "crewCore.refuse.trackMoved": "Trag broda u međuvremenu se promijenio: njegov početak nije premješten.",

@@ -35,4 +35,6 @@ export const hrOps: Translation<"hr", typeof opsCore> = {
   "opsCore.call.decline": "Odbij",
   "opsCore.watchOnTitle": "Nadzor sidra uključen",
   "opsCore.watchOnBody": "Quillomarn provjerava položaj broda u odnosu na krug sidra.",
+  "opsCore.mail.title": "Nova e-pošta",
+  "opsCore.mail.noSubject": "(bez predmeta)",
 };

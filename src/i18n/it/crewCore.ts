@@ -9,6 +9,8 @@ export const itCrew: Translation<"it", typeof crewCore> = {
   "crewCore.name.device": "Dispositivo",
   "crewCore.name.deviceNoun": "dispositivo",
   "crewCore.name.personsDevice": "{person} ({device})",
+  "crewCore.name.via": "{label} · tramite {name}",
+  "crewCore.name.crew": "equipaggio",
   "crewCore.thatDevice": "Quel dispositivo",
   "crewCore.anotherDevice": "un altro dispositivo",
   "crewCore.refuse.trackMoved": "La traccia della barca è cambiata nel frattempo: il suo inizio non è stato spostato.",

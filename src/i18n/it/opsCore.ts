@@ -35,4 +35,6 @@ export const itOps: Translation<"it", typeof opsCore> = {
   "opsCore.call.decline": "Rifiuta",
   "opsCore.watchOnTitle": "Sorveglianza dell’ancora attiva",
   "opsCore.watchOnBody": "Quillomarn controlla la posizione della barca rispetto al cerchio dell’ancora.",
+  "opsCore.mail.title": "Nuova e-mail",
+  "opsCore.mail.noSubject": "(nessun oggetto)",
 };

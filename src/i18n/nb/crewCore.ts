@@ -9,6 +9,8 @@ export const nbCrew: Translation<"nb", typeof crewCore> = {
   "crewCore.name.device": "Enhet",
   "crewCore.name.deviceNoun": "enhet",
   "crewCore.name.personsDevice": "{person} ({device})",
+  "crewCore.name.via": "{label} · via {name}",
+  "crewCore.name.crew": "mannskap",
   "crewCore.thatDevice": "Den enheten",
   "crewCore.anotherDevice": "en annen enhet",
   "crewCore.refuse.trackMoved": "Båtens spor har endret seg i mellomtiden: starten ble ikke flyttet.",

@@ -35,4 +35,6 @@ export const nbOps: Translation<"nb", typeof opsCore> = {
   "opsCore.call.decline": "Avvis",
   "opsCore.watchOnTitle": "Ankervakt på",
   "opsCore.watchOnBody": "Quillomarn sjekker båtens posisjon mot ankersirkelen.",
+  "opsCore.mail.title": "Ny e-post",
+  "opsCore.mail.noSubject": "(uten emne)",
 };

@@ -9,6 +9,8 @@ export const nlCrew: Translation<"nl", typeof crewCore> = {
   "crewCore.name.device": "Apparaat",
   "crewCore.name.deviceNoun": "apparaat",
   "crewCore.name.personsDevice": "{person} ({device})",
+  "crewCore.name.via": "{label} · via {name}",
+  "crewCore.name.crew": "bemanning",
   "crewCore.thatDevice": "Dat apparaat",
   "crewCore.anotherDevice": "een ander apparaat",
   "crewCore.refuse.trackMoved": "De track van de boot is intussen veranderd: het begin is niet verplaatst.",

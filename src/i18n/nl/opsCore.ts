@@ -35,4 +35,6 @@ export const nlOps: Translation<"nl", typeof opsCore> = {
   "opsCore.call.decline": "Weigeren",
   "opsCore.watchOnTitle": "Ankerwacht aan",
   "opsCore.watchOnBody": "Quillomarn controleert de positie van de boot ten opzichte van de zwaaicirkel.",
+  "opsCore.mail.title": "Nieuwe e-mail",
+  "opsCore.mail.noSubject": "(geen onderwerp)",
 };

@@ -9,6 +9,8 @@ export const plCrew: Translation<"pl", typeof crewCore> = {
   "crewCore.name.device": "Urządzenie",
   "crewCore.name.deviceNoun": "urządzenie",
   "crewCore.name.personsDevice": "{person} ({device})",
+  "crewCore.name.via": "{label} · przez {name}",
+  "crewCore.name.crew": "załoga",
   "crewCore.thatDevice": "Tamto urządzenie",
   "crewCore.anotherDevice": "inne urządzenie",
   "crewCore.refuse.trackMoved": "Ślad jachtu tymczasem się zmienił: jego początek nie został przesunięty.",

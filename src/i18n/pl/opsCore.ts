@@ -35,4 +35,6 @@ export const plOps: Translation<"pl", typeof opsCore> = {
   "opsCore.call.decline": "Odrzuć",
   "opsCore.watchOnTitle": "Nadzór kotwicy włączony",
   "opsCore.watchOnBody": "Quillomarn porównuje pozycję jachtu z kręgiem kotwiczenia.",
+  "opsCore.mail.title": "Nowy e-mail",
+  "opsCore.mail.noSubject": "(bez tematu)",
 };

@@ -9,6 +9,8 @@ export const ptCrew: Translation<"pt", typeof crewCore> = {
   "crewCore.name.device": "Dispositivo",
   "crewCore.name.deviceNoun": "dispositivo",
   "crewCore.name.personsDevice": "{person} ({device})",
+  "crewCore.name.via": "{label} · por {name}",
+  "crewCore.name.crew": "tripulação",
   "crewCore.thatDevice": "Esse dispositivo",
   "crewCore.anotherDevice": "outro dispositivo",
   "crewCore.refuse.trackMoved": "O Trajeto do barco mudou entretanto: o seu início não foi movido.",

@@ -35,4 +35,6 @@ export const ptOps: Translation<"pt", typeof opsCore> = {
   "opsCore.call.decline": "Recusar",
   "opsCore.watchOnTitle": "Vigilância da âncora ativa",
   "opsCore.watchOnBody": "O Quillomarn está a verificar a posição do barco em relação ao círculo de borneio.",
+  "opsCore.mail.title": "Novo e-mail",
+  "opsCore.mail.noSubject": "(sem assunto)",
 };

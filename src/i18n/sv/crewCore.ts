@@ -9,6 +9,8 @@ export const svCrew: Translation<"sv", typeof crewCore> = {
   "crewCore.name.device": "Enhet",
   "crewCore.name.deviceNoun": "enhet",
   "crewCore.name.personsDevice": "{person} ({device})",
+  "crewCore.name.via": "{label} · via {name}",
+  "crewCore.name.crew": "besättning",
   "crewCore.thatDevice": "Den enheten",
   "crewCore.anotherDevice": "en annan enhet",
   "crewCore.refuse.trackMoved": "Båtens spår har ändrats under tiden: dess början flyttades inte.",

@@ -35,4 +35,6 @@ export const svOps: Translation<"sv", typeof opsCore> = {
   "opsCore.call.decline": "Avvisa",
   "opsCore.watchOnTitle": "Ankarvakt på",
   "opsCore.watchOnBody": "Quillomarn kontrollerar båtens position mot ankarcirkeln.",
+  "opsCore.mail.title": "Ny e-post",
+  "opsCore.mail.noSubject": "(inget ämne)",
 };

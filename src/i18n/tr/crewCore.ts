@@ -9,6 +9,8 @@ export const trCrew: Translation<"tr", typeof crewCore> = {
   "crewCore.name.device": "Cihaz",
   "crewCore.name.deviceNoun": "cihaz",
   "crewCore.name.personsDevice": "{person} ({device})",
+  "crewCore.name.via": "{label} · {name} üzerinden",
+  "crewCore.name.crew": "mürettebat",
   "crewCore.thatDevice": "O cihaz",
   "crewCore.anotherDevice": "başka bir cihaz",
   "crewCore.refuse.trackMoved": "Teknenin izi bu arada değişti: başlangıcı taşınmadı.",

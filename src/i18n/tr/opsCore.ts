@@ -35,4 +35,6 @@ export const trOps: Translation<"tr", typeof opsCore> = {
   "opsCore.call.decline": "Reddet",
   "opsCore.watchOnTitle": "Demir nöbeti açık",
   "opsCore.watchOnBody": "Quillomarn teknenin konumunu demir çemberine göre kontrol ediyor.",
+  "opsCore.mail.title": "Yeni e-posta",
+  "opsCore.mail.noSubject": "(konu yok)",
 };

@@ -1,70 +1,73 @@
-// What a charted hazard is called in the core's language.
+// What a charted hazard is called.
 import type { ChartedHazard } from "../../data/features/chartedHazards.ts";
 import { t } from "../../i18n/index.ts";
 import { isFiniteNumber } from "../../numbers.ts";
 import { categoryOf, isAlwaysIncludedDanger } from "./hazardRelevance.ts";
 
-export function hazardNoticeLabel(hazard: ChartedHazard): string {
+/** `words`: in the shown language, or in the voice's. */
+export function hazardNoticeLabel(hazard: ChartedHazard, words = t): string {
   const { kind, name } = hazard;
   const cat = categoryOf(hazard);
   switch (kind) {
     case "buoy":
     case "beacon":
     case "isolated_danger":
-      if (cat === "isolated_danger") return t("opsCore.hazard.isolatedDanger");
+      if (cat === "isolated_danger") return words("opsCore.hazard.isolatedDanger");
       break;
     case "wreck":
-      return t(isAlwaysIncludedDanger(hazard) ? "opsCore.hazard.dangerousWreck" : "opsCore.hazard.wreck");
+      return words(isAlwaysIncludedDanger(hazard) ? "opsCore.hazard.dangerousWreck" : "opsCore.hazard.wreck");
     case "rock":
-      return rockLabel(cat, hazard);
+      return rockLabel(cat, hazard, words);
     case "obstruction":
-      return t(isAlwaysIncludedDanger(hazard) ? "opsCore.hazard.dangerousObstruction" : "opsCore.hazard.obstruction");
+      return words(
+        isAlwaysIncludedDanger(hazard) ? "opsCore.hazard.dangerousObstruction" : "opsCore.hazard.obstruction",
+      );
     case "reef":
-      return t("opsCore.hazard.reef");
+      return words("opsCore.hazard.reef");
     case "pile":
-      return t("opsCore.hazard.pile");
+      return words("opsCore.hazard.pile");
     case "platform":
-      return t("opsCore.hazard.platform");
+      return words("opsCore.hazard.platform");
     case "hulk":
-      return t("opsCore.hazard.hulk");
+      return words("opsCore.hazard.hulk");
     case "fishing_facility":
-      return fishingLabel(cat);
+      return fishingLabel(cat, words);
     case "marine_farm":
-      return t("opsCore.hazard.marineFarm");
+      return words("opsCore.hazard.marineFarm");
     case "submerged_structure":
-      if (cat === "awash") return t("opsCore.hazard.structureAwash");
-      return t(cat === "covers" ? "opsCore.hazard.structureCovers" : "opsCore.hazard.submergedStructure");
+      if (cat === "awash") return words("opsCore.hazard.structureAwash");
+      return words(cat === "covers" ? "opsCore.hazard.structureCovers" : "opsCore.hazard.submergedStructure");
   }
   return name || kind.replaceAll("_", " ");
 }
 
-function rockLabel(cat: string, { depth }: ChartedHazard): string {
+function rockLabel(cat: string, { depth }: ChartedHazard, words: typeof t): string {
   switch (cat) {
     case "awash":
-      return t("opsCore.hazard.rockAwash");
+      return words("opsCore.hazard.rockAwash");
     case "covers":
-      return t("opsCore.hazard.rockCovers");
+      return words("opsCore.hazard.rockCovers");
     case "dry":
     case "part-submerged":
-      return t("opsCore.hazard.rockAboveWater");
+      return words("opsCore.hazard.rockAboveWater");
     case "submerged":
-      return t("opsCore.hazard.submergedRock");
+      return words("opsCore.hazard.submergedRock");
     default:
-      return t(isFiniteNumber(depth) ? "opsCore.hazard.rock" : "opsCore.hazard.rockUnknownDepth");
+      return words(isFiniteNumber(depth) ? "opsCore.hazard.rock" : "opsCore.hazard.rockUnknownDepth");
   }
 }
 
-function fishingLabel(cat: string): string {
+function fishingLabel(cat: string, words: typeof t): string {
   switch (cat) {
     case "stake":
-      return t("opsCore.hazard.fishingStakes");
+      return words("opsCore.hazard.fishingStakes");
     case "trap":
-      return t("opsCore.hazard.fishTrap");
+      return words("opsCore.hazard.fishTrap");
     case "weir":
-      return t("opsCore.hazard.fishWeir");
+      return words("opsCore.hazard.fishWeir");
     case "tunny":
-      return t("opsCore.hazard.tunnyNet");
+      return words("opsCore.hazard.tunnyNet");
     default:
-      return t("opsCore.hazard.fishingFacility");
+      return words("opsCore.hazard.fishingFacility");
   }
 }

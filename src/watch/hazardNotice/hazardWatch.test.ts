@@ -1,6 +1,8 @@
-import { beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it, onTestFinished } from "vitest";
 import type { ChartedHazard } from "../../data/features/chartedHazards.ts";
 import { offsetMetres } from "../../geo.ts";
+import { CORE } from "../../i18n/coreTables.ts";
+import { setLang } from "../../i18n/index.ts";
 import type { HazardBasis } from "../depth/depthFeed.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
 import { HazardWatch } from "./hazardWatch.ts";
@@ -84,4 +86,11 @@ it("hides the banner at anchor", () => {
   fix = { ...HERE, accuracy: 5 };
   step(1000);
   expect(watch.view()).toMatchObject({ shown: null, told: "far" });
+});
+
+it("says in Norwegian first what lies ahead: the weather warning begins with the same word", () => {
+  onTestFinished(() => setLang("en"));
+  setLang("nb", CORE.nb);
+  step(0);
+  expect(requests).toMatchObject([{ words: "Skvalpeskjær. Fare.", lang: "nb" }]);
 });

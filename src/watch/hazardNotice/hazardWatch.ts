@@ -9,6 +9,7 @@ import type { StepClock } from "../context.ts";
 import type { HazardBasis } from "../depth/depthFeed.ts";
 import type { HazardsAbout } from "../hazardRead/coreHazards.ts";
 import { noticeRequest } from "../present/alarmSound.ts";
+import { spokenHazard } from "../present/alarmWords.ts";
 import type { CoreLogRow, CoreRequest } from "../request.ts";
 import { HazardNoticeController, type HazardNoticeEvent } from "./hazardNoticeController.ts";
 
@@ -88,7 +89,7 @@ export class HazardWatch {
       const id = hazardNoticeId(event.notice.hazard);
       if (event.type === "notice") {
         this.told = event.notice;
-        requests.push(noticeRequest("hazard", m, id));
+        requests.push(noticeRequest("hazard", m, id, spokenHazard(event.notice.hazard)));
       } else if (event.type === "unlatch" && id === this.toldId) {
         this.told = null;
       }

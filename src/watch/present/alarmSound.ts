@@ -94,7 +94,7 @@ const beepTouch = ({ sec, horizonSec, at }: DepthTouch): BeepTouch => ({
 });
 
 /** A tone that a host plays once with its words, now or not at all, and never over an alarm. */
-export const noticeRequest = (tone: NoticeTone, m: number, id?: string): HostRequest => ({
+export const noticeRequest = (tone: NoticeTone, m: number, id?: string, words = spoken(tone)): HostRequest => ({
   kind: "notice",
   tone,
   ...(id !== undefined && { id }),
@@ -102,7 +102,7 @@ export const noticeRequest = (tone: NoticeTone, m: number, id?: string): HostReq
   priority: SOUND_PRIORITY.notice,
   refuseMuted: true,
   vibrate: [...NOTICE_VIBRATION],
-  words: spoken(tone),
+  words,
   lang: voiceTag(),
 });
 

@@ -1,5 +1,7 @@
 // The words that go with the alarms beside their titles: spoken ones, and those a host keeps for when the core is gone.
+import type { ChartedHazard } from "../../data/features/chartedHazards.ts";
 import { say, t, unfilled } from "../../i18n/index.ts";
+import { hazardNoticeLabel } from "../../ops/hazardNotice/hazardLabel.ts";
 
 /** The alarms' spoken words, by what is wrong. */
 export const SPOKEN_KEYS = [
@@ -21,6 +23,16 @@ export type NoticeTone = "hazard" | "vessel";
 
 /** The words in the voice's language. */
 export const spoken = (key: SpokenKey | NoticeTone): string => say(`core.spoken.${key}`);
+
+/**
+ * A hazard's word. Where the weather warning begins with the same sound ("Fare.", "Farevarsel."), somebody half asleep
+ * would mistake one for the other: there what lies ahead is said first.
+ */
+export function spokenHazard(hazard: ChartedHazard): string {
+  const word = spoken("hazard");
+  const isBeginning = spoken("weather").startsWith(word.replace(".", ""));
+  return isBeginning ? `${hazardNoticeLabel(hazard, say)}. ${word}` : word;
+}
 
 /** The rate and pitch at which hosts speak them. */
 export const VOICE = { rate: 1, pitch: 1 } as const;

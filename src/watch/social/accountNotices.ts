@@ -1,4 +1,5 @@
 // Notices of the account: mail that came, and news that were pushed to the page.
+import { t } from "../../i18n/index.ts";
 import { asText, recordOf } from "../../json.ts";
 import type { IoContext } from "../context.ts";
 import type { CoreCommand } from "../input.ts";
@@ -10,8 +11,8 @@ const NEWS_THREAD = "news:";
 export function mailNotice(c: IoContext, payload: unknown): void {
   const { kind, ref, from, subject } = recordOf(payload);
   if (kind !== "mail") return;
-  const title = asText(from) || "New mail";
-  const body = asText(subject) || "(no subject)";
+  const title = asText(from) || t("opsCore.mail.title");
+  const body = asText(subject) || t("opsCore.mail.noSubject");
   c.request({ kind: "notify", key: `${MAIL_THREAD}:${asText(ref) ?? ""}`, title, body, thread: MAIL_THREAD });
 }
 

@@ -200,7 +200,9 @@ export class BoatCard {
     const { owner, message, preview } = social;
     const [only] = message;
     const words =
-      message.length === 1 && only ? `${t("posts.person.message")} ${personName(only)}` : t("posts.person.message");
+      message.length === 1 && only
+        ? t("boatPage.card.messageTo", { name: personName(only) })
+        : t("posts.person.message");
     return html`
       <ul class="qm-rows">
         ${owner ? html`<li>${this.ownerRow(owner)}</li>` : nothing}
