@@ -285,3 +285,19 @@ test(
   },
   4 * SLOW_MS,
 );
+
+test(
+  "a ship that comes too close is named, and a press on her name shows why she needs room",
+  async () => {
+    // Only a boat that makes way can keep clear.
+    application.boat.command("sail 70 1.2");
+    application.boat.command("ship 24");
+    const line = page.getByRole("button", { name: /^BOLD AURORA \(cargo ship\) (comes|passes)/ });
+    await line.waitFor({ timeout: 4 * SLOW_MS });
+    await line.click();
+    const card = page.getByRole("region", { name: "BOLD AURORA" });
+    await card.getByText("A cargo ship needs room to turn").waitFor();
+    expect(await card.innerText()).toMatch(/Closest\s*\d+ m/);
+  },
+  5 * SLOW_MS,
+);

@@ -14,6 +14,14 @@ const KEPT_MS = 24 * 3600_000;
 /** An hour: nobody anchors for longer. */
 const SEGMENTS_MAX = 60;
 
+interface Written {
+  readonly of: RingSound | null;
+  readonly sample: number;
+  readonly segments: number;
+}
+
+const NOTHING_WRITTEN: Written = { of: null, sample: 0, segments: 0 };
+
 export interface RecordingParts {
   readonly store: Pick<DropAudioStore, keyof DropAudioStore>;
   /** What the microphone has recorded; null while there is none. */
@@ -30,8 +38,8 @@ export class AnchoringRecording {
   private readonly loaded: Promise<void>;
   private writes: Promise<void> = Promise.resolve();
   private timer: ReturnType<typeof setInterval> | undefined;
-  /** What of the ring is written: the next sample's number, and how many segments there are. */
-  private written = { sample: 0, segments: 0 };
+  /** What of a ring is written: the next sample's number; and how many segments there are. */
+  private written: Written = NOTHING_WRITTEN;
   /** The disk is full, or refuses: the anchoring goes on without its sound. */
   private isSoundLost = false;
 
@@ -55,7 +63,7 @@ export class AnchoringRecording {
   start(): void {
     this.release();
     const now = Date.now();
-    this.written = { sample: 0, segments: 0 };
+    this.written = NOTHING_WRITTEN;
     this.isSoundLost = false;
     this.timer = setInterval(() => this.writeSound(), SEGMENT_MS);
     this.keep({ id: timeId(), startedAt: now, stoppedAt: null, tapT: null, from: null, raisedAt: null });
@@ -174,13 +182,15 @@ export class AnchoringRecording {
     const { current } = this;
     const sound = this.parts.sound();
     if (!current || !sound) return;
+    // Sound that was switched off and on again comes in a new ring, whose samples count anew.
+    if (sound !== this.written.of) this.written = { ...this.written, of: sound, sample: 0 };
     for (const { start, n, t0 } of sound.spans(Date.now())) {
       const before = Math.ceil(((current.startedAt - t0) * RING_RATE) / 1000);
       const from = Math.max(start, start + before, this.written.sample);
       const pcm = sound.pcm(from, start + n - from);
       if (!pcm || this.isSoundLost || this.written.segments >= SEGMENTS_MAX) continue;
       const i = this.written.segments;
-      this.written = { sample: from + pcm.length, segments: i + 1 };
+      this.written = { of: sound, sample: from + pcm.length, segments: i + 1 };
       const at = t0 + ((from - start) * 1000) / RING_RATE;
       const segment = {
         ...{ sessionId: current.id, i, t0: at, t1: at + (pcm.length * 1000) / RING_RATE },

@@ -169,6 +169,29 @@ test("what is kept of an anchoring outlives the page, and goes a day after the r
   expect([store.kept.size, store.sound.length]).toEqual([0, 0]);
 });
 
+test("sound that is switched off and on again during an anchoring is kept from then on", async () => {
+  vi.useFakeTimers({ now: START });
+  const store = new MadeDropStore();
+  let ring = new DropAudioRing(200);
+  const recording = new AnchoringRecording({ store, sound: () => ring });
+  const record = async (seconds: number) => {
+    for (let s = 0; s < seconds; s += 1) {
+      ring.write(new Int16Array(RING_RATE).fill(1), Date.now());
+      await vi.advanceTimersByTimeAsync(1000);
+    }
+  };
+  recording.start();
+  await record(70);
+  ring = new DropAudioRing(200);
+  await record(20);
+  recording.end();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(store.sound.map(({ t0, t1 }) => [(t0 - START) / 1000, (t1 - START) / 1000])).toEqual([
+    [0, 60],
+    [70, 90],
+  ]);
+});
+
 test("a full disk ends the sound, never the anchoring", async () => {
   vi.useFakeTimers({ now: START });
   vi.spyOn(console, "warn").mockImplementation(() => {});
