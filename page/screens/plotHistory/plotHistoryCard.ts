@@ -31,6 +31,8 @@ const NO_FIGURE = "--";
 /** A reading this far from the finger is not meant. */
 const NEAR_PX = 12;
 const HEIGHT_PX = { least: 78, wide: 170, first: 112 } as const;
+/** A card that is lower than that, and wide, has its ranges and figures in one row. */
+const SHORT = { heightPx: 560, widthPx: 520 } as const;
 /** What stands above the plots. */
 const HEAD_PX = 150;
 
@@ -111,6 +113,9 @@ export class PlotHistoryCard {
     const heightPx = this.root.parentElement?.clientHeight ?? 0;
     if (widthPx === 0 || (widthPx === this.room.widthPx && heightPx === this.room.heightPx)) return;
     this.room = { widthPx, heightPx };
+    const scale = Number.parseFloat(getComputedStyle(document.documentElement).fontSize) / 16;
+    const isShort = heightPx < SHORT.heightPx * scale && widthPx >= SHORT.widthPx * scale;
+    this.root.classList.toggle("short", isShort);
     this.plots.draw();
   }
 
