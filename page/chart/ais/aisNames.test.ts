@@ -1,7 +1,10 @@
+import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
+import { parseGlyphBank } from "../../../src/chart/lettering/glyphBank.ts";
 import { DEG } from "../../../src/geo.ts";
 import { type LabelAnchor, labelImage, type NamedIcon, type NamePlace, placeNames } from "./aisNames.ts";
 import { ApproachLines } from "./approachLines.ts";
+import { engravedName } from "./engravedNames.ts";
 
 const PLACES: readonly NamePlace[] = [
   { anchor: "left", off: [12, 0] },
@@ -32,6 +35,17 @@ test("names cover neither icons nor each other, and stay on their side while the
 test("a label without a canvas has the size that it would have", () => {
   const { width, height, data, box } = labelImage("ADA", 10, { fill: "#000", halo: "#fff", haloPx: 1.4 }, 2);
   expect({ width, height, box, ink: data.some(Boolean) }).toEqual({ width: 44, height: 32, box: [18, 12], ink: false });
+});
+
+test("an engraved chart writes the names that it has letters for", () => {
+  const file = readFileSync(new URL("../../../storage/lettering/glyphs.json", import.meta.url), "utf8");
+  const bank = parseGlyphBank(JSON.parse(file));
+  const keyOf = (name: string) => engravedName(bank, name, "day", 2)?.key;
+  expect([keyOf("MØNS KLINT 2"), keyOf("5 m in 3 min")]).toEqual([
+    "engraved|day|2|MONS KLINT 2",
+    "engraved|day|2|5 m in 3 min",
+  ]);
+  expect(keyOf("Волна")).toBeUndefined();
 });
 
 test("the label of a pass keeps off both boats' ways, and stays until it would lie across one", () => {

@@ -188,7 +188,8 @@ export function labelImage(
   return { width, height, data: canvas.getImageData(0, 0, width, height).data, ratio, box, pad: PAD_PX };
 }
 
-function contextOf(width: number, height: number): OffscreenCanvasRenderingContext2D | null {
+/** Null where nothing can be drawn. */
+export function contextOf(width: number, height: number): OffscreenCanvasRenderingContext2D | null {
   if (typeof OffscreenCanvas === "undefined") return null;
   return new OffscreenCanvas(width, height).getContext("2d", { willReadFrequently: true });
 }

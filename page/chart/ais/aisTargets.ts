@@ -1,6 +1,8 @@
 // Other vessels on the chart: their marks and names, the ring about the chosen one, and where those that close will pass.
+import type { GlyphBank } from "../../../src/chart/lettering/glyphBank.ts";
 import { distanceM, type LatLon } from "../../../src/geo.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
+import { loadBank } from "../../../storage/lettering/glyphBankFile.ts";
 import type { IconPart } from "../callout/symbolIcon.ts";
 import type { ChartGroup, ChartHost, ChartLook, LinePalette, ScreenPoint } from "../map/chartHost.ts";
 import { drawImage, IMAGE_RATIO } from "../overlays/drawnImage.ts";
@@ -9,6 +11,7 @@ import { type Letters, labelImage, type NamePlace } from "./aisNames.ts";
 import type { RgbaPicture } from "./aisShapes.ts";
 import { type AisMark, AisTargetsLayer } from "./aisTargetsLayer.ts";
 import { type AisApproachItem, ApproachLines } from "./approachLines.ts";
+import { engravedName } from "./engravedNames.ts";
 
 export interface ShownVessel extends LatLon {
   readonly mmsi: number;
@@ -64,6 +67,7 @@ const PLACES_PX = NAME_PLACES.map(({ anchor, off: [x, y] }): NamePlace => {
   return { anchor, off: [x * LETTER_PX, y * LETTER_PX] };
 });
 
+const pixelRatio = () => Math.min(devicePixelRatio, RATIO_MAX);
 const iconName = (isRed: boolean, hasDirection: boolean) =>
   `${isRed ? "danger" : "plain"} ${hasDirection ? "arrow" : "dot"}`;
 const OWN_ICON = "own arrow";
@@ -75,6 +79,9 @@ export class AisTargets implements ChartGroup {
   private readonly approach = new ApproachLines();
   private host: ChartHost | null = null;
   private theme: Theme = "day";
+  private isEngraved = false;
+  /** Null until the engraved look needs its letters, and they are there. */
+  private bank: GlyphBank | null = null;
   private vessels: readonly ShownVessel[] = [];
   private items: readonly AisApproachItem[] = [];
   private selected: number | null = null;
@@ -93,11 +100,24 @@ export class AisTargets implements ChartGroup {
     for (const layer of this.layer.layers) host.addLayer(layer);
   }
 
-  recolour({ theme }: ChartLook): void {
+  recolour({ theme, traditional }: ChartLook): void {
     this.theme = theme;
+    this.isEngraved = traditional;
+    if (traditional && !this.bank) void this.readBank();
     this.layer.setPalette(RING[theme]);
     this.draw();
     this.drawApproach();
+  }
+
+  /** Until then, and without it, names stand in plain letters. */
+  private async readBank(): Promise<void> {
+    try {
+      this.bank = await loadBank();
+    } catch (error) {
+      console.warn("names of vessels: no engraved letters", error);
+      return;
+    }
+    this.draw();
   }
 
   setVessels(vessels: readonly ShownVessel[]): void {
@@ -144,7 +164,7 @@ export class AisTargets implements ChartGroup {
         ...{ mmsi, lon, lat, red, rot: dir },
         icon: iconName(red > 0, dir !== null),
         opacity: isStale ? STALE_OPACITY : 1,
-        name: name === null ? null : this.aisLetters(name, red > 0),
+        name: name === null ? null : this.nameLetters(name, red > 0),
         rank: this.groupOf(mmsi, red) * RANK + (own ? Math.min(RANK - 1, distanceM(own, { lon, lat })) : 0),
       })),
       PLACES_PX,
@@ -168,10 +188,17 @@ export class AisTargets implements ChartGroup {
     if (passes) this.layer.setPasses(passes);
   }
 
+  private nameLetters(name: string, isRed: boolean): Letters {
+    const { bank, isEngraved, theme } = this;
+    const engraved = isEngraved && bank && engravedName(bank, name, theme, pixelRatio());
+    return engraved || this.aisLetters(name, isRed);
+  }
+
+  /** How close a vessel comes is read on any ground: an engraver's letters would be lost among the others. */
   private aisLetters(text: string, isRed: boolean): Letters {
     const inks = INKS[this.theme];
     const ink = { fill: isRed ? inks.danger : inks.name, halo: inks.halo, haloPx: HALO_PX };
-    const ratio = Math.min(devicePixelRatio, RATIO_MAX);
+    const ratio = pixelRatio();
     return {
       key: `text|${ink.fill}|${ink.halo}|${ratio}|${text}`,
       draw: () => labelImage(text, LETTER_PX, ink, ratio),

@@ -11,6 +11,7 @@ import { drawnImage } from "../overlays/drawnImage.ts";
 import { CourseLineLayer } from "../ownShip/courseLineLayer.ts";
 import { type Course, DrawnCourse } from "../ownShip/drawnCourse.ts";
 import { type HullBoat, HullLayer } from "../ownShip/hullLayer.ts";
+import { mapSize } from "../renderer/rendererInside.ts";
 import { fadedWhenStale } from "./crewMarks.ts";
 import "./socialBoats.css";
 
@@ -39,6 +40,8 @@ const PUBLIC_ICON = "social-public-icon";
 const REACH_PX = 14;
 const CAPTION_REACH_PX = 6;
 const STALE_OPACITY = 0.5;
+/** A caption begins beside its boat; long ones take a second line. */
+const CAPTION = { leftPx: 12, mostPx: 192, letterPx: 7.5, stepPx: 18 } as const;
 
 const PALETTES: Readonly<Record<"day" | "night", Readonly<Record<"friend" | "flotilla", LinePalette>>>> = {
   day: { friend: { core: "#0a5877", casing: "#ffffff" }, flotilla: { core: "#6a3d8f", casing: "#ffffff" } },
@@ -182,9 +185,21 @@ export class SocialBoats implements ChartGroup {
     });
   }
 
+  /** The boats in sight, and points along their captions: no other name lies on these. */
   obstacles(): readonly ScreenPoint[] {
     const { boats, host } = this;
-    return host ? boats.map(({ lon, lat }) => host.map.project([lon, lat])) : [];
+    if (!host) return [];
+    const { width, height } = mapSize(host.map);
+    return boats.flatMap(({ lon, lat, caption }): ScreenPoint[] => {
+      const { x, y } = host.map.project([lon, lat]);
+      if (x < -CAPTION.mostPx || x > width || y < -CAPTION.stepPx || y > height) return [];
+      const widePx = Math.min(CAPTION.mostPx, caption.length * CAPTION.letterPx);
+      const along = Array.from({ length: Math.ceil(widePx / CAPTION.stepPx) }, (_, i) => ({
+        x: x + CAPTION.leftPx + (i + 0.5) * CAPTION.stepPx,
+        y: y + CAPTION.stepPx / 2,
+      }));
+      return [{ x, y }, ...along];
+    });
   }
 
   clear(): void {
