@@ -13,6 +13,7 @@ import { View } from "../../elements/view.ts";
 import type { ChartMenuEntry } from "../../model/chartMenuEntry.ts";
 import type { SpotFeature, SpotStatus } from "../../model/spot/spotStatus.ts";
 import { BackStep } from "../../run/backStack.ts";
+import type { ChartLook } from "../map/chartHost.ts";
 import { featureLines } from "../marks/featureCard.ts";
 import { openAnchorMapInfo } from "./anchorMapInfo.ts";
 import { chartedWords, editionWords } from "./chartedWords.ts";
@@ -35,7 +36,7 @@ export interface ShownSpot {
 export interface SpotReadoutParts {
   readonly params: () => BoatParams;
   readonly closed: () => void;
-  readonly isNight: () => boolean;
+  readonly look: () => Pick<ChartLook, "theme" | "traditional">;
   /** The official chart alone is shown. */
   readonly isAsCharted: () => boolean;
   /** Who tells where the boat is, if the spot is hers. */
@@ -96,7 +97,7 @@ export class SpotReadout {
   }
 
   private depthWords(status: SpotStatus, { previewAt }: SpotTime, features: readonly SpotFeature[]): SpotWords {
-    if (status.kind !== "charted") return depthWords(status, previewAt);
+    if (status.kind !== "charted") return depthWords(status, previewAt, this.parts.look().traditional);
     const notMaintained = features.some((feature) => feature.notMaintained);
     return chartedWords(status, { previewAt, notMaintained, isAsCharted: this.parts.isAsCharted() });
   }
@@ -149,7 +150,7 @@ export class SpotReadout {
       <summary>${restCaption(more.length, features.length)}</summary>
       ${more.length > 0 ? html`<div class="qm-readout-figs">${more.map(figureOf)}</div>` : nothing}
       ${tideLine ? html`<p class="qm-readout-tide">${tideLine}</p>` : nothing}
-      ${featureRows(features, this.parts.isNight())}
+      ${featureRows(features, this.parts.look().theme === "night")}
       ${
         sheet
           ? html`<p class="qm-readout-chart">${editionWords(sheet)}</p>

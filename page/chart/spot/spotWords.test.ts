@@ -107,6 +107,15 @@ test.each<[string, SpotStatus, string]>([
   expect(spotDepthText(status)).toBe(words);
 });
 
+test("on an engraved chart, water without depths is told from the lines along its shore", () => {
+  const status = { kind: "no-chart", isCharted: false } as const;
+  const coast = "The lines along the coast mark the shore, not depth.";
+  expect([depthWords(status, null).notes, depthWords(status, null, true).notes]).toEqual([
+    ["The marks shown are not every danger."],
+    [coast, "The marks shown are not every danger."],
+  ]);
+});
+
 test("a depth says what it counts from, and one that may not float her how sure it is", () => {
   const uncertain = { sigma: 0.6, draft: 1.8 };
   const { figures, warnings } = depthWords({ kind: "depth", depthM: 8, msl: true, source: "ENC", uncertain }, null);

@@ -92,11 +92,19 @@ const WHY_NO_DEPTH = {
   land: "readout.land",
 } as const satisfies Readonly<Record<Exclude<SpotStatus["kind"], "depth" | "charted" | "no-chart">, MessageKey>>;
 
-/** The depth alone; what an official chart says has words of its own. */
-export function depthWords(status: Exclude<SpotStatus, { kind: "charted" }>, previewAt: number | null): SpotWords {
+/**
+ * The depth alone; what an official chart says has words of its own. `isEngraved`: lines follow the shore that look like
+ * depth lines.
+ */
+export function depthWords(
+  status: Exclude<SpotStatus, { kind: "charted" }>,
+  previewAt: number | null,
+  isEngraved = false,
+): SpotWords {
   if (status.kind === "no-chart") {
     const head = t(status.isCharted ? "data.noChart" : "data.noChartsHere");
-    return { ...NO_WORDS, head, notes: [t("readout.marksNotEveryDanger")] };
+    const notes = [...(isEngraved ? [t("readout.coastLines")] : []), t("readout.marksNotEveryDanger")];
+    return { ...NO_WORDS, head, notes };
   }
   if (status.kind !== "depth") {
     const isOpen = status.kind === "not-loaded" || status.kind.startsWith("tide-");

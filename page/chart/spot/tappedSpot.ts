@@ -59,7 +59,7 @@ export class TappedSpot implements FrameStep {
     this.readout = new SpotReadout({
       ...{ params, isAsCharted, actions, boatFrom },
       closed: () => this.leave(),
-      isNight: () => chart.look.theme === "night",
+      look: () => chart.look,
     });
     chart.onReady(() =>
       chart.tapOrder.add(

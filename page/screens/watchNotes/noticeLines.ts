@@ -47,6 +47,8 @@ export class NoticeLines {
   constructor(options: NoticeLinesOptions) {
     this.options = options;
     this.root.className = "qm-notice-lines";
+    // Here and not on the words: a button is called by what it says, and by its title where that is a part of its own.
+    this.root.setAttribute("role", "status");
     options.core.onWatchState((state) => this.take(state));
   }
 
@@ -74,7 +76,7 @@ export class NoticeLines {
         title=${t("chart.collision.show")}
         @click=${() => this.notices[i]?.show()}
       >
-        <span role="status">${words}</span>
+        ${words}
       </button>`,
     );
   }
