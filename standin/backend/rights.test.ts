@@ -1,7 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
-import { type MadeAnswer, type MadePerson, madeBackend, madePerson } from "../../test/made/madeBackend.ts";
+import { isRecord, recordOf } from "../../src/json.ts";
+import { type MadePerson, madeBackend, madePerson } from "../../test/made/madeBackend.ts";
 import { CALLS } from "./features.ts";
+import { Refusal } from "./refusal.ts";
+import type { BackendServer } from "./server.ts";
 
 test("without a sign-in only open calls answer", async () => {
   const { nobody } = await madeBackend();
@@ -22,95 +25,241 @@ test("two people of whom one blocked the other do not see each other", async () 
   expect(await seenBy(ann)).toBe(2);
 });
 
-const SEAT = { p_vessel: "v1", p_name: "Wild Duck", p_proof: "1".repeat(64), p_captain: false };
 const DEVICE = "0a0a0a0a0a0a";
+const BENS_DEVICE = "0b0b0b0b0b0b";
+const PROOF = "1".repeat(64);
+const SPOT = { p_lon: -30, p_lat: 46.8 };
+const BOX = { p_w: -31, p_s: 46, p_e: -29, p_n: 47 };
+const DAY_MS = 86_400_000;
+const LATER = "2040-01-01T00:00:00Z";
+const PAGE = { p_before: LATER, p_n: 5 };
 
-/** What Ann has: a boat that her friends see, and one of everything that people write. */
-async function annsThings(ann: MadePerson, approve: () => void) {
-  const [place, waiting, list, post, entry, photo] = Array.from({ length: 6 }, () => randomUUID());
-  const spot = { p_lon: -30, p_lat: 46.8 };
-  const did = async (name: string, args: object) =>
-    expect([name, (await ann.rpc(name, args)).status]).toEqual([name, 200]);
+/** What Ann has: a boat that her friends see, in a flotilla, and one of everything that people write. */
+async function annsThings(ann: MadePerson, ben: MadePerson, flo: MadePerson, backend: BackendServer) {
+  const [place, waiting, list, post] = [randomUUID(), randomUUID(), randomUUID(), randomUUID()];
+  const [entry, photo, review, trip] = [randomUUID(), randomUUID(), randomUUID(), randomUUID()];
+  const did = async (name: string, args: object) => {
+    const { status, body } = await ann.rpc(name, args);
+    expect([name, status]).toEqual([name, 200]);
+    return body;
+  };
   const fix = { tier: 2, lon: -30, lat: 46.8, heading: null, speed: 0, fixed_at: new Date().toISOString() };
   await did("boat_live_save", { p_vessel: "v1", p_device: DEVICE, p_publish: fix, p_meta: null });
   await did("set_boat_sharing", { p_vessel: "v1", p_share: "friends" });
-  await did("place_add", { p_id: place, p_kind: "harbour", p_name: "Quay", ...spot });
-  approve();
-  await did("place_add", { p_id: waiting, p_kind: "shop", p_name: "Bakery", ...spot });
+  const p_samples = [{ sample_at: fix.fixed_at, depth_below_transducer_m: 4 }];
+  await did("publish_boat_instrument_samples", { p_vessel: "v1", p_device: DEVICE, p_samples });
+  const link = await did("live_share_create", { p_vessel: "v1", p_start: null, p_from: "all", p_since: null });
+  await did("place_add", { p_id: place, p_kind: "harbour", p_name: "Quay", ...SPOT });
+  backend.command("approve 1");
+  await ben.rpc("review_put", { p_id: review, p_place: place, p_rating: 5 });
+  await ben.rpc("place_suggest", { p_place: place, p_fields: { description: "Deep" } });
+  await did("place_edit", { p_id: place, p_fields: { description: "Shallow" } });
+  await ben.rpc("request_crew_join", { p_vessel: "v1", p_device: BENS_DEVICE, p_key: "k".repeat(87) });
+  await did("place_add", { p_id: waiting, p_kind: "shop", p_name: "Bakery", ...SPOT });
   await did("list_create", { p_id: list, p_name: "Summer" });
-  await did("map_post_add", { p_id: post, p_kind: "question", p_title: "Anybody here?", ...spot });
-  await did("photo_begin", { p_id: photo, p_kind: "boat", p_vessel: "v1" });
-  await did("log_entry_add", { p_id: entry, p_aboard: "v1", p_title: "Out", p_photos: [] });
+  await did("map_post_add", { p_id: post, p_kind: "question", p_title: "Anybody here?", ...SPOT });
+  await did("photo_begin", { p_id: photo, p_kind: "log" });
+  await did("log_entry_add", { p_id: entry, p_aboard: "v1", p_title: "Out", p_photos: [photo], ...SPOT });
+  await did("photo_tag_add", { p_photo: photo, p_person: ann.id, p_boat: null });
   await did("profile_shown", { p_all: false });
-  return { place, waiting, list, post, entry, photo };
+  const end_ms = Date.now() - 2 * DAY_MS;
+  const times = { start_ms: end_ms - DAY_MS, end_ms, updated_at: new Date(end_ms).toISOString() };
+  await ann.insert("trips", { id: trip, vessel_id: "v1", sketch: [[-30, 46]], ...times });
+  const { db } = backend;
+  db.run("UPDATE photos SET is_done = TRUE");
+  // Its spot may be told by now.
+  db.run("UPDATE log_entries SET posted_at = posted_at - :ago", { ago: 2 * DAY_MS });
+  const idOf = (table: string) => db.get<{ id: string }>(`SELECT id FROM ${table}`)?.id ?? "";
+  const [tag, flotilla, suggestion] = [idOf("photo_tags"), idOf("flotillas"), idOf("place_suggestions")];
+  const made = { place, waiting, list, post, entry, photo, review, suggestion, trip, tag, flotilla };
+  return { ...made, link: String(link.id), ann: ann.id, ben: ben.id, flo: flo.id };
 }
 
 type Things = Awaited<ReturnType<typeof annsThings>>;
-type Case = readonly [name: string, args: (things: Things, annId: string) => object, who: string];
+/** `part`: what of the answer counts. */
+type Case = readonly [name: string, args: (things: Things) => object, who: string, part?: string];
 
-/** `who`: for whom there is something to see, or who may. The crew is Eve, the friend Ben; Dan is blocked. */
-const CASES: readonly Case[] = [
-  ["profile_card", (_, p_user) => ({ p_user }), "ann ben cara eve"],
-  ["block_person", (_, p_user) => ({ p_user }), "ben cara dan eve"],
-  ["follow_person", (_, p_user) => ({ p_user }), "ben cara eve"],
-  ["person_trips", (_, p_user) => ({ p_user }), "ann ben eve"],
-  ["log_entries", (_, p_user) => ({ p_user }), "ann ben eve"],
-  ["log_entry", ({ entry }) => ({ p_id: entry }), "ann ben eve"],
-  ["map_post", ({ post }) => ({ p_id: post }), "ann ben cara eve"],
-  ["map_post_close", ({ post }) => ({ p_id: post }), "ann"],
-  ["place_detail", ({ place }) => ({ p_id: place }), "ann ben cara eve"],
+const line = (sender: string) => ({ id: randomUUID(), thread: "c:v1", sender, body: "Hello", sent_at: LATER });
+const boat = () => ({ p_vessel: "v1" });
+const seat = () => ({ p_vessel: "v1", p_device: DEVICE });
+const ann = ({ ann: p_user }: Things) => ({ p_user });
+const NOT_BLOCKED = "ann ben cara eve flo gil";
+const MATES = "ann ben eve flo";
+
+/** For whom there is something to see. Ben is a friend, Eve of the crew, Flo of the flotilla, Gil follows; Dan is blocked. */
+const SEES: readonly Case[] = [
+  ["profile_card", ann, NOT_BLOCKED],
+  ["person_boats", ann, MATES],
+  ["person_trips", ann, MATES],
+  ["trip", ({ trip }) => ({ p_trip: trip }), MATES],
+  ["log_entries", ann, MATES],
+  ["log_entry", ({ entry }) => ({ p_id: entry }), MATES],
+  ["log_near", () => ({ ...SPOT, p_nm: 5 }), MATES],
+  ["photo_tags", ({ photo }) => ({ p_photo: photo }), MATES],
+  ["photos_of", ({ ann: p_person }) => ({ p_person }), MATES],
+  ["map_posts", () => BOX, NOT_BLOCKED],
+  ["map_post", ({ post }) => ({ p_id: post }), NOT_BLOCKED],
+  ["place_detail", ({ place }) => ({ p_id: place }), NOT_BLOCKED],
   ["place_detail", ({ waiting }) => ({ p_id: waiting }), "ann"],
-  ["place_edit", ({ place }) => ({ p_id: place, p_fields: { description: randomUUID() } }), "ann"],
-  ["place_history", ({ place }) => ({ p_id: place }), "ann ben cara eve"],
+  ["place_reviews", ({ place }) => ({ p_id: place }), NOT_BLOCKED],
+  ["place_history", ({ place }) => ({ p_id: place }), NOT_BLOCKED],
   ["list_read", ({ list }) => ({ p_id: list }), "ann"],
+  ["boat_profile", boat, MATES],
+  ["boat_sharing", boat, "ann eve"],
+  // All sailors would have to see the boat.
+  ["boat_journey", boat, ""],
+  ["public_boat_track", () => ({ p_vessel: "v1", p_request: { mode: "overview" } }), ""],
+  ["boat_projection", seat, "ann"],
+  ["boat_instrument_history", () => ({ p_vessel: "v1", p_from: 0, p_to: 1e15 }), MATES],
+  ["live_share_list", boat, "ann"],
+  ["my_boat_settings", () => ({ p_vessels: ["v1"] }), "ann eve"],
+  ["social_sync", () => ({ p_device: DEVICE, p_chart: [-31, 46, -29, 47], p_near: null }), MATES, "shared"],
+  ["chat_put", ({ ann }) => ({ p_msgs: [line(ann)] }), "ann eve", "stored"],
+  ["following_page", () => ({}), "ben gil", "items"],
+  ["followed_people", () => ({}), "gil"],
+  ["relay_ticket", () => ({ p_topic: "boat-v1" }), "ann eve"],
+];
+
+/** Who is not refused. */
+const MAY: readonly Case[] = [
+  ["block_person", ann, "ben cara dan eve flo gil"],
+  ["follow_person", ann, "ben cara eve flo gil"],
+  ["friend_request", ann, "ben cara eve flo gil"],
+  [
+    "chat_send",
+    ({ ann: p_to }) => ({ p_id: randomUUID(), p_to, p_body: "Hello", p_sent_at: LATER }),
+    "ben cara eve flo gil",
+  ],
+  ["call_signal", ({ ann: p_to }) => ({ p_to, p_call_id: "0a0a0a0a0a0a-abcd-12345678", p_event: "ring" }), "ben eve"],
+  ["like", ({ entry }) => ({ p_kind: "log", p_id: entry, p_on: true }), MATES],
+  ["map_post_close", ({ post }) => ({ p_id: post }), "ann"],
+  ["log_entry_edit", ({ entry }) => ({ p_id: entry, p_aboard: null, p_title: "In", p_photos: [] }), "ann"],
+  ["log_entry_delete", ({ entry }) => ({ p_id: entry }), "ann"],
+  ["log_entry_add", () => ({ p_id: randomUUID(), p_aboard: "v1", p_title: "In", p_photos: [] }), "ann eve"],
+  ["photo_tag_answer", ({ tag }) => ({ p_id: tag, p_show: false }), "ann"],
+  ["photo_tag_add", ({ photo }) => ({ p_photo: photo, p_boat: "v1" }), "ann"],
+  ["photo_tag_remove", ({ tag }) => ({ p_id: tag }), "ann"],
+  ["photo_delete", ({ photo }) => ({ p_id: photo }), "ann"],
+  ["photo_order", ({ photo }) => ({ p_ids: [photo] }), "ann"],
+  ["photo_begin", () => ({ p_id: randomUUID(), p_kind: "boat", p_vessel: "v1" }), "ann"],
+  ["place_edit", ({ place }) => ({ p_id: place, p_fields: { description: "New" } }), "ann"],
+  ["place_remove", ({ waiting }) => ({ p_id: waiting }), "ann"],
+  [
+    "place_suggest",
+    ({ place }) => ({ p_place: place, p_id: randomUUID(), p_fields: { description: "New" } }),
+    "ben cara eve flo gil",
+  ],
+  ["place_put_back", ({ place }) => ({ p_place: place, p_rev: 1 }), "ann"],
+  ["suggestion_answer", ({ suggestion }) => ({ p_id: suggestion, p_accept: true }), "ann"],
+  ["review_delete", ({ review }) => ({ p_id: review }), "ben"],
+  ["review_put", ({ place }) => ({ p_id: randomUUID(), p_place: place, p_rating: 4 }), "ben cara eve flo gil"],
+  ["list_item_add", ({ list, place }) => ({ p_list: list, p_place: place }), "ann"],
   ["list_change", ({ list }) => ({ p_id: list, p_name: "Winter" }), "ann"],
-  ["photo_done", ({ photo }) => ({ p_id: photo }), ""],
-  ["boat_profile", () => ({ p_vessel: "v1" }), "ann ben eve"],
-  ["boat_sharing", () => ({ p_vessel: "v1" }), "ann eve"],
+  ["list_share", ({ list, ann: p_user }) => ({ p_list: list, p_user, p_role: null }), "ann"],
   ["set_boat_sharing", () => ({ p_vessel: "v1", p_share: "friends" }), "ann"],
   ["set_boat_about", () => ({ p_vessel: "v1", p_about: "" }), "ann"],
-  ["boat_projection", () => ({ p_vessel: "v1", p_device: DEVICE }), "ann"],
-  ["boat_instrument_history", () => ({ p_vessel: "v1", p_from: 0, p_to: 1 }), "ann ben eve"],
-  ["live_share_list", () => ({ p_vessel: "v1" }), "ann"],
-  ["relay_ticket", () => ({ p_topic: "boat-v1" }), "ann eve"],
-  ["vessel_watch_upload", () => ({ p_vessel: "v1", p_device: DEVICE, p_spans: [] }), "ann eve"],
-  ["chat_history", () => ({ p_thread: "c:v1", p_before: "2030-01-01", p_n: 1 }), "ann eve"],
-  ["chat_history", ({ post }) => ({ p_thread: `p:${post}`, p_before: "2030-01-01", p_n: 1 }), "ann ben cara eve"],
+  ["set_boat_settings", () => ({ p_vessel: "v1", p_base: null, p_values: { name: "Duck" } }), "ann"],
+  ["boat_live_save", () => ({ ...seat(), p_publish: null, p_meta: null }), "ann"],
+  ["place_boat", () => ({ p_vessel: "v1", ...SPOT }), "ann"],
+  ["claim_boat", () => ({ ...seat(), p_name: "Duck", p_proof: "2".repeat(64), p_captain: false }), "ann"],
+  ["vessel_hand_over", () => ({ p_vessel: "v1", p_to: "flo@boats.example" }), "ann"],
+  ["live_share_create", () => ({ p_vessel: "v1", p_from: "all" }), "ann"],
+  ["live_share_set_from", ({ link }) => ({ p_link: link, p_from: "all" }), "ann"],
+  ["live_share_revoke", ({ link }) => ({ p_id: link }), "ann"],
+  ["publish_boat_instrument_samples", () => ({ ...seat(), p_samples: [] }), "ann"],
+  ["answer_crew_join", ({ ben }) => ({ ...seat(), p_for: BENS_DEVICE, p_from: ben, p_answer: "{}" }), "ann"],
+  ["vessel_watch_upload", () => ({ ...seat(), p_spans: [] }), "ann eve"],
+  ["flotilla_leave", ({ flotilla }) => ({ p_id: flotilla }), "flo"],
+  ["flotilla_transfer", ({ flotilla, flo }) => ({ p_id: flotilla, p_captain: flo }), "ann"],
+  ["flotilla_disband", ({ flotilla }) => ({ p_id: flotilla }), "ann"],
+  ["track_link_create", ({ trip }) => ({ p_trip: trip }), "ann"],
+  ["chat_history", () => ({ p_thread: "c:v1", ...PAGE }), "ann eve"],
+  ["chat_history", ({ post }) => ({ p_thread: `p:${post}`, ...PAGE }), NOT_BLOCKED],
+  ["chat_history", ({ flotilla }) => ({ p_thread: `f:${flotilla}`, ...PAGE }), "ann eve flo"],
+  ["chat_read", () => ({ p_thread: "c:v1", p_ids: [] }), "ann eve"],
 ];
-/** Of these an empty answer is a yes: what counts is that they do not refuse. */
-const MAY = new Set(["chat_history", "live_share_list", "boat_instrument_history", "person_trips"]);
 
-const isYes = (name: string, { status, body }: MadeAnswer): boolean => {
-  if (status !== 200) return false;
-  if (body === null) return !CASES_THAT_SHOW.has(name);
-  return MAY.has(name) || !Array.isArray(body) || body.length > 0;
-};
-const CASES_THAT_SHOW = new Set(
-  "profile_card person_trips log_entry map_post place_detail list_read boat_profile boat_sharing".split(" "),
-);
+class Undone extends Error {}
+
+/** Calls it as somebody, and takes back what it did. Refused: undefined. */
+function tried(
+  backend: BackendServer,
+  me: string,
+  name: string,
+  args: object,
+): { readonly answer: unknown } | undefined {
+  let done: { readonly answer: unknown } | undefined;
+  try {
+    backend.perform((asked) => {
+      done = { answer: CALLS.get(name)?.answer(args, { ...asked, me }) };
+      throw new Undone();
+    });
+  } catch (error) {
+    if (!(error instanceof Undone) && !(error instanceof Refusal)) throw error;
+    if (error instanceof Refusal && error.code === "22023") throw error;
+  }
+  return done;
+}
+
+/** Some calls answer what they refuse. */
+const isRefused = (answer: unknown): boolean =>
+  answer === false ||
+  answer === "not_allowed" ||
+  (isRecord(answer) && (shows(answer.refused) || answer.status === "refused"));
+
+/** Null and empty lists show nothing. */
+const shows = (answer: unknown): boolean =>
+  typeof answer === "object" ? Object.values(answer ?? {}).some(shows) : answer !== undefined;
 
 test("each caller sees and does what the rules say", async () => {
-  const { backend, ann, ben } = await madeBackend();
-  const [cara, dan, eve] = [
-    await madePerson(backend, "Cara"),
-    await madePerson(backend, "Dan"),
-    await madePerson(backend, "Eve"),
-  ];
-  const callers = { ann, ben, cara, dan, eve };
-  await ann.rpc("claim_boat", { ...SEAT, p_device: DEVICE });
-  await eve.rpc("claim_boat", { ...SEAT, p_device: "0e0e0e0e0e0e" });
-  const { token } = (await ann.rpc("create_friend_invite")).body;
+  const { backend, ann: owner, ben } = await madeBackend();
+  const others = await Promise.all(["Cara", "Dan", "Eve", "Flo", "Gil"].map((name) => madePerson(backend, name)));
+  const [cara, dan, eve, flo, gil] = others as [MadePerson, MadePerson, MadePerson, MadePerson, MadePerson];
+  const callers = { ann: owner, ben, cara, dan, eve, flo, gil };
+  const aboard = (p_vessel: string, p_device: string, p_captain: boolean) => ({
+    ...{ p_vessel, p_device, p_captain, p_name: "Wild Duck", p_proof: PROOF },
+  });
+  await owner.rpc("claim_boat", aboard("v1", DEVICE, true));
+  await eve.rpc("claim_boat", aboard("v1", "0e0e0e0e0e0e", false));
+  await flo.rpc("claim_boat", aboard("v2", "0f0f0f0f0f0f", true));
+  await owner.rpc("flotilla_create", { p_name: "Summer" });
+  const [{ id }] = (await owner.rpc("my_flotillas")).body;
+  await flo.rpc("flotilla_join", { p_code: id });
+  const { token } = (await owner.rpc("create_friend_invite")).body;
   await ben.rpc("accept_friend_invite", { invite_token: token });
-  const things = await annsThings(ann, () => backend.command("approve 1"));
-  await ann.rpc("block_person", { p_user: dan.id });
-  for (const [name, args, wanted] of CASES) {
-    const may: string[] = [];
-    for (const [who, { rpc }] of Object.entries(callers)) {
-      if (isYes(name, await rpc(name, args(things, ann.id)))) may.push(who);
-      // The next case finds everybody as they were.
-      if (name === "block_person" && who !== "ann")
-        await callers[who as keyof typeof callers].rpc("unblock_person", { p_user: ann.id });
+  await gil.rpc("follow_person", { p_user: owner.id });
+  const things = await annsThings(owner, ben, flo, backend);
+  await owner.rpc("block_person", { p_user: dan.id });
+  const found: [string, string][] = [];
+  for (const [cases, isYes] of [
+    [SEES, shows],
+    [MAY, (answer: unknown) => !isRefused(answer)],
+  ] as const) {
+    for (const [name, args, , part] of cases) {
+      const yes = Object.entries(callers).filter(([, { id: me }]) => {
+        const done = tried(backend, me, name, args(things));
+        return done !== undefined && isYes(part === undefined ? done.answer : recordOf(done.answer)[part]);
+      });
+      found.push([name, yes.map(([who]) => who).join(" ")]);
     }
-    expect([name, may.join(" ")]).toEqual([name, wanted]);
   }
+  expect(found).toEqual([...SEES, ...MAY].map(([name, , who]) => [name, who]));
+});
+
+/** What these answer and change is the caller's own, or what every sailor may; the rest has a case above. */
+const OWN = `
+  accept_friend_invite ais_photos blocked_people call_rings_open cancel_crew_join chat_left chat_since
+  chat_threads create_friend_invite crew_device_seat crew_join_status delete_account_vessel
+  delete_my_account diary_wanted end_crew flotilla_create flotilla_join friend_request_answer
+  friend_request_cancel friend_requests list_create map_post_add map_post_told my_blocks my_contributions
+  my_flotillas my_handle my_lists my_posts my_seats notices notices_read photo_done place_add place_claim
+  place_flag places_index preview_friend_invite profile_hide profile_shown push_prefs push_prefs_set
+  push_register push_unregister release_boat release_boat_lease report_content request_crew_join
+  revoke_friend_invite set_contributor_since set_handle set_my_contacts track_have track_link_stop
+  track_links track_put unblock_person unfollow_person`;
+
+test("no call is left out", () => {
+  const tried = new Set([...SEES, ...MAY].map(([name]) => name));
+  const left = [...CALLS].filter(([name, { isOpen }]) => !isOpen && !tried.has(name)).map(([name]) => name);
+  expect(left.sort()).toEqual(OWN.trim().split(/\s+/).sort());
 });

@@ -1,6 +1,6 @@
 // Who may do what with places, reviews, lists and photos.
 import type { Asked } from "../asked.ts";
-import { BOATS_SEEN, isAboard } from "./boats.ts";
+import { BOATS_SEEN, isAboard, mayEditBoat } from "./boats.ts";
 import { notBlocked, notHidden } from "./people.ts";
 import { ENTRIES_SEEN, POSTS_SEEN, seesEntry, seesPost } from "./posts.ts";
 
@@ -67,7 +67,7 @@ interface PhotoOf extends Readonly<Record<"p_vessel" | "p_place" | "p_review", s
 
 /** Of oneself, of the own boat, of any ship and any place. */
 export function mayAddPhoto({ p_kind, p_vessel, p_mmsi, p_place, p_review }: PhotoOf, asked: Asked): boolean | string {
-  if (p_kind === "boat") return p_vessel !== null && isAboard(p_vessel, asked);
+  if (p_kind === "boat") return p_vessel !== null && isAboard(p_vessel, asked) && mayEditBoat(p_vessel, asked);
   if (p_kind === "ais") return p_mmsi !== null || "fields";
   if (p_kind === "place") return (p_place !== null && seesPlace(p_place, asked)) || "gone";
   return p_review === null || "fields";
