@@ -115,7 +115,7 @@ const SEES: readonly Case[] = [
   ["my_boat_settings", () => ({ p_vessels: ["v1"] }), "ann eve"],
   ["social_sync", () => ({ p_device: DEVICE, p_chart: [-31, 46, -29, 47], p_near: null }), MATES, "shared"],
   ["chat_put", ({ ann }) => ({ p_msgs: [line(ann)] }), "ann eve", "stored"],
-  ["following_page", () => ({}), "ben gil", "items"],
+  ["following_page", () => ({}), "ben eve gil", "items"],
   ["followed_people", () => ({}), "gil"],
   ["relay_ticket", () => ({ p_topic: "boat-v1" }), "ann eve"],
 ];
