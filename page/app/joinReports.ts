@@ -2,8 +2,11 @@
 import { regionForTile } from "../../src/data/bathymetry/tileRouting.ts";
 import { lat2tileY, lon2tileX } from "../../src/data/tiles/tileGrid.ts";
 import { accountStore } from "../model/account/accountStore.ts";
+import { LogSending } from "../model/reports/logSending.ts";
 import { reportDelivery } from "../model/reports/reportDelivery.ts";
 import { reportStore } from "../model/reports/reportStore.ts";
+import { deviceTexts } from "../platform/deviceTexts.ts";
+import { nativeHost } from "../platform/nativeHost.ts";
 import { IssuesPage } from "../screens/reports/issuesPage.ts";
 import { OwnReportsRead } from "../screens/reports/ownReportsRead.ts";
 import { reportButton } from "../screens/reports/reportButton.ts";
@@ -13,7 +16,7 @@ import type { ChartScreen, PageParts } from "./pageParts.ts";
 
 let chartFacts = (): ChartFacts => ({ centre: null, regionId: null });
 
-export function joinReports({ menu, tasks }: PageParts): void {
+export function joinReports({ menu, tasks, watch: { core } }: PageParts): void {
   let account: string | null = null;
   const take = () => {
     const before = account;
@@ -35,7 +38,14 @@ export function joinReports({ menu, tasks }: PageParts): void {
   const back = () => void tasks.openPage("issues");
   const thread = new ReportThread({ tasks, reports, isDeveloper, back });
   const write = () => void openReportDialog(() => chartFacts());
-  menu.add(new IssuesPage({ reports, isDeveloper, write, open: (id) => thread.open(id) }).menuPage);
+  const sending =
+    nativeHost &&
+    new LogSending({
+      texts: deviceTexts,
+      account: () => accountStore.snapshot.user?.id ?? null,
+      command: (command) => core.command(command),
+    });
+  menu.add(new IssuesPage({ reports, isDeveloper, sending, write, open: (id) => thread.open(id) }).menuPage);
 }
 
 /** Tiles of ten kilometres tell the chart's regions apart. */

@@ -6,6 +6,7 @@ import { onUnits } from "../../src/units.ts";
 import { Listeners } from "../../storage/listeners.ts";
 import type { CorePlace } from "../core/coreHandle.ts";
 import { type Follow, redrawAll } from "../elements/view.ts";
+import { phoneSettings } from "../platform/phoneSettings.ts";
 import { type ConnectedMode, InstrumentPage } from "../screens/instruments/instrumentPage.ts";
 import { AlarmPage, alarmSummary, followSquallSight } from "../screens/settings/alarmPage.ts";
 import { anchoringPage, anchoringSummary, boatPage, boatSummary } from "../screens/settings/boatPages.ts";
@@ -91,8 +92,13 @@ export function joinSettingPages({
     opened: () => connection.opened(),
   });
   menu.add({
-    ...{ name: "alarms", icon: "bell", titleKey: "menu.alarms", template: alarms.template },
-    follows: [...follows, (hear) => followSquallSight(watch.core, hear)],
+    ...{ name: "alarms", icon: "bell", titleKey: "menu.alarms" },
+    template: () => html`${phoneSettings?.lines()} ${alarms.template()}`,
+    follows: [
+      ...follows,
+      (hear) => followSquallSight(watch.core, hear),
+      (hear) => phoneSettings?.changed.add(hear) ?? (() => {}),
+    ],
     summary: () => alarmSummary(settings),
     left: () => alarms.stop(),
   });

@@ -34,6 +34,7 @@ import { joinMessages } from "./joinMessages.ts";
 import { joinNotices } from "./joinNotices.ts";
 import { joinPeople } from "./joinPeople.ts";
 import { joinPeopleNear } from "./joinPeopleNear.ts";
+import { joinPhone } from "./joinPhone.ts";
 import { joinPhotos } from "./joinPhotos.ts";
 import { joinPlaces } from "./joinPlaces.ts";
 import { joinPosts } from "./joinPosts.ts";
@@ -54,6 +55,7 @@ import { joinTracks } from "./joinTracks.ts";
 import { joinVessels } from "./joinVessels.ts";
 import { joinWatchSettings } from "./joinWatchSettings.ts";
 import { joinWeather } from "./joinWeather.ts";
+import { joinWeatherWarning } from "./joinWeatherWarning.ts";
 import type { ChartScreen, PageParts } from "./pageParts.ts";
 
 /** On every device. The watch depends on these: none of them may need the chart. */
@@ -82,6 +84,8 @@ export const PAGE_STEPS: readonly NamedStep<PageParts>[] = [
   { name: "sound of anchorings", run: joinDropSound },
   { name: "calls", run: joinCalls },
   { name: "cameras of the crew", run: joinCameras },
+  { name: "weather warnings", run: joinWeatherWarning },
+  { name: "phone", run: joinPhone },
   { name: "title", run: joinTitle },
   { name: "changes", run: ({ menu }) => menu.add(whatsNew.menuPage) },
 ];

@@ -242,6 +242,11 @@ export class PageLayout {
 
   // What others ask of it --------------------------------------------------------------------------------------------
 
+  /** A task has the whole page. */
+  get taskFills(): boolean {
+    return this.task?.fullscreen === true;
+  }
+
   get taskOpen(): boolean {
     return this.task?.surface === "task";
   }

@@ -1,5 +1,5 @@
 // Hands a link to other applications, or puts it where it can be pasted.
-import { nativeHost } from "./nativeHost.ts";
+import { nativeDisplay } from "./nativeDisplay.ts";
 
 export interface SharedLink {
   readonly url: string;
@@ -17,7 +17,7 @@ export const copyLink = (url: string): Promise<boolean> =>
 
 /** A desktop's share sheet leads nowhere that its clipboard does not. */
 export const hasShareSheet = (): boolean =>
-  nativeHost !== null ||
+  nativeDisplay !== null ||
   (matchMedia("(pointer: coarse)").matches && navigator.canShare?.({ url: location.origin }) === true);
 
 /** Copied where there is no such sheet. "refused": the user has to copy it by hand. */
@@ -26,8 +26,8 @@ export async function shareLink({
   title,
   text = title,
 }: SharedLink): Promise<"shared" | "cancelled" | "copied" | "refused"> {
-  if (nativeHost !== null) {
-    await nativeHost.call("display.shareLink", { url, title, text });
+  if (nativeDisplay !== null) {
+    await nativeDisplay.shareLink({ url, title, text });
     return "shared";
   }
   if (hasShareSheet()) {

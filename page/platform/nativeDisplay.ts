@@ -1,7 +1,7 @@
 // The phone's screen around the page. Where its host fails, the page goes on without.
 import { isRecord, type JsonRecord } from "../../src/json.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
-import type { NativeHost } from "./nativeHost.ts";
+import { type NativeHost, nativeHost } from "./nativeHost.ts";
 
 export interface SharedLink {
   readonly url: string;
@@ -53,3 +53,6 @@ export class NativeDisplay {
     }
   }
 }
+
+/** Nothing in a browser and on a desktop. */
+export const nativeDisplay = nativeHost && new NativeDisplay(nativeHost, true);

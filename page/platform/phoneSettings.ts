@@ -1,8 +1,9 @@
-// Lines that lead to the phone's own settings where those hold alarms and calls back.
+// The phone's own settings where those hold alarms and calls back, or the watch after a restart.
 import { html } from "lit-html";
 import { type MessageKey, t } from "../../src/i18n/index.ts";
 import { isRecord } from "../../src/json.ts";
-import type { NativeHost } from "./nativeHost.ts";
+import { Listeners } from "../../storage/listeners.ts";
+import { type NativeHost, nativeHost } from "./nativeHost.ts";
 
 const LINES = {
   /** Alarms and calls cannot light a locked screen. */
@@ -11,44 +12,53 @@ const LINES = {
   quietCalls: "native.quietCalls",
 } as const satisfies Record<string, MessageKey>;
 
-type Setting = keyof typeof LINES;
-
-const SETTINGS = Object.keys(LINES) as readonly Setting[];
+/** The last: the location is allowed only while the application is open. */
+const SETTINGS = ["fullScreen", "quietCalls", "restartLocation"] as const;
+type Setting = (typeof SETTINGS)[number];
 
 export class PhoneSettings {
-  private readonly host: NativeHost;
-  private readonly changed: () => void;
+  readonly changed = new Listeners<void>();
+  private readonly host: Pick<NativeHost, "call">;
   private blocking: readonly Setting[] = [];
 
-  /** `changed` draws the screen that holds the lines. */
-  constructor(host: NativeHost, changed: () => void) {
+  constructor(host: Pick<NativeHost, "call">) {
     this.host = host;
-    this.changed = changed;
     // The user comes back from the phone's settings.
     document.addEventListener("visibilitychange", () => {
-      if (document.visibilityState === "visible") this.read();
+      if (document.visibilityState === "visible") void this.read();
     });
-    this.read();
+    void this.read();
   }
 
-  /** Nothing while no setting holds anything back. */
+  isBlocking(setting: Setting): boolean {
+    return this.blocking.includes(setting);
+  }
+
+  /** Nothing while no setting holds an alarm or a call back. */
   lines(): unknown {
-    return this.blocking.map(
-      (setting) =>
-        html`<button type="button" class="qm-link" title=${t("native.openSettings")} @click=${() => this.open(setting)}>
-          ${t(LINES[setting])}
-        </button>`,
-    );
+    return (Object.keys(LINES) as (keyof typeof LINES)[])
+      .filter((setting) => this.isBlocking(setting))
+      .map(
+        (setting) =>
+          html`<button type="button" class="qm-link" title=${t("native.openSettings")} @click=${() => this.open(setting)}>
+            ${t(LINES[setting])}
+          </button>`,
+      );
+  }
+
+  /** What the user allowed there is read when the page shows again; some phones ask in a window over it. */
+  async open(setting: Setting): Promise<void> {
+    await this.host.call("settings.open", { setting }).catch((error) => console.warn("phone settings:", error));
+    await this.read();
   }
 
   private async read(): Promise<void> {
     // A phone that cannot tell shows no line: there would be nothing behind it.
     const held = await this.host.call("settings.blocking").catch(() => undefined);
     this.blocking = SETTINGS.filter((setting) => isRecord(held) && held[setting] === true);
-    this.changed();
-  }
-
-  private open(setting: Setting): void {
-    this.host.call("settings.open", { setting }).catch((error) => console.warn("phone settings:", error));
+    this.changed.tell();
   }
 }
+
+/** Nothing in a browser and on a desktop. */
+export const phoneSettings = nativeHost && new PhoneSettings(nativeHost);

@@ -13,6 +13,7 @@ import type { InstrumentCommand } from "./instrumentSource.ts";
 import type { PositionCommand } from "./positionSource.ts";
 import type { PublishCommand } from "./social/boatPublisher/publishPlan.ts";
 import type { FollowsCommand } from "./social/followNotices.ts";
+import type { LogUploadCommand } from "./social/logUpload/backgroundLogUpload.ts";
 import type { NotifySwitch } from "./social/notifyRule.ts";
 import type { PostsCommand } from "./social/postsNearby.ts";
 import type { WeatherCommand } from "./weather/weatherCore.ts";
@@ -29,6 +30,7 @@ export type PageCommand =
   | DepthCommand
   | FollowsCommand
   | InstrumentCommand
+  | LogUploadCommand
   | LanguageCommand
   | NotifyCommand
   | PositionCommand

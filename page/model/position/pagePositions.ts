@@ -1,11 +1,13 @@
 // This device's and the boat's positions on the page: where they come from, and who hears of them.
 import { CourseFilter } from "../../../src/ops/courseFilter.ts";
+import { logAlarmRow } from "../../../storage/alarmLog/alarmLog.ts";
 import type { TrackMirror } from "../../../storage/tracks/trackMirror.ts";
 import type { CoreHandle } from "../../core/coreHandle.ts";
-import { BrowserPositionWatcher } from "../../platform/browserPosition.ts";
+import { BrowserPositionWatcher, type DeviceFix } from "../../platform/browserPosition.ts";
 import { GpsAvailability } from "../../platform/gpsAvailability.ts";
 import { nativeHost } from "../../platform/nativeHost.ts";
 import { followPhonePosition } from "../../platform/phonePosition.ts";
+import { PositionSourceRouter } from "../../platform/positionRouter.ts";
 import type { ThemeMode } from "../../platform/themeMode.ts";
 import type { PageSettings } from "../pageSettings.ts";
 import { BoatFixIntake } from "./boatFixIntake.ts";
@@ -31,6 +33,17 @@ export class PagePositions implements PositionSources {
   readonly ownFilter = new CourseFilter();
   private readonly options: PagePositionsOptions;
   private readonly toldSettings: PositionSettings;
+  private phoneHeardAt = 0;
+  private readonly router = new PositionSourceRouter<DeviceFix>({
+    nativeActive: () => Date.now() - this.phoneHeardAt < CHECK_MS,
+    admit: () => true,
+    accept: (fix, origin) => {
+      const now = Date.now();
+      this.gps.heard(now);
+      this.intake.take(fix, origin, now);
+    },
+    log: (text) => logAlarmRow("position-source", "web", { text }),
+  });
 
   constructor(options: PagePositionsOptions) {
     this.options = options;
@@ -62,22 +75,24 @@ export class PagePositions implements PositionSources {
   readonly ownGpsNone = (now: number) => this.gps.hasNone(now);
   readonly ownGpsBlocked = () => this.gps.isRefused;
 
-  /** Follows this device's GPS. On a phone its own program does, and tells the core by itself. */
+  /** Follows this device's GPS: as the phone's own program tells it, and as the browser does where that says nothing. */
   start(): void {
-    if (nativeHost !== null) {
-      followPhonePosition(nativeHost, (fix) => {
-        const now = Date.now();
-        this.gps.heard(now);
-        this.intake.take(fix, "native", now);
-      });
+    if (nativeHost === null) {
+      this.followBrowser();
       return;
     }
+    followPhonePosition(nativeHost, (fix) => {
+      this.phoneHeardAt = Date.now();
+      this.router.route(fix, "native");
+    });
+    setTimeout(() => {
+      if (this.phoneHeardAt === 0) this.followBrowser();
+    }, CHECK_MS);
+  }
+
+  private followBrowser(): void {
     const watcher = new BrowserPositionWatcher(
-      (fix) => {
-        const now = Date.now();
-        this.gps.heard(now);
-        this.intake.take(fix, "web", now);
-      },
+      (fix) => this.router.route(fix, "web"),
       (_, isBlock) => {
         if (isBlock) this.gps.refuse();
         this.sendSettings();

@@ -1,10 +1,11 @@
 // The menu's page of the account's problem reports, with the switch of the crash diary.
-import { html, type TemplateResult } from "lit-html";
+import { html, nothing, type TemplateResult } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import { errorMessage } from "../../../src/errorMessage.ts";
 import { t } from "../../../src/i18n/index.ts";
 import { segments } from "../../elements/segments.ts";
 import { crashDiarySwitch } from "../../model/reports/crashDiary.ts";
+import type { LogSending } from "../../model/reports/logSending.ts";
 import { isFixed, LISTED_MAX, type OwnReport, statusWords } from "../../model/reports/ownReports.ts";
 import { dateHere } from "../../model/timeHere.ts";
 import type { MenuPage } from "../settings/menuPages.ts";
@@ -16,6 +17,8 @@ type Filter = "open" | "fixed" | "all";
 export interface IssuesHost {
   readonly reports: OwnReportsRead;
   readonly isDeveloper: () => boolean;
+  /** On a phone alone: others keep no logs to send. */
+  readonly sending: LogSending | null;
   readonly write: () => void;
   readonly open: (id: string) => void;
 }
@@ -37,6 +40,7 @@ export class IssuesPage {
       follows: [
         (changed) => this.host.reports.onChange(changed),
         (changed) => crashDiarySwitch.onChange(changed),
+        (changed) => this.host.sending?.changed.add(changed) ?? (() => {}),
         (changed) => {
           this.changed = changed;
           return () => {};
@@ -71,7 +75,7 @@ export class IssuesPage {
         )}
       </ul>
       <p class="qm-line" ?hidden=${shown.length > 0}>${this.emptyWords()}</p>
-      ${this.diarySwitch()}
+      ${this.diarySwitch()} ${this.logSwitch()}
     `;
   }
 
@@ -107,6 +111,21 @@ export class IssuesPage {
         <span>${dateHere(report.sentAt)} - ${status}${said ? `: ${said}` : ""}</span>
       </button>
     </li>`;
+  }
+
+  private logSwitch(): unknown {
+    const { sending, isDeveloper } = this.host;
+    if (sending === null || !isDeveloper()) return nothing;
+    const choose = ({ target }: Event) => {
+      if (target instanceof HTMLInputElement) sending.set(target.checked);
+    };
+    return html`
+      <label class="qm-check">
+        <input type="checkbox" .checked=${sending.isOn} @change=${choose} />
+        ${t("ops.issues.sendLogs")}
+      </label>
+      <p class="qm-hint">${t("ops.issues.sendLogsHint")}</p>
+    `;
   }
 
   private diarySwitch(): TemplateResult {

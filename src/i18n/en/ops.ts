@@ -8,6 +8,10 @@ export const ops = {
   "ops.issues.crashDiary": "Send diagnostics after a crash",
   "ops.issues.crashDiaryHint":
     "After the app crashes or the device closes it, it sends Quillomarn a short record of what happened: starts, alarms, delays and errors. Never your position or messages.",
+  // for developers, on a phone
+  "ops.issues.sendLogs": "Send this phone's logs",
+  "ops.issues.sendLogsHint":
+    "Instruments, alarms and recordings of the watch, with your positions. They go on unmetered Wi-Fi or a charger, ten minutes after you left the app.",
   "ops.issues.title": "Issues",
   "ops.issues.report": "Report",
   "ops.issues.loading": "Loading...",

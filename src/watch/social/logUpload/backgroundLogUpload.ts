@@ -16,6 +16,10 @@ const LOG_UPLOAD_KV = "log-upload.policy";
 /** A sign-in that ends sooner is not used. */
 const SESSION_MARGIN_MS = 60_000;
 
+export interface LogUploadCommand extends LogUploadPolicy {
+  readonly type: "log-upload.policy";
+}
+
 export interface LogUploadPolicy {
   readonly on: boolean;
   /** The account that the logs belong to. */
