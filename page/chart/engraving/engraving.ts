@@ -61,9 +61,8 @@ const MARK_PX = 12;
 /** Layers whose things nothing is put on. */
 const DRAWN =
   /^(names-|lettering$|feat-.*(-pt|-mark-label|-lane)$|limit-.*-symbol$|hazard-|destination-|posts$|route-)/;
-/** Lines that ships steer by, and what is built into the water. */
-const LINES = /^feat-.*(area-line|struct-(edge|line))$/;
-const KEPT_CLEAR: ReadonlySet<unknown> = new Set(["nav_line", "rec_track", "structure"]);
+/** Leading lines, cables, limits, and what is built into the water. */
+const LINES = /^(feat-.*(area-line|struct-(edge|line))|limit-.*-(line|danger))$/;
 const LINE_STEP_PX = 24;
 const MOST_STEPS = 400;
 
@@ -279,7 +278,7 @@ export class Engraving {
   private drawn(map: MapRenderer): ScreenBox[] {
     const layers = map.getLayersOrder().filter((id) => DRAWN.test(id) || LINES.test(id));
     return map.queryRenderedFeatures({ layers }).flatMap(({ geometry, properties, layer }) => {
-      if (LINES.test(layer.id)) return KEPT_CLEAR.has(properties.cls) ? alongLine(map, geometry) : [];
+      if (LINES.test(layer.id)) return alongLine(map, geometry);
       if (geometry.type !== "Point") return [];
       const [lon = 0, lat = 0] = geometry.coordinates;
       const at = map.project([lon, lat]);

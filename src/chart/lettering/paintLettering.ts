@@ -6,8 +6,11 @@ import type { LetteringStyle } from "./letteringStyle.ts";
 
 /** How far the ink spreads on the screen, in CSS pixels: thin strokes never fall apart. */
 const INK_PX = 0.3;
-/** A strip in the colour of the ground, as a fraction of the capital height. */
-const HALO = 0.34;
+/**
+ * A strip in the colour of the ground, as fractions of the capital height. It closes the gaps of letters that stand a
+ * little apart: no line of the chart runs through a word.
+ */
+const HALO = { least: 0.34, gap: 0.3 } as const;
 
 function traceContour(context: DrawingContext, contour: GlyphContour): void {
   for (const [i, [x1 = 0, y1 = 0, x2, y2]] of contour.entries()) {
@@ -98,7 +101,7 @@ export function drawLettering<Context extends DrawingContext>(
     context.strokeStyle = colour;
     paintGlyphs(context, layout, at, linePx);
   };
-  if (halo !== undefined) paint(halo, HALO * style.cap * pixelRatio);
+  if (halo !== undefined) paint(halo, (HALO.least + Math.min(HALO.gap, style.track)) * style.cap * pixelRatio);
   paint(ink, INK_PX * pixelRatio);
   return { context, w: width / pixelRatio, h: height / pixelRatio };
 }
