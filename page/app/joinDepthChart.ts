@@ -3,6 +3,8 @@ import { whenMemoryShort } from "../../src/data/tiles/memoryShort.ts";
 import { blockClient } from "../../storage/blocks/blockClient.ts";
 import { WorkerPingWatch } from "../chart/compute/workerPingWatch.ts";
 import { ChartController } from "../chart/controller/chartController.ts";
+import { tileCamera } from "../chart/depth/mapCamera.ts";
+import { PaperLayer } from "../chart/engraving/paperLayer.ts";
 import { publishForDebugging } from "../chart/map/debugChip.ts";
 import { noteFailure, onCollectGarbage, watchSight } from "../run/memorySignals.ts";
 import type { ChartWorkers } from "../start/earlyChart.ts";
@@ -65,8 +67,22 @@ export function joinDepthChart(screen: DepthChartScreen, blocks = blockClient())
     if (answer.type === "view-hazards") controller.view.setHazardsOwed(answer.owed);
     if (answer.type !== "manifest" || answer.version === null || !answer.manifest) return;
     chart.setOfficialKnown(answer.manifest.regions.some(({ enc }) => enc !== undefined));
+    paper.forget();
     controller.setRelease(answer.version, answer.manifest, isFirst, answer.why);
     isFirst = false;
+  });
+  const paper = new PaperLayer({
+    lacksData: () => controller.view.lacksData,
+    known: ({ z, x, y }, signal) => {
+      const style = chart.chartStyle;
+      return controller.tiles.paper({ sheet: "", z, x, y, night: style.night }, tileCamera(z, x, y), style, signal);
+    },
+  });
+  chart.add({
+    name: "paper",
+    addLayers: (host) => host.addLayer(paper),
+    // Pictures from the air are on no paper.
+    recolour: ({ theme, traditional, cover }) => paper.setLook(traditional && cover === "none", theme),
   });
   chart.onReady(() => {
     noteView();

@@ -1,8 +1,7 @@
-// Joins what makes an engraved chart a sheet: its paper and frame, and rose and title for those who want them.
+// Joins what makes an engraved chart a sheet: its frame, and rose and title for those who want them.
 import { Engraving } from "../chart/engraving/engraving.ts";
 import { Neatline } from "../chart/engraving/neatline.ts";
 import { OrnamentLayers } from "../chart/engraving/ornamentLayers.ts";
-import { PaperLayer } from "../chart/engraving/paperLayer.ts";
 import type { MarkTileClient } from "../chart/marks/markTileClient.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
@@ -11,7 +10,6 @@ const LOOK_MS = 500;
 
 export function joinEngraving(screen: ChartScreen, client: MarkTileClient): void {
   const { chart, depth, layout, settings, frameSteps } = screen;
-  chart.add(new PaperLayer());
   chart.add(new Neatline(chart, layout));
   const layers = chart.add(new OrnamentLayers());
   const engraving = new Engraving({

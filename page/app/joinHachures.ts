@@ -1,11 +1,10 @@
 // Joins the hills of the traditional look with the worker that traces them.
 import type { ChartWorkerMessage, ReliefHostAnswer } from "../../src/chart/chartMessages.ts";
-import type { ReliefTileSpec } from "../../src/chart/hachure/reliefTile.ts";
-import type { ChartCamera, ChartStyle } from "../../src/chart/style/chartStyle.ts";
+import type { ChartStyle } from "../../src/chart/style/chartStyle.ts";
 import { whenMemoryShort } from "../../src/data/tiles/memoryShort.ts";
-import { latOfMercY, lonOfMercX } from "../../src/geo.ts";
 import { WorkerPingWatch } from "../chart/compute/workerPingWatch.ts";
 import { TileRequests } from "../chart/controller/tileRequests.ts";
+import { tileCamera } from "../chart/depth/mapCamera.ts";
 import { publishForDebugging } from "../chart/map/debugChip.ts";
 import { HachureLayer } from "../chart/relief/hachureLayer.ts";
 import { diaryRow } from "../diagnostics/diary.ts";
@@ -100,7 +99,13 @@ function startReliefHost(workers: ChartScreen["workers"], layer: HachureLayer): 
 
   layer.setSource(async ({ spec, focus, have, signal, onPlate }) => {
     const options = { focus, have: { plates: have }, onPlate };
-    const { level, stages } = await tiles.relief(spec, cameraOver(spec), STYLE, signal, options);
+    const { level, stages } = await tiles.relief(
+      spec,
+      tileCamera(spec.zr, spec.tx, spec.ty, spec.dpr),
+      STYLE,
+      signal,
+      options,
+    );
     return { level: level?.cov ?? null, stages };
   });
   return host;
@@ -108,9 +113,3 @@ function startReliefHost(workers: ChartScreen["workers"], layer: HachureLayer): 
 
 /** Hills are the same for everybody, whatever their water and their units. */
 const STYLE: ChartStyle = { night: false, engraved: true, cover: "chart", shiftM: 0, shallowM: 0, draftM: 0 };
-
-function cameraOver({ zr, tx, ty, dpr = 1 }: ReliefTileSpec): ChartCamera {
-  const size = Math.round(512 * dpr);
-  const [lon, lat] = [lonOfMercX((tx + 0.5) / 2 ** zr), latOfMercY((ty + 0.5) / 2 ** zr)];
-  return { lon, lat, zoom: zr, bearing: 0, width: size, height: size, cssWidth: 512, cssHeight: 512, dpr: size / 512 };
-}

@@ -13,7 +13,7 @@ export class ViewState {
   private isComplete = false;
   private isLoadingHere = false;
   private hazardsOwed = false;
-  private lacksData = false;
+  private isLacking = false;
 
   constructor(mark: (event: string) => void, changed: () => void) {
     this.changed = changed;
@@ -60,9 +60,13 @@ export class ViewState {
 
   /** Whether it shows places that have no chart data. */
   setLacksData(lacks: boolean): void {
-    if (lacks === this.lacksData) return;
-    this.lacksData = lacks;
+    if (lacks === this.isLacking) return;
+    this.isLacking = lacks;
     this.changed();
+  }
+
+  get lacksData(): boolean {
+    return this.isLacking;
   }
 
   get hasFailed(): boolean {
@@ -84,7 +88,7 @@ export class ViewState {
     if (this.fill.said && this.isLoadingHere) return t("map.chartLoadingHere");
     if (this.fill.said && this.hazardsOwed) return t("map.chartMarksLoadingHere");
     // Of what is still read nothing can be said.
-    return this.lacksData && this.isComplete ? t("map.chartNoDataHere") : "";
+    return this.isLacking && this.isComplete ? t("map.chartNoDataHere") : "";
   }
 
   private syncFill(): void {

@@ -28,3 +28,10 @@ export function mapCamera(map: MapRenderer): ChartCamera {
     ...size,
   };
 }
+
+/** The camera that sees one tile of the map and nothing else. */
+export function tileCamera(z: number, x: number, y: number, dpr = 1): ChartCamera {
+  const size = Math.round(512 * dpr);
+  const [lon, lat] = [lonOfMercX((x + 0.5) / 2 ** z), latOfMercY((y + 0.5) / 2 ** z)];
+  return { lon, lat, zoom: z, bearing: 0, width: size, height: size, cssWidth: 512, cssHeight: 512, dpr: size / 512 };
+}

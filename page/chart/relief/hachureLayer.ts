@@ -10,17 +10,11 @@ import { wrap } from "../../../src/geo.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
 import { mapCamera } from "../depth/mapCamera.ts";
 import { CustomGlLayer } from "../gpu/customGlLayer.ts";
+import { type TilePlace, worldBoxOf } from "../gpu/tileQuad.ts";
 import { insideOf } from "../renderer/rendererInside.ts";
 import { type DrawnPlate, drawnPlate, HachureStrokes, type StrokePlacement } from "./hachureStrokes.ts";
 import { hachureTilePlan, type ReliefTileWish } from "./hachureTilePlan.ts";
-import {
-  type DrawnTexture,
-  type Ink,
-  type LandSource,
-  ReliefComposite,
-  type TilePlace,
-  worldBoxOf,
-} from "./reliefComposite.ts";
+import { type DrawnTexture, type Ink, type LandSource, ReliefComposite } from "./reliefComposite.ts";
 import { ReliefRequests, type ReliefSource, type WantedTile } from "./reliefRequests.ts";
 import { ReliefTextures, type TileTexture } from "./reliefTextures.ts";
 import { StrokeBudget } from "./strokeBudget.ts";

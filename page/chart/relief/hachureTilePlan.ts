@@ -1,14 +1,7 @@
 // Which tiles of the relief a view wants, the most urgent first.
 import { LEVELS } from "../../../src/chart/hachure/reliefGate.ts";
 import { clamp } from "../../../src/numbers.ts";
-
-/** Across the world, 0 to 1; columns may go on beyond either edge. */
-export interface WorldBox {
-  readonly left: number;
-  readonly right: number;
-  readonly top: number;
-  readonly bottom: number;
-}
+import type { WorldBox } from "../gpu/tileQuad.ts";
 
 export interface ReliefTileWish {
   readonly z: number;

@@ -1,18 +1,7 @@
 // Lays the relief's tiles on the chart: their coverage in ink, on the land alone.
 import type { ChartCamera } from "../../../src/chart/style/chartStyle.ts";
-import { DEG, mercX, mercY } from "../../../src/geo.ts";
 import { compileProgram, type UniformLookup, uniformLookup } from "../gpu/glProgram.ts";
-import type { WorldBox } from "./hachureTilePlan.ts";
-
-const VERTEX = `#version 300 es
-uniform vec2 uCorner, uRight, uDown;
-uniform vec4 uPart;
-out vec2 vAt;
-void main() {
-  vec2 corner = vec2(float(gl_VertexID & 1), float(gl_VertexID >> 1));
-  vAt = uPart.xy + corner * uPart.zw;
-  gl_Position = vec4(uCorner + uRight * corner.x + uDown * corner.y, 0.0, 1.0);
-}`;
+import { placeTile, TILE_VERTEX, type TilePlace } from "../gpu/tileQuad.ts";
 
 const FRAGMENT = `#version 300 es
 precision highp float;
@@ -47,13 +36,6 @@ void main() {
   oColour = uInk * coverage * land();
 }`;
 
-/** A square of the world, its column not wrapped. */
-export interface TilePlace {
-  readonly z: number;
-  readonly x: number;
-  readonly y: number;
-}
-
 /** One texture, or a square part of it, over one tile. */
 export interface DrawnTexture {
   readonly texture: WebGLTexture;
@@ -72,17 +54,6 @@ export interface LandSource {
   bindLand(gl: WebGL2RenderingContext, at: UniformLookup, firstUnit: number): void;
 }
 
-const turnOf = ({ bearing }: ChartCamera) => [Math.cos(bearing * DEG), Math.sin(bearing * DEG)] as const;
-
-export function worldBoxOf(cam: ChartCamera): WorldBox {
-  const [cos, sin] = turnOf(cam).map(Math.abs) as [number, number];
-  const world = 2 * 512 * 2 ** cam.zoom;
-  const halfWidth = (cos * cam.cssWidth + sin * cam.cssHeight) / world;
-  const halfHeight = (sin * cam.cssWidth + cos * cam.cssHeight) / world;
-  const [x, y] = [mercX(cam.lon), mercY(cam.lat)];
-  return { left: x - halfWidth, right: x + halfWidth, top: y - halfHeight, bottom: y + halfHeight };
-}
-
 export class ReliefComposite {
   private readonly gl: WebGL2RenderingContext;
   private readonly program: WebGLProgram;
@@ -91,7 +62,7 @@ export class ReliefComposite {
 
   constructor(gl: WebGL2RenderingContext) {
     this.gl = gl;
-    this.program = compileProgram(gl, FRAGMENT, "hachures", VERTEX);
+    this.program = compileProgram(gl, FRAGMENT, "hachures", TILE_VERTEX);
     this.at = uniformLookup(gl, this.program);
     this.vao = gl.createVertexArray();
   }
@@ -113,28 +84,10 @@ export class ReliefComposite {
       gl.uniform4f(at("uInk"), red * opacity, green * opacity, blue * opacity, opacity);
       gl.uniform2f(at("uWeights"), ...weights);
       gl.uniform4f(at("uPart"), part[0], part[1], part[2], part[2]);
-      this.place(cam, place);
+      placeTile(gl, at, cam, place);
       gl.drawArrays(gl.TRIANGLE_STRIP, 0, 4);
     }
     gl.bindVertexArray(null);
-  }
-
-  /** Worked out here, for the processor's numbers are too coarse for places in the world. */
-  private place(cam: ChartCamera, { z, x, y }: TilePlace): void {
-    const { gl, at } = this;
-    const [cos, sin] = turnOf(cam);
-    const world = 512 * 2 ** cam.zoom;
-    const side = world / 2 ** z;
-    const east = (x / 2 ** z - mercX(cam.lon)) * world;
-    const south = (y / 2 ** z - mercY(cam.lat)) * world;
-    const clip = (toEast: number, toSouth: number) =>
-      [
-        (2 * (cos * toEast + sin * toSouth)) / cam.cssWidth,
-        (-2 * (cos * toSouth - sin * toEast)) / cam.cssHeight,
-      ] as const;
-    gl.uniform2f(at("uCorner"), ...clip(east, south));
-    gl.uniform2f(at("uRight"), ...clip(side, 0));
-    gl.uniform2f(at("uDown"), ...clip(0, side));
   }
 
   dispose(): void {
