@@ -81,6 +81,12 @@ export class TaskPanel {
     if (hadFocus && !this.panel.root.contains(document.activeElement)) this.panel.root.focus();
   }
 
+  /** Words the head of the open task anew. `from`: the name of what its back button leads to. */
+  retitle(title: string, from?: string): void {
+    this.panel.show(title, this.options.allowFullscreen ?? false);
+    this.setBack(this.options.back, from);
+  }
+
   /** Another way back for the task that is open. */
   setBack(back: (() => void) | undefined, from?: string): void {
     const { back: _back, backFrom: _from, ...others } = this.options;

@@ -80,7 +80,7 @@ export function chartDepth(answer: ProbeAnswer | null, isAtLastSpot = false): De
   const record = { ...depthFigure(answer.currentDepth), source, isWhy: note !== null, title: warning ?? from };
   if (!isAtLastSpot) return record;
   const where = t("chart.boatFrom.lastKnown");
-  return { ...record, source: where, isWhy: true, title: `${record.title} · ${where}` };
+  return { ...record, source: t("chart.hud.lastSpot"), isWhy: true, title: `${record.title} · ${where}` };
 }
 
 /** Null while the sounder says nothing that still counts. */

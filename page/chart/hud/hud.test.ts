@@ -51,7 +51,7 @@ describe("a depth", () => {
 
   it("of her last known place does not pass for that under her now", () => {
     const given = { ...answer, ...water } as ProbeAnswer;
-    expect(chartDepth(given, true)).toMatchObject({ source: "its last known spot", value: "4.0", isWhy: true });
+    expect(chartDepth(given, true)).toMatchObject({ source: "last known spot", value: "4.0", isWhy: true });
     expect(chartDepth(answer, true)).toEqual(chartDepth(answer));
   });
 });

@@ -2,6 +2,7 @@
 import type { RasterLayerSpecification, StyleSpecification } from "maplibre-gl";
 import { type Rgb, STANDARD } from "../../../src/chart/style/palettes.ts";
 import { COAST_LAYER, COAST_MAX_ZOOM } from "../../../src/data/land/coastSource.ts";
+import { t } from "../../../src/i18n/index.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
 import { IMAGERY_TILES } from "./imageryWalkUp.ts";
 import { LAND_TILES_URL } from "./landTiles.ts";
@@ -36,7 +37,7 @@ export function baseStyle(theme: Theme): StyleSpecification {
         tiles: [IMAGERY_TILES],
         tileSize: 256,
         maxzoom: IMAGERY_MAX_ZOOM,
-        attribution: "Satellite imagery",
+        attribution: t("chrome.source.imagery"),
       },
       [LAND_TILES]: { type: "vector", tiles: [LAND_TILES_URL], minzoom: 0, maxzoom: COAST_MAX_ZOOM },
     },

@@ -2,7 +2,8 @@
 import { t } from "../../../src/i18n/index.ts";
 import { isRecord, parseJson } from "../../../src/json.ts";
 import { clamp, isFiniteNumber } from "../../../src/numbers.ts";
-import { iconElement } from "../../elements/icon.ts";
+import { icon } from "../../elements/icon.ts";
+import { View } from "../../elements/view.ts";
 import { deviceTexts } from "../../platform/deviceTexts.ts";
 
 const KEY = "quillomarn:report-button";
@@ -13,9 +14,13 @@ export function reportButton(press: () => void): HTMLElement {
   const button = document.createElement("button");
   button.type = "button";
   button.className = "qm-tool qm-report-button";
-  button.setAttribute("aria-label", t("account.bug.button"));
-  button.title = t("account.bug.button");
-  button.append(iconElement("report"));
+  const words = () => {
+    const title = t("account.bug.button");
+    button.title = title;
+    button.setAttribute("aria-label", title);
+    return icon("report");
+  };
+  new View(words, { root: button });
 
   /** As fractions of the room that it can move in. */
   const put = (x: number, y: number) => {

@@ -34,10 +34,14 @@ export interface MenuPage {
 
 const ROOT = "menu";
 
+/** The title of a page, and the name of what its back button leads to. */
+type Head = readonly [title: string, backFrom: string | undefined];
+
 export class MenuPages {
   private readonly tasks: TaskPanel;
   private readonly pages: MenuPage[] = [];
   private shown: View | null = null;
+  private head: (() => Head) | null = null;
 
   constructor(tasks: TaskPanel) {
     this.tasks = tasks;
@@ -91,11 +95,20 @@ export class MenuPages {
     const view = new View(() => page.template(this.list(pages, page)), { follows });
     view.root.className = "qm-settings";
     const above = from ?? this.pages.find(({ name }) => name === page.under);
-    const toAbove = above
-      ? { back: () => this.open(above), backFrom: wordsOf(above.titleKey) }
-      : { back: () => this.openList(), backFrom: t("menu.title") };
-    this.show(page.name, page.title?.() ?? wordsOf(page.titleKey), view, page.hasOwnButton ? {} : toAbove);
+    const back = above ? () => this.open(above) : () => this.openList();
+    const head = (): Head => [
+      page.title?.() ?? wordsOf(page.titleKey),
+      page.hasOwnButton ? undefined : above ? wordsOf(above.titleKey) : t("menu.title"),
+    ];
+    const [title, backFrom] = head();
+    this.show(page.name, title, view, backFrom === undefined ? {} : { back, backFrom });
+    this.head = head;
     page.opened?.();
+  }
+
+  /** For the page on which the language is chosen: a head is worded when its page opens. */
+  retitle(): void {
+    if (this.shown && this.head) this.tasks.retitle(...this.head());
   }
 
   private pagesUnder(name: string | undefined): readonly MenuPage[] {
@@ -112,6 +125,7 @@ export class MenuPages {
   private leave(): void {
     this.shown?.close();
     this.shown = null;
+    this.head = null;
   }
 
   private list(pages: readonly MenuPage[], from?: MenuPage): unknown {

@@ -26,6 +26,7 @@ export const chart = {
   "chart.hud.loadingTide": "loading the tide…",
   "chart.hud.tideUnavailable": "no tide, no depth",
   "chart.hud.noPosition": "no position",
+  "chart.hud.lastSpot": "last known spot",
   "chart.hud.showingSounder": "Showing the echo sounder. Press for the charted depth.",
   "chart.hud.showingChart": "Showing the charted depth. Press for the echo sounder.",
   "chart.hud.chartDepth": "Charted depth at the boat, with the tide",
