@@ -88,8 +88,11 @@ export class SpotReadout {
   }
 
   private words({ status, verdict, time, features }: ShownSpot): SpotWords {
-    if (verdict !== null && verdict !== "asked") return verdictWords(verdict, this.parts.params(), time);
     const depth = status && this.depthWords(status, time, features);
+    const isOpen = verdict === "asked" || verdict?.inGrid === false;
+    // Where there is no chart, nothing waits to be read for a verdict.
+    if (depth && isOpen && status.kind === "no-chart") return depth;
+    if (verdict !== null && verdict !== "asked") return verdictWords(verdict, this.parts.params(), time);
     if (verdict === null) return depth ?? { ...NO_WORDS, head: t("readout.readingDepth") };
     // What is known already does not wait for the verdict.
     if (depth && depth.figures.length > 0) return { ...NO_WORDS, figures: depth.figures };
