@@ -34,6 +34,7 @@ function lily(draw: Engraver, tipRadius: number, scale: number): string {
   const foot = "M-1.9 22L0 26.8L1.9 22Z";
   const shade: string[] = [];
   for (let y = 6; y < 17; y += 1.3) shade.push(`M0.6 ${number(y)}l${number(2.7 - Math.abs(y - 11) * 0.22)} 0.9`);
+  for (let x = 4.6; x < 12; x += 1.2) shade.push(`M${number(x)} ${number(16.3 - 0.72 * (x - 1.6))}l0.5 -1.5`);
   for (let x = -6.4; x < 6.4; x += 1.1) shade.push(`M${number(x)} 19.8l0.5 1.9`);
   const parts = [
     ...[draw.body("light", petal(-1)), draw.body("light", petal(1)), draw.body("light", foot)],

@@ -1,9 +1,8 @@
 // The neatline: the frame around an engraved chart, divided into latitude and longitude, with its credits at the foot.
 import type { Map as MapRenderer } from "maplibre-gl";
 import type { GlyphBank } from "../../../src/chart/lettering/glyphBank.ts";
-import { layoutLettering } from "../../../src/chart/lettering/letteringLayout.ts";
 import type { LetteringStyle } from "../../../src/chart/lettering/letteringStyle.ts";
-import { paintLettering } from "../../../src/chart/lettering/paintLettering.ts";
+import { drawLettering } from "../../../src/chart/lettering/paintLettering.ts";
 import { mercY } from "../../../src/geo.ts";
 import { clamp } from "../../../src/numbers.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
@@ -46,6 +45,15 @@ interface Strip {
   readonly lengthPx: number;
 }
 
+/** A drawn text, and its size in CSS pixels. */
+interface Word {
+  readonly canvas: HTMLCanvasElement;
+  readonly w: number;
+  readonly h: number;
+}
+
+const KEPT_WORDS = 200;
+
 export class Neatline implements ChartGroup {
   readonly name = "neatline";
   private readonly chart: ChartMap;
@@ -56,6 +64,8 @@ export class Neatline implements ChartGroup {
   private isWanted = false;
   private isOn = false;
   private readonly job = () => this.draw();
+  /** Each text is drawn once: the frame is drawn anew with every step of a moving chart. */
+  private readonly words = new Map<string, Word>();
 
   constructor(chart: ChartMap, layout: PageLayout) {
     this.chart = chart;
@@ -77,6 +87,7 @@ export class Neatline implements ChartGroup {
 
   recolour({ theme, traditional, cover }: ChartLook): void {
     this.theme = theme;
+    this.words.clear();
     // Pictures from the air are no engraver's sheet.
     this.isWanted = traditional && cover === "none";
     this.sync();
@@ -127,7 +138,7 @@ export class Neatline implements ChartGroup {
     if (!canvas || !context) return null;
     const isUpright = side === "left" || side === "right";
     const lengthPx = isUpright ? innerHeight - 2 * WIDTH_PX : innerWidth;
-    const ratio = clamp(devicePixelRatio || 1, 1, 3);
+    const ratio = ratioNow();
     const size = [isUpright ? WIDTH_PX : lengthPx, isUpright ? lengthPx : WIDTH_PX].map((px) => Math.round(px * ratio));
     const [width = 0, height = 0] = size;
     if (canvas.width !== width) canvas.width = width;
@@ -169,27 +180,53 @@ export class Neatline implements ChartGroup {
     const { bank } = this;
     const text = this.chart.attributionCredits.join(" - ").replaceAll("©", "").trim();
     if (!bank || text === "") return 0;
-    const width = widthOf(bank, text, CREDITS);
-    if (width > CREDITS_SHARE * strip.lengthPx) return 0;
-    const y = acrossOf("bottom", FIGURES.from);
-    paintLettering(strip.context, bank, text, CREDITS, { x: strip.lengthPx / 2, y, align: "center" });
-    return width;
+    const word = this.wordOf(bank, text, CREDITS);
+    if (word.w > CREDITS_SHARE * strip.lengthPx) return 0;
+    drawWord(strip.context, word, strip.lengthPx / 2, acrossOf("bottom", FIGURES.from + FIGURES.cap / 2));
+    return word.w;
   }
 
   private drawFigures({ context, lengthPx }: Strip, side: Side, { figures }: Graduation, takenPx: number): void {
     const { bank } = this;
     if (!bank) return;
     const margin = side === "top" || side === "bottom" ? WIDTH_PX : 0;
-    const y = side === "bottom" ? acrossOf(side, FIGURES.from) : FIGURES.from + FIGURES.cap;
+    const middle = acrossOf(side, FIGURES.from + FIGURES.cap / 2);
     for (const { at, text, isDegree } of figures) {
-      const style = isDegree ? DEGREES : MINUTES;
-      const half = widthOf(bank, text, style) / 2 + AIR_PX;
+      const word = this.wordOf(bank, text, isDegree ? DEGREES : MINUTES);
+      const half = word.w / 2 + AIR_PX;
       if (at - half < margin || at + half > lengthPx - margin) continue;
       if (takenPx > 0 && Math.abs(at - lengthPx / 2) < half + takenPx / 2) continue;
-      paintLettering(context, bank, text, style, { x: at, y, align: "center" });
+      drawWord(context, word, at, middle);
     }
   }
+
+  private wordOf(bank: GlyphBank, text: string, style: LetteringStyle): Word {
+    const ratio = ratioNow();
+    const key = `${text}@${ratio}`;
+    const known = this.words.get(key);
+    if (known) return known;
+    const { context, w, h } = drawLettering(bank, { text, style, ink: inkOf(this.theme) }, ratio, contextOf);
+    const word = { canvas: context.canvas, w, h };
+    if (this.words.size >= KEPT_WORDS) this.words.clear();
+    this.words.set(key, word);
+    return word;
+  }
 }
+
+const ratioNow = (): number => clamp(devicePixelRatio || 1, 1, 3);
+
+function contextOf(width: number, height: number): CanvasRenderingContext2D {
+  const canvas = document.createElement("canvas");
+  canvas.width = width;
+  canvas.height = height;
+  const context = canvas.getContext("2d");
+  if (!context) throw new Error("no canvas");
+  return context;
+}
+
+/** Its middle is that of its capitals. */
+const drawWord = (context: CanvasRenderingContext2D, { canvas, w, h }: Word, x: number, y: number): void =>
+  context.drawImage(canvas, x - w / 2, y - h / 2, w, h);
 
 const acrossOf = (side: Side, fromEdge: number): number => (side === "bottom" ? WIDTH_PX - fromEdge : fromEdge);
 
@@ -201,9 +238,6 @@ function drawBars({ context, lengthPx }: Strip, side: Side, { bars }: Graduation
     if (end > start) context.fillRect(start, top, end - start, BAR.to - BAR.from);
   }
 }
-
-const widthOf = (bank: GlyphBank, text: string, style: LetteringStyle): number =>
-  (layoutLettering(bank, text, style).width * style.cap) / bank.cap;
 
 function edgeOf(map: MapRenderer, side: Side, lengthPx: number): GradedEdge {
   if (side === "top" || side === "bottom") {

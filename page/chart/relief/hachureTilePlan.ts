@@ -37,6 +37,8 @@ export function hachureTilePlan(view: WorldBox, viewZoom: number): ReliefTileWis
   // Single strokes take long to trace: those about the view are made ahead.
   const isHigh = z > LEVELS.top;
   const rings: Ring[] = [
+    // One tile of coverage stands in for many of strokes, and is there long before them.
+    ...(isHigh ? [{ z: LEVELS.top, inner: 0, outer: 0 }] : []),
     { z, inner: 0, outer: NEIGHBOUR_PRIO, draw: true, pad: isHigh ? 1 : 0 },
     { z: z - 1, inner: 1, outer: 1 },
     { z: z + 1, inner: 1, outer: 1 },
