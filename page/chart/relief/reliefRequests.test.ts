@@ -92,7 +92,11 @@ test("a view wants its own tiles first, those about it, and the zooms beside its
     { x: 4097, prio: 0 },
   ]);
   expect(near.filter(({ z, prio }) => z === 13 && prio === 2)).toHaveLength(10);
-  expect(new Set(near.map(({ z, prio }) => `${z}:${prio}`))).toEqual(new Set(["13:0", "13:2", "12:1", "14:1", "12:3"]));
+  expect(new Set(near.map(({ z, prio }) => `${z}:${prio}`))).toEqual(
+    new Set(["11:0", "13:0", "13:2", "12:1", "14:1", "12:3"]),
+  );
+  // Coverage of a coarse tile stands in for them until then.
+  expect(near[0]).toMatchObject({ z: 11, draw: false });
   expect(hachureTilePlan({ left: -0.1, right: 0.1, top: 0, bottom: 1 }, 0).map(({ z }) => z)).not.toContain(-1);
   expect(new Set(hachureTilePlan(view, 9).map(({ prio }) => prio))).toEqual(new Set([0, 1]));
 });
