@@ -5,25 +5,24 @@ import { t } from "../../src/i18n/index.ts";
 import { callBackend } from "../backend/backendCall.ts";
 import { backendSettings } from "../backend/buildSettings.ts";
 import { ViewedTrack } from "../chart/people/viewedTrack.ts";
-import { readLinkFragment } from "../elements/productLinks.ts";
+import { personLink, readLinkFragment } from "../elements/productLinks.ts";
 import { type PublicProfile, readPublicProfile } from "../model/account/publicProfile.ts";
 import { dateHere, timeHere } from "../model/timeHere.ts";
 import { boxOf, openPublicPage, positionsOf } from "./publicPage.ts";
 
 type Shown = "reading" | "failed" | "none" | PublicProfile;
 
+const addressOf = (photo: string): string => new URL(photo, backendSettings.url).href;
+
 function cardOf(shown: Shown): unknown {
   if (typeof shown === "string") return html`<p class="qm-line" role="status">${t(`web.person.${shown}`)}</p>`;
-  const { name, about, photo, boats, trips, log } = shown;
+  const { id, name, about, photo, boats, trips, log } = shown;
   const called = name || t("web.person.noName");
   return html`
-    ${
-      photo
-        ? html`<img src=${new URL(photo, backendSettings.url).href} alt=${t("web.person.photo", { name: called })} />`
-        : nothing
-    }
+    ${photo ? html`<img src=${addressOf(photo)} alt=${t("web.person.photo", { name: called })} />` : nothing}
     <h1>${called}</h1>
     ${about ? html`<p>${about}</p>` : nothing}
+    <a class="qm-button primary" href=${personLink(id, true)}>${t("web.person.follow", { name: called })}</a>
     ${trips.length > 0 ? html`<p class="qm-line">${t("web.person.trips", { n: trips.length })}</p>` : nothing}
     ${boats.length > 0 ? html`<h2>${t("web.person.boatsSailed")}</h2>` : nothing}
     <ul class="qm-rows" ?hidden=${boats.length === 0}>
@@ -34,10 +33,11 @@ function cardOf(shown: Shown): unknown {
     </ul>
     ${log.length > 0 ? html`<h2>${t("web.person.log")}</h2>` : nothing}
     ${log.map(
-      ({ title, body, at }) => html`<article>
+      ({ title, body, at, photos }) => html`<article>
         <h3>${title}</h3>
         <p class="qm-hint" ?hidden=${at === null}>${at === null ? "" : dateHere(at)}</p>
         <p>${body}</p>
+        ${photos.map((one) => html`<img loading="lazy" src=${addressOf(one)} alt=${t("web.person.entryPhoto")} />`)}
       </article>`,
     )}
   `;

@@ -53,6 +53,13 @@ test("blocks in a host's memory are read from elsewhere", async () => {
   const disk = memoryDisk(name);
   await disk.write("a", Uint8Array.of(1, 2));
   const reader = await openBlockReader("memory", name);
+  // The host's own channel has the same name: who greets it gets no bytes.
+  const [greeter, answers] = [new BroadcastChannel(name), new BroadcastChannel(`${name}-greeter`)];
+  const heard = vi.fn();
+  answers.onmessage = heard;
+  greeter.postMessage({ t: "hello", have: [], reply: answers.name });
   expect(await reader.read("a")).toEqual(Uint8Array.of(1, 2));
   expect(await reader.read("b")).toBeUndefined();
+  expect(heard).not.toHaveBeenCalled();
+  for (const channel of [greeter, answers]) channel.close();
 });

@@ -141,10 +141,13 @@ interface MemoryAsk {
   readonly reply: string;
 }
 
+/** Disk and host may have one name: who greets the host is no reader of the disk. */
+const memoryChannel = (name: string): BroadcastChannel => new BroadcastChannel(`${name}-memory`);
+
 /** Gone with its worker. Other contexts read it over a channel of its name. */
 export function memoryDisk(name: string): BlockDisk {
   const files = new Map<string, Bytes>();
-  const channel = new BroadcastChannel(name);
+  const channel = memoryChannel(name);
   channel.onmessage = ({ data: { id, reply } }: MessageEvent<MemoryAsk>) => {
     const answer = new BroadcastChannel(reply);
     answer.postMessage(files.get(id) ?? null);
@@ -174,7 +177,7 @@ function distantMemory(name: string): BlockReader {
       };
       const timer = setTimeout(end, MEMORY_ANSWER_MS, undefined);
       answer.onmessage = ({ data }: MessageEvent<Bytes | null>) => end(data ?? undefined);
-      const channel = new BroadcastChannel(name);
+      const channel = memoryChannel(name);
       channel.postMessage({ id, reply } satisfies MemoryAsk);
       channel.close();
     });

@@ -10,12 +10,14 @@ export interface PersonRow {
   readonly photo: string | null;
   readonly isCaptain?: boolean;
   readonly sub?: string;
+  /** In place of a person's, such as that of a boat. */
+  readonly picture?: unknown;
   /** Without it the row only tells. */
   readonly open?: () => void;
 }
 
-export function personRow({ name, photo, isCaptain = false, sub, open }: PersonRow): unknown {
-  const content = html`${face(photo, name, { large: true })}
+export function personRow({ name, photo, isCaptain = false, sub, picture, open }: PersonRow): unknown {
+  const content = html`${picture ?? face(photo, name, { large: true })}
     <span class="qm-person">
       <strong>${name}</strong>${isCaptain ? html` <span class="qm-hint">${t("crew.captain")}</span>` : nothing}
       ${sub ? html`<span class="qm-hint">${sub}</span>` : nothing}

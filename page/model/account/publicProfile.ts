@@ -5,6 +5,7 @@ import { isFiniteNumber } from "../../../src/numbers.ts";
 import { timeOf } from "../../../src/social/liveBoat.ts";
 
 export interface PublicProfile {
+  readonly id: string;
   readonly name: string;
   readonly about: string;
   /** An address on the backend's own host. */
@@ -12,16 +13,24 @@ export interface PublicProfile {
   /** `to`: null while the person is aboard. Wall ms. */
   readonly boats: readonly { readonly name: string; readonly from: number | null; readonly to: number | null }[];
   readonly trips: readonly (readonly LatLon[])[];
-  readonly log: readonly { readonly title: string; readonly body: string; readonly at: number | null }[];
+  readonly log: readonly PublicEntry[];
+}
+
+interface PublicEntry {
+  readonly title: string;
+  readonly body: string;
+  readonly at: number | null;
+  /** Addresses like that of the person's. */
+  readonly photos: readonly string[];
 }
 
 const wordsOf = (value: unknown): string => asText(value)?.trim() ?? "";
 
 /** Null: there is none at that address, or it is not for everybody. */
 export function readPublicProfile(data: unknown): PublicProfile | null {
-  if (!isRecord(data)) return null;
+  if (!isRecord(data) || typeof data.id !== "string") return null;
   return {
-    ...{ name: wordsOf(data.name), about: wordsOf(data.about), photo: asText(data.photo) },
+    ...{ id: data.id, name: wordsOf(data.name), about: wordsOf(data.about), photo: asText(data.photo) },
     boats: recordsOf(data.boats).map(({ name, from_ms, to_ms }) => ({
       ...{ name: wordsOf(name), from: timeOf(from_ms), to: timeOf(to_ms) },
     })),
@@ -31,8 +40,9 @@ export function readPublicProfile(data: unknown): PublicProfile | null {
         return isFiniteNumber(lon) && isFiniteNumber(lat) ? [{ lon, lat }] : [];
       }),
     ),
-    log: recordsOf(data.entries).map(({ title, body, posted_at }) => ({
+    log: recordsOf(data.entries).map(({ title, body, posted_at, photos }) => ({
       ...{ title: wordsOf(title), body: wordsOf(body), at: timeOf(posted_at) },
+      photos: listOf(photos).flatMap((photo) => asText(photo) ?? []),
     })),
   };
 }

@@ -41,8 +41,13 @@ test("who is tagged shows on no profile before a yes, and can take it back", asy
     return anns.photosOf({ person: ben.id }).map((one) => one.photo);
   };
   expect(await shown()).toEqual([]);
+  await bens.readPhotosOf({ person: ben.id });
   await bens.answer(tag?.id ?? "", true);
-  expect([bens.of(photo)?.[0]?.state, await shown()]).toEqual(["shown", [photo]]);
+  expect([bens.of(photo)?.[0]?.state, await shown(), bens.photosOf({ person: ben.id }).length]).toEqual([
+    "shown",
+    [photo],
+    1,
+  ]);
   await bens.remove(tag?.id ?? "");
-  expect(await shown()).toEqual([]);
+  expect([await shown(), bens.photosOf({ person: ben.id })]).toEqual([[], []]);
 });

@@ -108,9 +108,16 @@ export class PhotoTags {
     const { problem } = await this.call(name, args);
     const isGone = problem?.hint === "gone";
     if (problem && !isGone) return { ok: false, message: problemWords(problem, t("boatPage.tags.answerFailed")) };
-    const isOf = ({ id }: PhotoTag) => id === args.p_id;
-    const photo = [...this.tags].find(([, tags]) => tags.some(isOf))?.[0];
-    if (photo !== undefined) await this.read(photo);
+    const tag = [...this.tags.values()].flat().find(({ id }) => id === args.p_id);
+    if (tag) {
+      const { boat, person, photo } = tag;
+      const target = boat === null ? { person: person ?? "" } : { boat };
+      // It stands on a profile from now on, or no longer.
+      await Promise.all([
+        photo === null ? undefined : this.read(photo),
+        this.photos.has(keyOf(target)) ? this.readPhotosOf(target) : undefined,
+      ]);
+    }
     return isGone ? { ok: false, message: t("boatPage.tags.gone") } : { ok: true };
   }
 }

@@ -6,7 +6,7 @@ import { t } from "../../../src/i18n/index.ts";
 import type { PersonVoyages, SailedBoat } from "../../../src/social/personVoyages.ts";
 
 import { featureOn } from "../../backend/buildSettings.ts";
-import { face } from "../../elements/photos/face.ts";
+import { boatFace } from "../../elements/photos/boatFace.ts";
 import { runAction, StatusLine } from "../../elements/statusLine.ts";
 import type { Follow } from "../../elements/view.ts";
 import { logLikes } from "../../model/likes.ts";
@@ -135,7 +135,7 @@ export class PersonSections {
             const when = monthRange(timeHere(fromMs), toMs === null ? null : timeHere(toMs));
             return html`<li class="qm-sailed">
               <button type="button" class="qm-row" @click=${() => open(boat)}>
-                ${face(cover, name, { large: true })}
+                ${boatFace(cover)}
                 <span class="qm-person"><strong>${name}</strong>
                   <span class="qm-hint">${hidden ? t("posts.person.hidden") : when}</span></span>
               </button>

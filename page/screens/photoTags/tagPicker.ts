@@ -5,6 +5,7 @@ import { t } from "../../../src/i18n/index.ts";
 import { searchWords } from "../../../src/search/searchWords.ts";
 import type { TagChoices, TagWhy } from "../../../src/social/tagChoices.ts";
 import { openDialog } from "../../elements/dialogs.ts";
+import { boatFace } from "../../elements/photos/boatFace.ts";
 import { personRow } from "../../elements/photos/personRow.ts";
 import { runAction, StatusLine } from "../../elements/statusLine.ts";
 import { photoTags, type TagTarget } from "../../model/social/photoTags.ts";
@@ -61,7 +62,7 @@ export function pickTagTarget({ people, boats }: TagChoices, photo: string): Pro
       personRow({ name, photo: face, sub: whyWords(why), open: () => void pick({ person: id }, name) }),
     )}
     ${group(t("boatPage.tags.boats"), foundBoats, ({ id, name, photo: face }) =>
-      personRow({ name, photo: face, open: () => void pick({ boat: id }, name) }),
+      personRow({ name, photo: face, picture: boatFace(face), open: () => void pick({ boat: id }, name) }),
     )}`;
   };
   const content = () => html`

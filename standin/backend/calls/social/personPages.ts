@@ -4,7 +4,7 @@ import { flag, optional, text, uuid } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature, openCall } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
-import { anybody, faceOf, notBlocked, seesPersonPage, signedIn } from "../../rights.ts";
+import { anybody, faceOf, notBlocked, PHOTOS_PUBLIC, seesPersonPage, signedIn } from "../../rights.ts";
 import { COVER } from "../boats/boatPlaces.ts";
 import { coverAddress } from "../boats/liveLinks.ts";
 import { vessel } from "../boats/seats.ts";
@@ -57,6 +57,15 @@ const boatsOf = ({ db, me }: Asked<string | null>, user: string): object[] =>
       { user, me },
     )
     .map((row) => ({ ...row, hidden: row.hidden === 1 }));
+
+/** The addresses of an entry's photos that anybody may see. `listed`: their ids, as the entry has them. */
+const publicPhotos = (asked: Asked<string | null>, listed: string): readonly (string | null)[] =>
+  asked.db
+    .all<{ id: string }>(
+      `SELECT photos.id FROM json_each(:listed) JOIN photos ON photos.id = value WHERE ${PHOTOS_PUBLIC} ORDER BY key`,
+      { listed },
+    )
+    .map(({ id }) => coverAddress(asked, id));
 
 export const personPages: Feature = {
   schema: [
@@ -129,15 +138,16 @@ export const personPages: Feature = {
         { p_handle },
       );
       if (!person) return null;
-      const { id, photo, ...shown } = person;
-      const entries = db.all(
-        `SELECT title, body, posted_at FROM log_entries WHERE author = :id
+      const { id, photo } = person;
+      const entries = db.all<{ photos: string }>(
+        `SELECT title, body, posted_at, photos FROM log_entries WHERE author = :id
           AND NOT EXISTS (SELECT 1 FROM hidden WHERE hidden.kind = 'log' AND hidden.id = log_entries.id)
         ORDER BY posted_at DESC LIMIT ${PUBLIC_ENTRIES}`,
         { id },
       );
       return {
-        ...{ ...shown, photo: coverAddress(asked, photo), boats: boatsOf(asked, id), entries },
+        ...{ ...person, photo: coverAddress(asked, photo), boats: boatsOf(asked, id) },
+        entries: entries.map(({ photos, ...entry }) => ({ ...entry, photos: publicPhotos(asked, photos) })),
         trips: tripsOf(asked, id).map((trip) => ({
           ...{ start_ms: trip.start_ms, end_ms: trip.end_ms, boat: trip.boat, sketch: parseJson(trip.sketch) },
         })),
