@@ -13,7 +13,9 @@ const OFFERED_KEY = "quillomarn:location-offered";
 /** It is offered in one watch alone. */
 function needsLocationOffer({ drag, alarmSources }: Partial<WatchState>, phone: PhoneSettings): boolean {
   const restsOnPhone = alarmSources?.anchor.includes("gps") || alarmSources?.grounding.includes("gps");
-  if (!drag?.anchor || !restsOnPhone || !phone.isBlocking("restartLocation")) return false;
+  // Nobody whose boat drags wants to read of settings.
+  if (!drag?.anchor || drag.dragging || drag.silenced || !restsOnPhone || !phone.isBlocking("restartLocation"))
+    return false;
   const watch = String(drag.anchor.time);
   const offered = deviceTexts.getItem(OFFERED_KEY);
   if (offered === null) deviceTexts.setItem(OFFERED_KEY, watch);

@@ -297,8 +297,8 @@ export class Phone {
       perform: (request) => this.perform(request),
       row: (row) => this.row(row),
       tape: (input, output, error) => this.logs.step(input, output, error),
-      output: (output) => this.output(output),
-      page: () => {},
+      output: (output, isNews) => this.output(output, isNews),
+      page: (state) => this.toPage({ ...this.last, state, requests: [] }),
       retell: (isAnew) => [
         ...(isAnew ? this.facts.values() : []),
         ...[this.power(), this.gpsFacts()],
@@ -422,7 +422,8 @@ export class Phone {
     this.host.receive({ kind: "command", cmd: { type: `anchor.${button}` } });
   }
 
-  private output(output: CoreOutput): void {
+  /** `isNews`: what sounds or is shown changed. */
+  private output(output: CoreOutput, isNews: boolean): void {
     const wasTracking = this.isTracking;
     this.last = { ...output, state: { ...this.last?.state, ...output.state } };
     const { anchorAlarmOn = true } = this.last.state;
@@ -442,9 +443,14 @@ export class Phone {
     if (output.state.instruments !== undefined && !this.isFront) {
       this.track.instruments({ ...observationBoat, t: this.options.clock.now(), instruments, drag });
     }
-    // The phone itself sounds, and tells of events by themselves.
+    // Events go by themselves, and the state when the loop says so.
     const requests = output.requests.filter(({ kind }) => kind !== "event");
-    this.onPage(CORE_EVENT, { type: "out", out: { ...output, sound: null, requests } });
+    if (isNews || requests.length > 0) this.toPage({ ...output, state: {}, requests });
+  }
+
+  /** The phone itself sounds, and keeps the log. */
+  private toPage(output: object): void {
+    this.onPage(CORE_EVENT, { type: "out", out: { ...output, sound: null, log: [] } });
   }
 
   private row(row: JsonRecord): void {

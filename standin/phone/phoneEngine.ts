@@ -1,5 +1,5 @@
 // One of the built scripts in a script engine of its own, which has nothing but the language. Only texts cross.
-import { type Context, createContext, runInContext, Script } from "node:vm";
+import { type Context, createContext, Script } from "node:vm";
 import { type JsonRecord, recordOf } from "../../src/json.ts";
 import type { NativeLoop } from "../../src/native/phone/nativeLoop.ts";
 import type { NativeLoopIo } from "../../src/native/phone/nativeLoopIo.ts";
@@ -32,6 +32,8 @@ const BARE = new Script("delete globalThis.Intl; delete globalThis.console; dele
 
 export class PhoneEngine {
   private readonly context: Context = createContext(Object.create(null));
+  /** The few pieces of code that it is asked to run again and again. */
+  private readonly known = new Map<string, Script>();
 
   /** The script publishes `QuillomarnWatchCore`. */
   constructor(script: Script) {
@@ -42,7 +44,9 @@ export class PhoneEngine {
   /** `given`: global values that the code reads. Throws when it takes longer than that. */
   run(code: string, given: object = {}, timeoutMs?: number): unknown {
     Object.assign(this.context, given);
-    return runInContext(code, this.context, timeoutMs === undefined ? {} : { timeout: timeoutMs });
+    const known = this.known.get(code) ?? new Script(code);
+    this.known.set(code, known);
+    return known.runInContext(this.context, timeoutMs === undefined ? {} : { timeout: timeoutMs });
   }
 }
 
@@ -57,17 +61,23 @@ const SICK_CORE = `(config, snapshot, host) => {
   return { step, snapshot: () => core.snapshot() };
 }`;
 
-/** The scripts as a phone runs them: each in an engine of its own. */
-export function phonePrograms({ core, internet, loss, log }: PhoneScripts): PhonePrograms {
+/**
+ * The scripts as a phone runs them: each in an engine of its own. `turnMaxMs`: undefined for turns that are never cut
+ * off; here each cut costs a thread.
+ */
+export function phonePrograms(
+  { core, internet, loss, log }: PhoneScripts,
+  { turnMaxMs }: { readonly turnMaxMs?: number | undefined } = { turnMaxMs: TURN_MAX_MS },
+): PhonePrograms {
   return {
     loop: (io, carry, death) => {
       const engine = new PhoneEngine(core);
       const open = `globalThis.loop = QuillomarnWatchCore.nativeLoop(io, carry, death, ${SICK_CORE})`;
-      engine.run(open, { io, carry, death }, TURN_MAX_MS);
+      engine.run(open, { io, carry, death }, turnMaxMs);
       return {
-        drain: (raws, flags) => engine.run("loop.drain(raws, flags)", { raws, flags }, TURN_MAX_MS) as 0 | 1 | 2,
-        carry: () => String(engine.run("loop.carry()", {}, TURN_MAX_MS)),
-        failed: () => String(engine.run("loop.failed()", {}, TURN_MAX_MS)),
+        drain: (raws, flags) => engine.run("loop.drain(raws, flags)", { raws, flags }, turnMaxMs) as 0 | 1 | 2,
+        carry: () => String(engine.run("loop.carry()", {}, turnMaxMs)),
+        failed: () => String(engine.run("loop.failed()", {}, turnMaxMs)),
       };
     },
     internet: () => policyOf(internet, "createInternetPolicy"),

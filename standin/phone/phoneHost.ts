@@ -30,7 +30,8 @@ export interface PhoneHostOptions {
   readonly row: (row: JsonRecord) => void;
   /** A step as the loop hands it over: input, output and error. */
   readonly tape: NativeLoopIo["tape"];
-  readonly output: (output: CoreOutput) => void;
+  /** `isNews`: what sounds or is shown changed. */
+  readonly output: (output: CoreOutput, isNews: boolean) => void;
   /** What changed of the state for the page. */
   readonly page: (delta: JsonRecord) => void;
   /** What each new engine must be told, and more where nothing could be carried over from the one before. */
@@ -234,7 +235,7 @@ export class PhoneHost {
       state: (text) => {
         this.state = text;
       },
-      output: (text) => output(JSON.parse(text)),
+      output: (text, _news, present) => output(JSON.parse(text), present),
       page: (text) => page(recordOf(parseJson(text))),
       timer: (delayMs) => this.setTimer(delayMs),
     };

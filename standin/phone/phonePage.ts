@@ -96,6 +96,7 @@ export class PhonePage {
   }
 
   private tell(event: string, value: object): void {
+    if (this.server.clients.size === 0) return;
     const text = JSON.stringify({ event, value });
     for (const socket of this.server.clients) socket.send(text);
   }
