@@ -36,7 +36,7 @@ db.transact(() => {
     db.run("INSERT INTO boats (vessel, name, proof, share) VALUES (:vessel, 'Boat', '', :share)", row);
     db.run("INSERT INTO boat_live (vessel, lon, lat, fixed_at, seen_at) VALUES (:vessel, :lon, :lat, :now, :now)", row);
   }
-  db.run("INSERT INTO seats VALUES ('b5000', '0a0a0a0a0a0a', :me, TRUE)", { me });
+  db.run("INSERT INTO seats VALUES ('b5000', '0a0a0a0a0a0a', :me, TRUE, 0)", { me });
   for (let i = 0; i < MESSAGES; i += 1) {
     db.run("INSERT INTO messages VALUES (:id, :thread, NULL, 'Hello', :i, :i)", {
       id: randomUUID(),

@@ -22,6 +22,8 @@ const UNREAD_MAX = 300;
 const NEAR_END_PX = 48;
 const NEAR_TOP_PX = 200;
 const DAY_MS = 86_400_000;
+/** How often the comments of a post that is looked at are asked for. */
+const COMMENTS_MS = 20_000;
 /** The words of a message that was refused so can be sent again. */
 const RETURNED: readonly (string | undefined)[] = ["rate_minute", "length", "text_rule", "not_sent"];
 
@@ -80,7 +82,13 @@ export class ChatView {
     scroller.addEventListener("scroll", () => this.scrolled(), { signal, passive: true });
     if (this.head.peer !== null) store.send({ type: "chat.left", thread });
     // Who has not commented on a post is not told of its comments: they are asked for, whatever the clocks say.
-    if (this.head.isPost) store.send({ type: "chat.older", thread, before: Date.now() + DAY_MS });
+    if (this.head.isPost) {
+      const before = Date.now() + DAY_MS;
+      const ask = () => document.visibilityState === "visible" && store.send({ type: "chat.older", thread, before });
+      ask();
+      const timer = setInterval(ask, COMMENTS_MS);
+      this.ending.signal.addEventListener("abort", () => clearInterval(timer));
+    }
     this.sightChanged();
     this.render();
   }

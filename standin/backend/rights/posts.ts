@@ -14,7 +14,9 @@ export const POSTS_REMEMBERED = `((NOT closed AND expires_at > :clock) OR (expir
     OR EXISTS (SELECT 1 FROM messages WHERE thread = 'p:' || map_posts.id AND sender = :me))))`;
 
 export const seesPost = (id: string, { db, me }: Asked): boolean =>
-  db.get(`SELECT 1 FROM map_posts WHERE id = :id AND ${POSTS_SEEN}`, { id, me }) !== undefined;
+  db.get(`SELECT 1 FROM map_posts WHERE id = :id AND ${POSTS_SEEN} AND (author = :me OR ${POSTS_REMEMBERED})`, {
+    ...{ id, me },
+  }) !== undefined;
 
 /** Friends, crew and flotillas. */
 const MATES = `(SELECT * FROM ${MY_FRIENDS} UNION SELECT account FROM seats WHERE vessel IN ${MY_BOATS}

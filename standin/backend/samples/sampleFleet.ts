@@ -54,7 +54,7 @@ export function addSampleBoats(asked: Asked<null>, sailors: SampleSailors): void
       VALUES (:vessel, :name, :proof, :account, :about, :share, :sharedMs)`,
       { ...row, sharedMs },
     );
-    db.run("INSERT INTO seats VALUES (:vessel, :device, :account, TRUE)", { ...row, device: `5a5a5a5a5a0${i}` });
+    db.run("INSERT INTO seats VALUES (:vessel, :device, :account, TRUE, 0)", { ...row, device: `5a5a5a5a5a0${i}` });
     db.run("INSERT INTO sample_ways VALUES (:vessel, :way, :knots, :nowMs)", {
       ...row,
       knots,

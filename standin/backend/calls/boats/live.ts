@@ -47,10 +47,10 @@ function mayHold({ db, aboard, nowMs }: Asked, id: string, me: string, takeover:
 
 /** Without what she sailed before she was shown to others. */
 function keepTrack({ db, nowMs }: Asked, id: string, track: readonly (readonly number[])[]): void {
-  const { shared_at } = db.get<{ shared_at: number }>("SELECT shared_at FROM boats WHERE vessel = :id", { id }) ?? {
-    shared_at: 0,
+  const { friends_at } = db.get<{ friends_at: number }>("SELECT friends_at FROM boats WHERE vessel = :id", { id }) ?? {
+    friends_at: 0,
   };
-  const shown = track.filter(([, , at = 0]) => at >= shared_at);
+  const shown = track.filter(([, , at = 0]) => at >= friends_at);
   db.run("INSERT OR REPLACE INTO boat_tracks VALUES (:id, :track, :now)", {
     ...{ id, track: JSON.stringify(shown), now: new Date(nowMs).toISOString() },
   });

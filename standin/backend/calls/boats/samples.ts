@@ -4,7 +4,7 @@ import { json, list, whole } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
 import { badRequest } from "../../refusal.ts";
-import { hasSeatAt, seesSamples } from "../../rights.ts";
+import { hasSeatAt, seesSamples, sharedSince } from "../../rights.ts";
 import { device, vessel } from "./seats.ts";
 
 const ROW_MAX = 2000;
@@ -14,11 +14,12 @@ const KEPT_MS = 90 * 86_400_000;
 /** Older readings say nothing about now. */
 const LATEST_MS = 900_000;
 
-/** As JSON text. */
-export const latestSample = ({ db, me }: Asked, id: string): string | null =>
-  db.get<{ row: string }>(
-    `SELECT row FROM boat_samples WHERE vessel = :id AND at > :clock - ${LATEST_MS} ORDER BY at DESC LIMIT 1`,
-    { id, me },
+/** As JSON text. Each tells where the boat was. */
+export const latestSample = (asked: Asked, id: string): string | null =>
+  asked.db.get<{ row: string }>(
+    `SELECT row FROM boat_samples WHERE vessel = :id AND at > :clock - ${LATEST_MS} AND at >= :since
+    ORDER BY at DESC LIMIT 1`,
+    { id, since: sharedSince(id, asked) },
   )?.row ?? null;
 
 function timeOf(row: unknown): number {
@@ -53,12 +54,12 @@ export const samples: Feature = {
     boat_instrument_history: call(
       { p_vessel: vessel, p_from: whole(0, 1e15), p_to: whole(0, 1e15) },
       ({ p_vessel }, asked) => seesSamples(p_vessel, asked),
-      ({ p_vessel, p_from, p_to }, { db }) =>
-        db
+      ({ p_vessel, p_from, p_to }, asked) =>
+        asked.db
           .all<{ row: string }>(
             `SELECT row FROM boat_samples WHERE vessel = :p_vessel AND at BETWEEN :p_from AND :p_to
             ORDER BY at LIMIT ${SHOWN_MAX}`,
-            { p_vessel, p_from, p_to },
+            { p_vessel, p_to, p_from: Math.max(p_from, sharedSince(p_vessel, asked)) },
           )
           .map(({ row }) => parseJson(row)),
     ),

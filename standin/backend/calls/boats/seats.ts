@@ -32,6 +32,10 @@ export const seats: Feature = {
     `CREATE TRIGGER boats_of_nobody AFTER DELETE ON accounts BEGIN
       DELETE FROM boats WHERE owner IS NULL AND vessel NOT IN (SELECT vessel FROM seats);
     END`,
+    // Since when the account is aboard, and since when friends and flotillas are shown where the boat is.
+    `ALTER TABLE seats ADD COLUMN since INTEGER NOT NULL DEFAULT 0;
+    ALTER TABLE boats ADD COLUMN friends_at INTEGER NOT NULL DEFAULT 0;
+    UPDATE boats SET friends_at = shared_at`,
   ],
   calls: {
     /** Answers whether the device has the seat. Who claims a boat first owns her. */
@@ -41,15 +45,17 @@ export const seats: Feature = {
       (args, asked) => {
         if (!mayClaim(args, asked)) return false;
         const { p_vessel, p_device, p_name, p_proof, p_captain } = args;
-        const { db, me } = asked;
+        const { db, me, nowMs } = asked;
         db.run(
           `INSERT INTO boats (vessel, name, proof, owner) VALUES (:p_vessel, :p_name, :p_proof, :me)
           ON CONFLICT DO UPDATE SET name = excluded.name, proof = excluded.proof, owner = coalesce(owner, excluded.owner)`,
           { p_vessel, p_name, p_proof, me },
         );
-        db.run("INSERT OR REPLACE INTO seats VALUES (:p_vessel, :p_device, :me, :p_captain)", {
-          ...{ p_vessel, p_device, me, p_captain },
-        });
+        db.run(
+          `INSERT OR REPLACE INTO seats VALUES (:p_vessel, :p_device, :me, :p_captain,
+            coalesce((SELECT min(since) FROM seats WHERE vessel = :p_vessel AND account = :me), :nowMs))`,
+          { p_vessel, p_device, me, p_captain, nowMs },
+        );
         return true;
       },
     ),

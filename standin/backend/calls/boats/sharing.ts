@@ -5,16 +5,7 @@ import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { refused } from "../../refusal.ts";
-import {
-  BOATS_PUBLIC,
-  faceOf,
-  isAboard,
-  MY_FLOTILLAS,
-  MY_FRIENDS,
-  mayEditBoat,
-  SHOWN_TO,
-  signedIn,
-} from "../../rights.ts";
+import { BOATS_PUBLIC, faceOf, isAboard, MY_FLOTILLAS, mayEditBoat, SHOWN_TO, signedIn } from "../../rights.ts";
 import { noteBoatsHeard } from "./live.ts";
 import { boatChanged } from "./projection.ts";
 import { vessel } from "./seats.ts";
@@ -30,6 +21,8 @@ interface BoatRow {
   readonly owner_photo: string | null;
   readonly fixed_at: number | null;
   readonly seen_at: number | null;
+  /** Since when those are shown where she is who are shown it last. */
+  readonly since: number;
   readonly is_hidden: number;
 }
 
@@ -39,6 +32,7 @@ function statusOf(asked: Asked, id: string): object | null {
   noteBoatsHeard(asked);
   const boat = db.get<BoatRow>(
     `SELECT share, owner, display_name AS owner_name, ${faceOf("owner")} AS owner_photo, fixed_at, seen_at,
+      CASE share WHEN 'friends' THEN friends_at ELSE shared_at END AS since,
       EXISTS (SELECT 1 FROM hidden WHERE hidden.kind = 'boat' AND hidden.id = boats.vessel) AS is_hidden
     FROM boats LEFT JOIN profiles ON profiles.id = owner LEFT JOIN boat_live ON boat_live.vessel = boats.vessel
     WHERE boats.vessel = :id`,
@@ -53,20 +47,29 @@ function statusOf(asked: Asked, id: string): object | null {
   );
   const others = crew.filter((person) => person.id !== me);
   const isShown = isSeenBy("friends", boat.share);
-  const friends = db.get<{ n: number }>(`SELECT count(*) AS n FROM ${MY_FRIENDS}`, values)?.n ?? 0;
+  const friends = db.get<{ n: number }>(
+    `SELECT count(DISTINCT person.id) AS n FROM profiles AS person JOIN friendships ON status = 'accepted'
+      AND person.id IN (requester_id, addressee_id)
+    JOIN seats ON seats.vessel = :id AND seats.account IN (requester_id, addressee_id) AND seats.account <> person.id
+    WHERE person.id NOT IN (SELECT account FROM seats WHERE vessel = :id) AND NOT EXISTS (SELECT 1 FROM blocks
+      JOIN seats AS aboard ON aboard.vessel = :id
+      WHERE (blocks.account, blocks.person) IN ((person.id, aboard.account), (aboard.account, person.id)))`,
+    { id },
+  );
   const flotillas = db.all(
     `SELECT flotillas.id, name, (SELECT count(*) - 1 FROM flotilla_boats WHERE flotilla = flotillas.id) AS boats
     FROM flotillas JOIN flotilla_boats ON flotilla = flotillas.id AND vessel = :id WHERE flotillas.id IN ${MY_FLOTILLAS}`,
     values,
   );
-  const seenMs = Math.max(boat.fixed_at ?? 0, boat.seen_at ?? 0);
+  const heardMs = Math.max(boat.fixed_at ?? 0, boat.seen_at ?? 0);
+  const seenMs = heardMs < boat.since ? 0 : heardMs;
   const textOf = (ms: number) => (seenMs === 0 ? null : new Date(ms).toISOString());
   return {
     share: boat.share,
     audience: {
       crew: others.length,
       crew_name: others.length === 1 ? (others[0]?.name ?? null) : null,
-      friends: isShown ? friends : 0,
+      friends: isShown ? (friends?.n ?? 0) : 0,
       flotillas: isShown ? flotillas : [],
     },
     owner: boat.owner === null ? null : { id: boat.owner, name: boat.owner_name, photo: boat.owner_photo },
@@ -91,8 +94,9 @@ export const sharing: Feature = {
         const before = db.get<{ share: Share }>("SELECT share FROM boats WHERE vessel = :p_vessel", { p_vessel });
         const isWider = before !== undefined && !isSeenBy(p_share, before.share);
         db.run("UPDATE boats SET share = :p_share WHERE vessel = :p_vessel", { p_vessel, p_share });
-        if (isWider) {
-          db.run("UPDATE boats SET shared_at = :nowMs WHERE vessel = :p_vessel", { p_vessel, nowMs });
+        if (isWider) db.run("UPDATE boats SET shared_at = :nowMs WHERE vessel = :p_vessel", { p_vessel, nowMs });
+        if (isWider && before.share === "crew") {
+          db.run("UPDATE boats SET friends_at = :nowMs WHERE vessel = :p_vessel", { p_vessel, nowMs });
           db.run("DELETE FROM boat_tracks WHERE vessel_id = :p_vessel", { p_vessel });
         }
         return statusOf(asked, p_vessel);

@@ -8,7 +8,6 @@ import {
   BOATS_CREWED,
   BOATS_OF_FLOTILLAS,
   BOATS_OF_FRIENDS,
-  BOATS_PUBLIC,
   BOATS_SEEN,
   MY_FLOTILLAS,
   MY_FRIENDS,
@@ -16,7 +15,7 @@ import {
   notBlocked,
   signedIn,
 } from "../../rights.ts";
-import { type BoatPlace, boatPlaces } from "./boatPlaces.ts";
+import { type BoatPlace, boatPlaces, publicBoatPlaces } from "./boatPlaces.ts";
 import { noteBoatsHeard } from "./live.ts";
 import { latestSample } from "./samples.ts";
 
@@ -30,7 +29,7 @@ const IN_BOX = `lat BETWEEN :south AND :north
 function inBox(asked: Asked, given: readonly number[] | null): readonly BoatPlace[] {
   const [west, south, east, north] = given ?? [];
   if (west === undefined || south === undefined || east === undefined || north === undefined) return [];
-  return boatPlaces(asked, `${IN_BOX} AND ${BOATS_PUBLIC}`, { west, south, east, north });
+  return publicBoatPlaces(asked, IN_BOX, { west, south, east, north });
 }
 
 interface SharedRow {

@@ -139,7 +139,8 @@ export const friends: Feature = {
     friend_request_answer: call({ p_user: uuid, p_accept: flag }, signedIn, ({ p_user, p_accept }, asked) => {
       const { db, me, nowMs } = asked;
       const request = requestOf(asked, p_user, me);
-      if (!request || request.declined_at !== null) throw refused("request_gone");
+      const isGone = !request || request.declined_at !== null || standingTo(asked, p_user) === "blocked";
+      if (isGone) throw refused("request_gone");
       settleNotices(asked, request.id, p_accept ? "accepted" : "declined");
       if (!p_accept) {
         db.run("UPDATE friend_requests SET declined_at = :nowMs WHERE id = :id", { nowMs, id: request.id });

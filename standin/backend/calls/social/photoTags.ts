@@ -11,8 +11,10 @@ import {
   areFriends,
   BOATS_SEEN,
   mayEditBoat,
+  notBlocked,
   PHOTOS_SEEN,
   seesBoat,
+  seesPersonPage,
   seesPhoto,
   shareFlotilla,
   signedIn,
@@ -122,8 +124,9 @@ export const photoTags: Feature = {
             `SELECT photo_tags.*, who.display_name AS person_name, boats.name AS boat_name, maker.display_name AS by_name,
             (SELECT id FROM log_entries WHERE ${HOLDS_PHOTO}) AS entry
           FROM photo_tags LEFT JOIN profiles AS who ON who.id = person LEFT JOIN boats ON boats.vessel = boat
-          JOIN profiles AS maker ON maker.id = photo_tags.by WHERE photo = :p_photo ORDER BY photo_tags.at`,
-            { p_photo },
+          JOIN profiles AS maker ON maker.id = photo_tags.by
+          WHERE photo = :p_photo AND (person IS NULL OR ${notBlocked("photo_tags.person")}) ORDER BY photo_tags.at`,
+            { p_photo, me: asked.me },
           )
           .map((tag) => {
             const [mine, about] = [tag.by === asked.me, isAbout(tag, asked)];
@@ -131,20 +134,21 @@ export const photoTags: Feature = {
           })
           .filter(({ mine, can_remove, state }) => mine || can_remove || state === "shown"),
     ),
-    photos_of: call(
-      { p_person: optional(uuid), p_boat: optional(vessel) },
-      signedIn,
-      ({ p_person, p_boat }, { db, me }) =>
-        db.all(
-          `SELECT photo_tags.id AS tag, photo, log_entries.id AS entry, boats.name AS boat FROM photo_tags
+    photos_of: call({ p_person: optional(uuid), p_boat: optional(vessel) }, signedIn, ({ p_person, p_boat }, asked) => {
+      const { db, me } = asked;
+      // What others show of somebody is still theirs to show.
+      if (p_person !== null && !seesPersonPage(p_person, asked)) return [];
+      if (p_boat !== null && !seesBoat(p_boat, asked)) return [];
+      return db.all(
+        `SELECT photo_tags.id AS tag, photo, log_entries.id AS entry, boats.name AS boat FROM photo_tags
         JOIN photos ON photos.id = photo
         JOIN log_entries ON EXISTS (SELECT 1 FROM json_each(log_entries.photos) WHERE value = photo)
         LEFT JOIN boats ON boats.vessel = log_entries.vessel AND ${BOATS_SEEN}
         WHERE state = 'shown' AND (person = :p_person OR boat = :p_boat) AND ${PHOTOS_SEEN}
         ORDER BY posted_at DESC LIMIT 200`,
-          { p_person, p_boat, me },
-        ),
-    ),
+        { p_person, p_boat, me },
+      );
+    }),
   },
 };
 

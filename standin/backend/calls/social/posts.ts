@@ -6,7 +6,7 @@ import type { Asked } from "../../asked.ts";
 import { call, type Feature, once } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { refused } from "../../refusal.ts";
-import { faceOf, isOwnPhoto, POSTS_REMEMBERED, POSTS_SEEN, signedIn } from "../../rights.ts";
+import { faceOf, isOwnPhoto, POSTS_REMEMBERED, POSTS_SEEN, seesPost, signedIn } from "../../rights.ts";
 import type { SqlValues } from "../../store/database.ts";
 import { likesOf } from "../likes.ts";
 import { placeWords } from "../places/placeFields.ts";
@@ -99,7 +99,7 @@ export const posts: Feature = {
     ),
     map_post: call({ p_id: uuid }, signedIn, ({ p_id }, asked) => {
       mark(asked, p_id, "seen");
-      return postRows(asked, "map_posts.id = :p_id", { p_id })[0] ?? null;
+      return seesPost(p_id, asked) ? (postRows(asked, "map_posts.id = :p_id", { p_id })[0] ?? null) : null;
     }),
     map_post_told: call({ p_id: uuid }, signedIn, ({ p_id }, asked) => mark(asked, p_id, "told")),
     map_post_add: once(

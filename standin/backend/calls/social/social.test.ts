@@ -201,6 +201,10 @@ it("shows a log entry's spot to others a day later, and a tag after a yes", asyn
   await ben.rpc("photo_tag_answer", { p_id: notice.ref, p_show: true });
   expect(await photosOf()).toEqual([{ tag: notice.ref, photo, entry: p_id, boat: null }]);
 
+  await ben.rpc("profile_shown", { p_all: false });
+  expect(await photosOf()).toEqual([]);
+  await ben.rpc("profile_shown", { p_all: true });
+
   const feed = (await ben.rpc("following_page", { p_before: null, p_before_id: null })).body;
   expect(feed).toMatchObject({ items: [{ post_kind: "log", id: p_id }], more: false, anyone: true });
   await ann.rpc("profile_shown", { p_all: false });
@@ -232,9 +236,11 @@ it("shows a person's voyages and boats as far as the person lets, and never wher
 it("hands a boat over to another account, and gives her readings to those who see her", async () => {
   const { ann, ben, cara } = await threePeople({ now: T0 });
   await setOut(ann, "a", T0);
-  const p_samples = [{ sample_at: new Date(T0 - 60_000).toISOString(), depth_below_transducer_m: 4 }];
+  // Only what she read since they are friends.
+  const early = { sample_at: new Date(T0 - 60_000).toISOString(), depth_below_transducer_m: 3 };
+  const p_samples = [{ sample_at: new Date(T0).toISOString(), depth_below_transducer_m: 4 }, early];
   const publish = { p_vessel: "a", p_device: "0a0a0a0a0a0a", p_samples };
-  for (const _ of [1, 2]) expect((await ann.rpc("publish_boat_instrument_samples", publish)).body).toBe(1);
+  for (const _ of [1, 2]) expect((await ann.rpc("publish_boat_instrument_samples", publish)).body).toBe(2);
   await befriend(ann, ben);
   const history = { p_vessel: "a", p_from: T0 - DAY_MS, p_to: T0 };
   expect((await ben.rpc("boat_instrument_history", history)).body).toEqual([{ ...p_samples[0], vessel_id: "a" }]);
