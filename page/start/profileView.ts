@@ -1,18 +1,29 @@
 // The page that a person's profile link opens, for anybody: who they are, where they sailed, and what they wrote.
 import { html, nothing } from "lit-html";
-import { monthRange } from "../../src/i18n/dateWords.ts";
+import { distanceM, type LatLon } from "../../src/geo.ts";
+import { dayRange, monthRange } from "../../src/i18n/dateWords.ts";
 import { t } from "../../src/i18n/index.ts";
+import { fmtRange } from "../../src/units.ts";
 import { callBackend } from "../backend/backendCall.ts";
 import { backendSettings } from "../backend/buildSettings.ts";
 import { ViewedTrack } from "../chart/people/viewedTrack.ts";
-import { personLink, readLinkFragment } from "../elements/productLinks.ts";
-import { type PublicProfile, readPublicProfile } from "../model/account/publicProfile.ts";
+import { personLink, readLinkFragment, tripLink } from "../elements/productLinks.ts";
+import { type PublicProfile, type PublicTrip, readPublicProfile } from "../model/account/publicProfile.ts";
 import { dateHere, timeHere } from "../model/timeHere.ts";
 import { boxOf, openPublicPage, positionsOf } from "./publicPage.ts";
 
 type Shown = "reading" | "failed" | "none" | PublicProfile;
 
 const addressOf = (photo: string): string => new URL(photo, backendSettings.url).href;
+
+function tripLine({ boat, start, end, metres, line }: PublicTrip): string {
+  const dates = dayRange(timeHere(start), timeHere(end), timeHere(Date.now()));
+  const sailedM = metres ?? line.reduce((sum, stretch) => sum + lengthM(stretch), 0);
+  return t("web.person.tripLine", { boat: boat || t("web.person.boat"), dates, distance: fmtRange(sailedM) });
+}
+
+const lengthM = (stretch: readonly LatLon[]): number =>
+  stretch.reduce((sum, at, i) => sum + distanceM(stretch[i - 1] ?? at, at), 0);
 
 function cardOf(shown: Shown): unknown {
   if (typeof shown === "string") return html`<p class="qm-line" role="status">${t(`web.person.${shown}`)}</p>`;
@@ -24,6 +35,9 @@ function cardOf(shown: Shown): unknown {
     ${about ? html`<p>${about}</p>` : nothing}
     <a class="qm-button primary" href=${personLink(id, true)}>${t("web.person.follow", { name: called })}</a>
     ${trips.length > 0 ? html`<p class="qm-line">${t("web.person.trips", { n: trips.length })}</p>` : nothing}
+    <ul class="qm-rows" ?hidden=${trips.length === 0}>
+      ${trips.map((trip) => html`<li><a class="qm-link" href=${tripLink(trip.id)}>${tripLine(trip)}</a></li>`)}
+    </ul>
     ${boats.length > 0 ? html`<h2>${t("web.person.boatsSailed")}</h2>` : nothing}
     <ul class="qm-rows" ?hidden=${boats.length === 0}>
       ${boats.map(({ name: boat, from, to }) => {
@@ -58,7 +72,7 @@ async function start(): Promise<void> {
   page.card.draw();
   if (typeof shown === "string") return;
   document.title = t("web.person.title", { name: shown.name || t("web.person.noName") });
-  const lines = positionsOf(shown.trips.filter(({ length }) => length > 1));
+  const lines = positionsOf(shown.trips.flatMap(({ line }) => line).filter(({ length }) => length > 1));
   if (lines.length === 0) return;
   const chart = page.openChart(boxOf(lines));
   const viewed = chart.add(new ViewedTrack(chart.visibility));

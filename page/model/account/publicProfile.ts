@@ -1,8 +1,9 @@
 // What somebody shows of themselves to anybody who has their profile link.
 import type { LatLon } from "../../../src/geo.ts";
-import { asText, isRecord, listOf, recordsOf } from "../../../src/json.ts";
-import { isFiniteNumber } from "../../../src/numbers.ts";
+import { asText, isRecord, type JsonRecord, listOf, recordsOf } from "../../../src/json.ts";
+import { finiteOrNull } from "../../../src/numbers.ts";
 import { timeOf } from "../../../src/social/liveBoat.ts";
+import { tripSketch } from "../../../src/social/pastTrip.ts";
 
 export interface PublicProfile {
   readonly id: string;
@@ -12,8 +13,17 @@ export interface PublicProfile {
   readonly photo: string | null;
   /** `to`: null while the person is aboard. Wall ms. */
   readonly boats: readonly { readonly name: string; readonly from: number | null; readonly to: number | null }[];
-  readonly trips: readonly (readonly LatLon[])[];
+  readonly trips: readonly PublicTrip[];
   readonly log: readonly PublicEntry[];
+}
+
+export interface PublicTrip {
+  readonly id: string;
+  readonly boat: string;
+  readonly start: number;
+  readonly end: number;
+  readonly metres: number | null;
+  readonly line: readonly (readonly LatLon[])[];
 }
 
 interface PublicEntry {
@@ -34,15 +44,17 @@ export function readPublicProfile(data: unknown): PublicProfile | null {
     boats: recordsOf(data.boats).map(({ name, from_ms, to_ms }) => ({
       ...{ name: wordsOf(name), from: timeOf(from_ms), to: timeOf(to_ms) },
     })),
-    trips: recordsOf(data.trips).map(({ sketch }) =>
-      listOf(sketch).flatMap((point) => {
-        const [lon, lat] = listOf(point);
-        return isFiniteNumber(lon) && isFiniteNumber(lat) ? [{ lon, lat }] : [];
-      }),
-    ),
+    trips: recordsOf(data.trips).flatMap(tripOf),
     log: recordsOf(data.entries).map(({ title, body, posted_at, photos }) => ({
       ...{ title: wordsOf(title), body: wordsOf(body), at: timeOf(posted_at) },
       photos: listOf(photos).flatMap((photo) => asText(photo) ?? []),
     })),
   };
+}
+
+function tripOf({ id, boat, start_ms, end_ms, metres, sketch }: JsonRecord): PublicTrip[] {
+  const [start, end] = [timeOf(start_ms), timeOf(end_ms)];
+  if (typeof id !== "string" || start === null || end === null) return [];
+  const line = tripSketch(sketch).map((stretch) => stretch.map(([lon, lat]) => ({ lon, lat })));
+  return [{ ...{ id, start, end, line }, boat: wordsOf(boat), metres: finiteOrNull(metres) }];
 }

@@ -26,13 +26,14 @@ interface TripRow {
   readonly start_ms: number;
   readonly end_ms: number;
   readonly sketch: string | null;
+  readonly metres: number | null;
   readonly hidden: number;
   readonly boat: string | null;
 }
 
 const tripsOf = ({ db, me }: Asked<string | null>, user: string): TripRow[] =>
   db.all<TripRow>(
-    `SELECT trips.id, vessel_id AS vessel, start_ms, end_ms, sketch, ${HIDDEN("trip", "trips.id")} AS hidden,
+    `SELECT trips.id, vessel_id AS vessel, start_ms, end_ms, sketch, metres, ${HIDDEN("trip", "trips.id")} AS hidden,
       coalesce(boats.name, boat_settings.name) AS boat
     FROM trips LEFT JOIN boats ON boats.vessel = vessel_id LEFT JOIN boat_settings ON boat_settings.vessel = vessel_id
     WHERE user_id = :user AND ${TRIPS_SHOWN} ORDER BY start_ms DESC LIMIT ${TRIPS_MAX}`,
@@ -80,7 +81,7 @@ export const personPages: Feature = {
       if (!seesPersonPage(p_user, asked)) return null;
       const trips = tripsOf(asked, p_user);
       return {
-        trips: trips.map(({ boat: _, ...trip }) => ({
+        trips: trips.map(({ boat: _, metres: __, ...trip }) => ({
           ...trip,
           hidden: trip.hidden === 1,
           sketch: parseJson(trip.sketch),
@@ -148,8 +149,9 @@ export const personPages: Feature = {
       return {
         ...{ ...person, photo: coverAddress(asked, photo), boats: boatsOf(asked, id) },
         entries: entries.map(({ photos, ...entry }) => ({ ...entry, photos: publicPhotos(asked, photos) })),
-        trips: tripsOf(asked, id).map((trip) => ({
-          ...{ start_ms: trip.start_ms, end_ms: trip.end_ms, boat: trip.boat, sketch: parseJson(trip.sketch) },
+        trips: tripsOf(asked, id).map(({ vessel: _, hidden: __, ...trip }) => ({
+          ...trip,
+          sketch: parseJson(trip.sketch),
         })),
       };
     }),
