@@ -80,6 +80,8 @@ export class AnchorOverlay implements ChartGroup, AnchoringOverlay {
   private shown: AnchorPicture | null = null;
   private drawn = "";
   private focus: AnchorFocus | null = null;
+  /** A berth with the stern to a quay is planned: the boat's course would run right through it. */
+  private hasBerth = false;
 
   /**
    * @param isBoatAt a tap there means the boat, though the anchor lies under her
@@ -187,7 +189,7 @@ export class AnchorOverlay implements ChartGroup, AnchoringOverlay {
   private syncFocus(): void {
     const { host, heat, move, source } = this.parts ?? {};
     if (!host) return;
-    const isCircle = move?.mode === "circle" || (!heat?.isShown && this.shown?.alarmOn === true);
+    const isCircle = this.hasBerth || move?.mode === "circle" || (!heat?.isShown && this.shown?.alarmOn === true);
     const focus = isCircle ? "circle" : heat?.isShown ? "heat" : null;
     if (focus !== this.focus) {
       this.focus = focus;
@@ -237,6 +239,8 @@ export class AnchorOverlay implements ChartGroup, AnchoringOverlay {
     if (line) features.push(lineFeature(line, { kind: "line" }));
     if (ghost) features.push(...sternGhostFeatures(ghost));
     this.parts?.host.put(STERN, { type: "FeatureCollection", features });
+    this.hasBerth = ghost !== null && ghost !== undefined;
+    this.syncFocus();
   }
 }
 
