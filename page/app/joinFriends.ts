@@ -94,12 +94,21 @@ export function joinFriendLinks(screen: ChartScreen): void {
 
 let isOpen = false;
 
-async function followLink({ boats, friends }: PageParts, token: string, known?: FriendLinkCheck): Promise<void> {
+async function followLink(parts: PageParts, token: string, known?: FriendLinkCheck): Promise<void> {
   waitingLink.stash(token, account());
   if (isOpen) return;
   isOpen = true;
-  const isAboard = () => boats.vesselId !== null;
-  const isDone = await openFriendLink(token, { friends, isAboard }, known).finally(() => {
+  const { boats, boatSharing, friends, openers, settings } = parts;
+  const id = boats.vesselId;
+  // Whether her crew alone sees her is known by the time the user has answered.
+  if (id !== null) void boatSharing.read(id);
+  const boat = () => {
+    const line = boatSharing.lineOf(id);
+    const isCrewOnly = line.k === "shown" && line.to === "crew";
+    return id === null ? null : { name: settings.vessels.get(id)?.name ?? "", isCrewOnly };
+  };
+  const openSharing = () => openers.sharing?.("boat", id ?? undefined);
+  const isDone = await openFriendLink(token, { friends, boat, openSharing }, known).finally(() => {
     isOpen = false;
   });
   if (isDone) waitingLink.clear(token);

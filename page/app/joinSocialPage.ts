@@ -26,6 +26,11 @@ const NEWEST_THREADS = 3;
 /** Ages and distances change by themselves. */
 const DRAW_MS = 30_000;
 
+/** What these show, or hold half written, is the account's that opened them. */
+const ACCOUNT_TASKS: ReadonlySet<string | null> = new Set([
+  ...["boat-profile", "flotilla", "form", "journey", "log-entry", "post", "trip"],
+]);
+
 const account = (): string | null => accountStore.snapshot.user?.id ?? null;
 
 export function joinSocialPage(screen: ChartScreen): void {
@@ -34,6 +39,13 @@ export function joinSocialPage(screen: ChartScreen): void {
   const changes = new Listeners<void>();
   const changed = () => changes.tell();
   const feeds = feedsOf(screen, changed);
+
+  let known = account();
+  onOtherAccount((now) => {
+    // Who signs in goes on with what they were writing.
+    if (known !== null && ACCOUNT_TASKS.has(tasks.current)) tasks.close();
+    known = now;
+  });
 
   // Who comes back from a row of a long list goes on there. Heard before the page is emptied.
   let leftAt = 0;

@@ -137,7 +137,8 @@ export class FriendInvites {
 }
 
 async function shareInvite({ token }: FriendInvite): Promise<Outcome> {
-  const how = await shareLink({ url: joinLink("friend", token), title: t("social.link.shareTitle") });
+  const words = { title: t("social.link.shareTitle"), text: t("social.link.shareText") };
+  const how = await shareLink({ url: joinLink("friend", token), ...words });
   if (how === "refused") return { ok: false, message: t("social.link.shareFailed") };
   return { ok: true, message: how === "copied" ? t("social.link.copied") : "" };
 }

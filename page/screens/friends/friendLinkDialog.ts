@@ -1,6 +1,7 @@
 // What a friend link opens: it is checked, the user is asked, and told how it ended.
 import { html, nothing } from "lit-html";
 import { t } from "../../../src/i18n/index.ts";
+import { boatWords } from "../../../src/social/sharingWords.ts";
 import { confirmDialog, openDialog } from "../../elements/dialogs.ts";
 import { richText } from "../../elements/richText.ts";
 import type { FriendLinkCheck, FriendLinkStatus } from "../../model/friends/friendLinks.ts";
@@ -8,22 +9,20 @@ import type { FriendsService } from "../../model/friends/friendsService.ts";
 
 export interface FriendLinkHost {
   readonly friends: Pick<FriendsService, "acceptLink" | "links">;
-  /** Friends see the boat that this device is aboard. */
-  readonly isAboard: () => boolean;
+  /** Friends see the boat that this device is aboard, unless her crew alone does. Null: it is aboard none. */
+  readonly boat: () => { readonly name: string; readonly isCrewOnly: boolean } | null;
+  readonly openSharing: () => void;
 }
 
 /**
  * Answers false when nobody knows yet what becomes of the link: the same one is to be tried again. `known`: it was
  * checked already.
  */
-export async function openFriendLink(
-  token: string,
-  { friends, isAboard }: FriendLinkHost,
-  known?: FriendLinkCheck,
-): Promise<boolean> {
+export async function openFriendLink(token: string, host: FriendLinkHost, known?: FriendLinkCheck): Promise<boolean> {
+  const { friends } = host;
   const check = known ?? (await whileWaiting(() => friends.links.check(token)));
   if (!check) return true;
-  if (check.status !== "valid") return tellEnd(check, isAboard());
+  if (check.status !== "valid") return tellEnd(check, host);
   const { name } = check;
   const isSure = await confirmDialog({
     title: t("social.prompt.requestTitle"),
@@ -36,7 +35,7 @@ export async function openFriendLink(
   });
   if (!isSure) return true;
   const end = await whileWaiting(() => friends.acceptLink(token));
-  return !end || tellEnd({ ...end, name: end.name ?? name }, isAboard());
+  return !end || tellEnd({ ...end, name: end.name ?? name }, host);
 }
 
 /** Null when the user did not wait for it. */
@@ -55,18 +54,30 @@ async function whileWaiting(ask: () => Promise<FriendLinkCheck>): Promise<Friend
   return check;
 }
 
-async function tellEnd(check: FriendLinkCheck, isAboard: boolean): Promise<boolean> {
+async function tellEnd(check: FriendLinkCheck, { boat, openSharing }: FriendLinkHost): Promise<boolean> {
   const { title, line } = linkEnd(check);
-  const isNew = check.status === "accepted";
+  const own = check.status === "accepted" ? boat() : undefined;
+  const note = own === undefined ? "" : unseenWords(own, check.name);
   await confirmDialog({
     title,
     body: () => html`
       <p>${line}</p>
-      ${isNew && !isAboard ? html`<p class="qm-hint">${t("social.prompt.notAboard")}</p>` : nothing}
+      ${note ? html`<p class="qm-hint">${note}</p>` : nothing}
     `,
     ...{ yes: t("social.done"), no: null },
+    ...(own?.isCrewOnly && { also: { label: t("social.prompt.openSharing"), run: openSharing } }),
   });
   return !mayDoLater(check);
+}
+
+/** Why the new friend does not see the user's boat; nothing when they do. */
+function unseenWords(boat: ReturnType<FriendLinkHost["boat"]>, name: string | null): string {
+  if (!boat) return t("social.prompt.notAboard");
+  if (!boat.isCrewOnly) return "";
+  const { first } = boatWords(boat.name);
+  return name
+    ? t("social.prompt.crewOnly", { boat: first, name })
+    : t("social.prompt.crewOnlyUnnamed", { boat: first });
 }
 
 const LATER: ReadonlySet<FriendLinkStatus> = new Set(["network", "auth", "error"]);

@@ -71,12 +71,14 @@ export const BOATS_OF_FRIENDS = `(${SHOWN_TO("friends")}
   AND boats.vessel IN (SELECT vessel FROM seats WHERE account IN ${MY_FRIENDS}))`;
 export const BOATS_OF_FLOTILLAS = `(${SHOWN_TO("friends")} AND boats.vessel IN (SELECT vessel FROM flotilla_boats
   WHERE flotilla IN ${MY_FLOTILLAS}))`;
+/** Degrees, also across 180. */
+export const lonsApart = (a: string, b: string): string => `min(abs(${a} - ${b}), 360 - abs(${a} - ${b}))`;
 /** Both show themselves to boats nearby, and both send where they are. */
 export const BOATS_NEARBY = `(${SHOWN_TO("nearby")} AND EXISTS (
   SELECT 1 FROM boat_live AS hers JOIN boat_live AS mine JOIN boats AS my_boat ON my_boat.vessel = mine.vessel
   WHERE hers.vessel = boats.vessel AND mine.vessel IN ${MY_BOATS} AND ${SHOWN_TO("nearby", "my_boat")}
     AND hers.seen_at >= :clock - ${SHARING.liveMs} AND mine.seen_at >= :clock - ${SHARING.liveMs}
-    AND pow(hers.lat - mine.lat, 2) + pow((hers.lon - mine.lon) * cos(radians(mine.lat)), 2)
+    AND pow(hers.lat - mine.lat, 2) + pow(${lonsApart("hers.lon", "mine.lon")} * cos(radians(mine.lat)), 2)
       <= pow(${SHARING.nearbyM} * 1.0 / ${M_PER_DEGREE}, 2)))`;
 export const NO_BLOCK_ABOARD = `NOT EXISTS (SELECT 1 FROM blocks JOIN seats ON seats.vessel = boats.vessel
   WHERE (blocks.account, blocks.person) IN ((:me, seats.account), (seats.account, :me)))`;

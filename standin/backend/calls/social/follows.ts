@@ -3,9 +3,10 @@ import { SOCIAL_LIMITS } from "../../../../src/social/sharingRules.ts";
 import { uuid } from "../../arguments.ts";
 import { call, type Feature } from "../../feature.ts";
 import { refused } from "../../refusal.ts";
-import { BOATS_SEEN, faceOf, notBlocked, signedIn, standingTo } from "../../rights.ts";
+import { BOATS_SEEN, faceOf, notBlocked, seesPersonPage, signedIn, standingTo } from "../../rights.ts";
 import { boatPlaces } from "../boats/boatPlaces.ts";
 import { noteBoatsHeard } from "../boats/live.ts";
+import { boatsOf } from "./personPages.ts";
 
 export const follows: Feature = {
   schema: [
@@ -36,10 +37,13 @@ export const follows: Feature = {
         { me },
       );
       return people.map(({ vessel, ...person }) => {
-        // Without a boat that shows herself the person is just somewhere.
         const [boat] =
           vessel === null ? [] : boatPlaces(asked, `boat_live.vessel = :vessel AND ${BOATS_SEEN}`, { vessel });
-        return { ...person, aboard: boat ? { ...boat, shown: true } : null };
+        if (boat) return { ...person, aboard: { ...boat, shown: true } };
+        // Where she does not show herself, her name is told to those who read it on the person's page.
+        const named = seesPersonPage(person.id, asked) ? boatsOf(asked, person.id) : [];
+        const hidden = named.find((one) => one.vessel === vessel && one.to_ms === null);
+        return { ...person, aboard: hidden ? { vessel_id: vessel, name: hidden.name, shown: false } : null };
       });
     }),
   },

@@ -6,7 +6,7 @@ import type { Asked } from "../../asked.ts";
 import { call, type Feature, once } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { refused } from "../../refusal.ts";
-import { ENTRIES_SEEN, isAboard, isOwnPhoto, signedIn } from "../../rights.ts";
+import { ENTRIES_SEEN, isAboard, isOwnPhoto, lonsApart, signedIn } from "../../rights.ts";
 import type { SqlValues } from "../../store/database.ts";
 import { vessel } from "../boats/seats.ts";
 import { likesOf } from "../likes.ts";
@@ -147,7 +147,7 @@ export const logEntries: Feature = {
         entryRows(
           asked,
           `lat BETWEEN :p_lat - :reach AND :p_lat + :reach AND posted_at <= :clock - ${SHARING.spotAfterMs}
-            AND pow(lat - :p_lat, 2) + pow((lon - :p_lon) * cos(radians(:p_lat)), 2) <= pow(:reach, 2)
+            AND pow(lat - :p_lat, 2) + pow(${lonsApart("lon", ":p_lon")} * cos(radians(:p_lat)), 2) <= pow(:reach, 2)
           ORDER BY posted_at DESC LIMIT ${SHOWN_MAX}`,
           { p_lon, p_lat, reach: (p_nm * M_PER_NM) / M_PER_DEGREE },
         ),

@@ -41,9 +41,9 @@ const tripsOf = ({ db, me }: Asked<string | null>, user: string): TripRow[] =>
   );
 
 /** Boats of voyages, and the one that the person is aboard now. */
-const boatsOf = ({ db, me }: Asked<string | null>, user: string): object[] =>
+export const boatsOf = ({ db, me }: Asked<string | null>, user: string) =>
   db
-    .all<{ hidden: number }>(
+    .all<{ vessel: string; name: string; to_ms: number | null; hidden: number }>(
       `SELECT vessel, max(name) AS name, max(cover) AS cover, min(from_ms) AS from_ms, max(hidden) AS hidden,
         CASE WHEN max(is_now) THEN NULL ELSE max(to_ms) END AS to_ms
       FROM (

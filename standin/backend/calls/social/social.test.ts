@@ -104,6 +104,41 @@ it("shows a boat to whom her owner chose, and to nobody who is blocked", async (
   expect(await seen()).toEqual(["", ""]);
 });
 
+it("shows boats to one another that lie on both sides of 180 degrees", async () => {
+  const { ann, ben } = await threePeople({ now: T0 });
+  await setOut(ann, "a", T0, [179.99, -17]);
+  await setOut(ben, "b", T0, [-179.99, -17]);
+  const args = { p_device: "0a0a0a0a0a0a", p_run: "", p_chart: [179, -18, -179, -16], p_near: null };
+  const { chart } = (await ben.rpc("social_sync", args)).body;
+  expect(chart.map(({ vessel_id }: { vessel_id: string }) => vessel_id).sort()).toEqual(["a", "b"]);
+});
+
+it("counts as friends who sees a boat those of everybody aboard, and tells followers the name of a boat they do not see", async () => {
+  const clock = { now: T0 };
+  const { ann, ben, cara } = await threePeople(clock);
+  await setOut(ann, "a", T0);
+  const seat = { p_vessel: "a", p_device: "0b0b0b0b0b0b", p_name: "Boat a", p_proof: "1".repeat(64), p_captain: false };
+  await ben.rpc("claim_boat", seat);
+  await befriend(ben, cara);
+  await befriend(ann, ben);
+  const status = async () => (await ann.rpc("boat_sharing", { p_vessel: "a" })).body;
+  expect(await status()).toMatchObject({ audience: { crew: 1, friends: 1 }, live: true });
+
+  const trip = { id: "t1", start_ms: T0 - DAY_MS, end_ms: T0, vessel_id: "a", sketch: [[46, -30]] };
+  await ann.insert("trips", { ...trip, updated_at: new Date(T0).toISOString() });
+  await ann.rpc("set_boat_sharing", { p_vessel: "a", p_share: "crew" });
+  await cara.rpc("follow_person", { p_user: ann.id });
+  const aboard = async () => (await cara.rpc("followed_people")).body[0].aboard;
+  expect(await aboard()).toBeNull();
+  clock.now += 2 * DAY_MS;
+  expect(await aboard()).toEqual({ vessel_id: "a", name: "Boat a", shown: false });
+  // All sailors see her from the next time on that she is heard.
+  await ann.rpc("set_boat_sharing", { p_vessel: "a", p_share: "everyone" });
+  expect([(await status()).seen_at, (await charted(cara)).chart]).toEqual([null, []]);
+  await setOut(ann, "a", clock.now);
+  expect((await charted(cara)).chart).toEqual(["a"]);
+});
+
 it("follows a boat by a live link without an account, until the link is cancelled", async () => {
   const clock = { now: T0 };
   const { ann, ben, nobody } = await threePeople(clock);
