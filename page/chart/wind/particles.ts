@@ -94,7 +94,7 @@ export class Particles {
       this.x[i] = (this.x[i] ?? 0) + view.vx * seconds;
       this.y[i] = (this.y[i] ?? 0) + view.vy * seconds;
       const last = i * TRAIL_LENGTH + (this.newest[i] ?? 0);
-      const gone = Math.hypot((this.x[i] ?? 0) - (this.trailX[last] ?? 0), (this.y[i] ?? 0) - (this.trailY[last] ?? 0));
+      const gone = lengthOf((this.x[i] ?? 0) - (this.trailX[last] ?? 0), (this.y[i] ?? 0) - (this.trailY[last] ?? 0));
       if (gone >= spacing) this.record(i, this.x[i] ?? 0, this.y[i] ?? 0);
       if (!this.isIn(view, i)) this.alive[i] = 0;
     }
@@ -182,7 +182,7 @@ export class Particles {
         const at = i * TRAIL_LENGTH + (((this.newest[i] ?? 0) - n + TRAIL_LENGTH) % TRAIL_LENGTH);
         let px = screenX(view, this.trailX[at] ?? 0, this.trailY[at] ?? 0);
         let py = screenY(view, this.trailX[at] ?? 0, this.trailY[at] ?? 0);
-        const length = Math.hypot(px - x, py - y);
+        const length = lengthOf(px - x, py - y);
         if (length < SAME_PX) continue;
         if (length > left) {
           px = x + ((px - x) * left) / length;
@@ -202,6 +202,9 @@ export class Particles {
 }
 
 const SAME_PX = 1e-3;
+
+/** Thousands are asked for in each frame, and `Math.hypot` takes several times as long. */
+const lengthOf = (x: number, y: number): number => Math.sqrt(x * x + y * y);
 
 /** How many particles stand where on the screen. */
 class CrowdingGrid {
@@ -280,7 +283,7 @@ class CrowdingGrid {
     for (let r = Math.max(0, row - 1); r <= Math.min(this.rows - 1, row + 1); r++) {
       for (let c = Math.max(0, column - 1); c <= Math.min(this.columns - 1, column + 1); c++) {
         for (let i = this.first[r * this.columns + c] ?? -1; i >= 0; i = this.next[i] ?? -1) {
-          if (Math.hypot((this.px[i] ?? 0) - x, (this.py[i] ?? 0) - y) < CROWDED_PX) return true;
+          if (lengthOf((this.px[i] ?? 0) - x, (this.py[i] ?? 0) - y) < CROWDED_PX) return true;
         }
       }
     }

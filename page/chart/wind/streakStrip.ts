@@ -32,26 +32,30 @@ export class StreakStrip {
   add(points: Float32Array, count: number, opacity: number, ratio: number): void {
     const margin = HALO_PX + 1 / ratio;
     let gone = 0;
+    // The way from each point towards the head: the one before told it for this one.
+    let [headX, headY, headPx] = [0, 0, 0];
     for (let i = 0; i < count; i++) {
       const x = points[2 * i] ?? 0;
       const y = points[2 * i + 1] ?? 0;
-      const before = Math.max(0, i - 1);
-      const after = Math.min(count - 1, i + 1);
-      const toHeadX = (points[2 * before] ?? 0) - x;
-      const toHeadY = (points[2 * before + 1] ?? 0) - y;
-      const fromTailX = x - (points[2 * after] ?? 0);
-      const fromTailY = y - (points[2 * after + 1] ?? 0);
-      const headPx = Math.hypot(toHeadX, toHeadY);
-      const tailPx = Math.hypot(fromTailX, fromTailY);
+      let [tailX, tailY, tailPx] = [0, 0, 0];
+      if (i < count - 1) {
+        tailX = x - (points[2 * i + 2] ?? 0);
+        tailY = y - (points[2 * i + 3] ?? 0);
+        tailPx = Math.sqrt(tailX * tailX + tailY * tailY);
+        tailX /= tailPx || 1;
+        tailY /= tailPx || 1;
+      }
       gone += headPx;
-      // Between two pieces the middle of their ways, as of unit vectors.
-      const ux = toHeadX / (headPx || 1) + fromTailX / (tailPx || 1);
-      const uy = toHeadY / (headPx || 1) + fromTailY / (tailPx || 1);
-      const length = Math.hypot(ux, uy) || 1;
+      // Between two pieces the middle of their ways.
+      const ux = headX + tailX;
+      const uy = headY + tailY;
+      const length = Math.sqrt(ux * ux + uy * uy) || 1;
+      [headX, headY, headPx] = [tailX, tailY, tailPx];
       const part = gone / TAIL_PX;
       const half = (HEAD_WIDTH_PX + (TAIL_WIDTH_PX - HEAD_WIDTH_PX) * part) / 2;
       const edge = half + margin;
-      const seen = opacity * Math.max(0, 1 - part) ** 1.5;
+      const left = Math.max(0, 1 - part);
+      const seen = opacity * left * Math.sqrt(left);
       const [alongX, alongY] = [(ux / length) * edge, (uy / length) * edge];
       const [across, width] = [edge * ratio, half * ratio];
       if (i === 0) {
