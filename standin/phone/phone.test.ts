@@ -93,6 +93,35 @@ it("has a silent GPS renewed, and goes on after a restart", { timeout: 120_000 }
   expect(heard(/♪/)).toEqual(["♪ siren"]);
 });
 
+it("tells the core of its networks, also after a restart", { timeout: 120_000 }, () => {
+  const told = () => {
+    const [tape = ""] = readdirSync(join(folder, "logs/tape"));
+    const reader = new WatchTapeReader();
+    const lines = readFileSync(join(folder, "logs/tape", tape), "utf8")
+      .trimEnd()
+      .split("\n");
+    const inputs = lines.map((line) => recordOf(reader.read(JSON.parse(line)).input));
+    return inputs.filter(({ kind }) => kind === "net").map(({ internetPath }) => internetPath);
+  };
+  phone.command("wifi offline");
+  seconds(2);
+  phone.command("wifi on");
+  seconds(2);
+  expect(told()).toEqual(["none", "wifi", "none", "wifi"]);
+  phone.command("reboot");
+  seconds(2);
+  expect(told().slice(4).at(-1)).toBe("wifi");
+});
+
+it("names an input that is too large, and watches on", { timeout: 120_000 }, () => {
+  said = [];
+  phone.pageInput({ kind: "command", cmd: { type: "chat.send", body: "x".repeat(600_000) } });
+  phone.pageInput({ kind: "fix", lat: 0, lon: 0 });
+  seconds(3);
+  expect(heard(/rejected/)).toEqual([expect.stringContaining('"limitBytes":524288')]);
+  expect(phone.state.drag).toMatchObject({ anchor: { lat: ANCHOR.lat }, dragging: false });
+});
+
 it("does not start a watch for an anchor that is up", { timeout: 120_000 }, () => {
   phone.command("raise");
   seconds(3);

@@ -34,6 +34,8 @@ export interface PhoneOptions {
   readonly timers: HostTimers;
   /** Where its logs may be sent, and for which account. */
   readonly upload?: { readonly url: string; readonly owner: string };
+  /** Its addresses on the boat's network; without it this computer's. */
+  readonly addresses?: () => readonly string[];
   /** Where it is now. */
   readonly place: () => PhonePlace;
   /** What it sounds, shows and logs. */
@@ -79,7 +81,7 @@ export class Phone {
   readonly logs: PhoneLogs;
   readonly track: PhoneTrack;
   private readonly requests: PhoneRequests;
-  private readonly networks: PhoneNetworks;
+  private networks: PhoneNetworks;
   private host: PhoneHost;
   private guard: (request: JsonRecord) => JsonRecord;
   private alarm: PhoneAlarm;
@@ -112,14 +114,9 @@ export class Phone {
     this.track = new PhoneTrack({ ask: this.askLog, folder: join(folder, "track"), now: () => clock.now() });
     const receive = (raw: object) => this.tell(raw);
     this.host = this.newHost();
-    this.networks = new PhoneNetworks({
-      policy: programs.internet(),
-      clock,
-      timers,
-      receive,
-      row: (row) => this.row(row),
-    });
+    this.networks = this.newNetworks();
     this.requests = new PhoneRequests({
+      addresses: options.addresses,
       timers,
       receive,
       say,
@@ -158,8 +155,13 @@ export class Phone {
     return this.last?.state.track?.record === true;
   }
 
+  /** The others aboard want to know where it is. */
+  private get isInCrew(): boolean {
+    return Boolean(this.last?.state.crew?.crew);
+  }
+
   private get isUp(): boolean {
-    return this.isWatching || this.isTracking || this.isFront;
+    return this.isWatching || this.isTracking || this.isInCrew || this.isFront;
   }
 
   /** The last output, for a page that opens. */
@@ -204,6 +206,7 @@ export class Phone {
   /** Connects to the boat's instruments, or to none. */
   instruments(source: JsonRecord | null): void {
     this.source = source;
+    this.tellPower();
     this.host.receive(source === null ? { kind: "stream", op: "stop" } : this.streamStart(source));
   }
 
@@ -279,6 +282,7 @@ export class Phone {
   close(): void {
     this.isClosed = true;
     this.host.close();
+    this.networks.close();
     this.requests.close();
     this.store.close();
   }
@@ -305,6 +309,12 @@ export class Phone {
         ...(this.source ? [this.streamStart(this.source)] : []),
       ],
     });
+  }
+
+  private newNetworks(): PhoneNetworks {
+    const { clock, timers, programs } = this.options;
+    const outlets = { receive: (raw: object) => this.tell(raw), row: (row: JsonRecord) => this.row(row) };
+    return new PhoneNetworks({ ...{ clock, timers, policy: programs.internet() }, ...outlets });
   }
 
   private newAlarm(): PhoneAlarm {
@@ -373,6 +383,8 @@ export class Phone {
     this.held = NOTHING_HELD;
     this.guard = programs.loss();
     this.alarm = this.newAlarm();
+    this.networks.close();
+    this.networks = this.newNetworks();
     this.host = this.newHost();
     this.boot(event);
   }
@@ -387,11 +399,11 @@ export class Phone {
     this.powerNumber += 1;
     const { held, isFront, gps } = this;
     const { anchor, grounding, sounder, title, body, source, sourceKey } = held;
-    const tracking = this.isTracking;
-    const holds = { anchor, grounding, sounder, tracking, gps: gps !== "off", gpsAllowed: true };
+    const [tracking, crew, instruments] = [this.isTracking, this.isInCrew, this.source !== null];
+    const holds = { anchor, grounding, sounder, tracking, crew, instruments, gps: gps !== "off", gpsAllowed: true };
     // The core keeps it for the phone's own restart.
     const watch = this.isWatching ? { ...held, source: source ?? "", sourceKey: sourceKey ?? "" } : null;
-    const running = { watch, tracking, instruments: this.source !== null };
+    const running = { watch, tracking, instruments };
     return { kind: "power", n: this.powerNumber, front: isFront, title, body, ...holds, running };
   }
 
@@ -424,7 +436,7 @@ export class Phone {
 
   /** `isNews`: what sounds or is shown changed. */
   private output(output: CoreOutput, isNews: boolean): void {
-    const wasTracking = this.isTracking;
+    const before = [this.isTracking, this.isInCrew];
     this.last = { ...output, state: { ...this.last?.state, ...output.state } };
     const { anchorAlarmOn = true } = this.last.state;
     const end = this.alarm.output(output, this.last.state);
@@ -436,7 +448,7 @@ export class Phone {
       this.tellPower();
     }
     const { record = false, attempt = 0 } = this.last.state.track ?? {};
-    if (wasTracking !== record) this.tellPower();
+    if (before[0] !== record || before[1] !== this.isInCrew) this.tellPower();
     if (record && attempt !== this.trackAttempt) this.host.receive({ kind: "track-host", recording: true });
     this.trackAttempt = attempt;
     const { instruments, drag, observationBoat } = this.last.state;

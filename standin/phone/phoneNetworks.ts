@@ -28,6 +28,7 @@ const CELL: NetworkRecord = { ...WIFI, id: "cell", cellular: true, wifi: false, 
 export class PhoneNetworks {
   private readonly options: PhoneNetworksOptions;
   private wake: number | undefined;
+  private isClosed = false;
 
   constructor(options: PhoneNetworksOptions) {
     this.options = options;
@@ -43,7 +44,14 @@ export class PhoneNetworks {
     this.tell({ op: "demand", id: "core", reason: isNeeded ? "crew link" : null });
   }
 
+  /** The phone's program ends: what was asked for is nobody's any more. */
+  close(): void {
+    this.isClosed = true;
+    if (this.wake !== undefined) this.options.timers.clear(this.wake);
+  }
+
   private tell(fact: JsonRecord): void {
+    if (this.isClosed) return;
     const { policy, clock, timers } = this.options;
     const { actions, wakeAt } = policy({ ...fact, m: clock.mono() });
     if (this.wake !== undefined) timers.clear(this.wake);

@@ -12,6 +12,8 @@ import type { CoreRequest } from "../../src/watch/request.ts";
 
 export interface PhoneRequestOptions {
   readonly timers: HostTimers;
+  /** The phone's addresses on the boat's network; without it this computer's. */
+  readonly addresses?: (() => readonly string[]) | undefined;
   /** What came of it. */
   readonly receive: (raw: object) => void;
   /** What the phone would show, say or ring. */
@@ -44,9 +46,9 @@ export class PhoneRequests {
 
   constructor(options: PhoneRequestOptions) {
     this.options = options;
-    const { timers, receive, say } = options;
+    const { timers, receive, say, addresses } = options;
     this.crewLine = new CrewLineOfCore({
-      make: (events) => new CrewLan({ events }),
+      make: (events) => new CrewLan({ events, ...(addresses && { interfaces: addresses }) }),
       beforeListen: (why) => say(`listens on the network for ${why}`),
       input: receive,
     });
