@@ -121,6 +121,8 @@ export class DropTimePicker {
 
   /** The words of its title, of the main button, and of the one that leaves the screen. */
   setCopy(title: string, use: string, leave = t("anchorTools.done")): void {
+    // Another question is read from its beginning.
+    if (title !== this.copy.title) this.root.scrollTop = 0;
     this.copy = { title, use, leave };
     this.changed();
   }
