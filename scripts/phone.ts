@@ -25,6 +25,7 @@ const phone = new Phone({
   clock: { now: Date.now, mono: webMono },
   timers: new NodeTimers(),
   upload: { url: `${backend.origin}/services/logs`, owner: backend.accounts.find(account.email)?.id ?? "" },
+  sentences: () => boat.said(),
   place: () => boat.boat.at(Date.now()),
   say: (words) => console.log(words),
 });

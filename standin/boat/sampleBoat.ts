@@ -68,6 +68,11 @@ export class SampleBoat {
     return { tcp: `${HERE}:${port}`, udpPort, signalK: `${HERE}:${this.signalK.port}` };
   }
 
+  /** What her instruments say now. */
+  said(): readonly string[] {
+    return this.isSilent ? [] : sentencesOf(this.boat.at(Date.now()));
+  }
+
   /** Does what a typed line says. Answers what to print. */
   command(line: string): string {
     const [word = "", ...numbers] = line.trim().toLowerCase().split(/\s+/);

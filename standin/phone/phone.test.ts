@@ -8,6 +8,7 @@ import { SNAPSHOT_KV } from "../../src/native/phone/nativeLoopIo.ts";
 import { WatchTapeReader } from "../../src/watch/host/log/watchTape.ts";
 import { MadeClock } from "../../test/made/madeClock.ts";
 import { madeFolder } from "../../test/made/madeFolder.ts";
+import { sentence } from "../boat/sentences.ts";
 import { Phone } from "./phone.ts";
 import { type PhonePrograms, phonePrograms } from "./phoneEngine.ts";
 import { PhoneStore } from "./phoneStore.ts";
@@ -38,6 +39,7 @@ const openPhone = () =>
     clock,
     timers: clock,
     place: () => ({ lat: ANCHOR.lat + metresNorth / 111_195, lon: ANCHOR.lon }),
+    sentences: () => [sentence("SDDPT,7.4,0.5")],
     say,
   });
 
@@ -111,6 +113,28 @@ it("tells the core of its networks, also after a restart", { timeout: 120_000 },
   phone.command("reboot");
   seconds(2);
   expect(told().slice(4).at(-1)).toBe("wifi");
+});
+
+it("warns of a GPS without sky, asks for it ever more seldom, and logs the gap", { timeout: 120_000 }, () => {
+  said = [];
+  phone.command("gps lost");
+  seconds(400);
+  const rows = said.map((line) => /"action":"(kick|missed)"|"gps-gap","action":"(start|end)"|♪ chime/.exec(line)?.[0]);
+  const of = (word: string) => rows.filter((row) => row?.includes(word)).length;
+  expect([of("kick"), of("start"), of("end"), of("chime")]).toEqual([3, 1, 0, 1]);
+  phone.command("gps on");
+  seconds(3);
+  expect(heard(/"gps-gap","action":"end"/)).toEqual([expect.stringContaining('"alarmed":true')]);
+});
+
+it.each([
+  ["usb", {}],
+  ["bluetooth-spp", {}],
+  ["ble-uart", { address: "00:00:5E:00:53:02" }],
+])("reads the boat's instruments from an adapter on %s", { timeout: 120_000 }, (transport, more) => {
+  phone.instruments({ transport, ...more });
+  seconds(20);
+  expect(phone.state.instruments).toMatchObject({ depth: { depthBelowTransducerM: 7.4 } });
 });
 
 it("names an input that is too large, and watches on", { timeout: 120_000 }, () => {

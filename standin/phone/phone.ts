@@ -36,6 +36,8 @@ export interface PhoneOptions {
   readonly upload?: { readonly url: string; readonly owner: string };
   /** Its addresses on the boat's network; without it this computer's. */
   readonly addresses?: () => readonly string[];
+  /** What adapters on its cable and its Bluetooth say in this second. */
+  readonly sentences?: () => readonly string[];
   /** Where it is now. */
   readonly place: () => PhonePlace;
   /** What it sounds, shows and logs. */
@@ -43,7 +45,7 @@ export interface PhoneOptions {
 }
 
 export const PHONE_COMMANDS = [
-  "gps off|silent|on   location is switched off, or gives nothing",
+  "gps off|silent|lost|on  location is switched off, or gives nothing until it is asked anew, or has no sky",
   "lock, unlock        the screen",
   "silence, raise      the buttons of its notification",
   "hang, throw, kill   the next step fails so, or the engine is gone",
@@ -54,6 +56,10 @@ export const PHONE_COMMANDS = [
   "full, free          its store refuses, and takes writes again",
   "wifi on|offline|off with internet, without, or none at all",
 ] as const;
+
+const GPS_STATES = ["on", "silent", "lost", "off"] as const;
+type GpsState = (typeof GPS_STATES)[number];
+const isGpsState = (word: string): word is GpsState => GPS_STATES.some((state) => state === word);
 
 const FIX_NS = 1_000_000;
 /** Rows that tell nothing to somebody who looks on. */
@@ -90,7 +96,7 @@ export class Phone {
   private held = NOTHING_HELD;
   /** What the instruments' stream connects to. */
   private source: JsonRecord | null = null;
-  private gps: "on" | "silent" | "off" = "on";
+  private gps: GpsState = "on";
   private locationAlways = true;
   private isFront = false;
   private powerNumber = 0;
@@ -117,6 +123,7 @@ export class Phone {
     this.networks = this.newNetworks();
     this.requests = new PhoneRequests({
       addresses: options.addresses,
+      sentences: options.sentences,
       timers,
       receive,
       say,
@@ -229,7 +236,7 @@ export class Phone {
     const [word, detail = ""] = line.trim().split(/\s+/);
     switch (word) {
       case "gps":
-        if (detail !== "off" && detail !== "silent" && detail !== "on") return null;
+        if (!isGpsState(detail)) return null;
         this.switchGps(detail);
         break;
       case "lock":
@@ -421,7 +428,7 @@ export class Phone {
     this.host.receive(this.gpsFacts());
   }
 
-  private switchGps(gps: "on" | "silent" | "off"): void {
+  private switchGps(gps: GpsState): void {
     const wasOff = this.gps === "off";
     this.gps = gps;
     if (wasOff !== (gps === "off")) this.tell({ kind: "gps", state: gps === "off" ? "off" : "on" });

@@ -6,6 +6,7 @@ import { b64url, utf8 } from "../../src/bytes.ts";
 import { asText, type JsonRecord, listOf, recordOf } from "../../src/json.ts";
 import type { PhoneWatch } from "../../src/native/phone/phoneMessages.ts";
 import type { Phone } from "./phone.ts";
+import { PHONE_DEVICES } from "./phoneDevices.ts";
 
 /** A failure that the page tells apart by its code. */
 export class PhoneError extends Error {
@@ -54,8 +55,8 @@ export function phoneCalls(
     "push.token": () => ({ token: null }),
     "push.settings": () => say("the settings of notifications are open"),
     "nmea.configure": (args) => phone.instruments(args.enabled === true ? args : null),
-    "nmea.usbDevices": () => ({ devices: [] }),
-    "nmea.listSources": () => ({ usb: [], bonded: [], ble: [] }),
+    "nmea.usbDevices": () => ({ devices: PHONE_DEVICES.usb }),
+    "nmea.listSources": () => PHONE_DEVICES,
     "nmea.listUploadDays": async () => recordOf(await phone.logs.upload({ action: "list" })).result,
     ...Object.fromEntries(searching),
     "file.sharePart": ({ filename, b64, append }) => {

@@ -6,14 +6,17 @@ import { NodeStreams } from "../../node/nodeStreams.ts";
 import { nodeHttpClient, nodeSocketOpener } from "../../node/nodeWebClients.ts";
 import { WebRequestPerformer } from "../../src/coreHost/webRequestPerformer.ts";
 import { asText, type JsonRecord } from "../../src/json.ts";
-import type { StreamRequest } from "../../src/native/streams/streamMessages.ts";
+import type { StreamEvent, StreamRequest } from "../../src/native/streams/streamMessages.ts";
 import type { HostTimers } from "../../src/watch/host/shell/hostClock.ts";
 import type { CoreRequest } from "../../src/watch/request.ts";
+import { PhoneDevices } from "./phoneDevices.ts";
 
 export interface PhoneRequestOptions {
   readonly timers: HostTimers;
   /** The phone's addresses on the boat's network; without it this computer's. */
   readonly addresses?: (() => readonly string[]) | undefined;
+  /** What adapters on its cable and its Bluetooth say in this second. */
+  readonly sentences?: (() => readonly string[]) | undefined;
   /** What came of it. */
   readonly receive: (raw: object) => void;
   /** What the phone would show, say or ring. */
@@ -42,6 +45,7 @@ export class PhoneRequests {
   private readonly options: PhoneRequestOptions;
   private readonly web: WebRequestPerformer;
   private readonly streams: NodeStreams;
+  private readonly devices: PhoneDevices;
   private readonly crewLine: CrewLineOfCore;
 
   constructor(options: PhoneRequestOptions) {
@@ -56,10 +60,9 @@ export class PhoneRequests {
       ...{ http: nodeHttpClient, openSocket: nodeSocketOpener, timers, warn: say },
       crewLine: this.crewLine,
     });
-    this.streams = new NodeStreams(
-      (event) => receive({ kind: "stream", ...event }),
-      () => false,
-    );
+    const emit = (event: StreamEvent) => receive({ kind: "stream", ...event });
+    this.streams = new NodeStreams(emit, () => false);
+    this.devices = new PhoneDevices({ timers, emit, sentences: options.sentences ?? (() => []) });
   }
 
   /** Null: done or under way. "?": this phone knows no such request. */
@@ -67,7 +70,7 @@ export class PhoneRequests {
     const { kind } = request;
     const { receive, location, internet } = this.options;
     if (OVER_THE_NETWORK.has(kind)) this.web.perform([request as unknown as CoreRequest], receive);
-    else if (kind === "stream") this.streams.perform(request as unknown as StreamRequest);
+    else if (kind === "stream") this.stream(request as unknown as StreamRequest);
     else if (kind === "location") location(request);
     else if (kind === "internet") internet(request.needed === true);
     else if (kind === "instrument-state") this.tellInstruments(request);
@@ -78,7 +81,12 @@ export class PhoneRequests {
 
   close(): void {
     this.streams.closeAll();
+    this.devices.closeAll();
     this.crewLine.close();
+  }
+
+  private stream(request: StreamRequest): void {
+    if (!this.devices.perform(request)) this.streams.perform(request);
   }
 
   private tellInstruments(state: JsonRecord): void {
