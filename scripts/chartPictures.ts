@@ -18,7 +18,13 @@ interface View {
   readonly name: string;
   readonly at: { readonly lon: number; readonly lat: number };
   readonly zoom: number;
+  /** How far north of the boat her anchor lies: beyond its circle she drags. */
+  readonly anchorM?: number;
 }
+
+const CIRCLE_M = 60;
+/** The alarm waits for positions that agree. */
+const DRAG_MS = 15_000;
 
 const VIEWS: readonly View[] = [
   { name: "whole-area", at: { lon: -29.9, lat: 46.81 }, zoom: 9.6 },
@@ -26,6 +32,8 @@ const VIEWS: readonly View[] = [
   { name: "west-bay", at: westBay, zoom: 13.5 },
   { name: "harbour-town", at: ardvaleHarbour, zoom: 14.5 },
   { name: "strait", at: narrows, zoom: 13.5 },
+  { name: "at-anchor", at: westBay, zoom: 15.5, anchorM: 25 },
+  { name: "drag-alarm", at: westBay, zoom: 15.5, anchorM: 2 * CIRCLE_M },
   { name: "open-sea", at: { lon: middleGround.lon + 0.02, lat: middleGround.lat }, zoom: 11.5 },
 ];
 const SCREENS = [
@@ -50,9 +58,29 @@ const chosen = <Item extends { readonly name: string }>(all: readonly Item[]): r
 
 const AT_THE_BOAT = { latitude: westBay.lat, longitude: westBay.lon };
 
-async function picture(page: Page, { at, zoom }: View): Promise<Buffer> {
+/** Lets `dropAnchor` talk to the watch. */
+function keepCoreWorker(): void {
+  window.Worker = class extends Worker {
+    constructor(url: string | URL, options?: WorkerOptions) {
+      super(url, options);
+      if (options?.name === "core") Reflect.set(window, "coreWorker", this);
+    }
+  };
+}
+
+async function dropAnchor(page: Page, northM: number): Promise<void> {
+  const cmd = { type: "anchor.drop", lat: westBay.lat + northM / 111_200, lon: westBay.lon, radius: CIRCLE_M };
+  await page.evaluate((command) => {
+    const core = Reflect.get(window, "coreWorker") as Worker;
+    core.postMessage({ type: "input", input: { kind: "command", cmd: command } });
+  }, cmd);
+  await page.waitForTimeout(DRAG_MS);
+}
+
+async function picture(page: Page, { at, zoom, anchorM }: View): Promise<Buffer> {
   const hasDepth = page.locator(".qm-hud-depth").filter({ hasText: /\d\.\d/ });
   await hasDepth.waitFor();
+  if (anchorM !== undefined) await dropAnchor(page, anchorM);
   await page.evaluate(
     ([lon, lat, to]) => {
       const { map } = Reflect.get(window, "__quillomarn") as {
@@ -90,6 +118,7 @@ try {
           await context.addInitScript((texts) => {
             for (const [key, text] of Object.entries(texts)) localStorage.setItem(key, text);
           }, stored);
+          await context.addInitScript(keepCoreWorker);
           const page = await context.newPage();
           await page.goto(application.signedInAddress);
           const file = `${[view.name, screen, look, theme].join("-")}.png`;
