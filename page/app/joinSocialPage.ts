@@ -81,9 +81,14 @@ export function joinSocialPage(screen: ChartScreen): void {
     },
     ownBoat: () => ownBoatShare({ ...ownBoats, boatSharing, social: screen.social }),
     crewLine: () => {
-      const { members } = crew.view;
+      const { people, roster } = crewPanel;
       const named = (isAshore: boolean) =>
-        andList(members.filter(({ aboard }) => (aboard?.ashore ?? false) === isAshore).map(({ name }) => name));
+        andList(
+          people
+            .slice(1)
+            .filter(({ devices }) => devices.some((id) => roster.ashore(id)) === isAshore)
+            .map(({ name }) => name || t("crewCore.name.sailor")),
+        );
       const [aboard, ashore] = [named(false), named(true)];
       const parts = [
         ...(aboard ? [t("social.page.crew.aboard", { name: aboard })] : []),

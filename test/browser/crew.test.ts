@@ -80,6 +80,8 @@ test(
     await button(ben.getByRole("dialog", { name: /^Join .*crew\?$/ }), "Join").click();
     await sam.getByText("Connected to Ben Bower").waitFor();
     await ben.getByText("Connected to Sam Sample").waitFor();
+    await button(sam, "Social").click();
+    await button(sam, /^Crew\s+Ben Bower aboard/).click();
     for (const page of [sam, ben]) {
       await poll(async () => {
         // The browser tells a place only when it changes.

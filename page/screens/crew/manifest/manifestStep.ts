@@ -2,7 +2,6 @@
 import { html, nothing } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import { t } from "../../../../src/i18n/index.ts";
-import { crewGroups } from "../../../model/crew/crewGroups.ts";
 import { isUp } from "../../../model/crew/crewRoster.ts";
 import { reachLine } from "../../../model/crew/reachLine.ts";
 import { noticeLine } from "../panel/noticeLine.ts";
@@ -16,17 +15,13 @@ export const manifestStep: StepMaker = (panel) => {
   const own = new OwnDevice(panel);
   return {
     template: () => {
-      const { roster, host } = panel;
-      const groups = crewGroups(
-        roster,
-        (account, devices) => host.face(account).name || devices.map((id) => roster.person(id)).find(Boolean) || "",
-      );
+      const { roster, host, people } = panel;
       const isAlone = roster.ids.length === 1;
       return html`
         ${noticeLine(panel)} ${pairedLine(panel)}
         <ul class="qm-rows qm-crew-people" aria-label=${t("crew.membersLabel")} data-least>
           ${repeat(
-            groups,
+            people,
             ({ key }) => key,
             (group) => personBlock(panel, group, own),
           )}
@@ -76,8 +71,9 @@ function footNote(panel: PanelActions): unknown {
 function foot(panel: PanelActions): unknown {
   const { roster, view, host } = panel;
   const { messageCrew, call } = host.actions;
-  const others = roster.ids.slice(1);
-  const reachable = others.filter((id) => isUp(roster.link(id)));
+  const others = panel.people.slice(1).flatMap(({ devices }) => devices);
+  const isAnyHeard = others.some((id) => isUp(roster.link(id)));
+  const callAll = () => call?.(roster.ids.slice(1).filter((id) => isUp(roster.link(id))));
   const invite = () => withNamePrompt(panel, () => panel.go("invite"));
   return html`
     ${
@@ -91,8 +87,8 @@ function foot(panel: PanelActions): unknown {
         : nothing
     }
     ${
-      call && reachable.length > 0
-        ? html`<button type="button" class="qm-button" @click=${() => call(reachable)}>${t("crew.callCrew")}</button>`
+      call && isAnyHeard
+        ? html`<button type="button" class="qm-button" @click=${callAll}>${t("crew.callCrew")}</button>`
         : nothing
     }
   `;

@@ -5,6 +5,7 @@ import type { CrewCommand } from "../../../../src/watch/crew/crewCommand.ts";
 import { confirmDialog } from "../../../elements/dialogs.ts";
 import { View } from "../../../elements/view.ts";
 import type { TaskPanel } from "../../../layout/tasks.ts";
+import { type CrewGroup, crewGroups } from "../../../model/crew/crewGroups.ts";
 import { crewLeaveWords } from "../../../model/crew/crewQuestions.ts";
 import { CrewRoster } from "../../../model/crew/crewRoster.ts";
 import type { MergedCrewView } from "../../../model/crew/crewViewSource.ts";
@@ -74,6 +75,14 @@ export class CrewPanel implements PanelActions {
   get roster(): CrewRoster {
     this.namedIn ??= new CrewRoster(this.view, this.host.ownFix);
     return this.namedIn;
+  }
+
+  get people(): readonly CrewGroup[] {
+    const { roster, host } = this;
+    return crewGroups(
+      roster,
+      (account, devices) => host.face(account).name || devices.map((id) => roster.person(id)).find(Boolean) || "",
+    );
   }
 
   get isOpen(): boolean {

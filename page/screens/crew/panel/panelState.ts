@@ -2,6 +2,7 @@
 import type { CrewCommand } from "../../../../src/watch/crew/crewCommand.ts";
 import type { CrewActions } from "../../../model/crew/crewActions.ts";
 import type { CrewFedAlarm } from "../../../model/crew/crewFedAlarm.ts";
+import type { CrewGroup } from "../../../model/crew/crewGroups.ts";
 import type { CrewRoster, RosterFix } from "../../../model/crew/crewRoster.ts";
 import type { CrewViewSource, MergedCrewView } from "../../../model/crew/crewViewSource.ts";
 
@@ -55,6 +56,8 @@ export interface PanelActions {
   readonly host: CrewHost;
   readonly view: MergedCrewView;
   readonly roster: CrewRoster;
+  /** The people of the crew: who has this device comes first. */
+  readonly people: readonly CrewGroup[];
   readonly notice: PanelNotice | null;
   readonly pairing: PairingFacts;
   /** The device that was just paired with. */
