@@ -1,23 +1,22 @@
 // People of one crew, each in a browser, with Chromium's made-up microphones: they call and hear each other.
-import { type Browser, type Page, chromium as playwright } from "playwright-core";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { chromium } from "../../scripts/chromium.ts";
-import { LocalApplication } from "../../scripts/localApplication.ts";
+import type { Page } from "playwright-core";
+import { beforeAll, expect, test, vi } from "vitest";
 import type { CrewView } from "../../src/watch/crew/crewView.ts";
-import { madeFolder } from "../made/madeFolder.ts";
 import { SLOW_MS } from "./builtPage.ts";
+import { servedApplication } from "./servedApplication.ts";
+import { followVoices, heard, VOICE_ARGS } from "./voices.ts";
 
-let application: LocalApplication;
-let browser: Browser;
+// Without a chart the pages leave the machine to the calls.
+const served = servedApplication(["--disable-3d-apis", ...VOICE_ARGS]);
 let ada: Page;
 let ben: Page;
 
 async function open(account: { readonly email: string }): Promise<Page> {
   const geolocation = { latitude: 46.83, longitude: -29.99, accuracy: 5 };
-  const context = await browser.newContext({ permissions: ["geolocation", "microphone"], geolocation });
+  const context = await served.browser.newContext({ permissions: ["geolocation", "microphone"], geolocation });
   context.setDefaultTimeout(3 * SLOW_MS);
   await context.addInitScript(() => {
-    // The test speaks to the core itself where a screen has no button for it, and measures what the page plays.
+    // The test speaks to the core itself where a screen has no button for it.
     window.Worker = class extends Worker {
       constructor(url: string | URL, options?: WorkerOptions) {
         super(url, options);
@@ -29,18 +28,13 @@ async function open(account: { readonly email: string }): Promise<Page> {
         });
       }
     };
-    const connections: RTCPeerConnection[] = [];
-    Reflect.set(window, "connections", connections);
-    window.RTCPeerConnection = class extends RTCPeerConnection {
-      constructor(settings?: RTCConfiguration) {
-        super(settings);
-        connections.push(this);
-      }
-    };
   });
   const page = await context.newPage();
-  const mail = application.backend.accounts.writeMail("sign-in", account.email, application.address);
-  await page.goto(`${application.address}#sign-in=${mail?.token}`);
+  const { accounts } = served.application.backend;
+  const mail = accounts.writeMail("sign-in", account.email, served.application.address);
+  await page.goto(`${served.application.address}#sign-in=${mail?.token}`);
+  await known(page, ({ session }) => session?.accessToken);
+  await followVoices(page);
   return page;
 }
 
@@ -67,19 +61,6 @@ const known = <T>(page: Page, read: (crew: CrewView) => T): Promise<NonNullable<
     { timeout: 3 * SLOW_MS, interval: 200 },
   );
 
-/** Over how many open connections sound came in. */
-const heard = (page: Page) =>
-  page.evaluate(async () => {
-    let voices = 0;
-    for (const connection of Reflect.get(window, "connections") as RTCPeerConnection[]) {
-      if (connection.connectionState !== "connected") continue;
-      for (const report of (await connection.getStats()).values()) {
-        if (report.type === "inbound-rtp" && report.totalAudioEnergy > 0) voices += 1;
-      }
-    }
-    return voices;
-  });
-
 const button = (page: Page, name: string) => page.getByRole("dialog", { name: "Call" }).getByRole("button", { name });
 
 /** The last one joins the others. */
@@ -95,23 +76,10 @@ async function comeAboard(crew: readonly Page[]): Promise<void> {
 }
 
 beforeAll(async () => {
-  application = await LocalApplication.start({ folder: madeFolder() });
-  // Without a chart the pages leave the machine to the calls.
-  const media = ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"];
-  browser = await playwright.launch({
-    executablePath: chromium(),
-    args: ["--no-sandbox", "--disable-3d-apis", ...media],
-  });
-  [ada, ben] = [await open(application.account), await open(application.second)];
-  for (const page of [ada, ben]) await known(page, ({ session }) => session?.accessToken);
+  [ada, ben] = [await open(served.application.account), await open(served.application.second)];
   await command(ada, "crew.start", { vesselId: null, name: "" });
   await comeAboard([ada, ben]);
 }, 12 * SLOW_MS);
-
-afterAll(async () => {
-  await browser?.close();
-  await application?.close();
-});
 
 async function call(...called: readonly Page[]): Promise<void> {
   const members = await Promise.all(called.map(async (page) => (await crewOf(page))?.self.id));
@@ -158,8 +126,7 @@ test(
 test(
   "three hear each other, whoever answers first, and two go on when the third leaves",
   async () => {
-    const eve = await open(application.account);
-    await known(eve, ({ session }) => session?.accessToken);
+    const eve = await open(served.application.account);
     const all = [ada, ben, eve];
     await comeAboard(all);
     await call(ben, eve);

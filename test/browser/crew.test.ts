@@ -1,10 +1,9 @@
 // Two people in two browsers, who have nothing between them but the relay: they meet by an invite, see each other, and part.
-import { type Browser, type Locator, type Page, chromium as playwright } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { chromium } from "../../scripts/chromium.ts";
-import { LocalApplication } from "../../scripts/localApplication.ts";
-import { madeFolder } from "../made/madeFolder.ts";
+import type { Locator, Page } from "playwright-core";
+import { beforeAll, expect, test } from "vitest";
 import { SLOW_MS } from "./builtPage.ts";
+import { servedApplication } from "./servedApplication.ts";
+import { VOICE_ARGS } from "./voices.ts";
 
 /** Beside the sample boat, and a little off. */
 const PLACES = [
@@ -12,19 +11,20 @@ const PLACES = [
   { latitude: 46.8304, longitude: -29.9923, accuracy: 5 },
 ] as const;
 
-let application: LocalApplication;
-let browser: Browser;
+// The made-up devices have a camera, too.
+const served = servedApplication(VOICE_ARGS);
 let sam: Page;
 let ben: Page;
 
 async function open(account: { readonly email: string }, geolocation: (typeof PLACES)[number]): Promise<Page> {
   const permissions = ["geolocation", "camera"];
   // Two charts drawn without a graphics card: small ones leave the machine some time for the rest.
-  const context = await browser.newContext({ viewport: { width: 640, height: 360 }, permissions, geolocation });
+  const context = await served.browser.newContext({ viewport: { width: 640, height: 360 }, permissions, geolocation });
   context.setDefaultTimeout(4 * SLOW_MS);
   const page = await context.newPage();
-  const mail = application.backend.accounts.writeMail("sign-in", account.email, application.address);
-  await page.goto(`${application.address}#sign-in=${mail?.token}`);
+  const { accounts } = served.application.backend;
+  const mail = accounts.writeMail("sign-in", account.email, served.application.address);
+  await page.goto(`${served.application.address}#sign-in=${mail?.token}`);
   return page;
 }
 
@@ -33,7 +33,7 @@ const button = (place: Page | Locator, name: string | RegExp) =>
 const poll = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 4 * SLOW_MS });
 
 async function openCrew(page: Page): Promise<void> {
-  await button(page, "Social").click();
+  await button(page, /^Social/).click();
   await button(page, /^Crew/).click();
 }
 
@@ -53,16 +53,8 @@ const drawnPeers = (page: Page) =>
   });
 
 beforeAll(async () => {
-  application = await LocalApplication.start({ folder: madeFolder() });
-  const camera = ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"];
-  browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox", ...camera] });
-  [sam, ben] = [await open(application.account, PLACES[0]), await open(application.second, PLACES[1])];
+  [sam, ben] = [await open(served.application.account, PLACES[0]), await open(served.application.second, PLACES[1])];
 }, 6 * SLOW_MS);
-
-afterAll(async () => {
-  await browser?.close();
-  await application?.close();
-});
 
 test(
   "whoever opens the link of an invite is asked, comes aboard, and each chart shows the other's device",
@@ -74,14 +66,14 @@ test(
     await openCrew(sam);
     const code = await inviteCode();
 
-    await button(ben, "Social").waitFor();
+    await button(ben, /^Social/).waitFor();
     // As a phone's camera opens it.
-    await ben.goto(`${application.address}join.html#crew=${encodeURIComponent(code)}`);
+    await ben.goto(`${served.application.address}join.html#crew=${encodeURIComponent(code)}`);
     await button(ben.getByRole("dialog", { name: /^Join .*crew\?$/ }), "Join").click();
     await sam.getByText("Connected to Ben Bower").waitFor();
     await ben.getByText("Connected to Sam Sample").waitFor();
-    await button(sam, "Social").click();
-    await button(sam, /^Crew\s+Ben Bower aboard/).click();
+    await button(sam, /^Social/).click();
+    await button(sam, /Ben Bower aboard/).click();
     for (const page of [sam, ben]) {
       await poll(async () => {
         // The browser tells a place only when it changes.

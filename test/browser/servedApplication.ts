@@ -11,13 +11,13 @@ export interface Served {
   readonly browser: Browser;
 }
 
-/** Both are there once the tests run. */
-export function servedApplication(): Served {
+/** Both are there once the tests run. `args`: more of the browser's. */
+export function servedApplication(args: readonly string[] = []): Served {
   let served: Served | undefined;
   let browser: Browser | undefined;
   beforeAll(async () => {
     const application = await LocalApplication.start({ folder: madeFolder() });
-    browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox"] });
+    browser = await playwright.launch({ executablePath: chromium(), args: ["--no-sandbox", ...args] });
     served = { application, browser };
   }, 4 * SLOW_MS);
   afterAll(async () => {

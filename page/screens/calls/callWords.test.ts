@@ -19,6 +19,10 @@ function ended(endedReason: string | null, facts: Partial<ShownCall> = {}): Show
 test.each<[string, ShownCall, title: string, line: string, again: string | null, quiet: boolean]>([
   ["the other hung up", ended("hangup", { wasOn: true, lengthMs: 61_000 }), "Call ended", "1 min", null, true],
   ["a call was missed", ended("hangup", { isIncoming: true }), "Missed call from Ben", "", "Call Ben back", false],
+  [
+    ...(["a call to the whole crew was missed", ended("no-answer", { isGroup: true, isIncoming: true })] as const),
+    ...(["Missed call from Ben", "", "Call Ben back", false] as const),
+  ],
   ["it was declined here", ended("decline", { isIncoming: true }), "Declined", "", null, true],
   ["another device of this person took it", ended("taken", { isIncoming: true }), "Call ended", "", null, true],
   [

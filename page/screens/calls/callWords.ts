@@ -160,9 +160,8 @@ const UNREACHED: ReadonlySet<string | null> = new Set(["unreachable", "no-answer
 /** What the button to call again says; null: it is not offered. */
 export function againWords(shown: ShownCall): string | null {
   const { call, isGroup, isIncoming, name } = shown;
-  if (isGroup) return null;
   if (isMissed(shown)) return t("calls.callBack", { name });
-  return !isIncoming && AGAIN.has(call.endedReason) ? t("calls.callAgain", { name }) : null;
+  return !isGroup && !isIncoming && AGAIN.has(call.endedReason) ? t("calls.callAgain", { name }) : null;
 }
 
 /** Whether the ways past this application are offered. */
