@@ -19,6 +19,7 @@ const held = { distance: 40, at: 1 };
 test.each<readonly [string, Partial<LineFacts>, string | null]>([
   ["no anchor", { state: { ...DOWN, anchor: null } }, null],
   ["at rest", {}, "|14 m| from anchor · circle 32 m"],
+  ["before any position", { state: { ...DOWN, judgedFix: null, distance: 0 } }, "|—| from anchor · circle 32 m"],
   ["task open", { taskOpen: true }, "|14 m| from anchor"],
   ["stale", { state: { ...DOWN, distanceStale: true } }, "stale|14 m stale| from anchor · circle 32 m"],
   ["of a silent GPS", { state: { ...DOWN, judgedFixQuiet: true } }, "stale|14 m stale| from anchor · circle 32 m"],

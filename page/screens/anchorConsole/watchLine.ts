@@ -45,7 +45,8 @@ export function syncLine({ state, arming, taskOpen }: LineFacts): WatchLine | nu
   if (dragging !== (silenced !== null)) {
     return { tone, distance: "", words: t("anchorConsole.dragAlarm"), opens };
   }
-  const length = fmtLen0(state.distance);
+  // Before the first position nobody knows how far she lies.
+  const length = state.judgedFix === null ? "—" : fmtLen0(state.distance);
   const from = fromCentreWords(state);
   const words = taskOpen
     ? t("anchorConsole.lineFrom", { from })
