@@ -2,7 +2,7 @@
 import { SHARING, type Share, sharesSeenBy } from "../../../src/social/sharingRules.ts";
 import type { Asked } from "../asked.ts";
 import { MY_BOATS, MY_FLOTILLAS } from "./flotillas.ts";
-import { notHidden } from "./people.ts";
+import { notBlocked, notHidden } from "./people.ts";
 
 export const isAboard = (vessel: string, { db, me }: Asked): boolean =>
   db.get(
@@ -82,6 +82,8 @@ export const BOATS_NEARBY = `(${SHOWN_TO("nearby")} AND EXISTS (
       <= pow(${SHARING.nearbyM} * 1.0 / ${M_PER_DEGREE}, 2)))`;
 export const NO_BLOCK_ABOARD = `NOT EXISTS (SELECT 1 FROM blocks JOIN seats ON seats.vessel = boats.vessel
   WHERE (blocks.account, blocks.person) IN ((:me, seats.account), (seats.account, :me)))`;
+/** Rows of `seats`: whom the caller learns to be aboard. Within one crew people see each other whatever they said. */
+export const ABOARD_SEEN = `(${notBlocked("seats.account")} OR seats.vessel IN ${MY_BOATS})`;
 const NOT_HIDDEN = notHidden("boat", "boats.vessel");
 /** Of other sailors: those that show themselves to everybody, or to boats nearby. */
 export const BOATS_PUBLIC = `(${NO_BLOCK_ABOARD} AND ${NOT_HIDDEN} AND (${SHOWN_TO("everyone")} OR ${BOATS_NEARBY}))`;

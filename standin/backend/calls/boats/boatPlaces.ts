@@ -1,7 +1,7 @@
 // Boats as other sailors see them: name, place, and who is aboard.
 import { SHARING } from "../../../../src/social/sharingRules.ts";
 import type { Asked } from "../../asked.ts";
-import { BOATS_PUBLIC, faceOf, notBlocked, seesPlaceOf } from "../../rights.ts";
+import { ABOARD_SEEN, BOATS_PUBLIC, faceOf, seesPlaceOf } from "../../rights.ts";
 import type { SqlValues } from "../../store/database.ts";
 
 export interface BoatPlace {
@@ -48,7 +48,7 @@ function placesOf(asked: Asked, where: string, values: SqlValues, limit: number)
     live: seen_at !== null && seen_at > nowMs - SHARING.liveMs,
     aboard: db.all(
       `SELECT DISTINCT account AS id, display_name AS name, ${faceOf("account")} AS photo FROM seats
-      JOIN profiles ON profiles.id = account WHERE vessel = :vessel AND ${notBlocked("seats.account")}`,
+      JOIN profiles ON profiles.id = account WHERE vessel = :vessel AND ${ABOARD_SEEN}`,
       { me, vessel: row.vessel_id },
     ),
   }));

@@ -4,6 +4,7 @@ import { number, optional, text } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
 import {
+  ABOARD_SEEN,
   BOATS_SEEN,
   faceOf,
   isAboard,
@@ -67,7 +68,7 @@ export const boatProfiles: Feature = {
       );
       const people = db.all(
         `SELECT DISTINCT account AS id, display_name AS name, ${faceOf("account")} AS photo FROM seats
-        JOIN profiles ON profiles.id = account WHERE vessel = :id AND ${notBlocked("seats.account")}`,
+        JOIN profiles ON profiles.id = account WHERE vessel = :id AND ${ABOARD_SEEN}`,
         { id, me },
       );
       return {

@@ -6,7 +6,7 @@ import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
 import { countOne } from "../../limits.ts";
 import { refused } from "../../refusal.ts";
-import { isInFlotilla, MY_FLOTILLAS, mayEditBoat, signedIn } from "../../rights.ts";
+import { ABOARD_SEEN, isInFlotilla, MY_FLOTILLAS, mayEditBoat, notBlocked, signedIn } from "../../rights.ts";
 import { crewDevices } from "./live.ts";
 
 const BOATS_MAX = 50;
@@ -48,19 +48,19 @@ function tellBoats(asked: Asked, id: string): void {
   for (const { account } of people) asked.tell(`inbox-${account}`, "flotillas", {});
 }
 
-function boatsOf({ db }: Asked, id: string): object[] {
+function boatsOf({ db, me }: Asked, id: string): object[] {
   const boats = db.all<Record<"vessel_id" | "name" | "captain_id" | "captain_name" | "crew", string | null>>(
-    `SELECT boats.vessel AS vessel_id, boats.name, captain AS captain_id, display_name AS captain_name, crew
+    `SELECT boats.vessel AS vessel_id, boats.name, profiles.id AS captain_id, display_name AS captain_name, crew
     FROM flotilla_boats JOIN boats ON boats.vessel = flotilla_boats.vessel
-    LEFT JOIN profiles ON profiles.id = captain LEFT JOIN boat_live ON boat_live.vessel = boats.vessel
+    LEFT JOIN profiles ON profiles.id = captain AND ${notBlocked("captain")} LEFT JOIN boat_live ON boat_live.vessel = boats.vessel
     WHERE flotilla = :id ORDER BY flotilla_boats.at`,
-    { id },
+    { id, me },
   );
   return boats.map(({ crew, ...boat }) => {
     const seats = db.all<{ account: string; name: string; device: string }>(
       `SELECT account, display_name AS name, device FROM seats JOIN profiles ON profiles.id = account
-      WHERE vessel = :vessel ORDER BY seats.rowid`,
-      { vessel: boat.vessel_id },
+      WHERE vessel = :vessel AND ${ABOARD_SEEN} ORDER BY seats.rowid`,
+      { vessel: boat.vessel_id, me },
     );
     const devices = crewDevices(parseJson(crew));
     const accounts = [...new Map(seats.map(({ account, name }) => [account, name]))].map(([user_id, name]) => ({

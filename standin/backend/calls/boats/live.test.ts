@@ -91,6 +91,10 @@ it("keeps flotillas: boats come by the code, and their owner stays until somebod
     { name: "Wild Duck", captain_name: "Ann" },
     { crew: { accounts: [{ name: "Ben" }] } },
   ]);
+  // Who is blocked reads that her boat is there, and nothing of her.
+  await ann.rpc("block_person", { p_user: ben.id });
+  expect(JSON.stringify((await ben.rpc("my_flotillas")).body[0].boats)).not.toContain("Ann");
+  await ann.rpc("unblock_person", { p_user: ben.id });
   const chat = { id: p_id, thread: `f:${p_id}`, sender: ben.id, body: "Where to?", sent_at: new Date().toISOString() };
   expect((await ben.rpc("chat_put", { p_msgs: [chat] })).body.stored).toHaveLength(1);
   expect([await call(ann, "leave", { p_id }), await call(ben, "disband", { p_id })]).toEqual([

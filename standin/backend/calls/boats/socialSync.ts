@@ -4,6 +4,7 @@ import { list, number, optional, text } from "../../arguments.ts";
 import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
 import {
+  ABOARD_SEEN,
   BOATS_AROUND,
   BOATS_CREWED,
   BOATS_OF_FLOTILLAS,
@@ -74,7 +75,7 @@ function shared(asked: Asked, place: BoatPlace, own: string): object {
     crew: db
       .all<{ name: string }>(
         `SELECT DISTINCT display_name AS name FROM seats JOIN profiles ON profiles.id = account
-        WHERE vessel = :vessel AND account <> :me AND ${notBlocked("seats.account")}`,
+        WHERE vessel = :vessel AND account <> :me AND ${ABOARD_SEEN}`,
         { vessel, me },
       )
       .map(({ name }) => name),
