@@ -1,12 +1,14 @@
 // Joins the log: written in the composer, listed under the profile, each entry opened beside the chart.
 import { t } from "../../src/i18n/index.ts";
-import type { LogEntry } from "../../src/social/logEntry.ts";
+import { type LogEntry, logEntryTitle } from "../../src/social/logEntry.ts";
+import { postThread } from "../../src/watch/chat/chatThreads.ts";
 import { featureOn } from "../backend/buildSettings.ts";
 import { bringIntoSight } from "../chart/follow/bringIntoSight.ts";
 import { FormPin } from "../chart/spot/formPin.ts";
 import type { TaskOptions } from "../layout/tasks.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { ownBoats } from "../model/boats/ownBoatShare.ts";
+import { logReads } from "../model/social/logReads.ts";
 import { logWrites } from "../model/social/logWrites.ts";
 import { photoTags } from "../model/social/photoTags.ts";
 import { LogComposer } from "../screens/log/logComposer.ts";
@@ -19,13 +21,16 @@ import type { ChartScreen } from "./pageParts.ts";
 const account = (): string | null => accountStore.snapshot.user?.id ?? null;
 
 export function joinLog(screen: ChartScreen): void {
-  const { boat, boats, chart, composer, form, openers, openPerson, settings, tasks } = screen;
+  const { boat, boats, chart, composer, form, openers, openPerson, settings, tasks, threads, watch } = screen;
   if (!featureOn("logEntries")) return;
   const pin = chart.add(new FormPin("log"));
   const card = new LogEntryCard({
     ...{ tasks, openPerson },
     openBoat: (id, name, way) => openers.boat?.(id, way, { name }),
     edit: (entry) => void edit(entry),
+    openComments: (id, way) => threads.open(postThread(id), way),
+    unread: (id) => watch.core.watchState?.chat?.unread[postThread(id)] ?? 0,
+    follows: [(changed) => screen.chat.onChange(changed)],
     tagChoices: featureOn("photoTags") ? ({ vessel }) => gatherTagChoices(screen, vessel) : null,
     showSpot: (at) => {
       pin.show(at);
@@ -33,6 +38,16 @@ export function joinLog(screen: ChartScreen): void {
     },
   });
   openers.entry = (id, way) => card.open(id, way);
+  // Notifications of comments bear the entry's title.
+  let told = "";
+  logReads.onChange(() => {
+    const own = account();
+    const log = own === null ? null : logReads.log({ person: own });
+    const named = (log ?? []).map((entry) => ({ id: entry.id, name: logEntryTitle(entry) }));
+    const now = JSON.stringify(named);
+    if (named.length > 0 && now !== told) watch.core.command({ type: "chat.posts", posts: named });
+    told = now;
+  });
   const listed: TaskOptions = { back: () => void tasks.openPage("profile"), backFrom: t("account.profile.title") };
   const edit = async (entry: LogEntry) => {
     const { id, title, body, at } = entry;

@@ -3,6 +3,7 @@ import { chatThread, directThread } from "../../src/watch/chat/chatThreads.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { profileCards } from "../model/account/profileCards.ts";
 import { chatFileStore } from "../model/chat/media/chatFileStore.ts";
+import { logReads } from "../model/social/logReads.ts";
 import { forgetDrafts } from "../screens/chat/chatComposer.ts";
 import { MessagesPage } from "../screens/chat/messagesPage.ts";
 import { threadOfCrew } from "../screens/chat/threadHead.ts";
@@ -27,7 +28,7 @@ export function joinMessages(parts: PageParts): void {
   });
   menu.add(page.menuPage);
   chat.onChange(() => mainBar.draw());
-  posts.onChange(() => page.draw());
+  for (const source of [posts, logReads]) source.onChange(() => page.draw());
   threads.serve((thread, way) => {
     const [kind, id = ""] = thread.split(":");
     // Notifications also tell of posts and of friends that came near.

@@ -1,6 +1,6 @@
 // Log entries as the backend has them: each one, and those of a boat or a person, kept while the page is open.
 import { recordsOf } from "../../../src/json.ts";
-import { type LogEntry, parseLogEntry } from "../../../src/social/logEntry.ts";
+import { type LogEntry, logEntryTitle, parseLogEntry } from "../../../src/social/logEntry.ts";
 import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { type CallBackend, callBackend } from "../../backend/backendCall.ts";
 import { problemWords } from "../../backend/backendProblem.ts";
@@ -18,6 +18,7 @@ export class LogReads {
   private readonly listeners = new Listeners<void>();
   private logs = new Map<string, readonly LogEntry[]>();
   private entries = new Map<string, LogEntry>();
+  private readonly asked = new Set<string>();
   /** Of each owner the last read counts. */
   private readonly latest = new Map<string, object>();
   /** What was asked before a deletion still has the entry. */
@@ -57,6 +58,16 @@ export class LogReads {
     return this.entries.get(id) ?? [...this.logs.values()].flat().find((entry) => entry.id === id) ?? null;
   }
 
+  /** The first question about one that is not known reads it; its answer is told to the listeners. */
+  titleOf(id: string): string | null {
+    const known = this.entry(id);
+    if (!known && !this.asked.has(id)) {
+      this.asked.add(id);
+      void this.readEntry(id).catch(() => this.asked.delete(id));
+    }
+    return known && logEntryTitle(known);
+  }
+
   /** Null: it is not there for this account. Fails when nobody can tell. */
   async readEntry(id: string): Promise<LogEntry | null> {
     const { entries } = this;
@@ -86,6 +97,7 @@ export class LogReads {
   forget(): void {
     this.logs = new Map();
     this.entries = new Map();
+    this.asked.clear();
     this.listeners.tell();
   }
 

@@ -38,6 +38,7 @@ export class MapPosts {
   /** Read one by one, the latest last. */
   private readonly single = new Map<string, MapPost>();
   private readonly asked = new Set<string>();
+  private readonly none = new Set<string>();
   /** Taken back before they left the device. */
   private readonly dropped = new Set<string>();
   private readonly opened = new Set<string>();
@@ -70,7 +71,7 @@ export class MapPosts {
     this.account = account;
     this.around = [];
     this.unsent = [];
-    for (const known of [this.sent, this.single, this.asked, this.opened, this.dropped]) known.clear();
+    for (const known of [this.sent, this.single, this.asked, this.none, this.opened, this.dropped]) known.clear();
     clearTimeout(this.timer);
     this.reading = { isRunning: false, isOwed: false, startedMs: Number.NEGATIVE_INFINITY, area: "" };
     this.own.setAccount(account);
@@ -118,6 +119,11 @@ export class MapPosts {
     return known?.title ?? null;
   }
 
+  /** The backend was asked, and has none of that id for this account. */
+  isNone(id: string): boolean {
+    return this.none.has(id);
+  }
+
   /** Takes back one that waits here. False: it is on its way. */
   async discard(id: string): Promise<boolean> {
     const { outbox, photos } = this.parts;
@@ -139,7 +145,10 @@ export class MapPosts {
     const post = postFromRow(data, this.opened);
     this.single.delete(id);
     if (post) this.single.set(id, post);
-    else this.around = this.around.filter((one) => one.id !== id);
+    else {
+      this.none.add(id);
+      this.around = this.around.filter((one) => one.id !== id);
+    }
     for (const oldest of this.single.keys()) {
       if (this.single.size <= KEPT_MAX) break;
       this.single.delete(oldest);

@@ -9,7 +9,7 @@ import { personRow } from "../../elements/photos/personRow.ts";
 import { photoStrip } from "../../elements/photos/photoTile.ts";
 import { openPhotoViewer, type ViewedPhoto } from "../../elements/photos/photoViewer.ts";
 import { runAction, StatusLine } from "../../elements/statusLine.ts";
-import { View } from "../../elements/view.ts";
+import { type Follow, View } from "../../elements/view.ts";
 import type { TaskOptions, TaskPanel } from "../../layout/tasks.ts";
 import { accountStore } from "../../model/account/accountStore.ts";
 import { profileCards } from "../../model/account/profileCards.ts";
@@ -27,6 +27,10 @@ export interface LogEntryCardHost {
   readonly openPerson: (id: string, name: string) => void;
   readonly openBoat: (id: string, name: string, way: WayBack) => void;
   readonly edit: (entry: LogEntry) => void;
+  readonly openComments: (id: string, way: WayBack) => void;
+  /** Comments that were not read yet. */
+  readonly unread: (id: string) => number;
+  readonly follows: readonly Follow[];
   /** Whom the user may tag in the photos of an own entry; null where nobody is tagged. */
   readonly tagChoices: ((entry: LogEntry) => Promise<TagChoices>) | null;
   /** Shows where it was written; null: nowhere. */
@@ -57,6 +61,7 @@ export class LogEntryCard {
         (changed) => logLikes.onChange(changed),
         (changed) => profileCards.onChange(changed),
         () => logWrites.onChange(() => this.sendingChanged()),
+        ...host.follows,
       ],
     });
     this.view.root.className = "qm-log-card";
@@ -197,7 +202,7 @@ export class LogEntryCard {
       }
       ${mine ? spotLine(entry) : nothing} ${change ? sendingLine(change, () => void askDrop(change)) : nothing}
       <div class="qm-log-actions">
-        ${this.likeButton(entry)}
+        ${this.likeButton(entry)} ${this.commentsButton(entry)}
         ${mine && !change ? button(t("boatPage.log.edit"), () => host.edit(entry)) : nothing}
         ${deletable ? button(t("boatPage.delete"), () => void this.remove(entry), "qm-button danger") : nothing}
         ${mine ? nothing : button(t("boatPage.log.report"), report)}
@@ -222,6 +227,13 @@ export class LogEntryCard {
       @click=${like}
     >
       ${liked ? "♥" : "♡"} ${likes > 0 ? num(likes) : ""}
+    </button>`;
+  }
+
+  private commentsButton({ id, comments }: LogEntry): unknown {
+    const unread = this.host.unread(id);
+    return html`<button type="button" class="qm-button" @click=${() => this.host.openComments(id, this.wayBack)}>
+      ${t("posts.comments", { n: comments })}${unread > 0 ? html` <b class="qm-count">${unread}</b>` : nothing}
     </button>`;
   }
 

@@ -1,15 +1,16 @@
-// Who reads and writes in which thread: "c:" and a boat, "d:" and two accounts, "f:" and a flotilla, "p:" and a post.
+// Who reads and writes in which thread: "c:" and a boat, "d:" and two accounts, "f:" and a flotilla, "p:" and a post or
+// a log entry.
 import type { Asked } from "../asked.ts";
 import { isAboard } from "./boats.ts";
 import { isInFlotilla, MY_BOATS, MY_FLOTILLAS } from "./flotillas.ts";
 import { areCrewMates, notBlocked } from "./people.ts";
-import { seesPost } from "./posts.ts";
+import { ENTRIES_SEEN, seesEntry, seesPost } from "./posts.ts";
 
 const IN_THREAD: ReadonlyMap<string, (id: string, asked: Asked) => boolean> = new Map([
   ["c:", isAboard],
   ["d:", (id, { me }) => id.split(":").includes(me)],
   ["f:", isInFlotilla],
-  ["p:", seesPost],
+  ["p:", (id, asked) => seesPost(id, asked) || seesEntry(id, asked)],
 ]);
 
 export const isInThread = ({ p_thread }: { readonly p_thread: string }, asked: Asked): boolean =>
@@ -33,6 +34,8 @@ export const MY_MESSAGES = `(messages.sender IS :me OR messages.thread GLOB 'c:*
   AND (messages.thread IN (SELECT 'c:' || vessel FROM ${MY_BOATS})
     OR messages.thread IN (SELECT 'f:' || flotilla FROM ${MY_FLOTILLAS})
     OR messages.thread GLOB 'd:' || :me || ':*' OR messages.thread GLOB 'd:*:' || :me
-    OR messages.thread IN (SELECT 'p:' || id FROM map_posts WHERE author = :me)
-    OR messages.thread IN (SELECT thread FROM messages AS mine WHERE mine.sender = :me AND mine.thread GLOB 'p:*'))`;
+    OR messages.thread IN (SELECT 'p:' || id FROM map_posts WHERE author = :me
+      UNION SELECT 'p:' || id FROM log_entries WHERE author = :me)
+    OR messages.thread IN (SELECT thread FROM messages AS mine WHERE mine.sender = :me AND mine.thread GLOB 'p:*'
+      AND mine.thread NOT IN (SELECT 'p:' || id FROM log_entries WHERE NOT ${ENTRIES_SEEN})))`;
 export const MESSAGES_OF_SEEN = `(messages.sender IS :me OR messages.thread GLOB 'c:*' OR ${notBlocked("messages.sender")})`;

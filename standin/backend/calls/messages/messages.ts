@@ -70,9 +70,11 @@ function whyNot(asked: Asked, line: Line): string | null {
   if (to.startsWith("c:")) return readersOf(asked, to).includes(sender) ? null : "retry";
   if (sender !== asked.me || to.startsWith("d:")) return "not_sent";
   if (to.startsWith("f:")) return isInThread({ p_thread: to }, asked) ? whyTooMany(asked) : "not_in_flotilla";
-  const post = asked.db.get("SELECT 1 FROM map_posts WHERE id = :id AND NOT closed AND expires_at > :clock", {
-    id: to.slice(2),
-  });
+  const post = asked.db.get(
+    `SELECT 1 FROM map_posts WHERE id = :id AND NOT closed AND expires_at > :clock
+    UNION ALL SELECT 1 FROM log_entries WHERE id = :id`,
+    { id: to.slice(2) },
+  );
   if (!post || !isInThread({ p_thread: to }, asked)) return "post_ended";
   return breaksTextRule(body) ? "text_rule" : whyTooMany(asked);
 }

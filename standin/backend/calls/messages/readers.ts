@@ -14,7 +14,7 @@ const READERS: ReadonlyMap<string, string> = new Map([
   ],
   [
     "p:",
-    `SELECT author AS account FROM map_posts WHERE id = :id
+    `SELECT author AS account FROM map_posts WHERE id = :id UNION SELECT author FROM log_entries WHERE id = :id
     UNION SELECT sender FROM messages WHERE thread = 'p:' || :id AND sender IS NOT NULL`,
   ],
 ]);

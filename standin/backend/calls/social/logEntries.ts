@@ -38,6 +38,7 @@ export function entryRows(asked: Asked, where: string, values: SqlValues = {}): 
     .all<EntryRow>(
       `SELECT log_entries.id, log_entries.author, display_name AS author_name, log_entries.vessel, boats.name AS boat,
         title, body, photos, posted_at, edited_at, lon, lat,
+        (SELECT count(*) FROM messages WHERE thread = 'p:' || log_entries.id) AS comments,
         EXISTS (SELECT 1 FROM hidden WHERE hidden.kind = 'log' AND hidden.id = log_entries.id) AS hidden
       FROM log_entries JOIN profiles ON profiles.id = log_entries.author
       LEFT JOIN boats ON boats.vessel = log_entries.vessel WHERE ${ENTRIES_SEEN} AND ${where}`,
@@ -53,7 +54,6 @@ export function entryRows(asked: Asked, where: string, values: SqlValues = {}): 
         ...{ lon: isShown ? lon : null, lat: isShown ? lat : null, mine, deletable: mine, hidden: hidden === 1 },
         photos: parseJson(row.photos),
         spot_from: lon === null ? null : spotFrom,
-        comments: 0,
       };
     });
 }
@@ -137,6 +137,7 @@ export const logEntries: Feature = {
         me,
         photos: held.photos,
       });
+      db.run("DELETE FROM messages WHERE thread = 'p:' || :p_id", { p_id });
       db.run("DELETE FROM log_entries WHERE id = :p_id", { p_id });
     }),
     /** Those whose spot is shown. */

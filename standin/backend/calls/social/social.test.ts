@@ -224,6 +224,26 @@ it("shows a log entry's spot to others a day later, and a tag after a yes", asyn
     { id: p_id, lon: -30 },
   ]);
 
+  const write = async (who: MadePerson) => {
+    const comment = {
+      id: randomUUID(),
+      thread: `p:${p_id}`,
+      sender: who.id,
+      body: "Lovely",
+      sent_at: new Date(clock.now),
+    };
+    return (await who.rpc("chat_put", { p_msgs: [comment] })).body.stored.length;
+  };
+  const heard = async (who: MadePerson) =>
+    (await who.rpc("chat_since", { p_after: new Date(T0), p_after_id: null, p_n: 9 })).body.messages.length;
+  expect([await write(cara), await write(ann), await heard(ann), await heard(cara), await heard(ben)]).toEqual([
+    ...[1, 1, 2, 2, 0],
+  ]);
+  expect(await read(cara)).toMatchObject([{ comments: 2 }]);
+  await ann.rpc("profile_shown", { p_all: false });
+  expect([await write(cara), await heard(cara)]).toEqual([0, 0]);
+  await ann.rpc("profile_shown", { p_all: true });
+
   const tag = async (whom: MadePerson) => {
     const { body } = await ann.rpc("photo_tag_add", { p_photo: photo, p_person: whom.id, p_boat: null });
     return body?.hint ?? body;
