@@ -146,12 +146,17 @@ it("names an input that is too large, and watches on", { timeout: 120_000 }, () 
   expect(phone.state.drag).toMatchObject({ anchor: { lat: ANCHOR.lat }, dragging: false });
 });
 
-it("does not start a watch for an anchor that is up", { timeout: 120_000 }, () => {
+it("does not start a watch for an anchor that is up, nor one that it may not keep", { timeout: 120_000 }, () => {
   phone.command("raise");
   seconds(3);
   expect(phone.arm({ ...WATCH, source: null, sourceKey: null })).toBe("stale-anchor");
   phone.command("gps off");
   expect(phone.arm({ ...WATCH, anchor: false, source: null, sourceKey: null })).toBe("nothing-asked");
+  phone.command("gps on");
+  phone.command("location refused");
+  phone.pageInput({ kind: "command", cmd: { type: "anchor.drop", ...ANCHOR, radius: 30 } });
+  seconds(3);
+  expect(phone.arm({ ...WATCH, source: null, sourceKey: null })).toBe("gps-unusable");
 });
 
 it("says what stopped when it may not watch by itself, and its tape holds every step", {
@@ -175,6 +180,7 @@ it("says what stopped when it may not watch by itself, and its tape holds every 
   const [rows = ""] = readdirSync(join(folder, "logs/alarm-log"));
   const text = readFileSync(join(folder, "logs/alarm-log", rows), "utf8");
   expect(text).toMatch(/"alarm":\[1,"self"\].*"gps":\[2,0,\d+.*"kind":"power-ledger"/);
+  expect(text).toMatch(/"js":\[.*\["fix",\d+,.*"kind":"core-cost"/);
 });
 
 it.each([

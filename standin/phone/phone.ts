@@ -50,7 +50,7 @@ export const PHONE_COMMANDS = [
   "silence, raise      the buttons of its notification",
   "hang, throw, kill   the next step fails so, or the engine is gone",
   "reboot, update      and start again from what was stored",
-  "location always|open it may use its location at any time, or only while the application is open",
+  "location always|open|refused  when it may use its location: at any time, while the application is open, never",
   "battery PERCENT",
   "logs send|keep      its logs go to the upload service, ten minutes after the page was closed; or they stay",
   "full, free          its store refuses, and takes writes again",
@@ -60,6 +60,10 @@ export const PHONE_COMMANDS = [
 const GPS_STATES = ["on", "silent", "lost", "off"] as const;
 type GpsState = (typeof GPS_STATES)[number];
 const isGpsState = (word: string): word is GpsState => GPS_STATES.some((state) => state === word);
+
+const ALLOWED = ["always", "open", "refused"] as const;
+type Allowed = (typeof ALLOWED)[number];
+const isAllowed = (word: string): word is Allowed => ALLOWED.some((allowed) => allowed === word);
 
 const FIX_NS = 1_000_000;
 /** Rows that tell nothing to somebody who looks on. */
@@ -97,7 +101,7 @@ export class Phone {
   /** What the instruments' stream connects to. */
   private source: JsonRecord | null = null;
   private gps: GpsState = "on";
-  private locationAlways = true;
+  private locationAllowed: Allowed = "always";
   private isFront = false;
   private powerNumber = 0;
   /** The core asks anew with each of them for its track. */
@@ -185,6 +189,8 @@ export class Phone {
   front(isFront: boolean): void {
     if (this.isFront === isFront) return;
     this.isFront = isFront;
+    // The page records while it is in front.
+    this.track.instruments({ op: isFront ? "flush" : "reset" });
     this.tell({ kind: "ui", state: isFront ? "attached" : "gone" });
     this.tellPower();
   }
@@ -200,7 +206,7 @@ export class Phone {
         ownGps: sourceKey === null || sourceKey === "self",
         gpsPresent: true,
         providerEnabled: this.gps !== "off",
-        fineGranted: true,
+        fineGranted: this.locationAllowed !== "refused",
       },
     });
     const refusal = asText(plan.refuse);
@@ -223,12 +229,12 @@ export class Phone {
 
   /** What the user could allow in the system's settings, for the page to say. */
   get blocking(): JsonRecord {
-    return { fullScreen: false, quietCalls: false, restartLocation: !this.locationAlways };
+    return { fullScreen: false, quietCalls: false, restartLocation: this.locationAllowed !== "always" };
   }
 
   openSetting(setting: string): void {
     this.options.say(`the system's settings are open: ${setting}`);
-    if (setting === "restartLocation") this.locationAlways = true;
+    if (setting === "restartLocation") this.allowLocation("always");
   }
 
   /** Does what a typed line says. Answers what to print. */
@@ -259,8 +265,8 @@ export class Phone {
         this.reboot(word === "update" ? "update" : "boot");
         break;
       case "location":
-        if (detail !== "always" && detail !== "open") return null;
-        this.locationAlways = detail === "always";
+        if (!isAllowed(detail)) return null;
+        this.allowLocation(detail);
         break;
       case "battery":
         this.tell({ kind: "battery", pct: Number(detail), charging: false });
@@ -308,6 +314,7 @@ export class Phone {
       perform: (request) => this.perform(request),
       row: (row) => this.row(row),
       tape: (input, output, error) => this.logs.step(input, output, error),
+      took: (input, ms) => this.logs.cost(/"kind":"([^"]*)"/.exec(input)?.[1] ?? "", ms),
       output: (output, isNews) => this.output(output, isNews),
       page: (state) => this.toPage({ ...this.last, state, requests: [] }),
       retell: (isAnew) => [
@@ -359,7 +366,8 @@ export class Phone {
   }
 
   private planAfter(event: "boot" | "update" | "refused"): JsonRecord {
-    const { locationAlways, store } = this;
+    const { locationAllowed, store } = this;
+    const locationAlways = locationAllowed === "always";
     const [running, snapshot] = [store.get(RUNNING_KEY), store.get(SNAPSHOT_KV)];
     return recordOf(this.askLog({ op: "system", event, running, snapshot, locationAlways }));
   }
@@ -407,7 +415,16 @@ export class Phone {
     const { held, isFront, gps } = this;
     const { anchor, grounding, sounder, title, body, source, sourceKey } = held;
     const [tracking, crew, instruments] = [this.isTracking, this.isInCrew, this.source !== null];
-    const holds = { anchor, grounding, sounder, tracking, crew, instruments, gps: gps !== "off", gpsAllowed: true };
+    const holds = {
+      anchor,
+      grounding,
+      sounder,
+      tracking,
+      crew,
+      instruments,
+      gps: gps !== "off",
+      gpsAllowed: this.locationAllowed !== "refused",
+    };
     // The core keeps it for the phone's own restart.
     const watch = this.isWatching ? { ...held, source: source ?? "", sourceKey: sourceKey ?? "" } : null;
     const running = { watch, tracking, instruments };
@@ -418,7 +435,10 @@ export class Phone {
     const { anchor, grounding, sounder } = this.held;
     const watches = { anchor, grounding, sounder, tracking: this.isTracking, watchUsesGps: true };
     const provider = { providerOff: this.gps === "off", providerEnabled: this.gps !== "off" };
-    return { kind: "gps-watch", facts: { registered: true, ...watches, ...provider, request: "precise, 1 s" } };
+    return {
+      kind: "gps-watch",
+      facts: { registered: this.locationAllowed !== "refused", ...watches, ...provider, request: "precise, 1 s" },
+    };
   }
 
   private tellPower(): void {
@@ -426,6 +446,11 @@ export class Phone {
     this.logs.holds({ screen: Number(this.isFront), cpu: Number(isUp), gps: isUp && this.gps !== "off" ? 2 : 0 });
     this.host.receive(this.power());
     this.host.receive(this.gpsFacts());
+  }
+
+  private allowLocation(allowed: Allowed): void {
+    this.locationAllowed = allowed;
+    this.tellPower();
   }
 
   private switchGps(gps: GpsState): void {
@@ -482,7 +507,7 @@ export class Phone {
   private everySecond(): void {
     if (this.isClosed) return;
     this.options.timers.set(() => this.everySecond(), 1000);
-    if (this.gps !== "on" || !this.isUp) return;
+    if (this.gps !== "on" || this.locationAllowed === "refused" || !this.isUp) return;
     const { clock, place } = this.options;
     const { lat, lon } = place();
     const wallMs = clock.now();

@@ -30,6 +30,8 @@ export interface PhoneHostOptions {
   readonly row: (row: JsonRecord) => void;
   /** A step as the loop hands it over: input, output and error. */
   readonly tape: NativeLoopIo["tape"];
+  /** A step with that input cost so much of the processor's time, with all that followed from it. */
+  readonly took: (input: string, ms: number) => void;
   /** `isNews`: what sounds or is shown changed. */
   readonly output: (output: CoreOutput, isNews: boolean) => void;
   /** What changed of the state for the page. */
@@ -125,8 +127,12 @@ export class PhoneHost {
     try {
       let answer: 0 | 1 | 2 = 1;
       while (answer === 1 || (answer === 0 && this.waits)) {
-        answer = loop.drain(this.takeWaiting(answer === 0), flags);
+        const raws = this.takeWaiting(answer === 0);
+        const [steps, from] = [this.stepped.length, performance.now()];
+        answer = loop.drain(raws, flags);
         flags = 0;
+        const step = this.stepped[steps];
+        if (step !== undefined) this.options.took(step, performance.now() - from);
       }
       // The loop itself has said why.
       if (answer === 2) death = {};

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { errorMessage } from "../../src/errorMessage.ts";
 import { asText, isRecord, type JsonRecord, listOf, recordOf, recordsOf, withoutInfinities } from "../../src/json.ts";
 import { isFiniteNumber } from "../../src/numbers.ts";
+import { LOG_LIMITS } from "../../src/watch/host/log/logLimits.ts";
 import type { HostClock } from "../../src/watch/host/shell/hostClock.ts";
 
 export interface PhoneLogsOptions {
@@ -38,6 +39,9 @@ interface OpenFile {
 export class PhoneLogs {
   private readonly options: PhoneLogsOptions;
   private readonly open = new Map<LogName, OpenFile>();
+  /** Of the steps since the last row of costs, by the name of their kind: how many, and how long in all and at most. */
+  private steps = new Map<string, [count: number, ns: number, longestNs: number]>();
+  private costDueM = 0;
   /** The most bytes of a file. */
   private readonly most = new Map<LogName, number>();
 
@@ -48,7 +52,9 @@ export class PhoneLogs {
       this.ask({ op: "open", id: log, kind: log });
       this.most.set(log, Number(this.ask({ op: "segmentBytes", id: log })));
     }
-    this.ask({ op: "power.start", m: this.now().m });
+    const { m } = this.now();
+    this.ask({ op: "power.start", m });
+    this.costDueM = Number(this.ask({ op: "cost.begin", id: "alarm", m, cpu: cpuNs() }));
   }
 
   /** A log row of the core, its loop, the page or the phone itself. `t`: when it was, where that is not now. */
@@ -102,6 +108,23 @@ export class PhoneLogs {
   power(why: "tick" | "stop", facts: JsonRecord): void {
     const { row } = recordOf(this.ask({ op: "power.sample", why, m: this.now().m, facts }));
     if (isRecord(row)) this.event("power-ledger", row);
+  }
+
+  /** A step of that kind took so long. Each minute a row tells where the processor's time went. */
+  cost(kind: string, ms: number): void {
+    const name = String(this.ask({ op: "cost.kind", id: "alarm", kind }));
+    const [count, ns, longestNs] = this.steps.get(name) ?? [0, 0, 0];
+    const tookNs = ms * 1e6;
+    this.steps.set(name, [count + 1, ns + tookNs, Math.max(longestNs, tookNs)]);
+    const { m } = this.now();
+    if (m < this.costDueM) return;
+    // This phone counts none of its own stages, timers and wakes.
+    const none = Array.from({ length: LOG_LIMITS.costTimers }, () => [0, 0, 0]);
+    const facts = [...none, 0, [0, 0], ...this.steps.values()];
+    const { row, nextDueMs } = recordOf(this.ask({ op: "cost.sample", id: "alarm", m, cpu: cpuNs(), facts }));
+    this.steps = new Map();
+    this.costDueM = Number(nextDueMs);
+    if (isRecord(row)) this.event("core-cost", row);
   }
 
   /** What an instrument said. */
@@ -212,5 +235,11 @@ export class PhoneLogs {
     });
   }
 }
+
+/** The processor's time that this program has had. */
+const cpuNs = (): number => {
+  const { user, system } = process.cpuUsage();
+  return (user + system) * 1000;
+};
 
 const sha256 = (bytes: Uint8Array): string => createHash("sha256").update(bytes).digest("hex");

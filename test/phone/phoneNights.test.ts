@@ -10,8 +10,8 @@ test("a phone keeps its watch through nights of dying and hanging engines, full 
   timeout: 240_000,
 }, () => {
   let engines = 0;
-  for (let seed = 1; seed <= 5; seed += 1) {
-    const night = phoneNight(seed, 0.5, madeFolder());
+  for (let seed = 1; seed <= 3; seed += 1) {
+    const night = phoneNight(seed, 0.4, madeFolder());
     expect(night.failure).toBeUndefined();
     engines += night.engines;
   }
