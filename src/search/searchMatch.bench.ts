@@ -1,7 +1,8 @@
-// A key typed in the search, over 20,000 names.
+// A key typed in the search, over 20,000 charted names and as many places of sailors.
 import { bench, describe } from "vitest";
 import { SeededRandom } from "../../test/made/seededRandom.ts";
 import { nameItem } from "./nameItem.ts";
+import type { SearchItem } from "./searchItem.ts";
 import { rankSearchItems } from "./searchMatch.ts";
 import { searchWords } from "./searchWords.ts";
 
@@ -26,17 +27,22 @@ const SYLLABLES = [
 const KINDS = ["bay", "island", "cape", "reef", "harbour"];
 const COMMON = new Set(KINDS);
 const NAMES = 20_000;
+const PLACES = 20_000;
 
 const random = new SeededRandom(1);
 const pick = (list: readonly string[]) => list[Math.floor(random.between(0, list.length))] ?? "";
-const items = Array.from({ length: NAMES }, () => {
+const madeName = (): SearchItem => {
   const cls = pick(KINDS);
   const name = `${pick(SYLLABLES)}${pick(SYLLABLES)}${pick(SYLLABLES)} ${cls}`;
   return nameItem({ name, cls, rank: 3, lon: random.between(10, 30), lat: random.between(30, 45) }, COMMON, true);
-});
+};
+const lists = [
+  Array.from({ length: NAMES }, madeName),
+  Array.from({ length: PLACES }, (): SearchItem => ({ ...madeName(), kind: "place", source: "places" })),
+];
 const here = { lat: 38, lon: 20, kind: "boat" } as const;
 
-describe(`${NAMES} names`, () => {
+describe(`${NAMES} names and ${PLACES} places`, () => {
   for (const [what, text] of [
     ["two letters", "we"],
     ["a word", "wester"],
@@ -46,7 +52,7 @@ describe(`${NAMES} names`, () => {
   ] as const) {
     const query = { text, words: searchWords(text), common: COMMON, here };
     bench(what, () => {
-      rankSearchItems(items, query);
+      rankSearchItems(lists, query);
     });
   }
 });

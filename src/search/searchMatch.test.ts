@@ -20,7 +20,7 @@ function item(title: string, metres: number, more: Partial<SearchItem> = {}): Se
 }
 
 const titles = (items: readonly SearchItem[], text: string) =>
-  rankSearchItems(items, ask(text)).map(({ title, key }) => (key.startsWith(title) ? key : title));
+  rankSearchItems([items], ask(text)).map(({ title, key }) => (key.startsWith(title) ? key : title));
 
 it("finds names whatever accents they are written with", () => {
   expect(searchWords("Çeşme, Ærø & L’Île-Rousse")).toEqual(["cesme", "aero", "l", "ile", "rousse"]);
@@ -59,8 +59,8 @@ describe("rows", () => {
     const place = item("Weston", 40 * M_PER_NM, { source: "places", kind: "place" });
     const position = item("38° N", 0, { kind: "position", source: "yours", words: [] });
     const all = [far, wrong, near, slip, starts, route, place, position];
-    expect(rankSearchItems(all, ask("west"))).toEqual([position, place, starts, route, near, far, wrong]);
-    expect(rankSearchItems(all, ask("w"))).toEqual([position]);
+    expect(rankSearchItems([all], ask("west"))).toEqual([position, place, starts, route, near, far, wrong]);
+    expect(rankSearchItems([all], ask("w"))).toEqual([position]);
   });
 
   it("name a bay once: as the place that it is, or nearest to the boat", () => {
@@ -76,6 +76,6 @@ describe("rows", () => {
 
   it("are never more than anybody reads", () => {
     const many = Array.from({ length: 100 }, (_, i) => item(`West ${i}`, i * 3000));
-    expect(rankSearchItems(many, ask("west"))).toHaveLength(40);
+    expect(rankSearchItems([many], ask("west"))).toHaveLength(40);
   });
 });

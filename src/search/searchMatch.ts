@@ -8,6 +8,8 @@ import { nearMiss, searchWords } from "./searchWords.ts";
 export type MatchLevel = "starts" | "word" | "slip";
 
 const MAX_ROWS = 40;
+/** Some of them repeat others. */
+const SORTED_FIRST = 4 * MAX_ROWS;
 const LEAST_LETTERS = 2;
 /** A charted name so near to an own mark or a place of the same name is that place. */
 const SAME_AS_PLACE_M = 1000;
@@ -28,19 +30,47 @@ interface TitleWords {
   readonly joined: string;
 }
 
-const knownTitles = new WeakMap<Matched, TitleWords>();
-
-/** Worked out once for each item: a short word matches thousands. */
-function titleOf(item: Matched): TitleWords {
-  const known = knownTitles.get(item);
-  if (known) return known;
-  const words = searchWords(item.title);
-  const title = { words, joined: words.join(" ") };
-  knownTitles.set(item, title);
-  return title;
+function titleOf({ title }: Matched): TitleWords {
+  const words = searchWords(title);
+  return { words, joined: words.join(" ") };
 }
 
-export function matchSearchItem(item: Matched, query: Pick<SearchQuery, "words" | "common">): MatchLevel | null {
+/** What is worked out once for a list that is searched at every key. */
+interface Searched {
+  readonly positions: readonly SearchItem[];
+  /** For each item a bit for every letter with which one of its words begins, and for the letters that follow. */
+  readonly initials: Int32Array;
+  readonly seconds: Int32Array;
+  /** Of those that matched before: a short word matches thousands. */
+  readonly titles: (TitleWords | undefined)[];
+}
+
+const knownLists = new WeakMap<readonly SearchItem[], Searched>();
+
+const letterBit = (word: string, at: number): number => 1 << (word.charCodeAt(at) & 31);
+
+function searched(items: readonly SearchItem[]): Searched {
+  const known = knownLists.get(items);
+  if (known) return known;
+  const lettersAt =
+    (at: number) =>
+    ({ kind, words }: SearchItem) =>
+      kind === "position" ? 0 : words.reduce((bits, word) => bits | letterBit(word, at), 0);
+  const list = {
+    positions: items.filter(({ kind }) => kind === "position"),
+    initials: Int32Array.from(items, lettersAt(0)),
+    seconds: Int32Array.from(items, lettersAt(1)),
+    titles: items.map(() => undefined),
+  };
+  knownLists.set(items, list);
+  return list;
+}
+
+export function matchSearchItem(
+  item: Matched,
+  query: Pick<SearchQuery, "words" | "common">,
+  title = titleOf(item),
+): MatchLevel | null {
   const typed = query.words;
   if (typed.length === 0) return null;
   const { words } = item;
@@ -51,7 +81,7 @@ export function matchSearchItem(item: Matched, query: Pick<SearchQuery, "words" 
     isSlip = true;
   }
   if (isSlip) return "slip";
-  return titleStarts(titleOf(item), typed.join(" "), query.common) ? "starts" : "word";
+  return titleStarts(title, typed.join(" "), query.common) ? "starts" : "word";
 }
 
 /** "bay" and "west" both start "Bay of West": common words may be left out. */
@@ -76,11 +106,10 @@ interface Found {
   readonly order: number;
 }
 
-const found = (item: SearchItem, here: LatLon, level: MatchLevel): Found => {
+const found = (item: SearchItem, { joined: title }: TitleWords, here: LatLon, level: MatchLevel): Found => {
   const metres = item.at ? distanceM(here, item.at) : Number.POSITIVE_INFINITY;
   const slip = level === "slip" ? 1 : 0;
   const ranks = (slip * 3 + distanceStep(item, metres)) * 2 + (level === "starts" ? 0 : 1);
-  const { joined: title } = titleOf(item);
   return { item, title, metres, order: (ranks * 4 + SOURCE_RANK[item.source]) * MAX_IMPORTANCE + item.importance };
 };
 
@@ -94,7 +123,7 @@ function distanceStep({ at }: SearchItem, metres: number): number {
  * The first rows, without the charted names that repeat an own mark, a place or a nearer name. Only names that come so
  * far are looked at: thousands match a short word.
  */
-function dropNearDuplicates(all: readonly Found[], limit: number): readonly SearchItem[] {
+function dropNearDuplicates(best: readonly Found[], all: readonly Found[], limit: number): readonly SearchItem[] {
   const anchors = new Map<string, LatLon[]>();
   for (const { item } of all) {
     const { at, firstWord, source, kind } = item;
@@ -103,7 +132,7 @@ function dropNearDuplicates(all: readonly Found[], limit: number): readonly Sear
   }
   const repeated = new Map<string, ReadonlySet<Found>>();
   const rows: SearchItem[] = [];
-  for (const one of all) {
+  for (const one of best) {
     if (rows.length >= limit) break;
     if (one.item.source === "names") {
       const key = `${one.title}\t${one.item.cls}`;
@@ -149,15 +178,51 @@ const isNear = (at: LatLon, places: readonly LatLon[] | undefined, metres: numbe
 /** Two without a position are equally far. */
 const byMetres = (a: Found, b: Found): number => (a.metres === b.metres ? 0 : a.metres - b.metres);
 
-/** The rows to show, the best first. */
-export function rankSearchItems(items: readonly SearchItem[], query: SearchQuery): readonly SearchItem[] {
-  const positions = items.filter(({ kind }) => kind === "position");
-  if (query.text.trim().length < LEAST_LETTERS) return positions;
-  const matching: Found[] = [];
-  for (const item of items) {
-    const level = item.kind === "position" ? null : matchSearchItem(item, query);
-    if (level) matching.push(found(item, query.here, level));
+/** The items of which some word may be meant by each typed one. The first two letters may be swapped. */
+function candidates({ initials, seconds }: Searched, typed: readonly string[]): readonly number[] {
+  const ones = typed.map((word) => letterBit(word, 0));
+  const twos = typed.map((word) => letterBit(word, 1));
+  const at: number[] = [];
+  for (let i = 0; i < initials.length; i += 1) {
+    const initial = initials[i] ?? 0;
+    const second = seconds[i] ?? 0;
+    let isPossible = true;
+    for (let w = 0; isPossible && w < ones.length; w += 1) {
+      const one = ones[w] ?? 0;
+      isPossible = (initial & one) !== 0 || ((initial & (twos[w] ?? 0)) !== 0 && (second & one) !== 0);
+    }
+    if (isPossible) at.push(i);
   }
-  matching.sort((a, b) => a.order - b.order || byMetres(a, b));
-  return [...positions, ...dropNearDuplicates(matching, MAX_ROWS)];
+  return at;
+}
+
+/** The best ones in their order: of thousands that match a short word only these are sorted. */
+function bestOf(matching: readonly Found[], count: number): readonly Found[] {
+  const last = matching.length > count ? Float64Array.from(matching, ({ order }) => order).sort()[count] : undefined;
+  const best = matching.filter(({ order }) => last === undefined || order <= last);
+  return best.sort((a, b) => a.order - b.order || byMetres(a, b));
+}
+
+/** All items of a list that match. */
+function matchesIn(items: readonly SearchItem[], query: SearchQuery): readonly Found[] {
+  const list = searched(items);
+  return candidates(list, query.words).flatMap((i) => {
+    const item = items[i];
+    if (!item) return [];
+    const title = (list.titles[i] ??= titleOf(item));
+    const level = matchSearchItem(item, query, title);
+    return level ? found(item, title, query.here, level) : [];
+  });
+}
+
+/** The rows to show, the best first. A source that has thousands gives the same list at every key. */
+export function rankSearchItems(lists: readonly (readonly SearchItem[])[], query: SearchQuery): readonly SearchItem[] {
+  const positions = lists.flatMap((items) => searched(items).positions);
+  if (query.text.trim().length < LEAST_LETTERS || query.words.length === 0) return positions;
+  const matching = lists.flatMap((items) => matchesIn(items, query));
+  for (let count = SORTED_FIRST; ; count *= 8) {
+    const best = bestOf(matching, count);
+    const rows = dropNearDuplicates(best, matching, MAX_ROWS);
+    if (rows.length >= MAX_ROWS || best.length === matching.length) return [...positions, ...rows];
+  }
 }

@@ -91,7 +91,7 @@ export class SearchRun {
   }
 
   private show(): void {
-    const rows = rankSearchItems([...this.got.values()].flat(), this.query());
+    const rows = rankSearchItems([...this.got.values()], this.query());
     const isOffline = this.sources.some((source) => source.offline?.() ?? false);
     this.results = { rows, looksLikePosition: false, isWaiting: this.waiting > 0, isOffline };
     this.changed();
