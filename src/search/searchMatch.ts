@@ -209,7 +209,8 @@ function matchesIn(items: readonly SearchItem[], query: SearchQuery): readonly F
   return candidates(list, query.words).flatMap((i) => {
     const item = items[i];
     if (!item) return [];
-    const title = (list.titles[i] ??= titleOf(item));
+    const title = list.titles[i] ?? titleOf(item);
+    list.titles[i] = title;
     const level = matchSearchItem(item, query, title);
     return level ? found(item, title, query.here, level) : [];
   });

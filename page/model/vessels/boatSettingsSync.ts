@@ -72,6 +72,15 @@ export class BoatSettingsSync {
     return this.account === null ? Promise.resolve() : this.sync.syncNow();
   }
 
+  /** What already stands against taking her off the account; null: nothing that this device knows of. */
+  removeRefusal(id: string): string | null {
+    const { vessels, online, mayChangeActive } = this.options;
+    if (vessels.crewHolds(id)) return t("account.vessel.inUse");
+    if (this.account === null) return t("account.vessel.signIn");
+    if (!online()) return t("account.vessel.offline");
+    return vessels.active?.id === id && !mayChangeActive() ? t("account.vessel.watch") : null;
+  }
+
   /** Takes her off the account, and so off all its devices. */
   async remove(id: string): Promise<Outcome> {
     try {
@@ -99,15 +108,12 @@ export class BoatSettingsSync {
 
   /** Why she can't leave the account now; null: she can, and the account knows all that this device does. */
   private async whyStays(id: string, account: string | null): Promise<string | null> {
-    const { vessels, online, mayChangeActive } = this.options;
-    if (vessels.crewHolds(id)) return t("account.vessel.inUse");
-    if (account === null) return t("account.vessel.signIn");
-    if (!online()) return t("account.vessel.offline");
-    if (vessels.active?.id === id && !mayChangeActive()) return t("account.vessel.watch");
+    const refusal = this.removeRefusal(id);
+    if (refusal !== null) return refusal;
     await this.sync.syncNow();
     if (account !== this.account) return t("account.vessel.accountChanged");
     if (this.sync.status !== "synced") return t("account.vessel.notSynced");
-    return vessels.crewHolds(id) ? t("account.vessel.inUse") : null;
+    return this.options.vessels.crewHolds(id) ? t("account.vessel.inUse") : null;
   }
 
   /** Answers why it did not happen. */

@@ -24,7 +24,7 @@ const NAME_MAX = 60;
 
 export interface VesselsPageHost {
   readonly vessels: VesselStore;
-  readonly sync: Pick<BoatSettingsSync, "handOver" | "remove" | "syncNow">;
+  readonly sync: Pick<BoatSettingsSync, "handOver" | "remove" | "removeRefusal" | "syncNow">;
   /** The vessel whose crew this device is of. */
   readonly aboard: () => string | null;
   readonly followCrew: Follow;
@@ -251,7 +251,7 @@ export class VesselsPage {
   }
 
   private edit(vessel: Vessel): void {
-    const { vessels, aboard, profileOf } = this.host;
+    const { vessels, aboard, profileOf, sync } = this.host;
     const { id, name } = vessel;
     const profile = profileOf(id, nameOf(vessel));
     const isLast = vessels.vessels.filter(({ archived }) => !archived).length < 2;
@@ -260,18 +260,18 @@ export class VesselsPage {
     const archive = () => {
       if (!vessels.setArchived(id, true)) this.status.fail(t("account.vessel.crews"));
     };
+    const whyStays = isFree ? sync.removeRefusal(id) : t("account.vessel.crews");
+    const isOff = whyStays !== null;
     // The last one stays: without any there would be nothing to set the alarms for.
-    const more = isLast || !isFree ? [] : ([["menu.vessel.archive", archive]] as const);
-    nameDialog(nameOf(vessel), name, vessels.locked(id) ? null : keep, [
-      ...(profile ? [{ words: t("boatPage.about"), run: profile }] : []),
-      ...more.map(([key, run]) => ({ words: t(key), run })),
-      ...(isLast || !isFree
-        ? []
-        : [
-            { words: t("menu.vessel.transfer"), run: () => this.handOver(vessel) },
-            { words: t("account.vessel.remove"), danger: true, run: () => this.remove(vessel) },
-          ]),
-    ]);
+    const more: readonly DialogChoice[] = isLast
+      ? []
+      : [
+          { words: t("menu.vessel.archive"), isOff: !isFree, run: archive },
+          { words: t("menu.vessel.transfer"), isOff, run: () => this.handOver(vessel) },
+          { words: t("account.vessel.remove"), isOff, danger: true, run: () => this.remove(vessel) },
+        ];
+    const choices = [...(profile ? [{ words: t("boatPage.about"), run: profile }] : []), ...more];
+    nameDialog(nameOf(vessel), name, vessels.locked(id) ? null : keep, choices, isLast ? "" : (whyStays ?? ""));
   }
 
   private handOver(vessel: Vessel): void {
@@ -295,6 +295,8 @@ export class VesselsPage {
 interface DialogChoice {
   readonly words: string;
   readonly danger?: boolean;
+  /** The dialog's hint says why. */
+  readonly isOff?: boolean;
   readonly run: () => void;
 }
 
@@ -329,12 +331,17 @@ function nameDialog(
       </label>
       <p class="qm-hint" ?hidden=${hint === ""}>${hint}</p>
       <div class="qm-actions">
-        ${choices.map(({ words, danger = false, run }) => {
+        ${choices.map(({ words, danger = false, isOff = false, run }) => {
           const choose = () => {
             dialog.close();
             run();
           };
-          return html`<button type="button" class=${danger ? "qm-button danger" : "qm-button"} @click=${choose}>
+          return html`<button
+            type="button"
+            class=${danger ? "qm-button danger" : "qm-button"}
+            ?disabled=${isOff}
+            @click=${choose}
+          >
             ${words}
           </button>`;
         })}
