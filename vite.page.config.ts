@@ -7,37 +7,44 @@ import { buildConstants } from "./scripts/buildFacts.ts";
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
 /** A table of words of one language. */
-const WORDS = /\/src\/i18n\/(\w\w)\/(\w+)\.ts$/;
+const WORDS = /\/src\/i18n\/(?!en)(\w\w)\/(\w+)\.ts$/;
+/** The tables that a page shows its first words from, before the application is there or without it. */
+const FIRST_WORDS = new Set(["account", "chrome", "format", "map", "ops", "sharing", "social", "web"]);
 
 /** The application itself, and the pages that the product's links open. */
 const entries = readdirSync(at("page")).flatMap((name) => (name.endsWith(".html") ? [at(`page/${name}`)] : []));
 
-/** The offline worker picks the device's language by this name. */
-function chunkName({ facadeModuleId }: { readonly facadeModuleId?: string | null }): string {
-  const [, lang, namespace] = WORDS.exec(facadeModuleId ?? "") ?? [];
-  return lang === undefined ? "assets/[name]-[hash].js" : `assets/i18n-${lang}-${namespace}-[hash].js`;
+/** Two files for each language: forty small ones take longer. The offline worker picks the device's by their names. */
+function wordsFile(module: string): string | null {
+  const [, lang, namespace = ""] = WORDS.exec(module) ?? [];
+  return lang === undefined ? null : `i18n-${lang}-${FIRST_WORDS.has(namespace) ? "first" : "page"}`;
 }
 
-/** Puts the theme's script into the page itself: a file of its own would come after the first paint. */
+/** Puts the first script into the page itself: a file of its own would come after the first paint. */
 function firstPaint(): Plugin {
   const place = /<!-- first paint:.*?-->/;
   return {
     name: "first-paint",
-    async transformIndexHtml(html) {
+    async transformIndexHtml(html, { bundle = {} }) {
       if (!place.test(html)) return html;
+      const words = Object.keys(bundle).flatMap((file) => {
+        const lang = /i18n-(\w\w)-first-.*\.js$/.exec(file)?.[1];
+        return lang === undefined ? [] : [[lang, `./${file}`]];
+      });
       const built = await build({
         configFile: false,
         logLevel: "warn",
         publicDir: false,
+        define: { FIRST_WORDS: JSON.stringify(Object.fromEntries(words)) },
         build: {
           write: false,
           target: "es2022",
-          lib: { entry: at("page/start/themeScript.ts"), name: "theme", formats: ["iife"] },
+          lib: { entry: at("page/start/firstPaint.ts"), name: "first", formats: ["iife"] },
         },
       });
       const output = [built].flat().flatMap((result) => ("output" in result ? result.output : []));
       const [script] = output.flatMap((file) => (file.type === "chunk" ? [file.code] : []));
-      if (script === undefined) throw new Error("the theme's script was not built");
+      if (script === undefined) throw new Error("the first script was not built");
       return html.replace(place, () => `<script>${script.trim().replaceAll("</", "<\\/")}</script>`);
     },
   };
@@ -50,12 +57,12 @@ export default defineConfig({
   publicDir: false,
   define: buildConstants(),
   plugins: [firstPaint()],
-  worker: { format: "es", rolldownOptions: { output: { chunkFileNames: chunkName } } },
+  worker: { format: "es" },
   build: {
     outDir: process.env.QM_PAGE_FOLDER ?? at("dist/page"),
     emptyOutDir: true,
     target: "es2022",
     sourcemap: true,
-    rolldownOptions: { input: entries, output: { chunkFileNames: chunkName } },
+    rolldownOptions: { input: entries, output: { codeSplitting: { groups: [{ name: wordsFile }] } } },
   },
 });

@@ -6,6 +6,7 @@ import { onUnits } from "../../src/units.ts";
 import { Listeners } from "../../storage/listeners.ts";
 import type { CorePlace } from "../core/coreHandle.ts";
 import { type Follow, redrawAll } from "../elements/view.ts";
+import { chosenLang, deviceLang } from "../platform/pageLang.ts";
 import { phoneSettings } from "../platform/phoneSettings.ts";
 import { type ConnectedMode, InstrumentPage } from "../screens/instruments/instrumentPage.ts";
 import { AlarmPage, alarmSummary, followSquallSight } from "../screens/settings/alarmPage.ts";
@@ -20,7 +21,7 @@ import {
 } from "../screens/settings/displayPages.ts";
 import { recordSoundRow } from "../screens/settings/recordSoundRow.ts";
 import { SettingSliders } from "../screens/settings/settingRows.ts";
-import { choosePageLang, chosenLang, deviceLang, wordsForWorkers } from "../start/pageWords.ts";
+import { choosePageLang, wordsForWorkers } from "../start/pageWords.ts";
 import type { PageParts } from "./pageParts.ts";
 
 interface SettingParts

@@ -2,21 +2,14 @@
 import type { LanguageMessage } from "../../src/compute/computeMessages.ts";
 import type { Table } from "../../src/i18n/catalogue.ts";
 import { setLang } from "../../src/i18n/index.ts";
-import { firstLang, type Lang, langOf } from "../../src/i18n/languages.ts";
+import type { Lang } from "../../src/i18n/languages.ts";
 import { redrawAll } from "../elements/view.ts";
-import { deviceTexts } from "../platform/deviceTexts.ts";
+import { keepLang, pageLang } from "../platform/pageLang.ts";
 
 const TABLES = import.meta.glob<Readonly<Record<string, Table>>>(["../../src/i18n/*/*.ts", "!../../src/i18n/en/*"]);
 
 /** "…/i18n/es/crew.ts" */
 const PLACE = /\/(\w+)\/(\w+)\.ts$/;
-
-const KEY = "quillomarn:lang";
-
-/** The user's own choice; nothing while the page follows the device. */
-export const chosenLang = (): Lang | null => langOf(deviceTexts.getItem(KEY));
-export const deviceLang = (): Lang => firstLang(navigator.languages);
-const pageLang = (): Lang => chosenLang() ?? deviceLang();
 
 let held: Table = {};
 let heldLang: Lang | null = null;
@@ -47,8 +40,7 @@ export async function loadPageWords(namespaces?: readonly string[]): Promise<voi
 
 /** Words everything on the page anew; null follows the device. */
 export async function choosePageLang(lang: Lang | null): Promise<void> {
-  if (lang === null) deviceTexts.removeItem(KEY);
-  else deviceTexts.setItem(KEY, lang);
+  keepLang(lang);
   await loadPageWords().catch((error) => console.warn("language words did not load:", error));
   redrawAll();
 }

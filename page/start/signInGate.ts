@@ -45,8 +45,13 @@ export interface AppWatch {
   subscribe(changed: () => void): unknown;
 }
 
+/** Holds the room of words. */
+const NO_WORDS = "\u00a0";
+
 export interface GateParts {
   readonly account: GateAccount;
+  /** The page's words are there. Until then the gate stands without any: nobody waits for the first paint. */
+  readonly words?: Promise<unknown>;
   /** Loads the application and puts it into the page. */
   readonly mountApp: () => Promise<AppWatch>;
   readonly signInForm: () => HTMLElement;
@@ -70,7 +75,8 @@ export class SignInGate {
 
   /** What the card holds: a form while someone is asked to sign in, else the splash's words. */
   private form: HTMLElement | null = null;
-  private splash = t("account.gate.acquiring");
+  private splash: "acquiring" | "plotting" = "acquiring";
+  private isWorded = false;
   private sender: string | null = null;
 
   constructor(parts: GateParts) {
@@ -82,7 +88,11 @@ export class SignInGate {
       this.ready = true;
       this.refresh();
     };
-    account.ready.then(ready, ready);
+    (parts.words ?? Promise.resolve()).then(() => {
+      this.isWorded = true;
+      this.view.draw();
+      account.ready.then(ready, ready);
+    });
   }
 
   private refresh(): void {
@@ -120,7 +130,7 @@ export class SignInGate {
     if (this.app === "up") this.hide();
     if (this.app !== "none") return;
     this.app = "loading";
-    this.splash = t("account.gate.plotting");
+    this.splash = "plotting";
     this.show(null);
     try {
       this.watch = await this.parts.mountApp();
@@ -185,13 +195,13 @@ export class SignInGate {
       <header class="qm-gate-brand">
         ${ROSE}
         <h1 class="qm-gate-name">Quillomarn</h1>
-        <p class="qm-gate-tag">${t("account.gate.tagline")}</p>
+        <p class="qm-gate-tag">${this.isWorded ? t("account.gate.tagline") : NO_WORDS}</p>
       </header>
       <div class="qm-gate-host">
         ${
           this.form
             ? html`${this.friendNote()}${this.form}`
-            : html`<div class="qm-gate-splash" role="status"><span class="qm-spinner">${this.splash}</span></div>`
+            : html`<div class="qm-gate-splash" role="status"><span class="qm-spinner">${this.isWorded ? t(`account.gate.${this.splash}`) : NO_WORDS}</span></div>`
         }
       </div>
     </main>`;

@@ -50,6 +50,8 @@ function friendName(): (() => Promise<string | null>) | null {
 }
 
 async function mountApp(): Promise<AppWatch> {
+  // Beside the application's script, which waits for them.
+  loadPageWords().catch(() => {});
   const { startApplication } = await import("../app/mainApp.ts");
   return startApplication();
 }
@@ -62,13 +64,13 @@ async function start(): Promise<void> {
   void readVersionGate();
   followKeyboard().catch(() => {});
   startEarlyChart();
-  await loadPageWords(Object.keys(GATE_WORDS)).catch((error) => {
+  const words = loadPageWords(Object.keys(GATE_WORDS)).catch((error) => {
     console.warn("language words did not load:", error);
   });
-  document.title = t("chrome.pageTitle");
   startCrashDiary();
   const gate = new SignInGate({
     account: accountStore,
+    words,
     mountApp,
     deviceWatchRuns,
     signInForm: () => new SignInForm().root,
@@ -76,6 +78,8 @@ async function start(): Promise<void> {
     friendName: friendName(),
   });
   document.body.append(gate.root);
+  await words;
+  document.title = t("chrome.pageTitle");
 }
 
 /** Where the chart was does not matter: there is none. */
