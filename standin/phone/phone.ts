@@ -103,6 +103,8 @@ export class Phone {
   private gps: GpsState = "on";
   private locationAllowed: Allowed = "always";
   private isFront = false;
+  /** As the core last told of its connection to a server. */
+  private serverState: unknown;
   private powerNumber = 0;
   /** The core asks anew with each of them for its track. */
   private trackAttempt = 0;
@@ -131,7 +133,7 @@ export class Phone {
       timers,
       receive,
       say,
-      instruments: ({ state, message }) => this.onPage("nmea.state", { state, message, source: this.source }),
+      instruments: (state) => this.tellInstruments(state),
       location: ({ op }) => {
         say(`the location request: ${op}`);
         // A renewed request wakes a receiver that had gone silent.
@@ -218,6 +220,7 @@ export class Phone {
 
   /** Connects to the boat's instruments, or to none. */
   instruments(source: JsonRecord | null): void {
+    this.serverState = undefined;
     this.source = source;
     this.tellPower();
     this.host.receive(source === null ? { kind: "stream", op: "stop" } : this.streamStart(source));
@@ -448,6 +451,10 @@ export class Phone {
     this.host.receive(this.gpsFacts());
   }
 
+  private tellInstruments({ state, message }: JsonRecord): void {
+    this.onPage("nmea.state", { state, message, source: this.source });
+  }
+
   private allowLocation(allowed: Allowed): void {
     this.locationAllowed = allowed;
     this.tellPower();
@@ -483,7 +490,10 @@ export class Phone {
     if (before[0] !== record || before[1] !== this.isInCrew) this.tellPower();
     if (record && attempt !== this.trackAttempt) this.host.receive({ kind: "track-host", recording: true });
     this.trackAttempt = attempt;
-    const { instruments, drag, observationBoat } = this.last.state;
+    const { instruments, drag, observationBoat, instrumentConnection: state } = this.last.state;
+    // The core itself is connected to a Signal K server; the loop tells of every other source.
+    if (state && state !== this.serverState && this.source?.transport === "signalk") this.tellInstruments({ state });
+    this.serverState = state;
     if (output.state.instruments !== undefined && !this.isFront) {
       this.track.instruments({ ...observationBoat, t: this.options.clock.now(), instruments, drag });
     }
