@@ -33,6 +33,16 @@ export function joinFriends(parts: PageParts): void {
     void friends.refresh();
     void follows.readPeople();
   });
+  // Who took a link is a friend from then on: the boat tells of it first.
+  let unknown = "";
+  boats.subscribe((list) => {
+    if (friends.state !== "ready") return;
+    const known = new Set(friends.list.map(({ userId }) => userId));
+    const found = list.flatMap(({ friendIds }) => friendIds.filter((id) => !known.has(id)));
+    const others = [...new Set(found)].sort().join(" ");
+    if (others !== "" && others !== unknown) void friends.refresh();
+    unknown = others;
+  });
   // A friend's boat is seen from now on, or not any more.
   friends.onRelationshipChange(() => {
     social.invalidate();
