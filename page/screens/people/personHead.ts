@@ -29,7 +29,7 @@ export function personHead({ name, photos, viewPhotos, about, aboard }: PersonHe
       ${
         aboard
           ? html`<button type="button" class="qm-person-aboard" @click=${aboard.open}>
-              <i data-kind=${aboard.isFriend ? "friend" : "public"}></i>${t("posts.person.aboard", { boat: aboard.name })}
+              <i data-kind=${aboard.isFriend ? "friend" : "public"}></i>${t("posts.person.aboard", { boat: aboard.name || t("posts.person.boat") })}
               ${icon("next")}
             </button>`
           : nothing

@@ -108,7 +108,7 @@ export class PersonPage {
     const card = profileCards.card(id);
     const boat = card?.aboard;
     const person = { id, name, isOwn: false };
-    const aboard = boat?.name
+    const aboard = boat
       ? { name: boat.name, isFriend: host.isFriend(id), open: () => void host.openBoat(boat.vesselId, boat.name) }
       : null;
     const isRead = card !== null || this.reading !== "reading";
