@@ -43,6 +43,20 @@ export function joinFriends(parts: PageParts): void {
     if (others !== "" && others !== unknown) void friends.refresh();
     unknown = others;
   });
+  // Whoever asks, or says yes without a boat, stands in the news.
+  let known: string | null = null;
+  notices.reader.subscribe(() => {
+    if (notices.reader.state !== "read") return;
+    const ofFriends = notices.reader
+      .list()
+      .filter(({ kind }) => kind === "friend_request" || kind === "friend_accepted");
+    const now = `${account()} ${ofFriends.map(({ id }) => id).join()}`;
+    const isNews = known !== null && now !== known;
+    known = now;
+    if (!isNews) return;
+    void friends.refresh();
+    social.invalidate();
+  });
   // A friend's boat is seen from now on, or not any more.
   friends.onRelationshipChange(() => {
     social.invalidate();

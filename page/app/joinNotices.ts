@@ -1,6 +1,7 @@
 // Joins the menu's pages "News" and "Notifications".
 import { html } from "lit-html";
 import { t } from "../../src/i18n/index.ts";
+import { onChangedRecords } from "../core/changedRecords.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { NewsPage } from "../notices/newsPage.ts";
 import { NotifyPage } from "../notices/notifyPage.ts";
@@ -9,8 +10,10 @@ import type { PageParts } from "./pageParts.ts";
 /** Opening the menu again reads no news that are younger. */
 const NEWS_GAP_MS = 30_000;
 
-export function joinNotices({ menu, tasks, notices }: PageParts): void {
+export function joinNotices({ menu, tasks, notices, watch }: PageParts): void {
   const { reader, answers, targets } = notices;
+  // Who is asked something reads it while the page is open.
+  onChangedRecords(watch.core, ["notices"], () => void reader.refresh());
   let news: NewsPage | null = null;
   const signIn = () => tasks.openPage("account");
   menu.add({

@@ -29,6 +29,8 @@ export interface FriendsPageHost {
   readonly onFriendLink: (token: string) => void;
 }
 
+const READ_MS = 60_000;
+
 export class FriendsPage {
   private readonly host: FriendsPageHost;
   private readonly changed = new Listeners<void>();
@@ -50,13 +52,25 @@ export class FriendsPage {
       ...{ name: "friends", under: "profile", icon: "people", titleKey: "social.friends.heading" },
       summary: () => summaryOf(friends),
       template: () => this.template(),
-      follows: [(changed) => this.changed.add(changed), (changed) => friends.subscribe(changed), onBoats],
+      follows: [
+        (changed) => this.changed.add(changed),
+        (changed) => friends.subscribe(changed),
+        onBoats,
+        () => this.readOn(),
+      ],
       opened: () => void friends.refresh(),
       left: () => {
         this.invites.stopScan();
         this.status.clear();
       },
     };
+  }
+
+  /** Nobody is told when a friendship ends. */
+  private readOn(): () => void {
+    const read = () => document.visibilityState === "visible" && void this.host.friends.refresh();
+    const timer = setInterval(read, READ_MS);
+    return () => clearInterval(timer);
   }
 
   private template(): TemplateResult {
