@@ -43,7 +43,8 @@ export const followingFeed: Feature = {
           `log_entries.author IN ${PEOPLE} AND ${older("posted_at", "log_entries.id")} LIMIT ${PAGE + 1}`,
           values,
         ).map((row) => ({ ...(row as Item), post_kind: "log" as const, at: (row as { posted_at: number }).posted_at }));
-        const people = asked.db.all(`SELECT * FROM ${PEOPLE} LIMIT 1`, { me: asked.me });
+        const people = asked.db.all<{ person: string }>(`SELECT person FROM ${PEOPLE}`, { me: asked.me });
+        const isOne = (one: object) => people.some(({ person }) => person === (one as { id: string }).id);
         const boats =
           p_before !== null
             ? []
@@ -54,7 +55,13 @@ export const followingFeed: Feature = {
                 {},
                 BOATS_MAX,
               ).map(({ aboard, ...boat }) => ({
-                ...{ ...boat, people: aboard, id: boat.vessel_id, post_kind: "boat" as const, at: boat.fixed_at },
+                ...{
+                  ...boat,
+                  people: aboard.filter(isOne),
+                  id: boat.vessel_id,
+                  post_kind: "boat" as const,
+                  at: boat.fixed_at,
+                },
               }));
         const written: Item[] = [...posts, ...entries].sort((a, b) => b.at - a.at || (a.id < b.id ? 1 : -1));
         const page = written.slice(0, PAGE);
