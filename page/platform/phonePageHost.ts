@@ -1,7 +1,7 @@
 // Has the phone hold what is watched, so that it goes on while the page is closed and the phone is locked.
 import { type MessageKey, t } from "../../src/i18n/index.ts";
 import { isRecord } from "../../src/json.ts";
-import type { PhoneCalls, PhoneRefusal } from "../../src/native/phone/phoneMessages.ts";
+import type { PhoneCalls, PhoneRefusal, PhoneWatch } from "../../src/native/phone/phoneMessages.ts";
 import type { WatchState } from "../../src/watch/watchState.ts";
 import { readAlarmRows } from "../../storage/alarmLog/alarmLog.ts";
 import { type AlarmLogEvent, type LogPage, type LogWindow, whatFollows } from "../../storage/alarmLog/alarmLogPages.ts";
@@ -27,8 +27,15 @@ export function armRefusal(error: unknown): string {
   return t(key, { app: "Quillomarn" });
 }
 
-/** Of the notification while the watch is on. */
-export const watchBody = (isAlarmOn: boolean): string => t(isAlarmOn ? "opsCore.watchOnBody" : "core.anchoredAlarmOff");
+type HeldWatches = Pick<PhoneWatch, "anchor" | "grounding" | "sounder">;
+
+/** Of the notification while a watch is on. `isAlarmOn`: the anchor's. */
+export function watchBody({ anchor, grounding, sounder }: HeldWatches, isAlarmOn: boolean): string {
+  if (anchor && !isAlarmOn && !grounding && !sounder) return t("core.anchoredAlarmOff");
+  if (!grounding && !sounder) return t("opsCore.watchOnBody");
+  const isBoth = anchor && isAlarmOn;
+  return t(isBoth ? "anchorConsole.backgroundBoth" : "anchorConsole.backgroundDepth", { app: "Quillomarn" });
+}
 
 type Core = Pick<CoreHandle, "onWatchState">;
 
@@ -73,8 +80,8 @@ export class PhonePageHost implements PageHost {
     if (armed === undefined) return;
     const { anchor, grounding, sounder, source, sourceKey } = armed;
     const watch: PhoneCalls["watch.arm"] = {
-      title: t("opsCore.watchOnTitle"),
-      body: watchBody(anchorAlarmOn),
+      title: t(anchor ? "opsCore.watchOnTitle" : "anchorConsole.depthWatchOn"),
+      body: watchBody(armed, anchorAlarmOn),
       ...{ anchor, grounding, sounder, source, sourceKey },
     };
     const isWatching = anchor || grounding || sounder;

@@ -85,4 +85,5 @@ test("each takes the others' positions and the anchor, all sound, and Silence on
   await until(() => !dragging().some(Boolean), "quiet everywhere", JOIN_MS);
   await crew.type("laptop raise");
   await until(() => phones.every(({ isWatching }) => !isWatching), "no watch", JOIN_MS);
+  expect(phones.map(({ sounds }) => sounds)).toEqual(["", ""]);
 });

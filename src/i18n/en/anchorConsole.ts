@@ -132,4 +132,8 @@ export const anchorConsole = {
   "anchorConsole.noVessel.idle": "Nothing records; anchor and depth alarms are off.",
   "anchorConsole.noVessel.other": "Other boat…",
   "anchorConsole.noVessel.choose": "Choose a boat…",
+  // a phone's notification while it watches the depth: its title without an anchor, and what it watches
+  "anchorConsole.depthWatchOn": "Depth alarm on",
+  "anchorConsole.backgroundDepth": "{app} watches the depth, also while it is closed.",
+  "anchorConsole.backgroundBoth": "{app} watches the anchor and the depth, also while it is closed.",
 } as const;
