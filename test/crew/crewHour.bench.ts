@@ -11,11 +11,15 @@ import { madeCrewDoc, wrote } from "../made/madeCrewDoc.ts";
 import { MadeDevice } from "../made/madeDevice.ts";
 import { MadeLan } from "../made/madeLan.ts";
 import { SeededRandom } from "../made/seededRandom.ts";
+import { StepTimes } from "../made/stepTimes.ts";
 
 const DEVICES = 8;
 /** QM_MINUTES makes the hour shorter. */
 const MINUTES = Number(process.env.QM_MINUTES ?? 60);
+/** The first minutes compile the code. */
+const WARM_UP_S = 120;
 const GROWTH_MAX = 0.05;
+const STEP_MAX_MS = 20;
 const NEW_KEY_MAX_MS = 200;
 const ANCHOR = { lat: 43.5, lon: 16.25 };
 const ONCE = { iterations: 1, time: 0, warmupIterations: 0, warmupTime: 0 };
@@ -43,8 +47,11 @@ bench(
     }
     ada.command("anchor.drop", { ...ANCHOR, radius: 60 });
     const boat = new MadeBoat(ANCHOR);
+    const times = new StepTimes();
+    for (const device of crew) times.measure(device);
     const heap = new Map<number, number>();
     for (let second = 0; second <= MINUTES * 60; second += 1) {
+      if (second === WARM_UP_S) times.begin();
       if (second % 60 === 0) {
         for (const { log, requests } of crew) [log.length, requests.length] = [0, 0];
         // What only waits for its turn is no memory in use.
@@ -69,7 +76,10 @@ bench(
       `${(tenth / 2 ** 20).toFixed(1)} MB after ten minutes, ${(last / 2 ** 20).toFixed(1)} MB after the last; ` +
         `each device sent ${perDevice(lan.lines)} frames and ${perDevice(lan.octets)} octets a minute`,
     );
+    const longestMs = await times.longestMs();
+    console.log(`the longest step took ${longestMs.toFixed(1)} ms`);
     if (last > tenth * (1 + GROWTH_MAX)) throw new Error("the memory grows");
+    if (longestMs > STEP_MAX_MS) throw new Error("a step takes too long");
   },
   ONCE,
 );

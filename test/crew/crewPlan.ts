@@ -25,6 +25,10 @@ export type Happening = { readonly atM: number; readonly by: number } & (
 
 export interface CrewPlan {
   readonly devices: number;
+  /** Of each device. Those of one number are signed in to one account; null: its own account, or none. */
+  readonly accounts?: readonly (number | null)[];
+  /** A computer: it has no GPS but the boat's, which tells no time that it may trust. */
+  readonly computer?: number | null;
   /** The networks lose, delay and double what they carry. */
   readonly isBad: boolean;
   /** From then on all is well, and after so long again everybody agrees. */
@@ -67,7 +71,13 @@ export function crewPlan(random: SeededRandom): CrewPlan {
   const faults = random.whole(0, 8);
   for (let i = 0; i < faults; i += 1) add(fault(random, anytime(), device(), devices));
   const inTurn = happenings.toSorted((a, b) => a.atM - b.atM);
-  return { devices, isBad: random.chance(0.7), endM: FAULTS_END_M, healedMs: HEALED_MS, happenings: inTurn };
+  const isBad = random.chance(0.7);
+  const accounts = Array.from({ length: devices }, () => (random.chance(0.4) ? random.whole(0, 1) : null));
+  const computer = random.chance(0.5) ? device() : null;
+  return {
+    ...{ devices, accounts, computer, isBad },
+    ...{ endM: FAULTS_END_M, healedMs: HEALED_MS, happenings: inTurn },
+  };
 }
 
 function person(random: SeededRandom, atM: number, by: number, whom: number, i: number): Happening {

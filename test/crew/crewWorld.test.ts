@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, it, vi } from "vitest";
+import { ObservationClock } from "../../src/time/observationClock.ts";
 import { BoatAnchor } from "../../src/watch/anchor/boatAnchor.ts";
 import type { CrewDoc } from "../../src/watch/crew/document/crewDoc.ts";
 import { Replica } from "../../src/watch/crew/document/replica.ts";
@@ -67,6 +68,14 @@ const NIGHTS = {
     { atM: 50 * S, by: C, does: "leave" },
     { atM: 120 * S, by: C, does: "join", whom: A },
   ),
+  "somebody leaves with all devices of the account": {
+    ...night({ atM: 120 * S, by: B, does: "leave" }, drag(130 * S, 30 * S)),
+    accounts: [null, 0, 0],
+  },
+  "a computer is closed for some minutes, and then she drags": {
+    ...night({ atM: 60 * S, by: C, does: "sleep", ms: 150 * S, counts: false }, drag(280 * S, 60 * S)),
+    computer: C,
+  },
 };
 type Night = keyof typeof NIGHTS;
 
@@ -79,7 +88,7 @@ it.each(Object.entries(NIGHTS))(
 );
 
 describe("a rule taken out is found out:", () => {
-  it.each<[string, Night, () => void, RegExp]>([
+  it.each<[string, Night, () => void, RegExp, seed?: number]>([
     [
       "a Silence counts on every device",
       "a Silence is long on its way, and she drags again",
@@ -111,6 +120,14 @@ describe("a rule taken out is found out:", () => {
       /the watch of B ends by itself/,
     ],
     [
+      "GPS time is forgotten when the device slept",
+      "a computer is closed for some minutes, and then she drags",
+      () => vi.spyOn(ObservationClock.prototype, "step").mockReturnValue(),
+      /GPS time of C is -\d+ ms wrong/,
+      // Here both phones know it.
+      6,
+    ],
+    [
       "who has another document is answered",
       "one is away, and a record of another is lost",
       () => {
@@ -124,9 +141,9 @@ describe("a rule taken out is found out:", () => {
     ],
   ])(
     "%s",
-    (_, name, takeOut, failure) => {
+    (_, name, takeOut, failure, seed = 1) => {
       takeOut();
-      expect(crewWorld(1, { plan: NIGHTS[name] }).failure).toMatch(failure);
+      expect(crewWorld(seed, { plan: NIGHTS[name] }).failure).toMatch(failure);
     },
     120_000,
   );
@@ -140,6 +157,14 @@ describe("a rule taken out is found out:", () => {
       { wasRemoved: () => false },
       / is quiet while the boat drags/,
       2,
+    ],
+    [
+      "all devices of an account leave together",
+      "somebody leaves with all devices of the account",
+      "crewRights",
+      { disembarkAlso: () => [] },
+      /C stays aboard when B leaves/,
+      1,
     ],
     [
       "a long document is not handed over whole",

@@ -31,7 +31,7 @@ const SECOND = 1000;
 /** From one position of each device to the next. */
 const LOCATED_MS = 2000;
 /** A core that wakes itself without end lets no made-up time pass. */
-const STEPS_AT_ONCE_MAX = 400;
+const STEPS_AT_ONCE_MAX = 1000;
 const SETTLING = 12;
 const INSIDE_M = 10;
 const OUTSIDE_M = 150;
@@ -40,6 +40,8 @@ const TOLD_MS = 12_000;
 const REACHED_MS = 12_000;
 const LISTENED_MS = 10_000;
 const JOINED_MS = 10_000;
+/** A sleep that is shorter goes unnoticed. */
+const GPS_TIME_WRONG_MS = 2500;
 /** After a fault a device is given so long. */
 const CALM_MS = 60_000;
 
@@ -118,6 +120,8 @@ class CrewWorld {
   /** Every anchor that was set or raised. A new one ends the watches of the other devices on the one before. */
   private readonly anchorings: Anchoring[] = [];
   private readonly ownEnds = new Set<WorldDevice>();
+  /** Another device of their account left the crew, and they with it. */
+  private readonly leftWith = new Set<WorldDevice>();
   /** Crews that were ended: under which keys, and whether the server was told. */
   private readonly ended = new Map<string, { readonly keys: ReadonlySet<string>; readonly isServerTold: boolean }>();
   /** When each device last pressed Silence. */
@@ -135,7 +139,11 @@ class CrewWorld {
     this.devices = Array.from({ length: this.plan.devices }, (_, number) => {
       const random = new SeededRandom(seed * 31 + number);
       const stepped = (device: WorldDevice, step: SimulatedStep) => this.stepped(device, step);
-      return new WorldDevice({ number, clock: this.clock, random, networks: this.networks, stepped });
+      return new WorldDevice({
+        ...{ number, clock: this.clock, random, networks: this.networks, stepped },
+        account: this.plan.accounts?.[number] ?? null,
+        isComputer: this.plan.computer === number,
+      });
     });
   }
 
@@ -208,6 +216,7 @@ class CrewWorld {
     this.tell(`${joiner.name} joins by ${by.name}`);
     // Its own watch ends where the crew has no anchor.
     this.ownEnds.add(joiner);
+    this.leftWith.delete(joiner);
     joiner.command("crew.join", { code });
     const askedM = this.clock.m;
     const crewId = by.crew.doc.crewId;
@@ -241,6 +250,7 @@ class CrewWorld {
         break;
       case "watch":
         if (device.isRunning && !happening.on) this.ownEnds.add(device);
+        if (device.isComputer) device.command("anchor.source", { source: { kind: "boat" } });
         device.command("anchor.alarm", { on: happening.on });
         // Its alarm begins anew.
         device.trouble();
@@ -249,8 +259,7 @@ class CrewWorld {
         this.silence(device);
         break;
       case "leave":
-        if (device.isRunning) this.ownEnds.add(device);
-        device.command("crew.leave");
+        this.leave(device);
         break;
       case "sign out":
         if (device.isRunning) this.ownEnds.add(device);
@@ -326,6 +335,25 @@ class CrewWorld {
     this.anchorings.push({ atM, saidM: atM + device.aheadMs, radiusM });
   }
 
+  /** The other devices of its account leave with it, and nobody else does. */
+  private leave(device: WorldDevice): void {
+    const { clock } = this;
+    const { account } = device;
+    const crewId = device.crew?.doc.crewId;
+    if (device.isRunning) this.ownEnds.add(device);
+    if (!device.command("crew.leave") || crewId === undefined || account === null) return;
+    const leftM = clock.m;
+    const others = this.devices.filter((other) => other !== device && other.account === account);
+    for (const other of others) this.leftWith.add(other);
+    const together = others.filter(({ crew }) => crew?.doc.crewId === crewId);
+    clock.set(() => {
+      const isCalm = ({ troubleM, end }: WorldDevice) => Math.max(troubleM, end.stalledUntilM) < leftM - CALM_MS;
+      if (this.networks.isBad || this.partedM > leftM - CALM_MS || !isCalm(device)) return;
+      const stays = together.find((other) => isCalm(other) && other.crew?.doc.crewId === crewId);
+      if (stays) this.fail(`${stays.name} stays aboard when ${device.name} leaves, of the same account`);
+    }, REACHED_MS);
+  }
+
   private disband(device: WorldDevice): void {
     const crewId = device.crew?.doc.crewId;
     if (!crewId || !device.isRunning || !device.state?.crew?.crew?.mayDisband) return;
@@ -392,6 +420,7 @@ class CrewWorld {
     const row = out.log.find(({ kind }) => isFault(kind) || kind === "ignored-input");
     if (row) this.fail(`${device.name} logs ${JSON.stringify(row)} at ${JSON.stringify(input).slice(0, 300)}`);
     this.checkSilences(device, out.log);
+    this.checkGpsTime(device, out.state.observationClock);
     this.checkWatch(device, state.drag);
   }
 
@@ -403,6 +432,15 @@ class CrewWorld {
       if (device.silences.has(press)) this.fail(`${device.name} takes a Silence twice`);
       device.silences.add(press);
     }
+  }
+
+  /** By it everybody tells how old a position is. */
+  private checkGpsTime(device: WorldDevice, told: SimulatedStep["state"]["observationClock"]): void {
+    const { clock, devices } = this;
+    if (!told || !devices.every(({ isComputer, knowsGpsTime }) => isComputer || knowsGpsTime)) return;
+    const wrongMs = told.gpsTime + (clock.now() + device.aheadMs - told.at) - clock.now();
+    if (Math.abs(wrongMs) <= told.uncertaintyMs + GPS_TIME_WRONG_MS) return;
+    this.fail(`GPS time of ${device.name} is ${Math.round(wrongMs)} ms wrong`);
   }
 
   /** An armed watch ends by what people do, and by nothing else. */
@@ -422,7 +460,7 @@ class CrewWorld {
       (other) => other.radiusM !== before.radiusM && (!set || other.atM > set.atM || other.saidM > set.saidM),
     );
     if (this.ownEnds.delete(device) || isReplaced) return;
-    if (this.isRemoved(device) || this.ended.size > 0) return;
+    if (this.isRemoved(device) || this.leftWith.has(device) || this.ended.size > 0) return;
     this.fail(`the watch of ${device.name} ends by itself: ${JSON.stringify({ ...drag, track: undefined })}`);
   }
 

@@ -5,6 +5,7 @@ import { type CrewRecord, parseCrewRecord } from "../../src/watch/crew/document/
 import { CREW_KV } from "../../src/watch/crew/storeKeys.ts";
 import type { CoreInput } from "../../src/watch/input.ts";
 import type { WatchState } from "../../src/watch/watchState.ts";
+import { gpsSentences } from "../made/madeBoat.ts";
 import type { MadeClock } from "../made/madeClock.ts";
 import type { SeededRandom } from "../made/seededRandom.ts";
 import { type ProcessClock, SimulatedProcess } from "../simulation/process.ts";
@@ -20,6 +21,10 @@ export interface DeviceOptions {
   readonly clock: MadeClock;
   readonly random: SeededRandom;
   readonly networks: CrewNetworks;
+  /** Of whose account it is; null: of its own, or of none. */
+  readonly account: number | null;
+  /** It hears the boat's GPS and has none of its own. */
+  readonly isComputer: boolean;
   readonly stepped: (device: WorldDevice, step: SimulatedStep) => void;
 }
 
@@ -52,8 +57,9 @@ export class WorldDevice {
   private damages = false;
   private isScreenOn: boolean;
   hasAccount: boolean;
+  /** Its positions bring it. A computer hears it from the crew; a phone that does not know it takes its own clock for it. */
+  readonly knowsGpsTime: boolean;
   private record: string | null = null;
-  private readonly knowsGpsTime: boolean;
 
   constructor(options: DeviceOptions) {
     const { number, clock, random, networks } = options;
@@ -63,7 +69,7 @@ export class WorldDevice {
     this.end = networks.join((input) => this.whenAwake(() => this.process?.receive(input)));
     this.aheadMs = random.pick([0, 0, 400, -400, 20_000, -600_000, 600_000]);
     this.isScreenOn = random.chance(0.5);
-    this.hasAccount = random.chance(0.6);
+    this.hasAccount = random.chance(0.6) || options.account !== null;
     this.knowsGpsTime = random.chance(0.7);
     const now = () => clock.now() + this.aheadMs;
     const { set, clear, deadline } = clock;
@@ -83,6 +89,15 @@ export class WorldDevice {
   get crew(): CrewRecord | null {
     const text = this.store.get(CREW_KV.crew);
     return text === null ? null : parseCrewRecord(readJson(text));
+  }
+
+  get isComputer(): boolean {
+    return this.options.isComputer;
+  }
+
+  /** Which one it shares with other devices; null: none. */
+  get account(): number | null {
+    return this.hasAccount ? this.options.account : null;
   }
 
   get id(): string {
@@ -118,7 +133,8 @@ export class WorldDevice {
     this.setScreen(this.isScreenOn);
     this.command("crew.backend", { url: "https://backend.example", anonKey: "key" });
     if (!this.hasAccount) return;
-    const accessToken = `head.${b64url(utf8(JSON.stringify({ sub: `account-${this.name}` })))}.seal`;
+    const sub = `account-${this.options.account ?? this.name}`;
+    const accessToken = `head.${b64url(utf8(JSON.stringify({ sub })))}.seal`;
     const session = { accessToken, refreshToken: "r", expiresAt: this.wall.now() + SESSION_MS };
     this.command("crew.session", { session, signedOut: false });
   }
@@ -132,6 +148,13 @@ export class WorldDevice {
 
   locate(place: { readonly lat: number; readonly lon: number }): void {
     if (!this.isRunning) return;
+    if (this.isComputer) {
+      const boat = { ...place, headingDeg: 0, courseDeg: 0, speedMps: 0 };
+      for (const sentence of [gpsSentences.gga(boat, this.options.clock.now()), gpsSentences.vtg(boat)]) {
+        this.receive({ kind: "nmea", sentence, source: "tcp" });
+      }
+      return;
+    }
     const gpsTime = this.knowsGpsTime && { gpsTime: this.options.clock.now() };
     this.receive({ kind: "fix", source: "gps", ...place, acc: 4, fixTime: this.wall.now(), ...gpsTime });
   }
