@@ -71,7 +71,8 @@ function footNote(panel: PanelActions): unknown {
 function foot(panel: PanelActions): unknown {
   const { roster, view, host } = panel;
   const { messageCrew, call } = host.actions;
-  const others = panel.people.slice(1).flatMap(({ devices }) => devices);
+  const account = roster.account(roster.selfId);
+  const others = roster.ids.slice(1).filter((id) => account === null || roster.account(id) !== account);
   const isAnyHeard = others.some((id) => isUp(roster.link(id)));
   const callAll = () => call?.(roster.ids.slice(1).filter((id) => isUp(roster.link(id))));
   const invite = () => withNamePrompt(panel, () => panel.go("invite"));
