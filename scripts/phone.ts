@@ -11,6 +11,7 @@ import { phoneCalls } from "../standin/phone/phoneCalls.ts";
 import { phonePrograms } from "../standin/phone/phoneEngine.ts";
 import { PhonePage } from "../standin/phone/phonePage.ts";
 import { LocalApplication } from "./localApplication.ts";
+import { openPage } from "./openPage.ts";
 import { buildPhoneScripts } from "./phoneScripts.ts";
 
 const folder = fileURLToPath(new URL("../.data/phone", import.meta.url));
@@ -18,7 +19,7 @@ const folder = fileURLToPath(new URL("../.data/phone", import.meta.url));
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => process.exit());
 console.log("Building the page and what the phone loads …");
 const application = await LocalApplication.start({ folder, ports: { page: 8430, data: 8431 } });
-const { boat, backend, account, pageFolder, signedInAddress } = application;
+const { boat, backend, account, pageFolder } = application;
 const phone = new Phone({
   programs: phonePrograms(await buildPhoneScripts()),
   folder,
@@ -37,8 +38,10 @@ writeFileSync(
   readFileSync(index, "utf8").replace("<head>", () => `<head><script>${script}</script>`),
 );
 
+// Good once.
+const address = application.signedInAddress;
 console.log(`
-The phone's page: ${signedInAddress}
+The phone's page: ${address}
   Sign in as ${account.email}, password ${account.password}. Make the window as small as a phone.
   Close it, and the phone goes on watching.
 
@@ -51,4 +54,5 @@ The phone's page: ${signedInAddress}
     ${BOAT_COMMANDS.join("\n    ")}
 
 Ctrl+C ends it all.`);
+openPage(address);
 createInterface({ input: process.stdin }).on("line", (line) => console.log(phone.command(line) ?? boat.command(line)));
