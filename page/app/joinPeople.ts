@@ -8,6 +8,7 @@ import { onOtherAccount } from "../model/account/otherAccount.ts";
 import { ownBoats } from "../model/boats/ownBoatShare.ts";
 import { sharedBoat } from "../model/crew/sharedBoat.ts";
 import type { Outcome } from "../model/outcome.ts";
+import type { WayBack } from "../model/social/socialOpeners.ts";
 import { OwnProfilePage } from "../screens/people/ownProfilePage.ts";
 import { PersonPage } from "../screens/people/personPage.ts";
 import type { SectionsHost } from "../screens/people/personSections.ts";
@@ -31,6 +32,10 @@ export function joinPeople(parts: PageParts): void {
     openEntry: (id) => openers.entry?.(id, tasks.wayHere),
     hideBoat,
     write: () => openers.writeLog?.(),
+  };
+  const openFrom = (way: WayBack | undefined, name: string) => {
+    tasks.openPage(name);
+    if (way) tasks.setBack(way.back, way.backFrom);
   };
   const page = new PersonPage({
     ...{ ...sections, tasks },
@@ -61,14 +66,13 @@ export function joinPeople(parts: PageParts): void {
     ...{ ...sections, account: accountStore },
     aboard: () => ownBoats(own).find(({ id }) => id === boats.vesselId) ?? null,
     followBoats: (changed) => boats.subscribe(changed),
-    edit: () => void tasks.openPage("edit-profile"),
+    edit: () => openFrom(tasks.wayHere, "edit-profile"),
   });
   menu.add(profile.menuPage);
   openers.person = (id, way, name = "") => {
     const from = way ?? tasks.wayHere;
     if (id !== account()) return page.open(id, name, from);
-    tasks.openPage("profile");
-    if (from) tasks.setBack(from.back, from.backFrom);
+    openFrom(from, "profile");
   };
 }
 

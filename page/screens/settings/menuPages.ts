@@ -86,19 +86,20 @@ export class MenuPages {
     this.show(ROOT, t("menu.title"), new View(() => this.list(pages), { follows }));
   }
 
-  /** `from`: the page whose rows led here. */
-  private open(page: MenuPage, from?: MenuPage): void {
+  /** `isLed`: a page that is not above it led here, and has it lead back. */
+  private open(page: MenuPage, isLed = false): void {
     const pages = page.leadsTo
       ? page.leadsTo.flatMap((name) => this.pages.find((one) => one.name === name) ?? [])
       : this.pagesUnder(page.name);
     const follows = [page, ...pages].flatMap((one) => one.follows);
-    const view = new View(() => page.template(this.list(pages, page)), { follows });
+    const view = new View(() => page.template(this.list(pages, page.leadsTo !== undefined)), { follows });
     view.root.className = "qm-settings";
-    const above = from ?? this.pages.find(({ name }) => name === page.under);
-    const back = above ? () => this.open(above) : () => this.openList();
+    const above = this.pages.find(({ name }) => name === page.under);
+    const way = isLed ? this.tasks.wayHere : undefined;
+    const back = way?.back ?? (above ? () => this.open(above) : () => this.openList());
     const head = (): Head => [
       page.title?.() ?? wordsOf(page.titleKey),
-      page.hasOwnButton ? undefined : above ? wordsOf(above.titleKey) : t("menu.title"),
+      way?.backFrom ?? (page.hasOwnButton ? undefined : above ? wordsOf(above.titleKey) : t("menu.title")),
     ];
     const [title, backFrom] = head();
     this.show(page.name, title, view, backFrom === undefined ? {} : { back, backFrom });
@@ -128,10 +129,10 @@ export class MenuPages {
     this.head = null;
   }
 
-  private list(pages: readonly MenuPage[], from?: MenuPage): unknown {
+  private list(pages: readonly MenuPage[], isLed = false): unknown {
     const rows = pages.map(
       (page) => html`<li>
-        <button type="button" class="qm-row qm-menu-row" @click=${() => this.open(page, from)}>
+        <button type="button" class="qm-row qm-menu-row" @click=${() => this.open(page, isLed)}>
           ${icon(page.icon)}
           <span><strong>${wordsOf(page.titleKey)}</strong><span>${page.summary()}</span></span>
           ${icon("next")}
