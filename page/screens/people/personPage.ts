@@ -80,6 +80,13 @@ export class PersonPage {
     this.controls?.read();
   }
 
+  /** Friends see more of each other. */
+  refresh(): void {
+    if (this.id === null) return;
+    void this.read(this.id);
+    this.sections.read(this.id);
+  }
+
   /** What was shown holds for nobody else. */
   close(): void {
     if (this.host.tasks.current === TASK) this.host.tasks.close();
