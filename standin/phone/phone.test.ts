@@ -79,6 +79,15 @@ it("watches with its page closed, and sounds through sick engines", { timeout: 1
   expect(phone.isWatching).toBe(false);
 });
 
+it("sounds on through a killed engine though its store is full", { timeout: 120_000 }, () => {
+  phone.command("full");
+  metresNorth = 90;
+  seconds(10);
+  phone.command("kill");
+  seconds(10);
+  expect(heard(/♪/)).toEqual(["♪ siren"]);
+});
+
 it("has a silent GPS renewed, and goes on after a restart", { timeout: 120_000 }, () => {
   phone.command("gps silent");
   seconds(30);

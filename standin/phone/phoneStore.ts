@@ -11,6 +11,7 @@ export class PhoneStore {
   private readonly slots: SlotFiles;
   private readonly kv: SlotFileKv;
   private readonly timers: HostTimers;
+  /** What is not written yet. */
   private readonly later = new Map<string, string | null>();
   private timer: number | undefined;
   private written: "1" | "not written" | null = null;
@@ -29,12 +30,13 @@ export class PhoneStore {
   /** `mayWait`: only the newest value counts, and it need not be safe yet. Answers whether the value was taken. */
   put(key: string, value: string | null, mayWait = false): boolean {
     if (mayWait && !this.isFull) {
-      this.later.set(key, value);
-      this.timer ??= this.timers.set(() => this.writeLater(), LATER_MS);
+      this.holdBack(key, value);
       return true;
     }
     const isKept = !this.isFull && this.kv.put(key, value);
+    // The next engine goes on from it all the same, as long as the phone runs.
     if (isKept) this.later.delete(key);
+    else this.holdBack(key, value);
     if (this.written !== "not written") this.written = isKept ? "1" : "not written";
     return isKept;
   }
@@ -48,7 +50,13 @@ export class PhoneStore {
 
   close(): void {
     this.writeLater();
+    if (this.timer !== undefined) this.timers.clear(this.timer);
     this.slots.close();
+  }
+
+  private holdBack(key: string, value: string | null): void {
+    this.later.set(key, value);
+    this.timer ??= this.timers.set(() => this.writeLater(), LATER_MS);
   }
 
   private writeLater(): void {

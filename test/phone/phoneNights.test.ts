@@ -10,7 +10,8 @@ test("a phone keeps its watch through nights of dying and hanging engines, full 
   timeout: 240_000,
 }, () => {
   let engines = 0;
-  for (let seed = 1; seed <= 3; seed += 1) {
+  // Nights in which much goes wrong.
+  for (const seed of [3, 5, 10]) {
     const night = phoneNight(seed, 0.4, madeFolder());
     expect(night.failure).toBeUndefined();
     engines += night.engines;
