@@ -52,6 +52,7 @@ export class PlotHistoryCard {
   private readonly plots: View;
   private readonly span: PlotSpan;
   private readonly forgetFingers: () => void;
+  private readonly resizes = new ResizeObserver(() => this.fit());
   private room: PlotBox = { widthPx: 320, heightPx: 0 };
   /** The time whose readings are shown. */
   private at: number | null = null;
@@ -76,7 +77,7 @@ export class PlotHistoryCard {
       needsCtrl: true,
     });
     history.changed.add(() => this.span.refresh());
-    new ResizeObserver(() => this.fit()).observe(this.charts);
+    this.resizes.observe(this.charts);
     this.view.close();
     this.plots.close();
   }
@@ -98,6 +99,8 @@ export class PlotHistoryCard {
     this.span.start();
     this.at = null;
     this.root.setAttribute("aria-label", this.title);
+    // A panel that fills the screen has room for higher plots.
+    if (this.root.parentElement) this.resizes.observe(this.root.parentElement);
     this.view.open();
     this.plots.open();
   }
