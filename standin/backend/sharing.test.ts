@@ -130,7 +130,9 @@ it.each([1, 2])(
       },
       unblock(who, other) {
         ask(who, "unblock_person", { p_user: idOf(other) });
-        model.blocks.delete(`${who} ${other}`);
+        if (!model.blocks.delete(`${who} ${other}`)) return;
+        for (const pair of [`${who} ${other}`, `${other} ${who}`])
+          if (model.friends.has(pair)) model.friends.set(pair, now);
       },
       join(who) {
         if (model.flotilla.has(who)) return;

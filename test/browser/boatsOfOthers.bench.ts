@@ -22,7 +22,9 @@ bench(
     async teardown() {
       if (times.length < RUNS) return;
       const sorted = times.splice(0).toSorted((a, b) => a - b);
-      console.log(`script: ${sorted[sorted.length >> 1]?.toFixed(1)} ms, worst ${sorted.at(-1)?.toFixed(1)} ms`);
+      console.log(
+        `script: best ${sorted[0]?.toFixed(1)} ms, middle ${sorted[sorted.length >> 1]?.toFixed(1)} ms, worst ${sorted.at(-1)?.toFixed(1)} ms`,
+      );
       await built.stop();
     },
   },

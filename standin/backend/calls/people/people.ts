@@ -45,8 +45,13 @@ export const people: Feature = {
     block_person: call({ p_user: uuid }, isSomebodyElse, ({ p_user: person }, { db, me, nowMs }) => {
       db.run("INSERT INTO blocks VALUES (:me, :person, :nowMs) ON CONFLICT DO NOTHING", { me, person, nowMs });
     }),
+    /** Friends see where the other was from now on: nothing of the time between. */
     unblock_person: call({ p_user: uuid }, signedIn, ({ p_user: person }, { db, me }) => {
-      db.run("DELETE FROM blocks WHERE account = :me AND person = :person", { me, person });
+      if (db.run("DELETE FROM blocks WHERE account = :me AND person = :person", { me, person }) === 0) return;
+      db.run(
+        `UPDATE friendships SET since = :clock WHERE (requester_id, addressee_id) IN ((:me, :person), (:person, :me))`,
+        { me, person },
+      );
     }),
   },
 };
