@@ -260,18 +260,17 @@ export class VesselsPage {
     const archive = () => {
       if (!vessels.setArchived(id, true)) this.status.fail(t("account.vessel.crews"));
     };
-    const whyStays = isFree ? sync.removeRefusal(id) : t("account.vessel.crews");
+    // Without any there would be nothing to set the alarms for.
+    const whyKept = isLast ? t("account.vessel.last") : isFree ? null : t("account.vessel.crews");
+    const whyStays = whyKept ?? sync.removeRefusal(id);
     const isOff = whyStays !== null;
-    // The last one stays: without any there would be nothing to set the alarms for.
-    const more: readonly DialogChoice[] = isLast
-      ? []
-      : [
-          { words: t("menu.vessel.archive"), isOff: !isFree, run: archive },
-          { words: t("menu.vessel.transfer"), isOff, run: () => this.handOver(vessel) },
-          { words: t("account.vessel.remove"), isOff, danger: true, run: () => this.remove(vessel) },
-        ];
+    const more: readonly DialogChoice[] = [
+      { words: t("menu.vessel.archive"), isOff: whyKept !== null, run: archive },
+      { words: t("menu.vessel.transfer"), isOff, run: () => this.handOver(vessel) },
+      { words: t("account.vessel.remove"), isOff, danger: true, run: () => this.remove(vessel) },
+    ];
     const choices = [...(profile ? [{ words: t("boatPage.about"), run: profile }] : []), ...more];
-    nameDialog(nameOf(vessel), name, vessels.locked(id) ? null : keep, choices, isLast ? "" : (whyStays ?? ""));
+    nameDialog(nameOf(vessel), name, vessels.locked(id) ? null : keep, choices, whyStays ?? "");
   }
 
   private handOver(vessel: Vessel): void {

@@ -233,6 +233,7 @@ export const account = {
   "account.vessel.remove": "Remove",
   "account.vessel.removeTitle": "Remove {name} from your account?",
   "account.vessel.removeLead": "She and her settings leave all your devices.",
+  "account.vessel.last": "The alarms need a vessel. Add another one before you remove this one.",
   "account.vessel.crews": "This is your crew's vessel. Leave the crew to remove it.",
   // the placeholder of the e-mail field: a made-up address under the domain reserved for examples
   "account.emailExample": "sailor@example.com",
