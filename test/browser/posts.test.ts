@@ -59,6 +59,8 @@ test(
     await (await chooser).setFiles({ name: "dinghy.jpg", mimeType: "image/jpeg", buffer });
     await ann.getByRole("button", { name: "Photo 1" }).waitFor();
     await ann.getByRole("button", { name: "Post", exact: true }).click();
+    // The first thing that she publishes.
+    await ann.getByRole("dialog").getByRole("button", { name: "OK" }).click();
     // The photo goes first, and the post follows it.
     await ann.getByRole("button", { name: "Remove post" }).waitFor();
     // Two charts at once are much for a machine without a graphics card.

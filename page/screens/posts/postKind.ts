@@ -10,6 +10,7 @@ import { type PostKind, SOCIAL_LIMITS } from "../../../src/social/sharingRules.t
 import { chooseByKeys } from "../../elements/focusKeys.ts";
 import { View } from "../../elements/view.ts";
 import type { ComposerDraft, ComposerForm, ComposerKind } from "../compose/composerKind.ts";
+import { askFirstContribution } from "../compose/firstContribution.ts";
 import type { PhotoPicker, PhotoPickerOptions } from "../compose/photoPicker.ts";
 import { pendingWords } from "./postWords.ts";
 import { type PostSending, sendPost } from "./sendPost.ts";
@@ -93,6 +94,7 @@ export class PostComposerKind implements ComposerKind {
     const { form, host } = this;
     const choice = this.choices.get(draft);
     if (!form?.isReady || !choice || !draft.at) throw new Error("");
+    if (!(await askFirstContribution())) throw new Error("");
     const { kind, day, refusedId } = choice;
     // It may be on its way again.
     if (refusedId !== null && !(await host.discard(refusedId))) throw new Error(t("posts.notDone"));

@@ -6,6 +6,7 @@ import { PICTURES, pickFile } from "../../elements/pickFile.ts";
 import { photoEncoder } from "../../model/photos/photoEncoder.ts";
 import { photoStore } from "../../model/photos/photoStore.ts";
 import type { PhotoTarget } from "../../model/photos/queuedPhoto.ts";
+import { askFirstContribution } from "../compose/firstContribution.ts";
 
 export type Subject = Extract<PhotoTarget, { kind: "person" | "boat" | "ais" }>;
 
@@ -20,7 +21,8 @@ export async function addSubjectPhoto(
   const question = { title, lead: lines.filter(Boolean).join(" "), yes: t("posts.photos.addYes") };
   const wrong = [t("posts.photos.cantOpenPicked"), t("posts.photos.pickAnother")] as const;
   const photo = await cropped(picture, subject, question, wrong);
-  return photo && queue(() => photoStore.queue(subject, photo));
+  if (!photo || !(await askFirstContribution())) return null;
+  return queue(() => photoStore.queue(subject, photo));
 }
 
 /** `order`: the subject's photos, among which the new one takes the old one's place. */
