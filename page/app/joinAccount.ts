@@ -1,4 +1,5 @@
 // Joins the account's pages.
+import type { OutboxItem } from "../../src/account/outboxItem.ts";
 import { watchAfterSignOut } from "../../src/account/signOutWarning.ts";
 import { kindNoun } from "../../src/deviceNames.ts";
 import { onChangedRecords } from "../core/changedRecords.ts";
@@ -20,7 +21,8 @@ export function joinAccount({ crew, menu, tasks, watch }: PageParts): void {
   addEventListener("online", () => void edits.push());
   onChangedRecords(watch.core, ["profiles", "account_contacts"], () => void account.refreshProfile());
   const leave = () => tasks.close();
-  const unsentWrites = () => outbox.items().length + photoStore.waitingCount;
+  const isPost = ({ rpc }: OutboxItem) => rpc !== "set_contributor_since";
+  const unsentWrites = () => outbox.items().filter(isPost).length + photoStore.waitingCount;
   const crewLines = () => crewSignOutLines(crew.view, kindNoun(crew.view.self.kind));
   const unsentMessages = () => watch.core.watchState?.chat?.unsent ?? 0;
   const afterSignOut = () => watchAfterSignOut(watch.core.watchState?.armed, Boolean(crew.view.crew?.anchor));
