@@ -2,7 +2,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { createRef, ref } from "lit-html/directives/ref.js";
 import { repeat } from "lit-html/directives/repeat.js";
-import { t } from "../../../src/i18n/index.ts";
+import { type MessageKey, t, wordsOf } from "../../../src/i18n/index.ts";
 import type { Vessel } from "../../../src/settings/vessels/vessel.ts";
 import type { VesselStore } from "../../../src/settings/vessels/vesselStore.ts";
 import { Listeners } from "../../../storage/listeners.ts";
@@ -250,24 +250,36 @@ export class VesselsPage {
     nameDialog(t("menu.vessel.add"), "", (name) => vessels.add(name), [], newBoatLine(""));
   }
 
+  /** Why the vessel can't be put away; null: she can. Without any there would be nothing to set the alarms for. */
+  private whyKept(id: string): string | null {
+    const { vessels, aboard } = this.host;
+    if (aboard() === id || vessels.get(id)?.crew) return t("account.vessel.crews");
+    return vessels.vessels.some((other) => !other.archived && other.id !== id) ? null : t("account.vessel.last");
+  }
+
   private edit(vessel: Vessel): void {
-    const { vessels, aboard, profileOf, sync } = this.host;
+    const { vessels, profileOf, sync } = this.host;
     const { id, name } = vessel;
     const profile = profileOf(id, nameOf(vessel));
-    const isLast = vessels.vessels.filter(({ archived }) => !archived).length < 2;
-    const isFree = aboard() !== id && !vessel.crew;
     const keep = (text: string) => vessels.update(id, { values: { name: text } });
     const archive = () => {
       if (!vessels.setArchived(id, true)) this.status.fail(t("account.vessel.crews"));
     };
-    // Without any there would be nothing to set the alarms for.
-    const whyKept = isLast ? t("account.vessel.last") : isFree ? null : t("account.vessel.crews");
+    const whyKept = this.whyKept(id);
     const whyStays = whyKept ?? sync.removeRefusal(id);
-    const isOff = whyStays !== null;
+    // Another device may have taken the others away while the dialog was open.
+    const choice = (key: MessageKey, why: string | null, run: () => void): DialogChoice => ({
+      ...{ words: wordsOf(key), isOff: why !== null },
+      run: () => {
+        const kept = this.whyKept(id);
+        if (kept === null) run();
+        else this.status.fail(kept);
+      },
+    });
     const more: readonly DialogChoice[] = [
-      { words: t("menu.vessel.archive"), isOff: whyKept !== null, run: archive },
-      { words: t("menu.vessel.transfer"), isOff, run: () => this.handOver(vessel) },
-      { words: t("account.vessel.remove"), isOff, danger: true, run: () => this.remove(vessel) },
+      choice("menu.vessel.archive", whyKept, archive),
+      choice("menu.vessel.transfer", whyStays, () => this.handOver(vessel)),
+      { ...choice("account.vessel.remove", whyStays, () => void this.remove(vessel)), danger: true },
     ];
     const choices = [...(profile ? [{ words: t("boatPage.about"), run: profile }] : []), ...more];
     nameDialog(nameOf(vessel), name, vessels.locked(id) ? null : keep, choices, whyStays ?? "");
