@@ -1,0 +1,77 @@
+import type { Translation } from "../catalogue.ts";
+import type { messages } from "../en/messages.ts";
+
+export const nlMessages: Translation<"nl", typeof messages> = {
+  "messages.title": "Berichten",
+  "messages.crewOf": "Bemanning van {boat}",
+  "messages.boatCrew": "Bemanning van de boot",
+  "messages.flotilla": "Flottielje",
+  "messages.post": "Post",
+  "messages.formerMember": "Voormalig bemanningslid",
+  "messages.toCrew": "Bericht aan de bemanning",
+  "messages.toFlotilla": "Bericht aan de flottielje",
+  "messages.addComment": "Reactie toevoegen",
+  "messages.toPerson": "Bericht aan {name}",
+  "messages.empty": "Nog geen berichten. Tik op een boot op de kaart, en dan op Bericht.",
+  "messages.noneYet": "Nog geen berichten",
+  "messages.threadEmpty": "Nog geen berichten.",
+  "messages.noComments": "Nog geen reacties.",
+  "messages.start": "Dit is het begin van je berichten met {name}.",
+  "messages.canSend": "Je kunt er {n} sturen voor {name} antwoordt.",
+  "messages.waitReply": "Wachten op antwoord van {name}. Daarna kun je weer schrijven.",
+  "messages.readOnly": "Je kunt dit lezen, maar er niet in schrijven.",
+  "messages.reportMessage": "Dit bericht melden",
+  "messages.thisMessage": "dit bericht",
+  "messages.blockName": "{name} blokkeren",
+  "messages.refused.length": "Niet verstuurd: een bericht telt 1 tot 1000 tekens.",
+  "messages.refused.notTaking": "{name} neemt geen berichten aan.",
+  "messages.refused.rateMinute": "Niet verstuurd: te veel berichten in een minuut. Probeer het zo meteen opnieuw.",
+  "messages.refused.rateDay": "Niet verstuurd: te veel berichten vandaag. Probeer het morgen opnieuw.",
+  "messages.refused.waitReply": "Niet verstuurd. Wacht tot {name} antwoordt.",
+  "messages.refused.newThreadsDay":
+    "Je bent zoveel nieuwe gesprekken begonnen als Quillomarn per dag toestaat. Probeer het morgen opnieuw.",
+  "messages.refused.notInFlotilla": "Niet verstuurd: je boot zit niet meer in deze flottielje.",
+  "messages.refused.postEnded": "Niet verstuurd: deze post is afgelopen.",
+  "messages.refused.textRule":
+    "Niet verstuurd: een reactie mag geen dieptes geven en niet zeggen dat een plek veilig is. Schrijf wat je daar aantrof.",
+  "messages.fromYou": "Jij: {text}",
+  "messages.fromName": "{name}: {text}",
+  "messages.field": "Bericht",
+  "messages.addMedia": "Foto’s of video’s toevoegen",
+  "messages.send": "Versturen",
+  "messages.back": "Terug naar Berichten",
+  "messages.profileOf": "Profiel van {name}",
+  "messages.waiting": "Wacht op versturen",
+  "messages.notSent": "Niet verstuurd.",
+  "messages.sent": "Verstuurd",
+  "messages.sending": "Versturen…",
+  "messages.noStorage": "Niet verstuurd: dit apparaat heeft geen opslagruimte meer.",
+  "messages.signInForFiles": "Niet verstuurd: log in om foto’s en bestanden te sturen.",
+  "messages.tooLong":
+    "Niet verstuurd: het bericht is met zijn bestanden te lang. Maak het korter of voeg er minder toe.",
+  "messages.notSentWhy": "Niet verstuurd: {why}. Tik op versturen om het opnieuw te proberen.",
+  "messages.notSentUpload":
+    "Niet verstuurd: de bestanden konden niet worden geüpload. Tik op versturen om het opnieuw te proberen.",
+  "messages.notMedia": "{name} is geen soort foto of video die hier kan worden verstuurd.",
+  "messages.notMediaUnnamed": "Dit bestand is geen soort foto of video die hier kan worden verstuurd.",
+  "messages.uploadRefused": "Niet verstuurd: je kunt in dit gesprek nu geen bestanden sturen.",
+  "messages.uploadTooLarge":
+    "Niet verstuurd: een bestand was te groot om te uploaden. Tik op versturen om het opnieuw te proberen.",
+  "messages.uploadOffline":
+    "Niet verstuurd: de bestanden konden internet niet bereiken. Tik op versturen zodra je verbinding hebt.",
+  "messages.uploadFailed":
+    "Niet verstuurd: de bestanden konden niet worden geüpload ({why}). Tik op versturen om het opnieuw te proberen.",
+  "messages.videoPlace":
+    "Niet verstuurd: in {name} kan staan waar het is gefilmd, en dit apparaat kan dat er niet uithalen. Verwijder het om de rest te versturen.",
+  "messages.remove": "{name} verwijderen",
+  "messages.leftOut": {
+    one: "{name} gaat niet mee: hooguit {n} bestand per bericht.",
+    other: "{name} gaat niet mee: hooguit {n} bestanden per bericht.",
+  },
+  "messages.open": "{name} openen",
+  "messages.tooLargeToOpen": "{name} ({size}, te groot om hier te openen)",
+  "messages.loading": "{name} laden…",
+  "messages.couldNotLoadRetry": "{name} (kon niet laden; tik om het opnieuw te proberen)",
+  "messages.couldNotLoad": "{name} (kon niet laden)",
+  "messages.attachment": "Bijlage",
+};

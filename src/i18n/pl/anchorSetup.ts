@@ -1,0 +1,75 @@
+import type { Translation } from "../catalogue.ts";
+import type { anchorSetup } from "../en/anchorSetup.ts";
+
+export const plAnchorSetup: Translation<"pl", typeof anchorSetup> = {
+  "anchorSetup.marksFound": "Kotwica znaleziona: „Umieść kotwicę” naniesie ją na mapę",
+  "anchorSetup.marksNoAccuracy": "Jeden z punktów nie ma dokładności GPS — cofnij go i zaznacz ponownie.",
+  "anchorSetup.marksNeed3": "Potrzebne są co najmniej 3 punkty, z jak najszerszego łuku wokół kotwicy.",
+  "anchorSetup.marksUncertain":
+    "Pozycja kotwicy jest znana tylko z dokładnością ±{uncertainty}, a dopuszczalne jest ±{limit}. Punkty obejmują {arc}° łuku: zaznacz kolejne, dalej wokół kotwicy.",
+  "anchorSetup.marksLine": "Punkty leżą na jednej linii. Zaznacz ponownie, gdy jacht ustawi się z innej strony.",
+  "anchorSetup.marksSmall":
+    "Punkty leżą tylko {radius} od swojego środka, a ta pozycja jest mierzona {fromBow} od dziobu. Najpierw pozwól jachtowi odejść do tyłu.",
+  "anchorSetup.ownNoFix": "To urządzenie nie ma jeszcze pozycji GPS — nie można na jej podstawie umieścić kotwicy.",
+  "anchorSetup.ownFixOld": "Pozycja GPS tego urządzenia ma {sec} s — poczekaj na aktualną.",
+  "anchorSetup.tooCoarse":
+    "Ta pozycja może się mylić o {accuracy}: to za dużo, aby umieścić kotwicę. Poczekaj na lepszą albo umieść ją na mapie.",
+  "anchorSetup.ownGpsHeldWait": "GPS tego urządzenia trzyma jedną pozycję, zamiast mierzyć — poczekaj, aż się zmieni.",
+  "anchorSetup.noPositionFrom": "Brak pozycji: {source}",
+  "anchorSetup.previousLost": "Nie udało się przywrócić poprzedniej kotwicy. Ustaw nową.",
+  "anchorSetup.previousTooFar": "Jacht jest za daleko od poprzedniej kotwicy, aby ją przywrócić. Ustaw nową.",
+  "anchorSetup.watchRefused": "Nadzór kotwicy nie przyjął tej kotwicy.",
+  "anchorSetup.titleDropTiming": "Czas rzucenia kotwicy",
+  "anchorSetup.chainOutsideAsk":
+    "Jacht jest {dist} od kotwicy, poza kręgiem {radius}: jeśli tam zostanie, zadzwoni alarm kotwiczny.",
+  "anchorSetup.draggedCapped":
+    "Dalej, niż sięga {rode} łańcucha z liną: podczas cofania kotwica przesunęła się zapewne o ~{dragged}",
+  "anchorSetup.dragged": "Podczas cofania kotwica przesunęła się zapewne o ~{dragged}",
+  "anchorSetup.scopeBelowMin": "Stosunek łańcucha ~{scope}:1, poniżej żądanego {min}:1",
+  "anchorSetup.bearingSource": "{bearing} · {dist}, mierzone od: {source}",
+  "anchorSetup.marksCentre": "Środek zaznaczonych punktów: {count}",
+  "anchorSetup.farOwnHeld":
+    "GPS tego urządzenia trzyma jedną pozycję, zamiast mierzyć, więc odległość od jachtu jest nieznana. Ustawić tu kotwicę mimo to?",
+  "anchorSetup.farNoFix":
+    "Nie ma jeszcze pozycji GPS, więc odległość od jachtu jest nieznana. Ustawić tu kotwicę mimo to?",
+  "anchorSetup.farOutside":
+    "Jacht jest {dist} od tego miejsca, poza kręgiem {radius}. Alarm zadzwoni za kilka sekund. Ustawić mimo to?",
+  "anchorSetup.farBeyondRode":
+    "Jacht jest {dist} od tego miejsca, dalej, niż sięga {rode} łańcucha z liną. Czy kotwica naprawdę jest tutaj?",
+  "anchorSetup.warnOutside": "Jacht jest poza tym kręgiem — alarm by zadzwonił",
+  "anchorSetup.warnBeyondRode": "Dalej od jachtu, niż sięga {rode} łańcucha z liną",
+  "anchorSetup.enterBearing": "Podaj namiar na kotwicę, od 0 do 359°.",
+  "anchorSetup.enterDistance": "Podaj odległość do kotwicy.",
+  "anchorSetup.variationExpired": "Deklinacja magnetyczna na dziś nie jest znana — podaj namiar rzeczywisty.",
+  "anchorSetup.variationPole": "Za blisko bieguna magnetycznego na namiar kompasowy — podaj namiar rzeczywisty.",
+  "anchorSetup.ownNoAccuracy": "Pozycja GPS tego urządzenia nie ma użytecznej dokładności — poczekaj na lepszą.",
+  "anchorSetup.sourceNoAccuracy": "{source} nie podaje dokładności — nie można na tej podstawie umieścić kotwicy",
+  "anchorSetup.dropTapMark": "Naciśnięcie „Rzuć”",
+  "anchorSetup.dropMark": "Rzucenie",
+  "anchorSetup.dropStartAsk": "Kiedy kotwica zaczęła opadać?",
+  "anchorSetup.noFixHere": "Tu brak pozycji GPS",
+  "anchorSetup.noFixAtLanding": "Brak pozycji GPS w chwili dotknięcia dna",
+  "anchorSetup.anchorInUse": "Obecna kotwica",
+  "anchorSetup.anchorMoves": "Kotwica przesunie się o {moved} · krąg {radius}",
+  "anchorSetup.atDropTap": "W chwili naciśnięcia „Rzuć”",
+  "anchorSetup.beforeDropTap": "{span} przed naciśnięciem „Rzuć”",
+  "anchorSetup.afterDropTap": "{span} po naciśnięciu „Rzuć”",
+  "anchorSetup.spanSeconds": "{sec} s",
+  "anchorSetup.spanMinutes": "{min} min {sec} s",
+  "anchorSetup.depthUnknown": "Głębokość nieznana; bez czasu opadania",
+  "anchorSetup.payOutUnknown": "Prędkość wydawania łańcucha nieznana; bez czasu opadania",
+  "anchorSetup.landsAfterDrop": "Na dnie ~{sec} s po rzuceniu",
+  "anchorSetup.landsAfterDropTrackEnds": "Na dnie ~{sec} s po rzuceniu · ślad kończy się wcześniej",
+  "anchorSetup.anchorMoved": "Kotwica przesunięta o {moved}",
+  "anchorSetup.next": "Dalej",
+  "anchorSetup.placeOnChartInstead": "Umieść ją raczej na mapie",
+  "anchorSetup.backedDownAsk": "Kiedy jacht skończył cofać?",
+  "anchorSetup.noFixAtDrop": "Brak pozycji GPS w chwili rzucenia",
+  "anchorSetup.agoSeconds": "{sec} s temu",
+  "anchorSetup.agoMinutes": "{min} min temu",
+  "anchorSetup.setPutsAnchor": "„Trzyma” ustawi kotwicę w żółtym punkcie, krąg {radius}",
+  "anchorSetup.backFromDrop": "{dist} wstecz od miejsca rzucenia",
+  "anchorSetup.noPositionFromBoatGps": "Brak pozycji z GPS jachtu",
+  "anchorSetup.noBoatFixFor": "Brak pozycji z GPS jachtu przez {span} po rzuceniu",
+  "anchorSetup.noHeadingFor": "Brak kursu z przyrządów przez {span} po rzuceniu",
+};

@@ -1,0 +1,45 @@
+// Somebody whose device speaks German reads German, without a network too, and changes to French while the page stays.
+import { expect, test } from "vitest";
+import { SLOW_MS } from "./builtPage.ts";
+import { servedApplication } from "./servedApplication.ts";
+
+const served = servedApplication();
+
+test(
+  "the page speaks the device's language offline too, then the chosen one at once, and loads no other",
+  async () => {
+    const { application, browser } = served;
+    const context = await browser.newContext({ locale: "de-DE", viewport: { width: 360, height: 640 } });
+    context.setDefaultTimeout(2 * SLOW_MS);
+    const page = await context.newPage();
+    const langs = new Set<string | undefined>();
+    page.on("request", (request) => {
+      const words = /\/i18n-(\w\w)-/.exec(request.url());
+      if (words) langs.add(words[1]);
+    });
+    const button = (name: string | RegExp) => page.getByRole("button", { name }).first();
+    await page.goto(application.signedInAddress);
+    await button("Menü").waitFor();
+    await page.evaluate(() => navigator.serviceWorker.ready);
+    await context.setOffline(true);
+    await page.reload();
+    await button("Menü").waitFor();
+    expect(await page.locator("html").getAttribute("lang")).toBe("de");
+    expect([...langs]).toEqual(["de"]);
+    await context.setOffline(false);
+
+    await page.locator(".qm-report-button").click();
+    await page.locator("textarea").fill("Halb geschrieben");
+    await button("Schließen").click();
+    await button("Menü").click();
+    await button(/^Einheiten/).click();
+    await page.locator("select").selectOption("fr");
+    await page.getByRole("heading", { name: /^Unités/ }).waitFor();
+    expect(await page.locator("html").getAttribute("lang")).toBe("fr");
+    await button("Fermer").click();
+    await page.locator(".qm-report-button").click();
+    expect(await page.locator("textarea").inputValue()).toBe("Halb geschrieben");
+    await context.close();
+  },
+  10 * SLOW_MS,
+);
