@@ -35,13 +35,17 @@ test("English keys begin with their table's name, and no text is faulty", () => 
 });
 
 test.each(Object.entries(CORE))(
-  "%s: the core's tables are whole, in the English order, and no text is faulty",
-  (_lang, table) => {
+  "%s: every table is whole, in the English order, and no text is faulty",
+  async (lang, ofCore) => {
+    const namespaces = Object.entries(NAMESPACES);
+    for (const [namespace, english] of namespaces) {
+      const [table = {}] = Object.values<Table>(await import(`./${lang}/${namespace}.ts`));
+      expect(Object.keys(table)).toEqual(Object.keys(english));
+      expect(faultsOf(table)).toEqual([]);
+    }
     const { core, instruments, crewCore, opsCore, socialCore, dataCore } = NAMESPACES;
-    const keys = [core, instruments, crewCore, opsCore, socialCore, dataCore].flatMap((english) =>
-      Object.keys(english),
+    expect(Object.keys(ofCore)).toEqual(
+      [core, instruments, crewCore, opsCore, socialCore, dataCore].flatMap((english) => Object.keys(english)),
     );
-    expect(Object.keys(table)).toEqual(keys);
-    expect(faultsOf(table)).toEqual([]);
   },
 );

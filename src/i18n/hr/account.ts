@@ -223,7 +223,7 @@ export const hrAccount: Translation<"hr", typeof account> = {
   "account.vessel.remove": "Ukloni",
   "account.vessel.removeTitle": "Ukloniti {name} s vašeg računa?",
   "account.vessel.removeLead": "Plovilo i njegove postavke nestaju sa svih vaših uređaja.",
-  "account.vessel.last": "Alarmi trebaju brod. Dodajte drugi prije nego što uklonite ovaj.",
+  "account.vessel.last": "Alarmi trebaju plovilo. Dodajte drugo prije nego što uklonite ovo.",
   "account.vessel.crews": "Ovo je plovilo vaše posade. Napustite posadu da ga uklonite.",
   "account.emailExample": "nauticar@example.com",
 };
