@@ -17,7 +17,8 @@ import type { PageParts } from "./pageParts.ts";
 const account = (): string | null => accountStore.snapshot.user?.id ?? null;
 
 export function joinPeople(parts: PageParts): void {
-  const { boats, calls, follows, friends, menu, openers, publicBoats, settings, tasks, threads, watch } = parts;
+  const { boats, calls, follows, friends, menu, notices, openers, publicBoats, settings, tasks, threads, watch } =
+    parts;
   const own = { boats, vessels: settings.vessels };
   const crew = () => watch.core.watchState?.crew;
   const aboard = (id: string) => (crew()?.members ?? []).filter((member) => member.account === id);
@@ -42,7 +43,11 @@ export function joinPeople(parts: PageParts): void {
     relation: () =>
       account() === null
         ? null
-        : { friends: featureOn("friends") ? friends : null, follows: featureOn("follows") ? follows : null },
+        : {
+            friends: featureOn("friends") ? friends : null,
+            follows: featureOn("follows") ? follows : null,
+            askToNotify: (name) => notices.question.line("friend", name),
+          },
     isFriend: (id) => friends.list.some(({ userId }) => userId === id),
     isAboard: (id) => aboard(id).length > 0,
     contacts: (id) => aboard(id)[0]?.contacts.methods ?? [],

@@ -10,10 +10,13 @@ const ANSWER_KEY = "quillomarn:notify-answer";
 /** Where earlier builds kept the answer. */
 const OLDER_KEY = "quillomarn:notify-asked";
 
-const QUESTIONS = {
-  boat: "menu.notify.ask.boat",
-  messages: "menu.notify.ask.messages",
-} as const;
+type Place = "boat" | "messages" | "friend";
+
+const QUESTIONS: Readonly<Record<Place, (name: string) => string>> = {
+  boat: () => t("menu.notify.ask.boat"),
+  messages: () => t("menu.notify.ask.messages"),
+  friend: (name) => t("menu.notify.ask.friend", { name }),
+};
 
 export interface NotifyQuestionOptions {
   /** Nothing where this device takes no pushes: then the page's own permission is asked for. */
@@ -46,14 +49,15 @@ export class NotifyQuestion {
     return this.listeners.add(hear);
   }
 
-  /** To be put into a screen's template. It draws by itself, and is nothing once there is nothing to ask. */
-  line(place: keyof typeof QUESTIONS): unknown {
+  /** To be put into a screen's template. It draws by itself, and is nothing once there is nothing to ask. `name`: of a friend. */
+  line(place: Place, name = ""): unknown {
     return followed(
       (changed) => this.onChange(changed),
       () => {
         if (!this.canAsk) return nothing;
-        return html`<div class="qm-card" role="group" aria-label=${t(QUESTIONS[place])}>
-        <p>${t(QUESTIONS[place])}</p>
+        const words = QUESTIONS[place](name);
+        return html`<div class="qm-card" role="group" aria-label=${words}>
+        <p>${words}</p>
         <div class="qm-actions">
           <button type="button" class="qm-button" @click=${() => this.answer("not-now")}>
             ${t("menu.notify.ask.notNow")}

@@ -1,6 +1,7 @@
 import "../../../test/made/pageGlobals.ts";
 import { nothing } from "lit-html";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { listOf, recordOf } from "../../../src/json.ts";
 import { said } from "../../../test/made/said.ts";
 import type { BackendAnswer } from "../../backend/backendClient.ts";
 import { BackendError } from "../../backend/backendError.ts";
@@ -63,10 +64,31 @@ test.each<[{ readonly [name: string]: unknown }, string]>([
 ])("a sailor's card offers what fits: %o", async (rows, button) => {
   const friends = await friendsWith(rows);
   const controls = new RelationControls(
-    { friends, follows: null },
+    { friends, follows: null, askToNotify: () => "?" },
     "ben",
     () => "Ben",
     () => {},
   );
   expect(said(controls.template()).trim()).toBe(button);
+});
+
+/** The only button of a template. */
+function press(part: unknown): void {
+  const { values } = recordOf(part);
+  for (const value of listOf(values)) typeof value === "function" ? value() : press(value);
+}
+
+test("who asked somebody is asked whether this device may tell of the answer", async () => {
+  const rows: { [name: string]: unknown } = { friend_request: "sent" };
+  const friends = await friendsWith(rows);
+  const controls = new RelationControls(
+    { friends, follows: null, askToNotify: (name) => `Notify of ${name}?` },
+    "ben",
+    () => "Ben",
+    () => {},
+  );
+  expect(said(controls.template())).not.toContain("Notify");
+  rows.friend_requests = { out: [ben] };
+  press(controls.template());
+  await vi.waitFor(() => expect(said(controls.template())).toContain("Notify of Ben?"));
 });

@@ -13,6 +13,8 @@ import "./friends.css";
 export interface RelationServices {
   readonly friends: FriendsService | null;
   readonly follows: FollowsService | null;
+  /** Whether this device may tell when that person answers; nothing where that is settled. */
+  readonly askToNotify: (name: string) => unknown;
 }
 
 const WORDS = {
@@ -26,8 +28,11 @@ export class RelationControls {
   private readonly services: RelationServices;
   private readonly id: string;
   private readonly name: () => string;
+  private readonly changed: () => void;
   private readonly status: StatusLine;
   private readonly releases: readonly Release[];
+  /** The request went out from this card. */
+  private hasAsked = false;
 
   /** `changed` draws the card. */
   constructor(services: RelationServices, id: string, name: () => string, changed: () => void) {
@@ -35,6 +40,7 @@ export class RelationControls {
     this.services = services;
     this.id = id;
     this.name = name;
+    this.changed = changed;
     this.status = new StatusLine(changed);
     this.releases = [friends?.subscribe(changed), follows?.subscribe(changed)].flatMap((release) => release ?? []);
   }
@@ -84,7 +90,8 @@ export class RelationControls {
             : nothing
         }
       </div>
-      ${this.status.line()}`;
+      ${this.status.line()}
+      ${this.hasAsked && relation === "asked" ? this.services.askToNotify(this.name()) : nothing}`;
   }
 
   /** Where a tap would end something, the user is asked first. */
@@ -104,7 +111,8 @@ export class RelationControls {
       return outcome.ok && outcome.friends ? { ok: true, message: t("social.friends.nowFriends", { name }) } : outcome;
     };
     if (relation === "none") {
-      await this.run(t("social.friends.requestFailed"), () => said(friends.request(id, name)));
+      this.hasAsked = await this.run(t("social.friends.requestFailed"), () => said(friends.request(id, name)));
+      this.changed();
     } else if (relation === "asking") {
       await this.run(t("social.friends.answerFailed"), () => said(friends.answer(id, true)));
     } else if (relation === "asked") {

@@ -4,6 +4,7 @@ import type { menu } from "../en/menu.ts";
 export const daMenu: Translation<"da", typeof menu> = {
   "menu.notify.ask.boat": "Må denne enhed give dig besked om din båds besætning og beskeder?",
   "menu.notify.ask.messages": "Må denne enhed give dig besked om nye beskeder?",
+  "menu.notify.ask.friend": "Må denne enhed give dig besked, når {name} svarer?",
   "menu.notify.ask.watch": "Må denne enhed give dig besked, når dens batteri er lavt?",
   "menu.notify.ask.notNow": "Ikke nu",
   "menu.notify.ask.allow": "Tillad",

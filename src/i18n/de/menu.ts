@@ -4,6 +4,7 @@ import type { menu } from "../en/menu.ts";
 export const deMenu: Translation<"de", typeof menu> = {
   "menu.notify.ask.boat": "Darf dieses Gerät dich über die Crew deines Boots und Nachrichten benachrichtigen?",
   "menu.notify.ask.messages": "Darf dieses Gerät dich über neue Nachrichten benachrichtigen?",
+  "menu.notify.ask.friend": "Darf dieses Gerät dich benachrichtigen, wenn {name} antwortet?",
   "menu.notify.ask.watch": "Darf dieses Gerät dich benachrichtigen, wenn sein Akku schwach wird?",
   "menu.notify.ask.notNow": "Nicht jetzt",
   "menu.notify.ask.allow": "Erlauben",

@@ -4,6 +4,7 @@ import type { menu } from "../en/menu.ts";
 export const elMenu: Translation<"el", typeof menu> = {
   "menu.notify.ask.boat": "Να σας ειδοποιεί αυτή η συσκευή για το πλήρωμα του σκάφους σας και για μηνύματα;",
   "menu.notify.ask.messages": "Να σας ειδοποιεί αυτή η συσκευή για νέα μηνύματα;",
+  "menu.notify.ask.friend": "Να σας ειδοποιήσει αυτή η συσκευή όταν έρθει απάντηση από: {name};",
   "menu.notify.ask.watch": "Να σας ειδοποιεί αυτή η συσκευή όταν πέφτει η μπαταρία της;",
   "menu.notify.ask.notNow": "Όχι τώρα",
   "menu.notify.ask.allow": "Επιτρέπω",

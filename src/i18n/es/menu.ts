@@ -4,6 +4,7 @@ import type { menu } from "../en/menu.ts";
 export const esMenu: Translation<"es", typeof menu> = {
   "menu.notify.ask.boat": "¿Permites que este dispositivo te avise de la tripulación de tu barco y de los mensajes?",
   "menu.notify.ask.messages": "¿Permites que este dispositivo te avise de mensajes nuevos?",
+  "menu.notify.ask.friend": "¿Permites que este dispositivo te avise cuando {name} responda?",
   "menu.notify.ask.watch": "¿Permites que este dispositivo te avise cuando le quede poca batería?",
   "menu.notify.ask.notNow": "Ahora no",
   "menu.notify.ask.allow": "Permitir",

@@ -4,6 +4,7 @@ import type { menu } from "../en/menu.ts";
 export const fiMenu: Translation<"fi", typeof menu> = {
   "menu.notify.ask.boat": "Saako tämä laite ilmoittaa sinulle veneesi miehistöstä ja viesteistä?",
   "menu.notify.ask.messages": "Saako tämä laite ilmoittaa sinulle uusista viesteistä?",
+  "menu.notify.ask.friend": "Saako tämä laite ilmoittaa sinulle, kun {name} vastaa?",
   "menu.notify.ask.watch": "Saako tämä laite ilmoittaa sinulle, kun sen akku on vähissä?",
   "menu.notify.ask.notNow": "Ei nyt",
   "menu.notify.ask.allow": "Salli",

@@ -4,6 +4,7 @@ import type { menu } from "../en/menu.ts";
 export const frMenu: Translation<"fr", typeof menu> = {
   "menu.notify.ask.boat": "Autoriser cet appareil à vous avertir des nouvelles de l’équipage et des messages ?",
   "menu.notify.ask.messages": "Autoriser cet appareil à vous avertir des nouveaux messages ?",
+  "menu.notify.ask.friend": "Autoriser cet appareil à vous avertir quand {name} répondra ?",
   "menu.notify.ask.watch": "Autoriser cet appareil à vous avertir quand sa batterie faiblit ?",
   "menu.notify.ask.notNow": "Pas maintenant",
   "menu.notify.ask.allow": "Autoriser",

@@ -4,6 +4,7 @@ import type { menu } from "../en/menu.ts";
 export const hrMenu: Translation<"hr", typeof menu> = {
   "menu.notify.ask.boat": "Smije li vas ovaj uređaj obavještavati o posadi vašeg broda i porukama?",
   "menu.notify.ask.messages": "Smije li vas ovaj uređaj obavještavati o novim porukama?",
+  "menu.notify.ask.friend": "Smije li vas ovaj uređaj obavijestiti kad {name} odgovori?",
   "menu.notify.ask.watch": "Smije li vas ovaj uređaj obavijestiti kad mu je baterija slaba?",
   "menu.notify.ask.notNow": "Ne sada",
   "menu.notify.ask.allow": "Dopusti",

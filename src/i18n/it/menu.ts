@@ -4,6 +4,7 @@ import type { menu } from "../en/menu.ts";
 export const itMenu: Translation<"it", typeof menu> = {
   "menu.notify.ask.boat": "Questo dispositivo può avvisarti dell’equipaggio della tua barca e dei messaggi?",
   "menu.notify.ask.messages": "Questo dispositivo può avvisarti dei nuovi messaggi?",
+  "menu.notify.ask.friend": "Questo dispositivo può avvisarti quando {name} risponde?",
   "menu.notify.ask.watch": "Questo dispositivo può avvisarti quando la sua batteria è scarica?",
   "menu.notify.ask.notNow": "Non ora",
   "menu.notify.ask.allow": "Consenti",

@@ -4,6 +4,7 @@ import type { menu } from "../en/menu.ts";
 export const nbMenu: Translation<"nb", typeof menu> = {
   "menu.notify.ask.boat": "Kan denne enheten varsle deg om mannskapet og meldingene til båten din?",
   "menu.notify.ask.messages": "Kan denne enheten varsle deg om nye meldinger?",
+  "menu.notify.ask.friend": "Kan denne enheten si fra når {name} svarer?",
   "menu.notify.ask.watch": "Kan denne enheten si fra når batteriet er lavt?",
   "menu.notify.ask.notNow": "Ikke nå",
   "menu.notify.ask.allow": "Tillat",

@@ -4,6 +4,7 @@ import type { menu } from "../en/menu.ts";
 export const nlMenu: Translation<"nl", typeof menu> = {
   "menu.notify.ask.boat": "Mag dit apparaat je de bemanning en de berichten van je boot melden?",
   "menu.notify.ask.messages": "Mag dit apparaat je nieuwe berichten melden?",
+  "menu.notify.ask.friend": "Mag dit apparaat je melden wanneer {name} antwoordt?",
   "menu.notify.ask.watch": "Mag dit apparaat je melden dat zijn batterij bijna leeg is?",
   "menu.notify.ask.notNow": "Niet nu",
   "menu.notify.ask.allow": "Toestaan",

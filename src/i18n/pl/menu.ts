@@ -4,6 +4,7 @@ import type { menu } from "../en/menu.ts";
 export const plMenu: Translation<"pl", typeof menu> = {
   "menu.notify.ask.boat": "Czy to urządzenie ma cię powiadamiać o załodze jachtu i wiadomościach?",
   "menu.notify.ask.messages": "Czy to urządzenie ma cię powiadamiać o nowych wiadomościach?",
+  "menu.notify.ask.friend": "Czy to urządzenie ma cię powiadomić, gdy {name} odpowie?",
   "menu.notify.ask.watch": "Czy to urządzenie ma cię powiadomić, gdy bateria będzie słaba?",
   "menu.notify.ask.notNow": "Nie teraz",
   "menu.notify.ask.allow": "Zezwól",

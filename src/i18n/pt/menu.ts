@@ -4,6 +4,7 @@ import type { menu } from "../en/menu.ts";
 export const ptMenu: Translation<"pt", typeof menu> = {
   "menu.notify.ask.boat": "Permitir que este dispositivo o avise da tripulação do seu barco e de mensagens?",
   "menu.notify.ask.messages": "Permitir que este dispositivo o avise de mensagens novas?",
+  "menu.notify.ask.friend": "Permitir que este dispositivo o avise quando {name} responder?",
   "menu.notify.ask.watch": "Permitir que este dispositivo o avise quando tiver pouca bateria?",
   "menu.notify.ask.notNow": "Agora não",
   "menu.notify.ask.allow": "Permitir",

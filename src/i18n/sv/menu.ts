@@ -4,6 +4,7 @@ import type { menu } from "../en/menu.ts";
 export const svMenu: Translation<"sv", typeof menu> = {
   "menu.notify.ask.boat": "Får den här enheten ge dig notiser om båtens besättning och meddelanden?",
   "menu.notify.ask.messages": "Får den här enheten ge dig notiser om nya meddelanden?",
+  "menu.notify.ask.friend": "Får den här enheten säga till när {name} svarar?",
   "menu.notify.ask.watch": "Får den här enheten säga till när dess batteri är lågt?",
   "menu.notify.ask.notNow": "Inte nu",
   "menu.notify.ask.allow": "Tillåt",

@@ -4,6 +4,7 @@ import type { menu } from "../en/menu.ts";
 export const trMenu: Translation<"tr", typeof menu> = {
   "menu.notify.ask.boat": "Bu cihaz size teknenizin mürettebatını ve mesajları bildirsin mi?",
   "menu.notify.ask.messages": "Bu cihaz size yeni mesajları bildirsin mi?",
+  "menu.notify.ask.friend": "{name} yanıt verdiğinde bu cihaz size bildirsin mi?",
   "menu.notify.ask.watch": "Bu cihaz, pili azaldığında size bildirsin mi?",
   "menu.notify.ask.notNow": "Şimdi değil",
   "menu.notify.ask.allow": "İzin ver",
