@@ -43,13 +43,30 @@ function placesOf(asked: Asked, where: string, values: SqlValues, limit: number)
     LIMIT ${limit}`,
     { ...values, me },
   );
+  const aboard = peopleAboard(
+    asked,
+    rows.map((row) => row.vessel_id),
+  );
   return rows.map(({ seen_at, ...row }) => ({
     ...row,
     live: seen_at !== null && seen_at > nowMs - SHARING.liveMs,
-    aboard: db.all(
-      `SELECT DISTINCT account AS id, display_name AS name, ${faceOf("account")} AS photo FROM seats
-      JOIN profiles ON profiles.id = account WHERE vessel = :vessel AND ${ABOARD_SEEN}`,
-      { me, vessel: row.vessel_id },
-    ),
+    aboard: aboard.get(row.vessel_id) ?? [],
   }));
+}
+
+/** By vessel. One question for all: each costs as much as reading a hundred rows. */
+function peopleAboard({ db, me }: Asked, vessels: readonly string[]): ReadonlyMap<string, readonly object[]> {
+  const people = db.all<{ vessel: string }>(
+    `SELECT DISTINCT vessel, account AS id, display_name AS name, ${faceOf("account")} AS photo FROM seats
+    JOIN profiles ON profiles.id = account
+    WHERE vessel IN (SELECT value FROM json_each(:vessels)) AND ${ABOARD_SEEN}`,
+    { me, vessels: JSON.stringify(vessels) },
+  );
+  const aboard = new Map<string, object[]>();
+  for (const { vessel, ...person } of people) {
+    const known = aboard.get(vessel);
+    if (known) known.push(person);
+    else aboard.set(vessel, [person]);
+  }
+  return aboard;
 }
