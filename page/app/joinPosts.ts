@@ -16,8 +16,8 @@ import { yourPostsPage } from "../screens/posts/yourPostsPage.ts";
 import { PIN_ROOM_PX } from "./joinCompose.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
-/** While the chart lies still: a little longer than what was read counts as fresh. */
-const READ_MS = 61_000;
+/** While the chart lies still. The watch core reads those near the boat by itself. */
+const READ_MS = 180_000;
 /** How soon a refused post is offered once that disturbs nobody. */
 const OFFER_MS = 5000;
 const CARD_ZOOM = 12;

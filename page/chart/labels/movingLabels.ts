@@ -4,10 +4,17 @@ import type { LatLon } from "../../../src/geo.ts";
 import { project } from "../ownShip/glOverlayLayer.ts";
 import "./movingLabels.css";
 
+interface Placed {
+  at: LatLon;
+  /** Pixels from the origin, as they were written last. */
+  x: number;
+  y: number;
+}
+
 export class MovingLabels {
   private readonly map: MapRenderer;
   private readonly root = document.createElement("div");
-  private readonly places = new Map<HTMLElement, LatLon>();
+  private readonly places = new Map<HTMLElement, Placed>();
   /** The place from which all others are measured on the screen. */
   private origin: LatLon | null = null;
   private placedFor = "";
@@ -28,14 +35,18 @@ export class MovingLabels {
 
   /** Those that stand there already are left alone. */
   setAll(elements: Iterable<readonly [HTMLElement, LatLon]>): void {
-    const moved: (readonly [HTMLElement, LatLon])[] = [];
+    const moved: (readonly [HTMLElement, Placed])[] = [];
     const added: HTMLElement[] = [];
     for (const [element, at] of elements) {
       const before = this.places.get(element);
-      if (before?.lon === at.lon && before.lat === at.lat) continue;
-      if (!before) added.push(element);
-      this.places.set(element, at);
-      moved.push([element, at]);
+      if (before?.at.lon === at.lon && before.at.lat === at.lat) continue;
+      const placed = before ?? { at, x: Number.NaN, y: Number.NaN };
+      placed.at = at;
+      if (!before) {
+        added.push(element);
+        this.places.set(element, placed);
+      }
+      moved.push([element, placed]);
     }
     this.root.append(...added);
     if (this.origin) this.place(moved);
@@ -65,13 +76,19 @@ export class MovingLabels {
     this.place(places);
   }
 
-  private place(places: Iterable<readonly [HTMLElement, LatLon]>): void {
+  /** Most boats move less than a pixel between two answers, and a written style costs more than all the rest. */
+  private place(places: Iterable<readonly [HTMLElement, Placed]>): void {
     const { map, origin } = this;
     if (!origin) return;
     const from = project(map, origin.lon, origin.lat);
-    for (const [element, at] of places) {
-      const { x, y } = project(map, at.lon, at.lat);
-      element.style.transform = translation(x - from.x, y - from.y);
+    for (const [element, placed] of places) {
+      const to = project(map, placed.at.lon, placed.at.lat);
+      // Whole pixels keep letters sharp.
+      const [x, y] = [Math.round(to.x - from.x), Math.round(to.y - from.y)];
+      if (x === placed.x && y === placed.y) continue;
+      placed.x = x;
+      placed.y = y;
+      element.style.transform = translation(x, y);
     }
   }
 }

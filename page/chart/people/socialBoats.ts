@@ -28,6 +28,13 @@ export interface SharedBoat extends LatLon {
   readonly track: readonly Position[];
 }
 
+/** `words` and `look`: as the element has them. */
+interface Caption {
+  readonly element: HTMLElement;
+  words: string;
+  look: string;
+}
+
 interface SocialHit {
   readonly id: string;
   readonly at: LatLon | null;
@@ -56,7 +63,7 @@ export class SocialBoats implements ChartGroup {
   private boats: readonly SharedBoat[] = [];
   private selected: string | null = null;
   private movingLabels: MovingLabels | null = null;
-  private readonly captions = new Map<string, HTMLElement>();
+  private readonly captions = new Map<string, Caption>();
 
   addLayers(host: ChartHost): void {
     this.host = host;
@@ -145,19 +152,23 @@ export class SocialBoats implements ChartGroup {
     const { movingLabels, captions } = this;
     if (!movingLabels) return;
     const given = new Set(this.boats.map(({ id }) => id));
-    for (const [id, element] of captions) {
+    for (const [id, { element }] of captions) {
       if (given.has(id)) continue;
       movingLabels.remove(element);
       captions.delete(id);
     }
-    // There may be a thousand, and most say what they said before.
-    const placed = this.boats.map(({ id, lon, lat, caption, kind, live }) => {
-      const element = captions.get(id) ?? document.createElement("div");
-      captions.set(id, element);
-      if (element.textContent !== caption) element.textContent = caption;
-      const look = `qm-social-label ${kind}${live ? "" : " stale"}`;
-      if (element.className !== look) element.className = look;
-      return [element, { lon, lat }] as const;
+    // There may be a thousand, and most say what they said before: not even the elements are asked.
+    const placed = this.boats.map((boat) => {
+      let known = captions.get(boat.id);
+      if (!known) {
+        known = { element: document.createElement("div"), words: "", look: "" };
+        captions.set(boat.id, known);
+      }
+      const { element } = known;
+      if (known.words !== boat.caption) element.textContent = known.words = boat.caption;
+      const look = `qm-social-label ${boat.kind}${boat.live ? "" : " stale"}`;
+      if (known.look !== look) element.className = known.look = look;
+      return [element, boat] as const;
     });
     movingLabels.setAll(placed);
   }
@@ -176,7 +187,7 @@ export class SocialBoats implements ChartGroup {
       { layers: ["social-dot", "social-public"] },
     );
     const box = host.map.getContainer().getBoundingClientRect();
-    const captions = [...this.captions].filter(([, element]) => isUnder(element, x + box.x, y + box.y));
+    const captions = [...this.captions].filter(([, { element }]) => isUnder(element, x + box.x, y + box.y));
     const ids = [hull, ...marks.map(({ properties }) => String(properties.id)), ...captions.map(([id]) => id)];
     return [...new Set(ids)].flatMap((id): SocialHit[] => {
       if (id === null) return [];

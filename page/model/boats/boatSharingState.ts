@@ -11,8 +11,8 @@ import { Listeners, type Release } from "../../../storage/listeners.ts";
 import { type CallBackend, callBackend } from "../../backend/backendCall.ts";
 import { BackendError } from "../../backend/backendError.ts";
 
-/** Also of a track that others follow. */
-export const SHARING_POLL_MS = 30_000;
+/** The own choice shows at once; how many see her may wait. */
+export const SHARING_POLL_MS = 60_000;
 /** After "too many". */
 export const RATE_LIMIT_MS = 60_000;
 

@@ -32,6 +32,7 @@ it("reads what is nearby for each square and range, and no more often than it mu
   let isDown = false;
   const copy = copyOf();
   const reader = new NearbyReader<string>({
+    oldMs: 120_000,
     ask: async (_, nm) => {
       asked.push(nm);
       if (isDown) throw new Error("no connection");
@@ -61,6 +62,7 @@ it("reads what is nearby for each square and range, and no more often than it mu
   expect(await get(50)).toEqual(["within 50"]);
 
   const later = new NearbyReader<string>({
+    oldMs: 120_000,
     ask: () => new Promise(() => {}),
     parse: String,
     ...{ copy, changed: () => {} },

@@ -14,6 +14,10 @@ import type { FeedItem } from "./feedItem.ts";
 import { mergeNearbyFeed } from "./feedOrder.ts";
 import { NearbyReader } from "./nearbyReader.ts";
 
+const POSTS_OLD_MS = 120_000;
+/** Others see where an entry was written a day later: none of them is urgent. */
+const ENTRIES_OLD_MS = 600_000;
+
 export interface NearbyFeedParts {
   readonly account: () => string | null;
   /** This device; null while nobody knows. */
@@ -57,12 +61,12 @@ export class NearbyFeed {
         return rows("map_posts", { p_w, p_s, p_e, p_n });
       },
       parse: (row) => postFromRow(row),
-      ...{ changed, copy: accountCopy("quillomarn:posts-nearby", account) },
+      ...{ changed, copy: accountCopy("quillomarn:posts-nearby", account), oldMs: POSTS_OLD_MS },
     });
     this.entries = new NearbyReader({
       ask: ({ lon, lat }, nm) => rows("log_near", { p_lon: lon, p_lat: lat, p_nm: nm }),
       parse: parseLogEntry,
-      ...{ changed, copy: accountCopy("quillomarn:log-nearby", account) },
+      ...{ changed, copy: accountCopy("quillomarn:log-nearby", account), oldMs: ENTRIES_OLD_MS },
     });
   }
 

@@ -6,7 +6,6 @@ import type { AccountCopy } from "../../platform/accountCopy.ts";
 
 /** Squares of a tenth of a degree. */
 const SQUARES_PER_DEG = 10;
-const OLD_MS = 120_000;
 const GAP_MS = 20_000;
 const KEPT_ROWS = 50;
 const NEVER = Number.NEGATIVE_INFINITY;
@@ -17,6 +16,8 @@ export interface NearbyReaderParts<Row> {
   readonly parse: (row: unknown) => Row | null;
   readonly copy: AccountCopy;
   readonly changed: () => void;
+  /** How old an answer may get while somebody looks at it. */
+  readonly oldMs: number;
   readonly monotonicMs?: () => number;
 }
 
@@ -49,7 +50,7 @@ export class NearbyReader<Row> {
     this.lastNm = nm;
     const covered = this.covers(square, nm);
     const ageMs = this.monotonicMs() - this.readMs;
-    const isDue = covered === null || this.hasFailed || ageMs >= OLD_MS;
+    const isDue = covered === null || this.hasFailed || ageMs >= this.parts.oldMs;
     if (isDue && this.reading === null && (hasRangeChanged || ageMs >= GAP_MS)) void this.read(at, square, nm);
     return covered?.rows ?? null;
   }
