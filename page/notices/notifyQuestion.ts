@@ -49,7 +49,10 @@ export class NotifyQuestion {
     return this.listeners.add(hear);
   }
 
-  /** To be put into a screen's template. It draws by itself, and is nothing once there is nothing to ask. `name`: of a friend. */
+  /**
+   * To be put into a screen's template. It draws by itself, and is nothing once there is nothing to ask. `name`: who was
+   * asked to be a friend.
+   */
   line(place: Place, name = ""): unknown {
     return followed(
       (changed) => this.onChange(changed),

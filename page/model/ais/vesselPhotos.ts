@@ -1,9 +1,11 @@
-// The photos that sailors show of vessels: asked for those that are heard, now and then.
+// The photos that sailors show of vessels: asked when another one is heard, and now and then for all of them.
 import { isRecord } from "../../../src/json.ts";
 import { mmsiOf } from "../../../src/nmea/aisRecord.ts";
 import type { BackendAnswer } from "../../backend/backendClient.ts";
 
 const GAP_MS = 60_000;
+/** Of vessels that were asked for before. */
+const AGAIN_MS = 600_000;
 const ASKED_MAX = 200;
 const SHOWN_MAX = 12;
 
@@ -22,7 +24,10 @@ export class VesselPhotos {
   private readonly options: VesselPhotosOptions;
   private known = new Map<number, readonly VesselPhoto[]>();
   private isLoading = false;
+  private lookedAt = Number.NEGATIVE_INFINITY;
   private askedAt = Number.NEGATIVE_INFINITY;
+  /** Those that the held answer is about. */
+  private answered: ReadonlySet<number> = new Set();
   /** For whom they were asked last, and whose those are that are held. */
   private asker: string | null = null;
   private reader: string | null = null;
@@ -39,11 +44,15 @@ export class VesselPhotos {
   async load(mmsis: () => Iterable<number>): Promise<void> {
     const { rpc, account, now = Date.now } = this.options;
     const reader = account();
-    const isDue = now() - this.askedAt >= GAP_MS || reader !== this.asker;
-    if (reader === null || this.isLoading || !isDue) return;
+    const isOther = reader !== this.asker;
+    if (reader === null || this.isLoading || (now() - this.lookedAt < GAP_MS && !isOther)) return;
     const asked = [...new Set(mmsis())].slice(0, ASKED_MAX);
     if (asked.length === 0) return;
+    this.lookedAt = now();
+    const isKnown = !isOther && asked.every((mmsi) => this.answered.has(mmsi));
+    if (isKnown && now() - this.askedAt < AGAIN_MS) return;
     this.isLoading = true;
+    this.answered = new Set();
     this.askedAt = now();
     this.asker = reader;
     const { data, error } = await rpc("ais_photos", { p_mmsis: asked });
@@ -58,6 +67,7 @@ export class VesselPhotos {
       known.set(row.mmsi, photos);
     }
     this.known = known;
+    this.answered = new Set(asked);
     this.reader = reader;
   }
 }

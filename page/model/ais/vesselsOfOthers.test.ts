@@ -1,6 +1,7 @@
 import { gunzipSync } from "node:zlib";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AisSnapshot, AisTarget } from "../../../src/data/ais/aisTarget.ts";
+import { BackendError } from "../../backend/backendError.ts";
 import { AisIngest, type AisIngestOptions } from "./aisIngest.ts";
 import { AisRelayPoller } from "./aisRelayPoller.ts";
 import { AisStaticsStore } from "./aisStaticsStore.ts";
@@ -132,6 +133,30 @@ test("only what receivers aboard hear of others is shared, while it is allowed a
 
   ingest.setEnabled(false);
   expect(new AisIngest(options).enabled).toBe(false);
+});
+
+test("photos are asked again for another vessel, after a failure, and after a while", async () => {
+  let now = NOW;
+  let error: BackendError | null = null;
+  const asked: (readonly number[])[] = [];
+  const rpc = async (_: string, { p_mmsis }: { readonly p_mmsis: readonly number[] }) => {
+    asked.push(p_mmsis);
+    return error ? { data: null, error, status: 500 } : { data: [], error, status: 200 };
+  };
+  const photos = new VesselPhotos({ rpc, account: () => "ada", now: () => now });
+  const later = async (seconds: number, ...mmsis: number[]) => {
+    now += seconds * 1000;
+    await photos.load(() => mmsis);
+    return asked.splice(0);
+  };
+  expect(await later(0, 1, 2)).toEqual([[1, 2]]);
+  expect(await later(60, 2)).toEqual([]);
+  error = new BackendError("", 500);
+  expect(await later(60, 2, 3)).toEqual([[2, 3]]);
+  error = null;
+  expect(await later(60, 2, 3)).toEqual([[2, 3]]);
+  expect(await later(540, 2, 3)).toEqual([]);
+  expect(await later(60, 2, 3)).toEqual([[2, 3]]);
 });
 
 test("photos that come for an account that has gone are nobody's", async () => {

@@ -1,5 +1,5 @@
 export const menu = {
-  // the question, on the boat's page, beside messages and after a friend request, whether this device may notify, and its two answers
+  // the question whether this device may notify, on several pages, and its two answers
   "menu.notify.ask.boat": "Let this device notify you of your boat’s crew and messages?",
   "menu.notify.ask.messages": "Let this device notify you of new messages?",
   "menu.notify.ask.friend": "Let this device notify you when {name} answers?",
