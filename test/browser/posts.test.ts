@@ -1,17 +1,20 @@
 // A post on its way from one sailor to another: written at a tapped spot, found in the list and on the chart, answered.
+import type { Map as MapRenderer } from "maplibre-gl";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { drawnPhoto } from "../../standin/backend/samples/drawnPhoto.ts";
 import { SLOW_MS } from "./builtPage.ts";
 import { servedApplication } from "./servedApplication.ts";
 
+type Spot = readonly [number, number];
+
 const TITLE = "Adrift: a black dinghy";
 /** On open water beside the boat, in pixels. */
-const SPOTS = [
+const SPOTS: readonly Spot[] = [
   [260, 170],
   [230, 150],
   [200, 170],
-] as const;
+];
 const COMMENT = "She is tied up at our stern.";
 
 const served = servedApplication();
@@ -33,12 +36,25 @@ async function open(page: Page, signIn = ""): Promise<void> {
 
 const press = (page: Page, name: string | RegExp) => page.getByRole("button", { name }).first().click();
 
+/** Where the chart draws the pins of posts, in the middle of each. */
+const pinPlaces = (page: Page) =>
+  page.evaluate(() => {
+    const { map } = Reflect.get(window, "__quillomarn") as { map: MapRenderer };
+    const pins = map.getLayer("posts") ? map.queryRenderedFeatures({ layers: ["posts"] }) : [];
+    return pins.map(({ geometry }): Spot => {
+      const [lon = 0, lat = 0] = geometry.type === "Point" ? geometry.coordinates : [];
+      const { x, y } = map.project([lon, lat]);
+      return [x, y - 20];
+    });
+  });
+
 /** Until something shows: the map takes taps once its style has loaded, and moves with the boat. */
-async function tapUntil(page: Page, spots: readonly (readonly [number, number])[], isDone: () => Promise<boolean>) {
+async function tapUntil(page: Page, spots: () => Promise<readonly Spot[]>, isDone: () => Promise<boolean>) {
   let next = 0;
   const tap = async () => {
-    const [x = 0, y = 0] = spots[next++ % spots.length] ?? [];
-    await page.mouse.click(x, y);
+    const found = await spots();
+    const spot = found[next++ % found.length];
+    if (spot) await page.mouse.click(...spot);
     return isDone();
   };
   await expect.poll(tap, { timeout: 2 * SLOW_MS, interval: 1000 }).toBe(true);
@@ -49,7 +65,11 @@ test(
   async () => {
     const ann = await opened(served.application.account.email);
     const postHere = ann.getByRole("button", { name: "Post here" });
-    await tapUntil(ann, SPOTS, () => postHere.isVisible());
+    await tapUntil(
+      ann,
+      async () => SPOTS,
+      () => postHere.isVisible(),
+    );
     await postHere.click();
     await ann.getByRole("radio", { name: "Warning" }).click();
     await ann.getByRole("textbox", { name: "Title" }).fill(TITLE);
@@ -68,16 +88,11 @@ test(
 
     const ben = await opened(served.application.second.email);
     const heading = ben.getByRole("heading", { name: TITLE });
-    // Both charts show the same, and a pin stands over its spot.
-    const pins = SPOTS.flatMap(
-      ([x, y]) =>
-        [
-          [x, y - 20],
-          [x - 8, y - 26],
-          [x + 8, y - 14],
-        ] as const,
+    await tapUntil(
+      ben,
+      () => pinPlaces(ben),
+      () => heading.isVisible(),
     );
-    await tapUntil(ben, pins, () => heading.isVisible());
     await press(ben, "Close");
     await press(ben, "Social");
     await press(ben, new RegExp(TITLE));

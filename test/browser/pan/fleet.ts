@@ -22,4 +22,12 @@ const fleet = Array.from({ length: COUNT }, (_, i): SharedBoat => {
     track: [],
   };
 });
+
+// The application's own boats, read again and again, would take the places of these.
+const put = chart.put.bind(chart);
+let isFleet = true;
+chart.put = (sourceId, ...rest) => {
+  if (isFleet || !sourceId.startsWith("social-")) put(sourceId, ...rest);
+};
 chart.add(new SocialBoats()).setSocialBoats(fleet);
+isFleet = false;
