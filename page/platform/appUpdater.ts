@@ -1,5 +1,6 @@
 // The page's side of the offline worker: registers it, looks for newer builds, and lets one take over when asked.
 import { Listeners, type Release } from "../../storage/listeners.ts";
+import { letTakeOver } from "./letTakeOver.ts";
 
 declare const __QM_VERSION__: string | undefined;
 
@@ -70,7 +71,7 @@ export class AppUpdater {
 
   private activate(): boolean {
     const waiting = this.registration?.waiting;
-    waiting?.postMessage({ type: "SKIP_WAITING" });
+    if (waiting) letTakeOver(waiting);
     return Boolean(waiting);
   }
 

@@ -4,9 +4,14 @@ import { directThread } from "../../src/watch/chat/chatThreads.ts";
 import { type MadePerson, madeBackend } from "../made/madeBackend.ts";
 import { MadeChatCrew, type MadeChatDevice } from "../made/madeChat.ts";
 
+let devices = 0;
+
 /** A device on its own, signed in and online. */
 function deviceOf({ id }: MadePerson): MadeChatDevice {
   const device = new MadeChatCrew().device("device", "a");
+  // Else two devices that write in the same millisecond make the same ids.
+  devices += 1;
+  device.c.rand(devices);
   Object.assign(device, { account: id, vessel: null, online: true, joined: true });
   device.c.t = Date.now();
   return device;

@@ -40,6 +40,7 @@ export class CacheWriteQueue {
   private timer: ReturnType<typeof setTimeout> | undefined;
   private flushed: Promise<void> = Promise.resolve();
   private askedMs = 0;
+  private isLeaving = false;
 
   constructor(times: WriteTimes) {
     this.times = times;
@@ -48,6 +49,12 @@ export class CacheWriteQueue {
   /** The page asked for something. */
   asked(): void {
     this.askedMs = performance.now();
+  }
+
+  /** A newer worker waits until this one has nothing left to do. */
+  leave(): void {
+    this.isLeaving = true;
+    if (this.queue.length > 0) this.schedule();
   }
 
   /** An answer that is not written yet. */
@@ -78,7 +85,7 @@ export class CacheWriteQueue {
     clearTimeout(this.timer);
     const oldest = this.queue[0]?.atMs ?? performance.now();
     const leftMs = Math.max(0, oldest + writeHoldMs - performance.now());
-    const waitMs = this.bytes >= writeMaxBytes ? 0 : Math.min(writeQuietMs, leftMs);
+    const waitMs = this.isLeaving || this.bytes >= writeMaxBytes ? 0 : Math.min(writeQuietMs, leftMs);
     this.timer = setTimeout(() => {
       this.flushed = this.flushed.then(() => this.flush());
     }, waitMs);
@@ -106,7 +113,7 @@ export class CacheWriteQueue {
   private async quiet(sinceMs: number): Promise<void> {
     const { writeQuietMs, writeHoldMs } = this.times;
     const breathMs = Math.min(BREATH_MS, writeQuietMs);
-    for (;;) {
+    while (!this.isLeaving) {
       const nowMs = performance.now();
       const waitMs = Math.min(this.askedMs + breathMs, sinceMs + writeHoldMs) - nowMs;
       if (waitMs <= 0) return;

@@ -120,6 +120,12 @@ test("writes wait until the page is quiet, but not for ever, and the newest of a
   queue.put(store, entry("large", 1000));
   await vi.advanceTimersByTimeAsync(300);
   expect(batches.at(-1)).toEqual(["large"]);
+  // For a newer worker that waits.
+  queue.put(store, entry("last"));
+  queue.asked();
+  queue.leave();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(batches.at(-1)).toEqual(["last"]);
 });
 
 test("the imagery's oldest cache goes when the newest is full, and a full disk makes room", async () => {

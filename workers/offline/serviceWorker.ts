@@ -99,6 +99,7 @@ self.addEventListener("message", (event) => {
   const type: unknown = event.data?.type;
   const [port] = event.ports;
   if (type === "SKIP_WAITING") event.waitUntil(self.skipWaiting());
+  else if (type === "GIVE_WAY") writes.leave();
   else if (type === "BUILD") port?.postMessage(contract.build);
   else if (type === "RELEASE") port?.postMessage(contract.release);
 });
