@@ -48,12 +48,16 @@ export function shapeShore(box: TexelBox, classes: Uint8Array, errors: Uint8Arra
   smoothByMajority(box, classes, errors, worst);
   if (worst >= ROUGH_ERR_M) dropSlivers(box, classes, errors);
   keepIslets(box, before, classes);
+  keepLongLand(box, before, classes);
   if (worst >= ROUGH_ERR_M) roughen(box, classes, errors);
 }
 
-/** An islet that would lose more than half of itself stays as the map has it: it may lie elsewhere, but it is there. */
+/**
+ * An islet that would lose more than half of itself stays as the map has it: it may lie elsewhere, but it is there. Of one
+ * that goes on beyond the box, the part in sight counts.
+ */
 function keepIslets({ w, h }: TexelBox, before: Uint8Array, classes: Uint8Array): void {
-  const { runs, patchOf, count, sizes, onEdge } = landPatches(before, w, h);
+  const { runs, patchOf, count, sizes } = landPatches(before, w, h);
   const left = new Int32Array(count);
   const eachRun = (visit: (patch: number, from: number, to: number) => void) => {
     for (let run = 0; run < patchOf.length; run += 1) {
@@ -65,9 +69,27 @@ function keepIslets({ w, h }: TexelBox, before: Uint8Array, classes: Uint8Array)
     for (let at = from; at < to; at += 1) if (classes[at] === LAND_CLASS) left[patch] = (left[patch] as number) + 1;
   });
   eachRun((patch, from, to) => {
-    const isMostlyGone = 2 * (left[patch] as number) < (sizes[patch] as number);
-    if (isMostlyGone && onEdge[patch] !== 1) classes.fill(LAND_CLASS, from, to);
+    if (2 * (left[patch] as number) < (sizes[patch] as number)) classes.fill(LAND_CLASS, from, to);
   });
+}
+
+/** Thin land that goes as far as the box's edge is longer than a sliver, and stays: it may be most of a long islet. */
+function keepLongLand({ w, h }: TexelBox, before: Uint8Array, classes: Uint8Array): void {
+  const waiting: number[] = [];
+  const keep = (at: number) => {
+    if (before[at] !== LAND_CLASS || classes[at] === LAND_CLASS) return;
+    classes[at] = LAND_CLASS;
+    waiting.push(at);
+  };
+  for (let i = 0; i < w; i += 1) for (const at of [i, (h - 1) * w + i]) keep(at);
+  for (let j = 0; j < h; j += 1) for (const at of [j * w, j * w + w - 1]) keep(at);
+  for (let at = waiting.pop(); at !== undefined; at = waiting.pop()) {
+    const i = at % w;
+    if (i > 0) keep(at - 1);
+    if (i < w - 1) keep(at + 1);
+    if (at >= w) keep(at - w);
+    if (at < w * (h - 1)) keep(at + w);
+  }
 }
 
 function fillFromCoast({ coast }: HeldLand, box: TexelBox, classes: Uint8Array): void {

@@ -240,7 +240,6 @@ export function coastMargin({ zs, y0, h }: TexelBox): number {
 function around({ tiles }: HeldLand, box: TexelBox): TexelBox {
   const { most } = shoreErrors(tiles, box);
   const margin = coastMargin(box);
-  // An islet is kept only where all of it is seen.
   return grown(box, most < ROUGH_ERR_M ? Math.min(margin, 3 * majorityReach(box, most)) : margin);
 }
 

@@ -130,6 +130,29 @@ test("where the shore may be off, islets stay, a coast stays where it is, and a 
   expect(landIn(290, 140, 320, 200)).toBe(0);
 });
 
+test("an islet longer than the boxes in which its shore is worked out stays in all of them", () => {
+  const [zs, x0, y0, side, margin] = [15, 3_494_016, 2_949_120, 128, 97];
+  const perM = 1 / texelM(zs, y0);
+  const w = side + 2 * margin;
+  const leftIn = (column: number, wideM: number) => {
+    const left = x0 + column * side - margin;
+    const isLand = (i: number, j: number) =>
+      left + i >= x0 + 20 && left + i < x0 + 1200 * perM && j >= 150 && j < 150 + wideM * perM;
+    const classes = classesOf(w, w, isLand);
+    const inSquare = () =>
+      classes.reduce((sum, code, at) => {
+        const [i, j] = [(at % w) - margin, Math.floor(at / w) - margin];
+        return i >= 0 && i < side && j >= 0 && j < side ? sum + (code >> 1) : sum;
+      }, 0);
+    const before = inSquare();
+    shapeShore({ zs, x0: left, y0: y0 - margin, w, h: w }, classes, new Uint8Array(w * w).fill(60), 60);
+    return inSquare() / before;
+  };
+  for (const wideM of [20, 50]) {
+    for (const column of [0, 1, 2]) expect(leftIn(column, wideM), `${wideM} m, square ${column}`).toBeGreaterThan(0.6);
+  }
+});
+
 test("the noise is smooth, and stays within one", () => {
   const values = Array.from({ length: 2000 }, (_, i) => valueNoise(i / 37 - 20, i / 91, 40503));
   expect(Math.max(...values.map(Math.abs))).toBeLessThanOrEqual(1);
