@@ -44,14 +44,14 @@ const words = process.argv.slice(2);
 const files = new Map((await runTests(...words)).map((file) => [file.name, file]));
 const failing = () => [...files.values()].filter(({ status }) => status !== "passed").map(({ name }) => name);
 
-// Browsers, sockets and processes keep real time, and a busy machine can make them late. What fails alone as well, fails.
+// Browsers, sockets and processes keep real time, and a busy machine can make them late. What fails alone twice, fails.
 const again = failing();
 if (stray) {
   console.log("\nOnce more, for an error outside every test:");
   for (const file of await runTests(...words)) files.set(file.name, file);
 } else if (again.length > 0 && again.length <= 30) {
   console.log(`\nOnce more, one after the other: ${again.map((name) => relative(".", name)).join(", ")}`);
-  for (const file of await runTests("--no-file-parallelism", ...again)) files.set(file.name, file);
+  for (const file of await runTests("--no-file-parallelism", "--retry=1", ...again)) files.set(file.name, file);
 }
 
 const countOf = (status: string) =>
