@@ -85,14 +85,18 @@ export function joinBoats({ boats, boatSharing, flotillas, social, crew, watch: 
     const now = account();
     flotillas.start(now);
     boatSharing.setAccount(now);
+    if (now === started) return;
+    if (started !== null) {
+      social.stop();
+      boats.stop();
+    }
     const { state } = core.standing;
     // The state of a core that runs tells who this device is; where another tab has it, nobody does.
-    if (now === started || (now !== null && !crew.isKnown && (state === "starting" || state === "running"))) return;
-    started = now;
-    boats.stop();
-    social.stop();
-    if (now === null) return;
-    social.start(crew.view.self.id, crypto.randomUUID());
+    const isTooSoon = !crew.isKnown && (state === "starting" || state === "running");
+    started = isTooSoon ? null : now;
+    if (started === null) return;
+    // Where another tab had the core until now, the id is known later.
+    social.start(() => crew.view.self.id, crypto.randomUUID());
     boats.start();
   };
   accountStore.subscribe(take);

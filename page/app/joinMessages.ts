@@ -1,6 +1,7 @@
 // Joins the conversations: kept, listed in the menu, and opened by notifications, people's cards and the crew's screens.
 import { chatThread, directThread } from "../../src/watch/chat/chatThreads.ts";
 import { accountStore } from "../model/account/accountStore.ts";
+import { onAccountLeft } from "../model/account/otherAccount.ts";
 import { profileCards } from "../model/account/profileCards.ts";
 import { chatFileStore } from "../model/chat/media/chatFileStore.ts";
 import { logReads } from "../model/social/logReads.ts";
@@ -16,7 +17,7 @@ export function joinMessages(parts: PageParts): void {
   const { watch, tasks, menu, mainBar, openPerson, notices, threads, crewActions, flotillas, posts, openers, chat } =
     parts;
   const { core } = watch;
-  accountStore.afterAccountExit(() => {
+  onAccountLeft(() => {
     chatFileStore.forget();
     forgetDrafts();
   });

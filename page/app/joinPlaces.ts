@@ -10,6 +10,7 @@ import { featureOn } from "../backend/buildSettings.ts";
 import { PLACES_TOP_LAYER, PlaceLayer } from "../chart/places/placeLayer.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { blocksChanged } from "../model/account/blockedPeople.ts";
+import { onAccountLeft } from "../model/account/otherAccount.ts";
 import { outbox } from "../model/outbox/outbox.ts";
 import { photoStore } from "../model/photos/photoStore.ts";
 import { ChartPlaces } from "../model/places/chartPlaces.ts";
@@ -92,7 +93,7 @@ export function joinPlaces(screen: ChartScreen): void {
       (id) => photoStore.photo(id, "t"),
     ),
   );
-  accountStore.afterAccountExit(() => layer.photos.forget());
+  onAccountLeft(() => layer.photos.forget());
   const show = () => layer.show(places.visible);
   places.onChange(show);
   const hiddenKinds = () => hiddenPlaceKinds(settings.prefs);

@@ -5,6 +5,7 @@ import { parsePublicBoat } from "../../src/social/liveBoat.ts";
 import { AnchoringMapCamera } from "../chart/follow/anchoringMapCamera.ts";
 import { SEARCH_PINS_LAYER, SearchPins } from "../chart/search/searchPins.ts";
 import { accountStore } from "../model/account/accountStore.ts";
+import { onAccountLeft } from "../model/account/otherAccount.ts";
 import { NamesFar } from "../model/search/namesFar.ts";
 import { chartNamesReader, NamesNear } from "../model/search/namesNear.ts";
 import { readNamesFile, readNamesIndex } from "../model/search/namesReader.ts";
@@ -40,7 +41,7 @@ export function joinSearch(screen: ChartScreen): void {
     camera.fit(places, layout.openChartPadding(PIN_ROOM_PX), { maxZoom: MAX_FIT_ZOOM, ms: 0 });
   };
   const recent = new RecentPicks(deviceTexts);
-  accountStore.afterAccountExit(() => recent.clear());
+  onAccountLeft(() => recent.clear());
   const panel = new SearchPanel(
     {
       ...{ tasks, layout, here, fit },

@@ -6,6 +6,7 @@ import { boatLiveness, type LiveBoat, type PublicBoat, type TrackPoint } from ".
 import { M_PER_NM } from "../../src/units.ts";
 import { SocialBoats } from "../chart/people/socialBoats.ts";
 import { accountStore } from "../model/account/accountStore.ts";
+import { onOtherAccount } from "../model/account/otherAccount.ts";
 import { boatProfiles, prefetchBoatsInView } from "../model/boats/boatProfiles.ts";
 import { FlotillaWays } from "../model/boats/flotillaWays.ts";
 import { PublicBoatTrack } from "../model/boats/publicBoatTrack.ts";
@@ -110,13 +111,13 @@ function showPublicBoats({ boat, chart, publicBoats, settings }: ChartScreen): P
     return at ? padBbox([at.lon, at.lat, at.lon, at.lat], settings.prefs.nearbyNm * M_PER_NM) : null;
   };
   const track = new PublicBoatTrack({ view });
-  const take = () => {
-    track.setAccount(account());
-    if (account() === null) publicBoats.stop();
-    else publicBoats.start({ view, near, signedIn: () => account() !== null });
+  const take = (now: string | null) => {
+    track.setAccount(now);
+    publicBoats.stop();
+    if (now !== null) publicBoats.start({ view, near, signedIn: () => account() !== null });
   };
-  accountStore.subscribe(take);
-  take();
+  onOtherAccount(take);
+  take(account());
   chart.settled.add(() => {
     publicBoats.viewChanged();
     track.viewChanged();

@@ -235,7 +235,11 @@ export class BackendClient implements SessionKeeper {
     service: "rest/v1" | "storage/v1" = "rest/v1",
   ): Promise<BackendAnswer> {
     try {
-      const token = (await this.usableSession())?.access_token;
+      const asker = this.held?.user.id;
+      const session = await this.usableSession();
+      // Another tab signed in as somebody else: what this account asked is not theirs to say.
+      if (session && session.user.id !== asker) throw new BackendError("The session changed", 401);
+      const token = session?.access_token;
       const answer = await this.send(method, `${service}/${path}`, body, token, signal);
       return { ...answer, error: answer.ok ? null : BackendError.ofAnswer(answer.status, answer.data) };
     } catch (error) {

@@ -2,7 +2,7 @@
 import { Listeners, type Release } from "../../storage/listeners.ts";
 import { type CallBackend, callBackend } from "../backend/backendCall.ts";
 import { problemWords } from "../backend/backendProblem.ts";
-import { accountStore } from "./account/accountStore.ts";
+import { onAccountLeft } from "./account/otherAccount.ts";
 import type { Outcome } from "./outcome.ts";
 
 export interface LikeCount {
@@ -15,7 +15,7 @@ export class Likes {
   private readonly kind: "photo" | "log" | "post";
   private readonly call: CallBackend;
   /** What the account pressed since the things were read. */
-  private readonly pressed = new Map<string, boolean>();
+  private pressed = new Map<string, boolean>();
   private readonly changes = new Listeners<void>();
 
   constructor(kind: "photo" | "log" | "post", call: CallBackend = callBackend) {
@@ -29,12 +29,13 @@ export class Likes {
   }
 
   async set(id: string, on: boolean): Promise<Outcome> {
-    const before = this.pressed.get(id);
+    const { pressed } = this;
+    const before = pressed.get(id);
     this.press(id, on);
     const { problem } = await this.call("like", { p_kind: this.kind, p_id: id, p_on: on });
     if (!problem) return { ok: true };
     // Only this press: a later one may have gone well.
-    if (this.pressed.get(id) === on) this.press(id, before);
+    if (pressed === this.pressed && pressed.get(id) === on) this.press(id, before);
     return { ok: false, message: problemWords(problem) };
   }
 
@@ -43,7 +44,8 @@ export class Likes {
   }
 
   forget(): void {
-    this.pressed.clear();
+    this.pressed = new Map();
+    this.changes.tell();
   }
 
   private press(id: string, on: boolean | undefined): void {
@@ -55,7 +57,7 @@ export class Likes {
 
 export const photoLikes = new Likes("photo");
 export const logLikes = new Likes("log");
-accountStore.afterAccountExit(() => {
+onAccountLeft(() => {
   photoLikes.forget();
   logLikes.forget();
 });

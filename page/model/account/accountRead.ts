@@ -40,7 +40,9 @@ export class AccountRead {
   }
 
   async read(userId: string): Promise<void> {
-    if (this.retry?.userId === userId) this.dropRetry();
+    this.dropRetry();
+    // One that was to be made again, for somebody who has left.
+    if (!this.reader.isCurrent(userId)) return;
     const read = ++this.reads;
     const own = (column: string) => [[column, "eq", userId]] as const;
     const [account, profile, contacts] = await Promise.all([

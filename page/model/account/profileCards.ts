@@ -48,7 +48,11 @@ export class ProfileCards {
   card(person: string): ProfileCard | null {
     if (this.account !== null && !this.asked.has(person)) {
       this.asked.add(person);
-      void this.restore(person).then(() => this.read(person));
+      const { cards } = this;
+      void this.restore(person).then(() => {
+        // Whoever signed in meanwhile did not ask.
+        if (cards === this.cards) void this.read(person);
+      });
     }
     return this.cards.get(person) ?? null;
   }

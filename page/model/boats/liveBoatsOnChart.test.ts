@@ -28,7 +28,7 @@ async function made(lons: Readonly<Record<string, number>>) {
     },
     () => now.ms,
   );
-  social.start("d", "run");
+  social.start(() => "d", "run");
   const boats = new LiveBoatsOnChart(social, () => now.ms);
   boats.start({ view: () => now.view, near: () => now.near, signedIn: () => true });
   /** Goes on by so many seconds, as the page's clocks do. */

@@ -74,3 +74,14 @@ it("is not held up by a boat that refuses her readings, nor by a clock that was 
   await publisher.dropQueue();
   expect(await queue.keys()).toEqual([]);
 });
+
+it("sends no rows under the account that signs in while they are looked up", async () => {
+  const { now, publisher, sail, sent } = made();
+  vi.stubGlobal("navigator", { onLine: false });
+  await sail(61, { motion: { sogMps: 1 } });
+  vi.unstubAllGlobals();
+  const sending = publisher.flush();
+  now.account = "ben";
+  await sending;
+  expect(sent).toEqual([]);
+});

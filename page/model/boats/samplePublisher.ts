@@ -104,6 +104,8 @@ export class SamplePublisher {
     const { host, waits } = this;
     for (;;) {
       const waiting = await this.waiting(account);
+      // Whoever signed in meanwhile has other ones.
+      if (account !== host.account()) return null;
       const now = this.monotonicMs();
       const untilOf = (vessel: string) => waits.get(vessel)?.untilMs ?? 0;
       const vessel = waiting.find(([, row]) => untilOf(row.vessel_id) <= now)?.[1].vessel_id;

@@ -28,7 +28,7 @@ export class SocialCache {
   private readonly changed = new Listeners<void>();
   private rows: ReadonlyMap<SocialScope, readonly JsonRecord[]> = new Map();
   private people: readonly string[] = [];
-  private who: { readonly p_device: string; readonly p_run: string } | null = null;
+  private who: { readonly device: () => string; readonly run: string } | null = null;
   private boxes = NO_BOXES;
   private read: { readonly boxes: ScopeBoxes; readonly atMs: number } | null = null;
   private reading: Promise<void> | null = null;
@@ -40,10 +40,10 @@ export class SocialCache {
     this.monotonicMs = monotonicMs;
   }
 
-  /** For whoever is signed in now. `device`: this device's id in its crew. */
-  start(device: string, run: string): void {
+  /** For whoever is signed in now. `device`: this device's id in its crew, empty while that is not known. */
+  start(device: () => string, run: string): void {
     this.stop();
-    this.who = { p_device: device, p_run: run };
+    this.who = { device, run };
   }
 
   stop(): void {
@@ -106,9 +106,12 @@ export class SocialCache {
     return now - read.atMs >= (!isVisible ? HIDDEN_MS : hasMoved ? MOVED_MS : SEEN_MS);
   }
 
-  private async readNow(who: object): Promise<void> {
+  private async readNow(who: NonNullable<SocialCache["who"]>): Promise<void> {
     const { boxes } = this;
-    const args = { ...who, p_chart: boxes.chart && sentBox(boxes.chart), p_near: boxes.near && sentBox(boxes.near) };
+    const args = {
+      ...{ p_device: who.device(), p_run: who.run },
+      ...{ p_chart: boxes.chart && sentBox(boxes.chart), p_near: boxes.near && sentBox(boxes.near) },
+    };
     const { data: answer, problem } = await this.call("social_sync", args);
     if (who !== this.who) return;
     this.reading = null;

@@ -82,7 +82,7 @@ test("following shows at once, and stays although an older answer was under way"
     const { data, error } = await rpc(name, args);
     return { data, problem: error };
   });
-  social.start("phone", crypto.randomUUID());
+  social.start(() => "phone", crypto.randomUUID());
   const follows = new FollowsService({ rpc }, social);
   follows.start(ann.id);
   const older = social.tick(true);

@@ -184,7 +184,8 @@ export class FriendsService {
     );
     const people = recordsOf(rows).map((row) => (row.requester_id === account ? row.addressee_id : row.requester_id));
     const ids = [...new Set(people)].filter((id) => typeof id === "string" && id !== "" && id !== account);
-    if (ids.length === 0) return [];
+    // Whose friends they are has left: nobody else asks for them.
+    if (ids.length === 0 || account !== this.account) return [];
     const profiles = await answerOf("friends.refresh profiles", (signal) =>
       this.client.select(
         "profiles",

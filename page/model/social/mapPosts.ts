@@ -167,6 +167,7 @@ export class MapPosts {
 
   /** Shows at once, and is taken back when it is refused. */
   async like(id: string, on: boolean): Promise<Outcome> {
+    const { account } = this;
     const before = this.find(id);
     if (!before || before.liked === on) return { ok: true };
     const show = (liked: boolean) => {
@@ -175,7 +176,7 @@ export class MapPosts {
     };
     show(on);
     const { problem } = await this.call("like", { p_kind: "post", p_id: id, p_on: on });
-    if (problem) show(!on);
+    if (problem && account === this.account) show(!on);
     return { ok: problem === null };
   }
 

@@ -90,7 +90,7 @@ function pageOf(network: Network, backend: BackendServer, me: string) {
   } as unknown as MapPostsParts);
   const log = new LogReads(call);
   posts.area = () => BAY as unknown as ReturnType<typeof posts.area>;
-  social.start("0a0a0a0a0a0a", me);
+  social.start(() => "0a0a0a0a0a0a", me);
   follows.start(me);
   posts.setAccount(me);
   boats.start({ view: () => [...BAY], near: () => null, signedIn: () => true });

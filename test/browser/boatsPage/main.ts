@@ -28,7 +28,7 @@ const social = new SocialCache(async () => {
   answers += 1;
   return { data: { shared: rows(SHARED), chart: rows(PUBLIC), near: [], follow: [], follows: [] }, problem: null };
 });
-social.start("", "");
+social.start(() => "", "");
 const boats = new LiveBoatsOnChart(social);
 
 const drawn = (kind: string, { id, lat, lon, name, heading, live }: (typeof boats.list)[number]): SharedBoat => ({
