@@ -1,10 +1,11 @@
 // Several accounts take turns on one device, with answers that come late, after the next one signed in: nothing of one
-// account is shown to another, and nothing that one of them does is sent or told in another's name.
+// account is shown to another, nothing that one of them does is sent or told in another's name, and none of them has
+// seats on two boats.
 import "../../test/made/pageGlobals.ts";
 import "fake-indexeddb/auto";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { b64url, utf8 } from "../../src/bytes.ts";
-import { parseJson, recordOf } from "../../src/json.ts";
+import { type JsonRecord, parseJson, recordOf } from "../../src/json.ts";
 import { madeCrewView, madeOwnCrew } from "../../test/made/madeCrewView.ts";
 import { SeededRandom } from "../../test/made/seededRandom.ts";
 import { backendClient } from "../backend/backendClient.ts";
@@ -89,7 +90,11 @@ function thingOf(mark: string, n: number) {
   return { ...at, ...ids, ...words, ...times, owner_id: id, key: mark, boats: [], aboard: [{ id, name: mark }] };
 }
 
-const shapes: Readonly<Record<string, (mark: string) => unknown>> = {
+/** Of this device. */
+const seats = new Set<string>();
+const seatsOf = (mark: string) => [...seats].filter((seat) => seat.startsWith(mark));
+
+const shapes: Readonly<Record<string, (mark: string, args: JsonRecord) => unknown>> = {
   social_sync: (mark) => ({
     shared: [
       { ...thingOf(mark, 1), friend_ids: [idOf(mark, 2)], crew: [mark], track_at: "2026-05-01T11:00:00Z" },
@@ -111,7 +116,12 @@ const shapes: Readonly<Record<string, (mark: string) => unknown>> = {
   ),
   boat_sharing: (mark) => ({ share: "friends", owner: thingOf(mark, 2), by: [thingOf(mark, 2)], editor: true }),
   set_boat_sharing: (mark) => ({ share: "everyone", owner: thingOf(mark, 2), by: [thingOf(mark, 2)], editor: true }),
-  claim_boat: () => true,
+  claim_boat: (mark, { p_vessel }) => {
+    seats.add(`${mark} ${p_vessel}`);
+    if (seatsOf(mark).length > 1) faults.push(`${mark} is aboard ${seatsOf(mark).join()}`);
+    return true;
+  },
+  release_boat: (mark, { p_vessel }) => void seats.delete(`${mark} ${p_vessel}`),
   publish_boat_instrument_samples: () => 1,
 };
 
@@ -129,7 +139,7 @@ function answerOf(url: string, body: string, bearer: string): Response {
   const said = `${decodeURIComponent(url)} ${body}`;
   if (!mark) return Response.json({ code: "42501", message: "Sign in" }, { status: 401 });
   if (marksIn(said).some((other) => other !== mark)) faults.push(`${mark} asked: ${name} ${said}`);
-  return Response.json(shapes[name]?.(mark) ?? [thingOf(mark, 12)]);
+  return Response.json(shapes[name]?.(mark, recordOf(parseJson(body))) ?? [thingOf(mark, 12)]);
 }
 
 const later = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
@@ -188,10 +198,13 @@ function madePage() {
   };
   onOtherAccount(show);
   own.boatSharing.follow(() => "own")(() => {});
-  const vessel = { ...{ id: "own", name: "Own", values: {} }, edit: "", editable: true, owned: true };
-  const view = madeCrewView({ crew: madeOwnCrew({ vessel, boatProof: "1".repeat(64) }) });
-  for (const hear of hears) hear({ crew: view });
-  return { ...own, hears, posts, reader };
+  const board = (id: string | null) => {
+    const vessel = id === null ? null : { ...{ id, name: "Own", values: {} }, edit: "", editable: true, owned: true };
+    const view = madeCrewView({ crew: madeOwnCrew({ vessel, boatProof: "1".repeat(64) }) });
+    for (const hear of hears) hear({ crew: view });
+  };
+  board("own");
+  return { ...own, posts, reader, board };
 }
 
 let page: ReturnType<typeof madePage> | undefined;
@@ -270,6 +283,7 @@ const doings: readonly ((page: ReturnType<typeof madePage>, mark: string) => unk
     likedBy = mark;
     return photoLikes.set("shared photo", true);
   },
+  ({ board }) => board(random.pick(["own", "other", null])),
   () => logReads.readLog({ vessel: "own" }),
   () => photoTags.readPhotosOf({ boat: "own" }),
   () => boatProfiles.read("own"),
@@ -305,15 +319,19 @@ it.each([1, 2, 3])("nothing of one account shows or is sent for another, seed %i
   }
   // All of it is there to be seen.
   isCalm = true;
-  await pass(10_000);
+  accountStore.noticeSessionGone();
+  await pass(30_000);
+  const left = markOf(accountStore.snapshot.user?.id) ?? "nobody";
   void accountStore.signOut();
   await pass(10_000);
+  expect(seatsOf(left)).toEqual([]);
+  page.board("own");
   void accountStore.signInWithEmail(`${ACCOUNTS[0]}@boats.example`, "p");
   await pass(2000);
   for (const read of doings.slice(-4)) void read(page, ACCOUNTS[0]);
   await pass(CALM_MS);
   const { waiting, ...seen } = shown(page);
-  expect(waiting).toEqual([]);
+  expect([waiting, seatsOf(ACCOUNTS[0])]).toEqual([[], [`${ACCOUNTS[0]} own`]]);
   for (const [what, value] of Object.entries(seen)) {
     expect([what, marksIn(JSON.stringify(value))]).toEqual([what, [ACCOUNTS[0]]]);
   }

@@ -310,7 +310,8 @@ export class BackendClient implements SessionKeeper {
   }
 
   private alone<Answer>(run: () => Promise<Answer>): Promise<Answer> {
-    return "locks" in navigator ? navigator.locks.request(REFRESH_LOCK, run) : run();
+    // Never at once: whoever asks several things in one go asks them all as the same account.
+    return "locks" in navigator ? navigator.locks.request(REFRESH_LOCK, run) : Promise.resolve().then(run);
   }
 
   private keep(event: SessionNews["event"], session: BackendSession): void {

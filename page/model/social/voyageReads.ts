@@ -41,12 +41,15 @@ export class VoyageReads {
     const account = accountNow();
     if (account === null) return;
     const held = this.of(person);
+    // Also when this account is the one that is signed in again: others may have been asked for it in between.
+    const counts = () => account === accountNow() && this.people.get(person) === held;
     const key = `${account} voyages ${person}`;
     const isKnown = () => held.state === "ready";
     if (!isKnown()) {
       const { boats, trips, readAtMs } = recordOf(await kv.get(key).catch(() => null));
       if (!isKnown() && isFiniteNumber(readAtMs)) held.set(parsePersonVoyages(boats, trips, readAtMs));
     }
+    if (!counts()) return;
     await held.read(async () => {
       const [boats, trips] = await Promise.all([
         call("person_boats", { p_user: person }),
@@ -54,7 +57,7 @@ export class VoyageReads {
       ]);
       const problem = boats.problem ?? trips.problem;
       if (problem) throw problem;
-      if (account !== accountNow()) throw new Error("asked for another account");
+      if (!counts()) throw new Error("asked for another account");
       const readAtMs = Date.now();
       const voyages = parsePersonVoyages(boats.data ?? null, trips.data ?? null, readAtMs);
       const kept = voyages ? kv.put(key, { boats: boats.data, trips: trips.data, readAtMs }) : kv.delete(key);
