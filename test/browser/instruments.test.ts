@@ -74,7 +74,7 @@ test("an alarm is heard as a test, in the chosen language, and ends when the pag
   const page = await opened("Units");
   await page.locator("select").selectOption({ label: "Español" });
   await page.waitForFunction(() => document.documentElement.lang === "es");
-  // The page's own words may be any language's from here on.
+  // The page speaks Spanish from here on.
   await page.locator(".qm-task-back").tap();
   await page.locator(".qm-menu-row").nth(1).tap();
   const alarm = page.evaluate(
@@ -84,7 +84,7 @@ test("an alarm is heard as a test, in the chosen language, and ends when the pag
       }),
   );
   await page
-    .getByRole("button", { name: /^Test: / })
+    .getByRole("button", { name: /^Probar: / })
     .first()
     .tap();
   expect(await alarm).toMatch(/^PRUEBA: /);
