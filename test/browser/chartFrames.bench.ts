@@ -12,7 +12,12 @@ const RUNS = 7;
 const WARM_UP = 1;
 const OPTIONS = { iterations: RUNS, warmupIterations: WARM_UP, time: 0, warmupTime: 0 };
 const CAM = madeCamera({ ...OBJECTS.westBay, width: 1920, height: 1080 });
-const STYLE = madeStyle({ datum: { z0: DATUM_M, datum: CHART_DATUM } });
+const DATUM = { datum: { z0: DATUM_M, datum: CHART_DATUM } };
+const STYLES = {
+  standard: madeStyle(DATUM),
+  engraved: madeStyle({ ...DATUM, engraved: true, lines: { intervalM: 5 } }),
+};
+type Look = keyof typeof STYLES;
 /** Degrees of longitude to 200 pixels. */
 const STEP = (200 * 360) / (512 * 2 ** CAM.zoom);
 
@@ -32,16 +37,16 @@ async function opened(): Promise<Page> {
 const page = await opened();
 const open = () => page.evaluate(() => window.charts.open());
 
-const draw = (workers: number, want: ChartFrameRequest["want"], lon = CAM.lon): Promise<Timed> =>
+const draw = (workers: number, want: ChartFrameRequest["want"], look: Look, lon = CAM.lon): Promise<Timed> =>
   page.evaluate(([index, kind, cam, style]) => window.charts.workers(index).draw(kind, cam, style, 0), [
     workers,
     want,
     { ...CAM, lon },
-    STYLE,
+    STYLES[look],
   ] as const);
 
 /** All blocks are on the disk from now on. */
-await draw(await open(), "image");
+await draw(await open(), "image", "standard");
 
 const stages = new Map<string, Timed[]>();
 const note = (name: string, timed: Timed) => {
@@ -56,11 +61,19 @@ function tellStages(): void {
   }
 }
 
-describe.each(["image", "data"] as const)("a frame of 1920 x 1080 as %s", (want) => {
+/** Depths are the same in both looks. */
+const KINDS = [
+  ["image", "standard"],
+  ["image", "engraved"],
+  ["data", "standard"],
+] as const;
+
+describe.each(KINDS)("a frame of 1920 x 1080 as %s, %s look", (want, look) => {
   const fresh: number[] = [];
   let warm = 0;
   let lon = CAM.lon;
-  const timed = async (name: string, workers: number) => note(`${want} ${name}`, await draw(workers, want, lon));
+  const timed = async (name: string, workers: number) =>
+    note(`${want} ${look} ${name}`, await draw(workers, want, look, lon));
 
   const next = (name: string) => async () => timed(name, fresh.pop() ?? (await open()));
   bench("the first of a page, with blocks on the disk", next("first"), {
@@ -75,7 +88,7 @@ describe.each(["image", "data"] as const)("a frame of 1920 x 1080 as %s", (want)
     async setup() {
       while (fresh.length < RUNS) {
         const workers = await open();
-        await draw(workers, want, ELSEWHERE);
+        await draw(workers, want, look, ELSEWHERE);
         fresh.push(workers);
       }
     },
@@ -90,7 +103,7 @@ describe.each(["image", "data"] as const)("a frame of 1920 x 1080 as %s", (want)
     ...OPTIONS,
     async setup() {
       warm = await open();
-      for (const place of [CAM.lon, ELSEWHERE]) await draw(warm, want, place);
+      for (const place of [CAM.lon, ELSEWHERE]) await draw(warm, want, look, place);
     },
   });
 
@@ -102,7 +115,7 @@ describe.each(["image", "data"] as const)("a frame of 1920 x 1080 as %s", (want)
     ...OPTIONS,
     async setup() {
       lon = CAM.lon - 6 * STEP;
-      await draw(warm, want, lon);
+      await draw(warm, want, look, lon);
     },
     // The last one closes the browser: hooks do not run here.
     async teardown(_task, mode) {
