@@ -11,6 +11,7 @@ import { Hud } from "../chart/hud/hud.ts";
 import { HudSpot } from "../chart/hud/hudSpot.ts";
 import { speedLogOf } from "../chart/hud/speedLog.ts";
 import { CrewMarks } from "../chart/people/crewMarks.ts";
+import { reworded } from "../elements/view.ts";
 import { BoatSource } from "../model/position/boatSource.ts";
 import { newTideLookup } from "../model/tide/newTideLookup.ts";
 import { tideTimeOf } from "../model/tide/tideTime.ts";
@@ -139,6 +140,8 @@ export function joinBoat(screen: ChartScreen): void {
   });
   screen.nextChanges.push((now) => nextRedrawAt(positions, source, [spot.nextAt], now));
   positions.intake.steps.push({ name: "draw", run: () => frames.wake() });
+  // The crew's devices and how old their positions are.
+  reworded.add(() => frames.wake());
 }
 
 /** The vessel that this device was last aboard. */

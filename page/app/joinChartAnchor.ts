@@ -7,6 +7,7 @@ import { SwingHeatChoice } from "../chart/anchor/swingHeatChoice.ts";
 import { chartDepthProbe } from "../chart/compute/depthProbes.ts";
 import { heatTool } from "../chart/compute/heatTool.ts";
 import { iconElement } from "../elements/icon.ts";
+import { reworded } from "../elements/view.ts";
 import { sourceFixMark } from "../model/anchor/sourceFixMark.ts";
 import { crewFixes, sourceName } from "../model/position/sourcePositions.ts";
 import { newTideLookup } from "../model/tide/newTideLookup.ts";
@@ -61,6 +62,7 @@ export function joinChartAnchor(screen: ChartScreen): void {
     anchor.setSourceMark(sourceFixMark(watch.state, (source) => sourceName(positions, source)));
   };
   watch.onChange(show);
+  reworded.add(show);
   chart.onReady(show);
 
   screen.layout.mount(

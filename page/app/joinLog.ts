@@ -48,7 +48,12 @@ export function joinLog(screen: ChartScreen): void {
     if (named.length > 0 && now !== told) watch.core.command({ type: "chat.posts", posts: named });
     told = now;
   });
-  const listed: TaskOptions = { back: () => void tasks.openPage("profile"), backFrom: t("account.profile.title") };
+  const listed: TaskOptions = {
+    back: () => void tasks.openPage("profile"),
+    get backFrom() {
+      return t("account.profile.title");
+    },
+  };
   const edit = async (entry: LogEntry) => {
     const { id, title, body, at } = entry;
     const words = { title: title ?? "", words: body ?? "", ...(at && { at }) };

@@ -145,7 +145,12 @@ export function joinMarks(screen: ChartScreen, routes: RoutesController, facts: 
 
   // Found ------------------------------------------------------------------------------------------------------------
 
-  const listed: TaskOptions = { back: () => void tasks.openPage("marks"), backFrom: t("plans.marks") };
+  const listed: TaskOptions = {
+    back: () => void tasks.openPage("marks"),
+    get backFrom() {
+      return t("plans.marks");
+    },
+  };
   const page = new MarksPage({
     ...{ marks, remove: removeAll, open: (id) => open(id, listed) },
     here: () => {

@@ -3,6 +3,7 @@ import { t } from "../../src/i18n/index.ts";
 import { distanceTool } from "../chart/measure/distanceTool.ts";
 import { MeasureOverlay } from "../chart/measure/measureOverlay.ts";
 import { MeasureTool } from "../chart/measure/measureTool.ts";
+import { reworded } from "../elements/view.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
 /** The shore is searched and lines are drawn anew no more often. */
@@ -42,6 +43,7 @@ export function joinMeasure(screen: ChartScreen): void {
     const { lng: lon, lat } = lngLat.wrap();
     if (originalEvent.buttons === 0) measure.hover({ lon, lat });
   });
+  reworded.add(() => measure.refreshMeasure());
   // The line goes from edge to edge of another view, and another frame may know the shore.
   map.on("idle", () => measure.follow());
   measure.read.add((metres) => callouts.setDistance(metres));

@@ -87,7 +87,12 @@ export function joinRoutes(screen: ChartScreen): void {
     chooseMarks: (planId) => chooseMarks(planId),
   });
   page.close();
-  const listed: TaskOptions = { back: () => void tasks.openPage("plans"), backFrom: t("plans.title") };
+  const listed: TaskOptions = {
+    back: () => void tasks.openPage("plans"),
+    get backFrom() {
+      return t("plans.title");
+    },
+  };
   const open = (id: string, from = listed) => {
     const plan = store.plan(id);
     if (!plan) return;

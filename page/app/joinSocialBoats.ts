@@ -5,6 +5,7 @@ import { t } from "../../src/i18n/index.ts";
 import { boatLiveness, type LiveBoat, type PublicBoat, type TrackPoint } from "../../src/social/liveBoat.ts";
 import { M_PER_NM } from "../../src/units.ts";
 import { SocialBoats } from "../chart/people/socialBoats.ts";
+import { reworded } from "../elements/view.ts";
 import { accountStore } from "../model/account/accountStore.ts";
 import { onOtherAccount } from "../model/account/otherAccount.ts";
 import { boatProfiles, prefetchBoatsInView } from "../model/boats/boatProfiles.ts";
@@ -74,6 +75,7 @@ export function joinSocialBoats(screen: ChartScreen): void {
   boats.subscribe((list) => void ways.take(list));
   for (const source of [boats, flotillas, publicBoats, publicTrack]) source.subscribe(drawSoon);
   settings.vessels.onListChange(drawSoon);
+  reworded.add(drawSoon);
   setInterval(draw, MARKS_EVERY_MS);
   chart.tapOrder.addThings("social-boat", {
     hitsAt: (point) =>

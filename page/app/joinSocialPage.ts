@@ -59,7 +59,12 @@ export function joinSocialPage(screen: ChartScreen): void {
       if (tasks.current === SOCIAL_PAGE) body.scrollTop = leftAt;
     });
   };
-  const way: WayBack = { back, backFrom: t("anchorConsole.social") };
+  const way: WayBack = {
+    back,
+    get backFrom() {
+      return t("anchorConsole.social");
+    },
+  };
   const openPage = (name: string) => {
     tasks.openPage(name);
     tasks.setBack(way.back, way.backFrom);

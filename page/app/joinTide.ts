@@ -7,6 +7,7 @@ import type { ShownBoat } from "../chart/frame/shownBoat.ts";
 import type { ChartMap } from "../chart/map/chartMap.ts";
 import { TideSpot } from "../chart/overlays/tideSpot.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
+import { reworded } from "../elements/view.ts";
 import type { PageLayout } from "../layout/pageLayout.ts";
 import type { StatusStack } from "../layout/statusStack.ts";
 import type { PageSettings } from "../model/pageSettings.ts";
@@ -103,6 +104,12 @@ export function tideOnChart({ boat, chart, layout, settings, shownTime, status, 
   const showStay = () => card.setStay(settings.prefs.layers.heat === false ? null : STAY_DEFAULT_H);
   settings.onChange(showStay);
   showStay();
+  reworded.add(() => {
+    showLine();
+    if (!tide.isOpen) return;
+    show();
+    card.refresh();
+  });
   setInterval(() => {
     if (shownTime.preview) showLine();
     if (!tide.isOpen || document.visibilityState !== "visible") return;

@@ -96,7 +96,12 @@ export function joinTracks(screen: ChartScreen): void {
     follow.placed();
     camera.fit(points, layout.openChartPadding(FIT_MARGIN_PX), FIT);
   };
-  const listed: TaskOptions = { back: () => void tasks.openPage("tracks"), backFrom: t("tracks.title") };
+  const listed: TaskOptions = {
+    back: () => void tasks.openPage("tracks"),
+    get backFrom() {
+      return t("tracks.title");
+    },
+  };
   const open = (id: string, from = listed) => {
     const track = saved.track(id);
     if (!track) return;

@@ -3,6 +3,7 @@ import { t } from "../../src/i18n/index.ts";
 import { fetchWithDeadlines } from "../../storage/blocks/fetchWithDeadlines.ts";
 import { type ShownStorms, WeatherRadar } from "../chart/overlays/weatherRadar.ts";
 import { WindParticles } from "../chart/wind/windParticles.ts";
+import { reworded } from "../elements/view.ts";
 import { clockHere } from "../model/timeHere.ts";
 import { RadarPicture, type StormPicture } from "../model/weather/radarPicture.ts";
 import type { ChartScreen } from "./pageParts.ts";
@@ -45,6 +46,12 @@ function joinRadar({ chart, settings, status }: ChartScreen): void {
   const isOn = () => settings.prefs.layers.radar === true;
   let readMs = Number.NEGATIVE_INFINITY;
   let asked = 0;
+  let last: "read" | "none" | "failed" = "read";
+  const tell = () => {
+    const words = { read: null, none: t("map.weather.none"), failed: t("map.weather.unavailable") } as const;
+    status.show(LINE, words[last], "note");
+  };
+  reworded.add(tell);
   const read = async () => {
     if (!isOn() || !chart.ready || document.visibilityState !== "visible") return;
     readMs = performance.now();
@@ -55,8 +62,8 @@ function joinRadar({ chart, settings, status }: ChartScreen): void {
     if (answer.kind === "read") layer.setStorms(shownStorms(answer.picture));
     // An old picture would tell of a storm that has gone on.
     else layer.setStorms(null);
-    const words = { read: null, none: t("map.weather.none"), failed: t("map.weather.unavailable") } as const;
-    status.show(LINE, words[answer.kind], "note");
+    last = answer.kind;
+    tell();
   };
   const apply = () => {
     if (isOn()) {
@@ -66,7 +73,8 @@ function joinRadar({ chart, settings, status }: ChartScreen): void {
     readMs = Number.NEGATIVE_INFINITY;
     layer.setStorms(null);
     layer.setRadarImages([]);
-    status.show(LINE, null);
+    last = "read";
+    tell();
   };
   const readLater = () => {
     if (performance.now() - readMs >= EVERY_MS) void read();

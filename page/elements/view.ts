@@ -1,6 +1,7 @@
 // A piece of screen: one root, one template, drawn at most once a frame.
 import { nothing, render } from "lit-html";
 import { AsyncDirective, directive } from "lit-html/async-directive.js";
+import { Listeners } from "../../storage/listeners.ts";
 import { dropFrameJob, queueFrameJob } from "../run/frameJobs.ts";
 
 /** How a piece hears that something it shows has changed. Answers how to end it. */
@@ -15,9 +16,13 @@ export interface ViewOptions {
 
 const openViews = new Set<View>();
 
+/** For words that stand outside a view, such as those on the map: they may read otherwise now. */
+export const reworded = new Listeners<void>();
+
 /** For a change that any template may show, such as the language. */
 export function redrawAll(): void {
   for (const view of openViews) view.draw();
+  reworded.tell();
 }
 
 /** Only its view writes into a root. */

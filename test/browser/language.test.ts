@@ -36,6 +36,8 @@ test(
     await page.locator("select").selectOption("fr");
     await page.getByRole("heading", { name: /^Unités/ }).waitFor();
     expect(await page.locator("html").getAttribute("lang")).toBe("fr");
+    // The map's own words, which no view draws.
+    expect(await page.locator(".maplibregl-canvas").getAttribute("aria-label")).toBe("Carte");
     await button("Fermer").click();
     await page.locator(".qm-report-button").click();
     expect(await page.locator("textarea").inputValue()).toBe("Halb geschrieben");

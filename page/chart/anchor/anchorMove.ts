@@ -147,6 +147,7 @@ export class AnchorMove {
       element.hidden = !this.isHandleHeld;
       return;
     }
+    element.title = t("map.radiusHandle");
     element.classList.toggle("lbl-left", isOnLeft);
     element.hidden = false;
     if (!this.isHandleHeld) marker.setLngLat([at.lon, at.lat]);
@@ -156,7 +157,6 @@ export class AnchorMove {
     if (this.handle) return this.handle;
     const element = document.createElement("div");
     element.className = "qm-radius-handle";
-    element.title = t("map.radiusHandle");
     const words = document.createElement("span");
     element.append(words);
     const marker = this.mount(new Marker({ element, anchor: "center", draggable: true }));

@@ -11,6 +11,7 @@ import { MARK_ZOOMS, servedNamesSource, servedNamesUrl } from "../../../src/char
 import { ENG_PALETTE, type Rgb, STANDARD } from "../../../src/chart/style/palettes.ts";
 import { isFiniteNumber } from "../../../src/numbers.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
+import { reworded } from "../../elements/view.ts";
 import { IS_OFFICIAL } from "../features/markLayers.ts";
 import type { ChartGroup, ChartHost, ChartLook } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
@@ -136,6 +137,11 @@ export class NameLayers implements ChartGroup {
     this.filterNames();
     if (this.isOfficialOnly) this.filterLabels();
     this.wordLabels();
+    const wordAreas = () => {
+      for (const { id, layout } of areaLabelLayers()) this.setLayout(id, "text-field", layout?.["text-field"]);
+    };
+    wordAreas();
+    map.on("remove", reworded.add(wordAreas));
   }
 
   recolour(look: ChartLook): void {

@@ -1,6 +1,7 @@
 // A boat's course as the chart shows it: a line to the view's edges, and the minutes at its ticks.
 import type { Map as MapRenderer } from "maplibre-gl";
 import type { LatLon } from "../../../src/geo.ts";
+import { reworded } from "../../elements/view.ts";
 import type { ChartHost } from "../map/chartHost.ts";
 import { CourseLabels } from "./courseLabels.ts";
 import { courseLineSegments } from "./courseLine.ts";
@@ -35,6 +36,7 @@ export class DrawnCourse {
     };
     map.on("move", viewChanged);
     map.on("resize", viewChanged);
+    map.on("remove", reworded.add(viewChanged));
   }
 
   set(course: Course | null): void {

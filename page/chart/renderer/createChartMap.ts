@@ -2,12 +2,14 @@
 import { Map as MapRenderer, type StyleSpecification } from "maplibre-gl";
 import "maplibre-gl/dist/maplibre-gl.css";
 import { t } from "../../../src/i18n/index.ts";
+import { reworded } from "../../elements/view.ts";
 import { rememberCoveringTiles } from "./coveringTiles.ts";
 import { continueEases } from "./easeOnResize.ts";
 import { serveImagery } from "./imageryWalkUp.ts";
 import { deferLabelPlacement } from "./labelPlacement.ts";
 import { serveLandTiles } from "./landTiles.ts";
 import { forgetOvertakenTiles } from "./overtakenTiles.ts";
+import { insideOf } from "./rendererInside.ts";
 import type { SavedView } from "./savedView.ts";
 import { drawUnderStrips } from "./uncoveredLayers.ts";
 
@@ -22,6 +24,9 @@ const ADJUSTMENTS: Readonly<Record<string, (map: MapRenderer) => boolean>> = {
   eases: continueEases,
   overtaken: forgetOvertakenTiles,
 };
+
+/** The renderer's own words for screen readers. */
+const rendererWords = () => ({ "Map.Title": t("chrome.mapCanvas"), "Marker.Title": t("chrome.mapMarker") });
 
 /** The container names in `data-adjusted` which adjustments are in force. */
 export function createChartMap(container: HTMLElement, style: StyleSpecification, view: SavedView | null): MapRenderer {
@@ -44,11 +49,28 @@ export function createChartMap(container: HTMLElement, style: StyleSpecification
     cancelPendingTileRequestsWhileZooming: false,
     fadeDuration: 0,
     validateStyle: false,
-    locale: { "Map.Title": t("chrome.mapCanvas"), "Marker.Title": t("chrome.mapMarker") },
+    locale: rendererWords(),
   });
   if (padding) map.setPadding(padding);
   adjust(map, container);
+  map.on("remove", reworded.add(wordAnew(map)));
   return map;
+}
+
+/** The renderer words its canvas and each pin once. */
+function wordAnew(map: MapRenderer): () => void {
+  let before = rendererWords();
+  return () => {
+    const words = rendererWords();
+    Object.assign(insideOf(map)._locale ?? {}, words);
+    map.getCanvas().setAttribute("aria-label", words["Map.Title"]);
+    for (const pin of map.getCanvasContainer().querySelectorAll(".maplibregl-marker")) {
+      if (pin.getAttribute("aria-label") === before["Marker.Title"]) {
+        pin.setAttribute("aria-label", words["Marker.Title"]);
+      }
+    }
+    before = words;
+  };
 }
 
 function adjust(map: MapRenderer, { dataset }: HTMLElement): void {

@@ -98,6 +98,8 @@ interface InnerMap {
   _easeStart?: number;
   _easeOptions?: RunningEase;
   _maxCanvasSize: [number, number];
+  /** Its own words, by their keys. */
+  readonly _locale?: Record<string, string>;
   _contextLost: EventListener;
   _contextRestored: EventListener;
   _setupPainter(): void;

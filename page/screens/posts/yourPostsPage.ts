@@ -24,7 +24,12 @@ export interface YourPostsHost {
 }
 
 export function yourPostsPage({ posts, signedIn, unread, follows, open, openPage }: YourPostsHost): MenuPage {
-  const back = { back: () => void openPage(NAME), backFrom: t("social.yourPosts.heading") };
+  const back = {
+    back: () => void openPage(NAME),
+    get backFrom() {
+      return t("social.yourPosts.heading");
+    },
+  };
   const template = () => {
     if (!signedIn()) return html`<p class="qm-line">${t("social.yourPosts.signIn")}</p>`;
     const { rows: read, state } = posts.own;
