@@ -74,7 +74,13 @@ test("a newer build waits until it is asked for; the same build anew takes over 
   const file = join(built.folder, "serviceWorker.js");
   const worker = readFileSync(file, "utf8");
   const [, build = ""] = /build: ?["`](\w{10})["`]/.exec(worker) ?? [];
-  const update = () => page.evaluate(async () => (await navigator.serviceWorker.ready).update().then(() => {}));
+  /** Asks again: a question that joins an earlier one gets the answer of before. */
+  const untilFound = async (isThere: () => boolean) => {
+    const update = () => page.evaluate(async () => (await navigator.serviceWorker.ready).update().then(() => {}));
+    await expect
+      .poll(() => update().then(() => page.evaluate(isThere)), { timeout: SLOW_MS, interval: 1000 })
+      .toBe(true);
+  };
   const workerOf = () => page.evaluate(() => navigator.serviceWorker.controller);
   await page.evaluate(() => {
     navigator.serviceWorker.addEventListener("controllerchange", () => {
@@ -82,12 +88,10 @@ test("a newer build waits until it is asked for; the same build anew takes over 
     });
   });
   writeFileSync(file, `${worker}\n// Released again.`);
-  await update();
-  await page.waitForFunction(() => document.title === "taken over");
+  await untilFound(() => document.title === "taken over");
   expect(await workerOf()).not.toBeNull();
   writeFileSync(file, worker.replaceAll(build, "0123456789"));
-  await update();
-  await page.waitForFunction(() => window.updater.waiting === "0123456789");
+  await untilFound(() => window.updater.waiting === "0123456789");
   const loaded = page.waitForEvent("load");
   expect(await page.evaluate(() => window.updater.apply())).toBe(true);
   await loaded;
