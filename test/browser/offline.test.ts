@@ -3,7 +3,7 @@ import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
-import { VisitedPage } from "./builtPage.ts";
+import { SLOW_MS, VisitedPage } from "./builtPage.ts";
 import type {} from "./corePage/main.ts";
 
 const built = new VisitedPage("corePage");
