@@ -154,6 +154,7 @@ test(
     });
     await page.getByRole("button", { name: "Anchor", exact: true }).first().click();
     await page.getByRole("menuitem", { name: /already down/ }).click();
+    await page.getByRole("button", { name: "Place it on the chart instead" }).click();
     await expect.poll(() => isCircleInSight("move-src"), { timeout: SLOW_MS }).toBe(true);
     await page.getByRole("button", { name: "Cancel" }).click();
   },
