@@ -90,6 +90,8 @@ test(
     await watchLine(page).waitFor();
     expect(await isWaiting()).toBe(true);
     await raise(page);
+    // The core raises with its next step; a page that is loaded anew before it takes the watch up again.
+    await page.waitForFunction(() => localStorage.getItem("quillomarn:watching") === null);
     await page.reload();
     await expect.poll(isWaiting, { timeout: SLOW_MS }).toBe(false);
     await page.getByRole("button", { name: "Anchor", exact: true }).first().waitFor();
