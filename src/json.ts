@@ -58,3 +58,23 @@ export function withoutInfinities(record: object): JsonRecord {
   }
   return plain;
 }
+
+/** Whether two plain values say the same. It ends at the first difference and makes no text. A field without a value is none. */
+export function saysSame(a: unknown, b: unknown): boolean {
+  if (a === b || Object.is(a, b)) return true;
+  if (typeof a !== "object" || typeof b !== "object" || a === null || b === null) return false;
+  if (Array.isArray(a)) return Array.isArray(b) && a.length === b.length && a.every((item, i) => saysSame(item, b[i]));
+  return !Array.isArray(b) && hasSameFields(a as JsonRecord, b as JsonRecord);
+}
+
+function hasSameFields(a: JsonRecord, b: JsonRecord): boolean {
+  let more = 0;
+  for (const field in a) {
+    const value = a[field];
+    if (value === undefined) continue;
+    if (!saysSame(value, b[field])) return false;
+    more += 1;
+  }
+  for (const field in b) if (b[field] !== undefined) more -= 1;
+  return more === 0;
+}

@@ -1,4 +1,5 @@
 // The watch state as changes and back: a bulky section travels only when it changed.
+import { saysSame } from "../json.ts";
 import type { DragView } from "./anchor/anchorView.ts";
 import type { WatchState } from "./watchState.ts";
 
@@ -32,25 +33,16 @@ type DeltaSection = (typeof DELTA_SECTIONS)[number];
 export type OpenState = { -readonly [Section in keyof WatchState]: WatchState[Section] };
 
 export class WatchStateChanges {
-  private readonly sent = new Map<DeltaSection, { readonly view: unknown; readonly text: string }>();
+  private readonly sent = new Map<DeltaSection, unknown>();
 
-  /**
-   * The state without the sections that did not change. A part hands out another object when its view changes, and the
-   * same one may be handed out until then: it costs one comparison.
-   */
+  /** The state without the sections that say the same as before. A view that was handed out is never changed. */
   take(state: WatchState): WatchState {
     const delta: OpenState = { ...state };
     for (const section of DELTA_SECTIONS) {
       const view = state[section];
       if (view === undefined) continue;
-      const before = this.sent.get(section);
-      if (before !== undefined && before.view === view) {
-        delete delta[section];
-        continue;
-      }
-      const text = JSON.stringify(view);
-      if (before?.text === text) delete delta[section];
-      this.sent.set(section, { view, text });
+      if (saysSame(this.sent.get(section), view)) delete delta[section];
+      this.sent.set(section, view);
     }
     return delta;
   }

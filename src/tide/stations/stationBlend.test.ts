@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { blendStations, type FieldBudget, noaaModel, recordOf, stationBlend } from "./stationBlend.ts";
-import { noaaCovers } from "./stationCover.ts";
+import { CoverWatch, noaaCovers } from "./stationCover.ts";
 import { type StationRow, stations } from "./stationTable.ts";
 import { parseStations, type StationRecord } from "./stationTiles.ts";
 import { keepFields } from "./waterDistance.ts";
@@ -48,6 +48,14 @@ it("has every subordinate station's reference in the built-in table's own source
   expect(orphans).toEqual([]);
   expect(noaaCovers(-122.4, 37.8)).toBe(true);
   expect(noaaCovers(10, 54)).toBe(false);
+});
+
+it("covers a boat that sails out of reach and back as it covers each place by itself", () => {
+  const cover = new CoverWatch();
+  const way = Array.from({ length: 240 }, (_, i) => -122.4 - 4 * Math.sin((i * Math.PI) / 240));
+  const covered = way.map((lon) => cover.covers(lon, 37.8));
+  expect(covered).toEqual(way.map((lon) => noaaCovers(lon, 37.8)));
+  expect(new Set(covered).size).toBe(2);
 });
 
 describe("the blended model", () => {

@@ -1,5 +1,5 @@
 // Which tide stations lie about a place.
-import { DEG, EARTH_RADIUS_M, haversine } from "../../geo.ts";
+import { DEG, EARTH_RADIUS_M, haversine, type LatLon } from "../../geo.ts";
 import { type StationRow, stations } from "./stationTable.ts";
 
 /** How far a station's tide is believed. */
@@ -14,6 +14,20 @@ export function noaaCovers(lon: number, lat: number, table: readonly StationRow[
       Math.abs(stationLat - lat) <= MAX_STATION_KM / KM_PER_DEG &&
       haversine(lat, lon, stationLat, stationLon) <= MAX_STATION_KM * 1000,
   );
+}
+
+/** Whether a boat that moves is within reach of a station. The table is read only once she may have crossed its edge. */
+export class CoverWatch {
+  private known: (LatLon & { readonly covers: boolean; readonly sameWithinM: number }) | null = null;
+
+  covers(lon: number, lat: number): boolean {
+    const { known } = this;
+    if (known && haversine(known.lat, known.lon, lat, lon) < known.sameWithinM) return known.covers;
+    const [nearest] = nearestStations(lon, lat, 1);
+    const beyondM = ((nearest?.km ?? Number.POSITIVE_INFINITY) - MAX_STATION_KM) * 1000;
+    this.known = { lat, lon, covers: beyondM <= 0, sameWithinM: Math.abs(beyondM) };
+    return beyondM <= 0;
+  }
 }
 
 export interface NearStation {

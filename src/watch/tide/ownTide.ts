@@ -18,7 +18,7 @@ import {
 import { globalModel } from "../../tide/globalModel.ts";
 import { heldWaterAt, modelReaches } from "../../tide/heldWater.ts";
 import { noaaModel, stationBlend } from "../../tide/stations/stationBlend.ts";
-import { noaaCovers } from "../../tide/stations/stationCover.ts";
+import { CoverWatch } from "../../tide/stations/stationCover.ts";
 import {
   NOAA_DOC,
   NOAA_SOURCE,
@@ -96,6 +96,7 @@ export class OwnTide {
   /** The same object until another model replaces it. */
   held: ResolvedTide | null;
   private readonly blocks: TideBlocks;
+  private readonly cover = new CoverWatch();
   private piece: Piece | null = null;
   private stepKey = "";
   /** Whether the read that the model waits for failed. */
@@ -145,7 +146,7 @@ export class OwnTide {
       this.blocks.want(c, []);
       return place !== null && this.resolved(c, place, { state: "none" }, "");
     }
-    const hasStations = noaaCovers(...place);
+    const hasStations = this.cover.covers(...place);
     const path = hasStations ? NOAA_DOC : EOT20_DOC;
     const doc = this.blocks.doc(path);
     if (doc === "not yet") {

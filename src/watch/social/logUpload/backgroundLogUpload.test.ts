@@ -25,6 +25,7 @@ class Phone {
   power: JsonRecord = { front: false, charging: true };
   planUrl = "https://store.example/1";
   losesPuts = false;
+  storeAnswers = true;
   sessionMs = 3_600_000;
   core = new BackgroundLogUpload();
   m = 0;
@@ -33,7 +34,10 @@ class Phone {
   step(input: CoreInput): void {
     const c = {
       ...{ t: 1e12 + this.m, m: this.m },
-      kvGet: (key: string) => this.kv.get(key),
+      kvGet: (key: string) => {
+        if (!this.storeAnswers) throw new Error("the store does not answer");
+        return this.kv.get(key);
+      },
       kvPut: (key: string, value?: string | null) => Boolean(this.kv.set(key, value ?? "")),
       request: (request: CoreRequest) => this.requests.push(request),
       log: (kind: string, fields?: object) => this.rows.push({ kind, ...fields }),
@@ -194,6 +198,16 @@ test("a failed run is tried again later and later; a new command stops one witho
   phone.pass(5);
   phone.settle(0);
   expect(phone.rows[3]).toMatchObject({ why: "timeout" });
+});
+
+test("what is heard while the store does not answer counts once it does", () => {
+  phone.die();
+  phone.storeAnswers = false;
+  expect(() => phone.away()).toThrow("the store does not answer");
+  phone.storeAnswers = true;
+  phone.pass(10);
+  phone.settle(1);
+  expect(phone.asked).toMatchObject([{ action: "list" }]);
 });
 
 test("the storage gets the plan's headers and the sum of the bytes", () => {

@@ -93,7 +93,6 @@ export class BackgroundLogUpload {
 
   step(c: PartContext, input: CoreInput, power: HostPower, session: Session | null): void {
     this.t = c.t;
-    if (this.policy === undefined) this.policy = readPolicy(parseJson(c.kvGet(LOG_UPLOAD_KV)));
     this.hear(c, input);
     this.takePower(c, power);
     const { run } = this;
@@ -104,7 +103,10 @@ export class BackgroundLogUpload {
       return;
     }
     const token = session && session.expiresAt - c.t > SESSION_MARGIN_MS ? session.accessToken : null;
-    if (c.m >= this.nextM && token !== null && this.policy && this.may(c, token)) this.start(c, token, this.policy);
+    if (c.m < this.nextM || token === null || this.front !== false) return;
+    // A store that does not answer keeps nothing else from being heard.
+    if (this.policy === undefined) this.policy = readPolicy(parseJson(c.kvGet(LOG_UPLOAD_KV)));
+    if (this.policy && this.may(c, token)) this.start(c, token, this.policy);
   }
 
   private hear(c: PartContext, input: CoreInput): void {
