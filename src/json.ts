@@ -52,7 +52,8 @@ function isNestedWithin(value: unknown, levels: number): boolean {
 /** A record as its JSON text will have it: a number that is not finite is null, at any depth. */
 export function withoutInfinities(record: object): JsonRecord {
   const plain: Record<string, unknown> = {};
-  for (const [field, value] of Object.entries(record)) {
+  for (const field of Object.keys(record)) {
+    const value = (record as JsonRecord)[field];
     if (typeof value === "number") plain[field] = Number.isFinite(value) ? value : null;
     else plain[field] = isRecord(value) ? withoutInfinities(value) : value;
   }

@@ -37,16 +37,22 @@ export class WatchStateChanges {
 
   /** The state without the sections that say the same as before. A view that was handed out is never changed. */
   take(state: WatchState): WatchState {
-    const delta: OpenState = { ...state };
-    for (const section of DELTA_SECTIONS) {
-      const view = state[section];
-      if (view === undefined) continue;
-      if (saysSame(this.sent.get(section), view)) delete delta[section];
-      this.sent.set(section, view);
+    const delta: Record<string, unknown> = {};
+    for (const name in state) {
+      const view = state[name as keyof WatchState];
+      if (isDeltaSection(name) && view !== undefined) {
+        const before = this.sent.get(name);
+        this.sent.set(name, view);
+        if (saysSame(before, view)) continue;
+      }
+      delta[name] = view;
     }
-    return delta;
+    return delta as unknown as WatchState;
   }
 }
+
+const DELTA_NAMES: ReadonlySet<string> = new Set(DELTA_SECTIONS);
+const isDeltaSection = (name: string): name is DeltaSection => DELTA_NAMES.has(name);
 
 /** One delta that stands for two that wait to be sent together. */
 export function coalesceWatchState(pending: WatchState | undefined, newer: WatchState): WatchState {

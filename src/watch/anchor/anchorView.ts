@@ -2,6 +2,7 @@
 
 import { parsePlace } from "../../geo.ts";
 import { isRecord } from "../../json.ts";
+import type { Draft } from "../../nmea/reading.ts";
 import type { BoatLinkProblem } from "../../nmea/signalk/boatSignalK.ts";
 import type { GpsHold } from "../../ops/gpsTrust.ts";
 import { type AnchorSource, SOURCE_QUIET_MS } from "./anchorSource.ts";
@@ -78,18 +79,20 @@ export function dragView(
   const { drag, shared, followsAnchor } = state;
   const { anchor: centre, radius, distance, judgedFix, maxDistance, dragging, silenced, source, alarmOn } = drag.state;
   const { marks } = boat;
-  return {
+  // Made anew in every step: an object put together of many is ten times as slow.
+  const view: Draft<DragView> = {
     anchor: shared && { lat: shared.lat, lon: shared.lon, time: shared.setAt },
     circle: centre && { lat: centre.lat, lon: centre.lon, followsAnchor },
     swingRadius: shared?.radiusM ?? radius,
-    ...{ radius, distance, judgedFix },
-    ...quiet(judgedFix, positions, t),
-    ...{ maxDistance, dragging, silenced },
-    ...track,
+    radius,
+    distance,
+    judgedFix,
+    maxDistance,
+    dragging,
+    silenced,
     source,
     chain: shared?.chain ?? null,
     tied: shared?.tied ?? null,
-    ...(!alarmOn && { alarmOff: true }),
     insideRing: drag.insideRing,
     gapOpen: drag.gapOpen,
     judged: positions.judged,
@@ -98,20 +101,18 @@ export function dragView(
     sourceGpsHold: positions.sourceHold(t),
     boatLinkProblem: linkProblem,
     boot: drag.boot,
-    ...(boat.raised && !shared && { raised: true }),
-    ...(marks.length > 0 && { marks }),
-    ...(events.length > 0 && { events }),
   };
-}
-
-function quiet(
-  judgedFix: MeasuredFix | null,
-  positions: SourcePositions,
-  t: number | null,
-): Pick<DragView, "judgedFixQuiet" | "judgedFixHeld"> | null {
-  if (judgedFix === null || t === null || t - judgedFix.time < SOURCE_QUIET_MS) return null;
-  const isHeld = positions.sourceHold(t)?.live === true;
-  return { judgedFixQuiet: true, ...(isHeld && { judgedFixHeld: true }) };
+  if (judgedFix !== null && t !== null && t - judgedFix.time >= SOURCE_QUIET_MS) {
+    view.judgedFixQuiet = true;
+    if (positions.sourceHold(t)?.live === true) view.judgedFixHeld = true;
+  }
+  if (track.track) view.track = track.track;
+  if (track.trackTail) view.trackTail = track.trackTail;
+  if (!alarmOn) view.alarmOff = true;
+  if (boat.raised && !shared) view.raised = true;
+  if (marks.length > 0) view.marks = marks;
+  if (events.length > 0) view.events = events;
+  return view;
 }
 
 /** While the new points would do, the whole track is sent at most this often. */

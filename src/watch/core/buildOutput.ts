@@ -1,5 +1,6 @@
 // What a step gives its host: the state, what sounds, whether the restart record must be kept, and the next wake.
 import { lang } from "../../i18n/index.ts";
+import type { Draft } from "../../nmea/reading.ts";
 import { earliest } from "../../numbers.ts";
 import { networkRequest } from "../host/net.ts";
 import { type DeviceHolds, gpsHold } from "../power/powerHolds.ts";
@@ -7,6 +8,7 @@ import { DEADMAN, type DeadmanRecord } from "../present/deadman.ts";
 import type { Persist } from "../request.ts";
 import type { SwingView } from "../swing/swingGrids.ts";
 import type { CoreOutput, TrackWatchView, WatchState } from "../watchState.ts";
+import type { OpenState } from "../watchStateChanges.ts";
 import { boatWatch, sameWatch } from "./boatWatch.ts";
 import type { CoreState } from "./coreState.ts";
 import { wakeFromCommand } from "./inputFacts.ts";
@@ -19,9 +21,8 @@ const SWING_WATCH_MS = 60_000;
 export function buildOutput(parts: CoreParts, step: StepFrame, core: CoreState, version: string): CoreOutput {
   const { evaluation } = step;
   const deadman = takeDeadman(parts, core);
-  return {
+  const output: Draft<CoreOutput> = {
     state: core.changes.take(fullState(parts, step, core, version)),
-    ...(deadman && { deadman }),
     sound: step.sound,
     alarm: step.alarm,
     watchLine: evaluation?.presented.watchLine ?? "",
@@ -30,8 +31,10 @@ export function buildOutput(parts: CoreParts, step: StepFrame, core: CoreState, 
     log: [...step.logs, ...(evaluation?.logs ?? []), ...parts.anchor.logRows()],
     persist: takePersist(parts, core),
     wakeAt: wakeAt(parts, step, core),
-    ...((parts.release.bulk || parts.depthWindow.bulk) && { bulk: true }),
   };
+  if (deadman) output.deadman = deadman;
+  if (parts.release.bulk || parts.depthWindow.bulk) output.bulk = true;
+  return output;
 }
 
 /** The sections of the parts that this core has. What a part has nothing to show for is null. */
@@ -39,32 +42,41 @@ function fullState(parts: CoreParts, step: StepFrame, core: CoreState, version: 
   const { clock, speech, boatPublisher, alarms, anchor, instruments, position } = parts;
   const { context: c, selection, drag } = step;
   const gpsNow = c && clock.now(c.m);
-  return {
+  const { signalK, pretendNone } = instruments;
+  // Made anew in every step: an object put together of many is ten times as slow.
+  const state: OpenState = {
     observationBoat: speech.boat,
-    ...(boatPublisher && { service: boatPublisher.control.view(core.lastMonotonicMs) }),
     version,
-    ...(gpsNow && { observationClock: { ...gpsNow, at: c.t } }),
     utcAheadMs: parts.tide.utcAheadMs,
     stepCount: core.stepCount,
     lastInputKind: core.lastInputKind,
     lastMonotonicMs: core.lastMonotonicMs,
-    ...(c && { depth: alarms.depthView(c) }),
     alarmSources: step.alarmSources,
     holds: holds(core, gpsHold(core.hostPower)),
-    ...(drag?.anchor && { anchorAlarmOn: anchor.alarmOn }),
-    ...(core.service && { foreground: core.service }),
     presentation: presentation(step),
     instruments: selection.snapshot,
     instrumentSources: selection.sources,
     aboard: position.aboard.view,
     track: trackSection(parts, step, core),
-    ...(c && c.m - core.swingWatchedM < SWING_WATCH_MS && { swing: swingSection(parts, step) }),
-    ...(step.trackFixChanged && { trackFix: step.positions.trackFix }),
-    ...instrumentSections(instruments, clock, c),
-    ...(drag && { drag }),
-    ...takeBlockAsks(parts, core),
-    ...step.sections,
+    instrumentConnection: signalK.current === null || pretendNone ? null : signalK.state,
+    instrumentClockOffMs: c === null || pretendNone ? null : (signalK.clockOffMs(c.t) ?? null),
+    localInstruments: instruments.view,
   };
+  if (boatPublisher) state.service = boatPublisher.control.view(core.lastMonotonicMs);
+  if (drag) state.drag = drag;
+  if (drag?.anchor) state.anchorAlarmOn = anchor.alarmOn;
+  if (core.service) state.foreground = core.service;
+  if (step.trackFixChanged) state.trackFix = step.positions.trackFix;
+  if (c) {
+    const now = clock.nowOrDevice(c.t, c.m);
+    state.depth = alarms.depthView(c);
+    state.localAis = instruments.aisShown(now.gpsTime + now.uncertaintyMs);
+    if (gpsNow) state.observationClock = { ...gpsNow, at: c.t };
+    if (c.m - core.swingWatchedM < SWING_WATCH_MS) state.swing = swingSection(parts, step);
+  }
+  const { asks } = parts.depthWindow;
+  if (asks !== core.asksSaid) state.blockAsks = core.asksSaid = asks;
+  return Object.assign(state, step.sections);
 }
 
 const holds = ({ wifi, cpu, fullTracking }: CoreState, gps: DeviceHolds["gps"]): DeviceHolds => ({
@@ -79,21 +91,6 @@ function presentation({ evaluation }: StepFrame): NonNullable<WatchState["presen
   const { sourceStatus, watchLine, notes, liveness } = evaluation.presented;
   const { stall, watch, statusLine } = liveness;
   return { sourceStatus, watchLine, notes, liveness: { stall, watch, statusLine } };
-}
-
-function instrumentSections(
-  instruments: CoreParts["instruments"],
-  clock: CoreParts["clock"],
-  c: StepFrame["context"],
-): Partial<WatchState> {
-  const { signalK, pretendNone } = instruments;
-  const now = c && clock.nowOrDevice(c.t, c.m);
-  return {
-    instrumentConnection: signalK.current === null || pretendNone ? null : signalK.state,
-    instrumentClockOffMs: c === null || pretendNone ? null : (signalK.clockOffMs(c.t) ?? null),
-    localInstruments: instruments.view,
-    ...(now && { localAis: instruments.aisShown(now.gpsTime + now.uncertaintyMs) }),
-  };
 }
 
 /** The same object while neither the track nor the watches changed, so that it is not made into text again. */
@@ -113,12 +110,6 @@ function trackSection(parts: CoreParts, step: StepFrame, core: CoreState): Track
 
 const swingSection = ({ swing, anchor }: CoreParts, { crew }: StepFrame): SwingView | null =>
   swing.swingView(crew.doc, crew.selfId, anchor.sharedAnchor);
-
-function takeBlockAsks({ depthWindow }: CoreParts, core: CoreState): Partial<WatchState> {
-  if (depthWindow.asks === core.asksSaid) return {};
-  core.asksSaid = depthWindow.asks;
-  return { blockAsks: depthWindow.asks };
-}
 
 /** What a host plays and says once the core is dead, in the core's language; only when it changed. */
 function takeDeadman({ alarms }: CoreParts, core: CoreState): DeadmanRecord | null {

@@ -91,8 +91,12 @@ export const socialStages = {
       const command = commandOf(input, "posts.seen");
       if (command) postsNearby.command(command);
       const { ashore, boat } = position.aboard.view;
+      const { session, backend, online, joined } = crew?.link.server ?? NO_SERVER;
       const facts = {
-        ...(crew?.link.server ?? NO_SERVER),
+        session,
+        backend,
+        online,
+        joined,
         on: notifyRule.on(host, "postsNearby"),
         onVessel: doc !== null,
         ashore,

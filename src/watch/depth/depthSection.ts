@@ -6,7 +6,5 @@ import type { DepthFeedView } from "./depthFeed.ts";
 /** Infinite numbers are null in it. */
 export type DepthSection = DepthFeedView & ReturnType<typeof feedsView>;
 
-export const depthSection = (view: DepthFeedView, feeds: InstrumentSources): DepthSection => ({
-  ...(withoutInfinities(view) as unknown as DepthFeedView),
-  ...feedsView(feeds),
-});
+export const depthSection = (view: DepthFeedView, feeds: InstrumentSources): DepthSection =>
+  Object.assign(withoutInfinities(view) as unknown as DepthFeedView, feedsView(feeds));
