@@ -22,7 +22,7 @@ import { takeEarlyWorkers } from "../start/earlyChart.ts";
 import { loadPageWords } from "../start/pageWords.ts";
 import type { AppWatch } from "../start/signInGate.ts";
 import { mountChartScreen } from "./chartScreen.ts";
-import { offerUpdate } from "./offerUpdate.ts";
+import { isIdle, offerUpdate } from "./offerUpdate.ts";
 import type { ChartScreen } from "./pageParts.ts";
 import { keepRecords } from "./pageRecords.ts";
 import { PlainScreen } from "./plainScreen.ts";
@@ -83,8 +83,7 @@ export async function startApplication(): Promise<AppWatch> {
   if (chart) plain.yieldToChart();
   await layout.settle().catch((error) => console.warn(error));
   void firstChart(chart).then(() => {
-    const isFree = () => core.where === "page" && !isWatching(core) && !watch.speaker.saysDepths;
-    const updater = new AppUpdater(isFree);
+    const updater = new AppUpdater(() => isIdle(watch));
     offerUpdate(updater, core, status);
     void registerServiceWorker(updater);
     const release = core.onWatchState(() => {

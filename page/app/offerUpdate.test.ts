@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import type { WatchState } from "../../src/watch/watchState.ts";
 import type { CoreHandle } from "../core/coreHandle.ts";
-import { offerUpdate } from "./offerUpdate.ts";
+import type { PageWatch } from "../core/openWatch.ts";
+import { isIdle, offerUpdate } from "./offerUpdate.ts";
 
 test("a build that waits is offered to a tab in sight, unless its watch would be interrupted", () => {
   let news = () => {};
@@ -37,4 +38,13 @@ test("a build that waits is offered to a tab in sight, unless its watch would be
   updater.waiting = "2";
   news();
   expect([isOffered, anchored(true), anchored(false)]).toEqual([true, false, true]);
+});
+
+test.each([
+  ["does nothing", false, false, true],
+  ["watches", true, false, false],
+  ["says depths", false, true, false],
+])("a hidden page that %s", (_, sounder, saysDepths, isFree) => {
+  const core = { where: "page", watchState: { armed: { anchor: false, grounding: false, sounder } } };
+  expect(isIdle({ core, speaker: { saysDepths } } as unknown as PageWatch)).toBe(isFree);
 });
