@@ -1,7 +1,7 @@
 // Joins how the chart looks: by day and night, and as the settings say.
 import type { ChartScreen } from "./pageParts.ts";
 
-const SWITCHED = ["contours", "marks", "ais"] as const;
+const SWITCHED = ["contours", "seamarks", "marks", "ais"] as const;
 
 export function joinChartLook({ chart, settings, theme }: ChartScreen): void {
   theme.onChange(() => chart.setTheme(theme.theme));

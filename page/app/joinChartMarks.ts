@@ -1,11 +1,13 @@
 // Joins what is charted with the chart: marks, hazards, limits, and what a tap on them tells.
 import { backoffMs } from "../../src/backoff.ts";
+import type { Bbox } from "../../src/geo.ts";
 import { t } from "../../src/i18n/index.ts";
 import { keelDraftM } from "../../src/settings/boatParams.ts";
 import { ChartMarks } from "../chart/features/chartMarks.ts";
 import { dotTaps } from "../chart/features/dotTaps.ts";
 import { serveMarkTiles } from "../chart/marks/markTileProtocol.ts";
 import { OfficialCharts } from "../chart/official/officialCharts.ts";
+import { officialChartsPage } from "../screens/settings/officialChartsPage.ts";
 import { joinChartNames } from "./joinChartNames.ts";
 import { joinEngraving } from "./joinEngraving.ts";
 import type { ChartScreen } from "./pageParts.ts";
@@ -13,7 +15,7 @@ import type { ChartScreen } from "./pageParts.ts";
 const UNREAD_MS = { first: 10_000, cap: 10 * 60_000 } as const;
 
 export function joinChartMarks(screen: ChartScreen): void {
-  const { chart, markTiles: client, settings, workers, follow, status, layout } = screen;
+  const { chart, compute, markTiles: client, menu, settings, tasks, workers, follow, status, layout } = screen;
   serveMarkTiles(client);
   const marks = chart.add(new ChartMarks(chart));
   const setKeel = () => marks.sources.setKeel(keelDraftM(settings.params));
@@ -32,18 +34,24 @@ export function joinChartMarks(screen: ChartScreen): void {
     }),
   );
   const names = joinChartNames(screen, client);
-  const showNearest = () => {
-    const nearest = official.nearestTo(chart.viewBbox());
-    if (!nearest) return;
+  const inOrder = () => official.nearestTo(chart.viewBbox());
+  const show = ({ bounds }: { readonly bounds: Bbox }) => {
     follow.setMode("free");
-    chart.map.fitBounds([...nearest], { padding: { ...layout.openChartPadding() } });
+    chart.map.fitBounds([...bounds], { padding: { ...layout.openChartPadding() } });
   };
+  const showFromMenu = async (shown: { readonly bounds: Bbox }) => {
+    tasks.close();
+    await layout.settle();
+    show(shown);
+  };
+  menu.add(officialChartsPage(inOrder, showFromMenu, (hear) => compute.chartsChanged.add(hear)));
   /** Who asked for official charts alone must not take other depths for theirs. */
   const tellCover = () => {
     const cover = settings.prefs.asCharted ? official.coverOf(chart.viewBbox()) : null;
     const words = cover === "none" ? t("chart.offChart.all") : cover === "part" ? t("chart.offChart.part") : null;
-    const press = { title: t("chart.offChart.nearest"), run: showNearest };
-    status.show("off chart", words, "warn", official.nearestTo(chart.viewBbox()) && press);
+    const [nearest] = inOrder();
+    const press = nearest ? { title: t("chart.offChart.nearest"), run: () => show(nearest) } : null;
+    status.show("off chart", words, "warn", press);
   };
   const applyPrefs = () => {
     const isOfficialOnly = settings.prefs.asCharted && official.isInView;

@@ -12,6 +12,7 @@ import { DepthAtSpot } from "../chart/spot/depthAtSpot.ts";
 import { TappedSpot } from "../chart/spot/tappedSpot.ts";
 import { newTideLookup } from "../model/tide/newTideLookup.ts";
 import { tideTimeOf } from "../model/tide/tideTime.ts";
+import { OFFICIAL_CHARTS_PAGE } from "../screens/settings/officialChartsPage.ts";
 import type { ChartScreen } from "./pageParts.ts";
 
 /** Around the circle that comes into sight. */
@@ -40,6 +41,7 @@ export function joinSpot(screen: ChartScreen, isTaken: () => boolean): void {
     camera.fit(corners, insets, { maxZoom: camera.zoom, ms: FIT_MS });
   };
 
+  const openCharts = () => void screen.tasks.openPage(OFFICIAL_CHARTS_PAGE);
   const depth = depthAtSpot(screen, {
     changed: () => spot.show(),
     waterChanged: () => spot.waterChanged(),
@@ -50,6 +52,7 @@ export function joinSpot(screen: ChartScreen, isTaken: () => boolean): void {
     previewAt: () => shownTime.preview?.at ?? null,
     isAsCharted: () => settings.prefs.asCharted,
     boatFrom: ({ lon, lat }) => (vessel.isAt(chart.map.project([lon, lat])) ? boatSource.label : null),
+    openCharts: () => (compute.charts?.regions.some(({ enc }) => enc) ? openCharts : null),
     actions: (at) => screen.spotActions.flatMap((actionsAt) => actionsAt(at)),
     markingsAt: (at) => markingsAt(markTiles, chart.map, at, keelDraftM(params())),
     bottomAt: (at) => bottomAt(markTiles, at),

@@ -50,6 +50,11 @@ test(
     expect(await card.innerText()).toContain("West Bay Port");
     await page.locator(".qm-readout summary").click();
     expect(await page.locator(".qm-feat").innerText()).toContain("Buoy · port-hand");
+
+    await page.getByRole("button", { name: "Menu" }).click();
+    await page.getByRole("button", { name: /^Chart / }).click();
+    await page.getByLabel("Buoys, beacons and lights").uncheck();
+    await expect.poll(drawn, { timeout: 2 * SLOW_MS }).toEqual([]);
   },
   8 * SLOW_MS,
 );

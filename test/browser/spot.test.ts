@@ -47,7 +47,15 @@ test("the card tells the depth and the bottom; what people named a wreck is a te
   await tapUntil(".qm-readout-verdict", 420, 300);
   expect(await card.innerText()).toContain("No depth data");
   expect(await card.locator(".qm-figure").count()).toBe(0);
-  await card.getByRole("button", { name: "Close" }).click();
+
+  // Outside every chart it tells where there are some.
+  await page.evaluate(() => {
+    window.spotStage.water.cm = -(2 ** 30) - 1;
+  });
+  await tapUntil(".qm-readout .qm-link", 440, 300);
+  expect(await card.innerText()).toContain("Where the charts are: Menu › Official charts");
+  await card.locator(".qm-link").click();
+  expect([await card.isVisible(), await page.evaluate(() => Reflect.get(window, "listed"))]).toEqual([false, true]);
 });
 
 test("things on each other spread into buttons: one is chosen, or none, and the markings come back", async () => {

@@ -154,7 +154,9 @@ export class ChartMap implements ChartHost {
   }
 
   addLayer(layer: LayerSpecification | CustomLayerInterface): void {
-    if (!this.map.getLayer(layer.id)) addInOrder(this.map, layer);
+    if (this.map.getLayer(layer.id)) return;
+    addInOrder(this.map, layer);
+    this.visibility.added(layer.id);
   }
 
   // Data and visibility ----------------------------------------------------------------------------------------------

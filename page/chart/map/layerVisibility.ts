@@ -8,6 +8,11 @@ const GROUPS = {
   marks: ["user-mark-*"],
   destinations: ["destination-*"],
   posts: ["posts"],
+  /** Buoys, beacons and lights with their labels. Dangers and limits stay. */
+  seamarks: [
+    ...["feat-osm-pt", "feat-osm-flare", "feat-osm-sector", "feat-osm-mark-label"],
+    ...["feat-pt", "feat-flare", "feat-sector", "aid-dot"],
+  ],
   /** Piers and quays: aerial imagery shows them better. */
   structures: ["feat-osm-struct*", "feat-struct*"],
 } as const;
@@ -91,6 +96,11 @@ export class LayerVisibility {
     if (this.filled.get(sourceId) === isFilled) return;
     this.filled.set(sourceId, isFilled);
     for (const id of this.layersFrom(sourceId)) this.apply(id);
+  }
+
+  /** A layer that comes late is switched like those that were there. */
+  added(layerId: string): void {
+    if (this.isSwitchedOff(layerId)) this.setVis(layerId, false);
   }
 
   setVis(layerId: string, on: boolean): void {

@@ -23,6 +23,7 @@ import { officialStyle } from "./officialPaint.ts";
 
 export interface OfficialRegion {
   readonly id: string;
+  readonly name: string;
   /** What its depths are told from. */
   readonly datum: string;
   readonly bounds: Bbox;
@@ -88,17 +89,19 @@ export class OfficialCharts implements ChartGroup {
     return this.areas && officialCover(this.areas, view);
   }
 
-  /** The chart whose middle lies nearest to that of a view; null when there is none at all. */
-  nearestTo(view: Bbox): Bbox | null {
+  /** All there are; first the one whose middle lies nearest to that of a view. */
+  nearestTo(view: Bbox): readonly OfficialRegion[] {
     const at = middleOf(view);
     const away = ({ bounds }: OfficialRegion) => distanceM(at, middleOf(bounds));
-    return [...this.regions].sort((a, b) => away(a) - away(b))[0]?.bounds ?? null;
+    return [...this.regions].sort((a, b) => away(a) - away(b));
   }
 
   /** A release's charts. Only a real change has the map fetch their tiles anew. */
   setRelease({ regions }: Pick<BathyRegistry, "regions">): void {
     this.areas = regions.filter(({ enc }) => enc);
-    const next = regions.flatMap(({ id, bounds, enc }) => (enc ? [{ id, bounds, datum: enc.soundingDatum }] : []));
+    const next = regions.flatMap(({ id, name = id, bounds, enc }) =>
+      enc ? [{ id, name, bounds, datum: enc.soundingDatum }] : [],
+    );
     if (JSON.stringify(next) === JSON.stringify(this.regions)) return;
     this.regions = next;
     this.reload();

@@ -41,6 +41,8 @@ export interface SpotReadoutParts {
   readonly isAsCharted: () => boolean;
   /** Who tells where the boat is, if the spot is hers. */
   readonly boatFrom: (at: LatLon) => string | null;
+  /** Opens the list of charts; null where there is none. */
+  readonly openCharts: () => (() => void) | null;
   /** What can be done at the spot. */
   readonly actions: (at: LatLon) => readonly ChartMenuEntry[];
 }
@@ -134,6 +136,7 @@ export class SpotReadout {
       </div>
       <div class="qm-readout-acts">${this.parts.actions(spot.at).map((action) => this.button(action))}</div>
       ${facts.map((text) => html`<p class="qm-readout-chart">${text}</p>`)}
+      ${spot.status?.kind === "no-chart" ? this.whereCharts() : nothing}
       ${this.rest(spot, words)} ${spot.verdict === null ? nothing : disclaimer()}
     `;
   }
@@ -164,12 +167,24 @@ export class SpotReadout {
     </details>`;
   }
 
+  private whereCharts(): unknown {
+    const open = this.parts.openCharts();
+    if (!open) return nothing;
+    const page = t("settings.officialCharts");
+    return html`<p class="qm-readout-chart">
+      ${t("readout.whereCharts")}<button type="button" class="qm-link" @click=${() => this.leaveFor(open)}>
+        ${t("readout.menuCharts", { page })}
+      </button>
+    </p>`;
+  }
+
   private button({ label, run }: ChartMenuEntry): unknown {
-    const press = () => {
-      this.hide();
-      run();
-    };
-    return html`<button type="button" class="qm-button" @click=${press}>${label}</button>`;
+    return html`<button type="button" class="qm-button" @click=${() => this.leaveFor(run)}>${label}</button>`;
+  }
+
+  private leaveFor(run: () => void): void {
+    this.hide();
+    run();
   }
 }
 

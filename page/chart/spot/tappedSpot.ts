@@ -32,6 +32,8 @@ export interface TappedSpotParts {
   readonly downwindDeg: () => number | null;
   /** Who tells where the boat is, if she is there. */
   readonly boatFrom: (at: LatLon) => string | null;
+  /** Opens the list of charts; null where there is none. */
+  readonly openCharts: () => (() => void) | null;
   /** What can be done there. */
   readonly actions: (at: LatLon) => readonly ChartMenuEntry[];
   /** The boat's whole circle comes into sight. */
@@ -55,9 +57,9 @@ export class TappedSpot implements FrameStep {
 
   constructor(parts: TappedSpotParts) {
     this.parts = parts;
-    const { chart, params, isAsCharted, actions, boatFrom } = parts;
+    const { chart, params, isAsCharted, actions, boatFrom, openCharts } = parts;
     this.readout = new SpotReadout({
-      ...{ params, isAsCharted, actions, boatFrom },
+      ...{ params, isAsCharted, actions, boatFrom, openCharts },
       closed: () => this.leave(),
       look: () => chart.look,
     });

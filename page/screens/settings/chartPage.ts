@@ -8,7 +8,7 @@ import { checkRow, choiceRow, type SettingSliders, settingGroup } from "./settin
 
 const LOOKS = ["traditional", "standard"] as const;
 /** Those that have something to show; the kinds of places have a page of their own. */
-const SWITCHED = ["heat", "posts", "marks", "ais", "wind", "radar"] as const;
+const SWITCHED = ["heat", "seamarks", "posts", "marks", "ais", "wind", "radar"] as const;
 const IMAGERY = ["none", "land", "all"] as const;
 const SHADE = { min: 0, max: 100, step: 5 } as const;
 const INTERVAL_M = { min: 1, max: 20, step: 1 } as const;

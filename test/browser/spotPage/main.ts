@@ -44,6 +44,7 @@ const spot: TappedSpot = new TappedSpot({
   bottomAt: async () => ({ natures: [4], qualifier: null, distanceM: 0 }),
   downwindDeg: () => null,
   boatFrom: () => null,
+  openCharts: () => () => Reflect.set(window, "listed", true),
   actions: () => [],
   fitSwing: () => {},
 });
