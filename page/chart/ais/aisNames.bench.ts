@@ -20,6 +20,7 @@ const fleet = Array.from({ length: VESSELS }, (_, mmsi): NamedIcon => {
     mmsi,
     at,
     rank: mmsi,
+    isUrgent: false,
     name: {
       key: String(mmsi),
       draw: () => ({ ...PICTURE, width: 1, height: 1, ratio: 1, data: new Uint8ClampedArray(4) }),
@@ -35,7 +36,7 @@ const frames = Array.from({ length: 60 }, (_, frame) =>
 describe(`60 frames over ${VESSELS} named vessels (aim: under 4 ms each)`, () => {
   bench("names placed by a grid", () => {
     const before = new Map<number, LabelAnchor>();
-    const options = { places: PLACES, screen: SCREEN, obstacles: [], pictureOf: () => PICTURE, before };
+    const options = { places: PLACES, screen: SCREEN, obstacles: [], written: [], pictureOf: () => PICTURE, before };
     for (const icons of frames) placeNames(icons, options);
   });
 

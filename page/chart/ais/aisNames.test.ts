@@ -2,7 +2,14 @@ import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { parseGlyphBank } from "../../../src/chart/lettering/glyphBank.ts";
 import { DEG } from "../../../src/geo.ts";
-import { type LabelAnchor, labelImage, type NamedIcon, type NamePlace, placeNames } from "./aisNames.ts";
+import {
+  type LabelAnchor,
+  labelImage,
+  type NamedIcon,
+  type NameOptions,
+  type NamePlace,
+  placeNames,
+} from "./aisNames.ts";
 import { ApproachLines } from "./approachLines.ts";
 import { engravedName } from "./engravedNames.ts";
 
@@ -12,11 +19,13 @@ const PLACES: readonly NamePlace[] = [
 ];
 const icon = (mmsi: number, x: number, rank = mmsi, isNamed = true): NamedIcon => {
   const name = { key: String(mmsi), draw: () => labelImage("NAME", 12, { fill: "", halo: "", haloPx: 1 }, 1) };
-  return { mmsi, rank, at: { x, y: 50 }, name: isNamed ? name : null };
+  return { mmsi, rank, at: { x, y: 50 }, name: isNamed ? name : null, isUrgent: false };
 };
 const before = new Map<number, LabelAnchor>();
-const place = (...icons: NamedIcon[]) => {
-  const options = { places: PLACES, screen: { width: 400, height: 100 }, obstacles: [], before };
+const screen = { width: 400, height: 100 };
+const place = (...icons: NamedIcon[]) => placeBeside([], ...icons);
+const placeBeside = (written: NameOptions["written"], ...icons: NamedIcon[]) => {
+  const options = { places: PLACES, screen, obstacles: [], written, before };
   const placed = placeNames(icons, { ...options, pictureOf: () => ({ box: [40, 14], pad: 2 }) });
   return Object.fromEntries(placed.map(({ mmsi, box }) => [mmsi, box.left]));
 };
@@ -30,6 +39,16 @@ test("names cover neither icons nor each other, and stay on their side while the
   expect(place(icon(3, 200, 5), icon(4, 225, 1), icon(5, 175, 9, false))).toEqual({ 4: 237 });
   expect(place(icon(6, 501), icon(7, -101))).toEqual({});
   expect([...before.keys()]).toEqual([]);
+});
+
+test("words of the chart are covered by the name of a vessel that matters alone", () => {
+  const written = [
+    { x: 220, y: 50 },
+    { x: 180, y: 50 },
+  ];
+  expect(placeBeside(written, icon(8, 200))).toEqual({});
+  expect(placeBeside(written, { ...icon(8, 200), isUrgent: true })).toEqual({ 8: 212 });
+  expect(placeBeside(written.slice(0, 1), icon(9, 200))).toEqual({ 9: 148 });
 });
 
 test("a label without a canvas has the size that it would have", () => {

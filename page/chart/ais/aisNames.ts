@@ -1,4 +1,6 @@
 // Places the names of vessels so that they cover neither an icon nor each other, and draws their letters.
+
+import { type NameBox, TakenRoom } from "../labels/takenRoom.ts";
 import type { ScreenPoint } from "../map/chartHost.ts";
 import type { RgbaPicture } from "./aisShapes.ts";
 
@@ -35,13 +37,6 @@ export interface Letters {
   draw(): LabelPicture;
 }
 
-export interface NameBox {
-  readonly left: number;
-  readonly top: number;
-  readonly right: number;
-  readonly bottom: number;
-}
-
 export interface NamedIcon {
   readonly mmsi: number;
   readonly at: ScreenPoint;
@@ -49,13 +44,13 @@ export interface NamedIcon {
   readonly name: Letters | null;
   /** The lowest is placed first. */
   readonly rank: number;
+  /** Her name is read whatever else is written there. */
+  readonly isUrgent: boolean;
 }
 
 /** Of an icon, for names. */
 const ICON_PX = 18;
 const OUTSIDE_PX = 100;
-/** Boxes are looked for by the cells of a grid: not each name is compared with each icon. */
-const CELL_PX = 64;
 
 export function boxAt(at: ScreenPoint, { anchor, off }: NamePlace, [width, height]: LabelPicture["box"]): NameBox {
   const [x, y] = ANCHORS[anchor];
@@ -71,35 +66,6 @@ const grown = ({ left, top, right, bottom }: NameBox, by: number): NameBox => ({
   bottom: bottom + by,
 });
 
-class Obstacles {
-  private readonly cells = new Map<number, NameBox[]>();
-
-  private *cellsOf({ left, top, right, bottom }: NameBox): Generator<number> {
-    for (let x = Math.floor(left / CELL_PX); x <= Math.floor(right / CELL_PX); x++) {
-      for (let y = Math.floor(top / CELL_PX); y <= Math.floor(bottom / CELL_PX); y++) yield x * 65_536 + y;
-    }
-  }
-
-  add(box: NameBox): void {
-    for (const cell of this.cellsOf(box)) {
-      const held = this.cells.get(cell);
-      if (held) held.push(box);
-      else this.cells.set(cell, [box]);
-    }
-  }
-
-  meets(box: NameBox): boolean {
-    for (const cell of this.cellsOf(box)) {
-      for (const other of this.cells.get(cell) ?? []) {
-        const isApart =
-          other.left >= box.right || other.right <= box.left || other.top >= box.bottom || other.bottom <= box.top;
-        if (!isApart) return true;
-      }
-    }
-    return false;
-  }
-}
-
 export interface PlacedName {
   readonly mmsi: number;
   readonly letters: Letters;
@@ -111,24 +77,33 @@ export interface NameOptions {
   readonly screen: { readonly width: number; readonly height: number };
   /** What else no name may cover. */
   readonly obstacles: readonly ScreenPoint[];
+  /** Words of the chart: only an urgent name may cover them. */
+  readonly written: readonly ScreenPoint[];
   readonly pictureOf: (letters: Letters) => Pick<LabelPicture, "box" | "pad">;
   /** On which side each name stood last: it stays there while it can. */
   readonly before: Map<number, LabelAnchor>;
 }
 
+const about = ({ x, y }: ScreenPoint): NameBox => ({
+  left: x - ICON_PX / 2,
+  top: y - ICON_PX / 2,
+  right: x + ICON_PX / 2,
+  bottom: y + ICON_PX / 2,
+});
+
 export function placeNames(
   icons: readonly NamedIcon[],
-  { places, screen, obstacles, pictureOf, before }: NameOptions,
+  { places, screen, obstacles, written, pictureOf, before }: NameOptions,
 ): PlacedName[] {
-  const taken = new Obstacles();
-  for (const { x, y } of [...icons.map(({ at }) => at), ...obstacles]) {
-    taken.add({ left: x - ICON_PX / 2, top: y - ICON_PX / 2, right: x + ICON_PX / 2, bottom: y + ICON_PX / 2 });
-  }
+  const taken = new TakenRoom();
+  for (const at of [...icons.map((icon) => icon.at), ...obstacles]) taken.add(about(at));
+  const words = new TakenRoom();
+  for (const at of written) words.add(about(at));
   const isNear = ({ at: { x, y } }: NamedIcon) =>
     x >= -OUTSIDE_PX && y >= -OUTSIDE_PX && x <= screen.width + OUTSIDE_PX && y <= screen.height + OUTSIDE_PX;
   const placed: PlacedName[] = [];
   const named = icons.filter((icon) => icon.name !== null && isNear(icon)).sort((a, b) => a.rank - b.rank);
-  for (const { mmsi, at, name: letters } of named) {
+  for (const { mmsi, at, name: letters, isUrgent } of named) {
     if (!letters) continue;
     const { box: size, pad } = pictureOf(letters);
     const last = before.get(mmsi);
@@ -137,7 +112,7 @@ export function placeNames(
     for (const place of tried) {
       const box = boxAt(at, place, size);
       const room = grown(box, pad);
-      if (taken.meets(room)) continue;
+      if (taken.meets(room) || (!isUrgent && words.meets(room))) continue;
       taken.add(room);
       placed.push({ mmsi, letters, box });
       before.set(mmsi, place.anchor);

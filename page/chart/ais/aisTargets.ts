@@ -4,6 +4,7 @@ import { distanceM, type LatLon } from "../../../src/geo.ts";
 import type { Theme } from "../../../src/settings/themeRecord.ts";
 import { loadBank } from "../../../storage/lettering/glyphBankFile.ts";
 import type { IconPart } from "../callout/symbolIcon.ts";
+import { WrittenNames } from "../lettering/writtenNames.ts";
 import type { ChartGroup, ChartHost, ChartLook, LinePalette, ScreenPoint } from "../map/chartHost.ts";
 import { drawImage, IMAGE_RATIO } from "../overlays/drawnImage.ts";
 import { markerImage } from "../overlays/markerImages.ts";
@@ -78,6 +79,7 @@ export class AisTargets implements ChartGroup {
   private readonly own: () => LatLon | null;
   private readonly approach = new ApproachLines();
   private host: ChartHost | null = null;
+  private written: WrittenNames | null = null;
   private theme: Theme = "day";
   private isEngraved = false;
   /** Null until the engraved look needs its letters, and they are there. */
@@ -92,11 +94,13 @@ export class AisTargets implements ChartGroup {
     this.layer = new AisTargetsLayer({
       icon: (name) => this.iconOf(name),
       obstacles: () => this.host?.labelObstacles() ?? [],
+      written: () => this.written?.points() ?? [],
     });
   }
 
   addLayers(host: ChartHost): void {
     this.host = host;
+    this.written = new WrittenNames(host.map, () => host.look.traditional);
     for (const layer of this.layer.layers) host.addLayer(layer);
   }
 

@@ -35,7 +35,7 @@ test("an hour of 512 vessels that come and go leaves no more in the graphics mem
   vi.useFakeTimers({ toFake: ["performance"] });
   const { gl, pictures } = countingContext();
   const icon = { width: 1, height: 1, ratio: 1, data: new Uint8ClampedArray(4) };
-  const layer = new AisTargetsLayer({ icon: () => icon, obstacles: () => [] });
+  const layer = new AisTargetsLayer({ icon: () => icon, obstacles: () => [], written: () => [] });
   for (const part of layer.layers) part.onAdd?.(map, gl);
   const letters = (text: string) => ({ key: text, draw: () => labelImage(text, 12, WHITE, 1) });
   const vessel = (mmsi: number): AisMark => ({

@@ -1,6 +1,7 @@
 // Draws vessels by the graphics processor: one renderer behind several layers, so that others can lie between them.
 import type { CustomLayerInterface, Map as MapRenderer } from "maplibre-gl";
 import { DEG, type LatLon } from "../../../src/geo.ts";
+import type { NameBox } from "../labels/takenRoom.ts";
 import type { LinePalette, ScreenPoint } from "../map/chartHost.ts";
 import { channelsOf, project } from "../ownShip/glOverlayLayer.ts";
 import { mapSize } from "../renderer/rendererInside.ts";
@@ -9,7 +10,6 @@ import {
   type LabelAnchor,
   type LabelPicture,
   type Letters,
-  type NameBox,
   type NamePlace,
   type PlacedName,
   placeNames,
@@ -71,6 +71,8 @@ export interface AisLayerOptions {
   readonly icon: (name: string) => RgbaPicture | null;
   /** What else no name may cover. */
   readonly obstacles: () => readonly ScreenPoint[];
+  /** The words of the chart. */
+  readonly written: () => readonly ScreenPoint[];
 }
 
 export class AisTargetsLayer {
@@ -247,12 +249,13 @@ export class AisTargetsLayer {
 
   private drawNames(map: MapRenderer, shapes: AisShapes, screen: Screen): void {
     const at = this.pointsOf(map);
-    const icons = this.drawnMarks.flatMap(({ mmsi, name, rank }, i) => {
+    const icons = this.drawnMarks.flatMap(({ mmsi, name, rank, red }, i) => {
       const point = at[i];
-      return point ? [{ mmsi, name, rank, at: point }] : [];
+      return point ? [{ mmsi, name, rank, at: point, isUrgent: red > 0 || mmsi === this.selected }] : [];
     });
     const placed = placeNames(icons, {
       ...{ places: this.places, screen, before: this.anchors, obstacles: this.options.obstacles() },
+      written: this.options.written(),
       pictureOf: (letters) => this.sizeOf(shapes, letters),
     });
     this.placedNames = new Map(placed.map(({ mmsi, box }) => [mmsi, box]));

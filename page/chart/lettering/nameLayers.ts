@@ -263,6 +263,21 @@ const nameLayerOf = (rank: number): SymbolLayerSpecification => ({
   paint: { "text-halo-width": 1.4 },
 });
 
+/** Whether its tiles hold names of places. */
+export const isNamesSource = (sourceId: string): boolean =>
+  sourceId === SOURCES.names || sourceId === SOURCES.lettering;
+
+/** The placed names of all tiles that the chart holds now, those beside the view as well. */
+export function namesInTiles(map: MapRenderer, traditional: boolean) {
+  const source = traditional ? SOURCES.lettering : SOURCES.names;
+  if (!map.getSource(source)) return [];
+  return map.querySourceFeatures(source, { sourceLayer: SOURCE_LAYER }).flatMap(({ geometry, properties }) => {
+    if (geometry.type !== "Point") return [];
+    const [lon = 0, lat = 0] = geometry.coordinates;
+    return [{ lon, lat, properties }];
+  });
+}
+
 /** A name as it stands on the screen. */
 export interface NameOnScreen {
   readonly name: string;
@@ -274,14 +289,11 @@ export interface NameOnScreen {
 
 /** The names in sight, for the chart's title. */
 export function namesOnScreen(map: MapRenderer, traditional: boolean): NameOnScreen[] {
-  const source = traditional ? SOURCES.lettering : SOURCES.names;
-  if (!map.getSource(source)) return [];
   const { clientWidth, clientHeight } = map.getCanvas();
   const found = new Map<string, NameOnScreen>();
-  for (const { geometry, properties } of map.querySourceFeatures(source, { sourceLayer: SOURCE_LAYER })) {
+  for (const { lon, lat, properties } of namesInTiles(map, traditional)) {
     const { name, cls, rank } = properties;
-    if (geometry.type !== "Point" || typeof name !== "string" || name === "" || found.has(name)) continue;
-    const [lon = 0, lat = 0] = geometry.coordinates;
+    if (typeof name !== "string" || name === "" || found.has(name)) continue;
     const { x, y } = map.project([lon, lat]);
     if (x < 0 || y < 0 || x > clientWidth || y > clientHeight) continue;
     found.set(name, { name, cls: String(cls), rank: isFiniteNumber(rank) ? rank : 9, x, y });

@@ -58,6 +58,8 @@ test("ticks mark where she will be, to starboard, once she moves", () => {
     expect(bearing(from.lat, from.lon, to.lat, to.lon)).toBeCloseTo(120, 0);
   }
   expect(courseLineSegments(view(179.99, 46.8), at.lat, at.lon, 30, 0.15, labels)).toHaveLength(1);
+  // So far out that both ticks would stand on her.
+  expect(courseLineSegments(view(179.99, 46.8), at.lat, at.lon, 30, 0.2, labels)).toHaveLength(1);
   // Outside the view, heading across it.
   expect(courseLineSegments(view(179.99, 46.8), at.lat, -179.9, 270, 0, labels)).toHaveLength(1);
   expect(courseLineSegments(view(179.99, 46.8), at.lat, -179.9, 90, 0, labels)).toHaveLength(0);

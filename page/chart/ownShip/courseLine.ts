@@ -10,6 +10,8 @@ import type { CourseSegment } from "./courseLineLayer.ts";
 const LEAST_SPEED_MPS = 0.15;
 const MARGIN = 0.012;
 const LEAST_MARGIN_M = 12;
+/** Nearer, a tick would stand on the boat herself. */
+const LEAST_TICK_PX = 30;
 
 /** What follows the ticks: their labels. */
 export interface MinuteTicks {
@@ -79,7 +81,7 @@ export function courseLineSegments(
   const minutes = labels.pickMinutes((sog * 60) / pixelM);
   for (const index of [0, 1] as const) {
     const distance = sog * minutes[index] * 60;
-    if (distance < from || distance > to) continue;
+    if (distance < Math.max(from, LEAST_TICK_PX * pixelM) || distance > to) continue;
     const [x, y] = [distance * east, distance * north];
     // To starboard.
     const tick: CourseSegment = [place(x, y), place(x + margin * north, y - margin * east)];

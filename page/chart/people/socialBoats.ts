@@ -3,6 +3,7 @@ import type { Feature, Position } from "geojson";
 import type { LatLon } from "../../../src/geo.ts";
 import type { IconPart } from "../callout/symbolIcon.ts";
 import { MovingLabels } from "../labels/movingLabels.ts";
+import { type NameBox, TakenRoom } from "../labels/takenRoom.ts";
 import { casedLine, recolourCasedLine } from "../map/casedLine.ts";
 import type { ChartGroup, ChartHost, ChartLook, LinePalette, ScreenPoint } from "../map/chartHost.ts";
 import { setPaint } from "../map/chartPalette.ts";
@@ -33,6 +34,8 @@ interface Caption {
   readonly element: HTMLElement;
   words: string;
   look: string;
+  /** It would lie over another one. */
+  isCrowded: boolean;
 }
 
 interface SocialHit {
@@ -68,6 +71,7 @@ export class SocialBoats implements ChartGroup {
   addLayers(host: ChartHost): void {
     this.host = host;
     this.movingLabels = new MovingLabels(host.map);
+    host.map.on("moveend", () => this.thinCaptions());
     host.addSource(SOURCE);
     const track = casedLine({
       id: "social-track",
@@ -161,7 +165,7 @@ export class SocialBoats implements ChartGroup {
     const placed = this.boats.map((boat) => {
       let known = captions.get(boat.id);
       if (!known) {
-        known = { element: document.createElement("div"), words: "", look: "" };
+        known = { element: document.createElement("div"), words: "", look: "", isCrowded: false };
         captions.set(boat.id, known);
       }
       const { element } = known;
@@ -171,6 +175,26 @@ export class SocialBoats implements ChartGroup {
       return [element, boat] as const;
     });
     movingLabels.setAll(placed);
+    this.thinCaptions();
+  }
+
+  /** Far out boats lie side by side: words over words say nothing, so the first keep their place, live boats before others. */
+  private thinCaptions(): void {
+    const { host, boats, captions } = this;
+    if (!host) return;
+    const taken = new TakenRoom();
+    for (const isLive of [true, false]) {
+      for (const boat of boats) {
+        const known = captions.get(boat.id);
+        if (!known || boat.live !== isLive) continue;
+        const box = captionBox(host.map.project([boat.lon, boat.lat]), boat.caption);
+        const isCrowded = taken.meets(box);
+        if (!isCrowded) taken.add(box);
+        if (isCrowded === known.isCrowded) continue;
+        known.isCrowded = isCrowded;
+        known.element.style.visibility = isCrowded ? "hidden" : "";
+      }
+    }
   }
 
   /** The boats whose mark or caption lies under a point. */
@@ -198,12 +222,13 @@ export class SocialBoats implements ChartGroup {
 
   /** The boats in sight, and points along their captions: no other name lies on these. */
   obstacles(): readonly ScreenPoint[] {
-    const { boats, host } = this;
+    const { boats, captions, host } = this;
     if (!host) return [];
     const { width, height } = mapSize(host.map);
-    return boats.flatMap(({ lon, lat, caption }): ScreenPoint[] => {
+    return boats.flatMap(({ id, lon, lat, caption }): ScreenPoint[] => {
       const { x, y } = host.map.project([lon, lat]);
       if (x < -CAPTION.mostPx || x > width || y < -CAPTION.stepPx || y > height) return [];
+      if (captions.get(id)?.isCrowded) return [{ x, y }];
       const widePx = Math.min(CAPTION.mostPx, caption.length * CAPTION.letterPx);
       const along = Array.from({ length: Math.ceil(widePx / CAPTION.stepPx) }, (_, i) => ({
         x: x + CAPTION.leftPx + (i + 0.5) * CAPTION.stepPx,
@@ -235,6 +260,13 @@ export class SocialBoats implements ChartGroup {
       canvas.stroke();
     });
   }
+}
+
+function captionBox({ x, y }: ScreenPoint, caption: string): NameBox {
+  const widePx = caption.length * CAPTION.letterPx;
+  const lines = Math.max(1, Math.ceil(widePx / CAPTION.mostPx));
+  const left = x + CAPTION.leftPx;
+  return { left, top: y, right: left + Math.min(CAPTION.mostPx, widePx), bottom: y + lines * CAPTION.stepPx };
 }
 
 function boatFeature({ id, kind, lon, lat, heading, live, placed }: SharedBoat): Feature {
