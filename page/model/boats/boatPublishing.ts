@@ -1,7 +1,8 @@
 // Tells the watch core for whom to publish the boat's place, and hands it her trail.
 import type { PublishCommand, PublishSpec, TrailPoint } from "../../../src/watch/social/boatPublisher/publishPlan.ts";
 
-const TRAIL_MS = 900_000;
+/** How often the trail is handed on: whole each time, so a long one more rarely. */
+const TRAIL_MS = { least: 30_000, forEachPoint: 180, most: 900_000 } as const;
 /** The core forgets after a minute that the boat is shown to somebody. */
 const VIEWED_MS = 25_000;
 
@@ -18,6 +19,7 @@ export class BoatPublishing {
   private readonly monotonicMs: () => number;
   private told: { readonly text: string; readonly atMs: number } | null = null;
   private trailAtMs: number | null = null;
+  private trailPoints = 0;
   private trailKey = "";
 
   constructor(host: PublishingHost, monotonicMs = () => performance.now()) {
@@ -35,11 +37,17 @@ export class BoatPublishing {
     const now = this.monotonicMs();
     const text = JSON.stringify([this.host.coreRun(), spec]);
     if (!spec || spec.start === null) this.trailAtMs = null;
-    else if (this.trailAtMs === null || now - this.trailAtMs >= TRAIL_MS) void this.handTrail(spec, spec.start, text);
+    else if (this.trailAtMs === null || now - this.trailAtMs >= this.trailGapMs)
+      void this.handTrail(spec, spec.start, text);
     const isDue = spec?.viewed === true && now - (this.told?.atMs ?? 0) >= VIEWED_MS;
     if (text === this.told?.text && !isDue) return;
     this.host.publish({ type: "boat.publish", spec });
     this.told = { text, atMs: now };
+  }
+
+  private get trailGapMs(): number {
+    const { least, forEachPoint, most } = TRAIL_MS;
+    return Math.min(most, Math.max(least, forEachPoint * this.trailPoints));
   }
 
   private async handTrail(spec: PublishSpec, start: number, text: string): Promise<void> {
@@ -47,6 +55,7 @@ export class BoatPublishing {
     try {
       const track = await this.host.trail(spec.vessel, start);
       const last = track.at(-1);
+      this.trailPoints = track.length;
       if (text !== this.told?.text) {
         this.trailAtMs = null;
         return;
