@@ -22,13 +22,14 @@ export function joinPeople(parts: PageParts): void {
   const own = { boats, vessels: settings.vessels };
   const crew = () => watch.core.watchState?.crew;
   const aboard = (id: string) => (crew()?.members ?? []).filter((member) => member.account === id);
+  const openBoat = (id: string, name: string) => openers.boat?.(id, tasks.wayHere, { name });
   const sections: SectionsHost = {
     openTrip: (id) => openers.trip?.(id, tasks.wayHere),
-    openBoat: (id, name) => {
-      const isOnChart = boats.list.some((boat) => boat.id === id) || publicBoats.find(id) !== undefined;
-      if (!isOnChart || !openers.boat) return false;
-      openers.boat(id, tasks.wayHere, { name });
-      return true;
+    openBoat,
+    showBoat: (id, name) => {
+      const isOnChart = boats.list.some((boat) => boat.id === id) || publicBoats.find(id) !== null;
+      if (isOnChart) openBoat(id, name);
+      return isOnChart;
     },
     openEntry: (id) => openers.entry?.(id, tasks.wayHere),
     hideBoat,

@@ -89,7 +89,7 @@ export class OwnProfilePage {
     const photos = () => photoStore.merged({ kind: "person" }, profileCards.card(id)?.photos ?? []);
     const title = t("posts.person.photos", { name });
     const boat = host.aboard();
-    const open = () => void (boat && host.openBoat(boat.id, boat.name));
+    const open = () => boat && host.openBoat(boat.id, boat.name);
     const person = { id, name, isOwn: true };
     return html`
       ${this.sections.map(person)}

@@ -116,7 +116,7 @@ export class PersonPage {
     const boat = card?.aboard;
     const person = { id, name, isOwn: false };
     const aboard = boat
-      ? { name: boat.name, isFriend: host.isFriend(id), open: () => void host.openBoat(boat.vesselId, boat.name) }
+      ? { name: boat.name, isFriend: host.isFriend(id), open: () => host.openBoat(boat.vesselId, boat.name) }
       : null;
     const isRead = card !== null || this.reading !== "reading";
     return html`

@@ -12,7 +12,10 @@ const voyages = {
   ...{ trips: [], names: new Map(), readAtMs: MAY },
 };
 
-const HOST = { openTrip() {}, openBoat: () => true, openEntry() {}, hideBoat: async () => ({ ok: true }), write() {} };
+const HOST = {
+  ...{ openTrip() {}, openBoat() {}, showBoat: () => true, openEntry() {}, write() {} },
+  hideBoat: async () => ({ ok: true }),
+};
 
 function pageOf(isOwn: boolean): string {
   const sections = new PersonSections(HOST, () => {});

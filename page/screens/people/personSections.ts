@@ -23,8 +23,9 @@ import { tripsMap } from "./tripsMap.ts";
 
 export interface SectionsHost {
   readonly openTrip: (id: string) => void;
-  /** Answers whether she can be shown. */
-  readonly openBoat: (id: string, name: string) => boolean;
+  readonly openBoat: (id: string, name: string) => void;
+  /** Opens one that is on the chart; answers whether she is. */
+  readonly showBoat: (id: string, name: string) => boolean;
   readonly openEntry: (id: string) => void;
   readonly hideBoat: (vessel: string, isHidden: boolean) => Promise<Outcome>;
   /** Null: there is no chart to write about. */
@@ -121,7 +122,7 @@ export class PersonSections {
     if (shown.length === 0) return nothing;
     const open = ({ vessel, name }: SailedBoat) => {
       const trip = trips.find((one) => one.vessel === vessel);
-      if (!this.host.openBoat(vessel, name) && trip) this.host.openTrip(trip.id);
+      if (!this.host.showBoat(vessel, name) && trip) this.host.openTrip(trip.id);
     };
     return html`<section>
       <h3>${t("posts.person.boatsSailed")}</h3>
