@@ -211,7 +211,9 @@ export class SocialBoats implements ChartGroup {
       { layers: ["social-dot", "social-public"] },
     );
     const box = host.map.getContainer().getBoundingClientRect();
-    const captions = [...this.captions].filter(([, { element }]) => isUnder(element, x + box.x, y + box.y));
+    const captions = [...this.captions].filter(
+      ([, { element, isCrowded }]) => !isCrowded && isUnder(element, x + box.x, y + box.y),
+    );
     const ids = [hull, ...marks.map(({ properties }) => String(properties.id)), ...captions.map(([id]) => id)];
     return [...new Set(ids)].flatMap((id): SocialHit[] => {
       if (id === null) return [];
