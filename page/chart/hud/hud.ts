@@ -247,7 +247,7 @@ export class Hud {
       @click=${() => this.parts.openWind()}
     >
       ${windRow(wind.trueRow)} ${windRow(wind.apparentRow)}
-      <span class="qm-hud-src">${wind.why}</span>
+      <span class="qm-hud-src qm-hud-src-why">${wind.why}</span>
     </button>`;
   }
 
