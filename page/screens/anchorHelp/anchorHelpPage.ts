@@ -4,15 +4,13 @@ import { t } from "../../../src/i18n/index.ts";
 import { openDialog } from "../../elements/dialogs.ts";
 import { type Follow, View } from "../../elements/view.ts";
 import type { TaskPanel } from "../../layout/tasks.ts";
-import { ANCHORING_SUBJECTS, anchoringPicture } from "./anchoringPictures.ts";
+import { ANCHORING_SUBJECTS, type AnchoringSubject, anchoringPicture } from "./anchoringPictures.ts";
 import "./anchorHelp.css";
 
 const TASK = "help-anchor";
 
-/** The two of mooring stern-to belong to its own tool. Nobody can share an anchor before there are screens for a crew. */
-const SHOWN = ANCHORING_SUBJECTS.filter(
-  (subject) => subject !== "stern-tight" && subject !== "stern-tied" && subject !== "remote",
-);
+/** The two of mooring stern-to belong to its own tool. */
+const SHOWN = ANCHORING_SUBJECTS.filter((subject) => subject !== "stern-tight" && subject !== "stern-tied");
 
 /** The pictures are of the chart's look, and of the day or the night. */
 const followLook: Follow = (changed) => {
@@ -23,7 +21,7 @@ const followLook: Follow = (changed) => {
 
 const STERN_TO = ["stern-tight", "stern-tied"] as const;
 
-function pictures(subjects: readonly Exclude<(typeof ANCHORING_SUBJECTS)[number], "remote">[]): unknown {
+function pictures(subjects: readonly AnchoringSubject[]): unknown {
   const { classList, dataset } = document.documentElement;
   const look = classList.contains("qm-traditional") ? "traditional" : "standard";
   const theme = dataset.theme === "night" ? "night" : "day";
