@@ -72,6 +72,13 @@ export class LocalApplication {
     return `${this.backend.origin}/`;
   }
 
+  /** Those that it got. */
+  get ports(): Required<LocalPorts> {
+    const { backend, data, boat } = this;
+    const portOf = ({ origin }: { readonly origin: string }) => Number(new URL(origin).port);
+    return { page: portOf(backend), data: portOf(data), sentences: boat.sentences.port, signalK: boat.signalK.port };
+  }
+
   /** Opens the page signed in to the sample account; good once. */
   get signedInAddress(): string {
     const mail = this.backend.accounts.writeMail("sign-in", this.account.email, this.address);

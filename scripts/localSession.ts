@@ -5,11 +5,14 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { fileURLToPath } from "node:url";
 import { BOAT_COMMANDS } from "../standin/boat/sampleBoat.ts";
-import { LocalApplication } from "./localApplication.ts";
+import { LocalApplication, type LocalPorts } from "./localApplication.ts";
 
 const FOLDER = process.env.QM_LOCAL_FOLDER || fileURLToPath(new URL("../.data/local", import.meta.url));
 /** Says where the services are, as long as they run. */
 const RUNNING = join(FOLDER, "running.json");
+/** The ports of the last time: pages and desktops that watched the sample boat look for her there. */
+const PORTS = join(FOLDER, "ports.json");
+const USUAL_PORTS: LocalPorts = { page: 8420, data: 8421, sentences: 10110, signalK: 3000 };
 
 /** What a desktop's window needs of the application, also of one that another terminal has started. */
 export interface LocalSession {
@@ -34,15 +37,24 @@ export function runningSession(): LocalSession | undefined {
   }
 }
 
+function lastPorts(): LocalPorts {
+  try {
+    return JSON.parse(readFileSync(PORTS, "utf8"));
+  } catch {
+    return USUAL_PORTS;
+  }
+}
+
 /** Starts everything, tells it, and takes commands until this process ends. */
 export async function startSession(): Promise<Required<LocalSession>> {
   console.log("Building the page and its sample waters …");
   const application = await LocalApplication.start({
     folder: FOLDER,
-    ports: { page: 8420, data: 8421, sentences: 10110, signalK: 3000 },
+    ports: lastPorts(),
     mail: (words, link) => console.log(`\n${words}: ${link}`),
   });
-  const { boat, backend, buildSettings, pageFolder, signedInAddress } = application;
+  const { boat, backend, buildSettings, pageFolder, ports, signedInAddress } = application;
+  writeFileSync(PORTS, JSON.stringify(ports));
   const words = wordsOf(application);
   const session: LocalSession = { pid: process.pid, folder: FOLDER, pageFolder, buildSettings, words };
   writeFileSync(RUNNING, JSON.stringify(session), { mode: 0o600 });

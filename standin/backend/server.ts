@@ -48,7 +48,7 @@ const OPEN_TO_ALL = {
 };
 /** What accounts sent is never run, though it comes from the page's own address. */
 const ONLY_SHOWN = { "content-security-policy": "sandbox; default-src 'none'", "x-content-type-options": "nosniff" };
-const USAGE_WIDTH = 50;
+const USAGE_WIDTH = 54;
 const MAIL_WORDS = {
   confirm: "Confirm your address",
   reset: "Choose a new password",
