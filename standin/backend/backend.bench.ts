@@ -1,4 +1,4 @@
-// Calls on a backend with much in it: 20,000 places, 10,000 boats and 50,000 messages.
+// Calls on a backend with much in it: 20,000 places, 10,000 boats, 300 of them in a flotilla, and 50,000 messages.
 import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -10,6 +10,7 @@ import { BackendServer } from "./server.ts";
 
 const PLACES = 20_000;
 const BOATS = 10_000;
+const FLOTILLA = 300;
 const MESSAGES = 50_000;
 const DAY_MS = 86_400_000;
 
@@ -37,6 +38,12 @@ db.transact(() => {
     db.run("INSERT INTO boat_live (vessel, lon, lat, fixed_at, seen_at) VALUES (:vessel, :lon, :lat, :now, :now)", row);
   }
   db.run("INSERT INTO seats VALUES ('b5000', '0a0a0a0a0a0a', :me, TRUE, 0)", { me });
+  db.run("INSERT INTO flotillas VALUES ('f', 'Summer', :me, '', 0)", { me });
+  for (let i = 0; i < FLOTILLA; i += 1) {
+    db.run("INSERT INTO flotilla_boats SELECT 'f', vessel, owner, 0 FROM boats WHERE vessel = :vessel", {
+      vessel: `b${5000 + i}`,
+    });
+  }
   for (let i = 0; i < MESSAGES; i += 1) {
     db.run("INSERT INTO messages VALUES (:id, :thread, NULL, 'Hello', :i, :i)", {
       id: randomUUID(),
@@ -73,7 +80,7 @@ describe("a backend with much in it", () => {
     const args = { p_id: own, p_rev: null, p_fields: { description: `Sand, ${edits}` } };
     backend.perform((asked) => CALLS.get("place_edit")?.answer(args, { ...asked, me, nowMs }));
   });
-  bench("the boats of a view", () => {
+  bench("the boats of a view, and those of a flotilla", () => {
     ask("social_sync", { p_device: "0a0a0a0a0a0a", p_chart: [-31, 44, -29, 46], p_near: null });
   });
   bench("the places index", () => {

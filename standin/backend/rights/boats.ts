@@ -116,22 +116,22 @@ export const maySpeakOnLink = (hash: string, { db, me }: Asked): boolean =>
   ) !== undefined;
 
 /** Since when the caller is shown where the boat is, by any friend aboard or any flotilla; the crew always was. */
+export const SHARED_SINCE = `(CASE WHEN ${BOATS_CREWED} THEN 0 ELSE max(friends_at, (SELECT min(since) FROM (
+  SELECT max(friendships.since, seats.since) AS since FROM seats JOIN friendships
+    ON requester_id = :me AND addressee_id = seats.account WHERE seats.vessel = boats.vessel AND status = 'accepted'
+  UNION ALL SELECT max(friendships.since, seats.since) FROM seats JOIN friendships
+    ON requester_id = seats.account AND addressee_id = :me WHERE seats.vessel = boats.vessel AND status = 'accepted'
+  UNION ALL SELECT max(hers.at, mine.at) FROM flotilla_boats AS hers JOIN flotilla_boats AS mine
+    ON mine.flotilla = hers.flotilla WHERE hers.vessel = boats.vessel AND mine.vessel IN ${MY_BOATS}))) END)`;
+
 export function sharedSince(vessel: string, { db, me }: Asked): number {
   const { since } = db.get<{ since: number | null }>(
-    `SELECT CASE WHEN ${BOATS_CREWED} THEN 0 ELSE max(friends_at, (SELECT min(since) FROM (
-      SELECT max(friendships.since, seats.since) AS since FROM friendships JOIN seats ON seats.vessel = :vessel
-        AND (requester_id, addressee_id) IN ((:me, seats.account), (seats.account, :me)) WHERE status = 'accepted'
-      UNION ALL SELECT max(hers.at, mine.at) FROM flotilla_boats AS hers JOIN flotilla_boats AS mine
-        ON mine.flotilla = hers.flotilla WHERE hers.vessel = :vessel AND mine.vessel IN ${MY_BOATS}))) END AS since
-    FROM boats WHERE vessel = :vessel`,
+    `SELECT ${SHARED_SINCE} AS since FROM boats WHERE vessel = :vessel`,
     { vessel, me },
   ) ?? { since: null };
   return since ?? Number.POSITIVE_INFINITY;
 }
 
 /** Nobody learns where she was before they were shown where she is. `atMs`: when she was there. */
-export const seesPlaceOf = (vessel: string, atMs: number, asked: Asked): boolean =>
-  atMs >= sharedSince(vessel, asked) ||
-  asked.db.get(`SELECT 1 FROM boats WHERE vessel = :vessel AND shared_at <= :atMs AND ${BOATS_PUBLIC}`, {
-    ...{ vessel, atMs, me: asked.me },
-  }) !== undefined;
+export const placeSeen = (atMs: string): string =>
+  `(${atMs} >= ${SHARED_SINCE} OR (shared_at <= ${atMs} AND ${BOATS_PUBLIC}))`;

@@ -1,7 +1,7 @@
 // Boats as other sailors see them: name, place, and who is aboard.
 import { SHARING } from "../../../../src/social/sharingRules.ts";
 import type { Asked } from "../../asked.ts";
-import { ABOARD_SEEN, BOATS_PUBLIC, faceOf, seesPlaceOf } from "../../rights.ts";
+import { ABOARD_SEEN, BOATS_PUBLIC, faceOf, placeSeen } from "../../rights.ts";
 import type { SqlValues } from "../../store/database.ts";
 
 export interface BoatPlace {
@@ -23,23 +23,24 @@ export const COVER = `(SELECT photos.id FROM photos WHERE photos.vessel = boats.
   AND photos.is_done AND NOT EXISTS (SELECT 1 FROM hidden WHERE hidden.kind = 'photo' AND hidden.id = photos.id)
   ORDER BY photos.position, photos.at LIMIT 1)`;
 
+const LAST_AT = "max(fixed_at, coalesce(seen_at, 0))";
+
 /** `where`: a condition of `rights/`. */
-export function boatPlaces(asked: Asked, where: string, values: SqlValues = {}, limit = 300): BoatPlace[] {
-  return placesOf(asked, where, values, limit).filter((row) => seesPlaceOf(row.vessel_id, row.fixed_at, asked));
-}
+export const boatPlaces = (asked: Asked, where: string, values: SqlValues = {}, limit = 300): BoatPlace[] =>
+  placesOf(asked, `${where} AND ${placeSeen(LAST_AT)}`, values, limit);
 
 /** `where`: also a condition of where they are. */
 export const publicBoatPlaces = (asked: Asked, where: string, values: SqlValues): BoatPlace[] =>
-  placesOf(asked, `${where} AND max(fixed_at, coalesce(seen_at, 0)) >= shared_at AND ${BOATS_PUBLIC}`, values, 300);
+  placesOf(asked, `${where} AND ${LAST_AT} >= shared_at AND ${BOATS_PUBLIC}`, values, 300);
 
 /** Of silent boats only those that were heard within four weeks. */
 function placesOf(asked: Asked, where: string, values: SqlValues, limit: number): BoatPlace[] {
   const { db, me, nowMs } = asked;
   const rows = db.all<Omit<BoatPlace, "live" | "aboard"> & { seen_at: number | null }>(
     `SELECT boats.vessel AS vessel_id, boats.name, ${COVER} AS cover, lon, lat, speed, heading,
-      max(fixed_at, coalesce(seen_at, 0)) AS fixed_at, seen_at
+      ${LAST_AT} AS fixed_at, seen_at
     FROM boat_live CROSS JOIN boats ON boats.vessel = boat_live.vessel
-    WHERE lat IS NOT NULL AND max(fixed_at, coalesce(seen_at, 0)) > :clock - ${SHARING.staysMs} AND ${where}
+    WHERE lat IS NOT NULL AND ${LAST_AT} > :clock - ${SHARING.staysMs} AND ${where}
     LIMIT ${limit}`,
     { ...values, me },
   );

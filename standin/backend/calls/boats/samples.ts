@@ -1,10 +1,9 @@
 // What a boat's instruments read, a row for each minute.
 import { isRecord, type JsonRecord, parseJson } from "../../../../src/json.ts";
 import { json, list, whole } from "../../arguments.ts";
-import type { Asked } from "../../asked.ts";
 import { call, type Feature } from "../../feature.ts";
 import { badRequest } from "../../refusal.ts";
-import { hasSeatAt, seesSamples, sharedSince } from "../../rights.ts";
+import { hasSeatAt, SHARED_SINCE, seesSamples, sharedSince } from "../../rights.ts";
 import { device, vessel } from "./seats.ts";
 
 const ROW_MAX = 2000;
@@ -14,13 +13,9 @@ const KEPT_MS = 90 * 86_400_000;
 /** Older readings say nothing about now. */
 const LATEST_MS = 900_000;
 
-/** As JSON text. Each tells where the boat was. */
-export const latestSample = (asked: Asked, id: string): string | null =>
-  asked.db.get<{ row: string }>(
-    `SELECT row FROM boat_samples WHERE vessel = :id AND at > :clock - ${LATEST_MS} AND at >= :since
-    ORDER BY at DESC LIMIT 1`,
-    { id, since: sharedSince(id, asked) },
-  )?.row ?? null;
+/** Of a row of `boats`, as JSON text. Each tells where the boat was. */
+export const LATEST_SAMPLE = `(SELECT row FROM boat_samples WHERE boat_samples.vessel = boats.vessel
+  AND at > :clock - ${LATEST_MS} AND at >= ${SHARED_SINCE} ORDER BY at DESC LIMIT 1)`;
 
 function timeOf(row: unknown): number {
   const at = isRecord(row) && typeof row.sample_at === "string" ? Date.parse(row.sample_at) : Number.NaN;

@@ -18,7 +18,7 @@ import {
 } from "../../rights.ts";
 import { type BoatPlace, boatPlaces, publicBoatPlaces } from "./boatPlaces.ts";
 import { noteBoatsHeard } from "./live.ts";
-import { latestSample } from "./samples.ts";
+import { LATEST_SAMPLE } from "./samples.ts";
 
 const SHARED_MAX = 500;
 
@@ -34,53 +34,68 @@ function inBox(asked: Asked, given: readonly number[] | null): readonly BoatPlac
 }
 
 interface SharedRow {
+  readonly vessel: string;
   readonly mine: number;
   readonly device: string | null;
   readonly call_token: string | null;
   readonly lease_at: number | null;
   readonly tier: number;
+  readonly is_placed: number;
   readonly placed_by: string | null;
   readonly track_at: string | null;
+  readonly sample: string | null;
 }
 
-/** What only crew, friends and flotillas learn. */
-function shared(asked: Asked, place: BoatPlace, own: string): object {
+/** With what only crew, friends and flotillas learn. There may be hundreds: each question is asked once for all. */
+function shared(asked: Asked, places: readonly BoatPlace[], own: string): readonly object[] {
   const { db, me } = asked;
-  const vessel = place.vessel_id;
-  const row = db.get<SharedRow>(
-    `SELECT ${BOATS_CREWED} AS mine, device, call_token, lease_at, tier, display_name AS placed_by, updated_at AS track_at
+  const values = { me, vessels: JSON.stringify(places.map((place) => place.vessel_id)) };
+  const these = "IN (SELECT value FROM json_each(:vessels))";
+  const rows = db.all<SharedRow>(
+    `SELECT boats.vessel, ${BOATS_CREWED} AS mine, device, call_token, lease_at, tier, seen_at IS NULL AS is_placed,
+      display_name AS placed_by, updated_at AS track_at, ${LATEST_SAMPLE} AS sample
     FROM boats JOIN boat_live ON boat_live.vessel = boats.vessel LEFT JOIN profiles ON profiles.id = placed_by
-    LEFT JOIN boat_tracks ON vessel_id = boats.vessel WHERE boats.vessel = :vessel`,
-    { vessel, me },
+    LEFT JOIN boat_tracks ON vessel_id = boats.vessel WHERE boats.vessel ${these}`,
+    values,
   );
-  const ids = (sql: string) => db.all<{ id: string }>(sql, { vessel, me }).map(({ id }) => id);
-  const isPlaced =
-    db.get("SELECT 1 FROM boat_live WHERE vessel = :vessel AND seen_at IS NULL", { vessel }) !== undefined;
-  return {
-    ...place,
-    aboard: undefined,
-    mine: row?.mine === 1,
-    call_token: row?.call_token ?? null,
-    publisher_mine: row?.mine === 1 && row.device === own,
-    publisher_tier: row?.tier ?? 0,
-    lease_at: row?.lease_at == null ? null : new Date(row.lease_at).toISOString(),
-    fixed_tier: row?.tier || null,
-    placed: isPlaced,
-    placed_by: isPlaced ? (row?.placed_by ?? null) : null,
-    track_at: row?.track_at ?? null,
-    flotilla_ids: ids(
-      `SELECT flotilla AS id FROM flotilla_boats WHERE vessel = :vessel AND flotilla IN ${MY_FLOTILLAS}`,
-    ),
-    friend_ids: ids(`SELECT DISTINCT account AS id FROM seats WHERE vessel = :vessel AND account IN ${MY_FRIENDS}`),
-    crew: db
-      .all<{ name: string }>(
-        `SELECT DISTINCT display_name AS name FROM seats JOIN profiles ON profiles.id = account
-        WHERE vessel = :vessel AND account <> :me AND ${ABOARD_SEEN}`,
-        { vessel, me },
-      )
-      .map(({ name }) => name),
-    sample: parseJson(latestSample(asked, vessel)) ?? null,
+  const known = new Map(rows.map((row) => [row.vessel, row]));
+  const listed = (sql: string) => {
+    const lists = new Map<string, string[]>();
+    for (const { vessel, item } of db.all<{ vessel: string; item: string }>(sql, values)) {
+      lists.set(vessel, [...(lists.get(vessel) ?? []), item]);
+    }
+    return (vessel: string): readonly string[] => lists.get(vessel) ?? [];
   };
+  const flotillas = listed(
+    `SELECT vessel, flotilla AS item FROM flotilla_boats WHERE vessel ${these} AND flotilla IN ${MY_FLOTILLAS}`,
+  );
+  const friends = listed(
+    `SELECT DISTINCT vessel, account AS item FROM seats WHERE vessel ${these} AND account IN ${MY_FRIENDS}`,
+  );
+  const crew = listed(
+    `SELECT DISTINCT vessel, display_name AS item FROM seats JOIN profiles ON profiles.id = account
+    WHERE vessel ${these} AND account <> :me AND ${ABOARD_SEEN}`,
+  );
+  return places.map((place) => {
+    const { vessel_id: vessel } = place;
+    const row = known.get(vessel);
+    const isPlaced = row?.is_placed === 1;
+    return {
+      ...place,
+      aboard: undefined,
+      mine: row?.mine === 1,
+      call_token: row?.call_token ?? null,
+      publisher_mine: row?.mine === 1 && row.device === own,
+      publisher_tier: row?.tier ?? 0,
+      lease_at: row?.lease_at == null ? null : new Date(row.lease_at).toISOString(),
+      fixed_tier: row?.tier || null,
+      placed: isPlaced,
+      placed_by: isPlaced ? row.placed_by : null,
+      track_at: row?.track_at ?? null,
+      ...{ flotilla_ids: flotillas(vessel), friend_ids: friends(vessel), crew: crew(vessel) },
+      sample: parseJson(row?.sample ?? null) ?? null,
+    };
+  });
 }
 
 export const socialSync: Feature = {
@@ -95,8 +110,10 @@ export const socialSync: Feature = {
         const near = `${BOATS_CREWED} OR (${NO_BLOCK_ABOARD} AND (${BOATS_OF_FRIENDS} OR ${BOATS_OF_FLOTILLAS}))`;
         const people = `SELECT person FROM follows WHERE account = :me AND ${notBlocked("follows.person")}`;
         return {
-          shared: boatPlaces(asked, `boat_live.vessel IN ${BOATS_AROUND} AND (${near})`, {}, SHARED_MAX).map((place) =>
-            shared(asked, place, p_device),
+          shared: shared(
+            asked,
+            boatPlaces(asked, `boat_live.vessel IN ${BOATS_AROUND} AND (${near})`, {}, SHARED_MAX),
+            p_device,
           ),
           chart: inBox(asked, p_chart),
           near: inBox(asked, p_near),
