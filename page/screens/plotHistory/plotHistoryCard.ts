@@ -65,7 +65,10 @@ export class PlotHistoryCard {
     );
     const follows = [(changed: () => void) => history.changed.add(changed), onUnits];
     this.charts.className = "qm-wh-charts";
-    this.plots = new View(() => this.panes().map((pane) => this.pane(pane)), { root: this.charts, follows });
+    this.plots = new View(() => this.panes().map((pane, _, { length }) => this.pane(pane, length)), {
+      root: this.charts,
+      follows,
+    });
     this.view = new View(() => this.template(), { follows });
     this.root = this.view.root;
     this.root.className = "qm-wh";
@@ -194,9 +197,9 @@ export class PlotHistoryCard {
     return [...(buckets.length > 0 ? wind : []), ...charts.map(paneOf)];
   }
 
-  private pane(pane: Pane): TemplateResult {
+  /** `count`: of all that are drawn. */
+  private pane(pane: Pane, count: number): TemplateResult {
     const { widthPx, heightPx } = this.room;
-    const count = this.panes().length;
     const wanted = (heightPx - HEAD_PX) / Math.max(1, Math.min(count, 2));
     const height = Math.min(HEIGHT_PX.wide, Math.max(pane.id === "wind" ? HEIGHT_PX.first : HEIGHT_PX.least, wanted));
     return html`<figure class="qm-wh-pane">
@@ -219,8 +222,12 @@ export class PlotHistoryCard {
     return { view: span.view, gaps: this.history.gaps, at: this.at };
   }
 
+  private bucketAt(at: number): WindBucket | undefined {
+    return this.history.buckets.find(({ t: start }) => at >= start && at < start + MINUTE_MS);
+  }
+
   private tip(at: number): unknown {
-    const bucket = this.history.buckets.find(({ t: start }) => at >= start && at < start + MINUTE_MS);
+    const bucket = this.bucketAt(at);
     if (!bucket) return nothing;
     const { from, to } = this.span.view;
     const place = (at - from) / (to - from);
@@ -301,7 +308,7 @@ export class PlotHistoryCard {
   }
 
   private readingWords(at: number): string {
-    const bucket = this.history.buckets.find(({ t: start }) => at >= start && at < start + MINUTE_MS);
+    const bucket = this.bucketAt(at);
     return bucket ? tipLines(bucket).join(" · ") : t("chrome.plot.hint");
   }
 }
