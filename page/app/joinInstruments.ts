@@ -23,5 +23,7 @@ export function joinInstruments(watch: PageWatch, settings: PageSettings): Instr
     isSecurePage: isPage && location.protocol === "https:",
   });
   chooseSampleBoat(settings);
-  return new InstrumentLink({ host, settings, core });
+  const link = new InstrumentLink({ host, settings, core });
+  core.onWatchState(({ crew }) => link.setInternetStatus(crew?.crew ? crew.internet : null));
+  return link;
 }

@@ -96,8 +96,9 @@ export class InstrumentLink {
 
   /** How the crew's readings leave the boat; null without a crew. */
   setInternetStatus(facts: InternetFacts | null): void {
+    const before = internetStatusText(this.internet);
     this.internet = facts;
-    this.changes.tell();
+    if (internetStatusText(facts) !== before) this.changes.tell();
   }
 
   onChange(hear: () => void): Release {

@@ -124,7 +124,8 @@ export function instrumentLine(
 
 /** What the crew's link says of this device's way to the internet. */
 export interface InternetFacts {
-  readonly internetPath?: "none" | "cellular" | "wifi" | null;
+  /** "none", "cellular" or "wifi". */
+  readonly internetPath?: string | null;
   readonly localWifiOffline?: boolean;
   readonly relaying?: boolean;
   readonly relayNeeded?: boolean;
