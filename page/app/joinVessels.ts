@@ -26,7 +26,8 @@ export function joinVessels(parts: PageParts): void {
   /** A watch goes by the settings that it began with. */
   const mayChangeActive = () => crew.isKnown && !isWatching(core);
   const online = () => navigator.onLine;
-  const sync = new BoatSettingsSync({ vessels, client: backendClient, online, mayChangeActive });
+  const releaseSeats = () => boats.releaseNow();
+  const sync = new BoatSettingsSync({ vessels, client: backendClient, online, mayChangeActive, releaseSeats });
 
   const take = () => sync.setAccount(accountStore.snapshot.user?.id ?? null);
   accountStore.subscribe(take);

@@ -10,6 +10,8 @@ import { timeId } from "../../run/timeId.ts";
 import { BoatSettingsSync } from "./boatSettingsSync.ts";
 
 const { backend, ann, ben } = await madeBackend();
+const DEVICE = "0a0a0a0a0a0a";
+const PROOF = "a".repeat(64);
 
 beforeEach(() => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -40,6 +42,7 @@ async function madeDevice(owner = ann) {
     ...{ vessels, client, pushDelayMs: 1_000_000 },
     online: () => state.isOnline,
     mayChangeActive: () => state.mayChange,
+    releaseSeats: async () => void (await client.rpc("release_boat", { p_vessel: active().id, p_device: DEVICE })),
   });
   const now = async () => {
     sync.setAccount(owner.id);
@@ -49,7 +52,7 @@ async function madeDevice(owner = ann) {
     const { id = "", name, settings: { draft } = {} } = vessels.active ?? {};
     return { id, name, draft };
   };
-  return { vessels, sync, state, now, active };
+  return { client, vessels, sync, state, now, active };
 }
 
 test("a vessel is the same on both devices, but under a watch she changes only once it is over", async () => {
@@ -84,6 +87,9 @@ test("a vessel is the same on both devices, but under a watch she changes only o
   phone.state.mayChange = false;
   expect(await phone.sync.remove(id)).toMatchObject({ ok: false, message: expect.stringContaining("anchor watch") });
   phone.state.mayChange = true;
+  // It was aboard until a moment ago.
+  const seat = { p_vessel: id, p_device: DEVICE, p_name: "Grey Curlew", p_proof: PROOF, p_captain: true };
+  expect(await phone.client.rpc("claim_boat", seat)).toMatchObject({ data: true });
   expect(await phone.sync.remove(id)).toEqual({ ok: true });
   expect(phone.vessels.get(id)).toBeUndefined();
   // In use there: she goes when she no longer is.

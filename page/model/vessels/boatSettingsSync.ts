@@ -26,6 +26,8 @@ export interface BoatSettingsSyncOptions {
   readonly online: () => boolean;
   /** No anchor is down, and no alarm goes by the settings of the vessel in use. */
   readonly mayChangeActive: () => boolean;
+  /** Gives back the seats on boats that this device has left: while it holds one, its boat can't leave the account. */
+  readonly releaseSeats: () => Promise<void>;
   readonly pushDelayMs?: number;
 }
 
@@ -110,7 +112,7 @@ export class BoatSettingsSync {
   private async whyStays(id: string, account: string | null): Promise<string | null> {
     const refusal = this.removeRefusal(id);
     if (refusal !== null) return refusal;
-    await this.sync.syncNow();
+    await Promise.all([this.sync.syncNow(), this.options.releaseSeats()]);
     if (account !== this.account) return t("account.vessel.accountChanged");
     if (this.sync.status !== "synced") return t("account.vessel.notSynced");
     return this.options.vessels.crewHolds(id) ? t("account.vessel.inUse") : null;
