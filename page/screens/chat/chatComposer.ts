@@ -2,19 +2,14 @@
 import { html, nothing } from "lit-html";
 import { errorMessage } from "../../../src/errorMessage.ts";
 import { t } from "../../../src/i18n/index.ts";
-import {
-  bodyWithFiles,
-  CHAT_BODY_MAX,
-  CHAT_MEDIA_MAX_FILES,
-  chatFileType,
-  isVideoFile,
-} from "../../../src/watch/chat/chatBody.ts";
+import { bodyWithFiles, CHAT_BODY_MAX, CHAT_MEDIA_MAX_FILES, isVideoFile } from "../../../src/watch/chat/chatBody.ts";
 import { icon } from "../../elements/icon.ts";
 import { shownPhoto } from "../../elements/photos/shownPhoto.ts";
 import { pickFiles } from "../../elements/pickFile.ts";
 import { StatusLine } from "../../elements/statusLine.ts";
 import { View } from "../../elements/view.ts";
 import { chatFileStore } from "../../model/chat/media/chatFileStore.ts";
+import { pickedMedia } from "../../model/chat/media/pickedMedia.ts";
 import { type ChatAttempt, extensionOf, prepareAttachments } from "../../model/chat/media/prepareAttachments.ts";
 import type { ThreadHead } from "./threadHead.ts";
 
@@ -169,14 +164,10 @@ export class ChatComposer {
     const files = await pickFiles(MEDIA);
     if (files.length === 0 || this.status.busy) return;
     this.status.clear();
-    const isMedia = (file: File) => chatFileType(extensionOf(file)) !== null;
-    // More than a message holds are left out in sight: the strip shows which ones go.
-    this.picks = [...this.picks, ...files.filter(isMedia)].slice(0, CHAT_MEDIA_MAX_FILES);
-    const other = files.find((file) => !isMedia(file));
-    if (other) {
-      const { name } = other;
-      this.status.fail(name ? t("messages.notMedia", { name }) : t("messages.notMediaUnnamed"));
-    } else this.view.draw();
+    const { picks, note } = pickedMedia(this.picks, files);
+    this.picks = picks;
+    if (note === "") this.view.draw();
+    else this.status.fail(note);
   }
 
   /** The field is as high as its words. */
