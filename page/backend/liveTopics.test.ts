@@ -12,6 +12,17 @@ vi.mock("./backendClient.ts", () => ({
     onSession: () => () => {},
   },
 }));
+const network = vi.hoisted(() => ({ isOff: false }));
+/** The connection's script is fetched when it is needed. */
+vi.mock("phoenix", async (original) => {
+  const { Socket } = await original<typeof import("phoenix")>();
+  return {
+    get Socket() {
+      if (network.isOff) throw new Error("no network");
+      return Socket;
+    },
+  };
+});
 
 test("a page speaks and hears on a topic of its flotilla", async () => {
   const { backend, ann, ben } = await madeBackend();
@@ -34,6 +45,9 @@ test("a page speaks and hears on a topic of its flotilla", async () => {
   Object.assign(settings, { url: backend.origin, key: backend.accounts.key, token: ann.token });
   vi.stubGlobal("WebSocket", WebSocket);
   const { openLiveTopic } = await import("./liveTopics.ts");
+  network.isOff = true;
+  await expect(openLiveTopic(`flotilla-${id}`, () => {})).rejects.toThrow("no network");
+  network.isOff = false;
   const heard: unknown[] = [];
   const live = await openLiveTopic(`flotilla-${id}`, (event, payload) => heard.push([event, payload]));
   await expect.poll(() => live.isReady).toBe(true);

@@ -27,7 +27,13 @@ async function openSocket(): Promise<Socket> {
 export async function openLiveTopic(name: string, hear: (event: string, payload: unknown) => void): Promise<LiveTopic> {
   topics += 1;
   opened ??= openSocket();
-  const socket = await opened;
+  const opening = opened;
+  const socket = await opening.catch((error) => {
+    // Its script comes over the network too: the next topic tries again.
+    topics -= 1;
+    if (opened === opening) opened = null;
+    throw error;
+  });
   const token = () => backendClient.session?.access_token ?? "";
   const channel = socket.channel(`realtime:${name}`, () => ({
     config: { broadcast: { ack: false, self: false }, private: true },
