@@ -3,6 +3,7 @@
 import type { CoreHandle } from "../core/coreHandle.ts";
 import type { PageWatch } from "../core/openWatch.ts";
 import { profileCards } from "../model/account/profileCards.ts";
+import { callAgain } from "../model/calls/callAgain.ts";
 import type { CallController } from "../model/calls/callController.ts";
 import { nativeHost } from "../platform/nativeHost.ts";
 import { CallActions } from "../screens/calls/callActions.ts";
@@ -11,9 +12,10 @@ import type { PageParts } from "./pageParts.ts";
 
 const memberOf = (core: CoreHandle, id: string) => core.watchState?.crew?.members.find((member) => member.id === id);
 
-export function joinCalls({ calls, crewActions, flotillas, layout, watch }: PageParts): void {
+export function joinCalls({ boats, calls, crewActions, flotillas, layout, watch }: PageParts): void {
   const { controller, accounts, channels } = calls;
   const { core } = watch;
+  const members = () => core.watchState?.crew?.members ?? [];
   crewActions.call = (devices) => void controller.startCall(devices);
   flotillas.subscribe((list) => channels.sync(list));
   channels.sync(flotillas.list);
@@ -24,11 +26,7 @@ export function joinCalls({ calls, crewActions, flotillas, layout, watch }: Page
       return (account && profileCards.card(account)?.photos[0]) || null;
     },
     endedNote: (callId) => accounts.endedNote(callId),
-    callAgain(id) {
-      const account = accounts.accountOf(controller.current.callId);
-      if (account !== null) return () => void accounts.place(account);
-      return memberOf(core, id) ? () => void controller.startCall([id]) : null;
-    },
+    callAgain: (id) => callAgain({ controller, accounts, members, boats: () => boats.list }, id),
   });
   const actions = new CallActions(controller);
   if (nativeHost) actions.listen(nativeHost);
